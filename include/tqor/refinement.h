@@ -85,9 +85,9 @@ struct TProcRefinementPairHistory {
 // curves never are relative. With the name of a link, one of the product "dorvu", the refinement corrects
 // what comes out of it, and changes only the neighbours of its colours. `previous` is a stored refinement
 // that this one continues: it prints the same until its first round has ended, or comes nearer by tone curves
-// that are set before. With `loadPrevious` the tone curves of that one stay curves, which new ones can
-// replace later; without, they become part of the colours. Logs tell what was decided for each colour;
-// without a name for them there are none (empty).
+// that are set before. With `loadPrevious` it has the tone curves of that one at once; without, from its
+// first colour on, unless new ones were set. Logs tell what was decided for each colour; without a name for
+// them there are none (empty).
 TQOR_EXPORT std::shared_ptr<TProcRefinement> TQor_ProcRefinementNew(
     std::shared_ptr<TQorLibrary> library, int nrInks, const char* proofer, const char* chart,
     const char* strategy, const char* process, const char* link, bool relative, const char* cycleLog,

@@ -29,6 +29,11 @@ std::string TextOf(const TColorObjectDownloadData& data, const char* property) {
   return isText ? found->second.get<std::string>() : std::string();
 }
 
+int IntOf(const TColorObjectDownloadData& data, const char* property) {
+  const auto found = data.properties.find(property);
+  return found != data.properties.end() && found->second.is_number() ? found->second.get<int>() : 0;
+}
+
 }  // namespace
 
 // ---- copies in the library ----
@@ -254,7 +259,7 @@ Outcome<DownloadResult> SharedKind::TakeOver(const Key& key, const std::optional
   const std::string name = TextOf(data, "caseSensitiveName");
   if (!EqualsCi(name, key.name))
     return {LocalStoreFailed, "Could not obtain all the required cloud information"};
-  if (JsonGetOptionalInt(nlohmann::json(data.properties), "versionNumber", 0) > GetNewestVersion())
+  if (IntOf(data, "versionNumber") > GetNewestVersion())
     return {NewerFormat, "The cloud color object's version is higher than the current zelqor version"};
   if (!data.contentStreams.contains(GetContentName()))
     return {ContentStreamMissing, "The required content stream was not found"};
@@ -383,7 +388,9 @@ Outcome<DownloadResult> SharedKind::DownloadChanges(const std::string& name, con
   const auto taken =
       TakeOver({local->name, type_, local->copy->accountInfo}, local, options, PartOf(progress, 0, own));
   if (taken.first != Success) return taken;
-  return UpdateUsers(library_, users, GetUpdate(local->name, options), PartOf(progress, own, 100));
+  const auto updated =
+      UpdateUsers(library_, users, GetUpdate(local->name, options), PartOf(progress, own, 100));
+  return updated.first == Success ? taken : updated;
 }
 
 std::unique_ptr<const SharedKind> GetSharedKind(TLibrary& library, ColorObjectType type) {

@@ -92,15 +92,21 @@ class SharedStrategies final : public SharedKind {
   }
   TDownloaded Fetch(const Key& key, const CloudState::Record& local,
                     const Progress& progress) const override {
-    return TCloudAPI(GetLibrary()).DownloadColorObject(key, {{kType, {}}}, progress, local);
+    auto fetched = TCloudAPI(GetLibrary()).DownloadColorObject(key, {{kType, {}}}, progress, local);
+    if (fetched.result != DownloadResult::Success) return fetched;
+    // What is none brings nothing along.
+    const auto& streams = fetched.data->contentStreams;
+    const auto text = streams.find(GetContentName());
+    const bool isStrategy = fetched.data->properties[kType].is_string() &&
+                            (text == streams.end() || TopicText::Parse(text->second).Find("Color Strategy"));
+    if (isStrategy) return fetched;
+    return {DownloadResult::LocalStoreFailed, "Error creating a strategy from the content stream", {}};
   }
   Outcome<DownloadResult> Store(const std::string& name, TColorObjectDownloadData& data,
                                 bool isNew) const override {
-    const json& type = data.properties[kType];
-    const std::string& text = data.contentStreams.at(GetContentName());
     return StoreCopy(GetCloudState(GetLibrary(), name), data, isNew, [&] {
-      return type.is_string() && TopicText::Parse(text).Find("Color Strategy") &&
-             strategies_->StoreText(name, ColTransfTypeFromName(type.get<std::string>()), text);
+      return strategies_->StoreText(name, ColTransfTypeFromName(data.properties[kType].get<std::string>()),
+                                    data.contentStreams.at(GetContentName()));
     });
   }
 

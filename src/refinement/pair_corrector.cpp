@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 #include <ranges>
 #include <utility>
 
@@ -13,7 +14,7 @@
 #include "platform/parallel/parallel_for.h"
 #include "process/gamut_surface.h"
 #include "refinement/correction_sections.h"
-#include "refinement/press_changes.h"
+#include "refinement/press_model.h"
 #include "separation/ink_refinement.h"
 
 using enum RefinementAction;
@@ -49,6 +50,13 @@ Correction FindCorrection(const LabColour& printed, const LabColour& reference) 
 
 double Distance(const LabColour& a, const LabColour& b) {
   return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
+}
+
+// Between device values and amounts of ink.
+std::vector<double> Complement(std::span<const double> values) {
+  std::vector<double> others;
+  for (const double value : values) others.push_back(1 - value);
+  return others;
 }
 
 // Others were decided by hosts, or belong to charts of neighbours.
@@ -208,71 +216,99 @@ std::optional<RefinementAction> PairCorrector::ProcessPoints(TRefinementPair& pa
 // ---- the next inks ----
 
 // Colours that were left out of a round know no more when the others were printed.
-std::optional<PressChanges> PairCorrector::LearnChanges(std::span<const TRefinementPair> pairs) const {
+std::optional<PressModel> PairCorrector::LearnPress(std::span<const TRefinementPair> pairs) const {
   constexpr std::size_t kMostPrints = 4;
-  // Three levels of each ink; of many inks few print together.
-  const double enough = std::min(std::pow(3, settings_.process->GetNrInks()), 100.0);
+  const int inks = settings_.process->GetNrInks();
   std::size_t next = 0;
   for (const TRefinementPair& pair : pairs) next = std::max(next, pair.GetRounds().size() - 1);
-  std::optional<PressChanges> changes;
+  std::vector<PressModel::Print> prints;
   for (std::size_t round = next - std::min(next, kMostPrints); round < next; ++round) {
-    std::vector<double> amounts, errors;
-    for (const TRefinementPair& pair : pairs) {
-      const RefinementRound& print = pair.GetRounds()[std::min(round, pair.GetRounds().size() - 1)];
-      if (pair.GetRounds().size() <= next || !print.measured || print.device.empty()) continue;
-      const auto predicted = Predict(print.device);
-      if (!predicted) continue;
-      for (const double value : print.device) amounts.push_back(1 - value);
-      for (int i = 0; i < 3; ++i) errors.push_back((*print.measured)[i] - (*predicted)[i]);
+    PressModel::Print& print = prints.emplace_back(pairs.size());
+    for (std::size_t i = 0; i < pairs.size(); ++i) {
+      const auto& rounds = pairs[i].GetRounds();
+      const RefinementRound& patch = rounds[std::min(round, rounds.size() - 1)];
+      if (rounds.size() > next && patch.measured && !patch.device.empty())
+        print[i] = {Complement(patch.device), *patch.measured};
     }
-    if (static_cast<double>(errors.size()) < 3 * enough) {
-      changes.reset();
-      continue;
-    }
-    if (!changes) changes.emplace(pairs[0].GetNrChannels());
-    changes->Add(amounts, std::move(errors));
+    if (std::ranges::count_if(print, &std::optional<PressModel::Patch>::has_value) <
+        PressModel::CountNeeded(inks))
+      prints.clear();
   }
-  return changes;
+  if (prints.empty()) return std::nullopt;
+  const auto process = [this](std::span<const double> amounts) { return Predict(Complement(amounts)); };
+  return PressModel(inks, process, prints);
 }
 
 void PairCorrector::RefineTogether(std::span<TRefinementPair> pairs) const {
-  const auto changes = LearnChanges(pairs);
-  if (!changes) return;
-  const ScatteredValues errors = changes->Foresee();
-  const Prediction predict = [&](std::span<const double> device) {
-    auto lab = Predict(device);
-    std::vector<double> amounts;
-    for (const double value : device) amounts.push_back(1 - value);
-    LabColour error;
-    errors.At(amounts, error);
-    for (int i = 0; lab && i < 3; ++i) (*lab)[i] += error[i];
-    return lab;
-  };
+  const auto press = LearnPress(pairs);
+  if (!press) return;
   const auto refine = [&](int first, int end) {
-    for (TRefinementPair& pair : pairs.subspan(first, end - first)) RefineNext(pair, predict);
+    for (TRefinementPair& pair : pairs.subspan(first, end - first)) RefineNext(pair, *press);
     return 0;
   };
   TQor::ParallelFor(refine, static_cast<int>(pairs.size()), 1);
 }
 
-void PairCorrector::RefineNext(TRefinementPair& pair, const Prediction& predict) const {
+// Presses print whole bytes. The nearest ones are seldom the best together.
+std::vector<double> PairCorrector::ChooseBytes(std::span<const double> device, const LabColour& aim,
+                                               const Prediction& predict) {
+  constexpr double kWhole = 0.01;
+  const std::vector<std::uint8_t> lower = InkBytes(device, Rounding::down);
+  std::vector<std::size_t> between;
+  for (std::size_t ink = 0; ink < lower.size(); ++ink)
+    if ((1 - device[ink]) * 255 - lower[ink] > kWhole) between.push_back(ink);
+  std::vector<double> best(device.begin(), device.end());
+  double least = std::numeric_limits<double>::infinity();
+  for (unsigned choice = 0; choice < 1U << between.size(); ++choice) {
+    std::vector<std::uint8_t> bytes = lower;
+    for (std::size_t i = 0; i < between.size(); ++i)
+      if (choice >> i & 1) ++bytes[between[i]];
+    std::vector<double> tried = DeviceValues(bytes);
+    const auto lab = predict(tried);
+    const double missed = lab ? Distance(aim, *lab) : least;
+    if (missed >= least) continue;
+    least = missed;
+    best = std::move(tried);
+  }
+  return best;
+}
+
+// Begins with as much of each ink as the job asks for, so that black, too, rises evenly from colour to
+// colour. It gives way as far as that helps.
+std::optional<PairCorrector::Proposal> PairCorrector::FindInks(const TRefinementPair& pair,
+                                                               const PressModel& press,
+                                                               const Prediction& predict) const {
+  constexpr double kMet = 0.05, kLeastGain = 0.95;
+  constexpr int kMostLooks = 6;
+  const auto asked = press.FindAmounts(Complement(DeviceValues(pair.GetInput())));
+  std::optional<Proposal> best;
+  for (int look = 0; look < kMostLooks; ++look) {
+    auto found = FindInks(pair, best ? best->device : Complement(asked), pair.GetReference(), predict);
+    if (!found || (best && found->missed > kLeastGain * best->missed)) break;
+    best = std::move(found);
+    if (best->missed < kMet) break;
+  }
+  return best;
+}
+
+void PairCorrector::RefineNext(TRefinementPair& pair, const PressModel& press) const {
   const RefinementRound& next = pair.GetLast();
   if (next.measured || !MayBeRefined(next.action)) return;
+  const Prediction predict = [&](std::span<const double> device) {
+    return press.Predict(Complement(device));
+  };
   const auto expected = predict(next.device);
-  if (!expected) return;
-  const double tolerance = settings_.rules.tolerance;
-  if (next.action == OnTarget && SquareDifference(pair.GetReference(), *expected) < tolerance * tolerance)
-    return;
-  auto proposal = FindInks(pair, pair.GetReference(), predict);
-  const auto aim = proposal ? Predict(proposal->device) : std::nullopt;
+  const auto proposal = expected ? FindInks(pair, press, predict) : std::nullopt;
+  if (!proposal) return;
+  std::vector<double> device = ChooseBytes(proposal->device, pair.GetReference(), predict);
+  const auto aim = Predict(device);
   if (!aim) return;
   // Hosts don't measure these any more.
-  const bool isDone = next.action == OutOfGamut || next.action == NothingLeft;
+  const bool isDone = next.action == OnTarget || next.action == OutOfGamut || next.action == NothingLeft;
   const double gain = Distance(pair.GetReference(), *expected) - proposal->missed;
-  pair.ChangeNext({.device = std::move(proposal->device),
-                   .aim = *aim,
-                   .action = isDone && gain < kVisible ? next.action : Refined},
-                  settings_.rules);
+  pair.ChangeNext(
+      {.device = std::move(device), .aim = *aim, .action = isDone && gain < kVisible ? next.action : Refined},
+      settings_.rules);
 }
 
 RefinementAction PairCorrector::Project(TRefinementPair& pair, int round) const {
@@ -285,7 +321,7 @@ RefinementAction PairCorrector::Project(TRefinementPair& pair, int round) const 
   LabColour aim = *now;
   for (int i = 0; i < 3; ++i) aim[i] += correction.step[i];
   const auto proposal =
-      FindInks(pair, aim, [this](std::span<const double> device) { return Predict(device); });
+      FindInks(pair, last.device, aim, [this](std::span<const double> device) { return Predict(device); });
   if (!proposal) return None;
   if (proposal->GainsNothing()) {
     pair.AddIteration(OutOfGamut);
@@ -346,29 +382,30 @@ void PairCorrector::Choose(std::optional<Proposal>& best, std::optional<Proposal
 }
 
 std::optional<PairCorrector::Proposal> PairCorrector::FindInks(const TRefinementPair& pair,
+                                                               std::span<const double> current,
                                                                const LabColour& aim,
                                                                const Prediction& predict) const {
   const TQor::CmykPolicy policy = settings_.rules.cmykPolicy;
   if (policy == TQor::CmykPolicy::Off || pair.UsesExtraInks(settings_.rules))
-    return FindInks(pair, aim, MayPrint::all, predict);
-  const auto ofFour = FindInks(pair, aim, MayPrint::cmyk, predict);
+    return FindInks(pair, current, aim, MayPrint::all, predict);
+  const auto ofFour = FindInks(pair, current, aim, MayPrint::cmyk, predict);
   const bool isEnough =
       policy == TQor::CmykPolicy::Always || (ofFour && ofFour->missed <= settings_.cmykTolerance);
-  return isEnough ? ofFour : FindInks(pair, aim, MayPrint::all, predict);
+  return isEnough ? ofFour : FindInks(pair, current, aim, MayPrint::all, predict);
 }
 
 // Some processes print three inks together, or all: where three don't help, four do. They may also be those
 // that the colour had before it took another one.
 std::optional<PairCorrector::Proposal> PairCorrector::FindInks(const TRefinementPair& pair,
+                                                               std::span<const double> current,
                                                                const LabColour& aim, MayPrint which,
                                                                const Prediction& predict) const {
-  const std::vector<double>& current = pair.GetLast().device;
   auto best = FindInks(current, aim, which, predict);
   if (!best || !best->GainsNothing() || best->before < kFar) return best;
   const double before = best->before;
   for (const std::vector<int>& codes : sections_) {
     if (!HasInks(codes, InkBytes(current)) && !HasInks(codes, pair.GetInput())) continue;
-    std::vector<double> device = current;
+    std::vector<double> device(current.begin(), current.end());
     for (std::size_t ink = 0; ink < device.size(); ++ink)
       if (codes[ink] == TProcDataStructure::kAbsent) device[ink] = 1;
     Choose(best, FindInks(device, aim, MakeGroup(codes, which), predict));

@@ -8,7 +8,7 @@
 #include "process/tproc.h"
 #include "refinement/refinement_pair.h"
 
-class PressChanges;
+class PressModel;
 
 // Finds what to print next, from what was measured. It is made once for a round of all colours; then any
 // number of threads may correct a colour each.
@@ -88,13 +88,17 @@ class PairCorrector {
                                    const InkGroup& group, const Prediction& predict) const;
   std::optional<Proposal> FindInks(std::span<const double> device, const LabColour& aim, MayPrint which,
                                    const Prediction& predict) const;
-  std::optional<Proposal> FindInks(const TRefinementPair& pair, const LabColour& aim, MayPrint which,
-                                   const Prediction& predict) const;
-  std::optional<Proposal> FindInks(const TRefinementPair& pair, const LabColour& aim,
-                                   const Prediction& predict) const;
+  std::optional<Proposal> FindInks(const TRefinementPair& pair, std::span<const double> current,
+                                   const LabColour& aim, MayPrint which, const Prediction& predict) const;
+  std::optional<Proposal> FindInks(const TRefinementPair& pair, std::span<const double> current,
+                                   const LabColour& aim, const Prediction& predict) const;
 
-  std::optional<PressChanges> LearnChanges(std::span<const TRefinementPair> pairs) const;
-  void RefineNext(TRefinementPair& pair, const Prediction& predict) const;
+  std::optional<PressModel> LearnPress(std::span<const TRefinementPair> pairs) const;
+  static std::vector<double> ChooseBytes(std::span<const double> device, const LabColour& aim,
+                                         const Prediction& predict);
+  std::optional<Proposal> FindInks(const TRefinementPair& pair, const PressModel& press,
+                                   const Prediction& predict) const;
+  void RefineNext(TRefinementPair& pair, const PressModel& press) const;
 
   const Settings settings_;
   const TProc::ToXYZPar par_;

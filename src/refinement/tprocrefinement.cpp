@@ -142,8 +142,7 @@ std::optional<std::vector<double>> TProcRefinement::ConvertThroughPrevious(std::
     if (!beginning) return std::nullopt;
     if (beginning->pairs_.empty() && beginning->tones_.IsEmpty()) return DeviceValues(bytes);
     // The own curves follow when the colour is printed.
-    throughPrevious_ =
-        beginning->GetConverter(0, 255, tones_.IsEmpty() ? ToneCurves::applied : ToneCurves::leftOut);
+    throughPrevious_ = beginning->GetConverter(0, 255, ToneCurves::leftOut);
     if (!throughPrevious_) return std::nullopt;
   }
   const auto planes = PlanesOf(bytes.data(), what_.inks);

@@ -48,11 +48,14 @@ std::vector<double> FindTones(std::span<const TRefinementPair> pairs, int ink) {
 struct ReplacedTone {
   ToneCurve before, after, ofColours;
 
+  // Solid ink stays solid.
   // The new curve gives what the old one gave.
   ToneCurve KeepInks() const {
-    return [was = before, is = after](double percent) { return InverseOf(is, was(percent)); };
+    return [was = before, is = after](double percent) {
+      return percent < 100 ? InverseOf(is, was(percent)) : 100;
+    };
   }
-  // The new curve does what the colours did on top of the old one. Solid ink stays solid.
+  // The new curve does what the colours did on top of the old one.
   ToneCurve LeaveOutColours() const {
     return
         [colours = ofColours](double percent) { return percent < 100 ? InverseOf(colours, percent) : 100; };

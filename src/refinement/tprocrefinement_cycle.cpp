@@ -155,6 +155,9 @@ int TProcRefinement::Generate(std::span<const double> device, const LabColour& m
   if (index >= 0) return Number(AlreadyRefined);
   if (!IsColour(measured)) return Number(None);
 
+  // Colours on top of tone curves print others between them as smoothly as these.
+  const auto previous = HasColours() ? nullptr : GetPrevious();
+  if (previous && tones_.IsEmpty()) tones_ = previous->tones_;
   std::optional<Device> printed(std::in_place, device.begin(), device.end());
   if (!what_.previous.empty()) printed = ConvertThroughPrevious(device);
   if (!printed) return -2;

@@ -167,6 +167,7 @@ TEST_F(SharedProfiles, GoOnWithTheChangesOfAKilledProgram) {
   EXPECT_EQ(there.Profiles().FindProc(kName)->GetHeader().screen, "second");
 
   // A colleague's changes of the very same second are no own ones.
+  there.SetEditRights(key);
   edit(here, "third");
   edit(there, "theirs");
   publishAndDie(false);
@@ -270,6 +271,7 @@ TEST_F(SharedProfiles, ArePublishedAsAnotherProgramHasSavedThem) {
   const Site beside(cloud, cloud.northPeople[Role::SuperUsers], hereTree.root);
   const std::pair<const Site*, const char*> edits[] = {{&here, "first"}, {&beside, "second"}};
   for (const auto& [program, screen] : edits) {
+    program->SetEditRights(key);
     const auto profile = program->Profiles().FindProc(kName);
     profile->SetScreen(screen);
     ASSERT_EQ(profile->Save(kName, true), 0);

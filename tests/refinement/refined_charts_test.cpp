@@ -214,12 +214,13 @@ TEST_F(RefinedCharts, AreRefusedWithAReason) {
 // Only those need patches that decide what is printed.
 TEST_F(RefinedCharts, HaveColoursThatFollowFromOthersAround) {
   TProcRefinement refinement(opened_->Get(), {.inks = 2, .inkSet = TQor::InkSet::DuoTone});
-  MakePress("ck", "Press");
+  const auto process = MakePress("ck", "Press");
+  ChangedPress print(*process);
   ASSERT_EQ(refinement.InitForProfile("Press", false, "", ""), 0);
   const Bytes surrounded{25, 25}, free{150, 150};
   std::set<Bytes> chart = MakeChart({"ck", TQor::InkSet::DuoTone, {{0, 20, 100}, {0, 20, 100}}});
   chart.insert({surrounded, free});
-  for (const Bytes& colour : chart) refinement.Generate(DeviceValues(colour), {50, 0, 0});
+  for (const Bytes& colour : chart) refinement.Generate(DeviceValues(colour), print.Measure(colour));
   ASSERT_EQ(refinement.Iterate(0), 0);
   const auto actionOf = [&](const Bytes& colour) {
     return refinement.GetPairs()[refinement.FindPair(DeviceValues(colour))].GetAction();

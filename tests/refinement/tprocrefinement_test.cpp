@@ -428,6 +428,7 @@ TEST_F(ProcRefinement, GoesOnFromTheLastPrintOfTheOneBefore) {
         ASSERT_EQ(june.Save("June"), 0);
         EXPECT_LT(print(*TProcRefinement::Load(GetLibrary(), "June")), last + 0.2) << "stored at once";
         for (int round = 0; round < 3; ++round) EXPECT_LT(print(june), last + 0.2) << "round " << round;
+        EXPECT_EQ(june.GetTones().IsEmpty(), !hadCurves) << "colours between those of the chart need them";
       }
   }
 }

@@ -80,13 +80,14 @@ std::vector<int> ChoosePoints(const MatrixXd& points, int most) {
 
 // How much less than their neighbours single points count: what tells points best that are left out. The
 // worst ones may be slips.
-double FindNoise(const MatrixXd& points, const MatrixXd& values) {
+double FindNoise(const MatrixXd& points, const MatrixXd& values, double most) {
   constexpr int kEnoughPoints = 500;
   const std::vector<int> chosen = ChoosePoints(points, kEnoughPoints);
   const MatrixXd at = points(Eigen::all, chosen), known = values(chosen, Eigen::all);
   const MatrixXd alike = Compare(at, at);
   double best = 0, least = 0;
-  for (const double noise : {1e-5, 1e-4, 1e-3, 1e-2}) {
+  for (const double noise : {1e-5, 1e-4, 1e-3, 1e-2, 1e-1, 1., 10.}) {
+    if (noise > most) break;
     const auto solver = Solve(alike, noise);
     VectorXd errors = solver.solve(known).rowwise().norm().cwiseQuotient(GetPrecisions(solver));
     std::ranges::sort(errors);
@@ -102,14 +103,15 @@ double FindNoise(const MatrixXd& points, const MatrixXd& values) {
 }  // namespace
 
 ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points, int count,
-                                 std::span<const double> values, double leastSlip, int mostPoints) {
+                                 std::span<const double> values, double leastSlip, int mostPoints,
+                                 double mostNoise) {
   const Eigen::Map<const MatrixXd> all(points.data(), dimensions, std::ssize(points) / dimensions);
   const MatrixXd known = Eigen::Map<const MatrixXd>(values.data(), count, all.cols()).transpose();
   const std::vector<int> chosen = ChoosePoints(all, mostPoints);
   points_ = all(Eigen::all, chosen);
   weights_ = known(chosen, Eigen::all);
   const double spread = GetMedian((weights_.rowwise() - weights_.colwise().mean()).rowwise().norm());
-  const auto solver = Solve(Compare(points_, points_), FindNoise(points_, weights_));
+  const auto solver = Solve(Compare(points_, points_), FindNoise(points_, weights_, mostNoise));
   const VectorXd precisions = GetPrecisions(solver);
   weights_ = solver.solve(weights_);
   const double error = GetMedian(weights_.rowwise().norm().cwiseQuotient(precisions));

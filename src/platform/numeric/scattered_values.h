@@ -16,9 +16,9 @@ class ScatteredValues {
 
   // Points of `dimensions` numbers from 0 to 1, one after the other, and `count` values for each. A slip is a
   // point that the others contradict, by at least `leastSlip` as the length of a difference of values. Slips
-  // don't count.
+  // don't count. Values that may be hardly more than noise want 10 for `mostNoise`.
   ScatteredValues(int dimensions, std::span<const double> points, int count, std::span<const double> values,
-                  double leastSlip, int mostPoints = kMostPoints);
+                  double leastSlip, int mostPoints = kMostPoints, double mostNoise = 0.01);
 
   const std::vector<int>& GetSlips() const { return slips_; }  // rising
   // How well points tell each other: from 1 for perfectly to 0 for no better than the mean of all does.

@@ -1,0 +1,177 @@
+#include "refinement/press_model.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace {
+
+using Eigen::MatrixXd;
+using Eigen::Vector3d;
+using Eigen::VectorXd;
+
+constexpr int kPaper = 3;  // factors of it, which come first
+
+// Paper changes the cube roots of X, Y and Z by the same part in all colours.
+LabColour PrintOn(std::span<const double> paper, const LabColour& lab) {
+  const double y = (lab[0] + 16) / 116, x = y + lab[1] / 500, z = y - lab[2] / 200;
+  const double onX = x * (1 + paper[0]), onY = y * (1 + paper[1]), onZ = z * (1 + paper[2]);
+  return {116 * onY - 16, 500 * (onX - onY), 200 * (onY - onZ)};
+}
+
+// Each ink grows by a part of its own, and by one for each ink that is there: its own tells the dot gain.
+std::vector<double> Grow(std::span<const double> amounts, std::span<const double> factors) {
+  std::vector<double> printed;
+  for (const double amount : amounts) {
+    double growth = factors[0];
+    for (std::size_t ink = 0; ink < amounts.size(); ++ink) growth += factors[1 + ink] * amounts[ink];
+    printed.push_back(std::clamp(amount * (1 + growth), 0.0, 1.0));
+    factors = factors.subspan(1 + amounts.size());
+  }
+  return printed;
+}
+
+double GetMedian(std::vector<double> values) {
+  const auto middle = values.begin() + std::ssize(values) / 2;
+  std::ranges::nth_element(values, middle);
+  return *middle;
+}
+
+// What the last two changes have in common comes once more.
+VectorXd GoOn(std::span<const VectorXd> factors) {
+  VectorXd next = factors.back();
+  if (factors.size() < 3) return next;
+  const auto last = factors.last<3>();
+  for (int i = 0; i < next.size(); ++i) {
+    const double before = last[1][i] - last[0][i], change = last[2][i] - last[1][i];
+    if (before * change > 0) next[i] += std::abs(before) < std::abs(change) ? before : change;
+  }
+  return next;
+}
+
+}  // namespace
+
+int PressModel::CountNeeded(int inks) { return kPaper + inks * (1 + inks); }
+
+PressModel::PressModel(int inks, Process process, std::span<const Print> prints)
+    : inks_(inks), process_(std::move(process)) {
+  std::vector<Factors> factors;
+  for (const Print& print : prints)
+    factors.push_back(Fit(print, factors.empty() ? Factors::Zero(CountNeeded(inks)) : factors.back()));
+  next_ = GoOn(factors);
+  rest_ = FindRest(prints, factors);
+}
+
+std::optional<LabColour> PressModel::Predict(std::span<const double> amounts) const {
+  auto lab = Predict(amounts, next_);
+  LabColour rest{};
+  if (rest_) rest_->At(amounts, rest);
+  for (int i = 0; lab && i < 3; ++i) (*lab)[i] += rest[i];
+  return lab;
+}
+
+std::vector<double> PressModel::FindAmounts(std::span<const double> asked) const {
+  constexpr int kSteps = 20;
+  std::vector<double> amounts(asked.begin(), asked.end());
+  for (int step = 0; step < kSteps; ++step) {
+    const std::vector<double> printed = Grow(amounts, std::span(next_.data(), next_.size()).subspan(kPaper));
+    for (std::size_t ink = 0; ink < asked.size(); ++ink)
+      if (printed[ink] > 0) amounts[ink] = std::min(amounts[ink] * asked[ink] / printed[ink], 1.0);
+  }
+  return amounts;
+}
+
+std::optional<LabColour> PressModel::Predict(std::span<const double> amounts, const Factors& factors) const {
+  const std::span all(factors.data(), factors.size());
+  const auto lab = process_(Grow(amounts, all.subspan(kPaper)));
+  return lab ? std::optional(PrintOn(all.first(kPaper), *lab)) : std::nullopt;
+}
+
+std::optional<PressModel::Miss> PressModel::Compare(const Patch& patch, const Factors& factors) const {
+  constexpr double kBeside = 0.03;
+  const std::span all(factors.data(), factors.size());
+  const std::vector<double> printed = Grow(patch.amounts, all.subspan(kPaper));
+  const auto onPlain = process_(printed);
+  if (!onPlain) return std::nullopt;
+  const Vector3d now(PrintOn(all.first(kPaper), *onPlain).data());
+  Miss miss{.missing = Vector3d(patch.measured.data()) - now,
+            .slopes = Eigen::Matrix3Xd::Zero(3, factors.size())};
+  for (int i = 0; i < kPaper; ++i) {
+    std::array<double, kPaper> paper{factors[0], factors[1], factors[2]};
+    paper[i] += 1;
+    miss.slopes.col(i) = Vector3d(PrintOn(paper, *onPlain).data()) - now;
+  }
+  for (int ink = 0, factor = kPaper; ink < inks_; ++ink, factor += 1 + inks_) {
+    const double amount = patch.amounts[ink];
+    if (amount == 0) continue;
+    std::vector<double> more = printed, less = printed;
+    more[ink] = std::min(more[ink] + kBeside, 1.0);
+    less[ink] = std::max(less[ink] - kBeside, 0.0);
+    const auto above = process_(more), below = process_(less);
+    if (!above || !below) return std::nullopt;
+    const Vector3d slope = (Vector3d(above->data()) - Vector3d(below->data())) * (amount / (2 * kBeside));
+    miss.slopes.col(factor) = slope;
+    for (int other = 0; other < inks_; ++other)
+      miss.slopes.col(factor + 1 + other) = slope * patch.amounts[other];
+  }
+  return miss;
+}
+
+// Steps of least squares.
+PressModel::Factors PressModel::Fit(const Print& print, Factors factors) const {
+  constexpr int kMostSteps = 4;
+  constexpr double kLeastStep = 1e-3;
+  constexpr double kPlain = 1;  // Lab differences that a factor of 1 has to explain
+  constexpr double kSlip = 3;   // times the usual difference; larger ones count no more
+  for (int step = 0; step < kMostSteps; ++step) {
+    std::vector<Miss> misses;
+    std::vector<double> differences;
+    for (const auto& patch : print)
+      if (auto miss = patch ? Compare(*patch, factors) : std::nullopt) {
+        differences.push_back(miss->missing.norm());
+        misses.push_back(*std::move(miss));
+      }
+    if (misses.empty()) break;
+    const double most = kSlip * GetMedian(differences);
+    MatrixXd squares = MatrixXd::Identity(factors.size(), factors.size()) * kPlain;
+    VectorXd uphill = -kPlain * factors;
+    for (std::size_t i = 0; i < misses.size(); ++i) {
+      const auto& [missing, slopes] = misses[i];
+      const double weight = differences[i] > most ? most / differences[i] : 1;
+      squares.noalias() += weight * slopes.transpose() * slopes;
+      uphill.noalias() += weight * slopes.transpose() * missing;
+    }
+    const VectorXd change = squares.ldlt().solve(uphill);
+    factors += change;
+    if (change.norm() < kLeastStep) break;
+  }
+  return factors;
+}
+
+// The later a print is, the more it counts.
+std::optional<ScatteredValues> PressModel::FindRest(std::span<const Print> prints,
+                                                    std::span<const Factors> factors) const {
+  constexpr double kOfEarlierPrint = 0.5;
+  constexpr double kLeastSlip = 3;   // in Lab
+  constexpr int kMostPoints = 600;   // the rest is smooth ...
+  constexpr double kMostNoise = 10;  // ... and may be nothing
+  std::vector<double> amounts, rests;
+  for (std::size_t colour = 0; colour < prints[0].size(); ++colour) {
+    Vector3d sum = Vector3d::Zero();
+    double weights = 0;
+    const Patch* last = nullptr;
+    for (std::size_t print = 0; print < prints.size(); ++print) {
+      const auto& patch = prints[print][colour];
+      const auto predicted = patch ? Predict(patch->amounts, factors[print]) : std::nullopt;
+      if (!predicted) continue;
+      last = &*patch;
+      sum = kOfEarlierPrint * sum + Vector3d(patch->measured.data()) - Vector3d(predicted->data());
+      weights = kOfEarlierPrint * weights + 1;
+    }
+    if (!last) continue;
+    amounts.insert(amounts.end(), last->amounts.begin(), last->amounts.end());
+    for (const double value : sum) rests.push_back(value / weights);
+  }
+  if (rests.empty()) return std::nullopt;
+  return ScatteredValues(inks_, amounts, 3, rests, kLeastSlip, kMostPoints, kMostNoise);
+}

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <Eigen/Dense>
+#include <functional>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "platform/numeric/scattered_values.h"
+#include "refinement/refinement_pair.h"
+
+// What a press prints, as its last prints of many colours tell: what its process says, on other paper and of
+// other amounts of ink. These have other dot gain and strength, and stick otherwise on each other. They may
+// change from print to print. What they leave unexplained stays.
+class PressModel {
+ public:
+  // What the process says of amounts of ink from 0 to 1.
+  using Process = std::function<std::optional<LabColour>(std::span<const double> amounts)>;
+  struct Patch {
+    std::vector<double> amounts;
+    LabColour measured;
+  };
+  // For each colour its patch, if it was measured.
+  using Print = std::vector<std::optional<Patch>>;
+
+  static int CountNeeded(int inks);  // patches of a print
+
+  // Of the same colours in one print at least, the last one last.
+  PressModel(int inks, Process process, std::span<const Print> prints);
+
+  // What is printed next. What has changed alike in the last two prints changes so once more.
+  std::optional<LabColour> Predict(std::span<const double> amounts) const;
+
+  // Of which the press prints as much as it is asked for, as far as it can.
+  std::vector<double> FindAmounts(std::span<const double> asked) const;
+
+ private:
+  using Factors = Eigen::VectorXd;  // by how much more each of them counts than for the process
+
+  std::optional<LabColour> Predict(std::span<const double> amounts, const Factors& factors) const;
+  // How far the Lab of a patch is off, and what each factor does to it.
+  struct Miss {
+    Eigen::Vector3d missing;
+    Eigen::Matrix3Xd slopes;
+  };
+  std::optional<Miss> Compare(const Patch& patch, const Factors& factors) const;
+  Factors Fit(const Print& print, Factors factors) const;
+  // What the factors of each print leave unexplained.
+  std::optional<ScatteredValues> FindRest(std::span<const Print> prints,
+                                          std::span<const Factors> factors) const;
+
+  int inks_;
+  Process process_;
+  Factors next_;
+  std::optional<ScatteredValues> rest_;
+};
