@@ -321,10 +321,8 @@ Outcome<DownloadResult> SharedKind::TakeOverWithObjects(const std::string& name,
     outcome = store();
     return outcome.first == Success;
   };
-  std::map<ReferencedObjectInfo, std::string> created;
-  VersionRecord::ImportFromJsonAndContentStreams({library, name, top, *document, streams, storeTopObject},
-                                                 resolutions, created,
-                                                 [&](int percent) { IsStopped(progress, percent); });
+  arriving.ImportFromJsonAndContentStreams(streams, resolutions, storeTopObject,
+                                           [&](int percent) { IsStopped(progress, percent); });
   if (outcome.first == Success) outcome.second = arriving.TellNeeded({});
   return outcome;
 }
