@@ -10,7 +10,6 @@
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/text/fold.h"
-#include "platform/text/pairs.h"
 #include "tqor/cloud_operations.h"
 
 // How what an object depends on gets into another library.
@@ -23,21 +22,6 @@ using Record = TReferencedObjectsVersionInfo;
 using Decision = ReferencedObjectConflictResolution;
 using Key = ReferencedObjectExtraMetaDataKey;
 using enum ReferencedObjectType;
-
-// There is one of each at most.
-constexpr std::pair<ReferencedObjectType, std::string_view> kSingleStreams[] = {
-    {DeviceLink, "referencedObjectDeviceLink"},
-    {InputProfile, "referencedObjectInputProfile"},
-    {OutputProfile, "referencedObjectOutputProfile"}};
-// With the name of the object behind it.
-constexpr std::pair<ReferencedObjectType, std::string_view> kNamedStreams[] = {
-    {ReferencedObjectType::InkBook, "referencedObjectInkBook_"},
-    {DotGainCurve, "referencedObjectDotGainCurve_"},
-    {ReferenceCurve, "referencedObjectReferenceCurve_"},
-    {CGATSFile, "referencedObjectCGATSFile_"},
-    {CurveStrategy, "referencedObjectCurveStrategy_"},
-    {CalvoraCurveSet, "referencedObjectCalvoraCurveSet_"},
-    {TargetProfile, "referencedObjectTargetProfile_"}};
 
 // Nothing that is stored needs what comes after it.
 constexpr std::array kOrder{ReferencedObjectType::InkBook,
@@ -74,8 +58,11 @@ bool MayChange(const LibraryObject& object) {
 }  // namespace
 
 std::string Record::MakeContentStreamName(ReferencedObjectType type, std::string_view name) {
-  const std::string_view single = SecondOf(kSingleStreams, type), named = SecondOf(kNamedStreams, type);
-  return named.empty() ? std::string(single) : std::string(named) + std::string(name);
+  std::string kind = ReferencedObjectTypeToName(type);
+  if (kind.empty() || type == Strategy || type == Ink) return {};
+  kind.front() = static_cast<char>(kind.front() - 'a' + 'A');
+  const bool isSingle = type == DeviceLink || type == InputProfile || type == OutputProfile;
+  return "referencedObject" + kind + (isSingle ? std::string() : '_' + std::string(name));
 }
 
 // ---- what would become of each object ----

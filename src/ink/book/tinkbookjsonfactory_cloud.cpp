@@ -31,10 +31,6 @@ bool IsCopy(const std::shared_ptr<TInkBookJson>& book) {
   return book && book->GetInkBookType() == InkBookType::Cloud;
 }
 
-TInkBookJsonFactory::Key KeyOf(const TInkBookJson& book, const CloudMetaData& record) {
-  return {book.GetBookName(), ColorObjectType::InkBook, record->accountInfo};
-}
-
 }  // namespace
 
 std::shared_ptr<FileLock> TInkBookJsonFactory::HoldFiles(std::string_view name) const {
@@ -73,17 +69,19 @@ std::pair<PublishResult, std::string> TInkBookJsonFactory::PublishBookToCloud(
   const auto begun = state.GetStarted();
   const auto published = client.PublishInkBookData(key, *data, state, progress);
   if (published.result != Success) return {published.result, published.message};
+  CloudMetaData record = published.metaData;
   // What an earlier attempt has published is the book as it was then.
-  if (begun && begun->nodeId == published.metaData->nodeId) {
+  if (begun && begun->nodeId == record->nodeId) {
     const auto fetched = client.DownloadInkBook(key, progress).data;
     if (!fetched) return {RepositoryFailed, {}};
     *data = {fetched->book, fetched->inks, fetched->tints, {}};
+    record = fetched->metaData;
   }
 
   const auto lock = GetLibrary()->LockLoading();
   const auto book = FindBook(key.name);
   const bool isSame = book && book->GetInkBookType() == InkBookType::Local;
-  if (!isSame || !book->BeginSharing(*data, published.metaData)) return {LocalUpdateFailed, {}};
+  if (!isSame || !book->BeginSharing(*data, record)) return {LocalUpdateFailed, {}};
   state.SetStarted(nullptr);
   return {Success, {}};
 }
@@ -107,7 +105,7 @@ std::pair<PublishChangesResult, std::string> TInkBookJsonFactory::PublishCloudIn
     // Only now: another program may have published them.
     record = book->GetCloudMetaData();
     if (!record) return {Error, "Error loading cloud meta data"};
-    key = KeyOf(*book, record);
+    key = {book->GetBookName(), ColorObjectType::InkBook, record->accountInfo};
     events = book->GetStoredEvents();
   }
 
