@@ -280,6 +280,28 @@ TPublished<PublishResult> TCloudAPI::PublishColorObjectDataWithContentStreams(
       Success, {}, StreamsOf(there), std::make_shared<const TCloudColorObjectMetaData>(std::move(record))};
 }
 
+namespace {
+
+// Puts changes in the place of what the node was when it was asked for, and asks for it again.
+RequestResult PutChanges(const ::Cloud::RepoAPI& repository, const ::Cloud::Path& path,
+                         const TObjectContent& content, const Streams& streams, const Request& node,
+                         std::int64_t date, const Progress& progress) {
+  const json before = node->GetResponse().get().result();
+  // Every one of the others raises the state itself.
+  std::vector<Request> requests{
+      repository.SetProperty(path, Cloud::DateProperty(date), JsonGetOptionalInt(before, "state", 0))};
+  for (const ::Cloud::Property& property : content.properties)
+    requests.push_back(repository.SetProperty(path, property));
+  if (auto sent = streams.Complete(before, date, requests); sent.status != kDone) return sent;
+  requests.push_back(node);
+  const Request all = repository.Bulk(BulkMode::AllOrNothing, requests);
+  auto put = RunRepoFunction(all, "Error setting Node properties", {}, kHalf, progress);
+  // Whoever stopped it came too late when it is done.
+  return all->GetResponse().get().status() == kDone ? RequestResult() : put;
+}
+
+}  // namespace
+
 TPublished<PublishChangesResult> TCloudAPI::PublishColorObjectChanges(const Key& key,
                                                                       const TObjectContent& content,
                                                                       const TCloudColorObjectMetaData& copy,
@@ -315,41 +337,29 @@ TPublished<PublishChangesResult> TCloudAPI::PublishColorObjectChanges(const Key&
 
   for (int tries = 1;; ++tries) {
     // The node first: whoever publishes before it is seen by his date, and later by the state.
-    Request node = repository.GetNode(path);
+    const Request node = repository.GetNode(path);
     const auto got = RunRepoFunction(node, "Error getting node information", {}, kHalf, progress);
     if (got.status != kDone) return Failure<PublishChangesResult>(got);
     if (seen = look(); seen.result != Success) return seen;
 
     const std::int64_t date = DateAfter(present->lastModifiedDate);
-    TCloudColorObjectMetaData started = local;
+    TCloudColorObjectMetaData started = local.WithLocalModificationDate(date);
     started.nodeId = present->nodeId;
     started.lastUploaded = present->lastModifiedDate;
-    started.localModificationDate = date;
     started.document = std::make_shared<const json>(json{{kDigests, digests}});
     if (!Start(content, started)) return {RepositoryFailed, "Error saving metadata"};
 
-    const json before = node->GetResponse().get().result();
-    // Every one of the others raises the state itself.
-    std::vector<Request> requests{
-        repository.SetProperty(path, Cloud::DateProperty(date), JsonGetOptionalInt(before, "state", 0))};
-    for (const ::Cloud::Property& property : content.properties)
-      requests.push_back(repository.SetProperty(path, property));
-    if (const auto sent = streams.Complete(before, date, requests); sent.status != kDone)
-      return Failure<PublishChangesResult>(sent);
-    requests.push_back(node);
-    const Request all = repository.Bulk(BulkMode::AllOrNothing, requests);
-    const auto put = RunRepoFunction(all, "Error setting Node properties", {}, kHalf, progress);
-    // Whoever stopped it came too late when it is done.
-    const int status = all->GetResponse().get().status();
+    const auto put = PutChanges(repository, path, content, streams, node, date, progress);
     // Rights may have changed, and nothing else.
-    if (status == kNotTheState && tries < kMostTries) continue;
+    if (put.status == kNotTheState && tries < kMostTries) continue;
     // They may be there though the answer was lost.
     const auto isThere = [&] {
       const auto now = GetColorObjectInfo(key);
       return now.status() == kDone && now.result()->lastModifiedDate == date &&
              HasArrived(*this, key, started) && (*node)().get().status() == kDone;
     };
-    if (status != kDone && (status == kNotTheState || !isThere())) return Failure<PublishChangesResult>(put);
+    if (put.status != kDone && (put.status == kNotTheState || !isThere()))
+      return Failure<PublishChangesResult>(put);
 
     const json& after = node->GetResponse().get().result();
     local.objectStateNr = JsonGetOptionalUnsigned(after, "state", 0);

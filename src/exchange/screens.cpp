@@ -12,8 +12,10 @@ Outcome<PublishResult> PublishScreen(const TLibrary& library, const ScreenKey& s
                                               {"descriptiveName", screen.name},
                                               {"mnemonics", mnemonics}}};
   const TCloudAPI::Key key{screen.name, ColorObjectType::Screen, screen.accountInfo};
-  const auto published = TCloudAPI(library).PublishColorObjectDataWithContentStreams(key, content, progress);
-  return {published.result, published.message};
+  const auto published =
+      TCloudAPI(library).PublishColorObjectDataWithContentStreams(key, content, PartOf(progress, 60, 80));
+  const bool isThere = published.result == PublishResult::CloudObjectExists;
+  return {published.result, isThere ? "Color object already exists" : published.message};
 }
 
 DeleteResult DeleteScreen(const TLibrary& library, const ScreenKey& key, const std::string& nodeId) {
