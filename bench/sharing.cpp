@@ -9,6 +9,7 @@
 #include <string>
 
 #include "cloud/credentials.h"
+#include "exchange/shared_kind.h"
 #include "library/tlibrary.h"
 #include "measure.h"
 #include "memory.h"
@@ -47,11 +48,12 @@ int main(int argc, char** argv) {
   const fs::path file = sample.root / "large.icc";
   WriteLargeProfile(file);
   Require(profiles.ImportICCProfile(file, "Large.icc") != nullptr, "The profile was not taken.");
-  const TProcFac::Key key{"Large.icc", TQor::Cloud::ColorObjectType::Profile, cloud.north};
-  const auto [result, message] = profiles.PublishProfileToCloud(key, {});
+  const auto shared = TQor::Cloud::GetSharedKind(*opened->Get(), TQor::Cloud::ColorObjectType::Profile);
+  const auto [result, message] =
+      shared->Publish({"Large.icc", TQor::Cloud::ColorObjectType::Profile, cloud.north}, {});
   Require(result == TQor::Cloud::PublishResult::Success, message.c_str());
   const auto publish = [&] {
-    const auto outcome = profiles.PublishCloudProfileChanges("Large.icc", {});
+    const auto outcome = shared->PublishChanges("Large.icc", {});
     Require(outcome.first == TQor::Cloud::PublishChangesResult::Success, outcome.second.c_str());
   };
 

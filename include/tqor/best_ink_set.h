@@ -49,8 +49,8 @@ struct FindBestInkSetStruct {
 //
 // 0 when done. -1 for an empty strategy or ink, without inks or a place for the result, for a tolerance that
 // is not above 0, and when the inks cannot be converted.
-TQOR_EXPORT int TQor_ColTransfFindBestInkSet(std::shared_ptr<TColTransf> strategy, double maxDeltaE,
-                                             const std::vector<std::shared_ptr<TInk>>& inks,
-                                             TQor::FindBestInkSetStruct* result,
-                                             TQor::DifferenceFunction difference, bool useFirstTable,
-                                             const std::vector<double>& opacities, bool unused);
+TQOR_EXPORT int TQor_ColTransfFindBestInkSet(
+    std::shared_ptr<TColTransf> strategy, double maxDeltaE, const std::vector<std::shared_ptr<TInk>>& inks,
+    TQor::FindBestInkSetStruct* result,
+    TQor::DifferenceFunction difference = TQor::DifferenceFunction::CIE1976, bool useFirstTable = false,
+    const std::vector<double>& opacities = {}, bool unused = false);

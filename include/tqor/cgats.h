@@ -13,6 +13,8 @@
 // Tables of measured patches, as CGATS.17 files hold them: how much of each ink was printed, and the Lab,
 // the XYZ or the spectrum that was measured. Without Lab, XYZ count as the Lab that they have in their light.
 //
+// To make a press of a chart, see TQor_ProcNewImportCGATS in measured.h, which tells what charts will do.
+//
 // A text for people goes to `error` when a function fails, unless that is null; otherwise it stays as it was.
 // Texts and paths are UTF-8. No function changes a table that it is given. Tables are used by one thread at a
 // time.
@@ -23,32 +25,33 @@ class TInk;
 // ---- files ----
 
 // The first table of the file; empty when it can't be read or has none.
-TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSOpen(const char* path, std::string* error);
+TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSOpen(const char* path, std::string* error = nullptr);
 // 0, or 1 for a failure.
-TQOR_EXPORT int TQor_CGATSSave(const std::shared_ptr<TCgats>& table, const char* path, std::string* error);
+TQOR_EXPORT int TQor_CGATSSave(const std::shared_ptr<TCgats>& table, const char* path,
+                               std::string* error = nullptr);
 // Lets go of the table, which is freed with its last holder.
 TQOR_EXPORT void TQor_CGATSKill(std::shared_ptr<TCgats>& table);
 
 // ---- what a table holds; empty lists for what it lacks ----
 
 // Also 1 for a failure, which only `error` tells from a table of one sample.
-TQOR_EXPORT int TQor_CGATSGetNrSamples(const std::shared_ptr<TCgats>& table, std::string* error);
+TQOR_EXPORT int TQor_CGATSGetNrSamples(const std::shared_ptr<TCgats>& table, std::string* error = nullptr);
 // 0, or 1 for a failure.
 TQOR_EXPORT int TQor_CGATSGetInkSetNumber(const std::shared_ptr<TCgats>& table, TQor::InkSet& inkSet,
-                                          std::string* error);
+                                          std::string* error = nullptr);
 // The inks of the library that the table's ink set or its fields name, an empty one for each that the library
 // lacks; without names, inks of the colours of the solids. A table of four unnamed inks is CMYK, unless its
 // own ink set is asked for.
 TQOR_EXPORT std::vector<std::shared_ptr<TInk>> TQor_CGATSGetInks(std::shared_ptr<TQorLibrary> library,
                                                                  const std::shared_ptr<TCgats>& table,
-                                                                 bool ownInkSet);
+                                                                 bool ownInkSet = false);
 // For each sample its device values, from 1.0 for no ink to 0.0 for solid.
 TQOR_EXPORT std::vector<std::vector<double>> TQor_CGATSGetSampleList(const std::shared_ptr<TCgats>& table);
 TQOR_EXPORT std::vector<std::vector<double>> TQor_CGATSGetLabList(const std::shared_ptr<TCgats>& table);
 TQOR_EXPORT std::vector<std::string> TQor_CGATSGetSampleNames(const std::shared_ptr<TCgats>& table);
 // Reflectance from 0 to 1; the wavelengths in nm, unless null.
 TQOR_EXPORT std::vector<std::vector<double>> TQor_CGATSGetSpectra(const std::shared_ptr<TCgats>& table,
-                                                                  std::vector<double>* wavelengths);
+                                                                  std::vector<double>* wavelengths = nullptr);
 
 // ---- new tables (an empty one after a failure) ----
 // Where tables name the same inks, their columns may stand in any order. Otherwise they are taken as they
@@ -57,35 +60,36 @@ TQOR_EXPORT std::vector<std::vector<double>> TQor_CGATSGetSpectra(const std::sha
 // All samples so many times over.
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSDuplicate(std::shared_ptr<TQorLibrary> library,
                                                         const std::shared_ptr<TCgats>& table, int count,
-                                                        std::string* error);
+                                                        std::string* error = nullptr);
 // The colours of a CIO or CSV file that are known by amounts of ink, with their names. Those in processes
 // that the library lacks are left out. 101 percent in a CSV file stand for amounts that were not given, and
 // come as such into the table.
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSNewFromCIO(std::shared_ptr<TQorLibrary> library,
-                                                         const char* path, std::string* error);
-TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSNewFromCSV(const char* path, std::string* error);
+                                                         const char* path, std::string* error = nullptr);
+TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSNewFromCSV(const char* path, std::string* error = nullptr);
 // Spot colours. Each list has one entry for each sample or is empty; of the device values `full` is solid and
 // `none` no ink.
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSNewSpot(std::shared_ptr<TQorLibrary> library, double full,
                                                       double none, const std::vector<TQor::InkInfo>& inks,
                                                       const std::vector<std::vector<double>>& device,
                                                       const std::vector<std::vector<double>>& lab,
-                                                      const std::vector<std::vector<double>>& xyz,
-                                                      const std::vector<std::vector<double>>& spectra,
-                                                      const std::vector<double>& wavelengths);
+                                                      const std::vector<std::vector<double>>& xyz = {},
+                                                      const std::vector<std::vector<double>>& spectra = {},
+                                                      const std::vector<double>& wavelengths = {});
 
 // The samples of one table after the other. The tables have the same number of inks; Lab, XYZ and spectra
 // stay when all have them, spectra of the same wavelengths. An unknown ink set means that of the first table.
 // Spectra alone, of different wavelengths, cannot be merged.
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSMerge(const std::vector<std::shared_ptr<TCgats>>& tables,
-                                                    std::string* error, TQor::InkSet inkSet);
+                                                    std::string* error = nullptr,
+                                                    TQor::InkSet inkSet = TQor::InkSet::Unknown);
 // Without the samples whose device values an earlier one has.
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSRemoveDuplicates(const std::shared_ptr<TCgats>& table,
-                                                               std::string* error);
+                                                               std::string* error = nullptr);
 // For each sample of the first table those of the second with exactly its device values.
 TQOR_EXPORT std::vector<std::set<int>> TQor_CGATSCreateMapping(const std::shared_ptr<TCgats>& first,
                                                                const std::shared_ptr<TCgats>& second,
-                                                               std::string* error);
+                                                               std::string* error = nullptr);
 // The samples that print no other inks than these, and only their device values.
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_CgatsGetSubSpace(const std::shared_ptr<TCgats>& table,
                                                           std::vector<unsigned> inks);
@@ -94,7 +98,7 @@ TQOR_EXPORT std::shared_ptr<TCgats> TQor_CgatsGetSubSpace(const std::shared_ptr<
 // ink. An empty table when one is missing.
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSResample(const std::shared_ptr<TCgats>& source,
                                                        const std::shared_ptr<TCgats>& reference,
-                                                       std::string* error);
+                                                       std::string* error = nullptr);
 // The grids of a chart with less than `limit` patches, or just as many. Patches that stand in several grids
 // can be counted and listed once. An empty table for a chart without a grid, which needs all its patches.
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSDownSample(std::shared_ptr<TQorLibrary> library,
@@ -111,8 +115,9 @@ struct TResamplingReference {
 // unless null, receive the mean Lab of each patch, and for each table the Lab of each patch (no tables).
 TQOR_EXPORT std::vector<std::shared_ptr<TCgats>> TQor_CGATSResampleToHighestSampling(
     std::shared_ptr<TQorLibrary> library, const std::vector<std::shared_ptr<TCgats>>& tables,
-    std::vector<std::vector<double>>* average, std::vector<std::vector<std::vector<double>>>* colours,
-    const std::vector<TResamplingReference>& references);
+    std::vector<std::vector<double>>* average = nullptr,
+    std::vector<std::vector<std::vector<double>>>* colours = nullptr,
+    const std::vector<TResamplingReference>& references = {});
 // How far each of the tables is from the mean of all on such a chart, as the mean difference of colours by
 // CIE 1976 (no values).
 TQOR_EXPORT std::vector<double> TQor_CGATSAverageAndCompare(
@@ -135,8 +140,8 @@ TQOR_EXPORT std::shared_ptr<TCgats> TQorCGatsApplySCCACorrection(std::shared_ptr
 // In an order that looks random and is always the same for so many samples. `positions`, unless null, tells
 // where each sample went.
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSScrambledCopy(const std::shared_ptr<TCgats>& table,
-                                                            std::string* error,
-                                                            std::vector<std::int32_t>* positions);
+                                                            std::string* error = nullptr,
+                                                            std::vector<std::int32_t>* positions = nullptr);
 
 // ---- extended gamuts ----
 

@@ -7,8 +7,12 @@
 class TCleanColorsSettings;
 
 // Which colours a device link prints with their own inks alone: inks by themselves, the primaries, and pairs
-// of them, the secondaries. Inks are told by their number; without settings nothing happens and all answers
-// are 0.
+// of them, the secondaries. Inks are told by their number: 0 to 3 for cyan, magenta, yellow and black, and on
+// for further ones. Without settings nothing happens and all answers are 0.
+//
+// To keep black pure, as in text, set BlackGeneration::SamePure (TQor_ColTransfSetBlackGeneration) rather
+// than black as a clean colour. Traces of other inks in a nearly pure black, as at the edges of scanned text,
+// then stay traces. Clean colours are for the others: pure cyan, magenta and yellow.
 TQOR_EXPORT std::shared_ptr<TCleanColorsSettings> TQor_CleanColorsSettingsNew();
 TQOR_EXPORT void TQor_CleanColorsSettingsAddPrimary(std::shared_ptr<TCleanColorsSettings> settings, int ink);
 TQOR_EXPORT void TQor_CleanColorsSettingsAddSecondary(std::shared_ptr<TCleanColorsSettings> settings,

@@ -75,15 +75,16 @@ struct ProcLinkPar {
 TQOR_EXPORT std::shared_ptr<TProcLink> TQor_ProcLinkNew(std::shared_ptr<TQorLibrary> library,
                                                         const char* product, std::shared_ptr<TProc> source,
                                                         std::shared_ptr<TProc> destination,
-                                                        const TQor::ProcLinkPar& request);
+                                                        const TQor::ProcLinkPar& request = {});
 // From a process to itself, with another black.
 TQOR_EXPORT std::shared_ptr<TProcLink> TQor_ProcLinkGCRNew(std::shared_ptr<TQorLibrary> library,
                                                            const char* product, std::shared_ptr<TProc> proc,
                                                            const TQor::ProcLinkPar& request);
 // The stored link of that name, for these bytes.
 TQOR_EXPORT std::shared_ptr<TProcLink> TQor_ProcLinkDBNew(std::shared_ptr<TQorLibrary> library,
-                                                          const char* product, const char* name, int inNoInk,
-                                                          int inSolid, int outNoInk, int outSolid);
+                                                          const char* product, const char* name,
+                                                          int inNoInk = 0, int inSolid = 255,
+                                                          int outNoInk = 0, int outSolid = 255);
 // Whether stored links are left out where an existing one would do. Answers what it was before (false).
 TQOR_EXPORT bool TQor_ProcLinkFacDisableDBSearch(std::shared_ptr<TQorLibrary> library, bool disable);
 
@@ -151,7 +152,8 @@ TQOR_EXPORT const char* TQor_ProcLinkGetDstName(std::shared_ptr<const TProcLink>
 // Equal for links that convert the same and keep the same private texts, whatever they are called. When
 // `failed` is set, the text tells why.
 TQOR_EXPORT std::string TQor_ProcLinkGetContentHash(std::shared_ptr<TProcLink> link, bool& failed);
-// The black that the classic separation makes for a Lab; -1 for a destination without black.
+// The black that the classic separation makes for a Lab by the link's settings, also where a function of the
+// host converts; -1 for a destination without black.
 TQOR_EXPORT int TQor_ProcLinkGetK(std::shared_ptr<TProcLink> link, const double* lab, double* black);
 // Texts that a host keeps in links of more than four inks, by name in any letter case. Each name can be added
 // once. Asking answers how long the text is.

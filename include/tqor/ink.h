@@ -16,7 +16,7 @@ class TCOLOR;
 
 // Of the solid, relative to the paper or to the white of the light. Without an answer it is 100, 0, 0.
 TQOR_EXPORT int TInk_GetLabValue(std::shared_ptr<TInk> ink, bool relative, double* lab,
-                                 const TIlluminant* illuminant);
+                                 const TIlluminant* illuminant = nullptr);
 // What prints the solid on a process: a value for each of its inks, from 1.0 for none to 0.0. Of "lab", "xyz"
 // and "spec" it is the colour itself. `inGamut`, unless it is null, tells whether the process can print it.
 // An empty mask means all inks. By the policy WithinTolerance, further inks join the first four only where
@@ -24,10 +24,13 @@ TQOR_EXPORT int TInk_GetLabValue(std::shared_ptr<TInk> ink, bool relative, doubl
 // 0 for any amount. Profiles made elsewhere are asked by their own tables, and for the inverse of their
 // colours where another gamut mapping than the default is asked for.
 TQOR_EXPORT int TInk_GetValue(std::shared_ptr<const TInk> ink, const char* process, double* values,
-                              int* inGamut, TQor::RenderingIntent intent, const TIlluminant* illuminant,
-                              TQor::GamutMapping gamutMapping, TQor::Resolution resolution,
-                              TQor::CmykPolicy cmykPolicy, double tolerance, const std::vector<bool>& inkMask,
-                              int coverageLimit);
+                              int* inGamut = nullptr,
+                              TQor::RenderingIntent intent = TQor::RenderingIntent::Relative,
+                              const TIlluminant* illuminant = nullptr,
+                              TQor::GamutMapping gamutMapping = TQor::GamutMapping::Default,
+                              TQor::Resolution resolution = {},
+                              TQor::CmykPolicy cmykPolicy = TQor::CmykPolicy::Off, double tolerance = 0,
+                              const std::vector<bool>& inkMask = {}, int coverageLimit = 0);
 // The condition under which it was measured ("").
 TQOR_EXPORT std::string TInk_GetMeasurementCondition(std::shared_ptr<TInk> ink);
 
@@ -48,7 +51,7 @@ TQOR_EXPORT bool TInk_IsPantoneLiveInk(std::shared_ptr<TInk> ink);
 TQOR_EXPORT int TInk_GetSquareDeltaEConverted(std::shared_ptr<TQorLibrary> library, const double* first,
                                               const double* second, int colourSpace,
                                               TQor::DifferenceFunction difference, double* results, int count,
-                                              int (*progress)(void* context, int total, int done));
+                                              int (*progress)(void* context, int total, int done) = nullptr);
 
 // The values of a colour in a process, as people see them: 0 to 200 for an ink.
 TQOR_EXPORT int TCOLOR_GetValue(std::shared_ptr<TCOLOR> colour, const char* process, double* values);

@@ -36,8 +36,9 @@ TQOR_EXPORT std::shared_ptr<TInk> TIDB_SearchForInk(std::shared_ptr<TQorLibrary>
 // book it is looked for in "nonsaveable". `error`, unless null, receives a text that stays good, or null (an
 // empty one).
 TQOR_EXPORT std::shared_ptr<TInk> TIDB_GetColorInk(std::shared_ptr<TQorLibrary> library, const char* process,
-                                                   const double* values, double opacity, const char* book,
-                                                   const char** error, const char* name);
+                                                   const double* values, double opacity = 0,
+                                                   const char* book = nullptr, const char** error = nullptr,
+                                                   const char* name = nullptr);
 TQOR_EXPORT std::shared_ptr<TInk> TIDB_GetInkCopy(std::shared_ptr<TInk> ink);
 // The inks of a book whose solids differ least from that of the ink, which is left out, and how much: `most`
 // of them, nearest first. `progress`, unless it is empty, can stop the search by true, which leaves what was
@@ -45,9 +46,9 @@ TQOR_EXPORT std::shared_ptr<TInk> TIDB_GetInkCopy(std::shared_ptr<TInk> ink);
 TQOR_EXPORT std::vector<std::pair<std::shared_ptr<TInk>, double>> TIDB_FindClosestInks(
     std::shared_ptr<TQorLibrary> library, const char* book, std::shared_ptr<TInk> ink,
     TQor::DifferenceFunction difference, int most,
-    const std::function<bool(int percent, const std::string& ink)>& progress);
+    const std::function<bool(int percent, const std::string& ink)>& progress = {});
 // A digest of its colours; names don't count. Without one `failed` is set.
-TQOR_EXPORT std::string TIDB_InkGetContentHash(std::shared_ptr<TInk> ink, bool* failed);
+TQOR_EXPORT std::string TIDB_InkGetContentHash(std::shared_ptr<TInk> ink, bool* failed = nullptr);
 
 // ---- names ----
 
@@ -61,7 +62,8 @@ TQOR_EXPORT int TIDB_SetGUINameOfInk(std::shared_ptr<TQorLibrary> library, const
 // Back from the names for people; one that no book or ink has stays as it is. Of books only those of the type
 // are asked, of PositionFile all.
 TQOR_EXPORT int TIDB_GUINameToZelNameOfBook(std::shared_ptr<TQorLibrary> library, const char* guiName,
-                                            char* book, TQor::InkBookType type);
+                                            char* book,
+                                            TQor::InkBookType type = TQor::InkBookType::PositionFile);
 TQOR_EXPORT int TIDB_GUINameToZelNameOfInk(std::shared_ptr<TQorLibrary> library, const char* book,
                                            const char* guiName, char* ink);
 // The ink of a separation of a PostScript or PDF job.
@@ -72,7 +74,7 @@ TQOR_EXPORT int TIDB_PSNameToQVNameOfInk(std::shared_ptr<TQorLibrary> library, c
 
 // By name; of PositionFile all.
 TQOR_EXPORT std::vector<std::string> TIDB_GetBooks(std::shared_ptr<TQorLibrary> library,
-                                                   TQor::InkBookType type);
+                                                   TQor::InkBookType type = TQor::InkBookType::PositionFile);
 TQOR_EXPORT std::vector<TQor::InkInfo> TIDB_GetInksInBook(std::shared_ptr<TQorLibrary> library,
                                                           const char* book);
 TQOR_EXPORT bool TIDB_BookExists(std::shared_ptr<TQorLibrary> library, const char* book);  // (false)
@@ -90,22 +92,24 @@ TQOR_EXPORT int TIDB_SetBookWriteProtected(std::shared_ptr<TQorLibrary> library,
 // Books and their changes are in memory until they are saved. They are stored as JSON, or else in the files
 // of older programs, which know no books shared through a repository.
 TQOR_EXPORT int TIDB_CreateInkBook(std::shared_ptr<TQorLibrary> library, const char* name,
-                                   const char* guiName, int pages, int rows, int columns,
-                                   TQor::InkBookType type, bool json, const char* measurementCondition);
+                                   const char* guiName = nullptr, int pages = 1, int rows = 1,
+                                   int columns = 1, TQor::InkBookType type = TQor::InkBookType::Local,
+                                   bool json = true, const char* measurementCondition = nullptr);
 TQOR_EXPORT int TIDB_SaveBook(std::shared_ptr<TQorLibrary> library, const char* book);
 // Forgets what is not saved; a book that never was is gone.
 TQOR_EXPORT int TIDB_CloseBook(std::shared_ptr<TQorLibrary> library, const char* book);
 // Deletes it with its files, but none that is protected. Unless forced, no process or strategy may use it.
-TQOR_EXPORT int TIDB_RemoveBook(std::shared_ptr<TQorLibrary> library, const char* book, bool force);
+TQOR_EXPORT int TIDB_RemoveBook(std::shared_ptr<TQorLibrary> library, const char* book, bool force = false);
 // A whole book goes into an archive, or comes out of one or a CIO file and is saved; an empty name leaves
 // the one it has there. After a failure `error`, unless null, tells why.
 TQOR_EXPORT int TIDB_ExportInkBook(std::shared_ptr<TQorLibrary> library, const char* book,
-                                   const char* archive, char* error);
+                                   const char* archive, char* error = nullptr);
 TQOR_EXPORT int TIDB_ImportInkBook(std::shared_ptr<TQorLibrary> library, const char* archive,
-                                   const char* name, char* error);
+                                   const char* name = nullptr, char* error = nullptr);
 // A book in the files of older programs becomes a JSON book of the same name; its files are kept below
 // "w/idb/migrated". 0 for a JSON book, too. After a failure `error`, unless null, tells why.
-TQOR_EXPORT int TIDB_MigrateBook(std::shared_ptr<TQorLibrary> library, const char* book, char* error);
+TQOR_EXPORT int TIDB_MigrateBook(std::shared_ptr<TQorLibrary> library, const char* book,
+                                 char* error = nullptr);
 // Forgets everything that is not saved, and reads the list of books again.
 TQOR_EXPORT int TIDB_Reload(std::shared_ptr<TQorLibrary> library);
 
@@ -114,7 +118,7 @@ TQOR_EXPORT int TIDB_Reload(std::shared_ptr<TQorLibrary> library);
 // that inks may not have in their names become blanks, unless the environment variable TARNIS_NO_INK_ENCODING
 // is set.
 TQOR_EXPORT int TIDB_AddInk(std::shared_ptr<TQorLibrary> library, const char* book, int page, int row,
-                            int column, std::shared_ptr<TInk> ink, const char* name, bool replace);
+                            int column, std::shared_ptr<TInk> ink, const char* name, bool replace = false);
 // Saved presses that are made of the ink take over its new name with TIDB_SaveBook, and keep its last colour
 // when it is removed. -1, too, when the ink would be removed and such a press can only be read.
 TQOR_EXPORT int TIDB_RenameInk(std::shared_ptr<TQorLibrary> library, const char* book, const char* ink,
@@ -153,4 +157,5 @@ TQOR_EXPORT std::vector<TQor::InkSetInk> TIDB_GetInkSetInks(std::shared_ptr<TQor
                                                             const std::vector<std::shared_ptr<TInk>>& inks);
 // The set that they are. With `exact` orange is no red and violet no blue (Unknown).
 TQOR_EXPORT TQor::InkSet TIDB_GetInkSetNumber(std::shared_ptr<TQorLibrary> library,
-                                              const std::vector<std::shared_ptr<TInk>>& inks, bool exact);
+                                              const std::vector<std::shared_ptr<TInk>>& inks,
+                                              bool exact = false);

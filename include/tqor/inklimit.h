@@ -51,7 +51,7 @@ TQOR_EXPORT std::shared_ptr<TInkLimit> TQorIL_InkLimitNew(std::shared_ptr<TQorLi
 
 // To print and measure, with device values only. The third step has one for each group of inks (none).
 TQOR_EXPORT std::vector<std::shared_ptr<TCgats>> TQorIL_GetDevCoord(std::shared_ptr<const TInkLimit> limit,
-                                                                    QorInkLimit::Step step, int group);
+                                                                    QorInkLimit::Step step, int group = 0);
 // To print and choose from by eye (none).
 TQOR_EXPORT std::vector<std::shared_ptr<TCgats>> TQorIL_GetDevCoordForVisual(
     std::shared_ptr<const TInkLimit> limit, QorInkLimit::Step step);
@@ -65,7 +65,8 @@ TQOR_EXPORT int TQorIL_GetTotalInkLimitFormat(std::shared_ptr<const TInkLimit> l
 // A measured chart. The group counts for the third step, where only the first one tells the total. With the
 // flag the curve of black ends with its solid.
 TQOR_EXPORT int TQorIL_SetValuesFromCgats(std::shared_ptr<TInkLimit> limit, QorInkLimit::Step step,
-                                          const std::shared_ptr<TCgats>& chart, int group, bool solidBlack);
+                                          const std::shared_ptr<TCgats>& chart, int group = 0,
+                                          bool solidBlack = false);
 // Percent of each ink in the first step; of all inks, and of two unless that is 200, in the third. The second
 // step has nothing to choose.
 TQOR_EXPORT int TQorIL_SetValuesFromVisual(std::shared_ptr<TInkLimit> limit, QorInkLimit::Step step,
@@ -96,7 +97,7 @@ TQOR_EXPORT int TQorIL_GetValues(std::shared_ptr<const TInkLimit> limit, QorInkL
                                  std::vector<double>& values);
 // The chart that was measured for a step; empty without one.
 TQOR_EXPORT std::shared_ptr<TCgats> TQorIL_GetMeasuredLab(std::shared_ptr<const TInkLimit> limit,
-                                                          QorInkLimit::Step step, int group);
+                                                          QorInkLimit::Step step, int group = 0);
 // What percents of the inks will print. The chart of the first step tells it, if it has spectra (empty).
 TQOR_EXPORT std::shared_ptr<TOneMeasurement> TQorIL_GetPredictedColorFromSingleInkLimit(
     std::shared_ptr<const TInkLimit> limit, const std::vector<double>& percents);
@@ -110,10 +111,10 @@ TQOR_EXPORT bool TQorIL_InkLimitEquals(std::shared_ptr<const TInkLimit> first,
 // What the bytes of images mean that are converted next: values for no ink and full ink, which differ, as
 // they come and as they go. For each ink the number of its plane, negative for none; null when they are in
 // order. A white ink may have a plane, too, from 1 on. The count is not used.
-TQOR_EXPORT int TQorIL_InkLimitInitConvert(std::shared_ptr<TInkLimit> limit, std::uint8_t noInkIn,
-                                           std::uint8_t fullInkIn, std::uint8_t noInkOut,
-                                           std::uint8_t fullInkOut, int count, const int* channelOrder,
-                                           int whitePlane);
+TQOR_EXPORT int TQorIL_InkLimitInitConvert(std::shared_ptr<TInkLimit> limit, std::uint8_t noInkIn = 0,
+                                           std::uint8_t fullInkIn = 255, std::uint8_t noInkOut = 0,
+                                           std::uint8_t fullInkOut = 255, int count = 0,
+                                           const int* channelOrder = nullptr, int whitePlane = -1);
 // Planes of bytes, one for each ink. Steps are the bytes between neighbouring samples of a plane.
 TQOR_EXPORT int TQorIL_InkLimitConvert(std::shared_ptr<const TInkLimit> limit, const std::uint8_t* const* in,
                                        int inStep, std::uint8_t* const* out, int outStep, int count);
@@ -144,7 +145,7 @@ TQOR_EXPORT int TQorIL_InkLimitSave(std::shared_ptr<TInkLimit> limit, const char
 TQOR_EXPORT int TQorIL_InkLimitRemove(std::shared_ptr<TQorLibrary> library, const char* name);
 // Names in alphabetical order; with those of later versions, which cannot be opened (none).
 TQOR_EXPORT std::vector<std::string> TQorIL_ListAll(std::shared_ptr<TQorLibrary> library,
-                                                    bool includeUnsupported);
+                                                    bool includeUnsupported = false);
 // Whether the library came with it (false).
 TQOR_EXPORT bool TQorIL_InkLimitIsReadOnly(std::shared_ptr<TQorLibrary> library, const char* name);
 TQOR_EXPORT bool TQorIL_InkLimitIsSupported(std::shared_ptr<TQorLibrary> library, const char* name);
@@ -152,12 +153,12 @@ TQOR_EXPORT bool TQorIL_InkLimitIsSupported(std::shared_ptr<TQorLibrary> library
 // An archive for other libraries, with blocks of the host's own; 0 or 1 (1).
 TQOR_EXPORT int TQorIL_InkLimitExport(std::shared_ptr<TQorLibrary> library, const char* name,
                                       const char* archive,
-                                      const std::map<std::string, std::vector<char>>& blocks);
+                                      const std::map<std::string, std::vector<char>>& blocks = {});
 // It is saved only when the host does so. `status` gets 1 for one of a later version, else 0; that and
 // `blocks` may be null (empty).
 TQOR_EXPORT std::shared_ptr<TInkLimit> TQorIL_InkLimitImport(
-    std::shared_ptr<TQorLibrary> library, const char* archive, int* status,
-    std::map<std::string, std::vector<char>>* blocks);
+    std::shared_ptr<TQorLibrary> library, const char* archive, int* status = nullptr,
+    std::map<std::string, std::vector<char>>* blocks = nullptr);
 
 // As they are stored: what a host holds stays as it is. By name, and all that can be opened (empty).
 TQOR_EXPORT std::shared_ptr<const TInkLimitation> TQor_InkLimitationDBNew(

@@ -8,8 +8,22 @@
 
 #include "tqor/export.h"
 
-// Opening a library: a folder tree that holds colour resources. Texts are UTF-8. All functions may be called
-// from any thread.
+// Opening a library: a folder tree that holds profiles, measured presses, ink books and strategies. Texts are
+// UTF-8. All functions may be called from any thread.
+//
+// To begin one of your own, copy the folder share/tqor of the installation, and open "library" in the copy.
+// It holds what every library needs, and the engine makes all else:
+//
+//   library/r                              what came with the library, which is only read
+//   library/w                              what programs store, whose files hide those of that name in "r"
+//   library/r/cmn/*.ill                    lights, "CIE Illuminant D50" among them
+//   library/r/cmn/zelqor_proc.res          the list of processes
+//   library/w/dorvu/zelqor_proc_link.res   a list of device links, here or in another folder of "w"
+//   zel_data_dgc_v010                      curves, for programs that make some
+//
+// ICC profiles come in by TQor_ProcNewImportICC, and measured charts by TQor_ProcNewImportCGATS. Standard
+// inks, cyan to violet, are there without an ink book. When a library doesn't open, TQor_TakeMessages tells
+// why.
 
 class TLibrary;
 
@@ -18,8 +32,8 @@ namespace TQor {
 enum class InitError : std::int32_t {
   None = 0,
   NotLoaded = -1,       // a store of the library could not be read
-  NoAreas = -2,         // no root, or its folders "r" and "w" are not both there
-  NoProcessIndex = -3,  // neither area holds "cmn/zelqor_proc.res", also when the root does not exist
+  NoAreas = -2,         // no root, or one of its folders "r" and "w" is not there
+  NoProcessIndex = -3,  // neither area holds "cmn/zelqor_proc.res", as in an empty folder or without one
   OtherCurveRoot = -4   // the library is open with another curve root
 };
 

@@ -46,8 +46,9 @@ TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcDataNew(std::shared_ptr<TQorLibrary>
                                                     int kind, int series, const int* keys,
                                                     const int* primaryCounts, const double* primaryLevels,
                                                     const int* secondaryCounts, const double* secondaryLevels,
-                                                    int count, const int* wavelengths,
-                                                    const TQor::ProcInfo& info, bool load, int next);
+                                                    int count = 0, const int* wavelengths = nullptr,
+                                                    const TQor::ProcInfo& info = {}, bool load = false,
+                                                    int next = 0);
 // The entry to measure: 0 for the paper, 1 for the first patch. Behind the last one when all are there (-1).
 TQOR_EXPORT int TQor_ProcGetNextSampToMeas(std::shared_ptr<TProc> proc);
 // Sets the paper, or any entry; `device` may be null when the measurement tells its device values. 0, or 1
@@ -58,7 +59,7 @@ TQOR_EXPORT int TQor_ProcMeasSetSamp(std::shared_ptr<TProc> proc, int entry, con
 // Whether none is missing: 1 or 0 (0).
 TQOR_EXPORT int TQor_ProcMeasAllSampsSet(std::shared_ptr<TProc> proc);
 // Into the library, as TQor_ProcSave does (-1).
-TQOR_EXPORT int TQor_ProcMeasSave(std::shared_ptr<TProc> proc, const char* name, int overwrite);
+TQOR_EXPORT int TQor_ProcMeasSave(std::shared_ptr<TProc> proc, const char* name, int overwrite = 0);
 // Writes the device values of all entries, one after the other: as many as TQor_ProcGetNextSampToMeas tells
 // times the number of inks. 0, or 1 while some are missing (1).
 TQOR_EXPORT int TQor_ProcGetSampList(std::shared_ptr<TProc> proc, double* device);
@@ -150,16 +151,16 @@ TQOR_EXPORT bool TQor_ProcSetBump(TProc* proc, const TQor::InkInfo& ink, double 
 // mean. `inkSet` counts where the table doesn't tell its inks. `sourceRows` gets the row of each patch of the
 // press, -1 for one that was computed from those around it. `error` tells why the answer is empty, or else
 // which rows were left out, since all patches around contradict them. Both may be null.
-TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNewImportCGATS(std::shared_ptr<TQorLibrary> library,
-                                                           const std::shared_ptr<TCgats>& table, bool isProof,
-                                                           const char* name, bool replace,
-                                                           std::vector<int>* sourceRows, std::string* error,
-                                                           const TQor::ProcInfo& info, TQor::InkSet inkSet);
+TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNewImportCGATS(
+    std::shared_ptr<TQorLibrary> library, const std::shared_ptr<TCgats>& table, bool isProof,
+    const char* name, bool replace = false, std::vector<int>* sourceRows = nullptr,
+    std::string* error = nullptr, const TQor::ProcInfo& info = {}, TQor::InkSet inkSet = TQor::InkSet::CMYK);
 // The same for a set of many inks, with one table for each group of four that it separates into: the first
 // four, and then each extra ink with three of them, in its order.
 TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNewImportOrlend(
     std::shared_ptr<TQorLibrary> library, const std::vector<std::shared_ptr<TCgats>>& tables,
-    TQor::InkSet inkSet, bool isProof, const char* name, bool replace, const TQor::ProcInfo& info);
+    TQor::InkSet inkSet, bool isProof, const char* name, bool replace = false,
+    const TQor::ProcInfo& info = {});
 // The weighted mean of presses with the same chart, saved under a name that is free; 0 (-1).
 TQOR_EXPORT int TQor_ProcAverage(const std::vector<std::shared_ptr<TProc>>& procs, const double* weights,
                                  const char* name);

@@ -14,7 +14,10 @@
 
 // Processes: printing conditions and devices, and the conversion of colours through them.
 //
-// Device values are 1.0 for no ink and 0.0 for solid, one for each ink; XYZ runs from 0 to 100. Colours stand
+// Device values are 1.0 for no ink and 0.0 for solid, one for each ink, in most functions of the engine.
+// Three count otherwise: TQor_ProcMatchLab and changed items of strategies in percent of ink, the answers of
+// TQor_ColTransfFindBestInkSet in shares with 1.0 for solid, and images in bytes, mostly from 0 for no ink to
+// 255. XYZ runs from 0 to 100. Colours stand
 // one after the other. Texts are UTF-8; those that come back belong to the process and stay good until it
 // changes. Whatever is asked of an empty process or library gives the value in brackets; functions that
 // answer an int answer 0 when done and -1 when not, unless told otherwise.
@@ -35,37 +38,36 @@ TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcLabNew(std::shared_ptr<TQorLibrary> 
 // Prints the inks one over the other. The process can be an existing one with the same inks, or some inks of
 // the process of that name, unless it is to be always new; it tells its name in the buffer. The illuminant is
 // for inks whose colour holds in one light; null means the library's default.
-TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNew(std::shared_ptr<TQorLibrary> library,
-                                                const std::vector<std::shared_ptr<TInk>>& inks, int blackInk,
-                                                const char* name, char* buffer, int bufferSize,
-                                                const TIlluminant* illuminant,
-                                                TQor::OverprintModel overprintModel);
+TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNew(
+    std::shared_ptr<TQorLibrary> library, const std::vector<std::shared_ptr<TInk>>& inks, int blackInk,
+    const char* name, char* buffer = nullptr, int bufferSize = 0, const TIlluminant* illuminant = nullptr,
+    TQor::OverprintModel overprintModel = TQor::OverprintModel::Classic);
 TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNew(std::shared_ptr<TQorLibrary> library,
                                                 const std::vector<std::shared_ptr<TInk>>& inks, int blackInk,
                                                 const char* name, char* buffer, int bufferSize,
                                                 const TIlluminant* illuminant, bool alwaysNew);
 // Prints spot inks together with the process of that name, whose inks may be among them. The background is
 // the ink that covers the whole paper, or null. The process tells colours, but finds no inks for them.
-TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcUnifiedNew(std::shared_ptr<TQorLibrary> library,
-                                                       const std::vector<std::shared_ptr<TInk>>& inks,
-                                                       const char* baseProcess, int blackInk,
-                                                       const char* name, const TIlluminant* illuminant,
-                                                       std::shared_ptr<TInk> background, int unused,
-                                                       TQor::OverprintModel inkModel);
+TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcUnifiedNew(
+    std::shared_ptr<TQorLibrary> library, const std::vector<std::shared_ptr<TInk>>& inks,
+    const char* baseProcess, int blackInk, const char* name, const TIlluminant* illuminant = nullptr,
+    std::shared_ptr<TInk> background = {}, int unused = 0,
+    TQor::OverprintModel inkModel = TQor::OverprintModel::Classic);
 TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNewForInkSet(std::shared_ptr<TQorLibrary> library,
                                                          TQor::InkSet set);
 // The process of the same name as it prints on that ink, which covers the whole paper; without one on its own
 // paper.
 TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcCopyWithBackground(const std::shared_ptr<TProc>& proc,
-                                                               std::shared_ptr<TInk> background);
+                                                               std::shared_ptr<TInk> background = {});
 
 // Reads an exported file, and what came with it into `streams` unless that is null. When the name is taken,
 // ifExists 0 refuses, 1 finds a new name, 2 gives the existing process if it is the same, and 3 replaces it
 // once the result is saved.
-TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNewImport(std::shared_ptr<TQorLibrary> library, const char* path,
-                                                      int ifExists, const char* name,
-                                                      std::map<std::string, std::vector<char>>* streams);
-// Copies an ICC profile into the library.
+TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNewImport(
+    std::shared_ptr<TQorLibrary> library, const char* path, int ifExists, const char* name,
+    std::map<std::string, std::vector<char>>* streams = nullptr);
+// Copies an ICC profile into the library, under a name that no process has; "Press" and "Press.icc" are two.
+// To replace a profile by a newer one, save what this gives under the old name by TQor_ProcSave.
 TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNewImportICC(std::shared_ptr<TQorLibrary> library,
                                                          const char* path, const char* name);
 
@@ -74,10 +76,10 @@ TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNewImportICC(std::shared_ptr<TQorLib
 // Without an illuminant it is the process's own, or the library's default. Another one than the process's own
 // is refused, which answers 1, as an empty process does.
 TQOR_EXPORT int TQor_ProcToXYZ(std::shared_ptr<TProc> proc, const double* device, double* xyz,
-                               const TIlluminant* illuminant, int count);
+                               const TIlluminant* illuminant = nullptr, int count = 1);
 // Relative to the paper, or to the white of the illuminant.
 TQOR_EXPORT int TQor_ProcToLAB(std::shared_ptr<TProc> proc, bool relative, const double* device, double* lab,
-                               const TIlluminant* illuminant, int count);
+                               const TIlluminant* illuminant = nullptr, int count = 1);
 
 // Asked now and then during a long conversion, on another thread. Anything but 0 stops it, which leaves the
 // other colours as they were. The context is null.
@@ -89,53 +91,62 @@ using TQorProgress = int (*)(void* context, int total, int done);
 // by more than the tolerance. The last flag asks the table of a profile made elsewhere rather than the
 // inverse of its colours.
 TQOR_EXPORT int TQor_ProcFromLAB(std::shared_ptr<TProc> proc, bool relative, const double* lab,
-                                 double* device, double* quality, const TIlluminant* illuminant,
-                                 TQor::Resolution resolution, const std::vector<bool>& inkMask, int count,
-                                 TQorProgress progress, TQor::CmykPolicy cmykPolicy, double tolerance,
-                                 TQor::BlackGeneration blackGeneration, bool prefersProfileTable);
+                                 double* device, double* quality = nullptr,
+                                 const TIlluminant* illuminant = nullptr, TQor::Resolution resolution = {},
+                                 const std::vector<bool>& inkMask = {}, int count = 1,
+                                 TQorProgress progress = nullptr,
+                                 TQor::CmykPolicy cmykPolicy = TQor::CmykPolicy::Off, double tolerance = 0,
+                                 TQor::BlackGeneration blackGeneration = TQor::BlackGeneration::Separation,
+                                 bool prefersProfileTable = false);
 // -1 for a refused illuminant.
 TQOR_EXPORT int TQor_ProcFromXYZ(std::shared_ptr<TProc> proc, const double* xyz, double* device,
-                                 double* quality, const TIlluminant* illuminant, TQor::Resolution resolution,
-                                 int count, TQorProgress progress);
+                                 double* quality = nullptr, const TIlluminant* illuminant = nullptr,
+                                 TQor::Resolution resolution = {}, int count = 1,
+                                 TQorProgress progress = nullptr);
 // One colour (empty).
 TQOR_EXPORT std::shared_ptr<TOneMeasurement> TQor_ProcToMeasurement(std::shared_ptr<TProc> proc,
-                                                                    const double* device, bool spectral);
+                                                                    const double* device,
+                                                                    bool spectral = false);
 // Whether the process can print the Lab (false).
 TQOR_EXPORT bool TQor_ProcIsInsideGamut(std::shared_ptr<TProc> proc, const TIlluminant* illuminant,
                                         int relative, const double* lab);
 // The surface of all printable colours: triangles of three Labs each. Null vertices ask for their number
 // alone. 1 when done, -1 for a process without a surface.
 TQOR_EXPORT int TQor_GetGamutData(std::shared_ptr<TProc> proc, const TIlluminant* illuminant, int flag,
-                                  int* triangles, double* vertices, const std::vector<bool>& inkMask);
+                                  int* triangles, double* vertices, const std::vector<bool>& inkMask = {});
 
 // Searches the inks of one Lab by printing colours, which takes longer than TQor_ProcFromLAB and comes
-// nearer. Answers the difference that remains, with the percent of each ink, or -1 without a process.
+// nearer where that answers by tables. Jobs print spot colours as their strategy tells, which
+// TQor_ColTransfFindBestInkSet shows. Answers the difference that remains, with the percent of each ink, or
+// -1 without a process.
 TQOR_EXPORT double TQor_ProcMatchLab(std::shared_ptr<TQorLibrary> library, const char* name,
                                      const double* lab, bool relative, double* percent);
 // The same from given percents, or null; from them also by other combinations of inks when the first flag is
 // set. The int is a TQor::DifferenceFunction.
-TQOR_EXPORT double TQor_ProcMatchLabGuess(std::shared_ptr<TProc> proc, const double* lab, bool relative,
-                                          double* percent, const double* start, bool searchesFromStart,
-                                          bool withoutBlack, int difference, const std::vector<bool>& inkMask,
-                                          TQor::CmykPolicy cmykPolicy, double tolerance,
-                                          TQor::BlackGeneration blackGeneration);
+TQOR_EXPORT double TQor_ProcMatchLabGuess(
+    std::shared_ptr<TProc> proc, const double* lab, bool relative, double* percent,
+    const double* start = nullptr, bool searchesFromStart = false, bool withoutBlack = false,
+    int difference = 0, const std::vector<bool>& inkMask = {},
+    TQor::CmykPolicy cmykPolicy = TQor::CmykPolicy::Off, double tolerance = 0,
+    TQor::BlackGeneration blackGeneration = TQor::BlackGeneration::Maximum);
 
 // ---- storing ----
 
 // Into the library, under that name, which `overwrite` may take from another process. Whoever holds that one
 // goes on with it as it was; who asks for the name gets the new one. `progress` must not wait for a thread
 // that uses the library.
-TQOR_EXPORT int TQor_ProcSave(std::shared_ptr<TProc> proc, const char* name, bool overwrite, void* context,
-                              int (*progress)(void* context, float percent));
+TQOR_EXPORT int TQor_ProcSave(std::shared_ptr<TProc> proc, const char* name, bool overwrite = false,
+                              void* context = nullptr,
+                              int (*progress)(void* context, float percent) = nullptr);
 // Into a file for TQor_ProcNewImport, with what is to go along.
 TQOR_EXPORT int TQor_ProcExport(std::shared_ptr<TProc> proc, const char* path,
-                                const std::map<std::string, std::vector<char>>& streams,
-                                const std::function<void(int percent)>& progress);
+                                const std::map<std::string, std::vector<char>>& streams = {},
+                                const std::function<void(int percent)>& progress = {});
 // Frees the colour data, which come back when they are needed. Nobody may convert with the process meanwhile.
 TQOR_EXPORT int TQor_ProcUnload(std::shared_ptr<TProc> proc);
 // Device values and their colours, as a table that can be written to a measurement file (empty).
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_ProcToCgats(std::shared_ptr<TQorLibrary> library,
-                                                     std::shared_ptr<TProc> proc, bool fourInksOnly);
+                                                     std::shared_ptr<TProc> proc, bool fourInksOnly = false);
 
 // ---- what a process is (a null text) ----
 
@@ -168,7 +179,7 @@ TQOR_EXPORT std::vector<std::shared_ptr<TInk>> TQor_ProcGetInks(std::shared_ptr<
 // Measured inks that look as the process prints its own; none when they cannot be made (none).
 TQOR_EXPORT std::vector<std::shared_ptr<TInk>> TQor_ProcToInks(std::shared_ptr<TProc> proc);
 // With `exact` orange is no red and violet no blue.
-TQOR_EXPORT TQor::InkSet TQor_ProcGetInkSet(std::shared_ptr<TProc> proc, bool exact);  // (Unknown)
+TQOR_EXPORT TQor::InkSet TQor_ProcGetInkSet(std::shared_ptr<TProc> proc, bool exact = false);  // (Unknown)
 // A digest of the content; without one `failed` is set, and the text tells why.
 TQOR_EXPORT std::string TQor_ProcGetContentHash(std::shared_ptr<TProc> proc, bool& failed);
 
@@ -229,10 +240,11 @@ TQOR_EXPORT char* TQor_ProcICCToBinaryStream(std::shared_ptr<TProc> proc, int* s
 // Progress runs on the calling thread. When it answers anything but 0 the work stops, unless `canceled` is
 // null; that tells 1 then, and else 0.
 TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcMakeICCProfile(
-    std::shared_ptr<TProc> proc, const int* inkOrder, const char* const* dotGainCurves,
-    const char* const* refinementCurves, TQor::GamutMapping gamutMapping, TQor::Resolution resolution,
-    void* context, int (*progress)(void* context, float percent), int* canceled,
-    std::shared_ptr<TProcLinkGCRPar> gcr);
+    std::shared_ptr<TProc> proc, const int* inkOrder = nullptr, const char* const* dotGainCurves = nullptr,
+    const char* const* refinementCurves = nullptr,
+    TQor::GamutMapping gamutMapping = TQor::GamutMapping::Default, TQor::Resolution resolution = {},
+    void* context = nullptr, int (*progress)(void* context, float percent) = nullptr, int* canceled = nullptr,
+    std::shared_ptr<TProcLinkGCRPar> gcr = {});
 
 // ---- changing it ----
 // Nobody may use the process meanwhile, but the library may be searched.

@@ -14,9 +14,9 @@
 //
 // A press that changes from round to round is followed.
 //
-// Tone curves come first, where the chart of the press was measured: a ramp of each ink brings a press most
-// of the way that has drifted. Rounds of colours on top of them do the rest. The other way round is refused:
-// colours that were refined without tone curves don't fit any.
+// Tone curves come first, and often are all that it takes, where the chart of the press was measured: a ramp
+// of each ink brings a press most of the way that has drifted. Rounds of colours on top of them do the rest.
+// The other way round is refused: colours that were refined without tone curves don't fit any.
 //
 // Without a link the colours of the chart stand for all others. They may lie anywhere, and best make grids:
 // all inks at several levels, in all combinations or fewer where there is more black. Each ink is there
@@ -90,8 +90,9 @@ struct TProcRefinementPairHistory {
 // them there are none (empty).
 TQOR_EXPORT std::shared_ptr<TProcRefinement> TQor_ProcRefinementNew(
     std::shared_ptr<TQorLibrary> library, int nrInks, const char* proofer, const char* chart,
-    const char* strategy, const char* process, const char* link, bool relative, const char* cycleLog,
-    TQor::InkSet inkSet, const char* previous, const char* logSubFolder, bool loadPrevious);
+    const char* strategy, const char* process, const char* link = nullptr, bool relative = false,
+    const char* cycleLog = nullptr, TQor::InkSet inkSet = TQor::InkSet::CMYK, const char* previous = nullptr,
+    const char* logSubFolder = nullptr, bool loadPrevious = false);
 // Of tone curves alone, which end so many percent below solid as the target of the ink tells (empty).
 TQOR_EXPORT std::shared_ptr<TProcRefinement> TQor_ProcRefinementNewLinearization(
     std::shared_ptr<TQorLibrary> library, int nrInks, const char* proofer, const char* cycleLog,
@@ -171,7 +172,7 @@ TQOR_EXPORT int TQor_ProcRefinementFinalize(std::shared_ptr<TProcRefinement> ref
 
 // Ends a round. With a mode other than 0, colours that follow from others stay as they are. Also -1, and a
 // message, for colours that can't stand for all others: the round goes on.
-TQOR_EXPORT int TQor_ProcRefinementIterate(std::shared_ptr<TProcRefinement> refinement, int mode);
+TQOR_EXPORT int TQor_ProcRefinementIterate(std::shared_ptr<TProcRefinement> refinement, int mode = 0);
 // Some stored refinements go on with prints of neighbours, in the place of some colours. Answers for how many
 // colours; 0 for all others. For each of them the lists tell its number, how many neighbours, and the device
 // values of each. The host frees every list by delete[].
@@ -188,8 +189,8 @@ TQOR_EXPORT int TQor_ProcRefinementGetHistory(std::shared_ptr<TProcRefinement> r
 
 // Makes ready what the refinement prints by now. The bytes stand for no ink and for solid. -1 without colours
 // and curves, and when the colours can't stand for all others where they have to.
-TQOR_EXPORT int TQor_ProcRefinementInitConvert(std::shared_ptr<TProcRefinement> refinement, int zeroValue,
-                                               int fullValue, int pixels);
+TQOR_EXPORT int TQor_ProcRefinementInitConvert(std::shared_ptr<TProcRefinement> refinement, int zeroValue = 0,
+                                               int fullValue = 255, int pixels = 0);
 // A plane of bytes for each ink; steps are the bytes between neighbouring pixels. Planes may be converted in
 // place.
 TQOR_EXPORT int TQor_ProcRefinementConvert(std::shared_ptr<TProcRefinement> refinement,
@@ -214,7 +215,8 @@ TQOR_EXPORT void TQor_ProcRefinementEndConvert(std::shared_ptr<TProcRefinement> 
 // ink tells, or curves of equal steps up to there. Without targets those of the refinement count.
 TQOR_EXPORT int TQor_ProcRefinementSetLinearizationCurves(std::shared_ptr<TProcRefinement> refinement,
                                                           const std::shared_ptr<TCgats>& chart,
-                                                          const std::vector<double>& targets, bool equalize);
+                                                          const std::vector<double>& targets = {},
+                                                          bool equalize = false);
 // Whether what that chart measured is in order. A paper tolerance below 0 accepts any paper. Both lists may
 // be null.
 TQOR_EXPORT int TQor_GetLinearizationStatus(std::shared_ptr<TProcRefinement> refinement,

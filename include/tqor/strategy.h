@@ -14,6 +14,18 @@
 // found and stored; strategy_settings.h, strategy_items.h and strategy_inks.h tell what they do, and
 // strategy_jobs.h converts. strategy_archives.h takes them to other libraries.
 //
+// A strategy leads from a source, the press that a job was made for, to a destination, the one that prints
+// it. The kinds differ in what they begin with, and in what they can be set to:
+//
+//   Classic  for any job and press; the one to begin with. It alone takes a stored device link as it is.
+//   Orlend   for presses with orange, green or violet beside CMYK, which then print most spot colours
+//   Digital  for digital presses, which print spot colours by their solids
+//   Proof    for a proofer that is to show what a press prints: the source is that press. With the intent
+//            Absolute it shows its paper, too.
+//
+// A product is a folder of the library that holds device links. Any name will do, and "dorvu" is the usual
+// one.
+//
 // Texts are UTF-8, and names are compared in any letter case. A strategy asked for by name is shared with all
 // who ask for it. Any thread may convert with it; whoever wants to change it takes a copy, and saves that in
 // its place. Those who hold the former one go on with it, and who asks for the name gets the new one.
@@ -62,8 +74,10 @@ TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfNew(std::shared_ptr<TQorLi
 // inks are to be channels of their own; a warning names those that there are not.
 TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfNew(
     std::shared_ptr<TQorLibrary> library, TQor::ColTransfType type, const char* product, const char* source,
-    const char* destination, TQor::Resolution resolution, TQor::BlackGeneration blackGeneration,
-    TQor::RenderingIntent intent, int count, const char* const* books, const char* const* inks);
+    const char* destination, TQor::Resolution resolution,
+    TQor::BlackGeneration blackGeneration = TQor::BlackGeneration::Separation,
+    TQor::RenderingIntent intent = TQor::RenderingIntent::Relative, int count = 0,
+    const char* const* books = nullptr, const char* const* inks = nullptr);
 // Over a stored device link, which only Classic strategies keep. Others take its processes, and make a link
 // of their own between them.
 TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfNew(std::shared_ptr<TQorLibrary> library,
@@ -83,8 +97,8 @@ TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfDBNewCopy(std::shared_ptr<
 // Digital strategy lacks of a Classic one is set to what it works with. Messages call the new one by
 // `newName`.
 TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfNewConvertType(
-    std::shared_ptr<TQorLibrary> library, const char* name, TQor::ColTransfType type, const char* newName,
-    const TQor::ColTransfConversionParameters& parameters);
+    std::shared_ptr<TQorLibrary> library, const char* name, TQor::ColTransfType type,
+    const char* newName = nullptr, const TQor::ColTransfConversionParameters& parameters = {});
 // What would be lost so (an empty set).
 TQOR_EXPORT std::shared_ptr<std::set<TQor::ColTransfFeature>> TQor_ColTransfGetUnsupportedFeatures(
     std::shared_ptr<TColTransf> strategy, TQor::ColTransfType type);
@@ -99,11 +113,14 @@ TQOR_EXPORT const char* TQor_ColtransfScan(std::shared_ptr<TQorLibrary> library,
 // ---- storing ----
 
 // Stores it under its own name, for null, or as a copy under another one. The progress tells of the device
-// link that is stored, too.
+// link that is stored, too. A warning names inks with an option of their own that have left their books: jobs
+// bring them.
 TQOR_EXPORT int TQor_ColTransfSave(std::shared_ptr<TColTransf> strategy, const char* name,
-                                   TQorProgress progress, bool overwrite, bool inReadArea);
+                                   TQorProgress progress = nullptr, bool overwrite = false,
+                                   bool inReadArea = false);
 // Takes the settings of its own file, for null, or of another strategy. Answers 0; the error tells more.
-TQOR_EXPORT int TQor_ColTransfReloadFromFile(std::shared_ptr<TColTransf> strategy, const char* name);
+TQOR_EXPORT int TQor_ColTransfReloadFromFile(std::shared_ptr<TColTransf> strategy,
+                                             const char* name = nullptr);
 // Frees memory. What is needed again is loaded again.
 TQOR_EXPORT void TQor_ColTransfUnload(std::shared_ptr<TColTransf> strategy);
 
@@ -112,4 +129,5 @@ TQOR_EXPORT void TQor_ColTransfUnload(std::shared_ptr<TColTransf> strategy);
 // It stays good as long as the strategy (null).
 TQOR_EXPORT const char* TQor_ColTransfGetName(std::shared_ptr<const TColTransf> strategy);
 // What went wrong last, or a warning: then the strategy works all the same. The flag may be null.
-TQOR_EXPORT std::string TQor_ColTransfGetError(std::shared_ptr<const TColTransf> strategy, bool* isWarning);
+TQOR_EXPORT std::string TQor_ColTransfGetError(std::shared_ptr<const TColTransf> strategy,
+                                               bool* isWarning = nullptr);

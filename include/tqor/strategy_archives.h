@@ -41,25 +41,29 @@ struct ColTransfImportInfo {
 
 // The contents are a sum: 1 for the inks, 2 for the processes, 4 for the device link, 8 for refinements, and
 // 16 for the dot-gain curves. Of each process go the private tags along that a host gives. An older archive
-// stays until the new one is whole. Local copies of strategies that a repository has are not exported.
-TQOR_EXPORT int TQor_ColTransfExport(std::shared_ptr<TColTransf> strategy, const char* archive, void* context,
-                                     int (*progress)(void* context, float percent), int contents,
-                                     const std::map<std::string, std::vector<char>>& sourceTags,
-                                     const std::map<std::string, std::vector<char>>& destinationTags);
+// stays until the new one is whole. A warning tells of inks that no book has, and that jobs have to bring.
+// Local copies of strategies that a repository has are not exported.
+TQOR_EXPORT int TQor_ColTransfExport(std::shared_ptr<TColTransf> strategy, const char* archive,
+                                     void* context = nullptr,
+                                     int (*progress)(void* context, float percent) = nullptr,
+                                     int contents = 31,
+                                     const std::map<std::string, std::vector<char>>& sourceTags = {},
+                                     const std::map<std::string, std::vector<char>>& destinationTags = {});
 // Into a strategy of the archive's kind, which is then called "_tmp_": save it under another name. What it
 // refers to is stored in its library, where that has nothing of the name; a warning tells what has other
 // content there, since the strategy then prints with that. A damaged archive changes nothing. The private
 // tags are told by process, unless that is null.
 TQOR_EXPORT int TQor_ColTransfImport(
-    std::shared_ptr<TColTransf> strategy, const char* archive, void* context,
-    int (*progress)(void* context, float percent),
-    std::map<std::string, std::map<std::string, std::vector<char>>>* privateTags);
+    std::shared_ptr<TColTransf> strategy, const char* archive, void* context = nullptr,
+    int (*progress)(void* context, float percent) = nullptr,
+    std::map<std::string, std::map<std::string, std::vector<char>>>* privateTags = nullptr);
 // The kind of the strategy in an archive (Unknown).
 TQOR_EXPORT TQor::ColTransfType TQor_ColTransfGetImportType(std::shared_ptr<TQorLibrary> library,
                                                             const char* archive);
 // Empty for an archive of another kind than the one expected, unless that is Unknown (an empty one).
 TQOR_EXPORT std::shared_ptr<TQor::ColTransfImportInfo> TQor_ColTransfGetImportInfo(
-    std::shared_ptr<TQorLibrary> library, const std::string& archive, TQor::ColTransfType expected);
+    std::shared_ptr<TQorLibrary> library, const std::string& archive,
+    TQor::ColTransfType expected = TQor::ColTransfType::Unknown);
 
 // ---- the settings alone ----
 

@@ -32,7 +32,7 @@ TQOR_EXPORT int TQor_ColTransfGetNumberOfOutputInks(std::shared_ptr<TColTransf> 
 // Their inks. Those of the destination that the job does not use can be left out, and those that converted
 // colours leave free (empty).
 TQOR_EXPORT std::vector<TQor::InkInfo> TQor_ColTransfGetNamesOfOutputInks(
-    std::shared_ptr<TColTransf> strategy, bool onlyUsed, bool withoutInksForMC);
+    std::shared_ptr<TColTransf> strategy, bool onlyUsed = false, bool withoutInksForMC = false);
 TQOR_EXPORT int TQor_ColTransfGetNumberOfInksInDstProc(std::shared_ptr<TColTransf> strategy);  // (0)
 TQOR_EXPORT const std::vector<TQor::InkInfo>& TQor_ColTransfGetNamesOfDstProcInks(
     std::shared_ptr<TColTransf> strategy);  // (empty)
@@ -55,12 +55,12 @@ TQOR_EXPORT int TQor_ColTransfSetInksForMC(std::shared_ptr<TColTransf> strategy,
                                            const std::vector<TQor::InkInfo>& inks,
                                            TQor::ColTransfRecalculateAdvItem whenUsable,
                                            TQor::ColTransfRecalculateAdvItem whenFree,
-                                           int (*progress)(void* context, int total, int done),
-                                           void* context);
+                                           int (*progress)(void* context, int total, int done) = nullptr,
+                                           void* context = nullptr);
 TQOR_EXPORT void TQor_ColTransfResetInksForMC(std::shared_ptr<TColTransf> strategy,
                                               TQor::ColTransfRecalculateAdvItem whenUsable,
-                                              int (*progress)(void* context, int total, int done),
-                                              void* context);
+                                              int (*progress)(void* context, int total, int done) = nullptr,
+                                              void* context = nullptr);
 // The set that the other inks make. `exact` tells orange from red and violet from blue (Unknown).
 TQOR_EXPORT TQor::InkSet TQor_ColTransfGetDstInkSetExcludingInksMC(std::shared_ptr<TColTransf> strategy,
                                                                    bool exact);
@@ -127,12 +127,12 @@ TQOR_EXPORT int TQor_ColTransfGetReferenceLab(std::shared_ptr<TColTransf> strate
 // By the profile of the destination, with the inks of the mask; an empty one is that of the strategy.
 TQOR_EXPORT int TQor_ColtransfGetQorConversion(std::shared_ptr<TColTransf> strategy,
                                                std::shared_ptr<TInk> ink, double* values,
-                                               const std::vector<bool>& inkMask);
+                                               const std::vector<bool>& inkMask = {});
 // By its colour. `isStabilized`, unless it is null, tells whether the values were made stable: 1 or 0. It is
 // always 0 where TQor_ColTransfSetUseStabilizeColorBuilds was given an even number.
 TQOR_EXPORT int TQor_ColtransfGetColorimetricConversion(std::shared_ptr<TColTransf> strategy,
                                                         std::shared_ptr<TInk> ink, double* values,
-                                                        int* isStabilized);
+                                                        int* isStabilized = nullptr);
 // As a proof shows it.
 TQOR_EXPORT int TQor_ColtransfGetProofConversion(std::shared_ptr<TColTransf> strategy,
                                                  std::shared_ptr<TInk> ink, double* values);

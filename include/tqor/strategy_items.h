@@ -28,14 +28,18 @@ class TColTransf;
 // and without values for one that there is not: neither in its book, nor made for a job by TIDB_GetColorInk.
 // An item stays when its ink leaves the book.
 TQOR_EXPORT int TQor_ColTransfAdvItemAdd(std::shared_ptr<TColTransf> strategy, int position, const char* ink,
-                                         const char* book, TQor::ColTransfInkOption option, int count,
-                                         const double* values, const double* measuredLab,
-                                         const double* adjustedTargetLab);
+                                         const char* book,
+                                         TQor::ColTransfInkOption option = TQor::ColTransfInkOption::Default,
+                                         int count = 0, const double* values = nullptr,
+                                         const double* measuredLab = nullptr,
+                                         const double* adjustedTargetLab = nullptr);
 // The option is a position in the item's own list; -1 leaves the choice to the strategy. Names that are null
 // stay. Options that need values get them from the strategy where the caller has none.
 TQOR_EXPORT int TQor_ColTransfAdvItemChange(std::shared_ptr<TColTransf> strategy, int index, const char* ink,
-                                            const char* book, int option, int count, const double* values,
-                                            const double* measuredLab, const double* adjustedTargetLab);
+                                            const char* book, int option = -1, int count = 0,
+                                            const double* values = nullptr,
+                                            const double* measuredLab = nullptr,
+                                            const double* adjustedTargetLab = nullptr);
 TQOR_EXPORT int TQor_ColTransfAdvItemDelete(std::shared_ptr<TColTransf> strategy,
                                             int index);  // 0, too, for an unknown one
 TQOR_EXPORT int TQor_ColTransfAdvItemMove(std::shared_ptr<TColTransf> strategy, int index, int newIndex);
@@ -87,12 +91,12 @@ TQOR_EXPORT std::int64_t TQor_ColTransfAdvItemGetLastModifiedDate(std::shared_pt
 TQOR_EXPORT void TQor_ColTransfAdvItemUpdate(std::shared_ptr<TColTransf> strategy,
                                              const std::vector<int>& indices,
                                              TQor::ColTransfRecalculateAdvItem level,
-                                             int (*progress)(void* context, int total, int done),
-                                             void* context);
+                                             int (*progress)(void* context, int total, int done) = nullptr,
+                                             void* context = nullptr);
 TQOR_EXPORT void TQor_ColTransfAdvItemUpdateAll(std::shared_ptr<TColTransf> strategy,
                                                 TQor::ColTransfRecalculateAdvItem level,
-                                                int (*progress)(void* context, int total, int done),
-                                                void* context);
+                                                int (*progress)(void* context, int total, int done) = nullptr,
+                                                void* context = nullptr);
 
 // ---- values ----
 

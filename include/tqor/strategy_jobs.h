@@ -37,10 +37,17 @@ class TProc;
 using TQorFinishConversion = int (*)(void* context, const std::uint8_t* const* in, int inStep,
                                      std::uint8_t* const* out, int outStep, int count);
 
+// Most jobs need the strategy and the inks alone: a byte for each ink of a pixel, side by side, 0 for none
+// and 255 for solid, and the same for the output channels.
+//
+//   TQor_ColTransfInitConvert(strategy, inks);
+//   TQor_ColTransfConvertAligned(strategy, page, printed, pixels);  // strips of many rows are fastest
+//   TQor_ColTransfEndConvert(strategy);
+//
 // There is an ink for each plane of the input. Opacities are those that spot inks have at least, from 0 to 1;
 // null for none. Steps are the bytes between neighbouring samples of a plane; input that is interleaved has
-// as many as there are inks. Two bytes tell for the input, and two for the output, what stands for no ink and
-// for solid.
+// as many as there are inks, and output with a step of 0 as many as there are channels. Two bytes tell for
+// the input, and two for the output, what stands for no ink and for solid.
 //
 // With a count above 0 a call converts so many samples when it gives no count of its own, at most so many
 // when it does, and always with these steps. `progress` is told of the tables of device links; anything but 0
@@ -50,23 +57,24 @@ using TQorFinishConversion = int (*)(void* context, const std::uint8_t* const* i
 // suits a few single colours: the whole job takes the exact way, which is slow for images.
 TQOR_EXPORT int TQor_ColTransfInitConvert(std::shared_ptr<TColTransf> strategy,
                                           const std::vector<std::shared_ptr<TInk>>& inks,
-                                          const double* opacities, int inStep, int inNoInk, int inSolid,
-                                          int outStep, int outNoInk, int outSolid, int isInterleaved,
-                                          int count,
-                                          std::function<int(void* link, int total, int done)> progress,
-                                          const std::vector<bool>& inkMask, const char* refinement,
-                                          void* context, TQorFinishConversion finish, bool withoutTables);
+                                          const double* opacities = nullptr, int inStep = 0, int inNoInk = 0,
+                                          int inSolid = 255, int outStep = 0, int outNoInk = 0,
+                                          int outSolid = 255, int isInterleaved = 1, int count = 0,
+                                          std::function<int(void* link, int total, int done)> progress = {},
+                                          const std::vector<bool>& inkMask = {},
+                                          const char* refinement = nullptr, void* context = nullptr,
+                                          TQorFinishConversion finish = nullptr, bool withoutTables = false);
 // A plane for each ink, and one for each output channel. Steps of 0 stay as they are; others hold from now
 // on.
 TQOR_EXPORT int TQor_ColTransfConvert(std::shared_ptr<TColTransf> strategy, const std::uint8_t* const* in,
-                                      std::uint8_t* const* out, int count, int inStep, int outStep);
+                                      std::uint8_t* const* out, int count, int inStep = 0, int outStep = 0);
 // All inks of a sample side by side, and all output channels, with the steps of the job.
 TQOR_EXPORT int TQor_ColTransfConvertAligned(std::shared_ptr<TColTransf> strategy, const std::uint8_t* in,
                                              std::uint8_t* out, int count);
 // Other threads that are converting with the job stop within a tenth of a second: their calls answer -1, and
 // have written a part of their output. A job with the same spot inks begins at once when their links are
 // kept.
-TQOR_EXPORT int TQor_ColTransfEndConvert(std::shared_ptr<TColTransf> strategy, bool keepSpotLinks);
+TQOR_EXPORT int TQor_ColTransfEndConvert(std::shared_ptr<TColTransf> strategy, bool keepSpotLinks = false);
 
 // Without converting: what tells the output channels then tells those for these inks. 1 when an ink is
 // missing.
@@ -78,7 +86,7 @@ TQOR_EXPORT int TQor_ColTransfInitOutputSpace(std::shared_ptr<TColTransf> strate
 // Whether inks have to be converted, or may pass into the output as they are (None).
 TQOR_EXPORT TQor::ColTransfNeedsConvert TQor_ColTransfNeedsConvert(
     std::shared_ptr<TColTransf> strategy, const std::vector<std::shared_ptr<TInk>>& inks,
-    const std::vector<bool>& inkMask);
+    const std::vector<bool>& inkMask = {});
 // The same for one sample of the job that is prepared, with a value for each ink: 1 or 0.
 TQOR_EXPORT int TQor_ColTransfSampleNeedsConvert(std::shared_ptr<TColTransf> strategy, const int* sample);
 // Whether the job applies curves: 1 or 0 (0).
@@ -111,8 +119,10 @@ TQOR_EXPORT bool TQor_GetUseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfTy
 // strategy.
 TQOR_EXPORT int TQor_ColTransfConvertCgats(
     std::shared_ptr<TColTransf> strategy, const std::shared_ptr<TCgats>& table,
-    std::shared_ptr<TCgats>& converted, int converts, int valuesOnly, const char* refinement,
-    const std::function<int(void* link, int total, int done)>& progress, std::shared_ptr<TColTransf> before);
+    std::shared_ptr<TCgats>& converted, int converts = 1, int valuesOnly = 0,
+    const char* refinement = nullptr,
+    const std::function<int(void* link, int total, int done)>& progress = {},
+    std::shared_ptr<TColTransf> before = {});
 
 // ---- the log, which holds all samples of the jobs that begin from now on ----
 

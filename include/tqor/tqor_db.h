@@ -33,9 +33,10 @@ TQOR_EXPORT int TQorDB_ProcAdd(std::shared_ptr<TQorLibrary> library, const char*
 TQOR_EXPORT int TQorDB_ProcFlush(std::shared_ptr<TQorLibrary> library);
 // With its files. -2 when somebody holds it or a strategy names it, unless it goes all the same: then what is
 // held lives on.
-TQOR_EXPORT int TQorDB_ProcRem(std::shared_ptr<TQorLibrary> library, const char* name, bool evenInUse);
+TQOR_EXPORT int TQorDB_ProcRem(std::shared_ptr<TQorLibrary> library, const char* name,
+                               bool evenInUse = false);
 TQOR_EXPORT int TQorDB_ProcCopy(std::shared_ptr<TQorLibrary> library, const char* from, const char* to,
-                                bool overwrite);
+                                bool overwrite = false);
 
 TQOR_EXPORT int TQorDB_ProcGetNrs(std::shared_ptr<TQorLibrary> library, const char* name);  // its inks (0)
 TQOR_EXPORT std::vector<TQor::InkInfo> TQorDB_ProcInkInfo(std::shared_ptr<TQorLibrary> library,

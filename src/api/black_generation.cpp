@@ -26,7 +26,7 @@ double* BlockOf(std::span<const double> numbers) {
 }
 
 char** ListForHost(const std::vector<std::string>& names, int* count) {
-  *count = static_cast<int>(names.size());
+  Write(count, static_cast<int>(names.size()));
   return MavelMakeNameList(names);
 }
 
@@ -36,6 +36,7 @@ SetHandle TQor_ProcLinkGCRParNew(const char* name, double strength, double start
                                  double ucrSelection, const double* keep, const double* breaks,
                                  const double* endCMY, int smoothBlack, int singleColorBlack) {
   return Guarded(SetHandle(), [&] {
+    if (!keep || !breaks || !endCMY) return SetHandle();
     Classic::Values values{.strength = strength, .start = start, .maxK = maxK, .ucrSelection = ucrSelection};
     std::ranges::copy_n(keep, values.keep.size(), values.keep.begin());
     std::ranges::copy_n(breaks, values.breaks.size(), values.breaks.begin());
@@ -59,7 +60,9 @@ int TQor_ProcLinkGCRParIsEmpty(SetHandle set) { return set && set->IsEmpty(); }
 int TQor_ProcLinkGCRParGetValues(SetHandle set, double* strength, double* start, double* maxK,
                                  double* ucrSelection, double** keep, double** breaks, double** endCMY,
                                  int* singleColorBlack) {
-  return Exported(set, -1, [&](const TProcLinkGCRPar& found) {
+  const bool areGiven =
+      AreGiven({strength, start, maxK, ucrSelection, keep, breaks, endCMY, singleColorBlack});
+  return Exported(areGiven ? set : nullptr, -1, [&](const TProcLinkGCRPar& found) {
     const auto* const classic = dynamic_cast<const Classic*>(&found);
     if (!classic && !found.IsEmpty()) return -1;
     const Classic::Values values = classic ? classic->GetValues() : Classic::Values();

@@ -36,7 +36,7 @@ PresetHandle TQor_BlackGenerationPresetNew(LibraryHandle library, TQor::BlackGen
                                            int totalInkCoverage, int blackStart, int maxBlack, int blackCurve,
                                            int blackWidth, bool fullBlackSeparation, bool useIntelligentBlack,
                                            bool cmykOnly) {
-  if (type != TQor::BlackGenerationType::Preset) return nullptr;
+  if (type != TQor::BlackGenerationType::Preset) return Told(PresetHandle());
   return Exported(library, PresetHandle(), [&](TLibrary& tree) {
     return std::make_shared<Preset>(tree.GetSharedPtr(),
                                     Values{totalInkCoverage, blackStart, maxBlack, blackCurve, blackWidth,
@@ -124,7 +124,7 @@ int TQor_BlackGenerationVeltraPresetGetValues(PresetHandle preset, int* totalInk
 }
 
 const char* TQor_BlackGenerationVeltraPresetGetName(PresetHandle preset) {
-  return preset ? preset->GetPresetName().c_str() : nullptr;
+  return Told(preset ? preset->GetPresetName().c_str() : nullptr);
 }
 
 int TQor_BlackGenerationVeltraPresetIsEmpty(std::shared_ptr<const Preset> preset) {

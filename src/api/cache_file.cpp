@@ -48,9 +48,8 @@ int TQor_CacheFileTopicCopy(FileHandle from, FileHandle to, const char* topic) {
 }
 
 const char* TQor_CacheFileTopicScan(FileHandle file, int* state) {
-  const bool first = *state == 0;
-  *state = 1;
-  return Exported(file, static_cast<const char*>(nullptr), [&](TCacheFile& f) {
+  const bool first = state && std::exchange(*state, 1) == 0;
+  return Exported(state ? file : nullptr, static_cast<const char*>(nullptr), [&](TCacheFile& f) {
     const RdbTopic* const topic = f.ScanTopics(first);
     return topic ? topic->name.c_str() : nullptr;
   });

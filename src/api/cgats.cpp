@@ -26,13 +26,13 @@ using Rows = std::vector<std::vector<double>>;
 // Whether there is a table without an error; tells the host otherwise.
 bool IsSound(const Handle& table, std::string* error) {
   if (table && table->GetErrorCode() == TCgats::kSound) return true;
-  Write(error, table ? "CGATS error: " + table->GetErrorText() : kIllegalArguments);
+  Explain(error, table ? "CGATS error: " + table->GetErrorText() : kIllegalArguments);
   return false;
 }
 
 bool AreThere(const Tables& tables, std::string* error) {
   if (std::ranges::find(tables, nullptr) == tables.end()) return true;
-  Write(error, kIllegalArguments);
+  Explain(error, kIllegalArguments);
   return false;
 }
 
@@ -41,7 +41,7 @@ bool AreSound(const Tables& tables) {
 }
 
 Handle Give(NewTable made, std::string* error) {
-  if (!made.error.empty()) Write(error, made.error);
+  if (!made.error.empty()) Explain(error, made.error);
   return std::move(made.table);
 }
 
@@ -53,16 +53,16 @@ Handle TQor_CGATSOpen(const char* path, std::string* error) {
   return Guarded(Handle(), [&]() -> Handle {
     auto table = Give(Checked(std::make_shared<TCgats>(Ostrel::FromUTF8String(View(path)))), error);
     if (!table || table->GetNrTables() > 0) return table;
-    Write(error, "CGATS file contains no tables");
+    Explain(error, "CGATS file contains no tables");
     return nullptr;
   });
 }
 
 int TQor_CGATSSave(const Handle& table, const char* path, std::string* error) {
-  if (!table) Write(error, "CGATS Write error: invalid cgats.");
+  if (!table) Explain(error, "CGATS Write error: invalid cgats.");
   return Exported(table, 1, [&](TCgats& t) {
     if (t.GetErrorCode() == TCgats::kSound && t.SaveAs(Ostrel::FromUTF8String(View(path))) == 0) return 0;
-    Write(error, "CGATS Write error: " + t.GetErrorText());
+    Explain(error, "CGATS Write error: " + t.GetErrorText());
     return 1;
   });
 }
@@ -115,7 +115,7 @@ Rows TQor_CGATSGetSpectra(const Handle& table, std::vector<double>* wavelengths)
 // ---- new tables ----
 
 Handle TQor_CGATSDuplicate(LibraryHandle, const Handle& table, int count, std::string* error) {
-  if (!table) Write(error, kIllegalArguments);
+  if (!table) Explain(error, kIllegalArguments);
   return Exported(table, Handle(), [&](TCgats& t) { return Give(RepeatPatches(t, count), error); });
 }
 
@@ -162,7 +162,7 @@ std::vector<std::set<int>> TQor_CGATSCreateMapping(const Handle& first, const Ha
   return Guarded(std::vector<std::set<int>>(), [&] {
     std::string reason;
     auto mapping = MapPatches(*first, second, reason);
-    if (!reason.empty()) Write(error, reason);
+    if (!reason.empty()) Explain(error, reason);
     return mapping;
   });
 }
@@ -207,7 +207,7 @@ std::vector<double> TQor_CGATSAverageAndCompare(LibraryHandle library, const Tab
 }
 
 Handle TQor_CGATSExtendToRegularGrid(LibraryHandle library, const Handle& table) {
-  if (!table) return nullptr;
+  if (!table) return Told(Handle());
   return Exported(library, table, [&](TLibrary& tree) {
     const Handle extended = ExtendToRegularGrid(tree, *table);
     return extended ? extended : table;

@@ -73,8 +73,8 @@ CurveResourceHandle TQor_CurveGetMavelHandle(LibraryHandle library, const std::s
 }
 
 CurveResourceHandle TQor_InitCurveResource(LibraryHandle library, const std::string& name, bool reference) {
-  return WithCurves(library,
-                    [&](TCurveFactory& curves) { return HandleOf(curves.FindByName(name, reference)); });
+  return Told(WithCurves(
+      library, [&](TCurveFactory& curves) { return HandleOf(curves.FindByName(name, reference)); }));
 }
 
 CurveWarning TQor_CurveGetNameAndTypeByHandle(LibraryHandle library, CurveResourceHandle curve,
@@ -93,7 +93,7 @@ CurveWarning TQor_CurveGetResourceMavelName(LibraryHandle library, const std::st
 
 std::int64_t TQor_CurveGetModifiedDate(LibraryHandle library, const std::string& name, CurveType type) {
   using std::chrono::seconds, std::chrono::system_clock;
-  if (!library) return -1;
+  if (!library) return Told(-1);
   const std::int64_t now =
       std::chrono::duration_cast<seconds>(system_clock::now().time_since_epoch()).count();
   return WithCurve(library, name, type, now, [](TQor::TCurve& curve) { return curve.GetModifiedDate(); });
@@ -658,7 +658,7 @@ CurvePackHandle TQor_CurveFilePackerNew(LibraryHandle library, const char* const
 }
 
 CurvePackHandle TQor_CurveFilePackerOpen(LibraryHandle library, const char* archive, const char* only) {
-  return WithFiles(library, MavelFilePackerOpen, Path(View(archive)), Text(only));
+  return Told(WithFiles(library, MavelFilePackerOpen, Path(View(archive)), Text(only)));
 }
 
 CurveWarning TQor_CurveFilePackerPack(LibraryHandle library, CurvePackHandle pack) {

@@ -33,18 +33,20 @@ LinkHandle NewLink(const LibraryHandle& library, const char* product, std::share
 
 // Runs a conversion. Without pixels there is nothing to do.
 template <class Body>
-int Convert(const LinkHandle& link, int count, Body&& body) {
-  return Exported(link, -1, [&](TProcLink& l) {
+int Convert(const LinkHandle& link, bool arePlacesGiven, int count, Body&& body) {
+  return Exported(arePlacesGiven || count <= 0 ? link : nullptr, -1, [&](TProcLink& l) {
     return count > 0 ? std::forward<Body>(body)(l, static_cast<std::size_t>(count)) : 0;
   });
 }
 
 const char* Text(const std::shared_ptr<const TProcLink>& link, std::string TProcLinkPar::*text) {
-  return link ? (link->GetProcLinkPar().*text).c_str() : nullptr;
+  return Exported(link, static_cast<const char*>(nullptr),
+                  [=](const TProcLink& l) { return (l.GetProcLinkPar().*text).c_str(); });
 }
 
 const char* NameOf(const std::shared_ptr<const TProcLink>& link, std::shared_ptr<TProc> TProcLinkPar::*proc) {
-  return link ? (link->GetProcLinkPar().*proc)->GetName().c_str() : nullptr;
+  return Exported(link, static_cast<const char*>(nullptr),
+                  [=](const TProcLink& l) { return (l.GetProcLinkPar().*proc)->GetName().c_str(); });
 }
 
 }  // namespace
@@ -119,7 +121,7 @@ LinkHandle TQor_ProcLinkUnifiedNewUserDefined(
 
 int TQor_ProcLinkConvert(LinkHandle link, const std::uint8_t* const* in, int inStep, std::uint8_t* const* out,
                          int outStep, int count) {
-  return Convert(link, count, [&](TProcLink& l, std::size_t pixels) {
+  return Convert(link, in && out, count, [&](TProcLink& l, std::size_t pixels) {
     const TProcLinkPar& par = l.GetProcLinkPar();
     return l.Convert({.in = {in, static_cast<std::size_t>(par.source->GetNrInks())},
                       .inStep = inStep,
@@ -131,28 +133,28 @@ int TQor_ProcLinkConvert(LinkHandle link, const std::uint8_t* const* in, int inS
 
 int TQor_ProcLinkConvertAligned(LinkHandle link, const std::uint8_t* in, int inStep, std::uint8_t* out,
                                 int outStep, int count) {
-  return Convert(link, count, [&](TProcLink& l, std::size_t pixels) {
+  return Convert(link, in && out, count, [&](TProcLink& l, std::size_t pixels) {
     return l.ConvertAligned(in, inStep, out, outStep, pixels);
   });
 }
 
 int TQor_ProcLinkConvertLong(LinkHandle link, const std::uint32_t* in, int inStep, std::uint32_t* out,
                              int outStep, int count) {
-  return Convert(link, count, [&](TProcLink& l, std::size_t pixels) {
+  return Convert(link, in && out, count, [&](TProcLink& l, std::size_t pixels) {
     return l.ConvertLong(in, inStep, out, outStep, pixels);
   });
 }
 
 int TQor_ProcLinkMCConvertAsCMYK(LinkHandle link, const std::uint8_t* in, int inStep, std::uint8_t* out,
                                  int outStep, int count) {
-  return Convert(link, count, [&](TProcLink& l, std::size_t pixels) {
+  return Convert(link, in && out, count, [&](TProcLink& l, std::size_t pixels) {
     return l.MCConvertAsCMYK(in, inStep, out, outStep, pixels);
   });
 }
 
 int TQor_ProcLinkConvertAlignedDouble(LinkHandle link, const double* in, int inStep, double* out, int outStep,
                                       int count) {
-  return Convert(link, count, [&](TProcLink& l, std::size_t colours) {
+  return Convert(link, in && out, count, [&](TProcLink& l, std::size_t colours) {
     return l.ConvertHostValues(in, inStep, out, outStep, colours);
   });
 }
@@ -189,7 +191,7 @@ std::string TQor_ProcLinkGetContentHash(LinkHandle link, bool& failed) {
 }
 
 int TQor_ProcLinkGetK(LinkHandle link, const double* lab, double* black) {
-  return Exported(link, -1, [&](TProcLink& l) {
+  return Exported(lab && black ? link : nullptr, -1, [&](TProcLink& l) {
     const auto pipeline = l.GetPipeline();
     const auto amount = pipeline ? pipeline->GetK(ColorIn(lab, 3)) : std::nullopt;
     if (amount) *black = *amount;

@@ -2,23 +2,42 @@
 
 #include <cxxabi.h>
 
+#include <algorithm>
 #include <cstddef>
 #include <exception>
 #include <functional>
+#include <initializer_list>
 #include <memory>
+#include <source_location>
+#include <string>
 #include <string_view>
 #include <type_traits>
+#include <typeinfo>
 #include <utility>
 
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
+#include "platform/text/reasons.h"
 #include "platform/text/words.h"
 #include "tqor/library.h"
+
+class TCgats;
+class TColTransf;
+class TInk;
+class TInkLimit;
+class TProc;
+class TProcLink;
+class TProcRefinement;
 
 using LibraryHandle = std::shared_ptr<TQorLibrary>;
 
 // A text from a host; null is an empty one.
 inline std::string_view View(const char* text) { return text ? text : ""; }
+
+// Whether the host gives null for none of them.
+inline bool AreGiven(std::initializer_list<const void*> places) {
+  return std::ranges::find(places, nullptr) == places.end();
+}
 
 // An answer for a host; the place is null when it does not want it.
 template <class T>
@@ -41,12 +60,66 @@ std::function<void(Values...)> ToProgress(int (*progress)(void* context, Values.
   return [=](Values... values) { progress(context, values...); };
 }
 
+// ---- no empty answer without a reason ----
+
+// What hosts call it.
+template <class Object>
+constexpr std::string_view kKind = "an object";
+template <>
+constexpr std::string_view kKind<TLibrary> = "a library";
+template <>
+constexpr std::string_view kKind<TProc> = "a process";
+template <>
+constexpr std::string_view kKind<TProcLink> = "a device link";
+template <>
+constexpr std::string_view kKind<TInk> = "an ink";
+template <>
+constexpr std::string_view kKind<TCgats> = "a table";
+template <>
+constexpr std::string_view kKind<TColTransf> = "a strategy";
+template <>
+constexpr std::string_view kKind<TProcRefinement> = "a refinement";
+template <>
+constexpr std::string_view kKind<TInkLimit> = "an ink limitation";
+
+// An empty object, a null pointer or a number below 0.
+template <class Result>
+bool IsNothing(const Result& answer) {
+  if constexpr (std::is_signed_v<Result>)
+    return answer < 0;
+  else if constexpr (requires { answer == nullptr; })
+    return answer == nullptr;
+  else
+    return false;
+}
+
+// The body of a frame, as its type tells of the exported function that it stands in.
+void ReportMissing(std::string_view kind, const std::type_info& body);
+void ReportSilence(const std::type_info& body);
+
+// The answer of a function without a frame.
+void ReportSilence(std::source_location function);
+template <class Result>
+Result Told(Result answer, std::source_location function = std::source_location::current()) {
+  if (IsNothing(answer)) ReportSilence(function);
+  return answer;
+}
+
+// Tells the host a reason in the place that it gives, and in the error list; an empty one is none.
+void Explain(std::string* place, const std::string& reason);
+void Explain(char* buffer, const std::string& reason);
+
+// ---- frames ----
+
 // What the body answers. An exception gives the value `otherwise`, and the error list tells of it: none
 // reaches the host.
 template <class Result, class Body>
 Result Guarded(Result otherwise, Body&& body) {
+  const std::size_t messages = CountReasons();
   try {
-    return std::forward<Body>(body)();
+    Result answer = std::forward<Body>(body)();
+    if (IsNothing(answer) && CountReasons() == messages) ReportSilence(typeid(Body));
+    return answer;
   } catch (const std::exception& failure) {
     error_mess_fl(failure.what());
   } catch (const abi::__forced_unwind&) {
@@ -61,7 +134,10 @@ Result Guarded(Result otherwise, Body&& body) {
 // handle gives the value `otherwise`, too.
 template <class Object, class Result, class Body>
 Result Exported(const std::shared_ptr<Object>& object, Result otherwise, Body&& body) {
-  if (!object) return otherwise;
+  if (!object) {
+    ReportMissing(kKind<std::remove_const_t<Object>>, typeid(Body));
+    return otherwise;
+  }
   return Guarded(std::move(otherwise), [&]() -> Result { return std::forward<Body>(body)(*object); });
 }
 

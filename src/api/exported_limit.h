@@ -36,6 +36,7 @@ struct Call {
 template <class Result, class Object, class Body, class... Values>
 Result Run(const Call& call, const std::shared_ptr<Object>& object, Body&& body, const Values&... values) {
   ILLogMessage(call.level, call.line, values...);
+  const std::size_t reasons = CountReasons();
   std::optional<Result> result;
   const bool threw = !Guarded(false, [&] {
     if (object) result = std::forward<Body>(body)(*object);
@@ -45,5 +46,8 @@ Result Run(const Call& call, const std::shared_ptr<Object>& object, Body&& body,
     ILLogError("API - Unhandled exception in %s", call.name);
   else if (!result)
     ILLogError("API - Error in %s", call.name);
-  return result ? *std::move(result) : Failure<Result>();
+  Result answer = result ? *std::move(result) : Failure<Result>();
+  if (IsNothing(answer) && CountReasons() == reasons)
+    error_mess_fl(std::string(call.name) + " has no answer. The log of ink limitations tells more.");
+  return answer;
 }

@@ -18,7 +18,10 @@ inline constexpr InStore<&TLibrary::GetColTransfFac> WithStrategies;
 // The frame of those that ask, change or prepare: one thread does so at a time. Who converts takes the next.
 template <class Result, class Body>
 Result Exported(const StrategyHandle& strategy, Result otherwise, Body&& body) {
-  if (!strategy) return otherwise;
+  if (!strategy) {
+    ReportMissing(kKind<TColTransf>, typeid(Body));
+    return otherwise;
+  }
   return Guarded(std::move(otherwise), [&]() -> Result {
     const auto lock = strategy->Lock();
     return std::forward<Body>(body)(*strategy);
@@ -28,7 +31,7 @@ Result Exported(const StrategyHandle& strategy, Result otherwise, Body&& body) {
 // The frame of those that convert.
 template <class Body>
 int Running(const StrategyHandle& strategy, Body&& body) {
-  return strategy ? Guarded(-1, [&] { return std::forward<Body>(body)(*strategy); }) : -1;
+  return Exported<TColTransf>(strategy, -1, std::forward<Body>(body));
 }
 
 // How many entries a list of its settings has.

@@ -8,6 +8,23 @@
 #include "platform/colour/illuminantfactory.h"
 #include "platform/colour/labspace.h"
 
+namespace {
+
+std::vector<std::string> NamesOfLights(const TLibrary& library) {
+  std::vector<std::string> names;
+  if (const auto factory = library.GetIlluminantFactory())
+    std::ranges::transform(factory->GetListOfIlluminants(), std::back_inserter(names), &TIlluminant::GetName);
+  return names;
+}
+
+const TIlluminant* FindLight(const TLibrary& library, const char* name) {
+  const TIlluminant* const light = library.GetIlluminant(View(name));
+  if (!light) error_mess_fl(ThereIsNo("light", View(name), NamesOfLights(library)));
+  return light;
+}
+
+}  // namespace
+
 const TMeasGeom* TQor_GetDefaultGeometry(LibraryHandle library) {
   return Exported(library, static_cast<const TMeasGeom*>(nullptr),
                   [](TLibrary& l) { return l.GetDefaultGeometry(); });
@@ -25,18 +42,12 @@ const TObserver* TQor_GetDefaultObserver(LibraryHandle library) {
 
 const TIlluminant* TQor_GetIlluminant(LibraryHandle library, const char* name) {
   return Exported(library, static_cast<const TIlluminant*>(nullptr), [&](TLibrary& l) {
-    return name && *name ? l.GetIlluminant(name) : l.GetDefaultIlluminant();
+    return View(name).empty() ? l.GetDefaultIlluminant() : FindLight(l, name);
   });
 }
 
 std::vector<std::string> TQor_GetListOfIlluminantNames(LibraryHandle library) {
-  return Exported(library, std::vector<std::string>(), [](TLibrary& l) {
-    std::vector<std::string> names;
-    if (const auto factory = l.GetIlluminantFactory())
-      std::ranges::transform(factory->GetListOfIlluminants(), std::back_inserter(names),
-                             &TIlluminant::GetName);
-    return names;
-  });
+  return Exported(library, std::vector<std::string>(), NamesOfLights);
 }
 
 const char* TQor_IllumGetName(const TIlluminant* illuminant) {
@@ -45,16 +56,16 @@ const char* TQor_IllumGetName(const TIlluminant* illuminant) {
 
 int TQor_IllumGetChromaticityAndTemperature(LibraryHandle library, const char* name, double* x, double* y,
                                             double* kelvin) {
-  return Exported(library, -1, [&](TLibrary& l) {
-    const TIlluminant* const illuminant = l.GetIlluminant(View(name));
+  return Exported(x && y && kelvin ? library : nullptr, -1, [&](TLibrary& l) {
+    const TIlluminant* const illuminant = FindLight(l, name);
     return illuminant ? illuminant->GetChromaticityAndTemperature(*x, *y, *kelvin) : -1;
   });
 }
 
 int TQor_IllumGetSpectrum(LibraryHandle library, const char* name, double* first, double* last,
                           const double** values, int* count) {
-  return Exported(library, -1, [&](TLibrary& l) {
-    const TIlluminant* const illuminant = l.GetIlluminant(View(name));
+  return Exported(first && last && values && count ? library : nullptr, -1, [&](TLibrary& l) {
+    const TIlluminant* const illuminant = FindLight(l, name);
     if (!illuminant) return -1;
     *first = TSpectrum::kFirst;
     *last = TSpectrum::kLast;
@@ -76,7 +87,7 @@ int TQor_AddIlluminant(LibraryHandle library, const TOneMeasurement* light, cons
 
 int TQor_IllumSave(LibraryHandle library, const char* name, double first, double last, const double* values,
                    int count, int geometry) {
-  if (!values || count < 2) return -1;
+  if (!values || count < 2) return Told(-1);
   return Guarded(-1, [&] {
     std::vector<double> wavelengths(count);
     for (int i = 0; i < count; ++i) wavelengths[i] = first + i * (last - first) / (count - 1);
@@ -98,6 +109,7 @@ double TQor_CalculateMatchingSpectrum(LibraryHandle library, const double* start
 
 int TQor_LabToXYZToLab(const double* labIn, const double* whiteIn, const double* whiteOut, double* labOut,
                        int count) {
+  if (!labIn || !whiteIn || !whiteOut || !labOut) return Told(-1);
   const auto size = static_cast<std::size_t>(std::max(count, 0)) * 3;
   TLabSpace::LabToLab(ColorIn(whiteIn, 3), ColorIn(whiteOut, 3), {labIn, size}, {labOut, size});
   return 0;

@@ -16,7 +16,7 @@ bool Is(const InkHandle& ink, bool (TInk::*what)() const) {
 }  // namespace
 
 int TInk_GetLabValue(InkHandle ink, bool relative, double* lab, const TIlluminant* illuminant) {
-  if (!lab) return -1;
+  if (!lab) return Told(-1);
   const TInk::Colour found = Exported(ink, TInk::Colour(), [&](const TInk& i) {
     return i.GetLabValue(illuminant, nullptr, relative ? TInk::RelativeTo::paper : TInk::RelativeTo::light);
   });

@@ -9,7 +9,8 @@ using ModificationHandle = std::shared_ptr<const TInkModification>;
 std::shared_ptr<TInkModification> TQor_InkModificationNew(const char* book, const char* ink, int count,
                                                           const double* percentages,
                                                           const double* const* differences, double opacity) {
-  if (View(book).empty() || View(ink).empty() || count <= 0 || !percentages || !differences) return nullptr;
+  if (View(book).empty() || View(ink).empty() || count <= 0 || !percentages || !differences)
+    return Told(std::shared_ptr<TInkModification>());
   return Guarded(std::shared_ptr<TInkModification>(), [&] {
     auto modification = std::make_shared<TInkModification>(TInkModification{{book, ink}});
     for (int i = 0; i < count; ++i)
@@ -21,15 +22,15 @@ std::shared_ptr<TInkModification> TQor_InkModificationNew(const char* book, cons
 }
 
 const char* TQor_InkModificationGetBookName(ModificationHandle modification) {
-  return modification ? modification->ink.GetBookNamePtr() : nullptr;
+  return Told(modification ? modification->ink.GetBookNamePtr() : nullptr);
 }
 
 const char* TQor_InkModificationGetInkName(ModificationHandle modification) {
-  return modification ? modification->ink.GetInkNamePtr() : nullptr;
+  return Told(modification ? modification->ink.GetInkNamePtr() : nullptr);
 }
 
 int TQor_InkModificationGetNumberOfPercentages(ModificationHandle modification) {
-  return modification ? static_cast<int>(modification->labOffsets.size()) : -1;
+  return Told(modification ? static_cast<int>(modification->labOffsets.size()) : -1);
 }
 
 double TQor_InkModificationGetPercentage(ModificationHandle modification, int index) {
@@ -44,5 +45,5 @@ double TQor_InkModificationGetModification(ModificationHandle modification, int 
 }
 
 double TQor_InkModificationGetOpacity(ModificationHandle modification) {
-  return modification ? modification->opacity.value_or(-1) : -1;
+  return Told(modification ? modification->opacity.value_or(-1) : -1);
 }

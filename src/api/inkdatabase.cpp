@@ -18,7 +18,23 @@ constexpr InStore<&TLibrary::GetInkDatabase> WithInks;
 
 template <class Body>
 int StatusOf(const LibraryHandle& handle, Body&& body) {
-  return WithInks(handle, false, body) ? 0 : -1;
+  return WithInks(handle, -1, [&](TInkDatabase& inks) { return body(inks) ? 0 : -1; });
+}
+
+InkHandle FindInk(const LibraryHandle& library, const InkInfo& name) {
+  return WithInks(library, InkHandle(), [&](TInkDatabase& inks) {
+    InkHandle ink = inks.NewInkByInfo(name);
+    if (ink) return ink;
+    const std::string& book = name.GetBookName();
+    if (!inks.ResolveBookName(book)) {
+      error_mess_fl(ThereIsNo("ink book", book, inks.GetBooks()));
+      return ink;
+    }
+    std::vector<std::string> known;
+    for (const InkInfo& other : NamesOf(inks.GetInks(book))) known.push_back(other.GetInkName());
+    error_mess_fl(ThereIsNo("ink", name.GetInkName(), known, " in the book \"" + book + "\""));
+    return ink;
+  });
 }
 
 std::vector<const char*> Keep(const std::vector<std::string>& texts) {
@@ -31,13 +47,10 @@ std::vector<const char*> Keep(const std::vector<std::string>& texts) {
 // ---- inks ----
 
 InkHandle TIDB_GetInk(LibraryHandle library, const char* book, const char* ink) {
-  return WithInks(library, InkHandle(),
-                  [&](TInkDatabase& inks) { return inks.NewInkByName(View(book), View(ink)); });
+  return FindInk(library, {std::string(View(book)), std::string(View(ink))});
 }
 
-InkHandle TIDB_GetInk(LibraryHandle library, const InkInfo& ink) {
-  return WithInks(library, InkHandle(), [&](TInkDatabase& inks) { return inks.NewInkByInfo(ink); });
-}
+InkHandle TIDB_GetInk(LibraryHandle library, const InkInfo& ink) { return FindInk(library, ink); }
 
 InkHandle TIDB_SearchForInk(LibraryHandle library, const char* firstBook, const char* ink,
                             const char* const* books, int count, char* foundBook) {
@@ -93,14 +106,15 @@ std::string TIDB_InkGetContentHash(InkHandle ink, bool* failed) {
 // ---- names ----
 
 int TIDB_ZelNameToGUINameOfBook(LibraryHandle library, const char* book, char* guiName) {
-  return WriteText(guiName, WithInks(library, std::string(),
-                                     [&](TInkDatabase& inks) { return inks.GetBookGuiName(View(book)); }));
+  return Told(WriteText(guiName, WithInks(library, std::string(), [&](TInkDatabase& inks) {
+                          return inks.GetBookGuiName(View(book));
+                        })));
 }
 
 int TIDB_ZelNameToGUINameOfInk(LibraryHandle library, const char* book, const char* ink, char* guiName) {
-  return WriteText(guiName, WithInks(library, std::string(), [&](TInkDatabase& inks) {
-                     return inks.GetGUINameOfInk(View(book), View(ink));
-                   }));
+  return Told(WriteText(guiName, WithInks(library, std::string(), [&](TInkDatabase& inks) {
+                          return inks.GetGUINameOfInk(View(book), View(ink));
+                        })));
 }
 
 int TIDB_SetGUINameOfInk(LibraryHandle library, const char* book, const char* ink, const char* guiName) {
@@ -109,22 +123,22 @@ int TIDB_SetGUINameOfInk(LibraryHandle library, const char* book, const char* in
 }
 
 int TIDB_GUINameToZelNameOfBook(LibraryHandle library, const char* guiName, char* book, InkBookType type) {
-  return WriteText(book, WithInks(library, std::string(), [&](TInkDatabase& inks) {
-                     return inks.GUINameToInternalNameOfBook(View(guiName), type);
-                   }));
+  return Told(WriteText(book, WithInks(library, std::string(), [&](TInkDatabase& inks) {
+                          return inks.GUINameToInternalNameOfBook(View(guiName), type);
+                        })));
 }
 
 int TIDB_GUINameToZelNameOfInk(LibraryHandle library, const char* book, const char* guiName, char* ink) {
-  return WriteText(ink, WithInks(library, std::string(), [&](TInkDatabase& inks) {
-                     return inks.GUINameToInternalNameOfInk(View(book), View(guiName));
-                   }));
+  return Told(WriteText(ink, WithInks(library, std::string(), [&](TInkDatabase& inks) {
+                          return inks.GUINameToInternalNameOfInk(View(book), View(guiName));
+                        })));
 }
 
 int TIDB_PSNameToQVNameOfInk(LibraryHandle library, const char* separation, char* book, char* ink) {
   const InkInfo found =
       WithInks(library, InkInfo(), [&](TInkDatabase& inks) { return inks.PSNameToInk(View(separation)); });
   const int status = WriteText(book, found.GetBookName());
-  return WriteText(ink, found.GetInkName()) == 0 ? status : -1;
+  return Told(WriteText(ink, found.GetInkName()) == 0 ? status : -1);
 }
 
 // ---- books ----
@@ -190,7 +204,7 @@ int TIDB_ExportInkBook(LibraryHandle library, const char* book, const char* arch
   const int status = StatusOf(library, [&](TInkDatabase& inks) {
     return inks.ExportBook(View(book), Ostrel::FromUTF8String(View(archive)), reason);
   });
-  WriteText(error, reason);
+  Explain(error, reason);
   return status;
 }
 
@@ -199,7 +213,7 @@ int TIDB_ImportInkBook(LibraryHandle library, const char* archive, const char* n
   const int status = StatusOf(library, [&](TInkDatabase& inks) {
     return inks.ImportBook(Ostrel::FromUTF8String(View(archive)), View(name), reason) != nullptr;
   });
-  WriteText(error, reason);
+  Explain(error, reason);
   return status;
 }
 
@@ -207,7 +221,7 @@ int TIDB_MigrateBook(LibraryHandle library, const char* book, char* error) {
   std::string reason;
   const int status =
       StatusOf(library, [&](TInkDatabase& inks) { return inks.MigrateBook(View(book), reason); });
-  WriteText(error, reason);
+  Explain(error, reason);
   return status;
 }
 

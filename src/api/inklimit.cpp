@@ -91,13 +91,14 @@ std::vector<Chart> TQorIL_GetDevCoordForVisual(ConstLimitHandle limit, Step step
 int TQorIL_GetTotalInkLimitFormat(ConstLimitHandle limit, int* groups, int* width, int* levels,
                                   int* blackLevels, int* seriesLength, int* one) {
   return Run<int>({__func__, 2, "API - getting format for step 3"}, limit, [&](const TInkLimit& l) {
+    if (!groups || !width || !levels || !blackLevels || !seriesLength || !one) return Done(-1);
     *groups = static_cast<int>(GetOverprintGroups(l.GetInkSetNumber()).size());
     *width = 4;
     *levels = kOverprints.size();
     *blackLevels = kOverprintBlacks.size();
     *seriesLength = kOverprintLevels.size();
     *one = 1;
-    return 0;
+    return Done(0);
   });
 }
 
@@ -187,8 +188,8 @@ std::string TQorIL_InkLimitGetReferenceProfile(ConstLimitHandle limit) {
 
 int TQorIL_GetValueForWhite(ConstLimitHandle limit, double* percent) {
   return Run<int>({__func__, 2, "API - getting values for white"}, limit, [&](const TInkLimit& l) {
-    *percent = l.GetValueForWhite();
-    return 0;
+    if (percent) *percent = l.GetValueForWhite();
+    return DoneIf(percent);
   });
 }
 

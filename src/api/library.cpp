@@ -13,6 +13,19 @@
 
 using TQor::InitError;
 
+namespace {
+
+// What the host can do; the engine has told what it found.
+std::string WhyNotOpen(const std::string& root, InitError error) {
+  if (error == InitError::OtherCurveRoot)
+    return "The library \"" + root + "\" is open with another folder of curves.";
+  return "\"" + root +
+         "\" is no library that can be opened. To begin one, copy the empty library that is installed in "
+         "share/tqor.";
+}
+
+}  // namespace
+
 LibraryHandle TQor_Init(const std::string& root, const std::string& curveRoot, InitError* error,
                         bool synchronize, bool forceNew) {
   InitError status = InitError::NotLoaded;
@@ -20,6 +33,7 @@ LibraryHandle TQor_Init(const std::string& root, const std::string& curveRoot, I
     return TLibraryFactory::Instance().GetLibrary(
         {Ostrel::FromUTF8String(root), Ostrel::FromUTF8String(curveRoot), synchronize, forceNew}, status);
   });
+  if (!library) error_mess_fl(WhyNotOpen(root, status));
   Write(error, status);
   return library;
 }
@@ -58,7 +72,7 @@ int TQor_Init(const TQor_RootDirChangeHandlers* handlers, int* id) {
 
 int TQor_InitQorRootDirSpec(const char* root, const char* curveRoot,
                             const TQor_RootDirChangeHandlers* handlers, int* id) {
-  if (!root) return -1;
+  if (!root) return Told(-1);
   return Guarded(-1, [&] {
     SharedLibrary::Instance().SetRoots(
         Ostrel::FromUTF8String(root),
@@ -74,7 +88,7 @@ int TQor_End(int id) {
 
 int TQor_NeedTQorEnd() { return SharedLibrary::Instance().IsNeeded(); }
 
-LibraryHandle TQor_GetLib() { return SharedLibrary::Instance().Get(); }
+LibraryHandle TQor_GetLib() { return Told(SharedLibrary::Instance().Get()); }
 
 // ---- the tree ----
 
@@ -86,11 +100,11 @@ std::string FolderText(const fs::path& folder) {
 
 // Puts the path into the buffer of a host. -1 when it does not fit; else the status.
 int PutPath(const std::string& path, int status, char* buffer, int size) {
-  if (path.size() < static_cast<std::size_t>(std::max(size, 0))) {
+  if (buffer && path.size() < static_cast<std::size_t>(std::max(size, 0))) {
     strncpy_w0(buffer, size, path);
     return status;
   }
-  if (size > 0) *buffer = 0;
+  if (buffer && size > 0) *buffer = 0;
   return -1;
 }
 

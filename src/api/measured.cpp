@@ -357,13 +357,16 @@ ProcHandle TQor_ProcNewImportCGATS(LibraryHandle library, const std::shared_ptr<
   const bool isOpen = library && library->Get()->GetProcFac() && table;
   if (!isOpen) Write(error, "Internal error.");
   return WithProcesses(isOpen ? library : nullptr, ProcHandle(), [&](TProcFac& f) {
-    return f.MakeProcFromCGATS({.tables = {table.get()},
-                                .inkSet = inkSet,
-                                .name = std::string(View(name)),
-                                .isProof = isProof,
-                                .replaces = replace,
-                                .info = info},
-                               sourceRows, error);
+    std::string reason;
+    auto press = f.MakeProcFromCGATS({.tables = {table.get()},
+                                      .inkSet = inkSet,
+                                      .name = std::string(View(name)),
+                                      .isProof = isProof,
+                                      .replaces = replace,
+                                      .info = info},
+                                     sourceRows, &reason);
+    Explain(error, reason);
+    return press;
   });
 }
 
@@ -386,7 +389,7 @@ ProcHandle TQor_ProcNewImportOrlend(LibraryHandle library, const std::vector<std
 }
 
 int TQor_ProcAverage(const std::vector<ProcHandle>& procs, const double* weights, const char* name) {
-  if (procs.empty() || !weights || std::ranges::count(procs, nullptr) != 0) return -1;
+  if (procs.empty() || !weights || std::ranges::count(procs, nullptr) != 0) return Told(-1);
   return Exported(procs.front(), -1, [&](TProc& first) {
     return WithProcesses(*first.GetLibrary(), -1, [&](TProcFac& f) {
       return f.ProcAverage(procs, {weights, procs.size()}, View(name));

@@ -10,6 +10,10 @@ namespace {
 // Puts the legal name into the buffer of a host, which may be that of the source. 1 when it has other
 // characters.
 int WriteLegal(std::string_view source, std::string_view legal, char* destination) {
+  if (!destination) {
+    error_mess_fl("A legal name needs a place to go.");
+    return -1;
+  }
   const bool isSame = source.starts_with(legal);
   *std::ranges::copy(legal, destination).out = 0;
   return isSame ? 0 : 1;

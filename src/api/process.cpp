@@ -44,7 +44,12 @@ template <class Result, class Body>
 Result Convert(const ProcHandle& proc, const TIlluminant* given, Result refused, Body&& body) {
   return Exported(proc, refused, [&](TProc& p) {
     const TIlluminant* const light = p.ResolveIlluminant(given);
-    return light ? body(p, light) : refused;
+    if (light) return body(p, light);
+    const std::string& own = p.GetHeader().illum;
+    error_mess_fl("The colours of the process \"" + p.GetName() + "\" are known in the light \"" + own +
+                  "\" alone" +
+                  (given ? ", not in \"" + given->GetName() + "\"." : ", which the library lacks."));
+    return refused;
   });
 }
 
@@ -53,9 +58,7 @@ RenderingIntent IntentOf(bool relative) {
 }
 
 // Without colours the host's arrays may be null.
-bool AreGiven(int count, std::initializer_list<const void*> arrays) {
-  return count <= 0 || std::ranges::count(arrays, nullptr) == 0;
-}
+bool AreGiven(int count, std::initializer_list<const void*> arrays) { return count <= 0 || ::AreGiven(arrays); }
 
 template <class T>
 std::span<T> Colours(T* values, int count, int channels) {
@@ -70,17 +73,21 @@ TProc::Cancel AskHost(TQorProgress progress, int total) {
 // ---- what a process is, and changing it ----
 
 const char* Text(const std::shared_ptr<const TProc>& proc, const std::string& (TProc::*get)() const) {
-  return proc ? ((*proc).*get)().c_str() : nullptr;
+  return Exported(proc, static_cast<const char*>(nullptr),
+                  [=](const TProc& p) { return (p.*get)().c_str(); });
 }
 
 const char* Text(const std::shared_ptr<const TProc>& proc, std::string ProcHeader::*field) {
-  return proc ? (proc->GetHeader().*field).c_str() : nullptr;
+  return Exported(proc, static_cast<const char*>(nullptr),
+                  [=](const TProc& p) { return (p.GetHeader().*field).c_str(); });
 }
 
 // What was noted when it was measured stands with the measurements.
 const char* Text(const ProcHandle& proc, const char* (TProc::*get)() const) {
-  if (proc && (proc->IsDataProc() || proc->IsXYZDevProc())) proc->Load();
-  return proc ? ((*proc).*get)() : nullptr;
+  return Exported(proc, static_cast<const char*>(nullptr), [=](TProc& p) {
+    if (p.IsDataProc() || p.IsXYZDevProc()) p.Load();
+    return (p.*get)();
+  });
 }
 
 template <class Predicate>
@@ -111,7 +118,7 @@ using Places = std::initializer_list<const void*>;
 template <class Body>
 int TakeFromProfile(const ProcHandle& proc, Places places, std::string_view failure, Body&& body) {
   return WithIccProc(proc, -1, [&](TProcICCDev& icc) {
-    if (std::ranges::count(places, nullptr) > 0) return -1;
+    if (!::AreGiven(places)) return -1;
     const TICCDeviceProf* const profile = icc.GetProfile();
     if (!profile) {
       error_mess_fl(failure, "tqor_proc");
@@ -213,20 +220,21 @@ ProcHandle TQor_ProcNewImportICC(LibraryHandle library, const char* path, const 
 
 int TQor_ProcToXYZ(ProcHandle proc, const double* device, double* xyz, const TIlluminant* illuminant,
                    int count) {
-  return Convert(proc, illuminant, 1, [&](TProc& p, const TIlluminant* light) {
-    if (!AreGiven(count, {device, xyz})) return 1;
-    return p.ToXYZ(Colours(device, count, p.GetNrInks()), Colours(xyz, count, 3), {.illuminant = light});
-  });
+  return Convert(AreGiven(count, {device, xyz}) ? proc : nullptr, illuminant, 1,
+                 [&](TProc& p, const TIlluminant* light) {
+                   return p.ToXYZ(Colours(device, count, p.GetNrInks()), Colours(xyz, count, 3),
+                                  {.illuminant = light});
+                 });
 }
 
 int TQor_ProcToLAB(ProcHandle proc, bool relative, const double* device, double* lab,
                    const TIlluminant* illuminant, int count) {
-  return Convert(proc, illuminant, 1, [&](TProc& p, const TIlluminant* light) {
-    if (!AreGiven(count, {device, lab})) return 1;
-    const auto intent = IntentOf(relative);
-    return p.ToLab(Colours(device, count, p.GetNrInks()), Colours(lab, count, 3),
-                   {.intent = intent, .illuminant = light});
-  });
+  return Convert(AreGiven(count, {device, lab}) ? proc : nullptr, illuminant, 1,
+                 [&](TProc& p, const TIlluminant* light) {
+                   const auto intent = IntentOf(relative);
+                   return p.ToLab(Colours(device, count, p.GetNrInks()), Colours(lab, count, 3),
+                                  {.intent = intent, .illuminant = light});
+                 });
 }
 
 int TQor_ProcFromLAB(ProcHandle proc, bool relative, const double* lab, double* device, double* quality,
@@ -234,33 +242,34 @@ int TQor_ProcFromLAB(ProcHandle proc, bool relative, const double* lab, double* 
                      const std::vector<bool>& inkMask, int count, TQorProgress progress,
                      TQor::CmykPolicy cmykPolicy, double tolerance, TQor::BlackGeneration blackGeneration,
                      bool prefersProfileTable) {
-  return Convert(proc, illuminant, 1, [&](TProc& p, const TIlluminant* light) {
-    if (!AreGiven(count, {lab, device})) return 1;
-    const TProc::FromLabOptions options{.intent = IntentOf(relative),
-                                        .illuminant = light,
-                                        .resolution = resolution,
-                                        .limits = {.mask = inkMask},
-                                        .prefersProfileTable = prefersProfileTable,
-                                        .cmykPolicy = cmykPolicy,
-                                        .tolerance = tolerance,
-                                        .blackGeneration = blackGeneration};
-    return p.FromLab(Colours(lab, count, 3), Colours(device, count, p.GetNrInks()),
-                     Colours(quality, count, 1), options, AskHost(progress, count));
-  });
+  return Convert(AreGiven(count, {lab, device}) ? proc : nullptr, illuminant, 1,
+                 [&](TProc& p, const TIlluminant* light) {
+                   const TProc::FromLabOptions options{.intent = IntentOf(relative),
+                                                       .illuminant = light,
+                                                       .resolution = resolution,
+                                                       .limits = {.mask = inkMask},
+                                                       .prefersProfileTable = prefersProfileTable,
+                                                       .cmykPolicy = cmykPolicy,
+                                                       .tolerance = tolerance,
+                                                       .blackGeneration = blackGeneration};
+                   return p.FromLab(Colours(lab, count, 3), Colours(device, count, p.GetNrInks()),
+                                    Colours(quality, count, 1), options, AskHost(progress, count));
+                 });
 }
 
 int TQor_ProcFromXYZ(ProcHandle proc, const double* xyz, double* device, double* quality,
                      const TIlluminant* illuminant, TQor::Resolution resolution, int count,
                      TQorProgress progress) {
-  return Convert(proc, illuminant, -1, [&](TProc& p, const TIlluminant* light) {
-    if (!AreGiven(count, {xyz, device})) return -1;
-    const TMap map = p.MakeConversionMap(RenderingIntent::Absolute, TQor::GamutMapping::OfProcess,
-                                         TQor::BlackGeneration::None);
-    const TProc::FromXYZPar par{
-        .map = &map, .illuminant = light, .resolution = resolution, .prefersProfileTable = true};
-    return p.FromXYZ(Colours(xyz, count, 3), Colours(device, count, p.GetNrInks()),
-                     Colours(quality, count, 1), par, AskHost(progress, count));
-  });
+  return Convert(
+      AreGiven(count, {xyz, device}) ? proc : nullptr, illuminant, -1,
+      [&](TProc& p, const TIlluminant* light) {
+        const TMap map = p.MakeConversionMap(RenderingIntent::Absolute, TQor::GamutMapping::OfProcess,
+                                             TQor::BlackGeneration::None);
+        const TProc::FromXYZPar par{
+            .map = &map, .illuminant = light, .resolution = resolution, .prefersProfileTable = true};
+        return p.FromXYZ(Colours(xyz, count, 3), Colours(device, count, p.GetNrInks()),
+                         Colours(quality, count, 1), par, AskHost(progress, count));
+      });
 }
 
 std::shared_ptr<TOneMeasurement> TQor_ProcToMeasurement(ProcHandle proc, const double* device,
@@ -371,8 +380,8 @@ const char* TQor_ProcGetSpectrophotometerName(ProcHandle proc) {
   return Text(proc, &TProc::GetSpectrophotometerName);
 }
 int TQor_ProcGetNrInks(std::shared_ptr<const TProc> proc) { return proc ? proc->GetNrInks() : 0; }
-int TQor_ProcGetKInk(ProcHandle proc) { return proc ? proc->GetKInk() : -1; }
-int TQor_ProcGetVersionNumber(ProcHandle proc) { return proc ? proc->GetHeader().version : -1; }
+int TQor_ProcGetKInk(ProcHandle proc) { return Told(proc ? proc->GetKInk() : -1); }
+int TQor_ProcGetVersionNumber(ProcHandle proc) { return Told(proc ? proc->GetHeader().version : -1); }
 
 std::vector<TQor::InkInfo> TQor_ProcGetInkInfo(std::shared_ptr<const TProc> proc) {
   return Exported(proc, std::vector<TQor::InkInfo>(), [](const TProc& p) { return p.GetInkInfo(); });
@@ -486,15 +495,13 @@ std::shared_ptr<const TProcLinkGCRPar> TQor_ProcICCGetGCRParam(ProcHandle proc) 
 }
 
 int TQor_ProcICCGetGCRName(ProcHandle proc, const char** name) {
-  const auto blackGeneration = TQor_ProcICCGetGCRParam(proc);
-  if (!blackGeneration || !name) return -1;
-  *name = blackGeneration->GetName().c_str();
-  return 0;
+  return Do(name ? TQor_ProcICCGetGCRParam(proc) : nullptr,
+            [&](const TProcLinkGCRPar& gcr) { *name = gcr.GetName().c_str(); });
 }
 
 int TQor_ProcICCGetPrivateData(ProcHandle proc, char* measuredProfile, const char* const** dotGainCurves,
                                const char* const** refinementCurves, TQor::Resolution* resolution) {
-  if (!measuredProfile || !dotGainCurves || !refinementCurves || !resolution) return -1;
+  if (!AreGiven({measuredProfile, dotGainCurves, refinementCurves, resolution})) return Told(-1);
   *measuredProfile = '\0';
   *resolution = {};
   return WithIccProc(proc, -1, [&](TProcICCDev& icc) {
@@ -627,7 +634,7 @@ std::string TQor_ProcGetUniqueName(LibraryHandle library, const std::string& pre
 }
 
 int TQor_ProcInkCombinationIsMeasured(LibraryHandle library, const char* name, const double* device) {
-  return WithProcesses(library, 0, [&](TProcFac& f) {
+  return WithProcesses(device ? library : nullptr, 0, [&](TProcFac& f) {
     const ProcHandle proc = f.MakeProc(View(name));
     if (!proc) return -1;
     return proc->InkCombinationIsMeasured({device, static_cast<std::size_t>(proc->GetNrInks())}) ? 1 : 0;

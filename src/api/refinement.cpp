@@ -238,7 +238,7 @@ int TQor_ProcRefinementConvert(RefinementHandle refinement, const unsigned char*
 
 int TQor_ProcRefinementConvertAligned(RefinementHandle refinement, const unsigned char* in,
                                       unsigned char* out, int pixels) {
-  if (!refinement || !in || !out) return -1;
+  if (!refinement || !in || !out) return Told(-1);
   const int inks = refinement->GetNrInks();
   return Convert(refinement, PlanesOf(in, inks).data(), inks, PlanesOf(out, inks).data(), inks, pixels,
                  &TProcRefinement::Convert);

@@ -9,6 +9,7 @@ namespace {
 
 template <class Value>
 void HandOver(std::span<const Value> list, int* count, const Value** values) {
+  if (!count || !values) return error_mess_fl("The lists of rendering intents need a place for both answers");
   *count = static_cast<int>(list.size());
   *values = list.data();
 }

@@ -109,7 +109,7 @@ int TQor_SpotColorRefinementGetNrSpotColors(Handle refinement) {
 }
 
 const char* TQor_SpotColorRefinementGetProfileName(Handle refinement) {
-  return refinement ? refinement->GetSettings().profile.c_str() : nullptr;
+  return Told(refinement ? refinement->GetSettings().profile.c_str() : nullptr);
 }
 
 const std::vector<bool>& TQor_SpotColorRefinementGetInksMC(Handle refinement) {
@@ -122,9 +122,9 @@ TQor::DifferenceFunction TQor_SpotColorRefinementGetDifferenceFunction(Handle re
 }
 
 double TQor_SpotColorRefinementGetOnTargetDeltaE(Handle refinement) {
-  return refinement ? refinement->GetSettings().onTargetDeltaE : -1;
+  return Told(refinement ? refinement->GetSettings().onTargetDeltaE : -1);
 }
 
 int TQor_SpotColorRefinementGetMaxNrPatches(Handle refinement) {
-  return refinement ? refinement->GetSettings().maxNrPatches : -1;
+  return Told(refinement ? refinement->GetSettings().maxNrPatches : -1);
 }

@@ -41,8 +41,7 @@ void Get(const TStabilizePar::InkLimit& limit, bool* isOn, int* count, double* d
 // Runs the body on the inks of a process and its stabiliser. Null arrays are refused.
 template <class Body>
 int Stabilize(const ProcHandle& proc, std::initializer_list<const void*> arrays, Body&& body) {
-  const bool areGiven = std::ranges::find(arrays, nullptr) == arrays.end();
-  return Exported(areGiven ? proc : nullptr, -1, [&](TProc& p) -> int {
+  return Exported(AreGiven(arrays) ? proc : nullptr, -1, [&](TProc& p) -> int {
     TStabilizer stabilizer(proc);
     return body(stabilizer, static_cast<std::size_t>(p.GetNrInks()));
   });
@@ -68,7 +67,7 @@ ParHandle TQor_StabilizeParNew(int difference, double totalDeltaE, bool useMaxNr
   return Make(par);
 }
 
-ParHandle TQor_StabilizeParCopy(ConstParHandle par) { return par ? Make(*par) : nullptr; }
+ParHandle TQor_StabilizeParCopy(ConstParHandle par) { return Told(par ? Make(*par) : nullptr); }
 
 bool TQor_StabilizeParEqual(ConstParHandle par, ConstParHandle other) {
   return par && other ? *par == *other : par == other;
@@ -81,8 +80,14 @@ int TQor_StabilizeParGetValues(ConstParHandle par, int* difference, double* tota
                                StabilizeOption* dropBlackOption, double* dropBlackDeltaE,
                                double* dropBlackPercentage, bool* dropMin, StabilizeOption* dropMinOption,
                                double* dropMinDeltaE, double* dropMinPercentage) {
+  const std::initializer_list<const void*> places{difference,          totalDeltaE,      useMaxNrInks,
+                                                  maxNrInks,           maxNrInksDeltaE,  forceSolid,
+                                                  forceSolidOption,    forceSolidDeltaE, forceSolidPercentage,
+                                                  dropBlack,           dropBlackOption,  dropBlackDeltaE,
+                                                  dropBlackPercentage, dropMin,          dropMinOption,
+                                                  dropMinDeltaE,       dropMinPercentage};
   if (!par) par = Make(TQor::ColTransfType::Orlend);
-  return Do(par, [&](const TStabilizePar& p) {
+  return Do(AreGiven(places) ? par : nullptr, [&](const TStabilizePar& p) {
     *difference = static_cast<int>(p.difference);
     *totalDeltaE = p.totalDeltaE;
     Get(p.maxNrInks, useMaxNrInks, maxNrInks, maxNrInksDeltaE);
@@ -93,8 +98,11 @@ int TQor_StabilizeParGetValues(ConstParHandle par, int* difference, double* tota
 }
 
 int TQor_StabilizeParGetMaxNrInks(ConstParHandle par, bool* use, int* count, double* deltaE) {
-  Get(par ? par->maxNrInks : TStabilizePar::InkLimit{.count = 0}, use, count, deltaE);
-  return par ? 0 : -1;
+  const auto limit = par ? par->maxNrInks : TStabilizePar::InkLimit{.count = 0};
+  Write(use, limit.isOn);
+  Write(count, limit.count);
+  Write(deltaE, limit.deltaE);
+  return Do(AreGiven({use, count, deltaE}) ? par : nullptr, [](const TStabilizePar&) {});
 }
 
 int TQor_StabilizeParSetMaxNrInks(ParHandle par, bool use, int count, double deltaE) {
@@ -131,7 +139,7 @@ int TQor_StabilizeParSetDropForceRules(ParHandle par, const std::vector<DropForc
 }
 
 int TQor_StabilizeParValidateDropForceRules(ConstParHandle par, const std::vector<DropForceRule>& rules) {
-  return par && AreValid(rules) ? 0 : -1;
+  return Told(par && AreValid(rules) ? 0 : -1);
 }
 
 int TQor_StabilizeParSetAvoidCombinationRules(ParHandle par, const std::vector<AvoidCombinationRule>& rules) {
@@ -144,7 +152,7 @@ int TQor_StabilizeParSetAvoidCombinationRules(ParHandle par, const std::vector<A
 
 int TQor_StabilizeParValidateAvoidCombinationRules(ConstParHandle par,
                                                    const std::vector<AvoidCombinationRule>& rules) {
-  if (!par) return -1;
+  if (!par) return Told(-1);
   return AreValid(rules) ? 0 : 1;
 }
 

@@ -14,7 +14,9 @@ bool IsKind(ColTransfType type) { return type >= ColTransfType::Classic && type 
 
 StrategyHandle GetStored(const LibraryHandle& library, const char* name, TColTransfFac::Share share) {
   return WithStrategies(library, StrategyHandle(), [&](TColTransfFac& strategies) {
-    return strategies.GetColTransf(View(name), share);
+    auto strategy = strategies.GetColTransf(View(name), share);
+    if (!strategy) error_mess_fl(ThereIsNo("strategy", View(name), strategies.ListAll()));
+    return strategy;
   });
 }
 
@@ -116,7 +118,7 @@ void TQor_ColTransfUnload(StrategyHandle strategy) {
 // ---- what a strategy is ----
 
 const char* TQor_ColTransfGetName(ConstStrategyHandle strategy) {
-  return strategy ? strategy->GetName().c_str() : nullptr;
+  return Told(strategy ? strategy->GetName().c_str() : nullptr);
 }
 
 std::string TQor_ColTransfGetError(ConstStrategyHandle strategy, bool* isWarning) {

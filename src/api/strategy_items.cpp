@@ -38,11 +38,11 @@ int WriteNameOf(const StrategyHandle& strategy, int index, char* buffer,
 }
 
 int WriteLab(const StrategyHandle& strategy, int index, double* buffer, Lab AdvOptItem::*lab) {
-  if (!buffer) return -1;
+  if (!buffer) return Told(-1);
   const Lab found =
       AskItem(strategy, index, Lab(), [&](TColTransf&, const AdvOptItem& item) { return item.*lab; });
   std::ranges::copy(found.value_or(AdvOptItem::Lab{}), buffer);
-  return found ? 0 : -1;
+  return Told(found ? 0 : -1);
 }
 
 }  // namespace

@@ -37,12 +37,14 @@ int TQor_ColTransfInitConvert(StrategyHandle strategy, const Inks& inks, const d
 
 int TQor_ColTransfConvert(StrategyHandle strategy, const std::uint8_t* const* in, std::uint8_t* const* out,
                           int count, int inStep, int outStep) {
-  return Running(strategy, [&](TColTransf& s) { return s.Convert(in, out, count, inStep, outStep); });
+  return Running(in && out ? strategy : nullptr,
+                 [&](TColTransf& s) { return s.Convert(in, out, count, inStep, outStep); });
 }
 
 int TQor_ColTransfConvertAligned(StrategyHandle strategy, const std::uint8_t* in, std::uint8_t* out,
                                  int count) {
-  return Running(strategy, [&](TColTransf& s) { return s.ConvertAligned(in, out, count); });
+  return Running(in && out ? strategy : nullptr,
+                 [&](TColTransf& s) { return s.ConvertAligned(in, out, count); });
 }
 
 int TQor_ColTransfEndConvert(StrategyHandle strategy, bool keepSpotLinks) {
@@ -66,7 +68,8 @@ TQor::ColTransfNeedsConvert TQor_ColTransfNeedsConvert(StrategyHandle strategy, 
 }
 
 int TQor_ColTransfSampleNeedsConvert(StrategyHandle strategy, const int* sample) {
-  return Running(strategy, [&](TColTransf& s) { return int{s.SampleNeedsConvert(sample)}; });
+  return Running(sample ? strategy : nullptr,
+                 [&](TColTransf& s) { return int{s.SampleNeedsConvert(sample)}; });
 }
 
 int TQor_ColTransfInitGetUseCurves(StrategyHandle strategy) {
@@ -96,7 +99,7 @@ int TQor_ColTransfConvertCgats(StrategyHandle strategy, const std::shared_ptr<TC
                                const char* refinement,
                                const std::function<int(void* link, int total, int done)>& progress,
                                StrategyHandle before) {
-  if (!strategy) return static_cast<int>(TableStatus::noStrategy);
+  if (!strategy) return Told(static_cast<int>(TableStatus::noStrategy));
   // The host may give the same handle for both.
   const std::shared_ptr<TCgats> given = table;
   converted = nullptr;

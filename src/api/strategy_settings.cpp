@@ -36,13 +36,13 @@ T Get(const StrategyHandle& strategy, InkChoice Settings::*inks, T InkChoice::*s
 }
 
 const char* GetText(const StrategyHandle& strategy, std::string Settings::*setting) {
-  return strategy ? (strategy->GetSettings().*setting).c_str() : nullptr;
+  return Told(strategy ? (strategy->GetSettings().*setting).c_str() : nullptr);
 }
 
 int GetGCRName(const StrategyHandle& strategy, InkChoice Settings::*inks, const char** name) {
   const BlackSetHandle set = Get(strategy, inks, &InkChoice::gcr);
   Write(name, set ? set->GetName().c_str() : nullptr);
-  return set ? 0 : -1;
+  return Told(set ? 0 : -1);
 }
 
 int GetCurve(const StrategyHandle& strategy, std::vector<InkCurve> Settings::*list, int index, char* book,
@@ -53,7 +53,7 @@ int GetCurve(const StrategyHandle& strategy, std::vector<InkCurve> Settings::*li
   WriteText(book, found.ink.GetBookName());
   WriteText(ink, found.ink.GetInkName());
   WriteText(curve, found.curve);
-  return isKnown ? 0 : -1;
+  return Told(isKnown ? 0 : -1);
 }
 
 // Each name, and the list of them, is given back by itself.

@@ -16,7 +16,7 @@ void* HandOver(std::unique_ptr<TTagList> tags) { return tags ? new HostList{std:
 // Runs the body on the list behind the pointer.
 template <class Result, class Body>
 Result WithList(void* list, Result otherwise, Body&& body) {
-  if (!list) return otherwise;
+  if (!list) return Told(otherwise);
   return Guarded(otherwise, [&]() -> Result { return body(*static_cast<HostList*>(list)->tags); });
 }
 
@@ -52,7 +52,7 @@ int TQor_TagListGetNrTags(void* list) {
 }
 
 const char* TQor_TagListToBinaryStream(void* list, int* size) {
-  if (!size) return nullptr;
+  if (!size) return Told(static_cast<const char*>(nullptr));
   *size = 0;
   return WithList(list, static_cast<const char*>(nullptr), [&](TTagList& tags) {
     std::string& bytes = static_cast<HostList*>(list)->bytes;

@@ -51,7 +51,7 @@ int TQorDB_ProcAdd(LibraryHandle library, const char* name, const char* type, do
                    const char* const* bookNames, int blackInk, int isComplete, int isProof,
                    const TQor::ProcInfo& info) {
   const bool hasNames = inks <= 0 || (inkNames && bookNames);
-  if (!hasNames || inks > kMostInks) return -1;
+  if (!hasNames || inks > kMostInks) return Told(-1);
   return WithProcesses(library, -1, [&](TProcFac& f) {
     ProcHeader header = MakeProcHeader(info);
     header.name = View(name);

@@ -102,7 +102,10 @@ std::shared_ptr<TProcLinkRegAndBuild> TProcLinkFac::FindRegAndBuild(std::string_
 int TProcLinkFac::LoadProcLinks() {
   const auto loading = GetLibrary()->LockLoading();
   auto registrations = FindRegistries();
-  if (registrations.empty()) return -1;
+  if (registrations.empty())
+    return Fail(
+        "No folder of " + Ostrel::ToUTF8String(GetLibrary()->GetPath({}, {}, {}, "w")) +
+        " has a list of device links: " + std::string(TProcLinkRegAndBuild::GetResourceFileName(kTypes[0])));
 
   using Names = std::pair<std::string, std::string>;
   const auto namesOf = [](const TProcLink& link) {

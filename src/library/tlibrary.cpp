@@ -56,6 +56,11 @@ TLibrary::TLibrary(const fs::path& root, const fs::path& curveRoot)
       curveFiles_(MavelInitByRootDir(curveRoot_)),
       cloudStates_(std::make_unique<TQor::CloudStates>(*this)) {
   InitLogging();
+  if (!IsDirectory(root_)) {
+    error_mess_fl("There is no folder \"" + Ostrel::ToUTF8String(root_) + "\".");
+    status_ = TQor::InitError::NoProcessIndex;
+    return;
+  }
   if (!IsDirectory(GetPath({}, {}, {}, "r")) || !IsDirectory(GetPath({}, {}, {}, "w"))) {
     error_mess_fl("TLibrary::TLibrary : Expected subfolder structure under " + Ostrel::ToUTF8String(root_) +
                   " not present");

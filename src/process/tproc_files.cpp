@@ -141,9 +141,13 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
   const auto report = [&](int percent) {
     if (progress) progress(percent);
   };
+  const auto refuse = [](const std::string& reason) {
+    error_mess_fl(reason);
+    return -1;
+  };
+  if (name.empty()) return refuse("A process is saved under a name, which was empty.");
   const auto factory = GetLibrary()->IsLoaded() ? GetLibrary()->GetProcFac() : nullptr;
-  if (!factory || !GetFileExtension() || name.empty() || name.size() > kLongestProcName ||
-      header_.inks.size() > kMostInks)
+  if (!factory || !GetFileExtension() || name.size() > kLongestProcName || header_.inks.size() > kMostInks)
     return -1;
   // A file has no room for a background, and whoever asks for the name means the process as it is stored.
   if (background_ || (IsDatabaseProc() && !EqualsCi(name, GetName()))) {
@@ -161,7 +165,11 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
   const bool isListedInWritable = GetRegistration() && !GetRegistration()->IsReadOnly();
   const auto registration = isListedInWritable ? GetRegistration() : GetRegAndBuild();
   const auto other = FindOther(*this, name);
-  if (!registration || !MayTakeName(name, overwrite, other.get())) return -1;
+  if (!registration) return -1;
+  if (!MayTakeName(name, overwrite, other.get()))
+    return refuse("There is a process \"" + std::string(name) +
+                  (overwrite ? "\" already, which can't be replaced."
+                             : "\" already: replace it or choose another name."));
   report(40);
 
   const CloudInfo origin = GetCloudInfoToSave();

@@ -9,6 +9,7 @@
 #include "measured/tprocnandk.h"
 #include "platform/text/messages.h"
 #include "platform/text/numbers.h"
+#include "platform/text/reasons.h"
 #include "process/tproc_iccdev.h"
 #include "process/tproc_part.h"
 #include "process/tproc_pseudo.h"
@@ -175,7 +176,7 @@ std::shared_ptr<TProc> TProcFac::FindPresentProc(std::string_view name) {
 std::shared_ptr<TProc> TProcFac::MakeProc(std::string_view name) {
   if (name.empty()) return nullptr;
   auto proc = AddProcReference(FindPresentProc(name));
-  if (!proc) error_mess_fl("TProcFac::MakeProc : Profile " + std::string(name) + " not found in database.");
+  if (!proc) error_mess_fl(ThereIsNo("process", name, ScanProcesses()));
   return proc;
 }
 

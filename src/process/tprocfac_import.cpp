@@ -79,8 +79,14 @@ std::shared_ptr<TProc> TProcFac::MakeProcImport(const fs::path& file, IfExists i
 }
 
 std::shared_ptr<TProc> TProcFac::ImportICCProfile(const fs::path& file, std::string_view name) {
-  const auto proc = std::make_shared<TProcICCDev>(GetLibrary(), ReadFile(file).value_or(""));
-  if (proc->GetErrorCode() != 0) return nullptr;
+  const auto content = ReadFile(file);
+  const auto proc = std::make_shared<TProcICCDev>(GetLibrary(), content.value_or(""));
+  if (proc->GetErrorCode() != 0) {
+    const std::string path = "\"" + Ostrel::ToUTF8String(file) + "\"";
+    error_mess_fl(content ? path + " is no ICC profile of a press or screen."
+                          : "There is no file " + path + ".");
+    return nullptr;
+  }
   return proc->Save(name, false) == 0 ? MakeProc(name) : nullptr;
 }
 

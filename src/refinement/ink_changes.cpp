@@ -8,6 +8,7 @@ namespace {
 using Eigen::MatrixXd;
 
 constexpr double kLeastSlip = 0.1;  // of a solid
+constexpr int kMostPoints = 600;    // neighbouring colours are corrected alike
 
 // For each colour a column of 1, the amounts, and the products of each two.
 MatrixXd MakeTerms(std::span<const double> amounts, int inks) {
@@ -49,16 +50,19 @@ InkChanges::InkChanges(std::span<const RefinedColour> colours) : InkChanges(Fitt
 
 InkChanges::InkChanges(Fitted fitted)
     : surface_(std::move(fitted.surface)),
-      rest_(fitted.inks, fitted.amounts, fitted.inks, fitted.changes, kLeastSlip) {}
+      rest_(fitted.inks, fitted.amounts, fitted.inks, fitted.changes, kLeastSlip, kMostPoints) {}
 
 std::vector<double> InkChanges::Apply(std::span<const double> amounts) const {
   // An absent ink stays absent, unless it takes the place of others.
   constexpr double kTrace = 0.02;
+  constexpr std::size_t kTogether = 256;  // whose terms stay in the cache
   const int inks = rest_.GetDimensions();
   std::vector<double> printed(amounts.size());
   rest_.At(amounts, printed);
-  Eigen::Map<MatrixXd> all(printed.data(), inks, std::ssize(amounts) / inks);
-  all += surface_ * MakeTerms(amounts, inks);
+  for (std::size_t first = 0; first < amounts.size(); first += kTogether * inks) {
+    const auto some = amounts.subspan(first, std::min(kTogether * inks, amounts.size() - first));
+    Eigen::Map<MatrixXd>(&printed[first], inks, std::ssize(some) / inks) += surface_ * MakeTerms(some, inks);
+  }
   for (std::size_t i = 0; i < printed.size(); ++i)
     printed[i] = amounts[i] > 0 || printed[i] > kTrace ? std::clamp(amounts[i] + printed[i], 0.0, 1.0) : 0;
   return printed;

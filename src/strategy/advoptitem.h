@@ -31,6 +31,8 @@ struct AdvOptItem {
   // Whether the option goes with stored values, and whether these are what the strategy makes of the ink.
   bool UsesValues() const;
   bool IsConverted() const;
+  // Whether values have to be made of its colour, which then somebody must know.
+  bool LacksValues() const { return IsConverted() && values.empty(); }
   bool NeedsRecalculation(TQor::ColTransfRecalculateAdvItem level) const;
 };
 

@@ -105,7 +105,7 @@ class Packing {
     for (const InkInfo& ink : inks) {
       const auto place = FindPlace(ink);
       if (place == Place::missing) return false;
-      if (place == Place::process) continue;
+      if (place == Place::elsewhere) continue;
       archive_.inkNames->push_back(ink);
       if (place == Place::isProtected) continue;
       books[ink.GetBookName()].push_back(ink.GetInkName());
@@ -120,9 +120,17 @@ class Packing {
     return true;
   }
 
-  // Where the ink is: in a book that comes along, in one that every library has as it is, or in a process
-  // alone, as the colours of a screen.
-  enum class Place { book, isProtected, process, missing };
+  // What is printed in place of others, or has to be converted. Jobs bring the other inks.
+  bool NeedsColourOf(const InkInfo& ink) const {
+    const auto isConverted = [&](const AdvOptItem& item) { return item.ink == ink && item.LacksValues(); };
+    return settings_.substrate == ink ||
+           std::ranges::count(settings_.inkMappings, ink, &InkMapping::to) > 0 ||
+           std::ranges::any_of(settings_.items, isConverted);
+  }
+
+  // Where the ink is: in a book that comes along, in one that every library has as it is, or elsewhere: in a
+  // process alone, as the colours of a screen, or in jobs.
+  enum class Place { book, isProtected, elsewhere, missing };
   Place FindPlace(const InkInfo& ink) {
     const auto database = library_.GetInkDatabase();
     const std::string &book = ink.GetBookName(), &name = ink.GetInkName();
@@ -134,9 +142,14 @@ class Packing {
       return Place::missing;
     }
     const auto isIt = [&](const InkInfo& named) { return named == ink; };
-    if (!AnyReferencedInk(strategy_, WithProcessInks::no, isIt)) return Place::process;
-    Fail(name + " in book " + book + " not found");
-    return Place::missing;
+    if (!AnyReferencedInk(strategy_, WithProcessInks::no, isIt)) return Place::elsewhere;
+    const std::string text = name + " in book " + book + " not found";
+    if (NeedsColourOf(ink)) {
+      Fail(text);
+      return Place::missing;
+    }
+    strategy_.Warn("TColTransf::Export : " + text);
+    return Place::elsewhere;
   }
 
   bool PackBook(const std::string& name, const std::vector<std::string>& inks) {

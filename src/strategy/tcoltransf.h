@@ -276,7 +276,7 @@ class TColTransf : public InkConverter {
   void Unload();
 
   // ---- its file: tcoltransf_load.cpp, tcoltransf_save.cpp, engine_version.cpp ----
-  // Whether it is complete enough to be stored.
+  // Whether it is complete enough to be stored. A warning names inks that have left their books.
   bool CheckValues();
   // Under another name it stays what it is, and the file is a copy.
   int Save(std::string_view name, std::string_view area, const TProcLink::Progress& progress = {});

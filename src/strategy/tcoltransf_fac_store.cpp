@@ -5,6 +5,7 @@
 #include "exchange/version_record.h"
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
+#include "platform/text/messages.h"
 #include "strategy/strategy_record.h"
 #include "strategy/tcoltransf_fac.h"
 
@@ -56,6 +57,7 @@ int TColTransfFac::SaveColTransf(const Strategy& strategy, std::string_view name
   const bool isOwnName = EqualsCi(target, strategy->GetName());
   const auto refuse = [&](const std::string& reason) {
     strategy->SetError(reason, false);
+    error_mess_fl(reason);
     return -1;
   };
 

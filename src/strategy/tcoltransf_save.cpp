@@ -42,10 +42,10 @@ bool TColTransf::CheckValues() {
 
   for (const AdvOptItem& item : settings_.items) {
     if (inks->NewInkByInfo(item.ink)) continue;
-    SetError(caller + "Ink " + item.ink.GetInkName() + " doesn't exist in book " + item.ink.GetBookName(),
-             true);
+    Warn(caller + "Ink " + item.ink.GetInkName() + " doesn't exist in book " + item.ink.GetBookName());
     dbg(error_.text);
-    return false;
+    // Jobs bring the ink.
+    if (item.LacksValues()) return false;
   }
   return true;
 }
@@ -137,8 +137,9 @@ void TColTransf::WriteRdbOutput(Rdb& file, std::string_view linkName, TextFor pu
   const StrategyFacts facts{type_, version, NeedsDeviceLink(), tellsSpecialBlack, isForStorage};
   const auto warn = [&](const std::string& text) {
     if (!isForStorage) return;
-    SetError("TColTransf::WriteRdbOutput : " + text, true);
-    error_mess_fl(error_.text);
+    const std::string message = "TColTransf::WriteRdbOutput : " + text;
+    Warn(message);
+    error_mess_fl(message);
   };
   const auto namesOf = [](const TQor::InkInfo& ink) { return ink.GetBookName() + " " + ink.GetInkName(); };
 

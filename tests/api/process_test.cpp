@@ -267,7 +267,7 @@ TEST_F(HostProcesses, HaveNoColoursBeforeTheyAreMeasured) {
   const auto planned = TQor_ProcDBNew(library, "Planned");
   ASSERT_TRUE(planned);
   double paper = 1;
-  Colour lab;
+  Colour lab{};
   EXPECT_EQ(TQor_ProcToLAB(planned, false, &paper, lab.data(), nullptr, 1), -1);
   EXPECT_EQ(TQor_ProcFromXYZ(planned, lab.data(), &paper, nullptr, nullptr, {}, 1, nullptr), -1);
 }

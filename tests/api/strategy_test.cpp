@@ -81,7 +81,7 @@ TEST(StrategyExports, MakeStrategies) {
        "TColTransfFac::MakeColTransf : The source process gone is not found in the database."},
       {"dorvu", kCoated, "gone", 3,
        "TColTransfFac::MakeColTransf : The destination process gone is not found in the database."},
-      {nullptr, kCoated, kUncoated, 3, ""},
+      {nullptr, kCoated, kUncoated, 3, "TQor_ColTransfNew lacks a library, or another thing that it needs."},
   };
   for (const auto& [product, source, destination, intent, error] : cases) {
     TakeMessages();

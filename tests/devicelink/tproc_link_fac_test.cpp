@@ -336,7 +336,7 @@ TEST_F(LinkFactory, SavesLinksWholeOrNotAtAll) {
 
 TEST(LinkProducts, AreThereInEveryLibrary) {
   const LibraryTree tree;
-  for (const char* const product : {"dorvu", "coltrfrmpl", "orlend", "hidden1554"})
+  for (const char* const product : {"dorvu", "coltrfrmpl", "orlend"})
     fs::remove_all(tree.root / "w" / product);
   TQor::InitError error{};
   EXPECT_FALSE(TQor_Init(tree.root.string(), "", &error));

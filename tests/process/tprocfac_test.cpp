@@ -89,7 +89,7 @@ TEST_F(ProcessFactory, HasTheStandardProcessesInAnyTree) {
   EXPECT_FALSE(factory->MakeProc("none"));
   const auto messages = TakeMessages();
   ASSERT_EQ(messages.size(), 1u);
-  EXPECT_EQ(messages[0].text, "TProcFac::MakeProc : Profile none not found in database.");
+  EXPECT_EQ(messages[0].text, "There is no process \"none\".");
 }
 
 TEST_F(ProcessFactory, KnowsProfilesByTheirFiles) {

@@ -20,8 +20,7 @@ TEST(Opening, ThatFailsTellsWhyAndLeavesTheTreeAsItWas) {
       {"w", InitError::NoAreas, "TLibrary::TLibrary : Expected subfolder structure under ROOT not present"},
       {"r/cmn/zelqor_proc.res", InitError::NoProcessIndex,
        "TLibrary::TLibrary : File ROOT/r/cmn/zelqor_proc.res could not be accessed"},
-      {"", InitError::NoProcessIndex,
-       "TLibrary::TLibrary : File ROOT/r/cmn/zelqor_proc.res could not be accessed"},
+      {"", InitError::NoProcessIndex, "There is no folder \"ROOT\"."},
       {"r/cmn/CIE~20Illuminant~20D50.ill", InitError::NotLoaded,
        "TLibrary::CreateIlluminantAndObserverFactory : Could not create illuminant."},
   };

@@ -7,11 +7,14 @@
 #include "platform/text/topic_text.h"
 #include "strategy/coltransf_ink_simulator.h"
 #include "strategy/strategies.h"
+#include "strategy/strategy_transfer.h"
+#include "strategy/tcoltransf_fac.h"
 #include "tqor/inkdatabase.h"
 
 using testing::DoubleNear;
 using testing::Each;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::Pointwise;
 using TQor::InkInfo;
 using Level = TQor::ColTransfRecalculateAdvItem;
@@ -224,12 +227,30 @@ TEST_F(StrategyItems, KeepInksThatNoBookHas) {
     library.Get()->GetInkDatabase()->RemoveInk("goec", "Moss");
 
     const std::vector inks{moss, ofPage, ofNoBook, another};
-    const auto job = strategy->PrepareJob({.inks = inks, .makesTables = false});
-    ASSERT_TRUE(job) << strategy->GetError().text;
-    EXPECT_EQ(job->GetOutputSpace().extraInks, kept);
-    std::array<std::uint8_t, 7> printed;
-    ASSERT_EQ(job->ConvertAligned(std::array<std::uint8_t, 4>{255, 128, 64, 0}.data(), printed.data(), 1), 0);
-    EXPECT_THAT(printed, ElementsAre(0, 0, 0, 0, 255, 128, 64)) << static_cast<int>(type);
+    const auto expectKept = [&](TColTransf& s) {
+      const auto job = s.PrepareJob({.inks = inks, .makesTables = false});
+      ASSERT_TRUE(job) << s.GetError().text;
+      EXPECT_EQ(job->GetOutputSpace().extraInks, kept);
+      std::array<std::uint8_t, 7> printed;
+      ASSERT_EQ(job->ConvertAligned(std::array<std::uint8_t, 4>{255, 128, 64, 0}.data(), printed.data(), 1),
+                0);
+      EXPECT_THAT(printed, ElementsAre(0, 0, 0, 0, 255, 128, 64)) << static_cast<int>(type);
+    };
+    expectKept(*strategy);
+    // So do its file and an archive.
+    const auto strategies = library.Get()->GetColTransfFac();
+    const fs::path archive = library.copy.root / "archive";
+    ASSERT_EQ(strategies->SaveColTransf(strategy, "Kept", TColTransfFac::Existing::replace), 0);
+    EXPECT_THAT(strategy->GetError().text, HasSubstr("Ink Logo doesn't exist in book house"));
+    const auto stored = TColTransf::Load(library.Get(), type, "Kept");
+    expectKept(*stored);
+    ASSERT_EQ(ExportStrategy(*stored, archive, {.contents = StrategyExport::inks}), 0)
+        << stored->GetError().text;
+    EXPECT_THAT(stored->GetError().text, HasSubstr("Logo in book house not found"));
+    std::map<std::string, StrategyArchive::Tags> tags;
+    const auto imported = TColTransf::New(library.Get(), type);
+    ASSERT_EQ(ImportStrategy(*imported, archive, {}, tags), 0) << imported->GetError().text;
+    expectKept(*imported);
     EXPECT_EQ(strategy->NeedsConvert(std::span(inks).first(3), {}), TQor::ColTransfNeedsConvert::None);
     library.Get()->GetInkDatabase()->CloseBook("goec");
   }

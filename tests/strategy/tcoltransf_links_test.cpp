@@ -99,8 +99,8 @@ TEST_F(StrategyLinks, AreSharedWithSpotInksByProofs) {
     const char *source, *destination;
     std::size_t inks;
     bool isShared;
-  } cases[] = {{ColTransfType::Proof, kCoated, kUncoated, 15, true},
-               {ColTransfType::Proof, kCoated, kUncoated, 16, false},
+  } cases[] = {{ColTransfType::Proof, kCoated, kUncoated, 32, true},
+               {ColTransfType::Proof, kCoated, kUncoated, 33, false},
                {ColTransfType::Proof, kCoated, kCoated, 5, false},
                {ColTransfType::Classic, kCoated, kUncoated, 5, false},
                {ColTransfType::Digital, kCoated, kUncoated, 5, false}};

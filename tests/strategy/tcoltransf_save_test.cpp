@@ -320,22 +320,27 @@ TEST(StrategyChecks, TellWhatIsMissing) {
                     ink = "[Row0]\nBook=goec\nOption=8\nInk=";
   struct {
     std::string text, error;
-    bool isWarning = false;
+    bool isWarning = false, isComplete = error.empty();
+    ColTransfType type = ColTransfType::Classic;
   } cases[] = {
       {destination + "Uncoated press.icc\n" + ink + "Brick", ""},
       {ink + "None", ""},  // without a device link no ink is converted
       {link, "No Process Link selected for CMYK."},
       {link + "None", "Cannot get name of source or destination process for process link None in dorvu"},
       {destination + "None.icc", "The profile None.icc can not be loaded"},
-      {destination + "Uncoated press.icc\n" + ink + "None", "Ink None doesn't exist in book goec", true},
+      {destination + "Uncoated press.icc\n" + ink + "None", "Ink None doesn't exist in book goec", true,
+       true},
+      // Nobody knows the colour that its values are to be made of.
+      {destination + "Uncoated press.icc\n[Row0]\nBook=goec\nOption=11\nInk=None",
+       "Ink None doesn't exist in book goec", true, false, ColTransfType::Orlend},
       {destination + "Uncoated press.icc\n[Default Conversions]\nIlluminant=CIE Illuminant A",
        "The colours of ISOCoated_v2_eci.icc are known under CIE Illuminant D50 alone, not under CIE "
        "Illuminant A"},
   };
-  for (const auto& [text, error, isWarning] : cases) {
-    const auto strategy = library.New();
+  for (const auto& [text, error, isWarning, isComplete, type] : cases) {
+    const auto strategy = library.New(kCoated, kUncoated, type);
     strategy->ReadText(TopicText::Parse(text));
-    EXPECT_EQ(strategy->CheckValues(), error.empty()) << text;
+    EXPECT_EQ(strategy->CheckValues(), isComplete) << text;
     EXPECT_EQ(strategy->GetError().text, error.empty() ? "" : "TColTransf::CheckValues : " + error);
     EXPECT_EQ(strategy->GetError().isWarning, isWarning) << text;
   }

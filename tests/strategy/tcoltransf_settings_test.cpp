@@ -61,6 +61,92 @@ TEST_F(ChangedStrategy, KeepsItsLinkWhereTheChangeDoesNotMatter) {
   }
 }
 
+// Solids, tints and overprints of process and spot inks, one colour after the other.
+std::vector<std::uint8_t> Print(TColTransf& strategy) {
+  const auto inks = strategy.GetLibrary()->GetInkDatabase();
+  std::vector<InkHandle> ofJob;
+  for (const auto& [book, ink] : {std::pair{"process", "Cyan"},
+                                  {"process", "Yellow"},
+                                  {"process", "Black"},
+                                  {"pms1000c", "Petrol"},
+                                  {"ClassicColors", "Blue"}})
+    ofJob.push_back(inks->NewInkByName(book, ink));
+  const std::vector<std::uint8_t> colours{255, 200, 0, 0,   0,   120, 60, 90, 0, 0,   0,   0, 230, 0,
+                                          0,   0,   0, 0,   255, 0,   0,  0,  0, 120, 0,   0, 0,   0,
+                                          0,   255, 0, 150, 0,   130, 0,  0,  0, 100, 200, 90};
+  constexpr int kInks = 5, kMostChannels = 7;
+  const auto job =
+      strategy.PrepareJob({.inks = ofJob, .inStep = kInks, .outStep = kMostChannels, .makesTables = false});
+  if (!job) return {};
+  const int count = static_cast<int>(colours.size()) / kInks;
+  std::vector<std::uint8_t> printed(count * kMostChannels);
+  EXPECT_EQ(job->ConvertAligned(colours.data(), printed.data(), count), 0);
+  return printed;
+}
+
+// Settings of proofs and of tables have tests of their own. Where one has no effect, its header says so.
+TEST_F(ChangedStrategy, PrintsOtherInksByEachSetting) {
+  constexpr const char *kMeasured = "crom_offs", *kSevenMeasured = "CMYKOGV_ClassicColors";
+  constexpr TQor::GamutMapping kAlongHue{1};
+  const TQor::InkInfo petrol("pms1000c", "Petrol"), cyan("process", "Cyan");
+  using Change = std::function<void(TColTransf&)>;
+  const Change absolute = [](TColTransf& s) { s.SetRenderingIntent(RenderingIntent::Absolute); };
+  const struct {
+    const char* name;
+    Type type;
+    const char* press;
+    Change change, begin{};
+  } cases[] = {
+      {"source", Type::Classic, kUncoated,
+       [](TColTransf& s) { s.SetSrcDstProfiles(kSevenInks, kUncoated, {}, {}, {}); }},
+      {"intent", Type::Classic, kUncoated, absolute},
+      {"substrate", Type::Classic, kUncoated,
+       [](TColTransf& s) { s.SetOverruleSubstrateColor("pms1000c", "Moss"); }, absolute},
+      {"black", Type::Classic, kUncoated,
+       [](TColTransf& s) { s.SetBlackGeneration(TQor::BlackGeneration::Black); }},
+      {"special black", Type::Classic, kUncoated,
+       [](TColTransf& s) { s.SetSpecialBlackGeneration(TQor::BlackGeneration::Maximum); }},
+      {"black set", Type::Classic, kUncoated, [](TColTransf& s) { s.SetProcessGCRByName("GCR strong"); }},
+      {"special black set", Type::Classic, kUncoated,
+       [](TColTransf& s) { s.SetSpecialGCRByName("GCR strong"); }},
+      {"table of the profile", Type::Classic, kUncoated, [](TColTransf& s) { s.SetProcessUseB2A(false); }},
+      {"table for special inks", Type::Classic, kUncoated, [](TColTransf& s) { s.SetSpecialUseB2A(false); }},
+      {"black point", Type::Classic, kUncoated, [](TColTransf& s) { s.SetBlackPointCompensation(true); }},
+      {"dot gain", Type::Classic, kUncoated, [](TColTransf& s) { s.SetDefaultDGC("gain15"); }},
+      {"dot gain of an ink", Type::Classic, kUncoated,
+       [&](TColTransf& s) { s.SetInkBasedDGC(petrol, "gain15"); }},
+      {"tuning", Type::Classic, kUncoated, [&](TColTransf& s) { s.SetTuningCurve(cyan, "gain15"); }},
+      {"linear tints", Type::Orlend, kUncoated, [](TColTransf& s) { s.SetLinearizeSpotColors(true); }},
+      {"policy", Type::Classic, kSevenMeasured,
+       [](TColTransf& s) { s.ChooseCMYKPolicy(CmykPolicy::Always); }},
+      {"special policy", Type::Orlend, kSevenMeasured,
+       [](TColTransf& s) { s.SetCMYKPolicyForSpecialInks(CmykPolicy::Always, 0); }},
+      {"gamut", Type::Classic, kMeasured, [](TColTransf& s) { s.SetGamutMappingTechnique(kAlongHue); },
+       [](TColTransf& s) { s.SetSrcDstProfiles(kSevenInks, kMeasured, {}, {}, {}); }},
+      {"special gamut", Type::Classic, kMeasured,
+       [](TColTransf& s) { s.SetGamutMappingTechniqueForSpecialInk(kAlongHue); }},
+      {"most ink", Type::Classic, kUncoated, [](TColTransf& s) { s.SetMaxCoverage(150); }},
+      {"unified link", Type::Digital, kSevenMeasured,
+       [](TColTransf& s) { s.SetForceUseUnifiedDeviceLinksForProcess(true); }},
+      {"difference", Type::Orlend, kUncoated,
+       [](TColTransf& s) { s.SetDifferenceFunction(TQor::DifferenceFunction::CIE2000); }},
+      {"match", Type::Classic, kUncoated,
+       [](TColTransf& s) { s.SetInksOrSolidsMatch(TQor::ColTransfMatch::Solids); }},
+      {"overprints", Type::Classic, kUncoated,
+       [](TColTransf& s) { s.SetOverprintModel(TQor::OverprintModel::Generic); }},
+  };
+  std::map<std::tuple<Type, std::string_view, bool>, std::vector<std::uint8_t>> before;
+  for (const auto& [name, type, press, change, begin] : cases) {
+    const auto strategy = library_.New(kCoated, press, type);
+    if (begin) begin(*strategy);
+    auto& printed = before[{type, press, begin != nullptr}];
+    if (printed.empty()) printed = Print(*strategy);
+    ASSERT_FALSE(printed.empty()) << name << ": " << strategy->GetError().text;
+    change(*strategy);
+    EXPECT_NE(Print(*strategy), printed) << name;
+  }
+}
+
 TEST_F(ChangedStrategy, TakesTheSettingsOfANamedLink) {
   StoreLink();
   strategy_->SetDeviceLinkPolicy(Policy::Named, "dorvu", kLink);

@@ -5,19 +5,11 @@
 #include <memory>
 #include <string>
 
-#include "platform/colour/illuminantfactory.h"
 #include "platform/files/files.h"
 #include "tqor/library.h"
 
-// Makes the folders of device links, with registries that list none.
-inline void AddProducts(const fs::path& root) {
-  for (const char* const product : {"dorvu", "coltrfrmpl", "orlend", "hidden1554"}) {
-    fs::create_directories(root / "w" / product);
-    for (const char* const registry :
-         {"zelqor_proc_link.res", "qor_device_link.res", "qor_device_link_unified.res"})
-      CreateFileIfMissing(root / "w" / product / registry);
-  }
-}
+// The one that the build makes for hosts to begin with. For reading only.
+const fs::path& EmptyLibrary();
 
 // Every file with its content, and every folder.
 inline std::map<fs::path, std::string> ContentOf(const fs::path& root) {
@@ -27,14 +19,9 @@ inline std::map<fs::path, std::string> ContentOf(const fs::path& root) {
   return content;
 }
 
-// A folder tree that opens as a library and holds nothing of its own. It goes with the object.
+// A copy of the library that hosts begin with. It goes with the object.
 struct LibraryTree {
-  LibraryTree() {
-    for (const char* const cmn : {"r/cmn", "w/cmn"}) fs::create_directories(root / cmn);
-    SaveFile(root / "r/cmn/zelqor_proc.res", "[proc_global]\nnrop = 0\n");
-    AddProducts(root);
-    fs::copy(Illuminants(), root / "r/cmn", fs::copy_options::recursive);
-  }
+  LibraryTree() { fs::copy(EmptyLibrary(), root, fs::copy_options::recursive); }
 
   std::shared_ptr<TQorLibrary> Open() const { return TQor_Init(root.string()); }
 
@@ -42,12 +29,4 @@ struct LibraryTree {
 
   const TemporaryFolder folder;
   const fs::path root = folder.Path() / "library";
-
- private:
-  // Written once: that waits for the disk.
-  static fs::path Illuminants() {
-    static const TemporaryFolder illuminants;
-    static const int written = TIlluminantFactory::WriteStandardIlluminants(illuminants.Path());
-    return written == 0 ? illuminants.Path() : fs::path();
-  }
 };

@@ -5,7 +5,6 @@
 #include <stdexcept>
 #include <string_view>
 
-#include "platform/colour/illuminantfactory.h"
 #include "platform/curves/curvecontent.h"
 #include "support/library_tree.h"
 #include "support/measurements.h"
@@ -103,16 +102,16 @@ void SaveCurves(const fs::path& root, const fs::path& curveRoot) {
 }  // namespace
 
 void WriteSampleLibrary(const fs::path& root) {
+  fs::create_directories(root.parent_path());
+  fs::copy(EmptyLibrary(), root, fs::copy_options::recursive);
   for (const char* const folder :
-       {"r/cmn", "w/cmn", "w/icc", "r/gcr", "w/gcr", "w/devlinkref", "w/procref", "w/coltrfrm", "w/inklimit"})
+       {"w/icc", "r/gcr", "w/gcr", "w/devlinkref", "w/procref", "w/coltrfrm", "w/inklimit"})
     fs::create_directories(root / folder);
-  AddProducts(root);
   Save(root / "qor_version_info.json", kVersionInfo);
   Save(root / "r/cmn/zelqor_proc.res", kIndexOfProcesses);
   Save(root / "w/cloudproc/zelqor_proc.res", "[proc_global]\n");
   Save(root / "w/cmn/qor.cfg", kConfiguration);
   Save(root / "r/gcr/zelqor_gcrparam.res", kBlackGeneration);
-  Require(TIlluminantFactory::WriteStandardIlluminants(root / "r/cmn") == 0, root / "r/cmn");
   SaveMeasurements(root / "r/cmn/crom_offs.meas", Press("cmyk"), ChartFor(Press("cmyk")));
   SaveProfiles(root / "r/icc");
   SaveCurves(root, root.parent_path() / "zel_data_dgc_v010");

@@ -37,6 +37,8 @@ TProcLinkUnified::TProcLinkUnified(TProcLinkPar par) : TProcLink(WithTables(std:
 TProcLinkUnified::TProcLinkUnified(TProcLinkPar par, LinkSample function)
     : TProcLink(WithFunction(std::move(par))), function_(std::move(function)) {}
 
+int TProcLinkUnified::GetMaxInks() { return SharedBuffer::kMostInks; }
+
 bool TProcLinkUnified::HasLab() const {
   const TProcLinkPar& par = GetProcLinkPar();
   return par.unifiedMode == TQor::UnifiedMode::Lab && IsToldByLab(par);

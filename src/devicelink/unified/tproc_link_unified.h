@@ -19,7 +19,7 @@ struct UnifiedGrid;
 class TProcLinkUnified : public TProcLink {
  public:
   // Of the source. Links with more cannot convert.
-  static int GetMaxInks() { return 15; }
+  static int GetMaxInks();
 
   explicit TProcLinkUnified(TProcLinkPar par);
   // Over a function of the host, which is called whenever a new colour comes, by one thread at a time. Any

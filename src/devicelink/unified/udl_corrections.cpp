@@ -5,9 +5,10 @@
 #include <numeric>
 #include <utility>
 
+#include "platform/numeric/link_tables.h"
+
 namespace {
 
-constexpr int kMostInks = 15;
 constexpr double kSolid = 255;
 
 }  // namespace
@@ -29,7 +30,15 @@ void UDLSolidCorrection::Apply(const UnifiedPixels& colours) const {
   float* outputs = colours.outputs.data();
   const std::size_t count = colours.outputs.size() / std::max<std::size_t>(colours.pixels.size(), 1);
   for (const std::uint32_t pixel : colours.pixels) {
-    double seen[kMostInks];
+    // What hides an ink only makes it less.
+    const auto isNear = [&](const Bend& bend) {
+      return colours.planes[bend.solid.source][pixel] > kSolid - bend.radius;
+    };
+    if (std::ranges::none_of(bends_, isNear)) {
+      outputs += count;
+      continue;
+    }
+    double seen[SharedBuffer::kMostInks];
     for (int ink = 0; ink < sourceInks_; ++ink) seen[ink] = colours.planes[ink][pixel];
     for (const auto& [hiding, opacity] : opacities_)
       for (int ink = 0; ink < hiding; ++ink)
@@ -38,7 +47,7 @@ void UDLSolidCorrection::Apply(const UnifiedPixels& colours) const {
     for (const auto& [solid, radius] : bends_) {
       if (seen[solid.source] <= kSolid - radius) continue;
       double square = 0;
-      for (int ink = 0; ink < sourceInks_; ++ink) {
+      for (int ink = 0; ink < sourceInks_ && square < radius * radius; ++ink) {
         const double away = ink == solid.source ? kSolid - seen[ink] : seen[ink];
         square += away * away;
       }

@@ -4,8 +4,11 @@
 #include <array>
 #include <bit>
 #include <cmath>
+#include <functional>
 #include <numeric>
 #include <utility>
+
+#include <boost/unordered/unordered_flat_map.hpp>
 
 #include "platform/numeric/bytes.h"
 #include "platform/numeric/lab_to_proc_table.h"
@@ -106,7 +109,12 @@ UnifiedTables::UnifiedTables(UnifiedGrid grid, PointColours colours, Settings se
     : grid_(std::move(grid)),
       colours_(std::move(colours)),
       settings_(std::move(settings)),
-      tables_(std::size_t{1} << grid_.channels.size()) {
+      hasProducts_(settings_.labToProc && grid_.inksAhead > 0 &&
+                   grid_.inksAhead <= InkProducts::kMostProcessInks &&
+                   grid_.inksAhead < grid_.channels.size()),
+      printedInks_(static_cast<int>(grid_.inksAhead),
+                   static_cast<int>(grid_.channels.size() - grid_.inksAhead),
+                   [this](auto colours, auto labs) { return Calculate(colours, labs); }) {
   std::uint32_t total;
   points_ = std::make_unique<SharedBuffer>(CountsOf(grid_.gradations), total,
                                            std::vector<std::vector<bool>>(), colours_.valuesPerPoint);
@@ -115,10 +123,6 @@ UnifiedTables::UnifiedTables(UnifiedGrid grid, PointColours colours, Settings se
     fromCaller_[byte] = inSolid == inNoInk ? 0 : ToByte(255.0 * (byte - inNoInk) / (inSolid - inNoInk));
     toCaller_[byte] = ToByte(byte / 255.0 * (outSolid - outNoInk) + outNoInk);
   }
-}
-
-UnifiedTables::~UnifiedTables() {
-  for (const auto& table : tables_) delete table.load();
 }
 
 bool UnifiedTables::CalculateOne(std::span<const double> device, std::span<float> values) const {
@@ -151,10 +155,9 @@ std::unique_ptr<VariableResolutionTable> UnifiedTables::MakeTable(std::uint32_t 
 }
 
 VariableResolutionTable& UnifiedTables::GetTable(std::uint32_t inks) const {
-  auto& place = tables_[inks];
-  if (auto* const table = place.load(std::memory_order_acquire)) return *table;
   const std::scoped_lock lock(tablesMutex_);
-  if (!place) place = MakeTable(inks).release();
+  auto& place = tables_[inks];
+  if (!place) place = MakeTable(inks);
   return *place;
 }
 
@@ -232,131 +235,183 @@ bool UnifiedTables::SetValuesAhead(std::span<const float> values) {
 // Some pixels of an image with the working memory of one thread.
 struct UnifiedTables::Block {
   explicit Block(const UnifiedTables& tables)
-      // Products need no sorting: fewer pixels stay in the nearest cache.
-      : size(tables.products_ ? kBlock / 8 : kBlock),
+      // Products need little sorting: fewer pixels stay in the nearest cache.
+      : size(tables.hasProducts_ ? kBlock / 8 : kBlock),
         inks(tables.grid_.channels.size()),
         bytes((inks + tables.settings_.outputs) * size),
-        combinations(size),
+        sets(size),
         pixels(size),
-        counts(tables.tables_.size()),
         points(size * tables.colours_.valuesPerPoint),
+        labs(tables.settings_.labToProc ? kLab * size : 0),
         outputs(size * tables.settings_.outputs) {
     for (std::size_t ink = 0; ink < inks; ++ink) planes.push_back(&bytes[ink * size]);
     for (std::size_t ink = 0; ink < tables.settings_.outputs; ++ink)
       printed.push_back(&bytes[(inks + ink) * size]);
-    std::iota(pixels.begin(), pixels.end(), 0);
   }
+  std::array<float*, 3> GetLabs() { return {labs.data(), &labs[size], &labs[2 * size]}; }
 
-  // Finds the inks of each pixel and lists pixels with the same ones together.
-  void Sort(const std::vector<int>& channels);
-  // Takes Lab for the amounts of the first three inks, where points hold it. Steps lead to the next pixel,
-  // and from L to a and on to b.
-  void ShowLab(std::size_t pixelStep, std::size_t valueStep);
+  void ListAll() { std::iota(pixels.begin(), pixels.end(), 0); }
+  // Finds which of the channels each pixel has.
+  void FindSets(std::span<const int> channels);
+  // Lists pixels with the same set together.
+  std::vector<Run> Sort(std::span<std::uint32_t> some);
+  // Takes Lab for the amounts of the first three inks.
+  void ShowLab();
 
+  static constexpr std::size_t kLab = 3;
   bool keepsLab = false;
   const std::size_t size;  // the most pixels at once
   std::size_t inks, count = 0;
   std::vector<std::uint8_t> bytes;
   std::vector<const std::uint8_t*> planes;  // as the source numbers its inks
   std::vector<std::uint8_t*> printed;       // in the order of the list
-  std::vector<std::uint16_t> combinations;
+  std::vector<std::uint32_t> sets;
   std::vector<std::uint32_t> pixels;
-  struct Run {
-    std::uint16_t combination;
-    std::uint32_t first, count;
-  };
-  std::vector<Run> runs;
-  std::vector<std::uint32_t> counts;   // of each combination; all 0 between two calls
-  std::vector<float> points, outputs;  // in the order of the list
+  boost::unordered_flat_map<std::uint32_t, std::uint32_t> counts{};  // of each set
+  std::vector<float> points;                                         // of some pixels
+  std::vector<float> labs;                                           // planes of L, a and b
+  std::vector<float> outputs;                                        // in the order of the list
+  std::vector<std::uint8_t> gathered{};
 };
 
-void UnifiedTables::Block::Sort(const std::vector<int>& channels) {
-  std::fill_n(combinations.begin(), count, 0);
-  for (std::size_t ink = 0; ink < inks; ++ink) {
+void UnifiedTables::Block::FindSets(std::span<const int> channels) {
+  std::fill_n(sets.begin(), count, 0);
+  for (std::size_t ink = 0; ink < channels.size(); ++ink) {
     const std::uint8_t* const plane = planes[channels[ink]];
-    const auto bit = static_cast<std::uint16_t>(1 << ink);
-    for (std::size_t i = 0; i < count; ++i) combinations[i] |= plane[i] ? bit : 0;
+    const std::uint32_t bit = 1u << ink;
+    for (std::size_t i = 0; i < count; ++i) sets[i] |= plane[i] ? bit : 0;
   }
-  runs.clear();
-  for (std::size_t i = 0; i < count; ++i) {
-    // Paper belongs to every combination.
-    combinations[i] = std::max<std::uint16_t>(combinations[i], 1);
-    if (counts[combinations[i]]++ == 0) runs.push_back({combinations[i], 0, 0});
-  }
-  std::uint32_t next = 0;
-  for (Run& run : runs) {
-    run.first = next;
-    run.count = std::exchange(counts[run.combination], next);
-    next += run.count;
-  }
-  for (std::size_t i = 0; i < count; ++i) pixels[counts[combinations[i]]++] = static_cast<std::uint32_t>(i);
-  for (const Run& run : runs) counts[run.combination] = 0;
 }
 
-void UnifiedTables::Block::ShowLab(std::size_t pixelStep, std::size_t valueStep) {
-  constexpr std::size_t kValues = 3;
+std::vector<UnifiedTables::Run> UnifiedTables::Block::Sort(std::span<std::uint32_t> some) {
+  const auto isLikeFirst = [&](std::uint32_t pixel) { return sets[pixel] == sets[some[0]]; };
+  if (std::ranges::all_of(some, isLikeFirst)) return {{sets[some[0]], some}};
+  std::vector<Run> runs;
+  counts.clear();
+  for (const std::uint32_t pixel : some)
+    if (counts[sets[pixel]]++ == 0) runs.push_back({sets[pixel], {}});
+  const std::vector<std::uint32_t> unsorted(some.begin(), some.end());
+  std::uint32_t next = 0;
+  for (Run& run : runs) {
+    run.pixels = some.subspan(next, counts[run.set]);
+    next += std::exchange(counts[run.set], next);
+  }
+  for (const std::uint32_t pixel : unsorted) some[counts[sets[pixel]]++] = pixel;
+  return runs;
+}
+
+void UnifiedTables::Block::ShowLab() {
   const std::size_t inksOut = printed.size();
   std::ranges::fill(outputs, 0);
   for (std::size_t i = 0; i < count; ++i)
-    for (std::size_t k = 0; k < std::min(kValues, inksOut); ++k)
-      outputs[i * inksOut + k] =
-          static_cast<std::uint8_t>(std::lround(points[i * pixelStep + k * valueStep]));
+    for (std::size_t k = 0; k < std::min(kLab, inksOut); ++k)
+      outputs[i * inksOut + k] = static_cast<std::uint8_t>(std::lround(labs[k * size + i]));
 }
 
 void UnifiedTables::ForgetPoints() const {
   const std::scoped_lock alone(pointsMutex_);
   if (points_->GetSize() <= settings_.mostMemory) return;
-  for (auto& table : tables_) delete table.exchange(nullptr);
+  tables_.clear();
   points_->Forget(grid_.inksAhead);
 }
 
-bool UnifiedTables::Prepare() const {
-  std::call_once(isPrepared_, [this] {
-    const auto toLab = [this](auto colours, auto labs) { return Calculate(colours, labs); };
-    const auto processInks = static_cast<int>(grid_.inksAhead);
-    if (settings_.labToProc)
-      products_ =
-          InkProducts::Make(processInks, static_cast<int>(grid_.channels.size()) - processInks, toLab);
-  });
+std::shared_ptr<const InkProducts> UnifiedTables::GetProducts(std::uint32_t spots) const {
+  constexpr std::size_t kMostSets = 64;  // of three megabytes
+  std::unique_lock lock(productsMutex_);
+  if (products_.size() == kMostSets && !products_.contains(spots)) products_.clear();
+  auto& place = products_[spots];
+  if (!place) place = std::make_shared<Products>();
+  const auto products = place;
+  lock.unlock();
+  std::call_once(products->isMade, [&] { products->made = InkProducts::Make(printedInks_, spots); });
+  return {products, products->made.get()};
+}
+
+bool UnifiedTables::InterpolatePoints(Block& block, std::span<std::uint32_t> pixels, float* points) const {
+  if (points_->GetSize() > settings_.mostMemory) ForgetPoints();
+  const std::shared_lock inUse(pointsMutex_);
+  block.FindSets(grid_.channels);
+  std::array<const std::uint8_t*, SharedBuffer::kMostInks> planes;
+  for (const auto& [set, some] : block.Sort(pixels)) {
+    // Paper belongs to every set.
+    const std::uint32_t printing = std::max<std::uint32_t>(set, 1);
+    std::size_t inks = 0;
+    for (std::uint32_t rest = printing; rest != 0; rest &= rest - 1)
+      planes[inks++] = block.planes[grid_.channels[std::countr_zero(rest)]];
+    if (!GetTable(printing).RegularInterpolate(planes.data(), 1, points, some.size(), some.data()))
+      return false;
+    points += some.size() * colours_.valuesPerPoint;
+  }
   return true;
 }
 
-bool UnifiedTables::InterpolatePoints(Block& block) const {
-  if (points_->GetSize() > settings_.mostMemory) ForgetPoints();
-  const std::shared_lock inUse(pointsMutex_);
-  block.Sort(grid_.channels);
-  float* const points = (settings_.labToProc ? block.points : block.outputs).data();
-  std::array<const std::uint8_t*, SharedBuffer::kMostInks> planes;
-  for (const auto& [combination, first, count] : block.runs) {
-    std::size_t inks = 0;
-    for (std::uint32_t rest = combination; rest != 0; rest &= rest - 1)
-      planes[inks++] = block.planes[grid_.channels[std::countr_zero(rest)]];
-    if (!GetTable(combination)
-             .RegularInterpolate(planes.data(), 1, points + first * colours_.valuesPerPoint, count,
-                                 &block.pixels[first]))
-      return false;
+bool UnifiedTables::FindLabs(Block& block) const {
+  auto pixels = std::span(block.pixels).first(block.count);
+  if (!hasProducts_) return FindLabs(block, {0, pixels});
+  block.FindSets(std::span(grid_.channels).subspan(grid_.inksAhead));
+  const auto sets = std::span(block.sets).first(block.count);
+  const std::uint32_t all = std::reduce(sets.begin(), sets.end(), 0u, std::bit_or());
+  if (all == 0) return FindLabs(block, {0, pixels});
+  // Where most pixels have all these inks, the others are converted with them, and then on their own.
+  const auto like = std::ranges::count(sets, all);
+  const auto products = 2 * like > std::ssize(sets) ? GetProducts(all) : nullptr;
+  if (products) {
+    products->Interpolate(GetPlanes(block, all).data(), block.count, block.GetLabs());
+    if (like == std::ssize(sets)) return true;
+    std::ranges::partition(pixels, [&](std::uint32_t pixel) { return sets[pixel] != all; });
+    pixels = pixels.first(pixels.size() - like);
   }
+  return std::ranges::all_of(block.Sort(pixels), [&](const Run& run) { return FindLabs(block, run); });
+}
+
+bool UnifiedTables::FindLabs(Block& block, const Run& run) const {
+  const auto& [spots, pixels] = run;
+  const auto labs = block.GetLabs();
+  const auto products = spots ? GetProducts(spots) : nullptr;
+  float* const points = block.points.data();
+  const std::size_t count = pixels.size();
+  if (!products) {
+    if (!InterpolatePoints(block, pixels, points)) return false;
+    for (std::size_t i = 0; i < count; ++i)
+      for (std::size_t k = 0; k < labs.size(); ++k) labs[k][pixels[i]] = points[i * labs.size() + k];
+    return true;
+  }
+  auto inks = GetPlanes(block, spots);
+  block.gathered.resize(inks.size() * count);
+  for (std::size_t ink = 0; ink < inks.size(); ++ink) {
+    std::uint8_t* const some = &block.gathered[ink * count];
+    for (std::size_t i = 0; i < count; ++i) some[i] = inks[ink][pixels[i]];
+    inks[ink] = some;
+  }
+  products->Interpolate(inks.data(), count, {points, points + count, points + 2 * count});
+  for (std::size_t k = 0; k < labs.size(); ++k)
+    for (std::size_t i = 0; i < count; ++i) labs[k][pixels[i]] = points[k * count + i];
   return true;
+}
+
+std::vector<const std::uint8_t*> UnifiedTables::GetPlanes(const Block& block, std::uint32_t spots) const {
+  std::vector<const std::uint8_t*> planes;
+  for (std::size_t ink = 0; ink < grid_.channels.size(); ++ink)
+    if (ink < grid_.inksAhead || (spots >> (ink - grid_.inksAhead) & 1))
+      planes.push_back(block.planes[grid_.channels[ink]]);
+  return planes;
 }
 
 bool UnifiedTables::Interpolate(Block& block) const {
-  float *const points = block.points.data(), *const outputs = block.outputs.data();
-  const std::array<float*, 3> planes{points, points + block.size, points + 2 * block.size};
-  if (products_) {
-    std::array<const std::uint8_t*, SharedBuffer::kMostInks> inks;
-    std::ranges::transform(grid_.channels, inks.begin(), [&](int ink) { return block.planes[ink]; });
-    products_->Interpolate(inks.data(), block.count, planes);
-  } else if (!InterpolatePoints(block)) {
+  float* const outputs = block.outputs.data();
+  block.ListAll();
+  if (settings_.labToProc) {
+    if (!FindLabs(block)) return false;
+    block.ListAll();
+    if (block.keepsLab) {
+      block.ShowLab();
+      return true;
+    }
+    const auto labs = block.GetLabs();
+    settings_.labToProc->Interpolate({labs[0], labs[1], labs[2]}, outputs, block.count);
+  } else if (!InterpolatePoints(block, std::span(block.pixels).first(block.count), outputs)) {
     return false;
   }
-  if (block.keepsLab) {
-    products_ ? block.ShowLab(1, block.size) : block.ShowLab(3, 1);
-    return true;
-  }
-  if (products_)
-    settings_.labToProc->Interpolate({planes[0], planes[1], planes[2]}, outputs, block.count);
-  else if (settings_.labToProc)
-    settings_.labToProc->Interpolate(points, outputs, block.count);
 
   const UnifiedPixels colours{block.planes.data(), std::span(block.pixels).first(block.count),
                               std::span(block.outputs).first(block.count * settings_.outputs)};
@@ -388,7 +443,6 @@ void UnifiedTables::KeepLimit(std::span<float> outputs) const {
 }
 
 std::optional<std::vector<float>> UnifiedTables::ConvertAmounts(std::span<const std::uint8_t> colours) const {
-  Prepare();
   Block block(*this);
   const std::size_t inks = block.inks, outputs = settings_.outputs, count = colours.size() / inks;
   std::vector<float> converted(count * outputs);
@@ -409,7 +463,8 @@ int UnifiedTables::Convert(const LinkPixels& pixels) const {
   block.keepsLab = settings_.labToProc && settings_.keepsLab && settings_.keepsLab();
   const auto& [inNoInk, inSolid, outNoInk, outSolid] = settings_.encoding;
   const bool areAmounts = inNoInk == 0 && inSolid == 255 && pixels.inStep == 1;
-  const bool takesAmounts = products_ && outNoInk == 0 && outSolid == 255 && pixels.outStep == 1 &&
+  const bool inOrder = settings_.labToProc != nullptr;
+  const bool takesAmounts = inOrder && outNoInk == 0 && outSolid == 255 && pixels.outStep == 1 &&
                             std::ranges::count(pixels.out, nullptr) == 0;
   for (std::size_t first = 0; first < pixels.count; first += block.size) {
     const PartOfPixels part(pixels, first, std::min(first + block.size, pixels.count));
@@ -426,7 +481,7 @@ int UnifiedTables::Convert(const LinkPixels& pixels) const {
     SeparateAmounts(block.outputs.data(), inks, count, takesAmounts ? out.data() : block.printed.data());
     for (std::size_t ink = 0; ink < out.size() && !takesAmounts; ++ink) {
       const std::uint8_t* const printed = block.printed[ink];
-      if (out[ink] && products_)
+      if (out[ink] && inOrder)
         LookUpBytes(printed, 1, out[ink], outStep, count, toCaller_);
       else if (out[ink])
         for (std::size_t i = 0; i < count; ++i) out[ink][block.pixels[i] * outStep] = toCaller_[printed[i]];

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -9,6 +8,7 @@
 #include <optional>
 #include <shared_mutex>
 #include <span>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -49,10 +49,11 @@ struct PointColours {
   bool isParallel;                     // whether more than one thread may ask at once
 };
 
-// What a unified link converts images with. Labs of process inks under up to six spot inks are products
-// of what all do. Others are interpolated between points: a combination of inks gets its table when a pixel
-// first has it, and each point of the grid is calculated once for all tables. Noisy images meet millions of
-// them: what was not calculated ahead is forgotten when it takes too much memory.
+// What a unified link converts images with. Labs of process inks under up to six spot inks are products of
+// what all of these do; each set of spot inks has its own, so that a pixel depends on its inks alone. Others
+// are interpolated between points: a combination of inks gets its table when a pixel first has it, and each
+// point of the grid is calculated once for all tables. Noisy images meet millions of them: what was not
+// calculated ahead is forgotten when it takes too much memory.
 class UnifiedTables : public LinkConverter {
  public:
   struct Settings {
@@ -67,9 +68,7 @@ class UnifiedTables : public LinkConverter {
     std::size_t mostMemory = std::size_t{1} << 29;  // in bytes; each thread may add what some pixels need
   };
   UnifiedTables(UnifiedGrid grid, PointColours colours, Settings settings);
-  ~UnifiedTables() override;
 
-  bool Prepare() const override;
   int Convert(const LinkPixels& pixels) const override;
 
   // Before the first conversion.
@@ -99,6 +98,11 @@ class UnifiedTables : public LinkConverter {
  private:
   class PointCalculation;
   struct Block;
+  // Pixels that have the same set of inks.
+  struct Run {
+    std::uint32_t set;
+    std::span<std::uint32_t> pixels;
+  };
 
   // A point that a conversion needs.
   bool CalculateOne(std::span<const double> device, std::span<float> values) const;
@@ -113,9 +117,15 @@ class UnifiedTables : public LinkConverter {
   void ForgetPoints() const;
   void Clean(const UnifiedPixels& colours) const;
   void KeepLimit(std::span<float> outputs) const;
-  // False when a point fails.
+  // Of process inks under a set of spot inks. Null where points tell more.
+  std::shared_ptr<const InkProducts> GetProducts(std::uint32_t spots) const;
+  // These are false when a point fails.
   bool Interpolate(Block& block) const;
-  bool InterpolatePoints(Block& block) const;
+  bool FindLabs(Block& block) const;
+  bool FindLabs(Block& block, const Run& run) const;
+  std::vector<const std::uint8_t*> GetPlanes(const Block& block, std::uint32_t spots) const;
+  // To the points of the block, in the order of the pixels that it sorts.
+  bool InterpolatePoints(Block& block, std::span<std::uint32_t> pixels, float* points) const;
 
   const UnifiedGrid grid_;
   const PointColours colours_;
@@ -124,8 +134,16 @@ class UnifiedTables : public LinkConverter {
   ColorCleaner cleaner_;
   UDLSolidCorrection solids_;
 
-  mutable std::once_flag isPrepared_;
-  mutable std::unique_ptr<const InkProducts> products_;
+  struct Products {
+    std::once_flag isMade{};
+    std::unique_ptr<const InkProducts> made{};
+  };
+  // Not where process inks are too many, or points are no Labs.
+  const bool hasProducts_;
+  // By the set of spot inks.
+  mutable std::unordered_map<std::uint32_t, std::shared_ptr<Products>> products_;
+  mutable std::mutex productsMutex_;
+  const PrintedInks printedInks_;
 
   std::unique_ptr<SharedBuffer> points_;
   // Shared by all who use points, and taken alone by who forgets them.
@@ -134,7 +152,7 @@ class UnifiedTables : public LinkConverter {
   mutable std::vector<PointColours::Sample> samples_;
   mutable std::mutex samplesMutex_;
 
-  // By the set of their inks, the first ink in the lowest bit. The lock is for those who add one.
-  mutable std::vector<std::atomic<VariableResolutionTable*>> tables_;
+  // By the set of their inks, the first ink in the lowest bit.
+  mutable std::unordered_map<std::uint32_t, std::unique_ptr<VariableResolutionTable>> tables_;
   mutable std::mutex tablesMutex_;
 };

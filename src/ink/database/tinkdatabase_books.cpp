@@ -282,7 +282,12 @@ bool TInkDatabase::CreateBook(std::string_view name, TBookDimensions dimensions,
                                     .dimensions = dimensions,
                                     .measurementCondition = std::string(measurementCondition)});
   };
-  return (!IsTaken(name) && create()) || Refuse("CreateBook : Can not create book ", name);
+  if (IsTaken(name)) {
+    error_mess_fl("There is an ink book \"" + std::string(name) +
+                  "\" already: remove it or choose another name.");
+    return false;
+  }
+  return create() || Refuse("CreateBook : Can not create book ", name);
 }
 
 bool TInkDatabase::SaveBook(std::string_view name) {

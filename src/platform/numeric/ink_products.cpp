@@ -1,8 +1,10 @@
 #include "platform/numeric/ink_products.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <random>
+#include <utility>
 
 #include <Eigen/Eigenvalues>
 #include <Eigen/QR>
@@ -47,11 +49,10 @@ Device LevelsOf(int cells) {
 }
 
 // Paper, all solids, and colours of one ink and more, every other one light.
-std::vector<Device> ListColours(int inks) {
-  constexpr std::size_t kColours = 300;
+std::vector<Device> ListColours(int inks, std::size_t count) {
   std::vector<Device> colours = Combine(inks, {1, 0});
   std::mt19937 random(1);
-  while (colours.size() < kColours) {
+  while (colours.size() < count) {
     Device& colour = colours.emplace_back(inks, 1.0);
     for (std::size_t k = 0; k <= colours.size() % inks; ++k) {
       const double amount = random() % 256 / 255.0;
@@ -59,6 +60,29 @@ std::vector<Device> ListColours(int inks) {
     }
   }
   return colours;
+}
+
+std::vector<Device> ListSpotColours(int inks) {
+  if (inks <= 2) return Combine(inks, {1, 0.75, 0.5, 0.25, 0});
+  constexpr std::size_t kColours = 150;
+  auto colours = ListColours(inks, kColours);
+  for (int ink = 0; ink < inks; ++ink) colours.emplace_back(inks, 1.0)[ink] = 0.5;
+  return colours;
+}
+
+std::vector<int> PlacesOf(std::uint32_t set) {
+  std::vector<int> places;
+  for (; set != 0; set &= set - 1) places.push_back(std::countr_zero(set));
+  return places;
+}
+
+// X, Y and Z of each colour.
+std::vector<float> RootsOf(std::vector<float> labs) {
+  for (std::size_t i = 0; i < labs.size(); i += 3) {
+    const double y = (labs[i] + 16) / 116, scale[] = {y + labs[i + 1] / 500, y, y - labs[i + 2] / 200};
+    for (std::size_t c = 0; c < 3; ++c) labs[i + c] = static_cast<float>(RootOf(scale[c]));
+  }
+  return labs;
 }
 
 // With none of the inks before them.
@@ -69,20 +93,29 @@ std::vector<Device> AsLast(std::vector<Device> colours, int inks) {
 
 }  // namespace
 
-// Finds the factors.
+// ---- colours that many sets need ----
+
+PrintedInks::PrintedInks(int processInks, int spotInks, DeviceToLab toLab)
+    : processInks_(processInks), spotInks_(spotInks), toLab_(std::move(toLab)) {}
+
+// ---- factors ----
+
 class InkProducts::Fit {
  public:
-  Fit(int processInks, int spotInks, const DeviceToLab& toLab)
-      : toLab_(toLab),
-        colours_(ListColours(processInks)),
-        process_(Combine(processInks, LevelsOf(kProcessCells))),
-        spotInks_(spotInks),
-        spots_(AsLast(Combine(std::min(spotInks, kMostOnTop), LevelsOf(kSpotCells)), spotInks)) {}
+  Fit(const PrintedInks& inks, std::uint32_t set)
+      : inks_(inks),
+        places_(PlacesOf(set)),
+        colours_(ListColours(inks.processInks_, kColours)),
+        process_(Combine(inks.processInks_, LevelsOf(kProcessCells))),
+        spotInks_(static_cast<int>(places_.size())),
+        spots_(AsLast(Combine(std::min(spotInks_, kMostOnTop), LevelsOf(kSpotCells)), spotInks_)) {}
 
   bool Run(InkProducts& products);
+  // Of process inks and those of the set. Empty when a colour fails.
+  std::vector<float> GetLabs(std::span<const double> device) const;
 
  private:
-  static constexpr int kMostGrounds = 8;
+  static constexpr int kMostGrounds = 8, kColours = 300;
   // So few colours are enough to find this many factors of spot inks.
   static constexpr int kEnough = 5 * kFactors;
   std::vector<Device> GetSomeColours() const { return {colours_.begin(), colours_.begin() + kEnough}; }
@@ -91,17 +124,51 @@ class InkProducts::Fit {
   MatrixXd GetRoots(const std::vector<Device>& process, const std::vector<Device>& spots) const;
   // The first so many of the colours.
   MatrixXd Weigh(const MatrixXd& rows) const { return weights_.head(rows.rows()).asDiagonal() * rows; }
+  // The same for all process colours under one spot colour.
+  const std::vector<float>& GetGround(const Device& spots) const;
   static MatrixXd Choose(const MatrixXd& roots, const std::vector<int>& spots);
-  std::vector<int> FindTypicalSpots(const MatrixXd& roots) const;
+  std::vector<int> FindTypicalSpots(const MatrixXd& roots, const std::vector<Device>& samples) const;
   // Of a spot ink, beneath the further ones. False when a colour fails.
   bool AddLayers(int ink, const Solver& ofFactors, std::vector<Layer>& layers) const;
 
-  const DeviceToLab& toLab_;
+  const PrintedInks& inks_;
+  const std::vector<int> places_;  // of the set's spot inks among all
   const std::vector<Device> colours_, process_;
   const int spotInks_;
   const std::vector<Device> spots_;
   Eigen::VectorXd weights_;
 };
+
+std::vector<float> InkProducts::Fit::GetLabs(std::span<const double> device) const {
+  const std::size_t processInks = inks_.processInks_, inks = processInks + spotInks_,
+                    all = processInks + inks_.spotInks_, count = device.size() / inks;
+  Device ofAll(count * all, 1.0);
+  for (std::size_t i = 0; i < count; ++i) {
+    const double* const colour = &device[i * inks];
+    std::copy_n(colour, processInks, &ofAll[i * all]);
+    for (std::size_t spot = 0; spot < places_.size(); ++spot)
+      ofAll[i * all + processInks + places_[spot]] = colour[processInks + spot];
+  }
+  std::vector<float> labs(3 * count);
+  return inks_.toLab_(ofAll, labs) ? labs : std::vector<float>();
+}
+
+const std::vector<float>& InkProducts::Fit::GetGround(const Device& spots) const {
+  std::unique_lock lock(inks_.mutex_);
+  Device ofAll(inks_.spotInks_, 1.0);
+  for (std::size_t spot = 0; spot < places_.size(); ++spot) ofAll[places_[spot]] = spots[spot];
+  PrintedInks::Ground& ground = inks_.grounds_[ofAll];
+  lock.unlock();
+  std::call_once(ground.isMade, [&] {
+    Device inks;
+    for (const Device& colour : process_) {
+      inks.insert(inks.end(), colour.begin(), colour.end());
+      inks.insert(inks.end(), spots.begin(), spots.end());
+    }
+    ground.roots = RootsOf(GetLabs(inks));
+  });
+  return ground.roots;
+}
 
 MatrixXd InkProducts::Fit::GetRoots(const std::vector<Device>& process,
                                     const std::vector<Device>& spots) const {
@@ -112,15 +179,10 @@ MatrixXd InkProducts::Fit::GetRoots(const std::vector<Device>& process,
       inks.insert(inks.end(), beneath.begin(), beneath.end());
       inks.insert(inks.end(), above.begin(), above.end());
     }
-  std::vector<float> labs(3 * process.size() * spots.size());
-  if (!toLab_(inks, labs)) return {};
-  MatrixXd roots(process.size(), 3 * spots.size());
-  for (std::size_t i = 0; i < labs.size(); i += 3) {
-    const double y = (labs[i] + 16) / 116, scale[] = {y + labs[i + 1] / 500, y, y - labs[i + 2] / 200};
-    for (std::size_t c = 0; c < 3; ++c)
-      roots(i / 3 / spots.size(), i % (3 * spots.size()) + c) = RootOf(scale[c]);
-  }
-  return roots;
+  const std::vector<float> roots = RootsOf(GetLabs(inks));
+  if (roots.empty()) return {};
+  using Rows = Eigen::Matrix<float, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
+  return Eigen::Map<const Rows>(roots.data(), std::ssize(process), 3 * std::ssize(spots)).cast<double>();
 }
 
 // The process colours under some of the spot colours, beside a constant.
@@ -136,25 +198,31 @@ MatrixXd OrthogonalOf(const MatrixXd& columns) {
   return parts.householderQ() * MatrixXd::Identity(columns.rows(), parts.rank());
 }
 
+// Up to two solids, and half of one ink: few enough that other sets of inks choose the same.
+bool IsOfManySets(const Device& spots) {
+  const auto inks = std::ssize(spots) - std::ranges::count(spots, 1.0);
+  return (inks <= 2 && inks == std::ranges::count(spots, 0.0)) ||
+         (inks == 1 && std::ranges::count(spots, 0.5) == 1);
+}
+
 // Those that tell most about what all others make of the process colours, beginning with none.
-std::vector<int> InkProducts::Fit::FindTypicalSpots(const MatrixXd& roots) const {
-  std::vector<int> found{0};
+std::vector<int> InkProducts::Fit::FindTypicalSpots(const MatrixXd& roots,
+                                                    const std::vector<Device>& samples) const {
+  std::vector<int> found{0}, others;
+  for (int spot = 1; spot < std::ssize(samples); ++spot)
+    if (IsOfManySets(samples[spot])) others.push_back(spot);
   const MatrixXd weighed = Weigh(roots);
-  while (found.size() < std::min<std::size_t>(kMostGrounds, roots.cols() / 3)) {
+  while (found.size() < std::min<std::size_t>(kMostGrounds, 1 + others.size())) {
     const MatrixXd known = OrthogonalOf(Weigh(Choose(roots, found)));
     const MatrixXd unknown = weighed - known * (known.transpose() * weighed);
-    int worst = 0;
     const auto missedBy = [&](int spot) { return unknown.middleCols(3 * spot, 3).squaredNorm(); };
-    for (int spot = 1; spot < roots.cols() / 3; ++spot)
-      if (missedBy(spot) > missedBy(worst)) worst = spot;
-    found.push_back(worst);
+    found.push_back(*std::ranges::max_element(others, {}, missedBy));
   }
   return found;
 }
 
 bool InkProducts::Fit::Run(InkProducts& products) {
-  const auto samples =
-      spotInks_ > kMostOnTop ? ListColours(spotInks_) : Combine(spotInks_, {1, 0.75, 0.5, 0.25, 0});
+  const auto samples = ListSpotColours(spotInks_);
   const MatrixXd roots = GetRoots(colours_, samples);
   if (roots.size() == 0) return false;
   // Lab sees more of differences between dark colours, and all see those of spot inks on paper.
@@ -163,7 +231,7 @@ bool InkProducts::Fit::Run(InkProducts& products) {
   weights_(0) *= kOfPaper;
 
   // Of what the typical spot colours tell, the factors are the most that so many numbers can keep.
-  const auto typical = FindTypicalSpots(roots);
+  const auto typical = FindTypicalSpots(roots, samples);
   const MatrixXd known = Weigh(Choose(roots, typical)), basis = OrthogonalOf(known);
   MatrixXd wanted = Weigh(roots);
   wanted.leftCols(3) *= kWithoutSpots;
@@ -184,15 +252,15 @@ bool InkProducts::Fit::Run(InkProducts& products) {
     toFactors.col(i) *= scale;
   }
 
-  std::vector<Device> grounds;
-  std::vector<int> all;
-  for (const int spot : typical) {
-    all.push_back(static_cast<int>(grounds.size()));
-    grounds.push_back(samples[spot]);
+  MatrixXd process = MatrixXd::Ones(std::ssize(process_), 1) * toFactors.topRows(1);
+  for (std::size_t i = 0; i < typical.size(); ++i) {
+    const std::vector<float>& ground = GetGround(samples[typical[i]]);
+    if (ground.empty()) return false;
+    const Eigen::Map<const Eigen::Matrix3Xf> ofProcess(ground.data(), 3, std::ssize(process_));
+    process += ofProcess.transpose().cast<double>() * toFactors.middleRows(1 + 3 * static_cast<int>(i), 3);
   }
-  const MatrixXd ofProcess = GetRoots(process_, grounds), ofSpots = GetRoots(GetSomeColours(), spots_);
-  if (ofProcess.size() == 0 || ofSpots.size() == 0) return false;
-  const MatrixXd process = Choose(ofProcess, all) * toFactors;
+  const MatrixXd ofSpots = GetRoots(GetSomeColours(), spots_);
+  if (ofSpots.size() == 0) return false;
   const Solver ofFactors(factors.topRows(kEnough));
   for (int ink = 0; ink < products.CountLayers(); ++ink)
     if (!AddLayers(ink, ofFactors, products.layers_)) return false;
@@ -215,8 +283,8 @@ bool InkProducts::Fit::Run(InkProducts& products) {
 }
 
 bool InkProducts::Fit::AddLayers(int ink, const Solver& ofFactors, std::vector<Layer>& layers) const {
-  constexpr int kAbove = 40;
-  auto above = ListColours(spotInks_ - ink - 1);
+  constexpr int kAbove = 20;
+  auto above = ListColours(spotInks_ - ink - 1, kAbove);
   above.resize(kAbove);
   above = AsLast(std::move(above), spotInks_);
   std::vector<Device> spots;
@@ -246,7 +314,7 @@ bool InkProducts::Fit::AddLayers(int ink, const Solver& ofFactors, std::vector<L
 }
 
 // Of other colours than those that told the factors, every other one of about half of the inks.
-bool InkProducts::IsRight(const DeviceToLab& toLab) const {
+bool InkProducts::IsRight(const Fit& fit) const {
   constexpr int kColours = 500;
   constexpr double kMostMissed = 0.25;  // on average
   const int inks = processInks_ + spotInks_;
@@ -260,8 +328,9 @@ bool InkProducts::IsRight(const DeviceToLab& toLab) const {
     bytes[i] = isLeftOut ? 0 : static_cast<std::uint8_t>(random());
     device[i % kColours * inks + i / kColours] = 1 - bytes[i] / 255.0;
   }
-  std::vector<float> exact(3 * kColours), lab(3 * kColours);
-  if (!toLab(device, exact)) return false;
+  const std::vector<float> exact = fit.GetLabs(device);
+  if (exact.empty()) return false;
+  std::vector<float> lab(exact.size());
   Interpolate(planes.data(), kColours, {lab.data(), &lab[kColours], &lab[2 * kColours]});
   double missed = 0;
   for (int i = 0; i < kColours; ++i)
@@ -270,11 +339,11 @@ bool InkProducts::IsRight(const DeviceToLab& toLab) const {
   return missed < kMostMissed * kColours;
 }
 
-std::unique_ptr<const InkProducts> InkProducts::Make(int processInks, int spotInks,
-                                                     const DeviceToLab& toLab) {
+std::unique_ptr<const InkProducts> InkProducts::Make(const PrintedInks& inks, std::uint32_t spots) {
+  const int processInks = inks.processInks_, spotInks = std::popcount(spots);
   if (processInks < 1 || processInks > kMostProcessInks || spotInks < 1 || spotInks > kMostSpotInks)
     return nullptr;
   auto products = std::unique_ptr<InkProducts>(new InkProducts(processInks, spotInks));
-  const bool isMade = Fit(processInks, spotInks, toLab).Run(*products) && products->IsRight(toLab);
-  return isMade ? std::move(products) : nullptr;
+  Fit fit(inks, spots);
+  return fit.Run(*products) && products->IsRight(fit) ? std::move(products) : nullptr;
 }

@@ -5,9 +5,33 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
+#include <mutex>
 #include <span>
 #include <vector>
+
+// The colours that process inks and spot inks print. What process inks become under some of the spot inks is
+// kept, since products of several sets of spot inks are made of it.
+class PrintedInks {
+ public:
+  // Any number of colours, each by the device values of its inks, process inks first. False when one fails.
+  using DeviceToLab = std::function<bool(std::span<const double> device, std::span<float> labs)>;
+
+  PrintedInks(int processInks, int spotInks, DeviceToLab toLab);
+
+ private:
+  friend class InkProducts;
+  struct Ground {
+    std::once_flag isMade{};
+    std::vector<float> roots{};  // of all process colours; empty when one fails
+  };
+
+  const int processInks_, spotInks_;
+  const DeviceToLab toLab_;
+  mutable std::map<std::vector<double>, Ground> grounds_;  // by the device values of the spot inks
+  mutable std::mutex mutex_;                               // of the list
+};
 
 // The Labs of process inks under spot inks. What spot inks do to light is nearly the same whatever lies
 // beneath: the square root of each value of XYZ is a sum of products, one factor for the process inks and one
@@ -17,11 +41,9 @@ class InkProducts {
  public:
   static constexpr int kMostProcessInks = 4, kMostSpotInks = 6;
 
-  // Any number of colours, each by the device values of its inks, process inks first. False when one fails.
-  using DeviceToLab = std::function<bool(std::span<const double> device, std::span<float> labs)>;
-
-  // Null when a colour fails, and for inks whose colours are no such sums.
-  static std::unique_ptr<const InkProducts> Make(int processInks, int spotInks, const DeviceToLab& toLab);
+  // Under some of the spot inks, the first one in the lowest bit: so they don't depend on the others. Null
+  // when a colour fails, and for inks whose colours are no such sums.
+  static std::unique_ptr<const InkProducts> Make(const PrintedInks& inks, std::uint32_t spots);
 
   // Of neighbouring pixels, from a plane for each ink, 0 for no ink and 255 for solid, to planes of L, a and
   // b.
@@ -33,7 +55,7 @@ class InkProducts {
   friend struct InkProductsKernel;
   class Fit;
 
-  bool IsRight(const DeviceToLab& toLab) const;
+  bool IsRight(const Fit& fit) const;
 
   static constexpr int kFactors = 16;
   struct alignas(32) Factors {

@@ -294,7 +294,7 @@ HWY_EXPORT(Interpolate);
 void InkProducts::Interpolate(const std::uint8_t* const* inks, std::size_t count,
                               std::array<float*, 3> lab) const {
   constexpr std::size_t kBlock = InkProductsKernel::kBlock;
-  constexpr int kMostInks = kMostProcessInks + kMostSpotInks;
+  constexpr int kMostInks = kMostProcessInks + kMostSpotInks, kMostLanes = 64;
   InkProductsKernel block(*this);
   std::uint8_t copies[kMostInks][kBlock];
   float rest[3][kBlock];
@@ -305,7 +305,7 @@ void InkProducts::Interpolate(const std::uint8_t* const* inks, std::size_t count
       next[ink] = inks[ink] + first;
       if (size == kBlock) continue;
       // The kernel reads whole vectors.
-      std::memset(copies[ink], 0, kBlock);
+      std::memset(copies[ink], 0, std::min(size + kMostLanes, kBlock));
       next[ink] = static_cast<const std::uint8_t*>(std::memcpy(copies[ink], next[ink], size));
     }
     for (int i = 0; i < 3; ++i) block.lab[i] = size == kBlock ? lab[i] + first : rest[i];

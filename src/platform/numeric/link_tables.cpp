@@ -5,7 +5,9 @@
 #include <bit>
 #include <cmath>
 #include <cstdlib>
+#include <functional>
 #include <limits>
+#include <numeric>
 #include <utility>
 
 #include <boost/unordered/unordered_flat_map.hpp>
@@ -54,9 +56,14 @@ SharedBuffer::SharedBuffer(std::span<const std::uint8_t> resolutions, std::uint3
     groupBits_ = group.size();
   }
 
+  if (groups_.empty()) {
+    const double points = std::accumulate(resolutions.begin(), resolutions.end(), 1.0, std::multiplies());
+    total = static_cast<std::uint32_t>(std::min(points, double{UINT32_MAX}));
+    return;
+  }
   const auto occurTogether = [this](std::uint64_t inks) {
     const std::uint64_t told = inks & ((std::uint64_t{1} << groupBits_) - 1);
-    return groups_.empty() || std::ranges::any_of(groups_, [told](auto group) { return !(told & ~group); });
+    return std::ranges::any_of(groups_, [told](auto group) { return !(told & ~group); });
   };
   double points = 0;
   for (std::uint64_t inks = 0; inks >> resolutions.size() == 0; ++inks) {
@@ -70,8 +77,10 @@ SharedBuffer::SharedBuffer(std::span<const std::uint8_t> resolutions, std::uint3
 }
 
 std::size_t SharedBuffer::PlaceHash::operator()(const Place& place) const {
-  const auto halves = std::bit_cast<std::array<std::uint64_t, 2>>(place);
-  return (halves[0] ^ std::rotl(halves[1], 29)) * 0x9E3779B97F4A7C15 >> 16;
+  std::uint64_t mixed = 0;
+  for (const std::uint64_t eight : std::bit_cast<std::array<std::uint64_t, kMostInks / 8>>(place))
+    mixed = std::rotl(mixed, 29) ^ eight;
+  return mixed * 0x9E3779B97F4A7C15 >> 16;
 }
 
 SharedBuffer::Part& SharedBuffer::PartOf(Place place) {

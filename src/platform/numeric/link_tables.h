@@ -35,7 +35,7 @@ struct Iterator {
 // whichever combinations of inks it belongs to. Outlives the tables.
 class SharedBuffer {
  public:
-  static constexpr std::size_t kMostInks = 15;
+  static constexpr std::size_t kMostInks = 32;
 
   // Resolutions are the gradations of each ink of the link. Sets `total` to the number of points, at most
   // 2^32 - 1: those whose inks occur together in a group, or all when there are no groups.
@@ -55,7 +55,7 @@ class SharedBuffer {
   friend class VariableResolutionTable;
 
   // The grid index of each ink of the link.
-  using Place = std::array<std::uint8_t, 16>;
+  using Place = std::array<std::uint8_t, kMostInks>;
   struct PlaceHash {
     std::size_t operator()(const Place& place) const;
   };

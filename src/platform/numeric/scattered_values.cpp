@@ -23,14 +23,21 @@ double GetMedian(VectorXd values) {
 // How alike two points are: the product over all dimensions of 1 for what is constant, of what grows evenly,
 // and of what bends (the covariance of an integrated random walk).
 MatrixXd Compare(const Eigen::Ref<const MatrixXd>& a, const Eigen::Ref<const MatrixXd>& b) {
-  MatrixXd alike = MatrixXd::Ones(a.cols(), b.cols());
-  for (Eigen::Index d = 0; d < a.rows(); ++d) {
-    const Eigen::ArrayXd x = a.row(d);
-    for (Eigen::Index j = 0; j < b.cols(); ++j) {
+  const MatrixXd byDimension = a.transpose();
+  MatrixXd alike(a.cols(), b.cols());
+  // Over the first dimensions. Neighbours on a grid share most of them.
+  MatrixXd products = MatrixXd::Ones(a.cols(), a.rows() + 1);
+  for (Eigen::Index j = 0; j < b.cols(); ++j) {
+    Eigen::Index d = 0;
+    while (j > 0 && d < b.rows() && b(d, j) == b(d, j - 1)) ++d;
+    for (; d < b.rows(); ++d) {
+      const auto x = byDimension.col(d).array();
       const double y = b(d, j);
       const auto least = x.min(y);
-      alike.col(j).array() *= 1 + x * y + least.square() * (x.max(y) * (1 / 2.) - least * (1 / 6.));
+      products.col(d + 1).array() =
+          products.col(d).array() * (1 + x * y + least.square() * (x.max(y) * (1 / 2.) - least * (1 / 6.)));
     }
+    alike.col(j) = products.rightCols<1>();
   }
   return alike;
 }
@@ -133,48 +140,53 @@ ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points,
   std::ranges::sort(slips_);
 }
 
-std::vector<int> ScatteredValues::LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, const VectorXd& precisions,
+// One after the other, the worst first: slips make their neighbours, and many slips all points, look wrong.
+std::vector<int> ScatteredValues::LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, VectorXd precisions,
                                                 double leastSlip) {
-  constexpr double kSuspicious = 3;    // neighbours of slips are, too
+  constexpr double kSuspicious = 3, kMostOfPoints = 0.1, kNothing = 1e-9;
   constexpr double kLonely = 1. / 30;  // so little the others know of a place where none is near
-  const VectorXd errors = weights_.rowwise().norm().cwiseQuotient(precisions.cwiseSqrt());
-  const double usual = GetMedian(errors), leastPrecision = kLonely * GetMedian(precisions);
+  const double leastPrecision = kLonely * GetMedian(precisions);
+  VectorXd errors;
+  double usual = 0;
+  const auto judge = [&] {
+    errors = weights_.rowwise().norm().cwiseQuotient(precisions.cwiseSqrt());
+    usual = GetMedian(errors);
+  };
+  judge();
 
   std::vector<int> suspects;
   for (int i = 0; i < errors.size(); ++i)
-    if (errors[i] > kSuspicious * usual && precisions[i] > leastPrecision) suspects.push_back(i);
+    if (precisions[i] > leastPrecision) suspects.push_back(i);
   std::ranges::sort(suspects, std::greater(), [&](int i) { return errors[i]; });
-  suspects.resize(std::min<std::size_t>(suspects.size(), errors.size() / 10));
-  if (suspects.empty()) return {};
+  suspects.resize(std::min(suspects.size(), static_cast<std::size_t>(kMostOfPoints * errors.size())));
+  if (suspects.empty() || errors[suspects[0]] <= kSuspicious * usual) return {};
 
   MatrixXd inverse = MatrixXd::Zero(points_.cols(), std::ssize(suspects));
   for (int i = 0; i < std::ssize(suspects); ++i) inverse(suspects[i], i) = 1;
   solver.solveInPlace(inverse);
-  MatrixXd among = inverse(suspects, Eigen::all), weights = weights_(suspects, Eigen::all);
-  std::vector<int> slips, places;
-  while (places.size() < suspects.size()) {
+  std::vector<int> slips;
+  while (slips.size() < suspects.size()) {
     int worst = -1;
     double most = kImpossible * usual;
     for (int i = 0; i < std::ssize(suspects); ++i) {
-      const double weight = weights.row(i).norm(), error = weight / std::sqrt(among(i, i));
-      if (among(i, i) <= 1e-9 || error <= most || weight / among(i, i) < leastSlip) continue;
+      const int point = suspects[i];
+      const double precision = precisions[point];
+      if (precision <= kNothing || errors[point] <= most || errors[point] < leastSlip * std::sqrt(precision))
+        continue;
       worst = i;
-      most = error;
+      most = errors[point];
     }
     if (worst < 0) break;
-    const VectorXd column = among.col(worst) / among(worst, worst);
-    const MatrixXd row = among.row(worst), weight = weights.row(worst);
-    weights -= column * weight;
-    among -= column * row;
-    among.row(worst).setZero();
-    among.col(worst).setZero();
-    weights.row(worst).setZero();
-    places.push_back(worst);
-    slips.push_back(suspects[worst]);
+    const int slip = suspects[worst];
+    const VectorXd column = inverse.col(worst) / inverse(slip, worst);
+    weights_ -= column * MatrixXd(weights_.row(slip));
+    precisions = (precisions - column.cwiseAbs2() * inverse(slip, worst)).cwiseMax(kNothing);
+    inverse -= column * MatrixXd(inverse.row(slip));
+    weights_.row(slip).setZero();
+    precisions[slip] = 1;
+    slips.push_back(slip);
+    judge();
   }
-  if (slips.empty()) return slips;
-  const MatrixXd ofSlips = inverse(slips, places);
-  weights_ -= inverse(Eigen::all, places) * ofSlips.ldlt().solve(MatrixXd(weights_(slips, Eigen::all)));
   std::ranges::sort(slips);
   return slips;
 }

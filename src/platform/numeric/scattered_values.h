@@ -31,7 +31,7 @@ class ScatteredValues {
  private:
   using Matrix = Eigen::MatrixXd;
 
-  std::vector<int> LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, const Eigen::VectorXd& precisions,
+  std::vector<int> LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, Eigen::VectorXd precisions,
                                  double leastSlip);
 
   Matrix points_;   // a column for each

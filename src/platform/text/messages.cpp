@@ -7,6 +7,8 @@
 #include <mutex>
 #include <utility>
 
+#include "platform/text/reasons.h"
+
 namespace {
 
 struct MessageList {
@@ -37,6 +39,8 @@ void Report(LoggedMessage message, bool print) {
     line += " " + message.source + ":" + std::to_string(message.line) + ": " + message.text + "\n";
     std::fwrite(line.data(), 1, line.size(), stderr);
   }
+
+  if (message.kind != LoggedMessage::debug) KeepReason(message.text);
 
   auto& [mutex, messages] = List();
   const std::lock_guard lock(mutex);

@@ -24,14 +24,15 @@ std::unique_ptr<Conversion> ConversionSetup::Make() {
   if (!LoadProcesses() || !LoadInks()) return nullptr;
   if (!part_) WarnOfMissingResources();
   spots_ = converter_.GetSpotInks(changeNumber);
-  job_ = std::make_unique<Conversion>(Conversion{.encoding = request_.encoding,
-                                                 .inStep = request_.inStep,
-                                                 .outStep = request_.outStep,
-                                                 .inputs = static_cast<int>(inputs_.size()),
-                                                 .destinationInks = destination_->GetNrInks(),
-                                                 .channels = output_.GetNrChannels(),
-                                                 .fixedCount = request_.fixedCount,
-                                                 .finish = part_ ? nullptr : request_.finish});
+  job_ = std::make_unique<Conversion>(
+      Conversion{.encoding = request_.encoding,
+                 .inStep = request_.inStep,
+                 .outStep = request_.outStep != 0 ? request_.outStep : output_.GetNrChannels(),
+                 .inputs = static_cast<int>(inputs_.size()),
+                 .destinationInks = destination_->GetNrInks(),
+                 .channels = output_.GetNrChannels(),
+                 .fixedCount = request_.fixedCount,
+                 .finish = part_ ? nullptr : request_.finish});
   for (Input& input : inputs_)
     if (!ChooseRoad(input)) return nullptr;
   if (part_)

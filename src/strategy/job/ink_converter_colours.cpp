@@ -63,13 +63,8 @@ InkConverter::InkValues InkConverter::OutputProfileConversion(const TInk& ink,
                                                               const std::vector<bool>& inkMask) {
   const auto destination = LoadDstProc();
   if (!destination) return std::nullopt;
-  TProc::FromLabOptions options = OptionsOf(*this, *destination, inkMask);
+  auto options = TStabilizer::WithDefaultPolicy(OptionsOf(*this, *destination, inkMask), *destination);
   options.intent = RenderingIntent::Absolute;
-  // Measured processes of many inks prefer the first four.
-  if (options.blackGeneration == TQor::BlackGeneration::Separation && destination->IsMCProc()) {
-    options.cmykPolicy = TQor::CmykPolicy::WithinTolerance;
-    options.tolerance = 1;
-  }
   auto printed = ink.GetValue(destination->GetName(), options);
   if (!printed) return std::nullopt;
   return std::move(printed->values);

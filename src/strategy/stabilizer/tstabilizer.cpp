@@ -62,8 +62,19 @@ bool UsesOthers(const InkAmounts& inks, const BuildCombinations& combinations) {
   return false;
 }
 
-// Measured processes of many inks prefer cyan, magenta, yellow and black.
-TProc::FromLabOptions WithDefaults(TProc::FromLabOptions options, const TProc& proc) {
+}  // namespace
+
+TStabilizer::TStabilizer(std::shared_ptr<TProc> proc) : proc_(std::move(proc)) {
+  const std::size_t count = proc_->GetNrInks();
+  inks_ = StandardInksOf(*proc_);
+  if (proc_->IsPseudoProc() || count == 0 || count > kMostStandardInks || inks_.size() != count) return;
+  const auto black = std::ranges::find(inks_, InkSetInk::Black);
+  if (black != inks_.end()) black_ = static_cast<int>(black - inks_.begin());
+  combinations_ = MakeBuildCombinations(*proc_, inks_);
+  status_ = done;
+}
+
+TStabilizer::Options TStabilizer::WithDefaultPolicy(Options options, const TProc& proc) {
   if (options.blackGeneration == BlackGeneration::Separation && options.cmykPolicy == CmykPolicy::Off &&
       proc.IsMCProc()) {
     options.cmykPolicy = CmykPolicy::WithinTolerance;
@@ -75,18 +86,6 @@ TProc::FromLabOptions WithDefaults(TProc::FromLabOptions options, const TProc& p
   const bool lacksColour = std::ranges::any_of(cmyk | std::views::take(3), isLeftOut);
   if (lacksColour && proc.GetNrInks() > 4) options.cmykPolicy = CmykPolicy::Off;
   return options;
-}
-
-}  // namespace
-
-TStabilizer::TStabilizer(std::shared_ptr<TProc> proc) : proc_(std::move(proc)) {
-  const std::size_t count = proc_->GetNrInks();
-  inks_ = StandardInksOf(*proc_);
-  if (proc_->IsPseudoProc() || count == 0 || count > kMostStandardInks || inks_.size() != count) return;
-  const auto black = std::ranges::find(inks_, InkSetInk::Black);
-  if (black != inks_.end()) black_ = static_cast<int>(black - inks_.begin());
-  combinations_ = MakeBuildCombinations(*proc_, inks_);
-  status_ = done;
 }
 
 BuildCombinations TStabilizer::GetCombinations(const Options& options, const InkAmounts& inks) const {
@@ -131,7 +130,7 @@ std::optional<Build> TStabilizer::Refine(DifferenceFunction difference, ColorIn 
 
 std::optional<Build> TStabilizer::Match(DifferenceFunction difference, ColorIn lab, const Options& asked,
                                         int refineFlags, const TProc::StartFunction& findStart) {
-  const Options options = WithDefaults(asked, *proc_);
+  const Options options = WithDefaultPolicy(asked, *proc_);
   const auto match = proc_->MatchLabGuess(
       lab, {.cmykPolicy = options.cmykPolicy, .difference = difference, .limits = options.limits}, options,
       findStart);
@@ -179,7 +178,7 @@ TStabilizer::Status TStabilizer::StabilizeBestMatchColorBuild(const TStabilizePa
                                                               const Options& options, bool& changed) {
   if (status_ != done) return status_;
   const InkAmounts given = AmountsOf(build);
-  const auto combinations = GetCombinations(WithDefaults(options, *proc_), given);
+  const auto combinations = GetCombinations(WithDefaultPolicy(options, *proc_), given);
   std::vector<bool> onlyBlack(given.size());
   BuildSearch::Target target{{lab[0], lab[1], lab[2]},
                              par.difference,
@@ -243,7 +242,7 @@ TStabilizer::Status TStabilizer::RefineColorBuild(DifferenceFunction difference,
   Status status = done;
   if (refineFlags != dontRefine) {
     const auto refined =
-        Refine(difference, lab, AmountsOf(build), locks, WithDefaults(asked, *proc_), refineFlags);
+        Refine(difference, lab, AmountsOf(build), locks, WithDefaultPolicy(asked, *proc_), refineFlags);
     if (refined && !IsColour(refined->difference)) return noColour;
     if (!refined) status = contradictingLocks;
     for (std::size_t ink = 0; refined && ink < result.size(); ++ink)

@@ -23,6 +23,10 @@ class TStabilizer {
   // The intent and difference function don't count.
   using Options = TProc::FromLabOptions;
 
+  // Where nobody chose a policy, measured processes of many inks print with cyan, magenta, yellow and black
+  // what these can, as long as all of them may print.
+  static Options WithDefaultPolicy(Options options, const TProc& proc);
+
   // Unknown inks are those that belong to no ink set, or more than seven.
   explicit TStabilizer(std::shared_ptr<TProc> proc);
   Status GetStatus() const { return status_; }

@@ -221,6 +221,32 @@ TEST_F(UnifiedLinks, PrintAnInkTheSameWhateverElseAJobHas) {
   EXPECT_EQ(print({six[3], six[5]}, 0), printed);
 }
 
+TEST_F(UnifiedLinks, PrintPixelsTheSameWhateverElseAJobHas) {
+  constexpr std::size_t kCount = 600;
+  const auto database = library->GetInkDatabase();
+  const auto print = [&](const std::vector<InkHandle>& inks, const std::vector<std::size_t>& printing) {
+    TProcLinkPar par = MakePar();
+    par.source =
+        processes->MakeUnifiedProc({.inks = inks, .base = processes->MakeProc("ISOCoated_v2_eci.icc")});
+    std::mt19937 random(1);
+    Bytes pixels(kCount * inks.size()), printed(kCount * 4);
+    for (std::size_t i = 0; i < kCount; ++i)
+      for (const std::size_t ink : printing)
+        pixels[i * inks.size() + ink] = random() % 3 ? static_cast<std::uint8_t>(random()) : 0;
+    EXPECT_EQ(std::make_shared<TProcLinkUnified>(par)->ConvertAligned(
+                  pixels.data(), static_cast<int>(inks.size()), printed.data(), 4, kCount),
+              0);
+    return printed;
+  };
+  std::vector<InkHandle> many{GetSixInks(*library)[1]};
+  for (const char* const book : {"pms1000c", "goec"})
+    for (const char* const name : {"Petrol", "Plum", "Moss", "Sand", "Brick"})
+      many.push_back(database->NewInkByName(book, name));
+  for (const char* const name : {"Orange", "Green", "Red", "Blue", "Violet"})
+    many.push_back(database->NewInkByName("ClassicColors", name));
+  EXPECT_TRUE(print(many, {0, 3, 8, 11}) == print({many[0], many[3], many[8], many[11]}, {0, 1, 2, 3}));
+}
+
 TEST_F(UnifiedLinks, PrintTheSameWhateverElseTheyConvert) {
   const Bytes pixels = MakePixels(40000);
   const std::size_t count = pixels.size() / kInks;
@@ -427,17 +453,17 @@ TEST_F(UnifiedLinks, FailAloneForImagesWhoseColoursFail) {
   EXPECT_THAT(convert(dark), ElementsAre(250, 0, 0, 0));
 }
 
-TEST_F(UnifiedLinks, HandleUpToFifteenInks) {
+TEST_F(UnifiedLinks, HandleUpToThirtyTwoInks) {
   TProcLinkPar par = MakePar();
   std::vector<InkHandle> inks;
   const auto makeTables = [&](std::size_t count) {
     while (inks.size() < count)
-      inks.push_back(processes->MakeInkFromProcessValues("lab", std::vector{5.0 * inks.size(), 0.0, 0.0}));
+      inks.push_back(processes->MakeInkFromProcessValues("lab", std::vector{3.0 * inks.size(), 0.0, 0.0}));
     par.source = processes->MakeProc(TProcFac::Inks{.inks = inks});
     return std::make_shared<TProcLinkUnified>(par)->MakeAcceleration();
   };
-  EXPECT_EQ(makeTables(15), 0);
-  EXPECT_EQ(makeTables(16), -1);
+  EXPECT_EQ(makeTables(32), 0);
+  EXPECT_EQ(makeTables(33), -1);
 }
 
 TEST_F(UnifiedLinks, StopWhenTheHostWantsIt) {

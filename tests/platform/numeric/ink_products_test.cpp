@@ -6,6 +6,7 @@
 #include <cmath>
 #include <numeric>
 #include <random>
+#include <utility>
 
 #include "platform/numeric/every_target.h"
 
@@ -41,6 +42,10 @@ struct Press {
   int inks;
 };
 
+std::unique_ptr<const InkProducts> Make(int processInks, int spotInks, PrintedInks::DeviceToLab toLab) {
+  return InkProducts::Make(PrintedInks(processInks, spotInks, std::move(toLab)), (1u << spotInks) - 1);
+}
+
 }  // namespace
 
 TEST(InkProducts, AreTheColoursOfAllInksOnEveryTarget) {
@@ -49,7 +54,7 @@ TEST(InkProducts, AreTheColoursOfAllInksOnEveryTarget) {
     const int inks = process + spots;
     constexpr std::size_t kCount = 1000;
     const Press press(inks);
-    const auto products = InkProducts::Make(process, spots, press);
+    const auto products = Make(process, spots, press);
     ASSERT_TRUE(products);
 
     // The first pixels are without spot inks.
@@ -89,8 +94,8 @@ TEST(InkProducts, AreTheColoursOfAllInksOnEveryTarget) {
 
 TEST(InkProducts, AreNotMadeOfOtherColours) {
   const auto fails = [](auto&&...) { return false; };
-  EXPECT_FALSE(InkProducts::Make(4, 2, fails));
-  EXPECT_FALSE(InkProducts::Make(5, 1, Press(6)));
+  EXPECT_FALSE(Make(4, 2, fails));
+  EXPECT_FALSE(Make(5, 1, Press(6)));
   // Every process ink is another one under solid spots.
   const Press press(3);
   const auto changes = [&](std::span<const double> device, std::span<float> labs) {
@@ -102,5 +107,5 @@ TEST(InkProducts, AreNotMadeOfOtherColours) {
     }
     return true;
   };
-  EXPECT_FALSE(InkProducts::Make(2, 1, changes));
+  EXPECT_FALSE(Make(2, 1, changes));
 }

@@ -49,4 +49,19 @@ TEST(ScatteredValues, AreSmoothBetweenTheirPointsWithoutSlips) {
   EXPECT_LT(MostDifference(found, told), 0.03);
 }
 
+// As when a strip was measured backwards.
+TEST(ScatteredValues, FindManySlipsAtOnce) {
+  const std::vector<double> points = AnyPoints(240, 1), places = AnyPoints(100, 2), told = Tell(places);
+  std::vector<double> values = Tell(points), found(told.size());
+  std::vector<int> slips;
+  for (int slip = 5; slip < 240; slip += 12) {
+    slips.push_back(slip);
+    values[2 * slip] += slip % 24 < 12 ? 3 : -2;
+  }
+  const ScatteredValues slipped(3, points, 2, values, 0.1);
+  EXPECT_THAT(slipped.GetSlips(), testing::ElementsAreArray(slips));
+  slipped.At(places, found);
+  EXPECT_LT(MostDifference(found, told), 0.06);
+}
+
 }  // namespace

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstddef>
+#include <span>
+#include <string>
+#include <string_view>
+
+// Why a call of the host did nothing: the errors and warnings of the thread that called.
+
+// All since it last asked, at most the last 100, a line each.
+std::string TakeReasons();
+// How many it has ever had.
+std::size_t CountReasons();
+// For the error list, which tells each message here.
+void KeepReason(const std::string& text);
+
+// Tells which other one may be meant: 'There is no process "Press"; there is "Press.icc".' A place stands
+// behind the name: ' in the book "Spots"'.
+std::string ThereIsNo(std::string_view thing, std::string_view name, std::span<const std::string> known,
+                      std::string_view place = {});

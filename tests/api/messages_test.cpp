@@ -1,0 +1,133 @@
+#include "tqor/messages.h"
+
+#include <gmock/gmock.h>
+
+#include <functional>
+#include <thread>
+
+#include "support/library_tree.h"
+#include "support/sample_library.h"
+#include "tqor/cgats.h"
+#include "tqor/illuminants.h"
+#include "tqor/inkdatabase.h"
+#include "tqor/inklimit.h"
+#include "tqor/measured.h"
+#include "tqor/process.h"
+#include "tqor/stabilize.h"
+#include "tqor/strategy.h"
+#include "tqor/strategy_items.h"
+#include "tqor/strategy_jobs.h"
+
+namespace {
+
+using testing::HasSubstr;
+using TQor::ColTransfType;
+using Library = std::shared_ptr<TQorLibrary>;
+
+constexpr const char *kCoated = "ISOCoated_v2_eci.icc", *kUncoated = "Uncoated press.icc";
+
+std::shared_ptr<TColTransf> Between(const Library& library, const char* source, const char* destination) {
+  return TQor_ColTransfNew(library, ColTransfType::Classic, "dorvu", source, destination, {});
+}
+
+TEST(Mistakes, LeaveATextThatHelps) {
+  const TemporaryFolder folder;
+  const std::string empty = folder.Path().string(), profile = (SampleLibrary() / "r/icc" / kCoated).string();
+  const struct {
+    std::function<bool(const Library&)> succeeds;
+    std::string text;
+  } mistakes[] = {
+      // A library
+      {[](auto&) { return TQor_Init("/no/such") != nullptr; }, "There is no folder \"/no/such\"."},
+      {[&](auto&) { return TQor_Init(empty) != nullptr; },
+       "\"" + empty + "\" is no library that can be opened. To begin one, copy the empty library"},
+      // Presses
+      {[](auto& l) { return TQor_ProcDBNew(l, "Uncoated press") != nullptr; },
+       "There is no process \"Uncoated press\"; there is \"Uncoated press.icc\"."},
+      {[](auto& l) { return Between(l, "isocoated", kUncoated) != nullptr; },
+       "There is no process \"isocoated\"; there is \"ISOCoated_v2_eci.icc\"."},
+      {[](auto& l) { return TQor_ProcNewImportICC(l, "/no/such.icc", "New.icc") != nullptr; },
+       "There is no file \"/no/such.icc\"."},
+      {[&](auto& l) { return TQor_ProcNewImportICC(l, profile.c_str(), kUncoated) != nullptr; },
+       "There is a process \"Uncoated press.icc\" already"},
+      {[](auto& l) {
+         const double cyan[] = {0, 1, 1, 1};
+         double lab[3];
+         return TQor_ProcToLAB(TQor_ProcDBNew(l, kCoated), false, cyan, lab, TQor_GetIlluminant(l, "A")) == 0;
+       },
+       "The colours of the process \"ISOCoated_v2_eci.icc\" are known in the light \"CIE Illuminant D50\" "
+       "alone"},
+      {[](auto& l) { return TQor_GetIlluminant(l, "D51") != nullptr; }, "There is no light \"D51\""},
+      {[](auto& l) {
+         return TQor_ProcNewImportCGATS(l, TQor_CGATSOpen("/no/chart.txt"), false, "New") != nullptr;
+       },
+       "/no/chart.txt"},
+      // Inks
+      {[](auto& l) { return TIDB_GetInk(l, "ClassicColors", "Orang") != nullptr; },
+       "There is no ink \"Orang\" in the book \"ClassicColors\"; there is \"Orange\"."},
+      {[](auto& l) { return TIDB_GetInk(l, "Classic", "Orange") != nullptr; },
+       "There is no ink book \"Classic\"; there is \"ClassicColors\"."},
+      {[](auto& l) { return TIDB_CreateInkBook(l, "pms1000c") == 0; },
+       "There is an ink book \"pms1000c\" already"},
+      // Jobs
+      {[](auto& l) { return TQor_ColTransfDBNew(l, "Brochure") != nullptr; },
+       "There is no strategy \"Brochure\"."},
+      {[](auto& l) { return TQor_ColTransfInitConvert(Between(l, kCoated, kUncoated), {nullptr}) == 0; },
+       "Could not load ink nr 0"},
+      {[](auto&) { return TQor_ColTransfInitConvert(nullptr, {}) == 0; },
+       "TQor_ColTransfInitConvert lacks a strategy"},
+  };
+  const Library library = TQor_Init(SampleLibrary().string());
+  for (const auto& [succeeds, text] : mistakes) {
+    TQor_TakeMessages();
+    EXPECT_FALSE(succeeds(library)) << text;
+    EXPECT_THAT(TQor_TakeMessages(), HasSubstr(text));
+  }
+}
+
+TEST(Mistakes, AreToldToTheThreadThatMakesThem) {
+  TQor_TakeMessages();
+  std::string other;
+  std::thread([&] {
+    TQor_ProcGetInks(nullptr);
+    other = TQor_TakeMessages();
+  }).join();
+  EXPECT_EQ(other, "TQor_ProcGetInks lacks a process, or another thing that it needs.\n");
+  EXPECT_EQ(TQor_TakeMessages(), "");
+}
+
+TEST(Answers, NeedAPlaceToGo) {
+  const Library library = TQor_Init(SampleLibrary().string());
+  const auto limit = TQorIL_InkLimitNew(library, TQor::InkSet::CMYK);
+  double x = 0;
+  const std::function<int()> calls[] = {
+      [&] { return TQorIL_GetValueForWhite(limit, nullptr); },
+      [&] { return TQor_IllumGetChromaticityAndTemperature(library, "D50", &x, &x, nullptr); },
+      [&] {
+        return TQor_StabilizeParGetMaxNrInks(TQor_StabilizeParNew(ColTransfType::Proof), nullptr, nullptr,
+                                             &x);
+      },
+  };
+  for (const auto& call : calls) {
+    TQor_TakeMessages();
+    EXPECT_EQ(call(), -1);
+    EXPECT_NE(TQor_TakeMessages(), "");
+  }
+}
+
+TEST(ShortCalls, BeginAJobWithItsInksAlone) {
+  const Library library = TQor_Init(SampleLibrary().string());
+  const auto strategy = Between(library, kCoated, kUncoated);
+  auto inks = TQor_ProcGetInks(TQor_ProcDBNew(library, kCoated));
+  inks.push_back(TIDB_GetInk(library, "ClassicColors", "Orange"));
+  const std::uint8_t page[2][5] = {{115, 36}, {0, 0, 0, 0, 255}};
+  std::uint8_t printed[2][4], told[2][4];
+  ASSERT_EQ(TQor_ColTransfInitConvert(strategy, inks), 0);
+  EXPECT_EQ(TQor_ColTransfConvertAligned(strategy, page[0], printed[0], 2), 0);
+  ASSERT_EQ(TQor_ColTransfInitConvert(strategy, inks, nullptr, 5, 0, 255, 4, 0, 255, 1), 0);
+  EXPECT_EQ(TQor_ColTransfConvertAligned(strategy, page[0], told[0], 2), 0);
+  EXPECT_THAT(printed[0], testing::ElementsAreArray(told[0]));
+  EXPECT_THAT(printed[1], testing::ElementsAreArray(told[1]));
+}
+
+}  // namespace
