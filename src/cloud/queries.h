@@ -13,6 +13,9 @@
 
 namespace TQor::Cloud {
 
+// A text in what a repository has answered. Without one, or of another kind: `otherwise`.
+std::string TextOf(const nlohmann::json& answer, const char* key, const std::string& otherwise = {});
+
 // What a search gives back: these fields of one type, and more.
 std::vector<::Cloud::Field> Fields(::Cloud::PropertyType type, std::initializer_list<const char*> names,
                                    std::vector<::Cloud::Field> more = {});

@@ -160,7 +160,7 @@ bool Start(const TObjectContent& content, const TCloudColorObjectMetaData& recor
 template <class Result>
 TPublished<Result> Failure(const RequestResult& why) {
   const bool isStopped = why.status == kStopped && why.message.empty();
-  return isStopped ? TPublished<Result>{Result::Cancelled, "Request cancelled by user"}
+  return isStopped ? TPublished<Result>{Result::Cancelled, Cloud::kCancelled}
                    : TPublished<Result>{Result::RepositoryFailed, why.message};
 }
 
@@ -213,7 +213,7 @@ class NewObject {
     auto added = RunRepoFunction(add, "Error adding the node", {}, 10, progress_);
     // It may be there though somebody has asked to stop.
     const auto& answer = add->GetResponse().get();
-    if (answer.status() == kDone) record.nodeId = JsonGetOptionalString(answer.result(), "id", {});
+    if (answer.status() == kDone) record.nodeId = Cloud::TextOf(answer.result(), "id");
     return added;
   }
 

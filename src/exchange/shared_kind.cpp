@@ -21,7 +21,7 @@ namespace TQor::Cloud {
 
 namespace {
 
-constexpr const char *kCancelled = "Request cancelled by user", *kRecord = "content";
+constexpr const char* kRecord = "content";
 
 std::string TextOf(const TColorObjectDownloadData& data, const char* property) {
   const auto found = data.properties.find(property);

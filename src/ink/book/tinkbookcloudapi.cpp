@@ -19,15 +19,15 @@ namespace TQor {
 
 using Cloud::DownloadResult;
 using Cloud::Fields;
+using Cloud::kCancelled;
+using Cloud::TextOf;
 
 namespace {
 
 constexpr std::size_t kInksPerRequest = 100;
-constexpr const char* kCancelled = "Request cancelled by user";
 
-std::string Text(const json& node, const char* property) { return JsonGetOptionalString(node, property, {}); }
 std::int64_t Time(const json& node, const char* property) {
-  return Cloud::ParseIsoDateTime(Text(node, property));
+  return Cloud::ParseIsoDateTime(TextOf(node, property));
 }
 
 std::string HttpError(const char* what, const auto& response) {
@@ -40,7 +40,7 @@ std::string HttpError(const char* what, const auto& response) {
 // ---- downloading ----
 
 std::uint32_t TInkBookCloudAPI::FoundBook::State() const { return JsonGetOptionalUnsigned(node, "state", 0); }
-std::string TInkBookCloudAPI::FoundBook::Id() const { return Text(node, "nodeId"); }
+std::string TInkBookCloudAPI::FoundBook::Id() const { return TextOf(node, "nodeId"); }
 std::int64_t TInkBookCloudAPI::FoundBook::Date() const {
   return Time(node, "contentCreationInfo.lastModifiedDate");
 }
@@ -81,7 +81,7 @@ TInkBookCloudAPI::TDownloaded TInkBookCloudAPI::ReadInks(const Key& key, const F
   data->book["origin"] = static_cast<int>(InkBookType::Cloud);
   data->book["writeProtected"] = true;
   // The node tells its name twice.
-  if (!EqualsCi(Text(data->book, "bookName"), key.name)) data->book["bookName"] = key.name;
+  if (!EqualsCi(TextOf(data->book, "bookName"), key.name)) data->book["bookName"] = key.name;
   json &inks = data->inks["inks"], &tints = data->tints["tintAndOverprintData"];
   std::int64_t latest = Time(book.node, "modificationDate");
   std::string last;
@@ -92,11 +92,11 @@ TInkBookCloudAPI::TDownloaded TInkBookCloudAPI::ReadInks(const Key& key, const F
     const auto& [hits, total] = response.result();
     for (const json& node : hits) {
       json ink = Cloud::PropertiesToInkJson(node);
-      const std::string name = ToLower(Text(ink, "inkName"));
+      const std::string name = ToLower(TextOf(ink, "inkName"));
       inks[name] = std::move(ink);
       if (json entry = Cloud::PropertiesToTintJson(node); !entry.is_null()) tints[name] = std::move(entry);
       latest = std::max(latest, Time(node, "modificationDate"));
-      last = Text(node, "nodeId");
+      last = TextOf(node, "nodeId");
     }
     pages = std::max<int>(1, (total + kInksPerRequest - 1) / kInksPerRequest);
     if (Cloud::IsStopped(progress, 40 + 60 * (page + 1) / pages))
