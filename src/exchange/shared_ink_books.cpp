@@ -84,9 +84,10 @@ class SharedInkBooks final : public SharedKind {
     using enum DownloadResult;
     const TInkBookCloudAPI client(GetLibrary());
     const auto present = client.FindBook(key);
-    if (local && present.result == Success && !EqualsCi(present.Id(), local->nodeId))
+    if (present.result != Success) return {present.result, present.message, {}};
+    if (local && !EqualsCi(present.Id(), local->nodeId))
       return {CloudIdMismatch, "Update error - Cloud ID mismatch", {}};
-    if (local && present.result == Success && present.Date() <= local->lastUploaded)
+    if (local && present.Date() <= local->lastUploaded)
       return {UpToDate, "Download changes error - Is up to date", {}};
     const auto [result, message, book] = client.DownloadInkBook(key, progress);
     if (result != Success) return {result, message, {}};
