@@ -14,14 +14,15 @@
 class TProcLinkGCRPar;
 
 // On a press of more than four inks black takes the place of cyan, magenta and yellow, and the others stay.
-// Everything that a link prints keeps to the most black, and to the most ink of all together; lines and text in
-// black alone may keep theirs.
+// Everything that a link prints keeps to the most black, and to the most ink of all together; lines and text
+// in black alone may keep theirs.
 
 // Replaces the grey of the other inks by black. `keep` and `breaks` have four values, `endCMY` has three.
 TQOR_EXPORT std::shared_ptr<const TProcLinkGCRPar> TQor_ProcLinkGCRParNew(
     const char* name, double strength, double start, double maxK, double ucrSelection, const double* keep,
     const double* breaks, const double* endCMY, int smoothBlack, int singleColorBlack);
-// Saves ink; `tac` is the total area coverage. Black is always smoothed.
+// Saves ink. `tac` is the total area coverage of four inks: 0.25 allows 300 percent, 0 any amount, and 1 none
+// at all, which makes no profile. Black is always smoothed.
 TQOR_EXPORT std::shared_ptr<const TProcLinkGCRPar> TQor_ProcLinkGCRParNewInkSaving(const char* name,
                                                                                    TQor::BlackGenMode mode,
                                                                                    double tac, double start,

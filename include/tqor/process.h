@@ -110,8 +110,9 @@ TQOR_EXPORT std::shared_ptr<TOneMeasurement> TQor_ProcToMeasurement(std::shared_
 // Whether the process can print the Lab (false).
 TQOR_EXPORT bool TQor_ProcIsInsideGamut(std::shared_ptr<TProc> proc, const TIlluminant* illuminant,
                                         int relative, const double* lab);
-// The surface of all printable colours: triangles of three Labs each. Null vertices ask for their number
-// alone. 1 when done, -1 for a process without a surface.
+// The surface of all printable colours: triangles of three Labs each, of which some face inwards, some
+// outwards. Null vertices ask for their number alone. With a flag other than 0 it is that of the first four
+// inks of a measured press that has more. 1 when done, -1 for a process without such a surface.
 TQOR_EXPORT int TQor_GetGamutData(std::shared_ptr<TProc> proc, const TIlluminant* illuminant, int flag,
                                   int* triangles, double* vertices, const std::vector<bool>& inkMask = {});
 
@@ -235,7 +236,9 @@ TQOR_EXPORT char* TQor_ProcICCToBinaryStream(std::shared_ptr<TProc> proc, int* s
 // empty one). It has up to four inks: those that the order tells by their number, or for null cyan, magenta,
 // yellow and black, or the first ones of a press without these. The curves are names of ".dgc" files, one
 // for each ink; any of them, and the lists, may be null. The table towards inks has 16 points on each axis
-// for the resolution 0, 24 for 1, 9 for 666, 3 for -1 and else 33.
+// for the resolution 0, 24 for 1, 9 for 666, 3 for -1 and else 33. Programs show the profile under the name
+// that TQor_ProcSetUserName gave to the process, or under one made of its own name. `gcr` tells how black is
+// made and how much ink there may be; null leaves both to the process. One that allows no ink is refused.
 //
 // Progress runs on the calling thread. When it answers anything but 0 the work stops, unless `canceled` is
 // null; that tells 1 then, and else 0.
@@ -244,7 +247,7 @@ TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcMakeICCProfile(
     const char* const* refinementCurves = nullptr,
     TQor::GamutMapping gamutMapping = TQor::GamutMapping::Default, TQor::Resolution resolution = {},
     void* context = nullptr, int (*progress)(void* context, float percent) = nullptr, int* canceled = nullptr,
-    std::shared_ptr<TProcLinkGCRPar> gcr = {});
+    std::shared_ptr<const TProcLinkGCRPar> gcr = {});
 
 // ---- changing it ----
 // Nobody may use the process meanwhile, but the library may be searched.

@@ -17,10 +17,11 @@
 // change, remove or close meanwhile.
 //
 // Threads can have jobs of their own at once, also from the same strategy: each converts with, asks about and
-// ends the one that it has begun. A thread that has begun none joins the one that was begun last, and stays
+// ends the one that it has begun. A thread that has begun none joins the only one that is running, and stays
 // with it until somebody ends it, also when the thread that began it is gone. So a host can begin a job on
-// one thread and convert on many. Threads that share their work for several jobs at once need a copy of the
-// strategy for each.
+// one thread and convert on many, and ends it when none of them has samples left. Threads that share their
+// work for several jobs at once need a copy of the strategy for each: where nothing tells which job a thread
+// means, it converts nothing and gets -1.
 //
 // Whatever is asked of an empty strategy gives the value in brackets. Functions that answer an int answer 0
 // when done and -1 when not, unless told otherwise; TQor_ColTransfGetError tells why.
@@ -51,10 +52,11 @@ using TQorFinishConversion = int (*)(void* context, const std::uint8_t* const* i
 //
 // With a count above 0 a call converts so many samples when it gives no count of its own, at most so many
 // when it does, and always with these steps. `progress` is told of the tables of device links; anything but 0
-// stops the work. The mask tells which inks of the destination may print; an empty one is that of the
-// strategy. `refinement` names a refinement of the destination's press, null or "None" for none; one that
-// cannot be read, or is for other inks, is left out, with a warning. `finish` may be null. `withoutTables`
-// suits a few single colours: the whole job takes the exact way, which is slow for images.
+// stops the work, which TQor_ColTransfGetError tells from a failure. The mask tells which inks of the
+// destination may print; an empty one is that of the strategy. `refinement` names a refinement of the
+// destination's press, null or "None" for none; one that cannot be read, or is for other inks, is left out,
+// with a warning. `finish` may be null. `withoutTables` suits a few single colours: the whole job takes the
+// exact way, which is slow for images.
 TQOR_EXPORT int TQor_ColTransfInitConvert(std::shared_ptr<TColTransf> strategy,
                                           const std::vector<std::shared_ptr<TInk>>& inks,
                                           const double* opacities = nullptr, int inStep = 0, int inNoInk = 0,

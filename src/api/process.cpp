@@ -538,7 +538,7 @@ ProcHandle TQor_ProcMakeICCProfile(ProcHandle proc, const int* inkOrder, const c
                                    const char* const* refinementCurves, TQor::GamutMapping gamutMapping,
                                    TQor::Resolution resolution, void* context,
                                    int (*progress)(void* context, float percent), int* canceled,
-                                   std::shared_ptr<TProcLinkGCRPar> gcr) {
+                                   std::shared_ptr<const TProcLinkGCRPar> gcr) {
   return Exported(proc, ProcHandle(), [&](TProc& source) -> ProcHandle {
     const int inks = std::min(source.GetNrInks(), kMostInksOfProfile);
     ICCProfileRequest request{.source = proc,

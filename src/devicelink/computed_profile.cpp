@@ -300,6 +300,12 @@ TProc& OriginOf(const ICCProfileRequest& request) {
   return request.origin ? *request.origin : *request.source;
 }
 
+// What people see in the menus of their programs.
+std::string DescriptionFor(const TProc& origin) {
+  const std::string& chosen = origin.GetHeader().userName;
+  return chosen.empty() ? "Vanu Profile \"" + origin.GetName() + "\" converted to ICC profile." : chosen;
+}
+
 std::string PrivateTagOf(const ICCProfileRequest& request, const TICCTables& tables) {
   ICCPrivateTag tag;
   tag.measuredProfileName = OriginOf(request).GetName();
@@ -323,6 +329,11 @@ std::string PrivateTagOf(const ICCProfileRequest& request, const TICCTables& tab
 }  // namespace
 
 std::shared_ptr<TProcICCDev> MakeICCDevProc(const ICCProfileRequest& request) {
+  if (request.gcr && request.gcr->GetMostInk() <= 0) {
+    error_mess_fl("TProcICCDev::TProcICCDev : The black-generation set " + request.gcr->GetName() +
+                  " allows no ink. Its values are 1 for no ink and 0 for solid: 0.25 allows 300 percent.");
+    return nullptr;
+  }
   const auto proc = SelectInks(request);
   if (!proc) {
     error_mess_fl("TProcICCDev::TProcICCDev : Cannot compute an ICC profile of this process");
@@ -335,7 +346,7 @@ std::shared_ptr<TProcICCDev> MakeICCDevProc(const ICCProfileRequest& request) {
   tables.type = proc->GetType();
   tables.gridA2B = PointsA2B(*request.source);
   tables.gridB2A = FinenessOf(request.resolution).pointsB2A;
-  tables.description = "Vanu Profile \"" + OriginOf(request).GetName() + "\" converted to ICC profile.";
+  tables.description = DescriptionFor(OriginOf(request));
   NameInks(*proc, tables);
   if (!ReadCurves(library, request.dotGainCurves, proc->GetNrInks(), tables.dotGain) ||
       !ReadCurves(library, request.refinementCurves, proc->GetNrInks(), tables.refinement) ||

@@ -384,7 +384,8 @@ class TColTransf : public InkConverter {
   // Hosts switch the log on for all strategies of a program, before the first one is made.
   static bool IsLoggingAsked();
   std::unique_ptr<ColTransfLogger> StartLog(const ConversionRequest& request);
-  int Run(int count, const std::function<int()>& convert);
+  int Run(int count, const std::function<int(ConversionJob&)>& convert);
+  int FailWithUnclearJob(std::string_view operation);
 
   bool isSaved_ = false;
   std::string lacks_;

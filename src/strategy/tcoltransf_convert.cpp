@@ -1,5 +1,7 @@
+#include <cstdint>
 #include <new>
 #include <optional>
+#include <tuple>
 
 #include "library/tlibrary.h"
 #include "strategy/job/conversion_setup.h"
@@ -8,8 +10,35 @@
 
 // From the beginning of a job to its end.
 
+namespace {
+
+// What a host hears while all tables of a job are made. Each begins anew, but the host is never told less
+// than before.
+class JobProgress {
+ public:
+  explicit JobProgress(ConversionRequest::Progress& progress) {
+    if (!progress) return;
+    progress = [this, host = std::move(progress)](TProcLink* link, int total, int done) {
+      const bool isFurther = std::int64_t{done} * total_ > std::int64_t{done_} * total;
+      if (total_ == 0 || isFurther) std::tie(total_, done_) = std::pair(total, done);
+      const int answer = host(link, total_, done_);
+      isCancelled_ |= answer != 0;
+      return answer;
+    };
+  }
+  JobProgress(const JobProgress&) = delete;
+
+  bool IsCancelled() const { return isCancelled_; }
+
+ private:
+  int total_ = 0, done_ = 0;
+  bool isCancelled_ = false;
+};
+
+}  // namespace
+
 std::shared_ptr<const OutputSpace> TColTransf::GetOutputSpace() const {
-  const auto job = jobs_.Find();
+  const auto job = jobs_.Find(RunningJobs::Use::asked).job;
   return job ? std::shared_ptr<const OutputSpace>(job, &job->GetOutputSpace()) : nullptr;
 }
 
@@ -26,6 +55,7 @@ std::shared_ptr<ConversionJob> TColTransf::PrepareJob(ConversionRequest request)
   using Clock = std::chrono::steady_clock;
   const auto start = Clock::now();
   const auto loaded = GetLibrary()->StayLoaded();
+  const JobProgress progress(request.progress);
   request.inks = NameInksOfJob(request.inks);
   ConversionJob::Prepared prepared;
   logs_ |= IsLoggingAsked();
@@ -39,6 +69,10 @@ std::shared_ptr<ConversionJob> TColTransf::PrepareJob(ConversionRequest request)
     error_ = before;
     FollowBlackPresets("InitConvert");
     prepared.conversion = setup.emplace(*this, request).Make();
+  }
+  if (!prepared.conversion && progress.IsCancelled()) {
+    SetError("TColTransf::InitConvert : The preparation of the job was canceled.", false);
+    return nullptr;
   }
   if (!prepared.conversion) {
     if (const std::string problem = GetLightProblem(); !problem.empty()) error_.text += ". " + problem;
@@ -66,18 +100,23 @@ std::unique_ptr<ColTransfLogger> TColTransf::StartLog(const ConversionRequest& r
 
 int TColTransf::Convert(const std::uint8_t* const* in, std::uint8_t* const* out, int count, int inStep,
                         int outStep) {
-  const auto job = jobs_.Find();
-  return job ? Run(count, [&] { return job->Convert(in, out, count, inStep, outStep); }) : -1;
+  return Run(count, [=](ConversionJob& job) { return job.Convert(in, out, count, inStep, outStep); });
 }
 
 int TColTransf::ConvertAligned(const std::uint8_t* in, std::uint8_t* out, int count) {
-  const auto job = jobs_.Find();
-  return job ? Run(count, [&] { return job->ConvertAligned(in, out, count); }) : -1;
+  return Run(count, [=](ConversionJob& job) { return job.ConvertAligned(in, out, count); });
 }
 
-int TColTransf::Run(int count, const std::function<int()>& convert) {
+int TColTransf::Run(int count, const std::function<int(ConversionJob&)>& convert) {
+  const auto [job, isUnclear] = jobs_.Find(RunningJobs::Use::converted);
+  if (isUnclear) return FailWithUnclearJob("Convert");
+  if (!job) {
+    const auto lock = Lock();
+    // What the preparation of a job lacked says more.
+    return IsUsable() ? Fail("TColTransf::Convert : No job has begun from strategy " + name_) : -1;
+  }
   try {
-    return convert();
+    return convert(*job);
   } catch (const std::bad_alloc&) {
     const auto lock = Lock();
     return Fail("TColTransf::Convert : Unable to allocate memory for " + std::to_string(count) +
@@ -85,12 +124,20 @@ int TColTransf::Run(int count, const std::function<int()>& convert) {
   }
 }
 
+int TColTransf::FailWithUnclearJob(std::string_view operation) {
+  const auto lock = Lock();
+  return Fail("TColTransf::" + std::string(operation) + " : Strategy " + name_ +
+              " has had several jobs at once, and this thread has begun none of them, so that nothing tells "
+              "which one it means. End a job before its thread begins the next one, or take a copy of the "
+              "strategy for each job.");
+}
+
 int TColTransf::EndConvert(SpotLinks links) {
+  if (!jobs_.End()) return FailWithUnclearJob("EndConvert");
   // Nobody waits for another job that is being prepared, and needs the links.
   if (const std::unique_lock free(mutex_, std::try_to_lock); free) {
     if (links == SpotLinks::release) links_.spots = {};
     error_ = {};
   }
-  jobs_.End();
   return 0;
 }

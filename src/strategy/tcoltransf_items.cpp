@@ -215,8 +215,10 @@ int TColTransf::AdvItemAdd(int position, const NewItem& item, Option option) {
   const std::string &book = item.ink.GetBookName(), &ink = item.ink.GetInkName();
   const auto inks = GetLibrary()->GetInkDatabase();
   auto& items = settings_.items;
-  if (position > std::ssize(items) || book.empty() || ink.empty() || !inks || GetNumberOfInksInDstProc() == 0)
-    return -1;
+  if (book.empty() || ink.empty())
+    return Fail(
+        "TColTransf::AdvItemAdd : The ink needs a name and a book. Inks of no book are in \"nonsaveable\".");
+  if (position > std::ssize(items) || !inks || GetNumberOfInksInDstProc() == 0) return -1;
   error_ = {};
   AdvOptItem added{.ink = CompleteInk(*GetLibrary(), item.ink),
                    .option = option,

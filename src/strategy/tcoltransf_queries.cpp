@@ -47,14 +47,15 @@ TQor::ColTransfNeedsConvert TColTransf::NeedsConvert(std::span<const InkHandle> 
 }
 
 bool TColTransf::SampleNeedsConvert(const int* sample) const {
-  const auto job = jobs_.Find();
+  const auto [job, isUnclear] = jobs_.Find(RunningJobs::Use::asked);
   if (job) return job->SampleNeedsConvert(sample);
+  if (isUnclear) return true;  // to be told so by the conversion
   const auto lock = Lock();
   return settings_.intent == TQor::RenderingIntent::Absolute;
 }
 
 bool TColTransf::InitGetUseCurves() const {
-  const auto job = jobs_.Find();
+  const auto job = jobs_.Find(RunningJobs::Use::asked).job;
   return job && job->UsesCurves();
 }
 

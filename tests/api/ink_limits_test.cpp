@@ -164,8 +164,7 @@ Amounts PrintProof(const Job& job) {
 // As other programs read it. It has four inks, and its black is the last.
 Amounts PrintByProfileMade(const Job& job) {
   const auto made = TQor_ProcMakeICCProfile(job.press, nullptr, nullptr, nullptr, TQor::GamutMapping::Default,
-                                            TQor::Resolution{666}, nullptr, nullptr, nullptr,
-                                            std::const_pointer_cast<TProcLinkGCRPar>(job.set));
+                                            TQor::Resolution{666}, nullptr, nullptr, nullptr, job.set);
   int size = 0;
   const std::unique_ptr<char, decltype(&std::free)> bytes(TQor_ProcICCToBinaryStream(made, &size),
                                                           &std::free);

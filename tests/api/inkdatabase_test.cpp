@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -238,7 +239,7 @@ TEST(InkDatabaseExports, ImportNoBookInTheWayOfOthers) {
   Buffer error;
   for (const char* const name : {"process", "classiccolors", "Old", "spots", ""})
     EXPECT_EQ(TIDB_ImportInkBook(receiver, archive.c_str(), name, error), -1) << name;
-  EXPECT_EQ(error.Text(), "Temporary book name already exists!");
+  EXPECT_THAT(error.Text(), testing::HasSubstr("has an ink book \"Spots\": remove it first"));
   EXPECT_TRUE(TIDB_GetInk(receiver, "process", "cyan"));
 }
 

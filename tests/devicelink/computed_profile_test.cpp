@@ -14,6 +14,7 @@
 #include "process/tprocfac.h"
 #include "support/profiles.h"
 #include "support/sample_library.h"
+#include "tqor/black_generation.h"
 #include "tqor/library.h"
 #include "tqor/process.h"
 
@@ -185,6 +186,21 @@ TEST_F(ComputedProfile, SimulatesAndCorrectsDotGain) {
 
   const char* const unknown[] = {"no such curve", nullptr, nullptr, nullptr};
   EXPECT_FALSE(make(unknown, nullptr));
+}
+
+TEST_F(ComputedProfile, HasTheNameAndTheMostInkThatTheHostWants) {
+  const auto press = processes_->MakeProc("Uncoated press.icc");
+  const auto make = [&](double tac) {
+    return TQor_ProcMakeICCProfile(press, nullptr, nullptr, nullptr, {}, kSmallestProfile, nullptr, nullptr,
+                                   nullptr, TQor_ProcLinkGCRParNewInkSaving("Saving", {}, tac, 0, 0, 0.5));
+  };
+  char name[256];
+  ASSERT_EQ(TQor_ProcICCGetProfileDescriptionTag(make(0.25), name), 0);
+  EXPECT_STREQ(name, "Vanu Profile \"Uncoated press.icc\" converted to ICC profile.");
+  TQor_ProcSetUserName(press, "House paper");
+  ASSERT_EQ(TQor_ProcICCGetProfileDescriptionTag(make(0.25), name), 0);
+  EXPECT_STREQ(name, "House paper");
+  EXPECT_FALSE(make(300)) << "no ink at all";
 }
 
 TEST_F(ComputedProfile, StopsWhenTheHostWantsIt) {

@@ -1,5 +1,6 @@
 #include "ink/database/cio_import.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "colourdb/colour_files.h"
@@ -80,5 +81,5 @@ TEST_F(ColourFileImport, TakesTheFilesOfHosts) {
   EXPECT_EQ(TIDB_ImportInkBook(handle, colours.c_str(), "", error), 0) << error;
   EXPECT_TRUE(TIDB_GetInk(handle, "Old colours", "Red"));
   EXPECT_EQ(TIDB_ImportInkBook(handle, colours.c_str(), "", error), -1);
-  EXPECT_STREQ(error, "Temporary book name already exists!");
+  EXPECT_THAT(error, testing::StartsWith("Temporary book name already exists!"));
 }

@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/wait.h>
@@ -152,7 +153,7 @@ TEST_F(OlderInkBooks, AreExchangedAsJsonBooks) {
   ASSERT_EQ(TIDB_CreateInkBook(handle, "New", "", 1, 1, 1, InkBookType::Local, false, ""), 0);
   std::string error;
   EXPECT_FALSE(inks->ImportBook(archive, "New", error));
-  EXPECT_EQ(error, "Temporary book name already exists!");
+  EXPECT_THAT(error, testing::StartsWith("Temporary book name already exists!"));
   for (const Existing existing : {Existing::keep, Existing::replace}) {
     stream.clear();
     stream.seekg(0);

@@ -6,6 +6,7 @@
 #include "platform/colour/labspace.h"
 #include "strategy/strategies.h"
 #include "tqor/ink.h"
+#include "tqor/inkdatabase.h"
 #include "tqor/process.h"
 #include "tqor/strategy_inks.h"
 #include "tqor/strategy_jobs.h"
@@ -42,15 +43,15 @@ class WholeJobs : public testing::Test {
     return printed;
   }
 
-  // The colour of one sample, relative to the paper.
+  // The colour of one sample, relative to the paper or as it is measured.
   using Lab = std::array<double, 3>;
-  static Lab Print(const char* press, const Amounts& sample) {
+  static Lab Print(const char* press, const Amounts& sample, bool relative = true) {
     const auto process = TQor_ProcDBNew(library->handle, press);
     Amounts device;
     for (const double amount : sample) device.push_back(1 - amount);
     Lab lab{};
     if (std::ssize(device) == TQor_ProcGetNrInks(process))
-      TQor_ProcToLAB(process, true, device.data(), lab.data(), nullptr, 1);
+      TQor_ProcToLAB(process, relative, device.data(), lab.data(), nullptr, 1);
     return lab;
   }
 
@@ -73,6 +74,19 @@ TEST_F(WholeJobs, PrintSpotColoursAsTheirInks) {
             DifferenceOf(wanted, Print(press, Convert(library->New(kCoated, press, type), {spot}, {1}))), 2.5)
             << ink << " on " << press << ", kind " << static_cast<int>(type);
   }
+}
+
+TEST_F(WholeJobs, PrintSpotColoursAsMeasuredOnTheirOwnPress) {
+  const Lab wanted{53, 20, 9};
+  const InkHandle brand =
+      TIDB_GetColorInk(library->handle, "lab", wanted.data(), 0, nullptr, nullptr, "Brand");
+  for (const char* const press : {kCoated, kUncoated})
+    for (const ColTransfType type : kAllKinds) {
+      const auto strategy = library->New(press, press, type);
+      strategy->SetRenderingIntent(TQor::RenderingIntent::Absolute);
+      EXPECT_LT(DifferenceOf(wanted, Print(press, Convert(strategy, {brand}, {1}), false)), 0.5)
+          << press << ", kind " << static_cast<int>(type);
+    }
 }
 
 TEST_F(WholeJobs, PrintSpotColoursWithoutInksThatAreLeftFree) {

@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -159,8 +160,12 @@ TEST_F(RunningJobs, PrintTheInksOfTheHostWhateverTheirBookHasByNow) {
 TEST_F(RunningJobs, AreForOnePressWhenItIsReplacedBeforeTheyBegin) {
   const Strategy orlend = library.New(kCoated, "Press.icc", TQor::ColTransfType::Orlend);
   int changes = 0;
-  const auto replace = [&](void*, int, int) {
-    if (changes++ == 0) {
+  double told = 0;
+  const auto replace = [&](void*, int total, int done) {
+    const double share = 1.0 * done / total;
+    EXPECT_GE(share, told) << "the work begins anew, but hosts see it go on";
+    told = share;
+    if (changes++ == 3) {
       EXPECT_EQ(TQorDB_ProcCopy(library.handle, kCoated, "Press.icc", true), 0);
     }
     return 0;
@@ -234,6 +239,57 @@ TEST_F(RunningJobs, OutliveTheThreadThatBeganThem) {
   TQor_ColTransfEndConvert(day, false);
   isDone.set_value();
   stamping.join();
+}
+
+// The samples of one job would be written beyond the buffers of another.
+TEST_F(RunningJobs, ConvertNothingForThreadsThatMayMeanAnotherOne) {
+  const Strategy day = TQor_ColTransfDBNew(library.handle, "Day");
+  const std::vector<InkHandle> page = inks, stamp{inks[0]};
+  const auto elsewhere = [](const std::function<void()>& work) { std::jthread(work).join(); };
+  const auto fails = [&] {
+    EXPECT_TRUE(Convert(day, 1).empty());
+    EXPECT_THAT(TQor_ColTransfGetError(day, nullptr), testing::HasSubstr("several jobs at once"));
+    const int sample[] = {0};
+    EXPECT_EQ(TQor_ColTransfSampleNeedsConvert(day, sample), 1);
+  };
+  const auto begins = [&](const std::vector<InkHandle>& job) { ASSERT_EQ(Begin(day, job), 0); };
+
+  for (const auto& job : {stamp, page, stamp}) begins(job);
+  elsewhere(fails);
+  EXPECT_FALSE(Convert(day, 1).empty()) << "the thread that began them means the last one";
+  EXPECT_EQ(TQor_ColTransfEndConvert(day, false), 0);
+
+  begins(stamp);
+  std::promise<void> hasJoined, isEnded;
+  std::jthread joined([&] {
+    EXPECT_FALSE(Convert(day, 1).empty());
+    hasJoined.set_value();
+    isEnded.get_future().wait();
+    fails();  // the page is the only one by now
+  });
+  hasJoined.get_future().wait();
+  std::promise<void> isDone;
+  std::promise<void> hasBegun;
+  std::jthread other([&] {
+    begins(page);
+    hasBegun.set_value();
+    isDone.get_future().wait();
+    EXPECT_FALSE(Convert(day, 4).empty());
+    EXPECT_EQ(TQor_ColTransfEndConvert(day, false), 0);
+  });
+  hasBegun.get_future().wait();
+  elsewhere([&] {
+    fails();
+    EXPECT_EQ(TQor_ColTransfEndConvert(day, false), -1);
+  });
+  EXPECT_EQ(TQor_ColTransfEndConvert(day, false), 0);
+  isEnded.set_value();
+  joined.join();
+  isDone.set_value();
+  other.join();
+
+  begins(page);
+  elsewhere([&] { EXPECT_FALSE(Convert(day, 4).empty()); });
 }
 
 // Without tables, a page of so many samples takes minutes.

@@ -113,10 +113,15 @@ bool TInkBookJsonFactory::HasStored(std::string_view name) const {
   return GetRegistryStates() != registries_ && ReadBookDocument(name, kWritable);
 }
 
+std::string TInkBookJsonFactory::TellTaken(std::string_view name) {
+  return "Temporary book name already exists! The library has an ink book \"" + std::string(name) +
+         "\": remove it first, or import this one under another name.";
+}
+
 std::string TInkBookJsonFactory::WhyTaken(std::string_view name) const {
   const bool isTaken =
       FindBook(name) || GetLibrary()->GetInkDatabase()->HasOlderBook(name) || HasStored(name);
-  return isTaken ? "Temporary book name already exists!" : "";
+  return isTaken ? TellTaken(name) : "";
 }
 
 std::shared_ptr<TInkBookJson> TInkBookJsonFactory::MakeBook(const Json& bookDocument, int area,

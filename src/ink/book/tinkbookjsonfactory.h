@@ -34,6 +34,7 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   bool HasStored(std::string_view name) const;
   // Why no new book can have the name: a book of either kind has it. Empty for a free one.
   std::string WhyTaken(std::string_view name) const;
+  static std::string TellTaken(std::string_view name);
 
   // In memory until it is flushed. Empty for a name that is taken or makes no file, without a place for an
   // ink, and for a type that is not made here.

@@ -62,7 +62,7 @@ std::shared_ptr<TInkBook> ImportColourFile(TInkDatabase& inks, const fs::path& f
   if (!colours) return nullptr;
   const std::string book = name.empty() ? Ostrel::ToUTF8String(file.stem()) : std::string(name);
   const bool isTaken = inks.ResolveBookName(book).has_value();
-  error = isTaken ? "Temporary book name already exists!" : "The colours of the file cannot be stored";
+  error = isTaken ? TInkBookJsonFactory::TellTaken(book) : "The colours of the file cannot be stored";
   if (isTaken || !cdb_cio_to_cdb(inks, *colours, book)) return nullptr;
   error.clear();
   return inks.GetBook(book);

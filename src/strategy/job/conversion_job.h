@@ -30,6 +30,7 @@ class ConversionJob {
   ~ConversionJob();
 
   const OutputSpace& GetOutputSpace() const { return output_; }
+  bool Converts() const { return prepared_.conversion != nullptr; }
   // Steps of 0 stay as they are, others hold from now on. Without a count it is that of the request.
   int Convert(const std::uint8_t* const* in, std::uint8_t* const* out, int count, int inStep, int outStep);
   int ConvertAligned(const std::uint8_t* in, std::uint8_t* out, int count);

@@ -75,9 +75,13 @@ bool ConversionSetup::LoadProcesses() {
 bool ConversionSetup::LoadInks() {
   const auto& inks = request_.inks;
   const auto missing = std::ranges::find(inks, nullptr);
-  if (missing != inks.end())
+  if (missing != inks.end()) {
+    const std::string instead = " : " + source_->GetName() +
+                                " has no inks. Pictures in its colours go through a device link, which "
+                                "TQor_ProcLinkNew makes";
     return Fail("Could not load ink nr " + std::to_string(missing - inks.begin()) + " in strategy " +
-                converter_.GetName());
+                converter_.GetName() + (source_->IsPrintProc() ? "" : instead));
+  }
   auto output = converter_.MakeOutputSpace(inks, InkConverter::Mappings::applied);
   if (!output) return false;
   output_ = *std::move(output);

@@ -182,7 +182,7 @@ TEST_F(InkBookTransfer, BringsInksAndTintsInAnArchive) {
   EXPECT_EQ(HashOf(*copy), HashOf(*book));
   EXPECT_TRUE(copy->IsStored());
   EXPECT_FALSE(read("SPOTS"));
-  EXPECT_EQ(error, "Temporary book name already exists!");
+  EXPECT_THAT(error, testing::StartsWith("Temporary book name already exists!"));
 
   const std::pair<const char*, const char*> versions[] = {
       {"26200", "Nothing left in archive "},

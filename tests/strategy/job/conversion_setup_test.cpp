@@ -667,7 +667,7 @@ TEST_F(ConversionSetup, TellsWhyAJobCannotBeMadeReady) {
        kUncoated,
        nothing,
        {.inks = process, .progress = stop},
-       "LoadCMYKProcLink : An error occurred while calculating the Device Link for process inks."},
+       "InitConvert : The preparation of the job was canceled."},
       {kCoated,
        kUncoated,
        nothing,
@@ -683,7 +683,14 @@ TEST_F(ConversionSetup, TellsWhyAJobCannotBeMadeReady) {
        kUncoated,
        nothing,
        {.inks = spot, .progress = stop},
-       "InitConvert : Acceleration of partproclink 0 goes wrong"},
+       "InitConvert : The preparation of the job was canceled."},
+      {"srgb.icc",
+       kCoated,
+       nothing,
+       {.inks = {nullptr, nullptr, nullptr}},
+       "InitConvert : Could not load ink nr 0 in strategy Job : srgb.icc has no inks. Pictures in its "
+       "colours go "
+       "through a device link, which TQor_ProcLinkNew makes"},
   };
   for (const auto& [source, destination, set, request, text] : cases) {
     const auto strategy = New(ColTransfType::Classic);
