@@ -8,6 +8,7 @@
 #include "cloud/cloud_metadata.h"
 #include "cloud/tcloudapi.h"
 #include "library/tlibrary.h"
+#include "platform/files/locks.h"
 #include "platform/text/fold.h"
 
 namespace TQor {
@@ -58,6 +59,12 @@ bool CloudState::SetStarted(const Record& record) const {
   boost::system::error_code ignored;
   fs::create_directories(file.parent_path(), ignored);
   return SaveJsonFile(file, record->ToJson());
+}
+
+// In a folder that is there: an object that is refused leaves none.
+std::shared_ptr<FileLock> CloudState::LockToPublish() const {
+  const std::string object = "publishing " + std::to_string(static_cast<int>(kind_)) + " " + name_;
+  return flock_get(library_.GetPath("cmn", object, "lock", "w", FileName::encoded), kPatience);
 }
 
 JointFiles::Change CloudState::ChangeTo(const TCloudColorObjectMetaData& record) const {

@@ -12,6 +12,7 @@
 #include "platform/files/files.h"
 #include "platform/files/joint_files.h"
 
+class FileLock;
 class TLibrary;
 
 namespace TQor {
@@ -41,6 +42,9 @@ class CloudState {
   // place of the one of `lastUploaded`; both are the same for a new object. Null for none.
   Record GetStarted() const;
   bool SetStarted(const Record& record) const;
+  // For whoever publishes it as a new object: two programs at once would each take the other for one that was
+  // killed. Null while another one does.
+  std::shared_ptr<FileLock> LockToPublish() const;
 
   // The next answer nothing and false for an object that is no copy.
   Record GetRecordOfCopy();

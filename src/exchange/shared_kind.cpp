@@ -159,6 +159,10 @@ Outcome<PublishResult> SharedKind::Publish(const Key& key, const Progress& progr
   if (key.accountInfo.IsIncomplete()) return {RepositoryFailed, "No cloud account specified"};
   // It could never become a copy, and its name would be taken for good.
   if (local->isShipped) return {LocalUpdateFailed, "Local color object is read-only"};
+  const auto publishing = local->state.LockToPublish();
+  if (!publishing) return {NotLockable, "Another program is publishing the local color object"};
+  if (const auto present = Find(key.name); present && present->copy)
+    return {AlreadyCloudObject, "Local color object is already cloud cache"};
 
   const Sending sending = Take(*local, Objects::all);
   constexpr PublishResult kObstacles[] = {Success,

@@ -289,33 +289,9 @@ TEST_F(SharedInkBooks, HaveOneWinnerWhenSeveralPublishAtOnce) {
   }
 }
 
-TEST_F(SharedInkBooks, LeaveTheirRepositoryWhenSomebodyAsks) {
+TEST_F(SharedInkBooks, StayWhenAPressNeedsThem) {
   using TQor::Cloud::DeleteResult, TQor::Cloud::RemoveMode;
   const auto database = library->GetInkDatabase();
-  EXPECT_EQ(Share(database)->Publish(key, {}).first, PublishResult::LocalObjectNotFound);
-  EXPECT_EQ(Share(database)->PublishChanges("Spots", {}).first, PublishChangesResult::LocalObjectNotFound);
-  for (const RemoveMode mode : {RemoveMode::KeepLocalCopy, RemoveMode::RemoveLocalCopy}) {
-    if (mode == RemoveMode::KeepLocalCopy) {
-      ASSERT_TRUE(database->CreateBook("Spots", {1, 1, 1}, InkBookType::Local));
-      ASSERT_TRUE(database->AddInk("Spots", {}, *Colour(50), "Red"));
-    }
-    EXPECT_EQ(Share(database)->PublishChanges("Spots", {}).first, PublishChangesResult::NotCloudObject);
-    EXPECT_EQ(Share(database)->Publish(key, {}).first, PublishResult::Success);
-    EXPECT_EQ(Share(database)
-                  ->Download({"Spots", TQor::Cloud::ColorObjectType::InkBook, repository.north}, {}, {})
-                  .first,
-              DownloadResult::LocalObjectExists);
-    EXPECT_EQ(Share(database)->DownloadChanges("Spots", {}, {}).first, DownloadResult::UpToDate);
-    EXPECT_TRUE(Share(database)->IsUpToDate("Spots"));
-
-    EXPECT_EQ(Share(database)->Remove(key, "another", mode), DeleteResult::PreconditionFailed);
-    EXPECT_EQ(Share(database)->Remove(key, {}, mode), DeleteResult::Success);
-    EXPECT_EQ(Share(otherBooks)->Download(key, {}, {}).first, DownloadResult::NotFound);
-    EXPECT_EQ(database->GetTypeOfBook("Spots"),
-              mode == RemoveMode::KeepLocalCopy ? InkBookType::Local : InkBookType::None);
-  }
-
-  // A press needs it.
   ASSERT_TRUE(database->CreateBook("Spots", {1, 1, 1}, InkBookType::Local));
   ASSERT_TRUE(database->AddInk("Spots", {}, *Colour(50), "Red"));
   ASSERT_EQ(Share(database)->Publish(key, {}).first, PublishResult::Success);

@@ -67,7 +67,8 @@ class Site {
 class TwoSites : public testing::Test {
  protected:
   CloudRepository cloud;
-  const SampleCopy hereTree, thereTree;
+  // In memory, as much is saved.
+  const SampleCopy hereTree{"/dev/shm"}, thereTree{"/dev/shm"};
   Site here{cloud, cloud.northPeople[Cloud::Role::Users], hereTree.root};
   Site there{cloud, cloud.traveller, thereTree.root};
 };
