@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "cloud/cloud_names.h"
 #include "cloud/queries.h"
 #include "ink/book/ink_nodes.h"
 #include "platform/text/fold.h"

@@ -19,7 +19,6 @@
 using TQor::InkBookType;
 using TQor::TInkBookCloudAPI;
 using TQor::Cloud::ColorObjectType;
-using TQor::Cloud::DownloadResult;
 using TQor::Cloud::PublishChangesResult;
 using TQor::Cloud::PublishResult;
 using TQor::InkBook::TEvent;
