@@ -84,6 +84,7 @@ class SharedInkBooks final : public SharedKind {
     using enum DownloadResult;
     const TInkBookCloudAPI client(GetLibrary());
     const auto present = client.FindBook(key);
+    // Else a copy could be replaced by what it was changed from.
     if (present.result != Success) return {present.result, present.message, {}};
     if (local && !EqualsCi(present.Id(), local->nodeId))
       return {CloudIdMismatch, "Update error - Cloud ID mismatch", {}};

@@ -268,7 +268,7 @@ TEST_F(ColourExchange, TakesCopiesOfOtherObjectsForNone) {
     ASSERT_EQ(TQor_PublishColorObjectToCloud(site->library, key, {}).first, PublishResult::Success);
   }
   ASSERT_EQ(TQor_DownloadColorObjectFromCloud(there.library, inSouth, {}, {}).first, DownloadResult::Success);
-  TQor_CachedCloudColorObjectSetHasEditRights(there.library, kind.name, kind.type, true);
+  EXPECT_TRUE(TQor_CachedCloudColorObjectSetHasEditRights(there.library, kind.name, kind.type, true));
   kind.change(there.library, kind.name);
   for (const auto& object : TQor_ListAllCloudColorObjects(there.library, kind.type, {})) {
     const bool isCopied = object.info->accountInfo == cloud.south;
