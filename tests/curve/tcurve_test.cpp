@@ -147,6 +147,8 @@ TEST(Curve, KnowsWhetherItIsShared) {
     ASSERT_TRUE(curve->SetCloudMetaData(std::make_shared<TQor::TCloudColorObjectMetaData>(
         TQor::TCloudColorObjectMetaData{.nodeId = "node", .lastUploaded = 1, .creator = {"Ann", "a@b.c"}})));
     EXPECT_FALSE(curve->HasLocalChanges());
+    EXPECT_LT(tree.curves.ResourceSaveAs("gain.dgc", type), 0) << "without the right to edit it";
+    EXPECT_TRUE(curve->SetHasEditRights(true));
     ASSERT_EQ(tree.curves.ResourceSaveAs("gain.dgc", type), 0);
 
     const auto seenByOther = tree.others.GetCurve("gain.dgc", type);

@@ -246,7 +246,9 @@ TEST_F(SharedProfiles, AreRefusedWhenTheyAreDamaged) {
       {"other name", {{"caseSensitiveName", "../x"}}, {{"content", whole}}, DownloadResult::LocalStoreFailed},
       {"no text", {{"caseSensitiveName", 5}}, {{"content", whole}}, DownloadResult::LocalStoreFailed}};
   for (const auto& [name, properties, streams, result] : cases) {
-    TQor::Cloud::TObjectContent content{.properties = {{"caseSensitiveName", name}}, .streams = streams};
+    TQor::Cloud::TObjectContent content{.properties = {{"caseSensitiveName", name}}};
+    for (const auto& [stream, bytes] : streams)
+      content.streams[stream] = std::make_shared<const std::string>(bytes);
     content.properties.insert(content.properties.end(), properties.begin(), properties.end());
     const Site::Key damaged{name, key.type, key.accountInfo};
     ASSERT_EQ(client.PublishColorObjectDataWithContentStreams(damaged, content, {}).result,
@@ -286,6 +288,7 @@ TEST_F(SharedProfiles, ConvergeWhenSeveralProgramsPublishAtOnce) {
   ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
   Site beside(cloud, cloud.northPeople[Role::SuperUsers], hereTree.root);
   Site* const programs[] = {&here, &beside, &there};
+  for (Site* const program : programs) program->SetEditRights(key);
   std::atomic<int> published = 0;
   for (int round = 0; round < 10; ++round) {
     std::vector<std::thread> threads;
@@ -297,10 +300,7 @@ TEST_F(SharedProfiles, ConvergeWhenSeveralProgramsPublishAtOnce) {
         profile->Save(kName, true);
         const auto result = program->PublishChanges(key).first;
         if (result == PublishChangesResult::Success) ++published;
-        if (result == PublishChangesResult::NotUpToDate) {
-          program->SetEditRights(key);
-          program->DownloadChanges(key);
-        }
+        if (result == PublishChangesResult::NotUpToDate) program->DownloadChanges(key);
       });
     for (auto& thread : threads) thread.join();
   }
@@ -308,7 +308,6 @@ TEST_F(SharedProfiles, ConvergeWhenSeveralProgramsPublishAtOnce) {
   // Whoever is still behind learns of it, and takes over what won.
   for (Site* const program : programs) {
     program->Library().Synchronize();
-    program->SetEditRights(key);
     if (!program->IsUpToDate(key)) {
       EXPECT_EQ(program->DownloadChanges(key).first, DownloadResult::Success);
     } else if (program->HasLocalChanges(key)) {
