@@ -76,7 +76,7 @@ bool IsWholeGrid(const Colours& colours) {
   const std::vector<Levels> levels = FindLevels(printed, inks);
   std::size_t points = 1;
   for (const Levels& ofInk : levels) {
-    if (ofInk.empty() || ofInk.front() > 0) return false;
+    if (ofInk.size() < 2 || ofInk.front() > 0) return false;
     points *= ofInk.size();
   }
   const auto isPoint = [&](const RefinedColour& colour) {

@@ -165,6 +165,7 @@ TEST_F(RefinedCharts, PrintWhatTheProcessSaysAfterFourRounds) {
                         {"kcmy", TQor::InkSet::CMYK, {three, three, four, {0, 60, 100}}},
                         {"cmyko", TQor::InkSet::CMYKO, {three, three, three, {0, 100}}},
                         {"okcmy", TQor::InkSet::CMYKO, {three, three, three, three, three}, 3},
+                        {"cmykog", TQor::InkSet::CMYKOG, {three, three, three, {0, 100}}, 2},
                         {"cmykogv", TQor::InkSet::CMYKOGV, {three, three, {0, 40, 100}, {0, 100}}}};
   for (const Case& press : cases) {
     SCOPED_TRACE(press.inks);
