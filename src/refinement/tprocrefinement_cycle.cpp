@@ -66,6 +66,16 @@ int TProcRefinement::FindPair(std::span<const double> device) const {
 
 namespace {
 
+// Which ink each column is. Of one and two inks any are right, also those that have no name.
+std::optional<std::vector<TQor::InkSetInk>> FindColumns(TLibrary& library, const TCgats& table,
+                                                        TQor::InkSet inkSet, std::string& error) {
+  constexpr std::size_t kFewInks = 2;
+  auto named = GetNamedInks(table);
+  if (!named.empty() && named.size() <= kFewInks) return named;
+  auto found = FindTableInks(library, table, inkSet, error, BlackInk::optional);
+  return found ? std::optional(std::move(found->inks)) : std::nullopt;
+}
+
 // Rows of a chart: the patches of its grids, and those that follow from them.
 struct BasePatches {
   std::vector<int> printed, following;
@@ -93,11 +103,11 @@ int TProcRefinement::SetBaseChart(const TCgats& table, int patches) {
   const PairCorrector* const corrector = GetCorrector();
   if (!corrector || baseChart_) return -1;
   std::string reason;
-  const auto columns = FindTableInks(*GetLibrary(), table, what_.inkSet, reason, BlackInk::optional);
+  const auto columns = FindColumns(*GetLibrary(), table, what_.inkSet, reason);
   if (!columns) return Refuse("SetBaseChart", reason);
-  if (std::ssize(columns->inks) != what_.inks) return Refuse("SetBaseChart", "The chart has other inks.");
+  if (std::ssize(*columns) != what_.inks) return Refuse("SetBaseChart", "The chart has other inks.");
   const std::vector<TQor::InkSetInk> inks = GetInks();
-  TCgats chart = OrderColumns(table, columns->inks, inks);
+  TCgats chart = OrderColumns(table, *columns, inks);
   if (inks == GetInkSetInksInInkSet(what_.inkSet)) chart.SetInkSet(what_.inkSet);
   const auto chosen =
       ChooseBasePatches(*GetLibrary(), {.table = table, .requested = what_.inkSet}, patches, reason);
