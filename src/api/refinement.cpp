@@ -27,9 +27,11 @@ struct Decision {
 // One measured colour.
 int Decide(const RefinementHandle& refinement, const double* device, const double* lab,
            int (TProcRefinement::*decide)(std::span<const double>, const LabColour&)) {
-  return Exported(device && lab ? refinement : nullptr, Decision(), [&](TProcRefinement& r) {
-           return Decision{(r.*decide)({device, static_cast<std::size_t>(r.GetNrInks())}, LabOf(lab))};
-         }).number;
+  const Decision decision =
+      Exported(device && lab ? refinement : nullptr, Decision(), [&](TProcRefinement& r) {
+        return Decision{(r.*decide)({device, static_cast<std::size_t>(r.GetNrInks())}, LabOf(lab))};
+      });
+  return decision.number;
 }
 
 int Convert(const RefinementHandle& refinement, const unsigned char* const* in, int inStep,
@@ -171,19 +173,23 @@ int TQor_ProcRefinementGenerate(RefinementHandle refinement, const double* devic
 }
 
 int TQor_ProcRefinementGenerateForProcLink(RefinementHandle refinement, const double* deviceValues) {
-  return Exported(deviceValues ? refinement : nullptr, Decision(), [&](TProcRefinement& r) {
-           const auto inks = static_cast<std::size_t>(r.GetNrSourceInks());
-           return Decision{r.GenerateForProcLink({deviceValues, inks})};
-         }).number;
+  const Decision decision =
+      Exported(deviceValues ? refinement : nullptr, Decision(), [&](TProcRefinement& r) {
+        const auto inks = static_cast<std::size_t>(r.GetNrSourceInks());
+        return Decision{r.GenerateForProcLink({deviceValues, inks})};
+      });
+  return decision.number;
 }
 
 int TQor_ProcRefinementProcessGridPoint(RefinementHandle refinement, const double* deviceValues,
                                         const double** gridLabs, int mode) {
-  return Exported(deviceValues && gridLabs ? refinement : nullptr, Decision(), [&](TProcRefinement& r) {
-           const std::span device(deviceValues, r.GetNrInks());
-           const auto labs = LabsOf(r.GetPairs(), r.FindPair(device), gridLabs);
-           return Decision{r.ProcessGridPoint(device, labs, mode)};
-         }).number;
+  const Decision decision =
+      Exported(deviceValues && gridLabs ? refinement : nullptr, Decision(), [&](TProcRefinement& r) {
+        const std::span device(deviceValues, r.GetNrInks());
+        const auto labs = LabsOf(r.GetPairs(), r.FindPair(device), gridLabs);
+        return Decision{r.ProcessGridPoint(device, labs, mode)};
+      });
+  return decision.number;
 }
 
 int TQor_ProcRefinementFinalize(RefinementHandle refinement, const double* deviceValues,
