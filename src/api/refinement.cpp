@@ -19,12 +19,19 @@ RefinementHandle Begin(RefinementHandle refinement, const char* process, bool re
   return done == 0 ? refinement : nullptr;
 }
 
+// What was decided for a colour. Below 0 it is no failure, unless the refinement tells of one.
+struct Decision {
+  int number = -1;
+};
+
 // One measured colour.
 int Decide(const RefinementHandle& refinement, const double* device, const double* lab,
            int (TProcRefinement::*decide)(std::span<const double>, const LabColour&)) {
-  return Exported(device && lab ? refinement : nullptr, -1, [&](TProcRefinement& r) {
-    return (r.*decide)({device, static_cast<std::size_t>(r.GetNrInks())}, LabOf(lab));
-  });
+  const Decision decision =
+      Exported(device && lab ? refinement : nullptr, Decision(), [&](TProcRefinement& r) {
+        return Decision{(r.*decide)({device, static_cast<std::size_t>(r.GetNrInks())}, LabOf(lab))};
+      });
+  return decision.number;
 }
 
 int Convert(const RefinementHandle& refinement, const unsigned char* const* in, int inStep,
@@ -166,17 +173,23 @@ int TQor_ProcRefinementGenerate(RefinementHandle refinement, const double* devic
 }
 
 int TQor_ProcRefinementGenerateForProcLink(RefinementHandle refinement, const double* deviceValues) {
-  return Exported(deviceValues ? refinement : nullptr, -1, [&](TProcRefinement& r) {
-    return r.GenerateForProcLink({deviceValues, static_cast<std::size_t>(r.GetNrSourceInks())});
-  });
+  const Decision decision =
+      Exported(deviceValues ? refinement : nullptr, Decision(), [&](TProcRefinement& r) {
+        const auto inks = static_cast<std::size_t>(r.GetNrSourceInks());
+        return Decision{r.GenerateForProcLink({deviceValues, inks})};
+      });
+  return decision.number;
 }
 
 int TQor_ProcRefinementProcessGridPoint(RefinementHandle refinement, const double* deviceValues,
                                         const double** gridLabs, int mode) {
-  return Exported(deviceValues && gridLabs ? refinement : nullptr, -1, [&](TProcRefinement& r) {
-    const std::span device(deviceValues, r.GetNrInks());
-    return r.ProcessGridPoint(device, LabsOf(r.GetPairs(), r.FindPair(device), gridLabs), mode);
-  });
+  const Decision decision =
+      Exported(deviceValues && gridLabs ? refinement : nullptr, Decision(), [&](TProcRefinement& r) {
+        const std::span device(deviceValues, r.GetNrInks());
+        const auto labs = LabsOf(r.GetPairs(), r.FindPair(device), gridLabs);
+        return Decision{r.ProcessGridPoint(device, labs, mode)};
+      });
+  return decision.number;
 }
 
 int TQor_ProcRefinementFinalize(RefinementHandle refinement, const double* deviceValues,

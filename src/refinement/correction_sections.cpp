@@ -76,7 +76,7 @@ bool IsWholeGrid(const Colours& colours) {
   const std::vector<Levels> levels = FindLevels(printed, inks);
   std::size_t points = 1;
   for (const Levels& ofInk : levels) {
-    if (ofInk.empty() || ofInk.front() > 0) return false;
+    if (ofInk.size() < 2 || ofInk.front() > 0) return false;
     points *= ofInk.size();
   }
   const auto isPoint = [&](const RefinedColour& colour) {
@@ -131,8 +131,8 @@ std::vector<Division> FindDivisions(const RefinedColours& refined) {
 
 std::string NameInk(const RefinedColours& refined, int ink) {
   const auto inks = refined.inks.empty() ? GetInkSetInksInInkSet(refined.inkSet) : refined.inks;
-  return inks.size() == refined.colours[0].inks.size() ? GetInkNameFromInkSetInk(inks[ink])
-                                                       : "ink " + std::to_string(ink + 1);
+  const bool isNamed = inks.size() == refined.colours[0].inks.size() && inks[ink] != TQor::InkSetInk::None;
+  return isNamed ? GetInkNameFromInkSetInk(inks[ink]) : "ink " + std::to_string(ink + 1);
 }
 
 // Why the colours don't tell what the inks of a section print; empty when they do.

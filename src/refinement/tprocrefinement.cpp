@@ -81,12 +81,14 @@ const PairCorrector* TProcRefinement::GetCorrector() {
   return corrector_.get();
 }
 
-// A press may have the inks of its set in another order.
+// A press may have the inks of its set in another order. Sets of one and two inks don't tell which.
 std::vector<TQor::InkSetInk> TProcRefinement::GetInks() const {
   const std::vector<TQor::InkSetInk> ofSet = GetInkSetInksInInkSet(what_.inkSet);
   if (!process_) return ofSet;
+  const std::vector<TQor::InkSetInk> ofPress = GetStandardInks(*process_);
+  if (ofSet.empty()) return ofPress;
   std::vector<TQor::InkSetInk> inks;
-  for (const TQor::InkSetInk ink : GetStandardInks(*process_))
+  for (const TQor::InkSetInk ink : ofPress)
     if (const auto found = std::ranges::find(ofSet, StandardizeInkSetInk(ink), StandardizeInkSetInk);
         found != ofSet.end())
       inks.push_back(*found);

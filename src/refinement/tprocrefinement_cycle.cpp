@@ -20,6 +20,8 @@ namespace {
 
 using Device = std::vector<double>;
 
+constexpr std::string_view kNoPress = "There is no press of these inks whose colours can be refined.";
+
 int Number(RefinementAction action) { return static_cast<int>(action); }
 
 // Bytes of a link, where a value between two bytes becomes the even one.
@@ -66,6 +68,16 @@ int TProcRefinement::FindPair(std::span<const double> device) const {
 
 namespace {
 
+// Which ink each column is. Of one and two inks any are right, also those that have no name.
+std::optional<std::vector<TQor::InkSetInk>> FindColumns(TLibrary& library, const TCgats& table,
+                                                        TQor::InkSet inkSet, std::string& error) {
+  constexpr std::size_t kFewInks = 2;
+  auto named = GetNamedInks(table);
+  if (!named.empty() && named.size() <= kFewInks) return named;
+  auto found = FindTableInks(library, table, inkSet, error, BlackInk::optional);
+  return found ? std::optional(std::move(found->inks)) : std::nullopt;
+}
+
 // Rows of a chart: the patches of its grids, and those that follow from them.
 struct BasePatches {
   std::vector<int> printed, following;
@@ -93,11 +105,11 @@ int TProcRefinement::SetBaseChart(const TCgats& table, int patches) {
   const PairCorrector* const corrector = GetCorrector();
   if (!corrector || baseChart_) return -1;
   std::string reason;
-  const auto columns = FindTableInks(*GetLibrary(), table, what_.inkSet, reason, BlackInk::optional);
+  const auto columns = FindColumns(*GetLibrary(), table, what_.inkSet, reason);
   if (!columns) return Refuse("SetBaseChart", reason);
-  if (std::ssize(columns->inks) != what_.inks) return Refuse("SetBaseChart", "The chart has other inks.");
+  if (std::ssize(*columns) != what_.inks) return Refuse("SetBaseChart", "The chart has other inks.");
   const std::vector<TQor::InkSetInk> inks = GetInks();
-  TCgats chart = OrderColumns(table, columns->inks, inks);
+  TCgats chart = OrderColumns(table, *columns, inks);
   if (inks == GetInkSetInksInInkSet(what_.inkSet)) chart.SetInkSet(what_.inkSet);
   const auto chosen =
       ChooseBasePatches(*GetLibrary(), {.table = table, .requested = what_.inkSet}, patches, reason);
@@ -146,7 +158,7 @@ bool TProcRefinement::IsFinalized() const {
 
 int TProcRefinement::Generate(std::span<const double> device, const LabColour& measured) {
   const PairCorrector* const corrector = GetCorrector();
-  if (!corrector) return -1;
+  if (!corrector) return Refuse("Generate", kNoPress);
   const int index = FindPair(device);
   if (iteration_ > 0) {
     if (index >= 0 && IsDecided(pairs_[index]) && IsFinalized()) ++iteration_;
@@ -160,7 +172,10 @@ int TProcRefinement::Generate(std::span<const double> device, const LabColour& m
   if (previous && tones_.IsEmpty()) tones_ = previous->tones_;
   std::optional<Device> printed(std::in_place, device.begin(), device.end());
   if (!what_.previous.empty()) printed = ConvertThroughPrevious(device);
-  if (!printed) return -2;
+  if (!printed) {
+    Refuse("Generate", "The previous refinement can't be read.");
+    return -2;
+  }
   const auto target = corrector->Predict(device), aim = corrector->Predict(*printed);
   if (!target || !aim) return -1;
   const RefinementRules rules = GetRules();
@@ -181,9 +196,12 @@ int TProcRefinement::GetNrSourceInks() {
 
 int TProcRefinement::GenerateForProcLink(std::span<const double> device) {
   const PairCorrector* const corrector = GetCorrector();
-  if (!corrector) return -1;
+  if (!corrector) return Refuse("GenerateForProcLink", kNoPress);
   TProcLink* const link = GetLink();
-  if (!link) return -2;
+  if (!link) {
+    Refuse("GenerateForProcLink", "The refinement has no link.");
+    return -2;
+  }
   TProc& source = *link->GetProcLinkPar().source;
   if (std::ssize(device) != source.GetNrInks()) return -1;
   LabColour wanted;
@@ -210,7 +228,7 @@ int TProcRefinement::GenerateForProcLink(std::span<const double> device) {
 int TProcRefinement::ProcessGridPoint(std::span<const double> device, std::span<const LabColour> labs,
                                       int mode) {
   const PairCorrector* const corrector = GetCorrector();
-  if (!corrector) return -1;
+  if (!corrector) return Refuse("ProcessGridPoint", kNoPress);
   const int index = FindPair(device);
   if (index < 0) return -2;
   const auto action = corrector->ProcessPoints(pairs_[index], labs, iteration_, mode != 0);
@@ -219,7 +237,7 @@ int TProcRefinement::ProcessGridPoint(std::span<const double> device, std::span<
 
 int TProcRefinement::Finalize(std::span<const double> device, const LabColour& measured) {
   const PairCorrector* const corrector = GetCorrector();
-  if (!corrector) return -1;
+  if (!corrector) return Refuse("Finalize", kNoPress);
   const int index = FindPair(device);
   return Number(index < 0 ? None : corrector->EvaluatePair(pairs_[index], measured, iteration_));
 }

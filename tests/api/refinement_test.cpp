@@ -6,6 +6,7 @@
 #include "support/measuring.h"
 #include "support/sample_library.h"
 #include "tqor/devicelink.h"
+#include "tqor/messages.h"
 #include "tqor/process.h"
 #include "tqor/refinement.h"
 #include "tqor/strategy.h"
@@ -119,6 +120,23 @@ TEST_F(RefiningHost, RefinesAProoferThatHasFewerInksThanThePress) {
   EXPECT_EQ(TQor_ProcRefinementGetHistory(refinement, &histories), 0);
   ASSERT_EQ(histories.size(), 1);
   EXPECT_LT(histories[0].targetLab.at(1), -20);
+}
+
+// What is decided for a colour is told by numbers below 0, too.
+TEST_F(RefiningHost, HearsOfFailuresNotOfDecisions) {
+  const auto library = TQor_Init(copy_.root.string());
+  const Device device(kInks, 0.5);
+  const Lab lab{50, 0, 0};
+  const auto refine = [&](const char* press, int times) {
+    const Refinement refinement = TQor_ProcRefinementNew(library, kInks, "", "", "", press, "", false, "",
+                                                         TQor::InkSet::CMYK, "", "", false);
+    TQor_TakeMessages();
+    int decided = 0;
+    while (times-- > 0) decided = TQor_ProcRefinementGenerate(refinement, device.data(), lab.data());
+    return std::pair(decided, TQor_TakeMessages().empty());
+  };
+  EXPECT_EQ(refine(kPress, 2), std::pair(-5, true));
+  EXPECT_EQ(refine("unknown", 1), std::pair(-1, false));
 }
 
 TEST_F(RefiningHost, LearnsWhatCannotBeDone) {

@@ -165,6 +165,7 @@ TEST_F(RefinedCharts, PrintWhatTheProcessSaysAfterFourRounds) {
                         {"kcmy", TQor::InkSet::CMYK, {three, three, four, {0, 60, 100}}},
                         {"cmyko", TQor::InkSet::CMYKO, {three, three, three, {0, 100}}},
                         {"okcmy", TQor::InkSet::CMYKO, {three, three, three, three, three}, 3},
+                        {"cmykog", TQor::InkSet::CMYKOG, {three, three, three, {0, 100}}, 2},
                         {"cmykogv", TQor::InkSet::CMYKOGV, {three, three, {0, 40, 100}, {0, 100}}}};
   for (const Case& press : cases) {
     SCOPED_TRACE(press.inks);
@@ -231,7 +232,8 @@ TEST_F(RefinedCharts, HaveColoursThatFollowFromOthersAround) {
 
 TEST_F(RefinedCharts, MayHaveNeitherNamesNorColours) {
   const Patches grids = ExtendedChart("cmykogv"), scattered = ScatteredChart("cmykogv", 200),
-                withoutBlack = FullGrid(3, {0, 40, 100});
+                withoutBlack = FullGrid(3, {0, 40, 100}), ofTwo = FullGrid(2, {0, 40, 100}),
+                ofOne = FullGrid(1, {0, 40, 100}), withoutSolid = FullGrid(1, {0, 40, 80});
   const struct {
     std::string_view inks;
     TQor::InkSet inkSet;
@@ -242,7 +244,10 @@ TEST_F(RefinedCharts, MayHaveNeitherNamesNorColours) {
                {"cmykogv", TQor::InkSet::CMYKOGV, grids, 10'000, 0},
                {"cmykogv", TQor::InkSet::CMYKOGV, scattered, 100, -1},
                {"cmykogv", TQor::InkSet::CMYKOGV, scattered, 200, 0},
-               {"cmy", TQor::InkSet::CMY, withoutBlack, 27, 0}};
+               {"cmy", TQor::InkSet::CMY, withoutBlack, 27, 0},
+               {"ck", TQor::InkSet::DuoTone, ofTwo, 9, 0},
+               {"k", TQor::InkSet::MonoChrome, ofOne, 3, 0},
+               {"k", TQor::InkSet::MonoChrome, withoutSolid, 3, -1}};
   for (const auto& [inks, inkSet, chart, patches, answer] : cases) {
     SCOPED_TRACE(testing::Message() << inks << ' ' << chart.size() << ' ' << patches);
     MakePress(inks, "Press");
