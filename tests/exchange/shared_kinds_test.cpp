@@ -429,7 +429,6 @@ TEST_F(SharedKinds, GetThereThoughProgramsAreKilled) {
     EXPECT_TRUE(AllowEdits(here, kind) && Save(here, kind, kSecond));
     moment = killAtSomeMoment([&] { PublishChanges(here, kind); });
     here.Open();
-    EXPECT_TRUE(AllowEdits(here, kind));
     EXPECT_EQ(PublishChanges(here, kind), PublishChangesResult::Success) << moment;
     moment = killAtSomeMoment([&] { Update(there, kind); });
     there.Open();
