@@ -10,7 +10,7 @@
 #include <cstdio>
 #include <string>
 
-#include "platform/colour/labspace.h"
+#include "differences.h"
 
 namespace {
 
@@ -38,7 +38,7 @@ Inks ToDevice(Inks percent) {
 // As an instrument measures it on the sheet, the paper included.
 Lab Measure(const Process& press, const Inks& device) {
   Lab lab;
-  TQor_ProcToLAB(press, false, device.data(), lab.data(), nullptr, 1);
+  TQor_ProcToLAB(press, false, device.data(), lab.data());
   return lab;
 }
 
@@ -46,8 +46,8 @@ Lab Measure(const Process& press, const Inks& device) {
 // nearest.
 bool Convert(const Process& from, const Inks& device, const Process& to, double* result) {
   double xyz[3], quality;
-  TQor_ProcToXYZ(from, device.data(), xyz, nullptr, 1);
-  TQor_ProcFromXYZ(to, xyz, result, &quality, nullptr, {}, 1, nullptr);
+  TQor_ProcToXYZ(from, device.data(), xyz);
+  TQor_ProcFromXYZ(to, xyz, result, &quality);
   return quality >= 0;
 }
 
@@ -97,8 +97,7 @@ int main(int count, char** arguments) {
     Inks found;
     const bool hasColour = Convert(coated, device, uncoated, found.data());
     const Lab wanted = Measure(coated, device), printed = Measure(uncoated, found);
-    const double difference = std::sqrt(
-        TLabSpace::CalcSquareDeltaEConvertedStatic(wanted, printed, TQor::DifferenceFunction::CIE2000));
+    const double difference = Differences(library, wanted, printed)[0];
 
     std::printf("%-13s", name);
     if (showsSwatches)

@@ -13,14 +13,13 @@
 #include <tqor/strategy_jobs.h>
 
 #include <algorithm>
-#include <cmath>
 #include <cstdio>
 #include <stdexcept>
 #include <string>
 
+#include "differences.h"
 #include "page.h"
 #include "picture.h"
-#include "platform/colour/labspace.h"
 
 namespace {
 
@@ -82,9 +81,7 @@ Page MakePage(const Process& press) {
 // Gives the planes of the second press.
 Planes Convert(const std::shared_ptr<TColTransf>& strategy, const Inks& inks, const Planes& page) {
   const auto failed = [&] { return TQor_ColTransfGetError(strategy, nullptr); };
-  Require(TQor_ColTransfInitConvert(strategy, inks, nullptr, 1, 0, 255, 1, 0, 255, 0, 0, {}, {}, nullptr,
-                                    nullptr, nullptr, false) == 0,
-          failed());
+  Require(TQor_ColTransfInitConvert(strategy, inks, nullptr, 1, 0, 255, 1, 0, 255, 0) == 0, failed());
   const std::size_t size = page[0].size();
   Planes printed(TQor_ColTransfGetNumberOfOutputInks(strategy), Page::Plane(size));
   std::vector<const std::uint8_t*> in;
@@ -93,7 +90,7 @@ Planes Convert(const std::shared_ptr<TColTransf>& strategy, const Inks& inks, co
   for (auto& plane : printed) out.push_back(plane.data());
   Require(TQor_ColTransfConvert(strategy, in.data(), out.data(), static_cast<int>(size), 1, 1) == 0,
           failed());
-  TQor_ColTransfEndConvert(strategy, false);
+  TQor_ColTransfEndConvert(strategy);
   return printed;
 }
 
@@ -111,17 +108,11 @@ Numbers Print(const Process& press, const Planes& planes) {
   return labs;
 }
 
-double DifferenceOf(const double* lab, const double* other) {
-  return std::sqrt(TLabSpace::CalcSquareDeltaEConvertedStatic(std::span<const double, 3>(lab, 3),
-                                                              std::span<const double, 3>(other, 3),
-                                                              TQor::DifferenceFunction::CIE2000));
-}
-
 // White for none, red from 10 on.
-Numbers ShowDifferences(const Numbers& labs, const Numbers& others) {
+Numbers ShowDifferences(const Numbers& differences) {
   Numbers colours;
-  for (std::size_t i = 0; i < labs.size(); i += 3) {
-    const double part = std::min(DifferenceOf(&labs[i], &others[i]) / 10, 1.0);
+  for (const double difference : differences) {
+    const double part = std::min(difference / 10, 1.0);
     colours.insert(colours.end(), {1 - 0.2 * part, 1 - part, 1 - part});
   }
   return colours;
@@ -152,9 +143,8 @@ int main(int count, char** arguments) try {
   Require(coated && press && screen, "This is not the sample library.");
   Inks inks = TQor_ProcGetInks(coated);
   for (const auto& spot : kSpots) inks.push_back(TIDB_GetInk(library, spot.book, spot.ink));
-  const auto strategy = TQor_ColTransfNew(library, TQor::ColTransfType::Classic, "dorvu", kCoated,
-                                          TQor_ProcGetName(press), {}, TQor::BlackGeneration::Separation,
-                                          TQor::RenderingIntent::Relative, 0, nullptr, nullptr);
+  const auto strategy =
+      TQor_ColTransfNew(library, TQor::ColTransfType::Classic, "dorvu", kCoated, TQor_ProcGetName(press), {});
 
   const Planes page = MakePage(coated).GetPlanes(), printed = Convert(strategy, inks, page);
 
@@ -165,7 +155,7 @@ int main(int count, char** arguments) try {
   Picture picture(3 * kWidth + 4 * kGap, kHeight + 2 * kGap);
   picture.Place(Show(screen, before), kWidth, kGap, kGap);
   picture.Place(Show(screen, after), kWidth, kWidth + 2 * kGap, kGap);
-  picture.Place(ShowDifferences(before, after), kWidth, 2 * kWidth + 3 * kGap, kGap);
+  picture.Place(ShowDifferences(Differences(library, before, after)), kWidth, 2 * kWidth + 3 * kGap, kGap);
   Require(picture.Write(arguments[2]), std::string("Cannot write ") + arguments[2]);
 
   std::printf("A page for coated paper goes to %s, whose four inks print its spot colours, too:\n\n",

@@ -1,6 +1,6 @@
 // limit_inks LIBRARY PICTURE: a press loses colour where it gets too much ink. Prints charts on it, measures
 // them, finds how much ink it takes and sends a page there that was made for another press. Writes a PNG with
-// the page as it is printed without the limitation, and with it.
+// the page as it is printed without the limitation, and with it, and beside it the last measurements.
 
 #include <tqor/cgats.h>
 #include <tqor/inklimit.h>
@@ -8,13 +8,12 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <fstream>
 #include <stdexcept>
 #include <string>
 
 #include "picture.h"
-#include "platform/colour/labspace.h"
-#include "platform/files/files.h"
-#include "support/charts.h"
+#include "press.h"
 
 namespace {
 
@@ -28,36 +27,45 @@ void Require(bool done, const std::string& what) {
   if (!done) throw std::runtime_error(what);
 }
 
-// Prints the chart of a step through what the steps before have found, and measures it.
-std::shared_ptr<TCgats> MeasureChart(const Press& press, const Limit& limit, Step step) {
-  const auto charts = TQorIL_GetDevCoord(limit, step, 0);
-  Require(charts.size() == 1 && charts[0], "The library has no chart.");
-  Patches patches, printed;
-  for (std::vector<double> device : TQor_CGATSGetSampleList(charts[0])) {
-    for (double& value : device) value = 100 * (1 - value);
-    patches.push_back(device);
-    if (step != Step::SingleInks)
-      TQorIL_InkLimitConvertSample(limit, device.data(), device.data(), 0, 100, 0, 100, -1);
-    printed.push_back(device);
+// What the measuring program writes: percents of ink, and the Lab of each patch.
+void WriteMeasurements(const std::string& path, const Numbers& device, const Numbers& labs) {
+  std::ofstream file(path);
+  file << "CGATS.17\nBEGIN_DATA_FORMAT\n"
+          "SAMPLE_ID CMYK_C CMYK_M CMYK_Y CMYK_K LAB_L LAB_A LAB_B\n"
+          "END_DATA_FORMAT\nBEGIN_DATA\n";
+  for (std::size_t patch = 0; patch < labs.size() / 3; ++patch) {
+    file << patch + 1;
+    for (int ink = 0; ink < kInks; ++ink) file << ' ' << 100 * (1 - device[patch * kInks + ink]);
+    for (int i = 0; i < 3; ++i) file << ' ' << labs[patch * 3 + i];
+    file << '\n';
   }
-  auto measured = Measure(press, printed, {.noise = 0.3});
-  measured.device = patches;
+  file << "END_DATA\n";
+  Require(file.flush().good(), "Cannot write " + path);
+}
 
-  // As the measuring program hands it over.
-  const TemporaryFolder folder;
-  const fs::path file = folder.Path() / "measured.txt";
+// Prints the chart of a step through what the steps before have found, and measures it.
+std::shared_ptr<TCgats> MeasureChart(Press& press, const Limit& limit, Step step, const std::string& path) {
+  const auto charts = TQorIL_GetDevCoord(limit, step);
+  Require(charts.size() == 1 && charts[0], "The library has no chart.");
+  Numbers device, printed;
+  for (std::vector<double> patch : TQor_CGATSGetSampleList(charts[0])) {
+    device.insert(device.end(), patch.begin(), patch.end());
+    if (step != Step::SingleInks)
+      TQorIL_InkLimitConvertSample(limit, patch.data(), patch.data(), 1, 0, 1, 0, -1);
+    printed.insert(printed.end(), patch.begin(), patch.end());
+  }
+  WriteMeasurements(path, device, press.Measure(printed));
   std::string failure;
-  Require(SaveFile(file, WriteFile(measured, {.inks = "CMYK"})), "The measurements cannot be written.");
-  const auto table = TQor_CGATSOpen(file.c_str(), &failure);
+  const auto table = TQor_CGATSOpen(path.c_str(), &failure);
   Require(table != nullptr, failure);
   return table;
 }
 
-Limit FindLimits(const std::shared_ptr<TQorLibrary>& library, const Press& press) {
+Limit FindLimits(const std::shared_ptr<TQorLibrary>& library, Press& press, const std::string& path) {
   const Limit limit = TQorIL_InkLimitNew(library, TQor::InkSet::CMYK);
   Require(limit != nullptr, "This is not the sample library.");
   for (const Step step : {Step::SingleInks, Step::Tones, Step::TotalInk})
-    Require(TQorIL_SetValuesFromCgats(limit, step, MeasureChart(press, limit, step), 0, false) == 0,
+    Require(TQorIL_SetValuesFromCgats(limit, step, MeasureChart(press, limit, step, path)) == 0,
             "A chart was refused.");
   return limit;
 }
@@ -78,7 +86,7 @@ Planes MakePage(const std::shared_ptr<TProc>& press) {
 Planes Convert(const Limit& limit, Planes page) {
   std::vector<std::uint8_t*> planes;
   for (auto& plane : page) planes.push_back(plane.data());
-  Require(TQorIL_InkLimitInitConvert(limit, 0, 255, 0, 255, 0, nullptr, 0) == 0 &&
+  Require(TQorIL_InkLimitInitConvert(limit) == 0 &&
               TQorIL_InkLimitConvert(limit, planes.data(), 1, planes.data(), 1,
                                      static_cast<int>(page[0].size())) == 0,
           "The page cannot be converted.");
@@ -87,16 +95,10 @@ Planes Convert(const Limit& limit, Planes page) {
 
 // The colours that the press prints, relative to its paper.
 Numbers Print(const Press& press, const Planes& page) {
-  const TLabSpace onPaper(press.XYZ(std::vector(kInks, 1.0)));
-  Numbers labs;
-  for (std::size_t pixel = 0; pixel < page[0].size(); ++pixel) {
-    std::array<double, kInks> device;
-    for (int ink = 0; ink < kInks; ++ink) device[ink] = 1 - page[ink][pixel] / 255.0;
-    std::array<double, 3> colour = press.XYZ(device);
-    onPaper.XYZToLab(colour, colour);
-    labs.insert(labs.end(), colour.begin(), colour.end());
-  }
-  return labs;
+  Numbers device;
+  for (std::size_t pixel = 0; pixel < page[0].size(); ++pixel)
+    for (const auto& plane : page) device.push_back(1 - plane[pixel] / 255.0);
+  return press.PrintOnWhite(device);
 }
 
 double MostInkOf(const Planes& page) {
@@ -114,9 +116,9 @@ int main(int count, char** arguments) try {
   const auto coated = TQor_ProcDBNew(library, "ISOCoated_v2_eci.icc"),
              screen = TQor_ProcDBNew(library, "srgb.icc");
   Require(coated && screen, "This is not the sample library.");
-  const Press press("cmyk", {.gain = 0.15, .mostOfInk = {{'c', 0.85}, {'k', 0.95}}, .mostInk = 3});
+  Press press(coated, {.gain = 0.1, .mostOfInk = {0.85, 1, 1, 0.95}, .mostInk = 3});
 
-  const Limit limit = FindLimits(library, press);
+  const Limit limit = FindLimits(library, press, std::string(arguments[2]) + ".txt");
   const Planes page = MakePage(coated), limited = Convert(limit, page);
   constexpr int kGap = 20;
   Picture picture(2 * kWidth + 3 * kGap, kHeight + 2 * kGap);

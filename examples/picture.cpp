@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "support/photograph.h"
+#include "photograph.h"
 
 bool PaintPhotograph(Page& page, int width, int height, const std::shared_ptr<TProc>& press) {
   const Numbers labs = Photograph(width, height);

@@ -8,18 +8,18 @@
 #include <tqor/strategy_jobs.h>
 
 #include <algorithm>
-#include <array>
 #include <cstdio>
+#include <numeric>
 #include <random>
 #include <stdexcept>
 #include <string>
 #include <vector>
 
-#include "support/measuring.h"
+#include "differences.h"
+#include "press.h"
 
 namespace {
 
-using Lab = std::array<double, 3>;
 using Bytes = std::vector<std::uint8_t>;  // four inks for each colour
 using Refinement = std::shared_ptr<TProcRefinement>;
 
@@ -30,9 +30,9 @@ void Require(bool done, const char* what) {
   if (!done) throw std::runtime_error(what);
 }
 
-std::vector<double> DeviceOf(const std::uint8_t* inks) {
+std::vector<double> DeviceOf(const Bytes& inks) {
   std::vector<double> device;
-  for (int ink = 0; ink < kInks; ++ink) device.push_back(1 - inks[ink] / 255.0);
+  for (const std::uint8_t ink : inks) device.push_back(1 - ink / 255.0);
   return device;
 }
 
@@ -50,22 +50,21 @@ Bytes MakeChart() {
 
 // ---- what comes out of the press ----
 
-struct Differences {
+struct Shop {
+  std::shared_ptr<TQorLibrary> library;
+  Press promised, press;  // as the profile says, and as it prints
+};
+
+struct Distance {
   double mean, nearlyAll;  // 99 percent are below the second one
 };
 
-// From what the profile says of the inks that were asked for.
-Differences Compare(const std::shared_ptr<TProc>& press, const Bytes& asked, const Bytes& inks,
-                    const MeasuredPrint& print) {
-  std::vector<double> differences;
-  double sum = 0;
-  for (std::size_t i = 0; i < asked.size(); i += kInks) {
-    Lab wanted;
-    TQor_ProcToLAB(press, false, DeviceOf(&asked[i]).data(), wanted.data(), nullptr, 1);
-    differences.push_back(Distance(print.LabOf(std::span(inks).subspan(i, kInks)), wanted));
-    sum += differences.back();
-  }
+// Between what is printed and what the profile promises for the inks that were asked for, by CIE 1976.
+Distance Compare(const Shop& shop, const Bytes& asked, const Bytes& inks) {
+  auto differences = Differences(shop.library, shop.promised.Print(DeviceOf(asked)),
+                                 shop.press.Print(DeviceOf(inks)), TQor::DifferenceFunction::CIE1976);
   std::ranges::sort(differences);
+  const double sum = std::accumulate(differences.begin(), differences.end(), 0.0);
   return {sum / static_cast<double>(differences.size()), differences[differences.size() * 99 / 100]};
 }
 
@@ -81,35 +80,34 @@ Bytes Convert(const Refinement& refinement, const Bytes& chart) {
   return inks;
 }
 
-enum class Decide { correct, keepOrTakeBack };
-
-void PrintAndMeasure(const Refinement& refinement, const Bytes& chart, MeasuredPrint& print, Decide decide) {
-  const Bytes inks = Convert(refinement, chart);
-  const auto judge = decide == Decide::correct ? TQor_ProcRefinementGenerate : TQor_ProcRefinementFinalize;
-  for (std::size_t i = 0; i < chart.size(); i += kInks)
-    judge(refinement, DeviceOf(&chart[i]).data(), print.Measure(std::span(inks).subspan(i, kInks)).data());
+// Hands each measured colour back under the device values that were asked for. `judge` corrects it, or in the
+// end keeps the last correction or takes it back.
+template <class Judge>
+void PrintAndMeasure(const Refinement& refinement, const Bytes& chart, const Bytes& inks, Press& press,
+                     Judge judge) {
+  const auto asked = DeviceOf(chart), labs = press.Measure(DeviceOf(inks));
+  for (std::size_t patch = 0; patch < labs.size() / 3; ++patch)
+    judge(refinement, &asked[patch * kInks], &labs[patch * 3]);
 }
 
-void Refine(const std::shared_ptr<TQorLibrary>& library, const std::shared_ptr<TProc>& press,
-            MeasuredPrint& print) {
+void Refine(Shop& shop) {
   const Refinement refinement =
-      TQor_ProcRefinementNew(library, kInks, "", "6 x 6 x 6 at 4 blacks", "", kPress, "", false, "",
-                             TQor::InkSet::CMYK, "", "", false);
+      TQor_ProcRefinementNew(shop.library, kInks, "", "6 x 6 x 6 at 4 blacks", "", kPress);
   Require(refinement != nullptr, "There can be no refinement.");
   const Bytes chart = MakeChart();
   const auto tell = [&](int round, const Bytes& inks) {
-    const auto [mean, nearlyAll] = Compare(press, chart, inks, print);
+    const auto [mean, nearlyAll] = Compare(shop, chart, inks);
     std::printf("%5d%10.2f%15.2f\n", round, mean, nearlyAll);
   };
   std::printf("round  difference  99%% are below\n");
   tell(0, chart);
-  for (std::size_t i = 0; i < chart.size(); i += kInks)
-    TQor_ProcRefinementGenerate(refinement, DeviceOf(&chart[i]).data(),
-                                print.Measure(std::span(chart).subspan(i, kInks)).data());
+  PrintAndMeasure(refinement, chart, chart, shop.press, TQor_ProcRefinementGenerate);
   for (int round = 1; round <= kRounds; ++round) {
     TQor_ProcRefinementIterate(refinement, 0);
-    tell(round, Convert(refinement, chart));
-    PrintAndMeasure(refinement, chart, print, round == kRounds ? Decide::keepOrTakeBack : Decide::correct);
+    const Bytes inks = Convert(refinement, chart);
+    tell(round, inks);
+    PrintAndMeasure(refinement, chart, inks, shop.press,
+                    round == kRounds ? TQor_ProcRefinementFinalize : TQor_ProcRefinementGenerate);
   }
   Require(TQor_ProcRefinementSave(refinement, kName) == 0, "The refinement cannot be saved.");
 }
@@ -119,12 +117,12 @@ void Refine(const std::shared_ptr<TQorLibrary>& library, const std::shared_ptr<T
 Bytes Print(const std::shared_ptr<TColTransf>& strategy, const std::shared_ptr<TProc>& press,
             const Bytes& job, const char* refinement) {
   Bytes inks(job.size());
-  Require(TQor_ColTransfInitConvert(strategy, TQor_ProcGetInks(press), nullptr, kInks, 0, 255, kInks, 0, 255,
-                                    1, 0, {}, {}, refinement, nullptr, nullptr, false) == 0 &&
+  Require(TQor_ColTransfInitConvert(strategy, TQor_ProcGetInks(press), nullptr, 0, 0, 255, 0, 0, 255, 1, 0,
+                                    {}, {}, refinement) == 0 &&
               TQor_ColTransfConvertAligned(strategy, job.data(), inks.data(),
                                            static_cast<int>(job.size() / kInks)) == 0,
           "The job cannot be converted.");
-  TQor_ColTransfEndConvert(strategy, false);
+  TQor_ColTransfEndConvert(strategy);
   return inks;
 }
 
@@ -133,20 +131,18 @@ Bytes Print(const std::shared_ptr<TColTransf>& strategy, const std::shared_ptr<T
 int main(int count, char** arguments) try {
   Require(count == 2, "refine_press LIBRARY");
   const auto library = TQor_Init(arguments[1]);
-  const auto press = TQor_ProcDBNew(library, kPress);
-  Require(press != nullptr, "This is not the sample library.");
-  MeasuredPrint print(Press("cmyk", {.gain = 0.08, .density = 0.95}), 0.3);
-  Refine(library, press, print);
+  const auto profile = TQor_ProcDBNew(library, kPress);
+  Require(profile != nullptr, "This is not the sample library.");
+  Shop shop{library, Press(profile, {}), Press(profile, {.gain = 0.08})};
+  Refine(shop);
 
   Bytes job(std::size_t{3000} * kInks);
   std::mt19937 random(1);
   for (std::uint8_t& ink : job) ink = static_cast<std::uint8_t>(random() % 256);
-  const auto strategy = TQor_ColTransfNew(library, TQor::ColTransfType::Classic, "dorvu", kPress, kPress, {},
-                                          TQor::BlackGeneration::Separation, TQor::RenderingIntent::Relative,
-                                          0, nullptr, nullptr);
-  const Bytes plain = Print(strategy, press, job, nullptr), refined = Print(strategy, press, job, kName);
+  const auto strategy = TQor_ColTransfNew(library, TQor::ColTransfType::Classic, "dorvu", kPress, kPress, {});
+  const Bytes plain = Print(strategy, profile, job, nullptr), refined = Print(strategy, profile, job, kName);
   std::printf("\n3000 colours of a job are off by %.2f without the refinement, and by %.2f with it.\n",
-              Compare(press, plain, plain, print).mean, Compare(press, plain, refined, print).mean);
+              Compare(shop, plain, plain).mean, Compare(shop, plain, refined).mean);
 } catch (const std::exception& failure) {
   std::fprintf(stderr, "%s\n", failure.what());
   return 1;

@@ -1,6 +1,6 @@
-// share_colours LIBRARY: an agency makes a strategy for its jobs and shares it through a repository. A
-// printer who has never seen its press, its profiles or its colours fetches the strategy alone, and prints
-// the same.
+// share_colours LIBRARY REPOSITORY TOKEN: an agency makes a strategy for its jobs and shares it through a
+// repository. A printer who has never seen its press, its profiles or its colours fetches the strategy alone,
+// and prints the same. The token is that of somebody who may publish.
 
 #include <tqor/cloud_exchange.h>
 #include <tqor/inkdatabase.h>
@@ -10,16 +10,14 @@
 #include <tqor/strategy_jobs.h>
 
 #include <array>
-#include <boost/filesystem/operations.hpp>
 #include <cstdio>
+#include <cstdlib>
+#include <filesystem>
 #include <stdexcept>
-
-#include "platform/cloud/local/administration.h"
-#include "platform/files/files.h"
 
 namespace {
 
-using Cloud::Local::Administration;
+namespace fs = std::filesystem;
 using TQor::Cloud::ColorObjectType;
 using Library = std::shared_ptr<TQorLibrary>;
 
@@ -35,19 +33,26 @@ void Require(const std::pair<Result, std::string>& answer, const char* what) {
   Require(answer.first == Result::Success, std::string(what) + ": " + answer.second);
 }
 
-// A company of the repository, with one person who may publish.
-struct Company {
-  Cloud::UbaInfo account;
-  std::string token;
-};
+// A new folder for the two sites, which goes with them.
+class Sites {
+ public:
+  Sites() {
+    std::string name = (fs::temp_directory_path() / "sites-XXXXXX").string();
+    Require(mkdtemp(name.data()) != nullptr, "There is no place for the sites");
+    folder_ = name;
+  }
+  Sites(const Sites&) = delete;
+  Sites& operator=(const Sites&) = delete;
+  ~Sites() {
+    std::error_code ignored;
+    fs::remove_all(folder_, ignored);
+  }
 
-Company Register(Administration& repository) {
-  const auto account = repository.AddAccount("Agency", "A-1");
-  const auto person = repository.AddPrincipal(Cloud::UserType::User, "Ada", "Agent", "ada@agency.example");
-  Require(account && person, "The repository cannot be written");
-  repository.SetMembership(account->accountId, *person, Cloud::Role::Users);
-  return {*account, repository.IssueToken(*person, std::chrono::hours(1)).value_or("")};
-}
+  fs::path At(const char* site) const { return folder_ / site; }
+
+ private:
+  fs::path folder_;
+};
 
 // A copy of the library for one site, signed in to the repository.
 Library OpenSite(const fs::path& original, const fs::path& root, const std::string& domain,
@@ -68,11 +73,9 @@ void MakeStrategy(const Library& library) {
               TIDB_AddInk(library, kBook, 0, 0, 0, orange, kSpotInk, false) == 0 &&
               TIDB_SaveBook(library, kBook) == 0,
           "The ink book cannot be made");
-  const auto strategy = TQor_ColTransfNew(library, TQor::ColTransfType::Classic, "dorvu", kPress, kPaper, {},
-                                          {}, TQor::RenderingIntent::Relative, 0, nullptr, nullptr);
-  TQor_ColTransfAdvItemAdd(strategy, -1, kSpotInk, kBook, TQor::ColTransfInkOption::Default, 0, nullptr,
-                           nullptr, nullptr);
-  Require(TQor_ColTransfSave(strategy, kStrategy, {}, false, false) == 0, "The strategy cannot be saved");
+  const auto strategy = TQor_ColTransfNew(library, TQor::ColTransfType::Classic, "dorvu", kPress, kPaper, {});
+  TQor_ColTransfAdvItemAdd(strategy, -1, kSpotInk, kBook);
+  Require(TQor_ColTransfSave(strategy, kStrategy) == 0, "The strategy cannot be saved");
 }
 
 void Publish(const Library& library, const Cloud::UbaInfo& account) {
@@ -94,11 +97,9 @@ std::array<Pixel, 4> Print(const Library& library) {
   auto inks = TQor_ProcGetInks(TQor_ProcDBNew(library, kPress));
   inks.push_back(TIDB_GetInk(library, kBook, kSpotInk));
   std::array<Pixel, 4> printed{};
-  Require(TQor_ColTransfInitConvert(strategy, inks, {}, 5, 0, 255, 4, 0, 255, true, 0, {}, {}, {}, {}, {},
-                                    false) == 0,
-          "The strategy does not convert");
+  Require(TQor_ColTransfInitConvert(strategy, inks) == 0, "The strategy does not convert");
   TQor_ColTransfConvertAligned(strategy, kPage[0].data(), printed[0].data(), kPage.size());
-  TQor_ColTransfEndConvert(strategy, false);
+  TQor_ColTransfEndConvert(strategy);
   return printed;
 }
 
@@ -111,18 +112,16 @@ void ListArrived(const Library& library) {
 }  // namespace
 
 int main(int count, char** arguments) try {
-  Require(count == 2, "share_colours LIBRARY");
-  const TemporaryFolder folder;
-  const std::string domain = (folder.Path() / "repository").string();
-  auto repository = Administration::Open(domain);
-  Require(repository.has_value(), "The repository cannot be made");
-  const Company agency = Register(*repository);
-  const Library studio = OpenSite(arguments[1], folder.Path() / "studio", domain, agency.token),
-                printer = OpenSite(arguments[1], folder.Path() / "printer", domain, agency.token);
+  Require(count == 4, "share_colours LIBRARY REPOSITORY TOKEN");
+  const Sites sites;
+  const Library studio = OpenSite(arguments[1], sites.At("studio"), arguments[2], arguments[3]),
+                printer = OpenSite(arguments[1], sites.At("printer"), arguments[2], arguments[3]);
+  const auto accounts = TQor_ListVanuCloudAccounts(studio, Cloud::CloudAccountFilter::CanPublish);
+  Require(!accounts.empty(), "The repository has no account where this token may publish");
+  const Cloud::UbaInfo& agency = accounts.front();
   MakeStrategy(studio);
-  Publish(studio, agency.account);
-  Require(TQor_DownloadColorObjectFromCloud(printer, {kStrategy, ColorObjectType::Strategy, agency.account},
-                                            {}, {}),
+  Publish(studio, agency);
+  Require(TQor_DownloadColorObjectFromCloud(printer, {kStrategy, ColorObjectType::Strategy, agency}, {}, {}),
           "The printer gets no strategy");
 
   std::printf("The printer has fetched the strategy, and with it came:\n");

@@ -8,6 +8,7 @@
 #include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
 #include "platform/text/names.h"
+#include "platform/text/pairs.h"
 
 using nlohmann::json;
 
@@ -81,31 +82,20 @@ bool IsCopyOf(const std::shared_ptr<const TCloudColorObjectMetaData>& local,
 fs::path GetCloudMetaDataPath(const TLibrary& library, std::string_view name, int area,
                               CloudMetaDataObjectKind object, JsonFileKind file) {
   using enum CloudMetaDataObjectKind;
+  constexpr std::pair<CloudMetaDataObjectKind, std::string_view> kFolders[] = {
+      {InkBook, "idb"},           {Process, "cloudproc"},      {ICCProcess, "cloudproc"},
+      {Strategy, "coltrfrm"},     {InkLimitation, "inklimit"}, {Curve, ""},
+      {ReferenceCurve, "refdgc/"}};
   if (name.empty()) return {};
   const std::string_view extension = JsonFileKindExtension(file);
-  const auto inArea = [&](std::string_view subfolder, std::string_view plainName) {
-    return library.GetPath(subfolder, plainName, extension, AreaFolderName(area), FileName::encoded);
-  };
-  const auto besideCurves = [&](const std::string& folder) {
-    return library.GetCurvePath(folder + TQor_EncodeIllegalCharacters(name), extension);
-  };
-  switch (object) {
-    case InkBook:
-      return inArea("idb.cloudmetadata", name);
-    case Process:
-      return inArea("cloudproc.cloudmetadata", name);
-    case ICCProcess:  // encoded like the profile's own file, and then like every name
-      return inArea("cloudproc.cloudmetadata", TQor_EncodeIllegalCharacters(name, kProfileFileSet));
-    case Strategy:
-      return inArea("coltrfrm.cloudmetadata", name);
-    case Curve:
-      return besideCurves("cloudmetadata/");
-    case ReferenceCurve:
-      return besideCurves("refdgc/cloudmetadata/");
-    case InkLimitation:
-      return inArea("inklimit.cloudmetadata", name);
-  }
-  return {};
+  const std::string folder(SecondOf(kFolders, object));
+  if (object == Curve || object == ReferenceCurve)
+    return library.GetCurvePath(folder + "cloudmetadata/" + TQor_EncodeIllegalCharacters(name), extension);
+  // Encoded like the profile's own file, and then like every name.
+  const std::string encoded =
+      object == ICCProcess ? TQor_EncodeIllegalCharacters(name, kProfileFileSet) : std::string(name);
+  return library.GetPath(folder + ".cloudmetadata", encoded, extension, AreaFolderName(area),
+                         FileName::encoded);
 }
 
 std::shared_ptr<const TCloudColorObjectMetaData> LoadCloudMetaData(const TLibrary& library,

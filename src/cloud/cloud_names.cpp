@@ -50,27 +50,19 @@ namespace Cloud {
 
 namespace {
 
-constexpr std::pair<ColorObjectType, std::string_view> kFolders[] = {
-    {ColorObjectType::InkBook, "InkBooks"},
-    {ColorObjectType::Profile, "Profiles"},
-    {ColorObjectType::Strategy, "Strategies"},
-    {ColorObjectType::InkLimitation, "InkLimitations"},
-    {ColorObjectType::DotGainCurve, "DotGainCurves"},
-    {ColorObjectType::ReferenceCurve, "ReferenceCurves"},
-    {ColorObjectType::CurveStrategy, "CurveStrategies"},
-    {ColorObjectType::CalvoraCurveSet, "CalvoraCurveSets"},
-    {ColorObjectType::Screen, "Screens"}};
-
-constexpr std::pair<ColorObjectType, std::string_view> kNodeTypes[] = {
-    {ColorObjectType::InkBook, "Color:InkBook"},
-    {ColorObjectType::Profile, "Color:Profile"},
-    {ColorObjectType::Strategy, "Color:Strategy"},
-    {ColorObjectType::InkLimitation, "Color:InkLimitation"},
-    {ColorObjectType::DotGainCurve, "Calibration:DotGainCurve"},
-    {ColorObjectType::ReferenceCurve, "Calibration:ReferenceCurve"},
-    {ColorObjectType::CurveStrategy, "Calibration:CurveStrategy"},
-    {ColorObjectType::CalvoraCurveSet, "Calibration:CalvoraCurveSet"},
-    {ColorObjectType::Screen, "Calibration:Screen"}};
+struct TypeNames {
+  std::string_view folder, node;
+};
+constexpr std::pair<ColorObjectType, TypeNames> kTypes[] = {
+    {ColorObjectType::InkBook, {"InkBooks", "Color:InkBook"}},
+    {ColorObjectType::Profile, {"Profiles", "Color:Profile"}},
+    {ColorObjectType::Strategy, {"Strategies", "Color:Strategy"}},
+    {ColorObjectType::InkLimitation, {"InkLimitations", "Color:InkLimitation"}},
+    {ColorObjectType::DotGainCurve, {"DotGainCurves", "Calibration:DotGainCurve"}},
+    {ColorObjectType::ReferenceCurve, {"ReferenceCurves", "Calibration:ReferenceCurve"}},
+    {ColorObjectType::CurveStrategy, {"CurveStrategies", "Calibration:CurveStrategy"}},
+    {ColorObjectType::CalvoraCurveSet, {"CalvoraCurveSets", "Calibration:CalvoraCurveSet"}},
+    {ColorObjectType::Screen, {"Screens", "Calibration:Screen"}}};
 
 constexpr std::pair<int, std::string_view> kCreators[] = {{0, "User"}, {1, "Vanu"}};
 
@@ -91,11 +83,11 @@ std::string_view FindIn(const std::string_view (&names)[N], std::string_view nam
 }  // namespace
 
 std::string ColorObjectTypeToFolderName(ColorObjectType type) {
-  return std::string(SecondOf(kFolders, type));
+  return std::string(SecondOf(kTypes, type).folder);
 }
 
 std::string ColorObjectTypeToNodeType(ColorObjectType type) {
-  return std::string(SecondOf(kNodeTypes, type));
+  return std::string(SecondOf(kTypes, type).node);
 }
 
 ::Cloud::Path ColorObjectPath(std::string_view name, ColorObjectType type) {

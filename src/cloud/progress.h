@@ -7,6 +7,8 @@ namespace TQor::Cloud {
 // Told how many percent are done; true asks to stop. Empty: nobody wants to know.
 using Progress = std::function<bool(int percent)>;
 
+inline constexpr const char* kCancelled = "Request cancelled by user";
+
 inline bool IsStopped(const Progress& progress, int percent) { return progress && progress(percent); }
 
 // What a step is given that covers one part of the whole: its own 0 to 100 become `first` to `last`.

@@ -9,6 +9,10 @@
 
 namespace TQor::Cloud {
 
+std::string TextOf(const nlohmann::json& answer, const char* key, const std::string& otherwise) {
+  return JsonGetOptionalString(answer, key, otherwise);
+}
+
 std::vector<::Cloud::Field> Fields(::Cloud::PropertyType type, std::initializer_list<const char*> names,
                                    std::vector<::Cloud::Field> more) {
   for (const char* const name : names) more.emplace_back(type, name);
@@ -32,19 +36,31 @@ std::vector<::Cloud::Field> DescriptionFields(std::vector<::Cloud::Field> more) 
 }
 
 void ReadDescription(const nlohmann::json& found, TColorObjectInfo& info) {
-  const auto text = [&found](const char* key) { return JsonGetOptionalString(found, key, {}); };
-  info.nodeId = text("nodeId");
-  info.name = text("caseSensitiveName");
-  info.description = JsonGetOptionalString(found, "descriptiveName", info.name);
-  info.lastModifiedDate = ParseIsoDateTime(text("contentCreationInfo.lastModifiedDate"));
-  if (info.lastModifiedDate == 0) info.lastModifiedDate = ParseIsoDateTime(text("modificationDate"));
+  info.nodeId = TextOf(found, "nodeId");
+  info.name = TextOf(found, "caseSensitiveName");
+  info.description = TextOf(found, "descriptiveName", info.name);
+  info.lastModifiedDate = ParseIsoDateTime(TextOf(found, "contentCreationInfo.lastModifiedDate"));
+  if (info.lastModifiedDate == 0) info.lastModifiedDate = ParseIsoDateTime(TextOf(found, "modificationDate"));
   info.creator = CreatorOf(found);
 }
 
 TCreatorInfo CreatorOf(const nlohmann::json& found) {
-  const auto text = [&found](const char* key) { return JsonGetOptionalString(found, key, {}); };
-  return {text("createdByLastName") + ", " + text("createdByFirstName"), text("createdByEmail")};
+  return {TextOf(found, "createdByLastName") + ", " + TextOf(found, "createdByFirstName"),
+          TextOf(found, "createdByEmail")};
 }
+
+::Cloud::Node MakeNode(const std::vector<::Cloud::Property>& properties, const std::string& nodeType,
+                       std::int64_t time) {
+  ::Cloud::Node node(properties, nodeType);
+  node.AddProperties({DateProperty(time), OwnerProperty()});
+  return node;
+}
+
+::Cloud::Property DateProperty(std::int64_t time) {
+  return {"contentCreationInfo.lastModifiedDate", FormatIsoDateTime(time)};
+}
+
+::Cloud::Property OwnerProperty() { return {"ownedBy", CreatorKindName(GetCreatorKindSetting())}; }
 
 ::Cloud::Query PrintingParameterClause(const ::Cloud::Query& query,
                                        const PrintingParameters::value_type& parameter) {

@@ -13,6 +13,9 @@
 
 namespace TQor::Cloud {
 
+// A text in what a repository has answered. Without one, or of another kind: `otherwise`.
+std::string TextOf(const nlohmann::json& answer, const char* key, const std::string& otherwise = {});
+
 // What a search gives back: these fields of one type, and more.
 std::vector<::Cloud::Field> Fields(::Cloud::PropertyType type, std::initializer_list<const char*> names,
                                    std::vector<::Cloud::Field> more = {});
@@ -29,6 +32,12 @@ void ReadDescription(const nlohmann::json& found, TColorObjectInfo& info);
 
 // Who made the node that a search has found.
 TCreatorInfo CreatorOf(const nlohmann::json& found);
+
+// A node as it is published, with the time of the change and who owns what is published here.
+::Cloud::Node MakeNode(const std::vector<::Cloud::Property>& properties, const std::string& nodeType,
+                       std::int64_t time);
+::Cloud::Property DateProperty(std::int64_t time);
+::Cloud::Property OwnerProperty();
 
 // How an ink is printed, "substrate" or "inkType" for instance, and with what.
 using PrintingParameters = std::map<std::string, std::string>;

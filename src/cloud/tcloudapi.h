@@ -26,37 +26,40 @@ class Connection;
 
 namespace TQor {
 
+class CloudState;
 struct TCloudColorObjectMetaData;
 
 namespace Cloud {
 
 struct TColorObjectDownloadData;  // download_data.h
 
+template <class Result>
+using Outcome = std::pair<Result, std::string>;  // and why, unless it is Success
+
 // What an object is made of in a repository: what searches find it by, and whole files by name. Its owner
-// takes both as they are at one moment, before the first request.
+// takes both as they are at one moment, before the first request: no lock is held while a repository is
+// asked, so hosts may go on editing.
 struct TObjectContent {
   std::vector<::Cloud::Property> properties;
-  std::map<std::string, std::string> streams{};
+  // An upload that nobody waits for goes on reading them.
+  std::map<std::string, std::shared_ptr<const std::string>> streams{};
   // Makes the stream "content" of an object whose main file is another one: a record that names the versions
   // which the other streams get. Called once, before anybody else sees any of them.
   std::function<std::string(const std::vector<TContentStreamInfo>& streams)> makeRecord{};
-  // Told before others see any of it, as CloudState::SetStarted is; false ends the publication.
-  std::function<bool(const std::shared_ptr<const TCloudColorObjectMetaData>& metaData)> start{};
-  // Set by who keeps this in a shared pointer: an upload that nobody waits for then goes on reading the
-  // streams, and needs no copy of them.
-  std::weak_ptr<const TObjectContent> self{};
+  // Nodes below a new object, as the inks of a book are.
+  std::vector<std::pair<std::string, ::Cloud::Node>> children{};
+  // Of the local object. It notes what is started before others see any of it; when a program was killed, or
+  // could not keep what it had published, the next attempt goes on with that. Who keeps it ends that note.
+  CloudState* state = nullptr;
 };
 
 template <class Result>
 struct TPublished {
   Result result{};
-  std::string message;
+  std::string message{};
   // Only after success.
-  std::vector<TContentStreamInfo> streams;
-  std::shared_ptr<const TCloudColorObjectMetaData> metaData;  // what to keep beside the local object
-  // Also after a failure: the node that was made for a new object, as long as it may be there. Whoever does
-  // without the object deletes it by this, and never by name: that may be a colleague's.
-  std::string nodeId;
+  std::vector<TContentStreamInfo> streams{};
+  std::shared_ptr<const TCloudColorObjectMetaData> metaData{};  // what to keep beside the local object
 };
 
 struct TDownloaded {
@@ -113,7 +116,9 @@ class TCloudAPI {
     return ListAllColorObjects({}, type, everybodys);
   }
 
-  // ---- publishing: tcloudapi_publish.cpp. Owners go through publication.h ----
+  // ---- publishing: tcloudapi_publish.cpp ----
+  // Whatever was made is gone after a failure. Children that an earlier attempt has published stay as they
+  // are.
   Cloud::TPublished<Cloud::PublishResult> PublishColorObjectDataWithContentStreams(
       const Key& key, const Cloud::TObjectContent& content, const Cloud::Progress& progress) const;
   // `local` is the record of the copy that was changed. NotUpToDate, with nothing changed, when somebody else
@@ -121,9 +126,6 @@ class TCloudAPI {
   Cloud::TPublished<Cloud::PublishChangesResult> PublishColorObjectChanges(
       const Key& key, const Cloud::TObjectContent& content, const TCloudColorObjectMetaData& local,
       const Cloud::Progress& progress) const;
-  // Whether the repository now has the streams that went with that record, which TObjectContent::start was
-  // told. Dates are whole seconds: somebody else may have published at the same one.
-  bool HasArrived(const Key& key, const TCloudColorObjectMetaData& started) const;
 
   // ---- users, rights and settings: tcloudapi_rights.cpp ----
   std::pair<ListOfCloudUsersResult, std::map<::Cloud::UserInfo, ::Cloud::Role>> GetListOfUsersForColorObject(

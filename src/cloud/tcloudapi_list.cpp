@@ -23,15 +23,13 @@ namespace TQor {
 using Cloud::ColorObjectType;
 using Cloud::Fields;
 using Cloud::TColorObjectInfo;
+using Cloud::TextOf;
 
 namespace {
 
 using Info = std::shared_ptr<TColorObjectInfo>;
 using Texts = std::vector<std::string>;
 
-std::string TextOf(const json& hit, const char* key, const std::string& otherwise = {}) {
-  return JsonGetOptionalString(hit, key, otherwise);
-}
 Texts TextsOf(const json& hit, const char* key) { return JsonGetOptionalStringArray(hit, key, {}); }
 
 // The names of objects that others refer to; they are in lower case.

@@ -1,15 +1,19 @@
 #include <algorithm>
+#include <boost/uuid/random_generator.hpp>
+#include <boost/uuid/uuid_io.hpp>
 #include <chrono>
 #include <future>
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_names.h"
+#include "cloud/cloud_state.h"
 #include "cloud/download_data.h"
-#include "cloud/move_to_place.h"
+#include "cloud/queries.h"
 #include "cloud/request_runner.h"
 #include "cloud/tcloudapi.h"
 #include "platform/text/digests.h"
+#include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
 
@@ -30,12 +34,13 @@ using Cloud::RunRepoFunction;
 using Cloud::TContentStreamInfo;
 using Cloud::TObjectContent;
 using Cloud::TPublished;
+using Record = std::shared_ptr<const TCloudColorObjectMetaData>;
 
 namespace {
 
-constexpr const char *kRecord = "content", *kModified = "contentCreationInfo.lastModifiedDate";
-constexpr const char* kDigests = "sentStreams";
+constexpr const char *kRecord = "content", *kDigests = "sentStreams";
 constexpr int kDone = 200, kStopped = 400, kNotFound = 404, kNotTheState = 412;
+constexpr int kHalf = 50;  // percent, while streams are sent
 
 // Dates are whole seconds, and only a later one is fetched by others.
 std::int64_t DateAfter(std::int64_t former) {
@@ -52,200 +57,47 @@ std::vector<TContentStreamInfo> StreamsOf(const json& node) {
   return streams;
 }
 
-using Bytes = std::shared_ptr<const std::string>;
-
-Bytes Share(const TObjectContent& content, const std::string& bytes) {
-  const auto owner = content.self.lock();
-  return owner ? Bytes(owner, &bytes) : std::make_shared<const std::string>(bytes);
-}
-
-// Sends the bytes of a stream. The request that it leaves puts them in place.
-struct SentStream {
-  RequestResult result;
-  Request complete{};
-};
-SentStream SendStream(const ::Cloud::RepoAPI& repository, const ::Cloud::Path& path, const std::string& name,
-                      const Bytes& bytes, int percent, const Progress& progress) {
-  const Request open = repository.PostContent(path, name);
-  auto opened = RunRepoFunction(open, "Error opening post content request", {}, percent, progress);
-  if (opened.status != kDone) return {std::move(opened)};
-  const auto sent = Cloud::Upload(bytes, open->GetResponse().get().result(), percent, progress);
-  if (!sent) return {{kStopped, {}}};
-  if (sent->status != kDone)
-    return {
-        {sent->status, "Error uploading content to S3 server, error code " + std::to_string(sent->status)}};
-  return {{}, repository.PostContentStatus(path, sent->text, sent->size)};
-}
-
-RequestResult StoreStream(const ::Cloud::RepoAPI& repository, const ::Cloud::Path& path,
-                          const std::string& name, const Bytes& bytes, int percent,
-                          const Progress& progress) {
-  auto sent = SendStream(repository, path, name, bytes, percent, progress);
-  if (sent.result.status != kDone) return sent.result;
-  return RunRepoFunction(sent.complete, "Error opening post content status request", {}, percent, progress);
-}
-
-// A new object on its way: a node that nobody else looks for.
-class NewNode {
+// The streams of an object on their way to its node. Their bytes are sent first; the requests that this
+// leaves put them in place.
+class Streams {
  public:
-  NewNode(const ::Cloud::RepoAPI& repository, const TCloudAPI::Key& key)
-      : repository_(repository), key_(key), path_(Cloud::GetTemporaryPath(key.name)) {}
+  Streams(const ::Cloud::RepoAPI& repository, const ::Cloud::Path& path, const TObjectContent& content,
+          const Progress& progress)
+      : repository_(repository), path_(path), content_(content), progress_(progress) {}
 
-  RequestResult Add(const ::Cloud::Node& node, const Progress& progress) {
-    const Request add = repository_.AddNode(path_, node);
-    auto added = RunRepoFunction(add, "Error adding the node", {}, 25, progress);
-    // It may be there though the answer was lost.
-    const auto& answer = add->GetResponse().get();
-    id_ = JsonGetOptionalString(answer.status() == kDone ? answer.result() : Look(), "id", {});
-    return added;
-  }
-
-  RequestResult Fill(const TObjectContent& content, const Progress& progress) {
-    for (const auto& [name, bytes] : content.streams)
-      if (auto stored = StoreStream(repository_, path_, name, Share(content, bytes), 25, progress);
-          stored.status != kDone)
-        return stored;
-    if (!content.makeRecord) return {};
-    const Request look = repository_.GetNode(path_);
-    auto looked = RunRepoFunction(look, "Error getting node information", {}, 25, progress);
-    if (looked.status != kDone) return looked;
-    return StoreStream(repository_, path_, kRecord,
-                       std::make_shared<const std::string>(
-                           content.makeRecord(StreamsOf(look->GetResponse().get().result()))),
-                       25, progress);
-  }
-
-  // Gives the node its name and place, and answers what it is there.
-  RequestResult Move(json& node, const Progress& progress) {
-    const auto move = Cloud::MakeMoveToPlace(repository_, path_, key_.name, key_.type);
-    auto moved = RunRepoFunction(move.run, "Error moving temporary node", move.steps, 50, progress);
-    if (moved.status == kDone) node = move.look->GetResponse().get().result();
-    return moved;
-  }
-
-  const std::string& GetId() const { return id_; }
-
-  // Answers the identifier when it may still be there. Nobody can stop this.
-  std::string Remove() {
-    if (id_.empty()) return {};
-    const int status = RunRepoFunction(repository_.DeleteNodeById(id_), {}).status;
-    return status == kDone || status == kNotFound ? std::string() : id_;
-  }
-
- private:
-  json Look() const {
-    const auto found = (*repository_.GetNode(path_))().get();
-    return found.status() == kDone ? found.result() : json();
-  }
-
-  const ::Cloud::RepoAPI repository_;
-  const TCloudAPI::Key& key_;
-  const ::Cloud::Path path_;
-  std::string id_;
-};
-
-}  // namespace
-
-TPublished<PublishResult> TCloudAPI::PublishColorObjectDataWithContentStreams(
-    const Key& key, const TObjectContent& content, const Progress& progress) const {
-  // Before anything is there that would need it.
-  ::Cloud::UbaInfo account = GetUbaInfoForAccount(key.accountInfo.accountId);
-  static_cast<Account&>(account) = key.accountInfo;
-  const ::Cloud::UserInfo user = GetUserInfo();
-
-  const std::int64_t date = DateAfter(0);
-  ::Cloud::Node properties({{"ownedBy", Cloud::CreatorKindName(Cloud::GetCreatorKindSetting())},
-                            {kModified, Cloud::FormatIsoDateTime(date)}},
-                           Cloud::ColorObjectTypeToNodeType(key.type));
-  properties.AddProperties(content.properties);
-
-  NewNode object(connection_->GetRepoAPI(key.accountInfo.repositoryId), key);
-  json node;
-  RequestResult result = object.Add(properties, progress);
-  if (result.status == kDone) result = object.Fill(content, progress);
-  TCloudColorObjectMetaData record{.nodeId = object.GetId(),
-                                   .lastUploaded = date,
-                                   .localModificationDate = date,
-                                   .accountInfo = account,
-                                   .creator = {user.name, user.email}};
-  const auto start = [&] {
-    return !content.start || content.start(std::make_shared<const TCloudColorObjectMetaData>(record));
-  };
-  if (result.status == kDone && !start()) result = {500, "Error saving metadata"};
-  if (result.status == kDone) result = object.Move(node, progress);
-  if (result.status != kDone)
-    return {PublishResult::RepositoryFailed, result.message, {}, {}, object.Remove()};
-
-  record.objectStateNr = JsonGetOptionalUnsigned(node, "state", 0);
-  const std::string id = record.nodeId;
-  return {PublishResult::Success,
-          {},
-          StreamsOf(node),
-          std::make_shared<const TCloudColorObjectMetaData>(std::move(record)),
-          id};
-}
-
-// ---- changes ----
-
-namespace {
-
-// The changes of an object, of which the streams are sent: putting them in place is one request.
-class Changes {
- public:
-  Changes(const ::Cloud::RepoAPI& repository, const ::Cloud::Path& path, const TObjectContent& content)
-      : repository_(repository), path_(path), content_(content) {}
-
-  RequestResult SendStreams(const Progress& progress) {
-    for (const auto& [name, bytes] : content_.streams) {
-      auto sent = SendStream(repository_, path_, name, Share(content_, bytes), 50, progress);
-      if (sent.result.status != kDone) return sent.result;
-      streams_.emplace_back(name, std::move(sent.complete));
-    }
+  RequestResult Send() {
+    for (const auto& [name, bytes] : content_.streams)
+      if (auto sent = Send(name, bytes, complete_); sent.status != kDone) return sent;
     return {};
   }
 
-  // `present` is the node that these changes are of. 412 when it is another by now. `after` is what it then
-  // is.
-  RequestResult Put(const json& present, std::int64_t date, json& after, const Progress& progress) {
-    std::vector<Request> requests;
-    const int state = JsonGetOptionalInt(present, "state", 0);
-    // Every one of the others raises the state itself.
-    requests.push_back(repository_.SetProperty(path_, {kModified, Cloud::FormatIsoDateTime(date)}, state));
-    for (const ::Cloud::Property& property : content_.properties)
-      requests.push_back(repository_.SetProperty(path_, property));
-    for (const auto& [name, complete] : streams_) requests.push_back(complete);
-    if (content_.makeRecord) {
-      const auto record =
-          std::make_shared<const std::string>(content_.makeRecord(StreamsAfter(present, date)));
-      auto sent = SendStream(repository_, path_, kRecord, record, 50, progress);
-      if (sent.result.status != kDone) return sent.result;
-      requests.push_back(std::move(sent.complete));
-    }
-    const Request look = repository_.GetNode(path_);
-    requests.push_back(look);
-    const Request all = repository_.Bulk(BulkMode::AllOrNothing, requests);
-    auto put = RunRepoFunction(all, "Error setting Node properties", {}, 50, progress);
-    // Whoever stopped it came too late when it is done.
-    if (all->GetResponse().get().status() == kDone) {
-      after = look->GetResponse().get().result();
-      return {};
-    }
-    return put;
-  }
-
-  bool HasDate(std::int64_t date, json& node) const {
-    const auto found = (*repository_.GetProperty(path_, kModified))().get();
-    if (found.status() != kDone || found.result() != Cloud::FormatIsoDateTime(date)) return false;
-    const auto looked = (*repository_.GetNode(path_))().get();
-    if (looked.status() == kDone) node = looked.result();
-    return looked.status() == kDone;
+  // Adds those requests, with one for the record of the streams. `present` is the node until then.
+  RequestResult Complete(const json& present, std::int64_t date, std::vector<Request>& requests) const {
+    requests.insert(requests.end(), complete_.begin(), complete_.end());
+    if (!content_.makeRecord) return {};
+    auto record = std::make_shared<const std::string>(content_.makeRecord(StreamsAfter(present, date)));
+    return Send(kRecord, std::move(record), requests);
   }
 
  private:
+  RequestResult Send(const std::string& name, std::shared_ptr<const std::string> bytes,
+                     std::vector<Request>& complete) const {
+    const Request open = repository_.PostContent(path_, name);
+    auto opened = RunRepoFunction(open, "Error opening post content request", {}, kHalf, progress_);
+    if (opened.status != kDone) return opened;
+    const auto sent = Cloud::Upload(std::move(bytes), open->GetResponse().get().result(), kHalf, progress_);
+    if (!sent) return {kStopped, {}};
+    if (sent->status != kDone)
+      return {sent->status,
+              "Error uploading content to S3 server, error code " + std::to_string(sent->status)};
+    complete.push_back(repository_.PostContentStatus(path_, sent->text, sent->size));
+    return {};
+  }
+
   std::vector<TContentStreamInfo> StreamsAfter(const json& present, std::int64_t date) const {
     std::vector<TContentStreamInfo> streams = StreamsOf(present);
     std::erase_if(streams, [](const TContentStreamInfo& stream) { return stream.name == kRecord; });
-    for (const auto& [name, complete] : streams_) {
+    for (const auto& [name, bytes] : content_.streams) {
       const auto same = std::ranges::find(streams, name, &TContentStreamInfo::name);
       if (same == streams.end())
         streams.push_back({name, 1, date});
@@ -255,36 +107,27 @@ class Changes {
     return streams;
   }
 
-  const ::Cloud::RepoAPI repository_;
-  const ::Cloud::Path path_;
+  const ::Cloud::RepoAPI& repository_;
+  const ::Cloud::Path& path_;
   const TObjectContent& content_;
-  std::vector<std::pair<std::string, Request>> streams_;
+  const Progress& progress_;
+  std::vector<Request> complete_;
 };
 
 // What tells these changes from others of the same date.
 json DigestsOf(const TObjectContent& content) {
   json digests;
-  for (const auto& [name, bytes] : content.streams) digests[name] = SHA256String(bytes);
+  for (const auto& [name, bytes] : content.streams) digests[name] = SHA256String(*bytes);
   return digests;
 }
 
-std::shared_ptr<const TCloudColorObjectMetaData> MakeStarted(const TCloudColorObjectMetaData& local,
-                                                             const Cloud::TColorObjectInfo& present,
-                                                             std::int64_t date, const json& digests) {
-  auto started = std::make_shared<TCloudColorObjectMetaData>(local);
-  started->nodeId = present.nodeId;
-  started->lastUploaded = present.lastModifiedDate;
-  started->localModificationDate = date;
-  started->document = std::make_shared<const json>(json{{kDigests, digests}});
-  return started;
-}
-
-}  // namespace
-
-bool TCloudAPI::HasArrived(const Key& key, const TCloudColorObjectMetaData& started) const {
+// Whether the repository now has the streams that went with that record. Dates are whole seconds: somebody
+// else may have published at the same one.
+bool HasArrived(const TCloudAPI& client, const TCloudAPI::Key& key,
+                const TCloudColorObjectMetaData& started) {
   const json digests = started.document ? FindConstJsonRefInJson(*started.document, kDigests) : json();
   if (digests.empty()) return true;
-  const auto download = DownloadColorObject(key, {}, {});
+  const auto download = client.DownloadColorObject(key, {}, {});
   if (download.result != Cloud::DownloadResult::Success) return false;
   const auto& streams = download.data->contentStreams;
   return std::ranges::all_of(digests.items(), [&streams](const auto& sent) {
@@ -293,53 +136,235 @@ bool TCloudAPI::HasArrived(const Key& key, const TCloudColorObjectMetaData& star
   });
 }
 
+// What an earlier attempt has published and could not keep, when nobody has changed it since.
+Record FindOwn(const TCloudAPI& client, const TCloudAPI::Key& key, const TObjectContent& content,
+               const Cloud::TColorObjectInfo& present) {
+  const Record started = content.state ? content.state->GetStarted() : nullptr;
+  if (!started || started->nodeId != present.nodeId) return nullptr;
+  const bool isOwn =
+      present.lastModifiedDate == started->lastUploaded ||
+      (present.lastModifiedDate == started->localModificationDate && HasArrived(client, key, *started));
+  if (!isOwn) return nullptr;
+  auto own = std::make_shared<TCloudColorObjectMetaData>(*started);
+  own->lastUploaded = present.lastModifiedDate;
+  own->document = nullptr;
+  return own;
+}
+
+bool Start(const TObjectContent& content, const TCloudColorObjectMetaData& record) {
+  return !content.state ||
+         content.state->SetStarted(std::make_shared<const TCloudColorObjectMetaData>(record));
+}
+
+// A host that asks to stop leaves no message.
+template <class Result>
+TPublished<Result> Failure(const RequestResult& why) {
+  const bool isStopped = why.status == kStopped && why.message.empty();
+  return isStopped ? TPublished<Result>{Result::Cancelled, Cloud::kCancelled}
+                   : TPublished<Result>{Result::RepositoryFailed, why.message};
+}
+
+// Puts a new object together in a folder where nobody else looks, and all of it in its place at once. The
+// record gets the identifier of its node as soon as that is known.
+class NewObject {
+ public:
+  NewObject(const ::Cloud::RepoAPI& repository, const TCloudAPI::Key& key, const TObjectContent& content,
+            const Progress& progress)
+      : repository_(repository),
+        key_(key),
+        content_(content),
+        progress_(progress),
+        temporary_(folder_ / (name_ + '_' + to_string(boost::uuids::random_generator()()))) {}
+
+  RequestResult Publish(TCloudColorObjectMetaData& record, json& there) {
+    const auto date = record.lastUploaded;
+    auto done = Add(record);
+    if (done.status == kDone) done = AddChildren();
+    Streams streams(repository_, temporary_, content_, progress_);
+    if (done.status == kDone) done = streams.Send();
+    std::vector<Request> requests;
+    if (done.status == kDone) done = streams.Complete({}, date, requests);
+    if (done.status != kDone) return done;
+    if (!Start(content_, record)) return {500, "Error saving metadata"};
+
+    // What a client of old may have left there gives way.
+    requests.push_back(repository_.Bulk(BulkMode::Continue, {repository_.DeleteNode(folder_ / name_)}));
+    requests.push_back(repository_.RenameNode(temporary_, name_));
+    requests.push_back(repository_.MoveNode(folder_ / name_, Cloud::ColorObjectPath({}, key_.type)));
+    requests.push_back(repository_.GetNode(Cloud::ColorObjectPath(name_, key_.type)));
+    const Request all = repository_.Bulk(BulkMode::AllOrNothing, requests);
+    done = RunRepoFunction(all, "Error moving temporary node", {}, 75, progress_);
+    if (done.status == kDone) there = requests.back()->GetResponse().get().result();
+    return done;
+  }
+
+  // False when it may still be there. Nobody can stop this.
+  bool Remove(const std::string& id) const {
+    const Request remove = id.empty() ? repository_.DeleteNode(temporary_) : repository_.DeleteNodeById(id);
+    const int status = RunRepoFunction(remove, {}).status;
+    return status == kDone || status == kNotFound;
+  }
+
+ private:
+  RequestResult Add(TCloudColorObjectMetaData& record) const {
+    const auto type = Cloud::ColorObjectTypeToNodeType(key_.type);
+    const Request add =
+        repository_.AddNode(temporary_, Cloud::MakeNode(content_.properties, type, record.lastUploaded));
+    auto added = RunRepoFunction(add, "Error adding the node", {}, 10, progress_);
+    // It may be there though somebody has asked to stop.
+    const auto& answer = add->GetResponse().get();
+    if (answer.status() == kDone) record.nodeId = Cloud::TextOf(answer.result(), "id");
+    return added;
+  }
+
+  RequestResult AddChildren() const {
+    constexpr std::size_t kMostAtOnce = 100;
+    const auto& children = content_.children;
+    RequestResult added;
+    for (std::size_t first = 0; first < children.size() && added.status == kDone; first += kMostAtOnce) {
+      const auto begin = children.begin() + first;
+      const auto count = std::min(kMostAtOnce, children.size() - first);
+      added = RunRepoFunction(repository_.AddNodes(temporary_, {begin, begin + count}), "Error adding nodes",
+                              {}, static_cast<int>(10 + 40 * first / children.size()), progress_);
+    }
+    return added;
+  }
+
+  const ::Cloud::RepoAPI& repository_;
+  const TCloudAPI::Key& key_;
+  const TObjectContent& content_;
+  const Progress& progress_;
+  const std::string name_ = JsonHelpers::ToLower(key_.name);
+  const ::Cloud::Path folder_ = ::Cloud::CalibrationRoot() / "Temp", temporary_;
+};
+
+}  // namespace
+
+TPublished<PublishResult> TCloudAPI::PublishColorObjectDataWithContentStreams(
+    const Key& key, const TObjectContent& content, const Progress& progress) const {
+  using enum PublishResult;
+  const auto found = GetColorObjectInfo(key);
+  if (found.status() == kDone) {
+    const Record own = FindOwn(*this, key, content, *found.result());
+    if (!own) return {CloudObjectExists, "Cloud color object already exists"};
+    if (!content.children.empty()) return {Success, {}, {}, own};
+    // Others may have it already: it is not taken back.
+    auto changed = PublishColorObjectChanges(key, content, *own, progress);
+    const bool isDone = changed.result == PublishChangesResult::Success;
+    return {isDone ? Success : RepositoryFailed, changed.message, changed.streams, changed.metaData};
+  }
+  if (found.status() != kNotFound) return {RepositoryFailed, found.message()};
+
+  // Before anything is there that would need it.
+  const ::Cloud::UserInfo user = GetUserInfo();
+  const std::int64_t date = DateAfter(0);
+  TCloudColorObjectMetaData record{.nodeId = {},
+                                   .lastUploaded = date,
+                                   .localModificationDate = date,
+                                   .accountInfo = GetUbaInfoForAccount(key.accountInfo.accountId),
+                                   .creator = {user.name, user.email}};
+  static_cast<Account&>(record.accountInfo) = key.accountInfo;
+  const auto repository = connection_->GetRepoAPI(key.accountInfo.repositoryId);
+  NewObject object(repository, key, content, progress);
+  json there;
+  if (const auto published = object.Publish(record, there); published.status != kDone) {
+    auto failure = Failure<PublishResult>(published);
+    if (!object.Remove(record.nodeId))
+      failure.message += " Could not cancel publishing and remove the object from cloud.";
+    else if (content.state)
+      content.state->SetStarted(nullptr);
+    return failure;
+  }
+  record.objectStateNr = JsonGetOptionalUnsigned(there, "state", 0);
+  return {
+      Success, {}, StreamsOf(there), std::make_shared<const TCloudColorObjectMetaData>(std::move(record))};
+}
+
+namespace {
+
+// Puts changes in the place of what the node was when it was asked for, and asks for it again.
+RequestResult PutChanges(const ::Cloud::RepoAPI& repository, const ::Cloud::Path& path,
+                         const TObjectContent& content, const Streams& streams, const Request& node,
+                         std::int64_t date, const Progress& progress) {
+  const json before = node->GetResponse().get().result();
+  // Every one of the others raises the state itself.
+  std::vector<Request> requests{
+      repository.SetProperty(path, Cloud::DateProperty(date), JsonGetOptionalInt(before, "state", 0))};
+  for (const ::Cloud::Property& property : content.properties)
+    requests.push_back(repository.SetProperty(path, property));
+  if (auto sent = streams.Complete(before, date, requests); sent.status != kDone) return sent;
+  requests.push_back(node);
+  const Request all = repository.Bulk(BulkMode::AllOrNothing, requests);
+  auto put = RunRepoFunction(all, "Error setting Node properties", {}, kHalf, progress);
+  // Whoever stopped it came too late when it is done.
+  return all->GetResponse().get().status() == kDone ? RequestResult() : put;
+}
+
+}  // namespace
+
 TPublished<PublishChangesResult> TCloudAPI::PublishColorObjectChanges(const Key& key,
                                                                       const TObjectContent& content,
-                                                                      const TCloudColorObjectMetaData& local,
+                                                                      const TCloudColorObjectMetaData& copy,
                                                                       const Progress& progress) const {
   using enum PublishChangesResult;
   constexpr int kMostTries = 10;
-  const auto fail = [](PublishChangesResult result, std::string message) {
-    return TPublished<PublishChangesResult>{result, std::move(message), {}, {}, {}};
+  TCloudColorObjectMetaData local = copy;
+  std::shared_ptr<const Cloud::TColorObjectInfo> present;
+  // Success when these changes may follow what is there.
+  const auto look = [&]() -> TPublished<PublishChangesResult> {
+    const auto found = GetColorObjectInfo(key);
+    if (found.status() == kNotFound) return {CloudObjectNotFound, found.message()};
+    if (found.status() != kDone) return {RepositoryFailed, found.message()};
+    present = found.result();
+    if (present->lastModifiedDate <= local.lastUploaded) return {};
+    return {NotUpToDate, "Local color object is not up to date with the cloud version"};
   };
+  auto seen = look();
+  if (seen.result == NotUpToDate)
+    if (const Record own = FindOwn(*this, key, content, *present)) {
+      local = *own;
+      seen = {};
+    }
+  if (seen.result != Success) return seen;
+
   const auto repository = connection_->GetRepoAPI(key.accountInfo.repositoryId);
   const ::Cloud::Path path = Cloud::ColorObjectPath(key.name, key.type);
-  Changes changes(repository, path, content);
+  Streams streams(repository, path, content, progress);
   // Large objects take as long to digest as to send over a fast line.
   auto digesting = std::async([&content] { return DigestsOf(content); });
-  if (const auto sent = changes.SendStreams(progress); sent.status != kDone)
-    return fail(RepositoryFailed, sent.message);
+  if (const auto sent = streams.Send(); sent.status != kDone) return Failure<PublishChangesResult>(sent);
   const json digests = digesting.get();
 
   for (int tries = 1;; ++tries) {
     // The node first: whoever publishes before it is seen by his date, and later by the state.
-    const Request look = repository.GetNode(path);
-    const auto looked = RunRepoFunction(look, "Error getting node information", {}, 50, progress);
-    if (looked.status != kDone) return fail(RepositoryFailed, looked.message);
-    const auto found = GetColorObjectInfo(key);
-    if (found.status() == kNotFound) return fail(CloudObjectNotFound, found.message());
-    if (found.status() != kDone) return fail(RepositoryFailed, found.message());
-    const auto& present = found.result();
-    if (present->lastModifiedDate > local.lastUploaded) return fail(NotUpToDate, {});
+    const Request node = repository.GetNode(path);
+    const auto got = RunRepoFunction(node, "Error getting node information", {}, kHalf, progress);
+    if (got.status != kDone) return Failure<PublishChangesResult>(got);
+    if (seen = look(); seen.result != Success) return seen;
 
     const std::int64_t date = DateAfter(present->lastModifiedDate);
-    const auto started = MakeStarted(local, *present, date, digests);
-    if (content.start && !content.start(started)) return fail(RepositoryFailed, "Error saving metadata");
-    json node;
-    auto put = changes.Put(look->GetResponse().get().result(), date, node, progress);
+    TCloudColorObjectMetaData started = local.WithLocalModificationDate(date);
+    started.nodeId = present->nodeId;
+    started.lastUploaded = present->lastModifiedDate;
+    started.document = std::make_shared<const json>(json{{kDigests, digests}});
+    if (!Start(content, started)) return {RepositoryFailed, "Error saving metadata"};
+
+    const auto put = PutChanges(repository, path, content, streams, node, date, progress);
     // Rights may have changed, and nothing else.
     if (put.status == kNotTheState && tries < kMostTries) continue;
     // They may be there though the answer was lost.
-    if (put.status != kDone && put.status != kNotTheState && changes.HasDate(date, node) &&
-        HasArrived(key, *started))
-      put = {};
-    if (put.status != kDone) return fail(RepositoryFailed, put.message);
+    const auto isThere = [&] {
+      const auto now = GetColorObjectInfo(key);
+      return now.status() == kDone && now.result()->lastModifiedDate == date &&
+             HasArrived(*this, key, started) && (*node)().get().status() == kDone;
+    };
+    if (put.status != kDone && (put.status == kNotTheState || !isThere()))
+      return Failure<PublishChangesResult>(put);
 
-    auto record = std::make_shared<TCloudColorObjectMetaData>(local);
-    record->nodeId = JsonGetOptionalString(node, "id", {});
-    record->objectStateNr = JsonGetOptionalUnsigned(node, "state", 0);
-    record->lastUploaded = record->localModificationDate = date;
-    return {Success, {}, StreamsOf(node), record, record->nodeId};
+    const json& after = node->GetResponse().get().result();
+    local.objectStateNr = JsonGetOptionalUnsigned(after, "state", 0);
+    local.lastUploaded = local.localModificationDate = date;
+    return {Success, {}, StreamsOf(after), std::make_shared<const TCloudColorObjectMetaData>(local)};
   }
 }
 

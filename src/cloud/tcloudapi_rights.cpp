@@ -3,6 +3,7 @@
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_names.h"
+#include "cloud/queries.h"
 #include "cloud/request_runner.h"
 #include "cloud/tcloudapi.h"
 #include "platform/text/json_getters.h"
@@ -25,6 +26,7 @@ using Cloud::AdminRightsResult;
 using Cloud::ChangeAccessRightsResult;
 using Cloud::DeleteResult;
 using Cloud::EditRightsResult;
+using Cloud::TextOf;
 using ConditionResult = Cloud::SetPantoneMeasurementConditionResult;
 using FlagResult = Cloud::SetHpColorResourcesFlagResult;
 using Users = std::map<UserInfo, Role>;
@@ -36,8 +38,6 @@ constexpr int kDone = 200, kNotAuthorized = 401, kForbidden = 403, kNotFound = 4
 constexpr Role kRoles[] = {Role::Owner, Role::SuperUsers, Role::ReadOnly, Role::Users};
 
 ::Cloud::Response Send(const Request& request) { return (*request)().get(); }
-
-std::string TextOf(const json& object, const char* key) { return JsonGetOptionalString(object, key, {}); }
 
 ::Cloud::Path PathOf(const TCloudAPI::Key& key) { return Cloud::ColorObjectPath(key.name, key.type); }
 

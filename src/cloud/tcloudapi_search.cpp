@@ -22,17 +22,14 @@ namespace TQor {
 using Cloud::DownloadResult;
 using Cloud::Fields;
 using Cloud::IsStopped;
+using Cloud::kCancelled;
 using Cloud::TDownloaded;
+using Cloud::TextOf;
 
 namespace {
 
 constexpr const char *kContent = "content", *kModified = "contentCreationInfo.lastModifiedDate";
-constexpr const char* kCancelled = "Request cancelled by user";
 constexpr int kDone = 200, kNotFound = 404, kSeveral = 409;
-
-std::string TextOf(const json& hit, const char* key, const std::string& otherwise = {}) {
-  return JsonGetOptionalString(hit, key, otherwise);
-}
 
 std::int64_t DateOf(const json& hit) { return Cloud::ParseIsoDateTime(TextOf(hit, kModified)); }
 

@@ -23,16 +23,18 @@ using Arrived = std::optional<ArrivedObject>;
 // `find` gives what the library has, `make` what takes its place, and nothing when that cannot be. `put`
 // stores either.
 template <class Find, class Make, class Put, class Remove>
-Arrived InPlaceOf(Find find, Make make, Put put, Remove remove) {
+Arrived InPlaceOf(const Library& library, Find find, Make make, Put put, Remove remove) {
   const auto former = std::make_shared<std::invoke_result_t<Find>>();
   return ArrivedObject{.store =
                            [=] {
+                             const auto loading = library->LockLoading();
                              *former = find();
                              const auto made = make(*former);
                              return made && put(made);
                            },
                        .takeBack =
                            [=] {
+                             const auto loading = library->LockLoading();
                              if (*former)
                                put(*former);
                              else
@@ -49,6 +51,7 @@ Arrived ReadProcess(const Library& library, const std::string& name, const std::
   process->SetUsedToBeCloud(true);
   if (process->GetFilePath("w", name).empty()) return {};
   return InPlaceOf(
+      library,
       [=] {
         const auto listed = processes->FindProc(name);
         return listed == process ? nullptr : listed;
@@ -67,7 +70,7 @@ Arrived ReadLink(const Library& library, const TProcLink::Names& names, const st
   if (!IsForLinks(*library, names.product) || !make(nullptr)) return {};
   // It is made again when it is stored, to convert between the processes that the library has by then.
   return InPlaceOf(
-      [=] { return links->FindProcLink(names.product, names.name); }, make,
+      library, [=] { return links->FindProcLink(names.product, names.name); }, make,
       [links](const std::shared_ptr<TProcLink>& one) { return links->SaveProcLinkInDB(one) == 0; },
       [=] { links->DeleteProcLink(names.product, names.name); });
 }
@@ -94,18 +97,8 @@ Arrived ReadBook(const Library& library, const ReferencedObjectInfo& info, const
   const auto put = [=](const Book& book) {
     return books->Store(book, books->FindBook(name) ? TInkBook::Existing::replace : TInkBook::Existing::keep);
   };
-  const auto object = InPlaceOf(copyListed, addInks, put,
-                                [=] { database->DestroyBook(name, TInkDatabase::InUse::removeToo); });
-  return ArrivedObject{.store =
-                           [=] {
-                             const auto whole = database->Lock();
-                             return object->store();
-                           },
-                       .takeBack =
-                           [=] {
-                             const auto whole = database->Lock();
-                             object->takeBack();
-                           }};
+  return InPlaceOf(library, copyListed, addInks, put,
+                   [=] { database->DestroyBook(name, TInkDatabase::InUse::removeToo); });
 }
 
 Arrived ReadCurve(const Library& library, const ReferencedObjectInfo& info, const std::string& stream) {
@@ -142,7 +135,7 @@ Arrived ReadCurve(const Library& library, const ReferencedObjectInfo& info, cons
         curves->WriteCurveFromStream(name, type, in) ? curves->GetCurve(name, type) : nullptr;
     return written && written->SetUsedToBeCloud(content->wasCopy);
   };
-  return InPlaceOf(find, make, put, [=] { curves->RemoveCurve(name, type); });
+  return InPlaceOf(library, find, make, put, [=] { curves->RemoveCurve(name, type); });
 }
 
 }  // namespace

@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "cloud/publication.h"
+#include "cloud/tcloudapi.h"
 
 class TLibrary;
 

@@ -21,7 +21,7 @@ namespace TQor::Cloud {
 
 namespace {
 
-constexpr const char *kCancelled = "Request cancelled by user", *kRecord = "content";
+constexpr const char* kRecord = "content";
 
 std::string TextOf(const TColorObjectDownloadData& data, const char* property) {
   const auto found = data.properties.find(property);
@@ -61,13 +61,15 @@ bool SharedKind::IsUpToDate(const std::string& name) const {
 
 // ---- to the repository ----
 
-SharedKind::Sending SharedKind::Take(const std::string& name, Objects objects) const {
+SharedKind::Sending SharedKind::Take(const Local& taken, Objects objects) const {
+  const std::string& name = taken.name;
   using enum Obstacle;
   constexpr int kMostTries = 5;
   if (!Flush(name)) return {unreadable, "Error saving the local color object"};
   if (HasUnsupportedObjects(name))
     return {unsupported, "Local color object has unsupported referenced objects"};
   Sending sending;
+  sending.content.state = &taken.state;
   auto bytes = Read(name);
   // Somebody may save it meanwhile: what belongs together is of one state.
   for (int tries = 0; tries < kMostTries; ++tries) {
@@ -88,7 +90,7 @@ SharedKind::Sending SharedKind::Take(const std::string& name, Objects objects) c
     if (isSame) break;
   }
   if (!bytes) return {unreadable, "Unable to get the contents of " + name};
-  sending.content.streams[GetContentName()] = *std::move(bytes);
+  sending.content.streams[GetContentName()] = std::make_shared<const std::string>(*std::move(bytes));
   return sending.record ? TakeObjects(std::move(sending), objects) : sending;
 }
 
@@ -117,7 +119,7 @@ SharedKind::Sending SharedKind::TakeObjects(Sending sending, Objects objects) co
       return {unreadable, "Unable to get referenced object " + info.qorName};
     if (written == VersionRecord::Written::done)
       sending.content.streams[VersionRecord::MakeContentStreamName(info.type, info.qorName)] =
-          std::move(stream).str();
+          std::make_shared<const std::string>(std::move(stream).str());
   }
   record->UpdateProperties();
   record->SetCloudStateFromLocalState();
@@ -142,9 +144,11 @@ bool SharedKind::Keep(const std::string& name, const Sending& sent,
   const auto noted = local->state.GetRecord();
   if (noted && noted->nodeId == published->nodeId && noted->lastUploaded > published->lastUploaded)
     return true;
-  const bool isSame = Read(name) == sent.content.streams.at(GetContentName());
-  return (!sent.record || sent.record->WriteFile()) &&
-         SetCopy(*local, isSame ? published : WithChangeNow(*published));
+  const bool isSame = Read(name) == *sent.content.streams.at(GetContentName());
+  const bool isKept = (!sent.record || sent.record->WriteFile()) &&
+                      SetCopy(*local, isSame ? published : WithChangeNow(*published));
+  if (isKept) local->state.SetStarted(nullptr);
+  return isKept;
 }
 
 Outcome<PublishResult> SharedKind::Publish(const Key& key, const Progress& progress) const {
@@ -160,7 +164,7 @@ Outcome<PublishResult> SharedKind::Publish(const Key& key, const Progress& progr
   if (const auto present = Find(key.name); present && present->copy)
     return {AlreadyCloudObject, "Local color object is already cloud cache"};
 
-  Sending sending = Take(local->name, Objects::all);
+  const Sending sending = Take(*local, Objects::all);
   constexpr PublishResult kObstacles[] = {Success,
                                           Error,
                                           UnsupportedReferencedObjects,
@@ -170,21 +174,13 @@ Outcome<PublishResult> SharedKind::Publish(const Key& key, const Progress& progr
                                           ReferencedObjectsChanged};
   if (sending.obstacle != Obstacle::none)
     return {kObstacles[static_cast<int>(sending.obstacle)], sending.message};
-  Publication<PublishResult> publication{.key = {local->name, type_, key.accountInfo}, .state = local->state};
-  publication.texts.exists = "Cloud color object already exists";
-  publication.texts.cannotTakeBack = " Could not cancel publishing and remove the object from cloud.";
-  publication.take = [&](TObjectContent& content, const Progress&) -> Outcome<PublishResult> {
-    content.properties = sending.content.properties;
-    content.streams = sending.content.streams;
-    content.makeRecord = sending.content.makeRecord;
-    return {Success, {}};
-  };
-  publication.keep = [&](const auto& published, const TObjectContent&) -> Outcome<PublishResult> {
-    if (!Keep(local->name, sending, published.metaData)) return {LocalUpdateFailed, "Error saving metadata"};
-    local->state.SetEditRights(true);
-    return {Success, {}};
-  };
-  return Cloud::Publish(TCloudAPI(library_), publication, progress);
+  const auto published = TCloudAPI(library_).PublishColorObjectDataWithContentStreams(
+      {local->name, type_, key.accountInfo}, sending.content, progress);
+  if (published.result != Success) return {published.result, published.message};
+  if (!Keep(local->name, sending, published.metaData)) return {LocalUpdateFailed, "Error saving metadata"};
+  local->state.SetEditRights(true);
+  IsStopped(progress, 100);
+  return {Success, {}};
 }
 
 Outcome<PublishChangesResult> SharedKind::PublishChanges(const std::string& name,
@@ -193,7 +189,7 @@ Outcome<PublishChangesResult> SharedKind::PublishChanges(const std::string& name
   const auto local = Find(name);
   if (!local) return {LocalObjectNotFound, "Local color object does not exist"};
   if (!local->copy) return {NotCloudObject, "Local color object is not cloud cache"};
-  Sending sending = Take(local->name, Objects::changed);
+  const Sending sending = Take(*local, Objects::changed);
   constexpr PublishChangesResult kObstacles[] = {Success,
                                                  Error,
                                                  UnsupportedReferencedObjects,
@@ -203,20 +199,14 @@ Outcome<PublishChangesResult> SharedKind::PublishChanges(const std::string& name
                                                  ReferencedObjectsChanged};
   if (sending.obstacle != Obstacle::none)
     return {kObstacles[static_cast<int>(sending.obstacle)], sending.message};
-  Publication<PublishChangesResult> publication{.key = {local->name, type_, local->copy->accountInfo},
-                                                .state = local->state};
-  publication.texts.isBehind = "Local color object is not up to date with the cloud version";
-  publication.take = [&](TObjectContent& content, const Progress&) -> Outcome<PublishChangesResult> {
-    content.properties = sending.content.properties;
-    content.streams = sending.content.streams;
-    content.makeRecord = sending.content.makeRecord;
-    return {Success, {}};
-  };
-  publication.keep = [&](const auto& published, const TObjectContent&) -> Outcome<PublishChangesResult> {
-    if (Keep(local->name, sending, published.metaData)) return {Success, {}};
-    return {RepositoryFailed, "Error saving metadata"};
-  };
-  return Cloud::PublishChanges(TCloudAPI(library_), publication, *local->copy, progress);
+  const auto whole = local->state.GetRecordForRequests();
+  const auto& copy = whole ? *whole : *local->copy;
+  const auto published = TCloudAPI(library_).PublishColorObjectChanges({local->name, type_, copy.accountInfo},
+                                                                       sending.content, copy, progress);
+  if (published.result != Success) return {published.result, published.message};
+  if (!Keep(local->name, sending, published.metaData)) return {RepositoryFailed, "Error saving metadata"};
+  IsStopped(progress, 100);
+  return {Success, {}};
 }
 
 bool SharedKind::IsUsed(const std::string& name) const {
@@ -335,10 +325,8 @@ Outcome<DownloadResult> SharedKind::TakeOverWithObjects(const std::string& name,
     outcome = store();
     return outcome.first == Success;
   };
-  std::map<ReferencedObjectInfo, std::string> created;
-  VersionRecord::ImportFromJsonAndContentStreams({library, name, top, *document, streams, storeTopObject},
-                                                 resolutions, created,
-                                                 [&](int percent) { IsStopped(progress, percent); });
+  arriving.ImportFromJsonAndContentStreams(streams, resolutions, storeTopObject,
+                                           [&](int percent) { IsStopped(progress, percent); });
   if (outcome.first == Success) outcome.second = arriving.TellNeeded({});
   return outcome;
 }

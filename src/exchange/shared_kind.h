@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "cloud/cloud_state.h"
-#include "cloud/publication.h"
+#include "cloud/tcloudapi.h"
 #include "exchange/version_record.h"
 #include "library/dependent_strategies.h"
 #include "tqor/cloud_objects.h"
@@ -116,7 +116,7 @@ class SharedKind {
     std::shared_ptr<VersionRecord> record{};
   };
   enum class Objects { all, changed };
-  Sending Take(const std::string& name, Objects objects) const;
+  Sending Take(const Local& taken, Objects objects) const;
   Sending TakeObjects(Sending sending, Objects objects) const;
   bool Keep(const std::string& name, const Sending& sent, const CloudState::Record& published) const;
 

@@ -121,20 +121,12 @@ class TReferencedObjectsVersionInfo {
   enum class Decided { all, notAll, cancelled };
   static Decided DecideConflicts(Resolutions& resolutions, const Cloud::TDownloadOptions& options);
 
-  struct Download {
-    std::shared_ptr<TLibrary> library;
-    std::string topName;
-    TopObjectType topType;
-    const nlohmann::json& document;
-    const std::map<std::string, std::string>& streams;  // by name
-    // Called once all of them are there. False takes them back.
-    std::function<bool()> storeTopObject{};
-  };
-  // Takes in all objects that are to come from the repository, and the record. False when one of them cannot
-  // be taken: then the library is as it was. `created` gets the names in the library.
-  static bool ImportFromJsonAndContentStreams(const Download& download, const Resolutions& resolutions,
-                                              std::map<ReferencedObjectInfo, std::string>& created,
-                                              const std::function<void(int percent)>& progress = {});
+  // Takes in all objects that are to come from the repository, by their streams, and this record. Then the
+  // top object is stored. False when one of them cannot be taken: then the library is as it was.
+  bool ImportFromJsonAndContentStreams(const std::map<std::string, std::string>& streams,
+                                       const Resolutions& resolutions,
+                                       const std::function<bool()>& storeTopObject,
+                                       const std::function<void(int percent)>& progress = {});
 
  private:
   bool Add(ReferencedObject object);

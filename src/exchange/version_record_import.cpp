@@ -10,7 +10,6 @@
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/text/fold.h"
-#include "platform/text/pairs.h"
 #include "tqor/cloud_operations.h"
 
 // How what an object depends on gets into another library.
@@ -23,21 +22,6 @@ using Record = TReferencedObjectsVersionInfo;
 using Decision = ReferencedObjectConflictResolution;
 using Key = ReferencedObjectExtraMetaDataKey;
 using enum ReferencedObjectType;
-
-// There is one of each at most.
-constexpr std::pair<ReferencedObjectType, std::string_view> kSingleStreams[] = {
-    {DeviceLink, "referencedObjectDeviceLink"},
-    {InputProfile, "referencedObjectInputProfile"},
-    {OutputProfile, "referencedObjectOutputProfile"}};
-// With the name of the object behind it.
-constexpr std::pair<ReferencedObjectType, std::string_view> kNamedStreams[] = {
-    {ReferencedObjectType::InkBook, "referencedObjectInkBook_"},
-    {DotGainCurve, "referencedObjectDotGainCurve_"},
-    {ReferenceCurve, "referencedObjectReferenceCurve_"},
-    {CGATSFile, "referencedObjectCGATSFile_"},
-    {CurveStrategy, "referencedObjectCurveStrategy_"},
-    {CalvoraCurveSet, "referencedObjectCalvoraCurveSet_"},
-    {TargetProfile, "referencedObjectTargetProfile_"}};
 
 // Nothing that is stored needs what comes after it.
 constexpr std::array kOrder{ReferencedObjectType::InkBook,
@@ -74,8 +58,11 @@ bool MayChange(const LibraryObject& object) {
 }  // namespace
 
 std::string Record::MakeContentStreamName(ReferencedObjectType type, std::string_view name) {
-  const std::string_view single = SecondOf(kSingleStreams, type), named = SecondOf(kNamedStreams, type);
-  return named.empty() ? std::string(single) : std::string(named) + std::string(name);
+  std::string kind = ReferencedObjectTypeToName(type);
+  if (kind.empty() || type == Strategy || type == Ink) return {};
+  kind.front() = static_cast<char>(kind.front() - 'a' + 'A');
+  const bool isSingle = type == DeviceLink || type == InputProfile || type == OutputProfile;
+  return "referencedObject" + kind + (isSingle ? std::string() : '_' + std::string(name));
 }
 
 // ---- what would become of each object ----
@@ -157,22 +144,22 @@ namespace {
 
 class Importing {
  public:
-  Importing(const Record::Download& download, const Record::Resolutions& resolutions)
-      : download_(download), resolutions_(resolutions) {}
+  Importing(const Record& record, const std::map<std::string, std::string>& streams,
+            const Record::Resolutions& resolutions)
+      : record_(record), streams_(streams), resolutions_(resolutions) {}
 
   // Nothing changes in here.
-  bool Read(const Record& record) {
+  bool Read() {
     for (const ReferencedObjectType type : kOrder)
-      for (const ReferencedObject& object : record.GetReferencedObjects())
-        if (object.info.type == type && !Read(record, object)) return false;
+      for (const ReferencedObject& object : record_.GetReferencedObjects())
+        if (object.info.type == type && !Read(object)) return false;
     return true;
   }
 
-  bool Store(std::map<ReferencedObjectInfo, std::string>& created, const std::function<void()>& advance) {
+  bool Store(const std::function<void()>& advance) {
     for (const auto& [info, arrived] : objects_) {
       if (!arrived.store()) return false;
       ++stored_;
-      created[info] = info.qorName;
       advance();
     }
     return true;
@@ -184,14 +171,14 @@ class Importing {
   }
 
  private:
-  bool Read(const Record& record, const ReferencedObject& object) {
+  bool Read(const ReferencedObject& object) {
     const ReferencedObjectInfo& info = object.info;
     const Decision* const resolution = FindResolution(resolutions_, info);
     if (!resolution || *resolution == Decision::Conflict) return false;
     if (*resolution != Decision::UseCloud || HasProcess(info)) return true;
-    const auto stream = download_.streams.find(Record::MakeContentStreamName(info.type, info.qorName));
-    if (stream == download_.streams.end() || !MayTake(record, object)) return false;
-    auto arrived = ReadArrivedObject(download_.library, info, stream->second);
+    const auto stream = streams_.find(Record::MakeContentStreamName(info.type, info.qorName));
+    if (stream == streams_.end() || !MayTake(object)) return false;
+    auto arrived = ReadArrivedObject(record_.GetLibrary(), info, stream->second);
     if (!arrived) return false;
     objects_.emplace_back(info, std::move(*arrived));
     return true;
@@ -202,19 +189,20 @@ class Importing {
   }
 
   // Whatever a host has decided. A book keeps its inks, but for those that come.
-  bool MayTake(const Record& record, const ReferencedObject& object) const {
-    const TLibrary& library = *download_.library;
-    if (object.info.type != ReferencedObjectType::InkBook) return record.MayBeReplaced(object.info);
+  bool MayTake(const ReferencedObject& object) const {
+    const TLibrary& library = *record_.GetLibrary();
+    if (object.info.type != ReferencedObjectType::InkBook) return record_.MayBeReplaced(object.info);
     const auto book = LibraryObject::Find(library, object.info);
     if (!book) return true;
     const bool mayChange =
         MayChange(*book) && library.GetInkDatabase()->BookUsesNewFileFormat(object.info.qorName);
     return mayChange && std::ranges::all_of(object.referencedObjects, [&](ReferencedObject ink) {
-             return Compare(library, ink) != State::different || record.MayBeReplaced(ink.info);
+             return Compare(library, ink) != State::different || record_.MayBeReplaced(ink.info);
            });
   }
 
-  const Record::Download& download_;
+  const Record& record_;
+  const std::map<std::string, std::string>& streams_;
   const Record::Resolutions& resolutions_;
   std::vector<std::pair<ReferencedObjectInfo, ArrivedObject>> objects_;
   std::size_t stored_ = 0;
@@ -238,30 +226,27 @@ class KeptFile {
 
 }  // namespace
 
-bool Record::ImportFromJsonAndContentStreams(const Download& download, const Resolutions& resolutions,
-                                             std::map<ReferencedObjectInfo, std::string>& created,
+bool Record::ImportFromJsonAndContentStreams(const std::map<std::string, std::string>& streams,
+                                             const Resolutions& resolutions,
+                                             const std::function<bool()>& storeTopObject,
                                              const std::function<void(int percent)>& progress) {
   constexpr int kBegun = 10, kStep = 90 / static_cast<int>(kOrder.size());
   int percent = kBegun;
   const auto report = [&](int reached) {
     if (progress) progress(reached);
   };
-  Record record(download.library, download.topName, download.topType, Branch::w, download.document);
   report(kBegun);
-  Importing objects(download, resolutions);
-  if (!objects.Read(record)) return false;
+  Importing objects(*this, streams, resolutions);
+  if (!objects.Read()) return false;
 
-  const KeptFile former(GetFilePath(*download.library, download.topName, download.topType, Branch::w));
-  const bool isStored = objects.Store(created, [&] { report(percent += kStep); }) && record.WriteFile() &&
-                        (!download.storeTopObject || download.storeTopObject());
-  if (!isStored) {
+  const KeptFile former(GetFilePath(*library_, topName_, topType_, branch_));
+  if (!objects.Store([&] { report(percent += kStep); }) || !WriteFile() || !storeTopObject()) {
     former.PutBack();
     objects.TakeBack();
-    created.clear();
     return false;
   }
   // What the library kept of its own is an integrity issue from now on. Without this it would be one later.
-  record.GetReferencedObjectsWithChanges(true);
+  GetReferencedObjectsWithChanges(true);
   report(100);
   return true;
 }

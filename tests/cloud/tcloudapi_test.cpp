@@ -28,7 +28,8 @@ std::string NameOf(const TContentStreamInfo& stream) {
 
 TObjectContent Content(const std::string& text) {
   return {.properties = {{"caseSensitiveName", "Visual"}, {"versionNumber", 26100}},
-          .streams = {{"extra", text}, {"main", text + "!"}},
+          .streams = {{"extra", std::make_shared<const std::string>(text)},
+                      {"main", std::make_shared<const std::string>(text + "!")}},
           .makeRecord = [](const std::vector<TContentStreamInfo>& streams) {
             std::string record;
             for (const auto& stream : streams) record += NameOf(stream) + ";";
@@ -68,7 +69,7 @@ TEST_F(SharedColours, ArriveWithTheirStreamsAndARecordOfThem) {
   const auto published = Publish("one");
   ASSERT_EQ(published.result, PublishResult::Success) << published.message;
   EXPECT_EQ(published.metaData->accountInfo, cloud.north);
-  EXPECT_EQ(author.GetNodeId(key), published.nodeId);
+  EXPECT_EQ(author.GetNodeId(key), published.metaData->nodeId);
   EXPECT_TRUE(colleague.IsColorObjectUpToDate(key, published.metaData));
 
   std::vector<int> percents;
@@ -85,7 +86,7 @@ TEST_F(SharedColours, ArriveWithTheirStreamsAndARecordOfThem) {
   EXPECT_EQ(download.data->properties["versionNumber"], 26100);
   EXPECT_TRUE(download.data->properties["none"].is_null());
   EXPECT_EQ(download.data->metaData->ToJson(), published.metaData->ToJson());
-  EXPECT_EQ(Publish("two").result, PublishResult::RepositoryFailed) << "the name is taken";
+  EXPECT_EQ(Publish("two").result, PublishResult::CloudObjectExists);
 }
 
 TEST_F(SharedColours, AreThereWholeOrNotAtAll) {
@@ -96,7 +97,8 @@ TEST_F(SharedColours, AreThereWholeOrNotAtAll) {
   TryWithEveryAccident([&](const Progress& progress) { published = Publish("one", progress); },
                        [&](const std::string& accident) {
                          if (published.result == PublishResult::Success) {
-                           ASSERT_EQ(author.DeleteColorObject(key, published.nodeId), DeleteResult::Success);
+                           ASSERT_EQ(author.DeleteColorObject(key, published.metaData->nodeId),
+                                     DeleteResult::Success);
                          }
                          EXPECT_EQ(CountNodes(), before) << accident;
                        });

@@ -101,9 +101,6 @@ struct Published {
       streams[Record::MakeContentStreamName(type, name)] = std::move(stream).str();
     }
   }
-  Record::Download To(const Site& site) const {
-    return {site.library, kCurve, Record::TopObjectType::DotGainCurve, document, streams};
-  }
   Record RecordAt(const Site& site) const {
     return {site.library, kCurve, Record::TopObjectType::DotGainCurve, Branch::w, document};
   }
@@ -167,12 +164,11 @@ TEST(VersionRecord, BringsWhatAnObjectDependsOn) {
   Record record = published.RecordAt(receiver);
   const auto resolutions = record.GetReferencedObjectsAndConflictResolutions(false);
   EXPECT_THAT(ByName(resolutions), testing::Each(testing::Pair(testing::_, Decision::UseCloud)));
-  std::map<ReferencedObjectInfo, std::string> created;
   std::vector<int> percents;
-  ASSERT_TRUE(Record::ImportFromJsonAndContentStreams(published.To(receiver), resolutions, created,
-                                                      [&](int percent) { percents.push_back(percent); }));
+  ASSERT_TRUE(record.ImportFromJsonAndContentStreams(
+      published.streams, resolutions, [] { return true; },
+      [&](int percent) { percents.push_back(percent); }));
   EXPECT_THAT(percents, ElementsAre(10, 21, 32, 43, 100));
-  EXPECT_EQ(created.size(), 3u);
   EXPECT_EQ(receiver.HashOfPress(), sender.HashOfPress());
   EXPECT_EQ(receiver.CountInks(), 2u);
   EXPECT_EQ(receiver.inks->GetTypeOfBook(kSpots), InkBookType::UsedToBeCloud);
@@ -226,11 +222,11 @@ TEST(VersionRecord, BringsEverythingOrNothing) {
   const auto named = ByName(resolutions);
   EXPECT_EQ(named.at(kPress), Decision::Conflict);
   EXPECT_EQ(named.at(kSpots), Decision::UseCloud);
-  std::map<ReferencedObjectInfo, std::string> created;
-  const auto import = [&](const Published& what, std::function<bool()> storeTopObject = {}) {
-    Record::Download download = what.To(receiver);
-    download.storeTopObject = std::move(storeTopObject);
-    return Record::ImportFromJsonAndContentStreams(download, resolutions, created);
+  const auto import = [&](const Published& what, bool isTopObjectStored = true) {
+    return what.RecordAt(receiver).ImportFromJsonAndContentStreams(what.streams, resolutions, [&] {
+      EXPECT_NE(receiver.Tell(), before);
+      return isTopObjectStored;
+    });
   };
 
   // What can be known before is refused before anything is written.
@@ -246,12 +242,8 @@ TEST(VersionRecord, BringsEverythingOrNothing) {
     }
   EXPECT_EQ(receiver.Files(), files);
 
-  EXPECT_FALSE(import(published, [&] {
-    EXPECT_NE(receiver.Tell(), before);
-    return false;
-  }));
+  EXPECT_FALSE(import(published, false));
   EXPECT_EQ(receiver.Tell(), before);
-  EXPECT_THAT(created, IsEmpty());
   EXPECT_FALSE(Record::Load(receiver.library, kCurve, Record::TopObjectType::DotGainCurve, Branch::w));
 
   // Whoever holds the old press goes on with it. The book keeps what others need of it.
@@ -271,13 +263,13 @@ TEST(VersionRecord, LeavesAloneWhatOthersNeed) {
     EXPECT_TRUE(record.AddReferencedProfile(TargetProfile, shipped));
   Published published(record);
   const Receiver receiver;
-  std::map<ReferencedObjectInfo, std::string> created;
   // A host decides so for each in turn, although it is shipped.
   for (json& object : published.document["referencedObjects"]) object["cloudHash"] = "another";
-  auto resolutions = published.RecordAt(receiver).GetReferencedObjectsAndConflictResolutions(true);
+  Record arriving = published.RecordAt(receiver);
+  auto resolutions = arriving.GetReferencedObjectsAndConflictResolutions(true);
   for (auto& [info, resolution] : resolutions) resolution = Decision::UseCloud;
   const auto files = receiver.Files();
-  EXPECT_FALSE(Record::ImportFromJsonAndContentStreams(published.To(receiver), resolutions, created));
+  EXPECT_FALSE(arriving.ImportFromJsonAndContentStreams(published.streams, resolutions, [] { return true; }));
   EXPECT_EQ(receiver.Files(), files);
 }
 
@@ -324,8 +316,7 @@ TEST(VersionRecord, StoresNothingOutsideTheLibrary) {
     }
     Record record = other.RecordAt(receiver);
     auto resolutions = record.GetReferencedObjectsAndConflictResolutions(false);
-    std::map<ReferencedObjectInfo, std::string> created;
-    Record::ImportFromJsonAndContentStreams(other.To(receiver), resolutions, created);
+    record.ImportFromJsonAndContentStreams(other.streams, resolutions, [] { return true; });
   }
   EXPECT_FALSE(fs::exists(receiver.copy.root.parent_path() / "x.dgc"));
 }

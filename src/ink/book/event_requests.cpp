@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "cloud/cloud_names.h"
+#include "cloud/queries.h"
 #include "ink/book/ink_nodes.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
@@ -143,7 +143,7 @@ std::vector<Property> GetCloudProperties(const TEvent& addInk) {
 }
 
 ::Cloud::Node GetCloudNode(const TEvent& addInk) {
-  return Cloud::MakeInkNode(GetCloudProperties(addInk), addInk.time);
+  return Cloud::MakeNode(GetCloudProperties(addInk), "Color:Ink", addInk.time);
 }
 
 }  // namespace TQor::InkBook

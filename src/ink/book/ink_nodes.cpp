@@ -192,22 +192,4 @@ json PropertiesToTintJson(const json& properties) {
                                                                    : InkBook::TintsToJson(tints);
 }
 
-::Cloud::Node MakeInkBookNode(const json& book, std::int64_t time) {
-  ::Cloud::Node node(InkBookJsonToProperties(book), ColorObjectTypeToNodeType(ColorObjectType::InkBook));
-  node.AddProperties({DateProperty(time), OwnerProperty()});
-  return node;
-}
-
-::Cloud::Node MakeInkNode(const Properties& ink, std::int64_t time) {
-  ::Cloud::Node node(ink, "Color:Ink");
-  node.AddProperties({DateProperty(time), OwnerProperty()});
-  return node;
-}
-
-::Cloud::Property DateProperty(std::int64_t time) {
-  return {"contentCreationInfo.lastModifiedDate", FormatIsoDateTime(time)};
-}
-
-::Cloud::Property OwnerProperty() { return {"ownedBy", CreatorKindName(GetCreatorKindSetting())}; }
-
 }  // namespace TQor::Cloud

@@ -36,10 +36,4 @@ std::vector<TRealInk::Tint> PropertiesToTints(const nlohmann::json& properties);
 // The entry of an ink as everybody has it who fetches the book.
 nlohmann::json AsInRepository(const nlohmann::json& ink);
 
-// With the time of the change, and who owns what is published here.
-::Cloud::Node MakeInkBookNode(const nlohmann::json& book, std::int64_t time);
-::Cloud::Node MakeInkNode(const Properties& ink, std::int64_t time);
-::Cloud::Property DateProperty(std::int64_t time);
-::Cloud::Property OwnerProperty();
-
 }  // namespace TQor::Cloud

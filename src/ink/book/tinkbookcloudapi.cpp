@@ -5,15 +5,13 @@
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_names.h"
 #include "cloud/cloud_state.h"
-#include "cloud/move_to_place.h"
-#include "cloud/request_runner.h"
+#include "platform/cloud/connection.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
 
 using ::Cloud::Field;
 using ::Cloud::PropertyType;
-using ::Cloud::Request;
 using JsonHelpers::ToLower;
 using nlohmann::json;
 
@@ -21,15 +19,15 @@ namespace TQor {
 
 using Cloud::DownloadResult;
 using Cloud::Fields;
+using Cloud::kCancelled;
+using Cloud::TextOf;
 
 namespace {
 
 constexpr std::size_t kInksPerRequest = 100;
-constexpr const char* kCancelled = "Request cancelled by user";
 
-std::string Text(const json& node, const char* property) { return JsonGetOptionalString(node, property, {}); }
 std::int64_t Time(const json& node, const char* property) {
-  return Cloud::ParseIsoDateTime(Text(node, property));
+  return Cloud::ParseIsoDateTime(TextOf(node, property));
 }
 
 std::string HttpError(const char* what, const auto& response) {
@@ -42,7 +40,7 @@ std::string HttpError(const char* what, const auto& response) {
 // ---- downloading ----
 
 std::uint32_t TInkBookCloudAPI::FoundBook::State() const { return JsonGetOptionalUnsigned(node, "state", 0); }
-std::string TInkBookCloudAPI::FoundBook::Id() const { return Text(node, "nodeId"); }
+std::string TInkBookCloudAPI::FoundBook::Id() const { return TextOf(node, "nodeId"); }
 std::int64_t TInkBookCloudAPI::FoundBook::Date() const {
   return Time(node, "contentCreationInfo.lastModifiedDate");
 }
@@ -83,7 +81,7 @@ TInkBookCloudAPI::TDownloaded TInkBookCloudAPI::ReadInks(const Key& key, const F
   data->book["origin"] = static_cast<int>(InkBookType::Cloud);
   data->book["writeProtected"] = true;
   // The node tells its name twice.
-  if (!EqualsCi(Text(data->book, "bookName"), key.name)) data->book["bookName"] = key.name;
+  if (!EqualsCi(TextOf(data->book, "bookName"), key.name)) data->book["bookName"] = key.name;
   json &inks = data->inks["inks"], &tints = data->tints["tintAndOverprintData"];
   std::int64_t latest = Time(book.node, "modificationDate");
   std::string last;
@@ -94,11 +92,11 @@ TInkBookCloudAPI::TDownloaded TInkBookCloudAPI::ReadInks(const Key& key, const F
     const auto& [hits, total] = response.result();
     for (const json& node : hits) {
       json ink = Cloud::PropertiesToInkJson(node);
-      const std::string name = ToLower(Text(ink, "inkName"));
+      const std::string name = ToLower(TextOf(ink, "inkName"));
       inks[name] = std::move(ink);
       if (json entry = Cloud::PropertiesToTintJson(node); !entry.is_null()) tints[name] = std::move(entry);
       latest = std::max(latest, Time(node, "modificationDate"));
-      last = Text(node, "nodeId");
+      last = TextOf(node, "nodeId");
     }
     pages = std::max<int>(1, (total + kInksPerRequest - 1) / kInksPerRequest);
     if (Cloud::IsStopped(progress, 40 + 60 * (page + 1) / pages))
@@ -139,93 +137,20 @@ TInkBookCloudAPI::TDownloaded TInkBookCloudAPI::DownloadInkBook(const Key& key,
 
 // ---- publishing a whole book ----
 
-namespace {
-
-struct NewBook {
-  Request add;
-  std::vector<Request> addInks;  // in order
-  Cloud::MoveToPlace move;
-  Request remove;  // for a book whose identifier is unknown
-};
-
-NewBook PrepareNewBook(const ::Cloud::RepoAPI& repository, const std::string& name,
-                       const TInkBookUploadData& data, std::int64_t now) {
-  const auto temporary = Cloud::GetTemporaryPath(name);
-  NewBook book{.add = repository.AddNode(temporary, Cloud::MakeInkBookNode(data.book, now)),
-               .addInks = {},
-               .move = Cloud::MakeMoveToPlace(repository, temporary, name, Cloud::ColorObjectType::InkBook),
-               .remove = repository.DeleteNode(temporary)};
-
+Cloud::TPublished<Cloud::PublishResult> TInkBookCloudAPI::PublishInkBookData(
+    const Key& key, const TInkBookUploadData& data, CloudState& state,
+    const Cloud::Progress& progress) const {
+  const std::int64_t now = GetTimeOfChange(0);
   std::map<std::string, Cloud::SolidValues> solids;
   for (const InkHandle& ink : data.colours) solids[ToLower(ink->GetName())] = Cloud::GetSolidValues(*ink);
-  std::vector<std::pair<std::string, ::Cloud::Node>> inks;
-  const auto addInks = [&] {
-    if (!inks.empty()) book.addInks.push_back(repository.AddNodes(temporary, inks));
-    inks.clear();
-  };
+  Cloud::TObjectContent content{.properties = Cloud::InkBookJsonToProperties(data.book), .state = &state};
   const json& tints = JsonHelpers::FindConstJsonRefInJson(data.tints, "tintAndOverprintData");
-  for (const auto& [key, ink] : JsonHelpers::FindConstJsonRefInJson(data.inks, "inks").items()) {
+  for (const auto& [name, ink] : JsonHelpers::FindConstJsonRefInJson(data.inks, "inks").items()) {
     const auto properties =
-        Cloud::InkJsonToProperties(ink, JsonHelpers::FindConstJsonRefInJson(tints, key), solids[key]);
-    inks.emplace_back(key, Cloud::MakeInkNode(properties, now));
-    if (inks.size() == kInksPerRequest) addInks();
+        Cloud::InkJsonToProperties(ink, JsonHelpers::FindConstJsonRefInJson(tints, name), solids[name]);
+    content.children.emplace_back(name, Cloud::MakeNode(properties, "Color:Ink", now));
   }
-  addInks();
-  return book;
-}
-
-}  // namespace
-
-TInkBookCloudAPI::TPublished TInkBookCloudAPI::PublishInkBookData(const std::string& name,
-                                                                  const ::Cloud::BasicUbaInfo& account,
-                                                                  const TInkBookUploadData& data,
-                                                                  const KeepRecord& keep,
-                                                                  const Cloud::Progress& progress) const {
-  if (account.IsIncomplete()) return {400, "No cloud account specified"};
-  const auto repository = client_.GetConnection().GetRepoAPI(account.repositoryId);
-  const std::int64_t now = GetTimeOfChange(0);
-  const NewBook book = PrepareNewBook(repository, name, data, now);
-  ::Cloud::UbaInfo owner = client_.GetUbaInfoForAccount(account.accountId);
-  static_cast<::Cloud::BasicUbaInfo&>(owner) = account;
-  const auto user = client_.GetConnection().GetVanuCloudUserAPI().GetUserInfo();
-  TCloudColorObjectMetaData record{.nodeId = {},
-                                   .lastUploaded = now,
-                                   .localModificationDate = now,
-                                   .accountInfo = std::move(owner),
-                                   .creator = {user.name, user.email}};
-  // The rest of it may be unknown just now.
-  static_cast<::Cloud::BasicUbaInfo&>(record.accountInfo) = account;
-
-  const int steps = static_cast<int>(book.addInks.size()) + 5;
-  int step = 0;
-  Cloud::RequestResult sent;
-  const auto send = [&](const Request& request, const std::string& context,
-                        const std::vector<Request>& more = {}) {
-    sent = Cloud::RunRepoFunction(request, context, more, ++step * 100 / steps, progress);
-    return sent.status == 200;
-  };
-  const auto addInks = [&] {
-    for (std::size_t batch = 0; batch < book.addInks.size(); ++batch)
-      if (!send(book.addInks[batch], "Error adding the inks batch " + std::to_string(batch))) return false;
-    return true;
-  };
-  const auto keepRecord = [&] {
-    record.nodeId = Text(book.add->GetResponse().get().result(), "id");
-    if (keep(std::make_shared<const TCloudColorObjectMetaData>(record))) return true;
-    sent = {500, "Error storing the cloud meta data"};
-    return false;
-  };
-  const bool isPublished = send(book.add, "Error adding the ink books node") && addInks() && keepRecord() &&
-                           send(book.move.run, "Error moving temporary ink book node", book.move.steps);
-  if (!isPublished) {
-    // The answer of the request itself: it may have been carried out when somebody cancelled.
-    const auto added = book.add->GetResponse().get();
-    Cloud::RunRepoFunction(
-        added.status() == 200 ? repository.DeleteNodeById(Text(added.result(), "id")) : book.remove, {});
-    return {sent.status, sent.message};
-  }
-  record.objectStateNr = JsonGetOptionalUnsigned(book.move.look->GetResponse().get().result(), "state", 0);
-  return {.metaData = std::make_shared<const TCloudColorObjectMetaData>(std::move(record))};
+  return client_.PublishColorObjectDataWithContentStreams(key, content, progress);
 }
 
 }  // namespace TQor

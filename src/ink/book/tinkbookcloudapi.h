@@ -73,17 +73,10 @@ class TInkBookCloudAPI {
   };
   TDownloaded DownloadInkBook(const Key& key, const Cloud::Progress& progress) const;
 
-  struct TPublished {
-    int status = 200;  // 400: cancelled, without a message, or no account
-    std::string message{};
-    Record metaData{};  // only after success
-  };
-  // A new book, which others see whole. Whatever was made is gone after a failure. `keep` stores the record
-  // before anybody sees the book, so that a program that is cut off finds its own book again; false ends it.
-  using KeepRecord = std::function<bool(const Record& metaData)>;
-  TPublished PublishInkBookData(const std::string& name, const ::Cloud::BasicUbaInfo& account,
-                                const TInkBookUploadData& data, const KeepRecord& keep,
-                                const Cloud::Progress& progress) const;
+  // A new book, which others see whole.
+  Cloud::TPublished<Cloud::PublishResult> PublishInkBookData(const Key& key, const TInkBookUploadData& data,
+                                                             CloudState& state,
+                                                             const Cloud::Progress& progress) const;
 
   // ---- changes of a book: tinkbookcloudapi_events.cpp ----
   // Stores what is left to do when the program ends now: these events, and the record of the copy. Called

@@ -21,12 +21,12 @@ namespace TQor {
 
 using Cloud::Fields;
 using Cloud::IsPublished;
+using Cloud::TextOf;
 
 namespace {
 
 constexpr int kDone = 200, kNothingAsked = 400;
 
-std::string Text(const json& node, const char* property) { return JsonGetOptionalString(node, property, {}); }
 Field Attribute(const char* name) { return {PropertyType::Attribute, name}; }
 
 constexpr const char *kMasterInk = "standardization.masterStandard.inkName",
@@ -66,8 +66,8 @@ std::pair<TInkBookCloudAPI::DependentStandards, int> TInkBookCloudAPI::GetDepend
   Query anyParent = Query::sEmpty;
   std::set<std::string> parents;
   for (const json& ink : inks.result().hits)
-    if (parents.insert(Text(ink, "parentNodeId")).second)
-      anyParent = anyParent || Attribute("nodeId") == Text(ink, "parentNodeId");
+    if (parents.insert(TextOf(ink, "parentNodeId")).second)
+      anyParent = anyParent || Attribute("nodeId") == TextOf(ink, "parentNodeId");
   const auto books =
       search
           .QueryAndSelect(accountId, Attribute("nodeType") == "Color:InkBook" && IsPublished() && anyParent,
@@ -76,15 +76,15 @@ std::pair<TInkBookCloudAPI::DependentStandards, int> TInkBookCloudAPI::GetDepend
   if (books.status() != kDone) return {{}, books.status()};
   std::map<std::string, std::string> bookNames;
   for (const json& book : books.result().hits)
-    bookNames.emplace(Text(book, "nodeId"), Text(book, "caseSensitiveName"));
+    bookNames.emplace(TextOf(book, "nodeId"), TextOf(book, "caseSensitiveName"));
 
   DependentStandards standards;
   for (const json& node : inks.result().hits) {
     const json& standardization = FindConstJsonRefInJson(node, "standardization");
     const json& master = FindConstJsonRefInJson(standardization, "masterStandard");
-    const CloudInkInfo dependent{{bookNames[Text(node, "parentNodeId")], Text(node, "caseSensitiveName")},
-                                 Text(node, "repo-accountNumber")},
-        masterInk{{Text(master, "bookName"), Text(master, "inkName")}, Text(master, "cloudAccount")};
+    const CloudInkInfo dependent{{bookNames[TextOf(node, "parentNodeId")], TextOf(node, "caseSensitiveName")},
+                                 TextOf(node, "repo-accountNumber")},
+        masterInk{{TextOf(master, "bookName"), TextOf(master, "inkName")}, TextOf(master, "cloudAccount")};
     const bool isWhole = !dependent.ink.GetInkName().empty() && !dependent.ink.GetBookName().empty();
     if (isWhole && std::ranges::count(masters, masterInk) != 0 &&
         Cloud::AllPrintingParametersMatch(parameters,
@@ -133,11 +133,11 @@ TInkBookCloudAPI::InkColorData TInkBookCloudAPI::GetInkColorData(const std::stri
   if (response.result().hits.empty()) return {notFound, "The ink was not found."};
   const json& node = response.result().hits.front();
 
-  InkColorData data{.name = Text(node, "caseSensitiveName"),
-                    .measurementCondition = Cloud::EmptyIfUnknown(Text(node, "measurementCondition")),
+  InkColorData data{.name = TextOf(node, "caseSensitiveName"),
+                    .measurementCondition = Cloud::EmptyIfUnknown(TextOf(node, "measurementCondition")),
                     .solidLab = JsonGetOptionalTriple(node, "solidLabD50", {}),
                     .definition = JsonGetOptionalInkDefinition(node, "inkDefinition", InkDefinition::None)};
-  if (Text(node, "entranceProfile") == "spec")
+  if (TextOf(node, "entranceProfile") == "spec")
     data.solidSpectrum = JsonGetOptionalSpectrum(node, "solidValues", {});
   if (data.definition == InkDefinition::None) {
     data.code = unknownDefinition;
@@ -151,14 +151,14 @@ TInkBookCloudAPI::InkColorData TInkBookCloudAPI::GetInkColorData(const std::stri
 namespace {
 
 std::string ColorKindOf(const json& node) {
-  const std::string kind = Text(node, "entranceProfile"), profile = Text(node, "profileName");
+  const std::string kind = TextOf(node, "entranceProfile"), profile = TextOf(node, "profileName");
   if (kind == "spec") return kind;
   return kind == "profile" && (profile == "calibrator" || profile == "srgb.icc") ? "rgb" : "lab";
 }
 
 TInkBookCloudAPI::InkOfBook InkFrom(const json& node) {
-  const std::string name = Text(node, "caseSensitiveName"), guiName = Text(node, "descriptiveName");
-  const auto time = [&node](const char* key) { return Cloud::ParseIsoDateTime(Text(node, key)); };
+  const std::string name = TextOf(node, "caseSensitiveName"), guiName = TextOf(node, "descriptiveName");
+  const auto time = [&node](const char* key) { return Cloud::ParseIsoDateTime(TextOf(node, key)); };
   const std::int64_t date = time("contentCreationInfo.lastModifiedDate");
   return {.name = name,
           .guiName = guiName.empty() ? name : guiName,
@@ -167,8 +167,8 @@ TInkBookCloudAPI::InkOfBook InkFrom(const json& node) {
           .colorKind = ColorKindOf(node),
           .standard = InkBook::StandardizationFromJson(FindConstJsonRefInJson(node, "standardization")),
           .date = date != 0 ? date : time("modificationDate"),
-          .measurementCondition = Cloud::EmptyIfUnknown(Text(node, "measurementCondition")),
-          .inkDefinition = Text(node, "inkDefinition")};
+          .measurementCondition = Cloud::EmptyIfUnknown(TextOf(node, "measurementCondition")),
+          .inkDefinition = TextOf(node, "inkDefinition")};
 }
 
 }  // namespace
@@ -193,7 +193,7 @@ TInkBookCloudAPI::InksOfBook TInkBookCloudAPI::GetInksOfBook(const std::string& 
     if (response.status() != kDone) return {{}, response.message(), response.status()};
     hits = response.result().hits.size();
     for (const json& node : response.result().hits) {
-      last = Text(node, "nodeId");
+      last = TextOf(node, "nodeId");
       found.inks.emplace(last, InkFrom(node));
     }
   }

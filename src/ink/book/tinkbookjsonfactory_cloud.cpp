@@ -19,7 +19,6 @@
 using TQor::InkBookType;
 using TQor::TInkBookCloudAPI;
 using TQor::Cloud::ColorObjectType;
-using TQor::Cloud::DownloadResult;
 using TQor::Cloud::PublishChangesResult;
 using TQor::Cloud::PublishResult;
 using TQor::InkBook::TEvent;
@@ -29,18 +28,6 @@ namespace {
 
 bool IsCopy(const std::shared_ptr<TInkBookJson>& book) {
   return book && book->GetInkBookType() == InkBookType::Cloud;
-}
-
-TInkBookJsonFactory::Key KeyOf(const TInkBookJson& book, const CloudMetaData& record) {
-  return {book.GetBookName(), ColorObjectType::InkBook, record->accountInfo};
-}
-
-std::pair<PublishResult, std::string> WhyNotPublished(const TInkBookCloudAPI::TPublished& published) {
-  constexpr int kStopped = 400, kNotAuthorized = 401;
-  const auto& [status, message, record] = published;
-  if (status == kNotAuthorized) return {PublishResult::NotAuthorized, message};
-  if (status == kStopped && message.empty()) return {PublishResult::Cancelled, {}};
-  return {PublishResult::RepositoryFailed, message + " (HTTP status code: " + std::to_string(status) + ")"};
 }
 
 }  // namespace
@@ -67,7 +54,6 @@ std::pair<PublishResult, std::string> TInkBookJsonFactory::PublishBookToCloud(
   using enum PublishResult;
   const auto files = HoldFiles(key.name);
   std::unique_ptr<TQor::TInkBookUploadData> data;
-  CloudMetaData begun;
   {
     const auto lock = GetLibrary()->LockLoading();
     const auto book = FindBook(key.name);
@@ -76,35 +62,29 @@ std::pair<PublishResult, std::string> TInkBookJsonFactory::PublishBookToCloud(
     if (!files) return {NotLockable, {}};
     data = book->GetUploadData();
     if (!data) return {Error, {}};
-    begun = book->GetCloudState().GetRecord();
   }
 
+  using TQor::CloudMetaDataObjectKind;
+  TQor::CloudState& state = GetLibrary()->GetCloudStates().Get(key.name, 0, CloudMetaDataObjectKind::InkBook);
   const TInkBookCloudAPI client(*GetLibrary());
-  const auto present = client.FindBook(key);
-  CloudMetaData record;
-  if (present.result == DownloadResult::Success) {
-    // A program may have been cut off when others could see the book already.
-    const bool isOwn = begun && begun->nodeId == present.Id() && begun->lastUploaded == present.Date();
-    if (!isOwn) return {CloudObjectExists, {}};
+  const auto begun = state.GetStarted();
+  const auto published = client.PublishInkBookData(key, *data, state, progress);
+  if (published.result != Success) return {published.result, published.message};
+  CloudMetaData record = published.metaData;
+  // What an earlier attempt has published is the book as it was then.
+  if (begun && begun->nodeId == record->nodeId) {
     const auto fetched = client.DownloadInkBook(key, progress).data;
     if (!fetched) return {RepositoryFailed, {}};
     *data = {fetched->book, fetched->inks, fetched->tints, {}};
     record = fetched->metaData;
-  } else {
-    const auto keep = [&](const CloudMetaData& metaData) {
-      const auto lock = GetLibrary()->LockLoading();
-      const auto book = FindBook(key.name);
-      return book && book->GetCloudState().SetRecord(metaData);
-    };
-    const auto published = client.PublishInkBookData(key.name, key.accountInfo, *data, keep, progress);
-    if (!published.metaData) return WhyNotPublished(published);
-    record = published.metaData;
   }
 
   const auto lock = GetLibrary()->LockLoading();
   const auto book = FindBook(key.name);
   const bool isSame = book && book->GetInkBookType() == InkBookType::Local;
-  return {isSame && book->BeginSharing(*data, record) ? Success : LocalUpdateFailed, {}};
+  if (!isSame || !book->BeginSharing(*data, record)) return {LocalUpdateFailed, {}};
+  state.SetStarted(nullptr);
+  return {Success, {}};
 }
 
 std::pair<PublishChangesResult, std::string> TInkBookJsonFactory::PublishCloudInkBookChanges(
@@ -126,7 +106,7 @@ std::pair<PublishChangesResult, std::string> TInkBookJsonFactory::PublishCloudIn
     // Only now: another program may have published them.
     record = book->GetCloudMetaData();
     if (!record) return {Error, "Error loading cloud meta data"};
-    key = KeyOf(*book, record);
+    key = {book->GetBookName(), ColorObjectType::InkBook, record->accountInfo};
     events = book->GetStoredEvents();
   }
 

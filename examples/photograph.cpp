@@ -1,4 +1,4 @@
-#include "support/photograph.h"
+#include "photograph.h"
 
 #include <algorithm>
 #include <array>
