@@ -44,14 +44,20 @@ class SharedInkBooks final : public SharedKind {
  private:
   template <class Result>
   std::optional<Result> WhyNotShared(const std::string& name) const {
-    if (books_->FindBook(name)) return std::nullopt;
+    if (FindBook(name)) return std::nullopt;
     const bool isThere = inks_->GetTypeOfBook(name) != InkBookType::None;
     return isThere ? Result::NotJsonInkBook : Result::LocalObjectNotFound;
   }
 
+  // Also one that another program has made since.
+  std::shared_ptr<TInkBookJson> FindBook(std::string_view name) const {
+    const auto lock = inks_->Lock();
+    if (!books_->FindBook(name) && inks_->AnyBookIsChangedFromOutside()) inks_->Synchronize();
+    return books_->FindBook(name);
+  }
   std::optional<Local> Find(std::string_view name) const override {
     const auto lock = inks_->Lock();
-    const auto book = books_->FindBook(name);
+    const auto book = FindBook(name);
     if (book)
       return Local{
           .name = book->GetBookName(), .state = book->GetCloudState(), .copy = book->GetCloudMetaData()};

@@ -387,6 +387,17 @@ TEST_F(SharedKinds, ArePublishedByOneOfTwoPrograms) {
   });
 }
 
+TEST_F(SharedKinds, AreFoundByProgramsThatWereOpenBefore) {
+  const Site besideHere(cloud, cloud.northPeople[::Cloud::Role::Users], hereTree.root);
+  const Site besideThere(cloud, cloud.traveller, thereTree.root);
+  WithEachKind([&](const Kind& kind) {
+    EXPECT_EQ(Publish(besideHere, kind), PublishResult::Success);
+    EXPECT_EQ(Fetch(there, kind), DownloadResult::Success);
+    EXPECT_EQ(Fetch(besideThere, kind), DownloadResult::LocalObjectExists);
+    EXPECT_EQ(Update(besideThere, kind), DownloadResult::UpToDate);
+  });
+}
+
 TEST_F(SharedKinds, GetThereThoughProgramsAreKilled) {
   std::mt19937 random(std::random_device{}());
   const auto killAtSomeMoment = [&](const auto& step) {
@@ -418,7 +429,6 @@ TEST_F(SharedKinds, GetThereThoughProgramsAreKilled) {
     EXPECT_TRUE(AllowEdits(here, kind) && Save(here, kind, kSecond));
     moment = killAtSomeMoment([&] { PublishChanges(here, kind); });
     here.Open();
-    EXPECT_TRUE(AllowEdits(here, kind));
     EXPECT_EQ(PublishChanges(here, kind), PublishChangesResult::Success) << moment;
     moment = killAtSomeMoment([&] { Update(there, kind); });
     there.Open();

@@ -38,7 +38,9 @@ std::shared_ptr<FileLock> TInkBookJsonFactory::HoldFiles(std::string_view name) 
     const auto lock = GetLibrary()->LockLoading();
     const auto book = FindBook(name);
     const InkBookType type = book ? book->GetInkBookType() : InkBookType::None;
-    if ((type != InkBookType::Local && type != InkBookType::Cloud) || book->IsWriteProtected()) return true;
+    // Who may change a shared book is for the repository to say.
+    const bool isOwn = type == InkBookType::Local && !book->IsWriteProtected();
+    if (!isOwn && type != InkBookType::Cloud) return true;
     if (!book->IsStored() && !book->Flush()) return true;
     files = book->HoldFiles();
     return files != nullptr;
