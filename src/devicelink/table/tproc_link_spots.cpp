@@ -66,16 +66,16 @@ class SpotConverter : public LinkConverter {
 
   template <class Sample>
   Converter MakeConverter(const Sample& sample) const;
-  // Null when a colour fails or the job ends. The second ink comes later than the first one, or is the same, which then
-  // prints alone.
+  // Null when a colour fails or the job ends. The second ink comes later than the first one, or is the same,
+  // which then prints alone.
   const ManyInkConverter* GetTable(int first, int second, const std::stop_token& end) const;
   const Together* GetTogether(const std::stop_token& end) const;
 
   static std::array<std::uint8_t, kChunk> FindThirds(const Planes& inks, std::span<const int> printing,
                                                      std::size_t count);
   bool ConvertChunk(const Planes& inks, const Planes& printed, std::size_t count, Mix& mix) const;
-  bool PrintByTable(int first, int second, const Planes& inks, const Planes& printed,
-                    std::size_t count, const std::stop_token& end) const;
+  bool PrintByTable(int first, int second, const Planes& inks, const Planes& printed, std::size_t count,
+                    const std::stop_token& end) const;
   bool PrintTwo(int first, int second, const Planes& inks, const Planes& printed, std::size_t count,
                 const std::stop_token& end) const;
   void Add(Mix& mix, std::size_t pixel, std::span<const int> inks) const;
@@ -139,8 +139,7 @@ Converter SpotConverter::MakeConverter(const Sample& sample) const {
   return converter->Prepare() ? std::move(converter) : nullptr;
 }
 
-const ManyInkConverter* SpotConverter::GetTable(int first, int second,
-                                                const std::stop_token& end) const {
+const ManyInkConverter* SpotConverter::GetTable(int first, int second, const std::stop_token& end) const {
   const Converter* const table = tables_[first * inks_ + second].Get(end, [&] {
     std::vector<int> inputs(inks_, kHeldAtNoInk);
     inputs[second] = 1;
@@ -160,7 +159,7 @@ const SpotConverter::Together* SpotConverter::GetTogether(const std::stop_token&
     Together made;
     TableProgress progress(end);
     made.colours = InkOverprints::Make(*pipelines_.overBlack->GetProcesses().GetPar().source,
-                                            *pipelines_.overBlack, progress);
+                                       *pipelines_.overBlack, progress);
     if (!made.colours) return made;
     made.converter = MakeConverter([&](const Pipeline& pipeline, bool hasQuality) {
       return WayOverLab(par_, pipeline, 0).SamplePrinted(InkOverprints::ToLab, hasQuality, progress);

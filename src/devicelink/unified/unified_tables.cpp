@@ -123,9 +123,9 @@ UnifiedTables::UnifiedTables(UnifiedGrid grid, PointColours colours, Settings se
       hasProducts_(settings_.labToProc && grid_.inksAhead > 0 &&
                    grid_.inksAhead <= InkProducts::kMostProcessInks &&
                    grid_.inksAhead < grid_.channels.size()),
-      printedInks_(static_cast<int>(grid_.inksAhead),
-                   static_cast<int>(grid_.channels.size() - grid_.inksAhead),
-                   [this](auto colours, auto labs, const auto& end) { return Calculate(colours, labs, end); }) {
+      printedInks_(
+          static_cast<int>(grid_.inksAhead), static_cast<int>(grid_.channels.size() - grid_.inksAhead),
+          [this](auto colours, auto labs, const auto& end) { return Calculate(colours, labs, end); }) {
   std::uint32_t total;
   points_ = std::make_unique<SharedBuffer>(CountsOf(grid_.gradations), total,
                                            std::vector<std::vector<bool>>(), colours_.valuesPerPoint);
@@ -344,8 +344,7 @@ std::shared_ptr<const InkProducts> UnifiedTables::GetProducts(std::uint32_t spot
   if (!place) place = std::make_shared<Products>();
   const auto products = place;
   lock.unlock();
-  const auto* const made =
-      products->Get(end, [&] { return InkProducts::Make(printedInks_, spots, end); });
+  const auto* const made = products->Get(end, [&] { return InkProducts::Make(printedInks_, spots, end); });
   return {products, made ? made->get() : nullptr};
 }
 
@@ -391,6 +390,7 @@ bool UnifiedTables::FindLabs(Block& block, const Run& run) const {
   const auto& [spots, pixels] = run;
   const auto labs = block.GetLabs();
   const auto products = spots ? GetProducts(spots, block.end) : nullptr;
+  if (block.end.stop_requested()) return false;
   float* const points = block.points.data();
   const std::size_t count = pixels.size();
   if (!products) {

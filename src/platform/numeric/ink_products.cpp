@@ -215,7 +215,7 @@ std::vector<int> InkProducts::Fit::FindTypicalSpots(const MatrixXd& roots,
   for (int spot = 1; spot < std::ssize(samples); ++spot)
     if (IsOfManySets(samples[spot])) others.push_back(spot);
   const MatrixXd weighed = Weigh(roots);
-  while (found.size() < std::min<std::size_t>(kMostGrounds, 1 + others.size())) {
+  while (found.size() < std::min<std::size_t>(kMostGrounds, 1 + others.size()) && !end_.stop_requested()) {
     const MatrixXd known = OrthogonalOf(Weigh(Choose(roots, found)));
     const MatrixXd unknown = weighed - known * (known.transpose() * weighed);
     const auto missedBy = [&](int spot) { return unknown.middleCols(3 * spot, 3).squaredNorm(); };

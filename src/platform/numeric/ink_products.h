@@ -20,8 +20,8 @@ class PrintedInks {
  public:
   // Any number of colours, each by the device values of its inks, process inks first. False when one fails or
   // the work is to end.
-  using DeviceToLab = std::function<bool(std::span<const double> device, std::span<float> labs,
-                                         const std::stop_token& end)>;
+  using DeviceToLab =
+      std::function<bool(std::span<const double> device, std::span<float> labs, const std::stop_token& end)>;
 
   PrintedInks(int processInks, int spotInks, DeviceToLab toLab);
 

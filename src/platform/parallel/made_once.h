@@ -16,6 +16,7 @@ class MadeOnce {
     std::unique_lock lock(mutex_);
     if (!changed_.wait(lock, end, [this] { return state_ != State::inWork; })) return nullptr;
     if (state_ == State::made) return &made_;
+    if (end.stop_requested()) return nullptr;
     state_ = State::inWork;
     lock.unlock();
     State reached = State::none;

@@ -18,8 +18,7 @@ using Bytes = std::vector<std::uint8_t>;
 struct Press {
   explicit Press(int inks) : inks(inks) {}
 
-  bool operator()(std::span<const double> device, std::span<float> labs,
-                  const std::stop_token& = {}) const {
+  bool operator()(std::span<const double> device, std::span<float> labs, const std::stop_token& = {}) const {
     for (std::size_t i = 0; i < labs.size() / 3; ++i) {
       double xyz[3] = {};
       for (int band = 0; band < 8; ++band) {
