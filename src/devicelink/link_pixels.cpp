@@ -23,7 +23,8 @@ PartOfPixels::PartOfPixels(const LinkPixels& all, std::size_t first, std::size_t
               .inStep = all.inStep,
               .out = {out_.data(), all.out.size()},
               .outStep = all.outStep,
-              .count = end - first} {
+              .count = end - first,
+              .end = all.end} {
   Shift(all.in, static_cast<std::ptrdiff_t>(first) * all.inStep, in_.data());
   Shift(all.out, static_cast<std::ptrdiff_t>(first) * all.outStep, out_.data());
 }

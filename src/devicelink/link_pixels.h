@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <stop_token>
 #include <vector>
 
 // Planes of bytes, one for each ink. Steps are the bytes between neighbouring pixels of a plane.
@@ -14,6 +15,10 @@ struct LinkPixels {
   std::span<std::uint8_t* const> out;
   std::ptrdiff_t outStep;
   std::size_t count;
+  // Where tables are made for pixels, that work ends with the job.
+  const std::stop_token* end = nullptr;
+
+  std::stop_token GetEnd() const { return end ? *end : std::stop_token(); }
 };
 
 // The planes of pixels that have all inks side by side.
@@ -34,7 +39,7 @@ class LinkConverter {
   virtual bool Prepare() const { return true; }
   // Calculates what a file holds and no image has needed yet. False when a colour fails.
   virtual bool Complete() const { return true; }
-  // 0 or -1.
+  // 0, or -1 when a colour fails or the job ends meanwhile.
   virtual int Convert(const LinkPixels& pixels) const = 0;
 };
 

@@ -200,7 +200,7 @@ int LocalConverter::Convert(const LinkPixels& pixels) const {
 }
 
 void LocalConverter::ConvertSome(const LinkPixels& pixels, Room& room) const {
-  const auto& [in, inStep, out, outStep, count] = pixels;
+  const auto& [in, inStep, out, outStep, count, end] = pixels;
   const std::size_t inks = in.size();
   std::array<const std::uint8_t*, kInksOfGrid> planes;
   std::ranges::copy(in, planes.begin());

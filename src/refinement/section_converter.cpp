@@ -122,7 +122,7 @@ int SectionConverter::Convert(const LinkPixels& pixels) const {
 }
 
 void SectionConverter::ConvertSome(const LinkPixels& pixels, Room& room) const {
-  const auto& [in, inStep, out, outStep, count] = pixels;
+  const auto& [in, inStep, out, outStep, count, end] = pixels;
   std::vector<const std::uint8_t*> planes;
   for (std::size_t ink = 0; ink < in.size(); ++ink) {
     LookUpBytes(in[ink], inStep, room.asked[ink].data(), 1, count, curves_.in.data());

@@ -318,4 +318,33 @@ TEST_F(RunningJobs, StopWhenAnotherThreadEndsThem) {
   EXPECT_LT(Clock::now() - end, std::chrono::seconds(1));  // a tenth of that on a machine that is free
 }
 
+// What spot inks print over each other is calculated when a pixel first has them.
+TEST_F(RunningJobs, StopWhileTheyMakeTablesOfSpotInks) {
+  using Clock = std::chrono::steady_clock;
+  constexpr int kPage = 20'000;
+  std::vector<InkHandle> job = inks;
+  for (const char* const name : {"Orange", "Green", "Red", "Blue", "Violet"})
+    job.push_back(library.Ink("ClassicColors", name));
+  Bytes in(job.size() * kPage);
+  for (std::size_t i = 0; i < in.size(); ++i) in[i] = static_cast<std::uint8_t>(i * i / 7);
+  for (const auto type : {TQor::ColTransfType::Classic, TQor::ColTransfType::Proof}) {
+    const Strategy strategy = library.New(kCoated, kUncoated, type);
+    ASSERT_TRUE(strategy);
+    ASSERT_EQ(Begin(strategy, job), 0);
+    std::vector<const std::uint8_t*> planes;
+    for (std::size_t ink = 0; ink < job.size(); ++ink) planes.push_back(&in[ink * kPage]);
+    Bytes printed(4 * kPage);
+    std::vector<std::uint8_t*> out;
+    for (int ink = 0; ink < 4; ++ink) out.push_back(&printed[ink * kPage]);
+    auto converted = std::async(std::launch::async, [&] {
+      return TQor_ColTransfConvert(strategy, planes.data(), out.data(), kPage, 1, 1);
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    const auto end = Clock::now();
+    EXPECT_EQ(TQor_ColTransfEndConvert(strategy, false), 0);
+    EXPECT_EQ(converted.get(), -1) << static_cast<int>(type);
+    EXPECT_LT(Clock::now() - end, std::chrono::milliseconds(500)) << static_cast<int>(type);
+  }
+}
+
 }  // namespace

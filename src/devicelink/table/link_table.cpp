@@ -44,7 +44,7 @@ void LinkTable::ConvertWithBlackApart(const LinkPixels& pixels) const {
   std::array<std::uint8_t, 1024> black;
   for (std::size_t first = 0; first < pixels.count; first += black.size()) {
     const PartOfPixels part(pixels, first, std::min(first + black.size(), pixels.count));
-    const auto& [in, inStep, out, outStep, count] = part.Get();
+    const auto& [in, inStep, out, outStep, count, end] = part.Get();
     const std::uint8_t* from = in[content_.sourceBlack];
     for (std::size_t i = 0; i < count; ++i, from += inStep) black[i] = blackCurve_[*from];
 

@@ -349,7 +349,7 @@ int ManyInkConverter::Convert(const LinkPixels& pixels) const {
   for (int ink = 0; ink <= inks_; ++ink) printed.push_back(&bytes[(pixels.in.size() + ink) * kChunk]);
   for (std::size_t first = 0; first < pixels.count; first += kChunk) {
     const PartOfPixels chunk(pixels, first, std::min(first + kChunk, pixels.count));
-    const auto& [in, inStep, out, outStep, size] = chunk.Get();
+    const auto& [in, inStep, out, outStep, size, end] = chunk.Get();
     const auto count = static_cast<std::ptrdiff_t>(size);
     for (std::size_t ink = 0; ink < in.size(); ++ink)
       for (std::ptrdiff_t i = 0; i < count; ++i) bytes[ink * kChunk + i] = in[ink][i * inStep];

@@ -14,14 +14,14 @@ int PartConverter::Convert(const LinkPixels& pixels) const {
 
   for (std::size_t first = 0; first < pixels.count; first += kChunk) {
     const PartOfPixels chunk(pixels, first, std::min(first + kChunk, pixels.count));
-    const auto& [in, inStep, out, outStep, count] = chunk.Get();
+    const auto& [in, inStep, out, outStep, count, end] = chunk.Get();
     for (std::size_t ink = 0; ink < planes.size(); ++ink) {
       if (places_[ink] < 0) continue;
       const std::uint8_t* from = in[places_[ink]];
       for (std::size_t i = 0; i < count; ++i, from += inStep) inks[ink * kChunk + i] = *from;
     }
-    const int result =
-        whole_->Convert({.in = planes, .inStep = 1, .out = out, .outStep = outStep, .count = count});
+    const int result = whole_->Convert(
+        {.in = planes, .inStep = 1, .out = out, .outStep = outStep, .count = count, .end = end});
     if (result != 0) return result;
   }
   return 0;

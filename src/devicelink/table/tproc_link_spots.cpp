@@ -4,7 +4,6 @@
 #include <array>
 #include <bit>
 #include <functional>
-#include <mutex>
 #include <numeric>
 #include <optional>
 #include <utility>
@@ -16,6 +15,7 @@
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/numeric/bytes.h"
+#include "platform/parallel/made_once.h"
 #include "process/tprocfac.h"
 
 namespace {
@@ -58,12 +58,7 @@ class SpotConverter : public LinkConverter {
     std::unique_ptr<std::uint8_t[]> bytes;
     std::vector<std::uint8_t*> planes;
   };
-  struct Lazy {
-    std::once_flag isMade{};
-    Converter converter{};
-  };
   struct Together {
-    std::once_flag isMade{};
     std::optional<InkOverprints> colours{};
     Converter converter{};
   };
@@ -71,17 +66,18 @@ class SpotConverter : public LinkConverter {
 
   template <class Sample>
   Converter MakeConverter(const Sample& sample) const;
-  // Null when a colour fails. The second ink comes later than the first one, or is the same, which then
-  // prints alone.
-  const ManyInkConverter* GetTable(int first, int second) const;
-  const Together* GetTogether() const;
+  // Null when a colour fails or the job ends. The second ink comes later than the first one, or is the same,
+  // which then prints alone.
+  const ManyInkConverter* GetTable(int first, int second, const std::stop_token& end) const;
+  const Together* GetTogether(const std::stop_token& end) const;
 
   static std::array<std::uint8_t, kChunk> FindThirds(const Planes& inks, std::span<const int> printing,
                                                      std::size_t count);
   bool ConvertChunk(const Planes& inks, const Planes& printed, std::size_t count, Mix& mix) const;
-  bool PrintByTable(int first, int second, const Planes& inks, const Planes& printed,
-                    std::size_t count) const;
-  bool PrintTwo(int first, int second, const Planes& inks, const Planes& printed, std::size_t count) const;
+  bool PrintByTable(int first, int second, const Planes& inks, const Planes& printed, std::size_t count,
+                    const std::stop_token& end) const;
+  bool PrintTwo(int first, int second, const Planes& inks, const Planes& printed, std::size_t count,
+                const std::stop_token& end) const;
   void Add(Mix& mix, std::size_t pixel, std::span<const int> inks) const;
   bool PrintPairs(Mix& mix, const Planes& inks, std::size_t count) const;
   bool PrintTogether(const Mix& mix, const Planes& inks, const Planes& printed) const;
@@ -90,8 +86,8 @@ class SpotConverter : public LinkConverter {
   const Pipelines pipelines_;
   const int inks_, printedInks_;
   const EncodingCurves curves_;
-  mutable std::vector<Lazy> tables_;
-  mutable Together together_;
+  mutable std::vector<MadeOnce<Converter>> tables_;
+  mutable MadeOnce<Together> together_;
 };
 
 // What the pixels of a chunk consist of, where it has more than two inks.
@@ -101,8 +97,9 @@ struct SpotConverter::Mix {
     std::int16_t factor;
     bool hasFirst, hasSecond;
   };
-  explicit Mix(std::size_t inks) : pairs(inks * inks) {}
+  Mix(std::size_t inks, std::stop_token end) : end(std::move(end)), pairs(inks * inks) {}
 
+  const std::stop_token end;
   std::vector<std::vector<Part>> pairs;
   std::vector<std::uint16_t> together{};
   std::array<std::uint8_t, kChunk> shares{};  // of what all inks print together
@@ -142,41 +139,42 @@ Converter SpotConverter::MakeConverter(const Sample& sample) const {
   return converter->Prepare() ? std::move(converter) : nullptr;
 }
 
-const ManyInkConverter* SpotConverter::GetTable(int first, int second) const {
-  Lazy& table = tables_[first * inks_ + second];
-  std::call_once(table.isMade, [&] {
+const ManyInkConverter* SpotConverter::GetTable(int first, int second, const std::stop_token& end) const {
+  const Converter* const table = tables_[first * inks_ + second].Get(end, [&] {
     std::vector<int> inputs(inks_, kHeldAtNoInk);
     inputs[second] = 1;
     inputs[first] = 0;
-    table.converter = MakeConverter([&](const Pipeline& pipeline, bool hasQuality) {
-      TableProgress progress;
+    return MakeConverter([&](const Pipeline& pipeline, bool hasQuality) {
+      TableProgress progress(end);
       const TableLayout layout{
           .points = GetTablePoints(par_, CountInputs(inputs)), .inputs = inputs, .hasQuality = hasQuality};
       return SampleTable(*par_.source, *par_.destination, layout, TableColours(pipeline), progress);
     });
   });
-  return table.converter.get();
+  return table ? table->get() : nullptr;
 }
 
-const SpotConverter::Together* SpotConverter::GetTogether() const {
-  std::call_once(together_.isMade, [this] {
-    TableProgress progress;
-    together_.colours = InkOverprints::Make(*pipelines_.overBlack->GetProcesses().GetPar().source,
-                                            *pipelines_.overBlack, progress);
-    if (!together_.colours) return;
-    together_.converter = MakeConverter([&](const Pipeline& pipeline, bool hasQuality) {
+const SpotConverter::Together* SpotConverter::GetTogether(const std::stop_token& end) const {
+  const Together* const together = together_.Get(end, [&] {
+    Together made;
+    TableProgress progress(end);
+    made.colours = InkOverprints::Make(*pipelines_.overBlack->GetProcesses().GetPar().source,
+                                       *pipelines_.overBlack, progress);
+    if (!made.colours) return made;
+    made.converter = MakeConverter([&](const Pipeline& pipeline, bool hasQuality) {
       return WayOverLab(par_, pipeline, 0).SamplePrinted(InkOverprints::ToLab, hasQuality, progress);
     });
+    return made;
   });
-  return together_.converter ? &together_ : nullptr;
+  return together && together->converter ? together : nullptr;
 }
 
 int SpotConverter::Convert(const LinkPixels& pixels) const {
   const Planes inks(inks_), printed(printedInks_);
-  Mix mix(inks_);
+  Mix mix(inks_, pixels.GetEnd());
   for (std::size_t first = 0; first < pixels.count; first += kChunk) {
     const PartOfPixels part(pixels, first, std::min(first + kChunk, pixels.count));
-    const auto& [in, inStep, out, outStep, count] = part.Get();
+    const auto& [in, inStep, out, outStep, count, end] = part.Get();
     for (int ink = 0; ink < inks_; ++ink)
       LookUpBytes(in[ink], inStep, inks.planes[ink], 1, count, curves_.in.data());
     if (!ConvertChunk(inks, printed, count, mix)) return -1;
@@ -193,8 +191,8 @@ bool SpotConverter::ConvertChunk(const Planes& inks, const Planes& printed, std:
     if (std::any_of(inks.planes[ink], inks.planes[ink] + count, [](std::uint8_t amount) { return amount; }))
       printing.push_back(ink);
   if (printing.empty()) printing.push_back(0);
-  if (printing.size() == 1) return PrintByTable(printing[0], printing[0], inks, printed, count);
-  if (printing.size() == 2) return PrintTwo(printing[0], printing[1], inks, printed, count);
+  if (printing.size() == 1) return PrintByTable(printing[0], printing[0], inks, printed, count, mix.end);
+  if (printing.size() == 2) return PrintTwo(printing[0], printing[1], inks, printed, count, mix.end);
 
   mix.sums.assign(count * printedInks_, 0);
   mix.together.clear();
@@ -222,8 +220,8 @@ bool SpotConverter::ConvertChunk(const Planes& inks, const Planes& printed, std:
 }
 
 bool SpotConverter::PrintByTable(int first, int second, const Planes& inks, const Planes& printed,
-                                 std::size_t count) const {
-  const auto* const table = GetTable(first, second);
+                                 std::size_t count, const std::stop_token& end) const {
+  const auto* const table = GetTable(first, second, end);
   const std::array<const std::uint8_t*, 2> in{inks.planes[first], inks.planes[second]};
   return table && table->Convert({.in = std::span(in).first(first == second ? 1 : 2),
                                   .inStep = 1,
@@ -233,16 +231,16 @@ bool SpotConverter::PrintByTable(int first, int second, const Planes& inks, cons
 }
 
 bool SpotConverter::PrintTwo(int first, int second, const Planes& inks, const Planes& printed,
-                             std::size_t count) const {
+                             std::size_t count, const std::stop_token& end) const {
   const auto isBoth = [](std::uint8_t one, std::uint8_t other) { return one && other; };
   const bool printTogether = std::inner_product(inks.planes[first], inks.planes[first] + count,
                                                 inks.planes[second], false, std::logical_or(), isBoth);
-  if (printTogether && !PrintByTable(first, second, inks, printed, count)) return false;
+  if (printTogether && !PrintByTable(first, second, inks, printed, count, end)) return false;
   const Planes alone(printedInks_);
   for (const auto& [ink, absent] : {std::pair(first, second), std::pair(second, first)}) {
     const std::uint8_t* const other = inks.planes[absent];
     if (std::find(other, other + count, 0) == other + count) continue;
-    if (!PrintByTable(ink, ink, inks, alone, count)) return false;
+    if (!PrintByTable(ink, ink, inks, alone, count, end)) return false;
     for (int channel = 0; channel < printedInks_; ++channel)
       for (std::size_t i = 0; i < count; ++i)
         printed.planes[channel][i] = other[i] ? printed.planes[channel][i] : alone.planes[channel][i];
@@ -277,7 +275,7 @@ bool SpotConverter::PrintPairs(Mix& mix, const Planes& inks, std::size_t count) 
     auto& parts = mix.pairs[number];
     if (parts.empty()) continue;
     const int above = number % inks_, below = number / inks_;
-    const auto* const converter = GetTable(below, above);
+    const auto* const converter = GetTable(below, above, mix.end);
     if (!converter) return false;
     for (std::size_t first = 0; first < parts.size(); first += kChunk) {
       const auto some = std::span(parts).subspan(first, std::min(kChunk, parts.size() - first));
@@ -303,7 +301,7 @@ bool SpotConverter::PrintPairs(Mix& mix, const Planes& inks, std::size_t count) 
 }
 
 bool SpotConverter::PrintTogether(const Mix& mix, const Planes& inks, const Planes& printed) const {
-  const Together* const together = GetTogether();
+  const Together* const together = GetTogether(mix.end);
   if (!together) return false;
   static const ByteCurve same = EncodingCurves({}).in;
   const Planes in(1 + inks_), colours(InkOverprints::kPrimaries), out(printedInks_);

@@ -21,7 +21,8 @@ constexpr std::size_t kBlock = 4096;
 // More points than these come when a pixel needs them.
 constexpr std::uint64_t kMostAhead = 300'000;
 // Points that one thread takes at a time, and those between two questions whether to go on.
-constexpr std::size_t kPointsAtOnce = 64, kPointsPerStep = 8192;
+constexpr std::int32_t kPointsAtOnce = 64;
+constexpr std::size_t kPointsPerStep = 8192;
 
 constexpr std::size_t kLevels = 17, kLevelsOfSpotInks = 33;
 
@@ -88,7 +89,16 @@ class UnifiedTables::PointCalculation : public VariableResTable::SinglePointCalc
  public:
   PointCalculation(const UnifiedTables& tables, std::uint32_t inks) : tables_(tables), inks_(inks) {}
 
+  // Tables are shared by all jobs: the thread tells for which one a point is calculated.
+  class OfJob {
+   public:
+    explicit OfJob(const std::stop_token& end) { end_ = &end; }
+    ~OfJob() { end_ = nullptr; }
+    OfJob(const OfJob&) = delete;
+  };
+
   bool Calculate(const std::uint8_t* gridIndices, float* out) override {
+    if (end_ && end_->stop_requested()) return false;
     std::array<double, SharedBuffer::kMostInks> device;
     device.fill(1.0);
     const UnifiedGrid& grid = tables_.grid_;
@@ -101,6 +111,7 @@ class UnifiedTables::PointCalculation : public VariableResTable::SinglePointCalc
   }
 
  private:
+  static inline thread_local const std::stop_token* end_ = nullptr;
   const UnifiedTables& tables_;
   const std::uint32_t inks_;
 };
@@ -112,9 +123,9 @@ UnifiedTables::UnifiedTables(UnifiedGrid grid, PointColours colours, Settings se
       hasProducts_(settings_.labToProc && grid_.inksAhead > 0 &&
                    grid_.inksAhead <= InkProducts::kMostProcessInks &&
                    grid_.inksAhead < grid_.channels.size()),
-      printedInks_(static_cast<int>(grid_.inksAhead),
-                   static_cast<int>(grid_.channels.size() - grid_.inksAhead),
-                   [this](auto colours, auto labs) { return Calculate(colours, labs); }) {
+      printedInks_(
+          static_cast<int>(grid_.inksAhead), static_cast<int>(grid_.channels.size() - grid_.inksAhead),
+          [this](auto colours, auto labs, const auto& end) { return Calculate(colours, labs, end); }) {
   std::uint32_t total;
   points_ = std::make_unique<SharedBuffer>(CountsOf(grid_.gradations), total,
                                            std::vector<std::vector<bool>>(), colours_.valuesPerPoint);
@@ -161,13 +172,21 @@ VariableResolutionTable& UnifiedTables::GetTable(std::uint32_t inks) const {
   return *place;
 }
 
-bool UnifiedTables::Calculate(std::span<const double> colours, std::span<float> values) const {
+bool UnifiedTables::Calculate(std::span<const double> colours, std::span<float> values,
+                              const std::stop_token& end) const {
   const std::size_t inks = grid_.channels.size(), perPoint = colours_.valuesPerPoint;
-  const auto calculate = [&](std::int32_t first, std::int32_t end) {
-    std::vector<double> device((end - first) * inks);
-    for (std::size_t i = 0; i < device.size(); ++i)
-      device[i / inks * inks + grid_.channels[i % inks]] = colours[first * inks + i];
-    return colours_.makeSample()(device, values.subspan(first * perPoint, (end - first) * perPoint)) ? 0 : -1;
+  const auto calculate = [&](std::int32_t first, std::int32_t last) {
+    const auto sample = colours_.makeSample();
+    std::vector<double> device;
+    for (std::int32_t count; first < last; first += count) {
+      if (end.stop_requested()) return -1;
+      count = std::min(last - first, kPointsAtOnce);
+      device.resize(count * inks);
+      for (std::size_t i = 0; i < device.size(); ++i)
+        device[i / inks * inks + grid_.channels[i % inks]] = colours[first * inks + i];
+      if (!sample(device, values.subspan(first * perPoint, count * perPoint))) return -1;
+    }
+    return 0;
   };
   const auto count = static_cast<std::int32_t>(values.size() / perPoint);
   return (colours_.isParallel ? TQor::ParallelFor(calculate, count, kPointsAtOnce) : calculate(0, count)) ==
@@ -260,6 +279,7 @@ struct UnifiedTables::Block {
 
   static constexpr std::size_t kLab = 3;
   bool keepsLab = false;
+  std::stop_token end{};
   const std::size_t size;  // the most pixels at once
   std::size_t inks, count = 0;
   std::vector<std::uint8_t> bytes;
@@ -315,7 +335,8 @@ void UnifiedTables::ForgetPoints() const {
   points_->Forget(grid_.inksAhead);
 }
 
-std::shared_ptr<const InkProducts> UnifiedTables::GetProducts(std::uint32_t spots) const {
+std::shared_ptr<const InkProducts> UnifiedTables::GetProducts(std::uint32_t spots,
+                                                              const std::stop_token& end) const {
   constexpr std::size_t kMostSets = 64;  // of three megabytes
   std::unique_lock lock(productsMutex_);
   if (products_.size() == kMostSets && !products_.contains(spots)) products_.clear();
@@ -323,13 +344,14 @@ std::shared_ptr<const InkProducts> UnifiedTables::GetProducts(std::uint32_t spot
   if (!place) place = std::make_shared<Products>();
   const auto products = place;
   lock.unlock();
-  std::call_once(products->isMade, [&] { products->made = InkProducts::Make(printedInks_, spots); });
-  return {products, products->made.get()};
+  const auto* const made = products->Get(end, [&] { return InkProducts::Make(printedInks_, spots, end); });
+  return {products, made ? made->get() : nullptr};
 }
 
 bool UnifiedTables::InterpolatePoints(Block& block, std::span<std::uint32_t> pixels, float* points) const {
   if (points_->GetSize() > settings_.mostMemory) ForgetPoints();
   const std::shared_lock inUse(pointsMutex_);
+  const PointCalculation::OfJob job(block.end);
   block.FindSets(grid_.channels);
   std::array<const std::uint8_t*, SharedBuffer::kMostInks> planes;
   for (const auto& [set, some] : block.Sort(pixels)) {
@@ -354,7 +376,7 @@ bool UnifiedTables::FindLabs(Block& block) const {
   if (all == 0) return FindLabs(block, {0, pixels});
   // Where most pixels have all these inks, the others are converted with them, and then on their own.
   const auto like = std::ranges::count(sets, all);
-  const auto products = 2 * like > std::ssize(sets) ? GetProducts(all) : nullptr;
+  const auto products = 2 * like > std::ssize(sets) ? GetProducts(all, block.end) : nullptr;
   if (products) {
     products->Interpolate(GetPlanes(block, all).data(), block.count, block.GetLabs());
     if (like == std::ssize(sets)) return true;
@@ -367,7 +389,8 @@ bool UnifiedTables::FindLabs(Block& block) const {
 bool UnifiedTables::FindLabs(Block& block, const Run& run) const {
   const auto& [spots, pixels] = run;
   const auto labs = block.GetLabs();
-  const auto products = spots ? GetProducts(spots) : nullptr;
+  const auto products = spots ? GetProducts(spots, block.end) : nullptr;
+  if (block.end.stop_requested()) return false;
   float* const points = block.points.data();
   const std::size_t count = pixels.size();
   if (!products) {
@@ -460,6 +483,7 @@ std::optional<std::vector<float>> UnifiedTables::ConvertAmounts(std::span<const 
 
 int UnifiedTables::Convert(const LinkPixels& pixels) const {
   Block block(*this);
+  block.end = pixels.GetEnd();
   block.keepsLab = settings_.labToProc && settings_.keepsLab && settings_.keepsLab();
   const auto& [inNoInk, inSolid, outNoInk, outSolid] = settings_.encoding;
   const bool areAmounts = inNoInk == 0 && inSolid == 255 && pixels.inStep == 1;
@@ -468,7 +492,7 @@ int UnifiedTables::Convert(const LinkPixels& pixels) const {
                             std::ranges::count(pixels.out, nullptr) == 0;
   for (std::size_t first = 0; first < pixels.count; first += block.size) {
     const PartOfPixels part(pixels, first, std::min(first + block.size, pixels.count));
-    const auto& [in, inStep, out, outStep, count] = part.Get();
+    const auto& [in, inStep, out, outStep, count, end] = part.Get();
     block.count = count;
     if (areAmounts)
       block.planes.assign(in.begin(), in.end());

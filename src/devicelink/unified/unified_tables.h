@@ -8,6 +8,7 @@
 #include <optional>
 #include <shared_mutex>
 #include <span>
+#include <stop_token>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -20,6 +21,7 @@
 #include "platform/numeric/gradations.h"
 #include "platform/numeric/ink_products.h"
 #include "platform/numeric/link_tables.h"
+#include "platform/parallel/made_once.h"
 
 class LabToProcTable;
 
@@ -109,7 +111,8 @@ class UnifiedTables : public LinkConverter {
   VariableResolutionTable& GetTable(std::uint32_t inks) const;
   std::unique_ptr<VariableResolutionTable> MakeTable(std::uint32_t inks) const;
   // Any number of colours, by device values in the order of the grid, on all cores.
-  bool Calculate(std::span<const double> colours, std::span<float> values) const;
+  bool Calculate(std::span<const double> colours, std::span<float> values,
+                 const std::stop_token& end = {}) const;
   // Walks over the points that are there ahead, until visit(table, point) answers false.
   template <class Visit>
   bool VisitAhead(const Visit& visit) const;
@@ -117,9 +120,10 @@ class UnifiedTables : public LinkConverter {
   void ForgetPoints() const;
   void Clean(const UnifiedPixels& colours) const;
   void KeepLimit(std::span<float> outputs) const;
-  // Of process inks under a set of spot inks. Null where points tell more.
-  std::shared_ptr<const InkProducts> GetProducts(std::uint32_t spots) const;
-  // These are false when a point fails.
+  // Of process inks under a set of spot inks. Null where points tell more, and when
+  // the job ends.
+  std::shared_ptr<const InkProducts> GetProducts(std::uint32_t spots, const std::stop_token& end) const;
+  // These are false when a point fails or the job ends.
   bool Interpolate(Block& block) const;
   bool FindLabs(Block& block) const;
   bool FindLabs(Block& block, const Run& run) const;
@@ -134,10 +138,7 @@ class UnifiedTables : public LinkConverter {
   ColorCleaner cleaner_;
   UDLSolidCorrection solids_;
 
-  struct Products {
-    std::once_flag isMade{};
-    std::unique_ptr<const InkProducts> made{};
-  };
+  using Products = MadeOnce<std::unique_ptr<const InkProducts>>;
   // Not where process inks are too many, or points are no Labs.
   const bool hasProducts_;
   // By the set of spot inks.

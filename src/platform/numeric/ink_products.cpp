@@ -102,8 +102,9 @@ PrintedInks::PrintedInks(int processInks, int spotInks, DeviceToLab toLab)
 
 class InkProducts::Fit {
  public:
-  Fit(const PrintedInks& inks, std::uint32_t set)
+  Fit(const PrintedInks& inks, std::uint32_t set, const std::stop_token& end)
       : inks_(inks),
+        end_(end),
         places_(PlacesOf(set)),
         colours_(ListColours(inks.processInks_, kColours)),
         process_(Combine(inks.processInks_, LevelsOf(kProcessCells))),
@@ -132,6 +133,7 @@ class InkProducts::Fit {
   bool AddLayers(int ink, const Solver& ofFactors, std::vector<Layer>& layers) const;
 
   const PrintedInks& inks_;
+  const std::stop_token& end_;
   const std::vector<int> places_;  // of the set's spot inks among all
   const std::vector<Device> colours_, process_;
   const int spotInks_;
@@ -150,7 +152,7 @@ std::vector<float> InkProducts::Fit::GetLabs(std::span<const double> device) con
       ofAll[i * all + processInks + places_[spot]] = colour[processInks + spot];
   }
   std::vector<float> labs(3 * count);
-  return inks_.toLab_(ofAll, labs) ? labs : std::vector<float>();
+  return inks_.toLab_(ofAll, labs, end_) ? labs : std::vector<float>();
 }
 
 const std::vector<float>& InkProducts::Fit::GetGround(const Device& spots) const {
@@ -159,15 +161,16 @@ const std::vector<float>& InkProducts::Fit::GetGround(const Device& spots) const
   for (std::size_t spot = 0; spot < places_.size(); ++spot) ofAll[places_[spot]] = spots[spot];
   PrintedInks::Ground& ground = inks_.grounds_[ofAll];
   lock.unlock();
-  std::call_once(ground.isMade, [&] {
+  static const std::vector<float> none;
+  const auto* const roots = ground.Get(end_, [&] {
     Device inks;
     for (const Device& colour : process_) {
       inks.insert(inks.end(), colour.begin(), colour.end());
       inks.insert(inks.end(), spots.begin(), spots.end());
     }
-    ground.roots = RootsOf(GetLabs(inks));
+    return RootsOf(GetLabs(inks));
   });
-  return ground.roots;
+  return roots ? *roots : none;
 }
 
 MatrixXd InkProducts::Fit::GetRoots(const std::vector<Device>& process,
@@ -212,7 +215,7 @@ std::vector<int> InkProducts::Fit::FindTypicalSpots(const MatrixXd& roots,
   for (int spot = 1; spot < std::ssize(samples); ++spot)
     if (IsOfManySets(samples[spot])) others.push_back(spot);
   const MatrixXd weighed = Weigh(roots);
-  while (found.size() < std::min<std::size_t>(kMostGrounds, 1 + others.size())) {
+  while (found.size() < std::min<std::size_t>(kMostGrounds, 1 + others.size()) && !end_.stop_requested()) {
     const MatrixXd known = OrthogonalOf(Weigh(Choose(roots, found)));
     const MatrixXd unknown = weighed - known * (known.transpose() * weighed);
     const auto missedBy = [&](int spot) { return unknown.middleCols(3 * spot, 3).squaredNorm(); };
@@ -339,11 +342,12 @@ bool InkProducts::IsRight(const Fit& fit) const {
   return missed < kMostMissed * kColours;
 }
 
-std::unique_ptr<const InkProducts> InkProducts::Make(const PrintedInks& inks, std::uint32_t spots) {
+std::unique_ptr<const InkProducts> InkProducts::Make(const PrintedInks& inks, std::uint32_t spots,
+                                                     const std::stop_token& end) {
   const int processInks = inks.processInks_, spotInks = std::popcount(spots);
   if (processInks < 1 || processInks > kMostProcessInks || spotInks < 1 || spotInks > kMostSpotInks)
     return nullptr;
   auto products = std::unique_ptr<InkProducts>(new InkProducts(processInks, spotInks));
-  Fit fit(inks, spots);
+  Fit fit(inks, spots, end);
   return fit.Run(*products) && products->IsRight(fit) ? std::move(products) : nullptr;
 }

@@ -9,23 +9,25 @@
 #include <memory>
 #include <mutex>
 #include <span>
+#include <stop_token>
 #include <vector>
+
+#include "platform/parallel/made_once.h"
 
 // The colours that process inks and spot inks print. What process inks become under some of the spot inks is
 // kept, since products of several sets of spot inks are made of it.
 class PrintedInks {
  public:
-  // Any number of colours, each by the device values of its inks, process inks first. False when one fails.
-  using DeviceToLab = std::function<bool(std::span<const double> device, std::span<float> labs)>;
+  // Any number of colours, each by the device values of its inks, process inks first. False when one fails or
+  // the work is to end.
+  using DeviceToLab =
+      std::function<bool(std::span<const double> device, std::span<float> labs, const std::stop_token& end)>;
 
   PrintedInks(int processInks, int spotInks, DeviceToLab toLab);
 
  private:
   friend class InkProducts;
-  struct Ground {
-    std::once_flag isMade{};
-    std::vector<float> roots{};  // of all process colours; empty when one fails
-  };
+  using Ground = MadeOnce<std::vector<float>>;  // roots of all process colours; empty when one fails
 
   const int processInks_, spotInks_;
   const DeviceToLab toLab_;
@@ -42,8 +44,9 @@ class InkProducts {
   static constexpr int kMostProcessInks = 4, kMostSpotInks = 6;
 
   // Under some of the spot inks, the first one in the lowest bit: so they don't depend on the others. Null
-  // when a colour fails, and for inks whose colours are no such sums.
-  static std::unique_ptr<const InkProducts> Make(const PrintedInks& inks, std::uint32_t spots);
+  // when a colour fails, when the work is to end, and for inks whose colours are no such sums.
+  static std::unique_ptr<const InkProducts> Make(const PrintedInks& inks, std::uint32_t spots,
+                                                 const std::stop_token& end = {});
 
   // Of neighbouring pixels, from a plane for each ink, 0 for no ink and 255 for solid, to planes of L, a and
   // b.

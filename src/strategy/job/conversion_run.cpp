@@ -256,7 +256,12 @@ class Strip {
 
   // The inks of the destination.
   LinkPixels Into(std::span<std::uint8_t* const> printed, std::span<const Plane> in = {}) const {
-    return {.in = in, .inStep = 1, .out = printed.first(job_.destinationInks), .outStep = 1, .count = count_};
+    return {.in = in,
+            .inStep = 1,
+            .out = printed.first(job_.destinationInks),
+            .outStep = 1,
+            .count = count_,
+            .end = &run_.end};
   }
   Plane InOutputCodes(int input);
   std::vector<Plane> GetPlanes(const LinkInputs& inputs);
@@ -312,7 +317,8 @@ int Strip::Convert(const LinkPixels& pixels, std::size_t first, std::size_t coun
                                 .inStep = 1,
                                 .out = out,
                                 .outStep = pixels.outStep,
-                                .count = count});
+                                .count = count,
+                                .end = &run_.end});
 
   for (int channel = 0; channel < job_.channels; ++channel) {
     printed_[channel] = writes_ == Writes::last ? ownPrinted_[channel] : out[channel];
@@ -508,6 +514,7 @@ int ConvertAllByLink(const Run& run, LinkPixels pixels) {
   std::vector<Plane> inks;
   for (const auto& ink : run.job.process->inputs) inks.push_back(pixels.in[ink.front()]);
   pixels.in = inks;
+  pixels.end = &run.end;
   return OnAllCores(pixels.count, [&](std::size_t first, std::size_t end) {
     return InStrips(run, first, end, [&](std::size_t at, std::size_t count) {
       return ConvertByLink(run, PartOfPixels(pixels, at, at + count).Get());

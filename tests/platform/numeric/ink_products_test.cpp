@@ -18,7 +18,7 @@ using Bytes = std::vector<std::uint8_t>;
 struct Press {
   explicit Press(int inks) : inks(inks) {}
 
-  bool operator()(std::span<const double> device, std::span<float> labs) const {
+  bool operator()(std::span<const double> device, std::span<float> labs, const std::stop_token& = {}) const {
     for (std::size_t i = 0; i < labs.size() / 3; ++i) {
       double xyz[3] = {};
       for (int band = 0; band < 8; ++band) {
@@ -98,7 +98,7 @@ TEST(InkProducts, AreNotMadeOfOtherColours) {
   EXPECT_FALSE(Make(5, 1, Press(6)));
   // Every process ink is another one under solid spots.
   const Press press(3);
-  const auto changes = [&](std::span<const double> device, std::span<float> labs) {
+  const auto changes = [&](std::span<const double> device, std::span<float> labs, const std::stop_token&) {
     for (std::size_t i = 0; i < labs.size(); i += 3) {
       const double* const inks = &device[i];
       const double sum = inks[0] + inks[1] + inks[2];
