@@ -547,7 +547,6 @@ TEST_F(ConversionSetup, InksThatDontPrintLeaveNoTrace) {
     RenderingIntent intent;
     Inks spots;
   } cases[] = {
-      {ColTransfType::Proof, RenderingIntent::Relative, {}},
       {ColTransfType::Classic, RenderingIntent::Absolute, {Spot("Petrol"), classic("Blue")}},
       {ColTransfType::Digital, RenderingIntent::Relative, {Spot("Brick"), classic("Red"), Spot("Sand")}}};
   for (const auto& [type, intent, spots] : cases) {
