@@ -39,10 +39,6 @@ std::unique_ptr<Conversion> ConversionSetup::Make() {
     TakePart();
   else if (const auto grounds = FindGrounds(); !grounds.empty())
     return MakeOnGrounds(grounds);
-  // Process inks alone have a link already.
-  isUnified_ = isUnified_ && std::ranges::any_of(inputs_, [](const Input& input) {
-                 return input.IsSpot() && input.road == Road::link;
-               });
   if (!part_) KnockOut();
 
   AddOwnInks();
