@@ -58,7 +58,9 @@ RenderingIntent IntentOf(bool relative) {
 }
 
 // Without colours the host's arrays may be null.
-bool AreGiven(int count, std::initializer_list<const void*> arrays) { return count <= 0 || ::AreGiven(arrays); }
+bool AreGiven(int count, std::initializer_list<const void*> arrays) {
+  return count <= 0 || ::AreGiven(arrays);
+}
 
 template <class T>
 std::span<T> Colours(T* values, int count, int channels) {

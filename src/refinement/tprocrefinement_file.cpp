@@ -149,14 +149,15 @@ int TProcRefinement::Save(std::string_view name) const {
     return Refuse("Save", "There are no colours and no tone curves.");
   const auto lock = stored.Lock();
   if (!lock) return -1;
-  if (CountRounds() < kSettledRounds) {
-    const auto old = Load(GetLibrary(), name);
-    // What only prints as the one before may be this one, which has gone on.
-    const bool hasBegunAlike =
-        old && old->PrintsAsPrevious() && EqualsCi(old->what_.previous, what_.previous);
-    if (old && !hasBegunAlike && old->CountRounds() >= kSettledRounds)
-      return Refuse("Save",
-                    "The stored one has colours of more rounds. Remove it first, or take another name.");
+  const auto old = Load(GetLibrary(), name);
+  // What only prints as the one before may be this one, which has gone on.
+  const bool hasBegunAlike = old && old->PrintsAsPrevious() && EqualsCi(old->what_.previous, what_.previous);
+  if (old && !hasBegunAlike && old->CountRounds() >= kSettledRounds) {
+    constexpr const char* kAdvice = "Remove it first, or take another name.";
+    if (CountRounds() < kSettledRounds)
+      return Refuse("Save", std::string("The stored one has colours of more rounds. ") + kAdvice);
+    if (pairs_.size() < old->pairs_.size())
+      return Refuse("Save", std::string("The stored one has more colours. ") + kAdvice);
   }
   return stored.Replace(FormatFile(), FormatMeasurements()) ? 0 : -1;
 }

@@ -287,7 +287,7 @@ TEST_F(ProcRefinement, GoesOnAlikeAfterItWasStored) {
   }
 }
 
-TEST_F(ProcRefinement, IsNotReplacedByOneThatHasJustBegun) {
+TEST_F(ProcRefinement, IsNotReplacedByOneThatHasLess) {
   const Device colour{1, 0.5, 1, 1};
   TProcRefinement finished(GetLibrary(), {.inks = 4, .isGlobal = false}), begun(finished);
   for (TProcRefinement* const refinement : {&finished, &begun})
@@ -307,6 +307,13 @@ TEST_F(ProcRefinement, IsNotReplacedByOneThatHasJustBegun) {
   }
   PrintRounds(begun, 1);
   EXPECT_EQ(begun.Save("Press"), 0);
+
+  TProcRefinement larger(GetLibrary(), {.inks = 4, .isGlobal = false});
+  ASSERT_EQ(larger.InitForProfile(kPress, false, "", ""), 0);
+  Begin(larger, {{0, 50, 0, 0}, {50, 0, 0, 0}});
+  PrintRounds(larger, 2);
+  EXPECT_EQ(larger.Save("Press"), 0);
+  EXPECT_EQ(begun.Save("Press"), -1) << "it has fewer colours";
 }
 
 TEST_F(ProcRefinement, GoesOnWithNeighboursThatAStoredOneHasPrinted) {

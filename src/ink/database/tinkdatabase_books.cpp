@@ -372,4 +372,3 @@ bool TInkDatabase::CachedCloudInkHasLocalChanges(std::string_view name, std::str
 bool TInkDatabase::SetUsedToBeCloud(std::string_view name) {
   return AskJsonBook(name, false, &TInkBookJson::SetUsedToBeCloud);
 }
-
