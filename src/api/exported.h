@@ -64,23 +64,23 @@ std::function<void(Values...)> ToProgress(int (*progress)(void* context, Values.
 
 // What hosts call it.
 template <class Object>
-constexpr std::string_view kKind = "an object";
+inline constexpr std::string_view kKind = "an object";
 template <>
-constexpr std::string_view kKind<TLibrary> = "a library";
+inline constexpr std::string_view kKind<TLibrary> = "a library";
 template <>
-constexpr std::string_view kKind<TProc> = "a process";
+inline constexpr std::string_view kKind<TProc> = "a process";
 template <>
-constexpr std::string_view kKind<TProcLink> = "a device link";
+inline constexpr std::string_view kKind<TProcLink> = "a device link";
 template <>
-constexpr std::string_view kKind<TInk> = "an ink";
+inline constexpr std::string_view kKind<TInk> = "an ink";
 template <>
-constexpr std::string_view kKind<TCgats> = "a table";
+inline constexpr std::string_view kKind<TCgats> = "a table";
 template <>
-constexpr std::string_view kKind<TColTransf> = "a strategy";
+inline constexpr std::string_view kKind<TColTransf> = "a strategy";
 template <>
-constexpr std::string_view kKind<TProcRefinement> = "a refinement";
+inline constexpr std::string_view kKind<TProcRefinement> = "a refinement";
 template <>
-constexpr std::string_view kKind<TInkLimit> = "an ink limitation";
+inline constexpr std::string_view kKind<TInkLimit> = "an ink limitation";
 
 // An empty object, a null pointer or a number below 0.
 template <class Result>

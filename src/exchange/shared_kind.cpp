@@ -62,18 +62,20 @@ bool SharedKind::IsUpToDate(const std::string& name) const {
 // ---- to the repository ----
 
 SharedKind::Sending SharedKind::Take(const Local& taken, Objects objects) const {
-  const std::string& name = taken.name;
-  using enum Obstacle;
   constexpr int kMostTries = 5;
-  if (!Flush(name)) return {unreadable, "Error saving the local color object"};
+  const std::string& name = taken.name;
+  if (!Flush(name))
+    return {PublishResult::Error, PublishChangesResult::Error, "Error saving the local color object"};
   if (HasUnsupportedObjects(name))
-    return {unsupported, "Local color object has unsupported referenced objects"};
+    return {PublishResult::UnsupportedReferencedObjects, PublishChangesResult::UnsupportedReferencedObjects,
+            "Local color object has unsupported referenced objects"};
   Sending sending;
   sending.content.state = &taken.state;
   auto bytes = Read(name);
   // Somebody may save it meanwhile: what belongs together is of one state.
   for (int tries = 0; tries < kMostTries; ++tries) {
-    if (!bytes) return {unreadable, "Unable to get the contents of " + name};
+    if (!bytes)
+      return {PublishResult::Error, PublishChangesResult::Error, "Unable to get the contents of " + name};
     if (GetTopObjectType() != VersionRecord::TopObjectType::None) {
       const auto known = VersionRecord::Load(library_.GetSharedPtr(), name, GetTopObjectType(), Branch::w);
       const bool isKnown = known && objects == Objects::changed;
@@ -81,7 +83,8 @@ SharedKind::Sending SharedKind::Take(const Local& taken, Objects objects) const 
                                : std::make_shared<VersionRecord>(library_.GetSharedPtr(), name,
                                                                  GetTopObjectType(), Branch::w, nullptr);
       if (!FillVersionRecord(name, *sending.record))
-        return {unrecorded, "Error creating objects version info"};
+        return {PublishResult::VersionRecordFailed, PublishChangesResult::Error,
+                "Error creating objects version info"};
     }
     sending.content.properties = Describe(name, sending.record.get());
     auto now = Read(name);
@@ -89,24 +92,28 @@ SharedKind::Sending SharedKind::Take(const Local& taken, Objects objects) const 
     bytes = std::move(now);
     if (isSame) break;
   }
-  if (!bytes) return {unreadable, "Unable to get the contents of " + name};
+  if (!bytes)
+    return {PublishResult::Error, PublishChangesResult::Error, "Unable to get the contents of " + name};
   sending.content.streams[GetContentName()] = std::make_shared<const std::string>(*std::move(bytes));
   return sending.record ? TakeObjects(std::move(sending), objects) : sending;
 }
 
 // Everything that it needs must be in a repository already.
 SharedKind::Sending SharedKind::TakeObjects(Sending sending, Objects objects) const {
-  using enum Obstacle;
   const bool isNew = objects == Objects::all;
   const auto record = sending.record;
   if (!record->GetNonCloudReferencedObjects(isNew).empty())
-    return {local, "Local color object has non cloud referenced objects"};
+    return {PublishResult::NonCloudReferencedObjects, PublishChangesResult::NonCloudReferencedObjects,
+            "Local color object has non cloud referenced objects"};
   if (!(isNew ? record->GetUsedToBeCloudReferencedObjects()
               : record->GetChangedUsedToBeCloudReferencedObjects())
            .empty())
-    return {wasShared, "Local color object has used to be cloud referenced objects"};
+    return {PublishResult::UsedToBeCloudReferencedObjects,
+            PublishChangesResult::UsedToBeCloudReferencedObjectsChanged,
+            "Local color object has used to be cloud referenced objects"};
   if (!record->GetCloudReferencedObjectsWithLocalChanges().empty())
-    return {changed, "Local object has cloud referenced objects with changes"};
+    return {PublishResult::ReferencedObjectsChanged, PublishChangesResult::ReferencedObjectsChanged,
+            "Local object has cloud referenced objects with changes"};
 
   const auto lock = library_.LockLoading();
   const auto changes = record->GetReferencedObjectsWithChanges(false);
@@ -116,7 +123,8 @@ SharedKind::Sending SharedKind::TakeObjects(Sending sending, Objects objects) co
     std::ostringstream stream;
     const auto written = record->WriteContentStreamOf(info.type, info.qorName, stream);
     if (written == VersionRecord::Written::failed)
-      return {unreadable, "Unable to get referenced object " + info.qorName};
+      return {PublishResult::Error, PublishChangesResult::Error,
+              "Unable to get referenced object " + info.qorName};
     if (written == VersionRecord::Written::done)
       sending.content.streams[VersionRecord::MakeContentStreamName(info.type, info.qorName)] =
           std::make_shared<const std::string>(std::move(stream).str());
@@ -165,15 +173,7 @@ Outcome<PublishResult> SharedKind::Publish(const Key& key, const Progress& progr
     return {AlreadyCloudObject, "Local color object is already cloud cache"};
 
   const Sending sending = Take(*local, Objects::all);
-  constexpr PublishResult kObstacles[] = {Success,
-                                          Error,
-                                          UnsupportedReferencedObjects,
-                                          VersionRecordFailed,
-                                          NonCloudReferencedObjects,
-                                          UsedToBeCloudReferencedObjects,
-                                          ReferencedObjectsChanged};
-  if (sending.obstacle != Obstacle::none)
-    return {kObstacles[static_cast<int>(sending.obstacle)], sending.message};
+  if (sending.result != Success) return {sending.result, sending.message};
   const auto published = TCloudAPI(library_).PublishColorObjectDataWithContentStreams(
       {local->name, type_, key.accountInfo}, sending.content, progress);
   if (published.result != Success) return {published.result, published.message};
@@ -190,15 +190,7 @@ Outcome<PublishChangesResult> SharedKind::PublishChanges(const std::string& name
   if (!local) return {LocalObjectNotFound, "Local color object does not exist"};
   if (!local->copy) return {NotCloudObject, "Local color object is not cloud cache"};
   const Sending sending = Take(*local, Objects::changed);
-  constexpr PublishChangesResult kObstacles[] = {Success,
-                                                 Error,
-                                                 UnsupportedReferencedObjects,
-                                                 Error,
-                                                 NonCloudReferencedObjects,
-                                                 UsedToBeCloudReferencedObjectsChanged,
-                                                 ReferencedObjectsChanged};
-  if (sending.obstacle != Obstacle::none)
-    return {kObstacles[static_cast<int>(sending.obstacle)], sending.message};
+  if (sending.changesResult != Success) return {sending.changesResult, sending.message};
   const auto whole = local->state.GetRecordForRequests();
   const auto& copy = whole ? *whole : *local->copy;
   const auto published = TCloudAPI(library_).PublishColorObjectChanges({local->name, type_, copy.accountInfo},
@@ -307,15 +299,12 @@ Outcome<DownloadResult> SharedKind::TakeOverWithObjects(const std::string& name,
   auto resolutions = arriving.GetReferencedObjectsAndConflictResolutions(isUpdate);
   const auto decided = VersionRecord::DecideConflicts(resolutions, options);
   if (decided == VersionRecord::Decided::cancelled) return {Cancelled, kCancelled};
-  if (decided == VersionRecord::Decided::notAll)
-    return type_ == ColorObjectType::Strategy
-               ? Outcome<
-                     DownloadResult>{StrategyConflictsBlocked,
-                                     arriving.TellNeeded(
-                                         "Temporarily blocking the download of strategies with conflicts")}
-               : Outcome<DownloadResult>{
-                     CurveConflictsBlocked,
-                     arriving.TellNeeded("Temporarily blocking the download of curves with conflicts")};
+  if (decided == VersionRecord::Decided::notAll) {
+    const bool isStrategy = type_ == ColorObjectType::Strategy;
+    return {isStrategy ? StrategyConflictsBlocked : CurveConflictsBlocked,
+            arriving.TellNeeded(std::string("Temporarily blocking the download of ") +
+                                (isStrategy ? "strategies" : "curves") + " with conflicts")};
+  }
 
   Outcome<DownloadResult> outcome{
       LocalStoreFailed,

@@ -107,10 +107,10 @@ class SharedKind {
   ColorObjectType GetType() const { return type_; }
 
  private:
-  // An object as it is sent, or what keeps it from that.
-  enum class Obstacle { none, unreadable, unsupported, unrecorded, local, wasShared, changed };
+  // An object as it is sent, or what keeps it from that, in the words of both procedures.
   struct Sending {
-    Obstacle obstacle = Obstacle::none;
+    PublishResult result{};
+    PublishChangesResult changesResult{};
     std::string message{};
     TObjectContent content{};
     std::shared_ptr<VersionRecord> record{};
