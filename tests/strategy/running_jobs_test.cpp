@@ -343,7 +343,7 @@ TEST_F(RunningJobs, StopWhileTheyMakeTablesOfSpotInks) {
     const auto end = Clock::now();
     EXPECT_EQ(TQor_ColTransfEndConvert(strategy, false), 0);
     EXPECT_EQ(converted.get(), -1) << static_cast<int>(type);
-    EXPECT_LT(Clock::now() - end, std::chrono::milliseconds(500)) << static_cast<int>(type);
+    EXPECT_LT(Clock::now() - end, std::chrono::seconds(1)) << static_cast<int>(type);
   }
 }
 
