@@ -99,8 +99,7 @@ TEST_F(Locks, EndWithTheirProcess) {
     const auto lock = flock_get(file);
     return pause();
   });
-  ASSERT_TRUE(ThreadHelpers::TryWithTimeout([&] { return fs::exists(file) && fs::file_size(file) > 0; }, 5s));
-  EXPECT_TRUE(flock_held(file));
+  ASSERT_TRUE(ThreadHelpers::TryWithTimeout([&] { return flock_held(file); }, 5s));
   kill(holder, SIGKILL);
   Await(holder);
   EXPECT_TRUE(fs::exists(file));
