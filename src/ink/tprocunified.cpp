@@ -33,8 +33,8 @@ std::shared_ptr<TProc> OnBackground(const std::shared_ptr<TProc>& proc,
   return processes ? processes->MakeProc(proc, background) : nullptr;
 }
 
-// Profiles know no spectrum. An ink that was measured on a paper of the same colour does. Those of the process
-// are asked in its own order before spot inks: so the paper is the same whichever of these there are.
+// Profiles know no spectrum. An ink that was measured on a paper of the same colour does. Those of the
+// process are asked in its own order before spot inks: so the paper is the same whichever of these there are.
 ColourHandle FindPaper(const std::vector<InkHandle>& inks, const std::vector<int>& numbers, TProc& proc) {
   std::vector<std::size_t> order(inks.size());
   std::iota(order.begin(), order.end(), 0);
