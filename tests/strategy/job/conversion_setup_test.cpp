@@ -585,6 +585,8 @@ TEST_F(ConversionSetup, InksThatDontPrintLeaveNoTrace) {
   };
   const auto inOtherLight = newProof(kSevenMeasured);
   inOtherLight->SetIlluminantName("CIE Illuminant A");
+  const auto withOwnBlack = New(ColTransfType::Proof, RenderingIntent::Relative, kSevenMeasured, "crom_offs");
+  withOwnBlack->SetBlackGeneration(TQor::BlackGeneration::Separation);
 
   using enum TProcLink::Use;
   const Inks brick{Spot("Brick")}, moss{Spot("Moss")};
@@ -599,6 +601,7 @@ TEST_F(ConversionSetup, InksThatDontPrintLeaveNoTrace) {
       {"spot inks over each other", digital, images, three, others},
       {"a printed paper", onPaper, images, with(kUncoated, {three[0], three[1]}), moss},
       {"process inks alone", newProof(kSevenMeasured), singleColours, with(kSevenMeasured, {}), moss},
+      {"black as the press has it", withOwnBlack, singleColours, with(kSevenMeasured, {}), moss},
       // Some are inks of the source once more.
       {"inks below others", newProof(kSevenInks), images, with(kSevenInks, {classic("Red")}), others},
       {"another light", inOtherLight, images, with(kSevenMeasured, brick), {neverMeasured}}};
