@@ -88,9 +88,11 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
   const auto places = FindPlacesOfProcess();
   const auto addProcessInks = [&](int place) {
     for (int ink = 0; ink < std::ssize(places); ++ink) {
-      if (places[ink] != place) continue;
+      const std::vector<int>& printedBy = inputsOfProcess[ink];
+      const bool isKnown = !printedBy.empty() || ink < std::ssize(inksOfSource);
+      if (places[ink] != place || !isKnown) continue;
       if (ink == source_->GetKInk()) wanted.kInk = static_cast<int>(inputs.size());
-      add(inksOfSource[ink], inputsOfProcess[ink]);
+      add(printedBy.empty() ? inksOfSource[ink] : inputs_[place].ink, printedBy);
     }
   };
   addProcessInks(-1);
