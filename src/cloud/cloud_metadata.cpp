@@ -5,6 +5,7 @@
 #include <type_traits>
 
 #include "library/tlibrary.h"
+#include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
 #include "platform/text/names.h"
@@ -71,6 +72,10 @@ TCloudColorObjectMetaData TCloudColorObjectMetaData::WithLocalModificationDate(s
   TCloudColorObjectMetaData changed = *this;
   changed.localModificationDate = time;
   return changed;
+}
+
+bool TCloudColorObjectMetaData::IsUpToDateWith(std::string_view node, std::int64_t date) const {
+  return EqualsCi(node, nodeId) && date <= lastUploaded;
 }
 
 bool IsCopyOf(const std::shared_ptr<const TCloudColorObjectMetaData>& local,

@@ -33,6 +33,8 @@ struct TCloudColorObjectMetaData {
   nlohmann::json ToJson() const;
 
   bool HasLocalChanges() const { return localModificationDate > lastUploaded; }
+  // Whether the copy is of that node, and has what was published of it last, at that time.
+  bool IsUpToDateWith(std::string_view node, std::int64_t date) const;
   TCloudColorObjectMetaData WithLocalModificationDate(std::int64_t time) const;
 };
 

@@ -122,7 +122,8 @@ class TCloudAPI {
   Cloud::TPublished<Cloud::PublishResult> PublishColorObjectDataWithContentStreams(
       const Key& key, const Cloud::TObjectContent& content, const Cloud::Progress& progress) const;
   // `local` is the record of the copy that was changed. NotUpToDate, with nothing changed, when somebody else
-  // has published since. Streams that the content leaves out stay.
+  // has published since, and CloudObjectNotFound when another object has the name by now. Streams that the
+  // content leaves out stay; without any content this is a question.
   Cloud::TPublished<Cloud::PublishChangesResult> PublishColorObjectChanges(
       const Key& key, const Cloud::TObjectContent& content, const TCloudColorObjectMetaData& local,
       const Cloud::Progress& progress) const;

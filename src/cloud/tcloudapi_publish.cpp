@@ -316,6 +316,8 @@ TPublished<PublishChangesResult> TCloudAPI::PublishColorObjectChanges(const Key&
     if (found.status() == kNotFound) return {CloudObjectNotFound, found.message()};
     if (found.status() != kDone) return {RepositoryFailed, found.message()};
     present = found.result();
+    if (!EqualsCi(present->nodeId, local.nodeId))
+      return {CloudObjectNotFound, "Another cloud color object has that name"};
     if (present->lastModifiedDate <= local.lastUploaded) return {};
     return {NotUpToDate, "Local color object is not up to date with the cloud version"};
   };
@@ -326,6 +328,8 @@ TPublished<PublishChangesResult> TCloudAPI::PublishColorObjectChanges(const Key&
       seen = {};
     }
   if (seen.result != Success) return seen;
+  if (content.properties.empty() && content.streams.empty())
+    return {Success, {}, {}, std::make_shared<const TCloudColorObjectMetaData>(local)};
 
   const auto repository = connection_->GetRepoAPI(key.accountInfo.repositoryId);
   const ::Cloud::Path path = Cloud::ColorObjectPath(key.name, key.type);

@@ -82,7 +82,8 @@ bool TCloudAPI::IsColorObjectUpToDate(const Key& key,
                                       const std::shared_ptr<const TCloudColorObjectMetaData>& local) const {
   if (!local) return false;
   const auto present = GetColorObjectInfo(key);
-  return present.status() == kDone && local->lastUploaded >= present.result()->lastModifiedDate;
+  return present.status() == kDone &&
+         local->IsUpToDateWith(present.result()->nodeId, present.result()->lastModifiedDate);
 }
 
 std::string TCloudAPI::GetNodeId(const Key& key) const {
@@ -176,7 +177,7 @@ TDownloaded TCloudAPI::DownloadColorObject(
     if (found.status() != kDone)
       return Failure(RequestFailed, HttpError("launching query", found.status(), found.message()));
     const json& hit = found.result();
-    if (local && DateOf(hit) <= local->lastUploaded)
+    if (local && local->IsUpToDateWith(TextOf(hit, "nodeId"), DateOf(hit)))
       return Failure(UpToDate, "Download changes error - Is up to date");
     const ::Cloud::UbaInfo account = GetUbaInfoForAccount(key.accountInfo.accountId);
     if (account.IsIncomplete())

@@ -26,7 +26,7 @@ class SharedCurves final : public SharedKind {
     return Local{.name = curve->GetName(),
                  .state = state,
                  .copy = state.GetRecordOfCopy(),
-                 .mayBeReplaced = curve->IsUsedToBeCloud()};
+                 .wasCopy = curve->IsUsedToBeCloud()};
   }
   std::string GetContentName() const override { return "curveResourceData"; }
   std::optional<std::string> Read(const std::string& name) const override {
@@ -46,7 +46,10 @@ class SharedCurves final : public SharedKind {
       return curves_->WriteCurveFromStream(name, kind_, bytes) && GetCurve(name)->SetUsedToBeCloud(false);
     });
   }
-  bool RemoveLocal(const std::string& name) const override { return curves_->RemoveCurve(name, kind_); }
+  bool RemoveLocal(const std::string& name) const override {
+    return ListStrategiesForCurve(GetLibrary(), name).empty() &&
+           curves_->FindReferencingCurves(name, kind_).empty() && curves_->RemoveCurve(name, kind_);
+  }
 
   VersionRecord::TopObjectType GetTopObjectType() const override {
     return VersionRecord::CurveTypeToTopObjectType(kind_);
@@ -57,9 +60,6 @@ class SharedCurves final : public SharedKind {
   }
   ProcReferences FindUsers(const std::string& name) const override {
     return {.strategies = ListStrategiesForCurve(GetLibrary(), name)};
-  }
-  bool IsUsed(const std::string& name) const override {
-    return SharedKind::IsUsed(name) || !curves_->FindReferencingCurves(name, kind_).empty();
   }
 
   TCurveFactory::CurvePtr GetCurve(const std::string& name) const {

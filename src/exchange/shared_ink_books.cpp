@@ -25,30 +25,7 @@ class SharedInkBooks final : public SharedKind {
         inks_(GetLibrary().GetInkDatabase()),
         books_(std::move(books)) {}
 
-  Outcome<DownloadResult> DownloadChanges(const std::string& name, const TDownloadOptions& options,
-                                          const Progress& progress) const override {
-    if (WhyNotShared<DownloadResult>(name) == DownloadResult::NotJsonInkBook)
-      return {DownloadResult::NotJsonInkBook, "Update error - Not json ink book"};
-    return SharedKind::DownloadChanges(name, options, progress);
-  }
-  Outcome<PublishResult> Publish(const Key& key, const Progress& progress) const override {
-    if (const auto why = WhyNotShared<PublishResult>(key.name)) return {*why, {}};
-    return books_->PublishBookToCloud(key, progress);
-  }
-  Outcome<PublishChangesResult> PublishChanges(const std::string& name,
-                                               const Progress& progress) const override {
-    if (const auto why = WhyNotShared<PublishChangesResult>(name)) return {*why, {}};
-    return books_->PublishCloudInkBookChanges(name, progress);
-  }
-
  private:
-  template <class Result>
-  std::optional<Result> WhyNotShared(const std::string& name) const {
-    if (FindBook(name)) return std::nullopt;
-    const bool isThere = inks_->GetTypeOfBook(name) != InkBookType::None;
-    return isThere ? Result::NotJsonInkBook : Result::LocalObjectNotFound;
-  }
-
   // Also one that another program has made since.
   std::shared_ptr<TInkBookJson> FindBook(std::string_view name) const {
     const auto lock = inks_->Lock();
@@ -59,12 +36,21 @@ class SharedInkBooks final : public SharedKind {
     const auto lock = inks_->Lock();
     const auto book = FindBook(name);
     if (book)
-      return Local{
-          .name = book->GetBookName(), .state = book->GetCloudState(), .copy = book->GetCloudMetaData()};
+      return Local{.name = book->GetBookName(),
+                   .state = book->GetCloudState(),
+                   .copy = book->GetCloudMetaData(),
+                   .wasCopy = book->GetInkBookType() == InkBookType::UsedToBeCloud};
     const auto older = inks_->ResolveBookName(name);
     if (!older) return std::nullopt;
     return Local{.name = *older,
-                 .state = GetLibrary().GetCloudStates().Get(*older, 0, CloudMetaDataObjectKind::InkBook)};
+                 .state = GetLibrary().GetCloudStates().Get(*older, 0, CloudMetaDataObjectKind::InkBook),
+                 .isOfOldFormat = true};
+  }
+  Outcome<PublishResult> Send(const Key& key, const Local&, const Progress& progress) const override {
+    return books_->PublishBookToCloud(key, progress);
+  }
+  Outcome<PublishChangesResult> SendChanges(const Local& local, const Progress& progress) const override {
+    return books_->PublishCloudInkBookChanges(local.name, progress);
   }
   bool HasChanges(const Local& local) const override {
     const auto lock = inks_->Lock();
@@ -92,9 +78,7 @@ class SharedInkBooks final : public SharedKind {
     const auto present = client.FindBook(key);
     // Else a copy could be replaced by what it was changed from.
     if (present.result != Success) return {present.result, present.message, {}};
-    if (local && !EqualsCi(present.Id(), local->nodeId))
-      return {CloudIdMismatch, "Update error - Cloud ID mismatch", {}};
-    if (local && present.Date() <= local->lastUploaded)
+    if (local && local->IsUpToDateWith(present.Id(), present.Date()))
       return {UpToDate, "Download changes error - Is up to date", {}};
     const auto [result, message, book] = client.DownloadInkBook(key, progress);
     if (result != Success) return {result, message, {}};
@@ -117,9 +101,20 @@ class SharedInkBooks final : public SharedKind {
     TInkBookDownloadData whole{documents["book"], documents["inks"], documents["tints"], data.metaData};
     const auto book = books_->MakeDownloaded(whole);
     if (!book) return {LocalStoreFailed, "Could not construct color object from cloud data"};
+    if (const std::string ink = FindLostInk(*book); !ink.empty())
+      return {LocalObjectExists, "The shared ink book has no ink " + ink + ", which the local one has"};
     if (!books_->Store(book, isNew ? TInkBook::Existing::keep : TInkBook::Existing::replace))
       return {LocalStoreFailed, "Could not save the downloaded ink book"};
     return {Success, {}};
+  }
+  // Strategies may print with the inks that came with them.
+  std::string FindLostInk(TInkBookJson& arrived) const {
+    const auto lock = inks_->Lock();
+    const auto former = books_->FindBook(arrived.GetBookName());
+    if (!former || former->GetInkBookType() != InkBookType::UsedToBeCloud) return {};
+    for (const InkHandle& ink : former->GetInks())
+      if (!arrived.GetInk(ink->GetName())) return ink->GetName();
+    return {};
   }
   bool SetCopy(const Local& local, const CloudState::Record& record) const override {
     if (record) return SharedKind::SetCopy(local, record);
@@ -129,8 +124,7 @@ class SharedInkBooks final : public SharedKind {
     return book && book->ConvertToLocalBook();
   }
   bool RemoveLocal(const std::string& name) const override {
-    const auto lock = inks_->Lock();
-    return books_->RemoveBook(name);
+    return inks_->DestroyBook(name, TInkDatabase::InUse::keep);
   }
 
   // The substrate of a strategy may be an ink of the book.
@@ -141,10 +135,6 @@ class SharedInkBooks final : public SharedKind {
     InkReferences users;
     inks_->GetBookReferences(name, users);
     return {.strategies = std::move(users.strategies)};
-  }
-  bool IsUsed(const std::string& name) const override {
-    InkReferences users;
-    return inks_->GetBookReferences(name, users);
   }
 
   const std::shared_ptr<TInkDatabase> inks_;

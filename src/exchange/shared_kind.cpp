@@ -6,13 +6,17 @@
 #include <sstream>
 
 #include "cloud/cloud_metadata.h"
+#include "cloud/cloud_names.h"
 #include "cloud/download_data.h"
+#include "cloud/queries.h"
 #include "exchange/shared_kinds.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/json_files.h"
 #include "library/tlibrary.h"
+#include "platform/cloud/connection.h"
 #include "platform/cloud/values.h"
 #include "platform/files/locks.h"
+#include "platform/text/digests.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
 #include "process/dependent_links.h"
@@ -59,7 +63,46 @@ bool SharedKind::IsUpToDate(const std::string& name) const {
                                                    local->copy);
 }
 
+// ---- copies whose shared object is gone ----
+
+namespace {
+
+constexpr const char* kGone =
+    "The shared color object has left the repository: the local one goes on as an ordinary one";
+
+}  // namespace
+
+// For certain: a search finds nothing of what the user may not see any more, either.
+bool SharedKind::HasLeftRepository(const Local& copy) const {
+  constexpr int kDone = 200, kNotFound = 404;
+  const TCloudAPI client(library_);
+  const auto repository = client.GetConnection().GetRepoAPI(client.GetRepositoryOf(copy.copy->accountInfo));
+  const auto ask = [&](const ::Cloud::Path& path) { return (*repository.GetNode(path))().get(); };
+  if (ask(::Cloud::CalibrationRoot()).status() != kDone) return false;
+  const auto there = ask(ColorObjectPath(copy.name, type_));
+  return there.status() == kNotFound ||
+         (there.status() == kDone && !EqualsCi(TextOf(there.result(), "id"), copy.copy->nodeId));
+}
+
+bool SharedKind::MakeLocal(const Local& copy) const {
+  const auto record =
+      VersionRecord::Load(library_.GetSharedPtr(), copy.name, GetTopObjectType(), Branch::w);
+  return (!record || record->DeleteFile()) && SetCopy(copy, nullptr);
+}
+
+bool SharedKind::GoOnLocally(const Local& copy) const {
+  if (!HasLeftRepository(copy)) return false;
+  // Another program may have published it anew meanwhile.
+  const auto present = Find(copy.name);
+  return present && present->copy && present->copy->nodeId == copy.copy->nodeId && MakeLocal(*present);
+}
+
 // ---- to the repository ----
+
+std::string SharedKind::GetDigest(const std::string& name) const {
+  const auto bytes = Read(name);
+  return bytes ? SHA256String(*bytes) : std::string();
+}
 
 SharedKind::Sending SharedKind::Take(const Local& taken, Objects objects) const {
   constexpr int kMostTries = 5;
@@ -71,11 +114,12 @@ SharedKind::Sending SharedKind::Take(const Local& taken, Objects objects) const 
             "Local color object has unsupported referenced objects"};
   Sending sending;
   sending.content.state = &taken.state;
-  auto bytes = Read(name);
+  sending.isChanged = taken.state.HasLocalChanges();
+  std::optional<std::string> bytes;
   // Somebody may save it meanwhile: what belongs together is of one state.
   for (int tries = 0; tries < kMostTries; ++tries) {
-    if (!bytes)
-      return {PublishResult::Error, PublishChangesResult::Error, "Unable to get the contents of " + name};
+    const std::string before = tries == 0 ? GetDigest(name) : sending.digest;
+    bytes.reset();
     if (GetTopObjectType() != VersionRecord::TopObjectType::None) {
       const auto known = VersionRecord::Load(library_.GetSharedPtr(), name, GetTopObjectType(), Branch::w);
       const bool isKnown = known && objects == Objects::changed;
@@ -87,10 +131,10 @@ SharedKind::Sending SharedKind::Take(const Local& taken, Objects objects) const 
                 "Error creating objects version info"};
     }
     sending.content.properties = Describe(name, sending.record.get());
-    auto now = Read(name);
-    const bool isSame = now == bytes;
-    bytes = std::move(now);
-    if (isSame) break;
+    bytes = Read(name);
+    if (!bytes) break;
+    sending.digest = SHA256String(*bytes);
+    if (sending.digest == before) break;
   }
   if (!bytes)
     return {PublishResult::Error, PublishChangesResult::Error, "Unable to get the contents of " + name};
@@ -98,25 +142,38 @@ SharedKind::Sending SharedKind::Take(const Local& taken, Objects objects) const 
   return sending.record ? TakeObjects(std::move(sending), objects) : sending;
 }
 
+namespace {
+
+std::string Telling(std::string reason, const TReferencedObjectsVersionInfo::Infos& objects) {
+  for (const char* separator = ": "; const ReferencedObjectInfo& info : objects) {
+    reason += separator + info.qorName;
+    separator = ", ";
+  }
+  return reason;
+}
+
+}  // namespace
+
 // Everything that it needs must be in a repository already.
 SharedKind::Sending SharedKind::TakeObjects(Sending sending, Objects objects) const {
   const bool isNew = objects == Objects::all;
   const auto record = sending.record;
-  if (!record->GetNonCloudReferencedObjects(isNew).empty())
+  if (const auto local = record->GetNonCloudReferencedObjects(isNew); !local.empty())
     return {PublishResult::NonCloudReferencedObjects, PublishChangesResult::NonCloudReferencedObjects,
-            "Local color object has non cloud referenced objects"};
-  if (!(isNew ? record->GetUsedToBeCloudReferencedObjects()
-              : record->GetChangedUsedToBeCloudReferencedObjects())
-           .empty())
+            Telling("Local color object has non cloud referenced objects", local)};
+  if (const auto former = isNew ? record->GetUsedToBeCloudReferencedObjects()
+                                : record->GetChangedUsedToBeCloudReferencedObjects();
+      !former.empty())
     return {PublishResult::UsedToBeCloudReferencedObjects,
             PublishChangesResult::UsedToBeCloudReferencedObjectsChanged,
-            "Local color object has used to be cloud referenced objects"};
-  if (!record->GetCloudReferencedObjectsWithLocalChanges().empty())
+            Telling("Local color object has used to be cloud referenced objects", former)};
+  if (const auto changed = record->GetCloudReferencedObjectsWithLocalChanges(); !changed.empty())
     return {PublishResult::ReferencedObjectsChanged, PublishChangesResult::ReferencedObjectsChanged,
-            "Local object has cloud referenced objects with changes"};
+            Telling("Local object has cloud referenced objects with changes", changed)};
 
   const auto lock = library_.LockLoading();
   const auto changes = record->GetReferencedObjectsWithChanges(false);
+  sending.isChanged |= !changes.empty();
   for (const ReferencedObject& object : record->GetReferencedObjects()) {
     const ReferencedObjectInfo& info = object.info;
     if (!isNew && !info.contentStreamId.empty() && !changes.contains(info)) continue;
@@ -152,7 +209,7 @@ bool SharedKind::Keep(const std::string& name, const Sending& sent,
   const auto noted = local->state.GetRecord();
   if (noted && noted->nodeId == published->nodeId && noted->lastUploaded > published->lastUploaded)
     return true;
-  const bool isSame = Read(name) == *sent.content.streams.at(GetContentName());
+  const bool isSame = GetDigest(name) == sent.digest;
   const bool isKept = (!sent.record || sent.record->WriteFile()) &&
                       SetCopy(*local, isSame ? published : WithChangeNow(*published));
   if (isKept) local->state.SetStarted(nullptr);
@@ -163,23 +220,31 @@ Outcome<PublishResult> SharedKind::Publish(const Key& key, const Progress& progr
   using enum PublishResult;
   const auto local = Find(key.name);
   if (!local) return {LocalObjectNotFound, "Local color object does not exist"};
-  if (local->copy) return {AlreadyCloudObject, "Local color object is already cloud cache"};
+  if (local->isOfOldFormat) return {NotJsonInkBook, "Local color object has a format that cannot be shared"};
   if (key.accountInfo.IsIncomplete()) return {RepositoryFailed, "No cloud account specified"};
   // It could never become a copy, and its name would be taken for good.
   if (local->isShipped) return {LocalUpdateFailed, "Local color object is read-only"};
   const auto publishing = local->state.LockToPublish();
   if (!publishing) return {NotLockable, "Another program is publishing the local color object"};
-  if (const auto present = Find(key.name); present && present->copy)
+  if (const auto present = Find(key.name); present && present->copy && !GoOnLocally(*present))
     return {AlreadyCloudObject, "Local color object is already cloud cache"};
 
-  const Sending sending = Take(*local, Objects::all);
-  if (sending.result != Success) return {sending.result, sending.message};
-  const auto published = TCloudAPI(library_).PublishColorObjectDataWithContentStreams(
-      {local->name, type_, key.accountInfo}, sending.content, progress);
-  if (published.result != Success) return {published.result, published.message};
-  if (!Keep(local->name, sending, published.metaData)) return {LocalUpdateFailed, "Error saving metadata"};
+  auto sent = Send({local->name, type_, key.accountInfo}, *local, progress);
+  if (sent.first != Success) return sent;
   local->state.SetEditRights(true);
   IsStopped(progress, 100);
+  return {Success, {}};
+}
+
+Outcome<PublishResult> SharedKind::Send(const Key& key, const Local& local, const Progress& progress) const {
+  using enum PublishResult;
+  Sending sending = Take(local, Objects::all);
+  if (sending.result != Success) return {sending.result, sending.message};
+  const auto published =
+      TCloudAPI(library_).PublishColorObjectDataWithContentStreams(key, sending.content, progress);
+  if (published.result != Success) return {published.result, published.message};
+  sending.content = {};
+  if (!Keep(local.name, sending, published.metaData)) return {LocalUpdateFailed, "Error saving metadata"};
   return {Success, {}};
 }
 
@@ -188,35 +253,41 @@ Outcome<PublishChangesResult> SharedKind::PublishChanges(const std::string& name
   using enum PublishChangesResult;
   const auto local = Find(name);
   if (!local) return {LocalObjectNotFound, "Local color object does not exist"};
+  if (local->isOfOldFormat) return {NotJsonInkBook, "Local color object has a format that cannot be shared"};
   if (!local->copy) return {NotCloudObject, "Local color object is not cloud cache"};
-  const Sending sending = Take(*local, Objects::changed);
-  if (sending.changesResult != Success) return {sending.changesResult, sending.message};
-  const auto whole = local->state.GetRecordForRequests();
-  const auto& copy = whole ? *whole : *local->copy;
-  const auto published = TCloudAPI(library_).PublishColorObjectChanges({local->name, type_, copy.accountInfo},
-                                                                       sending.content, copy, progress);
-  if (published.result != Success) return {published.result, published.message};
-  if (!Keep(local->name, sending, published.metaData)) return {RepositoryFailed, "Error saving metadata"};
-  IsStopped(progress, 100);
-  return {Success, {}};
+  auto sent = SendChanges(*local, progress);
+  if (sent.first == CloudObjectNotFound && GoOnLocally(*local)) sent.second = kGone;
+  if (sent.first == Success) IsStopped(progress, 100);
+  return sent;
 }
 
-bool SharedKind::IsUsed(const std::string& name) const {
-  const auto users = FindUsers(name);
-  return !users.strategies.empty() || !users.procLinks.empty();
+Outcome<PublishChangesResult> SharedKind::SendChanges(const Local& local, const Progress& progress) const {
+  using enum PublishChangesResult;
+  Sending sending = Take(local, Objects::changed);
+  if (sending.changesResult != Success) return {sending.changesResult, sending.message};
+  if (!sending.isChanged) sending.content = {};
+  const auto whole = local.state.GetRecordForRequests();
+  const auto& copy = whole ? *whole : *local.copy;
+  const auto published = TCloudAPI(library_).PublishColorObjectChanges({local.name, type_, copy.accountInfo},
+                                                                       sending.content, copy, progress);
+  if (published.result != Success) return {published.result, published.message};
+  sending.content = {};
+  if (sending.isChanged && !Keep(local.name, sending, published.metaData))
+    return {RepositoryFailed, "Error saving metadata"};
+  return {Success, {}};
 }
 
 DeleteResult SharedKind::Remove(const Key& key, const std::string& nodeId, RemoveMode mode) const {
   using enum DeleteResult;
   if (mode != RemoveMode::RemoveLocalCopy && mode != RemoveMode::KeepLocalCopy) return Error;
   const DeleteResult deleted = TCloudAPI(library_).DeleteColorObject(key, nodeId);
-  if (deleted != Success) return deleted;
   const auto local = Find(key.name);
-  if (!local || !IsCopyOf(local->copy, key, nodeId)) return Success;
-  if (mode == RemoveMode::RemoveLocalCopy && !IsUsed(local->name) && RemoveLocal(local->name)) return Success;
-  const auto record =
-      VersionRecord::Load(library_.GetSharedPtr(), local->name, GetTopObjectType(), Branch::w);
-  if ((record && !record->DeleteFile()) || !SetCopy(*local, nullptr)) return LocalKeepFailed;
+  const bool isCopy = local && IsCopyOf(local->copy, key, nodeId);
+  // Somebody else may have removed it before.
+  if (deleted != Success && !(isCopy && HasLeftRepository(*local))) return deleted;
+  if (!isCopy) return Success;
+  if (mode == RemoveMode::RemoveLocalCopy && RemoveLocal(local->name)) return Success;
+  if (!MakeLocal(*local)) return LocalKeepFailed;
   return mode == RemoveMode::KeepLocalCopy ? Success : LocalRemoveFailed;
 }
 
@@ -244,14 +315,16 @@ Outcome<DownloadResult> SharedKind::TakeOver(const Key& key, const std::optional
                                              const TDownloadOptions& options,
                                              const Progress& progress) const {
   using enum DownloadResult;
-  const auto read = [&](const std::optional<Local>& found) {
-    return found ? Read(found->name) : std::nullopt;
+  const auto getDigest = [&](const std::optional<Local>& found) {
+    return found ? GetDigest(found->name) : std::string();
   };
-  const auto bytes = read(local);
+  const std::string before = getDigest(local);
   const CloudState::Record copy = local ? local->copy : nullptr;
   const auto fetched = Fetch(key, copy, PartOf(progress, 0, 60));
   if (fetched.result != Success) return {fetched.result, fetched.message};
   TColorObjectDownloadData& data = *fetched.data;
+  if (copy && HasChanges(*local) && !EqualsCi(data.metaData->nodeId, copy->nodeId))
+    return {CloudIdMismatch, "Another cloud color object has the name of the changed local one"};
   const std::string name = TextOf(data, "caseSensitiveName");
   if (!EqualsCi(name, key.name))
     return {LocalStoreFailed, "Could not obtain all the required cloud information"};
@@ -265,7 +338,7 @@ Outcome<DownloadResult> SharedKind::TakeOver(const Key& key, const std::optional
     const auto loading = library_.LockLoading();
     const auto present = Find(name);
     if (present.has_value() != local.has_value() || (present && present->copy != copy) ||
-        read(present) != bytes)
+        getDigest(present) != before)
       return {LocalStoreFailed, "The local color object was changed meanwhile"};
     return Store(local ? local->name : name, data, !local);
   };
@@ -323,9 +396,9 @@ Outcome<DownloadResult> SharedKind::TakeOverWithObjects(const std::string& name,
 Outcome<DownloadResult> SharedKind::Download(const Key& key, const TDownloadOptions& options,
                                              const Progress& progress) const {
   const auto local = Find(key.name);
-  if (local && !local->mayBeReplaced)
+  if (local && !local->wasCopy)
     return {DownloadResult::LocalObjectExists, "Local color object already exists"};
-  return TakeOver(key, local, options, progress);
+  return Follow(key, local, options, progress);
 }
 
 namespace {
@@ -370,18 +443,27 @@ Outcome<DownloadResult> SharedKind::DownloadChanges(const std::string& name, con
   };
   const auto local = Find(name);
   if (!local) return refuse(LocalObjectNotFound, "Local color object not found");
+  if (local->isOfOldFormat) return refuse(NotJsonInkBook, "Not json ink book");
   if (!local->copy) return refuse(NotCloudObject, "No cloud color object");
   if (HasChanges(*local) && !local->state.MayEdit())
     return refuse(ReadOnlyWithLocalChanges, "Read-only color object with local changes");
+  auto taken = Follow({local->name, type_, local->copy->accountInfo}, local, options, progress);
+  const bool isMissing = taken.first == NotFound || taken.first == CloudIdMismatch;
+  if (isMissing && GoOnLocally(*local)) taken.second = kGone;
+  return taken;
+}
 
-  const ProcReferences users = options.updateLinkedStrategies ? FindUsers(local->name) : ProcReferences();
+// What prints with the local object goes along.
+Outcome<DownloadResult> SharedKind::Follow(const Key& key, const std::optional<Local>& local,
+                                           const TDownloadOptions& options, const Progress& progress) const {
+  const ProcReferences users =
+      local && options.updateLinkedStrategies ? FindUsers(local->name) : ProcReferences();
   const int own = 100 / (1 + static_cast<int>(users.strategies.size() + users.procLinks.size()));
-  const auto taken =
-      TakeOver({local->name, type_, local->copy->accountInfo}, local, options, PartOf(progress, 0, own));
-  if (taken.first != Success) return taken;
+  const auto taken = TakeOver(key, local, options, PartOf(progress, 0, own));
+  if (taken.first != DownloadResult::Success || own == 100) return taken;
   const auto updated =
       UpdateUsers(library_, users, GetUpdate(local->name, options), PartOf(progress, own, 100));
-  return updated.first == Success ? taken : updated;
+  return updated.first == DownloadResult::Success ? taken : updated;
 }
 
 std::unique_ptr<const SharedKind> GetSharedKind(TLibrary& library, ColorObjectType type) {

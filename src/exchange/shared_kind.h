@@ -26,6 +26,10 @@ namespace TQor::Cloud {
 //
 // No lock is held while the repository or the host is asked, so others go on editing. What has changed while
 // it was sent is a local change afterwards, and what was edited while another version came stays.
+//
+// A copy whose shared object has left the repository goes on as a local object, which can be published anew.
+// Whoever asks for something that needs the shared one finds that out. When another object has the name by
+// now, copies without local changes follow that one.
 class SharedKind {
  public:
   using Key = TColorObjectTypeNameAndUBA;
@@ -41,11 +45,10 @@ class SharedKind {
   // ---- between the library and the repository ----
   Outcome<DownloadResult> Download(const Key& key, const TDownloadOptions& options,
                                    const Progress& progress) const;
-  virtual Outcome<DownloadResult> DownloadChanges(const std::string& name, const TDownloadOptions& options,
-                                                  const Progress& progress) const;
-  virtual Outcome<PublishResult> Publish(const Key& key, const Progress& progress) const;
-  virtual Outcome<PublishChangesResult> PublishChanges(const std::string& name,
-                                                       const Progress& progress) const;
+  Outcome<DownloadResult> DownloadChanges(const std::string& name, const TDownloadOptions& options,
+                                          const Progress& progress) const;
+  Outcome<PublishResult> Publish(const Key& key, const Progress& progress) const;
+  Outcome<PublishChangesResult> PublishChanges(const std::string& name, const Progress& progress) const;
   DeleteResult Remove(const Key& key, const std::string& nodeId, RemoveMode mode) const;
 
  protected:
@@ -56,13 +59,17 @@ class SharedKind {
     CloudState& state;
     CloudState::Record copy{};   // of what it is a copy; null for none
     bool isShipped = false;      // it can be no copy
-    bool mayBeReplaced = false;  // by a shared object of that name, though it is no copy
+    bool wasCopy = false;        // or came with another object: a shared one of that name takes its place
+    bool isOfOldFormat = false;  // which no repository takes
   };
   // Also as other programs have left it. Nothing for an unknown one.
   virtual std::optional<Local> Find(std::string_view name) const = 0;
   virtual bool HasChanges(const Local& local) const;
 
   // ---- what is sent and stored ----
+  // Of a local object, which is a copy afterwards, and of a copy.
+  virtual Outcome<PublishResult> Send(const Key& key, const Local& local, const Progress& progress) const;
+  virtual Outcome<PublishChangesResult> SendChanges(const Local& local, const Progress& progress) const;
   // The stream that holds the object itself, and the newest version that this engine reads.
   virtual std::string GetContentName() const { return "content"; }
   virtual int GetNewestVersion() const { return std::numeric_limits<int>::max(); }
@@ -79,6 +86,7 @@ class SharedKind {
                                         bool isNew) const = 0;
   // Makes the local object a copy with that record, or a local one without. False when it stays as it was.
   virtual bool SetCopy(const Local& local, const CloudState::Record& record) const;
+  // False, with nothing changed, while something needs it.
   virtual bool RemoveLocal(const std::string& name) const = 0;
   // Held while an object is compared and its record is written: other programs don't save it meanwhile.
   virtual std::shared_ptr<void> LockFiles(const std::string& /*name*/) const { return nullptr; }
@@ -97,7 +105,6 @@ class SharedKind {
   // The strategies and device links that print with it, and what strategies take over from a change.
   virtual ProcReferences FindUsers(const std::string& /*name*/) const { return {}; }
   virtual StrategyUpdate GetUpdate(const std::string& /*name*/, const TDownloadOptions&) const { return {}; }
-  virtual bool IsUsed(const std::string& name) const;
 
   // The file of a new copy comes after its record, and that of an old one before: whoever is cut off in
   // between is behind the repository, and never changed.
@@ -113,13 +120,24 @@ class SharedKind {
     PublishChangesResult changesResult{};
     std::string message{};
     TObjectContent content{};
+    std::string digest{};    // of the object itself
+    bool isChanged = false;  // or what it needs, since the repository had it last
     std::shared_ptr<VersionRecord> record{};
   };
   enum class Objects { all, changed };
   Sending Take(const Local& taken, Objects objects) const;
   Sending TakeObjects(Sending sending, Objects objects) const;
   bool Keep(const std::string& name, const Sending& sent, const CloudState::Record& published) const;
+  // Of what Read gives. Profiles are large: nobody holds two of them.
+  std::string GetDigest(const std::string& name) const;
 
+  bool HasLeftRepository(const Local& copy) const;
+  bool MakeLocal(const Local& copy) const;
+  // When the shared object has left the repository; else false.
+  bool GoOnLocally(const Local& copy) const;
+
+  Outcome<DownloadResult> Follow(const Key& key, const std::optional<Local>& local,
+                                 const TDownloadOptions& options, const Progress& progress) const;
   Outcome<DownloadResult> TakeOver(const Key& key, const std::optional<Local>& local,
                                    const TDownloadOptions& options, const Progress& progress) const;
   Outcome<DownloadResult> TakeOverWithObjects(const std::string& name, const TColorObjectDownloadData& data,

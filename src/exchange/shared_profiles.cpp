@@ -37,7 +37,8 @@ class SharedProfiles final : public SharedKind {
                  .state = process->GetCloudState(),
                  .copy = process->IsCloudCache() ? process->GetCloudInfo() : nullptr,
                  .isShipped = process->IsReadOnly(TProc::CloudRights::ignored) ||
-                              IsExistingNonDirectory(process->GetFilePath("r"))};
+                              IsExistingNonDirectory(process->GetFilePath("r")),
+                 .wasCopy = process->IsUsedToBeCloud()};
   }
 
   int GetNewestVersion() const override { return kNewestVersion; }
@@ -102,7 +103,9 @@ class SharedProfiles final : public SharedKind {
     const auto place = process ? process->GetRegistration() : nullptr;
     return place ? place->Lock() : nullptr;
   }
-  bool RemoveLocal(const std::string& name) const override { return processes_->RemoveProc(name) == 0; }
+  bool RemoveLocal(const std::string& name) const override {
+    return !processes_->IsProcReferenced(name) && processes_->RemoveProc(name) == 0;
+  }
 
   ProcReferences FindUsers(const std::string& name) const override {
     ProcReferences users;
