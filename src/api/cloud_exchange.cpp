@@ -7,7 +7,7 @@
 #include "cloud/tcloudapi.h"
 #include "exchange/repository_objects.h"
 #include "exchange/screens.h"
-#include "exchange/shared_kind.h"
+#include "exchange/shared_object.h"
 
 using Cloud::BasicUbaInfo;
 using Cloud::CheckCredentialsResult;
@@ -150,10 +150,10 @@ bool TQor_HasHpResources(LibraryHandle library, const std::string& subfolder) {
 namespace {
 
 template <class Ask>
-bool OfCopy(const LibraryHandle& library, ColorObjectType type, Ask ask) {
+bool OfCopy(const LibraryHandle& library, const std::string& name, ColorObjectType type, Ask ask) {
   return Exported(library, false, [&](TLibrary& l) {
-    const auto kind = GetSharedKind(l, type);
-    return kind && ask(*kind);
+    const auto object = GetSharedObject(l, type, name);
+    return object && ask(*object);
   });
 }
 
@@ -178,17 +178,18 @@ Cloud::UbaInfo TQor_CachedCloudColorObjectGetVanuCloudAccountInfo(LibraryHandle 
 
 bool TQor_CachedCloudColorObjectHasLocalChanges(LibraryHandle library, const std::string& name,
                                                 ColorObjectType type) {
-  return OfCopy(library, type, [&](const SharedKind& kind) { return kind.HasLocalChanges(name); });
+  return OfCopy(library, name, type, [](const SharedObject& object) { return object.HasLocalChanges(); });
 }
 
 bool TQor_CachedCloudColorObjectSetHasEditRights(LibraryHandle library, const std::string& name,
                                                  ColorObjectType type, bool rights) {
-  return OfCopy(library, type, [&](const SharedKind& kind) { return kind.SetHasEditRights(name, rights); });
+  return OfCopy(library, name, type,
+                [&](const SharedObject& object) { return object.SetHasEditRights(rights); });
 }
 
 bool TQor_ColorObjectIsUpToDateWithCloud(LibraryHandle library, const std::string& name,
                                          ColorObjectType type) {
-  return OfCopy(library, type, [&](const SharedKind& kind) { return kind.IsUpToDate(name); });
+  return OfCopy(library, name, type, [](const SharedObject& object) { return object.IsUpToDate(); });
 }
 
 // ---- what the repository has ----
@@ -234,10 +235,10 @@ class Exchange {
   }
 
   template <class Body>
-  Answer Run(const LibraryHandle& library, ColorObjectType type, Body body) const {
+  Answer Run(const LibraryHandle& library, const std::string& name, ColorObjectType type, Body body) const {
     return Run(library, [&](TLibrary& l) {
-      const auto kind = GetSharedKind(l, type);
-      return kind ? body(*kind) : Answer(Result::UnknownObjectType, "Unknown color object type");
+      const auto object = GetSharedObject(l, type, name);
+      return object ? body(*object) : Answer(Result::UnknownObjectType, "Unknown color object type");
     });
   }
   template <class Body>
@@ -263,8 +264,9 @@ std::pair<DownloadResult, std::string> TQor_DownloadColorObjectFromCloud(Library
                                           "downloading object " + key.name, "Download error: ");
   if (!library) return exchange.Refuse(NoLocalLibrary, kNoLibrary);
   if (IsIncomplete(key)) return exchange.Refuse(NotFound, kIncomplete);
-  return exchange.Run(library, key.type,
-                      [&](const SharedKind& kind) { return kind.Download(key, options, progress); });
+  return exchange.Run(library, key.name, key.type, [&](const SharedObject& object) {
+    return object.Download(key.accountInfo, options, progress);
+  });
 }
 
 std::pair<DownloadResult, std::string> TQor_DownloadChangedCloudContent(LibraryHandle library,
@@ -276,8 +278,8 @@ std::pair<DownloadResult, std::string> TQor_DownloadChangedCloudContent(LibraryH
                                           "downloading changes for object " + name,
                                           "Download changes error: ");
   if (!library) return exchange.Refuse(DownloadResult::NoLocalLibrary, kNoLibrary);
-  return exchange.Run(library, type,
-                      [&](const SharedKind& kind) { return kind.DownloadChanges(name, options, progress); });
+  return exchange.Run(library, name, type,
+                      [&](const SharedObject& object) { return object.DownloadChanges(options, progress); });
 }
 
 std::pair<PublishResult, std::string> TQor_PublishColorObjectToCloud(LibraryHandle library, const Key& key,
@@ -287,7 +289,8 @@ std::pair<PublishResult, std::string> TQor_PublishColorObjectToCloud(LibraryHand
                                          "Publish error: ");
   if (!library) return exchange.Refuse(NoLocalLibrary, kNoLibrary);
   if (key.accountInfo.IsIncomplete()) return exchange.Refuse(Error, kIncomplete);
-  return exchange.Run(library, key.type, [&](const SharedKind& kind) { return kind.Publish(key, progress); });
+  return exchange.Run(library, key.name, key.type,
+                      [&](const SharedObject& object) { return object.Publish(key.accountInfo, progress); });
 }
 
 std::pair<PublishResult, std::string> TQor_PublishScreenToCloud(LibraryHandle library, const Key& key,
@@ -309,8 +312,8 @@ std::pair<PublishChangesResult, std::string> TQor_PublishCloudColorObjectChanges
                                                 "publishing changes for object " + name,
                                                 "Publish changes error: ");
   if (!library) return exchange.Refuse(PublishChangesResult::NoLocalLibrary, kNoLibrary);
-  return exchange.Run(library, type,
-                      [&](const SharedKind& kind) { return kind.PublishChanges(name, progress); });
+  return exchange.Run(library, name, type,
+                      [&](const SharedObject& object) { return object.PublishChanges(progress); });
 }
 
 DeleteResult TQor_RemoveColorObjectFromCloud(LibraryHandle library, const Key& key, const std::string& nodeId,
@@ -320,8 +323,7 @@ DeleteResult TQor_RemoveColorObjectFromCloud(LibraryHandle library, const Key& k
   if (IsIncomplete(key)) return NotFound;
   return Exported(library, Error, [&](TLibrary& l) {
     if (key.type == ColorObjectType::Screen) return DeleteScreen(l, key, nodeId);
-    const auto kind = GetSharedKind(l, key.type);
-    return kind ? kind->Remove(key, nodeId, mode) : UnknownObjectType;
+    return SharedObject::Remove(l, key, nodeId, mode);
   });
 }
 
