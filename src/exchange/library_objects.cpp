@@ -40,10 +40,8 @@ class LinkObject final : public LibraryObject {
     return {.isShipped = isShipped, .isProtected = isShipped};
   }
   std::vector<ObjectUser> GetUsers() const override {
-    std::vector<ObjectUser> users;
-    AddUsers(users, Strategy,
-             ListStrategiesForLink(*link_->GetLibrary(), link_->GetProduct(), link_->GetName()));
-    return users;
+    return UsersOf(Strategy,
+                   ListStrategiesForLink(*link_->GetLibrary(), link_->GetProduct(), link_->GetName()));
   }
   bool Write(std::ostream& out, const std::vector<std::string>&,
              const std::function<void(int percent)>&) const override {
@@ -74,9 +72,8 @@ class InkObject final : public LibraryObject {
   }
   std::vector<ObjectUser> GetUsers() const override {
     const auto strategies = database_->GetLibrary()->GetColTransfFac();
-    std::vector<ObjectUser> users;
-    AddUsers(users, Strategy, strategies->ListForInk({book_, ink_->GetName()}, WithProcessInks::yes));
-    AddUsers(users, OutputProfile, ink_->IsUsedByProcesses());
+    auto users = UsersOf(Strategy, strategies->ListForInk({book_, ink_->GetName()}, WithProcessInks::yes));
+    std::ranges::move(UsersOf(OutputProfile, ink_->IsUsedByProcesses()), std::back_inserter(users));
     return users;
   }
 

@@ -71,9 +71,10 @@ class LibraryObject {
     std::string hash = object.GetContentHash(failed);
     return failed ? std::nullopt : std::optional(std::move(hash));
   }
-  static void AddUsers(std::vector<ObjectUser>& users, ReferencedObjectType type,
-                       const std::vector<std::string>& names) {
+  static std::vector<ObjectUser> UsersOf(ReferencedObjectType type, const std::vector<std::string>& names) {
+    std::vector<ObjectUser> users;
     for (const std::string& name : names) users.push_back({type, name});
+    return users;
   }
 };
 

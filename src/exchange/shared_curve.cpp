@@ -32,7 +32,7 @@ class SharedCurve final : public SharedObject {
     std::vector<ObjectUser> users;
     const std::string file = Mavel::FileNameOf(GetName(), Mavel::kDotGainType);
     if (curveType_ != CurveType::Reference)
-      AddUsers(users, ReferencedObjectType::Strategy, ListStrategiesForCurve(*GetLibrary(), file));
+      users = UsersOf(ReferencedObjectType::Strategy, ListStrategiesForCurve(*GetLibrary(), file));
     for (const auto& [user, type] : curves_->FindReferencingCurves(GetName(), curveType_))
       users.push_back({CurveTypeToReferencedObjectType(type), user});
     return users;

@@ -10,7 +10,7 @@
 #include "inkset/standardinks.h"
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
-#include "platform/text/fold.h"
+#include "platform/text/json_getters.h"
 
 using nlohmann::json;
 
@@ -60,9 +60,9 @@ class SharedInkBook final : public SharedObject {
   std::vector<ObjectUser> GetUsers() const override {
     InkReferences found;
     inks_->GetBookReferences(GetName(), found);
-    std::vector<ObjectUser> users;
-    AddUsers(users, ReferencedObjectType::Strategy, found.strategies);
-    AddUsers(users, ReferencedObjectType::OutputProfile, found.processes);
+    auto users = UsersOf(ReferencedObjectType::Strategy, found.strategies);
+    std::ranges::move(UsersOf(ReferencedObjectType::OutputProfile, found.processes),
+                      std::back_inserter(users));
     return users;
   }
   bool Write(std::ostream& out, const std::vector<std::string>& inks,
@@ -75,7 +75,7 @@ class SharedInkBook final : public SharedObject {
   CloudState& GetState() const override {
     return GetLibrary()->GetCloudStates().Get(GetName(), 0, CloudMetaDataObjectKind::InkBook);
   }
-  Record GetCopy() const override {
+  Record GetRecordOfCopy() const override {
     const auto lock = inks_->Lock();
     return book_ ? book_->GetCloudMetaData() : nullptr;
   }
@@ -113,7 +113,7 @@ class SharedInkBook final : public SharedObject {
     data->metaData = book->metaData;
     data->contentStreams[GetContentName()];
     data->properties = {{"caseSensitiveName", book->book["bookName"]},
-                        {"versionNumber", book->book["versionNumber"]}};
+                        {"versionNumber", JsonGetOptionalInt(book->book, "versionNumber", 0)}};
     data->properties["book"] = std::move(book->book);
     data->properties["inks"] = std::move(book->inks);
     data->properties["tints"] = std::move(book->tints);

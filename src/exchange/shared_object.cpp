@@ -29,18 +29,7 @@ namespace TQor::Cloud {
 
 namespace {
 
-constexpr const char* kRecord = "content";
-
-std::string TextOf(const TColorObjectDownloadData& data, const char* property) {
-  const auto found = data.properties.find(property);
-  const bool isText = found != data.properties.end() && found->second.is_string();
-  return isText ? found->second.get<std::string>() : std::string();
-}
-
-int IntOf(const TColorObjectDownloadData& data, const char* property) {
-  const auto found = data.properties.find(property);
-  return found != data.properties.end() && found->second.is_number() ? found->second.get<int>() : 0;
-}
+constexpr const char *kRecord = "content", *kName = "caseSensitiveName";
 
 }  // namespace
 
@@ -59,18 +48,18 @@ void SharedObject::Describe(ReferencedObjectInfo& info) const {
 // ---- copies in the library ----
 
 bool SharedObject::HasLocalChanges() const {
-  const Record copy = Exists() ? GetCopy() : nullptr;
+  const Record copy = GetCopy();
   return copy && copy->HasLocalChanges();
 }
 
 bool SharedObject::SetHasEditRights(bool rights) const {
-  if (!Exists() || !GetCopy()) return false;
+  if (!GetCopy()) return false;
   GetState().SetEditRights(rights);
   return true;
 }
 
 bool SharedObject::IsUpToDate() const {
-  const Record copy = Exists() ? GetCopy() : nullptr;
+  const Record copy = GetCopy();
   return copy && TCloudAPI(*library_).IsColorObjectUpToDate(GetKey(copy->accountInfo), copy);
 }
 
@@ -98,20 +87,25 @@ bool SharedObject::HasLeftRepository() const {
 }
 
 bool SharedObject::MakeLocal() const {
+  if (!Exists()) return false;
   const auto record = VersionRecord::Load(library_, name_, GetTopObjectType(), Branch::w);
   return (!record || record->DeleteFile()) && SetCopy(nullptr);
 }
 
 bool SharedObject::GoOnLocally() const {
   const auto now = FindAgain();
-  return now->Exists() && now->HasLeftRepository() && now->MakeLocal();
+  return now->HasLeftRepository() && now->MakeLocal();
 }
 
 // ---- to the repository ----
 
-std::string SharedObject::GetDigest() const {
+std::optional<std::string> SharedObject::ReadNow() const {
   const auto now = FindAgain();
-  const auto bytes = now->Exists() ? now->Read() : std::nullopt;
+  return now->Exists() ? now->Read() : std::nullopt;
+}
+
+std::string SharedObject::GetDigest() const {
+  const auto bytes = ReadNow();
   return bytes ? SHA256String(*bytes) : std::string();
 }
 
@@ -144,7 +138,7 @@ SharedObject::Sending SharedObject::Take(Objects objects) const {
                 "Error creating objects version info"};
     }
     sending.content.properties = now->GetProperties(sending.record.get());
-    bytes = FindAgain()->Read();
+    bytes = ReadNow();
     if (!bytes) break;
     sending.digest = SHA256String(*bytes);
     if (sending.digest == before) break;
@@ -234,7 +228,7 @@ Outcome<PublishResult> SharedObject::Publish(const Account& account, const Progr
   if (IsShipped()) return {LocalUpdateFailed, "Local color object is read-only"};
   const auto publishing = GetState().LockToPublish();
   if (!publishing) return {NotLockable, "Another program is publishing the local color object"};
-  if (const auto now = FindAgain(); now->Exists() && now->GetCopy() && !now->GoOnLocally())
+  if (const auto now = FindAgain(); now->GetCopy() && !now->GoOnLocally())
     return {AlreadyCloudObject, "Local color object is already cloud cache"};
 
   auto sent = Send(account, progress);
@@ -290,7 +284,7 @@ DeleteResult SharedObject::Remove(TLibrary& library, const TCloudAPI::Key& key, 
   if (mode != RemoveMode::RemoveLocalCopy && mode != RemoveMode::KeepLocalCopy) return Error;
   const DeleteResult deleted = TCloudAPI(library).DeleteColorObject(key, nodeId);
   const auto local = GetSharedObject(library, key.type, key.name);
-  const bool isCopy = local->Exists() && IsCopyOf(local->GetCopy(), key, nodeId);
+  const bool isCopy = IsCopyOf(local->GetCopy(), key, nodeId);
   // Somebody else may have removed it before.
   if (deleted != Success && !(isCopy && local->HasLeftRepository())) return deleted;
   if (!isCopy) return Success;
@@ -324,16 +318,16 @@ Outcome<DownloadResult> SharedObject::TakeOver(const Account& account, const TDo
                                                const Progress& progress) const {
   using enum DownloadResult;
   const std::string before = GetDigest();
-  const Record copy = Exists() ? GetCopy() : nullptr;
+  const Record copy = GetCopy();
   const auto fetched = Fetch(account, copy, PartOf(progress, 0, 60));
   if (fetched.result != Success) return {fetched.result, fetched.message};
   TColorObjectDownloadData& data = *fetched.data;
   if (copy && HasLocalChanges() && !EqualsCi(data.metaData->nodeId, copy->nodeId))
     return {CloudIdMismatch, "Another cloud color object has the name of the changed local one"};
-  const std::string name = TextOf(data, "caseSensitiveName");
+  const auto name = data.properties[kName].get<std::string>();
   if (!EqualsCi(name, name_))
     return {LocalStoreFailed, "Could not obtain all the required cloud information"};
-  if (IntOf(data, "versionNumber") > GetNewestVersion())
+  if (data.properties["versionNumber"].get<int>() > GetNewestVersion())
     return {NewerFormat, "The cloud color object's version is higher than the current zelqor version"};
   if (!data.contentStreams.contains(GetContentName()))
     return {ContentStreamMissing, "The required content stream was not found"};
@@ -342,7 +336,7 @@ Outcome<DownloadResult> SharedObject::TakeOver(const Account& account, const TDo
     if (IsStopped(progress, 80)) return {Cancelled, kCancelled};
     const auto loading = library_->LockLoading();
     const auto now = FindAgain();
-    if (now->Exists() != Exists() || (Exists() && now->GetCopy() != copy) || GetDigest() != before)
+    if (now->Exists() != Exists() || now->GetCopy() != copy || GetDigest() != before)
       return {LocalStoreFailed, "The local color object was changed meanwhile"};
     return now->Store(Exists() ? name_ : name, data);
   };
@@ -368,8 +362,7 @@ Outcome<DownloadResult> SharedObject::TakeOverWithObjects(
   if (!document || document->empty() || !document->is_object())
     return {ContentStreamMissing, "Could not parse the objects version info content stream"};
 
-  VersionRecord arriving(library_, TextOf(data, "caseSensitiveName"), GetTopObjectType(), Branch::w,
-                         *document);
+  VersionRecord arriving(library_, data.properties.at(kName), GetTopObjectType(), Branch::w, *document);
   auto resolutions = arriving.GetReferencedObjectsAndConflictResolutions(isUpdate);
   const auto decided = VersionRecord::DecideConflicts(resolutions, options);
   if (decided == VersionRecord::Decided::cancelled) return {Cancelled, kCancelled};

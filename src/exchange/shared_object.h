@@ -19,9 +19,9 @@ class TLibrary;
 
 namespace TQor::Cloud {
 
-// What a library shares through a repository under one type and name. The library may have no such object, or
-// get it first. All types go the same road, which the public functions are; the protected ones tell what is
-// special about a type.
+// What a library shares through a repository under one type and name, for one operation. The library may have
+// no such object, or get it first. All types go the same road, which the public functions are; the protected
+// ones tell what is special about a type.
 //
 // No lock is held while the repository or the host is asked, so others go on editing. What has changed while
 // it was sent is a local change afterwards, and what was edited while another version came stays.
@@ -66,11 +66,15 @@ class SharedObject : public LibraryObject {
   // The object of that name as it is now, also as other programs have left it.
   virtual std::unique_ptr<SharedObject> FindAgain() const;
 
+  Record GetCopy() const { return exists_ ? GetRecordOfCopy() : nullptr; }
+
   // ---- of an object that is there ----
   virtual CloudState& GetState() const = 0;
-  virtual Record GetCopy() const { return GetState().GetRecordOfCopy(); }  // null for one that is none
-  virtual bool IsShipped() const { return false; }                         // it can be no copy
-  virtual bool IsOfOldFormat() const { return false; }                     // which no repository takes
+  virtual Record GetRecordOfCopy() const {
+    return GetState().GetRecordOfCopy();
+  }                                                     // null for one that is none
+  virtual bool IsShipped() const { return false; }      // it can be no copy
+  virtual bool IsOfOldFormat() const { return false; }  // which no repository takes
 
   // Saves what is only in memory: what is sent is what the library holds.
   virtual bool Flush() const { return true; }
@@ -130,7 +134,8 @@ class SharedObject : public LibraryObject {
   Sending Take(Objects objects) const;
   Sending TakeObjects(Sending sending, Objects objects) const;
   bool Keep(const Sending& sent, const Record& published) const;
-  // Of what Read gives now; empty without an object. Profiles are large: nobody holds two of them.
+  std::optional<std::string> ReadNow() const;
+  // Of that; empty without an object. Profiles are large: nobody holds two of them.
   std::string GetDigest() const;
 
   bool HasLeftRepository() const;

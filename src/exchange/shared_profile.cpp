@@ -47,8 +47,7 @@ class SharedProfile final : public SharedObject {
   std::vector<ObjectUser> GetUsers() const override {
     ProcReferences found;
     GetLibrary()->GetProcFac()->IsProcReferenced(GetName(), &found);
-    std::vector<ObjectUser> users;
-    AddUsers(users, ReferencedObjectType::Strategy, found.strategies);
+    auto users = UsersOf(ReferencedObjectType::Strategy, found.strategies);
     for (std::size_t i = 0; i < found.procLinks.size(); ++i) {
       // Running jobs have what they need.
       const auto link = GetLibrary()->GetProcLinkFac()->FindProcLink(found.products[i], found.procLinks[i]);
@@ -64,7 +63,9 @@ class SharedProfile final : public SharedObject {
 
  private:
   CloudState& GetState() const override { return process_->GetCloudState(); }
-  Record GetCopy() const override { return process_->IsCloudCache() ? process_->GetCloudInfo() : nullptr; }
+  Record GetRecordOfCopy() const override {
+    return process_->IsCloudCache() ? process_->GetCloudInfo() : nullptr;
+  }
   bool IsShipped() const override {
     return GetOrigin().isShipped || IsExistingNonDirectory(process_->GetFilePath("r"));
   }
