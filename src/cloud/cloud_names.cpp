@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <chrono>
 #include <cstdio>
 
@@ -64,14 +63,10 @@ constexpr std::pair<ColorObjectType, TypeNames> kTypes[] = {
     {ColorObjectType::CalvoraCurveSet, {"CalvoraCurveSets", "Calibration:CalvoraCurveSet"}},
     {ColorObjectType::Screen, {"Screens", "Calibration:Screen"}}};
 
-constexpr std::pair<int, std::string_view> kCreators[] = {{0, "User"}, {1, "Vanu"}};
-
 constexpr std::string_view kIlluminants[] = {"D50", "D55", "D65", "D75"};
 constexpr std::string_view kFullName = "CIE Illuminant ";
 
 constexpr std::string_view kColourSpaces[] = {"xyz", "lab", "spec"};
-
-std::atomic<int> creatorKind = 0;
 
 // The name in its own letter case; empty when it is none of them.
 template <std::size_t N>
@@ -82,16 +77,12 @@ std::string_view FindIn(const std::string_view (&names)[N], std::string_view nam
 
 }  // namespace
 
-std::string ColorObjectTypeToFolderName(ColorObjectType type) {
-  return std::string(SecondOf(kTypes, type).folder);
-}
-
 std::string ColorObjectTypeToNodeType(ColorObjectType type) {
   return std::string(SecondOf(kTypes, type).node);
 }
 
 ::Cloud::Path ColorObjectPath(std::string_view name, ColorObjectType type) {
-  const ::Cloud::Path folder = ::Cloud::CalibrationRoot() / ColorObjectTypeToFolderName(type);
+  const ::Cloud::Path folder = ::Cloud::CalibrationRoot() / std::string(SecondOf(kTypes, type).folder);
   return name.empty() ? folder : folder / JsonHelpers::ToLower(name);
 }
 
@@ -168,12 +159,6 @@ std::string JoinEntranceProfile(std::string_view kind, std::string_view profile)
   const std::string_view space = FindIn(kColourSpaces, kind);
   return std::string(space.empty() ? profile : space);
 }
-
-std::string CreatorKindName(int kind) { return std::string(SecondOf(kCreators, kind)); }
-
-int GetCreatorKindSetting() { return creatorKind; }
-
-void SetCreatorKindSetting(int kind) { creatorKind = kind; }
 
 }  // namespace Cloud
 }  // namespace TQor

@@ -256,7 +256,7 @@ TPublished<PublishResult> TCloudAPI::PublishColorObjectDataWithContentStreams(
   if (found.status() != kNotFound) return {RepositoryFailed, found.message()};
 
   // Before anything is there that would need it.
-  const ::Cloud::UserInfo user = GetUserInfo();
+  const ::Cloud::UserInfo user = connection_->GetVanuCloudUserAPI().GetUserInfo();
   const std::int64_t date = DateAfter(0);
   TCloudColorObjectMetaData record{.nodeId = {},
                                    .lastUploaded = date,
@@ -343,9 +343,10 @@ TPublished<PublishChangesResult> TCloudAPI::PublishColorObjectChanges(const Key&
     if (seen = look(); seen.result != Success) return seen;
 
     const std::int64_t date = DateAfter(present->lastModifiedDate);
-    TCloudColorObjectMetaData started = local.WithLocalModificationDate(date);
+    TCloudColorObjectMetaData started = local;
     started.nodeId = present->nodeId;
     started.lastUploaded = present->lastModifiedDate;
+    started.localModificationDate = date;
     started.document = std::make_shared<const json>(json{{kDigests, digests}});
     if (!Start(content, started)) return {RepositoryFailed, "Error saving metadata"};
 
