@@ -99,11 +99,11 @@ bool Manager::SetStoredCredentials(const std::string& domain, const std::string&
 }
 
 bool Manager::EnableStoredCredentials() const {
-  return WithStored(library_, [](const auto& store) { return store.EnableStoredCredentials(); });
+  return WithStored(library_, [](const auto& store) { return store.SetEnabled(true); });
 }
 
 bool Manager::DisableStoredCredentials() const {
-  return WithStored(library_, [](const auto& store) { return store.DisableStoredCredentials(); });
+  return WithStored(library_, [](const auto& store) { return store.SetEnabled(false); });
 }
 
 bool Manager::GetStoredCredentialsEnabled() const {

@@ -134,14 +134,14 @@ bool CloudState::MarkChanged() {
   return !record || SetRecord(WithChangeNow(*record));
 }
 
-std::optional<bool> CloudState::GetEditRights() const {
+bool CloudState::HasEditRights() const {
   const std::scoped_lock lock(mutex_);
-  return editRights_;
+  return hasEditRights_;
 }
 
 void CloudState::SetEditRights(bool rights) {
   const std::scoped_lock lock(mutex_);
-  editRights_ = rights;
+  hasEditRights_ = rights;
 }
 
 CloudState& CloudStates::Get(std::string_view name, int area, CloudMetaDataObjectKind kind) {

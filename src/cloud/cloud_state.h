@@ -71,8 +71,8 @@ class CloudState {
   bool MarkChanged();
 
   // Of a copy only those may edit it who have the right, which a host has to tell first.
-  bool MayEdit() { return !IsCopy() || GetEditRights().value_or(false); }
-  std::optional<bool> GetEditRights() const;
+  bool MayEdit() { return !IsCopy() || HasEditRights(); }
+  bool HasEditRights() const;
   void SetEditRights(bool rights);
 
  private:
@@ -87,7 +87,7 @@ class CloudState {
   fs::path file_;  // once it was there
   std::optional<FileState> seen_;
   Record record_;
-  std::optional<bool> editRights_;
+  bool hasEditRights_ = false;
 };
 
 // Those of a library, which hands them out by TLibrary::GetCloudStates. They live as long as it does.

@@ -101,13 +101,9 @@ class TCloudAPI {
   Cloud::TDownloaded DownloadColorObject(
       const Key& key, const std::vector<::Cloud::Property>& more, const Cloud::Progress& progress,
       const std::shared_ptr<const TCloudColorObjectMetaData>& local = {}) const;
-  // What the user can see, and the status. An empty account stands for all of them; `everybodys` adds what is
-  // not owned by users.
+  // What users own in the accounts of this one, and the status. An empty account stands for all of them.
   std::pair<std::vector<std::shared_ptr<Cloud::TColorObjectInfo>>, int> ListAllColorObjects(
-      const std::string& accountId, Cloud::ColorObjectType type, bool everybodys) const;
-  auto ListAllColorObjects(Cloud::ColorObjectType type, bool everybodys) const {
-    return ListAllColorObjects({}, type, everybodys);
-  }
+      const std::string& accountId, Cloud::ColorObjectType type) const;
 
   // ---- publishing: tcloudapi_publish.cpp ----
   // Whatever was made is gone after a failure. Children that an earlier attempt has published stay as they

@@ -118,28 +118,27 @@ AdminRightsResult TCloudAPI::HaveAdminRights(const Key& key) const {
 std::map<TCloudAPI::Key, EditRightsResult> TCloudAPI::HaveEditRightsForColorObjects(
     const std::vector<Key>& keys) const {
   constexpr std::size_t kMostInBulk = 100;
-  std::map<std::string, std::vector<std::pair<Key, Request>>> byRepository;
-  for (const Key& key : keys) {
-    const auto repository = connection_->GetRepoAPI(key.accountInfo.repositoryId);
-    byRepository[key.accountInfo.repositoryId].emplace_back(key, repository.GetACL(PathOf(key)));
-  }
   std::vector<std::future<Cloud::RequestResult>> bulks;
-  for (const auto& [id, questions] : byRepository)
-    for (std::size_t first = 0; first < questions.size(); first += kMostInBulk) {
-      std::vector<Request> requests;
-      for (const auto& question :
-           std::span(questions).subspan(first).first(std::min(kMostInBulk, questions.size() - first)))
-        requests.push_back(question.second);
-      bulks.push_back(std::async(std::launch::async, [repository = connection_->GetRepoAPI(id), requests] {
-        return Cloud::RunRepoFunction(repository.Bulk(::Cloud::BulkMode::Independent, requests), {},
-                                      requests);
-      }));
-    }
+  const auto send = [&](const std::string& repositoryId, std::vector<Request>& waiting) {
+    const auto repository = connection_->GetRepoAPI(repositoryId);
+    bulks.push_back(std::async(std::launch::async, [repository, requests = std::exchange(waiting, {})] {
+      return Cloud::RunRepoFunction(repository.Bulk(::Cloud::BulkMode::Independent, requests), {}, requests);
+    }));
+  };
+  std::map<Key, Request> questions;
+  std::map<std::string, std::vector<Request>> byRepository;
+  for (const Key& key : keys) {
+    const std::string& id = key.accountInfo.repositoryId;
+    auto& waiting = byRepository[id];
+    waiting.push_back(questions[key] = connection_->GetRepoAPI(id).GetACL(PathOf(key)));
+    if (waiting.size() == kMostInBulk) send(id, waiting);
+  }
+  for (auto& [id, waiting] : byRepository)
+    if (!waiting.empty()) send(id, waiting);
   for (auto& bulk : bulks) bulk.get();
 
   std::map<Key, EditRightsResult> results;
-  for (const auto& [id, questions] : byRepository)
-    for (const auto& [key, request] : questions) results[key] = EditRightsOf(request->GetResponse().get());
+  for (const auto& [key, request] : questions) results[key] = EditRightsOf(request->GetResponse().get());
   return results;
 }
 

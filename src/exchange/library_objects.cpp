@@ -6,6 +6,7 @@
 #include <iterator>
 
 #include "cloud/cloud_metadata.h"
+#include "cloud/cloud_state.h"
 #include "curve/tcurvefactory.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_registration.h"
@@ -190,15 +191,17 @@ class CurveObject final : public LibraryObject {
  public:
   explicit CurveObject(std::shared_ptr<TCurve> curve) : curve_(std::move(curve)) {}
 
-  void Describe(ReferencedObjectInfo& info) const override { EnterCopy(info, curve_->GetCloudMetaData()); }
+  void Describe(ReferencedObjectInfo& info) const override {
+    EnterCopy(info, curve_->GetCloudState().GetRecord());
+  }
   std::int64_t GetDate() const override { return curve_->GetModifiedDate(); }
   std::optional<std::string> GetContentHash() const override { return HashOf(*curve_); }
   Origin GetOrigin() const override {
-    const bool isCopy = curve_->IsCloudCache();
-    return {.isCopy = isCopy,
-            .hasLocalChanges = isCopy && curve_->HasLocalChanges(),
+    CloudState& state = curve_->GetCloudState();
+    return {.isCopy = state.IsCopy(),
+            .hasLocalChanges = state.HasLocalChanges(),
             .wasCopy = curve_->IsUsedToBeCloud(),
-            .isProtected = !curve_->GetHasCloudEditRights()};
+            .isProtected = !state.MayEdit()};
   }
   std::vector<ObjectUser> GetUsers() const override {
     const auto& library = curve_->GetLibrary();

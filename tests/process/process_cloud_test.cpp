@@ -51,7 +51,6 @@ TEST_F(SharedProcess, IsKnownByTheRecordBesideIt) {
 
 TEST_F(SharedProcess, MayBeChangedWithTheRightsOfItsAccount) {
   TProcEmpty plain = Press();
-  EXPECT_FALSE(plain.SetHasEditRights(false));
   EXPECT_FALSE(plain.IsReadOnly(TProc::CloudRights::counted));
   plain.SetUsedToBeCloud(true);
   EXPECT_TRUE(plain.IsReadOnly(TProc::CloudRights::counted));
@@ -61,7 +60,7 @@ TEST_F(SharedProcess, MayBeChangedWithTheRightsOfItsAccount) {
   EXPECT_EQ(shared.GetSubFolder(), "cloudproc");
   EXPECT_TRUE(shared.IsReadOnly(TProc::CloudRights::counted));
   EXPECT_FALSE(shared.IsReadOnly(TProc::CloudRights::ignored));
-  EXPECT_TRUE(shared.SetHasEditRights(true));
+  shared.GetCloudState().SetEditRights(true);
   EXPECT_FALSE(shared.IsReadOnly(TProc::CloudRights::counted));
 }
 

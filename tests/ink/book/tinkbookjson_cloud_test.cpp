@@ -66,11 +66,11 @@ TEST_F(SharedInkBook, RecordsEveryChangeForItsRepository) {
 
 TEST_F(SharedInkBook, IsChangedByThoseWhoHaveTheRights) {
   EXPECT_FALSE(book->SetWriteProtected(false));
-  EXPECT_TRUE(book->SetHasEditRights(false));
+  book->GetCloudState().SetEditRights(false);
   EXPECT_FALSE(book->RemoveInk("Red"));
   EXPECT_FALSE(book->SetUsedToBeCloud());
   EXPECT_FALSE(book->SaveAs("Copy", ""));
-  EXPECT_TRUE(book->SetHasEditRights(true));
+  book->GetCloudState().SetEditRights(true);
   EXPECT_TRUE(book->SaveAs("Copy", ""));
   const auto copy = books->FindBook("copy");
   EXPECT_EQ(copy->GetInkBookType(), InkBookType::Local);
