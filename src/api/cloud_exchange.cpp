@@ -8,6 +8,7 @@
 #include "exchange/repository_objects.h"
 #include "exchange/screens.h"
 #include "exchange/shared_object.h"
+#include "platform/cloud/connection.h"
 
 using Cloud::BasicUbaInfo;
 using Cloud::CheckCredentialsResult;
@@ -27,6 +28,9 @@ namespace {
 
 bool IsIncomplete(const Key& key) { return key.name.empty() || key.accountInfo.IsIncomplete(); }
 
+// Whoever signs in so: a library, or credentials.
+auto UsersFor(const auto& who) { return TCloudAPI(who).GetConnection().GetVanuCloudUserAPI(); }
+
 }  // namespace
 
 // ---- signing in ----
@@ -40,7 +44,7 @@ TVanuCloudCredentials Manager::GetCredentialsForType(Kind kind) const {
 
 CheckCredentialsResult Manager::CheckCredentials(const std::string& domain, const std::string& token) {
   return Guarded(CheckCredentialsResult::Unreachable,
-                 [&] { return TCloudAPI(TVanuCloudCredentials(domain, token)).CheckCredentials(); });
+                 [&] { return UsersFor(TVanuCloudCredentials(domain, token)).CheckCredentials(); });
 }
 
 CheckCredentialsResult Manager::CheckCurrentCredentials(Kind kind) const {
@@ -48,7 +52,7 @@ CheckCredentialsResult Manager::CheckCurrentCredentials(Kind kind) const {
     const TVanuCloudCredentials credentials = GetCredentialsForType(kind);
     if (credentials.CloudDomain.empty() || credentials.GetToken().empty())
       return CheckCredentialsResult::Missing;
-    return TCloudAPI(credentials).CheckCredentials();
+    return UsersFor(credentials).CheckCredentials();
   });
 }
 
@@ -95,11 +99,11 @@ bool Manager::SetStoredCredentials(const std::string& domain, const std::string&
 }
 
 bool Manager::EnableStoredCredentials() const {
-  return WithStored(library_, [](const auto& store) { return store.EnableStoredCredentials(); });
+  return WithStored(library_, [](const auto& store) { return store.SetEnabled(true); });
 }
 
 bool Manager::DisableStoredCredentials() const {
-  return WithStored(library_, [](const auto& store) { return store.DisableStoredCredentials(); });
+  return WithStored(library_, [](const auto& store) { return store.SetEnabled(false); });
 }
 
 bool Manager::GetStoredCredentialsEnabled() const {
@@ -107,22 +111,22 @@ bool Manager::GetStoredCredentialsEnabled() const {
 }
 
 UserInfo Manager::GetUserInfo(const std::string& domain, const std::string& token) const {
-  return Guarded(UserInfo(), [&] { return TCloudAPI(TVanuCloudCredentials(domain, token)).GetUserInfo(); });
+  return Guarded(UserInfo(), [&] { return UsersFor(TVanuCloudCredentials(domain, token)).GetUserInfo(); });
 }
 
 UserInfo Manager::GetUserInfo(Kind kind) const {
   return Exported(library_, UserInfo(),
-                  [&](TLibrary&) { return TCloudAPI(GetCredentialsForType(kind)).GetUserInfo(); });
+                  [&](TLibrary&) { return UsersFor(GetCredentialsForType(kind)).GetUserInfo(); });
 }
 
 std::vector<std::string> Manager::GetGroupMembership() const {
   return Exported(library_, std::vector<std::string>(),
-                  [](TLibrary& library) { return TCloudAPI(library).GetGroupMembership(); });
+                  [](TLibrary& library) { return UsersFor(library).GetGroupMembership(); });
 }
 
 std::vector<std::string> Manager::GetPrincipals() const {
   return Exported(library_, std::vector<std::string>(),
-                  [](TLibrary& library) { return TCloudAPI(library).GetPrincipals(); });
+                  [](TLibrary& library) { return UsersFor(library).GetPrincipals(); });
 }
 
 std::pair<ListOfUsersForUBAResult, std::vector<UserInfo>> TQor_GetListOfUsersForUBA(
@@ -131,14 +135,15 @@ std::pair<ListOfUsersForUBAResult, std::vector<UserInfo>> TQor_GetListOfUsersFor
   using enum ListOfUsersForUBAResult;
   if (!library) return {NoLocalLibrary, {}};
   return Exported(library, std::pair(RequestFailed, std::vector<UserInfo>()), [&](TLibrary& l) {
-    return TCloudAPI(l).GetListOfUsersForAccount(account, paging, total, type, text);
+    return UsersFor(l).GetListOfUsersForUBA(account, paging, total, type, text);
   });
 }
 
 std::vector<Cloud::UbaInfo> TQor_ListVanuCloudAccounts(LibraryHandle library,
                                                        Cloud::CloudAccountFilter filter) {
-  return Exported(library, std::vector<Cloud::UbaInfo>(),
-                  [&](TLibrary& l) { return TCloudAPI(l).ListAccounts(filter); });
+  return Exported(library, std::vector<Cloud::UbaInfo>(), [&](TLibrary& l) {
+    return TCloudAPI(l).GetConnection().GetVanuCloudAccountAPI().ListVanuCloudAccounts(filter);
+  });
 }
 
 bool TQor_HasHpResources(LibraryHandle library, const std::string& subfolder) {

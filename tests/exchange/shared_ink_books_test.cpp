@@ -237,7 +237,7 @@ TEST_F(SharedInkBooks, KeepEveryEditWhenTheirPublicationFails) {
       .check =
           [&](const Key& tried) {
             const auto book = books->FindBook(tried.name);
-            EXPECT_TRUE(book->SetHasEditRights(true));
+            book->GetCloudState().SetEditRights(true);
             // An edit that nobody knew of yet.
             EXPECT_TRUE(book->SetInkGuiName("Green", "Grass"));
             EXPECT_EQ(books->PublishCloudInkBookChanges(tried.name, {}).first, PublishChangesResult::Success);
@@ -254,7 +254,7 @@ TEST_F(SharedInkBooks, HaveOneWinnerWhenSeveralPublishAtOnce) {
   MakeSpots(books);
   ASSERT_EQ(books->PublishBookToCloud(key, {}).first, PublishResult::Success);
   ASSERT_EQ(Share(otherBooks)->Download(key.accountInfo, {}, {}).first, DownloadResult::Success);
-  otherBooks->FindBook("Spots")->SetHasEditRights(true);
+  otherBooks->FindBook("Spots")->GetCloudState().SetEditRights(true);
   const Books neighbours = Open();  // another program on the first library
 
   const auto editAndPublish = [](const Books& site, const std::string& guiName) {
