@@ -43,8 +43,7 @@ class LinkObject final : public LibraryObject {
     return UsersOf(Strategy,
                    ListStrategiesForLink(*link_->GetLibrary(), link_->GetProduct(), link_->GetName()));
   }
-  bool Write(std::ostream& out, const std::vector<std::string>&,
-             const std::function<void(int percent)>&) const override {
+  bool Write(std::ostream& out, const std::vector<std::string>&) const override {
     return link_->ForBinaryStream(out);
   }
 

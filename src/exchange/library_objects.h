@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <iosfwd>
 #include <memory>
 #include <optional>
@@ -59,10 +58,7 @@ class LibraryObject {
 
   // What a download takes in again; of a book these inks alone, or all for none. False also for inks, which
   // travel with their book, and for strategies, which their own requests send.
-  virtual bool Write(std::ostream&, const std::vector<std::string>& /*inks*/,
-                     const std::function<void(int percent)>& /*progress*/) const {
-    return false;
-  }
+  virtual bool Write(std::ostream&, const std::vector<std::string>& /*inks*/) const { return false; }
 
  protected:
   template <class Object>

@@ -37,8 +37,7 @@ class SharedCurve final : public SharedObject {
       users.push_back({CurveTypeToReferencedObjectType(type), user});
     return users;
   }
-  bool Write(std::ostream& out, const std::vector<std::string>&,
-             const std::function<void(int percent)>&) const override {
+  bool Write(std::ostream& out, const std::vector<std::string>&) const override {
     return curve_->WriteResourceContent(out);
   }
 

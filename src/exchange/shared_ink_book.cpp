@@ -65,9 +65,8 @@ class SharedInkBook final : public SharedObject {
                       std::back_inserter(users));
     return users;
   }
-  bool Write(std::ostream& out, const std::vector<std::string>& inks,
-             const std::function<void(int percent)>& progress) const override {
-    return inks_->ExportBookToStream(GetName(), out, progress, inks);
+  bool Write(std::ostream& out, const std::vector<std::string>& inks) const override {
+    return inks_->ExportBookToStream(GetName(), out, {}, inks);
   }
 
  private:

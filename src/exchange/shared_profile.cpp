@@ -56,9 +56,8 @@ class SharedProfile final : public SharedObject {
     }
     return users;
   }
-  bool Write(std::ostream& out, const std::vector<std::string>&,
-             const std::function<void(int percent)>& progress) const override {
-    return process_->Export(out, {}, progress) == 0;
+  bool Write(std::ostream& out, const std::vector<std::string>&) const override {
+    return process_->Export(out, {}) == 0;
   }
 
  private:

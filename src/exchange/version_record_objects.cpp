@@ -117,7 +117,7 @@ Record::Written Record::WriteContentStreamOf(ReferencedObjectType type, std::str
   const auto found = LibraryObject::Find(*library_, object->info);
   std::vector<std::string> inks;
   for (const ReferencedObject& ink : object->referencedObjects) inks.push_back(ink.info.qorName);
-  return found && found->Write(out, inks, {}) && out ? Written::done : Written::failed;
+  return found && found->Write(out, inks) && out ? Written::done : Written::failed;
 }
 
 void Record::SetContentStreams(const std::vector<Cloud::TContentStreamInfo>& streams) {
