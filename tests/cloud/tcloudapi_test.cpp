@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_metadata.h"
@@ -69,7 +70,7 @@ TEST_F(SharedColours, ArriveWithTheirStreamsAndARecordOfThem) {
   const auto published = Publish("one");
   ASSERT_EQ(published.result, PublishResult::Success) << published.message;
   EXPECT_EQ(published.metaData->accountInfo, cloud.north);
-  EXPECT_EQ(author.GetNodeId(key), published.metaData->nodeId);
+  EXPECT_EQ(author.GetColorObjectInfo(key).result()->nodeId, published.metaData->nodeId);
   EXPECT_TRUE(colleague.IsColorObjectUpToDate(key, published.metaData));
 
   std::vector<int> percents;
@@ -158,4 +159,20 @@ TEST_F(SharedColours, AreNeverWrittenOverByWhoIsBehind) {
     EXPECT_EQ(Streams().at("extra"), "theirs");
     mine = theirs;
   }
+}
+
+TEST_F(SharedColours, TellWhoMayEditManyOfThemInFewRequests) {
+  ASSERT_EQ(Publish("one").result, PublishResult::Success);
+  std::vector<TQor::TCloudAPI::Key> keys{key};
+  for (int i = 0; i < 200; ++i) keys.push_back({"none " + std::to_string(i), key.type, key.accountInfo});
+  std::atomic<int> requests = 0;
+  const ScriptGuard script([&](const Exchange& exchange) -> std::optional<Refusal> {
+    requests += !exchange.child && !exchange.done;
+    return std::nullopt;
+  });
+  const auto rights = author.HaveEditRightsForColorObjects(keys);
+  EXPECT_EQ(requests, 3);
+  EXPECT_EQ(rights.size(), keys.size());
+  for (const auto& [each, right] : rights)
+    EXPECT_EQ(right, each == key ? EditRightsResult::CanEdit : EditRightsResult::NotFound) << each.name;
 }
