@@ -243,7 +243,7 @@ Response Tree::Do(const Requests::PostContentStatus& request) {
   Need(kWrite, node);
   Rows upload(database_,
               "SELECT stream, size FROM content "
-              "WHERE id = ? AND node = ? AND version IS NULL AND size IS NOT NULL",
+              "WHERE id = ? AND node = ? AND version IS NULL AND size >= 0",
               request.text, node.id);
   if (!upload.Next()) throw Refused{404, "No such upload"};
   if (upload.Number(1) != request.size) throw Refused{412, "The upload has another size"};
