@@ -50,6 +50,7 @@ class BadNetwork::Relay {
 
   awaitable<void> Connect(std::shared_ptr<Link> link) {
     co_await link->server.async_connect(server_, use_awaitable);
+    for (tcp::socket* const end : {&link->client, &link->server}) end->set_option(tcp::no_delay(true));
     asio::co_spawn(context_, Carry(link, link->client, link->server), asio::detached);
     asio::co_spawn(context_, Carry(link, link->server, link->client), asio::detached);
   }
