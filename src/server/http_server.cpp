@@ -362,12 +362,7 @@ class HttpServer::Listener {
     });
   }
 
-  std::string Address() const {
-    std::ostringstream text;
-    text << (secure_ ? "https://" : "http://") << acceptor_.local_endpoint();
-    return text.str();
-  }
-
+  const std::string& Address() const { return address_; }
   void Run() { network_.run(); }
   void Stop() {
     asio::post(network_, [this] { End(); });
@@ -375,7 +370,7 @@ class HttpServer::Listener {
 
  private:
   void Listen(const tcp::endpoint& endpoint) {
-    const std::string text = "Can't listen";
+    const std::string text = "Nobody can be served at this address";
     error_code failure;
     acceptor_.open(endpoint.protocol(), failure);
     Check(failure, text);
@@ -384,6 +379,9 @@ class HttpServer::Listener {
     Check(failure, text);
     acceptor_.listen(asio::socket_base::max_listen_connections, failure);
     Check(failure, text);
+    std::ostringstream address;
+    address << (secure_ ? "https://" : "http://") << acceptor_.local_endpoint();
+    address_ = address.str();
   }
 
   void End() {
@@ -426,6 +424,7 @@ class HttpServer::Listener {
   const std::unique_ptr<asio::ssl::context> secure_;
   asio::io_context network_{1};
   tcp::acceptor acceptor_{network_};
+  std::string address_;
   asio::signal_set signals_{network_, SIGTERM, SIGINT};
 };
 

@@ -14,7 +14,7 @@ namespace Server {
 
 struct Limits {
   std::size_t connections = 900;  // below the files that a process may open, which are 1024 on most systems
-  std::size_t call = 64'000'000;  // bytes
+  std::size_t call = 32'000'000;  // bytes
   std::chrono::milliseconds head{60'000};  // from the end of an answer to the end of the next request's head
   std::chrono::milliseconds step{30'000};  // for each 64 KB of a body, on their way in or out
 };
