@@ -12,8 +12,8 @@ namespace Cloud::Local {
 
 inline constexpr std::size_t kPart = 4'000'000;  // bytes of every part but the last
 
-// Bytes on their way into the repository. Of two uploads under one identifier, the one that began last counts.
-// Functions throw Refused.
+// Bytes on their way into the repository. Of two uploads under one identifier, the one that began last
+// counts. Functions throw Refused.
 class Upload {
  public:
   Upload(std::string id, std::size_t size);
