@@ -38,7 +38,9 @@ Node Ink(const std::string& name, const std::vector<double>& lab, const std::vec
 }  // namespace
 
 CloudRepository::CloudRepository()
-    : folder_(ParentFolder()), administration_(Made(Cloud::Local::Administration::Open(Domain()))) {
+    : folder_(ParentFolder()),
+      storage_(std::make_shared<Cloud::Local::Storage>(Domain())),
+      administration_(Made(Cloud::Local::Administration::Open(storage_))) {
   north = Made(administration_.AddAccount("North", "N-100"));
   south = Made(administration_.AddAccount("South", "S-200"));
   standardColorData = Made(administration_.AddAccount("Standard Colour Data", "STD", true));
@@ -48,6 +50,11 @@ CloudRepository::CloudRepository()
   for (const auto& account : {north, south})
     administration_.SetMembership(account.accountId, traveller.id, Role::Users);
   AddStandardInks();
+}
+
+void CloudRepository::Transact(const std::function<void(Cloud::Local::Database&)>& work) {
+  if (const auto refused = storage_->Transact(Cloud::Local::Purpose::Write, work))
+    throw std::runtime_error(refused->message);
 }
 
 CloudRepository::Person CloudRepository::AddPerson(const std::string& firstName,

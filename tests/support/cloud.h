@@ -1,10 +1,12 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <string>
 
 #include "platform/cloud/connection.h"
 #include "platform/cloud/local/administration.h"
+#include "platform/cloud/local/storage.h"
 #include "platform/files/files.h"
 
 // A repository of shared colour objects, in a folder that goes with it: accounts North and South with one
@@ -18,6 +20,8 @@ class CloudRepository {
   CloudRepository();
 
   std::string Domain() const { return Ostrel::ToUTF8String(folder_.Path()); }
+  // For a look behind what libraries can see.
+  void Transact(const std::function<void(Cloud::Local::Database&)>& work);
   Cloud::Connection As(const Person& person) const { return {Domain(), {{"VanuCloud-Token", person.token}}}; }
   Cloud::Local::Administration& Administration() { return administration_; }
   // Somebody new, who belongs to no account yet.
@@ -32,5 +36,6 @@ class CloudRepository {
   void AddStandardInks();
 
   TemporaryFolder folder_;
+  std::shared_ptr<Cloud::Local::Storage> storage_;
   Cloud::Local::Administration administration_;
 };

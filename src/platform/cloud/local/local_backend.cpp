@@ -34,10 +34,10 @@ class Runner {
   Runner(Database& database, Tree& tree) : database_(database), tree_(tree) {}
 
   void Run(RepoAPIFunction& request) {
-    database_.Execute("SAVEPOINT request");
+    Change(database_, "SAVEPOINT request");
     request.SetResponse(Answer(request));
-    if (HasFailed(request)) database_.Execute("ROLLBACK TO request");
-    database_.Execute("RELEASE request");
+    if (HasFailed(request)) Change(database_, "ROLLBACK TO request");
+    Change(database_, "RELEASE request");
   }
 
  private:
@@ -109,10 +109,11 @@ std::optional<Refused> LocalBackend::Perform(Testing::Exchange exchange, Storage
 
 void LocalBackend::RunOnce(const std::string& once, const std::string& repositoryId,
                            RepoAPIFunction& request) {
-  request.SetResponses(NotDone());
   const auto purpose = OnlyReads(request) ? Storage::Purpose::Read : Storage::Purpose::Write;
   const auto refused = Perform(Describe(request), purpose, [&](Database& database) {
+    request.SetResponses(NotDone());
     const std::string user = SignIn(database, token_);
+    if (purpose == Storage::Purpose::Write) database.Lock(repositoryId);
     if (!once.empty() && AnswerAgain(database, user, once, request)) return;
     Tree tree(database, domain_ + "?", ViewRepository(database, user, repositoryId));
     Runner(database, tree).Run(request);
@@ -169,8 +170,8 @@ UploadResult LocalBackend::Upload(const std::string& address, const std::string&
   const std::string id = address.substr(address.rfind('?') + 1);
   const auto refused = Perform({"Upload", address}, Storage::Purpose::Write, [&](Database& database) {
     if (content.size() > kLargestContent) throw Refused{413, "Content above 900,000,000 bytes"};
-    if (!Change(database, "UPDATE content SET size = ? WHERE id = ? AND version IS NULL",
-                static_cast<std::int64_t>(content.size()), id))
+    if (!CountChanged(database, "UPDATE content SET size = ? WHERE id = ? AND version IS NULL",
+                      static_cast<std::int64_t>(content.size()), id))
       throw Refused{404, "No such upload"};
     Change(database, "DELETE FROM part WHERE content = ?", id);  // what an earlier attempt brought
     for (std::size_t position = 0; position < content.size(); position += kPart)
@@ -187,6 +188,7 @@ std::pair<int, std::string> LocalBackend::Download(const std::string& address) {
   const auto refused = Perform({"Download", address}, Storage::Purpose::Read, [&](Database& database) {
     Rows stream(database, "SELECT size FROM content WHERE id = ? AND version IS NOT NULL", id);
     if (!stream.Next()) throw Refused{404, "No such stream"};
+    content.clear();
     content.reserve(std::min(static_cast<std::size_t>(stream.Number(0)), kLargestContent));
     Rows part(database, "SELECT data FROM part WHERE content = ? ORDER BY position", id);
     while (part.Next()) content += part.Bytes(0);

@@ -30,7 +30,11 @@ std::string Text(const nlohmann::json& value) {
   }
 }
 
-void CheckText(const std::string& text) { Text(text); }
+// Not every database keeps zero bytes.
+void CheckText(const std::string& text) {
+  if (text.find('\0') != std::string::npos) throw Refused{422, "Text with a zero byte"};
+  Text(text);
+}
 
 void CheckName(const std::string& name) {
   if (name.empty()) throw Refused{404, "No node can have an empty name"};
@@ -115,8 +119,10 @@ void Tree::Store(const std::string& node, const Property& property) {
   if (IsRepositoryField(property.name))
     throw Refused{409, "\"" + property.name + "\" belongs to the repository"};
   CheckText(property.name);
-  Change(database_, "INSERT OR REPLACE INTO property VALUES (?, ?, ?)", node, property.name,
-         Text(property.value));
+  Change(
+      database_,
+      "INSERT INTO property VALUES (?, ?, ?) ON CONFLICT (node, name) DO UPDATE SET value = excluded.value",
+      node, property.name, Text(property.value));
 }
 
 void Tree::Touch(const std::string& node) {
@@ -222,7 +228,7 @@ Response Tree::Do(const Requests::GetProperty& request) {
 Response Tree::Do(const Requests::DeleteProperty& request) {
   const Found node = Get(request.path);
   Need(kWrite, node);
-  if (Change(database_, "DELETE FROM property WHERE node = ? AND name = ?", node.id, request.name))
+  if (CountChanged(database_, "DELETE FROM property WHERE node = ? AND name = ?", node.id, request.name))
     Touch(node.id);
   return Done();
 }
@@ -303,7 +309,7 @@ void Tree::ChangeRole(const Path& path, const std::string& role, std::vector<std
   for (const std::string& principal : principals) {
     if (change == RoleChange::Add) CheckPrincipal(principal);
     Change(database_,
-           change == RoleChange::Add ? "INSERT OR IGNORE INTO role VALUES (?, ?, ?)"
+           change == RoleChange::Add ? "INSERT INTO role VALUES (?, ?, ?) ON CONFLICT DO NOTHING"
                                      : "DELETE FROM role WHERE node = ? AND name = ? AND principal = ?",
            node.id, role, principal);
   }
