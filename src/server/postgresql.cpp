@@ -282,9 +282,6 @@ class Postgresql : public Cloud::Local::Store {
     return std::make_unique<Handle>(std::move(connection));
   }
 
-  // Three servers fit into the hundred connections that PostgreSQL allows by itself.
-  std::size_t MostHandles() const override { return 30; }
-
  private:
   std::string address_;
 };

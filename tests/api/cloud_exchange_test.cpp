@@ -473,7 +473,7 @@ TEST_F(ColourExchange, TellsNobodyTheToken) {
   dbg_switch(wasOn);
   EXPECT_THAT(told, HasSubstr("succeeded publishing object Brands"));
 
-  for (const fs::path& folder : {here.tree.root, there.tree.root, fs::path(cloud.Domain())})
+  for (const fs::path& folder : {here.tree.root, there.tree.root, fs::path(cloud.Folder())})
     for (const auto& [path, content] : ContentOf(folder)) told += path.native() + content;
   for (const std::string& token : {secret, user.token, cloud.traveller.token})
     EXPECT_EQ(told.find(token), std::string::npos);

@@ -28,8 +28,8 @@ void from_json(const nlohmann::json& json, Query& query);
 
 namespace Wire {
 
-// The name of a call or request, and its arguments.
-std::pair<std::string, nlohmann::json> OnlyMember(const nlohmann::json& json);
+// The name of a call or request, and its arguments, which stay where they are.
+std::pair<const std::string&, const nlohmann::json&> OnlyMember(const nlohmann::json& json);
 
 nlohmann::json FromRequest(const RepoAPIFunction& request);
 // It belongs to no backend: one is given it to run.

@@ -210,7 +210,7 @@ TEST_F(Repository, NamesMayHoldAnything) {
 
 TEST_F(Repository, ItsFolderHoldsOneFile) {
   std::vector<std::string> files;
-  for (const auto& entry : std::filesystem::directory_iterator(folder_.Domain()))
+  for (const auto& entry : std::filesystem::directory_iterator(folder_.Folder()))
     files.push_back(entry.path().filename());
   EXPECT_THAT(files, testing::ElementsAre("repository.sqlite"));
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <chrono>
-#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <stdexcept>
@@ -71,7 +70,6 @@ class Store {
   virtual ~Store() = default;
   virtual void Create() = 0;                   // the tables, when they are missing
   virtual std::unique_ptr<Handle> Open() = 0;  // refuses with 503 where there is no repository
-  virtual std::size_t MostHandles() const = 0;
 };
 
 // A handle with the statements that it has prepared.

@@ -5,6 +5,7 @@
 
 #include "platform/cloud/local/people.h"
 #include "platform/cloud/local/search.h"
+#include "platform/cloud/local/streams.h"
 #include "platform/cloud/local/tree.h"
 #include "platform/cloud/wire.h"
 
@@ -12,9 +13,6 @@ namespace Cloud::Local {
 namespace {
 
 using WebSocketServer::TResponse;
-
-constexpr std::size_t kLargestContent = 900'000'000;
-constexpr std::size_t kPart = 4'000'000;  // the database copies one part at a time, not the whole stream
 
 bool HasFailed(const RepoAPIFunction& request) { return request.GetResponse().get().status() >= 400; }
 
@@ -165,18 +163,12 @@ TResponse<std::vector<UserInfo>> LocalBackend::GetUsers(const std::string& accou
   });
 }
 
-// The identifier at the end of an address is the only key to the bytes.
 UploadResult LocalBackend::Upload(const std::string& address, const std::string& content) {
   const std::string id = address.substr(address.rfind('?') + 1);
   const auto refused = Perform({"Upload", address}, Storage::Purpose::Write, [&](Database& database) {
-    if (content.size() > kLargestContent) throw Refused{413, "Content above 900,000,000 bytes"};
-    if (!CountChanged(database, "UPDATE content SET size = ? WHERE id = ? AND version IS NULL",
-                      static_cast<std::int64_t>(content.size()), id))
-      throw Refused{404, "No such upload"};
-    Change(database, "DELETE FROM part WHERE content = ?", id);  // what an earlier attempt brought
-    for (std::size_t position = 0; position < content.size(); position += kPart)
-      Change(database, "INSERT INTO part VALUES (?, ?, ?)", id, static_cast<std::int64_t>(position),
-             Blob{std::string_view(content).substr(position, kPart)});
+    Local::Upload upload(id, content.size());
+    for (std::size_t position = 0; position == 0 || position < content.size(); position += kPart)
+      upload.Add(database, position, std::string_view(content).substr(position, kPart));
   });
   if (refused) return {refused->status, refused->message, 0};
   return {200, id, static_cast<std::int64_t>(content.size())};
@@ -186,12 +178,10 @@ std::pair<int, std::string> LocalBackend::Download(const std::string& address) {
   const std::string id = address.substr(address.rfind('?') + 1);
   std::string content;
   const auto refused = Perform({"Download", address}, Storage::Purpose::Read, [&](Database& database) {
-    Rows stream(database, "SELECT size FROM content WHERE id = ? AND version IS NOT NULL", id);
-    if (!stream.Next()) throw Refused{404, "No such stream"};
+    const auto size = static_cast<std::size_t>(FindStream(database, id).size);
     content.clear();
-    content.reserve(std::min(static_cast<std::size_t>(stream.Number(0)), kLargestContent));
-    Rows part(database, "SELECT data FROM part WHERE content = ? ORDER BY position", id);
-    while (part.Next()) content += part.Bytes(0);
+    content.reserve(size);
+    while (content.size() < size) ReadPart(database, id, static_cast<std::int64_t>(content.size()), content);
   });
   if (refused) return {refused->status, refused->message};
   return {200, std::move(content)};

@@ -32,7 +32,8 @@ CREATE TABLE access   (node TEXT NOT NULL REFERENCES node ON DELETE CASCADE, pos
                        principal TEXT NOT NULL, rights TEXT NOT NULL, PRIMARY KEY (node, position)) STRICT;
 CREATE TABLE content  (id TEXT PRIMARY KEY, node TEXT NOT NULL REFERENCES node ON DELETE CASCADE,
                        stream TEXT NOT NULL, version INTEGER,                 -- NULL: upload not completed
-                       created INTEGER NOT NULL, size INTEGER,                -- NULL: nothing uploaded
+                       created INTEGER NOT NULL,
+                       size INTEGER,        -- NULL: nothing uploaded; below 0: the upload that is going on
                        UNIQUE (node, stream, version)) STRICT;
 CREATE TABLE part     (content TEXT NOT NULL REFERENCES content ON DELETE CASCADE,
                        position INTEGER NOT NULL, data BLOB NOT NULL,         -- the bytes from this position on

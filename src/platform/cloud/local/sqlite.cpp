@@ -7,7 +7,6 @@
 #include <unistd.h>
 
 #include <filesystem>
-#include <limits>
 #include <thread>
 
 #include "platform/cloud/local/schema.h"
@@ -142,8 +141,6 @@ class Folder : public Store {
     }
     throw Refused{503, "No repository in " + folder_};
   }
-
-  std::size_t MostHandles() const override { return std::numeric_limits<std::size_t>::max(); }
 
  private:
   std::string File() const { return folder_ + "/" + kFile; }

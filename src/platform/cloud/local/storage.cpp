@@ -41,27 +41,6 @@ std::string Sha256(std::string_view text) {
   return hash;
 }
 
-// One of the handles that may be open at once.
-class Storage::Turn {
- public:
-  explicit Turn(Storage& storage) : storage_(storage) {
-    std::unique_lock lock(storage_.mutex_);
-    const auto isFree = [&] { return storage_.taken_ < storage_.store_->MostHandles(); };
-    if (!storage_.returned_.wait_for(lock, kPatience, isFree))
-      throw Unavailable("All connections are in use");
-    ++storage_.taken_;
-  }
-  ~Turn() {
-    std::lock_guard lock(storage_.mutex_);
-    --storage_.taken_;
-    storage_.returned_.notify_one();
-  }
-  Turn(const Turn&) = delete;
-
- private:
-  Storage& storage_;
-};
-
 Storage::Storage(const std::string& folder) : Storage(StoreInFolder(folder)) {}
 
 std::optional<Refused> Storage::Create() {
@@ -70,7 +49,6 @@ std::optional<Refused> Storage::Create() {
 
 std::optional<Refused> Storage::Transact(Purpose purpose, const std::function<void(Database&)>& work) {
   return Attempt([&] {
-    const Turn turn(*this);
     constexpr int kAttempts = 10;
     for (int attempt = 1; attempt < kAttempts; ++attempt) {
       try {

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <condition_variable>
-#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -36,8 +34,6 @@ class Storage {
   std::optional<Refused> Transact(Purpose purpose, const std::function<void(Database&)>& work);
 
  private:
-  class Turn;
-
   void TransactOnce(Purpose purpose, const std::function<void(Database&)>& work);
   std::unique_ptr<Database> Take();
   void Keep(std::unique_ptr<Database> database);
@@ -45,8 +41,6 @@ class Storage {
 
   std::unique_ptr<Store> store_;
   std::mutex mutex_;
-  std::condition_variable returned_;
-  std::size_t taken_ = 0;
   std::vector<std::unique_ptr<Database>> idle_;
 };
 

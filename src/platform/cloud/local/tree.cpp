@@ -248,11 +248,10 @@ Response Tree::Do(const Requests::PostContentStatus& request) {
   const Found node = Get(request.path);
   Need(kWrite, node);
   Rows upload(database_,
-              "SELECT stream, size FROM content "
-              "WHERE id = ? AND node = ? AND version IS NULL AND size IS NOT NULL",
+              "SELECT stream FROM content "
+              "WHERE id = ? AND node = ? AND version IS NULL AND size >= 0",
               request.text, node.id);
   if (!upload.Next()) throw Refused{404, "No such upload"};
-  if (upload.Number(1) != request.size) throw Refused{412, "The upload has another size"};
 
   const std::string stream = upload.Text(0);
   Rows last(database_, "SELECT coalesce(max(version), 0) FROM content WHERE node = ? AND stream = ?", node.id,
@@ -261,7 +260,10 @@ Response Tree::Do(const Requests::PostContentStatus& request) {
   const std::int64_t version = last.Number(0) + 1;
   Change(database_, "DELETE FROM content WHERE node = ? AND stream = ? AND version IS NOT NULL", node.id,
          stream);
-  Change(database_, "UPDATE content SET version = ?, created = ? WHERE id = ?", version, Now(), request.text);
+  // The client may be sending another stream to the same address at this moment.
+  if (!CountChanged(database_, "UPDATE content SET version = ?, created = ? WHERE id = ? AND size = ?",
+                    version, Now(), request.text, request.size))
+    throw Refused{412, "The upload has another size"};
   Touch(node.id);
   return Done();
 }
