@@ -94,13 +94,14 @@ TEST_F(Repository, WhatCannotBeDoneHasAStatusAndChangesNothing) {
   ASSERT_EQ(Send(repository_.AddNode(kProfiles / "other", Node("Color:Profile"))).status(), 200);
   const std::string before = Content();
 
-  const std::string notUtf8 = "\xC3";
+  const std::string notUtf8 = "\xC3", withZero("a\0b", 3);
   const struct {
     const char* what;
     Request request;
     int status;
   } cases[] = {
       {"a missing node", repository_.GetNode(kProfiles / "none"), 404},
+      {"a name with a zero byte", repository_.GetNode(kProfiles / withZero), 404},
       {"a path elsewhere", repository_.GetNode({"UB:Resources", "Elsewhere"}), 404},
       {"an empty name", repository_.AddNode(kProfiles / "", Node("Color:Profile")), 404},
       {"a missing parent", repository_.AddNode(kProfiles / "none" / "part", Node("Part")), 404},
@@ -121,6 +122,7 @@ TEST_F(Repository, WhatCannotBeDoneHasAStatusAndChangesNothing) {
       {"another node's identifier", repository_.DeleteNode(kProfiles / "other", id), 412},
       {"an old state", repository_.SetProperty(kProfiles / "press", {"note", "x"}, 7), 412},
       {"a name that is not UTF-8", repository_.RenameNode(kProfiles / "press", notUtf8), 422},
+      {"a new name with a zero byte", repository_.RenameNode(kProfiles / "press", withZero), 422},
       {"a value that is not UTF-8", repository_.SetProperty(kProfiles / "press", {"note", notUtf8}), 422},
   };
   for (const auto& [what, request, status] : cases) EXPECT_EQ(Send(request).status(), status) << what;
