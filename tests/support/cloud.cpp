@@ -2,6 +2,8 @@
 
 #include <stdexcept>
 
+#include "platform/files/paths.h"
+
 namespace {
 
 using Cloud::Node;
@@ -38,7 +40,9 @@ Node Ink(const std::string& name, const std::vector<double>& lab, const std::vec
 }  // namespace
 
 CloudRepository::CloudRepository()
-    : folder_(ParentFolder()), administration_(Made(Cloud::Local::Administration::Open(Domain()))) {
+    : folder_(ParentFolder()), administration_(Made(Cloud::Local::Administration::Open(Folder()))) {
+  if (lognam("TQOR_TEST_REPOSITORY") == "server")
+    server_ = std::make_unique<RepositoryServer>(Folder(), Folder());
   north = Made(administration_.AddAccount("North", "N-100"));
   south = Made(administration_.AddAccount("South", "S-200"));
   standardColorData = Made(administration_.AddAccount("Standard Colour Data", "STD", true));

@@ -29,7 +29,7 @@ class Repository : public testing::Test {
 
   // Every row of every table.
   std::string Content() {
-    SQLite::Database database(folder_.Domain() + "/repository.sqlite");
+    SQLite::Database database(folder_.Folder() + "/repository.sqlite");
     std::string content;
     for (const char* table :
          {"account", "principal", "token", "member", "node", "property", "role", "access", "content"}) {
@@ -204,7 +204,7 @@ TEST_F(Repository, NamesMayHoldAnything) {
   EXPECT_EQ((kProfiles / "a%2Fb").ToString(), "UB:Resources/Calibration/Global/Profiles/a%252Fb");
 
   std::vector<std::string> files;
-  for (const auto& entry : std::filesystem::directory_iterator(folder_.Domain()))
+  for (const auto& entry : std::filesystem::directory_iterator(folder_.Folder()))
     files.push_back(entry.path().filename());
   EXPECT_THAT(files, testing::ElementsAre("repository.sqlite"));
 }
@@ -216,7 +216,7 @@ TEST_F(Repository, WhatWasLeftHalfDoneGoesInTime) {
     ASSERT_EQ(Send(repository_.PostContent(kProfiles / name, "content")).status(), 200);
   }
   {
-    SQLite::Database database(folder_.Domain() + "/repository.sqlite", SQLite::OPEN_READWRITE);
+    SQLite::Database database(folder_.Folder() + "/repository.sqlite", SQLite::OPEN_READWRITE);
     database.exec("UPDATE node SET modified = modified - 8 * 86400000 WHERE name = 'old'");
     database.exec(
         "UPDATE content SET created = created - 2 * 86400000 WHERE node IN (SELECT id FROM node WHERE name = "
@@ -228,7 +228,7 @@ TEST_F(Repository, WhatWasLeftHalfDoneGoesInTime) {
   EXPECT_EQ(Send(repository_.GetNode(kProfiles / "old")).status(), 200) << "published objects stay";
 
   ASSERT_EQ(Send(repository_.PostContent(kProfiles / "old", "content")).status(), 200);
-  SQLite::Database database(folder_.Domain() + "/repository.sqlite");
+  SQLite::Database database(folder_.Folder() + "/repository.sqlite");
   EXPECT_EQ(database.execAndGet("SELECT count(*) FROM content").getInt(), 2)
       << "the recent and the new upload";
 }

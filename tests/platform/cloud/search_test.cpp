@@ -37,7 +37,7 @@ TEST_F(Search, HitsLackWhatIsNestedTooDeeply) {
                 .status(),
             200);
   constexpr int kLevels = 200'000;
-  SQLite::Database database(folder_.Domain() + "/repository.sqlite", SQLite::OPEN_READWRITE);
+  SQLite::Database database(folder_.Folder() + "/repository.sqlite", SQLite::OPEN_READWRITE);
   SQLite::Statement change(database, "UPDATE property SET value = ? WHERE name = 'inkList'");
   change.bind(1, std::string(kLevels, '[') + std::string(kLevels, ']'));
   ASSERT_EQ(change.exec(), 1);
