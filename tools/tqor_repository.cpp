@@ -27,11 +27,14 @@ constexpr const char* kUsage =
     "tqor_repository account --store FOLDER NAME COMPANY-CODE [standard]\n"
     "    prints account and repository identifiers\n"
     "tqor_repository user --store FOLDER FIRST-NAME LAST-NAME E-MAIL     prints the user's identifier\n"
-    "tqor_repository equipment --store FOLDER NAME KIND                  the same for a printer or another device\n"
-    "tqor_repository member --store FOLDER ACCOUNT USER ROLE             owner, superuser, user, readonly or none\n"
+    "tqor_repository equipment --store FOLDER NAME KIND                  the same for a printer or another "
+    "device\n"
+    "tqor_repository member --store FOLDER ACCOUNT USER ROLE             owner, superuser, user, readonly or "
+    "none\n"
     "tqor_repository token --store FOLDER USER DAYS                      prints a new token\n"
     "tqor_repository revoke --store FOLDER USER                          ends all tokens of the user\n"
-    "FOLDER is an absolute path on a local disk; it is made when missing. Hosts on this machine may use it as\n"
+    "FOLDER is an absolute path on a local disk; it is made when missing. Hosts on this machine may use it "
+    "as\n"
     "their cloud domain, others take the server's address.\n";
 
 const std::map<std::string, Role> kRoles{{"owner", Role::Owner},

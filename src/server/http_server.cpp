@@ -4,9 +4,11 @@
 #include <boost/asio/awaitable.hpp>
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/detached.hpp>
+#include <boost/asio/experimental/awaitable_operators.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/post.hpp>
+#include <boost/asio/read.hpp>
 #include <boost/asio/redirect_error.hpp>
 #include <boost/asio/signal_set.hpp>
 #include <boost/asio/ssl.hpp>
@@ -31,6 +33,7 @@
 namespace Server {
 namespace {
 
+using namespace boost::asio::experimental::awaitable_operators;
 namespace asio = boost::asio;
 namespace beast = boost::beast;
 namespace http = beast::http;
@@ -39,12 +42,13 @@ using asio::use_awaitable;
 using asio::ip::tcp;
 using boost::system::error_code;
 using Cloud::Local::Database;
+using Cloud::Local::kPart;
 using Cloud::Local::Refused;
 using Cloud::Local::Storage;
-using Parser = http::request_parser<http::buffer_body>;
+using Parser = http::request_parser<http::empty_body>;  // of heads; bodies are read as they are
 using SecureStream = asio::ssl::stream<beast::tcp_stream>;
 
-constexpr std::size_t kStep = 65'536;        // bytes that have a time limit together
+constexpr std::size_t kStep = 65'536;          // bytes that have a time limit together
 constexpr std::size_t kLargeCall = 1'000'000;  // bytes from which on calls take turns: each needs much memory
 
 template <class Work>
@@ -102,7 +106,7 @@ std::string Token(const Parser& request) {
   constexpr std::string_view scheme = "Bearer ";
   const std::string_view text = request.get()[http::field::authorization];
   return std::string(beast::iequals(text.substr(0, scheme.size()), scheme) ? text.substr(scheme.size())
-                                                                            : std::string_view());
+                                                                           : std::string_view());
 }
 
 std::size_t BodySize(const Parser& request) {
@@ -131,7 +135,6 @@ class Connection {
     bool goesOn = true;
     while (goesOn && !site_.isStopping) {
       Parser request;
-      request.body_limit(boost::none);  // each method has its own
       co_await ReadHead(request);
       goesOn = co_await Answer(request);
     }
@@ -151,7 +154,9 @@ class Connection {
   awaitable<void> ReadHead(Parser& request) {
     const Waiting waiting(site_, Lowest());
     Lowest().expires_after(site_.limits.head);
+    request.body_limit(boost::none);  // each method has its own
     co_await http::async_read_header(stream_, buffer_, request, use_awaitable);
+    bodyLeft_ = request.content_length().value_or(request.is_done() ? 0 : 1);
   }
 
   // False when the connection is of no more use.
@@ -171,16 +176,20 @@ class Connection {
     if (refused && !isAnswered_)
       co_await Send(request, refused->status, "text/plain; charset=utf-8", refused->message);
     site_.log(ToText(line));
-    if (!request.is_done()) co_await Drain();
+    if (bodyLeft_ > 0) co_await Drain();
     co_return request.keep_alive() && !isCutShort;
   }
 
   awaitable<void> Do(Parser& request, LogLine& line) {
     switch (request.get().method()) {
-      case http::verb::post: return Call(request, line);
-      case http::verb::put: return Receive(request, line);
-      case http::verb::get: return Deliver(request, line);
-      default: throw Refused{405, "Requests are POST, PUT and GET"};
+      case http::verb::post:
+        return Call(request, line);
+      case http::verb::put:
+        return Receive(request, line);
+      case http::verb::get:
+        return Deliver(request, line);
+      default:
+        throw Refused{405, "Requests are POST, PUT and GET"};
     }
   }
 
@@ -189,12 +198,12 @@ class Connection {
     const std::size_t size = BodySize(request);
     if (request.get().target() != "/") throw Refused{404, "Nothing is here"};
     if (size > site_.limits.call) throw Refused{413, "The call is too large"};
-    line.user = co_await site_.Transact(Storage::Purpose::Read, [&](Database& database) {
-      return Cloud::Local::SignIn(database, token);
-    });
+    line.user = co_await site_.Transact(
+        Storage::Purpose::Read, [&](Database& database) { return Cloud::Local::SignIn(database, token); });
     co_await Invite(request);
     line.bytes = size;
-    const std::string call = co_await ReadBody(request, size);
+    std::string call;
+    co_await ReadBody(size, call);
     const auto answer = [&] {
       Cloud::Local::LocalBackend repository({}, site_.storage, token);
       return Server::Answer(repository, call);
@@ -212,14 +221,20 @@ class Connection {
     line.deeds.front().target = co_await site_.Transact(
         Storage::Purpose::Read, [&](Database& database) { return Cloud::Local::FindUpload(database, id); });
     co_await Invite(request);
+    std::string part, next;
+    co_await ReadBody(std::min(size, kPart), part);
     do {
-      const std::string part = co_await ReadBody(request, std::min(size - line.bytes, Cloud::Local::kPart));
-      co_await site_.Transact(Storage::Purpose::Write, [&](Database& database) {
-        upload.Add(database, line.bytes, part);
-        return true;
-      });
+      const auto add = [&, begin = line.bytes] {
+        return site_.storage->Transact(Storage::Purpose::Write,
+                                       [&](Database& database) { upload.Add(database, begin, part); });
+      };
       line.bytes += part.size();
-    } while (line.bytes < size);
+      // The next part comes in while this one is stored.
+      const std::optional<Refused> refused =
+          co_await (site_.Await(site_.workers, add) && ReadBody(std::min(size - line.bytes, kPart), next));
+      if (refused) throw *refused;
+      part.swap(next);
+    } while (!part.empty());
     co_await Send(request, 200, "text/plain", {});
   }
 
@@ -230,11 +245,12 @@ class Connection {
     line.deeds.front().target = stream.node;
     const auto size = static_cast<std::size_t>(stream.size);
     co_await SendHead(request, 200, "application/octet-stream", size);
+    std::string part;
     while (line.bytes < size) {
-      const std::string part = co_await site_.Transact(Storage::Purpose::Read, [&](Database& database) {
-        std::string bytes;
-        Cloud::Local::ReadPart(database, id, static_cast<std::int64_t>(line.bytes), bytes);
-        return bytes;
+      co_await site_.Transact(Storage::Purpose::Read, [&](Database& database) {
+        part.clear();
+        Cloud::Local::ReadPart(database, id, static_cast<std::int64_t>(line.bytes), part);
+        return true;
       });
       co_await SendBytes(part);
       line.bytes += part.size();
@@ -247,24 +263,19 @@ class Connection {
       co_await SendBytes("HTTP/1.1 100 Continue\r\n\r\n");
   }
 
-  // The next bytes of a body that has so many.
-  awaitable<std::string> ReadBody(Parser& request, std::size_t size) {
-    std::string bytes;
+  // The next bytes of a body that has so many. Memory that the text has already is used again.
+  awaitable<void> ReadBody(std::size_t size, std::string& bytes) {
     bytes.reserve(size);
-    while (bytes.size() < size) {
-      const std::size_t begin = bytes.size();
-      bytes.resize(std::min(size, begin + kStep));
-      auto& body = request.get().body();
-      body.data = bytes.data() + begin;
-      body.size = bytes.size() - begin;
+    std::size_t count = std::min(size, buffer_.size());  // came with the head
+    bytes.resize(std::max(count, std::min(size, bytes.size())));
+    buffer_.consume(asio::buffer_copy(asio::buffer(bytes.data(), count), buffer_.data()));
+    while (count < size) {
+      const std::size_t step = std::min(size - count, kStep);
+      if (bytes.size() < count + step) bytes.resize(count + step);
       Lowest().expires_after(site_.limits.step);
-      while (body.size > 0) {
-        error_code failure;  // need_buffer: this piece is full, and there is more
-        co_await http::async_read_some(stream_, buffer_, request, asio::redirect_error(use_awaitable, failure));
-        if (failure && failure != http::error::need_buffer) throw boost::system::system_error(failure);
-      }
+      count += co_await asio::async_read(stream_, asio::buffer(bytes.data() + count, step), use_awaitable);
     }
-    co_return bytes;
+    bodyLeft_ -= size;
   }
 
   awaitable<void> Send(const Parser& request, int status, const char* type, std::string_view text) {
@@ -278,7 +289,7 @@ class Connection {
     head.result(static_cast<unsigned>(status));
     head.set(http::field::content_type, type);
     head.content_length(size);
-    head.keep_alive(request.is_done() && request.keep_alive() && !site_.isStopping);
+    head.keep_alive(bodyLeft_ == 0 && request.keep_alive() && !site_.isStopping);
     http::response_serializer<http::empty_body> serializer(head);
     Lowest().expires_after(site_.limits.step);
     co_await http::async_write_header(stream_, serializer, use_awaitable);
@@ -307,7 +318,8 @@ class Connection {
 
   Site& site_;
   Stream stream_;
-  beast::flat_buffer buffer_;
+  beast::flat_buffer buffer_;  // what has come, but isn't read
+  std::uint64_t bodyLeft_ = 0;
   bool isAnswered_ = false;
 };
 
@@ -359,12 +371,7 @@ class HttpServer::Listener {
     });
   }
 
-  std::string Address() const {
-    std::ostringstream text;
-    text << (secure_ ? "https://" : "http://") << acceptor_.local_endpoint();
-    return text.str();
-  }
-
+  const std::string& Address() const { return address_; }
   void Run() { network_.run(); }
   void Stop() {
     asio::post(network_, [this] { End(); });
@@ -372,7 +379,7 @@ class HttpServer::Listener {
 
  private:
   void Listen(const tcp::endpoint& endpoint) {
-    const std::string text = "Can't listen";
+    const std::string text = "Nobody can be served at this address";
     error_code failure;
     acceptor_.open(endpoint.protocol(), failure);
     Check(failure, text);
@@ -381,6 +388,9 @@ class HttpServer::Listener {
     Check(failure, text);
     acceptor_.listen(asio::socket_base::max_listen_connections, failure);
     Check(failure, text);
+    std::ostringstream address;
+    address << (secure_ ? "https://" : "http://") << acceptor_.local_endpoint();
+    address_ = address.str();
   }
 
   void End() {
@@ -423,6 +433,7 @@ class HttpServer::Listener {
   const std::unique_ptr<asio::ssl::context> secure_;
   asio::io_context network_{1};
   tcp::acceptor acceptor_{network_};
+  std::string address_;
   asio::signal_set signals_{network_, SIGTERM, SIGINT};
 };
 

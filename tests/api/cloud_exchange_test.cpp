@@ -207,7 +207,7 @@ TEST_F(ColourExchange, TellsWhyTheRepositoryDoesNotAnswer) {
   const CloudRepository::Person& stranger = cloud.southPeople[Role::Users];
   struct {
     std::string domain, token, why;
-  } cases[] = {{"colours.example.com", user.token, "No repository at this domain"},
+  } cases[] = {{"https://127.0.0.1:1", user.token, "connect"},
                {cloud.Domain(), "expired", "Not signed in"},
                {cloud.Domain(), stranger.token, "does not belong to the account"}};
   for (const Kind& kind : kKinds) {
@@ -451,7 +451,7 @@ TEST_F(ColourExchange, TellsNobodyTheToken) {
   for (const Kind& kind : kKinds) kind.make(here.library, kind.name);
   const TQorVanuCloudConnectionManager manager(here.library);
   for (const char* const host :
-       {"https://colours.example/", "https://me:4711 ought to stay secret@colours.example"}) {
+       {"https://127.0.0.1:1/", "https://me:4711 ought to stay secret@colours.example"}) {
     manager.SetSessionCredentials(host, secret);
     exchangeAll();
   }

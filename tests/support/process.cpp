@@ -27,6 +27,8 @@ Process::Process(const std::string& program, const std::vector<std::string>& arg
   if (!errors.empty())
     posix_spawn_file_actions_addopen(&actions, STDERR_FILENO, errors.c_str(), O_WRONLY | O_CREAT | O_APPEND,
                                      S_IRUSR | S_IWUSR);
+  // What this program has open is its own: a connection lasts until all who have it have closed it.
+  posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
   const int failure = posix_spawn(&process_, program.c_str(), &actions, nullptr, argv.data(), environ);
   posix_spawn_file_actions_destroy(&actions);
   close(ends[1]);

@@ -4,7 +4,7 @@
 #include <string>
 #include <thread>
 
-// A server on this machine that gives everybody the same bytes.
+// A server on this machine that gives everybody the same bytes, and then waits until the caller has gone.
 class AnsweringMachine {
  public:
   explicit AnsweringMachine(const std::string& answer);

@@ -42,14 +42,15 @@ class BadNetwork::Relay {
     // A handshake takes 2,000 bytes, a call as many.
     std::uniform_int_distribution<std::size_t> moment(0, 50'000);
     for (;;) {
-      auto link = std::make_shared<Link>(co_await acceptor_.async_accept(use_awaitable),
-                                         tcp::socket(context_), moment(random_));
+      tcp::socket client = co_await acceptor_.async_accept(use_awaitable);
+      const auto link = std::make_shared<Link>(std::move(client), tcp::socket(context_), moment(random_));
       asio::co_spawn(context_, Connect(link), asio::detached);
     }
   }
 
   awaitable<void> Connect(std::shared_ptr<Link> link) {
     co_await link->server.async_connect(server_, use_awaitable);
+    for (tcp::socket* const end : {&link->client, &link->server}) end->set_option(tcp::no_delay(true));
     asio::co_spawn(context_, Carry(link, link->client, link->server), asio::detached);
     asio::co_spawn(context_, Carry(link, link->server, link->client), asio::detached);
   }

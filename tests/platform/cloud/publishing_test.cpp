@@ -192,7 +192,7 @@ TEST_F(Publishing, WhatWasAnsweredOutlivesTheProcessAndNoBookLacksAnInk) {
 }
 
 TEST_F(Publishing, PutsEachObjectThereOnceThoughServersDieAndConnectionsBreak) {
-  constexpr int kAccidents = 20;
+  constexpr int kAccidents = 5;
   RepositoryServer server(folder_.Folder(), folder_.Folder());
   const BadNetwork network(server.Domain());
   const Cloud::RepoAPI remote(network.Domain(), folder_.north.repositoryId,

@@ -22,8 +22,8 @@ Cloud::Response Ask(const std::string& domain, const std::string& token = kToken
 }
 
 std::string HttpAnswer(const std::string& status, const std::string& header, const std::string& body) {
-  return "HTTP/1.1 " + status + "\r\n" + header + "\r\nContent-Length: " + std::to_string(body.size()) +
-         "\r\n\r\n" + body;
+  return "HTTP/1.1 " + status + "\r\n" + header +
+         "\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
 }
 
 }  // namespace
@@ -40,7 +40,7 @@ TEST(RemoteRepository, ProvesWhoItIs) {
     const char* message;
   } cases[] = {{valid, valid, 401, "Not signed in"},
                {stranger, valid, 503, "self-signed certificate"},
-               {otherHost, otherHost, 503, "does not match"},
+               {otherHost, otherHost, 503, "no alternative certificate subject name"},
                {expired, expired, 503, "certificate has expired"}};
   for (const auto& [shown, trusted, status, message] : cases) {
     const RepositoryServer server(store, store, &shown);

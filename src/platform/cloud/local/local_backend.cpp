@@ -82,7 +82,11 @@ bool AnswerAgain(Database& database, const std::string& user, const std::string&
                  RepoAPIFunction& request) {
   Rows first(database, "SELECT answers FROM answered WHERE principal = ? AND once = ?", user, once);
   if (!first.Next()) return false;
-  Wire::SetAnswers(nlohmann::json::parse(first.Text(0)), request);
+  try {
+    Wire::SetAnswers(nlohmann::json::parse(first.Text(0)), request);
+  } catch (const nlohmann::json::exception&) {
+    throw Refused{409, "Another request has been sent under this text"};
+  }
   return true;
 }
 

@@ -140,7 +140,7 @@ End EndOf(CURL* handle, CURLcode code) {
                                  CURLE_OUT_OF_MEMORY};
   if (std::ranges::count(kFinal, code)) return End::Refused;
   curl_off_t connected = 0;
-  curl_easy_getinfo(handle, CURLINFO_PRETRANSFER_TIME_T, &connected);
+  curl_easy_getinfo(handle, CURLINFO_CONNECT_TIME_T, &connected);
   return connected ? End::Lost : End::Unreached;
 }
 

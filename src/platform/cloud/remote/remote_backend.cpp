@@ -48,6 +48,11 @@ void PlaceStreams(RepoAPIFunction& request, const std::string& domain) {
 
 }  // namespace
 
+void TakeAnswers(const std::string& text, const std::string& domain, RepoAPIFunction& request) {
+  Wire::SetAnswers(JsonFromText(text).value(), request);
+  PlaceStreams(request, domain);
+}
+
 void RemoteBackend::Run(const std::string& repositoryId, RepoAPIFunction& request) try {
   // The server does once what comes to it twice because an answer was lost.
   const std::string once = OnlyReads(request) ? std::string() : MakeRandomName("");
@@ -56,8 +61,7 @@ void RemoteBackend::Run(const std::string& repositoryId, RepoAPIFunction& reques
   if (!text) return request.SetResponses(Response(422, kNotUtf8));
   const Http::Reply reply = Perform(Describe(request), [&] { return Http::Post(domain_, token_, *text); });
   if (reply.status != 200) return request.SetResponses(Response(reply.status, reply.body));
-  Wire::SetAnswers(JsonFromText(reply.body).value(), request);
-  PlaceStreams(request, domain_);
+  TakeAnswers(reply.body, domain_, request);
 } catch (const std::exception&) {
   request.SetResponses(Response(503, kNoRepository));
 }
