@@ -235,7 +235,7 @@ class Handle : public Cloud::Local::Handle {
  public:
   explicit Handle(Connection connection)
       : pipeline_(std::move(connection)),
-        lock_(Prepare("SELECT pg_advisory_xact_lock(hashtextextended(?, 0))")) {
+        lock_(pipeline_, "lock", "SELECT pg_advisory_xact_lock(hashtextextended(?, 0))") {
     pipeline_.Await();  // a transaction can only begin when nothing is under way
   }
 
@@ -250,8 +250,8 @@ class Handle : public Cloud::Local::Handle {
     pipeline_.Await();
   }
   void Lock(const std::string& what) override {
-    lock_->Bind(0, what);
-    lock_->Change();
+    lock_.Bind(0, what);
+    lock_.Change();
   }
   std::unique_ptr<Cloud::Local::Statement> Prepare(const std::string& sql) override {
     return std::make_unique<Statement>(pipeline_, std::to_string(++prepared_), sql);
@@ -259,8 +259,8 @@ class Handle : public Cloud::Local::Handle {
 
  private:
   Pipeline pipeline_;
+  Statement lock_;
   int prepared_ = 0;
-  std::unique_ptr<Cloud::Local::Statement> lock_;
 };
 
 class Postgresql : public Cloud::Local::Store {

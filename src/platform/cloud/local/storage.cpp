@@ -49,7 +49,7 @@ std::optional<Refused> Storage::Create() {
 
 std::optional<Refused> Storage::Transact(Purpose purpose, const std::function<void(Database&)>& work) {
   return Attempt([&] {
-    constexpr int kAttempts = 10;
+    constexpr int kAttempts = 5;
     for (int attempt = 1; attempt < kAttempts; ++attempt) {
       try {
         return TransactOnce(purpose, work);
