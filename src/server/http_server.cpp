@@ -4,6 +4,7 @@
 #include <boost/asio/awaitable.hpp>
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/detached.hpp>
+#include <boost/asio/experimental/awaitable_operators.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/post.hpp>
@@ -32,6 +33,7 @@
 namespace Server {
 namespace {
 
+using namespace boost::asio::experimental::awaitable_operators;
 namespace asio = boost::asio;
 namespace beast = boost::beast;
 namespace http = beast::http;
@@ -40,6 +42,7 @@ using asio::use_awaitable;
 using asio::ip::tcp;
 using boost::system::error_code;
 using Cloud::Local::Database;
+using Cloud::Local::kPart;
 using Cloud::Local::Refused;
 using Cloud::Local::Storage;
 using Parser = http::request_parser<http::empty_body>;  // of heads; bodies are read as they are
@@ -199,7 +202,8 @@ class Connection {
         Storage::Purpose::Read, [&](Database& database) { return Cloud::Local::SignIn(database, token); });
     co_await Invite(request);
     line.bytes = size;
-    const std::string call = co_await ReadBody(size);
+    std::string call;
+    co_await ReadBody(size, call);
     const auto answer = [&] {
       Cloud::Local::LocalBackend repository({}, site_.storage, token);
       return Server::Answer(repository, call);
@@ -217,14 +221,20 @@ class Connection {
     line.deeds.front().target = co_await site_.Transact(
         Storage::Purpose::Read, [&](Database& database) { return Cloud::Local::FindUpload(database, id); });
     co_await Invite(request);
+    std::string part, next;
+    co_await ReadBody(std::min(size, kPart), part);
     do {
-      const std::string part = co_await ReadBody(std::min(size - line.bytes, Cloud::Local::kPart));
-      co_await site_.Transact(Storage::Purpose::Write, [&](Database& database) {
-        upload.Add(database, part);
-        return true;
-      });
+      const auto add = [&, begin = line.bytes] {
+        return site_.storage->Transact(Storage::Purpose::Write,
+                                       [&](Database& database) { upload.Add(database, begin, part); });
+      };
       line.bytes += part.size();
-    } while (line.bytes < size);
+      // The next part comes in while this one is stored.
+      const std::optional<Refused> refused =
+          co_await (site_.Await(site_.workers, add) && ReadBody(std::min(size - line.bytes, kPart), next));
+      if (refused) throw *refused;
+      part.swap(next);
+    } while (!part.empty());
     co_await Send(request, 200, "text/plain", {});
   }
 
@@ -235,11 +245,12 @@ class Connection {
     line.deeds.front().target = stream.node;
     const auto size = static_cast<std::size_t>(stream.size);
     co_await SendHead(request, 200, "application/octet-stream", size);
+    std::string part;
     while (line.bytes < size) {
-      const std::string part = co_await site_.Transact(Storage::Purpose::Read, [&](Database& database) {
-        std::string bytes;
-        Cloud::Local::ReadPart(database, id, static_cast<std::int64_t>(line.bytes), bytes);
-        return bytes;
+      co_await site_.Transact(Storage::Purpose::Read, [&](Database& database) {
+        part.clear();
+        Cloud::Local::ReadPart(database, id, static_cast<std::int64_t>(line.bytes), part);
+        return true;
       });
       co_await SendBytes(part);
       line.bytes += part.size();
@@ -252,21 +263,19 @@ class Connection {
       co_await SendBytes("HTTP/1.1 100 Continue\r\n\r\n");
   }
 
-  // The next bytes of a body that has so many.
-  awaitable<std::string> ReadBody(std::size_t size) {
-    std::string bytes;
+  // The next bytes of a body that has so many. Memory that the text has already is used again.
+  awaitable<void> ReadBody(std::size_t size, std::string& bytes) {
     bytes.reserve(size);
-    bytes.resize(std::min(size, buffer_.size()));  // came with the head
-    buffer_.consume(asio::buffer_copy(asio::buffer(bytes), buffer_.data()));
-    while (bytes.size() < size) {
-      const std::size_t begin = bytes.size();
-      bytes.resize(std::min(size, begin + kStep));
+    std::size_t count = std::min(size, buffer_.size());  // came with the head
+    bytes.resize(std::max(count, std::min(size, bytes.size())));
+    buffer_.consume(asio::buffer_copy(asio::buffer(bytes.data(), count), buffer_.data()));
+    while (count < size) {
+      const std::size_t step = std::min(size - count, kStep);
+      if (bytes.size() < count + step) bytes.resize(count + step);
       Lowest().expires_after(site_.limits.step);
-      co_await asio::async_read(stream_, asio::buffer(bytes.data() + begin, bytes.size() - begin),
-                                use_awaitable);
+      count += co_await asio::async_read(stream_, asio::buffer(bytes.data() + count, step), use_awaitable);
     }
     bodyLeft_ -= size;
-    co_return bytes;
   }
 
   awaitable<void> Send(const Parser& request, int status, const char* type, std::string_view text) {

@@ -15,20 +15,20 @@ std::int64_t RandomMark() {
 
 }  // namespace
 
-Upload::Upload(std::string id, std::size_t size)
-    : id_(std::move(id)), mark_(RandomMark()), size_(static_cast<std::int64_t>(size)) {
+Upload::Upload(std::string id, std::size_t size) : id_(std::move(id)), mark_(RandomMark()), size_(size) {
   if (size > kLargestStream) throw Refused{413, "Content above 900,000,000 bytes"};
 }
 
-void Upload::Add(Database& database, std::string_view part) {
-  const std::int64_t position = received_;
-  received_ += static_cast<std::int64_t>(part.size());
-  const std::int64_t size = received_ < size_ ? mark_ : size_;
+void Upload::Add(Database& database, std::size_t begin, std::string_view part) {
+  const auto position = static_cast<std::int64_t>(begin);
+  const bool isLast = begin + part.size() >= size_;
+  const std::int64_t size = isLast ? static_cast<std::int64_t>(size_) : mark_;
   const bool isWaitedFor =
       position == 0
-          ? Change(database, "UPDATE content SET size = ? WHERE id = ? AND version IS NULL", size, id_)
-          : Change(database, "UPDATE content SET size = ? WHERE id = ? AND version IS NULL AND size = ?",
-                   size, id_, mark_);
+          ? CountChanged(database, "UPDATE content SET size = ? WHERE id = ? AND version IS NULL", size, id_)
+          : CountChanged(database,
+                         "UPDATE content SET size = ? WHERE id = ? AND version IS NULL AND size = ?", size,
+                         id_, mark_);
   if (!isWaitedFor) throw Refused{404, "No such upload"};
   if (position == 0) Change(database, "DELETE FROM part WHERE content = ?", id_);  // of an earlier upload
   if (!part.empty()) Change(database, "INSERT INTO part VALUES (?, ?, ?)", id_, position, Blob{part});

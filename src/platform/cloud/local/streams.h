@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -17,13 +18,13 @@ inline constexpr std::size_t kPart = 4'000'000;  // bytes of every part but the 
 class Upload {
  public:
   Upload(std::string id, std::size_t size);
-  // In their order; an empty stream has one, too.
-  void Add(Database& database, std::string_view part);
+  // The part that begins there. In their order; an empty stream has one, too.
+  void Add(Database& database, std::size_t begin, std::string_view part);
 
  private:
   std::string id_;
   std::int64_t mark_;  // tells this upload from others
-  std::int64_t size_, received_ = 0;
+  std::size_t size_;
 };
 
 // The node that waits for this upload. Throws Refused when none does.
