@@ -1,5 +1,7 @@
 #include "platform/cloud/local/streams.h"
 
+#include <algorithm>
+#include <iterator>
 #include <limits>
 #include <random>
 
@@ -20,18 +22,20 @@ Upload::Upload(std::string id, std::size_t size)
   if (size > kLargestStream) throw Refused{413, "Content above 900,000,000 bytes"};
 }
 
-void Upload::Add(Database& database, std::string_view part) {
-  const std::int64_t position = received_;
-  received_ += static_cast<std::int64_t>(part.size());
-  const std::int64_t size = received_ < size_ ? mark_ : size_;
+void Upload::Add(Database& database, std::string_view bytes) {
+  const bool isFirst = received_ == 0;
+  const std::int64_t size = received_ + std::ssize(bytes) < size_ ? mark_ : size_;
   const bool isWaitedFor =
-      position == 0
-          ? Change(database, "UPDATE content SET size = ? WHERE id = ? AND version IS NULL", size, id_)
-          : Change(database, "UPDATE content SET size = ? WHERE id = ? AND version IS NULL AND size = ?",
-                   size, id_, mark_);
+      isFirst ? Change(database, "UPDATE content SET size = ? WHERE id = ? AND version IS NULL", size, id_)
+              : Change(database, "UPDATE content SET size = ? WHERE id = ? AND version IS NULL AND size = ?",
+                       size, id_, mark_);
   if (!isWaitedFor) throw Refused{404, "No such upload"};
-  if (position == 0) Change(database, "DELETE FROM part WHERE content = ?", id_);  // of an earlier upload
-  if (!part.empty()) Change(database, "INSERT INTO part VALUES (?, ?, ?)", id_, position, Blob{part});
+  if (isFirst) Change(database, "DELETE FROM part WHERE content = ?", id_);  // of an earlier upload
+  for (; !bytes.empty(); bytes.remove_prefix(std::min(kPart, bytes.size()))) {
+    const std::string_view part = bytes.substr(0, kPart);
+    Change(database, "INSERT INTO part VALUES (?, ?, ?)", id_, received_, Blob{part});
+    received_ += std::ssize(part);
+  }
 }
 
 std::string FindUpload(Database& database, const std::string& id) {

@@ -6,19 +6,19 @@
 
 #include "platform/cloud/local/storage.h"
 
-// Streams in parts, as the database holds them: whoever has less memory, or waits for a network between
-// parts, takes a transaction for each. The identifier of a stream is the only key to it.
+// Streams in parts, as the database holds them: whoever has less memory, or waits for a network in between,
+// takes several transactions for one. The identifier of a stream is the only key to it.
 namespace Cloud::Local {
 
-inline constexpr std::size_t kPart = 4'000'000;  // bytes of every part but the last
+inline constexpr std::size_t kPart = 4'000'000;  // the most bytes of a part
 
 // Bytes on their way into the repository. Of two uploads under one identifier, the one that began last
 // counts. Functions throw Refused.
 class Upload {
  public:
   Upload(std::string id, std::size_t size);
-  // In their order; an empty stream has one, too.
-  void Add(Database& database, std::string_view part);
+  // The next bytes, also when the stream has none.
+  void Add(Database& database, std::string_view bytes);
 
  private:
   std::string id_;
