@@ -4,7 +4,6 @@
 #include <boost/asio/awaitable.hpp>
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/detached.hpp>
-#include <boost/asio/experimental/awaitable_operators.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/post.hpp>
@@ -33,7 +32,6 @@
 namespace Server {
 namespace {
 
-using namespace boost::asio::experimental::awaitable_operators;
 namespace asio = boost::asio;
 namespace beast = boost::beast;
 namespace http = beast::http;
@@ -50,6 +48,10 @@ using SecureStream = asio::ssl::stream<beast::tcp_stream>;
 
 constexpr std::size_t kStep = 65'536;          // bytes that have a time limit together
 constexpr std::size_t kLargeCall = 1'000'000;  // bytes from which on calls take turns: each needs much memory
+
+// Bytes of memory that all uploads share. The more of a stream is stored at once, the less often the disk is
+// waited for; but each upload may always hold one part.
+constexpr std::size_t kRoomForUploads = 100'000'000;
 
 template <class Work>
 awaitable<std::invoke_result_t<Work&>> Carry(Work work) {
@@ -221,20 +223,16 @@ class Connection {
     line.deeds.front().target = co_await site_.Transact(
         Storage::Purpose::Read, [&](Database& database) { return Cloud::Local::FindUpload(database, id); });
     co_await Invite(request);
-    std::string part, next;
-    co_await ReadBody(std::min(size, kPart), part);
+    std::string bytes;
     do {
-      const auto add = [&, begin = line.bytes] {
-        return site_.storage->Transact(Storage::Purpose::Write,
-                                       [&](Database& database) { upload.Add(database, begin, part); });
-      };
-      line.bytes += part.size();
-      // The next part comes in while this one is stored.
-      const std::optional<Refused> refused =
-          co_await (site_.Await(site_.workers, add) && ReadBody(std::min(size - line.bytes, kPart), next));
-      if (refused) throw *refused;
-      part.swap(next);
-    } while (!part.empty());
+      const std::size_t room = std::max(kPart, kRoomForUploads / site_.connections);
+      co_await ReadBody(std::min(size - line.bytes, room), bytes);
+      co_await site_.Transact(Storage::Purpose::Write, [&](Database& database) {
+        upload.Add(database, static_cast<std::int64_t>(line.bytes), bytes);
+        return true;
+      });
+      line.bytes += bytes.size();
+    } while (line.bytes < size);
     co_await Send(request, 200, "text/plain", {});
   }
 
