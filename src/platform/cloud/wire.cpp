@@ -106,9 +106,10 @@ What ToWhat(const std::string& name, const json& arguments) {
 
 }  // namespace
 
-std::pair<std::string, json> OnlyMember(const json& json) {
+std::pair<const std::string&, const json&> OnlyMember(const json& json) {
   if (!json.is_object() || json.size() != 1) throw std::invalid_argument("Not an object with one member");
-  return {json.begin().key(), json.front()};
+  const auto& [name, arguments] = *json.get_ref<const json::object_t&>().begin();
+  return {name, arguments};
 }
 
 json FromRequest(const RepoAPIFunction& request) {

@@ -5,11 +5,12 @@
 // HTTP to repository servers. Certificates and host names are always checked, redirections never followed,
 // and plain http goes to this machine alone. Connections are kept for the next call of any thread.
 //
-// Whatever is lost on the way is sent again for a while: callers see to it that this does no harm.
+// Whatever is lost on the way is sent again for some seconds: callers see to it that this does no harm. A
+// server that could not be reached is not waited for again within a minute.
 namespace Cloud::Http {
 
 struct Reply {
-  int status;        // 503 when no server answers
+  int status;        // 503 when no repository answers
   std::string body;  // of another status than 200: a text that tells why
 };
 

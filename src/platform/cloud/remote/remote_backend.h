@@ -33,4 +33,8 @@ class RemoteBackend : public Backend {
   std::string domain_, token_;
 };
 
+// What the server at a domain answers to a request and all inside of it. Throws a std::exception for what no
+// repository would say.
+void TakeAnswers(std::string text, const std::string& domain, RepoAPIFunction& request);
+
 }  // namespace Cloud::Remote
