@@ -93,7 +93,8 @@ void Fill(const Cloud::RepoAPI& repository) {
   for (std::size_t i = 0; i < kObjects; ++i) {
     const std::string name = "press " + std::to_string(i);
     nodes.emplace_back(name,
-                       Cloud::Node({{"caseSensitiveName", name},
+                       Cloud::Node({{"ownedBy", "User"},
+                                    {"caseSensitiveName", name},
                                     {"descriptiveName", name},
                                     {"contentCreationInfo.lastModifiedDate", "2024-03-01T12:00:00.000Z"},
                                     {"versionNumber", 26100}},
