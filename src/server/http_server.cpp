@@ -4,7 +4,6 @@
 #include <boost/asio/awaitable.hpp>
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/detached.hpp>
-#include <boost/asio/experimental/awaitable_operators.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/post.hpp>
@@ -19,6 +18,7 @@
 #include <boost/beast/core.hpp>
 #include <boost/beast/http.hpp>
 #include <boost/url/parse.hpp>
+#include <exception>
 #include <optional>
 #include <sstream>
 #include <stdexcept>
@@ -33,7 +33,6 @@
 namespace Server {
 namespace {
 
-using namespace boost::asio::experimental::awaitable_operators;
 namespace asio = boost::asio;
 namespace beast = boost::beast;
 namespace http = beast::http;
@@ -50,6 +49,10 @@ using SecureStream = asio::ssl::stream<beast::tcp_stream>;
 
 constexpr std::size_t kStep = 65'536;          // bytes that have a time limit together
 constexpr std::size_t kLargeCall = 1'000'000;  // bytes from which on calls take turns: each needs much memory
+
+// Bytes of memory that all uploads share. The more of a stream is stored at once, the less often the disk is
+// waited for; but each upload may always hold one part.
+constexpr std::size_t kRoomForUploads = 100'000'000;
 
 template <class Work>
 awaitable<std::invoke_result_t<Work&>> Carry(Work work) {
@@ -163,21 +166,24 @@ class Connection {
   awaitable<bool> Answer(Parser& request) {
     LogLine line;
     line.client = Client();
-    line.deeds = {{std::string(request.get().method_string()), {}, 200}};
+    line.deeds = {{std::string(request.get().method_string()), {}, 0}};
     isAnswered_ = false;
     std::optional<Refused> refused;
+    std::exception_ptr loss;
     try {
       co_await Do(request, line);
     } catch (const Refused& refusal) {
       refused = refusal;
+      line.deeds.front().status = refusal.status;
+    } catch (const std::exception&) {
+      loss = std::current_exception();
     }
-    const bool isCutShort = refused && isAnswered_;  // a stream that has been replaced while it was read
-    if (refused) line.deeds.front().status = refused->status;
-    if (refused && !isAnswered_)
-      co_await Send(request, refused->status, "text/plain; charset=utf-8", refused->message);
     site_.log(ToText(line));
+    if (loss) std::rethrow_exception(loss);
+    if (refused && isAnswered_) co_return false;  // a stream was replaced while it was read
+    if (refused) co_await Send(request, refused->status, "text/plain; charset=utf-8", refused->message);
     if (bodyLeft_ > 0) co_await Drain();
-    co_return request.keep_alive() && !isCutShort;
+    co_return request.keep_alive();
   }
 
   awaitable<void> Do(Parser& request, LogLine& line) {
@@ -202,8 +208,7 @@ class Connection {
         Storage::Purpose::Read, [&](Database& database) { return Cloud::Local::SignIn(database, token); });
     co_await Invite(request);
     line.bytes = size;
-    std::string call;
-    co_await ReadBody(size, call);
+    const std::string call = co_await ReadBody(size);
     const auto answer = [&] {
       Cloud::Local::LocalBackend repository({}, site_.storage, token);
       return Server::Answer(repository, call);
@@ -221,20 +226,16 @@ class Connection {
     line.deeds.front().target = co_await site_.Transact(
         Storage::Purpose::Read, [&](Database& database) { return Cloud::Local::FindUpload(database, id); });
     co_await Invite(request);
-    std::string part, next;
-    co_await ReadBody(std::min(size, kPart), part);
     do {
-      const auto add = [&, begin = line.bytes] {
-        return site_.storage->Transact(Storage::Purpose::Write,
-                                       [&](Database& database) { upload.Add(database, begin, part); });
-      };
-      line.bytes += part.size();
-      // The next part comes in while this one is stored.
-      const std::optional<Refused> refused =
-          co_await (site_.Await(site_.workers, add) && ReadBody(std::min(size - line.bytes, kPart), next));
-      if (refused) throw *refused;
-      part.swap(next);
-    } while (!part.empty());
+      const std::size_t room = std::max(kPart, kRoomForUploads / site_.connections);
+      const std::string bytes = co_await ReadBody(std::min(size - line.bytes, room));
+      co_await site_.Transact(Storage::Purpose::Write, [&](Database& database) {
+        upload.Add(database, static_cast<std::int64_t>(line.bytes), bytes);
+        return true;
+      });
+      line.bytes += bytes.size();
+    } while (line.bytes < size);
+    line.deeds.front().status = 200;
     co_await Send(request, 200, "text/plain", {});
   }
 
@@ -255,6 +256,7 @@ class Connection {
       co_await SendBytes(part);
       line.bytes += part.size();
     }
+    line.deeds.front().status = 200;
   }
 
   // Clients with much to send ask first whether it is wanted.
@@ -263,19 +265,21 @@ class Connection {
       co_await SendBytes("HTTP/1.1 100 Continue\r\n\r\n");
   }
 
-  // The next bytes of a body that has so many. Memory that the text has already is used again.
-  awaitable<void> ReadBody(std::size_t size, std::string& bytes) {
+  // The next bytes of a body that has so many.
+  awaitable<std::string> ReadBody(std::size_t size) {
+    std::string bytes;
     bytes.reserve(size);
-    std::size_t count = std::min(size, buffer_.size());  // came with the head
-    bytes.resize(std::max(count, std::min(size, bytes.size())));
-    buffer_.consume(asio::buffer_copy(asio::buffer(bytes.data(), count), buffer_.data()));
-    while (count < size) {
-      const std::size_t step = std::min(size - count, kStep);
-      if (bytes.size() < count + step) bytes.resize(count + step);
+    bytes.resize(std::min(size, buffer_.size()));  // came with the head
+    buffer_.consume(asio::buffer_copy(asio::buffer(bytes), buffer_.data()));
+    while (bytes.size() < size) {
+      const std::size_t begin = bytes.size();
+      bytes.resize(std::min(size, begin + kStep));
       Lowest().expires_after(site_.limits.step);
-      count += co_await asio::async_read(stream_, asio::buffer(bytes.data() + count, step), use_awaitable);
+      co_await asio::async_read(stream_, asio::buffer(bytes.data() + begin, bytes.size() - begin),
+                                use_awaitable);
     }
     bodyLeft_ -= size;
+    co_return bytes;
   }
 
   awaitable<void> Send(const Parser& request, int status, const char* type, std::string_view text) {

@@ -15,8 +15,8 @@ struct LogLine {
   std::size_t bytes = 0;    // of the request, or of a stream
 };
 
-// A line for each deed: time, client, user, bytes, operation, target, status. Nothing that clients write can
-// look like another line.
+// A line for each deed: time, client, user, bytes, operation, target, status, which is 0 when the client was
+// lost. Nothing that clients write can look like another line.
 std::string ToText(const LogLine& line);
 
 }  // namespace Server

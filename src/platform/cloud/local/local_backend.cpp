@@ -171,9 +171,7 @@ UploadResult LocalBackend::Upload(const std::string& address, const std::string&
                                   const std::stop_token& /*stop*/) {
   const std::string id = address.substr(address.rfind('?') + 1);
   const auto refused = Perform({"Upload", address}, Storage::Purpose::Write, [&](Database& database) {
-    Local::Upload upload(id, content.size());
-    for (std::size_t position = 0; position == 0 || position < content.size(); position += kPart)
-      upload.Add(database, position, std::string_view(content).substr(position, kPart));
+    Local::Upload(id, content.size()).Add(database, 0, content);
   });
   if (refused) return {refused->status, refused->message, 0};
   return {200, id, static_cast<std::int64_t>(content.size())};

@@ -1,5 +1,7 @@
 #include "platform/cloud/local/streams.h"
 
+#include <algorithm>
+#include <iterator>
 #include <limits>
 #include <random>
 
@@ -15,23 +17,27 @@ std::int64_t RandomMark() {
 
 }  // namespace
 
-Upload::Upload(std::string id, std::size_t size) : id_(std::move(id)), mark_(RandomMark()), size_(size) {
+Upload::Upload(std::string id, std::size_t size)
+    : id_(std::move(id)), mark_(RandomMark()), size_(static_cast<std::int64_t>(size)) {
   if (size > kLargestStream) throw Refused{413, "Content above 900,000,000 bytes"};
 }
 
-void Upload::Add(Database& database, std::size_t begin, std::string_view part) {
-  const auto position = static_cast<std::int64_t>(begin);
-  const bool isLast = begin + part.size() >= size_;
-  const std::int64_t size = isLast ? static_cast<std::int64_t>(size_) : mark_;
+void Upload::Add(Database& database, std::int64_t position, std::string_view bytes) {
+  const bool isFirst = position == 0;
+  const std::int64_t size = position + std::ssize(bytes) < size_ ? mark_ : size_;
   const bool isWaitedFor =
-      position == 0
+      isFirst
           ? CountChanged(database, "UPDATE content SET size = ? WHERE id = ? AND version IS NULL", size, id_)
           : CountChanged(database,
                          "UPDATE content SET size = ? WHERE id = ? AND version IS NULL AND size = ?", size,
                          id_, mark_);
   if (!isWaitedFor) throw Refused{404, "No such upload"};
-  if (position == 0) Change(database, "DELETE FROM part WHERE content = ?", id_);  // of an earlier upload
-  if (!part.empty()) Change(database, "INSERT INTO part VALUES (?, ?, ?)", id_, position, Blob{part});
+  if (isFirst) Change(database, "DELETE FROM part WHERE content = ?", id_);  // of an earlier upload
+  for (; !bytes.empty(); bytes.remove_prefix(std::min(kPart, bytes.size()))) {
+    const std::string_view part = bytes.substr(0, kPart);
+    Change(database, "INSERT INTO part VALUES (?, ?, ?)", id_, position, Blob{part});
+    position += std::ssize(part);
+  }
 }
 
 std::string FindUpload(Database& database, const std::string& id) {

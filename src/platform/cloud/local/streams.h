@@ -7,24 +7,24 @@
 
 #include "platform/cloud/local/storage.h"
 
-// Streams in parts, as the database holds them: whoever has less memory, or waits for a network between
-// parts, takes a transaction for each. The identifier of a stream is the only key to it.
+// Streams in parts, as the database holds them: whoever has less memory, or waits for a network in between,
+// takes several transactions for one. The identifier of a stream is the only key to it.
 namespace Cloud::Local {
 
-inline constexpr std::size_t kPart = 4'000'000;  // bytes of every part but the last
+inline constexpr std::size_t kPart = 4'000'000;  // the most bytes of a part
 
 // Bytes on their way into the repository. Of two uploads under one identifier, the one that began last
 // counts. Functions throw Refused.
 class Upload {
  public:
   Upload(std::string id, std::size_t size);
-  // The part that begins there. In their order; an empty stream has one, too.
-  void Add(Database& database, std::size_t begin, std::string_view part);
+  // The bytes from this position on, in their order; also when the stream has none.
+  void Add(Database& database, std::int64_t position, std::string_view bytes);
 
  private:
   std::string id_;
   std::int64_t mark_;  // tells this upload from others
-  std::size_t size_;
+  std::int64_t size_;
 };
 
 // The node that waits for this upload. Throws Refused when none does.
