@@ -13,6 +13,7 @@
 #include "platform/cloud/local/administration.h"
 #include "platform/cloud/local/storage.h"
 #include "server/http_server.h"
+#include "server/store.h"
 
 namespace {
 
@@ -83,7 +84,7 @@ int Serve(const std::string& store, std::vector<std::string> words) {
                             .key = TakeOption(words, "--key").value_or(""),
                             .log = [](const std::string& lines) { std::cerr << lines; }};
   if (!words.empty()) throw std::invalid_argument(words[0]);
-  const auto storage = std::make_shared<Cloud::Local::Storage>(store);
+  const auto storage = Server::OpenStore(store);
   if (const auto refused = storage->Create()) throw std::runtime_error(refused->message);
   Server::HttpServer server(settings, storage);
   std::cout << server.Address() << std::endl;
@@ -99,7 +100,7 @@ int main(int argc, char** argv) try {
   words.erase(words.begin());
   const std::string store = TakeOption(words, "--store").value();
   if (command == "serve") return Serve(store, words);
-  auto administration = Administration::Open(store);
+  auto administration = Administration::Open(Server::OpenStore(store));
   if (administration && Run(*administration, command, words)) return 0;
   std::cerr << "The repository in " << store << " cannot be changed that way.\n";
   return 1;

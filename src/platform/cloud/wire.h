@@ -2,6 +2,7 @@
 
 #include <nlohmann/json.hpp>
 #include <string>
+#include <type_traits>
 #include <utility>
 
 #include "platform/cloud/backend.h"
@@ -19,7 +20,6 @@ NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(UserInfo, name, id, email, type, equipmentTyp
 NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(Account, accountId, repositoryId, companyCode, accountName, member,
                                    standardColorData, canPublish)
 NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(SignedInUser, user, groups)
-NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(Hits, hits, total)
 
 void to_json(nlohmann::json& json, const Field& field);
 void from_json(const nlohmann::json& json, Field& field);
@@ -35,16 +35,33 @@ nlohmann::json FromRequest(const RepoAPIFunction& request);
 // It belongs to no backend: one is given it to run.
 Request ToRequest(const nlohmann::json& json);
 
+// Long results are handed on, not copied.
+inline nlohmann::json FromResult(Hits hits) {
+  return {{"hits", std::move(hits.hits)}, {"total", hits.total}};
+}
 template <class Result>
-nlohmann::json FromAnswer(const WebSocketServer::TResponse<Result>& answer) {
-  if (answer.status() == 200) return {{"status", 200}, {"result", answer.result()}};
+nlohmann::json FromResult(Result result) {
+  return result;
+}
+template <class Result>
+Result ToResult(nlohmann::json json) {
+  if constexpr (std::is_same_v<Result, Hits>)
+    return {std::move(json.at("hits").get_ref<nlohmann::json::array_t&>()), json.at("total").get<int>()};
+  else
+    return json;
+}
+
+template <class Result>
+nlohmann::json FromAnswer(WebSocketServer::TResponse<Result> answer) {
+  if (answer.status() == 200) return {{"status", 200}, {"result", FromResult(answer.TakeResult())}};
   return {{"status", answer.status()}, {"message", answer.message()}};
 }
 
 template <class Result>
-WebSocketServer::TResponse<Result> ToAnswer(const nlohmann::json& json) {
+WebSocketServer::TResponse<Result> ToAnswer(nlohmann::json json) {
   const int status = json.at("status").get<int>();
-  if (status == 200) return WebSocketServer::TResponse<Result>(json.at("result").get<Result>());
+  if (status == 200)
+    return WebSocketServer::TResponse<Result>(ToResult<Result>(std::move(json.at("result"))));
   return {status, json.at("message").get<std::string>()};
 }
 

@@ -32,10 +32,10 @@ class Runner {
   Runner(Database& database, Tree& tree) : database_(database), tree_(tree) {}
 
   void Run(RepoAPIFunction& request) {
-    database_.Execute("SAVEPOINT request");
+    Change(database_, "SAVEPOINT request");
     request.SetResponse(Answer(request));
-    if (HasFailed(request)) database_.Execute("ROLLBACK TO request");
-    database_.Execute("RELEASE request");
+    if (HasFailed(request)) Change(database_, "ROLLBACK TO request");
+    Change(database_, "RELEASE request");
   }
 
  private:
@@ -111,10 +111,11 @@ std::optional<Refused> LocalBackend::Perform(Testing::Exchange exchange, Storage
 
 void LocalBackend::RunOnce(const std::string& once, const std::string& repositoryId,
                            RepoAPIFunction& request) {
-  request.SetResponses(NotDone());
   const auto purpose = OnlyReads(request) ? Storage::Purpose::Read : Storage::Purpose::Write;
   const auto refused = Perform(Describe(request), purpose, [&](Database& database) {
+    request.SetResponses(NotDone());
     const std::string user = SignIn(database, token_);
+    if (purpose == Storage::Purpose::Write) database.Lock(repositoryId);
     if (!once.empty() && AnswerAgain(database, user, once, request)) return;
     Tree tree(database, domain_ + "?", ViewRepository(database, user, repositoryId));
     Runner(database, tree).Run(request);
@@ -169,7 +170,7 @@ TResponse<std::vector<UserInfo>> LocalBackend::GetUsers(const std::string& accou
 UploadResult LocalBackend::Upload(const std::string& address, const std::string& content) {
   const std::string id = address.substr(address.rfind('?') + 1);
   const auto refused = Perform({"Upload", address}, Storage::Purpose::Write, [&](Database& database) {
-    Local::Upload(id, content.size()).Add(database, content);
+    Local::Upload(id, content.size()).Add(database, 0, content);
   });
   if (refused) return {refused->status, refused->message, 0};
   return {200, id, static_cast<std::int64_t>(content.size())};
@@ -180,6 +181,7 @@ std::pair<int, std::string> LocalBackend::Download(const std::string& address) {
   std::string content;
   const auto refused = Perform({"Download", address}, Storage::Purpose::Read, [&](Database& database) {
     const auto size = static_cast<std::size_t>(FindStream(database, id).size);
+    content.clear();
     content.reserve(size);
     while (content.size() < size) ReadPart(database, id, static_cast<std::int64_t>(content.size()), content);
   });

@@ -1,7 +1,5 @@
 #include "platform/cloud/local/streams.h"
 
-#include <algorithm>
-#include <iterator>
 #include <limits>
 #include <random>
 
@@ -17,25 +15,24 @@ std::int64_t RandomMark() {
 
 }  // namespace
 
-Upload::Upload(std::string id, std::size_t size)
-    : id_(std::move(id)), mark_(RandomMark()), size_(static_cast<std::int64_t>(size)) {
+Upload::Upload(std::string id, std::size_t size) : id_(std::move(id)), mark_(RandomMark()), size_(size) {
   if (size > kLargestStream) throw Refused{413, "Content above 900,000,000 bytes"};
 }
 
-void Upload::Add(Database& database, std::string_view bytes) {
-  const bool isFirst = received_ == 0;
-  const std::int64_t size = received_ + std::ssize(bytes) < size_ ? mark_ : size_;
+void Upload::Add(Database& database, std::size_t begin, std::string_view bytes) {
+  const bool isFirst = begin == 0, isLast = begin + bytes.size() >= size_;
+  const std::int64_t size = isLast ? static_cast<std::int64_t>(size_) : mark_;
   const bool isWaitedFor =
-      isFirst ? Change(database, "UPDATE content SET size = ? WHERE id = ? AND version IS NULL", size, id_)
-              : Change(database, "UPDATE content SET size = ? WHERE id = ? AND version IS NULL AND size = ?",
-                       size, id_, mark_);
+      isFirst
+          ? CountChanged(database, "UPDATE content SET size = ? WHERE id = ? AND version IS NULL", size, id_)
+          : CountChanged(database,
+                         "UPDATE content SET size = ? WHERE id = ? AND version IS NULL AND size = ?", size,
+                         id_, mark_);
   if (!isWaitedFor) throw Refused{404, "No such upload"};
   if (isFirst) Change(database, "DELETE FROM part WHERE content = ?", id_);  // of an earlier upload
-  for (; !bytes.empty(); bytes.remove_prefix(std::min(kPart, bytes.size()))) {
-    const std::string_view part = bytes.substr(0, kPart);
-    Change(database, "INSERT INTO part VALUES (?, ?, ?)", id_, received_, Blob{part});
-    received_ += std::ssize(part);
-  }
+  for (std::size_t at = 0; at < bytes.size(); at += kPart)
+    Change(database, "INSERT INTO part VALUES (?, ?, ?)", id_, static_cast<std::int64_t>(begin + at),
+           Blob{bytes.substr(at, kPart)});
 }
 
 std::string FindUpload(Database& database, const std::string& id) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -17,13 +18,13 @@ inline constexpr std::size_t kPart = 4'000'000;  // the most bytes of a part
 class Upload {
  public:
   Upload(std::string id, std::size_t size);
-  // The next bytes, also when the stream has none.
-  void Add(Database& database, std::string_view bytes);
+  // The bytes that begin there, in their order; also when the stream has none.
+  void Add(Database& database, std::size_t begin, std::string_view bytes);
 
  private:
   std::string id_;
   std::int64_t mark_;  // tells this upload from others
-  std::int64_t size_, received_ = 0;
+  std::size_t size_;
 };
 
 // The node that waits for this upload. Throws Refused when none does.

@@ -90,9 +90,20 @@ struct Message {
   const std::string* token;  // null: none is sent
 };
 
-std::size_t Append(const char* bytes, std::size_t, std::size_t count, void* text) try {
-  auto& body = *static_cast<std::string*>(text);
+struct Answer {
+  CURL* handle;
+  std::string& body;
+};
+
+std::size_t Append(const char* bytes, std::size_t, std::size_t count, void* taker) try {
+  const auto& [handle, body] = *static_cast<const Answer*>(taker);
   if (body.size() + count > kLargestAnswer) return 0;
+  if (body.empty()) {
+    // Memory costs nothing until it is written, but much when a long text moves as it grows.
+    curl_off_t told = -1;
+    curl_easy_getinfo(handle, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &told);
+    if (told > 0) body.reserve(std::min(static_cast<std::size_t>(told), kLargestAnswer));
+  }
   body.append(bytes, count);
   return count;
 } catch (const std::bad_alloc&) {
@@ -122,7 +133,7 @@ void Prepare(CURL* handle, const Address& address, const Message& message) {
   curl_easy_setopt(handle, CURLOPT_CONNECTTIMEOUT, kSecondsToConnect);
   curl_easy_setopt(handle, CURLOPT_LOW_SPEED_LIMIT, 1L);
   curl_easy_setopt(handle, CURLOPT_LOW_SPEED_TIME, kSecondsToStandStill);
-  curl_easy_setopt(handle, CURLOPT_BUFFERSIZE, static_cast<long>(CURL_MAX_READ_SIZE));
+  curl_easy_setopt(handle, CURLOPT_BUFFERSIZE, 128L * 1024);
   curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);  // signals are the host's
 }
 
@@ -159,7 +170,8 @@ End Explain(CURL* handle, Reply& reply) {
 
 End Perform(CURL* handle, Reply& reply) {
   curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, Append);
-  curl_easy_setopt(handle, CURLOPT_WRITEDATA, &reply.body);
+  const Answer answer{handle, reply.body};
+  curl_easy_setopt(handle, CURLOPT_WRITEDATA, &answer);
   std::array<char, CURL_ERROR_SIZE> reason{};
   curl_easy_setopt(handle, CURLOPT_ERRORBUFFER, reason.data());
   const CURLcode code = curl_easy_perform(handle);

@@ -48,8 +48,8 @@ void PlaceStreams(RepoAPIFunction& request, const std::string& domain) {
 
 }  // namespace
 
-void TakeAnswers(const std::string& text, const std::string& domain, RepoAPIFunction& request) {
-  Wire::SetAnswers(JsonFromText(text).value(), request);
+void TakeAnswers(std::string text, const std::string& domain, RepoAPIFunction& request) {
+  Wire::SetAnswers(JsonFromText(std::move(text)).value(), request);
   PlaceStreams(request, domain);
 }
 
@@ -59,9 +59,9 @@ void RemoteBackend::Run(const std::string& repositoryId, RepoAPIFunction& reques
   const json call{{"repositoryId", repositoryId}, {"request", Wire::FromRequest(request)}, {"once", once}};
   const auto text = ToText({{"Run", call}});
   if (!text) return request.SetResponses(Response(422, kNotUtf8));
-  const Http::Reply reply = Perform(Describe(request), [&] { return Http::Post(domain_, token_, *text); });
+  Http::Reply reply = Perform(Describe(request), [&] { return Http::Post(domain_, token_, *text); });
   if (reply.status != 200) return request.SetResponses(Response(reply.status, reply.body));
-  TakeAnswers(reply.body, domain_, request);
+  TakeAnswers(std::move(reply.body), domain_, request);
 } catch (const std::exception&) {
   request.SetResponses(Response(503, kNoRepository));
 }
@@ -70,9 +70,9 @@ template <class Result>
 TResponse<Result> RemoteBackend::Ask(const Testing::Exchange& exchange, const json& call) const try {
   const auto text = ToText(call);
   if (!text) return {422, kNotUtf8};
-  const Http::Reply reply = Perform(exchange, [&] { return Http::Post(domain_, token_, *text); });
+  Http::Reply reply = Perform(exchange, [&] { return Http::Post(domain_, token_, *text); });
   if (reply.status != 200) return {reply.status, reply.body};
-  return Wire::ToAnswer<Result>(JsonFromText(reply.body).value());
+  return Wire::ToAnswer<Result>(JsonFromText(std::move(reply.body)).value());
 } catch (const std::exception&) {
   return {503, kNoRepository};
 }

@@ -35,6 +35,6 @@ class RemoteBackend : public Backend {
 
 // What the server at a domain answers to a request and all inside of it. Throws a std::exception for what no
 // repository would say.
-void TakeAnswers(const std::string& text, const std::string& domain, RepoAPIFunction& request);
+void TakeAnswers(std::string text, const std::string& domain, RepoAPIFunction& request);
 
 }  // namespace Cloud::Remote
