@@ -48,11 +48,21 @@ json Ask(Cloud::Local::LocalBackend& repository, const std::string& name, const 
   throw std::invalid_argument("No such call: " + name);
 }
 
+// Fractions stand in the values of properties and queries alone. Elsewhere they would be taken for integers,
+// which the largest don't fit.
+void CheckNumbers(const json& part) {
+  if (part.is_number_float()) throw std::invalid_argument("A fraction in the place of an integer");
+  if (!part.is_structured()) return;
+  for (const auto& [name, member] : part.items())
+    if (name != "value") CheckNumbers(member);
+}
+
 }  // namespace
 
 Answered Answer(Cloud::Local::LocalBackend& repository, const std::string& text) try {
   const auto document = JsonFromText(text);
   if (!document) throw std::invalid_argument("Damaged JSON, or too many levels of it");
+  CheckNumbers(*document);
   const auto& [name, call] = Cloud::Wire::OnlyMember(*document);
   if (name == "Run") return Run(repository, call);
   const json answer = Ask(repository, name, call);
