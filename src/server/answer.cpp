@@ -32,8 +32,8 @@ Answered Run(Cloud::Local::LocalBackend& repository, const json& call) {
 json Search(Cloud::Local::LocalBackend& repository, const json& call) {
   return Cloud::Wire::FromAnswer(
       repository.Search(call.at("accountId").get<std::string>(), call.at("query").get<Cloud::Query>(),
-                        call.at("fields").get<std::vector<Cloud::Field>>(), call.at("limit").get<int>(),
-                        call.at("after").get<std::string>()));
+                        call.at("fields").get<std::vector<Cloud::Field>>(),
+                        Cloud::Wire::ToWhole<int>(call.at("limit")), call.at("after").get<std::string>()));
 }
 
 json Ask(Cloud::Local::LocalBackend& repository, const std::string& name, const json& call) {

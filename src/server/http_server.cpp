@@ -230,7 +230,7 @@ class Connection {
       const std::size_t room = std::max(kPart, kRoomForUploads / site_.connections);
       const std::string bytes = co_await ReadBody(std::min(size - line.bytes, room));
       co_await site_.Transact(Storage::Purpose::Write, [&](Database& database) {
-        upload.Add(database, static_cast<std::int64_t>(line.bytes), bytes);
+        upload.Add(database, line.bytes, bytes);
         return true;
       });
       line.bytes += bytes.size();

@@ -132,6 +132,8 @@ TEST(HttpServer, RefusesHostileClientsWhileOthersWork) {
       {Call(user.token, ""), "HTTP/1.1 422"},
       {Call(user.token, R"({"GetAccounts":{})"), "HTTP/1.1 422"},
       {Call(user.token, R"({"GetMembers":{"accountId":7}})"), "HTTP/1.1 422"},
+      {Call(user.token, R"({"Search":{"accountId":"","fields":[],"limit":1e44,"after":"","query":null}})"),
+       "HTTP/1.1 422"},
       {Call(user.token, "{\"GetAccounts\":\"\xff\"}"), "HTTP/1.1 422"},
       {Call(user.token, Repeated(R"({"Bulk":)", 100'000)), "HTTP/1.1 422"},
       {Call(user.token, deepest), "HTTP/1.1 200"},

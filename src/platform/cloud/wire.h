@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstdint>
 #include <nlohmann/json.hpp>
+#include <stdexcept>
 #include <string>
 #include <type_traits>
 #include <utility>
@@ -15,6 +17,22 @@
 // and so is a request inside of "Run". An answer has a status, and a result when that is 200, else a message.
 // Functions that read throw a std::exception for what nobody would have written.
 namespace Cloud {
+
+namespace Wire {
+
+// A number of JSON may be too large for any of C++, whose conversion then does as it likes.
+template <class Number>
+Number ToWhole(const nlohmann::json& json) {
+  if (!json.is_number_integer()) throw std::out_of_range("Not a whole number");
+  return static_cast<Number>(json.get<std::int64_t>());
+}
+
+}  // namespace Wire
+
+inline void from_json(const nlohmann::json& json, UserType& type) { type = Wire::ToWhole<UserType>(json); }
+inline void from_json(const nlohmann::json& json, EquipmentType& type) {
+  type = Wire::ToWhole<EquipmentType>(json);
+}
 
 NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(UserInfo, name, id, email, type, equipmentType)
 NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(Account, accountId, repositoryId, companyCode, accountName, member,
@@ -46,7 +64,7 @@ nlohmann::json FromResult(Result result) {
 template <class Result>
 Result ToResult(nlohmann::json json) {
   if constexpr (std::is_same_v<Result, Hits>)
-    return {std::move(json.at("hits").get_ref<nlohmann::json::array_t&>()), json.at("total").get<int>()};
+    return {std::move(json.at("hits").get_ref<nlohmann::json::array_t&>()), ToWhole<int>(json.at("total"))};
   else
     return json;
 }
@@ -59,7 +77,7 @@ nlohmann::json FromAnswer(WebSocketServer::TResponse<Result> answer) {
 
 template <class Result>
 WebSocketServer::TResponse<Result> ToAnswer(nlohmann::json json) {
-  const int status = json.at("status").get<int>();
+  const int status = ToWhole<int>(json.at("status"));
   if (status == 200)
     return WebSocketServer::TResponse<Result>(ToResult<Result>(std::move(json.at("result"))));
   return {status, json.at("message").get<std::string>()};

@@ -2,6 +2,9 @@
 
 #include <chrono>
 #include <cstdlib>
+#include <future>
+#include <stop_token>
+#include <thread>
 
 #include "platform/cloud/answering_machine.h"
 #include "platform/cloud/requests.h"
@@ -85,6 +88,21 @@ TEST(RemoteRepository, IsNotWhateverAnswers) {
     EXPECT_EQ(response.status(), status) << answer.substr(0, 200);
     EXPECT_THAT(response.message(), Not(HasSubstr("<html>")));
   }
+}
+
+TEST(RemoteRepository, IsLeftBeforeItAnswersWhenAnUploadIsStopped) {
+  const AnsweringMachine silent("");
+  std::stop_source stop;
+  const auto begin = steady_clock::now();
+  auto upload = std::async(std::launch::async, [&] {
+    const std::string bytes(30'000'000, 'x');  // more than fits on the way
+    return Cloud::uploadContentStreamToS3Server(bytes, {{"address", silent.Domain() + "?id"}},
+                                                stop.get_token());
+  });
+  while (!silent.WasCalled()) std::this_thread::yield();
+  stop.request_stop();
+  EXPECT_EQ(upload.get().status, 503);
+  EXPECT_LT(steady_clock::now() - begin, std::chrono::seconds(5));
 }
 
 TEST(RemoteRepository, IsNotWaitedForWhereThereIsNone) {

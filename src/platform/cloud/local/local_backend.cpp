@@ -167,7 +167,8 @@ TResponse<std::vector<UserInfo>> LocalBackend::GetUsers(const std::string& accou
   });
 }
 
-UploadResult LocalBackend::Upload(const std::string& address, const std::string& content) {
+UploadResult LocalBackend::Upload(const std::string& address, const std::string& content,
+                                  const std::stop_token& /*stop*/) {
   const std::string id = address.substr(address.rfind('?') + 1);
   const auto refused = Perform({"Upload", address}, Storage::Purpose::Write, [&](Database& database) {
     Local::Upload(id, content.size()).Add(database, 0, content);

@@ -1,7 +1,5 @@
 #include "platform/cloud/local/streams.h"
 
-#include <algorithm>
-#include <iterator>
 #include <limits>
 #include <random>
 
@@ -22,9 +20,9 @@ Upload::Upload(std::string id, std::size_t size)
   if (size > kLargestStream) throw Refused{413, "Content above 900,000,000 bytes"};
 }
 
-void Upload::Add(Database& database, std::int64_t position, std::string_view bytes) {
-  const bool isFirst = position == 0;
-  const std::int64_t size = position + std::ssize(bytes) < size_ ? mark_ : size_;
+void Upload::Add(Database& database, std::size_t begin, std::string_view bytes) {
+  const bool isFirst = begin == 0, isLast = begin + bytes.size() >= size_;
+  const std::int64_t size = isLast ? static_cast<std::int64_t>(size_) : mark_;
   const bool isWaitedFor =
       isFirst
           ? CountChanged(database, "UPDATE content SET size = ? WHERE id = ? AND version IS NULL", size, id_)
@@ -33,11 +31,9 @@ void Upload::Add(Database& database, std::int64_t position, std::string_view byt
                          id_, mark_);
   if (!isWaitedFor) throw Refused{404, "No such upload"};
   if (isFirst) Change(database, "DELETE FROM part WHERE content = ?", id_);  // of an earlier upload
-  for (; !bytes.empty(); bytes.remove_prefix(std::min(kPart, bytes.size()))) {
-    const std::string_view part = bytes.substr(0, kPart);
-    Change(database, "INSERT INTO part VALUES (?, ?, ?)", id_, position, Blob{part});
-    position += std::ssize(part);
-  }
+  for (std::size_t at = 0; at < bytes.size(); at += kPart)
+    Change(database, "INSERT INTO part VALUES (?, ?, ?)", id_, static_cast<std::int64_t>(begin + at),
+           Blob{bytes.substr(at, kPart)});
 }
 
 std::string FindUpload(Database& database, const std::string& id) {

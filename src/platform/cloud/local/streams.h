@@ -18,8 +18,8 @@ inline constexpr std::size_t kPart = 4'000'000;  // the most bytes of a part
 class Upload {
  public:
   Upload(std::string id, std::size_t size);
-  // The bytes from this position on, in their order; also when the stream has none.
-  void Add(Database& database, std::int64_t position, std::string_view bytes);
+  // The bytes that begin there, in their order; also when the stream has none.
+  void Add(Database& database, std::size_t begin, std::string_view bytes);
 
  private:
   std::string id_;

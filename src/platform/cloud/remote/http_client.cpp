@@ -88,6 +88,7 @@ struct Message {
   const char* method;
   const std::string* body;   // null without one
   const std::string* token;  // null: none is sent
+  std::stop_token stop;
 };
 
 struct Answer {
@@ -108,6 +109,11 @@ std::size_t Append(const char* bytes, std::size_t, std::size_t count, void* take
   return count;
 } catch (const std::bad_alloc&) {
   return 0;
+}
+
+// Asked at least once a second.
+int IsStopped(void* stop, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
+  return static_cast<const std::stop_token*>(stop)->stop_requested();
 }
 
 void Prepare(CURL* handle, const Address& address, const Message& message) {
@@ -134,6 +140,9 @@ void Prepare(CURL* handle, const Address& address, const Message& message) {
   curl_easy_setopt(handle, CURLOPT_LOW_SPEED_LIMIT, 1L);
   curl_easy_setopt(handle, CURLOPT_LOW_SPEED_TIME, kSecondsToStandStill);
   curl_easy_setopt(handle, CURLOPT_BUFFERSIZE, 128L * 1024);
+  curl_easy_setopt(handle, CURLOPT_XFERINFOFUNCTION, IsStopped);
+  curl_easy_setopt(handle, CURLOPT_XFERINFODATA, &message.stop);
+  curl_easy_setopt(handle, CURLOPT_NOPROGRESS, 0L);
   curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);  // signals are the host's
 }
 
@@ -145,9 +154,11 @@ enum class End {
 };
 
 End EndOf(CURL* handle, CURLcode code) {
-  constexpr CURLcode kFinal[] = {CURLE_PEER_FAILED_VERIFICATION, CURLE_SSL_CACERT_BADFILE,
+  constexpr CURLcode kFinal[] = {CURLE_PEER_FAILED_VERIFICATION,
+                                 CURLE_SSL_CACERT_BADFILE,
                                  CURLE_UNSUPPORTED_PROTOCOL,  // it doesn't speak HTTP
                                  CURLE_WRITE_ERROR,           // it says too much
+                                 CURLE_ABORTED_BY_CALLBACK,
                                  CURLE_OUT_OF_MEMORY};
   if (std::ranges::count(kFinal, code)) return End::Refused;
   curl_off_t connected = 0;
@@ -259,13 +270,13 @@ Reply Send(const std::string& text, const Message& message) {
 }  // namespace
 
 Reply Post(const std::string& domain, const std::string& token, const std::string& body) {
-  return Send(domain, {"POST", &body, &token});
+  return Send(domain, {"POST", &body, &token, {}});
 }
 
-Reply Put(const std::string& address, const std::string& content) {
-  return Send(address, {"PUT", &content, nullptr});
+Reply Put(const std::string& address, const std::string& content, const std::stop_token& stop) {
+  return Send(address, {"PUT", &content, nullptr, stop});
 }
 
-Reply Get(const std::string& address) { return Send(address, {"GET", nullptr, nullptr}); }
+Reply Get(const std::string& address) { return Send(address, {"GET", nullptr, nullptr, {}}); }
 
 }  // namespace Cloud::Http

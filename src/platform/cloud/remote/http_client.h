@@ -1,5 +1,6 @@
 #pragma once
 
+#include <stop_token>
 #include <string>
 
 // HTTP to repository servers. Certificates and host names are always checked, redirections never followed,
@@ -17,7 +18,7 @@ struct Reply {
 // The token goes to the domain alone: "https://colour.example.com", or the name of a host.
 Reply Post(const std::string& domain, const std::string& token, const std::string& body);
 // Addresses of streams are the domain, "?" and an identifier.
-Reply Put(const std::string& address, const std::string& content);
+Reply Put(const std::string& address, const std::string& content, const std::stop_token& stop);
 Reply Get(const std::string& address);
 
 }  // namespace Cloud::Http

@@ -102,8 +102,9 @@ TResponse<std::vector<UserInfo>> RemoteBackend::GetUsers(const std::string& acco
                                     {{"GetUsers", {{"accountId", accountId}, {"ids", ids}}}});
 }
 
-UploadResult RemoteBackend::Upload(const std::string& address, const std::string& content) {
-  const Http::Reply reply = Perform({"Upload", address}, [&] { return Http::Put(address, content); });
+UploadResult RemoteBackend::Upload(const std::string& address, const std::string& content,
+                                   const std::stop_token& stop) {
+  const Http::Reply reply = Perform({"Upload", address}, [&] { return Http::Put(address, content, stop); });
   if (reply.status != 200) return {reply.status, reply.body, 0};
   return {200, address.substr(address.rfind('?') + 1), static_cast<std::int64_t>(content.size())};
 }
