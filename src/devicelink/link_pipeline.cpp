@@ -608,8 +608,10 @@ bool LinkPipeline::IsToldByLabAndBlack() const {
          !stages_->cleaner;
 }
 
-std::optional<double> LinkPipeline::FindLeastBlack(ColorIn shown) const {
-  return Conversion(*stages_).FindLeastBlack(shown);
+LinkPipeline::LeastBlackSample LinkPipeline::MakeLeastBlackSample() const {
+  return [conversion = std::make_shared<Conversion>(*stages_)](ColorIn shown) {
+    return conversion->FindLeastBlack(shown);
+  };
 }
 
 double LinkPipeline::GetBlackOf(std::span<const double> source, double least) const {

@@ -67,7 +67,8 @@ class LinkPipeline {
   // values.
   bool IsToldByLabAndBlack() const;
   // What a colour cannot do without. Nothing when the destination fails.
-  std::optional<double> FindLeastBlack(ColorIn shown) const;
+  using LeastBlackSample = std::function<std::optional<double>(ColorIn shown)>;
+  LeastBlackSample MakeLeastBlackSample() const;
   // What is asked for, beside that: the black of the source, and what spot inks add to it.
   double GetBlackOf(std::span<const double> source, double least) const;
   using ShownWithBlackSample =

@@ -78,9 +78,9 @@ std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<c
   // It changes gently over Lab.
   constexpr int kStep = 8;
   auto leastBlack = std::make_shared<LabToProcTable>(1, kStep, kStep, kStep, 1);
-  const auto findLeast = [&](const double* shown, std::size_t count, double* black, double, double) {
+  const auto findLeast = [sample = pipeline->MakeLeastBlackSample()](const double* shown, std::size_t count, double* black, double, double) {
     for (std::size_t i = 0; i < count; ++i) {
-      const auto least = pipeline->FindLeastBlack(std::span<const double, 3>(shown + 3 * i, 3));
+      const auto least = sample(std::span<const double, 3>(shown + 3 * i, 3));
       if (!least) return -1;
       black[i] = *least;
     }

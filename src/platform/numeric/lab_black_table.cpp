@@ -13,7 +13,7 @@ struct Axis {
   double start, step;
   std::size_t entries;
 };
-constexpr std::array<Axis, kInputs> kAxes{{{0, 4, 33}, {-128, 4, 65}, {-128, 4, 65}, {0, 1 / 16.0, 17}}};
+constexpr std::array<Axis, kInputs> kAxes{{{0, 2, 65}, {-128, 2, 129}, {-128, 2, 129}, {0, 1 / 16.0, 17}}};
 
 // Between neighbouring entries: the last axis moves fastest.
 constexpr std::array<std::uint64_t, kInputs> kSteps = [] {
