@@ -4,11 +4,14 @@
 #include <bit>
 #include <cmath>
 #include <random>
+#include <ranges>
 #include <utility>
 
 #include <Eigen/Eigenvalues>
 #include <Eigen/QR>
 
+#include <ctime>
+static double cpu(){ timespec t; clock_gettime(CLOCK_PROCESS_CPUTIME_ID,&t); return t.tv_sec*1e3+t.tv_nsec/1e6;}
 namespace {
 
 using Eigen::MatrixXd;
@@ -107,7 +110,6 @@ class InkProducts::Fit {
         end_(end),
         places_(PlacesOf(set)),
         colours_(ListColours(inks.processInks_, kColours)),
-        process_(Combine(inks.processInks_, LevelsOf(kProcessCells))),
         spotInks_(static_cast<int>(places_.size())),
         spots_(AsLast(Combine(std::min(spotInks_, kMostOnTop), LevelsOf(kSpotCells)), spotInks_)) {}
 
@@ -127,6 +129,7 @@ class InkProducts::Fit {
   MatrixXd Weigh(const MatrixXd& rows) const { return weights_.head(rows.rows()).asDiagonal() * rows; }
   // The same for all process colours under one spot colour.
   const std::vector<float>& GetGround(const Device& spots) const;
+  std::vector<float> FindGround(const Device& spots) const;
   static MatrixXd Choose(const MatrixXd& roots, const std::vector<int>& spots);
   std::vector<int> FindTypicalSpots(const MatrixXd& roots, const std::vector<Device>& samples) const;
   // Of a spot ink, beneath the further ones. False when a colour fails.
@@ -135,7 +138,7 @@ class InkProducts::Fit {
   const PrintedInks& inks_;
   const std::stop_token& end_;
   const std::vector<int> places_;  // of the set's spot inks among all
-  const std::vector<Device> colours_, process_;
+  const std::vector<Device> colours_;
   const int spotInks_;
   const std::vector<Device> spots_;
   Eigen::VectorXd weights_;
@@ -155,6 +158,59 @@ std::vector<float> InkProducts::Fit::GetLabs(std::span<const double> device) con
   return inks_.toLab_(ofAll, labs, end_) ? labs : std::vector<float>();
 }
 
+// What one colour can be told by: its roots of X, Y and Z, their products and a constant.
+using Terms = Eigen::Vector<double, 10>;
+Terms TermsOf(const float* roots) {
+  const double x = roots[0], y = roots[1], z = roots[2];
+  return Terms{{1, x, y, z, x * x, y * y, z * z, x * y, y * z, z * x}};
+}
+
+// Spot inks change process colours so evenly that every other level of each process ink tells it: between
+// these lies what is left of a change that all colours have in common.
+std::vector<float> InkProducts::Fit::FindGround(const Device& spots) const {
+  const bool hasNone = std::ranges::count(spots, 1.0) == std::ssize(spots);
+  const Device levels = LevelsOf(kProcessCells);
+  std::vector<std::size_t> steps, known;  // the last ink has the first step
+  std::size_t points = 1;
+  for (int ink = 0; ink < inks_.processInks_; ++ink, points *= levels.size()) steps.push_back(points);
+  const auto levelOf = [&](std::size_t point, std::size_t step) { return point / step % levels.size(); };
+  Device inks;
+  for (std::size_t i = 0; i < points; ++i) {
+    const auto isBetween = [&](std::size_t step) { return levelOf(i, step) % 2 == 1; };
+    if (!hasNone && std::ranges::any_of(steps, isBetween)) continue;
+    known.push_back(i);
+    for (const std::size_t step : std::views::reverse(steps)) inks.push_back(levels[levelOf(i, step)]);
+    inks.insert(inks.end(), spots.begin(), spots.end());
+  }
+  std::vector<float> found = RootsOf(GetLabs(inks));
+  if (hasNone || found.empty()) return found;
+
+  const std::vector<float>& plain = GetGround(Device(spots.size(), 1.0));
+  if (plain.empty()) return {};
+  const auto wanted = [&](std::size_t i) {
+    return Eigen::Vector3d(found[3 * i], found[3 * i + 1], found[3 * i + 2]);
+  };
+  Eigen::Matrix<double, 10, 10> square = square.Zero();
+  Eigen::Matrix<double, 10, 3> products = products.Zero();
+  for (std::size_t i = 0; i < known.size(); ++i) {
+    const Terms terms = TermsOf(&plain[3 * known[i]]);
+    square += terms * terms.transpose();
+    products += terms * wanted(i).transpose();
+  }
+  const Eigen::Matrix<double, 3, 10> change = square.ldlt().solve(products).transpose();
+  std::vector<Eigen::Vector3d> left(points);
+  for (std::size_t i = 0; i < known.size(); ++i)
+    left[known[i]] = wanted(i) - change * TermsOf(&plain[3 * known[i]]);
+  for (const std::size_t step : steps)
+    for (std::size_t i = 0; i < points; ++i)
+      if (levelOf(i, step) % 2 == 1) left[i] = (left[i - step] + left[i + step]) / 2;
+  std::vector<float> all(plain.size());
+  Eigen::Map<Eigen::Matrix3Xf> ofAll(all.data(), 3, static_cast<Eigen::Index>(points));
+  for (std::size_t i = 0; i < points; ++i)
+    ofAll.col(i) = (change * TermsOf(&plain[3 * i]) + left[i]).cast<float>();
+  return all;
+}
+
 const std::vector<float>& InkProducts::Fit::GetGround(const Device& spots) const {
   std::unique_lock lock(inks_.mutex_);
   Device ofAll(inks_.spotInks_, 1.0);
@@ -162,14 +218,7 @@ const std::vector<float>& InkProducts::Fit::GetGround(const Device& spots) const
   PrintedInks::Ground& ground = inks_.grounds_[ofAll];
   lock.unlock();
   static const std::vector<float> none;
-  const auto* const roots = ground.Get(end_, [&] {
-    Device inks;
-    for (const Device& colour : process_) {
-      inks.insert(inks.end(), colour.begin(), colour.end());
-      inks.insert(inks.end(), spots.begin(), spots.end());
-    }
-    return RootsOf(GetLabs(inks));
-  });
+  const auto* const roots = ground.Get(end_, [&] { return FindGround(spots); });
   return roots ? *roots : none;
 }
 
@@ -225,9 +274,11 @@ std::vector<int> InkProducts::Fit::FindTypicalSpots(const MatrixXd& roots,
 }
 
 bool InkProducts::Fit::Run(InkProducts& products) {
+  double t0=cpu();
   const auto samples = ListSpotColours(spotInks_);
   const MatrixXd roots = GetRoots(colours_, samples);
   if (roots.size() == 0) return false;
+  double t1=cpu();
   // Lab sees more of differences between dark colours, and all see those of spot inks on paper.
   constexpr double kLeast = 0.05, kOfPaper = 10, kWithoutSpots = 10;
   weights_ = roots.col(1).cwiseMax(kLeast).array().pow(-1 / 3.0);
@@ -255,18 +306,24 @@ bool InkProducts::Fit::Run(InkProducts& products) {
     toFactors.col(i) *= scale;
   }
 
-  MatrixXd process = MatrixXd::Ones(std::ssize(process_), 1) * toFactors.topRows(1);
+  double t2=cpu();
+  std::size_t points = 1;
+  for (int ink = 0; ink < products.processInks_; ++ink) points *= kProcessCells + 1;
+  MatrixXd process = MatrixXd::Ones(static_cast<Eigen::Index>(points), 1) * toFactors.topRows(1);
   for (std::size_t i = 0; i < typical.size(); ++i) {
     const std::vector<float>& ground = GetGround(samples[typical[i]]);
     if (ground.empty()) return false;
-    const Eigen::Map<const Eigen::Matrix3Xf> ofProcess(ground.data(), 3, std::ssize(process_));
+    const Eigen::Map<const Eigen::Matrix3Xf> ofProcess(ground.data(), 3, process.rows());
     process += ofProcess.transpose().cast<double>() * toFactors.middleRows(1 + 3 * static_cast<int>(i), 3);
   }
+  double t3=cpu();
   const MatrixXd ofSpots = GetRoots(GetSomeColours(), spots_);
   if (ofSpots.size() == 0) return false;
+  double t4=cpu();
   const Solver ofFactors(factors.topRows(kEnough));
   for (int ink = 0; ink < products.CountLayers(); ++ink)
     if (!AddLayers(ink, ofFactors, products.layers_)) return false;
+  double t5=cpu();
   const MatrixXd spots = ofFactors.solve(Weigh(ofSpots));
   const double scale = kWhole / spots.cwiseAbs().maxCoeff();
   products.scale_ = static_cast<float>(1 / scale);
@@ -274,14 +331,15 @@ bool InkProducts::Fit::Run(InkProducts& products) {
   const auto round = [](double value) {
     return static_cast<std::int16_t>(std::lround(std::clamp(value, -kWhole, kWhole)));
   };
-  products.process_.resize(process_.size());
+  products.process_.resize(points);
   products.spots_.resize(spots_.size());
   for (int i = 0; i < kFactors; ++i) {
-    for (std::size_t k = 0; k < process_.size(); ++k) products.process_[k].values[i] = round(process(k, i));
+    for (std::size_t k = 0; k < points; ++k) products.process_[k].values[i] = round(process(k, i));
     for (std::size_t k = 0; k < spots_.size(); ++k)
       for (int c = 0; c < 3; ++c)
         products.spots_[k].values[i / kHalf][c][i % kHalf] = round(spots(i, 3 * k + c) * scale);
   }
+  fprintf(stderr,"%d spots: samples %.0f factors %.0f grounds(%zu) %.0f ofSpots %.0f layers %.0f rest %.0f\n",spotInks_,t1-t0,t2-t1,typical.size(),t3-t2,t4-t3,t5-t4,cpu()-t5);
   return true;
 }
 
@@ -339,6 +397,7 @@ bool InkProducts::IsRight(const Fit& fit) const {
   for (int i = 0; i < kColours; ++i)
     missed += std::hypot(lab[i] - exact[3 * i], lab[kColours + i] - exact[3 * i + 1],
                          lab[2 * kColours + i] - exact[3 * i + 2]);
+  fprintf(stderr,"   missed %.3f\n",missed/kColours);
   return missed < kMostMissed * kColours;
 }
 
