@@ -13,8 +13,6 @@
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 
-#include <sys/resource.h>
-static double cpu(){rusage r;getrusage(RUSAGE_SELF,&r);return r.ru_utime.tv_sec*1e3+r.ru_utime.tv_usec/1e3+r.ru_stime.tv_sec*1e3+r.ru_stime.tv_usec/1e3;}
 namespace {
 
 TProcLinkPar WithTables(TProcLinkPar par) {
@@ -72,7 +70,8 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
     if (pipeline) labToProc = MakeLabToProcTable(*pipeline, GetProgress());
     if (!labToProc) colours.reset();
   } else if (auto pipeline = GetPipeline()) {
-    if (grid.inksAhead < grid.channels.size()) {double a=cpu(); byLabAndBlack = MakeInksOfLabAndBlack(pipeline, par); fprintf(stderr,"byLab %.0f ms\n",cpu()-a);}
+    if (par.unifiedMode == TQor::UnifiedMode::Lab && grid.inksAhead < grid.channels.size())
+      byLabAndBlack = MakeInksOfLabAndBlack(pipeline, par);
     colours = MakeInkPoints(std::move(pipeline), par);
   }
   if (!colours) {
@@ -108,14 +107,14 @@ std::shared_ptr<const LabToProcTable> TProcLinkUnified::TakeLabToProcTable() con
 }
 
 std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
-  double t0=cpu(); auto tables = MakeTables(MakeGrid(), nullptr); double t1=cpu();
+  auto tables = MakeTables(MakeGrid(), nullptr);
   if (!tables) return nullptr;
   // A function of the host is asked when a colour needs it.
   const auto advance = [this](std::size_t done, std::size_t all) {
     constexpr int kTotal = 100;
     return !GetProgress() || GetProgress()(nullptr, kTotal, static_cast<int>(kTotal * done / all)) == 0;
   };
-  bool q=(function_ || tables->CalculateAhead(advance)); double t2=cpu(); bool z=q&& AddCorrections(*tables); fprintf(stderr,"%s make %.0f ahead %.0f corr %.0f\n",GetProcLinkPar().source->GetName().c_str(),t1-t0,t2-t1,cpu()-t2); return z? tables : nullptr;
+  return (function_ || tables->CalculateAhead(advance)) && AddCorrections(*tables) ? tables : nullptr;
 }
 
 int TProcLinkUnified::GetInkInfo(ColorIn lab, std::span<double> device, const TWFC* background) {

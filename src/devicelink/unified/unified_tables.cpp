@@ -424,9 +424,7 @@ void UnifiedTables::ShowProducts(Block& block, const Run& run, const InkProducts
 bool UnifiedTables::FindAmounts(Block& block) const {
   const auto pixels = std::span(block.pixels).first(block.count);
   float* outputs = block.outputs.data();
-  const char* X=getenv("TQX");
-  if(X&&*X=='e'){ std::vector<double> dev(block.inks); for(size_t i=0;i<pixels.size();++i){ for(size_t k=0;k<block.inks;++k) dev[k]=1-block.planes[k][pixels[i]]/255.0; CalculateOne(dev,{outputs+i*settings_.outputs,settings_.outputs}); } return true; }
-  if (!hasProducts_||(X&&*X=='g')) return InterpolatePoints(block, pixels, outputs);
+  if (!hasProducts_) return InterpolatePoints(block, pixels, outputs);
   block.FindSets(std::span(grid_.channels).subspan(grid_.inksAhead));
   return std::ranges::all_of(block.Sort(pixels), [&](const Run& run) {
     return PrintLabs(block, run, std::exchange(outputs, outputs + run.pixels.size() * settings_.outputs));

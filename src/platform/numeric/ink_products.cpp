@@ -10,8 +10,6 @@
 #include <Eigen/Eigenvalues>
 #include <Eigen/QR>
 
-#include <ctime>
-static double cpu(){ timespec t; clock_gettime(CLOCK_PROCESS_CPUTIME_ID,&t); return t.tv_sec*1e3+t.tv_nsec/1e6;}
 namespace {
 
 using Eigen::MatrixXd;
@@ -118,9 +116,9 @@ class InkProducts::Fit {
   std::vector<float> GetLabs(std::span<const double> device) const;
 
  private:
-  static constexpr int kMostGrounds = 8, kColours = 300;
+  static constexpr int kMostGrounds = 8, kColours = 200;
   // So few colours are enough to find this many factors of spot inks.
-  static constexpr int kEnough = 5 * kFactors;
+  static constexpr int kEnough = 4 * kFactors;
   std::vector<Device> GetSomeColours() const { return {colours_.begin(), colours_.begin() + kEnough}; }
 
   // Of each process colour, a row, under each of the spot colours: X, Y and Z. Empty when one fails.
@@ -274,11 +272,9 @@ std::vector<int> InkProducts::Fit::FindTypicalSpots(const MatrixXd& roots,
 }
 
 bool InkProducts::Fit::Run(InkProducts& products) {
-  double t0=cpu();
   const auto samples = ListSpotColours(spotInks_);
   const MatrixXd roots = GetRoots(colours_, samples);
   if (roots.size() == 0) return false;
-  double t1=cpu();
   // Lab sees more of differences between dark colours, and all see those of spot inks on paper.
   constexpr double kLeast = 0.05, kOfPaper = 10, kWithoutSpots = 10;
   weights_ = roots.col(1).cwiseMax(kLeast).array().pow(-1 / 3.0);
@@ -306,7 +302,6 @@ bool InkProducts::Fit::Run(InkProducts& products) {
     toFactors.col(i) *= scale;
   }
 
-  double t2=cpu();
   std::size_t points = 1;
   for (int ink = 0; ink < products.processInks_; ++ink) points *= kProcessCells + 1;
   MatrixXd process = MatrixXd::Ones(static_cast<Eigen::Index>(points), 1) * toFactors.topRows(1);
@@ -316,14 +311,11 @@ bool InkProducts::Fit::Run(InkProducts& products) {
     const Eigen::Map<const Eigen::Matrix3Xf> ofProcess(ground.data(), 3, process.rows());
     process += ofProcess.transpose().cast<double>() * toFactors.middleRows(1 + 3 * static_cast<int>(i), 3);
   }
-  double t3=cpu();
   const MatrixXd ofSpots = GetRoots(GetSomeColours(), spots_);
   if (ofSpots.size() == 0) return false;
-  double t4=cpu();
   const Solver ofFactors(factors.topRows(kEnough));
   for (int ink = 0; ink < products.CountLayers(); ++ink)
     if (!AddLayers(ink, ofFactors, products.layers_)) return false;
-  double t5=cpu();
   const MatrixXd spots = ofFactors.solve(Weigh(ofSpots));
   const double scale = kWhole / spots.cwiseAbs().maxCoeff();
   products.scale_ = static_cast<float>(1 / scale);
@@ -339,7 +331,6 @@ bool InkProducts::Fit::Run(InkProducts& products) {
       for (int c = 0; c < 3; ++c)
         products.spots_[k].values[i / kHalf][c][i % kHalf] = round(spots(i, 3 * k + c) * scale);
   }
-  fprintf(stderr,"%d spots: samples %.0f factors %.0f grounds(%zu) %.0f ofSpots %.0f layers %.0f rest %.0f\n",spotInks_,t1-t0,t2-t1,typical.size(),t3-t2,t4-t3,t5-t4,cpu()-t5);
   return true;
 }
 
@@ -397,7 +388,6 @@ bool InkProducts::IsRight(const Fit& fit) const {
   for (int i = 0; i < kColours; ++i)
     missed += std::hypot(lab[i] - exact[3 * i], lab[kColours + i] - exact[3 * i + 1],
                          lab[2 * kColours + i] - exact[3 * i + 2]);
-  fprintf(stderr,"   missed %.3f\n",missed/kColours);
   return missed < kMostMissed * kColours;
 }
 
