@@ -4,7 +4,6 @@
 #include <bit>
 #include <cmath>
 #include <random>
-#include <ranges>
 #include <utility>
 
 #include <Eigen/Eigenvalues>
@@ -116,9 +115,9 @@ class InkProducts::Fit {
   std::vector<float> GetLabs(std::span<const double> device) const;
 
  private:
-  static constexpr int kMostGrounds = 8, kColours = 200;
+  static constexpr int kMostGrounds = 8, kColours = 300;
   // So few colours are enough to find this many factors of spot inks.
-  static constexpr int kEnough = 4 * kFactors;
+  static constexpr int kEnough = 5 * kFactors;
   std::vector<Device> GetSomeColours() const { return {colours_.begin(), colours_.begin() + kEnough}; }
 
   // Of each process colour, a row, under each of the spot colours: X, Y and Z. Empty when one fails.
@@ -127,7 +126,6 @@ class InkProducts::Fit {
   MatrixXd Weigh(const MatrixXd& rows) const { return weights_.head(rows.rows()).asDiagonal() * rows; }
   // The same for all process colours under one spot colour.
   const std::vector<float>& GetGround(const Device& spots) const;
-  std::vector<float> FindGround(const Device& spots) const;
   static MatrixXd Choose(const MatrixXd& roots, const std::vector<int>& spots);
   std::vector<int> FindTypicalSpots(const MatrixXd& roots, const std::vector<Device>& samples) const;
   // Of a spot ink, beneath the further ones. False when a colour fails.
@@ -156,59 +154,6 @@ std::vector<float> InkProducts::Fit::GetLabs(std::span<const double> device) con
   return inks_.toLab_(ofAll, labs, end_) ? labs : std::vector<float>();
 }
 
-// What one colour can be told by: its roots of X, Y and Z, their products and a constant.
-using Terms = Eigen::Vector<double, 10>;
-Terms TermsOf(const float* roots) {
-  const double x = roots[0], y = roots[1], z = roots[2];
-  return Terms{{1, x, y, z, x * x, y * y, z * z, x * y, y * z, z * x}};
-}
-
-// Spot inks change process colours so evenly that every other level of each process ink tells it: between
-// these lies what is left of a change that all colours have in common.
-std::vector<float> InkProducts::Fit::FindGround(const Device& spots) const {
-  const bool hasNone = std::ranges::count(spots, 1.0) == std::ssize(spots);
-  const Device levels = LevelsOf(kProcessCells);
-  std::vector<std::size_t> steps, known;  // the last ink has the first step
-  std::size_t points = 1;
-  for (int ink = 0; ink < inks_.processInks_; ++ink, points *= levels.size()) steps.push_back(points);
-  const auto levelOf = [&](std::size_t point, std::size_t step) { return point / step % levels.size(); };
-  Device inks;
-  for (std::size_t i = 0; i < points; ++i) {
-    const auto isBetween = [&](std::size_t step) { return levelOf(i, step) % 2 == 1; };
-    if (!hasNone && std::ranges::any_of(steps, isBetween)) continue;
-    known.push_back(i);
-    for (const std::size_t step : std::views::reverse(steps)) inks.push_back(levels[levelOf(i, step)]);
-    inks.insert(inks.end(), spots.begin(), spots.end());
-  }
-  std::vector<float> found = RootsOf(GetLabs(inks));
-  if (hasNone || found.empty()) return found;
-
-  const std::vector<float>& plain = GetGround(Device(spots.size(), 1.0));
-  if (plain.empty()) return {};
-  const auto wanted = [&](std::size_t i) {
-    return Eigen::Vector3d(found[3 * i], found[3 * i + 1], found[3 * i + 2]);
-  };
-  Eigen::Matrix<double, 10, 10> square = square.Zero();
-  Eigen::Matrix<double, 10, 3> products = products.Zero();
-  for (std::size_t i = 0; i < known.size(); ++i) {
-    const Terms terms = TermsOf(&plain[3 * known[i]]);
-    square += terms * terms.transpose();
-    products += terms * wanted(i).transpose();
-  }
-  const Eigen::Matrix<double, 3, 10> change = square.ldlt().solve(products).transpose();
-  std::vector<Eigen::Vector3d> left(points);
-  for (std::size_t i = 0; i < known.size(); ++i)
-    left[known[i]] = wanted(i) - change * TermsOf(&plain[3 * known[i]]);
-  for (const std::size_t step : steps)
-    for (std::size_t i = 0; i < points; ++i)
-      if (levelOf(i, step) % 2 == 1) left[i] = (left[i - step] + left[i + step]) / 2;
-  std::vector<float> all(plain.size());
-  Eigen::Map<Eigen::Matrix3Xf> ofAll(all.data(), 3, static_cast<Eigen::Index>(points));
-  for (std::size_t i = 0; i < points; ++i)
-    ofAll.col(i) = (change * TermsOf(&plain[3 * i]) + left[i]).cast<float>();
-  return all;
-}
-
 const std::vector<float>& InkProducts::Fit::GetGround(const Device& spots) const {
   std::unique_lock lock(inks_.mutex_);
   Device ofAll(inks_.spotInks_, 1.0);
@@ -216,7 +161,14 @@ const std::vector<float>& InkProducts::Fit::GetGround(const Device& spots) const
   PrintedInks::Ground& ground = inks_.grounds_[ofAll];
   lock.unlock();
   static const std::vector<float> none;
-  const auto* const roots = ground.Get(end_, [&] { return FindGround(spots); });
+  const auto* const roots = ground.Get(end_, [&] {
+    Device inks;
+    for (const Device& colour : Combine(inks_.processInks_, LevelsOf(kProcessCells))) {
+      inks.insert(inks.end(), colour.begin(), colour.end());
+      inks.insert(inks.end(), spots.begin(), spots.end());
+    }
+    return RootsOf(GetLabs(inks));
+  });
   return roots ? *roots : none;
 }
 
@@ -302,13 +254,12 @@ bool InkProducts::Fit::Run(InkProducts& products) {
     toFactors.col(i) *= scale;
   }
 
-  std::size_t points = 1;
-  for (int ink = 0; ink < products.processInks_; ++ink) points *= kProcessCells + 1;
-  MatrixXd process = MatrixXd::Ones(static_cast<Eigen::Index>(points), 1) * toFactors.topRows(1);
+  MatrixXd process;
   for (std::size_t i = 0; i < typical.size(); ++i) {
     const std::vector<float>& ground = GetGround(samples[typical[i]]);
     if (ground.empty()) return false;
-    const Eigen::Map<const Eigen::Matrix3Xf> ofProcess(ground.data(), 3, process.rows());
+    const Eigen::Map<const Eigen::Matrix3Xf> ofProcess(ground.data(), 3, std::ssize(ground) / 3);
+    if (i == 0) process = toFactors.topRows(1).replicate(ofProcess.cols(), 1);
     process += ofProcess.transpose().cast<double>() * toFactors.middleRows(1 + 3 * static_cast<int>(i), 3);
   }
   const MatrixXd ofSpots = GetRoots(GetSomeColours(), spots_);
@@ -323,10 +274,11 @@ bool InkProducts::Fit::Run(InkProducts& products) {
   const auto round = [](double value) {
     return static_cast<std::int16_t>(std::lround(std::clamp(value, -kWhole, kWhole)));
   };
-  products.process_.resize(points);
+  products.process_.resize(process.rows());
   products.spots_.resize(spots_.size());
   for (int i = 0; i < kFactors; ++i) {
-    for (std::size_t k = 0; k < points; ++k) products.process_[k].values[i] = round(process(k, i));
+    for (std::size_t k = 0; k < products.process_.size(); ++k)
+      products.process_[k].values[i] = round(process(k, i));
     for (std::size_t k = 0; k < spots_.size(); ++k)
       for (int c = 0; c < 3; ++c)
         products.spots_[k].values[i / kHalf][c][i % kHalf] = round(spots(i, 3 * k + c) * scale);

@@ -1,6 +1,7 @@
 #include "platform/numeric/lab_black_table.h"
 
 #include <algorithm>
+#include <new>
 #include <utility>
 
 #include "platform/numeric/corners.h"
@@ -24,7 +25,7 @@ constexpr std::array<std::uint64_t, kInputs> kSteps = [] {
 }();
 constexpr std::size_t kEntries = kSteps[0] * kAxes[0].entries;
 
-// Colours beyond an end get what the end holds, and so does NaN.
+// Colours beyond an end get what the end holds, and NaN what the first one does.
 ColourBlock::Position FindPosition(int axis, float value) {
   const auto& [start, step, entries] = kAxes[axis];
   const double place = std::min(std::max(0.0, (value - start) / step), entries - 1.0);
@@ -52,7 +53,7 @@ class LabBlackTable::Calculation {
     float* const values = table_.Get(entry);
     std::fill_n(values, table_.stride_, 0.0f);
     if (!print_({colour[0], colour[1], colour[2]}, colour[3], {values, table_.inks_})) return false;
-    table_.isThere_[entry].store(true, std::memory_order_release);
+    std::atomic_ref(table_.isThere_[entry]).store(true, std::memory_order_release);
     return true;
   }
 
@@ -62,13 +63,14 @@ class LabBlackTable::Calculation {
   Print print_;
 };
 
-// The system gives memory for values when they are written.
 LabBlackTable::LabBlackTable(std::size_t inks, MakePrint makePrint)
     : inks_(inks),
       stride_(InFours(inks)),
       makePrint_(std::move(makePrint)),
       values_(std::make_unique_for_overwrite<float[]>(kEntries * stride_)),
-      isThere_(std::make_unique<std::atomic<bool>[]>(kEntries)) {}
+      isThere_(static_cast<bool*>(std::calloc(kEntries, sizeof(bool)))) {
+  if (!isThere_) throw std::bad_alloc();
+}
 
 bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t count, float* out,
                                 const std::stop_token& end) const {

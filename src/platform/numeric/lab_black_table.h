@@ -3,7 +3,7 @@
 #include <array>
 #include <atomic>
 #include <cstddef>
-#include <cstdint>
+#include <cstdlib>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -27,13 +27,19 @@ class LabBlackTable {
 
  private:
   class Calculation;
-  bool IsThere(std::size_t entry) const { return isThere_[entry].load(std::memory_order_acquire); }
+  struct Free {
+    void operator()(bool* flags) const { std::free(flags); }
+  };
+  bool IsThere(std::size_t entry) const {
+    return std::atomic_ref(isThere_[entry]).load(std::memory_order_acquire);
+  }
   float* Get(std::size_t entry) const { return &values_[entry * stride_]; }
 
   const std::size_t inks_, stride_;
   const MakePrint makePrint_;
+  // Memory is taken only around entries that are there.
   const std::unique_ptr<float[]> values_;
-  const std::unique_ptr<std::atomic<bool>[]> isThere_;
+  const std::unique_ptr<bool[], Free> isThere_;
   // Who calculates an entry has the lock of its part. So many that threads seldom wait for each other.
   mutable std::array<std::mutex, 256> parts_;
 };
