@@ -1,8 +1,10 @@
 #include "platform/numeric/lab_black_table.h"
 
 #include <algorithm>
+#include <atomic>
 #include <new>
 #include <utility>
+#include <vector>
 
 #include "platform/numeric/corners.h"
 
@@ -11,10 +13,10 @@ namespace {
 constexpr int kInputs = 4;
 
 struct Axis {
-  double start, step;
-  std::size_t entries;
+  float start, step;
+  int entries;
 };
-constexpr std::array<Axis, kInputs> kAxes{{{0, 2, 65}, {-128, 2, 129}, {-128, 2, 129}, {0, 1 / 16.0, 17}}};
+constexpr std::array<Axis, kInputs> kAxes{{{0, 2, 65}, {-128, 2, 129}, {-128, 2, 129}, {0, 1 / 16.0F, 17}}};
 
 // Between neighbouring entries: the last axis moves fastest.
 constexpr std::array<std::uint64_t, kInputs> kSteps = [] {
@@ -28,11 +30,13 @@ constexpr std::size_t kEntries = kSteps[0] * kAxes[0].entries;
 // Colours beyond an end get what the end holds, and NaN what the first one does.
 ColourBlock::Position FindPosition(int axis, float value) {
   const auto& [start, step, entries] = kAxes[axis];
-  const double place = std::min(std::max(0.0, (value - start) / step), entries - 1.0);
-  const auto cell = static_cast<std::size_t>(place);
+  const float place = std::min(std::max(0.0F, (value - start) * (1 / step)), static_cast<float>(entries - 1));
+  const int cell = static_cast<int>(place);
   return ColourBlock::MakePosition(static_cast<std::uint32_t>((place - cell) * ColourBlock::kWhole),
                                    cell * kSteps[axis]);
 }
+
+bool IsThere(float& first) { return std::atomic_ref(first).load(std::memory_order_acquire) != 0; }
 
 }  // namespace
 
@@ -41,19 +45,21 @@ class LabBlackTable::Calculation {
  public:
   Calculation(const LabBlackTable& table, const std::stop_token& end) : table_(table), end_(end) {}
 
-  bool Ensure(std::size_t entry) {
-    if (table_.IsThere(entry)) return true;
+  bool Calculate(std::size_t entry) {
     if (end_.stop_requested()) return false;
     const std::scoped_lock lock(table_.parts_[entry % table_.parts_.size()]);
-    if (table_.IsThere(entry)) return true;
+    float* const values = &table_.values_[entry * table_.stride_];
+    if (IsThere(*values)) return true;
     if (!print_) print_ = table_.makePrint_();
     std::array<double, kInputs> colour;
     for (int i = 0; i < kInputs; ++i)
-      colour[i] = kAxes[i].start + kAxes[i].step * (entry / kSteps[i] % kAxes[i].entries);
-    float* const values = table_.Get(entry);
-    std::fill_n(values, table_.stride_, 0.0f);
-    if (!print_({colour[0], colour[1], colour[2]}, colour[3], {values, table_.inks_})) return false;
-    std::atomic_ref(table_.isThere_[entry]).store(true, std::memory_order_release);
+      colour[i] = kAxes[i].start + kAxes[i].step * static_cast<double>(entry / kSteps[i] % kAxes[i].entries);
+    inks_.resize(table_.inks_);
+    if (!print_({colour[0], colour[1], colour[2]}, colour[3], inks_)) return false;
+    for (float& ink : inks_) ink += 1;
+    // Conversions look at the first value without the lock: it comes last.
+    std::copy(inks_.begin() + 1, inks_.end(), values + 1);
+    std::atomic_ref(*values).store(inks_[0], std::memory_order_release);
     return true;
   }
 
@@ -61,21 +67,22 @@ class LabBlackTable::Calculation {
   const LabBlackTable& table_;
   const std::stop_token& end_;
   Print print_;
+  std::vector<float> inks_;
 };
 
 LabBlackTable::LabBlackTable(std::size_t inks, MakePrint makePrint)
     : inks_(inks),
       stride_(InFours(inks)),
       makePrint_(std::move(makePrint)),
-      values_(std::make_unique_for_overwrite<float[]>(kEntries * stride_)),
-      isThere_(static_cast<bool*>(std::calloc(kEntries, sizeof(bool)))) {
-  if (!isThere_) throw std::bad_alloc();
+      values_(static_cast<float*>(std::calloc(kEntries * stride_, sizeof(float)))) {
+  if (!values_) throw std::bad_alloc();
 }
 
 bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t count, float* out,
                                 const std::stop_token& end) const {
   Calculation calculation(*this, end);
   ColourBlock block;
+  float* corners[ColourBlock::kColours][kInputs + 1];
   for (std::size_t size; count > 0; count -= size) {
     size = std::min(count, ColourBlock::kColours);
     for (int i = 0; i < kInputs; ++i) {
@@ -83,13 +90,17 @@ bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t 
       planes[i] += size;
     }
     FindCorners(kInputs, kSteps.data(), size, block);
-    for (std::size_t p = 0; p < size; ++p, out += inks_) {
-      const float* corners[kInputs + 1];
-      for (int k = 0; k <= kInputs; ++k) {
-        if (!calculation.Ensure(block.corners[k][p])) return false;
-        corners[k] = Get(block.corners[k][p]);
+    // The processor fetches those of the whole block at the same time.
+    for (int k = 0; k <= kInputs; ++k)
+      for (std::size_t p = 0; p < size; ++p) {
+        corners[p][k] = &values_[block.corners[k][p] * stride_];
+        __builtin_prefetch(corners[p][k]);
       }
-      MixColour(block, p, kInputs, corners, inks_, out);
+    for (std::size_t p = 0; p < size; ++p, out += inks_) {
+      for (int k = 0; k <= kInputs; ++k)
+        if (!IsThere(*corners[p][k]) && !calculation.Calculate(block.corners[k][p])) return false;
+      MixColour(block, p, kInputs, corners[p], inks_, out);
+      for (std::size_t ink = 0; ink < inks_; ++ink) out[ink] -= 1;
     }
   }
   return true;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <array>
-#include <atomic>
 #include <cstddef>
 #include <cstdlib>
 #include <functional>
@@ -28,18 +27,13 @@ class LabBlackTable {
  private:
   class Calculation;
   struct Free {
-    void operator()(bool* flags) const { std::free(flags); }
+    void operator()(float* values) const { std::free(values); }
   };
-  bool IsThere(std::size_t entry) const {
-    return std::atomic_ref(isThere_[entry]).load(std::memory_order_acquire);
-  }
-  float* Get(std::size_t entry) const { return &values_[entry * stride_]; }
 
   const std::size_t inks_, stride_;
   const MakePrint makePrint_;
-  // Memory is taken only around entries that are there.
-  const std::unique_ptr<float[]> values_;
-  const std::unique_ptr<bool[], Free> isThere_;
+  // One more than the amounts: 0 tells that an entry is missing, and memory is taken only around the others.
+  const std::unique_ptr<float[], Free> values_;
   // Who calculates an entry has the lock of its part. So many that threads seldom wait for each other.
   mutable std::array<std::mutex, 256> parts_;
 };
