@@ -162,9 +162,14 @@ const std::vector<float>& InkProducts::Fit::GetGround(const Device& spots) const
   lock.unlock();
   static const std::vector<float> none;
   const auto* const roots = ground.Get(end_, [&] {
+    const Device levels = LevelsOf(kProcessCells);
+    std::size_t points = 1;
+    for (int ink = 0; ink < inks_.processInks_; ++ink) points *= levels.size();
     Device inks;
-    for (const Device& colour : Combine(inks_.processInks_, LevelsOf(kProcessCells))) {
-      inks.insert(inks.end(), colour.begin(), colour.end());
+    inks.reserve(points * (inks_.processInks_ + spots.size()));
+    for (std::size_t point = 0; point < points; ++point) {
+      for (std::size_t step = points / levels.size(); step > 0; step /= levels.size())
+        inks.push_back(levels[point / step % levels.size()]);
       inks.insert(inks.end(), spots.begin(), spots.end());
     }
     return RootsOf(GetLabs(inks));
@@ -254,13 +259,25 @@ bool InkProducts::Fit::Run(InkProducts& products) {
     toFactors.col(i) *= scale;
   }
 
-  MatrixXd process;
-  for (std::size_t i = 0; i < typical.size(); ++i) {
-    const std::vector<float>& ground = GetGround(samples[typical[i]]);
+  std::vector<const float*> grounds;
+  for (const int spot : typical) {
+    const std::vector<float>& ground = GetGround(samples[spot]);
     if (ground.empty()) return false;
-    const Eigen::Map<const Eigen::Matrix3Xf> ofProcess(ground.data(), 3, std::ssize(ground) / 3);
-    if (i == 0) process = toFactors.topRows(1).replicate(ofProcess.cols(), 1);
-    process += ofProcess.transpose().cast<double>() * toFactors.middleRows(1 + 3 * static_cast<int>(i), 3);
+    grounds.push_back(ground.data());
+    products.process_.resize(ground.size() / 3);
+  }
+  const auto round = [](double value) {
+    return static_cast<std::int16_t>(std::lround(std::clamp(value, -kWhole, kWhole)));
+  };
+  // Each colour on its own: memory for all at once would take longer than the sums.
+  using Sums = Eigen::Matrix<double, kFactors, 1>;
+  const Eigen::Matrix<double, kFactors, Eigen::Dynamic> shares = toFactors.transpose();
+  for (std::size_t k = 0; k < products.process_.size(); ++k) {
+    Sums sums = shares.col(0);
+    for (std::size_t i = 0; i < grounds.size(); ++i)
+      for (int c = 0; c < 3; ++c)
+        sums += shares.col(1 + 3 * static_cast<Eigen::Index>(i) + c) * double{grounds[i][3 * k + c]};
+    std::ranges::transform(sums, products.process_[k].values, round);
   }
   const MatrixXd ofSpots = GetRoots(GetSomeColours(), spots_);
   if (ofSpots.size() == 0) return false;
@@ -271,14 +288,8 @@ bool InkProducts::Fit::Run(InkProducts& products) {
   const double scale = kWhole / spots.cwiseAbs().maxCoeff();
   products.scale_ = static_cast<float>(1 / scale);
 
-  const auto round = [](double value) {
-    return static_cast<std::int16_t>(std::lround(std::clamp(value, -kWhole, kWhole)));
-  };
-  products.process_.resize(process.rows());
   products.spots_.resize(spots_.size());
   for (int i = 0; i < kFactors; ++i) {
-    for (std::size_t k = 0; k < products.process_.size(); ++k)
-      products.process_[k].values[i] = round(process(k, i));
     for (std::size_t k = 0; k < spots_.size(); ++k)
       for (int c = 0; c < 3; ++c)
         products.spots_[k].values[i / kHalf][c][i % kHalf] = round(spots(i, 3 * k + c) * scale);
