@@ -141,17 +141,24 @@ class InkProducts::Fit {
 };
 
 std::vector<float> InkProducts::Fit::GetLabs(std::span<const double> device) const {
+  // Memory that is used again costs nothing, and ended jobs wait for few colours.
+  constexpr std::size_t kAtOnce = 4096;
   const std::size_t processInks = inks_.processInks_, inks = processInks + spotInks_,
                     all = processInks + inks_.spotInks_, count = device.size() / inks;
-  Device ofAll(count * all, 1.0);
-  for (std::size_t i = 0; i < count; ++i) {
-    const double* const colour = &device[i * inks];
-    std::copy_n(colour, processInks, &ofAll[i * all]);
-    for (std::size_t spot = 0; spot < places_.size(); ++spot)
-      ofAll[i * all + processInks + places_[spot]] = colour[processInks + spot];
-  }
+  Device ofAll(std::min(count, kAtOnce) * all, 1.0);
   std::vector<float> labs(3 * count);
-  return inks_.toLab_(ofAll, labs, end_) ? labs : std::vector<float>();
+  for (std::size_t first = 0, size; first < count; first += size) {
+    size = std::min(count - first, kAtOnce);
+    for (std::size_t i = 0; i < size; ++i) {
+      const double* const colour = &device[(first + i) * inks];
+      std::copy_n(colour, processInks, &ofAll[i * all]);
+      for (std::size_t spot = 0; spot < places_.size(); ++spot)
+        ofAll[i * all + processInks + places_[spot]] = colour[processInks + spot];
+    }
+    if (!inks_.toLab_(std::span(ofAll).first(size * all), std::span(labs).subspan(3 * first, 3 * size), end_))
+      return {};
+  }
+  return labs;
 }
 
 const std::vector<float>& InkProducts::Fit::GetGround(const Device& spots) const {
