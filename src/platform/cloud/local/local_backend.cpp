@@ -6,7 +6,7 @@
 #include "platform/cloud/local/people.h"
 #include "platform/cloud/local/search.h"
 #include "platform/cloud/local/tree.h"
-#include "platform/cloud/testing.h"
+#include "platform/cloud/wire.h"
 
 namespace Cloud::Local {
 namespace {
@@ -15,36 +15,6 @@ using WebSocketServer::TResponse;
 
 constexpr std::size_t kLargestContent = 900'000'000;
 constexpr std::size_t kPart = 4'000'000;  // the database copies one part at a time, not the whole stream
-
-template <class What, class... Kinds>
-constexpr bool kIsAnyOf = (std::is_same_v<What, Kinds> || ...);
-
-bool OnlyReads(const RepoAPIFunction& request) {
-  return std::visit(
-      [](const auto& what) {
-        using What = std::decay_t<decltype(what)>;
-        if constexpr (std::is_same_v<What, Requests::Bulk>)
-          return std::ranges::all_of(what.requests,
-                                     [](const auto& child) { return OnlyReads(*child.second); });
-        else
-          return kIsAnyOf<What, Requests::GetNode, Requests::GetProperty, Requests::GetContent,
-                          Requests::GetUserRoles, Requests::GetACL>;
-      },
-      request.Data().what);
-}
-
-Testing::Exchange Describe(const RepoAPIFunction& request) {
-  return std::visit(
-      [](const auto& what) {
-        Testing::Exchange exchange{what.kName, {}};
-        if constexpr (requires { what.path; })
-          exchange.target = what.path.ToString();
-        else if constexpr (requires { what.id; })
-          exchange.target = what.id;
-        return exchange;
-      },
-      request.Data().what);
-}
 
 bool HasFailed(const RepoAPIFunction& request) { return request.GetResponse().get().status() >= 400; }
 
@@ -110,23 +80,43 @@ class Runner {
   Tree& tree_;
 };
 
+bool AnswerAgain(Database& database, const std::string& user, const std::string& once,
+                 RepoAPIFunction& request) {
+  Rows first(database, "SELECT answers FROM answered WHERE principal = ? AND once = ?", user, once);
+  if (!first.Next()) return false;
+  Wire::SetAnswers(nlohmann::json::parse(first.Text(0)), request);
+  return true;
+}
+
+void KeepAnswers(Database& database, const std::string& user, const std::string& once,
+                 const RepoAPIFunction& request) {
+  constexpr std::int64_t kDay = 24 * 60 * 60 * 1000;
+  Change(database, "DELETE FROM answered WHERE at < ?", Now() - kDay);
+  Change(database, "INSERT INTO answered VALUES (?, ?, ?, ?)", user, once, Now(),
+         Wire::FromAnswers(request).dump());
+}
+
 }  // namespace
 
 std::optional<Refused> LocalBackend::Perform(Testing::Exchange exchange, Storage::Purpose purpose,
                                              const std::function<void(Database&)>& work) {
   if (const auto refusal = Testing::Show(exchange)) return Refused{refusal->status, refusal->message};
-  if (auto refused = storage_.Transact(purpose, work)) return refused;
+  if (auto refused = storage_->Transact(purpose, work)) return refused;
   exchange.done = true;
   if (const auto refusal = Testing::Show(exchange)) return Refused{refusal->status, refusal->message};
   return std::nullopt;
 }
 
-void LocalBackend::Run(const std::string& repositoryId, RepoAPIFunction& request) {
+void LocalBackend::RunOnce(const std::string& once, const std::string& repositoryId,
+                           RepoAPIFunction& request) {
   request.SetResponses(NotDone());
   const auto purpose = OnlyReads(request) ? Storage::Purpose::Read : Storage::Purpose::Write;
   const auto refused = Perform(Describe(request), purpose, [&](Database& database) {
-    Tree tree(database, folder_ + "?", ViewRepository(database, SignIn(database, token_), repositoryId));
+    const std::string user = SignIn(database, token_);
+    if (!once.empty() && AnswerAgain(database, user, once, request)) return;
+    Tree tree(database, domain_ + "?", ViewRepository(database, user, repositoryId));
     Runner(database, tree).Run(request);
+    if (!once.empty()) KeepAnswers(database, user, once, request);
   });
   if (refused) request.SetResponses(Response(refused->status, refused->message));
 }

@@ -53,6 +53,13 @@ CREATE TABLE part     (content TEXT NOT NULL REFERENCES content ON DELETE CASCAD
                        PRIMARY KEY (content, position)) STRICT;
 CREATE INDEX upload ON content (created) WHERE version IS NULL;
 )";
+// What clients were answered that might ask again. Older repositories are without it.
+constexpr const char* kAnswered = R"(
+CREATE TABLE IF NOT EXISTS answered(principal TEXT NOT NULL REFERENCES principal, once TEXT NOT NULL,
+                                    at INTEGER NOT NULL, answers TEXT NOT NULL,   -- JSON
+                                    PRIMARY KEY (principal, once)) STRICT;
+CREATE INDEX IF NOT EXISTS answered_at ON answered (at);
+)";
 
 std::int64_t Pragma(Database& database, const std::string& name) {
   Rows row(database, "PRAGMA " + name);
@@ -91,6 +98,7 @@ void MakeSchema(Database& database) {
     database.Execute("PRAGMA application_id=" + std::to_string(kApplicationId));
     database.Execute("PRAGMA user_version=" + std::to_string(kFormat));
   }
+  database.Execute(kAnswered);
   database.Execute("COMMIT");
 }
 

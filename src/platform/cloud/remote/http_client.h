@@ -1,0 +1,22 @@
+#pragma once
+
+#include <string>
+
+// HTTP to repository servers. Certificates and host names are always checked, redirections never followed,
+// and plain http goes to this machine alone. Connections are kept for the next call of any thread.
+//
+// Whatever is lost on the way is sent again for a while: callers see to it that this does no harm.
+namespace Cloud::Http {
+
+struct Reply {
+  int status;        // 503 when no server answers
+  std::string body;  // of another status than 200: a text that tells why
+};
+
+// The token goes to the domain alone: "https://colour.example.com", or the name of a host.
+Reply Post(const std::string& domain, const std::string& token, const std::string& body);
+// Addresses of streams are the domain, "?" and an identifier.
+Reply Put(const std::string& address, const std::string& content);
+Reply Get(const std::string& address);
+
+}  // namespace Cloud::Http

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <nlohmann/json.hpp>
+#include <string>
+#include <utility>
+
+#include "platform/cloud/backend.h"
+
+// What a library and a repository server say to each other, as JSON. A call is an object with one member,
+// which names the function of Backend and holds its arguments:
+//
+//   {"Search": {"accountId": "...", "query": null, "fields": [[0, "name"]], "limit": 100, "after": ""}}
+//
+// and so is a request inside of "Run". An answer has a status, and a result when that is 200, else a message.
+// Functions that read throw a std::exception for what nobody would have written.
+namespace Cloud {
+
+NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(UserInfo, name, id, email, type, equipmentType)
+NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(Account, accountId, repositoryId, companyCode, accountName, member,
+                                   standardColorData, canPublish)
+NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(SignedInUser, user, groups)
+NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(Hits, hits, total)
+
+void to_json(nlohmann::json& json, const Field& field);
+void from_json(const nlohmann::json& json, Field& field);
+void to_json(nlohmann::json& json, const Query& query);
+void from_json(const nlohmann::json& json, Query& query);
+
+namespace Wire {
+
+// The name of a call or request, and its arguments.
+std::pair<std::string, nlohmann::json> OnlyMember(const nlohmann::json& json);
+
+nlohmann::json FromRequest(const RepoAPIFunction& request);
+// It belongs to no backend: one is given it to run.
+Request ToRequest(const nlohmann::json& json);
+
+template <class Result>
+nlohmann::json FromAnswer(const WebSocketServer::TResponse<Result>& answer) {
+  if (answer.status() == 200) return {{"status", 200}, {"result", answer.result()}};
+  return {{"status", answer.status()}, {"message", answer.message()}};
+}
+
+template <class Result>
+WebSocketServer::TResponse<Result> ToAnswer(const nlohmann::json& json) {
+  const int status = json.at("status").get<int>();
+  if (status == 200) return WebSocketServer::TResponse<Result>(json.at("result").get<Result>());
+  return {status, json.at("message").get<std::string>()};
+}
+
+// The answers to a request and to all inside of it.
+nlohmann::json FromAnswers(const RepoAPIFunction& request);
+void SetAnswers(const nlohmann::json& json, RepoAPIFunction& request);
+
+}  // namespace Wire
+}  // namespace Cloud
