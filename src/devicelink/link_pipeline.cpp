@@ -318,7 +318,9 @@ class LinkPipeline::Conversion {
     return true;
   }
 
-  double BlackOfSet(ColorIn lab) const { return stages_.classicBlack ? stages_.classicBlack->BlackOf(lab) : 1; }
+  double BlackOfSet(ColorIn lab) const {
+    return stages_.classicBlack ? stages_.classicBlack->BlackOf(lab) : 1;
+  }
 
   bool FindInks(ColorIn lab, std::span<const double> source, std::span<double> device) {
     double& black = separation_.map.blackValue.emplace(BlackFor(lab, source));
@@ -590,8 +592,8 @@ LinkPipeline::PrintSample LinkPipeline::MakePrintSample() const {
 }
 
 LinkPipeline::ShownSample LinkPipeline::MakeShownSample() const {
-  return [conversion = std::make_shared<Conversion>(*stages_)](
-             ColorIn shown, std::span<double> destination, double* difference) {
+  return [conversion = std::make_shared<Conversion>(*stages_)](ColorIn shown, std::span<double> destination,
+                                                               double* difference) {
     const auto lab = conversion->FindLabOfShown(shown);
     if (!conversion->ConvertLab(lab, destination)) return false;
     if (!difference) return true;
@@ -619,9 +621,10 @@ double LinkPipeline::GetBlackOf(std::span<const double> source, double least) co
 }
 
 LinkPipeline::ShownWithBlackSample LinkPipeline::MakeShownWithBlackSample() const {
-  return [conversion = std::make_shared<Conversion>(*stages_)](
-             ColorIn shown, double black,
-             std::span<double> destination) { return conversion->ConvertShown(shown, black, destination); };
+  return [conversion = std::make_shared<Conversion>(*stages_)](ColorIn shown, double black,
+                                                               std::span<double> destination) {
+    return conversion->ConvertShown(shown, black, destination);
+  };
 }
 
 std::optional<double> LinkPipeline::GetK(ColorIn lab) const {

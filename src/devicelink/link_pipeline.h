@@ -63,8 +63,8 @@ class LinkPipeline {
   ShownSample MakeShownSample() const;
 
   // ---- for links that keep the amount of black ----
-  // Whether the Lab that the source shows and one amount of black tell all that is printed. Amounts are device
-  // values.
+  // Whether the Lab that the source shows and one amount of black tell all that is printed. Amounts are
+  // device values.
   bool IsToldByLabAndBlack() const;
   // What a colour cannot do without. Nothing when the destination fails.
   using LeastBlackSample = std::function<std::optional<double>(ColorIn shown)>;

@@ -20,9 +20,7 @@ namespace {
 
 constexpr double kSolid = 255, kMostLight = 128, kMostChroma = 128;
 
-float ToAmount(double device) {
-  return static_cast<float>(kSolid - kSolid * std::clamp(device, 0.0, 1.0));
-}
+float ToAmount(double device) { return static_cast<float>(kSolid - kSolid * std::clamp(device, 0.0, 1.0)); }
 
 PointColours::Sample SampleInks(LinkSample sample, std::size_t sourceInks, std::size_t inks) {
   return [=, sample = std::move(sample), printed = std::vector<double>(inks)](
@@ -78,7 +76,8 @@ std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<c
   // It changes gently over Lab.
   constexpr int kStep = 8;
   auto leastBlack = std::make_shared<LabToProcTable>(1, kStep, kStep, kStep, 1);
-  const auto findLeast = [sample = pipeline->MakeLeastBlackSample()](const double* shown, std::size_t count, double* black, double, double) {
+  const auto findLeast = [sample = pipeline->MakeLeastBlackSample()](const double* shown, std::size_t count,
+                                                                     double* black, double, double) {
     for (std::size_t i = 0; i < count; ++i) {
       const auto least = sample(std::span<const double, 3>(shown + 3 * i, 3));
       if (!least) return -1;

@@ -123,12 +123,12 @@ UnifiedTables::UnifiedTables(UnifiedGrid grid, PointColours colours, Settings se
       hasProducts_((settings_.labToProc || settings_.byLabAndBlack) && grid_.inksAhead > 0 &&
                    grid_.inksAhead <= InkProducts::kMostProcessInks &&
                    grid_.inksAhead < grid_.channels.size()),
-      printedInks_(
-          static_cast<int>(grid_.inksAhead), static_cast<int>(grid_.channels.size() - grid_.inksAhead),
-          [this](auto colours, auto labs, const auto& end) {
-            return Calculate(settings_.byLabAndBlack ? settings_.byLabAndBlack->labs : colours_, colours,
-                             labs, end);
-          }) {
+      printedInks_(static_cast<int>(grid_.inksAhead),
+                   static_cast<int>(grid_.channels.size() - grid_.inksAhead),
+                   [this](auto colours, auto labs, const auto& end) {
+                     return Calculate(settings_.byLabAndBlack ? settings_.byLabAndBlack->labs : colours_,
+                                      colours, labs, end);
+                   }) {
   std::uint32_t total;
   points_ = std::make_unique<SharedBuffer>(CountsOf(grid_.gradations), total,
                                            std::vector<std::vector<bool>>(), colours_.valuesPerPoint);
@@ -192,8 +192,7 @@ bool UnifiedTables::Calculate(const PointColours& kind, std::span<const double> 
     return 0;
   };
   const auto count = static_cast<std::int32_t>(values.size() / perPoint);
-  return (kind.isParallel ? TQor::ParallelFor(calculate, count, kPointsAtOnce) : calculate(0, count)) ==
-         0;
+  return (kind.isParallel ? TQor::ParallelFor(calculate, count, kPointsAtOnce) : calculate(0, count)) == 0;
 }
 
 template <class Visit>

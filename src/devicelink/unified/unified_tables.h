@@ -140,10 +140,10 @@ class UnifiedTables : public LinkConverter {
   bool Interpolate(Block& block) const;
   bool FindLabs(Block& block) const;
   bool FindLabs(Block& block, const Run& run) const;
-  // Of the listed pixels, to planes of as many values.
+  // To planes of as many values as the run has pixels.
   void ShowProducts(Block& block, const Run& run, const InkProducts& products,
                     std::array<float*, 3> labs) const;
-  // Of a run after the other, in the order of the pixels that this sorts.
+  // To the outputs of the block, in the order of the pixels that it sorts.
   bool FindAmounts(Block& block) const;
   bool PrintLabs(Block& block, const Run& run, float* outputs) const;
   std::vector<const std::uint8_t*> GetPlanes(const Block& block, std::uint32_t spots) const;
