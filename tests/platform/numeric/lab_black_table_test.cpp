@@ -63,8 +63,8 @@ TEST(LabBlackTable, CalculatesOnlyWhatColoursNeedAndOnce) {
   std::stop_source job;
   job.request_stop();
   const float light = 90;
-  EXPECT_FALSE(table.Interpolate({&light, &planes[1][0], &planes[2][0], &planes[3][0]}, 1, inks.data(),
-                                 job.get_token()));
+  EXPECT_FALSE(table.Interpolate({&light, planes[1].data(), planes[2].data(), planes[3].data()}, 1,
+                                 inks.data(), job.get_token()));
   EXPECT_EQ(calculated, before);
 }
 
