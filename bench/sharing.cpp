@@ -9,7 +9,7 @@
 #include <string>
 
 #include "cloud/credentials.h"
-#include "exchange/shared_kind.h"
+#include "exchange/shared_object.h"
 #include "library/tlibrary.h"
 #include "measure.h"
 #include "memory.h"
@@ -48,12 +48,14 @@ int main(int argc, char** argv) {
   const fs::path file = sample.root / "large.icc";
   WriteLargeProfile(file);
   Require(profiles.ImportICCProfile(file, "Large.icc") != nullptr, "The profile was not taken.");
-  const auto shared = TQor::Cloud::GetSharedKind(*opened->Get(), TQor::Cloud::ColorObjectType::Profile);
-  const auto [result, message] =
-      shared->Publish({"Large.icc", TQor::Cloud::ColorObjectType::Profile, cloud.north}, {});
+  const auto find = [&] {
+    return TQor::Cloud::GetSharedObject(*opened->Get(), TQor::Cloud::ColorObjectType::Profile, "Large.icc");
+  };
+  const auto [result, message] = find()->Publish(cloud.north, {});
   Require(result == TQor::Cloud::PublishResult::Success, message.c_str());
   const auto publish = [&] {
-    const auto outcome = shared->PublishChanges("Large.icc", {});
+    profiles.FindProc("Large.icc")->GetCloudState().MarkChanged();
+    const auto outcome = find()->PublishChanges({});
     Require(outcome.first == TQor::Cloud::PublishChangesResult::Success, outcome.second.c_str());
   };
 

@@ -112,10 +112,16 @@ TQOR_EXPORT std::vector<TQor::Cloud::TColorObjectInfoWithLocalState> TQor_ListAl
 using TQor_CloudProgress = std::function<bool(int percent)>;
 
 // The message tells why it failed, here and below.
+//
+// Somebody else may have removed the shared object of a copy. Then the copy becomes an ordinary local object,
+// which can be published anew. The first call that needs the shared one finds out, and tells so: updates
+// answer NotFound, or CloudIdMismatch when another object has its name by now, and changes
+// CloudObjectNotFound.
+
 TQOR_EXPORT std::pair<TQor::Cloud::DownloadResult, std::string> TQor_DownloadColorObjectFromCloud(
     std::shared_ptr<TQorLibrary> library, const TQor::Cloud::TColorObjectTypeNameAndUBA& key,
     const TQor::Cloud::TDownloadOptions& options, const TQor_CloudProgress& progress);
-// Brings a copy up to date.
+// Brings a copy up to date. One without local changes follows another object of its name.
 TQOR_EXPORT std::pair<TQor::Cloud::DownloadResult, std::string> TQor_DownloadChangedCloudContent(
     std::shared_ptr<TQorLibrary> library, const std::string& name, TQor::Cloud::ColorObjectType type,
     const TQor::Cloud::TDownloadOptions& options, const TQor_CloudProgress& progress);

@@ -44,7 +44,7 @@ enum class DownloadResult : std::int32_t {
   NotJsonInkBook = 13,
   NotCloudObject = 14,
   UpToDate = 15,
-  CloudIdMismatch = 16,           // the local copy is of another object
+  CloudIdMismatch = 16,           // another object has the name of the changed local copy
   ReadOnlyWithLocalChanges = 17,  // without the right to edit it
   LinkedObjectsNotUpdated = 18,   // all done but some strategies, which the message lists
   UnknownObjectType = 19,

@@ -7,7 +7,8 @@
 #include "cloud/tcloudapi.h"
 #include "exchange/repository_objects.h"
 #include "exchange/screens.h"
-#include "exchange/shared_kind.h"
+#include "exchange/shared_object.h"
+#include "platform/cloud/connection.h"
 
 using Cloud::BasicUbaInfo;
 using Cloud::CheckCredentialsResult;
@@ -27,6 +28,9 @@ namespace {
 
 bool IsIncomplete(const Key& key) { return key.name.empty() || key.accountInfo.IsIncomplete(); }
 
+// Whoever signs in so: a library, or credentials.
+auto UsersFor(const auto& who) { return TCloudAPI(who).GetConnection().GetVanuCloudUserAPI(); }
+
 }  // namespace
 
 // ---- signing in ----
@@ -40,7 +44,7 @@ TVanuCloudCredentials Manager::GetCredentialsForType(Kind kind) const {
 
 CheckCredentialsResult Manager::CheckCredentials(const std::string& domain, const std::string& token) {
   return Guarded(CheckCredentialsResult::Unreachable,
-                 [&] { return TCloudAPI(TVanuCloudCredentials(domain, token)).CheckCredentials(); });
+                 [&] { return UsersFor(TVanuCloudCredentials(domain, token)).CheckCredentials(); });
 }
 
 CheckCredentialsResult Manager::CheckCurrentCredentials(Kind kind) const {
@@ -48,7 +52,7 @@ CheckCredentialsResult Manager::CheckCurrentCredentials(Kind kind) const {
     const TVanuCloudCredentials credentials = GetCredentialsForType(kind);
     if (credentials.CloudDomain.empty() || credentials.GetToken().empty())
       return CheckCredentialsResult::Missing;
-    return TCloudAPI(credentials).CheckCredentials();
+    return UsersFor(credentials).CheckCredentials();
   });
 }
 
@@ -95,11 +99,11 @@ bool Manager::SetStoredCredentials(const std::string& domain, const std::string&
 }
 
 bool Manager::EnableStoredCredentials() const {
-  return WithStored(library_, [](const auto& store) { return store.EnableStoredCredentials(); });
+  return WithStored(library_, [](const auto& store) { return store.SetEnabled(true); });
 }
 
 bool Manager::DisableStoredCredentials() const {
-  return WithStored(library_, [](const auto& store) { return store.DisableStoredCredentials(); });
+  return WithStored(library_, [](const auto& store) { return store.SetEnabled(false); });
 }
 
 bool Manager::GetStoredCredentialsEnabled() const {
@@ -107,22 +111,22 @@ bool Manager::GetStoredCredentialsEnabled() const {
 }
 
 UserInfo Manager::GetUserInfo(const std::string& domain, const std::string& token) const {
-  return Guarded(UserInfo(), [&] { return TCloudAPI(TVanuCloudCredentials(domain, token)).GetUserInfo(); });
+  return Guarded(UserInfo(), [&] { return UsersFor(TVanuCloudCredentials(domain, token)).GetUserInfo(); });
 }
 
 UserInfo Manager::GetUserInfo(Kind kind) const {
   return Exported(library_, UserInfo(),
-                  [&](TLibrary&) { return TCloudAPI(GetCredentialsForType(kind)).GetUserInfo(); });
+                  [&](TLibrary&) { return UsersFor(GetCredentialsForType(kind)).GetUserInfo(); });
 }
 
 std::vector<std::string> Manager::GetGroupMembership() const {
   return Exported(library_, std::vector<std::string>(),
-                  [](TLibrary& library) { return TCloudAPI(library).GetGroupMembership(); });
+                  [](TLibrary& library) { return UsersFor(library).GetGroupMembership(); });
 }
 
 std::vector<std::string> Manager::GetPrincipals() const {
   return Exported(library_, std::vector<std::string>(),
-                  [](TLibrary& library) { return TCloudAPI(library).GetPrincipals(); });
+                  [](TLibrary& library) { return UsersFor(library).GetPrincipals(); });
 }
 
 std::pair<ListOfUsersForUBAResult, std::vector<UserInfo>> TQor_GetListOfUsersForUBA(
@@ -131,14 +135,15 @@ std::pair<ListOfUsersForUBAResult, std::vector<UserInfo>> TQor_GetListOfUsersFor
   using enum ListOfUsersForUBAResult;
   if (!library) return {NoLocalLibrary, {}};
   return Exported(library, std::pair(RequestFailed, std::vector<UserInfo>()), [&](TLibrary& l) {
-    return TCloudAPI(l).GetListOfUsersForAccount(account, paging, total, type, text);
+    return UsersFor(l).GetListOfUsersForUBA(account, paging, total, type, text);
   });
 }
 
 std::vector<Cloud::UbaInfo> TQor_ListVanuCloudAccounts(LibraryHandle library,
                                                        Cloud::CloudAccountFilter filter) {
-  return Exported(library, std::vector<Cloud::UbaInfo>(),
-                  [&](TLibrary& l) { return TCloudAPI(l).ListAccounts(filter); });
+  return Exported(library, std::vector<Cloud::UbaInfo>(), [&](TLibrary& l) {
+    return TCloudAPI(l).GetConnection().GetVanuCloudAccountAPI().ListVanuCloudAccounts(filter);
+  });
 }
 
 bool TQor_HasHpResources(LibraryHandle library, const std::string& subfolder) {
@@ -150,10 +155,10 @@ bool TQor_HasHpResources(LibraryHandle library, const std::string& subfolder) {
 namespace {
 
 template <class Ask>
-bool OfCopy(const LibraryHandle& library, ColorObjectType type, Ask ask) {
+bool OfCopy(const LibraryHandle& library, const std::string& name, ColorObjectType type, Ask ask) {
   return Exported(library, false, [&](TLibrary& l) {
-    const auto kind = GetSharedKind(l, type);
-    return kind && ask(*kind);
+    const auto object = GetSharedObject(l, type, name);
+    return object && ask(*object);
   });
 }
 
@@ -178,17 +183,18 @@ Cloud::UbaInfo TQor_CachedCloudColorObjectGetVanuCloudAccountInfo(LibraryHandle 
 
 bool TQor_CachedCloudColorObjectHasLocalChanges(LibraryHandle library, const std::string& name,
                                                 ColorObjectType type) {
-  return OfCopy(library, type, [&](const SharedKind& kind) { return kind.HasLocalChanges(name); });
+  return OfCopy(library, name, type, [](const SharedObject& object) { return object.HasLocalChanges(); });
 }
 
 bool TQor_CachedCloudColorObjectSetHasEditRights(LibraryHandle library, const std::string& name,
                                                  ColorObjectType type, bool rights) {
-  return OfCopy(library, type, [&](const SharedKind& kind) { return kind.SetHasEditRights(name, rights); });
+  return OfCopy(library, name, type,
+                [&](const SharedObject& object) { return object.SetHasEditRights(rights); });
 }
 
 bool TQor_ColorObjectIsUpToDateWithCloud(LibraryHandle library, const std::string& name,
                                          ColorObjectType type) {
-  return OfCopy(library, type, [&](const SharedKind& kind) { return kind.IsUpToDate(name); });
+  return OfCopy(library, name, type, [](const SharedObject& object) { return object.IsUpToDate(); });
 }
 
 // ---- what the repository has ----
@@ -234,10 +240,10 @@ class Exchange {
   }
 
   template <class Body>
-  Answer Run(const LibraryHandle& library, ColorObjectType type, Body body) const {
+  Answer Run(const LibraryHandle& library, const std::string& name, ColorObjectType type, Body body) const {
     return Run(library, [&](TLibrary& l) {
-      const auto kind = GetSharedKind(l, type);
-      return kind ? body(*kind) : Answer(Result::UnknownObjectType, "Unknown color object type");
+      const auto object = GetSharedObject(l, type, name);
+      return object ? body(*object) : Answer(Result::UnknownObjectType, "Unknown color object type");
     });
   }
   template <class Body>
@@ -263,8 +269,9 @@ std::pair<DownloadResult, std::string> TQor_DownloadColorObjectFromCloud(Library
                                           "downloading object " + key.name, "Download error: ");
   if (!library) return exchange.Refuse(NoLocalLibrary, kNoLibrary);
   if (IsIncomplete(key)) return exchange.Refuse(NotFound, kIncomplete);
-  return exchange.Run(library, key.type,
-                      [&](const SharedKind& kind) { return kind.Download(key, options, progress); });
+  return exchange.Run(library, key.name, key.type, [&](const SharedObject& object) {
+    return object.Download(key.accountInfo, options, progress);
+  });
 }
 
 std::pair<DownloadResult, std::string> TQor_DownloadChangedCloudContent(LibraryHandle library,
@@ -276,8 +283,8 @@ std::pair<DownloadResult, std::string> TQor_DownloadChangedCloudContent(LibraryH
                                           "downloading changes for object " + name,
                                           "Download changes error: ");
   if (!library) return exchange.Refuse(DownloadResult::NoLocalLibrary, kNoLibrary);
-  return exchange.Run(library, type,
-                      [&](const SharedKind& kind) { return kind.DownloadChanges(name, options, progress); });
+  return exchange.Run(library, name, type,
+                      [&](const SharedObject& object) { return object.DownloadChanges(options, progress); });
 }
 
 std::pair<PublishResult, std::string> TQor_PublishColorObjectToCloud(LibraryHandle library, const Key& key,
@@ -287,7 +294,8 @@ std::pair<PublishResult, std::string> TQor_PublishColorObjectToCloud(LibraryHand
                                          "Publish error: ");
   if (!library) return exchange.Refuse(NoLocalLibrary, kNoLibrary);
   if (key.accountInfo.IsIncomplete()) return exchange.Refuse(Error, kIncomplete);
-  return exchange.Run(library, key.type, [&](const SharedKind& kind) { return kind.Publish(key, progress); });
+  return exchange.Run(library, key.name, key.type,
+                      [&](const SharedObject& object) { return object.Publish(key.accountInfo, progress); });
 }
 
 std::pair<PublishResult, std::string> TQor_PublishScreenToCloud(LibraryHandle library, const Key& key,
@@ -309,8 +317,8 @@ std::pair<PublishChangesResult, std::string> TQor_PublishCloudColorObjectChanges
                                                 "publishing changes for object " + name,
                                                 "Publish changes error: ");
   if (!library) return exchange.Refuse(PublishChangesResult::NoLocalLibrary, kNoLibrary);
-  return exchange.Run(library, type,
-                      [&](const SharedKind& kind) { return kind.PublishChanges(name, progress); });
+  return exchange.Run(library, name, type,
+                      [&](const SharedObject& object) { return object.PublishChanges(progress); });
 }
 
 DeleteResult TQor_RemoveColorObjectFromCloud(LibraryHandle library, const Key& key, const std::string& nodeId,
@@ -320,8 +328,7 @@ DeleteResult TQor_RemoveColorObjectFromCloud(LibraryHandle library, const Key& k
   if (IsIncomplete(key)) return NotFound;
   return Exported(library, Error, [&](TLibrary& l) {
     if (key.type == ColorObjectType::Screen) return DeleteScreen(l, key, nodeId);
-    const auto kind = GetSharedKind(l, key.type);
-    return kind ? kind->Remove(key, nodeId, mode) : UnknownObjectType;
+    return SharedObject::Remove(l, key, nodeId, mode);
   });
 }
 

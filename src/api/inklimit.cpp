@@ -1,6 +1,7 @@
 #include "tqor/inklimit.h"
 
 #include "api/exported_limit.h"
+#include "cloud/cloud_state.h"
 #include "inklimit/overprint_limits.h"
 #include "inklimit/reference_charts.h"
 #include "inklimit/tinklimit.h"
@@ -349,16 +350,17 @@ bool TQor_InkLimitationRemove(LibraryHandle library, const char* name) {
 }
 
 bool TQor_InkLimitationIsCloudCache(LimitationHandle limitation) {
-  return Exported(limitation, false, [](const TInkLimitation& l) { return l.IsCloudCache(); });
+  return Exported(limitation, false, [](const TInkLimitation& l) { return l.GetCloudState().IsCopy(); });
 }
 
 bool TQor_InkLimitationHasCloudEditRights(LimitationHandle limitation) {
-  return Exported(limitation, false, [](const TInkLimitation& l) { return l.HasCloudEditRights(); });
+  return Exported(limitation, false, [](const TInkLimitation& l) { return l.GetCloudState().MayEdit(); });
 }
 
 bool TQor_InkLimitationUpdateCloudLocalModificationDate(LimitationHandle limitation) {
-  return Exported(limitation, false,
-                  [](const TInkLimitation& l) { return l.UpdateCloudLocalModificationDate(); });
+  return Exported(limitation, false, [](const TInkLimitation& l) {
+    return l.GetCloudState().IsCopy() && l.GetCloudState().MarkChanged();
+  });
 }
 
 // ---- the log ----

@@ -3,8 +3,10 @@
 #include <functional>
 
 #include "api/exported_curve.h"
+#include "cloud/cloud_state.h"
 #include "exchange/version_record.h"
 
+using TQor::CloudState;
 using TQor::CurveType;
 using TQor::TCurve;
 using References = std::set<TQor::ReferencedObjectInfo>;
@@ -33,6 +35,11 @@ auto OfKnown(const LibraryHandle& library, const std::string& name, CurveType ty
   });
 }
 
+// What the repository of shared colours has to do with a curve.
+auto OfState(bool (CloudState::*ask)()) {
+  return [ask](const TCurve& curve) { return std::invoke(ask, curve.GetCloudState()); };
+}
+
 // Of the record of a curve. Nothing without one.
 template <class Ask, class... Arguments>
 References OfRecord(const LibraryHandle& library, const std::string& name, CurveType type, const Ask& ask,
@@ -46,16 +53,16 @@ References OfRecord(const LibraryHandle& library, const std::string& name, Curve
 }  // namespace
 
 bool TQor_CurveIsCloudCache(LibraryHandle library, const std::string& name, CurveType type) {
-  return OfNamed(library, name, type, &TCurve::IsCloudCache);
+  return OfNamed(library, name, type, OfState(&CloudState::IsCopy));
 }
 
 bool TQor_CurveIsCloudCacheObjectEditedLocally(LibraryHandle library, const std::string& name,
                                                CurveType type) {
-  return OfNamed(library, name, type, &TCurve::HasLocalChanges);
+  return OfNamed(library, name, type, OfState(&CloudState::HasLocalChanges));
 }
 
 bool TQor_CurveGetHasCloudEditRights(LibraryHandle library, const std::string& name, CurveType type) {
-  return OfNamed(library, name, type, &TCurve::GetHasCloudEditRights);
+  return OfNamed(library, name, type, OfState(&CloudState::MayEdit));
 }
 
 bool TQor_CurveIsUsedToBeCloud(LibraryHandle library, const std::string& name, CurveType type, bool) {
@@ -69,12 +76,14 @@ int TQor_CurveGetCloudCreatorEmail(LibraryHandle library, const std::string& nam
 }
 
 bool TQor_CurveUpdateCloudMetadata(LibraryHandle library, const std::string& name, CurveType type) {
-  return OfNamed(library, name, type, &TCurve::UpdateCloudMetaData);
+  return OfNamed(library, name, type, OfState(&CloudState::MarkChanged));
 }
 
 int TQor_RemoveCurveCloudMetaData(LibraryHandle library, const std::string& name, CurveType type) {
   const bool isRemoved = name.empty() ? WithCurves(library, [](TCurveFactory&) { return true; })
-                                      : OfKnown(library, name, type, &TCurve::RemoveCloudMetaData);
+                                      : OfKnown(library, name, type, [](TCurve& curve) {
+                                          return curve.GetCloudState().SetRecord(nullptr);
+                                        });
   Require(isRemoved, "TQor_RemoveCurveCloudMetaData error");
   return 0;
 }

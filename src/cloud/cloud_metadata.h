@@ -6,11 +6,8 @@
 #include <string>
 #include <string_view>
 
-#include "library/json_files.h"
 #include "tqor/cloud_account.h"
 #include "tqor/cloud_objects.h"
-
-class TLibrary;
 
 namespace TQor {
 
@@ -33,7 +30,8 @@ struct TCloudColorObjectMetaData {
   nlohmann::json ToJson() const;
 
   bool HasLocalChanges() const { return localModificationDate > lastUploaded; }
-  TCloudColorObjectMetaData WithLocalModificationDate(std::int64_t time) const;
+  // Whether the copy is of that node, and has what was published of it last, at that time.
+  bool IsUpToDateWith(std::string_view node, std::int64_t date) const;
 };
 
 // Whether a local object with that record, which may be null, is a copy of the one in a repository. The node
@@ -41,31 +39,5 @@ struct TCloudColorObjectMetaData {
 // affair.
 bool IsCopyOf(const std::shared_ptr<const TCloudColorObjectMetaData>& local,
               const Cloud::TColorObjectTypeNameAndUBA& key, std::string_view nodeId);
-
-// Where the record of an object lies. Curves have one place for both areas.
-enum class CloudMetaDataObjectKind {
-  InkBook,
-  Process,
-  ICCProcess,
-  Strategy,
-  Curve,  // of any kind but the next
-  ReferenceCurve,
-  InkLimitation
-};
-
-// Empty without a name, and for a curve of a library without curves. Area 1 is "r", any other "w".
-fs::path GetCloudMetaDataPath(const TLibrary& library, std::string_view name, int area,
-                              CloudMetaDataObjectKind object, JsonFileKind file);
-
-// Empty when there is no record. One of an older version is brought up to date in its file, too.
-std::shared_ptr<const TCloudColorObjectMetaData> LoadCloudMetaData(const TLibrary& library,
-                                                                   std::string_view name, int area,
-                                                                   CloudMetaDataObjectKind object);
-// Keeps the record that was there as a backup. False when it cannot be written: the old one then stays.
-bool SaveCloudMetaData(const TCloudColorObjectMetaData& record, const TLibrary& library,
-                       std::string_view name, int area, CloudMetaDataObjectKind object);
-// With its backup.
-void RemoveCloudMetaData(const TLibrary& library, std::string_view name, int area,
-                         CloudMetaDataObjectKind object);
 
 }  // namespace TQor

@@ -2,9 +2,7 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
-#include <chrono>
-#include <cstdio>
+#include <ctime>
 
 #include "platform/cloud/values.h"
 #include "platform/text/fold.h"
@@ -64,14 +62,10 @@ constexpr std::pair<ColorObjectType, TypeNames> kTypes[] = {
     {ColorObjectType::CalvoraCurveSet, {"CalvoraCurveSets", "Calibration:CalvoraCurveSet"}},
     {ColorObjectType::Screen, {"Screens", "Calibration:Screen"}}};
 
-constexpr std::pair<int, std::string_view> kCreators[] = {{0, "User"}, {1, "Vanu"}};
-
 constexpr std::string_view kIlluminants[] = {"D50", "D55", "D65", "D75"};
 constexpr std::string_view kFullName = "CIE Illuminant ";
 
 constexpr std::string_view kColourSpaces[] = {"xyz", "lab", "spec"};
-
-std::atomic<int> creatorKind = 0;
 
 // The name in its own letter case; empty when it is none of them.
 template <std::size_t N>
@@ -82,72 +76,43 @@ std::string_view FindIn(const std::string_view (&names)[N], std::string_view nam
 
 }  // namespace
 
-std::string ColorObjectTypeToFolderName(ColorObjectType type) {
-  return std::string(SecondOf(kTypes, type).folder);
-}
-
 std::string ColorObjectTypeToNodeType(ColorObjectType type) {
   return std::string(SecondOf(kTypes, type).node);
 }
 
 ::Cloud::Path ColorObjectPath(std::string_view name, ColorObjectType type) {
-  const ::Cloud::Path folder = ::Cloud::CalibrationRoot() / ColorObjectTypeToFolderName(type);
+  const ::Cloud::Path folder = ::Cloud::CalibrationRoot() / std::string(SecondOf(kTypes, type).folder);
   return name.empty() ? folder : folder / JsonHelpers::ToLower(name);
 }
 
 std::string FormatIsoDateTime(std::int64_t milliseconds) {
-  using namespace std::chrono;
-  const sys_time<std::chrono::milliseconds> time{std::chrono::milliseconds(milliseconds)};
-  const auto day = floor<days>(time);
-  const year_month_day date(day);
-  const hh_mm_ss clock(time - day);
+  const std::int64_t fraction = (milliseconds % 1000 + 1000) % 1000;
+  const std::time_t seconds = (milliseconds - fraction) / 1000;
+  std::tm utc;
+  gmtime_r(&seconds, &utc);
   std::array<char, 64> text;
-  const int size = std::snprintf(
-      text.data(), text.size(), "%04d-%02u-%02uT%02d:%02d:%02d.%03dZ", static_cast<int>(date.year()),
-      static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day()),
-      static_cast<int>(clock.hours().count()), static_cast<int>(clock.minutes().count()),
-      static_cast<int>(clock.seconds().count()), static_cast<int>(clock.subseconds().count()));
-  return {text.data(), static_cast<std::size_t>(size)};
+  std::strftime(text.data(), text.size(), "%FT%T.", &utc);
+  return text.data() + std::to_string(1000 + fraction).substr(1) + 'Z';
 }
 
 std::int64_t ParseIsoDateTime(std::string_view text) {
-  using namespace std::chrono;
-  constexpr std::string_view kForm = "0000-00-00T00:00:00";
-  const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
-  const auto fits = [&](char c, char form) { return form == '0' ? isDigit(c) : c == form; };
-  if (text.size() <= kForm.size() || !std::ranges::equal(text.substr(0, kForm.size()), kForm, fits)) return 0;
-
-  const auto number = [text](std::size_t first, std::size_t count) {
-    int value = 0;
-    for (const char digit : text.substr(first, count)) value = 10 * value + (digit - '0');
-    return value;
-  };
-  const year_month_day date(year(number(0, 4)), month(number(5, 2)), day(number(8, 2)));
-  if (!date.ok()) return 0;
-  const auto seconds =
-      sys_days(date) + hours(number(11, 2)) + minutes(number(14, 2)) + std::chrono::seconds(number(17, 2));
-
-  std::string_view fraction = text.substr(kForm.size());
-  std::int64_t thousandths = 0;
-  if (fraction.front() == '.' && fraction.size() > 1 && isDigit(fraction[1])) {
-    fraction.remove_prefix(1);
-    thousandths = ScanNumber<int>(fraction).value_or(0);
-  }
-  return duration_cast<milliseconds>(seconds.time_since_epoch()).count() + thousandths;
+  constexpr std::size_t kWholeSeconds = std::string_view("1970-01-01T00:00:01").size();
+  const std::string whole(text.substr(0, kWholeSeconds));
+  std::tm utc{};
+  if (text.size() <= kWholeSeconds || !strptime(whole.c_str(), "%Y-%m-%dT%H:%M:%S", &utc)) return 0;
+  const std::int64_t time = 1000 * static_cast<std::int64_t>(timegm(&utc));
+  if (!FormatIsoDateTime(time).starts_with(whole)) return 0;  // there is no such day, or a digit is missing
+  std::string_view fraction = text.substr(kWholeSeconds + 1);
+  return time + (text[kWholeSeconds] == '.' ? ScanNumber<int>(fraction).value_or(0) : 0);
 }
 
 std::string CanonicalIlluminantName(std::string_view name) {
-  if (!StartsWithCi(name, kFullName)) return {};
-  const std::string_view found = FindIn(kIlluminants, name.substr(kFullName.size()));
-  return found.empty() ? std::string() : std::string(kFullName).append(found);
+  return StartsWithCi(name, kFullName) ? EmptyIfUnknown(IlluminantToCloudName(name)) : std::string();
 }
 
 std::string IlluminantToCloudName(std::string_view name) {
   for (const std::string_view start : {kFullName, std::string_view("CIE ")})
-    if (StartsWithCi(name, start)) {
-      name.remove_prefix(start.size());
-      break;
-    }
+    if (StartsWithCi(name, start)) name.remove_prefix(start.size());
   const std::string_view found = FindIn(kIlluminants, name);
   return found.empty() ? std::string(kUnknown) : std::string(kFullName).append(found);
 }
@@ -168,12 +133,6 @@ std::string JoinEntranceProfile(std::string_view kind, std::string_view profile)
   const std::string_view space = FindIn(kColourSpaces, kind);
   return std::string(space.empty() ? profile : space);
 }
-
-std::string CreatorKindName(int kind) { return std::string(SecondOf(kCreators, kind)); }
-
-int GetCreatorKindSetting() { return creatorKind; }
-
-void SetCreatorKindSetting(int kind) { creatorKind = kind; }
 
 }  // namespace Cloud
 }  // namespace TQor

@@ -23,10 +23,8 @@ MeasurementCondition MeasurementConditionFromName(std::string_view name);
 
 namespace Cloud {
 
-// Where objects of that type lie, below the root of them all, and what their nodes are called.
-std::string ColorObjectTypeToFolderName(ColorObjectType type);
 std::string ColorObjectTypeToNodeType(ColorObjectType type);
-// Names of nodes are in lower case. Without a name, the folder.
+// Where the node of an object lies; names of nodes are in lower case. Without a name, the folder of its type.
 ::Cloud::Path ColorObjectPath(std::string_view name, ColorObjectType type);
 
 // "1970-01-01T00:00:01.250Z" for 1250, the milliseconds since 1970. 0 for any other text.
@@ -46,11 +44,6 @@ std::string NameOrUnknown(std::string_view text);
 // repository has one text for both.
 std::pair<std::string, std::string> SplitEntranceProfile(std::string_view text);
 std::string JoinEntranceProfile(std::string_view kind, std::string_view profile);
-
-// Who is told to own what this process publishes: 0 "User", 1 "Vanu".
-std::string CreatorKindName(int kind);
-int GetCreatorKindSetting();
-void SetCreatorKindSetting(int kind);
 
 }  // namespace Cloud
 }  // namespace TQor

@@ -10,19 +10,56 @@
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
 #include "platform/text/fold.h"
+#include "platform/text/names.h"
+#include "platform/text/pairs.h"
 
 namespace TQor {
+
+namespace {
+
+bool Write(const fs::path& file, const TCloudColorObjectMetaData& record) {
+  boost::system::error_code ignored;
+  fs::create_directories(file.parent_path(), ignored);
+  return SaveJsonFile(file, record.ToJson());
+}
+
+CloudState::Record Read(const fs::path& file) {
+  const auto document = LoadJsonFile(file);
+  return document ? std::make_shared<const TCloudColorObjectMetaData>(
+                        TCloudColorObjectMetaData::FromJson(*document))
+                  : nullptr;
+}
+
+}  // namespace
+
+fs::path CloudState::GetFile(JsonFileKind file) const {
+  using enum CloudMetaDataObjectKind;
+  constexpr std::pair<CloudMetaDataObjectKind, std::string_view> kFolders[] = {
+      {InkBook, "idb"},           {Process, "cloudproc"},      {ICCProcess, "cloudproc"},
+      {Strategy, "coltrfrm"},     {InkLimitation, "inklimit"}, {Curve, ""},
+      {ReferenceCurve, "refdgc/"}};
+  if (name_.empty()) return {};
+  const std::string_view extension = JsonFileKindExtension(file);
+  const std::string folder(SecondOf(kFolders, kind_));
+  if (kind_ == Curve || kind_ == ReferenceCurve)
+    return library_.GetCurvePath(folder + "cloudmetadata/" + TQor_EncodeIllegalCharacters(name_), extension);
+  // Encoded like the profile's own file, and then like every name.
+  const std::string encoded =
+      kind_ == ICCProcess ? TQor_EncodeIllegalCharacters(name_, kProfileFileSet) : name_;
+  return library_.GetPath(folder + ".cloudmetadata", encoded, extension, AreaFolderName(area_),
+                          FileName::encoded);
+}
 
 CloudState::Record CloudState::GetRecord() {
   const std::scoped_lock lock(mutex_);
   auto state = file_.empty() ? std::nullopt : GetFileState(file_);
   if (!state) {
-    file_ = GetCloudMetaDataPath(library_, name_, area_, kind_, JsonFileKind::Current);
+    file_ = GetFile(JsonFileKind::Current);
     state = GetFileState(file_);
     if (!state) file_.clear();
   }
   if (state == seen_) return record_;
-  record_ = state ? LoadCloudMetaData(library_, name_, area_, kind_) : nullptr;
+  record_ = state ? Read(file_) : nullptr;
   // As it was before: what another program writes meanwhile is read the next time, and what cannot be read
   // now.
   seen_ = record_ ? state : std::nullopt;
@@ -35,30 +72,26 @@ bool CloudState::SetRecord(const Record& record) {
   // Files that are written within a few milliseconds can look alike.
   seen_.reset();
   record_.reset();
-  if (record && !SaveCloudMetaData(*record, library_, name_, area_, kind_)) return false;
-  if (!record) RemoveCloudMetaData(library_, name_, area_, kind_);
-  return record || !GetFileState(GetCloudMetaDataPath(library_, name_, area_, kind_, JsonFileKind::Current));
+  const fs::path file = GetFile(JsonFileKind::Current), backup = GetFile(JsonFileKind::Backup);
+  if (record) {
+    const fs::path draft = GetFile(JsonFileKind::Temporary);
+    return Write(draft, *record) && CommitJsonFile(draft, file, backup);
+  }
+  for (const fs::path& each : {file, backup}) TLibrary::RemoveFile(each);
+  return !GetFileState(file);
 }
 
 // Beside the record, which changes with every edit.
 fs::path CloudState::GetStartedFile() const {
-  return GetCloudMetaDataPath(library_, name_, area_, kind_, JsonFileKind::Current)
-      .replace_extension("started");
+  return GetFile(JsonFileKind::Current).replace_extension("started");
 }
 
-CloudState::Record CloudState::GetStarted() const {
-  const auto document = LoadJsonFile(GetStartedFile());
-  return document ? std::make_shared<const TCloudColorObjectMetaData>(
-                        TCloudColorObjectMetaData::FromJson(*document))
-                  : nullptr;
-}
+CloudState::Record CloudState::GetStarted() const { return Read(GetStartedFile()); }
 
 bool CloudState::SetStarted(const Record& record) const {
   const fs::path file = GetStartedFile();
-  if (!record) return !IsExistingNonDirectory(file) || TLibrary::RemoveFile(file);
-  boost::system::error_code ignored;
-  fs::create_directories(file.parent_path(), ignored);
-  return SaveJsonFile(file, record->ToJson());
+  if (record) return Write(file, *record);
+  return !IsExistingNonDirectory(file) || TLibrary::RemoveFile(file);
 }
 
 // In a folder that is there: an object that is refused leaves none.
@@ -68,10 +101,7 @@ std::shared_ptr<FileLock> CloudState::LockToPublish() const {
 }
 
 JointFiles::Change CloudState::ChangeTo(const TCloudColorObjectMetaData& record) const {
-  const auto path = [this](JsonFileKind file) {
-    return GetCloudMetaDataPath(library_, name_, area_, kind_, file);
-  };
-  return {path(JsonFileKind::Current), record.ToJson().dump(), path(JsonFileKind::Backup)};
+  return {GetFile(JsonFileKind::Current), record.ToJson().dump(), GetFile(JsonFileKind::Backup)};
 }
 
 CloudState::Record CloudState::GetRecordOfCopy() {
@@ -104,14 +134,14 @@ bool CloudState::MarkChanged() {
   return !record || SetRecord(WithChangeNow(*record));
 }
 
-std::optional<bool> CloudState::GetEditRights() const {
+bool CloudState::HasEditRights() const {
   const std::scoped_lock lock(mutex_);
-  return editRights_;
+  return hasEditRights_;
 }
 
 void CloudState::SetEditRights(bool rights) {
   const std::scoped_lock lock(mutex_);
-  editRights_ = rights;
+  hasEditRights_ = rights;
 }
 
 CloudState& CloudStates::Get(std::string_view name, int area, CloudMetaDataObjectKind kind) {
@@ -128,8 +158,9 @@ std::int64_t GetTimeOfChange(std::int64_t lastUploaded) {
 }
 
 CloudState::Record WithChangeNow(const TCloudColorObjectMetaData& record) {
-  return std::make_shared<const TCloudColorObjectMetaData>(
-      record.WithLocalModificationDate(GetTimeOfChange(record.lastUploaded)));
+  auto changed = std::make_shared<TCloudColorObjectMetaData>(record);
+  changed->localModificationDate = GetTimeOfChange(record.lastUploaded);
+  return changed;
 }
 
 }  // namespace TQor

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <tuple>
 
+#include "library/json_files.h"
 #include "platform/files/files.h"
 #include "platform/files/joint_files.h"
 
@@ -17,8 +18,18 @@ class TLibrary;
 
 namespace TQor {
 
-enum class CloudMetaDataObjectKind;
 struct TCloudColorObjectMetaData;
+
+// Whose record it is.
+enum class CloudMetaDataObjectKind {
+  InkBook,
+  Process,
+  ICCProcess,
+  Strategy,
+  Curve,  // of any kind but the next
+  ReferenceCurve,
+  InkLimitation
+};
 
 // What a library keeps under one name about the repository of shared colours: the record of the object that
 // the local one is a copy of, and whether the signed-in user may edit it. All objects of that name share it,
@@ -27,13 +38,16 @@ class CloudState {
  public:
   using Record = std::shared_ptr<const TCloudColorObjectMetaData>;
 
-  // Area 1 is "r", any other "w".
+  // Area 1 is "r", any other "w". Curves have one place for both.
   CloudState(const TLibrary& library, std::string_view name, int area, CloudMetaDataObjectKind kind)
       : library_(library), name_(name), area_(area), kind_(kind) {}
 
   Record GetRecord();  // null without one
-  // Null removes it. False in "r", and when the file cannot be written: what was there then stays.
+  // Null removes it, with the backup of the one before. False in "r", and when the file cannot be written:
+  // what was there then stays.
   bool SetRecord(const Record& record);
+  // Empty without a name, and for a curve of a library without curves.
+  fs::path GetFile(JsonFileKind file) const;
   // For whoever changes the object's own file at the same time.
   JointFiles::Change ChangeTo(const TCloudColorObjectMetaData& record) const;
 
@@ -57,8 +71,8 @@ class CloudState {
   bool MarkChanged();
 
   // Of a copy only those may edit it who have the right, which a host has to tell first.
-  bool MayEdit() { return !IsCopy() || GetEditRights().value_or(false); }
-  std::optional<bool> GetEditRights() const;
+  bool MayEdit() { return !IsCopy() || HasEditRights(); }
+  bool HasEditRights() const;
   void SetEditRights(bool rights);
 
  private:
@@ -73,7 +87,7 @@ class CloudState {
   fs::path file_;  // once it was there
   std::optional<FileState> seen_;
   Record record_;
-  std::optional<bool> editRights_;
+  bool hasEditRights_ = false;
 };
 
 // Those of a library, which hands them out by TLibrary::GetCloudStates. They live as long as it does.

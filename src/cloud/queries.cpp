@@ -60,27 +60,20 @@ TCreatorInfo CreatorOf(const nlohmann::json& found) {
   return {"contentCreationInfo.lastModifiedDate", FormatIsoDateTime(time)};
 }
 
-::Cloud::Property OwnerProperty() { return {"ownedBy", CreatorKindName(GetCreatorKindSetting())}; }
+::Cloud::Property OwnerProperty() { return {"ownedBy", "User"}; }
 
-::Cloud::Query PrintingParameterClause(const ::Cloud::Query& query,
-                                       const PrintingParameters::value_type& parameter) {
-  const ::Cloud::Field field(::Cloud::PropertyType::Nested,
-                             "standardization.printingParameters." + parameter.first);
-  return query && field == parameter.second;
-}
-
-::Cloud::Query PrintingParametersQuery(const PrintingParameters& parameters, ::Cloud::Query query) {
-  for (const auto& parameter : parameters) query = PrintingParameterClause(query, parameter);
+::Cloud::Query PrintingParametersQuery(const PrintingParameters& parameters) {
+  ::Cloud::Query query = ::Cloud::Query::sEmpty;
+  for (const auto& [name, value] : parameters)
+    query = query && ::Cloud::Field(::Cloud::PropertyType::Nested,
+                                    "standardization.printingParameters." + name) == value;
   return query;
 }
 
-bool PrintingParameterMatches(const nlohmann::json& found, const PrintingParameters::value_type& parameter) {
-  return EqualsCi(JsonGetOptionalString(found, parameter.first, {}), parameter.second);
-}
-
 bool AllPrintingParametersMatch(const PrintingParameters& parameters, const nlohmann::json& found) {
-  return std::ranges::all_of(
-      parameters, [&found](const auto& parameter) { return PrintingParameterMatches(found, parameter); });
+  return std::ranges::all_of(parameters, [&found](const auto& parameter) {
+    return EqualsCi(TextOf(found, parameter.first.c_str()), parameter.second);
+  });
 }
 
 int ResponseStatusWithChildren(const ::Cloud::RepoAPIFunction& request) {

@@ -42,14 +42,9 @@ TCreatorInfo CreatorOf(const nlohmann::json& found);
 // How an ink is printed, "substrate" or "inkType" for instance, and with what.
 using PrintingParameters = std::map<std::string, std::string>;
 
-// The query narrowed to inks with that parameter, or with all of them.
-::Cloud::Query PrintingParameterClause(const ::Cloud::Query& query,
-                                       const PrintingParameters::value_type& parameter);
-::Cloud::Query PrintingParametersQuery(const PrintingParameters& parameters, ::Cloud::Query query);
-
-// Whether the object of printing parameters that a search found has them, in any letter case. One that it
+::Cloud::Query PrintingParametersQuery(const PrintingParameters& parameters);
+// Whether the object of printing parameters that a search found has them all, in any letter case. One that it
 // lacks is empty.
-bool PrintingParameterMatches(const nlohmann::json& found, const PrintingParameters::value_type& parameter);
 bool AllPrintingParametersMatch(const PrintingParameters& parameters, const nlohmann::json& found);
 
 // Waits for the answers to a request that was sent and, inside a bulk, to its children: the first status that

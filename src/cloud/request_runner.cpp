@@ -1,6 +1,5 @@
 #include "cloud/request_runner.h"
 
-#include <algorithm>
 #include <chrono>
 #include <future>
 #include <mutex>
@@ -15,7 +14,6 @@ namespace {
 using std::chrono::steady_clock;
 
 constexpr int kDone = 200, kStopped = 400, kSlowDown = 420;
-constexpr std::size_t kMostInBulk = 100;
 constexpr std::chrono::milliseconds kStep(200);
 constexpr std::chrono::seconds kLongestRepetition(120);
 
@@ -85,34 +83,6 @@ std::optional<::Cloud::UploadResult> Upload(std::shared_ptr<const std::string> b
       return std::nullopt;
     }
   return upload.get();
-}
-
-std::vector<BulkGroup> MakeBulkFunctions(const ::Cloud::RepoAPI& repository,
-                                         std::span<const ::Cloud::Request> requests) {
-  std::vector<BulkGroup> groups;
-  for (; !requests.empty(); requests = requests.subspan(std::min(kMostInBulk, requests.size()))) {
-    const auto part = requests.first(std::min(kMostInBulk, requests.size()));
-    std::vector<::Cloud::Request> children(part.begin(), part.end());
-    auto bulk = repository.Bulk(::Cloud::BulkMode::Independent, children);
-    groups.emplace_back(std::move(bulk), std::move(children));
-  }
-  return groups;
-}
-
-void RunNodeInfoBatches(std::span<const BulkGroup> groups) {
-  for (const auto& [bulk, requests] : groups)
-    RunRepoFunction(bulk, "Error getting node information", requests);
-}
-
-int PatchRoleMembers(const ::Cloud::RepoAPI& repository, const std::vector<std::string>& principals,
-                     ::Cloud::Role role, const ::Cloud::Path& path) {
-  const ::Cloud::Property members{::Cloud::RoleName(role), principals, ::Cloud::PropertyType::Members};
-  return (*repository.JsonPatchNode(path, members))().get().status();
-}
-
-int DeleteRoleMembers(const ::Cloud::RepoAPI& repository, const std::vector<std::string>& principals,
-                      ::Cloud::Role role, const ::Cloud::Path& path) {
-  return (*repository.DeletePropertyValues(path, ::Cloud::RoleName(role), principals))().get().status();
 }
 
 }  // namespace TQor::Cloud

@@ -34,18 +34,4 @@ std::optional<::Cloud::UploadResult> Upload(std::shared_ptr<const std::string> b
                                             const nlohmann::json& uploadInformation, int percent,
                                             const Progress& progress);
 
-// A bulk, and the requests in it.
-using BulkGroup = std::pair<::Cloud::Request, std::vector<::Cloud::Request>>;
-// At most 100 requests in each, in order.
-std::vector<BulkGroup> MakeBulkFunctions(const ::Cloud::RepoAPI& repository,
-                                         std::span<const ::Cloud::Request> requests);
-// The answers are read from the requests.
-void RunNodeInfoBatches(std::span<const BulkGroup> groups);
-
-// Give and take a role of principals on a node; the status.
-int PatchRoleMembers(const ::Cloud::RepoAPI& repository, const std::vector<std::string>& principals,
-                     ::Cloud::Role role, const ::Cloud::Path& path);
-int DeleteRoleMembers(const ::Cloud::RepoAPI& repository, const std::vector<std::string>& principals,
-                      ::Cloud::Role role, const ::Cloud::Path& path);
-
 }  // namespace TQor::Cloud

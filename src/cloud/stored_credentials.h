@@ -32,15 +32,13 @@ class TStoredCloudCredentialsManager {
   // nothing is stored: a value with a line feed never is.
   bool SetStoredCredentials(const std::string& domain, const std::string& token) const;
   // A file that cannot be read stays as it is, and the answer is false.
-  bool EnableStoredCredentials() const { return SetEnabled(true); }
-  bool DisableStoredCredentials() const { return SetEnabled(false); }
+  bool SetEnabled(bool enabled) const;
   bool GetStoredCredentialsEnabled() const;
 
  private:
   // Whoever changes the store holds this; empty when there can be none.
   std::shared_ptr<FileLock> Lock() const;
   bool Write(const TStoredCloudCredentials& stored) const;
-  bool SetEnabled(bool enabled) const;
 
   std::shared_ptr<TLibrary> library_;
 };

@@ -23,10 +23,6 @@ TCloudAPI::TCloudAPI(const TVanuCloudCredentials& credentials)
       connection_(
           std::make_shared<::Cloud::Connection>(credentials.CloudDomain, credentials.ConnectionArguments)) {}
 
-::Cloud::CheckCredentialsResult TCloudAPI::CheckCredentials() const {
-  return connection_->GetVanuCloudUserAPI().CheckCredentials();
-}
-
 ::Cloud::UbaInfo TCloudAPI::GetUbaInfoForAccount(const std::string& accountId) const {
   return connection_->GetVanuCloudAccountAPI().GetUbaInfoForVanuCloudAccount(accountId);
 }
@@ -39,10 +35,6 @@ std::string TCloudAPI::GetRepositoryOf(const Account& account) const {
 std::shared_ptr<const ::Cloud::UbaInfo> TCloudAPI::GetStandardColorDataAccount() const {
   const ::Cloud::UbaInfo account = connection_->GetVanuCloudAccountAPI().GetUbaInfoForStandardColorData();
   return account.IsIncomplete() ? nullptr : std::make_shared<const ::Cloud::UbaInfo>(account);
-}
-
-std::vector<std::string> TCloudAPI::GetGroupMembership() const {
-  return connection_->GetVanuCloudUserAPI().GetGroupMembership();
 }
 
 }  // namespace TQor

@@ -82,12 +82,10 @@ class TCloudAPI {
 
   // ---- who asks, and where: tcloudapi.cpp ----
   const std::string& GetDomain() const { return domain_; }
-  ::Cloud::CheckCredentialsResult CheckCredentials() const;
   ::Cloud::UbaInfo GetUbaInfoForAccount(const std::string& accountId) const;
   // Asked for only when the account lacks it, as those of old records do. Empty when that fails.
   std::string GetRepositoryOf(const Account& account) const;
   std::shared_ptr<const ::Cloud::UbaInfo> GetStandardColorDataAccount() const;  // null when unknown
-  std::vector<std::string> GetGroupMembership() const;
 
   // ---- finding and fetching: tcloudapi_search.cpp, tcloudapi_list.cpp ----
   // The one object of that name. 404 tells that there is none, and 409 that there are several. Any other
@@ -98,23 +96,14 @@ class TCloudAPI {
   // Whether the repository tells that it has nothing newer than the local copy with that record.
   bool IsColorObjectUpToDate(const Key& key,
                              const std::shared_ptr<const TCloudColorObjectMetaData>& local) const;
-  std::string GetNodeId(const Key& key) const;  // empty without one
-  // The name and 200, or a message and another status.
-  std::pair<std::string, int> GetColorObjectNameById(const Account& account, const std::string& nodeId) const;
-  bool ColorObjectExistsById(const std::string& accountId, Cloud::ColorObjectType type,
-                             const std::string& nodeId) const;
   // With the values of `more` among the properties; null for what the object lacks. Given the record of the
   // local copy, UpToDate for what is no newer: fetching that again would undo local changes.
   Cloud::TDownloaded DownloadColorObject(
       const Key& key, const std::vector<::Cloud::Property>& more, const Cloud::Progress& progress,
       const std::shared_ptr<const TCloudColorObjectMetaData>& local = {}) const;
-  // What the user can see, and the status. An empty account stands for all of them; `everybodys` adds what is
-  // not owned by users.
+  // What users own in the accounts of this one, and the status. An empty account stands for all of them.
   std::pair<std::vector<std::shared_ptr<Cloud::TColorObjectInfo>>, int> ListAllColorObjects(
-      const std::string& accountId, Cloud::ColorObjectType type, bool everybodys) const;
-  auto ListAllColorObjects(Cloud::ColorObjectType type, bool everybodys) const {
-    return ListAllColorObjects({}, type, everybodys);
-  }
+      const std::string& accountId, Cloud::ColorObjectType type) const;
 
   // ---- publishing: tcloudapi_publish.cpp ----
   // Whatever was made is gone after a failure. Children that an earlier attempt has published stay as they
@@ -122,28 +111,20 @@ class TCloudAPI {
   Cloud::TPublished<Cloud::PublishResult> PublishColorObjectDataWithContentStreams(
       const Key& key, const Cloud::TObjectContent& content, const Cloud::Progress& progress) const;
   // `local` is the record of the copy that was changed. NotUpToDate, with nothing changed, when somebody else
-  // has published since. Streams that the content leaves out stay.
+  // has published since, and CloudObjectNotFound when another object has the name by now. Streams that the
+  // content leaves out stay; without any content this is a question.
   Cloud::TPublished<Cloud::PublishChangesResult> PublishColorObjectChanges(
       const Key& key, const Cloud::TObjectContent& content, const TCloudColorObjectMetaData& local,
       const Cloud::Progress& progress) const;
 
-  // ---- users, rights and settings: tcloudapi_rights.cpp ----
+  // ---- rights and settings: tcloudapi_rights.cpp ----
   std::pair<ListOfCloudUsersResult, std::map<::Cloud::UserInfo, ::Cloud::Role>> GetListOfUsersForColorObject(
       const Key& key) const;
   Cloud::AdminRightsResult HaveAdminRights(const Key& key) const;
-  Cloud::EditRightsResult HaveEditRights(const Key& key) const;
   std::map<Key, Cloud::EditRightsResult> HaveEditRightsForColorObjects(const std::vector<Key>& keys) const;
   // For each user the role until now, and the new one.
   using RoleChanges = std::map<::Cloud::UserInfo, std::pair<::Cloud::Role, ::Cloud::Role>>;
   Cloud::ChangeAccessRightsResult SetAccessRights(const Key& key, const RoleChanges& changes) const;
-  bool SetRoleAccessList(const Account& account) const;
-
-  std::pair<::Cloud::ListOfUsersForUBAResult, std::vector<::Cloud::UserInfo>> GetListOfUsersForAccount(
-      const Account& account, const ::Cloud::PagingSettings& paging, int* total,
-      std::optional<::Cloud::UserType> type, const std::string& text) const;
-  std::vector<std::string> GetPrincipals() const;
-  ::Cloud::UserInfo GetUserInfo() const;
-  std::vector<::Cloud::UbaInfo> ListAccounts(::Cloud::CloudAccountFilter filter) const;
 
   // These fail for an incomplete account.
   std::pair<bool, Cloud::SetHpColorResourcesFlagResult> GetHpColorResourceFlag(const Account& account) const;
@@ -156,7 +137,7 @@ class TCloudAPI {
   Cloud::DeleteResult DeleteColorObject(const Key& key, const std::string& nodeId) const;
   Cloud::DeleteResult DeleteNodeById(const std::string& repositoryId, const std::string& nodeId) const;
 
-  // For what has requests of its own.
+  // For what has requests of its own, and for what is told of users and accounts.
   const ::Cloud::Connection& GetConnection() const { return *connection_; }
 
  private:

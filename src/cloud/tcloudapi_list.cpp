@@ -57,75 +57,64 @@ struct Kind {
   Info (*read)(const json& hit);
 };
 
-Info ReadBook(const json& hit) {
-  auto book = std::make_shared<Cloud::TInkBookInfo>();
-  book->measurementCondition = Cloud::EmptyIfUnknown(TextOf(hit, "measurementCondition"));
-  book->dimensions = JsonGetOptionalIntArray(hit, "dimensions", {});
-  book->abbreviations = JsonGetOptionalBool(hit, "abbreviations", false);
-  return book;
+void ReadBook(const json& hit, Cloud::TInkBookInfo& book) {
+  book.measurementCondition = Cloud::EmptyIfUnknown(TextOf(hit, "measurementCondition"));
+  book.dimensions = JsonGetOptionalIntArray(hit, "dimensions", {});
+  book.abbreviations = JsonGetOptionalBool(hit, "abbreviations", false);
 }
 
-Info ReadProfile(const json& hit) {
-  auto profile = std::make_shared<Cloud::TProfileInfo>();
-  profile->format = TextOf(hit, "format");
-  profile->measurementCondition = Cloud::EmptyIfUnknown(TextOf(hit, "measurementCondition"));
-  profile->numberOfInks = JsonGetOptionalInt(hit, "numberOfInks", 0);
-  profile->inks = InksOf(hit);
-  profile->profileType = TextOf(hit, "profileType");
-  profile->inkSet = InkSetOf(hit);
-  profile->isSpectral = JsonGetOptionalBool(hit, "isSpectral", false);
-  profile->illuminant = Cloud::CanonicalIlluminantName(TextOf(hit, "illuminant"));
-  return profile;
+void ReadProfile(const json& hit, Cloud::TProfileInfo& profile) {
+  profile.format = TextOf(hit, "format");
+  profile.measurementCondition = Cloud::EmptyIfUnknown(TextOf(hit, "measurementCondition"));
+  profile.numberOfInks = JsonGetOptionalInt(hit, "numberOfInks", 0);
+  profile.inks = InksOf(hit);
+  profile.profileType = TextOf(hit, "profileType");
+  profile.inkSet = InkSetOf(hit);
+  profile.isSpectral = JsonGetOptionalBool(hit, "isSpectral", false);
+  profile.illuminant = Cloud::CanonicalIlluminantName(TextOf(hit, "illuminant"));
 }
 
-Info ReadStrategy(const json& hit) {
-  auto strategy = std::make_shared<Cloud::TColorStrategyInfo>();
-  strategy->strategyType = ColTransfTypeFromName(TextOf(hit, "strategyType"));
-  strategy->inkSet = InkSetOf(hit);
-  strategy->inks = InksOf(hit);
+void ReadStrategy(const json& hit, Cloud::TColorStrategyInfo& strategy) {
+  strategy.strategyType = ColTransfTypeFromName(TextOf(hit, "strategyType"));
+  strategy.inkSet = InkSetOf(hit);
+  strategy.inks = InksOf(hit);
   const json& input = FindConstJsonRefInJson(hit, "inputProfile");
-  strategy->inputProfileName = TextOf(input, "name");
-  strategy->inputProfileInkSet = InkSetOf(input);
-  strategy->inputProfileInks = InksOf(input);
+  strategy.inputProfileName = TextOf(input, "name");
+  strategy.inputProfileInkSet = InkSetOf(input);
+  strategy.inputProfileInks = InksOf(input);
   const json& output = FindConstJsonRefInJson(hit, "outputProfile");
-  strategy->outputProfileName = TextOf(output, "name");
-  strategy->outputProfileInkSet = InkSetOf(output);
-  strategy->outputProfileInks = InksOf(output);
-  strategy->versionNumber = JsonGetOptionalInt(hit, "versionNumber", 0);
-  return strategy;
+  strategy.outputProfileName = TextOf(output, "name");
+  strategy.outputProfileInkSet = InkSetOf(output);
+  strategy.outputProfileInks = InksOf(output);
+  strategy.versionNumber = JsonGetOptionalInt(hit, "versionNumber", 0);
 }
 
-Info ReadDotGainCurve(const json& hit) {
-  auto curve = std::make_shared<Cloud::TDotGainCurveInfo>();
-  curve->referenceCurveName = TextOf(hit, "referenceCurveName");
-  return curve;
+void ReadDotGainCurve(const json& hit, Cloud::TDotGainCurveInfo& curve) {
+  curve.referenceCurveName = TextOf(hit, "referenceCurveName");
 }
 
-Info ReadCurveStrategy(const json& hit) {
-  auto strategy = std::make_shared<Cloud::TCurveStrategyInfo>();
-  strategy->calvoraCurveSets = TextsOf(hit, "calvoraCurveSetList");
-  strategy->dotGainCurves = TextsOf(hit, "dotGainCurveList");
-  return strategy;
+void ReadCurveStrategy(const json& hit, Cloud::TCurveStrategyInfo& strategy) {
+  strategy.calvoraCurveSets = TextsOf(hit, "calvoraCurveSetList");
+  strategy.dotGainCurves = TextsOf(hit, "dotGainCurveList");
 }
 
-Info ReadCurveSet(const json& hit) {
-  auto set = std::make_shared<Cloud::TCalvoraCurveSetInfo>();
-  set->desiredPrintingCondition = TextOf(hit, "desiredPrintingCondition");
-  set->referenceCurves = TextsOf(hit, "referenceCurveList");
-  set->referencedReferenceCurves = ReferencesOf(hit, "referencedReferenceCurves");
-  set->referencedProfiles = ReferencesOf(hit, "referencedProfiles");
-  return set;
+void ReadCurveSet(const json& hit, Cloud::TCalvoraCurveSetInfo& set) {
+  set.desiredPrintingCondition = TextOf(hit, "desiredPrintingCondition");
+  set.referenceCurves = TextsOf(hit, "referenceCurveList");
+  set.referencedReferenceCurves = ReferencesOf(hit, "referencedReferenceCurves");
+  set.referencedProfiles = ReferencesOf(hit, "referencedProfiles");
 }
 
-Info ReadScreen(const json& hit) {
-  auto screen = std::make_shared<Cloud::TScreenInfo>();
-  screen->mnemonics = TextOf(hit, "mnemonics");
-  return screen;
-}
+void ReadScreen(const json& hit, Cloud::TScreenInfo& screen) { screen.mnemonics = TextOf(hit, "mnemonics"); }
 
-template <class Plain>
-Info ReadPlain(const json&) {
-  return std::make_shared<Plain>();
+template <class Described>
+void ReadNothing(const json&, Described&) {}
+
+template <class Described, void (*read)(const json& hit, Described& object) = ReadNothing<Described>>
+Info Read(const json& hit) {
+  auto object = std::make_shared<Described>();
+  read(hit, *object);
+  return object;
 }
 
 const std::vector<Kind>& GetKinds() {
@@ -133,41 +122,40 @@ const std::vector<Kind>& GetKinds() {
   using enum PropertyType;
   static const std::vector<Kind> kinds{
       {InkBook, Fields(Text, {"measurementCondition"}, Fields(Json, {"dimensions", "abbreviations"})),
-       ReadBook},
+       Read<Cloud::TInkBookInfo, ReadBook>},
       {Profile,
        Fields(
            Text, {"measurementCondition", "inkSet", "illuminant", "format", "profileType"},
            Fields(Nested, {"inkList"}, Fields(Boolean, {"isSpectral"}, Fields(Integer, {"numberOfInks"})))),
-       ReadProfile},
+       Read<Cloud::TProfileInfo, ReadProfile>},
       {Strategy,
        Fields(Text, {"strategyType", "inkSet"},
               Fields(Integer, {"versionNumber"}, Fields(Json, {"inkList", "inputProfile", "outputProfile"}))),
-       ReadStrategy},
-      {InkLimitation, {}, ReadPlain<TColorObjectInfo>},
-      {DotGainCurve, Fields(Text, {"referenceCurveName"}), ReadDotGainCurve},
-      {ReferenceCurve, {}, ReadPlain<Cloud::TReferenceCurveInfo>},
-      {CurveStrategy, Fields(Json, {"dotGainCurveList", "calvoraCurveSetList"}), ReadCurveStrategy},
+       Read<Cloud::TColorStrategyInfo, ReadStrategy>},
+      {InkLimitation, {}, Read<TColorObjectInfo>},
+      {DotGainCurve, Fields(Text, {"referenceCurveName"}), Read<Cloud::TDotGainCurveInfo, ReadDotGainCurve>},
+      {ReferenceCurve, {}, Read<Cloud::TReferenceCurveInfo>},
+      {CurveStrategy, Fields(Json, {"dotGainCurveList", "calvoraCurveSetList"}),
+       Read<Cloud::TCurveStrategyInfo, ReadCurveStrategy>},
       {CalvoraCurveSet,
        Fields(Text, {"desiredPrintingCondition"},
               Fields(Json, {"referenceCurveList", "referencedReferenceCurves", "referencedProfiles"})),
-       ReadCurveSet},
-      {Screen, Fields(Text, {"mnemonics"}), ReadScreen}};
+       Read<Cloud::TCalvoraCurveSetInfo, ReadCurveSet>},
+      {Screen, Fields(Text, {"mnemonics"}), Read<Cloud::TScreenInfo, ReadScreen>}};
   return kinds;
 }
 
 }  // namespace
 
 std::pair<std::vector<Info>, int> TCloudAPI::ListAllColorObjects(const std::string& accountId,
-                                                                 ColorObjectType type,
-                                                                 bool everybodys) const {
+                                                                 ColorObjectType type) const {
   constexpr std::size_t kPage = 1000;
-  const auto [accounts, status] = GetListOfOrganizations(connection_->GetIamAPI(), everybodys);
+  const auto [accounts, status] = GetListOfOrganizations(connection_->GetIamAPI(), false);
   if (status != 200) return {{}, status};
   const auto kind = std::ranges::find(GetKinds(), type, &Kind::type);
   if (kind == GetKinds().end()) return {{}, 200};
 
-  ::Cloud::Query query = Cloud::IsOfType(type);
-  if (!everybodys) query = query && Field(PropertyType::Text, "ownedBy") == "User";
+  const ::Cloud::Query query = Cloud::IsOfType(type) && Field(PropertyType::Text, "ownedBy") == "User";
   const std::vector<Field> fields =
       Cloud::DescriptionFields(Fields(PropertyType::Attribute, {"modificationDate"},
                                       Fields(PropertyType::Plain, {"repo-accountNumber"}, kind->fields)));

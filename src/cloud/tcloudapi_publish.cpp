@@ -2,17 +2,14 @@
 #include <boost/uuid/random_generator.hpp>
 #include <boost/uuid/uuid_io.hpp>
 #include <chrono>
-#include <future>
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_names.h"
 #include "cloud/cloud_state.h"
-#include "cloud/download_data.h"
 #include "cloud/queries.h"
 #include "cloud/request_runner.h"
 #include "cloud/tcloudapi.h"
-#include "platform/text/digests.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
@@ -38,7 +35,7 @@ using Record = std::shared_ptr<const TCloudColorObjectMetaData>;
 
 namespace {
 
-constexpr const char *kRecord = "content", *kDigests = "sentStreams";
+constexpr const char *kRecord = "content", *kPublication = "publicationId";
 constexpr int kDone = 200, kStopped = 400, kNotFound = 404, kNotTheState = 412;
 constexpr int kHalf = 50;  // percent, while streams are sent
 
@@ -114,42 +111,34 @@ class Streams {
   std::vector<Request> complete_;
 };
 
-// What tells these changes from others of the same date.
-json DigestsOf(const TObjectContent& content) {
-  json digests;
-  for (const auto& [name, bytes] : content.streams) digests[name] = SHA256String(*bytes);
-  return digests;
-}
-
-// Whether the repository now has the streams that went with that record. Dates are whole seconds: somebody
+// Whether the repository now has the changes that went with that record. Dates are whole seconds: somebody
 // else may have published at the same one.
-bool HasArrived(const TCloudAPI& client, const TCloudAPI::Key& key,
+bool HasArrived(const ::Cloud::RepoAPI& repository, const ::Cloud::Path& path,
                 const TCloudColorObjectMetaData& started) {
-  const json digests = started.document ? FindConstJsonRefInJson(*started.document, kDigests) : json();
-  if (digests.empty()) return true;
-  const auto download = client.DownloadColorObject(key, {}, {});
-  if (download.result != Cloud::DownloadResult::Success) return false;
-  const auto& streams = download.data->contentStreams;
-  return std::ranges::all_of(digests.items(), [&streams](const auto& sent) {
-    const auto stream = streams.find(sent.key());
-    return stream != streams.end() && sent.value() == SHA256String(stream->second);
-  });
+  const std::string id = started.document ? Cloud::TextOf(*started.document, kPublication) : std::string();
+  const auto present = (*repository.GetProperty(path, kPublication))().get();
+  return !id.empty() && present.status() == kDone && present.result() == id;
 }
 
 // What an earlier attempt has published and could not keep, when nobody has changed it since.
-Record FindOwn(const TCloudAPI& client, const TCloudAPI::Key& key, const TObjectContent& content,
+Record FindOwn(const ::Cloud::RepoAPI& repository, const TCloudAPI::Key& key, const TObjectContent& content,
                const Cloud::TColorObjectInfo& present) {
   const Record started = content.state ? content.state->GetStarted() : nullptr;
   if (!started || started->nodeId != present.nodeId) return nullptr;
-  const bool isOwn =
-      present.lastModifiedDate == started->lastUploaded ||
-      (present.lastModifiedDate == started->localModificationDate && HasArrived(client, key, *started));
+  const bool isOwn = present.lastModifiedDate == started->lastUploaded ||
+                     (present.lastModifiedDate == started->localModificationDate &&
+                      HasArrived(repository, Cloud::ColorObjectPath(key.name, key.type), *started));
   if (!isOwn) return nullptr;
   auto own = std::make_shared<TCloudColorObjectMetaData>(*started);
   own->lastUploaded = present.lastModifiedDate;
   own->document = nullptr;
   return own;
 }
+
+// What lies there is not published yet.
+::Cloud::Path TemporaryPath(const std::string& name) { return ::Cloud::CalibrationRoot() / "Temp" / name; }
+
+std::string MakeId() { return to_string(boost::uuids::random_generator()()); }
 
 bool Start(const TObjectContent& content, const TCloudColorObjectMetaData& record) {
   return !content.state ||
@@ -164,88 +153,61 @@ TPublished<Result> Failure(const RequestResult& why) {
                    : TPublished<Result>{Result::RepositoryFailed, why.message};
 }
 
-// Puts a new object together in a folder where nobody else looks, and all of it in its place at once. The
+RequestResult AddChildren(const ::Cloud::RepoAPI& repository, const ::Cloud::Path& parent,
+                          const TObjectContent& content, const Progress& progress) {
+  constexpr std::size_t kMostAtOnce = 100;
+  const auto& children = content.children;
+  RequestResult added;
+  for (std::size_t first = 0; first < children.size() && added.status == kDone; first += kMostAtOnce) {
+    const auto begin = children.begin() + first;
+    const auto count = std::min(kMostAtOnce, children.size() - first);
+    added = RunRepoFunction(repository.AddNodes(parent, {begin, begin + count}), "Error adding nodes", {},
+                            static_cast<int>(10 + 40 * first / children.size()), progress);
+  }
+  return added;
+}
+
+// Puts a new object together at a place where nobody else looks, and all of it where it belongs at once. The
 // record gets the identifier of its node as soon as that is known.
-class NewObject {
- public:
-  NewObject(const ::Cloud::RepoAPI& repository, const TCloudAPI::Key& key, const TObjectContent& content,
-            const Progress& progress)
-      : repository_(repository),
-        key_(key),
-        content_(content),
-        progress_(progress),
-        temporary_(folder_ / (name_ + '_' + to_string(boost::uuids::random_generator()()))) {}
+RequestResult PublishFrom(const ::Cloud::Path& place, const ::Cloud::RepoAPI& repository,
+                          const TCloudAPI::Key& key, const TObjectContent& content, const Progress& progress,
+                          TCloudColorObjectMetaData& record, json& there) {
+  const std::string type = Cloud::ColorObjectTypeToNodeType(key.type), name = JsonHelpers::ToLower(key.name);
+  const Request add =
+      repository.AddNode(place, Cloud::MakeNode(content.properties, type, record.lastUploaded));
+  auto done = RunRepoFunction(add, "Error adding the node", {}, 10, progress);
+  // It may be there though somebody has asked to stop.
+  const auto& answer = add->GetResponse().get();
+  if (answer.status() == kDone) record.nodeId = Cloud::TextOf(answer.result(), "id");
+  if (done.status == kDone) done = AddChildren(repository, place, content, progress);
+  Streams streams(repository, place, content, progress);
+  if (done.status == kDone) done = streams.Send();
+  std::vector<Request> requests;
+  if (done.status == kDone) done = streams.Complete({}, record.lastUploaded, requests);
+  if (done.status != kDone) return done;
+  if (!Start(content, record)) return {500, "Error saving metadata"};
 
-  RequestResult Publish(TCloudColorObjectMetaData& record, json& there) {
-    const auto date = record.lastUploaded;
-    auto done = Add(record);
-    if (done.status == kDone) done = AddChildren();
-    Streams streams(repository_, temporary_, content_, progress_);
-    if (done.status == kDone) done = streams.Send();
-    std::vector<Request> requests;
-    if (done.status == kDone) done = streams.Complete({}, date, requests);
-    if (done.status != kDone) return done;
-    if (!Start(content_, record)) return {500, "Error saving metadata"};
-
-    // What a client of old may have left there gives way.
-    requests.push_back(repository_.Bulk(BulkMode::Continue, {repository_.DeleteNode(folder_ / name_)}));
-    requests.push_back(repository_.RenameNode(temporary_, name_));
-    requests.push_back(repository_.MoveNode(folder_ / name_, Cloud::ColorObjectPath({}, key_.type)));
-    requests.push_back(repository_.GetNode(Cloud::ColorObjectPath(name_, key_.type)));
-    const Request all = repository_.Bulk(BulkMode::AllOrNothing, requests);
-    done = RunRepoFunction(all, "Error moving temporary node", {}, 75, progress_);
-    if (done.status == kDone) there = requests.back()->GetResponse().get().result();
-    return done;
-  }
-
-  // False when it may still be there. Nobody can stop this.
-  bool Remove(const std::string& id) const {
-    const Request remove = id.empty() ? repository_.DeleteNode(temporary_) : repository_.DeleteNodeById(id);
-    const int status = RunRepoFunction(remove, {}).status;
-    return status == kDone || status == kNotFound;
-  }
-
- private:
-  RequestResult Add(TCloudColorObjectMetaData& record) const {
-    const auto type = Cloud::ColorObjectTypeToNodeType(key_.type);
-    const Request add =
-        repository_.AddNode(temporary_, Cloud::MakeNode(content_.properties, type, record.lastUploaded));
-    auto added = RunRepoFunction(add, "Error adding the node", {}, 10, progress_);
-    // It may be there though somebody has asked to stop.
-    const auto& answer = add->GetResponse().get();
-    if (answer.status() == kDone) record.nodeId = Cloud::TextOf(answer.result(), "id");
-    return added;
-  }
-
-  RequestResult AddChildren() const {
-    constexpr std::size_t kMostAtOnce = 100;
-    const auto& children = content_.children;
-    RequestResult added;
-    for (std::size_t first = 0; first < children.size() && added.status == kDone; first += kMostAtOnce) {
-      const auto begin = children.begin() + first;
-      const auto count = std::min(kMostAtOnce, children.size() - first);
-      added = RunRepoFunction(repository_.AddNodes(temporary_, {begin, begin + count}), "Error adding nodes",
-                              {}, static_cast<int>(10 + 40 * first / children.size()), progress_);
-    }
-    return added;
-  }
-
-  const ::Cloud::RepoAPI& repository_;
-  const TCloudAPI::Key& key_;
-  const TObjectContent& content_;
-  const Progress& progress_;
-  const std::string name_ = JsonHelpers::ToLower(key_.name);
-  const ::Cloud::Path folder_ = ::Cloud::CalibrationRoot() / "Temp", temporary_;
-};
+  // What a client of old may have left there gives way.
+  const ::Cloud::Path named = TemporaryPath(name);
+  requests.push_back(repository.Bulk(BulkMode::Continue, {repository.DeleteNode(named)}));
+  requests.push_back(repository.RenameNode(place, name));
+  requests.push_back(repository.MoveNode(named, Cloud::ColorObjectPath({}, key.type)));
+  requests.push_back(repository.GetNode(Cloud::ColorObjectPath(name, key.type)));
+  const Request all = repository.Bulk(BulkMode::AllOrNothing, requests);
+  done = RunRepoFunction(all, "Error moving temporary node", {}, 75, progress);
+  if (done.status == kDone) there = requests.back()->GetResponse().get().result();
+  return done;
+}
 
 }  // namespace
 
 TPublished<PublishResult> TCloudAPI::PublishColorObjectDataWithContentStreams(
     const Key& key, const TObjectContent& content, const Progress& progress) const {
   using enum PublishResult;
+  const auto repository = connection_->GetRepoAPI(key.accountInfo.repositoryId);
   const auto found = GetColorObjectInfo(key);
   if (found.status() == kDone) {
-    const Record own = FindOwn(*this, key, content, *found.result());
+    const Record own = FindOwn(repository, key, content, *found.result());
     if (!own) return {CloudObjectExists, "Cloud color object already exists"};
     if (!content.children.empty()) return {Success, {}, {}, own};
     // Others may have it already: it is not taken back.
@@ -256,7 +218,7 @@ TPublished<PublishResult> TCloudAPI::PublishColorObjectDataWithContentStreams(
   if (found.status() != kNotFound) return {RepositoryFailed, found.message()};
 
   // Before anything is there that would need it.
-  const ::Cloud::UserInfo user = GetUserInfo();
+  const ::Cloud::UserInfo user = connection_->GetVanuCloudUserAPI().GetUserInfo();
   const std::int64_t date = DateAfter(0);
   TCloudColorObjectMetaData record{.nodeId = {},
                                    .lastUploaded = date,
@@ -264,12 +226,16 @@ TPublished<PublishResult> TCloudAPI::PublishColorObjectDataWithContentStreams(
                                    .accountInfo = GetUbaInfoForAccount(key.accountInfo.accountId),
                                    .creator = {user.name, user.email}};
   static_cast<Account&>(record.accountInfo) = key.accountInfo;
-  const auto repository = connection_->GetRepoAPI(key.accountInfo.repositoryId);
-  NewObject object(repository, key, content, progress);
+  const ::Cloud::Path place = TemporaryPath(JsonHelpers::ToLower(key.name) + '_' + MakeId());
   json there;
-  if (const auto published = object.Publish(record, there); published.status != kDone) {
+  const auto published = PublishFrom(place, repository, key, content, progress, record, there);
+  if (published.status != kDone) {
     auto failure = Failure<PublishResult>(published);
-    if (!object.Remove(record.nodeId))
+    // Nobody can stop this.
+    const Request remove =
+        record.nodeId.empty() ? repository.DeleteNode(place) : repository.DeleteNodeById(record.nodeId);
+    const int status = RunRepoFunction(remove, {}).status;
+    if (status != kDone && status != kNotFound)
       failure.message += " Could not cancel publishing and remove the object from cloud.";
     else if (content.state)
       content.state->SetStarted(nullptr);
@@ -285,11 +251,13 @@ namespace {
 // Puts changes in the place of what the node was when it was asked for, and asks for it again.
 RequestResult PutChanges(const ::Cloud::RepoAPI& repository, const ::Cloud::Path& path,
                          const TObjectContent& content, const Streams& streams, const Request& node,
-                         std::int64_t date, const Progress& progress) {
+                         const TCloudColorObjectMetaData& started, const Progress& progress) {
+  const std::int64_t date = started.localModificationDate;
   const json before = node->GetResponse().get().result();
   // Every one of the others raises the state itself.
   std::vector<Request> requests{
-      repository.SetProperty(path, Cloud::DateProperty(date), JsonGetOptionalInt(before, "state", 0))};
+      repository.SetProperty(path, Cloud::DateProperty(date), JsonGetOptionalInt(before, "state", 0)),
+      repository.SetProperty(path, {kPublication, Cloud::TextOf(*started.document, kPublication)})};
   for (const ::Cloud::Property& property : content.properties)
     requests.push_back(repository.SetProperty(path, property));
   if (auto sent = streams.Complete(before, date, requests); sent.status != kDone) return sent;
@@ -308,6 +276,7 @@ TPublished<PublishChangesResult> TCloudAPI::PublishColorObjectChanges(const Key&
                                                                       const Progress& progress) const {
   using enum PublishChangesResult;
   constexpr int kMostTries = 10;
+  const auto repository = connection_->GetRepoAPI(key.accountInfo.repositoryId);
   TCloudColorObjectMetaData local = copy;
   std::shared_ptr<const Cloud::TColorObjectInfo> present;
   // Success when these changes may follow what is there.
@@ -316,24 +285,24 @@ TPublished<PublishChangesResult> TCloudAPI::PublishColorObjectChanges(const Key&
     if (found.status() == kNotFound) return {CloudObjectNotFound, found.message()};
     if (found.status() != kDone) return {RepositoryFailed, found.message()};
     present = found.result();
+    if (!EqualsCi(present->nodeId, local.nodeId))
+      return {CloudObjectNotFound, "Another cloud color object has that name"};
     if (present->lastModifiedDate <= local.lastUploaded) return {};
     return {NotUpToDate, "Local color object is not up to date with the cloud version"};
   };
   auto seen = look();
   if (seen.result == NotUpToDate)
-    if (const Record own = FindOwn(*this, key, content, *present)) {
+    if (const Record own = FindOwn(repository, key, content, *present)) {
       local = *own;
       seen = {};
     }
   if (seen.result != Success) return seen;
+  if (content.properties.empty() && content.streams.empty())
+    return {Success, {}, {}, std::make_shared<const TCloudColorObjectMetaData>(local)};
 
-  const auto repository = connection_->GetRepoAPI(key.accountInfo.repositoryId);
   const ::Cloud::Path path = Cloud::ColorObjectPath(key.name, key.type);
   Streams streams(repository, path, content, progress);
-  // Large objects take as long to digest as to send over a fast line.
-  auto digesting = std::async([&content] { return DigestsOf(content); });
   if (const auto sent = streams.Send(); sent.status != kDone) return Failure<PublishChangesResult>(sent);
-  const json digests = digesting.get();
 
   for (int tries = 1;; ++tries) {
     // The node first: whoever publishes before it is seen by his date, and later by the state.
@@ -343,20 +312,21 @@ TPublished<PublishChangesResult> TCloudAPI::PublishColorObjectChanges(const Key&
     if (seen = look(); seen.result != Success) return seen;
 
     const std::int64_t date = DateAfter(present->lastModifiedDate);
-    TCloudColorObjectMetaData started = local.WithLocalModificationDate(date);
+    TCloudColorObjectMetaData started = local;
     started.nodeId = present->nodeId;
     started.lastUploaded = present->lastModifiedDate;
-    started.document = std::make_shared<const json>(json{{kDigests, digests}});
+    started.localModificationDate = date;
+    started.document = std::make_shared<const json>(json{{kPublication, MakeId()}});
     if (!Start(content, started)) return {RepositoryFailed, "Error saving metadata"};
 
-    const auto put = PutChanges(repository, path, content, streams, node, date, progress);
+    const auto put = PutChanges(repository, path, content, streams, node, started, progress);
     // Rights may have changed, and nothing else.
     if (put.status == kNotTheState && tries < kMostTries) continue;
     // They may be there though the answer was lost.
     const auto isThere = [&] {
       const auto now = GetColorObjectInfo(key);
       return now.status() == kDone && now.result()->lastModifiedDate == date &&
-             HasArrived(*this, key, started) && (*node)().get().status() == kDone;
+             HasArrived(repository, path, started) && (*node)().get().status() == kDone;
     };
     if (put.status != kDone && (put.status == kNotTheState || !isThere()))
       return Failure<PublishChangesResult>(put);

@@ -115,38 +115,30 @@ AdminRightsResult TCloudAPI::HaveAdminRights(const Key& key) const {
   return !mayManage ? Undetermined : *mayManage ? HasAdminRights : NoAdminRights;
 }
 
-EditRightsResult TCloudAPI::HaveEditRights(const Key& key) const {
-  using enum EditRightsResult;
-  const auto mayWrite = HasRight(
-      Send(connection_->GetRepoAPI(key.accountInfo.repositoryId).GetACL(PathOf(key))), "allow-write");
-  return !mayWrite ? Undetermined : *mayWrite ? CanEdit : CannotEdit;
-}
-
 std::map<TCloudAPI::Key, EditRightsResult> TCloudAPI::HaveEditRightsForColorObjects(
     const std::vector<Key>& keys) const {
-  constexpr std::size_t kMostAtOnce = 8;
-  std::map<std::string, std::vector<std::pair<Key, Request>>> byRepository;
+  constexpr std::size_t kMostInBulk = 100;
+  std::vector<std::future<Cloud::RequestResult>> bulks;
+  const auto send = [&](const std::string& repositoryId, std::vector<Request>& waiting) {
+    const auto repository = connection_->GetRepoAPI(repositoryId);
+    bulks.push_back(std::async(std::launch::async, [repository, requests = std::exchange(waiting, {})] {
+      return Cloud::RunRepoFunction(repository.Bulk(::Cloud::BulkMode::Independent, requests), {}, requests);
+    }));
+  };
+  std::map<Key, Request> questions;
+  std::map<std::string, std::vector<Request>> byRepository;
   for (const Key& key : keys) {
-    const auto repository = connection_->GetRepoAPI(key.accountInfo.repositoryId);
-    byRepository[key.accountInfo.repositoryId].emplace_back(key, repository.GetACL(PathOf(key)));
+    const std::string& id = key.accountInfo.repositoryId;
+    auto& waiting = byRepository[id];
+    waiting.push_back(questions[key] = connection_->GetRepoAPI(id).GetACL(PathOf(key)));
+    if (waiting.size() == kMostInBulk) send(id, waiting);
   }
-  std::vector<Cloud::BulkGroup> groups;
-  for (const auto& [id, questions] : byRepository) {
-    std::vector<Request> requests;
-    for (const auto& question : questions) requests.push_back(question.second);
-    std::ranges::move(Cloud::MakeBulkFunctions(connection_->GetRepoAPI(id), requests),
-                      std::back_inserter(groups));
-  }
-  std::vector<std::future<void>> workers;
-  const std::size_t share = groups.size() / kMostAtOnce + 1;
-  for (std::size_t first = 0; first < groups.size(); first += share)
-    workers.push_back(std::async(std::launch::async, Cloud::RunNodeInfoBatches,
-                                 std::span(groups).subspan(first, std::min(share, groups.size() - first))));
-  for (auto& worker : workers) worker.get();
+  for (auto& [id, waiting] : byRepository)
+    if (!waiting.empty()) send(id, waiting);
+  for (auto& bulk : bulks) bulk.get();
 
   std::map<Key, EditRightsResult> results;
-  for (const auto& [id, questions] : byRepository)
-    for (const auto& [key, request] : questions) results[key] = EditRightsOf(request->GetResponse().get());
+  for (const auto& [key, request] : questions) results[key] = EditRightsOf(request->GetResponse().get());
   return results;
 }
 
@@ -161,45 +153,14 @@ ChangeAccessRightsResult TCloudAPI::SetAccessRights(const Key& key, const RoleCh
     if (after != Role::None) added[after].push_back(user.id);
   }
   const auto repository = connection_->GetRepoAPI(key.accountInfo.repositoryId);
+  std::vector<Request> requests;
   for (const auto& [role, ids] : added)
-    if (Cloud::PatchRoleMembers(repository, ids, role, PathOf(key)) != kDone) return Failed;
+    requests.push_back(repository.JsonPatchNode(
+        PathOf(key), {::Cloud::RoleName(role), ids, ::Cloud::PropertyType::Members}));
   for (const auto& [role, ids] : removed)
-    if (Cloud::DeleteRoleMembers(repository, ids, role, PathOf(key)) != kDone) return Failed;
-  return Success;
-}
-
-bool TCloudAPI::SetRoleAccessList(const Account& account) const {
-  const auto repository = connection_->GetRepoAPI(account.repositoryId);
-  const std::string& users = ::Cloud::RoleName(Role::Users);
-  const std::string& readers = ::Cloud::RoleName(Role::ReadOnly);
-  const std::vector<std::pair<std::string, std::string>> entries{
-      {"Role:" + users, "allow-read|allow-write|allow-delete|allow-create|allow-download"},
-      {"Role:" + readers, "allow-read|allow-download"}};
-  if (Send(repository.SetACL(::Cloud::CalibrationRoot(), entries)).status() != kDone) return false;
-  bool isDone = true;
-  for (const auto& [role, group] : {std::pair(Role::ReadOnly, readers),
-                                    {Role::Users, users},
-                                    {Role::Users, ::Cloud::RoleName(Role::SuperUsers)}})
-    isDone &= Cloud::PatchRoleMembers(repository, {group}, role, ::Cloud::CalibrationRoot()) == kDone;
-  return isDone;
-}
-
-// ---- users and accounts ----
-
-std::pair<::Cloud::ListOfUsersForUBAResult, std::vector<UserInfo>> TCloudAPI::GetListOfUsersForAccount(
-    const Account& account, const ::Cloud::PagingSettings& paging, int* total, std::optional<UserType> type,
-    const std::string& text) const {
-  return connection_->GetVanuCloudUserAPI().GetListOfUsersForUBA(account, paging, total, type, text);
-}
-
-std::vector<std::string> TCloudAPI::GetPrincipals() const {
-  return connection_->GetVanuCloudUserAPI().GetPrincipals();
-}
-
-UserInfo TCloudAPI::GetUserInfo() const { return connection_->GetVanuCloudUserAPI().GetUserInfo(); }
-
-std::vector<::Cloud::UbaInfo> TCloudAPI::ListAccounts(::Cloud::CloudAccountFilter filter) const {
-  return connection_->GetVanuCloudAccountAPI().ListVanuCloudAccounts(filter);
+    requests.push_back(repository.DeletePropertyValues(PathOf(key), ::Cloud::RoleName(role), ids));
+  const auto isDone = [](const Request& request) { return Send(request).status() == kDone; };
+  return std::ranges::all_of(requests, isDone) ? Success : Failed;
 }
 
 // ---- settings of an account, which its root node holds ----

@@ -82,36 +82,8 @@ bool TCloudAPI::IsColorObjectUpToDate(const Key& key,
                                       const std::shared_ptr<const TCloudColorObjectMetaData>& local) const {
   if (!local) return false;
   const auto present = GetColorObjectInfo(key);
-  return present.status() == kDone && local->lastUploaded >= present.result()->lastModifiedDate;
-}
-
-std::string TCloudAPI::GetNodeId(const Key& key) const {
-  if (key.accountInfo.IsIncomplete()) return {};
-  const auto repository = connection_->GetRepoAPI(key.accountInfo.repositoryId);
-  const auto node = (*repository.GetNode(Cloud::ColorObjectPath(key.name, key.type)))().get();
-  return node.status() == 200 ? TextOf(node.result(), "id") : std::string();
-}
-
-std::pair<std::string, int> TCloudAPI::GetColorObjectNameById(const Account& account,
-                                                              const std::string& nodeId) const {
-  if (account.IsIncomplete()) return {{}, 400};
-  const auto found =
-      connection_->GetSearchAPI()
-          .QueryAndSelect(account.accountId, Field(PropertyType::Attribute, "nodeId") == nodeId,
-                          Fields(PropertyType::Text, {"caseSensitiveName"}))
-          .get();
-  if (found.status() != 200)
-    return {"Couldn't find the name of color object with ID " + nodeId, found.status()};
-  if (found.result().hits.size() != 1)
-    return {"Couldn't find a unique name of color object with ID " + nodeId, 500};
-  return {TextOf(found.result().hits[0], "caseSensitiveName"), 200};
-}
-
-bool TCloudAPI::ColorObjectExistsById(const std::string& accountId, Cloud::ColorObjectType type,
-                                      const std::string& nodeId) const {
-  const Query query = Field(PropertyType::Attribute, "nodeId") == nodeId && Cloud::IsOfType(type);
-  const auto found = connection_->GetSearchAPI().QueryAndSelect(accountId, query, {}).get();
-  return found.status() == 200 && !found.result().hits.empty();
+  return present.status() == kDone &&
+         local->IsUpToDateWith(present.result()->nodeId, present.result()->lastModifiedDate);
 }
 
 // ---- fetching ----
@@ -176,7 +148,7 @@ TDownloaded TCloudAPI::DownloadColorObject(
     if (found.status() != kDone)
       return Failure(RequestFailed, HttpError("launching query", found.status(), found.message()));
     const json& hit = found.result();
-    if (local && DateOf(hit) <= local->lastUploaded)
+    if (local && local->IsUpToDateWith(TextOf(hit, "nodeId"), DateOf(hit)))
       return Failure(UpToDate, "Download changes error - Is up to date");
     const ::Cloud::UbaInfo account = GetUbaInfoForAccount(key.accountInfo.accountId);
     if (account.IsIncomplete())

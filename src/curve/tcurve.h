@@ -25,7 +25,6 @@ namespace TQor {
 
 class CloudState;
 class TReferencedObjectsVersionInfo;
-struct TCloudColorObjectMetaData;
 
 // A curve of a library, and what the library keeps beside its file. The file is read on first use. Any thread
 // may ask; one at a time edits a curve.
@@ -79,18 +78,8 @@ class TCurve : public TQorObj {
   std::vector<::Cloud::Property> GetCloudProperties();
 
   // ---- copies of shared colour objects: tcurve_cloud.cpp ----
-  using CloudMetaData = std::shared_ptr<const TCloudColorObjectMetaData>;
   CloudState& GetCloudState() const;
-  CloudMetaData GetCloudMetaData() const;
-  bool SetCloudMetaData(const CloudMetaData& record);  // writes it
-  // These are done at once, and true, for a curve that is no copy.
-  bool RemoveCloudMetaData();
-  bool UpdateCloudMetaData();  // after a save
-  bool IsCloudCache() const;
-  bool HasLocalChanges() const;
   std::string GetCloudCreatorEmail() const;
-  bool GetHasCloudEditRights() const;
-  bool SetHasEditRights(bool rights);  // false for a curve that is no copy
   // A copy that was cut off from the repository.
   bool IsUsedToBeCloud() const;
   bool SetUsedToBeCloud(bool used);

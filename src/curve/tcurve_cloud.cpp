@@ -20,29 +20,9 @@ CloudState& TCurve::GetCloudState() const {
   return GetLibrary()->GetCloudStates().Get(name_, kCurves, IsReference() ? ReferenceCurve : Curve);
 }
 
-TCurve::CloudMetaData TCurve::GetCloudMetaData() const { return GetCloudState().GetRecord(); }
-
-bool TCurve::SetCloudMetaData(const CloudMetaData& record) { return GetCloudState().SetRecord(record); }
-
-bool TCurve::IsCloudCache() const { return GetCloudState().IsCopy(); }
-
-bool TCurve::HasLocalChanges() const { return GetCloudState().HasLocalChanges(); }
-
 std::string TCurve::GetCloudCreatorEmail() const {
-  const CloudMetaData record = GetCloudMetaData();
+  const auto record = GetCloudState().GetRecord();
   return record ? record->creator.email : std::string();
-}
-
-bool TCurve::RemoveCloudMetaData() { return !IsCloudCache() || SetCloudMetaData(nullptr); }
-
-bool TCurve::UpdateCloudMetaData() { return GetCloudState().MarkChanged(); }
-
-bool TCurve::GetHasCloudEditRights() const { return GetCloudState().MayEdit(); }
-
-bool TCurve::SetHasEditRights(bool rights) {
-  if (!IsCloudCache()) return false;
-  GetCloudState().SetEditRights(rights);
-  return true;
 }
 
 fs::path TCurve::GetUsedToBeCloudMarkerPath() const {

@@ -56,26 +56,11 @@ TCurve::ObjectsVersionInfo TCurve::GetObjectsVersionInfo() const {
 }
 
 bool TCurve::FillVersionRecord(TReferencedObjectsVersionInfo& record) {
-  const auto used = GetReferencedResourcesList();
-  const auto books = ByBook(GetUsedInks());
-  const auto isUsed = [&](const ReferencedObjectInfo& info) {
-    const auto hasName = [&](const auto& entry) { return EqualsCi(entry.first, info.qorName); };
-    if (info.type == InkBook) return std::ranges::any_of(books, hasName);
-    return std::ranges::any_of(
-        used, [&](const auto& entry) { return entry.second == info.type && hasName(entry); });
-  };
-  for (const ReferencedObject& object : std::vector(record.GetReferencedObjects()))
-    if (!isUsed(object.info)) record.RemoveReferencedObject(object.info.type, object.info.qorName);
-
-  bool isComplete = record.UpdateTopObject();
-  for (const auto& [name, type] : used) {
-    if (type == InkBook) continue;  // with its inks
-    isComplete &= type == TargetProfile ? record.AddReferencedProfile(type, name)
-                  : type == CGATSFile   ? record.AddReferencedCGATSFile(name)
-                                        : record.AddReferencedCurve(name, type);
-  }
-  for (const auto& [book, inks] : books) isComplete &= record.AddReferencedInkBook(book, inks);
-  return isComplete;
+  std::vector<TReferencedObjectsVersionInfo::Need> needs;
+  for (const auto& [name, type] : GetReferencedResourcesList())
+    if (type != InkBook) needs.push_back({type, name});  // with its inks
+  for (auto& [book, inks] : ByBook(GetUsedInks())) needs.push_back({InkBook, book, {}, std::move(inks)});
+  return record.SetNeeds(needs);
 }
 
 bool TCurve::CreateObjectsVersionInfo() {

@@ -6,6 +6,7 @@
 #include <istream>
 #include <iterator>
 
+#include "cloud/cloud_state.h"
 #include "library/tlibrary.h"
 #include "platform/curves/pondi.h"
 #include "platform/curves/resource.h"
@@ -59,7 +60,7 @@ constexpr int kNoCurve = static_cast<int>(TQor::CurveException::ErrorCode::NoCur
 constexpr int kNoLibrary = static_cast<int>(TQor::CurveException::ErrorCode::NoLibrary);
 
 bool MaySave(const TQor::TCurve& curve) {
-  if (curve.GetHasCloudEditRights()) return true;
+  if (curve.GetCloudState().MayEdit()) return true;
   error_mess_fl("TCurveFactory::Save : The curve " + curve.GetName() +
                 " is shared, and the user has no right to edit it");
   return false;
@@ -69,7 +70,7 @@ bool MaySave(const TQor::TCurve& curve) {
 int TellCloud(const CurvePtr& saved, int status) {
   constexpr auto kNotTold = TQor::CurveException::ErrorCode::CloudStateNotSaved;
   if (!saved) return status;
-  const bool isTold = saved->UpdateCloudMetaData(), isRecorded = saved->UpdateObjectsVersionInfo();
+  const bool isTold = saved->GetCloudState().MarkChanged(), isRecorded = saved->UpdateObjectsVersionInfo();
   return isTold && isRecorded ? status : static_cast<int>(kNotTold);
 }
 
@@ -164,7 +165,8 @@ std::vector<TCurveFactory::NameAndType> TCurveFactory::ListAllWithIntegrityIssue
 
 bool TCurveFactory::HasIntegrityIssues(const std::string& name, CurveType type, bool looksAnew) {
   const auto curve = name.empty() || type == CurveType::Reference ? nullptr : GetCurve(name, type);
-  return curve && curve->IsCloudCache() && !curve->HasLocalChanges() && curve->HasIntegrityIssues(looksAnew);
+  return curve && curve->GetCloudState().IsCopy() && !curve->GetCloudState().HasLocalChanges() &&
+         curve->HasIntegrityIssues(looksAnew);
 }
 
 CurvePtr TCurveFactory::MakeCurve(const Mavel::ResourcePtr& made) {
@@ -233,7 +235,8 @@ bool TCurveFactory::RemoveCurve(const std::string& name, CurveType type) {
   const fs::path file = curve->GetPathToCurveResource();
   if (IsExistingNonDirectory(file) && !TLibrary::RemoveFile(file)) return false;
   files_->Close({curve->GetName(), type == CurveType::Reference});
-  return curve->RemoveObjectsVersionInfo() && curve->RemoveCloudMetaData() && curve->SetUsedToBeCloud(false);
+  return curve->RemoveObjectsVersionInfo() && curve->GetCloudState().SetRecord(nullptr) &&
+         curve->SetUsedToBeCloud(false);
 }
 
 bool TCurveFactory::HaveFilesChanged() const {

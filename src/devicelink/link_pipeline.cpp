@@ -328,14 +328,15 @@ class LinkPipeline::Conversion {
   double BlackFor(ColorIn lab, std::span<const double> source) const {
     const TProcLinkPar& par = stages_.GetPar();
     const double ofSet = stages_.classicBlack ? stages_.classicBlack->BlackOf(lab) : 1;
-    std::optional<double> wanted = ofSet;
+    double wanted = ofSet;
     if (par.gcr->IsEmpty() && stages_.sourceBlack >= 0 && !source.empty()) {
-      wanted.reset();
-      if (stages_.spotBlack) wanted = stages_.spotBlack->PredictBlack(source, ofSet);
+      const double black =
+          stages_.spotBlack ? stages_.spotBlack->PredictBlack(source, ofSet) : source[stages_.sourceBlack];
       if (par.blackMap == BlackGeneration::SameAmount || par.blackMap == BlackGeneration::SamePure)
-        return wanted.value_or(source[stages_.sourceBlack]);
+        return black;
+      if (stages_.smoothBlack) wanted = stages_.smoothBlack->GetBlackOfSource(source, black);
     }
-    if (stages_.smoothBlack) return stages_.smoothBlack->GetBlack(lab, source, wanted);
+    if (stages_.smoothBlack) return stages_.smoothBlack->GetBlack(lab, wanted);
     return par.blackMap == BlackGeneration::Maximum ? 0 : ofSet;
   }
 

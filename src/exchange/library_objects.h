@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <iosfwd>
 #include <memory>
 #include <optional>
@@ -40,7 +39,7 @@ class LibraryObject {
   static std::unique_ptr<LibraryObject> Find(const TLibrary& library, const ReferencedObjectInfo& info);
   virtual ~LibraryObject() = default;
 
-  virtual std::int64_t GetDate() const = 0;  // of its last change, seconds since 1970
+  virtual std::int64_t GetDate() const { return -1; }  // of its last change, seconds since 1970
   // Nothing when it cannot be read, and for an ink book: its inks tell.
   virtual std::optional<std::string> GetContentHash() const { return std::nullopt; }
   // Enters what is told of it beside its content.
@@ -59,9 +58,19 @@ class LibraryObject {
 
   // What a download takes in again; of a book these inks alone, or all for none. False also for inks, which
   // travel with their book, and for strategies, which their own requests send.
-  virtual bool Write(std::ostream&, const std::vector<std::string>& /*inks*/,
-                     const std::function<void(int percent)>& /*progress*/) const {
-    return false;
+  virtual bool Write(std::ostream&, const std::vector<std::string>& /*inks*/) const { return false; }
+
+ protected:
+  template <class Object>
+  static std::optional<std::string> HashOf(Object& object) {
+    bool failed = false;
+    std::string hash = object.GetContentHash(failed);
+    return failed ? std::nullopt : std::optional(std::move(hash));
+  }
+  static std::vector<ObjectUser> UsersOf(ReferencedObjectType type, const std::vector<std::string>& names) {
+    std::vector<ObjectUser> users;
+    for (const std::string& name : names) users.push_back({type, name});
+    return users;
   }
 };
 

@@ -40,7 +40,7 @@ std::vector<TColorObjectInfoWithLocalState> ListRepositoryObjects(const TLibrary
                                                                   ColorObjectType type,
                                                                   const std::string& accountId) {
   std::vector<TColorObjectInfoWithLocalState> list;
-  auto [objects, status] = TCloudAPI(library).ListAllColorObjects(accountId, type, false);
+  auto [objects, status] = TCloudAPI(library).ListAllColorObjects(accountId, type);
   if (status != kDone) return list;
   for (auto& object : objects) list.push_back(WithLocalState(library, std::move(object)));
   return list;

@@ -8,7 +8,6 @@
 #include "library/tlibrary.h"
 #include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
-#include "platform/text/pairs.h"
 
 using JsonHelpers::FindConstJsonRefInJson;
 using nlohmann::json;
@@ -23,14 +22,8 @@ using TopObjectType = Record::TopObjectType;
 constexpr const char *kGeneral = "general", *kReferencedObjects = "referencedObjects";
 constexpr int kFirstVersion = 1;
 
-constexpr std::pair<TopObjectType, ReferencedObjectType> kTopObjects[] = {
-    {TopObjectType::Strategy, ReferencedObjectType::Strategy},
-    {TopObjectType::DotGainCurve, ReferencedObjectType::DotGainCurve},
-    {TopObjectType::CurveStrategy, ReferencedObjectType::CurveStrategy},
-    {TopObjectType::CalvoraCurveSet, ReferencedObjectType::CalvoraCurveSet}};
-
 ReferencedObject MakeTopObject(const TLibrary& library, const std::string& name, TopObjectType type) {
-  ReferencedObject object = ReferencedObject::OfType(SecondOf(kTopObjects, type));
+  ReferencedObject object = ReferencedObject::OfType(type);
   object.info.qorName = object.info.guiName = name;
   if (const auto found = LibraryObject::Find(library, object.info)) found->Describe(object.info);
   return object;
@@ -39,7 +32,7 @@ ReferencedObject MakeTopObject(const TLibrary& library, const std::string& name,
 }  // namespace
 
 TopObjectType Record::CurveTypeToTopObjectType(CurveType type) {
-  return FirstOf(kTopObjects, CurveTypeToReferencedObjectType(type));
+  return type == CurveType::Reference ? TopObjectType::None : CurveTypeToReferencedObjectType(type);
 }
 
 Record::TReferencedObjectsVersionInfo(std::shared_ptr<TLibrary> library, std::string topName,

@@ -37,14 +37,8 @@ enum class Branch : std::int32_t { w = 0, r = 1 };
 // repository has taken everything.
 class TReferencedObjectsVersionInfo {
  public:
-  enum class TopObjectType : std::int32_t {
-    None = 0,
-    Strategy = 1,
-    DotGainCurve = 2,
-    CurveStrategy = 3,
-    CalvoraCurveSet = 4
-  };
-  // None for curves that have no record: reference curves and combiners.
+  // None for what has no record.
+  using TopObjectType = ReferencedObjectType;
   static TopObjectType CurveTypeToTopObjectType(CurveType type);
 
   // ---- the record and its file: version_record.cpp ----
@@ -68,24 +62,21 @@ class TReferencedObjectsVersionInfo {
   const std::vector<ReferencedObject>& GetReferencedObjects() const { return referencedObjects_; }
 
   // ---- what it depends on: version_record_objects.cpp ----
-  // Names in any letter case; an empty one finds the first of the type, but no ink book. Null without one.
-  ReferencedObject* FindReferencedObject(ReferencedObjectType type, std::string_view name);
-  // One that is there already is looked at again. False when the library lacks the object.
-  bool AddReferencedProfile(ReferencedObjectType type, std::string_view process);
-  bool AddReferencedDeviceLink(std::string_view product, std::string_view link);
-  // With these inks only. A book that the library has no more stays as it was recorded.
-  bool AddReferencedInkBook(std::string_view book, const std::vector<InkInfo>& inks);
-  bool AddReferencedCurve(std::string_view name, ReferencedObjectType type);
-  bool AddReferencedCGATSFile(std::string_view name);
-  void RemoveReferencedObject(ReferencedObjectType type, std::string_view name);
-
-  bool UpdateTopObject();   // its content; false when the library cannot tell it
+  // Names are in any letter case.
+  struct Need {
+    ReferencedObjectType type;
+    std::string name;
+    std::string product{};        // of a device link
+    std::vector<InkInfo> inks{};  // that are used of a book
+  };
+  // Enters what the top object needs now in the place of what it needed, and its own content. False when the
+  // library lacks something of that, except for a book that was recorded before.
+  bool SetNeeds(const std::vector<Need>& needs);
   void UpdateProperties();  // what is told of the others beside their content, before that is sent
 
   // CGATS files and ink books of the colour library have nothing to send.
   enum class Written { done, nothingToSend, failed };
-  Written WriteContentStreamOf(ReferencedObjectType type, std::string_view name, std::ostream& out,
-                               const std::function<void(int percent)>& progress = {});
+  Written WriteContentStreamOf(ReferencedObjectType type, std::string_view name, std::ostream& out);
   // Enters what the repository tells of its streams; those of other names are no matter.
   void SetContentStreams(const std::vector<Cloud::TContentStreamInfo>& streams);
 
@@ -129,7 +120,9 @@ class TReferencedObjectsVersionInfo {
                                        const std::function<void(int percent)>& progress = {});
 
  private:
-  bool Add(ReferencedObject object);
+  ReferencedObject* Find(ReferencedObjectType type, std::string_view name);  // null without one
+  bool Enter(const Need& need);
+  bool UpdateTopObject();
   Infos ListChanged() const;
   bool IsUsedByTopObject(const ReferencedObjectInfo& info) const;
   std::string GetNodeOf(const ReferencedObjectInfo& info) const;

@@ -142,87 +142,40 @@ Record::Decided Record::DecideConflicts(Resolutions& resolutions, const Cloud::T
 
 namespace {
 
-class Importing {
- public:
-  Importing(const Record& record, const std::map<std::string, std::string>& streams,
-            const Record::Resolutions& resolutions)
-      : record_(record), streams_(streams), resolutions_(resolutions) {}
+// Whatever a host has decided. A book keeps its inks, but for those that come.
+bool MayTake(const Record& record, const ReferencedObject& object) {
+  const TLibrary& library = *record.GetLibrary();
+  if (object.info.type != ReferencedObjectType::InkBook) return record.MayBeReplaced(object.info);
+  const auto book = LibraryObject::Find(library, object.info);
+  if (!book) return true;
+  const bool mayChange =
+      MayChange(*book) && library.GetInkDatabase()->BookUsesNewFileFormat(object.info.qorName);
+  return mayChange && std::ranges::all_of(object.referencedObjects, [&](ReferencedObject ink) {
+           return Compare(library, ink) != State::different || record.MayBeReplaced(ink.info);
+         });
+}
 
-  // Nothing changes in here.
-  bool Read() {
-    for (const ReferencedObjectType type : kOrder)
-      for (const ReferencedObject& object : record_.GetReferencedObjects())
-        if (object.info.type == type && !Read(object)) return false;
-    return true;
-  }
-
-  bool Store(const std::function<void()>& advance) {
-    for (const auto& [info, arrived] : objects_) {
-      if (!arrived.store()) return false;
-      ++stored_;
-      advance();
+// Those that are to come, in the order in which they are stored. Nothing when one of them cannot be taken.
+using Arrived = std::vector<std::pair<ReferencedObjectInfo, ArrivedObject>>;
+std::optional<Arrived> ReadAll(const Record& record, const std::map<std::string, std::string>& streams,
+                               const Record::Resolutions& resolutions) {
+  Arrived arrived;
+  for (const ReferencedObjectType type : kOrder)
+    for (const ReferencedObject& object : record.GetReferencedObjects()) {
+      const ReferencedObjectInfo& info = object.info;
+      if (info.type != type) continue;
+      const Decision* const resolution = FindResolution(resolutions, info);
+      if (!resolution || *resolution == Decision::Conflict) return std::nullopt;
+      const auto isSame = [&](const auto& read) { return AreSameProcess(read.first, info); };
+      if (*resolution != Decision::UseCloud || std::ranges::any_of(arrived, isSame)) continue;
+      const auto stream = streams.find(Record::MakeContentStreamName(info.type, info.qorName));
+      if (stream == streams.end() || !MayTake(record, object)) return std::nullopt;
+      auto read = ReadArrivedObject(record.GetLibrary(), info, stream->second);
+      if (!read) return std::nullopt;
+      arrived.emplace_back(info, std::move(*read));
     }
-    return true;
-  }
-
-  // What depends on others goes first.
-  void TakeBack() {
-    while (stored_ > 0) objects_[--stored_].second.takeBack();
-  }
-
- private:
-  bool Read(const ReferencedObject& object) {
-    const ReferencedObjectInfo& info = object.info;
-    const Decision* const resolution = FindResolution(resolutions_, info);
-    if (!resolution || *resolution == Decision::Conflict) return false;
-    if (*resolution != Decision::UseCloud || HasProcess(info)) return true;
-    const auto stream = streams_.find(Record::MakeContentStreamName(info.type, info.qorName));
-    if (stream == streams_.end() || !MayTake(object)) return false;
-    auto arrived = ReadArrivedObject(record_.GetLibrary(), info, stream->second);
-    if (!arrived) return false;
-    objects_.emplace_back(info, std::move(*arrived));
-    return true;
-  }
-
-  bool HasProcess(const ReferencedObjectInfo& info) const {
-    return std::ranges::any_of(objects_, [&](const auto& read) { return AreSameProcess(read.first, info); });
-  }
-
-  // Whatever a host has decided. A book keeps its inks, but for those that come.
-  bool MayTake(const ReferencedObject& object) const {
-    const TLibrary& library = *record_.GetLibrary();
-    if (object.info.type != ReferencedObjectType::InkBook) return record_.MayBeReplaced(object.info);
-    const auto book = LibraryObject::Find(library, object.info);
-    if (!book) return true;
-    const bool mayChange =
-        MayChange(*book) && library.GetInkDatabase()->BookUsesNewFileFormat(object.info.qorName);
-    return mayChange && std::ranges::all_of(object.referencedObjects, [&](ReferencedObject ink) {
-             return Compare(library, ink) != State::different || record_.MayBeReplaced(ink.info);
-           });
-  }
-
-  const Record& record_;
-  const std::map<std::string, std::string>& streams_;
-  const Record::Resolutions& resolutions_;
-  std::vector<std::pair<ReferencedObjectInfo, ArrivedObject>> objects_;
-  std::size_t stored_ = 0;
-};
-
-// Puts back what it held, unless that is no longer needed.
-class KeptFile {
- public:
-  explicit KeptFile(fs::path file) : file_(std::move(file)), content_(ReadFile(file_)) {}
-  void PutBack() const {
-    if (content_)
-      SaveFile(file_, *content_);
-    else
-      TLibrary::RemoveFile(file_);
-  }
-
- private:
-  const fs::path file_;
-  const std::optional<std::string> content_;
-};
+  return arrived;
+}
 
 }  // namespace
 
@@ -236,13 +189,23 @@ bool Record::ImportFromJsonAndContentStreams(const std::map<std::string, std::st
     if (progress) progress(reached);
   };
   report(kBegun);
-  Importing objects(*this, streams, resolutions);
-  if (!objects.Read()) return false;
+  const auto objects = ReadAll(*this, streams, resolutions);
+  if (!objects) return false;
 
-  const KeptFile former(GetFilePath(*library_, topName_, topType_, branch_));
-  if (!objects.Store([&] { report(percent += kStep); }) || !WriteFile() || !storeTopObject()) {
-    former.PutBack();
-    objects.TakeBack();
+  const fs::path file = GetFilePath(*library_, topName_, topType_, branch_);
+  const auto former = ReadFile(file);
+  std::size_t stored = 0;
+  const auto store = [&](const auto& object) {
+    const bool isStored = object.second.store();
+    if (isStored) ++stored, report(percent += kStep);
+    return isStored;
+  };
+  if (!std::ranges::all_of(*objects, store) || !WriteFile() || !storeTopObject()) {
+    if (former)
+      SaveFile(file, *former);
+    else
+      TLibrary::RemoveFile(file);
+    while (stored > 0) (*objects)[--stored].second.takeBack();  // what depends on others goes first
     return false;
   }
   // What the library kept of its own is an integrity issue from now on. Without this it would be one later.

@@ -20,89 +20,80 @@ using Record = TReferencedObjectsVersionInfo;
 using Key = ReferencedObjectExtraMetaDataKey;
 using enum ReferencedObjectType;
 
-ReferencedObject Named(ReferencedObjectType type, std::string_view name, std::string_view guiName) {
+ReferencedObject Named(ReferencedObjectType type, std::string_view name, const std::string& guiName) {
   ReferencedObject object = ReferencedObject::OfType(type);
   object.info.qorName = name;
-  object.info.guiName = guiName;
+  object.info.guiName = guiName.empty() ? name : guiName;
   return object;
 }
 
-bool LookAnew(const TLibrary& library, ReferencedObject& object) {
-  object.info.localLastModificationDateWhenHashWasCalculated = -1;
-  LookAt(library, object);
-  return !object.info.localHash.empty();
+std::string GuiNameOf(const TLibrary& library, const Record::Need& need) {
+  if (need.type == ReferencedObjectType::InkBook) return library.GetInkDatabase()->GetBookGuiName(need.name);
+  const bool isProfile =
+      need.type == InputProfile || need.type == OutputProfile || need.type == TargetProfile;
+  const auto process = isProfile ? library.GetProcFac()->FindProc(need.name) : nullptr;
+  return process ? process->GetGuiName() : std::string();
 }
 
-}  // namespace
-
-ReferencedObject* Record::FindReferencedObject(ReferencedObjectType type, std::string_view name) {
-  if (type == ReferencedObjectType::InkBook && name.empty()) return nullptr;
-  const auto found = std::ranges::find_if(referencedObjects_, [&](const ReferencedObject& object) {
-    return object.info.type == type && (name.empty() || EqualsCi(object.info.qorName, name));
-  });
-  return found == referencedObjects_.end() ? nullptr : &*found;
-}
-
-// ---- adding, and looking again ----
-
-bool Record::Add(ReferencedObject object) {
-  if (!LibraryObject::Find(*library_, object.info)) return false;
-  ReferencedObject* const known = FindReferencedObject(object.info.type, object.info.qorName);
-  LookAt(*library_, known ? *known : referencedObjects_.emplace_back(std::move(object)));
-  return true;
-}
-
-bool Record::AddReferencedProfile(ReferencedObjectType type, std::string_view process) {
-  if (type != InputProfile && type != OutputProfile && type != TargetProfile) return false;
-  const auto found = library_->GetProcFac()->FindProc(process);
-  return found && Add(Named(type, process, found->GetGuiName()));
-}
-
-bool Record::AddReferencedDeviceLink(std::string_view product, std::string_view link) {
-  ReferencedObject object = Named(DeviceLink, link, link);
-  object.info.extraMetaData[Key::Product] = std::string(product);
-  return Add(std::move(object));
-}
-
-bool Record::AddReferencedCurve(std::string_view name, ReferencedObjectType type) {
-  return ReferencedObjectTypeToCurveType(type) != CurveType::None && Add(Named(type, name, name));
-}
-
-bool Record::AddReferencedCGATSFile(std::string_view name) {
-  if (!FindReferencedObject(CGATSFile, name)) referencedObjects_.push_back(Named(CGATSFile, name, name));
-  return true;
-}
-
-bool Record::AddReferencedInkBook(std::string_view book, const std::vector<InkInfo>& inks) {
-  const auto database = library_->GetInkDatabase();
-  const std::string guiName = database->GetBookGuiName(book);
-  if (!Add(Named(ReferencedObjectType::InkBook, book, guiName.empty() ? book : guiName)))
-    return FindReferencedObject(ReferencedObjectType::InkBook, book);
-  ReferencedObject& entry = *FindReferencedObject(ReferencedObjectType::InkBook, book);
+// False when the library lacks one of them.
+bool EnterInks(const TLibrary& library, ReferencedObject& book, const std::vector<InkInfo>& inks) {
+  const std::string& bookName = book.info.qorName;
   std::map<std::string, ReferencedObject, LessCi> known;
-  for (ReferencedObject& ink : std::exchange(entry.referencedObjects, {})) {
+  for (ReferencedObject& ink : std::exchange(book.referencedObjects, {})) {
     const std::string name = ink.info.qorName;
     known.emplace(name, std::move(ink));
   }
   for (const InkInfo& ink : inks) {
     const std::string& name = ink.GetInkName();
     const auto found = known.find(name);
-    ReferencedObject object =
-        found != known.end() ? found->second : Named(Ink, name, database->GetGUINameOfInk(book, name));
-    object.info.extraMetaData[Key::InkBookName] = entry.info.qorName;
-    entry.referencedObjects.push_back(std::move(object));
+    book.referencedObjects.push_back(
+        found != known.end() ? found->second
+                             : Named(Ink, name, library.GetInkDatabase()->GetGUINameOfInk(bookName, name)));
+    book.referencedObjects.back().info.extraMetaData[Key::InkBookName] = bookName;
   }
-  LookAtInks(*library_, entry);
-  return std::ranges::none_of(entry.referencedObjects,
+  LookAtInks(library, book);
+  return std::ranges::none_of(book.referencedObjects,
                               [](const ReferencedObject& ink) { return ink.info.localHash.empty(); });
 }
 
-void Record::RemoveReferencedObject(ReferencedObjectType type, std::string_view name) {
-  if (const ReferencedObject* const found = FindReferencedObject(type, name))
-    referencedObjects_.erase(referencedObjects_.begin() + (found - referencedObjects_.data()));
+}  // namespace
+
+ReferencedObject* Record::Find(ReferencedObjectType type, std::string_view name) {
+  const auto found = std::ranges::find_if(referencedObjects_, [&](const ReferencedObject& object) {
+    return object.info.type == type && EqualsCi(object.info.qorName, name);
+  });
+  return found == referencedObjects_.end() ? nullptr : &*found;
 }
 
-bool Record::UpdateTopObject() { return LookAnew(*library_, topObject_); }
+// What is missing stays as it was recorded.
+bool Record::Enter(const Need& need) {
+  ReferencedObject* known = Find(need.type, need.name);
+  ReferencedObject object = known ? *known : Named(need.type, need.name, GuiNameOf(*library_, need));
+  if (need.type == DeviceLink) object.info.extraMetaData[Key::Product] = need.product;
+  const bool isBook = need.type == ReferencedObjectType::InkBook, isFile = need.type == CGATSFile;
+  if (!isFile && !LibraryObject::Find(*library_, object.info)) return isBook && known;
+  if (!known) known = &referencedObjects_.emplace_back();
+  *known = std::move(object);
+  if (!isFile) LookAt(*library_, *known);
+  return !isBook || EnterInks(*library_, *known, need.inks);
+}
+
+bool Record::SetNeeds(const std::vector<Need>& needs) {
+  std::erase_if(referencedObjects_, [&](const ReferencedObject& object) {
+    return std::ranges::none_of(needs, [&](const Need& need) {
+      return need.type == object.info.type && EqualsCi(need.name, object.info.qorName);
+    });
+  });
+  bool isComplete = UpdateTopObject();
+  for (const Need& need : needs) isComplete &= Enter(need);
+  return isComplete;
+}
+
+bool Record::UpdateTopObject() {
+  topObject_.info.localLastModificationDateWhenHashWasCalculated = -1;
+  LookAt(*library_, topObject_);
+  return !topObject_.info.localHash.empty();
+}
 
 void Record::UpdateProperties() {
   for (ReferencedObject& object : referencedObjects_) {
@@ -118,16 +109,15 @@ void Record::UpdateProperties() {
 // ---- telling ----
 
 Record::Written Record::WriteContentStreamOf(ReferencedObjectType type, std::string_view name,
-                                             std::ostream& out,
-                                             const std::function<void(int percent)>& progress) {
-  const ReferencedObject* const object = FindReferencedObject(type, name);
+                                             std::ostream& out) {
+  const ReferencedObject* const object = Find(type, name);
   if (!object) return Written::failed;
   if (type == CGATSFile || object->info.subType == ReferencedObjectSubType::ColourLibraryInkBook)
     return Written::nothingToSend;
   const auto found = LibraryObject::Find(*library_, object->info);
   std::vector<std::string> inks;
   for (const ReferencedObject& ink : object->referencedObjects) inks.push_back(ink.info.qorName);
-  return found && found->Write(out, inks, progress) && out ? Written::done : Written::failed;
+  return found && found->Write(out, inks) && out ? Written::done : Written::failed;
 }
 
 void Record::SetContentStreams(const std::vector<Cloud::TContentStreamInfo>& streams) {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
@@ -71,24 +70,4 @@ double TInkLimitation::GetSecondariesInkLimit() const { return inkLimit_->GetVal
 TQor::CloudState& TInkLimitation::GetCloudState() const {
   return GetLibrary()->GetCloudStates().Get(name_, area_ == Area::read ? 1 : 0,
                                             TQor::CloudMetaDataObjectKind::InkLimitation);
-}
-
-std::shared_ptr<const TQor::TCloudColorObjectMetaData> TInkLimitation::GetCloudMetaData() const {
-  return GetCloudState().GetRecord();
-}
-
-bool TInkLimitation::IsCloudCache() const { return GetCloudState().IsCopy(); }
-
-bool TInkLimitation::HasCloudEditRights() const {
-  return GetCloudState().GetEditRights().value_or(!IsCloudCache());
-}
-
-bool TInkLimitation::SetHasCloudEditRights(bool rights) const {
-  if (!IsCloudCache()) return false;
-  GetCloudState().SetEditRights(rights);
-  return true;
-}
-
-bool TInkLimitation::UpdateCloudLocalModificationDate() const {
-  return IsCloudCache() && GetCloudState().MarkChanged();
 }

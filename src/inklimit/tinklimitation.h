@@ -9,7 +9,6 @@
 
 namespace TQor {
 class CloudState;
-struct TCloudColorObjectMetaData;
 }  // namespace TQor
 
 // An ink limitation of a library, as its file was when it was read. Any thread may ask it.
@@ -42,17 +41,10 @@ class TInkLimitation : public TQorObj {
   bool HasSecondariesInkLimit() const;
   double GetSecondariesInkLimit() const;
 
-  // ---- copies of shared colour objects ----
-  std::shared_ptr<const TQor::TCloudColorObjectMetaData> GetCloudMetaData() const;
-  bool IsCloudCache() const;
-  bool HasCloudEditRights() const;
-  bool SetHasCloudEditRights(bool rights) const;  // false for one that is no such copy
-  // The file was changed just now. False for one that is no such copy, or only read.
-  bool UpdateCloudLocalModificationDate() const;
-
- private:
+  // Whether it is a copy of a shared colour object.
   TQor::CloudState& GetCloudState() const;
 
+ private:
   const std::shared_ptr<const TInkLimit> inkLimit_;
   const std::string name_;
   const Area area_;

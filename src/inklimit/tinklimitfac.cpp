@@ -204,7 +204,10 @@ bool TInkLimitFac::RemoveInkLimitation(std::string_view name) {
   const auto file = FindFile(name);
   if (!file || !Open(*file) || !TLibrary::RemoveFile(file->path)) return false;
   if (file->area == TInkLimitation::Area::write)
-    TQor::RemoveCloudMetaData(*GetLibrary(), name, 0, TQor::CloudMetaDataObjectKind::InkLimitation);
+    GetLibrary()
+        ->GetCloudStates()
+        .Get(name, 0, TQor::CloudMetaDataObjectKind::InkLimitation)
+        .SetRecord(nullptr);
   Relist(name);
   return true;
 }

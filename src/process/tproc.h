@@ -373,7 +373,6 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   void SetUsedToBeCloud(bool used) { usedToBeCloud_ = used; }
   enum class CloudRights { ignored, counted };
   bool IsReadOnly(CloudRights rights);
-  bool SetHasEditRights(bool rights);
   TQor::CloudState& GetCloudState();
   bool Flush();  // what is only in memory; false when that cannot be saved
   // Saves it once more as a copy from there, or as a local process: another folder, and so another object.
@@ -497,9 +496,10 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // Nothing when it cannot be written.
   std::optional<std::string> MakeFileContent();
   bool PutOn(std::shared_ptr<const TWFC> background);
-  TQor::CloudState& GetCloudStateIn(int area);  // 1 is "r", any other "w"
+  TQor::CloudState& GetCloudStateOf(std::string_view name, int area);  // 1 is "r", any other "w"
   // Null for what is no copy. Tells when the process has changed since it was fetched or published.
   CloudInfo GetCloudInfoToSave();
+  std::optional<CloudInfo> GetNewCloudInfo();  // that was set, until it is saved
   void ForgetNewCloudInfo();
   // Only who may edit a copy saves it, or another process under its name, which then is the copy.
   bool MayReplaceShared(std::string_view name);

@@ -15,22 +15,19 @@ constexpr std::string_view kFolderOfCopies = "cloudproc";
 
 TQor::CloudState& TProc::GetCloudState() {
   if (const auto& registration = GetRegistration())
-    return GetCloudStateIn(registration->IsReadOnly() ? kReadArea : kWriteArea);
-  TQor::CloudState& shipped = GetCloudStateIn(kReadArea);
-  return shipped.GetRecord() ? shipped : GetCloudStateIn(kWriteArea);
+    return GetCloudStateOf(GetName(), registration->IsReadOnly() ? kReadArea : kWriteArea);
+  TQor::CloudState& shipped = GetCloudStateOf(GetName(), kReadArea);
+  return shipped.GetRecord() ? shipped : GetCloudStateOf(GetName(), kWriteArea);
 }
 
-TQor::CloudState& TProc::GetCloudStateIn(int area) {
+TQor::CloudState& TProc::GetCloudStateOf(std::string_view name, int area) {
   using enum TQor::CloudMetaDataObjectKind;
-  return GetLibrary()->GetCloudStates().Get(GetName(), area, IsICCProc() ? ICCProcess : Process);
+  return GetLibrary()->GetCloudStates().Get(name, area, IsICCProc() ? ICCProcess : Process);
 }
 
 TProc::CloudInfo TProc::GetCloudInfo() {
   if (header_.version > kNewestSharedVersion) return nullptr;
-  {
-    const std::scoped_lock lock(cloudMutex_);
-    if (newCloudInfo_) return *newCloudInfo_;
-  }
+  if (const auto unsaved = GetNewCloudInfo()) return *unsaved;
   const auto& registration = GetRegistration();
   const bool mayBeCopy = !registration || EqualsCi(registration->GetSubFolder(), kFolderOfCopies);
   return mayBeCopy ? GetCloudState().GetRecord() : nullptr;
@@ -41,29 +38,26 @@ void TProc::SetCloudInfo(CloudInfo info) {
   newCloudInfo_ = std::move(info);
 }
 
+std::optional<TProc::CloudInfo> TProc::GetNewCloudInfo() {
+  const std::scoped_lock lock(cloudMutex_);
+  return newCloudInfo_;
+}
+
 void TProc::ForgetNewCloudInfo() {
   const std::scoped_lock lock(cloudMutex_);
   newCloudInfo_.reset();
 }
 
 bool TProc::MayReplaceShared(std::string_view name) {
-  {
-    const std::scoped_lock lock(cloudMutex_);
-    if (newCloudInfo_) return true;  // as the repository has it
-  }
-  using enum TQor::CloudMetaDataObjectKind;
-  return GetLibrary()->GetCloudStates().Get(name, kWriteArea, IsICCProc() ? ICCProcess : Process).MayEdit();
+  const bool isAsInRepository = GetNewCloudInfo().has_value();
+  return isAsInRepository || GetCloudStateOf(name, kWriteArea).MayEdit();
 }
 
 TProc::CloudInfo TProc::GetCloudInfoToSave() {
   if (!IsCloudCache()) return nullptr;
   const CloudInfo info = GetCloudInfo();
   const bool isChanged = IsModified() || HasUnsavedData() || !IsDatabaseProc();
-  {
-    const std::scoped_lock lock(cloudMutex_);
-    if (newCloudInfo_ || !isChanged) return info;
-  }
-  return TQor::WithChangeNow(*info);
+  return GetNewCloudInfo() || !isChanged ? info : TQor::WithChangeNow(*info);
 }
 
 bool TProc::Flush() { return (!IsModified() && !HasUnsavedData()) || Save(GetName(), true) == 0; }
@@ -77,7 +71,7 @@ std::shared_ptr<TProc> TProc::Move(CloudInfo origin) {
   return moved->Save(GetName(), true) == 0 ? moved : nullptr;
 }
 
-void TProc::RemoveCloudMetadata() { GetCloudStateIn(kWriteArea).SetRecord({}); }
+void TProc::RemoveCloudMetadata() { GetCloudStateOf(GetName(), kWriteArea).SetRecord({}); }
 
 bool TProc::IsCloudCache() {
   const CloudInfo info = GetCloudInfo();
@@ -93,13 +87,7 @@ bool TProc::IsUsedToBeCloud() {
 bool TProc::IsReadOnly(CloudRights rights) {
   if (const auto& registration = GetRegistration(); registration && registration->IsReadOnly()) return true;
   if (rights == CloudRights::ignored) return false;
-  return IsCloudCache() ? !GetCloudState().GetEditRights().value_or(false) : IsUsedToBeCloud();
-}
-
-bool TProc::SetHasEditRights(bool rights) {
-  if (!IsCloudCache()) return false;
-  GetCloudState().SetEditRights(rights);
-  return true;
+  return IsCloudCache() ? !GetCloudState().HasEditRights() : IsUsedToBeCloud();
 }
 
 void TProc::SetEdited(bool isEdited) {

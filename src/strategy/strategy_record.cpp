@@ -50,61 +50,30 @@ bool CreateRecord(TColTransf& strategy) {
 
 namespace {
 
-// Leaves those of the type that are no longer needed.
-void Keep(Record& record, TQor::ReferencedObjectType type, const std::set<std::string, LessCi>& names) {
-  for (const TQor::ReferencedObjectInfo& info : record.GetReferencedObjectsInfo(type))
-    if (!names.contains(info.qorName)) record.RemoveReferencedObject(type, info.qorName);
-}
-
-bool AddProfiles(TColTransf& strategy, Record& record) {
-  const auto names = strategy.GetSrcDstProfileNames().WithDefaults();
-  Keep(record, InputProfile, {names.source});
-  Keep(record, OutputProfile, {names.destination});
-  return record.AddReferencedProfile(InputProfile, names.source) &&
-         record.AddReferencedProfile(OutputProfile, names.destination);
-}
-
-// A link that is made from the settings each time is none.
-bool AddLink(TColTransf& strategy, Record& record) {
-  const StrategySettings& settings = strategy.GetSettings();
-  const bool isStored = settings.linkPolicy != Policy::FromSettings && !settings.linkName.empty();
-  Keep(record, DeviceLink, {isStored ? settings.linkName : std::string()});
-  return !isStored || record.AddReferencedDeviceLink(settings.linkProduct, settings.linkName);
-}
-
-bool AddInks(TColTransf& strategy, Record& record) {
+using Books = std::map<std::string, std::vector<TQor::InkInfo>, LessCi>;
+Books GetReferencedBooks(TColTransf& strategy) {
   const auto database = strategy.GetLibrary()->GetInkDatabase();
-  std::map<std::string, std::vector<TQor::InkInfo>, LessCi> books;
+  Books books;
   for (const TQor::InkInfo& ink : strategy.GetReferencedInks()) {
     const auto isIt = [&](const TQor::InkInfo& named) { return named == ink; };
     // The colours of a screen are in no book, but in the process alone.
     if (database->NewInkByInfo(ink) || AnyReferencedInk(strategy, WithProcessInks::no, isIt))
       books[ink.GetBookName()].push_back(ink);
   }
-  std::set<std::string, LessCi> names;
-  for (const auto& [book, inks] : books) {
-    if (!record.AddReferencedInkBook(book, inks)) return false;
-    names.insert(book);
-  }
-  Keep(record, InkBook, names);
-  return true;
-}
-
-bool AddCurves(const TColTransf& strategy, Record& record) {
-  const auto curves = strategy.GetDGCs();
-  Keep(record, DotGainCurve, {curves.begin(), curves.end()});
-  return std::ranges::all_of(
-      curves, [&](const std::string& curve) { return record.AddReferencedCurve(curve, DotGainCurve); });
+  return books;
 }
 
 }  // namespace
 
-bool FillRecord(TColTransf& strategy, Record& record, const std::function<void(int percent)>& progress) {
-  const auto report = [&](int percent) {
-    if (progress) progress(percent);
-    return true;
-  };
-  return record.UpdateTopObject() && report(10) && AddProfiles(strategy, record) && report(30) &&
-         AddLink(strategy, record) && report(50) && AddInks(strategy, record) && report(90) &&
-         AddCurves(strategy, record);
+bool FillRecord(TColTransf& strategy, Record& record) {
+  const auto profiles = strategy.GetSrcDstProfileNames().WithDefaults();
+  std::vector<Record::Need> needs{{InputProfile, profiles.source}, {OutputProfile, profiles.destination}};
+  // A link that is made from the settings each time is none.
+  const StrategySettings& settings = strategy.GetSettings();
+  if (settings.linkPolicy != Policy::FromSettings && !settings.linkName.empty())
+    needs.push_back({DeviceLink, settings.linkName, settings.linkProduct});
+  for (auto& [book, inks] : GetReferencedBooks(strategy))
+    needs.push_back({InkBook, book, {}, std::move(inks)});
+  for (const std::string& curve : strategy.GetDGCs()) needs.push_back({DotGainCurve, curve});
+  return record.SetNeeds(needs);
 }

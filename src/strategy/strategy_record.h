@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <string_view>
 
@@ -23,5 +22,4 @@ std::shared_ptr<StrategyRecord> FindRecord(const std::shared_ptr<TLibrary>& libr
 // False when there is one, and when something that the strategy needs is missing.
 bool CreateRecord(TColTransf& strategy);
 // Enters what the strategy depends on now, in place of what it depended on.
-bool FillRecord(TColTransf& strategy, StrategyRecord& record,
-                const std::function<void(int percent)>& progress = {});
+bool FillRecord(TColTransf& strategy, StrategyRecord& record);

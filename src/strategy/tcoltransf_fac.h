@@ -158,9 +158,6 @@ class TColTransfFac : public TQorObj {
   std::vector<Strategy> GetStored() const;
   std::vector<std::string> Select(const std::function<bool(TColTransf&)>& fits) const;
 
-  // With a message about the function for an unknown one.
-  bool IsListedFor(std::string_view function, std::string_view name) const;
-
   // All under the lock of loading.
   Files files_;
   mutable std::map<std::string, Stored, LessCi> stored_;  // those that were read

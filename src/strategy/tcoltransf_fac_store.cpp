@@ -21,9 +21,6 @@ std::shared_ptr<FileLock> LockFile(fs::path file) {
   return flock_get(file.replace_extension(".lock"), kPatience);
 }
 
-// Of a shared strategy, only some may change the local copy.
-bool MayEdit(TQor::CloudState& state) { return !state.IsCopy() || state.GetEditRights().value_or(false); }
-
 }  // namespace
 
 void TColTransfFac::RenewMarker() {
@@ -75,7 +72,7 @@ int TColTransfFac::SaveColTransf(const Strategy& strategy, std::string_view name
     shared.SetRecord(nullptr);
     TLibrary::RemoveFile(StrategyRecord::GetFilePath(*library, target, kTopObject, TQor::Branch::w));
   }
-  if (isOwnName ? IsWriteProtected(target) : !MayEdit(shared))
+  if (isOwnName ? IsWriteProtected(target) : !shared.MayEdit())
     return refuse("Color Transformation \"" + target + "\" is write protected - cannot save");
   if (!isOwnName && existing == Existing::keep && (Exists(target) || FindFile(target)))
     return refuse("Color Transformation \"" + target + "\" already exists - cannot save");
@@ -155,5 +152,5 @@ bool TColTransfFac::IsWriteProtected(std::string_view name) const {
   const auto lock = GetLibrary()->LockLoading();
   const auto file = files_.find(name);
   return file != files_.end() &&
-         (file->second.isWriteProtected || !MayEdit(GetLibrary()->GetCloudStates().Get(name, 0, kStrategy)));
+         (file->second.isWriteProtected || !GetLibrary()->GetCloudStates().Get(name, 0, kStrategy).MayEdit());
 }

@@ -7,6 +7,7 @@
 
 #include "api/curve_calls.h"
 #include "cloud/cloud_metadata.h"
+#include "cloud/cloud_state.h"
 #include "curve/curve_tree.h"
 
 using testing::ElementsAre;
@@ -476,7 +477,7 @@ TEST(CurveExports, ListCopiesByTheirIntegrity) {
   tree.Write("Copy.dgc", R"({"type":"dgc","desiredCurve":"Wanted"})");
   const auto copy = tree.curves.GetCurve("Copy.dgc", DotGain);
   ASSERT_TRUE(copy->CreateObjectsVersionInfo()) << "of a reference curve that no repository has";
-  ASSERT_TRUE(copy->SetCloudMetaData(std::make_shared<TQor::TCloudColorObjectMetaData>(
+  ASSERT_TRUE(copy->GetCloudState().SetRecord(std::make_shared<TQor::TCloudColorObjectMetaData>(
       TQor::TCloudColorObjectMetaData{.nodeId = "node", .lastUploaded = 1})));
 
   EXPECT_THAT(TQor_CurveListAllWithIntegrityIssues(library), ElementsAre(Pair("Copy.dgc", DotGain)));

@@ -5,6 +5,7 @@
 #include <boost/filesystem/operations.hpp>
 #include <nlohmann/json.hpp>
 
+#include "cloud/cloud_state.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 
@@ -19,17 +20,14 @@ class CloudMetaData : public testing::Test {
   }
 
   void Write(const json& members) {
-    const fs::path path = GetCloudMetaDataPath(library_, "Spot", 0, InkBook, JsonFileKind::Current);
+    const fs::path path = spot_.GetFile(JsonFileKind::Current);
     fs::create_directories(path.parent_path());
     ASSERT_TRUE(SaveFile(path, json{{"cloudMetaData", members}}.dump()));
-  }
-  json Written() const {
-    const auto text = ReadFile(GetCloudMetaDataPath(library_, "Spot", 0, InkBook, JsonFileKind::Current));
-    return text ? json::parse(*text).at("cloudMetaData") : json();
   }
 
   TemporaryFolder folder_;
   const TLibrary library_{folder_.Path(), folder_.Path() / "curves"};
+  CloudState spot_{library_, "Spot", 0, InkBook};
 };
 
 TEST_F(CloudMetaData, LiesBesideItsObject) {
@@ -46,48 +44,40 @@ TEST_F(CloudMetaData, LiesBesideItsObject) {
                {ReferenceCurve, "a/b", 0, "curves/refdgc/cloudmetadata/a~2fb.json"},
                {InkLimitation, "L", 0, "w/inklimit/cloudmetadata/L.json"}};
   for (const auto& [object, name, area, path] : cases)
-    EXPECT_EQ(GetCloudMetaDataPath(library_, name, area, object, JsonFileKind::Current),
-              folder_.Path() / path);
-  EXPECT_TRUE(GetCloudMetaDataPath(library_, "", 0, InkBook, JsonFileKind::Current).empty());
-  EXPECT_TRUE(
-      GetCloudMetaDataPath(TLibrary(folder_.Path(), {}), "C", 0, Curve, JsonFileKind::Current).empty());
+    EXPECT_EQ(CloudState(library_, name, area, object).GetFile(JsonFileKind::Current), folder_.Path() / path);
+  EXPECT_TRUE(CloudState(library_, "", 0, InkBook).GetFile(JsonFileKind::Current).empty());
+  const TLibrary bare(folder_.Path(), {});
+  EXPECT_TRUE(CloudState(bare, "C", 0, Curve).GetFile(JsonFileKind::Current).empty());
 }
 
-TEST_F(CloudMetaData, OfOlderVersionsIsBroughtUpToDateInItsFile) {
+TEST_F(CloudMetaData, OfOlderVersionsIsUnderstood) {
   struct {
-    json before;
+    json members;
+    int version;
     std::uint32_t state;
     std::int64_t uploaded;
-    json after;
   } cases[] = {
-      {{{"bookStateNr", 5}, {"lastModified", 1000}, {"id", "n"}}, 5, 1000, {{"versionNumber", 3}}},
-      {{{"versionNumber", 2}, {"bookStateNr", 0}, {"lastModified", 1000}}, 0, 0, nullptr},
-      {{{"versionNumber", 3}, {"bookStateNr", 5}, {"objectStateNr", 6}, {"lastUploaded", 9}}, 6, 9, nullptr},
-      {{{"versionNumber", 5}, {"objectStateNr", "6"}, {"lastUploaded", nullptr}}, 0, 0, nullptr}};
-  for (const auto& [before, state, uploaded, after] : cases) {
-    Write(before);
-    const auto record = LoadCloudMetaData(library_, "Spot", 0, InkBook);
-    ASSERT_TRUE(record);
-    EXPECT_EQ(record->objectStateNr, state) << before;
-    EXPECT_EQ(record->lastUploaded, uploaded) << before;
-    if (after.is_null())
-      EXPECT_EQ(Written(), before);
-    else
-      EXPECT_EQ(Written().at("versionNumber"), 3);
+      {{{"bookStateNr", 5}, {"lastModified", 1000}, {"id", "n"}}, 3, 5, 1000},
+      {{{"versionNumber", 2}, {"bookStateNr", 0}, {"lastModified", 1000}}, 2, 0, 0},
+      {{{"versionNumber", 3}, {"bookStateNr", 5}, {"objectStateNr", 6}, {"lastUploaded", 9}}, 3, 6, 9},
+      {{{"versionNumber", 5}, {"objectStateNr", "6"}, {"lastUploaded", nullptr}}, 5, 0, 0}};
+  for (const auto& [members, version, state, uploaded] : cases) {
+    const auto record = TCloudColorObjectMetaData::FromJson({{"cloudMetaData", members}});
+    EXPECT_EQ(record.versionNumber, version) << members;
+    EXPECT_EQ(record.objectStateNr, state) << members;
+    EXPECT_EQ(record.lastUploaded, uploaded) << members;
   }
 }
 
 TEST_F(CloudMetaData, KeepsUnknownMembersWhenItChanges) {
   Write({{"versionNumber", 4}, {"id", "node"}, {"lastUploaded", 1000}, {"futureMember", {1, 2}}});
-  const auto record = LoadCloudMetaData(library_, "Spot", 0, InkBook);
-  ASSERT_TRUE(record);
-  EXPECT_FALSE(record->HasLocalChanges());
-  ASSERT_TRUE(SaveCloudMetaData(record->WithLocalModificationDate(1001), library_, "Spot", 0, InkBook));
+  EXPECT_FALSE(spot_.HasLocalChanges());
+  ASSERT_TRUE(spot_.MarkChanged());
 
-  const auto changed = LoadCloudMetaData(library_, "Spot", 0, InkBook);
-  EXPECT_TRUE(changed->HasLocalChanges());
-  EXPECT_EQ(changed->nodeId, "node");
-  EXPECT_EQ(Written().at("futureMember"), (json{1, 2}));
+  EXPECT_TRUE(spot_.HasLocalChanges());
+  EXPECT_EQ(spot_.GetRecord()->nodeId, "node");
+  const auto text = ReadFile(spot_.GetFile(JsonFileKind::Current));
+  EXPECT_EQ(json::parse(text.value()).at("cloudMetaData").at("futureMember"), (json{1, 2}));
 }
 
 TEST_F(CloudMetaData, IsWrittenWholeAndRemovedWithItsBackup) {
@@ -95,16 +85,18 @@ TEST_F(CloudMetaData, IsWrittenWholeAndRemovedWithItsBackup) {
   record.accountInfo.companyCode = "NORTH";
   record.creator = {"Doe, Jo", "jo@example.com"};
   EXPECT_FALSE(TCloudColorObjectMetaData().HasLocalChanges());
-  for (int time = 0; time < 2; ++time) ASSERT_TRUE(SaveCloudMetaData(record, library_, "C", 0, Curve));
+  CloudState curve(library_, "C", 0, Curve);
+  for (int time = 0; time < 2; ++time)
+    ASSERT_TRUE(curve.SetRecord(std::make_shared<const TCloudColorObjectMetaData>(record)));
 
-  const auto read = LoadCloudMetaData(library_, "C", 0, Curve);
+  const auto read = curve.GetRecord();
   ASSERT_TRUE(read);
   EXPECT_EQ(read->versionNumber, 4);
   EXPECT_EQ(read->accountInfo, record.accountInfo);
   EXPECT_TRUE(read->creator.Equals(record.creator));
   EXPECT_EQ(read->objectStateNr, 3u);
 
-  RemoveCloudMetaData(library_, "C", 0, Curve);
-  EXPECT_FALSE(LoadCloudMetaData(library_, "C", 0, Curve));
+  EXPECT_TRUE(curve.SetRecord(nullptr));
+  EXPECT_FALSE(curve.GetRecord());
   EXPECT_TRUE(fs::is_empty(folder_.Path() / "curves/cloudmetadata"));
 }

@@ -13,7 +13,6 @@ TEST(CloudNames, LeadToTheNodeOfAnObject) {
             (Segments{"UB:Resources", "Calibration", "Global", "InkBooks", "my book"}));
   EXPECT_EQ(ColorObjectPath("", ColorObjectType::Profile).Segments().back(), "Profiles");
   EXPECT_EQ(ColorObjectTypeToNodeType(ColorObjectType::Screen), "Calibration:Screen");
-  EXPECT_EQ(ColorObjectTypeToFolderName(static_cast<ColorObjectType>(9)), "");
 }
 
 TEST(CloudNames, WriteAndReadDates) {
@@ -42,8 +41,6 @@ TEST(CloudNames, OfKindsGoBothWays) {
   EXPECT_EQ(MeasurementConditionFromName("M1"), MeasurementCondition::M1);
   EXPECT_EQ(MeasurementConditionFromName("m1"), MeasurementCondition::None);
   EXPECT_EQ(MeasurementConditionToName(MeasurementCondition::None), "Unknown");
-  EXPECT_EQ(CreatorKindName(GetCreatorKindSetting()), "User");
-  EXPECT_EQ(CreatorKindName(2), "");
 }
 
 TEST(CloudNames, OfIlluminantsAndEntranceProfilesTakeAnyLetterCase) {

@@ -51,7 +51,7 @@ class StoredCredentials : public testing::Test {
 };
 
 TEST_F(StoredCredentials, AreReadByOtherProcessesUnderTheSameKeysOnly) {
-  ASSERT_TRUE(store_.DisableStoredCredentials());  // makes the key file and an empty store
+  ASSERT_TRUE(store_.SetEnabled(false));  // makes the key file and an empty store
   const pid_t child = fork();
   if (child == 0) _exit(store_.SetStoredCredentials("cloud.example", "secret") ? 0 : 1);
   int status = -1;
@@ -64,24 +64,24 @@ TEST_F(StoredCredentials, AreReadByOtherProcessesUnderTheSameKeysOnly) {
   UseKeys("other keys");
   EXPECT_EQ(store_.GetStoredCredentials().CloudDomain, "");
   EXPECT_FALSE(store_.GetStoredCredentialsEnabled());
-  EXPECT_FALSE(store_.EnableStoredCredentials());
+  EXPECT_FALSE(store_.SetEnabled(true));
   UseKeys("keys");
   EXPECT_EQ(store_.GetStoredCredentials().GetToken(), "secret");
 }
 
 TEST_F(StoredCredentials, KeepTheirTokenWhileTheyAreDisabled) {
   ASSERT_TRUE(store_.SetStoredCredentials("cloud.example", "secret"));
-  ASSERT_TRUE(store_.DisableStoredCredentials());
+  ASSERT_TRUE(store_.SetEnabled(false));
   EXPECT_EQ(store_.GetStoredCredentials().CloudDomain, "cloud.example");
   EXPECT_EQ(store_.GetStoredCredentials().GetToken(), "");
-  ASSERT_TRUE(store_.EnableStoredCredentials());
+  ASSERT_TRUE(store_.SetEnabled(true));
   EXPECT_EQ(store_.GetStoredCredentials().GetToken(), "secret");
 }
 
 TEST_F(StoredCredentials, KeepWhatOthersStoreWhileTheyAreSwitched) {
   std::jthread switches([this](const std::stop_token& stop) {
     while (!stop.stop_requested()) {
-      EXPECT_TRUE(store_.EnableStoredCredentials());
+      EXPECT_TRUE(store_.SetEnabled(true));
       // The lock goes to whoever asks first: on a busy machine nobody else would get it.
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }

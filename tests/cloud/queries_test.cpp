@@ -25,7 +25,7 @@ TEST_F(InkQueries, FindInksByAllTheirPrintingParameters) {
   ASSERT_EQ(Send(Add("a", coated)).status(), 200);
   ASSERT_EQ(Send(Add("b", {{"inkType", "UV"}, {"substrate", "Kraft"}})).status(), 200);
   const PrintingParameters wanted{{"inkType", "uv"}, {"substrate", "coated"}};
-  const auto query = PrintingParametersQuery(wanted, ::Cloud::Query::sEmpty);
+  const auto query = PrintingParametersQuery(wanted);
   const auto found = connection_.GetSearchAPI().QueryAndSelect(folder_.north.accountId, query, {}).get();
   EXPECT_EQ(found.result().total, 1);
 

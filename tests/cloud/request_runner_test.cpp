@@ -13,7 +13,6 @@ using Cloud::Testing::Exchange;
 using Cloud::Testing::Refusal;
 using Cloud::Testing::ScriptGuard;
 using std::chrono::steady_clock;
-using TQor::Cloud::MakeBulkFunctions;
 using TQor::Cloud::RunRepoFunction;
 
 namespace {
@@ -67,14 +66,4 @@ TEST_F(Requests, TellWhichOfThemFailed) {
 
   const auto script = Refuse(1, {403, "not you"});
   EXPECT_EQ(RunRepoFunction(Property("b"), "Error").message, "Error: not you");
-}
-
-TEST_F(Requests, GoInBulksOfAHundred) {
-  for (const auto& [count, sizes] : std::map<std::size_t, std::vector<std::size_t>>{
-           {0, {}}, {100, {100}}, {101, {100, 1}}, {250, {100, 100, 50}}}) {
-    const std::vector<Request> requests(count, Property("a"));
-    std::vector<std::size_t> found;
-    for (const auto& [bulk, part] : MakeBulkFunctions(repository, requests)) found.push_back(part.size());
-    EXPECT_EQ(found, sizes);
-  }
 }

@@ -3,11 +3,14 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_metadata.h"
+#include "cloud/cloud_state.h"
 #include "cloud/credentials.h"
 #include "cloud/download_data.h"
+#include "library/tlibrary.h"
 #include "platform/cloud/testing.h"
 #include "support/cloud.h"
 #include "support/cloud_accident.h"
@@ -69,7 +72,7 @@ TEST_F(SharedColours, ArriveWithTheirStreamsAndARecordOfThem) {
   const auto published = Publish("one");
   ASSERT_EQ(published.result, PublishResult::Success) << published.message;
   EXPECT_EQ(published.metaData->accountInfo, cloud.north);
-  EXPECT_EQ(author.GetNodeId(key), published.metaData->nodeId);
+  EXPECT_EQ(author.GetColorObjectInfo(key).result()->nodeId, published.metaData->nodeId);
   EXPECT_TRUE(colleague.IsColorObjectUpToDate(key, published.metaData));
 
   std::vector<int> percents;
@@ -158,4 +161,49 @@ TEST_F(SharedColours, AreNeverWrittenOverByWhoIsBehind) {
     EXPECT_EQ(Streams().at("extra"), "theirs");
     mine = theirs;
   }
+}
+
+TEST_F(SharedColours, AreNotTakenForThoseOfWhoPublishedInTheSameSecond) {
+  const TemporaryFolder folder;
+  const TLibrary library(folder.Path(), "");
+  TQor::CloudState state(library, "Visual", 0, TQor::CloudMetaDataObjectKind::InkLimitation);
+  TObjectContent content = Content("mine");
+  content.state = &state;
+  auto local = Publish("0").metaData;
+  int winsOfOthers = 0;
+  for (int number = 1; number < 12; ++number) {
+    {
+      int count = 0;  // The repository is gone from that request on.
+      const ScriptGuard script([&](const Exchange& exchange) -> std::optional<Refusal> {
+        if (exchange.child || exchange.done || ++count < number) return std::nullopt;
+        return Refusal{503, "gone"};
+      });
+      author.PublishColorObjectChanges(key, content, *local, {});
+    }
+    const auto theirs = colleague.PublishColorObjectChanges(key, Content("theirs"), *local, {});
+    const auto mine = author.PublishColorObjectChanges(key, content, *local, {});
+    const bool isTheirs = theirs.result == PublishChangesResult::Success;
+    winsOfOthers += isTheirs;
+    EXPECT_EQ(mine.result, isTheirs ? PublishChangesResult::NotUpToDate : PublishChangesResult::Success);
+    EXPECT_EQ(Streams().at("extra"), isTheirs ? "theirs" : "mine") << number;
+    local = isTheirs ? theirs.metaData : mine.metaData;
+  }
+  EXPECT_GT(winsOfOthers, 5);
+  EXPECT_LT(winsOfOthers, 11);
+}
+
+TEST_F(SharedColours, TellWhoMayEditManyOfThemInFewRequests) {
+  ASSERT_EQ(Publish("one").result, PublishResult::Success);
+  std::vector<TQor::TCloudAPI::Key> keys{key};
+  for (int i = 0; i < 200; ++i) keys.push_back({"none " + std::to_string(i), key.type, key.accountInfo});
+  std::atomic<int> requests = 0;
+  const ScriptGuard script([&](const Exchange& exchange) -> std::optional<Refusal> {
+    requests += !exchange.child && !exchange.done;
+    return std::nullopt;
+  });
+  const auto rights = author.HaveEditRightsForColorObjects(keys);
+  EXPECT_EQ(requests, 3);
+  EXPECT_EQ(rights.size(), keys.size());
+  for (const auto& [each, right] : rights)
+    EXPECT_EQ(right, each == key ? EditRightsResult::CanEdit : EditRightsResult::NotFound) << each.name;
 }

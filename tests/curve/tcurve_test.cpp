@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "cloud/cloud_metadata.h"
+#include "cloud/cloud_state.h"
 #include "curve/curve_tree.h"
 #include "curve/tcorrectionpit.h"
 #include "platform/text/messages.h"
@@ -141,19 +142,19 @@ TEST(Curve, KnowsWhetherItIsShared) {
   tree.Write("refdgc/gain.dgc", kGain);
   for (const auto type : {DotGain, Reference}) {
     const auto curve = tree.curves.GetCurve("gain.dgc", type);
-    EXPECT_FALSE(curve->IsCloudCache());
-    EXPECT_FALSE(curve->SetHasEditRights(false));
-    EXPECT_TRUE(curve->GetHasCloudEditRights());
-    ASSERT_TRUE(curve->SetCloudMetaData(std::make_shared<TQor::TCloudColorObjectMetaData>(
+    TQor::CloudState& state = curve->GetCloudState();
+    EXPECT_FALSE(state.IsCopy());
+    EXPECT_TRUE(state.MayEdit());
+    ASSERT_TRUE(state.SetRecord(std::make_shared<TQor::TCloudColorObjectMetaData>(
         TQor::TCloudColorObjectMetaData{.nodeId = "node", .lastUploaded = 1, .creator = {"Ann", "a@b.c"}})));
-    EXPECT_FALSE(curve->HasLocalChanges());
+    EXPECT_FALSE(state.HasLocalChanges());
     EXPECT_LT(tree.curves.ResourceSaveAs("gain.dgc", type), 0) << "without the right to edit it";
-    EXPECT_TRUE(curve->SetHasEditRights(true));
+    state.SetEditRights(true);
     ASSERT_EQ(tree.curves.ResourceSaveAs("gain.dgc", type), 0);
 
     const auto seenByOther = tree.others.GetCurve("gain.dgc", type);
-    EXPECT_TRUE(seenByOther->IsCloudCache());
-    EXPECT_TRUE(seenByOther->HasLocalChanges()) << "saved after it was uploaded";
+    EXPECT_TRUE(seenByOther->GetCloudState().IsCopy());
+    EXPECT_TRUE(seenByOther->GetCloudState().HasLocalChanges()) << "saved after it was uploaded";
     EXPECT_EQ(seenByOther->GetCloudCreatorEmail(), "a@b.c");
 
     EXPECT_FALSE(seenByOther->IsUsedToBeCloud());
@@ -162,7 +163,7 @@ TEST(Curve, KnowsWhetherItIsShared) {
     EXPECT_TRUE(curve->SetUsedToBeCloud(false));
     EXPECT_FALSE(seenByOther->IsUsedToBeCloud());
 
-    EXPECT_TRUE(curve->RemoveCloudMetaData());
-    EXPECT_FALSE(curve->IsCloudCache());
+    EXPECT_TRUE(state.SetRecord(nullptr));
+    EXPECT_FALSE(state.IsCopy());
   }
 }

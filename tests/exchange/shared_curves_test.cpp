@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "cloud/cloud_metadata.h"
+#include "cloud/cloud_state.h"
 #include "cloud/tcloudapi.h"
 #include "exchange/site.h"
 #include "exchange/version_record.h"
@@ -65,7 +66,7 @@ TEST_F(SharedCurves, BringAlongWhatTheyNeed) {
     EXPECT_TRUE(there.Curves().DoesCurveExist(kTarget, CurveType::Reference));
     EXPECT_EQ(ContentOf(*Theirs()), ContentOf(*Mine()));
     for (const Site* site : {&here, &there}) {
-      EXPECT_TRUE(site->Curves().GetCurve(kCurve, CurveType::DotGain)->IsCloudCache());
+      EXPECT_TRUE(site->Curves().GetCurve(kCurve, CurveType::DotGain)->GetCloudState().IsCopy());
       EXPECT_TRUE(site->IsUpToDate(key));
       EXPECT_FALSE(site->HasLocalChanges(key));
       for (const bool looksAnew : {false, true})
@@ -90,7 +91,7 @@ TEST_F(SharedCurves, BringTheCurvesOfTheirInks) {
 
   ASSERT_EQ(there.Download(set).first, DownloadResult::Success);
   EXPECT_EQ(ContentOf(*Theirs()), ContentOf(*Mine()));
-  const auto listed = TQor::TCloudAPI(there.Library()).ListAllColorObjects({}, set.type, false).first;
+  const auto listed = TQor::TCloudAPI(there.Library()).ListAllColorObjects({}, set.type).first;
   ASSERT_EQ(listed.size(), 1u);
   const auto& info = static_cast<const TQor::Cloud::TCalvoraCurveSetInfo&>(*listed.front());
   EXPECT_EQ(info.referencedReferenceCurves, std::vector<std::string>{kTarget});
@@ -116,9 +117,10 @@ TEST_F(SharedCurves, AreCopiesAsSoonAsTheyAreThere) {
       there.Open();
     } else {  // the program went on beside it
       const auto used = there.Curves().FindUsedCurve(kCurve);
-      EXPECT_TRUE(used && used->IsCloudCache()) << "round " << round;
+      EXPECT_TRUE(used && used->GetCloudState().IsCopy()) << "round " << round;
     }
-    ASSERT_TRUE(there.Curves().GetCurve(kCurve, CurveType::DotGain)->IsCloudCache()) << "round " << round;
+    ASSERT_TRUE(there.Curves().GetCurve(kCurve, CurveType::DotGain)->GetCloudState().IsCopy())
+        << "round " << round;
     EXPECT_FALSE(there.HasLocalChanges(key));
     EXPECT_EQ(ContentOf(*Theirs()), ContentOf(*Mine()));
     ASSERT_TRUE(there.Curves().RemoveCurve(kCurve, CurveType::DotGain));
@@ -146,20 +148,20 @@ TEST_F(SharedCurves, KeepTheLocalTargetAndSaySo) {
 
 TEST_F(SharedCurves, ArePublishedWholeOrNotAtAll) {
   PublishTarget();
-  TryWithEveryAccident([&](const auto& progress) { here.Publish(key, progress); },
-                       [&](const std::string& accident) {
-                         const bool isThere = there.Download(key).first == DownloadResult::Success;
-                         EXPECT_EQ(isThere, Mine()->IsCloudCache()) << accident;
-                         EXPECT_EQ(Mine()->HasObjectsVersionInfo(), isThere) << accident;
-                         if (!isThere) {
-                           EXPECT_EQ(here.Publish(key).first, PublishResult::Success) << accident;
-                         }
-                         there.Curves().RemoveCurve(kCurve, CurveType::DotGain);
-                         EXPECT_EQ(
-                             here.Remove(key, Mine()->GetCloudMetaData()->nodeId, RemoveMode::KeepLocalCopy),
-                             DeleteResult::Success);
-                         EXPECT_FALSE(Mine()->IsCloudCache());
-                       });
+  TryWithEveryAccident(
+      [&](const auto& progress) { here.Publish(key, progress); },
+      [&](const std::string& accident) {
+        const bool isThere = there.Download(key).first == DownloadResult::Success;
+        EXPECT_EQ(isThere, Mine()->GetCloudState().IsCopy()) << accident;
+        EXPECT_EQ(Mine()->HasObjectsVersionInfo(), isThere) << accident;
+        if (!isThere) {
+          EXPECT_EQ(here.Publish(key).first, PublishResult::Success) << accident;
+        }
+        there.Curves().RemoveCurve(kCurve, CurveType::DotGain);
+        EXPECT_EQ(here.Remove(key, Mine()->GetCloudState().GetRecord()->nodeId, RemoveMode::KeepLocalCopy),
+                  DeleteResult::Success);
+        EXPECT_FALSE(Mine()->GetCloudState().IsCopy());
+      });
 }
 
 TEST_F(SharedCurves, FollowChangesWithoutLosingOwnOnes) {

@@ -7,7 +7,7 @@
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/credentials.h"
-#include "exchange/shared_kinds.h"
+#include "exchange/shared_objects.h"
 #include "exchange/site.h"
 #include "ink/book/book_library.h"
 #include "ink/database/tinkdatabase.h"
@@ -28,10 +28,12 @@ using TQor::Cloud::PublishResult;
 
 namespace {
 
-auto Share(const std::shared_ptr<TInkBookJsonFactory>& books) {
-  return TQor::Cloud::MakeSharedInkBooks(books);
+auto Share(const std::shared_ptr<TInkBookJsonFactory>& books, std::string_view name = "Spots") {
+  return TQor::Cloud::MakeSharedInkBook(books, name);
 }
-auto Share(const std::shared_ptr<TInkDatabase>& database) { return Share(database->GetJsonBookFactory()); }
+auto Share(const std::shared_ptr<TInkDatabase>& database, std::string_view name = "Spots") {
+  return Share(database->GetJsonBookFactory(), name);
+}
 
 // Two sites of one account: two libraries, and two of its users.
 class SharedInkBooks : public BookLibrary {
@@ -102,8 +104,8 @@ TEST_F(SharedInkBooks, AreTheSameAtEverySite) {
   EXPECT_EQ(book->GetInkBookType(), InkBookType::Cloud);
   EXPECT_FALSE(book->IsWriteProtected());
 
-  EXPECT_EQ(Share(otherBooks)->Download(key, {}, {}).first, DownloadResult::Success);
-  EXPECT_EQ(Share(otherBooks)->Download(key, {}, {}).first, DownloadResult::LocalObjectExists);
+  EXPECT_EQ(Share(otherBooks)->Download(key.accountInfo, {}, {}).first, DownloadResult::Success);
+  EXPECT_EQ(Share(otherBooks)->Download(key.accountInfo, {}, {}).first, DownloadResult::LocalObjectExists);
   EXPECT_TRUE(otherBooks->FindBook("Spots")->IsWriteProtected());
   ExpectSame();
 
@@ -132,10 +134,10 @@ TEST_F(SharedInkBooks, AreTheSameAtEverySite) {
     EXPECT_TRUE(edit());
     EXPECT_EQ(books->PublishCloudInkBookChanges("Spots", {}).first, PublishChangesResult::Success);
     EXPECT_THAT(book->GetStoredEvents(), IsEmpty());
-    EXPECT_TRUE(Share(books)->IsUpToDate("Spots"));
-    EXPECT_FALSE(Share(otherBooks)->IsUpToDate("Spots"));
-    EXPECT_EQ(Share(otherBooks)->DownloadChanges("Spots", {}, {}).first, DownloadResult::Success);
-    EXPECT_EQ(Share(otherBooks)->DownloadChanges("Spots", {}, {}).first, DownloadResult::UpToDate);
+    EXPECT_TRUE(Share(books)->IsUpToDate());
+    EXPECT_FALSE(Share(otherBooks)->IsUpToDate());
+    EXPECT_EQ(Share(otherBooks)->DownloadChanges({}, {}).first, DownloadResult::Success);
+    EXPECT_EQ(Share(otherBooks)->DownloadChanges({}, {}).first, DownloadResult::UpToDate);
     ExpectSame();
   }
 }
@@ -147,7 +149,7 @@ TEST_F(SharedInkBooks, ComeTogetherWhileRequestsFailAndOthersFetch) {
   for (int ink = 0; ink < kInks; ++ink)
     ASSERT_TRUE(made->AddInk(ink % 2 == 0 ? *Colour(ink % 100) : *Measured(ink / 1000.0), {}, nameOf(ink)));
   ASSERT_EQ(books->PublishBookToCloud(key, {}).first, PublishResult::Success);
-  ASSERT_EQ(Share(otherBooks)->Download(key, {}, {}).first, DownloadResult::Success);
+  ASSERT_EQ(Share(otherBooks)->Download(key.accountInfo, {}, {}).first, DownloadResult::Success);
 
   const auto book = books->FindBook("Spots");
   const std::function<bool(const std::string& ink, int number)> edits[] = {
@@ -174,8 +176,7 @@ TEST_F(SharedInkBooks, ComeTogetherWhileRequestsFailAndOthersFetch) {
       return fails ? std::optional<Cloud::Testing::Refusal>({503, "busy"}) : std::nullopt;
     });
     std::thread other([&] {
-      while (!isDone)
-        fetched += Share(otherBooks)->DownloadChanges("Spots", {}, {}).first == DownloadResult::Success;
+      while (!isDone) fetched += Share(otherBooks)->DownloadChanges({}, {}).first == DownloadResult::Success;
     });
     int attempts = 0;
     while (books->PublishCloudInkBookChanges("Spots", {}).first != PublishChangesResult::Success &&
@@ -185,8 +186,8 @@ TEST_F(SharedInkBooks, ComeTogetherWhileRequestsFailAndOthersFetch) {
     isDone = true;
     other.join();
   }
-  Share(otherBooks)->DownloadChanges("Spots", {}, {});
-  EXPECT_TRUE(Share(otherBooks)->IsUpToDate("Spots"));
+  Share(otherBooks)->DownloadChanges({}, {});
+  EXPECT_TRUE(Share(otherBooks)->IsUpToDate());
   ExpectSame();
 }
 
@@ -200,7 +201,7 @@ TEST_F(SharedInkBooks, ArePublishedWholeOrNotAtAll) {
           },
       .check =
           [&](const Key& tried) {
-            const auto fetched = Share(otherBooks)->Download(tried, {}, {}).first;
+            const auto fetched = Share(otherBooks, tried.name)->Download(tried.accountInfo, {}, {}).first;
             if (fetched == DownloadResult::Success) ExpectSame(tried.name);
             const auto book = books->FindBook(tried.name);
             if (book->GetInkBookType() != InkBookType::Cloud) {
@@ -208,9 +209,10 @@ TEST_F(SharedInkBooks, ArePublishedWholeOrNotAtAll) {
             }
             if (fetched != DownloadResult::Success) {
               EXPECT_EQ(fetched, DownloadResult::NotFound);
-              EXPECT_EQ(Share(otherBooks)->Download(tried, {}, {}).first, DownloadResult::Success);
+              EXPECT_EQ(Share(otherBooks, tried.name)->Download(tried.accountInfo, {}, {}).first,
+                        DownloadResult::Success);
             }
-            EXPECT_TRUE(Share(books)->IsUpToDate(tried.name));
+            EXPECT_TRUE(Share(books, tried.name)->IsUpToDate());
             ExpectSame(tried.name);
           },
       .operation = [&](const Key& tried,
@@ -225,7 +227,8 @@ TEST_F(SharedInkBooks, KeepEveryEditWhenTheirPublicationFails) {
             auto book = books->CreateBook(tried.name, {1, 1, 3}, InkBookType::Local, "");
             EXPECT_TRUE(book->AddInk(*Colour(50), {}, "Red") && book->AddInk(*Measured(0.2), {}, "Blue"));
             EXPECT_EQ(books->PublishBookToCloud(tried, {}).first, PublishResult::Success);
-            EXPECT_EQ(Share(otherBooks)->Download(tried, {}, {}).first, DownloadResult::Success);
+            EXPECT_EQ(Share(otherBooks, tried.name)->Download(tried.accountInfo, {}, {}).first,
+                      DownloadResult::Success);
             book = books->FindBook(tried.name);
             EXPECT_TRUE(book->RenameInk("Red", "Pink") && book->RenameInk("Pink", "Rose"));
             EXPECT_TRUE(book->RemoveInk("Blue") && book->AddInk(*Colour(20), {}, "Blue"));
@@ -234,11 +237,11 @@ TEST_F(SharedInkBooks, KeepEveryEditWhenTheirPublicationFails) {
       .check =
           [&](const Key& tried) {
             const auto book = books->FindBook(tried.name);
-            EXPECT_TRUE(book->SetHasEditRights(true));
+            book->GetCloudState().SetEditRights(true);
             // An edit that nobody knew of yet.
             EXPECT_TRUE(book->SetInkGuiName("Green", "Grass"));
             EXPECT_EQ(books->PublishCloudInkBookChanges(tried.name, {}).first, PublishChangesResult::Success);
-            EXPECT_EQ(Share(otherBooks)->DownloadChanges(tried.name, {}, {}).first, DownloadResult::Success);
+            EXPECT_EQ(Share(otherBooks, tried.name)->DownloadChanges({}, {}).first, DownloadResult::Success);
             EXPECT_TRUE(book->GetInk("Rose") && book->GetInk("Blue") && book->GetNumberOfInks() == 3);
             ExpectSame(tried.name);
           },
@@ -250,8 +253,8 @@ TEST_F(SharedInkBooks, KeepEveryEditWhenTheirPublicationFails) {
 TEST_F(SharedInkBooks, HaveOneWinnerWhenSeveralPublishAtOnce) {
   MakeSpots(books);
   ASSERT_EQ(books->PublishBookToCloud(key, {}).first, PublishResult::Success);
-  ASSERT_EQ(Share(otherBooks)->Download(key, {}, {}).first, DownloadResult::Success);
-  otherBooks->FindBook("Spots")->SetHasEditRights(true);
+  ASSERT_EQ(Share(otherBooks)->Download(key.accountInfo, {}, {}).first, DownloadResult::Success);
+  otherBooks->FindBook("Spots")->GetCloudState().SetEditRights(true);
   const Books neighbours = Open();  // another program on the first library
 
   const auto editAndPublish = [](const Books& site, const std::string& guiName) {
@@ -264,7 +267,7 @@ TEST_F(SharedInkBooks, HaveOneWinnerWhenSeveralPublishAtOnce) {
     return site->PublishCloudInkBookChanges("Spots", {}).first;
   };
   const auto follow = [](const Books& site) {
-    const auto result = Share(site)->DownloadChanges("Spots", {}, {}).first;
+    const auto result = Share(site)->DownloadChanges({}, {}).first;
     EXPECT_TRUE(result == DownloadResult::Success || result == DownloadResult::UpToDate);
   };
   for (int round = 0; round < 10; ++round) {
@@ -294,13 +297,14 @@ TEST_F(SharedInkBooks, StayWhenAPressNeedsThem) {
   const auto database = library->GetInkDatabase();
   ASSERT_TRUE(database->CreateBook("Spots", {1, 1, 1}, InkBookType::Local));
   ASSERT_TRUE(database->AddInk("Spots", {}, *Colour(50), "Red"));
-  ASSERT_EQ(Share(database)->Publish(key, {}).first, PublishResult::Success);
+  ASSERT_EQ(Share(database)->Publish(key.accountInfo, {}).first, PublishResult::Success);
   ProcHeader press = MakeHeaderOfKind("print");
   press.name = "Press";
   press.isInDatabase = true;
   press.inks = {{"Red", "Spots"}};
   ASSERT_EQ(library->GetProcFac()->AddProc(press), 0);
-  EXPECT_EQ(Share(database)->Remove(key, {}, RemoveMode::RemoveLocalCopy), DeleteResult::LocalRemoveFailed);
+  EXPECT_EQ(TQor::Cloud::SharedObject::Remove(*library, key, {}, RemoveMode::RemoveLocalCopy),
+            DeleteResult::LocalRemoveFailed);
   EXPECT_EQ(database->GetTypeOfBook("Spots"), InkBookType::Local);
   EXPECT_TRUE(database->NewInkByName("Spots", "Red"));
 }
@@ -344,8 +348,8 @@ TEST_F(SharedInkBooks, KeepWhatIsEditedWhileTheyAreSent) {
   MakeSpots(books);
   const auto elsewhereIs = [&](const std::vector<std::string>& inks) {
     const bool isNew = !otherBooks->FindBook("Spots");
-    const auto [result, message] = isNew ? Share(otherBooks)->Download(key, {}, {})
-                                         : Share(otherBooks)->DownloadChanges("Spots", {}, {});
+    const auto [result, message] = isNew ? Share(otherBooks)->Download(key.accountInfo, {}, {})
+                                         : Share(otherBooks)->DownloadChanges({}, {});
     EXPECT_EQ(result, DownloadResult::Success) << message;
     for (const std::string& ink : inks) EXPECT_TRUE(otherBooks->FindBook("Spots")->GetInk(ink)) << ink;
     EXPECT_EQ(otherBooks->FindBook("Spots")->GetNumberOfInks(), std::ssize(inks));
@@ -390,22 +394,23 @@ TEST_F(SharedInkBooks, AreFetchedWholeOrNotAtAll) {
             const auto book = books->CreateBook(tried.name, {1, 1, 3}, InkBookType::Local, "");
             EXPECT_TRUE(book->AddInk(*Colour(50), {}, "Red"));
             EXPECT_EQ(books->PublishBookToCloud(tried, {}).first, PublishResult::Success);
-            EXPECT_EQ(Share(otherBooks)->Download(tried, {}, {}).first, DownloadResult::Success);
+            EXPECT_EQ(Share(otherBooks, tried.name)->Download(tried.accountInfo, {}, {}).first,
+                      DownloadResult::Success);
             EXPECT_TRUE(books->FindBook(tried.name)->AddInk(*Measured(0.2), {}, "Blue"));
             EXPECT_EQ(books->PublishCloudInkBookChanges(tried.name, {}).first, PublishChangesResult::Success);
           },
       .check =
           [&](const Key& tried) {
-            if (!Share(otherBooks)->IsUpToDate(tried.name)) {
+            if (!Share(otherBooks, tried.name)->IsUpToDate()) {
               EXPECT_EQ(otherBooks->FindBook(tried.name)->GetNumberOfInks(), 1);
-              EXPECT_EQ(Share(otherBooks)->DownloadChanges(tried.name, {}, {}).first,
+              EXPECT_EQ(Share(otherBooks, tried.name)->DownloadChanges({}, {}).first,
                         DownloadResult::Success);
             }
             ExpectSame(tried.name);
           },
       .operation =
           [&](const Key& tried, const auto& progress) {
-            Share(otherBooks)->DownloadChanges(tried.name, {}, progress);
+            Share(otherBooks, tried.name)->DownloadChanges({}, progress);
           },
   });
 }
@@ -436,7 +441,7 @@ TEST_F(SharedInkBooks, AreReadWhateverOthersHaveWritten) {
   add("later", {{"caseSensitiveName", "Later"}, {"versionNumber", 26201}});
   add("../up", {{"caseSensitiveName", "../Up"}});
   const auto fetch = [&](const char* name) {
-    return Share(books)->Download({name, key.type, key.accountInfo}, {}, {}).first;
+    return Share(books, name)->Download(key.accountInfo, {}, {}).first;
   };
 
   const auto before = tree.Content();
@@ -456,11 +461,8 @@ TEST_F(SharedPapers, RenewTheStrategiesThatPrintOnThem) {
   const auto inks = here.Library().GetInkDatabase(), copies = there.Library().GetInkDatabase();
   ASSERT_TRUE(inks->CreateBook("Papers", {1, 1, 1}, InkBookType::Local));
   ASSERT_TRUE(inks->AddInk("Papers", {}, *inks->NewInkByName("goec", "Sand"), "Own"));
-  ASSERT_EQ(Share(inks)->Publish({"Papers", TQor::Cloud::ColorObjectType::InkBook, cloud.north}, {}).first,
-            PublishResult::Success);
-  ASSERT_EQ(
-      Share(copies)->Download({"Papers", TQor::Cloud::ColorObjectType::InkBook, cloud.north}, {}, {}).first,
-      DownloadResult::Success);
+  ASSERT_EQ(Share(inks, "Papers")->Publish(cloud.north, {}).first, PublishResult::Success);
+  ASSERT_EQ(Share(copies, "Papers")->Download(cloud.north, {}, {}).first, DownloadResult::Success);
 
   const auto strategies = there.Library().GetColTransfFac();
   const auto strategy =
@@ -473,9 +475,9 @@ TEST_F(SharedPapers, RenewTheStrategiesThatPrintOnThem) {
 
   ASSERT_TRUE(
       inks->AddInk("Papers", {}, *inks->NewInkByName("goec", "Moss"), "Own", TInkBook::Existing::replace));
-  ASSERT_EQ(Share(inks)->PublishChanges("Papers", {}).first, PublishChangesResult::Success);
+  ASSERT_EQ(Share(inks, "Papers")->PublishChanges({}).first, PublishChangesResult::Success);
   std::vector<int> percents;
-  const auto [result, message] = Share(copies)->DownloadChanges("Papers", {}, [&](int percent) {
+  const auto [result, message] = Share(copies, "Papers")->DownloadChanges({}, [&](int percent) {
     percents.push_back(percent);
     return false;
   });

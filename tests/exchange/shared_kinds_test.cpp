@@ -14,7 +14,10 @@
 #include <thread>
 #include <utility>
 
+#include "cloud/cloud_names.h"
 #include "exchange/site.h"
+#include "ink/database/tinkdatabase.h"
+#include "platform/cloud/connection.h"
 #include "platform/cloud/testing.h"
 #include "support/cloud_accident.h"
 #include "tqor/cloud_exchange.h"
@@ -44,6 +47,7 @@ struct Kind {
   bool (*save)(const Library& library, const char* name, int value);  // makes it when it is missing
   int (*read)(const Library& library, const char* name);              // kNone without the object
   bool (*remove)(const Library& library, const char* name);
+  bool (*copy)(const Library& library, const char* name, const char* newName);
   // Makes something that needs it. Null where nothing can.
   bool (*use)(const Library& library, const char* name);
 };
@@ -67,6 +71,10 @@ bool RemoveProfile(const Library& library, const char* name) {
   return TQorDB_ProcRem(library, name, true) == 0;
 }
 
+bool CopyProfile(const Library& library, const char* name, const char* newName) {
+  return TQorDB_ProcCopy(library, name, newName) == 0;
+}
+
 // ---- strategies ----
 
 std::shared_ptr<TColTransf> NewStrategy(const Library& library, const char* destination) {
@@ -88,6 +96,10 @@ int ReadStrategy(const Library& library, const char* name) {
 
 bool RemoveStrategy(const Library& library, const char* name) {
   return TQorDB_ColTransfRemove(library, name) == 0;
+}
+
+bool CopyStrategy(const Library& library, const char* name, const char* newName) {
+  return TQor_ColTransfSave(TQor_ColTransfDBNewCopy(library, name), newName) == 0;
 }
 
 bool PrintOn(const Library& library, const char* profile) {
@@ -119,6 +131,10 @@ bool RemoveBook(const Library& library, const char* name) {
   return TIDB_RemoveBook(library, name, true) == 0;
 }
 
+bool CopyBook(const Library& library, const char* name, const char* newName) {
+  return library->Get()->GetInkDatabase()->SaveBookAs(name, newName, newName, TInkDatabase::Existing::keep);
+}
+
 bool PrintWithInk(const Library& library, const char* book) {
   const auto strategy = NewStrategy(library, "crom_offs");
   TQor_ColTransfAdvItemAdd(strategy, -1, kInk, book, TQor::ColTransfInkOption::Default, 0, nullptr, nullptr,
@@ -144,6 +160,10 @@ int ReadLimitation(const Library& library, const char* name) {
 
 bool RemoveLimitation(const Library& library, const char* name) {
   return TQorIL_InkLimitRemove(library, name) == 0;
+}
+
+bool CopyLimitation(const Library& library, const char* name, const char* newName) {
+  return TQorIL_InkLimitSave(TQorIL_InkLimitDBNew(library, name), newName) == 0;
 }
 
 // ---- curves ----
@@ -181,6 +201,12 @@ bool RemoveCurve(const Library& library, const char* name) {
   return isThere;
 }
 
+template <CurveType type>
+bool CopyCurve(const Library& library, const char* name, const char* newName) {
+  TQor_CurveResourceSaveAs(library, name, type, newName);
+  return TQor_CurveDoesExist(library, newName, type);
+}
+
 bool CorrectWith(const Library& library, const char* curve) {
   const auto strategy = NewStrategy(library, "crom_offs");
   return TQor_ColTransfSetDefaultDGC(strategy, curve) == 0 &&
@@ -206,19 +232,20 @@ bool HandOut(const Library& library, const char* set) {
 
 template <CurveType type>
 constexpr Kind Curve(ColorObjectType shared, const char* name, bool (*use)(const Library&, const char*)) {
-  return {shared, name, SaveCurve<type>, ReadCurve<type>, RemoveCurve<type>, use};
+  return {shared, name, SaveCurve<type>, ReadCurve<type>, RemoveCurve<type>, CopyCurve<type>, use};
 }
 
 constexpr Kind kKinds[] = {
-    {ColorObjectType::Profile, "Press of the house", SaveProfile, ReadProfile, RemoveProfile, PrintOn},
-    {ColorObjectType::InkBook, "Brands", SaveBook, ReadBook, RemoveBook, PrintWithInk},
-    {ColorObjectType::Strategy, "Day", SaveStrategy, ReadStrategy, RemoveStrategy, nullptr},
+    {ColorObjectType::Profile, "Press of the house", SaveProfile, ReadProfile, RemoveProfile, CopyProfile,
+     PrintOn},
+    {ColorObjectType::InkBook, "Brands", SaveBook, ReadBook, RemoveBook, CopyBook, PrintWithInk},
+    {ColorObjectType::Strategy, "Day", SaveStrategy, ReadStrategy, RemoveStrategy, CopyStrategy, nullptr},
     Curve<CurveType::DotGain>(ColorObjectType::DotGainCurve, "Offset.dgc", CorrectWith),
     Curve<CurveType::Reference>(ColorObjectType::ReferenceCurve, "Target.dgc", AimAt),
     Curve<CurveType::Strategy>(ColorObjectType::CurveStrategy, "Inks.icpro", CorrectWith),
     Curve<CurveType::CalibrationSet>(ColorObjectType::CalvoraCurveSet, "Calibrated.calvset", HandOut),
     {ColorObjectType::InkLimitation, "Uncoated, \"300 %\"", SaveLimitation, ReadLimitation, RemoveLimitation,
-     nullptr}};
+     CopyLimitation, nullptr}};
 
 constexpr int kFirst = 310, kSecond = 320, kThird = 330;
 
@@ -239,18 +266,24 @@ class SharedKinds : public TwoSites {
     }
   }
 
+  // Whatever fails says why.
+  template <class Result>
+  static Result Told(const std::pair<Result, std::string>& answer) {
+    EXPECT_TRUE(answer.first == Result::Success || !answer.second.empty());
+    return answer.first;
+  }
   Site::Key KeyOf(const Kind& kind) const { return {kind.name, kind.type, cloud.north}; }
   auto Publish(const Site& site, const Kind& kind, const TQor_CloudProgress& progress = {}) const {
-    return TQor_PublishColorObjectToCloud(site.Handle(), KeyOf(kind), progress).first;
+    return Told(TQor_PublishColorObjectToCloud(site.Handle(), KeyOf(kind), progress));
   }
   static auto PublishChanges(const Site& site, const Kind& kind, const TQor_CloudProgress& progress = {}) {
-    return TQor_PublishCloudColorObjectChanges(site.Handle(), kind.name, kind.type, progress).first;
+    return Told(TQor_PublishCloudColorObjectChanges(site.Handle(), kind.name, kind.type, progress));
   }
   auto Fetch(const Site& site, const Kind& kind, const TQor_CloudProgress& progress = {}) const {
-    return TQor_DownloadColorObjectFromCloud(site.Handle(), KeyOf(kind), {}, progress).first;
+    return Told(TQor_DownloadColorObjectFromCloud(site.Handle(), KeyOf(kind), {}, progress));
   }
   static auto Update(const Site& site, const Kind& kind, const TQor_CloudProgress& progress = {}) {
-    return TQor_DownloadChangedCloudContent(site.Handle(), kind.name, kind.type, {}, progress).first;
+    return Told(TQor_DownloadChangedCloudContent(site.Handle(), kind.name, kind.type, {}, progress));
   }
   auto Remove(const Site& site, const Kind& kind, RemoveMode mode) const {
     return TQor_RemoveColorObjectFromCloud(site.Handle(), KeyOf(kind), {}, mode);
@@ -294,6 +327,9 @@ TEST_F(SharedKinds, FollowEditsFromEitherSideAndKeepTheirNames) {
       EXPECT_FALSE(TQor_ColorObjectIsUpToDateWithCloud(to->Handle(), kind.name, kind.type));
       EXPECT_EQ(Update(*to, kind), DownloadResult::Success);
       EXPECT_EQ(Read(*to, kind), value);
+      // Nothing has changed since.
+      EXPECT_EQ(PublishChanges(*from, kind), PublishChangesResult::Success);
+      EXPECT_EQ(Update(*to, kind), DownloadResult::UpToDate);
     }
     const auto listed = TQor_ListAllCloudColorObjects(here.Handle(), kind.type, {});
     ASSERT_EQ(listed.size(), 1u);
@@ -352,6 +388,85 @@ TEST_F(SharedKinds, StayWhereTheyAreUsedWhenTheyLeaveTheRepository) {
     EXPECT_EQ(Remove(here, kind, RemoveLocalCopy), DeleteResult::LocalRemoveFailed);
     EXPECT_FALSE(IsCopy(here, kind));
     EXPECT_EQ(Read(here, kind), kSecond);
+  });
+}
+
+TEST_F(SharedKinds, GoOnAsLocalObjectsWhenOthersRemoveThem) {
+  using enum RemoveMode;
+  const std::function<void(const Kind& kind)> steps[] = {
+      [&](const Kind& kind) { EXPECT_EQ(Update(there, kind), DownloadResult::NotFound); },
+      [&](const Kind& kind) {
+        EXPECT_EQ(PublishChanges(there, kind), PublishChangesResult::CloudObjectNotFound);
+      },
+      [&](const Kind& kind) { EXPECT_EQ(Remove(there, kind, KeepLocalCopy), DeleteResult::Success); },
+      [&](const Kind& kind) {  // who has made another one of that name
+        EXPECT_TRUE(Save(here, kind, kThird));
+        EXPECT_EQ(Publish(here, kind), PublishResult::Success);
+        EXPECT_EQ(Update(there, kind), DownloadResult::CloudIdMismatch);
+        EXPECT_EQ(Publish(there, kind), PublishResult::CloudObjectExists);
+        EXPECT_EQ(Remove(here, kind, RemoveLocalCopy), DeleteResult::Success);
+      },
+      [](const Kind&) {}};
+  WithEachKind([&](const Kind& kind) {
+    for (std::size_t step = 0; step < std::size(steps); ++step) {
+      SCOPED_TRACE(step);
+      EXPECT_TRUE(Save(here, kind, kFirst));
+      ASSERT_EQ(Publish(here, kind), PublishResult::Success);
+      ASSERT_EQ(Fetch(there, kind), DownloadResult::Success);
+      EXPECT_TRUE(AllowEdits(there, kind) && Save(there, kind, kSecond));
+      EXPECT_EQ(Remove(here, kind, RemoveLocalCopy), DeleteResult::Success);
+      steps[step](kind);
+      EXPECT_EQ(Read(there, kind), kSecond);
+      EXPECT_EQ(Publish(there, kind), PublishResult::Success);
+      EXPECT_EQ(Remove(there, kind, RemoveLocalCopy), DeleteResult::Success);
+    }
+  });
+}
+
+TEST_F(SharedKinds, FollowAnotherObjectOfTheirNameWhenNothingIsLost) {
+  WithEachKind([&](const Kind& kind) {
+    ASSERT_EQ(Publish(here, kind), PublishResult::Success);
+    ASSERT_EQ(Fetch(there, kind), DownloadResult::Success);
+    EXPECT_EQ(Remove(here, kind, RemoveMode::KeepLocalCopy), DeleteResult::Success);
+    EXPECT_TRUE(Save(here, kind, kSecond));
+    EXPECT_EQ(Publish(here, kind), PublishResult::Success);
+    EXPECT_EQ(Update(there, kind), DownloadResult::Success);
+    EXPECT_EQ(Read(there, kind), kSecond);
+    EXPECT_EQ(Update(there, kind), DownloadResult::UpToDate);
+  });
+}
+
+TEST_F(SharedKinds, StayCopiesOfWhatTheUserMayNotSeeAnyMore) {
+  const auto repository =
+      cloud.As(cloud.northPeople[::Cloud::Role::SuperUsers]).GetRepoAPI(cloud.north.repositoryId);
+  WithEachKind([&](const Kind& kind) {
+    ASSERT_EQ(Publish(here, kind), PublishResult::Success);
+    ASSERT_EQ(Fetch(there, kind), DownloadResult::Success);
+    const auto path = ColorObjectPath(kind.name, kind.type);
+    EXPECT_EQ((*repository.SetACL(path, {{"somebody", "allow-read"}}))().get().status(), 200);
+    EXPECT_EQ(Update(there, kind), DownloadResult::NotFound);
+    EXPECT_TRUE(IsCopy(there, kind));
+  });
+}
+
+TEST_F(SharedKinds, AreNewObjectsUnderAnotherName) {
+  WithEachKind([&](const Kind& kind) {
+    ASSERT_EQ(Publish(here, kind), PublishResult::Success);
+    ASSERT_EQ(Fetch(there, kind), DownloadResult::Success);
+    const std::string newName = std::string("New ") + kind.name;
+    Kind renamed = kind;
+    renamed.name = newName.c_str();
+    ASSERT_TRUE(AllowEdits(there, kind) && kind.copy(there.Handle(), kind.name, renamed.name));
+    EXPECT_TRUE(kind.remove(there.Handle(), kind.name));
+    EXPECT_FALSE(IsCopy(there, renamed));
+    EXPECT_EQ(Read(there, renamed), kFirst);
+
+    EXPECT_TRUE(Save(there, renamed, kSecond));
+    EXPECT_EQ(Publish(there, renamed), PublishResult::Success);
+    EXPECT_EQ(Fetch(here, renamed), DownloadResult::Success);
+    EXPECT_EQ(Read(here, renamed), kSecond);
+    EXPECT_EQ(Fetch(there, kind), DownloadResult::Success);
+    EXPECT_EQ(Read(there, kind), kFirst);
   });
 }
 

@@ -234,6 +234,31 @@ TEST_F(SharedStrategies, BringCorrectionsUnlessTheSiteNeedsWhatItHas) {
   EXPECT_EQ(there.Profiles().FindProc(kSource)->GetHeader().screen, "round");
 }
 
+TEST_F(SharedStrategies, BringPressesAndInksThatCanBeSharedThemselves) {
+  const Site::Key press{kSource, ColorObjectType::Profile, cloud.north},
+      spots{kSpots, ColorObjectType::InkBook, cloud.north};
+  const auto inks = here.Library().GetInkDatabase(), copies = there.Library().GetInkDatabase();
+  Publish();
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
+  const auto bytes = Print(there);
+  for (const Site::Key& part : {press, spots}) {
+    const auto [result, message] = there.Download(part);
+    EXPECT_EQ(result, DownloadResult::Success) << message;
+    EXPECT_TRUE(there.IsUpToDate(part));
+  }
+  EXPECT_EQ(copies->GetInks(kSpots).size(), inks->GetInks(kSpots).size());
+  EXPECT_EQ(Print(there), bytes);
+
+  // An ink that the strategy still needs.
+  EXPECT_EQ(there.Remove(spots, {}, RemoveMode::KeepLocalCopy), TQor::Cloud::DeleteResult::Success);
+  EXPECT_TRUE(copies->GetJsonBookFactory()->FindBook(kSpots)->SetUsedToBeCloud());
+  EXPECT_EQ(here.PublishChanges(spots).first, PublishChangesResult::CloudObjectNotFound);
+  EXPECT_TRUE(inks->RemoveInk(kSpots, kSpotInks[0]) && inks->SaveBook(kSpots));
+  EXPECT_EQ(here.Publish(spots).first, PublishResult::Success);
+  EXPECT_EQ(there.Download(spots).first, DownloadResult::LocalObjectExists);
+  EXPECT_EQ(Print(there), bytes);
+}
+
 TEST_F(SharedStrategies, ArePublishedWholeOrNotAtAll) {
   PublishParts();
   PublishResult published{};

@@ -6,7 +6,7 @@
 
 #include "cloud/credentials.h"
 #include "curve/tcurvefactory.h"
-#include "exchange/shared_kind.h"
+#include "exchange/shared_object.h"
 #include "inklimit/tinklimitfac.h"
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
@@ -35,26 +35,26 @@ class Site {
   // ---- what is shared, by type and name ----
   using Key = TQor::Cloud::TColorObjectTypeNameAndUBA;
   using Progress = TQor::Cloud::Progress;
-  auto Share(const Key& key) const { return TQor::Cloud::GetSharedKind(Library(), key.type); }
-  bool HasLocalChanges(const Key& key) const { return Share(key)->HasLocalChanges(key.name); }
-  bool IsUpToDate(const Key& key) const { return Share(key)->IsUpToDate(key.name); }
-  void SetEditRights(const Key& key) const { Share(key)->SetHasEditRights(key.name, true); }
+  auto Share(const Key& key) const { return TQor::Cloud::GetSharedObject(Library(), key.type, key.name); }
+  bool HasLocalChanges(const Key& key) const { return Share(key)->HasLocalChanges(); }
+  bool IsUpToDate(const Key& key) const { return Share(key)->IsUpToDate(); }
+  void SetEditRights(const Key& key) const { Share(key)->SetHasEditRights(true); }
   auto Publish(const Key& key, const Progress& progress = {}) const {
-    return Share(key)->Publish(key, progress);
+    return Share(key)->Publish(key.accountInfo, progress);
   }
   auto PublishChanges(const Key& key, const Progress& progress = {}) const {
-    return Share(key)->PublishChanges(key.name, progress);
+    return Share(key)->PublishChanges(progress);
   }
   auto Download(const Key& key, const Progress& progress = {},
                 const TQor::Cloud::TDownloadOptions& options = {}) const {
-    return Share(key)->Download(key, options, progress);
+    return Share(key)->Download(key.accountInfo, options, progress);
   }
   auto DownloadChanges(const Key& key, const Progress& progress = {},
                        const TQor::Cloud::TDownloadOptions& options = {}) const {
-    return Share(key)->DownloadChanges(key.name, options, progress);
+    return Share(key)->DownloadChanges(options, progress);
   }
   auto Remove(const Key& key, const std::string& nodeId, TQor::Cloud::RemoveMode mode) const {
-    return Share(key)->Remove(key, nodeId, mode);
+    return TQor::Cloud::SharedObject::Remove(Library(), key, nodeId, mode);
   }
 
  private:

@@ -79,11 +79,14 @@ struct Sender : Site {
       if (list.size() < count) list.push_back(ink->GetInkInfo());
     return list;
   }
+  std::vector<Record::Need> ListNeeds(std::size_t inks = 2) const {
+    return {{TargetProfile, kPress},
+            {TQor::ReferencedObjectType::InkBook, kSpots, {}, ListInks(inks)},
+            {DotGainCurve, kCurve}};
+  }
   Record MakeRecord() const {
     Record record(library, kCurve, Record::TopObjectType::DotGainCurve, Branch::w, json());
-    EXPECT_TRUE(record.AddReferencedProfile(TargetProfile, kPress));
-    EXPECT_TRUE(record.AddReferencedInkBook(kSpots, ListInks(2)));
-    EXPECT_TRUE(record.AddReferencedCurve(kCurve, DotGainCurve));
+    EXPECT_TRUE(record.SetNeeds(ListNeeds()));
     return record;
   }
 };
@@ -120,9 +123,12 @@ std::map<std::string, Decision> ByName(const Record::Resolutions& resolutions) {
 TEST(VersionRecord, TellsWhatHasChanged) {
   const Sender site;
   Record record = site.MakeRecord();
-  EXPECT_FALSE(record.AddReferencedProfile(TargetProfile, "No press"));
-  EXPECT_FALSE(record.AddReferencedProfile(DeviceLink, kPress));
-  EXPECT_EQ(record.FindReferencedObject(TQor::ReferencedObjectType::InkBook, ""), nullptr);
+  for (const Record::Need& missing : {Record::Need{TargetProfile, "No press"}, {DeviceLink, kPress}}) {
+    auto needs = site.ListNeeds();
+    needs.push_back(missing);
+    EXPECT_FALSE(record.SetNeeds(needs)) << missing.name;
+    EXPECT_EQ(record.GetReferencedObjects().size(), 3u);
+  }
   EXPECT_EQ(record.GetReferencedObjectsInfo(Ink).size(), 2u);
   EXPECT_TRUE(record.HasIntegrityIssues());
 
@@ -148,7 +154,7 @@ TEST(VersionRecord, TellsWhatHasChanged) {
     Record other = site.MakeRecord();
     other.UpdateProperties();
     other.SetCloudStateFromLocalState();
-    EXPECT_TRUE(other.AddReferencedInkBook(kSpots, site.ListInks(count)));
+    EXPECT_TRUE(other.SetNeeds(site.ListNeeds(count)));
     EXPECT_TRUE(other.HasIntegrityIssues());
     EXPECT_THAT(NamesOf(other.GetReferencedObjectsWithChanges(false)), testing::Contains(kSpots));
   }
@@ -259,8 +265,9 @@ TEST(VersionRecord, LeavesAloneWhatOthersNeed) {
   const Sender sender;
   EXPECT_TRUE(sender.inks->SetUsedToBeCloud(kSpots));
   Record record = sender.MakeRecord();
-  for (const char* shipped : {"crom_offs", "ISOCoated_v2_eci.icc"})
-    EXPECT_TRUE(record.AddReferencedProfile(TargetProfile, shipped));
+  auto needs = sender.ListNeeds();
+  for (const char* shipped : {"crom_offs", "ISOCoated_v2_eci.icc"}) needs.push_back({TargetProfile, shipped});
+  EXPECT_TRUE(record.SetNeeds(needs));
   Published published(record);
   const Receiver receiver;
   // A host decides so for each in turn, although it is shipped.

@@ -4,6 +4,7 @@
 #include <sstream>
 
 #include "cloud/cloud_metadata.h"
+#include "cloud/cloud_state.h"
 #include "inklimit/inklimit_file.h"
 #include "inklimit/tinklimitfac.h"
 #include "library/tlibrary.h"
@@ -143,13 +144,15 @@ TEST_F(StoredInkLimitations, KnowWhetherTheyAreCopiesOfSharedObjects) {
   EXPECT_FALSE(TQor_InkLimitationUpdateCloudLocalModificationDate(limitation));
 
   const auto tree = library_->Get();
-  ASSERT_TRUE(TQor::SaveCloudMetaData({.nodeId = "node", .lastUploaded = 1}, *tree, "Press", 0, kObject));
+  TQor::CloudState& state = tree->GetCloudStates().Get("Press", 0, kObject);
+  ASSERT_TRUE(state.SetRecord(std::make_shared<TQor::TCloudColorObjectMetaData>(
+      TQor::TCloudColorObjectMetaData{.nodeId = "node", .lastUploaded = 1})));
   EXPECT_TRUE(TQor_InkLimitationIsCloudCache(limitation));
   EXPECT_FALSE(TQor_InkLimitationHasCloudEditRights(limitation));
   EXPECT_TRUE(TQor_InkLimitationUpdateCloudLocalModificationDate(limitation));
-  EXPECT_TRUE(TQor::LoadCloudMetaData(*tree, "Press", 0, kObject)->HasLocalChanges());
+  EXPECT_TRUE(state.HasLocalChanges());
   ASSERT_TRUE(TQor_InkLimitationRemove(library_, "Press"));
-  EXPECT_FALSE(TQor::LoadCloudMetaData(*tree, "Press", 0, kObject));
+  EXPECT_FALSE(state.GetRecord());
 }
 
 TEST_F(StoredInkLimitations, ComeOnlyWholeFromElsewhere) {

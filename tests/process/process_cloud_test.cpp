@@ -1,6 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <boost/filesystem/operations.hpp>
+#include <nlohmann/json.hpp>
+
 #include "cloud/cloud_metadata.h"
+#include "cloud/cloud_state.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "process/tprocempty.h"
@@ -15,7 +19,10 @@ class SharedProcess : public testing::Test {
     TQor::TCloudColorObjectMetaData record;
     record.nodeId = node;
     record.lastUploaded = record.localModificationDate = 1000;
-    ASSERT_TRUE(TQor::SaveCloudMetaData(record, *library, "Press", area, CloudMetaDataObjectKind::Process));
+    const TQor::CloudState state(*library, "Press", area, CloudMetaDataObjectKind::Process);
+    const fs::path file = state.GetFile(JsonFileKind::Current);
+    fs::create_directories(file.parent_path());
+    ASSERT_TRUE(SaveJsonFile(file, record.ToJson()));
   }
 
   TProcEmpty Press(int version = 0) {
@@ -44,7 +51,6 @@ TEST_F(SharedProcess, IsKnownByTheRecordBesideIt) {
 
 TEST_F(SharedProcess, MayBeChangedWithTheRightsOfItsAccount) {
   TProcEmpty plain = Press();
-  EXPECT_FALSE(plain.SetHasEditRights(false));
   EXPECT_FALSE(plain.IsReadOnly(TProc::CloudRights::counted));
   plain.SetUsedToBeCloud(true);
   EXPECT_TRUE(plain.IsReadOnly(TProc::CloudRights::counted));
@@ -54,7 +60,7 @@ TEST_F(SharedProcess, MayBeChangedWithTheRightsOfItsAccount) {
   EXPECT_EQ(shared.GetSubFolder(), "cloudproc");
   EXPECT_TRUE(shared.IsReadOnly(TProc::CloudRights::counted));
   EXPECT_FALSE(shared.IsReadOnly(TProc::CloudRights::ignored));
-  EXPECT_TRUE(shared.SetHasEditRights(true));
+  shared.GetCloudState().SetEditRights(true);
   EXPECT_FALSE(shared.IsReadOnly(TProc::CloudRights::counted));
 }
 

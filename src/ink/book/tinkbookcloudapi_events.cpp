@@ -86,12 +86,15 @@ class TInkBookCloudAPI::EventPublication {
               "Failed to get node information after all events were processed"};
     if (!Keep()) return kNotKept;
     Cloud::IsStopped(progress_, 100);
-    return isStopped ? Outcome(PublishChangesResult::Cancelled, {}) : Judge();
+    return isStopped ? kStoppedByUser : Judge();
   }
 
  private:
   static inline const Outcome kNotKept{PublishChangesResult::Error,
                                        "Failed to save the cloud strategy after publishing changes"};
+  static inline const Outcome kOutdated{PublishChangesResult::NotUpToDate,
+                                        "Local color object is not up to date with the cloud version"};
+  static inline const Outcome kStoppedByUser{PublishChangesResult::Cancelled, Cloud::kCancelled};
 
   // Nothing when the events may follow.
   std::optional<Outcome> Begin() {
@@ -100,22 +103,24 @@ class TInkBookCloudAPI::EventPublication {
       return Outcome(PublishChangesResult::RepositoryFailed, book.message);
     if (book.result != Cloud::DownloadResult::Success)
       return Outcome(PublishChangesResult::CloudObjectNotFound, book.message);
-    if (book.Date() > local_->lastUploaded) return Outcome(PublishChangesResult::NotUpToDate, {});
+    if (!EqualsCi(book.Id(), local_->nodeId))
+      return Outcome(PublishChangesResult::CloudObjectNotFound, "Another ink book has that name");
+    if (book.Date() > local_->lastUploaded) return kOutdated;
     if (events_.empty()) return Outcome();
 
     begun_ = GetTimeOfChange(local_->lastUploaded);
     ended_ = begun_ + 1;
     SetRecord(book, ended_);
     if (!Keep()) return kNotKept;
-    const int status =
+    const auto [status, message] =
         SetDate(begun_, book, 100 / static_cast<int>(MakeGroups(events_).size() + 2), progress_);
     if (status == kDone) return std::nullopt;
-    if (status == kStopped) return Outcome(PublishChangesResult::Cancelled, {});
-    if (status == kForbidden) return Outcome(PublishChangesResult::Forbidden, {});
-    if (status != kOtherState) return Outcome(PublishChangesResult::Error, {});
+    if (status == kStopped) return kStoppedByUser;
+    if (status == kForbidden) return Outcome(PublishChangesResult::Forbidden, message);
+    if (status != kOtherState) return Outcome(PublishChangesResult::Error, message);
     // Somebody else was faster.
     record_ = local_;
-    return Keep() ? Outcome(PublishChangesResult::NotUpToDate, {}) : kNotKept;
+    return Keep() ? kOutdated : kNotKept;
   }
 
   // False when somebody asked to stop. Events about what an earlier one failed to change wait with it.
@@ -152,7 +157,7 @@ class TInkBookCloudAPI::EventPublication {
       if (book.result != Cloud::DownloadResult::Success) continue;
       // Somebody who has published in between lacks the later events, and we lack what he did.
       const bool isAlone = book.Date() <= ended_;
-      if (SetDate(isAlone ? ended_ : GetTimeOfChange(book.Date()), book) != kDone) continue;
+      if (SetDate(isAlone ? ended_ : GetTimeOfChange(book.Date()), book).status != kDone) continue;
       SetRecord(book, isAlone ? ended_ : begun_);
       latest_.reset();
       return true;
@@ -161,10 +166,10 @@ class TInkBookCloudAPI::EventPublication {
   }
 
   // Fails when the node is not the one that was found any more.
-  int SetDate(std::int64_t date, const FoundBook& book, int percent = 100,
-              const Cloud::Progress& progress = {}) const {
+  Cloud::RequestResult SetDate(std::int64_t date, const FoundBook& book, int percent = 100,
+                               const Cloud::Progress& progress = {}) const {
     const auto request = repository_.SetProperty(path_, Cloud::DateProperty(date), book.State());
-    return Cloud::RunRepoFunction(request, {}, {}, percent, progress).status;
+    return Cloud::RunRepoFunction(request, "Error publishing changes", {}, percent, progress);
   }
 
   void SetRecord(const FoundBook& book, std::int64_t date) {
@@ -184,8 +189,9 @@ class TInkBookCloudAPI::EventPublication {
   Outcome Judge() const {
     const auto made = std::ranges::count(statuses_, kDone);
     if (made == std::ssize(statuses_)) return {};
-    if (statuses_.front() == kForbidden) return {PublishChangesResult::Forbidden, {}};
-    if (made == 0) return {PublishChangesResult::Error, {}};
+    if (statuses_.front() == kForbidden)
+      return {PublishChangesResult::Forbidden, "The inks of the book may not be changed"};
+    if (made == 0) return {PublishChangesResult::Error, "No change of the ink book was taken"};
     return {PublishChangesResult::RepositoryFailed, "Not all events finished updating successfully"};
   }
 

@@ -54,7 +54,7 @@ std::pair<TInkBookCloudAPI::DependentStandards, int> TInkBookCloudAPI::GetDepend
           .QueryAndSelect(
               accountId,
               Attribute("nodeType") == "Color:Ink" && IsPublished() && DependsOn(masters) &&
-                  Cloud::PrintingParametersQuery(parameters, Query::sEmpty),
+                  Cloud::PrintingParametersQuery(parameters),
               Fields(PropertyType::Nested,
                      {kMasterInk, kMasterBook, kMasterAccount, "standardization.printingParameters"},
                      {{PropertyType::Text, "caseSensitiveName"},

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "cloud/cloud_state.h"
 #include "ink/book/conversion_tables.h"
 #include "ink/book/events.h"
 #include "ink/book/tinkbookjsonfactory.h"
@@ -86,7 +87,9 @@ std::string TInkBookJson::GetMeasurementCondition() const {
 int TInkBookJson::GetVersionNumber() const { return TQor::JsonGetOptionalInt(*book_, "versionNumber", 0); }
 
 bool TInkBookJson::IsWriteProtected() const {
-  return !HasEditRights() && TQor::JsonGetOptionalBool(*book_, "writeProtected", true);
+  // Whoever may change a shared book there may change it here.
+  const bool mayEdit = GetInkBookType() == InkBookType::Cloud && GetCloudState().HasEditRights();
+  return !mayEdit && TQor::JsonGetOptionalBool(*book_, "writeProtected", true);
 }
 
 TQor::EncryptionType TInkBookJson::GetEncryptionType() const {

@@ -98,10 +98,7 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
                                 std::string_view ink, std::vector<double> values);
 
   // ---- a book that is shared through a repository: tinkbookjson_cloud.cpp ----
-  // Whoever may change it there may change it here. False for any other book.
   TQor::CloudState& GetCloudState() const;
-  bool SetHasEditRights(bool rights);
-  bool HasEditRights() const;
   bool SetUsedToBeCloud();    // from now on a protected local copy
   bool ConvertToLocalBook();  // from now on a local book like any other; writes it
   using CloudMetaData = std::shared_ptr<const TQor::TCloudColorObjectMetaData>;

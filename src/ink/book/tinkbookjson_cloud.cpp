@@ -19,16 +19,6 @@ TQor::CloudState& TInkBookJson::GetCloudState() const {
   return GetLibrary()->GetCloudStates().Get(GetBookName(), area_, TQor::CloudMetaDataObjectKind::InkBook);
 }
 
-bool TInkBookJson::SetHasEditRights(bool rights) {
-  if (GetInkBookType() != InkBookType::Cloud) return false;
-  GetCloudState().SetEditRights(rights);
-  return true;
-}
-
-bool TInkBookJson::HasEditRights() const {
-  return GetInkBookType() == InkBookType::Cloud && GetCloudState().GetEditRights().value_or(false);
-}
-
 void TInkBookJson::EndSharing(Json& bookDocument) {
   const int version = TQor::JsonGetOptionalInt(bookDocument, "versionNumber", 0);
   bookDocument["origin"] = static_cast<unsigned>(InkBookType::UsedToBeCloud);
@@ -97,7 +87,7 @@ bool TInkBookJson::BeginSharing(const TQor::TInkBookUploadData& published, Cloud
   if (!edit || !LoadWhole()) return false;
   (*book_)["origin"] = static_cast<unsigned>(InkBookType::Cloud);
   (*book_)["writeProtected"] = true;
-  SetHasEditRights(true);
+  GetCloudState().SetEditRights(true);
 
   using JsonHelpers::FindConstJsonRefInJson;
   const Json &oldInks = FindConstJsonRefInJson(published.inks, kInks),

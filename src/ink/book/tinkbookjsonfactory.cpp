@@ -271,7 +271,7 @@ void TInkBookJsonFactory::ReloadRegistry(int area) {
 }
 
 void TInkBookJsonFactory::ResetEditRights() {
-  for (const auto& [name, book] : books_) book->SetHasEditRights(false);
+  for (const auto& [name, book] : books_) book->GetCloudState().SetEditRights(false);
 }
 
 void TInkBookJsonFactory::List(const std::shared_ptr<TInkBookJson>& book) {

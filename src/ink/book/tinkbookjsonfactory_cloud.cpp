@@ -26,6 +26,8 @@ using CloudMetaData = TInkBookJson::CloudMetaData;
 
 namespace {
 
+constexpr const char *kMissing = "There is no such ink book", *kLocked = "Error attempting to lock book";
+
 bool IsCopy(const std::shared_ptr<TInkBookJson>& book) {
   return book && book->GetInkBookType() == InkBookType::Cloud;
 }
@@ -57,11 +59,12 @@ std::pair<PublishResult, std::string> TInkBookJsonFactory::PublishBookToCloud(
   {
     const auto lock = GetLibrary()->LockLoading();
     const auto book = FindBook(key.name);
-    if (!book) return {LocalObjectNotFound, {}};
-    if (book->GetInkBookType() != InkBookType::Local) return {AlreadyCloudObject, {}};
-    if (!files) return {NotLockable, {}};
+    if (!book) return {LocalObjectNotFound, kMissing};
+    if (book->GetInkBookType() != InkBookType::Local)
+      return {AlreadyCloudObject, "The ink book is, or was, a copy of a shared one"};
+    if (!files) return {NotLockable, kLocked};
     data = book->GetUploadData();
-    if (!data) return {Error, {}};
+    if (!data) return {Error, "The ink book cannot be read"};
   }
 
   using TQor::CloudMetaDataObjectKind;
@@ -73,8 +76,8 @@ std::pair<PublishResult, std::string> TInkBookJsonFactory::PublishBookToCloud(
   CloudMetaData record = published.metaData;
   // What an earlier attempt has published is the book as it was then.
   if (begun && begun->nodeId == record->nodeId) {
-    const auto fetched = client.DownloadInkBook(key, progress).data;
-    if (!fetched) return {RepositoryFailed, {}};
+    const auto [result, message, fetched] = client.DownloadInkBook(key, progress);
+    if (!fetched) return {RepositoryFailed, message};
     *data = {fetched->book, fetched->inks, fetched->tints, {}};
     record = fetched->metaData;
   }
@@ -82,7 +85,7 @@ std::pair<PublishResult, std::string> TInkBookJsonFactory::PublishBookToCloud(
   const auto lock = GetLibrary()->LockLoading();
   const auto book = FindBook(key.name);
   const bool isSame = book && book->GetInkBookType() == InkBookType::Local;
-  if (!isSame || !book->BeginSharing(*data, record)) return {LocalUpdateFailed, {}};
+  if (!isSame || !book->BeginSharing(*data, record)) return {LocalUpdateFailed, "The published ink book cannot be saved as a copy"};
   state.SetStarted(nullptr);
   return {Success, {}};
 }
@@ -99,9 +102,9 @@ std::pair<PublishChangesResult, std::string> TInkBookJsonFactory::PublishCloudIn
   {
     const auto lock = GetLibrary()->LockLoading();
     const auto book = FindBook(name);
-    if (!book) return {LocalObjectNotFound, {}};
-    if (!IsCopy(book)) return {NotCloudObject, {}};
-    if (!files) return {Error, "Error attempting to lock book"};
+    if (!book) return {LocalObjectNotFound, kMissing};
+    if (!IsCopy(book)) return {NotCloudObject, "The ink book is no copy of a shared one"};
+    if (!files) return {Error, kLocked};
     if (!book->GetEvents().empty() && !book->Flush()) return {Error, "Error saving the unsaved events"};
     // Only now: another program may have published them.
     record = book->GetCloudMetaData();

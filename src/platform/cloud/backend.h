@@ -11,6 +11,7 @@
 #include "platform/cloud/content.h"
 #include "platform/cloud/repo_api.h"
 #include "platform/cloud/search_api.h"
+#include "platform/cloud/testing.h"
 
 namespace Cloud {
 
@@ -141,6 +142,10 @@ struct SignedInUser {
   UserInfo user;
   std::vector<std::string> groups;
 };
+
+bool OnlyReads(const RepoAPIFunction& request);
+// How a test's script sees the request.
+Testing::Exchange Describe(const RepoAPIFunction& request);
 
 // What a repository service does, for the user whose token it was made with. Failures are statuses.
 class Backend {

@@ -4,43 +4,10 @@
 
 #include "platform/cloud/backend.h"
 #include "platform/cloud/local/local_backend.h"
+#include "platform/cloud/remote/remote_backend.h"
 
 namespace Cloud {
 namespace {
-
-// For every domain at which no repository can be reached.
-class Unreachable : public Backend {
- public:
-  void Run(const std::string&, RepoAPIFunction& request) override {
-    request.SetResponses(Answer<nlohmann::json>());
-  }
-  WebSocketServer::TResponse<Hits> Search(const std::string&, const Query&, const std::vector<Field>&, int,
-                                          const std::string&) override {
-    return Answer<Hits>();
-  }
-  WebSocketServer::TResponse<SignedInUser> GetSignedInUser() override { return Answer<SignedInUser>(); }
-  WebSocketServer::TResponse<std::vector<Account>> GetAccounts() override {
-    return Answer<std::vector<Account>>();
-  }
-  WebSocketServer::TResponse<std::vector<UserInfo>> GetMembers(const std::string&) override {
-    return Answer<std::vector<UserInfo>>();
-  }
-  WebSocketServer::TResponse<std::vector<UserInfo>> GetUsers(const std::string&,
-                                                             const std::vector<std::string>&) override {
-    return Answer<std::vector<UserInfo>>();
-  }
-  UploadResult Upload(const std::string&, const std::string&) override { return {kStatus, kMessage, 0}; }
-  std::pair<int, std::string> Download(const std::string&) override { return {kStatus, kMessage}; }
-
- private:
-  static constexpr int kStatus = 503;
-  static constexpr const char* kMessage = "No repository at this domain";
-
-  template <class Result>
-  static WebSocketServer::TResponse<Result> Answer() {
-    return {kStatus, kMessage};
-  }
-};
 
 bool IsFolder(const std::string& domain) { return domain.starts_with('/'); }
 
@@ -54,10 +21,10 @@ std::shared_ptr<Backend> BackendAt(const std::string& address) {
 
 std::shared_ptr<Backend> MakeBackend(const std::string& domain,
                                      const std::map<std::string, std::string>& headers) {
-  if (!IsFolder(domain)) return std::make_shared<Unreachable>();
-  const auto token = headers.find("VanuCloud-Token");
-  return std::make_shared<Local::LocalBackend>(domain,
-                                               token == headers.end() ? std::string() : token->second);
+  const auto header = headers.find("VanuCloud-Token");
+  const std::string token = header == headers.end() ? std::string() : header->second;
+  if (!IsFolder(domain)) return std::make_shared<Remote::RemoteBackend>(domain, token);
+  return std::make_shared<Local::LocalBackend>(domain, std::make_shared<Local::Storage>(domain), token);
 }
 
 UploadResult uploadContentStreamToS3Server(const std::string& content,

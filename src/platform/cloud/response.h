@@ -38,6 +38,11 @@ class TResponse {
           "Check on this first and call .message() for other statusses.");
     return *result_;
   }
+  // For who alone has the response; it is left without one.
+  T TakeResult() {
+    result();
+    return std::move(*result_);
+  }
 
  private:
   int status_ = 200;

@@ -22,12 +22,13 @@ class Backend;
 // "inkName" of member "masterStandard" of property "standardization". Hits nest it in the same way.
 class Field {
  public:
+  Field() = default;
   Field(PropertyType type, std::string name) : type_(type), name_(std::move(name)) {}
   PropertyType Type() const { return type_; }
   const std::string& Name() const { return name_; }
 
  private:
-  PropertyType type_;
+  PropertyType type_ = PropertyType::Plain;
   std::string name_;
 };
 

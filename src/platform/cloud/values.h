@@ -4,6 +4,7 @@
 #include <nlohmann/json.hpp>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "tqor/cloud_account.h"
@@ -13,7 +14,9 @@ namespace Cloud {
 // The way to a node. Segments stay apart: a name may hold "/" or be "..".
 class Path {
  public:
+  Path() = default;
   Path(std::initializer_list<std::string> segments) : segments_(segments) {}
+  explicit Path(std::vector<std::string> segments) : segments_(std::move(segments)) {}
 
   Path operator/(const std::string& segment) const;
   Path operator/(const Path& below) const;
@@ -53,6 +56,7 @@ struct Property {
 // What a node is made from.
 class Node {
  public:
+  Node() = default;
   Node(const std::vector<Property>& properties, std::string nodeType);
   explicit Node(std::string nodeType) : type_(std::move(nodeType)) {}
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "cloud/cloud_state.h"
 #include "curve/tcurvefactory.h"
 #include "devicelink/tproc_link_refinement.h"
 #include "library/tlibrary.h"
@@ -120,9 +121,8 @@ int VersionOfKind(TColTransf& strategy) {
 
 // ---- of what is or was a copy from a repository ----
 
-template <class Object>
-bool IsOrWasShared(const std::shared_ptr<Object>& object) {
-  return object && (object->IsCloudCache() || object->IsUsedToBeCloud());
+bool IsOrWasShared(const std::shared_ptr<TProc>& process) {
+  return process && (process->IsCloudCache() || process->IsUsedToBeCloud());
 }
 
 bool UsesSharedProcesses(const TColTransf& strategy) {
@@ -135,7 +135,8 @@ bool UsesSharedProcesses(const TColTransf& strategy) {
 bool UsesSharedCurves(const TColTransf& strategy) {
   const auto curves = strategy.GetLibrary()->GetCurveFactory();
   return curves && std::ranges::any_of(strategy.GetDGCs(), [&](const std::string& name) {
-           return IsOrWasShared(curves->GetCurve(name, TQor::CurveType::DotGain));
+           const auto curve = curves->GetCurve(name, TQor::CurveType::DotGain);
+           return curve && (curve->GetCloudState().IsCopy() || curve->IsUsedToBeCloud());
          });
 }
 

@@ -5,6 +5,7 @@
 #include <nlohmann/json.hpp>
 #include <string>
 
+#include "cloud/cloud_state.h"
 #include "ink/book/tinkbookjson.h"
 #include "ink/book/tinkbookjsonfactory.h"
 #include "library/tlibrary.h"
@@ -54,7 +55,7 @@ class BookLibrary : public testing::Test {
     EXPECT_TRUE(writer->WriteBookDocument(description, 0));
     books = Open();
     const auto book = books->FindBook("Spots");
-    EXPECT_TRUE(book->SetHasEditRights(true));
+    book->GetCloudState().SetEditRights(true);
     return book;
   }
 

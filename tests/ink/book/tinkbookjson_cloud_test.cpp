@@ -2,6 +2,7 @@
 
 #include "book_library.h"
 #include "cloud/cloud_metadata.h"
+#include "cloud/cloud_state.h"
 #include "ink/book/events.h"
 
 using testing::ElementsAre;
@@ -65,11 +66,11 @@ TEST_F(SharedInkBook, RecordsEveryChangeForItsRepository) {
 
 TEST_F(SharedInkBook, IsChangedByThoseWhoHaveTheRights) {
   EXPECT_FALSE(book->SetWriteProtected(false));
-  EXPECT_TRUE(book->SetHasEditRights(false));
+  book->GetCloudState().SetEditRights(false);
   EXPECT_FALSE(book->RemoveInk("Red"));
   EXPECT_FALSE(book->SetUsedToBeCloud());
   EXPECT_FALSE(book->SaveAs("Copy", ""));
-  EXPECT_TRUE(book->SetHasEditRights(true));
+  book->GetCloudState().SetEditRights(true);
   EXPECT_TRUE(book->SaveAs("Copy", ""));
   const auto copy = books->FindBook("copy");
   EXPECT_EQ(copy->GetInkBookType(), InkBookType::Local);
@@ -85,8 +86,8 @@ TEST_F(SharedInkBook, IsChangedByThoseWhoHaveTheRights) {
 }
 
 TEST_F(SharedInkBook, KeepsNothingOfItsRepositoryWhenItBecomesLocal) {
-  const auto kind = TQor::CloudMetaDataObjectKind::InkBook;
-  ASSERT_TRUE(TQor::SaveCloudMetaData({.nodeId = "node"}, *library, "Spots", 0, kind));
+  ASSERT_TRUE(book->GetCloudState().SetRecord(
+      std::make_shared<TQor::TCloudColorObjectMetaData>(TQor::TCloudColorObjectMetaData{.nodeId = "node"})));
   ASSERT_EQ(book->GetCloudMetaData()->nodeId, "node");
   EXPECT_TRUE(book->RemoveInk("Red"));
   EXPECT_TRUE(book->Flush());
@@ -98,7 +99,7 @@ TEST_F(SharedInkBook, KeepsNothingOfItsRepositoryWhenItBecomesLocal) {
   EXPECT_THAT(book->GetEvents(), IsEmpty());
   EXPECT_THAT(book->GetStoredEvents(), IsEmpty());
   EXPECT_FALSE(book->GetCloudMetaData());
-  EXPECT_FALSE(TQor::LoadCloudMetaData(*library, "Spots", 0, kind));
+  EXPECT_FALSE(book->GetCloudState().GetRecord());
   EXPECT_TRUE(book->RenameInk("Sky", "Blue"));
   EXPECT_THAT(book->GetEvents(), IsEmpty());
   EXPECT_TRUE(book->Flush());

@@ -127,8 +127,7 @@ TEST_F(EditedInkBook, RefusesWhatWouldNotFit) {
       {"an unknown ink", [&] { return book->RemoveInk("Green"); }},
       {"an unknown ink", [&] { return book->SetInkGuiName("Green", "Grass"); }},
       {"text that is not UTF-8", [&] { return book->SetInkGuiName("Red", latin1); }},
-      {"no values", [&] { return book->SetConversionTableValues(InkSet::CMYK, "t", "T", "Red", {}); }},
-      {"edit rights", [&] { return book->SetHasEditRights(true); }}};
+      {"no values", [&] { return book->SetConversionTableValues(InkSet::CMYK, "t", "T", "Red", {}); }}};
   bool failed = false;
   const std::string before = book->GetContentHash(failed);
   const Json description = book->GetBookDocument();

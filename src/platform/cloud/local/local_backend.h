@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <string>
 
 #include "platform/cloud/backend.h"
@@ -9,13 +10,19 @@
 
 namespace Cloud::Local {
 
-// A repository in a folder that any number of processes share. Carries requests out on the calling thread.
+// A repository whose storage any number of processes share. Carries requests out on the calling thread.
 class LocalBackend : public Backend {
  public:
-  LocalBackend(const std::string& folder, std::string token)
-      : folder_(folder), token_(std::move(token)), storage_(folder) {}
+  // Addresses of streams begin with the domain.
+  LocalBackend(std::string domain, std::shared_ptr<Storage> storage, std::string token)
+      : domain_(std::move(domain)), token_(std::move(token)), storage_(std::move(storage)) {}
 
-  void Run(const std::string& repositoryId, RepoAPIFunction& request) override;
+  void Run(const std::string& repositoryId, RepoAPIFunction& request) override {
+    RunOnce({}, repositoryId, request);
+  }
+  // For clients whose answers may get lost: a request that the same user has sent within a day under this
+  // text gets its first answers again. Without a text it is run in any case.
+  void RunOnce(const std::string& once, const std::string& repositoryId, RepoAPIFunction& request);
   WebSocketServer::TResponse<Hits> Search(const std::string& accountId, const Query& query,
                                           const std::vector<Field>& fields, int limit,
                                           const std::string& after) override;
@@ -35,8 +42,8 @@ class LocalBackend : public Backend {
   WebSocketServer::TResponse<Result> Read(const std::string& operation, const std::string& target,
                                           Work&& work);
 
-  std::string folder_, token_;
-  Storage storage_;
+  std::string domain_, token_;
+  std::shared_ptr<Storage> storage_;
 };
 
 }  // namespace Cloud::Local

@@ -7,7 +7,8 @@
 #include "cloud/object_reference.h"
 #include "cloud/tcloudapi.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
-#include "exchange/shared_kinds.h"
+#include "exchange/referenced_object_sub_types.h"
+#include "exchange/shared_objects.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/cloud/values.h"
@@ -45,41 +46,44 @@ json DescribeProcess(const std::string& name, const std::shared_ptr<TProc>& proc
           {"inkList", process ? MakeInkList(*process->GetLibrary(), inks) : json::array()}};
 }
 
-class SharedStrategies final : public SharedKind {
+// As it is stored, whatever a host does with it meanwhile.
+class SharedStrategy final : public SharedObject {
  public:
-  explicit SharedStrategies(TLibrary& library)
-      : SharedKind(library, ColorObjectType::Strategy), strategies_(library.GetColTransfFac()) {}
+  SharedStrategy(const Library& library, std::string_view name)
+      : SharedObject(library, ColorObjectType::Strategy, name, library->GetColTransfFac()->FindName(name)),
+        strategies_(library->GetColTransfFac()) {}
+
+  std::int64_t GetDate() const override { return strategies_->GetLastModificationDate(GetName()); }
+  std::optional<std::string> GetContentHash() const override {
+    const std::string hash = strategies_->GetContentHash(GetName());
+    return hash.empty() ? std::nullopt : std::optional(hash);
+  }
+  void Describe(ReferencedObjectInfo& info) const override {
+    info.subType = SubTypeOf(strategies_->GetType(GetName()));
+  }
 
  private:
-  std::optional<Local> Find(std::string_view name) const override {
-    // What another program has written is what is sent, too.
-    if (strategies_->HasChanged()) strategies_->Synchronize();
-    const auto stored = strategies_->FindName(name);
-    if (!stored) return std::nullopt;
-    CloudState& state = GetCloudState(GetLibrary(), *stored);
-    const auto copy = state.GetRecordOfCopy();
-    return Local{.name = *stored,
-                 .state = state,
-                 .copy = copy,
-                 .isShipped = !copy && strategies_->IsWriteProtected(name)};
+  CloudState& GetState() const override { return GetCloudState(*GetLibrary(), GetName()); }
+  bool IsShipped() const override { return !GetCopy() && strategies_->IsWriteProtected(GetName()); }
+  std::shared_ptr<TColTransf> GetStored() const {
+    return strategies_->GetColTransf(GetName(), TColTransfFac::Share::copy);
   }
 
   std::string GetContentName() const override { return "strategyData"; }
   int GetNewestVersion() const override { return kEngineVersion; }
-  std::optional<std::string> Read(const std::string& name) const override {
-    return ReadFile(GetLibrary().GetPath("coltrfrm", name, "ctr", "w", FileName::encoded));
+  std::optional<std::string> Read() const override {
+    return ReadFile(GetLibrary()->GetPath("coltrfrm", GetName(), "ctr", "w", FileName::encoded));
   }
-  std::vector<::Cloud::Property> Describe(const std::string& name,
-                                          const VersionRecord* record) const override {
-    const auto strategy = strategies_->GetColTransf(name, TColTransfFac::Share::copy);
+  std::vector<::Cloud::Property> GetProperties(const VersionRecord* record) const override {
+    const auto strategy = GetStored();
     if (!strategy) return {};
     const auto profiles = strategy->GetSrcDstProfileNames().WithDefaults();
     const auto inks = strategy->GetNamesOfOutputInks(TColTransf::Channels::all, TColTransf::McInks::included);
     using enum ReferencedObjectType;
     return {
-        {"caseSensitiveName", name},
-        {"descriptiveName", name},
-        {"inkList", MakeInkList(GetLibrary(), inks)},
+        {"caseSensitiveName", GetName()},
+        {"descriptiveName", GetName()},
+        {"inkList", MakeInkList(*GetLibrary(), inks)},
         {"inkSet", InkSetToName(strategy->GetDstInkSetExcludingInksMC(true))},
         {"versionNumber", std::max(strategy->GetRequiredEngineVersion(), kFirstSharedVersion)},
         {kType, ColTransfTypeToName(strategy->GetType())},
@@ -90,9 +94,9 @@ class SharedStrategies final : public SharedKind {
          MakeReferences(*record, {InputProfile, OutputProfile}, ColorObjectType::Profile)},
         {"referencedDotGainCurves", MakeReferences(*record, {DotGainCurve}, ColorObjectType::DotGainCurve)}};
   }
-  TDownloaded Fetch(const Key& key, const CloudState::Record& local,
-                    const Progress& progress) const override {
-    auto fetched = TCloudAPI(GetLibrary()).DownloadColorObject(key, {{kType, {}}}, progress, local);
+  TDownloaded Fetch(const Account& account, const Record& copy, const Progress& progress) const override {
+    auto fetched =
+        TCloudAPI(*GetLibrary()).DownloadColorObject(GetKey(account), {{kType, {}}}, progress, copy);
     if (fetched.result != DownloadResult::Success) return fetched;
     // What is none brings nothing along.
     const auto& streams = fetched.data->contentStreams;
@@ -102,34 +106,32 @@ class SharedStrategies final : public SharedKind {
     if (isStrategy) return fetched;
     return {DownloadResult::LocalStoreFailed, "Error creating a strategy from the content stream", {}};
   }
-  Outcome<DownloadResult> Store(const std::string& name, TColorObjectDownloadData& data,
-                                bool isNew) const override {
-    return StoreCopy(GetCloudState(GetLibrary(), name), data, isNew, [&] {
+  Outcome<DownloadResult> Store(const std::string& name, TColorObjectDownloadData& data) const override {
+    return StoreCopy(GetCloudState(*GetLibrary(), name), data, [&] {
       return strategies_->StoreText(name, ColTransfTypeFromName(data.properties[kType].get<std::string>()),
                                     data.contentStreams.at(GetContentName()));
     });
   }
 
   // The file tells whether it needs an engine that knows shared strategies.
-  bool SetCopy(const Local& local, const CloudState::Record& record) const override {
+  bool SetCopy(const Record& record) const override {
     const auto save = [&] {
-      return strategies_->SaveColTransf(strategies_->GetColTransf(local.name, TColTransfFac::Share::copy),
-                                        local.name, TColTransfFac::Existing::replace) == 0;
+      return strategies_->SaveColTransf(GetStored(), GetName(), TColTransfFac::Existing::replace) == 0;
     };
-    if (!record) return local.state.SetRecord(nullptr) && save();
-    return (local.copy || save()) && local.state.SetRecord(record);
+    if (!record) return GetState().SetRecord(nullptr) && save();
+    return (GetCopy() || save()) && GetState().SetRecord(record);
   }
-  bool RemoveLocal(const std::string& name) const override { return strategies_->DeleteColTransf(name) == 0; }
+  bool RemoveLocal() override { return strategies_->DeleteColTransf(GetName()) == 0; }
 
   VersionRecord::TopObjectType GetTopObjectType() const override {
     return VersionRecord::TopObjectType::Strategy;
   }
-  bool FillVersionRecord(const std::string& name, VersionRecord& record) const override {
-    const auto strategy = strategies_->GetColTransf(name, TColTransfFac::Share::copy);
+  bool FillVersionRecord(VersionRecord& record) const override {
+    const auto strategy = GetStored();
     return strategy && FillRecord(*strategy, record);
   }
-  bool HasUnsupportedObjects(const std::string& name) const override {
-    const auto strategy = strategies_->GetColTransf(name, TColTransfFac::Share::copy);
+  bool HasUnsupportedObjects() const override {
+    const auto strategy = GetStored();
     if (!strategy) return false;
     const auto isPreset = [](const TProcLinkGCRPar& set) {
       return set.GetKind() == TProcLinkGCRPar::Kind::Preset;
@@ -144,8 +146,8 @@ class SharedStrategies final : public SharedKind {
 
 }  // namespace
 
-std::unique_ptr<const SharedKind> MakeSharedStrategies(TLibrary& library) {
-  return std::make_unique<SharedStrategies>(library);
+std::unique_ptr<SharedObject> MakeSharedStrategy(const Library& library, std::string_view name) {
+  return std::make_unique<SharedStrategy>(library, name);
 }
 
 }  // namespace TQor::Cloud

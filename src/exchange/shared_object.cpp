@@ -1,0 +1,491 @@
+#include "exchange/shared_object.h"
+
+#include <boost/algorithm/string/join.hpp>
+#include <nlohmann/json.hpp>
+#include <set>
+#include <sstream>
+
+#include "cloud/cloud_metadata.h"
+#include "cloud/cloud_names.h"
+#include "cloud/download_data.h"
+#include "cloud/queries.h"
+#include "curve/tcurvefactory.h"
+#include "exchange/shared_objects.h"
+#include "ink/book/tinkbookjsonfactory.h"
+#include "ink/database/tinkdatabase.h"
+#include "library/json_files.h"
+#include "library/tlibrary.h"
+#include "platform/cloud/connection.h"
+#include "platform/cloud/values.h"
+#include "platform/files/locks.h"
+#include "platform/text/digests.h"
+#include "platform/text/fold.h"
+#include "platform/text/json_getters.h"
+#include "process/dependent_links.h"
+#include "process/tprocfac.h"
+#include "strategy/tcoltransf_fac.h"
+
+namespace TQor::Cloud {
+
+namespace {
+
+constexpr const char *kRecord = "content", *kName = "caseSensitiveName";
+
+}  // namespace
+
+std::unique_ptr<SharedObject> SharedObject::FindAgain() const {
+  return GetSharedObject(*library_, type_, name_);
+}
+
+void SharedObject::Describe(ReferencedObjectInfo& info) const {
+  const Record copy = GetCopy();
+  if (!copy) return;
+  info.cloudObjectVanuCloudAccount = copy->accountInfo.accountId;
+  info.cloudObjectNodeId = copy->nodeId;
+  info.cloudObjectStateNr = static_cast<std::int32_t>(copy->objectStateNr);
+}
+
+// ---- copies in the library ----
+
+bool SharedObject::HasLocalChanges() const {
+  const Record copy = GetCopy();
+  return copy && copy->HasLocalChanges();
+}
+
+bool SharedObject::SetHasEditRights(bool rights) const {
+  if (!GetCopy()) return false;
+  GetState().SetEditRights(rights);
+  return true;
+}
+
+bool SharedObject::IsUpToDate() const {
+  const Record copy = GetCopy();
+  return copy && TCloudAPI(*library_).IsColorObjectUpToDate(GetKey(copy->accountInfo), copy);
+}
+
+// ---- copies whose shared object is gone ----
+
+namespace {
+
+constexpr const char* kGone =
+    "The shared color object has left the repository: the local one goes on as an ordinary one";
+
+}  // namespace
+
+// For certain: a search finds nothing of what the user may not see any more, either.
+bool SharedObject::HasLeftRepository() const {
+  constexpr int kDone = 200, kNotFound = 404;
+  const Record copy = GetCopy();
+  if (!copy) return false;
+  const TCloudAPI client(*library_);
+  const auto repository = client.GetConnection().GetRepoAPI(client.GetRepositoryOf(copy->accountInfo));
+  const auto ask = [&](const ::Cloud::Path& path) { return (*repository.GetNode(path))().get(); };
+  if (ask(::Cloud::CalibrationRoot()).status() != kDone) return false;
+  const auto there = ask(ColorObjectPath(name_, type_));
+  return there.status() == kNotFound ||
+         (there.status() == kDone && !EqualsCi(TextOf(there.result(), "id"), copy->nodeId));
+}
+
+bool SharedObject::MakeLocal() const {
+  if (!Exists()) return false;
+  const auto record = VersionRecord::Load(library_, name_, GetTopObjectType(), Branch::w);
+  return (!record || record->DeleteFile()) && SetCopy(nullptr);
+}
+
+bool SharedObject::GoOnLocally() const {
+  const auto now = FindAgain();
+  return now->HasLeftRepository() && now->MakeLocal();
+}
+
+// ---- to the repository ----
+
+std::optional<std::string> SharedObject::ReadNow() const {
+  const auto now = FindAgain();
+  return now->Exists() ? now->Read() : std::nullopt;
+}
+
+std::string SharedObject::GetDigest() const {
+  const auto bytes = ReadNow();
+  return bytes ? SHA256String(*bytes) : std::string();
+}
+
+SharedObject::Sending SharedObject::Take(Objects objects) const {
+  constexpr int kMostTries = 5;
+  const auto taken = FindAgain();
+  if (!taken->Exists() || !taken->Flush())
+    return {PublishResult::Error, PublishChangesResult::Error, "Error saving the local color object"};
+  if (taken->HasUnsupportedObjects())
+    return {PublishResult::UnsupportedReferencedObjects, PublishChangesResult::UnsupportedReferencedObjects,
+            "Local color object has unsupported referenced objects"};
+  Sending sending;
+  sending.content.state = &GetState();
+  sending.isChanged = GetState().HasLocalChanges();
+  std::optional<std::string> bytes;
+  // Somebody may save it meanwhile: what belongs together is of one state.
+  for (int tries = 0; tries < kMostTries; ++tries) {
+    const std::string before = tries == 0 ? GetDigest() : sending.digest;
+    bytes.reset();
+    const auto now = FindAgain();
+    if (!now->Exists()) break;
+    if (GetTopObjectType() != VersionRecord::TopObjectType::None) {
+      const auto known = VersionRecord::Load(library_, name_, GetTopObjectType(), Branch::w);
+      const bool isKnown = known && objects == Objects::changed;
+      sending.record =
+          isKnown ? known
+                  : std::make_shared<VersionRecord>(library_, name_, GetTopObjectType(), Branch::w, nullptr);
+      if (!now->FillVersionRecord(*sending.record))
+        return {PublishResult::VersionRecordFailed, PublishChangesResult::Error,
+                "Error creating objects version info"};
+    }
+    sending.content.properties = now->GetProperties(sending.record.get());
+    bytes = ReadNow();
+    if (!bytes) break;
+    sending.digest = SHA256String(*bytes);
+    if (sending.digest == before) break;
+  }
+  if (!bytes)
+    return {PublishResult::Error, PublishChangesResult::Error, "Unable to get the contents of " + name_};
+  sending.content.streams[GetContentName()] = std::make_shared<const std::string>(*std::move(bytes));
+  return sending.record ? TakeObjects(std::move(sending), objects) : sending;
+}
+
+namespace {
+
+std::string Telling(std::string reason, const TReferencedObjectsVersionInfo::Infos& objects) {
+  for (const char* separator = ": "; const ReferencedObjectInfo& info : objects) {
+    reason += separator + info.qorName;
+    separator = ", ";
+  }
+  return reason;
+}
+
+}  // namespace
+
+// Everything that it needs must be in a repository already.
+SharedObject::Sending SharedObject::TakeObjects(Sending sending, Objects objects) const {
+  const bool isNew = objects == Objects::all;
+  const auto record = sending.record;
+  if (const auto local = record->GetNonCloudReferencedObjects(isNew); !local.empty())
+    return {PublishResult::NonCloudReferencedObjects, PublishChangesResult::NonCloudReferencedObjects,
+            Telling("Local color object has non cloud referenced objects", local)};
+  if (const auto former = isNew ? record->GetUsedToBeCloudReferencedObjects()
+                                : record->GetChangedUsedToBeCloudReferencedObjects();
+      !former.empty())
+    return {PublishResult::UsedToBeCloudReferencedObjects,
+            PublishChangesResult::UsedToBeCloudReferencedObjectsChanged,
+            Telling("Local color object has used to be cloud referenced objects", former)};
+  if (const auto changed = record->GetCloudReferencedObjectsWithLocalChanges(); !changed.empty())
+    return {PublishResult::ReferencedObjectsChanged, PublishChangesResult::ReferencedObjectsChanged,
+            Telling("Local object has cloud referenced objects with changes", changed)};
+
+  const auto lock = library_->LockLoading();
+  const auto changes = record->GetReferencedObjectsWithChanges(false);
+  sending.isChanged |= !changes.empty();
+  for (const ReferencedObject& object : record->GetReferencedObjects()) {
+    const ReferencedObjectInfo& info = object.info;
+    if (!isNew && !info.contentStreamId.empty() && !changes.contains(info)) continue;
+    std::ostringstream stream;
+    const auto written = record->WriteContentStreamOf(info.type, info.qorName, stream);
+    if (written == VersionRecord::Written::failed)
+      return {PublishResult::Error, PublishChangesResult::Error,
+              "Unable to get referenced object " + info.qorName};
+    if (written == VersionRecord::Written::done)
+      sending.content.streams[VersionRecord::MakeContentStreamName(info.type, info.qorName)] =
+          std::make_shared<const std::string>(std::move(stream).str());
+  }
+  record->UpdateProperties();
+  record->SetCloudStateFromLocalState();
+  sending.content.makeRecord = [record](const std::vector<TContentStreamInfo>& streams) {
+    record->SetContentStreams(streams);
+    return record->ToJson(ReferencedObject::For::repository).dump();
+  };
+  return sending;
+}
+
+bool SharedObject::Keep(const Sending& sent, const Record& published) const {
+  const auto loading = library_->LockLoading();
+  const auto now = FindAgain();
+  if (!now->Exists()) return false;
+  const auto files = now->GetCopy() ? now->LockFiles() : nullptr;
+  // Another program may have published and noted later changes.
+  CloudState& state = now->GetState();
+  const Record noted = state.GetRecord();
+  if (noted && noted->nodeId == published->nodeId && noted->lastUploaded > published->lastUploaded)
+    return true;
+  const bool isSame = GetDigest() == sent.digest;
+  const bool isKept = (!sent.record || sent.record->WriteFile()) &&
+                      now->SetCopy(isSame ? published : WithChangeNow(*published));
+  if (isKept) state.SetStarted(nullptr);
+  return isKept;
+}
+
+Outcome<PublishResult> SharedObject::Publish(const Account& account, const Progress& progress) const {
+  using enum PublishResult;
+  if (!Exists()) return {LocalObjectNotFound, "Local color object does not exist"};
+  if (IsOfOldFormat()) return {NotJsonInkBook, "Local color object has a format that cannot be shared"};
+  if (account.IsIncomplete()) return {RepositoryFailed, "No cloud account specified"};
+  // It could never become a copy, and its name would be taken for good.
+  if (IsShipped()) return {LocalUpdateFailed, "Local color object is read-only"};
+  const auto publishing = GetState().LockToPublish();
+  if (!publishing) return {NotLockable, "Another program is publishing the local color object"};
+  if (const auto now = FindAgain(); now->GetCopy() && !now->GoOnLocally())
+    return {AlreadyCloudObject, "Local color object is already cloud cache"};
+
+  auto sent = Send(account, progress);
+  if (sent.first != Success) return sent;
+  GetState().SetEditRights(true);
+  IsStopped(progress, 100);
+  return {Success, {}};
+}
+
+Outcome<PublishResult> SharedObject::Send(const Account& account, const Progress& progress) const {
+  using enum PublishResult;
+  Sending sending = Take(Objects::all);
+  if (sending.result != Success) return {sending.result, sending.message};
+  const auto published = TCloudAPI(*library_).PublishColorObjectDataWithContentStreams(
+      GetKey(account), sending.content, progress);
+  if (published.result != Success) return {published.result, published.message};
+  sending.content = {};
+  if (!Keep(sending, published.metaData)) return {LocalUpdateFailed, "Error saving metadata"};
+  return {Success, {}};
+}
+
+Outcome<PublishChangesResult> SharedObject::PublishChanges(const Progress& progress) const {
+  using enum PublishChangesResult;
+  if (!Exists()) return {LocalObjectNotFound, "Local color object does not exist"};
+  if (IsOfOldFormat()) return {NotJsonInkBook, "Local color object has a format that cannot be shared"};
+  if (!GetCopy()) return {NotCloudObject, "Local color object is not cloud cache"};
+  auto sent = SendChanges(progress);
+  if (sent.first == CloudObjectNotFound && GoOnLocally()) sent.second = kGone;
+  if (sent.first == Success) IsStopped(progress, 100);
+  return sent;
+}
+
+Outcome<PublishChangesResult> SharedObject::SendChanges(const Progress& progress) const {
+  using enum PublishChangesResult;
+  Sending sending = Take(Objects::changed);
+  if (sending.changesResult != Success) return {sending.changesResult, sending.message};
+  if (!sending.isChanged) sending.content = {};
+  const Record copy = GetState().GetRecordForRequests();
+  if (!copy) return {NotCloudObject, "Local color object is not cloud cache"};
+  const auto published = TCloudAPI(*library_).PublishColorObjectChanges(GetKey(copy->accountInfo),
+                                                                        sending.content, *copy, progress);
+  if (published.result != Success) return {published.result, published.message};
+  sending.content = {};
+  if (sending.isChanged && !Keep(sending, published.metaData))
+    return {RepositoryFailed, "Error saving metadata"};
+  return {Success, {}};
+}
+
+DeleteResult SharedObject::Remove(TLibrary& library, const TCloudAPI::Key& key, const std::string& nodeId,
+                                  RemoveMode mode) {
+  using enum DeleteResult;
+  if (!GetSharedObject(library, key.type, key.name)) return UnknownObjectType;
+  if (mode != RemoveMode::RemoveLocalCopy && mode != RemoveMode::KeepLocalCopy) return Error;
+  const DeleteResult deleted = TCloudAPI(library).DeleteColorObject(key, nodeId);
+  const auto local = GetSharedObject(library, key.type, key.name);
+  const bool isCopy = IsCopyOf(local->GetCopy(), key, nodeId);
+  // Somebody else may have removed it before.
+  if (deleted != Success && !(isCopy && local->HasLeftRepository())) return deleted;
+  if (!isCopy) return Success;
+  if (mode == RemoveMode::RemoveLocalCopy && local->GetUsers().empty() && local->RemoveLocal())
+    return Success;
+  if (!local->FindAgain()->MakeLocal()) return LocalKeepFailed;
+  return mode == RemoveMode::KeepLocalCopy ? Success : LocalRemoveFailed;
+}
+
+// ---- from the repository ----
+
+Outcome<DownloadResult> SharedObject::StoreCopy(CloudState& state, const TColorObjectDownloadData& data,
+                                                const std::function<bool()>& storeFile) const {
+  using enum DownloadResult;
+  const bool isNew = !Exists();
+  constexpr const char* kUnwritten = "Error saving cloud metadata to file";
+  if (isNew && !state.SetRecord(data.metaData)) return {LocalStoreFailed, kUnwritten};
+  if (!storeFile()) {
+    if (isNew) state.SetRecord(nullptr);
+    return {LocalStoreFailed, "Error creating a color object from the content stream"};
+  }
+  if (!isNew && !state.SetRecord(data.metaData)) return {Error, kUnwritten};
+  return {Success, {}};
+}
+
+TDownloaded SharedObject::Fetch(const Account& account, const Record& copy, const Progress& progress) const {
+  return TCloudAPI(*library_).DownloadColorObject(GetKey(account), {}, progress, copy);
+}
+
+Outcome<DownloadResult> SharedObject::TakeOver(const Account& account, const TDownloadOptions& options,
+                                               const Progress& progress) const {
+  using enum DownloadResult;
+  const std::string before = GetDigest();
+  const Record copy = GetCopy();
+  const auto fetched = Fetch(account, copy, PartOf(progress, 0, 60));
+  if (fetched.result != Success) return {fetched.result, fetched.message};
+  TColorObjectDownloadData& data = *fetched.data;
+  if (copy && HasLocalChanges() && !EqualsCi(data.metaData->nodeId, copy->nodeId))
+    return {CloudIdMismatch, "Another cloud color object has the name of the changed local one"};
+  const auto name = data.properties[kName].get<std::string>();
+  if (!EqualsCi(name, name_))
+    return {LocalStoreFailed, "Could not obtain all the required cloud information"};
+  if (data.properties["versionNumber"].get<int>() > GetNewestVersion())
+    return {NewerFormat, "The cloud color object's version is higher than the current zelqor version"};
+  if (!data.contentStreams.contains(GetContentName()))
+    return {ContentStreamMissing, "The required content stream was not found"};
+
+  const auto store = [&]() -> Outcome<DownloadResult> {
+    if (IsStopped(progress, 80)) return {Cancelled, kCancelled};
+    const auto loading = library_->LockLoading();
+    const auto now = FindAgain();
+    if (now->Exists() != Exists() || now->GetCopy() != copy || GetDigest() != before)
+      return {LocalStoreFailed, "The local color object was changed meanwhile"};
+    return now->Store(Exists() ? name_ : name, data);
+  };
+  const bool hasObjects = GetTopObjectType() != VersionRecord::TopObjectType::None;
+  const auto stored =
+      hasObjects ? TakeOverWithObjects(data, copy != nullptr, options, store, PartOf(progress, 60, 75))
+                 : store();
+  if (stored.first != Success) return stored;
+  if (!copy) FindAgain()->SetHasEditRights(false);
+  IsStopped(progress, 100);
+  return stored;
+}
+
+Outcome<DownloadResult> SharedObject::TakeOverWithObjects(
+    const TColorObjectDownloadData& data, bool isUpdate, const TDownloadOptions& options,
+    const std::function<Outcome<DownloadResult>()>& store, const Progress& progress) const {
+  using enum DownloadResult;
+  const auto& streams = data.contentStreams;
+  const auto recorded = streams.find(kRecord);
+  if (recorded == streams.end())
+    return {ContentStreamMissing, "The required version info content stream was not found"};
+  const auto document = JsonFromText(recorded->second);
+  if (!document || document->empty() || !document->is_object())
+    return {ContentStreamMissing, "Could not parse the objects version info content stream"};
+
+  VersionRecord arriving(library_, data.properties.at(kName), GetTopObjectType(), Branch::w, *document);
+  auto resolutions = arriving.GetReferencedObjectsAndConflictResolutions(isUpdate);
+  const auto decided = VersionRecord::DecideConflicts(resolutions, options);
+  if (decided == VersionRecord::Decided::cancelled) return {Cancelled, kCancelled};
+  if (decided == VersionRecord::Decided::notAll) {
+    const bool isStrategy = type_ == ColorObjectType::Strategy;
+    return {isStrategy ? StrategyConflictsBlocked : CurveConflictsBlocked,
+            arriving.TellNeeded(std::string("Temporarily blocking the download of ") +
+                                (isStrategy ? "strategies" : "curves") + " with conflicts")};
+  }
+
+  Outcome<DownloadResult> outcome{
+      LocalStoreFailed,
+      arriving.TellNeeded(
+          "Could not import the objects version info or the referenced objects' content streams")};
+  const auto storeTopObject = [&] {
+    outcome = store();
+    return outcome.first == Success;
+  };
+  arriving.ImportFromJsonAndContentStreams(streams, resolutions, storeTopObject,
+                                           [&](int percent) { IsStopped(progress, percent); });
+  if (outcome.first == Success) outcome.second = arriving.TellNeeded({});
+  return outcome;
+}
+
+Outcome<DownloadResult> SharedObject::Download(const Account& account, const TDownloadOptions& options,
+                                               const Progress& progress) const {
+  if (Exists() && !GetOrigin().wasCopy)
+    return {DownloadResult::LocalObjectExists, "Local color object already exists"};
+  return Follow(account, options, progress);
+}
+
+Outcome<DownloadResult> SharedObject::DownloadChanges(const TDownloadOptions& options,
+                                                      const Progress& progress) const {
+  using enum DownloadResult;
+  const auto refuse = [](DownloadResult result, const char* reason) {
+    return Outcome<DownloadResult>(result, std::string("Download changes error - ") + reason);
+  };
+  if (!Exists()) return refuse(LocalObjectNotFound, "Local color object not found");
+  if (IsOfOldFormat()) return refuse(NotJsonInkBook, "Not json ink book");
+  const Record copy = GetCopy();
+  if (!copy) return refuse(NotCloudObject, "No cloud color object");
+  if (HasLocalChanges() && !GetState().MayEdit())
+    return refuse(ReadOnlyWithLocalChanges, "Read-only color object with local changes");
+  auto taken = Follow(copy->accountInfo, options, progress);
+  const bool isMissing = taken.first == NotFound || taken.first == CloudIdMismatch;
+  if (isMissing && GoOnLocally()) taken.second = kGone;
+  return taken;
+}
+
+namespace {
+
+// What prints with an object follows it, each with a step of the progress. Answers what could not.
+Outcome<DownloadResult> UpdateUsers(const TLibrary& library, const std::vector<ObjectUser>& users,
+                                    const StrategyUpdate& update, const Progress& progress) {
+  using enum DownloadResult;
+  std::vector<std::string> failures;
+  std::set<std::pair<std::string, std::string>> links;  // that have followed, by product and name
+  for (std::size_t step = 0; step < users.size(); ++step) {
+    if (IsStopped(progress, static_cast<int>(step * 100 / users.size()))) return {Cancelled, kCancelled};
+    const auto& [type, name, product] = users[step];
+    const auto fail = [&failures, &name = name](const char* reason) {
+      failures.push_back(std::string("Download changes error - Failed to ") + reason + ": " + name);
+    };
+    if (type == ReferencedObjectType::Strategy) {
+      const UpdatedStrategy updated = UpdateStrategy(library, name, update);
+      links.emplace(updated.linkProduct, JsonHelpers::ToLower(updated.linkName));
+      if (updated.substrateFailed) fail("set overrule substrate color of linked strategy");
+      if (updated.linkFailed) fail("recalculate device link of linked strategy");
+      if (updated.savingFailed) fail("save the linked strategy");
+    } else if (!links.contains({product, JsonHelpers::ToLower(name)}) &&
+               !RecalculateLink(library, product, name)) {
+      fail("recalculate linked device link");
+    }
+  }
+  IsStopped(progress, 100);
+  if (failures.empty()) return {Success, {}};
+  return {LinkedObjectsNotUpdated, boost::algorithm::join(failures, "\n")};
+}
+
+}  // namespace
+
+Outcome<DownloadResult> SharedObject::Follow(const Account& account, const TDownloadOptions& options,
+                                             const Progress& progress) const {
+  using enum ReferencedObjectType;
+  auto users = Exists() && options.updateLinkedStrategies ? GetUsers() : std::vector<ObjectUser>();
+  std::erase_if(users, [](const auto& user) { return user.type != Strategy && user.type != DeviceLink; });
+  const int own = 100 / (1 + static_cast<int>(users.size()));
+  const auto taken = TakeOver(account, options, PartOf(progress, 0, own));
+  if (taken.first != DownloadResult::Success || users.empty()) return taken;
+  const auto updated = UpdateUsers(*library_, users, GetUpdate(options), PartOf(progress, own, 100));
+  return updated.first == DownloadResult::Success ? taken : updated;
+}
+
+std::unique_ptr<SharedObject> GetSharedObject(TLibrary& library, ColorObjectType type,
+                                              std::string_view name) {
+  using enum ColorObjectType;
+  const auto handle = library.GetSharedPtr();
+  switch (type) {
+    case InkBook: {
+      const auto inks = library.GetInkDatabase();
+      const auto lock = inks->Lock();
+      const auto books = inks->GetJsonBookFactory();
+      if (!books->FindBook(name) && inks->AnyBookIsChangedFromOutside()) inks->Synchronize();
+      return MakeSharedInkBook(books, name);
+    }
+    case Profile: {
+      const auto loading = library.LockLoading();
+      if (library.GetProcFac()->HasOutsideChanges()) library.Synchronize();
+      return MakeSharedProfile(handle, name);
+    }
+    case Strategy:
+      if (library.GetColTransfFac()->HasChanged()) library.GetColTransfFac()->Synchronize();
+      return MakeSharedStrategy(handle, name);
+    case InkLimitation:
+      return MakeSharedInkLimitation(handle, name);
+    case DotGainCurve:
+    case ReferenceCurve:
+    case CurveStrategy:
+    case CalvoraCurveSet:
+      return MakeSharedCurve(handle, name, CloudColorObjectTypeToCurveType(type));
+    default:
+      return nullptr;
+  }
+}
+
+}  // namespace TQor::Cloud

@@ -1,0 +1,165 @@
+#pragma once
+
+#include <limits>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "cloud/cloud_state.h"
+#include "cloud/tcloudapi.h"
+#include "exchange/library_objects.h"
+#include "exchange/version_record.h"
+#include "library/dependent_strategies.h"
+#include "tqor/cloud_objects.h"
+#include "tqor/cloud_operations.h"
+
+class TLibrary;
+
+namespace TQor::Cloud {
+
+// What a library shares through a repository under one type and name, for one operation. The library may have
+// no such object, or get it first. All types go the same road, which the public functions are; the protected
+// ones tell what is special about a type.
+//
+// No lock is held while the repository or the host is asked, so others go on editing. What has changed while
+// it was sent is a local change afterwards, and what was edited while another version came stays.
+//
+// A copy whose shared object has left the repository goes on as a local object, which can be published anew.
+// Whoever asks for something that needs the shared one finds that out. When another object has the name by
+// now, copies without local changes follow that one.
+class SharedObject : public LibraryObject {
+ public:
+  using Account = TCloudAPI::Account;
+
+  bool Exists() const { return exists_; }
+  void Describe(ReferencedObjectInfo& info) const override;  // of which shared object it is a copy
+
+  // ---- a copy in the library; false for an object that is none ----
+  virtual bool HasLocalChanges() const;
+  bool SetHasEditRights(bool rights) const;
+  bool IsUpToDate() const;
+
+  // ---- between the library and the repository ----
+  Outcome<DownloadResult> Download(const Account& account, const TDownloadOptions& options,
+                                   const Progress& progress) const;
+  Outcome<DownloadResult> DownloadChanges(const TDownloadOptions& options, const Progress& progress) const;
+  Outcome<PublishResult> Publish(const Account& account, const Progress& progress) const;
+  Outcome<PublishChangesResult> PublishChanges(const Progress& progress) const;
+  // With what the library has of it.
+  static DeleteResult Remove(TLibrary& library, const TCloudAPI::Key& key, const std::string& nodeId,
+                             RemoveMode mode);
+
+ protected:
+  using VersionRecord = TReferencedObjectsVersionInfo;
+  using Record = CloudState::Record;
+
+  // `stored` is the name of the object as the library writes it; nothing without one.
+  SharedObject(std::shared_ptr<TLibrary> library, ColorObjectType type, std::string_view name,
+               const std::optional<std::string>& stored)
+      : library_(std::move(library)),
+        type_(type),
+        name_(stored.value_or(std::string(name))),
+        exists_(stored.has_value()) {}
+
+  // The object of that name as it is now, also as other programs have left it.
+  virtual std::unique_ptr<SharedObject> FindAgain() const;
+
+  Record GetCopy() const { return exists_ ? GetRecordOfCopy() : nullptr; }
+
+  // ---- of an object that is there ----
+  virtual CloudState& GetState() const = 0;
+  virtual Record GetRecordOfCopy() const {
+    return GetState().GetRecordOfCopy();
+  }                                                     // null for one that is none
+  virtual bool IsShipped() const { return false; }      // it can be no copy
+  virtual bool IsOfOldFormat() const { return false; }  // which no repository takes
+
+  // Saves what is only in memory: what is sent is what the library holds.
+  virtual bool Flush() const { return true; }
+  // What an edit changes. Nothing when it cannot be read.
+  virtual std::optional<std::string> Read() const = 0;
+  // What searches find it by. It may ask the repository.
+  virtual std::vector<::Cloud::Property> GetProperties(const VersionRecord* record) const = 0;
+  // Makes it a copy with that record, or a local object without. False when it stays as it was.
+  virtual bool SetCopy(const Record& record) const { return GetState().SetRecord(record); }
+  virtual bool RemoveLocal() = 0;
+  // Held while it is compared and its record is written: other programs don't save it meanwhile.
+  virtual std::shared_ptr<void> LockFiles() const { return nullptr; }
+  // Sends a local object, which is a copy afterwards, and what was changed of a copy.
+  virtual Outcome<PublishResult> Send(const Account& account, const Progress& progress) const;
+  virtual Outcome<PublishChangesResult> SendChanges(const Progress& progress) const;
+
+  // ---- what it needs, and what needs it ----
+  // None for a type whose objects depend on no others that would be sent along.
+  virtual VersionRecord::TopObjectType GetTopObjectType() const { return VersionRecord::TopObjectType::None; }
+  // Enters what it depends on now. False when something is missing.
+  virtual bool FillVersionRecord(VersionRecord& /*record*/) const { return true; }
+  // Files that no repository takes. Without them it would print other colours.
+  virtual bool HasUnsupportedObjects() const { return false; }
+  // What strategies take over from a change.
+  virtual StrategyUpdate GetUpdate(const TDownloadOptions&) const { return {}; }
+
+  // ---- what comes from the repository ----
+  // The stream that holds the object itself, and the newest version that this engine reads.
+  virtual std::string GetContentName() const { return "content"; }
+  virtual int GetNewestVersion() const { return std::numeric_limits<int>::max(); }
+  // What the repository has, unless the copy with that record is as new.
+  virtual TDownloaded Fetch(const Account& account, const Record& copy, const Progress& progress) const;
+  // Takes over what came, as a copy with its record: both or nothing. The caller has locked the loading of
+  // the library.
+  virtual Outcome<DownloadResult> Store(const std::string& name, TColorObjectDownloadData& data) const = 0;
+  // The file of a new copy comes after its record, and that of an old one before: whoever is cut off in
+  // between is behind the repository, and never changed.
+  Outcome<DownloadResult> StoreCopy(CloudState& state, const TColorObjectDownloadData& data,
+                                    const std::function<bool()>& storeFile) const;
+
+  const std::shared_ptr<TLibrary>& GetLibrary() const { return library_; }
+  const std::string& GetName() const { return name_; }
+  TCloudAPI::Key GetKey(const Account& account) const { return {name_, type_, account}; }
+
+ private:
+  // An object as it is sent, or what keeps it from that, in the words of both procedures.
+  struct Sending {
+    PublishResult result{};
+    PublishChangesResult changesResult{};
+    std::string message{};
+    TObjectContent content{};
+    std::string digest{};    // of the object itself
+    bool isChanged = false;  // or what it needs, since the repository had it last
+    std::shared_ptr<VersionRecord> record{};
+  };
+  enum class Objects { all, changed };
+  Sending Take(Objects objects) const;
+  Sending TakeObjects(Sending sending, Objects objects) const;
+  bool Keep(const Sending& sent, const Record& published) const;
+  std::optional<std::string> ReadNow() const;
+  // Of that; empty without an object. Profiles are large: nobody holds two of them.
+  std::string GetDigest() const;
+
+  bool HasLeftRepository() const;
+  bool MakeLocal() const;
+  // When the shared object has left the repository; else false.
+  bool GoOnLocally() const;
+
+  // What prints with the object goes along.
+  Outcome<DownloadResult> Follow(const Account& account, const TDownloadOptions& options,
+                                 const Progress& progress) const;
+  Outcome<DownloadResult> TakeOver(const Account& account, const TDownloadOptions& options,
+                                   const Progress& progress) const;
+  Outcome<DownloadResult> TakeOverWithObjects(const TColorObjectDownloadData& data, bool isUpdate,
+                                              const TDownloadOptions& options,
+                                              const std::function<Outcome<DownloadResult>()>& store,
+                                              const Progress& progress) const;
+
+  const std::shared_ptr<TLibrary> library_;
+  const ColorObjectType type_;
+  const std::string name_;
+  const bool exists_;
+};
+
+// Whether the library has it or not. Null for a type that no library holds.
+std::unique_ptr<SharedObject> GetSharedObject(TLibrary& library, ColorObjectType type, std::string_view name);
+
+}  // namespace TQor::Cloud

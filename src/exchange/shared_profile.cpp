@@ -1,0 +1,142 @@
+#include <boost/filesystem/operations.hpp>
+#include <sstream>
+
+#include "cloud/cloud_metadata.h"
+#include "cloud/cloud_names.h"
+#include "cloud/download_data.h"
+#include "cloud/object_reference.h"
+#include "devicelink/tproc_link_fac.h"
+#include "exchange/referenced_object_sub_types.h"
+#include "exchange/shared_objects.h"
+#include "inkset/inksettable.h"
+#include "library/tlibrary.h"
+#include "platform/cloud/values.h"
+#include "platform/files/locks.h"
+#include "process/tproc_registration.h"
+#include "process/tprocfac.h"
+
+namespace TQor::Cloud {
+
+namespace {
+
+constexpr int kFormatVersion = 19000, kNewestVersion = 26200;
+
+class SharedProfile final : public SharedObject {
+ public:
+  SharedProfile(const Library& library, std::string_view name, std::shared_ptr<TProc> process)
+      : SharedObject(library, ColorObjectType::Profile, name,
+                     process ? std::optional(process->GetName()) : std::nullopt),
+        process_(std::move(process)) {}
+
+  std::int64_t GetDate() const override { return process_->GetFileTime(); }
+  std::optional<std::string> GetContentHash() const override { return HashOf(*process_); }
+  void Describe(ReferencedObjectInfo& info) const override {
+    using Key = ReferencedObjectExtraMetaDataKey;
+    SharedObject::Describe(info);
+    info.subType = SubTypeOf(*process_);
+    info.extraMetaData[Key::InkSet] = static_cast<std::int32_t>(process_->GetInkSet(true));
+    info.extraMetaData[Key::MeasurementCondition] = process_->GetHeader().meascondition;
+  }
+  Origin GetOrigin() const override {
+    return {.isCopy = process_->IsCloudCache(),
+            .hasLocalChanges = HasLocalChanges(),
+            .wasCopy = process_->IsUsedToBeCloud(),
+            .isShipped = process_->IsReadOnly(TProc::CloudRights::ignored),
+            .isProtected = process_->IsReadOnly(TProc::CloudRights::counted)};
+  }
+  std::vector<ObjectUser> GetUsers() const override {
+    ProcReferences found;
+    GetLibrary()->GetProcFac()->IsProcReferenced(GetName(), &found);
+    auto users = UsersOf(ReferencedObjectType::Strategy, found.strategies);
+    for (std::size_t i = 0; i < found.procLinks.size(); ++i) {
+      // Running jobs have what they need.
+      const auto link = GetLibrary()->GetProcLinkFac()->FindProcLink(found.products[i], found.procLinks[i]);
+      if (link && link->IsPermanent())
+        users.push_back({ReferencedObjectType::DeviceLink, found.procLinks[i], found.products[i]});
+    }
+    return users;
+  }
+  bool Write(std::ostream& out, const std::vector<std::string>&) const override {
+    return process_->Export(out, {}) == 0;
+  }
+
+ private:
+  CloudState& GetState() const override { return process_->GetCloudState(); }
+  Record GetRecordOfCopy() const override {
+    return process_->IsCloudCache() ? process_->GetCloudInfo() : nullptr;
+  }
+  bool IsShipped() const override {
+    return GetOrigin().isShipped || IsExistingNonDirectory(process_->GetFilePath("r"));
+  }
+
+  int GetNewestVersion() const override { return kNewestVersion; }
+  bool Flush() const override { return process_->Flush(); }
+  std::optional<std::string> Read() const override {
+    const auto loading = GetLibrary()->LockLoading();
+    if (process_->Load() != 0) return std::nullopt;
+    // Room for all of it at once: profiles can be large.
+    constexpr std::size_t kHeader = 10'000;
+    boost::system::error_code unknown;
+    const auto size = fs::file_size(process_->GetFilePath("w"), unknown);
+    std::string room;
+    if (!unknown) room.reserve(size + kHeader);
+    std::ostringstream content(std::move(room));
+    return process_->Export(content, {}) == 0 ? std::optional(std::move(content).str()) : std::nullopt;
+  }
+  std::vector<::Cloud::Property> GetProperties(const VersionRecord*) const override {
+    const auto inks = process_->GetInkInfo();
+    const std::string& type = process_->GetType();
+    return {{"caseSensitiveName", process_->GetName()},
+            {"descriptiveName", process_->GetGuiName()},
+            {"versionNumber", kFormatVersion},
+            {"inkSet", InkSetToName(process_->GetInkSet(true))},
+            {"inkList", MakeInkList(*GetLibrary(), inks)},
+            {"measurementCondition", NameOrUnknown(process_->GetHeader().meascondition)},
+            {"illuminant", IlluminantToCloudName(process_->GetHeader().illum)},
+            {"format", process_->IsICCProc() ? "icc" : "vanu"},
+            {"profileType", type == "mon" ? "monitor" : type},
+            {"isSpectral", process_->IsSpectral()},
+            {"numberOfInks", process_->GetNrInks()},
+            {"referencedInkBooks", MakeInkBookReferences(*GetLibrary(), inks)}};
+  }
+  Outcome<DownloadResult> Store(const std::string& name, TColorObjectDownloadData& data) const override {
+    using enum DownloadResult;
+    std::istringstream bytes(std::move(data.contentStreams.at(GetContentName())));
+    const auto process = GetLibrary()->GetProcFac()->MakeProcFromBinaryStream(bytes, name, IfExists::Replace);
+    if (!process) return {LocalStoreFailed, "Error creating a profile from the content stream"};
+    process->SetCloudInfo(data.metaData);
+    if (process->Save(name, Exists()) != 0) return {LocalStoreFailed, "Error saving the downloaded profile"};
+    return {Success, {}};
+  }
+
+  // Copies lie in a folder of their own. The engine that a strategy needs depends on that.
+  bool SetCopy(const Record& record) const override {
+    if (GetCopy() && record) return GetState().SetRecord(record);
+    if (!process_->Move(record)) return false;
+    for (const std::string& strategy : ListStrategiesForProfile(*GetLibrary(), GetName()))
+      if (!GetLibrary()->GetCloudStates().Get(strategy, 0, CloudMetaDataObjectKind::Strategy).IsCopy())
+        UpdateStrategy(*GetLibrary(), strategy, {});
+    return true;
+  }
+  std::shared_ptr<void> LockFiles() const override {
+    const auto& place = process_->GetRegistration();
+    return place ? place->Lock() : nullptr;
+  }
+  bool RemoveLocal() override {
+    process_.reset();  // what somebody holds stays
+    return GetLibrary()->GetProcFac()->RemoveProc(GetName()) == 0;
+  }
+  StrategyUpdate GetUpdate(const TDownloadOptions& options) const override {
+    return {.recalculatesLink = true, .updatesItems = options.updateAdvancedItems};
+  }
+
+  std::shared_ptr<TProc> process_;
+};
+
+}  // namespace
+
+std::unique_ptr<SharedObject> MakeSharedProfile(const Library& library, std::string_view name) {
+  return std::make_unique<SharedProfile>(library, name, library->GetProcFac()->FindProc(name));
+}
+
+}  // namespace TQor::Cloud
