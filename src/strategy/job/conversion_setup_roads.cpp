@@ -246,8 +246,7 @@ void ConversionSetup::AddPress() {
     constexpr int kWarningLevel = 6;
     constexpr std::string_view kText =
         "TColTransf::InitConvert : Profile refinement ignored - failed to load the refinement file.";
-    converter_.Warn(kText);
-    reuse_warn(kWarningLevel, kText);
+    converter_.Warn(kText, kWarningLevel);
     return;
   }
   job_->press = {.refinement = std::move(converter), .barred = std::move(barred)};
