@@ -3,10 +3,8 @@
 #include <utility>
 
 #include "cloud/cloud_metadata.h"
-#include "cloud/object_reference.h"
 #include "cloud/tcloudapi.h"
-#include "ink/database/tinkdatabase.h"
-#include "library/tlibrary.h"
+#include "exchange/shared_object.h"
 
 namespace TQor::Cloud {
 
@@ -16,15 +14,13 @@ constexpr int kDone = 200;
 
 TColorObjectInfoWithLocalState WithLocalState(const TLibrary& library,
                                               std::shared_ptr<TColorObjectInfo> object) {
-  const auto copy = GetCachedCloudMetaData(library, object->name, object->type);
+  const auto local = FindSharedObject(library, object->type, object->name);
+  const auto copy = local ? local->GetCopy() : nullptr;
   if (!IsCopyOf(copy, {object->name, object->type, object->accountInfo}, object->nodeId))
     return {std::move(object)};
   const bool isNewer = object->lastModifiedDate > copy->lastUploaded;
-  // Books know what was changed of them, by single inks.
-  const bool hasChanges = object->type == ColorObjectType::InkBook
-                              ? library.GetInkDatabase()->CachedCloudBookHasLocalChanges(object->name)
-                              : copy->HasLocalChanges();
-  return {std::move(object), isNewer ? DownloadState::NewerInCloud : DownloadState::Downloaded, hasChanges};
+  return {std::move(object), isNewer ? DownloadState::NewerInCloud : DownloadState::Downloaded,
+          local->HasLocalChanges()};
 }
 
 }  // namespace

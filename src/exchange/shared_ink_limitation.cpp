@@ -68,7 +68,8 @@ class SharedInkLimitation final : public SharedObject {
   bool RemoveLocal() override { return store_->RemoveInkLimitation(GetName()); }
 
   CloudState& GetStateOf(std::string_view name) const {
-    return GetLibrary()->GetCloudStates().Get(name, 0, CloudMetaDataObjectKind::InkLimitation);
+    const int area = store_->IsReadOnly(name) ? 1 : 0;
+    return GetLibrary()->GetCloudStates().Get(name, area, CloudMetaDataObjectKind::InkLimitation);
   }
 
   const std::shared_ptr<TInkLimitFac> store_;

@@ -456,25 +456,18 @@ Outcome<DownloadResult> SharedObject::Follow(const Account& account, const TDown
   return updated.first == DownloadResult::Success ? taken : updated;
 }
 
-std::unique_ptr<SharedObject> GetSharedObject(TLibrary& library, ColorObjectType type,
-                                              std::string_view name) {
+std::unique_ptr<SharedObject> FindSharedObject(const TLibrary& library, ColorObjectType type,
+                                               std::string_view name) {
   using enum ColorObjectType;
-  const auto handle = library.GetSharedPtr();
+  const auto inks = library.GetInkDatabase();
+  if (!inks) return nullptr;
+  const Library& handle = inks->GetLibrary();
   switch (type) {
-    case InkBook: {
-      const auto inks = library.GetInkDatabase();
-      const auto lock = inks->Lock();
-      const auto books = inks->GetJsonBookFactory();
-      if (!books->FindBook(name) && inks->AnyBookIsChangedFromOutside()) inks->Synchronize();
-      return MakeSharedInkBook(books, name);
-    }
-    case Profile: {
-      const auto loading = library.LockLoading();
-      if (library.GetProcFac()->HasOutsideChanges()) library.Synchronize();
+    case InkBook:
+      return MakeSharedInkBook(inks->GetJsonBookFactory(), name);
+    case Profile:
       return MakeSharedProfile(handle, name);
-    }
     case Strategy:
-      if (library.GetColTransfFac()->HasChanged()) library.GetColTransfFac()->Synchronize();
       return MakeSharedStrategy(handle, name);
     case InkLimitation:
       return MakeSharedInkLimitation(handle, name);
@@ -486,6 +479,21 @@ std::unique_ptr<SharedObject> GetSharedObject(TLibrary& library, ColorObjectType
     default:
       return nullptr;
   }
+}
+
+std::unique_ptr<SharedObject> GetSharedObject(TLibrary& library, ColorObjectType type,
+                                              std::string_view name) {
+  const auto loading = library.LockLoading();
+  if (type == ColorObjectType::InkBook) {
+    const auto inks = library.GetInkDatabase();
+    const auto books = inks->GetJsonBookFactory();
+    if (!books->FindBook(name) && books->AnyBookIsChangedFromOutside()) inks->Synchronize();
+  } else if (type == ColorObjectType::Profile) {
+    if (library.GetProcFac()->HasOutsideChanges()) library.Synchronize();
+  } else if (type == ColorObjectType::Strategy) {
+    if (library.GetColTransfFac()->HasChanged()) library.GetColTransfFac()->Synchronize();
+  }
+  return FindSharedObject(library, type, name);
 }
 
 }  // namespace TQor::Cloud

@@ -32,11 +32,13 @@ namespace TQor::Cloud {
 class SharedObject : public LibraryObject {
  public:
   using Account = TCloudAPI::Account;
+  using Record = CloudState::Record;
 
   bool Exists() const { return exists_; }
   void Describe(ReferencedObjectInfo& info) const override;  // of which shared object it is a copy
 
-  // ---- a copy in the library; false for an object that is none ----
+  // ---- a copy in the library; null or false for an object that is none ----
+  Record GetCopy() const { return exists_ ? GetRecordOfCopy() : nullptr; }
   virtual bool HasLocalChanges() const;
   bool SetHasEditRights(bool rights) const;
   bool IsUpToDate() const;
@@ -53,7 +55,6 @@ class SharedObject : public LibraryObject {
 
  protected:
   using VersionRecord = TReferencedObjectsVersionInfo;
-  using Record = CloudState::Record;
 
   // `stored` is the name of the object as the library writes it; nothing without one.
   SharedObject(std::shared_ptr<TLibrary> library, ColorObjectType type, std::string_view name,
@@ -65,8 +66,6 @@ class SharedObject : public LibraryObject {
 
   // The object of that name as it is now, also as other programs have left it.
   virtual std::unique_ptr<SharedObject> FindAgain() const;
-
-  Record GetCopy() const { return exists_ ? GetRecordOfCopy() : nullptr; }
 
   // ---- of an object that is there ----
   virtual CloudState& GetState() const = 0;
@@ -159,7 +158,10 @@ class SharedObject : public LibraryObject {
   const bool exists_;
 };
 
-// Whether the library has it or not. Null for a type that no library holds.
+// Whether the library has it or not. Null for a type that no library holds, and for a closed library.
+std::unique_ptr<SharedObject> FindSharedObject(const TLibrary& library, ColorObjectType type,
+                                               std::string_view name);
+// The same as other programs have left it.
 std::unique_ptr<SharedObject> GetSharedObject(TLibrary& library, ColorObjectType type, std::string_view name);
 
 }  // namespace TQor::Cloud

@@ -31,11 +31,7 @@ json MakeReferences(const TReferencedObjectsVersionInfo& record,
   std::set<std::string> names;
   for (const auto each : types)
     for (const auto& info : record.GetReferencedObjectsInfo(each)) names.insert(info.qorName);
-  json references = json::array();
-  for (const std::string& name : names)
-    if (json reference = MakeCloudObjectReference(*record.GetLibrary(), name, type); !reference.empty())
-      references.push_back(std::move(reference));
-  return references;
+  return MakeCloudObjectReferences(*record.GetLibrary(), names, type);
 }
 
 json DescribeProcess(const std::string& name, const std::shared_ptr<TProc>& process) {
