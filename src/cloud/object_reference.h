@@ -24,11 +24,8 @@ std::shared_ptr<const TCloudColorObjectMetaData> GetCachedCloudMetaData(const TL
                                                                         std::string_view name,
                                                                         Cloud::ColorObjectType type);
 
-// How an object that is published names another one that it needs. Null for what no repository has. For ink
+// How an object that is published names others that it needs, without those that no repository has. For ink
 // books that the library lacks, the repository is asked for standard ones: hold no lock.
-nlohmann::json MakeCloudObjectReference(const TLibrary& library, std::string_view name,
-                                        Cloud::ColorObjectType type);
-// The same for each that a repository has.
 nlohmann::json MakeCloudObjectReferences(const TLibrary& library, const std::set<std::string>& names,
                                          Cloud::ColorObjectType type);
 

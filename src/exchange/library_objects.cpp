@@ -10,7 +10,7 @@
 #include "devicelink/tproc_link_registration.h"
 #include "exchange/referenced_object.h"
 #include "exchange/referenced_object_sub_types.h"
-#include "exchange/shared_objects.h"
+#include "exchange/shared_object.h"
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/dependent_strategies.h"

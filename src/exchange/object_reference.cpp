@@ -58,6 +58,9 @@ Record GetCachedCloudMetaData(const TLibrary& library, std::string_view name, Cl
   return object ? object->GetCopy() : nullptr;
 }
 
+namespace {
+
+// Null for what no repository has.
 json MakeCloudObjectReference(const TLibrary& library, std::string_view name, Cloud::ColorObjectType type) {
   Record record = GetCachedCloudMetaData(library, name, type);
   if (!record && type == Cloud::ColorObjectType::InkBook) record = FindStandardBook(TCloudAPI(library), name);
@@ -68,6 +71,8 @@ json MakeCloudObjectReference(const TLibrary& library, std::string_view name, Cl
   if (record->objectStateNr != 0) reference["version"] = record->objectStateNr;
   return reference;
 }
+
+}  // namespace
 
 json MakeCloudObjectReferences(const TLibrary& library, const std::set<std::string>& names,
                                Cloud::ColorObjectType type) {

@@ -10,7 +10,6 @@
 #include "cloud/download_data.h"
 #include "cloud/queries.h"
 #include "curve/tcurvefactory.h"
-#include "exchange/shared_objects.h"
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/json_files.h"
@@ -33,8 +32,8 @@ constexpr const char *kRecord = "content", *kName = "caseSensitiveName";
 
 }  // namespace
 
-std::unique_ptr<SharedObject> SharedObject::FindAgain() const {
-  return GetSharedObject(*library_, type_, name_);
+std::unique_ptr<SharedObject> SharedObject::FindNamed(std::string_view name) const {
+  return GetSharedObject(*library_, type_, name);
 }
 
 void SharedObject::Describe(ReferencedObjectInfo& info) const {
@@ -296,13 +295,15 @@ DeleteResult SharedObject::Remove(TLibrary& library, const TCloudAPI::Key& key, 
 
 // ---- from the repository ----
 
-Outcome<DownloadResult> SharedObject::StoreCopy(CloudState& state, const TColorObjectDownloadData& data,
-                                                const std::function<bool()>& storeFile) const {
+// The file of a new copy comes after its record, and that of an old one before: whoever is cut off in between
+// is behind the repository, and never changed.
+Outcome<DownloadResult> SharedObject::Store(TColorObjectDownloadData& data) const {
   using enum DownloadResult;
   const bool isNew = !Exists();
+  CloudState& state = GetState();
   constexpr const char* kUnwritten = "Error saving cloud metadata to file";
   if (isNew && !state.SetRecord(data.metaData)) return {LocalStoreFailed, kUnwritten};
-  if (!storeFile()) {
+  if (!StoreFile(data)) {
     if (isNew) state.SetRecord(nullptr);
     return {LocalStoreFailed, "Error creating a color object from the content stream"};
   }
@@ -335,10 +336,10 @@ Outcome<DownloadResult> SharedObject::TakeOver(const Account& account, const TDo
   const auto store = [&]() -> Outcome<DownloadResult> {
     if (IsStopped(progress, 80)) return {Cancelled, kCancelled};
     const auto loading = library_->LockLoading();
-    const auto now = FindAgain();
+    const auto now = FindNamed(Exists() ? name_ : name);
     if (now->Exists() != Exists() || now->GetCopy() != copy || GetDigest() != before)
       return {LocalStoreFailed, "The local color object was changed meanwhile"};
-    return now->Store(Exists() ? name_ : name, data);
+    return now->Store(data);
   };
   const bool hasObjects = GetTopObjectType() != VersionRecord::TopObjectType::None;
   const auto stored =
@@ -461,7 +462,7 @@ std::unique_ptr<SharedObject> FindSharedObject(const TLibrary& library, ColorObj
   using enum ColorObjectType;
   const auto inks = library.GetInkDatabase();
   if (!inks) return nullptr;
-  const Library& handle = inks->GetLibrary();
+  const auto& handle = inks->GetLibrary();
   switch (type) {
     case InkBook:
       return MakeSharedInkBook(inks->GetJsonBookFactory(), name);
