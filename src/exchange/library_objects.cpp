@@ -5,13 +5,11 @@
 #include <cstdlib>
 #include <iterator>
 
-#include "curve/tcurvefactory.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_registration.h"
 #include "exchange/referenced_object.h"
 #include "exchange/referenced_object_sub_types.h"
 #include "exchange/shared_object.h"
-#include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/dependent_strategies.h"
 #include "library/tlibrary.h"

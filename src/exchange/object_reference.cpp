@@ -51,20 +51,11 @@ Record FindStandardBook(const TCloudAPI& client, std::string_view name) {
                                 .creator = book->creator});
 }
 
-}  // namespace
-
-Record GetCachedCloudMetaData(const TLibrary& library, std::string_view name, Cloud::ColorObjectType type) {
-  const auto object = Cloud::FindSharedObject(library, type, name);
-  return object ? object->GetCopy() : nullptr;
-}
-
-namespace {
-
 // Null for what no repository has.
 json MakeCloudObjectReference(const TLibrary& library, std::string_view name, Cloud::ColorObjectType type) {
   Record record = GetCachedCloudMetaData(library, name, type);
   if (!record && type == Cloud::ColorObjectType::InkBook) record = FindStandardBook(TCloudAPI(library), name);
-  if (!record || record->nodeId.empty()) return nullptr;
+  if (!record) return nullptr;
   const ::Cloud::Path path = ::Cloud::Path{TCloudAPI(library).GetRepositoryOf(record->accountInfo)} /
                              Cloud::ColorObjectPath(name, type);
   json reference = {{"ref", record->nodeId}, {"path", path.ToString()}};
@@ -73,6 +64,11 @@ json MakeCloudObjectReference(const TLibrary& library, std::string_view name, Cl
 }
 
 }  // namespace
+
+Record GetCachedCloudMetaData(const TLibrary& library, std::string_view name, Cloud::ColorObjectType type) {
+  const auto object = Cloud::FindSharedObject(library, type, name);
+  return object ? object->GetCopy() : nullptr;
+}
 
 json MakeCloudObjectReferences(const TLibrary& library, const std::set<std::string>& names,
                                Cloud::ColorObjectType type) {
