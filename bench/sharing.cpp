@@ -1,12 +1,16 @@
-// Publishes the changes of a profile of 19 MB, against the transport of the same bytes and properties alone.
+// Publishes the changes of a profile of 19 MB, against the transport of the same bytes and properties alone;
+// how much memory that takes at most, as a multiple of the profile; then the way to another library and a
+// list of 10,000 objects through a server, against a folder.
 //
-// Prints a line: the name, millions of bytes a second of both, their ratio; then how much memory a
-// publication takes at most, as a multiple of the profile.
+// Prints a line for each comparison: the name, millions of bytes or objects a second of both, their ratio.
 
 #include <lcms2.h>
 
 #include <boost/filesystem/operations.hpp>
+#include <memory>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "cloud/credentials.h"
 #include "exchange/shared_object.h"
@@ -35,29 +39,85 @@ void WriteLargeProfile(const fs::path& file) {
   cmsCloseProfile(profile);
 }
 
+using namespace TQor::Cloud;
+
+constexpr const char* kName = "Large.icc";
+
+// A library that works together with others.
+class Site {
+ public:
+  Site() { Require(library_ != nullptr, "No library."); }
+
+  void SignIn(const std::string& domain, const std::string& token) const {
+    library_->Get()->SetSessionCredentials(TVanuCloudCredentials(domain, token));
+  }
+  void Import() const {
+    const fs::path file = tree_.root / "large.icc";
+    WriteLargeProfile(file);
+    Require(library_->Get()->GetProcFac()->ImportICCProfile(file, kName) != nullptr, "It was not taken.");
+  }
+  void Publish(const Cloud::UbaInfo& account) const {
+    const auto [result, message] = Find()->Publish(account, {});
+    Require(result == PublishResult::Success, message.c_str());
+  }
+  void PublishChanges() const {
+    library_->Get()->GetProcFac()->FindProc(kName)->GetCloudState().MarkChanged();
+    const auto [result, message] = Find()->PublishChanges({});
+    Require(result == PublishChangesResult::Success, message.c_str());
+  }
+  void Fetch(const Cloud::UbaInfo& account) const {
+    const auto [result, message] = Find()->Download(account, {}, {});
+    Require(result == DownloadResult::Success, message.c_str());
+  }
+  void FetchChanges() const {
+    const auto [result, message] = Find()->DownloadChanges({}, {});
+    Require(result == DownloadResult::Success, message.c_str());
+  }
+  void List(std::size_t expected) const {
+    const auto [objects, status] =
+        TQor::TCloudAPI(*library_->Get()).ListAllColorObjects(ColorObjectType::Profile, false);
+    Require(status == 200 && objects.size() >= expected, "They are not all there.");
+  }
+
+ private:
+  std::shared_ptr<SharedObject> Find() const {
+    return GetSharedObject(*library_->Get(), ColorObjectType::Profile, kName);
+  }
+
+  const SampleCopy tree_;
+  const std::shared_ptr<TQorLibrary> library_ = TQor_Init(tree_.root.string());
+};
+
+// As many objects as a large repository has.
+constexpr std::size_t kObjects = 10'000;
+
+void Fill(const Cloud::RepoAPI& repository) {
+  std::vector<std::pair<std::string, Cloud::Node>> nodes;
+  for (std::size_t i = 0; i < kObjects; ++i) {
+    const std::string name = "press " + std::to_string(i);
+    nodes.emplace_back(name,
+                       Cloud::Node({{"ownedBy", "User"},
+                                    {"caseSensitiveName", name},
+                                    {"descriptiveName", name},
+                                    {"contentCreationInfo.lastModifiedDate", "2024-03-01T12:00:00.000Z"},
+                                    {"versionNumber", 26100}},
+                                   "Color:Profile"));
+  }
+  const auto add = repository.AddNodes(Cloud::CalibrationRoot() / "Profiles", nodes);
+  Require((*add)().get().status() == 200, "No objects.");
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
   CloudRepository cloud;
   const auto& author = cloud.northPeople[Cloud::Role::Users];
-  const SampleCopy sample;
-  const auto opened = TQor_Init(sample.root.string());
-  opened->Get()->SetSessionCredentials(TVanuCloudCredentials(cloud.Domain(), author.token));
-  TProcFac& profiles = *opened->Get()->GetProcFac();
-
-  const fs::path file = sample.root / "large.icc";
-  WriteLargeProfile(file);
-  Require(profiles.ImportICCProfile(file, "Large.icc") != nullptr, "The profile was not taken.");
-  const auto find = [&] {
-    return TQor::Cloud::GetSharedObject(*opened->Get(), TQor::Cloud::ColorObjectType::Profile, "Large.icc");
-  };
-  const auto [result, message] = find()->Publish(cloud.north, {});
-  Require(result == TQor::Cloud::PublishResult::Success, message.c_str());
-  const auto publish = [&] {
-    profiles.FindProc("Large.icc")->GetCloudState().MarkChanged();
-    const auto outcome = find()->PublishChanges({});
-    Require(outcome.first == TQor::Cloud::PublishChangesResult::Success, outcome.second.c_str());
-  };
+  const Comparison comparison(argc, argv);
+  const Site here, there;
+  for (const Site* const site : {&here, &there}) site->SignIn(cloud.Domain(), author.token);
+  here.Import();
+  here.Publish(cloud.north);
+  there.Fetch(cloud.north);
 
   const auto repository = cloud.As(author).GetRepoAPI(cloud.north.repositoryId);
   const Cloud::Path path = Cloud::CalibrationRoot() / "Profiles" / "bare";
@@ -71,7 +131,25 @@ int main(int argc, char** argv) {
       requests.push_back(repository.SetProperty(path, {"p" + std::to_string(i), i}));
     Require((*repository.Bulk(Cloud::BulkMode::AllOrNothing, requests))().get().status() == 200, "Not sent.");
   };
-  Comparison(argc, argv).Run("a profile of 19 MB, its transport", kSize, publish, transport);
-
+  const auto publish = [&] { here.PublishChanges(); };
+  comparison.Run("a profile of 19 MB, its transport", kSize, publish, transport);
   std::printf("memory\t%.2f\n", PeakOf(publish) * (1 << 20) / kSize);
+
+  const RepositoryServer server(cloud.Folder(), cloud.Folder());
+  const auto through = [&](const std::string& domain, auto work) {
+    return [&, domain, work] {
+      for (const Site* const site : {&here, &there}) site->SignIn(domain, author.token);
+      work();
+    };
+  };
+  const auto exchange = [&] {
+    here.PublishChanges();
+    there.FetchChanges();
+  };
+  comparison.Run("there and back through a server, a folder", kSize, through(server.Domain(), exchange),
+                 through(cloud.Folder(), exchange));
+  Fill(repository);
+  const auto list = [&] { here.List(kObjects); };
+  comparison.Run("a list of 10,000 through a server, a folder", kObjects, through(server.Domain(), list),
+                 through(cloud.Folder(), list));
 }

@@ -58,9 +58,9 @@ function(tqor_engine)
 endfunction()
 
 # tqor_tests(platform/text) makes the program test_text from tests/platform/text. LINKS names what it tests, when that
-# is not the folder's own library.
+# is not the folder's own library. UNDISCOVERED tests run as the caller says.
 function(tqor_tests folder)
-  cmake_parse_arguments(arg "" "NAME;LINKS" "" ${ARGN})
+  cmake_parse_arguments(arg "UNDISCOVERED" "NAME;LINKS" "" ${ARGN})
   get_filename_component(name ${folder} NAME)
   if(arg_NAME)
     set(name ${arg_NAME})
@@ -74,6 +74,9 @@ function(tqor_tests folder)
   target_compile_options(test_${name} PRIVATE ${TQOR_TEST_OPTIONS})
   target_link_libraries(test_${name} PRIVATE ${arg_LINKS} tqor_support GTest::gmock_main)
   tqor_precompile(tests test_${name} <gmock/gmock.h>)
+  if(arg_UNDISCOVERED)
+    return()
+  endif()
   # Folders that stand on others have the longest tests. These begin first, so that no core waits for the last of them.
   get_property(cost GLOBAL PROPERTY TQOR_TEST_PROGRAMS)
   math(EXPR cost "${cost} + 1")

@@ -1,6 +1,7 @@
 // share_colours LIBRARY REPOSITORY TOKEN: an agency makes a strategy for its jobs and shares it through a
 // repository. A printer who has never seen its press, its profiles or its colours fetches the strategy alone,
-// and prints the same. The token is that of somebody who may publish.
+// and prints the same. The repository is the address of its server or, on the same machine, its folder; the
+// token is that of somebody who may publish.
 
 #include <tqor/cloud_exchange.h>
 #include <tqor/inkdatabase.h>

@@ -46,7 +46,7 @@ struct ProcLinkPar {
   GamutMapping gamutMapping = GamutMapping::Default;
   Resolution resolution{};
   CmykPolicy cmykPolicy = CmykPolicy::Off;
-  double tolerance = 0;                          // of the policy WithinTolerance
+  double tolerance = 0;  // of the policy WithinTolerance, which is as Off for unified links
   std::shared_ptr<const TProcLinkGCRPar> gcr{};  // empty: no values for the separation of black
 
   // A unified link between the same processes, whose tables a new one may take over.

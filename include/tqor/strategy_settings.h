@@ -42,13 +42,15 @@ TQOR_EXPORT int TQor_ColTransfGetProfileInfo(std::shared_ptr<TColTransf> strateg
 
 // The light that colours are compared under. Profiles, and most measured presses, are known under one alone:
 // a warning tells when another one is set, and then no strategy can be saved, and no job begun, that converts
-// between them.
+// between them. A light that the library lacks is refused.
 TQOR_EXPORT const char* TQor_ColTransfGetIlluminantName(std::shared_ptr<TColTransf> strategy);  // (null)
 TQOR_EXPORT int TQor_ColTransfSetIlluminantName(std::shared_ptr<TColTransf> strategy, const char* name);
 // Any intent but the absolute one removes the substrate, too.
 TQOR_EXPORT void TQor_ColTransfSetRenderingIntent(std::shared_ptr<TColTransf> strategy,
                                                   TQor::RenderingIntent intent);
-// An ink that everything is printed on in place of the paper. Without names there is none.
+// An ink that everything is printed on in place of the paper. Without names there is none. A spot ink that is
+// known by one colour keeps it there in Proofs, while Classic strategies let the substrate shine through as
+// far as the ink is not opaque.
 TQOR_EXPORT int TQor_ColTransfGetOverruleSubstrateColor(std::shared_ptr<TColTransf> strategy, char* book,
                                                         char* ink);
 TQOR_EXPORT int TQor_ColTransfSetOverruleSubstrateColor(std::shared_ptr<TColTransf> strategy,
@@ -61,7 +63,8 @@ TQOR_EXPORT TQor::ColTransfDeviceLinkPolicy TQor_ColTransfGetDeviceLinkPolicy(
 TQOR_EXPORT void TQor_ColTransfSetDeviceLinkPolicy(std::shared_ptr<TColTransf> strategy,
                                                    TQor::ColTransfDeviceLinkPolicy policy,
                                                    const char* product, const char* link);
-// A refinement of that link, which can also be for spot colours. Names of 200 bytes or more count as none.
+// A refinement of that link, which can also be for spot colours. A warning tells of one that the library
+// lacks: until it is there, jobs are converted without. Names of 200 bytes or more count as none.
 TQOR_EXPORT const char* TQor_ColTransfGetProcLinkRefinementFile(
     std::shared_ptr<TColTransf> strategy);  // (null)
 TQOR_EXPORT int TQor_ColTransfSetProcLinkRefinementFile(std::shared_ptr<TColTransf> strategy,

@@ -17,12 +17,6 @@ std::vector<std::string> NamesOfLights(const TLibrary& library) {
   return names;
 }
 
-const TIlluminant* FindLight(const TLibrary& library, const char* name) {
-  const TIlluminant* const light = library.GetIlluminant(View(name));
-  if (!light) error_mess_fl(ThereIsNo("light", View(name), NamesOfLights(library)));
-  return light;
-}
-
 }  // namespace
 
 const TMeasGeom* TQor_GetDefaultGeometry(LibraryHandle library) {
@@ -42,7 +36,7 @@ const TObserver* TQor_GetDefaultObserver(LibraryHandle library) {
 
 const TIlluminant* TQor_GetIlluminant(LibraryHandle library, const char* name) {
   return Exported(library, static_cast<const TIlluminant*>(nullptr), [&](TLibrary& l) {
-    return View(name).empty() ? l.GetDefaultIlluminant() : FindLight(l, name);
+    return View(name).empty() ? l.GetDefaultIlluminant() : l.FindIlluminant(View(name));
   });
 }
 
@@ -57,7 +51,7 @@ const char* TQor_IllumGetName(const TIlluminant* illuminant) {
 int TQor_IllumGetChromaticityAndTemperature(LibraryHandle library, const char* name, double* x, double* y,
                                             double* kelvin) {
   return Exported(x && y && kelvin ? library : nullptr, -1, [&](TLibrary& l) {
-    const TIlluminant* const illuminant = FindLight(l, name);
+    const TIlluminant* const illuminant = l.FindIlluminant(View(name));
     return illuminant ? illuminant->GetChromaticityAndTemperature(*x, *y, *kelvin) : -1;
   });
 }
@@ -65,7 +59,7 @@ int TQor_IllumGetChromaticityAndTemperature(LibraryHandle library, const char* n
 int TQor_IllumGetSpectrum(LibraryHandle library, const char* name, double* first, double* last,
                           const double** values, int* count) {
   return Exported(first && last && values && count ? library : nullptr, -1, [&](TLibrary& l) {
-    const TIlluminant* const illuminant = FindLight(l, name);
+    const TIlluminant* const illuminant = l.FindIlluminant(View(name));
     if (!illuminant) return -1;
     *first = TSpectrum::kFirst;
     *last = TSpectrum::kLast;

@@ -28,6 +28,12 @@ bool HasBook(TInkDatabase& inks, std::string_view book) {
   return false;
 }
 
+// The status of what is done to a book.
+template <class Body>
+int StatusOf(const LibraryHandle& library, const char* book, Body&& body) {
+  return StatusOf(library, [&](TInkDatabase& inks) { return HasBook(inks, View(book)) && body(inks); });
+}
+
 InkHandle FindInk(const LibraryHandle& library, const InkInfo& name) {
   return WithInks(library, InkHandle(), [&](TInkDatabase& inks) {
     InkHandle ink = inks.NewInkByInfo(name);
@@ -124,8 +130,9 @@ int TIDB_ZelNameToGUINameOfInk(LibraryHandle library, const char* book, const ch
 }
 
 int TIDB_SetGUINameOfInk(LibraryHandle library, const char* book, const char* ink, const char* guiName) {
-  return StatusOf(
-      library, [&](TInkDatabase& inks) { return inks.SetInkGuiName(View(book), View(ink), View(guiName)); });
+  return StatusOf(library, book, [&](TInkDatabase& inks) {
+    return inks.SetInkGuiName(View(book), View(ink), View(guiName));
+  });
 }
 
 int TIDB_GUINameToZelNameOfBook(LibraryHandle library, const char* guiName, char* book, InkBookType type) {
@@ -179,7 +186,7 @@ bool TIDB_BookIsWriteProtected(LibraryHandle library, const char* book) {
 }
 
 int TIDB_SetBookWriteProtected(LibraryHandle library, const char* book, bool isProtected) {
-  return StatusOf(library,
+  return StatusOf(library, book,
                   [&](TInkDatabase& inks) { return inks.SetBookWriteProtected(View(book), isProtected); });
 }
 
@@ -193,11 +200,11 @@ int TIDB_CreateInkBook(LibraryHandle library, const char* name, const char* guiN
 }
 
 int TIDB_SaveBook(LibraryHandle library, const char* book) {
-  return StatusOf(library, [&](TInkDatabase& inks) { return inks.SaveBook(View(book)); });
+  return StatusOf(library, book, [&](TInkDatabase& inks) { return inks.SaveBook(View(book)); });
 }
 
 int TIDB_CloseBook(LibraryHandle library, const char* book) {
-  return StatusOf(library, [&](TInkDatabase& inks) { return inks.CloseBook(View(book)); });
+  return StatusOf(library, book, [&](TInkDatabase& inks) { return inks.CloseBook(View(book)); });
 }
 
 int TIDB_RemoveBook(LibraryHandle library, const char* book, bool force) {
@@ -240,31 +247,31 @@ int TIDB_Reload(LibraryHandle library) {
 int TIDB_AddInk(LibraryHandle library, const char* book, int page, int row, int column, InkHandle ink,
                 const char* name, bool replace) {
   const auto existing = replace ? TInkDatabase::Existing::replace : TInkDatabase::Existing::keep;
-  return StatusOf(library, [&](TInkDatabase& inks) {
+  return StatusOf(library, book, [&](TInkDatabase& inks) {
     return ink && inks.AddInk(View(book), {.page = page, .column = column, .row = row}, *ink,
                               TInkDatabase::MakeInkName(View(name)), existing);
   });
 }
 
 int TIDB_RenameInk(LibraryHandle library, const char* book, const char* ink, const char* newName) {
-  return StatusOf(library, [&](TInkDatabase& inks) {
+  return StatusOf(library, book, [&](TInkDatabase& inks) {
     return inks.RenameInk(View(book), View(ink), TInkDatabase::MakeInkName(View(newName)));
   });
 }
 
 int TIDB_MoveInk(LibraryHandle library, const char* book, const char* ink, int page, int row, int column) {
-  return StatusOf(library, [&](TInkDatabase& inks) {
+  return StatusOf(library, book, [&](TInkDatabase& inks) {
     return inks.MoveInk(View(book), View(ink), {.page = page, .column = column, .row = row});
   });
 }
 
 int TIDB_RemoveInk(LibraryHandle library, const char* book, const char* ink) {
-  return StatusOf(library, [&](TInkDatabase& inks) { return inks.RemoveInk(View(book), View(ink)); });
+  return StatusOf(library, book, [&](TInkDatabase& inks) { return inks.RemoveInk(View(book), View(ink)); });
 }
 
 int TIDB_SetMeasurementConditionOfInk(LibraryHandle library, const char* book, const char* ink,
                                       const char* condition) {
-  return StatusOf(library, [&](TInkDatabase& inks) {
+  return StatusOf(library, book, [&](TInkDatabase& inks) {
     return inks.SetInkMeasurementCondition(View(book), View(ink), View(condition));
   });
 }

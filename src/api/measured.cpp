@@ -354,7 +354,11 @@ bool TQor_ProcSetBump(TProc* proc, const TQor::InkInfo& ink, double cutoff) {
 ProcHandle TQor_ProcNewImportCGATS(LibraryHandle library, const std::shared_ptr<TCgats>& table, bool isProof,
                                    const char* name, bool replace, std::vector<int>* sourceRows,
                                    std::string* error, const TQor::ProcInfo& info, TQor::InkSet inkSet) {
-  const bool isOpen = library && library->Get()->GetProcFac() && table;
+  if (library && !table) {
+    Explain(error, "TQor_ProcNewImportCGATS lacks a table of measured colours.");
+    return nullptr;
+  }
+  const bool isOpen = library && library->Get()->GetProcFac();
   if (!isOpen) Write(error, "Internal error.");
   return WithProcesses(isOpen ? library : nullptr, ProcHandle(), [&](TProcFac& f) {
     std::string reason;

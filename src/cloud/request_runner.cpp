@@ -5,6 +5,7 @@
 #include <mutex>
 #include <nlohmann/json.hpp>
 #include <optional>
+#include <stop_token>
 #include <thread>
 
 namespace TQor::Cloud {
@@ -74,11 +75,13 @@ std::optional<::Cloud::UploadResult> Upload(std::shared_ptr<const std::string> b
                                             const nlohmann::json& uploadInformation, int percent,
                                             const Progress& progress) {
   if (!progress) return ::Cloud::uploadContentStreamToS3Server(*bytes, uploadInformation);
-  FutureUpload upload = std::async(std::launch::async, [bytes, uploadInformation] {
-    return ::Cloud::uploadContentStreamToS3Server(*bytes, uploadInformation);
+  std::stop_source stop;
+  FutureUpload upload = std::async(std::launch::async, [bytes, uploadInformation, token = stop.get_token()] {
+    return ::Cloud::uploadContentStreamToS3Server(*bytes, uploadInformation, token);
   });
   while (upload.wait_for(kStep) != std::future_status::ready)
     if (IsStopped(progress, percent)) {
+      stop.request_stop();
       Abandon(std::move(upload));
       return std::nullopt;
     }

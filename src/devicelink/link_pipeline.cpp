@@ -158,14 +158,28 @@ class LinkPipeline::Conversion {
   // The black of `source` counts where the link keeps its amount. Empty: nothing is known but the Lab.
   bool PrintLab(ColorIn asked, std::span<const double> source, std::span<double> device) {
     std::array<double, 3> lab{asked[0], asked[1], asked[2]};
-    if (!separation_.FindPrintedColour(lab, device)) return false;
-    if (stages_.smoothBlack && stages_.processes->IsRelative()) stages_.smoothBlack->LimitDarkColour(lab);
-    // The compensation has made room for the shadows already.
-    if (stages_.classicBlack && !stages_.compensation) stages_.classicBlack->LiftShadows(lab);
+    if (!FitShadows(lab, device)) return false;
     if (!(stages_.profile ? FindInksByProfile(lab, device) : FindInks(lab, source, device))) return false;
     if (stages_.processes->ChangesBlack() && !ChangeBlack(lab, source, device)) return false;
     if (!stages_.inkOnPaper.empty()) KeepPaper(asked, device);
     return true;
+  }
+
+  std::array<double, 3> FindLabOfShown(ColorIn shown) const {
+    std::array<double, 3> lab{shown[0], shown[1], shown[2]};
+    stages_.processes->FromShown(lab);
+    CompensateBlackPoint(lab, 1);
+    return lab;
+  }
+
+  bool ConvertShown(ColorIn shown, double black, std::span<double> destination) {
+    blackAsked_ = black;
+    return ConvertLab(FindLabOfShown(shown), destination);
+  }
+
+  std::optional<double> FindLeastBlack(ColorIn shown) {
+    auto lab = FindLabOfShown(shown);
+    return FitShadows(lab, black_) ? std::optional(BlackOfSet(lab)) : std::nullopt;
   }
 
   // Between the colour that is asked for and the one that is printed.
@@ -294,6 +308,20 @@ class LinkPipeline::Conversion {
     return stages_.towardsBlackAlone.empty() || MoveTowardsBlackAlone(source, destination);
   }
 
+  // Makes it a colour that the destination prints with steps in its shadows. The device values are memory to
+  // work with.
+  bool FitShadows(ColorOut lab, std::span<double> device) const {
+    if (!separation_.FindPrintedColour(lab, device)) return false;
+    if (stages_.smoothBlack && stages_.processes->IsRelative()) stages_.smoothBlack->LimitDarkColour(lab);
+    // The compensation has made room for the shadows already.
+    if (stages_.classicBlack && !stages_.compensation) stages_.classicBlack->LiftShadows(lab);
+    return true;
+  }
+
+  double BlackOfSet(ColorIn lab) const {
+    return stages_.classicBlack ? stages_.classicBlack->BlackOf(lab) : 1;
+  }
+
   bool FindInks(ColorIn lab, std::span<const double> source, std::span<double> device) {
     double& black = separation_.map.blackValue.emplace(BlackFor(lab, source));
     // Where black stands nearly alone, it is to do most of the work already.
@@ -326,16 +354,18 @@ class LinkPipeline::Conversion {
   }
 
   double BlackFor(ColorIn lab, std::span<const double> source) const {
+    if (blackAsked_) return *blackAsked_;
     const TProcLinkPar& par = stages_.GetPar();
-    const double ofSet = stages_.classicBlack ? stages_.classicBlack->BlackOf(lab) : 1;
-    std::optional<double> wanted = ofSet;
+    const double ofSet = BlackOfSet(lab);
+    double wanted = ofSet;
     if (par.gcr->IsEmpty() && stages_.sourceBlack >= 0 && !source.empty()) {
-      wanted.reset();
-      if (stages_.spotBlack) wanted = stages_.spotBlack->PredictBlack(source, ofSet);
+      const double black =
+          stages_.spotBlack ? stages_.spotBlack->PredictBlack(source, ofSet) : source[stages_.sourceBlack];
       if (par.blackMap == BlackGeneration::SameAmount || par.blackMap == BlackGeneration::SamePure)
-        return wanted.value_or(source[stages_.sourceBlack]);
+        return black;
+      if (stages_.smoothBlack) wanted = stages_.smoothBlack->GetBlackOfSource(source, black);
     }
-    if (stages_.smoothBlack) return stages_.smoothBlack->GetBlack(lab, source, wanted);
+    if (stages_.smoothBlack) return stages_.smoothBlack->GetBlack(lab, wanted);
     return par.blackMap == BlackGeneration::Maximum ? 0 : ofSet;
   }
 
@@ -444,6 +474,8 @@ class LinkPipeline::Conversion {
   LinkSeparation separation_;
   const InksBesideBlack besideBlack_;
   std::vector<double> colour_, black_;
+  // In place of what the source and the settings tell.
+  std::optional<double> blackAsked_{};
 };
 
 InksBesideBlack::InksBesideBlack(const TProc& source) {
@@ -561,16 +593,38 @@ LinkPipeline::PrintSample LinkPipeline::MakePrintSample() const {
 }
 
 LinkPipeline::ShownSample LinkPipeline::MakeShownSample() const {
-  return [conversion = std::make_shared<Conversion>(*stages_), &processes = *stages_->processes](
-             ColorIn shown, std::span<double> destination, double* difference) {
-    std::array<double, 3> lab{shown[0], shown[1], shown[2]};
-    processes.FromShown(lab);
-    conversion->CompensateBlackPoint(lab, 1);
+  return [conversion = std::make_shared<Conversion>(*stages_)](ColorIn shown, std::span<double> destination,
+                                                               double* difference) {
+    const auto lab = conversion->FindLabOfShown(shown);
     if (!conversion->ConvertLab(lab, destination)) return false;
     if (!difference) return true;
     const auto found = conversion->FindDifference(lab, destination);
     *difference = found.value_or(0);
     return found.has_value();
+  };
+}
+
+bool LinkPipeline::IsToldByLabAndBlack() const {
+  const TProcLinkPar& par = stages_->GetPar();
+  return par.FollowsBlack() && par.gcr->IsEmpty() && par.blackMap == BlackGeneration::SameAmount &&
+         stages_->blackAlone == BlackAlone::asAny && !stages_->profile && !stages_->isPrinted &&
+         !stages_->cleaner;
+}
+
+LinkPipeline::LeastBlackSample LinkPipeline::MakeLeastBlackSample() const {
+  return [conversion = std::make_shared<Conversion>(*stages_)](ColorIn shown) {
+    return conversion->FindLeastBlack(shown);
+  };
+}
+
+double LinkPipeline::GetBlackOf(std::span<const double> source, double least) const {
+  return stages_->spotBlack ? stages_->spotBlack->PredictBlack(source, least) : source[stages_->sourceBlack];
+}
+
+LinkPipeline::ShownWithBlackSample LinkPipeline::MakeShownWithBlackSample() const {
+  return [conversion = std::make_shared<Conversion>(*stages_)](ColorIn shown, double black,
+                                                               std::span<double> destination) {
+    return conversion->ConvertShown(shown, black, destination);
   };
 }
 

@@ -62,6 +62,19 @@ class LinkPipeline {
   using ShownSample = std::function<bool(ColorIn shown, std::span<double> destination, double* difference)>;
   ShownSample MakeShownSample() const;
 
+  // ---- for links that keep the amount of black ----
+  // Whether the Lab that the source shows and one amount of black tell all that is printed. Amounts are
+  // device values.
+  bool IsToldByLabAndBlack() const;
+  // What a colour cannot do without. Nothing when the destination fails.
+  using LeastBlackSample = std::function<std::optional<double>(ColorIn shown)>;
+  LeastBlackSample MakeLeastBlackSample() const;
+  // What is asked for, beside that: the black of the source, and what spot inks add to it.
+  double GetBlackOf(std::span<const double> source, double least) const;
+  using ShownWithBlackSample =
+      std::function<bool(ColorIn shown, double black, std::span<double> destination)>;
+  ShownWithBlackSample MakeShownWithBlackSample() const;
+
   // The device value of black that a classic set asks for, for a Lab on the paper of the destination; nothing
   // when that has no black.
   std::optional<double> GetK(ColorIn lab) const;

@@ -23,21 +23,50 @@ namespace {
 
 std::uint8_t ToByte(int value) { return static_cast<std::uint8_t>(std::clamp(value, 0, 255)); }
 
+// How single colours are printed.
+struct ExactWay {
+  std::shared_ptr<const LinkPipeline> all;
+  std::shared_ptr<const LinkPipeline> firstFour;  // where these are preferred within the tolerance; else null
+  double tolerance;
+
+  // Null when a process cannot convert.
+  static std::optional<ExactWay> Of(TProcLink& link) {
+    const TProcLinkPar& par = link.GetProcLinkPar();
+    const bool prefersFirstFour = par.PrefersFirstFour();
+    ExactWay way{link.GetPipeline(), prefersFirstFour ? link.GetPipelineOfFirstFour() : nullptr,
+                 par.tolerance};
+    if (!way.all || (prefersFirstFour && !way.firstFour)) return std::nullopt;
+    return way;
+  }
+  // Good as long as the pipelines.
+  LinkSample MakeSample() const {
+    if (!firstFour) return all->MakeSample();
+    return [most = tolerance, printFirst = firstFour->MakeSample(), print = all->MakeSample()](
+               std::span<const double> source, std::span<double> destination, double* quality) {
+      double negativeDifference;
+      if (printFirst(source, destination, &negativeDifference) != 0) return -1;
+      if (-negativeDifference > most) return print(source, destination, quality);
+      if (quality) *quality = negativeDifference;
+      return 0;
+    };
+  }
+};
+
 // Colour by colour.
 class SampleConverter : public LinkConverter {
  public:
-  SampleConverter(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline)
+  SampleConverter(const TProcLinkPar& par, ExactWay way)
       : source_(par.source),
         destination_(par.destination),
         encoding_(par.encoding),
         lowest_(ToByte(std::min(encoding_.inNoInk, encoding_.inSolid))),
         highest_(ToByte(std::max(encoding_.inNoInk, encoding_.inSolid))),
-        pipeline_(std::move(pipeline)) {}
+        way_(std::move(way)) {}
 
   int Convert(const LinkPixels& pixels) const override {
     std::unique_lock<std::mutex> alone;
-    if (!pipeline_->IsParallel()) alone = std::unique_lock(mutex_);
-    const LinkSample sample = pipeline_->MakeSample();
+    if (!way_.all->IsParallel()) alone = std::unique_lock(mutex_);
+    const LinkSample sample = way_.MakeSample();
     std::vector<std::uint8_t> in(pixels.in.size()), out(pixels.out.size());
     std::vector<double> device(in.size()), printed(out.size());
     for (std::size_t i = 0; i < pixels.count; ++i) {
@@ -57,7 +86,7 @@ class SampleConverter : public LinkConverter {
   const std::shared_ptr<TProc> source_, destination_;
   const LinkEncoding encoding_;
   const std::uint8_t lowest_, highest_;  // bytes beyond them are no ink or solid, too
-  const std::shared_ptr<const LinkPipeline> pipeline_;
+  const ExactWay way_;
   mutable std::mutex mutex_;
 };
 
@@ -137,17 +166,20 @@ int TProcLink::MCConvertAsCMYK(const std::uint8_t* in, std::ptrdiff_t inStep, st
 
 // ---- single colours ----
 
-std::shared_ptr<const LinkPipeline> TProcLink::GetPipeline() {
+std::shared_ptr<const LinkPipeline> TProcLink::GetPipeline(std::shared_ptr<const LinkPipeline>& pipeline,
+                                                           bool firstFourOnly) {
   const auto get = [&] {
     const std::scoped_lock lock(madeMutex_);
-    return pipeline_;
+    return pipeline;
   };
   if (auto made = get()) return made;
   const auto loading = GetLibrary()->LockLoading();
   if (auto made = get()) return made;
-  auto pipeline = LinkPipeline::Make(GetProcLinkPar());
+  TProcLinkPar par = GetProcLinkPar();
+  par.firstFourOnly |= firstFourOnly;
+  auto made = LinkPipeline::Make(par);
   const std::scoped_lock lock(madeMutex_);
-  return pipeline_ = std::move(pipeline);
+  return pipeline = std::move(made);
 }
 
 bool TProcLink::TakesExactWay(Use use) const {
@@ -156,9 +188,8 @@ bool TProcLink::TakesExactWay(Use use) const {
 
 LinkSample TProcLink::MakeSample() {
   if (TakesExactWay(Use::singleColours)) {
-    const auto pipeline = GetPipeline();
-    return pipeline
-               ? [pipeline, sample = pipeline->MakeSample()](auto... colour) { return sample(colour...); }
+    const auto way = ExactWay::Of(*this);
+    return way ? [way, sample = way->MakeSample()](auto... colour) { return sample(colour...); }
                : LinkSample();
   }
   const auto tables = GetConverter();
@@ -301,8 +332,8 @@ void TProcLink::SetTables(std::shared_ptr<const LinkConverter> tables) {
 std::shared_ptr<const LinkConverter> TProcLink::ComputeTables() { return MakeSampleConverter(); }
 
 std::shared_ptr<const LinkConverter> TProcLink::MakeSampleConverter() {
-  auto pipeline = GetPipeline();
-  return pipeline ? std::make_shared<SampleConverter>(GetProcLinkPar(), std::move(pipeline)) : nullptr;
+  auto way = ExactWay::Of(*this);
+  return way ? std::make_shared<SampleConverter>(GetProcLinkPar(), *std::move(way)) : nullptr;
 }
 
 int TProcLink::MakeAcceleration(Tables tables) {
@@ -337,7 +368,7 @@ int TProcLink::Recalculate() {
 
 void TProcLink::ForgetPipeline() {
   const std::scoped_lock lock(madeMutex_);
-  pipeline_.reset();
+  pipelines_ = {};
   contentHash_.clear();
 }
 

@@ -76,7 +76,11 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   int ConvertHostValues(const double* in, std::ptrdiff_t inStep, double* out, std::ptrdiff_t outStep,
                         std::size_t count);
   // The exact way. Null when a process cannot convert.
-  std::shared_ptr<const LinkPipeline> GetPipeline();
+  std::shared_ptr<const LinkPipeline> GetPipeline() { return GetPipeline(pipelines_.all, false); }
+  // The same with the first four inks alone, for a link that prefers these.
+  std::shared_ptr<const LinkPipeline> GetPipelineOfFirstFour() {
+    return GetPipeline(pipelines_.firstFour, true);
+  }
 
   // ---- tables ----
   enum class Tables { storedOrNew, anew };
@@ -190,6 +194,9 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   LinkSample MakeSample();
   // The exact way for images.
   std::shared_ptr<const LinkConverter> MakeSampleConverter();
+  // Makes it on first use.
+  std::shared_ptr<const LinkPipeline> GetPipeline(std::shared_ptr<const LinkPipeline>& pipeline,
+                                                  bool firstFourOnly);
   std::shared_ptr<const LinkConverter> GetTables() const;
   std::shared_ptr<const LinkConverter> MakeTables(Tables tables);
   std::shared_ptr<const LinkConverter> ReadFile();
@@ -219,6 +226,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // Made on first use, under the library's loading lock. The mutex guards the pointers alone.
   mutable std::mutex madeMutex_;
   std::shared_ptr<const LinkConverter> tables_;
-  std::shared_ptr<const LinkPipeline> pipeline_;
+  struct {
+    std::shared_ptr<const LinkPipeline> all{}, firstFour{};
+  } pipelines_;
   std::string contentHash_;
 };

@@ -111,6 +111,12 @@ struct TProcLinkPar {
   const std::shared_ptr<TLibrary>& GetLibrary() const { return source->GetLibrary(); }
   // Up to four on both sides.
   bool HasFewInks() const { return source->GetNrInks() <= 4 && destination->GetNrInks() <= 4; }
+  // Whether further inks join the first four only for colours that these miss by more than the tolerance.
+  // Unified links know no tolerance.
+  bool PrefersFirstFour() const {
+    return !unified && !HasFewInks() && cmykPolicy == TQor::CmykPolicy::WithinTolerance &&
+           destination->HasCMYSeries();
+  }
   TProc::ToXYZPar ToXYZ(TQor::RenderingIntent intent) const {
     return {.intent = intent, .illuminant = illuminant, .observer = &observer, .geometry = &geometry};
   }

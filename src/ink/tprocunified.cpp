@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <ranges>
 
 #include "ink/overprint.h"
@@ -32,13 +33,17 @@ std::shared_ptr<TProc> OnBackground(const std::shared_ptr<TProc>& proc,
   return processes ? processes->MakeProc(proc, background) : nullptr;
 }
 
-// Profiles know no spectrum. An ink that was measured on a paper of the same colour does.
-ColourHandle FindPaper(const std::vector<InkHandle>& inks, TProc& proc) {
-  const auto isOnIt = [&](const InkHandle& ink) {
-    return TProcUnified::MatchInkColour(ink.get(), &proc, 0, {}) == TProcUnified::Papers::Same;
+// Profiles know no spectrum. An ink that was measured on a paper of the same colour does. Those of the
+// process are asked in its own order before spot inks: so the paper is the same whichever of these there are.
+ColourHandle FindPaper(const std::vector<InkHandle>& inks, const std::vector<int>& numbers, TProc& proc) {
+  std::vector<std::size_t> order(inks.size());
+  std::iota(order.begin(), order.end(), 0);
+  std::ranges::stable_sort(order, {}, [&](auto ink) { return static_cast<unsigned>(numbers[ink]); });
+  const auto isOnIt = [&](std::size_t ink) {
+    return TProcUnified::MatchInkColour(inks[ink].get(), &proc, 0, {}) == TProcUnified::Papers::Same;
   };
-  const auto found = std::ranges::find_if(inks, isOnIt);
-  if (found != inks.end()) return (*found)->GetWhite();
+  const auto found = std::ranges::find_if(order, isOnIt);
+  if (found != order.end()) return inks[*found]->GetWhite();
   const auto paper = TProcUnified::CalculateStartBackground(proc);
   return paper ? cdbi_color_new(proc.GetLibrary(), *paper, "spec") : nullptr;
 }
@@ -110,7 +115,7 @@ int TProcUnified::InitToXYZ(const ToXYZPar& par) {
       return -1;
     }
   }
-  const auto paper = FindPaper(inks, *request_.base);
+  const auto paper = FindPaper(inks, inkFlags_, *request_.base);
   if (!paper) return -1;
   const auto technique =
       request_.inkModel == OverprintModel::Generic ? TPrintingTechnique::Make(inks) : nullptr;

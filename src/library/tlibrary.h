@@ -154,6 +154,8 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   // Null for one that the library lacks.
   const TIlluminant* GetIlluminant(std::string_view name) const;
   const TIlluminant* GetIlluminant(double kelvin) const;
+  // The same as by name, with a message for an unknown one.
+  const TIlluminant* FindIlluminant(std::string_view name) const;
   // Also writes its file, for the next time. -1 when either fails; without a file it still serves while the
   // library is open.
   int AddIlluminant(const TSpectrum& power, std::string_view name);

@@ -36,6 +36,10 @@ const TIlluminant* TLibrary::GetIlluminant(std::string_view name) const {
   return illuminants_ ? illuminants_->GetIlluminant(name) : nullptr;
 }
 
+const TIlluminant* TLibrary::FindIlluminant(std::string_view name) const {
+  return illuminants_ ? illuminants_->FindIlluminant(name) : nullptr;
+}
+
 const TIlluminant* TLibrary::GetIlluminant(double kelvin) const {
   return illuminants_ ? illuminants_->GetIlluminant(kelvin) : nullptr;
 }

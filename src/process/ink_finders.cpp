@@ -6,6 +6,7 @@
 
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
+#include "platform/text/messages.h"
 #include "separation/limited_inks.h"
 #include "separation/txyz2dev4chan.h"
 #include "separation/txyz2devmcmethod.h"
@@ -109,8 +110,12 @@ const TXYZ2DevMethod* InkFinders::Find(const Condition& condition) const {
 
 const TXYZ2DevMethod* InkFinders::Make(TProc& proc, const Condition& condition) {
   if (const auto* const known = Find(condition)) return known;
-  if (std::ranges::count(condition.mayPrint, true) == 0 ||
-      proc.PrepareToXYZ({.illuminant = condition.illuminant, .observer = condition.observer}) != 0)
+  if (std::ranges::count(condition.mayPrint, true) == 0) {
+    error_mess_fl("The ink mask leaves no ink of the process \"" + proc.GetName() +
+                  "\" to print colours with.");
+    return nullptr;
+  }
+  if (proc.PrepareToXYZ({.illuminant = condition.illuminant, .observer = condition.observer}) != 0)
     return nullptr;
   auto method = MakeMethod(proc, condition);
   if (!method->IsUsable()) return nullptr;

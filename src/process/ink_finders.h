@@ -29,8 +29,8 @@ class InkFinders {
 
   // Null as long as it has not been made.
   const TXYZ2DevMethod* Find(const Condition& condition) const;
-  // Null for a process that cannot be asked for colours, and when no ink may print. The process outlives its
-  // methods.
+  // Null for a process that cannot be asked for colours, and, with a message, when no ink may print. The
+  // process outlives its methods.
   const TXYZ2DevMethod* Make(TProc& proc, const Condition& condition);
   // As TProc::DoFromXYZ.
   int Convert(const TProc& proc, const Condition& condition, ColorIn xyz, std::span<double> device,

@@ -158,6 +158,12 @@ bool ComeNearest(const LimitedInks::Press& press, const Colour& target, double l
   return true;
 }
 
+// Bytes for these amounts can be more by so much, since each ink is rounded. Solids stay what they are.
+double FindRounding(const Amounts& amounts) {
+  constexpr double kHalfByte = 0.5 / 255;
+  return (amounts > 0 && amounts < 1).any() ? kHalfByte * static_cast<double>(amounts.size()) : 0;
+}
+
 }  // namespace
 
 LimitedInks::LimitedInks(Press press, double most) : press_(std::move(press)), most_(most) {
@@ -176,14 +182,15 @@ bool LimitedInks::Apply(std::span<double> device) const {
       most[ink] = 0;
       unusable[ink] = std::exchange(amounts[ink], 0);
     }
-  const double sum = amounts.sum();
-  if (sum <= most_ && !unusable.any()) return true;
+  const bool isAnyAllowed = most_ >= static_cast<double>(amounts.size());
+  const double sum = amounts.sum(), allowed = isAnyAllowed ? most_ : most_ - FindRounding(amounts);
+  if (sum <= allowed && !unusable.any()) return true;
   double black = 0, leastBlack = 0, mostBlack = 0;
   if (press_.black >= 0) {
-    black = leastBlack = std::min(std::exchange(amounts[press_.black], 0), most_);
+    black = leastBlack = std::min(std::exchange(amounts[press_.black], 0), allowed);
     // Neighbouring colours get a little more, even where only much more would make room.
-    const double inReach = black + kBlackForExcess * std::max(0.0, sum + unusable.sum() - most_);
-    mostBlack = std::max(black, std::min({press_.mostBlack, most_, inReach}));
+    const double inReach = black + kBlackForExcess * std::max(0.0, sum + unusable.sum() - allowed);
+    mostBlack = std::max(black, std::min({press_.mostBlack, allowed, inReach}));
     most[press_.black] = 0;
   }
 
@@ -201,7 +208,7 @@ bool LimitedInks::Apply(std::span<double> device) const {
       slopes.col(press_.black).setZero();
       const auto squares = (slopes * slopes.transpose() + kDamping * Eigen::Matrix3d::Identity()).ldlt();
       const Colour together = squares.solve(slopes.rowwise().sum());
-      const double excess = amounts.sum() + black + together.dot(rest) - most_;
+      const double excess = amounts.sum() + black + together.dot(rest) - allowed;
       const double gain = together.dot(ofBlack) - 1;
       const double more = std::clamp(excess / std::max(gain, kLeastGain), -kMostAtOnce, kMostAtOnce);
       const double now = std::clamp(black + more, leastBlack, mostBlack);
@@ -210,7 +217,7 @@ bool LimitedInks::Apply(std::span<double> device) const {
       device[press_.black] = 1 - black;
     }
     const double room =
-        step > kSteps - kLastSteps ? most_ - black - amounts.sum() : static_cast<double>(amounts.size());
+        step > kSteps - kLastSteps ? allowed - black - amounts.sum() : static_cast<double>(amounts.size());
     amounts += FindChange(slopes, rest, room, amounts, most);
     for (int ink = 0; ink < amounts.size(); ++ink)
       if (most[ink] > 0) device[ink] = std::clamp(1 - amounts[ink], 0.0, 1.0);
@@ -221,5 +228,5 @@ bool LimitedInks::Apply(std::span<double> device) const {
   most[press_.black] = mostBlack - leastBlack;
   Amounts withoutThem = Amounts::Ones(amounts.size());
   withoutThem[press_.black] = 1 - leastBlack;
-  return ComeNearest(press_, target, most_ - leastBlack, {withoutThem, amounts, most}, device);
+  return ComeNearest(press_, target, allowed - leastBlack, {withoutThem, amounts, most}, device);
 }

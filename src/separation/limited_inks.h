@@ -6,9 +6,9 @@
 #include "library/ink_limits.h"
 #include "tqor/colour.h"
 
-// Keeps the amounts of all inks of a colour together below a limit, and does without those that may not
-// print. Black takes the place of the others, as far as there may be more of it; beyond that the colour
-// becomes the nearest one.
+// Keeps the amounts of all inks of a colour together below a limit, also as bytes, and does without those
+// that may not print. Black takes the place of the others, as far as there may be more of it; beyond that the
+// colour becomes the nearest one.
 class LimitedInks {
  public:
   struct Press {

@@ -8,23 +8,36 @@ using nlohmann::json;
 namespace Server {
 namespace {
 
-json Run(Cloud::Local::LocalBackend& repository, const json& call) {
+Deed ToDeed(const Cloud::RepoAPIFunction& request) {
+  auto [operation, target, child, done] = Cloud::Describe(request);
+  return {std::move(operation), std::move(target), request.GetResponse().get().status()};
+}
+
+void AddChanges(const Cloud::RepoAPIFunction& request, std::vector<Deed>& deeds) {
+  for (const auto& [name, child] : request.GetChildFunctions()) {
+    if (child->GetChildFunctions().empty() && !Cloud::OnlyReads(*child)) deeds.push_back(ToDeed(*child));
+    AddChanges(*child, deeds);
+  }
+}
+
+Answered Run(Cloud::Local::LocalBackend& repository, const json& call) {
   const auto request = Cloud::Wire::ToRequest(call.at("request"));
   repository.RunOnce(call.at("once").get<std::string>(), call.at("repositoryId").get<std::string>(),
                      *request);
-  return Cloud::Wire::FromAnswers(*request);
+  std::vector<Deed> deeds{ToDeed(*request)};
+  AddChanges(*request, deeds);
+  return {Cloud::Wire::FromAnswers(*request).dump(), std::move(deeds)};
 }
 
 json Search(Cloud::Local::LocalBackend& repository, const json& call) {
   return Cloud::Wire::FromAnswer(
       repository.Search(call.at("accountId").get<std::string>(), call.at("query").get<Cloud::Query>(),
-                        call.at("fields").get<std::vector<Cloud::Field>>(), call.at("limit").get<int>(),
-                        call.at("after").get<std::string>()));
+                        call.at("fields").get<std::vector<Cloud::Field>>(),
+                        Cloud::Wire::ToWhole<int>(call.at("limit")), call.at("after").get<std::string>()));
 }
 
-json Carry(Cloud::Local::LocalBackend& repository, const std::string& name, const json& call) {
+json Ask(Cloud::Local::LocalBackend& repository, const std::string& name, const json& call) {
   using Cloud::Wire::FromAnswer;
-  if (name == "Run") return Run(repository, call);
   if (name == "Search") return Search(repository, call);
   if (name == "GetSignedInUser") return FromAnswer(repository.GetSignedInUser());
   if (name == "GetAccounts") return FromAnswer(repository.GetAccounts());
@@ -37,9 +50,13 @@ json Carry(Cloud::Local::LocalBackend& repository, const std::string& name, cons
 
 }  // namespace
 
-std::string Answer(Cloud::Local::LocalBackend& repository, const std::string& call) try {
-  const auto [name, arguments] = Cloud::Wire::OnlyMember(JsonFromText(call).value());
-  return Carry(repository, name, arguments).dump();
+Answered Answer(Cloud::Local::LocalBackend& repository, const std::string& text) try {
+  const auto document = JsonFromText(text);
+  if (!document) throw std::invalid_argument("Damaged JSON, or too many levels of it");
+  const auto& [name, call] = Cloud::Wire::OnlyMember(*document);
+  if (name == "Run") return Run(repository, call);
+  const json answer = Ask(repository, name, call);
+  return {answer.dump(), {{name, call.value("accountId", ""), answer.at("status").get<int>()}}};
 } catch (const std::exception& failure) {
   throw Cloud::Local::Refused{422, std::string("Not a call: ") + failure.what()};
 }

@@ -92,8 +92,9 @@ class TColTransf : public InkConverter {
   void SetDeviceLinkPolicy(TQor::ColTransfDeviceLinkPolicy policy, std::string_view product,
                            std::string_view link, NamedLink namedLink = NamedLink::forget);
   void SetRenderingIntent(TQor::RenderingIntent intent);
-  // Any one is taken, since the processes may change, too: a warning tells when it doesn't suit them.
-  void SetIlluminantName(std::string_view name);
+  // Any one of the library is taken, since the processes may change, too: a warning tells when it doesn't
+  // suit them. -1 for an unknown one.
+  int SetIlluminantName(std::string_view name);
   void SetCMYKPolicy(TQor::CmykPolicy policy);
   // The same for the press that the strategy has, whatever its kind. What it tells is what is printed.
   void ChooseCMYKPolicy(TQor::CmykPolicy policy);
@@ -104,6 +105,7 @@ class TColTransf : public InkConverter {
   int SetSpecialGCRByName(std::string_view name);
   void SetProcessGCRParam(std::shared_ptr<const TProcLinkGCRPar> set);  // null: the default
   void SetSpecialGCRParam(std::shared_ptr<const TProcLinkGCRPar> set);
+  // A warning tells when the library doesn't have it yet.
   void SetProcLinkRefinementFile(std::string_view name);
   // Without names there is none. -1 for an unknown ink.
   int SetOverruleSubstrateColor(std::string_view book, std::string_view ink);

@@ -4,10 +4,12 @@
 #include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/black/tproc_link_gcr_par_fac.h"
 #include "devicelink/tproc_link_fac.h"
+#include "devicelink/tproc_link_refinement.h"
 #include "ink/database/tinkdatabase.h"
 #include "inkset/inksettable.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
+#include "platform/text/reasons.h"
 #include "process/tprocfac.h"
 #include "strategy/tcoltransf.h"
 
@@ -133,12 +135,14 @@ void TColTransf::SetRenderingIntent(TQor::RenderingIntent intent) {
   if (intent != TQor::RenderingIntent::Absolute) SetOverruleSubstrateColor({}, {});
 }
 
-void TColTransf::SetIlluminantName(std::string_view name) {
-  if (name.empty() || EqualsCi(name, settings_.illuminant)) return;
+int TColTransf::SetIlluminantName(std::string_view name) {
+  if (name.empty() || EqualsCi(name, settings_.illuminant)) return 0;
+  if (!GetLibrary()->FindIlluminant(name)) return -1;
   Put(settings_.illuminant, std::string(name), kLinks);
   error_ = {};
   if (const std::string problem = GetLightProblem(); !problem.empty())
     Warn("TColTransf::SetIlluminantName : " + problem);
+  return 0;
 }
 
 int TColTransf::SetOverruleSubstrateColor(std::string_view book, std::string_view ink) {
@@ -162,7 +166,13 @@ int TColTransf::SetOverruleSubstrateColor(std::string_view book, std::string_vie
 
 void TColTransf::SetProcLinkRefinementFile(std::string_view name) {
   constexpr std::size_t kLongestName = 199;  // that other programs can read
-  Put(settings_.linkRefinement, std::string(name.size() > kLongestName ? "" : name));
+  if (name.size() > kLongestName) name = {};
+  Put(settings_.linkRefinement, std::string(name));
+  error_ = {};
+  const auto refinements = GetLibrary()->GetProcLinkRefinementFactory();
+  if (name.empty() || !refinements || !refinements->Find(name).empty()) return;
+  Warn("TColTransf::SetProcLinkRefinementFile : " +
+       ThereIsNo("device-link refinement", name, refinements->ListForInkSet(TQor::InkSet::Unknown)));
 }
 
 // ---- inks for colours ----

@@ -207,7 +207,7 @@ TEST_F(ColourExchange, TellsWhyTheRepositoryDoesNotAnswer) {
   const CloudRepository::Person& stranger = cloud.southPeople[Role::Users];
   struct {
     std::string domain, token, why;
-  } cases[] = {{"colours.example.com", user.token, "No repository at this domain"},
+  } cases[] = {{"https://127.0.0.1:1", user.token, "connect"},
                {cloud.Domain(), "expired", "Not signed in"},
                {cloud.Domain(), stranger.token, "does not belong to the account"}};
   for (const Kind& kind : kKinds) {
@@ -451,7 +451,7 @@ TEST_F(ColourExchange, TellsNobodyTheToken) {
   for (const Kind& kind : kKinds) kind.make(here.library, kind.name);
   const TQorVanuCloudConnectionManager manager(here.library);
   for (const char* const host :
-       {"https://colours.example/", "https://me:4711 ought to stay secret@colours.example"}) {
+       {"https://127.0.0.1:1/", "https://me:4711 ought to stay secret@colours.example"}) {
     manager.SetSessionCredentials(host, secret);
     exchangeAll();
   }
@@ -473,7 +473,7 @@ TEST_F(ColourExchange, TellsNobodyTheToken) {
   dbg_switch(wasOn);
   EXPECT_THAT(told, HasSubstr("succeeded publishing object Brands"));
 
-  for (const fs::path& folder : {here.tree.root, there.tree.root, fs::path(cloud.Domain())})
+  for (const fs::path& folder : {here.tree.root, there.tree.root, fs::path(cloud.Folder())})
     for (const auto& [path, content] : ContentOf(folder)) told += path.native() + content;
   for (const std::string& token : {secret, user.token, cloud.traveller.token})
     EXPECT_EQ(told.find(token), std::string::npos);

@@ -265,7 +265,7 @@ TEST_P(InkLimits, HoldOnEveryRoad) {
     mostBlack = std::max(mostBlack, printed[pixel + kBlack]);
   }
   EXPECT_GT(mostInk, 100);
-  EXPECT_LE(mostInk, kMostInk + inks) << "asked for by " << kLimits[limit];
+  EXPECT_LE(mostInk, kMostInk + 0.01) << "asked for by " << kLimits[limit];
   if (limit != coverage) {
     EXPECT_LE(mostBlack, kMostBlack + 1) << "asked for by " << kLimits[limit];
   }

@@ -17,6 +17,7 @@
 #include "tqor/strategy.h"
 #include "tqor/strategy_items.h"
 #include "tqor/strategy_jobs.h"
+#include "tqor/strategy_settings.h"
 #include "tqor/tqor_db.h"
 
 namespace {
@@ -58,11 +59,14 @@ TEST(Mistakes, LeaveATextThatHelps) {
        },
        "The colours of the process \"ISOCoated_v2_eci.icc\" are known in the light \"CIE Illuminant D50\" "
        "alone"},
-      {[](auto& l) { return TQor_GetIlluminant(l, "D51") != nullptr; }, "There is no light \"D51\""},
+      {[](auto& l) { return TQor_GetIlluminant(l, "D51") != nullptr; },
+       "There is no light \"D51\"; there is \"D50\"."},
       {[](auto& l) {
          return TQor_ProcNewImportCGATS(l, TQor_CGATSOpen("/no/chart.txt"), false, "New") != nullptr;
        },
        "/no/chart.txt"},
+      {[](auto& l) { return TQor_ProcNewImportCGATS(l, nullptr, false, "New") != nullptr; },
+       "TQor_ProcNewImportCGATS lacks a table of measured colours."},
       {[](auto& l) { return TQorDB_ProcCopy(l, "Newspaper", "New") == 0; },
        "There is no process \"Newspaper\"."},
       {[](auto& l) { return TQorDB_ProcRem(l, "Newspaper") == 0; }, "There is no process \"Newspaper\"."},
@@ -75,6 +79,8 @@ TEST(Mistakes, LeaveATextThatHelps) {
        "There is no ink book \"Classic\"; there is \"ClassicColors\"."},
       {[](auto& l) { return TIDB_RemoveBook(l, "Classic") == 0; },
        "There is no ink book \"Classic\"; there is \"ClassicColors\"."},
+      {[](auto& l) { return TIDB_CloseBook(l, "Classic") == 0; },
+       "There is no ink book \"Classic\"; there is \"ClassicColors\"."},
       {[](auto& l) { return TIDB_CreateInkBook(l, "pms1000c") == 0; },
        "There is an ink book \"pms1000c\" already"},
       {[](auto& l) {
@@ -82,7 +88,9 @@ TEST(Mistakes, LeaveATextThatHelps) {
          return TIDB_GetColorInk(l, "isocoated", cyan) != nullptr;
        },
        "There is no process \"isocoated\"; there is \"ISOCoated_v2_eci.icc\"."},
-      // Jobs
+      // Strategies and jobs
+      {[](auto& l) { return TQor_ColTransfSetIlluminantName(Between(l, kCoated, kUncoated), "D51") == 0; },
+       "There is no light \"D51\"; there is \"D50\"."},
       {[](auto& l) { return TQor_ColTransfDBNew(l, "Brochure") != nullptr; },
        "There is no strategy \"Brochure\"."},
       {[](auto& l) { return TQor_ColTransfInitConvert(Between(l, kCoated, kUncoated), {nullptr}) == 0; },
@@ -95,6 +103,13 @@ TEST(Mistakes, LeaveATextThatHelps) {
          return TQor_ColTransfConvertAligned(strategy, pixel, pixel, 1) == 0;
        },
        "Could not load ink nr 0"},
+      {[](auto& l) {
+         const std::vector<bool> none(4, false);
+         return TQor_ColTransfInitConvert(Between(l, kCoated, kUncoated),
+                                          TQor_ProcGetInks(TQor_ProcDBNew(l, kCoated)), nullptr, 0, 0, 255, 0,
+                                          0, 255, 1, 0, {}, none) == 0;
+       },
+       "The ink mask leaves no ink of the process \"Uncoated press.icc\" to print colours with."},
       {[](auto& l) { return TQorDB_ColTransfRemove(l, "Brochure") == 0; },
        "There is no strategy \"Brochure\"."},
       {[](auto&) { return TQor_ColTransfInitConvert(nullptr, {}) == 0; },

@@ -103,20 +103,30 @@ TEST(SavedStrategies, PrintAsNewOnes) {
   SaveLink(library);
   const Inks cmyk{"Cyan", "Magenta", "Yellow", "Black"};
   ASSERT_TRUE(MeasurePress(library, kMeasured, cmyk, {{cmyk}}));
+  struct Saved {
+    std::string name;
+    const Job& job;
+    Bytes printed;
+  };
+  std::vector<Saved> all;
   for (const auto type :
        {ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital, ColTransfType::Proof})
     for (const Job& job : kJobs) {
-      SCOPED_TRACE(std::string(job.name) + ", kind " + std::to_string(static_cast<int>(type)));
+      const std::string name = std::string(job.name) + ", kind " + std::to_string(static_cast<int>(type));
+      SCOPED_TRACE(name);
       const auto strategy = MakeStrategy(library, type, job);
       const Bytes printed = Print(library, strategy, job);
       ASSERT_EQ(printed.size(), 16U);
       for (auto sample = printed.begin(); sample != printed.end(); sample += 4) {
-        EXPECT_LE(std::accumulate(sample, sample + 4, 0), kMostInk * 255 / 100 + 2);
+        EXPECT_LE(std::accumulate(sample, sample + 4, 0), kMostInk * 255 / 100);
         EXPECT_TRUE(!job.forbidsBlack || sample[3] == 0) << "prints " << int{sample[3]};
       }
-      ASSERT_EQ(TQor_ColTransfSave(strategy, "Saved", nullptr, true, false), 0)
+      ASSERT_EQ(TQor_ColTransfSave(strategy, name.c_str(), nullptr, true, false), 0)
           << TQor_ColTransfGetError(strategy, nullptr);
-      const Library reopened = open();
-      EXPECT_EQ(Print(reopened, TQor_ColTransfDBNew(reopened, "Saved"), job), printed);
+      all.push_back({name, job, printed});
     }
+  // One library for all of them finds the colours of each press once.
+  const Library reopened = open();
+  for (const auto& [name, job, printed] : all)
+    EXPECT_EQ(Print(reopened, TQor_ColTransfDBNew(reopened, name.c_str()), job), printed) << name;
 }

@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <boost/filesystem/operations.hpp>
 #include <cmath>
 
+#include "platform/colour/illuminantfactory.h"
 #include "platform/colour/labspace.h"
 #include "strategy/strategies.h"
 #include "tqor/ink.h"
@@ -141,7 +143,11 @@ TEST_F(WholeJobs, TellWhatTheyDoWithout) {
   EXPECT_EQ(begin().text, "");
   ASSERT_TRUE(own.Get()->GetInkDatabase()->RemoveInk("pms1000c", "Sand"));
   strategy->SetProcLinkRefinementFile("Warmer");
-  strategy->SetIlluminantName("Shop");
+  const auto lights = own.Get()->GetIlluminantFactory();
+  ASSERT_EQ(own.Get()->AddIlluminant(*lights->GetIlluminant("D65")->GetSpectrum(), "Shop"), 0);
+  EXPECT_EQ(strategy->SetIlluminantName("Shop"), 0);
+  fs::remove(own.Get()->GetPath("cmn", "Shop", "ill", "w"));
+  lights->Synchronize();
   const auto [text, isWarning] = begin();
   EXPECT_TRUE(isWarning);
   for (const char* missing : {"substrate pms1000c Sand", "refinement Warmer", "light Shop"})

@@ -289,7 +289,9 @@ TEST(StrategyArchives, TellWhatALibraryUsesInTheirPlace) {
   strategy->SetDefaultDGC(kCurve);
   strategy->SetProcessGCRParam(sender.Get()->GetBlackGenerationPresetFac()->Find(kPreset));
   strategy->SetProcLinkRefinementFile(kRefinement);
-  strategy->SetIlluminantName("House light");
+  const TSpectrum daylight = *sender.Get()->GetIlluminant("D65")->GetSpectrum();
+  ASSERT_EQ(sender.Get()->AddIlluminant(daylight, "House light"), 0);
+  ASSERT_EQ(strategy->SetIlluminantName("House light"), 0);
   const fs::path archive = sender.Export(strategy, "Classic");
 
   const Receiver receiver;

@@ -158,6 +158,20 @@ TEST(StrategyColours, TakeAnyInkOfAProfile) {
   }
 }
 
+// They print orange 27 off.
+TEST(StrategyColours, KeepToFourInksWithinTheTolerance) {
+  const StrategyLibrary library;
+  for (const auto type : {ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital})
+    for (const double tolerance : {5.0, 50.0}) {
+      const auto strategy = library.New(kCoated, "CMYKOGV_ClassicColors", type);
+      strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+      strategy->SetCMYKPolicyForSpecialInks(TQor::CmykPolicy::WithinTolerance, tolerance);
+      const auto solid = strategy->ConvertInkSolid({"ClassicColors", "Orange"});
+      ASSERT_TRUE(solid);
+      EXPECT_EQ(solid->at(4) == 0, tolerance == 50) << static_cast<int>(type) << ' ' << tolerance;
+    }
+}
+
 // Through the unified link of a proof, and by the process of others.
 TEST(StrategyColours, AreFoundForALab) {
   const StrategyLibrary library;

@@ -264,4 +264,12 @@ TEST_F(ChangedStrategy, TellsOfALightThatItsProcessesAreNotKnownUnder) {
   EXPECT_EQ(strategy_->GetError().text, "");
 }
 
+TEST_F(ChangedStrategy, TellsOfARefinementThatTheLibraryLacks) {
+  strategy_->SetProcLinkRefinementFile("Warmer");
+  EXPECT_EQ(strategy_->GetError().text,
+            "TColTransf::SetProcLinkRefinementFile : There is no device-link refinement \"Warmer\".");
+  EXPECT_TRUE(strategy_->GetError().isWarning);
+  EXPECT_EQ(settings_.linkRefinement, "Warmer");
+}
+
 }  // namespace

@@ -2,6 +2,10 @@
 
 #include <stdexcept>
 
+#include "platform/files/paths.h"
+#include "server/store.h"
+#include "support/postgresql.h"
+
 namespace {
 
 using Cloud::Node;
@@ -9,6 +13,8 @@ using Cloud::Role;
 
 // In memory where there is such a place: a test makes many repositories.
 fs::path ParentFolder() { return IsDirectory("/dev/shm") ? "/dev/shm" : fs::path(); }
+
+std::string Kind() { return lognam("TQOR_TEST_REPOSITORY"); }
 
 template <class T>
 T Made(std::optional<T> value) {
@@ -38,7 +44,12 @@ Node Ink(const std::string& name, const std::vector<double>& lab, const std::vec
 }  // namespace
 
 CloudRepository::CloudRepository()
-    : folder_(ParentFolder()), administration_(Made(Cloud::Local::Administration::Open(Domain()))) {
+    : folder_(ParentFolder()),
+      store_(Kind() == "postgresql" ? NewPostgresqlStore() : Folder()),
+      storage_(Server::OpenStore(store_)),
+      administration_(Made(Cloud::Local::Administration::Open(storage_))) {
+  const int servers = Kind() == "postgresql" ? 2 : Kind() == "server" ? 1 : 0;
+  for (int i = 0; i < servers; ++i) servers_.push_back(std::make_unique<RepositoryServer>(store_, Folder()));
   north = Made(administration_.AddAccount("North", "N-100"));
   south = Made(administration_.AddAccount("South", "S-200"));
   standardColorData = Made(administration_.AddAccount("Standard Colour Data", "STD", true));
@@ -48,6 +59,15 @@ CloudRepository::CloudRepository()
   for (const auto& account : {north, south})
     administration_.SetMembership(account.accountId, traveller.id, Role::Users);
   AddStandardInks();
+}
+
+std::string CloudRepository::Domain() const {
+  return servers_.empty() ? Folder() : servers_[asked_++ % servers_.size()]->Domain();
+}
+
+void CloudRepository::Transact(const std::function<void(Cloud::Local::Database&)>& work) {
+  if (const auto refused = storage_->Transact(Cloud::Local::Purpose::Write, work))
+    throw std::runtime_error(refused->message);
 }
 
 CloudRepository::Person CloudRepository::AddPerson(const std::string& firstName,

@@ -35,22 +35,6 @@ double BlackNeeded(const TProcLinkPar& par, ColorIn lab) {
   return result == 0 ? 1 - device[par.destination->GetKInk()] : 0;
 }
 
-// The black of the source. Greys leave out the first third and make up for it later, pure colours keep all.
-double BlackOfSource(std::span<const double> source, const TProc::CmykInks& inks, int blackInk) {
-  constexpr double kLeftOut = 0.35, kGrey = 0.05;
-  double sum = 0, squares = 0;
-  for (const int ink : inks) {
-    if (ink == blackInk || ink >= std::ssize(source)) continue;
-    const double amount = 1 - source[ink];
-    sum += amount;
-    squares += amount * amount;
-  }
-  const double spread = std::sqrt(std::max(squares - sum * sum / 3, 0.0));
-  const double purity = std::clamp((spread - kGrey) / (1 - kGrey), 0.0, 1.0);
-  const double leftOut = (1 - purity) * kLeftOut;
-  return std::max(1 - source[blackInk] - leftOut, 0.0) / (1 - leftOut);
-}
-
 }  // namespace
 
 std::unique_ptr<const TSmoothBlack> NewSmoothBlack(const TProcLinkPar& par) {
@@ -88,12 +72,26 @@ void TSmoothBlack::LimitDarkColour(ColorOut lab) const {
   lab[2] *= chroma;
 }
 
-double TSmoothBlack::GetBlack(ColorIn lab, std::span<const double> source,
-                              std::optional<double> ofSet) const {
+double TSmoothBlack::GetBlack(ColorIn lab, double wanted) const {
   // Where the other inks are at their end, black would have to do all the rest at once. So it starts early
   // enough to go from none to solid within so much lightness.
   constexpr double kGentle = 40;
   const double early = blackOfDarkest_ - std::max(lab[0] - darkest_, 0.0) / kGentle;
-  const double wanted = ofSet ? 1 - *ofSet : BlackOfSource(source, sourceInks_, sourceBlack_);
-  return 1 - std::clamp(wanted, std::clamp(early, 0.0, 1.0), 1.0);
+  return 1 - std::clamp(1 - wanted, std::clamp(early, 0.0, 1.0), 1.0);
+}
+
+// Greys leave out the first third and make up for it later, pure colours keep all.
+double TSmoothBlack::GetBlackOfSource(std::span<const double> source, double black) const {
+  constexpr double kLeftOut = 0.35, kGrey = 0.05;
+  double sum = 0, squares = 0;
+  for (const int ink : sourceInks_) {
+    if (ink == sourceBlack_ || ink >= std::ssize(source)) continue;
+    const double amount = 1 - source[ink];
+    sum += amount;
+    squares += amount * amount;
+  }
+  const double spread = std::sqrt(std::max(squares - sum * sum / 3, 0.0));
+  const double purity = std::clamp((spread - kGrey) / (1 - kGrey), 0.0, 1.0);
+  const double leftOut = (1 - purity) * kLeftOut;
+  return 1 - std::max(1 - black - leftOut, 0.0) / (1 - leftOut);
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 #include <span>
 
 #include "process/tproc.h"
@@ -16,9 +15,12 @@ class TSmoothBlack {
   // link keeps the amount of black or is unified and has a preset. Lab on the paper.
   void LimitDarkColour(ColorOut lab) const;
 
-  // The device value to ask the separation for. `ofSet` is the black by the set's own values; a set without
-  // values gets that of the source, which has a black, less what light colours can do without.
-  double GetBlack(ColorIn lab, std::span<const double> source, std::optional<double> ofSet = {}) const;
+  // The device value to ask the separation for, where that black is wanted: by the values of the set, or by
+  // the source when the set has none.
+  double GetBlack(ColorIn lab, double wanted) const;
+  // What a colour of the source wants that has that black, or prints as much with its spot inks: less what
+  // light colours can do without.
+  double GetBlackOfSource(std::span<const double> source, double black) const;
 
  private:
   friend std::unique_ptr<const TSmoothBlack> NewSmoothBlack(const TProcLinkPar& par);

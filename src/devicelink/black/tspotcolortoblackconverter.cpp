@@ -53,6 +53,7 @@ double TSpotColorToBlackConverter::PredictBlack(std::span<const double> source, 
   std::array<double, 3> ofProcess{1, 1, 1}, ofAll{1, 1, 1};
   for (const Solid& solid : solids_) {
     const double amount = 1 - source[solid.channel];
+    if (amount == 0) continue;
     if (solid.isSpot) {
       black *= 1 - amount * solid.black;
       bareOfSpots *= 1 - amount;

@@ -71,10 +71,8 @@ int TProcLinkMc::GetTableResolution() const {
 std::shared_ptr<const LinkConverter> TProcLinkMc::ComputeTables() {
   const TProcLinkPar& par = GetProcLinkPar();
   std::optional<ManyInkConverter::FirstFour> firstFour;
-  if (par.cmykPolicy == TQor::CmykPolicy::WithinTolerance && par.destination->HasCMYSeries()) {
-    TProcLinkPar ofFirstFour = par;
-    ofFirstFour.firstFourOnly = true;
-    const auto pipeline = LinkPipeline::Make(ofFirstFour);
+  if (par.PrefersFirstFour()) {
+    const auto pipeline = GetPipelineOfFirstFour();
     auto tables = pipeline ? MakeTables(TableColours(pipeline), pipeline, Output::inksAndQuality) : nullptr;
     if (!tables) return nullptr;
     firstFour = {std::move(*tables), par.tolerance};

@@ -351,13 +351,8 @@ int TProcLinkSpots::GetTableResolution() const { return GetTablePoints(GetProcLi
 std::shared_ptr<const LinkConverter> TProcLinkSpots::ComputeTables() {
   const TProcLinkPar& par = GetProcLinkPar();
   SpotConverter::Pipelines pipelines{GetPipeline(), nullptr, MakePipelineOverBlack(par)};
-  const bool prefersFirstFour = !par.HasFewInks() && par.cmykPolicy == TQor::CmykPolicy::WithinTolerance &&
-                                par.destination->HasCMYSeries();
-  if (prefersFirstFour) {
-    TProcLinkPar ofFirstFour = par;
-    ofFirstFour.firstFourOnly = true;
-    pipelines.firstFour = LinkPipeline::Make(ofFirstFour);
-  }
-  if (!pipelines.all || !pipelines.overBlack || (prefersFirstFour && !pipelines.firstFour)) return nullptr;
+  if (par.PrefersFirstFour()) pipelines.firstFour = GetPipelineOfFirstFour();
+  if (!pipelines.all || !pipelines.overBlack || (par.PrefersFirstFour() && !pipelines.firstFour))
+    return nullptr;
   return std::make_shared<SpotConverter>(par, std::move(pipelines));
 }

@@ -58,6 +58,7 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
     return nullptr;
   }
   std::optional<PointColours> colours;
+  std::shared_ptr<const InksOfLabAndBlack> byLabAndBlack;
   if (par.isUserDefined) {
     // Without the function all points come from the file.
     const auto fail = [](auto&&...) { return -1; };
@@ -69,6 +70,8 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
     if (pipeline) labToProc = MakeLabToProcTable(*pipeline, GetProgress());
     if (!labToProc) colours.reset();
   } else if (auto pipeline = GetPipeline()) {
+    if (par.unifiedMode == TQor::UnifiedMode::Lab && grid.inksAhead < grid.channels.size())
+      byLabAndBlack = MakeInksOfLabAndBlack(pipeline, par);
     colours = MakeInkPoints(std::move(pipeline), par);
   }
   if (!colours) {
@@ -81,7 +84,7 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
   return std::make_shared<UnifiedTables>(
       std::move(grid), std::move(*colours),
       UnifiedTables::Settings{static_cast<std::size_t>(par.destination->GetNrInks()), par.encoding,
-                              std::move(labToProc), keepsLab,
+                              std::move(labToProc), std::move(byLabAndBlack), keepsLab,
                               par.isUserDefined ? 0 : par.GetMostInk().GetBytes(), InkReduction(par)});
 }
 

@@ -20,14 +20,14 @@ namespace {
 
 constexpr double kSolid = 255, kMostLight = 128, kMostChroma = 128;
 
+float ToAmount(double device) { return static_cast<float>(kSolid - kSolid * std::clamp(device, 0.0, 1.0)); }
+
 PointColours::Sample SampleInks(LinkSample sample, std::size_t sourceInks, std::size_t inks) {
   return [=, sample = std::move(sample), printed = std::vector<double>(inks)](
              std::span<const double> device, std::span<float> values) mutable {
     for (std::size_t i = 0; i < values.size() / inks; ++i) {
       if (sample(device.subspan(i * sourceInks, sourceInks), printed, nullptr) != 0) return false;
-      std::ranges::transform(printed, &values[i * inks], [](double value) {
-        return static_cast<float>(kSolid - kSolid * std::clamp(value, 0.0, 1.0));
-      });
+      std::ranges::transform(printed, &values[i * inks], ToAmount);
     }
     return true;
   };
@@ -67,6 +67,40 @@ PointColours MakeInkPoints(std::shared_ptr<const LinkPipeline> pipeline, const T
   return {.valuesPerPoint = inks,
           .makeSample = [=] { return SampleInks(pipeline->MakeSample(), sourceInks, inks); },
           .isParallel = isParallel};
+}
+
+std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<const LinkPipeline> pipeline,
+                                                               const TProcLinkPar& par) {
+  if (!pipeline->IsToldByLabAndBlack() || !pipeline->IsParallel()) return nullptr;
+  auto labs = MakeLabPoints(par);
+  // It changes gently over Lab.
+  constexpr int kStep = 8;
+  auto leastBlack = std::make_shared<LabToProcTable>(1, kStep, kStep, kStep, 1);
+  const auto findLeast = [sample = pipeline->MakeLeastBlackSample()](const double* shown, std::size_t count,
+                                                                     double* black, double, double) {
+    for (std::size_t i = 0; i < count; ++i) {
+      const auto least = sample(std::span<const double, 3>(shown + 3 * i, 3));
+      if (!least) return -1;
+      black[i] = *least;
+    }
+    return 0;
+  };
+  if (!labs || leastBlack->FillTable({}, findLeast, false, 0) != 0) return nullptr;
+
+  const std::size_t inks = par.destination->GetNrInks();
+  const auto makePrint = [=] {
+    return [sample = pipeline->MakeShownWithBlackSample(), device = std::vector<double>(inks)](
+               const std::array<double, 3>& lab, double black, std::span<float> amounts) mutable {
+      if (!sample(lab, 1 - black, device)) return false;
+      std::ranges::transform(device, amounts.begin(), ToAmount);
+      return true;
+    };
+  };
+  return std::make_shared<InksOfLabAndBlack>(InksOfLabAndBlack{
+      .labs = *std::move(labs),
+      .leastBlack = std::move(leastBlack),
+      .getBlack = [=](auto device, double least) { return pipeline->GetBlackOf(device, least); },
+      .toInks = std::make_shared<LabBlackTable>(inks, makePrint)});
 }
 
 PointColours MakeInkPoints(LinkSample function, const TProcLinkPar& par) {

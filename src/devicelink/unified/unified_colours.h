@@ -23,6 +23,9 @@ bool IsToldByLab(const TProcLinkPar& par);
 std::optional<PointColours> MakeLabPoints(const TProcLinkPar& par);
 // Points of inks, by the exact way.
 PointColours MakeInkPoints(std::shared_ptr<const LinkPipeline> pipeline, const TProcLinkPar& par);
+// Null when more than that counts, and when a process cannot convert.
+std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<const LinkPipeline> pipeline,
+                                                               const TProcLinkPar& par);
 // By a function of the host.
 PointColours MakeInkPoints(LinkSample function, const TProcLinkPar& par);
 

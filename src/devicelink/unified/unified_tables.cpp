@@ -120,12 +120,15 @@ UnifiedTables::UnifiedTables(UnifiedGrid grid, PointColours colours, Settings se
     : grid_(std::move(grid)),
       colours_(std::move(colours)),
       settings_(std::move(settings)),
-      hasProducts_(settings_.labToProc && grid_.inksAhead > 0 &&
+      hasProducts_((settings_.labToProc || settings_.byLabAndBlack) && grid_.inksAhead > 0 &&
                    grid_.inksAhead <= InkProducts::kMostProcessInks &&
                    grid_.inksAhead < grid_.channels.size()),
-      printedInks_(
-          static_cast<int>(grid_.inksAhead), static_cast<int>(grid_.channels.size() - grid_.inksAhead),
-          [this](auto colours, auto labs, const auto& end) { return Calculate(colours, labs, end); }) {
+      printedInks_(static_cast<int>(grid_.inksAhead),
+                   static_cast<int>(grid_.channels.size() - grid_.inksAhead),
+                   [this](auto colours, auto labs, const auto& end) {
+                     return Calculate(settings_.byLabAndBlack ? settings_.byLabAndBlack->labs : colours_,
+                                      colours, labs, end);
+                   }) {
   std::uint32_t total;
   points_ = std::make_unique<SharedBuffer>(CountsOf(grid_.gradations), total,
                                            std::vector<std::vector<bool>>(), colours_.valuesPerPoint);
@@ -172,11 +175,11 @@ VariableResolutionTable& UnifiedTables::GetTable(std::uint32_t inks) const {
   return *place;
 }
 
-bool UnifiedTables::Calculate(std::span<const double> colours, std::span<float> values,
-                              const std::stop_token& end) const {
-  const std::size_t inks = grid_.channels.size(), perPoint = colours_.valuesPerPoint;
+bool UnifiedTables::Calculate(const PointColours& kind, std::span<const double> colours,
+                              std::span<float> values, const std::stop_token& end) const {
+  const std::size_t inks = grid_.channels.size(), perPoint = kind.valuesPerPoint;
   const auto calculate = [&](std::int32_t first, std::int32_t last) {
-    const auto sample = colours_.makeSample();
+    const auto sample = kind.makeSample();
     std::vector<double> device;
     for (std::int32_t count; first < last; first += count) {
       if (end.stop_requested()) return -1;
@@ -189,8 +192,7 @@ bool UnifiedTables::Calculate(std::span<const double> colours, std::span<float> 
     return 0;
   };
   const auto count = static_cast<std::int32_t>(values.size() / perPoint);
-  return (colours_.isParallel ? TQor::ParallelFor(calculate, count, kPointsAtOnce) : calculate(0, count)) ==
-         0;
+  return (kind.isParallel ? TQor::ParallelFor(calculate, count, kPointsAtOnce) : calculate(0, count)) == 0;
 }
 
 template <class Visit>
@@ -210,7 +212,7 @@ bool UnifiedTables::CalculateAhead(const Advance& advance) {
   std::size_t done = 0;
   const auto calculate = [&] {
     std::vector<float> values(places.size() * perPoint);
-    if (!Calculate(colours, values)) return false;
+    if (!Calculate(colours_, colours, values)) return false;
     for (std::size_t i = 0; i < places.size(); ++i) std::copy_n(&values[i * perPoint], perPoint, places[i]);
     done += places.size();
     places.clear();
@@ -261,7 +263,7 @@ struct UnifiedTables::Block {
         sets(size),
         pixels(size),
         points(size * tables.colours_.valuesPerPoint),
-        labs(tables.settings_.labToProc ? kLab * size : 0),
+        labs(tables.settings_.labToProc || tables.hasProducts_ ? kLab * size : 0),
         outputs(size * tables.settings_.outputs) {
     for (std::size_t ink = 0; ink < inks; ++ink) planes.push_back(&bytes[ink * size]);
     for (std::size_t ink = 0; ink < tables.settings_.outputs; ++ink)
@@ -399,17 +401,53 @@ bool UnifiedTables::FindLabs(Block& block, const Run& run) const {
       for (std::size_t k = 0; k < labs.size(); ++k) labs[k][pixels[i]] = points[i * labs.size() + k];
     return true;
   }
-  auto inks = GetPlanes(block, spots);
-  block.gathered.resize(inks.size() * count);
-  for (std::size_t ink = 0; ink < inks.size(); ++ink) {
-    std::uint8_t* const some = &block.gathered[ink * count];
-    for (std::size_t i = 0; i < count; ++i) some[i] = inks[ink][pixels[i]];
-    inks[ink] = some;
-  }
-  products->Interpolate(inks.data(), count, {points, points + count, points + 2 * count});
+  ShowProducts(block, run, *products, {points, points + count, points + 2 * count});
   for (std::size_t k = 0; k < labs.size(); ++k)
     for (std::size_t i = 0; i < count; ++i) labs[k][pixels[i]] = points[k * count + i];
   return true;
+}
+
+void UnifiedTables::ShowProducts(Block& block, const Run& run, const InkProducts& products,
+                                 std::array<float*, 3> labs) const {
+  const std::size_t count = run.pixels.size();
+  auto inks = GetPlanes(block, run.set);
+  block.gathered.resize(inks.size() * count);
+  for (std::size_t ink = 0; ink < inks.size(); ++ink) {
+    std::uint8_t* const some = &block.gathered[ink * count];
+    for (std::size_t i = 0; i < count; ++i) some[i] = inks[ink][run.pixels[i]];
+    inks[ink] = some;
+  }
+  products.Interpolate(inks.data(), count, labs);
+}
+
+bool UnifiedTables::FindAmounts(Block& block) const {
+  const auto pixels = std::span(block.pixels).first(block.count);
+  float* outputs = block.outputs.data();
+  if (!hasProducts_) return InterpolatePoints(block, pixels, outputs);
+  block.FindSets(std::span(grid_.channels).subspan(grid_.inksAhead));
+  return std::ranges::all_of(block.Sort(pixels), [&](const Run& run) {
+    return PrintLabs(block, run, std::exchange(outputs, outputs + run.pixels.size() * settings_.outputs));
+  });
+}
+
+bool UnifiedTables::PrintLabs(Block& block, const Run& run, float* outputs) const {
+  const auto& [spots, pixels] = run;
+  const auto products = spots ? GetProducts(spots, block.end) : nullptr;
+  if (block.end.stop_requested()) return false;
+  if (!products) return InterpolatePoints(block, pixels, outputs);
+  const auto labs = block.GetLabs();
+  ShowProducts(block, run, *products, labs);
+
+  const InksOfLabAndBlack& printed = *settings_.byLabAndBlack;
+  std::vector<float> blacks(pixels.size());
+  printed.leastBlack->Interpolate({labs[0], labs[1], labs[2]}, blacks.data(), blacks.size());
+  std::vector<double> device(block.inks);
+  for (std::size_t i = 0; i < blacks.size(); ++i) {
+    for (std::size_t ink = 0; ink < block.inks; ++ink) device[ink] = 1 - block.planes[ink][pixels[i]] / 255.0;
+    blacks[i] = static_cast<float>(1 - printed.getBlack(device, blacks[i]));
+  }
+  return printed.toInks->Interpolate({labs[0], labs[1], labs[2], blacks.data()}, blacks.size(), outputs,
+                                     block.end);
 }
 
 std::vector<const std::uint8_t*> UnifiedTables::GetPlanes(const Block& block, std::uint32_t spots) const {
@@ -432,7 +470,7 @@ bool UnifiedTables::Interpolate(Block& block) const {
     }
     const auto labs = block.GetLabs();
     settings_.labToProc->Interpolate({labs[0], labs[1], labs[2]}, outputs, block.count);
-  } else if (!InterpolatePoints(block, std::span(block.pixels).first(block.count), outputs)) {
+  } else if (!FindAmounts(block)) {
     return false;
   }
 

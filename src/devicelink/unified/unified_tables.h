@@ -20,6 +20,7 @@
 #include "devicelink/unified/udl_corrections.h"
 #include "platform/numeric/gradations.h"
 #include "platform/numeric/ink_products.h"
+#include "platform/numeric/lab_black_table.h"
 #include "platform/numeric/link_tables.h"
 #include "platform/parallel/made_once.h"
 
@@ -51,6 +52,16 @@ struct PointColours {
   bool isParallel;                     // whether more than one thread may ask at once
 };
 
+// How a link that keeps the amount of black prints colours with spot inks: their Lab and one amount of black
+// tell it.
+struct InksOfLabAndBlack {
+  PointColours labs;
+  // The device value of black that a Lab cannot do without, and that of a colour beside it.
+  std::shared_ptr<const LabToProcTable> leastBlack;
+  std::function<double(std::span<const double> device, double least)> getBlack;
+  std::shared_ptr<const LabBlackTable> toInks;
+};
+
 // What a unified link converts images with. Labs of process inks under up to six spot inks are products of
 // what all of these do; each set of spot inks has its own, so that a pixel depends on its inks alone. Others
 // are interpolated between points: a combination of inks gets its table when a pixel first has it, and each
@@ -63,6 +74,8 @@ class UnifiedTables : public LinkConverter {
     LinkEncoding encoding;
     // Turns the Lab of points into amounts of ink. Null when they hold these themselves.
     std::shared_ptr<const LabToProcTable> labToProc;
+    // Beside points of amounts, unless it is null.
+    std::shared_ptr<const InksOfLabAndBlack> byLabAndBlack{};
     std::function<bool()> keepsLab{};  // asked by each conversion: whether that is left out
     // Of all inks together, 255 for one solid; 0 for any amount.
     int mostInk = 0;
@@ -111,7 +124,7 @@ class UnifiedTables : public LinkConverter {
   VariableResolutionTable& GetTable(std::uint32_t inks) const;
   std::unique_ptr<VariableResolutionTable> MakeTable(std::uint32_t inks) const;
   // Any number of colours, by device values in the order of the grid, on all cores.
-  bool Calculate(std::span<const double> colours, std::span<float> values,
+  bool Calculate(const PointColours& kind, std::span<const double> colours, std::span<float> values,
                  const std::stop_token& end = {}) const;
   // Walks over the points that are there ahead, until visit(table, point) answers false.
   template <class Visit>
@@ -127,6 +140,12 @@ class UnifiedTables : public LinkConverter {
   bool Interpolate(Block& block) const;
   bool FindLabs(Block& block) const;
   bool FindLabs(Block& block, const Run& run) const;
+  // To planes of as many values as the run has pixels.
+  void ShowProducts(Block& block, const Run& run, const InkProducts& products,
+                    std::array<float*, 3> labs) const;
+  // To the outputs of the block, in the order of the pixels that it sorts.
+  bool FindAmounts(Block& block) const;
+  bool PrintLabs(Block& block, const Run& run, float* outputs) const;
   std::vector<const std::uint8_t*> GetPlanes(const Block& block, std::uint32_t spots) const;
   // To the points of the block, in the order of the pixels that it sorts.
   bool InterpolatePoints(Block& block, std::span<std::uint32_t> pixels, float* points) const;

@@ -165,7 +165,8 @@ class Backend {
   // Those known; members and groups of any account.
   virtual WebSocketServer::TResponse<std::vector<UserInfo>> GetUsers(const std::string& accountId,
                                                                      const std::vector<std::string>& ids) = 0;
-  virtual UploadResult Upload(const std::string& address, const std::string& content) = 0;
+  virtual UploadResult Upload(const std::string& address, const std::string& content,
+                              const std::stop_token& stop) = 0;
   virtual std::pair<int, std::string> Download(const std::string& address) = 0;
 };
 

@@ -13,8 +13,9 @@ namespace Cloud {
 // The way to one repository service, made once per operation: it sends nothing and opens nothing by itself.
 // What it hands out are cheap copies that share it and work from several threads at once.
 //
-// A domain that begins with "/" is the folder of a repository; any other answers 503 to everything. A process
-// that has sent a request must not send another after fork(), only after exec().
+// A domain that begins with "/" is the folder of a repository, any other the address of a server, such as
+// https://colour.example.com. A process that has sent a request must not send another after fork(), only
+// after exec().
 class Connection {
  public:
   // The token is the header "VanuCloud-Token".

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <nlohmann/json_fwd.hpp>
+#include <stop_token>
 #include <string>
 #include <utility>
 
@@ -14,8 +15,10 @@ struct UploadResult {
   std::string text;  // goes to PostContentStatus with the size; on failure the error text
   std::int64_t size;
 };
+// Who no longer wants it on its way through a network stops it; what has arrived by then is of no use.
 UploadResult uploadContentStreamToS3Server(const std::string& content,
-                                           const nlohmann::json& uploadInformation);
+                                           const nlohmann::json& uploadInformation,
+                                           const std::stop_token& stop = {});
 
 // 200 and the bytes, or another status and the error text.
 std::pair<int, std::string> downloadContentStreamFromS3Server(const std::string& address);

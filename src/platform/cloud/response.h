@@ -20,9 +20,9 @@ namespace WebSocketServer {
 //   413, 422   content above 900,000,000 bytes; text that is not UTF-8, or a value of the wrong kind
 //   424        not done, or undone, because another request of the same bulk failed
 //   500        the repository's storage cannot be read or written
-//   503        no repository at this domain, or it stayed busy for 30 s
+//   503        no repository at this domain, no network, or it stayed busy for 30 s
 //
-// Callers read 400 as "cancelled" and 420 as "try again"; the repository in a folder never answers either.
+// Callers read 400 as "cancelled" and 420 as "try again"; repositories never answer either.
 template <class T>
 class TResponse {
  public:
@@ -37,6 +37,11 @@ class TResponse {
           "Cannot get result from Response when status is not 200. "
           "Check on this first and call .message() for other statusses.");
     return *result_;
+  }
+  // For who alone has the response; it is left without one.
+  T TakeResult() {
+    result();
+    return std::move(*result_);
   }
 
  private:

@@ -11,6 +11,8 @@ using nlohmann::json;
 
 namespace Cloud {
 
+void from_json(const json& json, PropertyType& type) { type = Wire::ToWhole<PropertyType>(json); }
+
 void to_json(json& json, const Path& path) { json = path.Segments(); }
 void from_json(const json& json, Path& path) { path = Path(json.get<std::vector<std::string>>()); }
 
@@ -39,7 +41,7 @@ json FromTerm(const Term& term) {
 }
 
 std::shared_ptr<const Term> ToTerm(const json& json) {
-  Term term{json.at("kind").get<Term::Kind>(), json.at("field").get<Field>(), json.at("value")};
+  Term term{Wire::ToWhole<Term::Kind>(json.at("kind")), json.at("field").get<Field>(), json.at("value")};
   if (term.kind < Term::Kind::Equal || term.kind > Term::Kind::Any) throw std::out_of_range("kind");
   for (const auto& part : json.at("parts")) term.parts.push_back(ToTerm(part));
   return std::make_shared<const Term>(std::move(term));
@@ -64,11 +66,9 @@ NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(RenameNode, path, newName)
 NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(MoveNode, path, targetFolder)
 NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(DeleteNode, path, id)
 NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(DeleteNodeById, id)
-NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(SetProperty, path, property, state)
 NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(GetProperty, path, name)
 NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(DeleteProperty, path, name)
 NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(PostContent, path, stream)
-NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(PostContentStatus, path, text, size)
 NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(GetContent, path, stream)
 NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(JsonPatchNode, path, property)
 NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(DeletePropertyValues, path, role, principals)
@@ -76,13 +76,29 @@ NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(GetUserRoles, path)
 NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(GetACL, path)
 NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE(SetACL, path, entries)
 
+void to_json(json& json, const SetProperty& set) {
+  json = {{"path", set.path}, {"property", set.property}, {"state", set.state}};
+}
+void from_json(const json& json, SetProperty& set) {
+  set = {json.at("path").get<Path>(), json.at("property").get<Property>(),
+         Wire::ToWhole<int>(json.at("state"))};
+}
+
+void to_json(json& json, const PostContentStatus& status) {
+  json = {{"path", status.path}, {"text", status.text}, {"size", status.size}};
+}
+void from_json(const json& json, PostContentStatus& status) {
+  status = {json.at("path").get<Path>(), json.at("text").get<std::string>(),
+            Wire::ToWhole<std::int64_t>(json.at("size"))};
+}
+
 void to_json(json& json, const Bulk& bulk) {
   auto requests = json::object();
   for (const auto& [name, request] : bulk.requests) requests[name] = Wire::FromRequest(*request);
   json = {{"mode", bulk.mode}, {"requests", std::move(requests)}};
 }
 void from_json(const json& json, Bulk& bulk) {
-  bulk.mode = json.at("mode").get<BulkMode>();
+  bulk.mode = Wire::ToWhole<BulkMode>(json.at("mode"));
   for (const auto& [name, request] : json.at("requests").items())
     bulk.requests.emplace(name, Wire::ToRequest(request));
 }
@@ -106,9 +122,10 @@ What ToWhat(const std::string& name, const json& arguments) {
 
 }  // namespace
 
-std::pair<std::string, json> OnlyMember(const json& json) {
+std::pair<const std::string&, const json&> OnlyMember(const json& json) {
   if (!json.is_object() || json.size() != 1) throw std::invalid_argument("Not an object with one member");
-  return {json.begin().key(), json.front()};
+  const auto& [name, arguments] = *json.get_ref<const json::object_t&>().begin();
+  return {name, arguments};
 }
 
 json FromRequest(const RepoAPIFunction& request) {

@@ -10,6 +10,7 @@
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "platform/text/names.h"
+#include "platform/text/reasons.h"
 
 namespace {
 
@@ -129,6 +130,17 @@ const TIlluminant* TIlluminantFactory::GetIlluminant(std::string_view name) cons
       return EqualsCi(ShortName(illuminant->GetName()), ShortName(name));
     });
   return found == illuminants_.end() ? nullptr : *found;
+}
+
+const TIlluminant* TIlluminantFactory::FindIlluminant(std::string_view name) const {
+  const TIlluminant* const found = GetIlluminant(name);
+  if (found) return found;
+  const std::string start(name.substr(0, name.size() - ShortName(name).size()));
+  std::vector<std::string> known;
+  for (const TIlluminant* const illuminant : GetListOfIlluminants())
+    known.push_back(start + std::string(ShortName(illuminant->GetName())));
+  error_mess_fl(ThereIsNo("light", name, known));
+  return nullptr;
 }
 
 const TIlluminant* TIlluminantFactory::GetLastIlluminant(std::string_view name) const {

@@ -31,9 +31,11 @@ class TIlluminantFactory {
   // Letter case and a leading "CIE Illuminant " or "CIE " don't matter: "D50" finds "CIE Illuminant D50",
   // unless there is a light of exactly that name. Null when unknown.
   const TIlluminant* GetIlluminant(std::string_view name) const;
+  // The same, with a message for an unknown one.
+  const TIlluminant* FindIlluminant(std::string_view name) const;
 
-  // The same for presses that are known in one light alone: when its file is gone, they go on with the last
-  // one.
+  // As GetIlluminant, for presses that are known in one light alone: when its file is gone, they go on with
+  // the last one.
   const TIlluminant* GetLastIlluminant(std::string_view name) const;
 
   // The nearest within 50 K, daylights before lamps; null without one. 0 K means D50.

@@ -107,7 +107,6 @@ class InkProducts::Fit {
         end_(end),
         places_(PlacesOf(set)),
         colours_(ListColours(inks.processInks_, kColours)),
-        process_(Combine(inks.processInks_, LevelsOf(kProcessCells))),
         spotInks_(static_cast<int>(places_.size())),
         spots_(AsLast(Combine(std::min(spotInks_, kMostOnTop), LevelsOf(kSpotCells)), spotInks_)) {}
 
@@ -135,24 +134,31 @@ class InkProducts::Fit {
   const PrintedInks& inks_;
   const std::stop_token& end_;
   const std::vector<int> places_;  // of the set's spot inks among all
-  const std::vector<Device> colours_, process_;
+  const std::vector<Device> colours_;
   const int spotInks_;
   const std::vector<Device> spots_;
   Eigen::VectorXd weights_;
 };
 
 std::vector<float> InkProducts::Fit::GetLabs(std::span<const double> device) const {
+  // Memory that is used again costs nothing, and ended jobs wait for few colours.
+  constexpr std::size_t kAtOnce = 4096;
   const std::size_t processInks = inks_.processInks_, inks = processInks + spotInks_,
                     all = processInks + inks_.spotInks_, count = device.size() / inks;
-  Device ofAll(count * all, 1.0);
-  for (std::size_t i = 0; i < count; ++i) {
-    const double* const colour = &device[i * inks];
-    std::copy_n(colour, processInks, &ofAll[i * all]);
-    for (std::size_t spot = 0; spot < places_.size(); ++spot)
-      ofAll[i * all + processInks + places_[spot]] = colour[processInks + spot];
-  }
+  Device ofAll(std::min(count, kAtOnce) * all, 1.0);
   std::vector<float> labs(3 * count);
-  return inks_.toLab_(ofAll, labs, end_) ? labs : std::vector<float>();
+  for (std::size_t first = 0, size; first < count; first += size) {
+    size = std::min(count - first, kAtOnce);
+    for (std::size_t i = 0; i < size; ++i) {
+      const double* const colour = &device[(first + i) * inks];
+      std::copy_n(colour, processInks, &ofAll[i * all]);
+      for (std::size_t spot = 0; spot < places_.size(); ++spot)
+        ofAll[i * all + processInks + places_[spot]] = colour[processInks + spot];
+    }
+    if (!inks_.toLab_(std::span(ofAll).first(size * all), std::span(labs).subspan(3 * first, 3 * size), end_))
+      return {};
+  }
+  return labs;
 }
 
 const std::vector<float>& InkProducts::Fit::GetGround(const Device& spots) const {
@@ -163,9 +169,14 @@ const std::vector<float>& InkProducts::Fit::GetGround(const Device& spots) const
   lock.unlock();
   static const std::vector<float> none;
   const auto* const roots = ground.Get(end_, [&] {
+    const Device levels = LevelsOf(kProcessCells);
+    std::size_t points = 1;
+    for (int ink = 0; ink < inks_.processInks_; ++ink) points *= levels.size();
     Device inks;
-    for (const Device& colour : process_) {
-      inks.insert(inks.end(), colour.begin(), colour.end());
+    inks.reserve(points * (inks_.processInks_ + spots.size()));
+    for (std::size_t point = 0; point < points; ++point) {
+      for (std::size_t step = points / levels.size(); step > 0; step /= levels.size())
+        inks.push_back(levels[point / step % levels.size()]);
       inks.insert(inks.end(), spots.begin(), spots.end());
     }
     return RootsOf(GetLabs(inks));
@@ -255,12 +266,25 @@ bool InkProducts::Fit::Run(InkProducts& products) {
     toFactors.col(i) *= scale;
   }
 
-  MatrixXd process = MatrixXd::Ones(std::ssize(process_), 1) * toFactors.topRows(1);
-  for (std::size_t i = 0; i < typical.size(); ++i) {
-    const std::vector<float>& ground = GetGround(samples[typical[i]]);
+  std::vector<const float*> grounds;
+  for (const int spot : typical) {
+    const std::vector<float>& ground = GetGround(samples[spot]);
     if (ground.empty()) return false;
-    const Eigen::Map<const Eigen::Matrix3Xf> ofProcess(ground.data(), 3, std::ssize(process_));
-    process += ofProcess.transpose().cast<double>() * toFactors.middleRows(1 + 3 * static_cast<int>(i), 3);
+    grounds.push_back(ground.data());
+    products.process_.resize(ground.size() / 3);
+  }
+  const auto round = [](double value) {
+    return static_cast<std::int16_t>(std::lround(std::clamp(value, -kWhole, kWhole)));
+  };
+  // Each colour on its own: memory for all at once would take longer than the sums.
+  using Sums = Eigen::Matrix<double, kFactors, 1>;
+  const Eigen::Matrix<double, kFactors, Eigen::Dynamic> shares = toFactors.transpose();
+  for (std::size_t k = 0; k < products.process_.size(); ++k) {
+    Sums sums = shares.col(0);
+    for (std::size_t i = 0; i < grounds.size(); ++i)
+      for (int c = 0; c < 3; ++c)
+        sums += shares.col(1 + 3 * static_cast<Eigen::Index>(i) + c) * double{grounds[i][3 * k + c]};
+    std::ranges::transform(sums, products.process_[k].values, round);
   }
   const MatrixXd ofSpots = GetRoots(GetSomeColours(), spots_);
   if (ofSpots.size() == 0) return false;
@@ -271,13 +295,8 @@ bool InkProducts::Fit::Run(InkProducts& products) {
   const double scale = kWhole / spots.cwiseAbs().maxCoeff();
   products.scale_ = static_cast<float>(1 / scale);
 
-  const auto round = [](double value) {
-    return static_cast<std::int16_t>(std::lround(std::clamp(value, -kWhole, kWhole)));
-  };
-  products.process_.resize(process_.size());
   products.spots_.resize(spots_.size());
   for (int i = 0; i < kFactors; ++i) {
-    for (std::size_t k = 0; k < process_.size(); ++k) products.process_[k].values[i] = round(process(k, i));
     for (std::size_t k = 0; k < spots_.size(); ++k)
       for (int c = 0; c < 3; ++c)
         products.spots_[k].values[i / kHalf][c][i % kHalf] = round(spots(i, 3 * k + c) * scale);

@@ -180,8 +180,10 @@ bool ConversionSetup::AddLimit() {
                          job_->opaqueInks.empty() && !job_->process->refinement && !job_->outputRefinement &&
                          job_->outputCurves.empty() && !job_->press;
   if (isOneLink && job_->process->link->GetProcLinkPar().GetMostInk().GetBytes() == mostInk) return true;
+  // The whole bytes that a link prints exceed it by about as much, and are to stay beside further inks.
+  constexpr int kRounding = 2;
   job_->limit = {.reduction = std::make_shared<const InkReduction>(*par),
-                 .mostInk = mostInk > 0 ? mostInk : solids,
+                 .mostInk = mostInk > 0 ? mostInk + kRounding : solids,
                  .black = most.black < 1 && destination_->HasCmykBlack() ? destination_->GetKInk() : -1,
                  .mostBlack = static_cast<int>(255 * most.black),
                  .doubleStrikes = {}};
@@ -244,8 +246,7 @@ void ConversionSetup::AddPress() {
     constexpr int kWarningLevel = 6;
     constexpr std::string_view kText =
         "TColTransf::InitConvert : Profile refinement ignored - failed to load the refinement file.";
-    converter_.Warn(kText);
-    reuse_warn(kWarningLevel, kText);
+    converter_.Warn(kText, kWarningLevel);
     return;
   }
   job_->press = {.refinement = std::move(converter), .barred = std::move(barred)};

@@ -60,40 +60,56 @@ bool ConversionSetup::AddUnifiedLink() {
   return true;
 }
 
-// As they lie on one another, but process inks once each.
+// For each process ink the input whose place it has among the spot inks. Where several print one, that is the
+// one behind the ink before it, as in the source; there is also the place of an ink that the job lacks. -1 is
+// below all.
+std::vector<int> ConversionSetup::FindPlacesOfProcess() const {
+  std::vector<int> places;
+  for (const auto& inputs : GetInputsOfProcess()) {
+    const int before = places.empty() ? -1 : places.back();
+    const auto next = std::ranges::upper_bound(inputs, before);
+    places.push_back(inputs.empty() ? before : next == inputs.end() ? inputs.front() : *next);
+  }
+  return places;
+}
+
+// As they lie on one another. All process inks take part, whether the job has them or not, and each once: so
+// spot inks print over them as in any other job.
 bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<std::vector<double>>& solids,
                                         Conversion::LinkInputs& inputs) {
-  std::map<int, std::size_t> processInks;  // with their places
-  for (Input& input : inputs_) {
-    if (input.road != Road::link) continue;
-    if (!input.IsSpot()) {
-      const auto [known, isNew] = processInks.try_emplace(input.processInk, inputs.size());
-      if (!isNew) {
-        inputs[known->second].push_back(NumberOf(input));
-        continue;
-      }
-      if (input.processInk == source_->GetKInk()) wanted.kInk = static_cast<int>(inputs.size());
-    }
-    inputs.push_back({NumberOf(input)});
-    wanted.inks.push_back(input.ink);
+  const auto add = [&](const InkHandle& ink, std::vector<int> printedBy) {
+    wanted.inks.push_back(ink);
     wanted.tintTargets.emplace_back();
     solids.emplace_back();
-    if (!input.IsSpot()) continue;
+    inputs.push_back(std::move(printedBy));
+  };
+  const auto inksOfSource = source_->GetInks();
+  const auto inputsOfProcess = GetInputsOfProcess();
+  const auto places = FindPlacesOfProcess();
+  const auto addProcessInks = [&](int place) {
+    for (int ink = 0; ink < std::ssize(places); ++ink) {
+      const std::vector<int>& printedBy = inputsOfProcess[ink];
+      const bool isKnown = !printedBy.empty() || ink < std::ssize(inksOfSource);
+      if (places[ink] != place || !isKnown) continue;
+      if (ink == source_->GetKInk()) wanted.kInk = static_cast<int>(inputs.size());
+      add(printedBy.empty() ? inksOfSource[ink] : inputs_[place].ink, printedBy);
+    }
+  };
+  addProcessInks(-1);
+  for (Input& input : inputs_) {
+    const int number = NumberOf(input);
+    addProcessInks(number);
+    if (!input.IsSpot() || input.road != Road::link) continue;
     SpotInks::Ink& ink = FindSpotInk(input.ink, input.opacity);
     if (!ink.isMatched && !MatchSolid(ink, input)) return false;
-    wanted.inks.back() = input.curve.spotInk = ink.printed;
+    // Without its spectrum, the other inks would not follow the light either.
+    if (!ink.printed->IsSpectralInk())
+      if (auto measured = TProcUnified::MakeAdjustedInk(*ink.printed, *wanted.base))
+        ink.printed = std::move(measured);
+    input.curve.spotInk = ink.printed;
+    add(ink.printed, {number});
     wanted.tintTargets.back() = ink.tints;
     solids.back() = ink.solid;
-  }
-  // Where black comes from depends on the inks of the source, whether the job has them or not.
-  const auto ofSource = source_->GetInks();
-  for (int ink = 0; ink < std::ssize(ofSource); ++ink) {
-    if (processInks.contains(ink)) continue;
-    if (ink == source_->GetKInk()) wanted.kInk = static_cast<int>(inputs.size());
-    inputs.emplace_back();
-    wanted.inks.push_back(ofSource[ink]);
-    wanted.tintTargets.emplace_back();
-    solids.emplace_back();
   }
   return true;
 }

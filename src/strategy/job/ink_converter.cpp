@@ -23,9 +23,11 @@ InkConverter::InkConverter(std::shared_ptr<TLibrary> library, TQor::ColTransfTyp
 
 InkConverter::~InkConverter() = default;
 
-void InkConverter::Warn(std::string_view text) {
+void InkConverter::Warn(std::string_view text, int level) {
+  if (error_.text.find(text) != std::string::npos) return;
+  reuse_warn(level, text);
   if (error_.text.empty()) return SetError(text, true);
-  if (error_.text.find(text) == std::string::npos) error_.text.append("\n").append(text);
+  error_.text.append("\n").append(text);
 }
 
 int InkConverter::Fail(std::string_view text) {

@@ -52,7 +52,8 @@ class InkConverter : public TQorObj {
   };
   const Error& GetError() const { return error_; }
   void SetError(std::string_view text, bool isWarning) { error_ = {std::string(text), isWarning}; }
-  void Warn(std::string_view text);  // behind what is told already, and once
+  // Behind what is told already, and once; and in the error list.
+  void Warn(std::string_view text, int level = 3);
   // As SetError, with a text for the error list, too. Answers -1.
   int Fail(std::string_view text);
   // Without an error, or with a warning.

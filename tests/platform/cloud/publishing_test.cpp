@@ -10,8 +10,9 @@
 #include <sstream>
 #include <thread>
 
-#include "platform/cloud/processes.h"
+#include "platform/cloud/bad_network.h"
 #include "platform/cloud/publisher.h"
+#include "platform/cloud/tasks.h"
 #include "platform/cloud/testing.h"
 
 namespace {
@@ -142,7 +143,7 @@ TEST_F(Publishing, DeathAtAnyMomentLeavesAWholeObjectOrNone) {
   int exitCode = -1, whole = 0, none = 0;
   for (int moment = 0; exitCode == -1; ++moment) {
     exitCode =
-        Process("die while publishing", Arguments(folder_, Role::Users, std::to_string(moment))).Wait();
+        StartTask("die while publishing", Arguments(folder_, Role::Users, std::to_string(moment))).Wait();
     const Path path = kProfiles / ("press " + std::to_string(moment));
     (AuthorOf(repository_, path).empty() ? none : whole) += 1;
   }
@@ -165,7 +166,7 @@ TEST_F(Publishing, WhatWasAnsweredOutlivesTheProcessAndNoBookLacksAnInk) {
   std::mt19937 random(7);
   std::set<std::string> done;
   for (int round = 0; round < 200; ++round) {
-    Process publisher("publish books", Arguments(folder_, Role::Users, std::to_string(round)));
+    Process publisher = StartTask("publish books", Arguments(folder_, Role::Users, std::to_string(round)));
     publisher.WaitForOutput();
     std::this_thread::sleep_for(std::chrono::microseconds(random() % 8'000));
     publisher.Kill();
@@ -173,7 +174,7 @@ TEST_F(Publishing, WhatWasAnsweredOutlivesTheProcessAndNoBookLacksAnInk) {
     ASSERT_EQ(publisher.Wait(), -1);
     for (std::string name; std::getline(output, name);) done.insert(name);
 
-    SQLite::Database database(folder_.Domain() + "/repository.sqlite", SQLite::OPEN_READWRITE);
+    SQLite::Database database(folder_.Folder() + "/repository.sqlite", SQLite::OPEN_READWRITE);
     ASSERT_EQ(database.execAndGet("PRAGMA integrity_check").getString(), "ok");
     SQLite::Statement book(
         database,
@@ -188,6 +189,34 @@ TEST_F(Publishing, WhatWasAnsweredOutlivesTheProcessAndNoBookLacksAnInk) {
     }
     ASSERT_TRUE(std::ranges::includes(found, done));
   }
+}
+
+TEST_F(Publishing, PutsEachObjectThereOnceThoughServersDieAndConnectionsBreak) {
+  constexpr int kAccidents = 5;
+  RepositoryServer server(folder_.Folder(), folder_.Folder());
+  const BadNetwork network(server.Domain());
+  const Cloud::RepoAPI remote(network.Domain(), folder_.north.repositoryId,
+                              {{"VanuCloud-Token", folder_.northPeople.at(Role::Users).token}});
+  Publisher publisher(remote);
+  std::mt19937 random(std::random_device{}());
+  int objects = 0;
+  for (int deaths = 0; deaths + network.CountCuts() < kAccidents; ++objects) {
+    const std::string name = "press " + std::to_string(objects);
+    std::jthread killer;
+    if (objects % 4 == 0) {
+      const std::chrono::microseconds moment(random() % 50'000);
+      killer = std::jthread([&server, moment] {
+        std::this_thread::sleep_for(moment);
+        server.Restart();
+      });
+      ++deaths;
+    }
+    ASSERT_EQ(publisher.Publish(kProfiles, name, StreamsOf(name)), 200) << name;
+    ASSERT_EQ(AuthorOf(repository_, kProfiles / name), name);
+  }
+  const auto search = folder_.As(folder_.traveller).GetSearchAPI();
+  const auto isProfile = Cloud::Field(Cloud::PropertyType::Attribute, "nodeType") == "Color:Profile";
+  EXPECT_EQ(search.QueryAndSelect({}, isProfile, {}).get().result().total, objects);
 }
 
 constexpr int kObjects = 500;
@@ -216,8 +245,8 @@ const TaskName workALot("work a lot", [](const std::vector<std::string>& argumen
 
 TEST_F(Publishing, SeveralProcessesWorkInOneRepository) {
   {
-    Process first("work a lot", Arguments(folder_, Role::Users, "a"));
-    Process second("work a lot", Arguments(folder_, Role::SuperUsers, "b"));
+    Process first = StartTask("work a lot", Arguments(folder_, Role::Users, "a"));
+    Process second = StartTask("work a lot", Arguments(folder_, Role::SuperUsers, "b"));
     EXPECT_EQ(first.Wait(), 0);
     EXPECT_EQ(second.Wait(), 0);
   }
@@ -229,7 +258,7 @@ TEST_F(Publishing, SeveralProcessesWorkInOneRepository) {
         expected.insert((i % 4 == 2 ? "Strategies/" : "Profiles/") + name + (i % 4 == 1 ? " renamed" : ""));
     }
   }
-  SQLite::Database database(folder_.Domain() + "/repository.sqlite");
+  SQLite::Database database(folder_.Folder() + "/repository.sqlite");
   SQLite::Statement node(
       database,
       "SELECT folder.name || '/' || node.name FROM node JOIN node AS folder ON folder.id = node.parent "

@@ -1,4 +1,3 @@
-#include <SQLiteCpp/SQLiteCpp.h>
 #include <gmock/gmock.h>
 #include <signal.h>
 #include <sys/resource.h>
@@ -16,6 +15,8 @@ using Cloud::Node;
 using Cloud::Path;
 using Cloud::Request;
 using Cloud::Role;
+using Cloud::Local::Database;
+using Cloud::Local::Rows;
 using nlohmann::json;
 
 const Path kProfiles = CalibrationRoot() / "Profiles";
@@ -29,14 +30,17 @@ class Repository : public testing::Test {
 
   // Every row of every table.
   std::string Content() {
-    SQLite::Database database(folder_.Domain() + "/repository.sqlite");
+    const std::map<std::string, int> tables{{"account", 5}, {"principal", 6}, {"token", 3},
+                                            {"member", 3},  {"node", 8},      {"property", 3},
+                                            {"role", 3},    {"access", 4},    {"content", 6}};
     std::string content;
-    for (const char* table :
-         {"account", "principal", "token", "member", "node", "property", "role", "access", "content"}) {
-      SQLite::Statement row(database, std::string("SELECT * FROM ") + table + " ORDER BY 1, 2, 3");
-      while (row.executeStep())
-        for (int i = 0; i < row.getColumnCount(); ++i) content += row.getColumn(i).getString() + '\n';
-    }
+    folder_.Transact([&](Database& database) {
+      for (const auto& [table, columns] : tables) {
+        Rows row(database, "SELECT * FROM " + table + " ORDER BY 1, 2, 3");
+        while (row.Next())
+          for (int i = 0; i < columns; ++i) content += row.Text(i) + '\n';
+      }
+    });
     return content;
   }
 
@@ -90,13 +94,14 @@ TEST_F(Repository, WhatCannotBeDoneHasAStatusAndChangesNothing) {
   ASSERT_EQ(Send(repository_.AddNode(kProfiles / "other", Node("Color:Profile"))).status(), 200);
   const std::string before = Content();
 
-  const std::string notUtf8 = "\xC3";
+  const std::string notUtf8 = "\xC3", withZero("a\0b", 3);
   const struct {
     const char* what;
     Request request;
     int status;
   } cases[] = {
       {"a missing node", repository_.GetNode(kProfiles / "none"), 404},
+      {"a name with a zero byte", repository_.GetNode(kProfiles / withZero), 404},
       {"a path elsewhere", repository_.GetNode({"UB:Resources", "Elsewhere"}), 404},
       {"an empty name", repository_.AddNode(kProfiles / "", Node("Color:Profile")), 404},
       {"a missing parent", repository_.AddNode(kProfiles / "none" / "part", Node("Part")), 404},
@@ -117,6 +122,7 @@ TEST_F(Repository, WhatCannotBeDoneHasAStatusAndChangesNothing) {
       {"another node's identifier", repository_.DeleteNode(kProfiles / "other", id), 412},
       {"an old state", repository_.SetProperty(kProfiles / "press", {"note", "x"}, 7), 412},
       {"a name that is not UTF-8", repository_.RenameNode(kProfiles / "press", notUtf8), 422},
+      {"a new name with a zero byte", repository_.RenameNode(kProfiles / "press", withZero), 422},
       {"a value that is not UTF-8", repository_.SetProperty(kProfiles / "press", {"note", notUtf8}), 422},
   };
   for (const auto& [what, request, status] : cases) EXPECT_EQ(Send(request).status(), status) << what;
@@ -202,9 +208,11 @@ TEST_F(Repository, NamesMayHoldAnything) {
   }
   EXPECT_EQ((kProfiles / "a/b").ToString(), "UB:Resources/Calibration/Global/Profiles/a%2Fb");
   EXPECT_EQ((kProfiles / "a%2Fb").ToString(), "UB:Resources/Calibration/Global/Profiles/a%252Fb");
+}
 
+TEST_F(Repository, ItsFolderHoldsOneFile) {
   std::vector<std::string> files;
-  for (const auto& entry : std::filesystem::directory_iterator(folder_.Domain()))
+  for (const auto& entry : std::filesystem::directory_iterator(folder_.Folder()))
     files.push_back(entry.path().filename());
   EXPECT_THAT(files, testing::ElementsAre("repository.sqlite"));
 }
@@ -215,22 +223,23 @@ TEST_F(Repository, WhatWasLeftHalfDoneGoesInTime) {
     ASSERT_EQ(Send(repository_.AddNode(kProfiles / name, Node("Color:Profile"))).status(), 200);
     ASSERT_EQ(Send(repository_.PostContent(kProfiles / name, "content")).status(), 200);
   }
-  {
-    SQLite::Database database(folder_.Domain() + "/repository.sqlite", SQLite::OPEN_READWRITE);
-    database.exec("UPDATE node SET modified = modified - 8 * 86400000 WHERE name = 'old'");
-    database.exec(
-        "UPDATE content SET created = created - 2 * 86400000 WHERE node IN (SELECT id FROM node WHERE name = "
-        "'old')");
-  }
+  folder_.Transact([](Database& database) {
+    Change(database, "UPDATE node SET modified = modified - 8 * 86400000 WHERE name = 'old'");
+    Change(database,
+           "UPDATE content SET created = created - 2 * 86400000 "
+           "WHERE node IN (SELECT id FROM node WHERE name = 'old')");
+  });
   ASSERT_EQ(Send(repository_.AddNode(kTemp / "next", Node("Color:Profile"))).status(), 200);
   EXPECT_EQ(Send(repository_.GetNode(kTemp / "old")).status(), 404);
   EXPECT_EQ(Send(repository_.GetNode(kTemp / "recent")).status(), 200);
   EXPECT_EQ(Send(repository_.GetNode(kProfiles / "old")).status(), 200) << "published objects stay";
 
   ASSERT_EQ(Send(repository_.PostContent(kProfiles / "old", "content")).status(), 200);
-  SQLite::Database database(folder_.Domain() + "/repository.sqlite");
-  EXPECT_EQ(database.execAndGet("SELECT count(*) FROM content").getInt(), 2)
-      << "the recent and the new upload";
+  folder_.Transact([](Database& database) {
+    Rows uploads(database, "SELECT count(*) FROM content");
+    ASSERT_TRUE(uploads.Next());
+    EXPECT_EQ(uploads.Number(0), 2) << "the recent and the new upload";
+  });
 }
 
 TEST_F(Repository, AFullDiskChangesNothing) {

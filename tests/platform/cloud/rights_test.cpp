@@ -127,7 +127,7 @@ TEST_F(Rights, EveryRequestNeedsItsRight) {
   }
 
   messages += folder_.As(revoked).GetString();
-  const std::string stored = *ReadFile(folder_.Domain() + "/repository.sqlite");
+  const std::string stored = ReadFile(folder_.Folder() + "/repository.sqlite").value_or("");
   for (const Asker& asker : askers) {
     if (asker.person.token.empty()) continue;
     EXPECT_EQ(messages.find(asker.person.token), std::string::npos);

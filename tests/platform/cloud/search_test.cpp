@@ -1,4 +1,3 @@
-#include <SQLiteCpp/SQLiteCpp.h>
 #include <gmock/gmock.h>
 
 #include <random>
@@ -37,10 +36,10 @@ TEST_F(Search, HitsLackWhatIsNestedTooDeeply) {
                 .status(),
             200);
   constexpr int kLevels = 200'000;
-  SQLite::Database database(folder_.Domain() + "/repository.sqlite", SQLite::OPEN_READWRITE);
-  SQLite::Statement change(database, "UPDATE property SET value = ? WHERE name = 'inkList'");
-  change.bind(1, std::string(kLevels, '[') + std::string(kLevels, ']'));
-  ASSERT_EQ(change.exec(), 1);
+  folder_.Transact([](Cloud::Local::Database& database) {
+    Change(database, "UPDATE property SET value = ? WHERE name = 'inkList'",
+           std::string(kLevels, '[') + std::string(kLevels, ']'));
+  });
 
   const auto hits = Find(Field(PropertyType::Attribute, "name") == "press",
                          {{PropertyType::Nested, "inkList"}, {PropertyType::Text, "format"}})

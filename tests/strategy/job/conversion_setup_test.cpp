@@ -80,6 +80,32 @@ class ConversionSetup : public testing::Test {
     return lab;
   }
 
+  // The most that a byte changes when the job has further inks, which print nowhere.
+  static int FindTrace(TColTransf& strategy, TProcLink::Use use, const Inks& inks, const Inks& unused) {
+    constexpr int kPixels = 60;
+    Inks all = inks;
+    std::vector<bool> isUsed(inks.size(), true);
+    for (std::size_t i = 0; i < unused.size(); ++i) {
+      const auto place = static_cast<std::ptrdiff_t>(2 * i);
+      all.insert(all.begin() + place, unused[i]);
+      isUsed.insert(isUsed.begin() + place, false);
+    }
+    std::mt19937 random(1);
+    Bytes ofInks, ofAll;
+    for (int i = 0; i < kPixels; ++i)
+      for (const bool prints : isUsed) {
+        ofAll.push_back(!prints || random() % 2 ? 0 : static_cast<std::uint8_t>(random()));
+        if (prints) ofInks.push_back(ofAll.back());
+      }
+    const bool makesTables = use == TProcLink::Use::images;
+    const Bytes wanted = Convert(strategy, {.inks = inks, .makesTables = makesTables}, ofInks),
+                found = Convert(strategy, {.inks = all, .makesTables = makesTables}, ofAll);
+    EXPECT_EQ(found.size(), wanted.size());
+    return std::transform_reduce(
+        wanted.begin(), wanted.end(), found.begin(), 0, [](int a, int b) { return std::max(a, b); },
+        [](int a, int b) { return std::abs(a - b); });
+  }
+
   static StrategyLibrary* library;
 };
 StrategyLibrary* ConversionSetup::library = nullptr;
@@ -539,43 +565,48 @@ TEST_F(ConversionSetup, BlackGenerationLimitsWhatSpotInksPrintOverOthers) {
 }
 
 TEST_F(ConversionSetup, InksThatDontPrintLeaveNoTrace) {
+  constexpr const char *kMeasured = "Sample press", *kSevenMeasured = "CMYKOGV_ClassicColors";
   const auto classic = [](const char* name) { return library->Ink("ClassicColors", name); };
-  const Inks unused{classic("Green"), Spot("Moss"), classic("Violet"), Spot("Plum")};
-  constexpr std::size_t kPixels = 300;
-  const struct {
-    ColTransfType type;
-    RenderingIntent intent;
-    Inks spots;
-  } cases[] = {
-      {ColTransfType::Classic, RenderingIntent::Absolute, {Spot("Petrol"), classic("Blue")}},
-      {ColTransfType::Digital, RenderingIntent::Relative, {Spot("Brick"), classic("Red"), Spot("Sand")}}};
-  for (const auto& [type, intent, spots] : cases) {
-    const auto strategy = New(type, intent);
+  const auto database = library->Get()->GetInkDatabase();
+  const InkHandle neverMeasured = database->NewColorInk("lab", std::array{40.0, 60.0, 20.0}, 0);
+  const auto with = [](const char* source, const Inks& spots) {
+    Inks inks = Process(source)->GetInks();
+    std::ranges::copy(spots, std::back_inserter(inks));
+    return inks;
+  };
+  const auto digital = New(ColTransfType::Digital),
+             onPaper = New(ColTransfType::Classic, RenderingIntent::Absolute, kUncoated, kMeasured);
+  for (const auto& strategy : {digital, onPaper}) {
     strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
-    Inks few = ProcessInks(), many = few;
-    std::ranges::copy(spots, std::back_inserter(few));
-    for (std::size_t i = 0; i < unused.size(); ++i) {
-      many.push_back(unused[i]);
-      if (i < spots.size()) many.push_back(spots[i]);
-    }
-    std::mt19937 random(1);
-    Bytes ofFew, ofMany;
-    for (std::size_t i = 0; i < kPixels; ++i) {
-      const std::size_t start = ofFew.size();
-      for (std::size_t ink = 0; ink < few.size(); ++ink)
-        ofFew.push_back(random() % 2 ? 0 : static_cast<std::uint8_t>(random()));
-      for (const InkHandle& ink : many) {
-        const auto own = std::ranges::find(few, ink);
-        ofMany.push_back(own == few.end() ? 0 : ofFew[start + (own - few.begin())]);
-      }
-    }
-    const Bytes wanted = Convert(*strategy, {.inks = few}, ofFew),
-                found = Convert(*strategy, {.inks = many}, ofMany);
-    ASSERT_EQ(found.size(), wanted.size());
-    int most = 0;
-    for (std::size_t i = 0; i < found.size(); ++i) most = std::max(most, std::abs(found[i] - wanted[i]));
-    EXPECT_LE(most, 1) << static_cast<int>(type);
+    strategy->SetSpecialUseB2A(true);
   }
+  const auto newProof = [](const char* source) {
+    return New(ColTransfType::Proof, RenderingIntent::Relative, source, kMeasured);
+  };
+  const auto inOtherLight = newProof(kSevenMeasured);
+  inOtherLight->SetIlluminantName("CIE Illuminant A");
+  const auto withOwnBlack = New(ColTransfType::Proof, RenderingIntent::Relative, kSevenMeasured, "crom_offs");
+  withOwnBlack->SetBlackGeneration(TQor::BlackGeneration::Separation);
+
+  using enum TProcLink::Use;
+  const Inks brick{Spot("Brick")}, moss{Spot("Moss")};
+  const Inks three{brick[0], classic("Red"), Spot("Sand")},
+      others{moss[0], classic("Violet"), classic("Green")};
+  const struct {
+    const char* what;
+    std::shared_ptr<TColTransf> strategy;
+    TProcLink::Use use;
+    Inks inks, unused;
+  } cases[] = {
+      {"spot inks over each other", digital, images, three, others},
+      {"a printed paper", onPaper, images, with(kUncoated, {three[0], three[1]}), moss},
+      {"process inks alone", newProof(kSevenMeasured), singleColours, with(kSevenMeasured, {}), moss},
+      {"black as the press has it", withOwnBlack, singleColours, with(kSevenMeasured, {}), moss},
+      // Some are inks of the source once more.
+      {"inks below others", newProof(kSevenInks), images, with(kSevenInks, {classic("Red")}), others},
+      {"another light", inOtherLight, images, with(kSevenMeasured, brick), {neverMeasured}}};
+  for (const auto& [what, strategy, use, inks, unused] : cases)
+    EXPECT_LE(FindTrace(*strategy, use, inks, unused), 1) << what;
 }
 
 TEST_F(ConversionSetup, ProofsPrintBlackTheSameForJobsThatLackProcessInks) {

@@ -38,7 +38,10 @@ std::string RandomToken() {
 }  // namespace
 
 std::optional<Administration> Administration::Open(const std::string& folder) {
-  auto storage = std::make_shared<Storage>(folder);
+  return Open(std::make_shared<Storage>(folder));
+}
+
+std::optional<Administration> Administration::Open(std::shared_ptr<Storage> storage) {
   if (storage->Create()) return std::nullopt;
   return Administration(std::move(storage));
 }
@@ -75,8 +78,10 @@ bool Administration::SetMembership(const std::string& accountId, const std::stri
     if (role == Role::None)
       Change(database, "DELETE FROM member WHERE account = ? AND principal = ?", accountId, principalId);
     else
-      Change(database, "INSERT OR REPLACE INTO member VALUES (?, ?, ?)", accountId, principalId,
-             static_cast<std::int64_t>(role));
+      Change(database,
+             "INSERT INTO member VALUES (?, ?, ?) "
+             "ON CONFLICT (account, principal) DO UPDATE SET role = excluded.role",
+             accountId, principalId, static_cast<std::int64_t>(role));
   });
 }
 

@@ -11,12 +11,13 @@ namespace Cloud::Local {
 
 class Storage;
 
-// Accounts, principals and tokens of a repository in a folder, for whoever may write the folder: it asks for
-// no token. Empty or false: failed.
+// Accounts, principals and tokens of a repository, for whoever may write its database: it asks for no token.
+// Empty or false: failed.
 class Administration {
  public:
   // Makes folder and database when missing. The folder is an absolute path on a local disk.
   static std::optional<Administration> Open(const std::string& folder);
+  static std::optional<Administration> Open(std::shared_ptr<Storage> storage);  // likewise
 
   std::optional<UbaInfo> AddAccount(const std::string& name, const std::string& companyCode,
                                     bool standardColorData = false);

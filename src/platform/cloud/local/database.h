@@ -1,33 +1,95 @@
 #pragma once
 
-#include <SQLiteCpp/SQLiteCpp.h>
-
+#include <chrono>
 #include <cstdint>
+#include <memory>
+#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <unordered_map>
 
 namespace Cloud::Local {
 
-// A handle of a database file, which keeps the statements that it has compiled. Waits up to 30 s for others.
-class Database {
- public:
-  Database(const std::string& file, int flags);
-
-  void Execute(const std::string& sql) { handle_.exec(sql); }
-
- private:
-  friend class Rows;
-  using Statements = std::unordered_multimap<std::string, SQLite::Statement>;  // by their SQL
-
-  Statements::node_type Lend(const std::string& sql);
-
-  SQLite::Database handle_;
-  Statements idle_;
+// Thrown by whatever finds that a request cannot be done; the request's answer. Never leaves the backend.
+struct Refused {
+  int status;
+  std::string message;
 };
+
+// Others kept the database locked, or it cannot be reached.
+struct Unavailable : std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+
+// Nothing of the transaction was done, and the next attempt may well succeed.
+struct Interrupted : Unavailable {
+  using Unavailable::Unavailable;
+};
+
+inline constexpr std::chrono::seconds kPatience{30};  // how long to wait for others
+
+enum class Purpose { Read, Write };
 
 struct Blob {
   std::string_view bytes;  // must outlive the rows
+};
+
+// A statement of one kind of database. Parameters and columns are counted from 0.
+class Statement {
+ public:
+  virtual ~Statement() = default;
+  virtual void Bind(int parameter, const std::string& value) = 0;
+  virtual void Bind(int parameter, std::int64_t value) = 0;
+  virtual void Bind(int parameter, Blob value) = 0;
+  virtual bool Next() = 0;
+  virtual void Change() = 0;
+  virtual int CountChanged() = 0;
+  virtual std::string Text(int column) const = 0;
+  virtual std::string_view Bytes(int column) const = 0;
+  virtual std::int64_t Number(int column) const = 0;
+  virtual bool IsNull(int column) const = 0;
+  virtual void Reset() = 0;
+};
+
+// A handle of one kind of database. After an exception it only serves to be closed, which undoes the
+// transaction.
+class Handle {
+ public:
+  virtual ~Handle() = default;
+  virtual void Begin(Purpose purpose) = 0;
+  virtual void Commit() = 0;
+  virtual void Rollback() = 0;
+  // Lets one transaction at a time change what the text stands for, and see all that the ones before it did.
+  virtual void Lock(const std::string& what) = 0;
+  virtual std::unique_ptr<Statement> Prepare(const std::string& sql) = 0;
+};
+
+// Where a repository's tables lie.
+class Store {
+ public:
+  virtual ~Store() = default;
+  virtual void Create() = 0;                   // the tables, when they are missing
+  virtual std::unique_ptr<Handle> Open() = 0;  // refuses with 503 where there is no repository
+};
+
+// A handle with the statements that it has prepared.
+class Database {
+ public:
+  explicit Database(std::unique_ptr<Handle> handle) : handle_(std::move(handle)) {}
+
+  void Begin(Purpose purpose) { handle_->Begin(purpose); }
+  void Commit() { handle_->Commit(); }
+  void Rollback() { handle_->Rollback(); }
+  void Lock(const std::string& what) { handle_->Lock(what); }
+
+ private:
+  friend class Rows;
+  using Statements = std::unordered_multimap<std::string, std::unique_ptr<Statement>>;  // by their SQL
+
+  Statements::node_type Lend(const std::string& sql);
+
+  std::unique_ptr<Handle> handle_;
+  Statements idle_;
 };
 
 // A statement at work, with what it finds.
@@ -35,35 +97,42 @@ class Rows {
  public:
   template <class... Arguments>
   Rows(Database& database, const std::string& sql, const Arguments&... arguments)
-      : database_(database), statement_(database.Lend(sql)) {
+      : database_(database), lent_(database.Lend(sql)), statement_(*lent_.mapped()) {
     (Bind(arguments), ...);
   }
   ~Rows();
   Rows(const Rows&) = delete;
 
   // The value of the next parameter.
-  void Bind(const std::string& value) { Statement().bind(++bound_, value); }
-  void Bind(std::int64_t value) { Statement().bind(++bound_, value); }
-  void Bind(Blob value);
+  template <class Value>
+  void Bind(const Value& value) {
+    statement_.Bind(bound_++, value);
+  }
 
-  bool Next() { return Statement().executeStep(); }
-  int Change() { return Statement().exec(); }  // instead of Next: the number of rows changed
-  std::string Text(int column) const { return Statement().getColumn(column).getString(); }  // empty for NULL
-  std::string_view Bytes(int column) const;  // until the next row
-  std::int64_t Number(int column) const { return Statement().getColumn(column).getInt64(); }
-  bool IsNull(int column) const { return Statement().isColumnNull(column); }
+  bool Next() { return statement_.Next(); }
+  // Instead of Next. A failure may show as late as in the commit, unless the changed rows are counted.
+  void Change() { statement_.Change(); }
+  int CountChanged() { return statement_.CountChanged(); }
+  std::string Text(int column) const { return statement_.Text(column); }         // empty for NULL
+  std::string_view Bytes(int column) const { return statement_.Bytes(column); }  // until the next row
+  std::int64_t Number(int column) const { return statement_.Number(column); }
+  bool IsNull(int column) const { return statement_.IsNull(column); }
 
  private:
-  SQLite::Statement& Statement() const { return statement_.mapped(); }
-
   Database& database_;
-  Database::Statements::node_type statement_;
+  Database::Statements::node_type lent_;
+  Statement& statement_;
   int bound_ = 0;
 };
 
 template <class... Arguments>
-int Change(Database& database, const std::string& sql, const Arguments&... arguments) {
-  return Rows(database, sql, arguments...).Change();
+void Change(Database& database, const std::string& sql, const Arguments&... arguments) {
+  Rows(database, sql, arguments...).Change();
+}
+
+template <class... Arguments>
+int CountChanged(Database& database, const std::string& sql, const Arguments&... arguments) {
+  return Rows(database, sql, arguments...).CountChanged();
 }
 
 }  // namespace Cloud::Local

@@ -5,6 +5,7 @@
 
 #include "platform/cloud/local/people.h"
 #include "platform/cloud/local/search.h"
+#include "platform/cloud/local/streams.h"
 #include "platform/cloud/local/tree.h"
 #include "platform/cloud/wire.h"
 
@@ -12,9 +13,6 @@ namespace Cloud::Local {
 namespace {
 
 using WebSocketServer::TResponse;
-
-constexpr std::size_t kLargestContent = 900'000'000;
-constexpr std::size_t kPart = 4'000'000;  // the database copies one part at a time, not the whole stream
 
 bool HasFailed(const RepoAPIFunction& request) { return request.GetResponse().get().status() >= 400; }
 
@@ -34,10 +32,10 @@ class Runner {
   Runner(Database& database, Tree& tree) : database_(database), tree_(tree) {}
 
   void Run(RepoAPIFunction& request) {
-    database_.Execute("SAVEPOINT request");
+    Change(database_, "SAVEPOINT request");
     request.SetResponse(Answer(request));
-    if (HasFailed(request)) database_.Execute("ROLLBACK TO request");
-    database_.Execute("RELEASE request");
+    if (HasFailed(request)) Change(database_, "ROLLBACK TO request");
+    Change(database_, "RELEASE request");
   }
 
  private:
@@ -84,7 +82,11 @@ bool AnswerAgain(Database& database, const std::string& user, const std::string&
                  RepoAPIFunction& request) {
   Rows first(database, "SELECT answers FROM answered WHERE principal = ? AND once = ?", user, once);
   if (!first.Next()) return false;
-  Wire::SetAnswers(nlohmann::json::parse(first.Text(0)), request);
+  try {
+    Wire::SetAnswers(nlohmann::json::parse(first.Text(0)), request);
+  } catch (const nlohmann::json::exception&) {
+    throw Refused{409, "Another request has been sent under this text"};
+  }
   return true;
 }
 
@@ -109,10 +111,11 @@ std::optional<Refused> LocalBackend::Perform(Testing::Exchange exchange, Storage
 
 void LocalBackend::RunOnce(const std::string& once, const std::string& repositoryId,
                            RepoAPIFunction& request) {
-  request.SetResponses(NotDone());
   const auto purpose = OnlyReads(request) ? Storage::Purpose::Read : Storage::Purpose::Write;
   const auto refused = Perform(Describe(request), purpose, [&](Database& database) {
+    request.SetResponses(NotDone());
     const std::string user = SignIn(database, token_);
+    if (purpose == Storage::Purpose::Write) database.Lock(repositoryId);
     if (!once.empty() && AnswerAgain(database, user, once, request)) return;
     Tree tree(database, domain_ + "?", ViewRepository(database, user, repositoryId));
     Runner(database, tree).Run(request);
@@ -164,18 +167,11 @@ TResponse<std::vector<UserInfo>> LocalBackend::GetUsers(const std::string& accou
   });
 }
 
-// The identifier at the end of an address is the only key to the bytes.
-UploadResult LocalBackend::Upload(const std::string& address, const std::string& content) {
+UploadResult LocalBackend::Upload(const std::string& address, const std::string& content,
+                                  const std::stop_token& /*stop*/) {
   const std::string id = address.substr(address.rfind('?') + 1);
   const auto refused = Perform({"Upload", address}, Storage::Purpose::Write, [&](Database& database) {
-    if (content.size() > kLargestContent) throw Refused{413, "Content above 900,000,000 bytes"};
-    if (!Change(database, "UPDATE content SET size = ? WHERE id = ? AND version IS NULL",
-                static_cast<std::int64_t>(content.size()), id))
-      throw Refused{404, "No such upload"};
-    Change(database, "DELETE FROM part WHERE content = ?", id);  // what an earlier attempt brought
-    for (std::size_t position = 0; position < content.size(); position += kPart)
-      Change(database, "INSERT INTO part VALUES (?, ?, ?)", id, static_cast<std::int64_t>(position),
-             Blob{std::string_view(content).substr(position, kPart)});
+    Local::Upload(id, content.size()).Add(database, 0, content);
   });
   if (refused) return {refused->status, refused->message, 0};
   return {200, id, static_cast<std::int64_t>(content.size())};
@@ -185,11 +181,10 @@ std::pair<int, std::string> LocalBackend::Download(const std::string& address) {
   const std::string id = address.substr(address.rfind('?') + 1);
   std::string content;
   const auto refused = Perform({"Download", address}, Storage::Purpose::Read, [&](Database& database) {
-    Rows stream(database, "SELECT size FROM content WHERE id = ? AND version IS NOT NULL", id);
-    if (!stream.Next()) throw Refused{404, "No such stream"};
-    content.reserve(std::min(static_cast<std::size_t>(stream.Number(0)), kLargestContent));
-    Rows part(database, "SELECT data FROM part WHERE content = ? ORDER BY position", id);
-    while (part.Next()) content += part.Bytes(0);
+    const auto size = static_cast<std::size_t>(FindStream(database, id).size);
+    content.clear();
+    content.reserve(size);
+    while (content.size() < size) ReadPart(database, id, static_cast<std::int64_t>(content.size()), content);
   });
   if (refused) return {refused->status, refused->message};
   return {200, std::move(content)};

@@ -31,7 +31,8 @@ class LocalBackend : public Backend {
   WebSocketServer::TResponse<std::vector<UserInfo>> GetMembers(const std::string& accountId) override;
   WebSocketServer::TResponse<std::vector<UserInfo>> GetUsers(const std::string& accountId,
                                                              const std::vector<std::string>& ids) override;
-  UploadResult Upload(const std::string& address, const std::string& content) override;
+  UploadResult Upload(const std::string& address, const std::string& content,
+                      const std::stop_token& stop) override;
   std::pair<int, std::string> Download(const std::string& address) override;
 
  private:

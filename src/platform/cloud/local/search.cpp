@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <ctime>
 #include <map>
 #include <optional>
@@ -24,15 +25,16 @@ enum Column {
   kFirst,
   kLast,
   kEmail,
-  kState,
-  kDate,
   kAccount,
   kRepo,
+  kState,
+  kDate,
   kHasRights
 };
+constexpr std::size_t kTexts = kState;  // the columns before it
 constexpr const char* kColumns =
     "node.id, node.name, node.type, node.parent, node.creator, creator.first, creator.last, creator.email, "
-    "node.state, node.modified, node.account, account.repository, ";
+    "node.account, account.repository, node.state, node.modified, ";
 constexpr const char* kTables =
     " FROM node JOIN account ON account.id = node.account "
     "LEFT JOIN principal AS creator ON creator.id = node.creator ";
@@ -47,23 +49,42 @@ std::string DateText(std::int64_t time) {
   return text.data() + std::to_string(1000 + time % 1000).substr(1) + 'Z';
 }
 
-// The node that the search looks at, with its properties as far as anybody asks for them.
-class Candidate {
+// Nodes that a search looks at together. What one of them is asked for, the database is asked for all at
+// once.
+class Batch {
  public:
-  Candidate(Database& database, const Rows& row) : database_(database), row_(row) {}
+  explicit Batch(Database& database) : database_(database) {}
 
-  // After the row has moved on.
-  void Begin(bool temporary) {
-    temporary_ = temporary;
+  // The next nodes that the user may read. False when there are no more behind them.
+  bool Read(Rows& row, std::map<std::string, Standings>& standings) {
+    constexpr std::size_t kMost = 256;
+    nodes_.clear();
     values_.clear();
+    while (nodes_.size() < kMost) {
+      if (!row.Next()) return false;
+      const Place place{row.Text(kId), row.Text(kParent), row.Text(kName), row.Text(kCreator),
+                        row.Number(kHasRights) != 0};
+      const Standing standing = standings.at(row.Text(kAccount)).At(place);
+      if (!(standing.rights & kRead)) continue;
+      Node& node = nodes_.emplace_back();
+      for (std::size_t i = 0; i < kTexts; ++i)
+        if (!row.IsNull(static_cast<int>(i))) node.texts[i] = row.Text(static_cast<int>(i));
+      node.state = row.Number(kState);
+      node.date = row.Number(kDate);
+      node.temporary = standing.folder == kTemporary && !standing.maker.empty();
+    }
+    return true;
   }
 
+  std::size_t Size() const { return nodes_.size(); }
+  const std::string& Id(std::size_t node) const { return *nodes_[node].texts[kId]; }
+
   // Null when the node lacks the field.
-  const json* Value(const Field& field) {
-    if (field.Type() != PropertyType::Nested) return Top(field.Name());
+  const json* Value(std::size_t node, const Field& field) {
+    if (field.Type() != PropertyType::Nested) return Top(node, field.Name());
     const std::string& path = field.Name();
     std::size_t end = path.find('.');
-    const json* value = Top(path.substr(0, end));
+    const json* value = Top(node, path.substr(0, end));
     while (value && end != std::string::npos) {
       const std::size_t begin = end + 1;
       end = path.find('.', begin);
@@ -73,75 +94,121 @@ class Candidate {
     return value;
   }
 
-  // The fields that come from the repository; nothing when the node lacks one.
+  using Values = std::vector<std::optional<json>>;  // of all nodes; nothing for those that lack the field
+
+  // The fields that come from the repository.
   template <Column column>
-  std::optional<json> Text() {
-    return row_.IsNull(column) ? std::nullopt : std::optional<json>(row_.Text(column));
+  Values Texts() {
+    return Each([](const Node& node) { return std::optional<json>(node.texts[column]); });
   }
-  std::optional<json> State() { return row_.Number(kState); }
-  std::optional<json> ModificationDate() { return DateText(row_.Number(kDate)); }
-  std::optional<json> IsTemporary() { return temporary_; }
-  std::optional<json> ContentVersion() {
-    Rows stream(database_,
-                "SELECT version FROM content WHERE node = ? AND stream = 'content' AND version IS NOT NULL",
-                row_.Text(kId));
-    return stream.Next() ? stream.Number(0) : 0;
+  Values States() {
+    return Each([](const Node& node) { return node.state; });
   }
-  std::optional<json> CustomContent() {
-    Rows stream(database_,
-                "SELECT stream FROM content WHERE node = ? AND stream <> 'content' AND version IS NOT NULL "
-                "ORDER BY stream",
-                row_.Text(kId));
-    json names = json::array();
-    while (stream.Next()) names.push_back(stream.Text(0));
+  Values ModificationDates() {
+    return Each([](const Node& node) { return DateText(node.date); });
+  }
+  Values AreTemporary() {
+    return Each([](const Node& node) { return node.temporary; });
+  }
+  Values ContentVersions() {
+    Values versions(nodes_.size(), 0);
+    ForEachRow("SELECT node, version FROM content WHERE stream = ? AND version IS NOT NULL AND node",
+               "content", "", [&](const Rows& row, std::size_t node) { versions[node] = row.Number(1); });
+    return versions;
+  }
+  Values CustomContents() {
+    Values names(nodes_.size(), json::array());
+    ForEachRow("SELECT node, stream FROM content WHERE stream <> ? AND version IS NOT NULL AND node",
+               "content", " ORDER BY stream",
+               [&](const Rows& row, std::size_t node) { names[node]->push_back(row.Text(1)); });
     return names;
   }
 
  private:
-  const json* Top(const std::string& name);
+  struct Node {
+    std::array<std::optional<std::string>, kTexts> texts;
+    std::int64_t state, date;
+    bool temporary;
+  };
 
-  std::optional<json> Property(const std::string& name) {
-    Rows property(database_, "SELECT value FROM property WHERE node = ? AND name = ?", row_.Text(kId), name);
-    return property.Next() ? JsonFromText(property.Text(0)) : std::nullopt;
+  const json* Top(std::size_t node, const std::string& name) {
+    auto known = values_.find(name);
+    if (known == values_.end()) known = values_.emplace(name, Load(name)).first;
+    const auto& value = known->second[node];
+    return value ? &*value : nullptr;
+  }
+  Values Load(const std::string& name);
+
+  Values Properties(const std::string& name) {
+    Values values(nodes_.size());
+    ForEachRow("SELECT node, value FROM property WHERE name = ? AND node", name, "",
+               [&](const Rows& row, std::size_t node) { values[node] = JsonFromText(row.Text(1)); });
+    return values;
+  }
+
+  template <class Read>
+  Values Each(Read&& read) {
+    Values values;
+    for (const Node& node : nodes_) values.emplace_back(read(node));
+    return values;
+  }
+
+  // A query with one argument, which ends before the list of all nodes.
+  template <class Work>
+  void ForEachRow(const std::string& query, const std::string& argument, const std::string& order,
+                  Work&& work) {
+    const std::size_t places =
+        std::bit_ceil(nodes_.size());  // few different statements; the last node fills them
+    std::string list = "?";
+    for (std::size_t i = 1; i < places; ++i) list += ", ?";
+    Rows row(database_, query + " IN (" + list + ")" + order, argument);
+    for (std::size_t i = 0; i < places; ++i) row.Bind(Id(std::min(i, nodes_.size() - 1)));
+    while (row.Next()) {
+      const auto node = std::ranges::lower_bound(nodes_, row.Text(0), {},
+                                                 [](const Node& node) { return *node.texts[kId]; });
+      work(row, node - nodes_.begin());
+    }
   }
 
   Database& database_;
-  const Rows& row_;
-  bool temporary_ = false;
-  std::map<std::string, std::optional<json>> values_;
+  std::vector<Node> nodes_;  // by identifier
+  std::map<std::string, Values> values_;
 };
 
 struct RepositoryField {
   std::string_view name;
-  std::optional<json> (Candidate::*read)();
+  Batch::Values (Batch::*read)();
 };
 
 constexpr std::array<RepositoryField, 15> kRepositoryFields{
-    {{"nodeId", &Candidate::Text<kId>},
-     {"name", &Candidate::Text<kName>},
-     {"nodeType", &Candidate::Text<kType>},
-     {"parentNodeId", &Candidate::Text<kParent>},
-     {"createdBy", &Candidate::Text<kCreator>},
-     {"createdByFirstName", &Candidate::Text<kFirst>},
-     {"createdByLastName", &Candidate::Text<kLast>},
-     {"createdByEmail", &Candidate::Text<kEmail>},
-     {"repo-accountNumber", &Candidate::Text<kAccount>},
-     {"repo-repositoryID", &Candidate::Text<kRepo>},
-     {"state", &Candidate::State},
-     {"modificationDate", &Candidate::ModificationDate},
-     {"isTempCalibrationObject", &Candidate::IsTemporary},
-     {"contentVersion", &Candidate::ContentVersion},
-     {"customContent", &Candidate::CustomContent}}};
+    {{"nodeId", &Batch::Texts<kId>},
+     {"name", &Batch::Texts<kName>},
+     {"nodeType", &Batch::Texts<kType>},
+     {"parentNodeId", &Batch::Texts<kParent>},
+     {"createdBy", &Batch::Texts<kCreator>},
+     {"createdByFirstName", &Batch::Texts<kFirst>},
+     {"createdByLastName", &Batch::Texts<kLast>},
+     {"createdByEmail", &Batch::Texts<kEmail>},
+     {"repo-accountNumber", &Batch::Texts<kAccount>},
+     {"repo-repositoryID", &Batch::Texts<kRepo>},
+     {"state", &Batch::States},
+     {"modificationDate", &Batch::ModificationDates},
+     {"isTempCalibrationObject", &Batch::AreTemporary},
+     {"contentVersion", &Batch::ContentVersions},
+     {"customContent", &Batch::CustomContents}}};
 
-const json* Candidate::Top(const std::string& name) {
-  auto known = values_.find(name);
-  if (known == values_.end()) {
-    const auto own = std::ranges::find(kRepositoryFields, name, &RepositoryField::name);
-    known =
-        values_.emplace(name, own == kRepositoryFields.end() ? Property(name) : (this->*own->read)()).first;
-  }
-  return known->second ? &*known->second : nullptr;
+Batch::Values Batch::Load(const std::string& name) {
+  const auto own = std::ranges::find(kRepositoryFields, name, &RepositoryField::name);
+  return own == kRepositoryFields.end() ? Properties(name) : (this->*own->read)();
 }
+
+// One of them.
+struct Candidate {
+  const json* Value(const Field& field) { return batch.Value(index, field); }
+
+  Batch& batch;
+  std::size_t index;
+};
 
 bool IsEqual(const Query::Term& term, const json* value) {
   if (!value) return false;
@@ -228,17 +295,16 @@ Hits Search(Database& database, const std::vector<View>& views, const Query& que
                          accounts + ")" + narrowing.sql + " ORDER BY node.id");
   for (const View& view : views) row.Bind(view.account.accountId);
   for (const std::string& argument : narrowing.arguments) row.Bind(argument);
-  Candidate node(database, row);
-  while (row.Next()) {
-    const Place place{row.Text(kId), row.Text(kParent), row.Text(kName), row.Text(kCreator),
-                      row.Number(kHasRights) != 0};
-    const Standing standing = standings.at(row.Text(kAccount)).At(place);
-    if (!(standing.rights & kRead)) continue;
-    node.Begin(standing.folder == kTemporary && !standing.maker.empty());
-    if (query.Top() && !Matches(*query.Top(), node)) continue;
-    ++found.total;
-    if (place.id > after && static_cast<int>(found.hits.size()) < limit)
-      found.hits.push_back(Select(node, fields));
+  Batch batch(database);
+  for (bool hasMore = true; hasMore;) {
+    hasMore = batch.Read(row, standings);
+    for (std::size_t i = 0; i < batch.Size(); ++i) {
+      Candidate node{batch, i};
+      if (query.Top() && !Matches(*query.Top(), node)) continue;
+      ++found.total;
+      if (batch.Id(i) > after && static_cast<int>(found.hits.size()) < limit)
+        found.hits.push_back(Select(node, fields));
+    }
   }
   return found;
 }

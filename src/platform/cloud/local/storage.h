@@ -13,35 +13,33 @@
 
 namespace Cloud::Local {
 
-// Thrown by whatever finds that a request cannot be done; the request's answer. Never leaves the backend.
-struct Refused {
-  int status;
-  std::string message;
-};
-
 std::int64_t Now();      // milliseconds since 1970 UTC
 std::string RandomId();  // 36 lower-case characters
 std::string Sha256(std::string_view text);
 
-// The database of a repository: "repository.sqlite" in its folder. Opens a handle at the first request and
-// keeps one for each request in progress. Nothing else in this process may open the file: closing it would
-// drop SQLite's locks.
+// The database of a repository. Opens a handle at the first request and keeps one for each request in
+// progress.
 class Storage {
  public:
-  enum class Purpose { Read, Write };
+  using Purpose = Local::Purpose;
 
-  explicit Storage(std::string folder) : folder_(std::move(folder)) {}
+  explicit Storage(std::unique_ptr<Store> store) : store_(std::move(store)) {}
+  explicit Storage(const std::string& folder);
 
-  // Makes folder and database when missing.
+  // Makes what is missing.
   std::optional<Refused> Create();
-  // Does the work in one transaction. Nothing when that is on disk; otherwise nothing was changed.
+  // Does the work in one transaction. Nothing when that is on disk; otherwise nothing was changed, unless the
+  // connection broke at the very end. The work may be done again from its start, so it leaves no traces but
+  // those that the next attempt replaces.
   std::optional<Refused> Transact(Purpose purpose, const std::function<void(Database&)>& work);
 
  private:
+  void TransactOnce(Purpose purpose, const std::function<void(Database&)>& work);
   std::unique_ptr<Database> Take();
-  void Keep(std::unique_ptr<Database> handle);
+  void Keep(std::unique_ptr<Database> database);
+  void DropIdle();
 
-  std::string folder_;
+  std::unique_ptr<Store> store_;
   std::mutex mutex_;
   std::vector<std::unique_ptr<Database>> idle_;
 };

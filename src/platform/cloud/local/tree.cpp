@@ -30,7 +30,11 @@ std::string Text(const nlohmann::json& value) {
   }
 }
 
-void CheckText(const std::string& text) { Text(text); }
+// Not every database keeps zero bytes.
+void CheckText(const std::string& text) {
+  if (text.find('\0') != std::string::npos) throw Refused{422, "Text with a zero byte"};
+  Text(text);
+}
 
 void CheckName(const std::string& name) {
   if (name.empty()) throw Refused{404, "No node can have an empty name"};
@@ -115,8 +119,10 @@ void Tree::Store(const std::string& node, const Property& property) {
   if (IsRepositoryField(property.name))
     throw Refused{409, "\"" + property.name + "\" belongs to the repository"};
   CheckText(property.name);
-  Change(database_, "INSERT OR REPLACE INTO property VALUES (?, ?, ?)", node, property.name,
-         Text(property.value));
+  Change(
+      database_,
+      "INSERT INTO property VALUES (?, ?, ?) ON CONFLICT (node, name) DO UPDATE SET value = excluded.value",
+      node, property.name, Text(property.value));
 }
 
 void Tree::Touch(const std::string& node) {
@@ -222,7 +228,7 @@ Response Tree::Do(const Requests::GetProperty& request) {
 Response Tree::Do(const Requests::DeleteProperty& request) {
   const Found node = Get(request.path);
   Need(kWrite, node);
-  if (Change(database_, "DELETE FROM property WHERE node = ? AND name = ?", node.id, request.name))
+  if (CountChanged(database_, "DELETE FROM property WHERE node = ? AND name = ?", node.id, request.name))
     Touch(node.id);
   return Done();
 }
@@ -242,11 +248,10 @@ Response Tree::Do(const Requests::PostContentStatus& request) {
   const Found node = Get(request.path);
   Need(kWrite, node);
   Rows upload(database_,
-              "SELECT stream, size FROM content "
-              "WHERE id = ? AND node = ? AND version IS NULL AND size IS NOT NULL",
+              "SELECT stream FROM content "
+              "WHERE id = ? AND node = ? AND version IS NULL AND size >= 0",
               request.text, node.id);
   if (!upload.Next()) throw Refused{404, "No such upload"};
-  if (upload.Number(1) != request.size) throw Refused{412, "The upload has another size"};
 
   const std::string stream = upload.Text(0);
   Rows last(database_, "SELECT coalesce(max(version), 0) FROM content WHERE node = ? AND stream = ?", node.id,
@@ -255,7 +260,10 @@ Response Tree::Do(const Requests::PostContentStatus& request) {
   const std::int64_t version = last.Number(0) + 1;
   Change(database_, "DELETE FROM content WHERE node = ? AND stream = ? AND version IS NOT NULL", node.id,
          stream);
-  Change(database_, "UPDATE content SET version = ?, created = ? WHERE id = ?", version, Now(), request.text);
+  // The client may be sending another stream to the same address at this moment.
+  if (!CountChanged(database_, "UPDATE content SET version = ?, created = ? WHERE id = ? AND size = ?",
+                    version, Now(), request.text, request.size))
+    throw Refused{412, "The upload has another size"};
   Touch(node.id);
   return Done();
 }
@@ -303,7 +311,7 @@ void Tree::ChangeRole(const Path& path, const std::string& role, std::vector<std
   for (const std::string& principal : principals) {
     if (change == RoleChange::Add) CheckPrincipal(principal);
     Change(database_,
-           change == RoleChange::Add ? "INSERT OR IGNORE INTO role VALUES (?, ?, ?)"
+           change == RoleChange::Add ? "INSERT INTO role VALUES (?, ?, ?) ON CONFLICT DO NOTHING"
                                      : "DELETE FROM role WHERE node = ? AND name = ? AND principal = ?",
            node.id, role, principal);
   }

@@ -1,53 +1,282 @@
 #include "platform/cloud/remote/http_client.h"
 
+#include <arpa/inet.h>
 #include <curl/curl.h>
+#include <unistd.h>
 
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <map>
 #include <memory>
+#include <mutex>
+#include <new>
+#include <optional>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+#include "platform/files/paths.h"
 
 namespace Cloud::Http {
 namespace {
 
-std::size_t Append(const char* bytes, std::size_t, std::size_t count, void* text) {
-  static_cast<std::string*>(text)->append(bytes, count);
-  return count;
+using std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+constexpr long kSecondsToConnect = 5;
+constexpr long kSecondsToStandStill = 60;            // longer than a repository waits for others
+constexpr std::chrono::seconds kPatience(5);         // with what is lost
+constexpr std::size_t kLargestAnswer = 900'000'000;  // as large as a stream can be
+
+using Address = std::unique_ptr<CURLU, decltype(&curl_url_cleanup)>;
+using Handle = std::unique_ptr<CURL, decltype(&curl_easy_cleanup)>;
+
+// ---- addresses ----
+
+std::string PartOf(const Address& address, CURLUPart part) {
+  char* text = nullptr;
+  if (curl_url_get(address.get(), part, &text, 0) != CURLUE_OK) return {};
+  const std::unique_ptr<char, decltype(&curl_free)> owner(text, curl_free);
+  return text;
 }
 
-Reply Send(const std::string& address, const char* method, const std::string& token,
-           const std::string* body) {
-  const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> handle(curl_easy_init(), curl_easy_cleanup);
-  Reply reply{503, {}};
-  curl_easy_setopt(handle.get(), CURLOPT_URL, address.c_str());
-  curl_easy_setopt(handle.get(), CURLOPT_CUSTOMREQUEST, method);
-  if (body) {
-    curl_easy_setopt(handle.get(), CURLOPT_POSTFIELDS, body->data());
-    curl_easy_setopt(handle.get(), CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body->size()));
+bool IsThisMachine(const std::string& host) {
+  in_addr number;
+  const bool isNumber = inet_pton(AF_INET, host.c_str(), &number) == 1;
+  return host == "localhost" || host == "[::1]" || (isNumber && host.starts_with("127."));
+}
+
+// Why nothing is sent to the address; empty for that of a repository.
+std::string RefusalOf(const Address& address) {
+  const std::string scheme = PartOf(address, CURLUPART_SCHEME), host = PartOf(address, CURLUPART_HOST);
+  const bool hasMore = PartOf(address, CURLUPART_PATH) != "/" || !PartOf(address, CURLUPART_USER).empty() ||
+                       !PartOf(address, CURLUPART_FRAGMENT).empty();
+  if (host.empty() || hasMore || (scheme != "https" && scheme != "http"))
+    return "The domain of a repository is a folder, or an address like https://colour.example.com";
+  if (scheme == "http" && !IsThisMachine(host))
+    return "Repositories on other machines are reached through https alone";
+  return {};
+}
+
+// ---- connections ----
+
+// Handles with their open connections. What was opened before a fork belongs to the other process.
+class Pool {
+ public:
+  Handle Take() {
+    const std::scoped_lock lock(mutex_);
+    auto& idle = idle_[getpid()];
+    if (idle.empty()) return {curl_easy_init(), curl_easy_cleanup};
+    Handle handle = std::move(idle.back());
+    idle.pop_back();
+    return handle;
   }
-  if (!token.empty()) {
-    curl_easy_setopt(handle.get(), CURLOPT_HTTPAUTH, CURLAUTH_BEARER);
-    curl_easy_setopt(handle.get(), CURLOPT_XOAUTH2_BEARER, token.c_str());
+  void Keep(Handle handle) {
+    const std::scoped_lock lock(mutex_);
+    idle_[getpid()].push_back(std::move(handle));
   }
-  curl_easy_setopt(handle.get(), CURLOPT_WRITEFUNCTION, Append);
-  curl_easy_setopt(handle.get(), CURLOPT_WRITEDATA, &reply.body);
-  curl_easy_setopt(handle.get(), CURLOPT_NOSIGNAL, 1L);
-  const CURLcode code = curl_easy_perform(handle.get());
-  if (code != CURLE_OK) return {503, curl_easy_strerror(code)};
+
+ private:
+  std::mutex mutex_;
+  std::map<pid_t, std::vector<Handle>> idle_;
+};
+
+// ---- one attempt ----
+
+struct Message {
+  const char* method;
+  const std::string* body;   // null without one
+  const std::string* token;  // null: none is sent
+  std::stop_token stop;
+};
+
+struct Answer {
+  CURL* handle;
+  std::string& body;
+};
+
+std::size_t Append(const char* bytes, std::size_t, std::size_t count, void* taker) try {
+  const auto& [handle, body] = *static_cast<const Answer*>(taker);
+  if (body.size() + count > kLargestAnswer) return 0;
+  if (body.empty()) {
+    // Memory costs nothing until it is written, but much when a long text moves as it grows.
+    curl_off_t told = -1;
+    curl_easy_getinfo(handle, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &told);
+    if (told > 0) body.reserve(std::min(static_cast<std::size_t>(told), kLargestAnswer));
+  }
+  body.append(bytes, count);
+  return count;
+} catch (const std::bad_alloc&) {
+  return 0;
+}
+
+// Asked at least once a second.
+int IsStopped(void* stop, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
+  return static_cast<const std::stop_token*>(stop)->stop_requested();
+}
+
+void Prepare(CURL* handle, const Address& address, const Message& message) {
+  curl_easy_reset(handle);  // keeps the connections
+  curl_easy_setopt(handle, CURLOPT_CURLU, address.get());
+  curl_easy_setopt(handle, CURLOPT_HTTP_VERSION, static_cast<long>(CURL_HTTP_VERSION_1_1));
+  curl_easy_setopt(handle, CURLOPT_CUSTOMREQUEST, message.method);
+  // Servers aren't asked whether they want a large body: who doesn't know the question costs a second.
+  static const curl_slist* const headers =
+      curl_slist_append(curl_slist_append(nullptr, "Expect:"), "Content-Type: application/octet-stream");
+  curl_easy_setopt(handle, CURLOPT_HTTPHEADER, headers);
+  if (message.body) {
+    curl_easy_setopt(handle, CURLOPT_POSTFIELDS, message.body->data());
+    curl_easy_setopt(handle, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(message.body->size()));
+  }
+  if (message.token) {
+    curl_easy_setopt(handle, CURLOPT_HTTPAUTH, CURLAUTH_BEARER);
+    curl_easy_setopt(handle, CURLOPT_XOAUTH2_BEARER, message.token->c_str());
+  }
+  if (IsThisMachine(PartOf(address, CURLUPART_HOST))) curl_easy_setopt(handle, CURLOPT_NOPROXY, "*");
+  const std::string certificates = lognam("SSL_CERT_FILE");
+  if (!certificates.empty()) curl_easy_setopt(handle, CURLOPT_CAINFO, certificates.c_str());
+  curl_easy_setopt(handle, CURLOPT_CONNECTTIMEOUT, kSecondsToConnect);
+  curl_easy_setopt(handle, CURLOPT_LOW_SPEED_LIMIT, 1L);
+  curl_easy_setopt(handle, CURLOPT_LOW_SPEED_TIME, kSecondsToStandStill);
+  curl_easy_setopt(handle, CURLOPT_BUFFERSIZE, 128L * 1024);
+  curl_easy_setopt(handle, CURLOPT_XFERINFOFUNCTION, IsStopped);
+  curl_easy_setopt(handle, CURLOPT_XFERINFODATA, &message.stop);
+  curl_easy_setopt(handle, CURLOPT_NOPROGRESS, 0L);
+  curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);  // signals are the host's
+}
+
+enum class End {
+  Answered,
+  Refused,   // by this side
+  Lost,      // on the way
+  Unreached  // no connection
+};
+
+End EndOf(CURL* handle, CURLcode code) {
+  constexpr CURLcode kFinal[] = {CURLE_PEER_FAILED_VERIFICATION,
+                                 CURLE_SSL_CACERT_BADFILE,
+                                 CURLE_UNSUPPORTED_PROTOCOL,  // it doesn't speak HTTP
+                                 CURLE_WRITE_ERROR,           // it says too much
+                                 CURLE_ABORTED_BY_CALLBACK,
+                                 CURLE_OUT_OF_MEMORY};
+  if (std::ranges::count(kFinal, code)) return End::Refused;
+  curl_off_t connected = 0;
+  curl_easy_getinfo(handle, CURLINFO_CONNECT_TIME_T, &connected);
+  return connected ? End::Lost : End::Unreached;
+}
+
+// Repositories say in plain text why they refuse something. What stands in front of them sends pages.
+End Explain(CURL* handle, Reply& reply) {
+  const char* type = nullptr;
+  curl_easy_getinfo(handle, CURLINFO_CONTENT_TYPE, &type);
+  if (reply.status == 200) return End::Answered;
+  if (reply.status >= 400 && type && std::string_view(type).starts_with("text/plain")) return End::Answered;
+  const bool mayComeBack = reply.status >= 500;
+  const bool isRefusal = reply.status >= 400 && !mayComeBack;
+  reply = {isRefusal ? reply.status : 503,
+           "No repository answers, but HTTP status " + std::to_string(reply.status)};
+  return mayComeBack ? End::Lost : End::Refused;
+}
+
+End Perform(CURL* handle, Reply& reply) {
+  curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, Append);
+  const Answer answer{handle, reply.body};
+  curl_easy_setopt(handle, CURLOPT_WRITEDATA, &answer);
+  std::array<char, CURL_ERROR_SIZE> reason{};
+  curl_easy_setopt(handle, CURLOPT_ERRORBUFFER, reason.data());
+  const CURLcode code = curl_easy_perform(handle);
+  curl_easy_setopt(handle, CURLOPT_ERRORBUFFER, nullptr);
+  if (code != CURLE_OK) {
+    reply = {503, reason[0] ? reason.data() : curl_easy_strerror(code)};
+    return EndOf(handle, code);
+  }
   long status = 0;
-  curl_easy_getinfo(handle.get(), CURLINFO_RESPONSE_CODE, &status);
+  curl_easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &status);
   reply.status = static_cast<int>(status);
-  return reply;
+  return Explain(handle, reply);
+}
+
+End Attempt(const Address& address, const Message& message, Reply& reply) {
+  static Pool& pool = *new Pool;  // uploads may outlast the program's static objects
+  Handle handle = pool.Take();
+  Prepare(handle.get(), address, message);
+  const End end = Perform(handle.get(), reply);
+  pool.Keep(std::move(handle));
+  return end;
+}
+
+// ---- until there is an answer ----
+
+// How the last attempt to reach a server went.
+struct Contact {
+  bool reached = false;
+  steady_clock::time_point next{};  // no other attempt before
+  std::string failure{};
+};
+
+class Contacts {
+ public:
+  Contact Find(const std::string& server) {
+    const std::scoped_lock lock(mutex_);
+    return last_[server];
+  }
+  void Set(const std::string& server, Contact contact) {
+    const std::scoped_lock lock(mutex_);
+    last_[server] = std::move(contact);
+  }
+
+ private:
+  std::mutex mutex_;
+  std::map<std::string, Contact> last_;
+};
+
+// A server that was there a moment ago is waited for: it may be starting anew. One that was out of reach is
+// tried once, which finds it as soon as it is back; where a try takes long, there is one a minute.
+Reply SendUntilAnswered(const Address& address, const std::string& server, const Message& message) {
+  static Contacts& contacts = *new Contacts;
+  auto [reached, next, failure] = contacts.Find(server);
+  if (steady_clock::now() < next) return {503, failure};
+  std::optional<steady_clock::time_point> lost;
+  for (auto pause = 50ms;; pause = std::min(2 * pause, 1000ms)) {
+    const auto begin = steady_clock::now();
+    Reply reply;
+    const End end = Attempt(address, message, reply);
+    const auto now = steady_clock::now();
+    const bool tookLong = now - begin > 1s;
+    reached |= end != End::Unreached;
+    if (!lost) lost = now;
+    const bool mayComeBack = end == End::Lost || (end == End::Unreached && reached && !tookLong);
+    if (mayComeBack && now - *lost < kPatience) {
+      std::this_thread::sleep_for(pause);
+      continue;
+    }
+    if (end == End::Unreached)
+      contacts.Set(server, {false, tookLong ? now + 1min : now, reply.body});
+    else
+      contacts.Set(server, {true});
+    return reply;
+  }
+}
+
+Reply Send(const std::string& text, const Message& message) {
+  const Address address(curl_url(), curl_url_cleanup);
+  curl_url_set(address.get(), CURLUPART_URL, text.c_str(), CURLU_DEFAULT_SCHEME);  // https
+  const std::string refusal = RefusalOf(address);
+  if (!refusal.empty()) return {503, refusal};
+  return SendUntilAnswered(address, text.substr(0, text.find('?')), message);
 }
 
 }  // namespace
 
 Reply Post(const std::string& domain, const std::string& token, const std::string& body) {
-  if (domain.empty()) return {503, "No repository at this domain"};
-  return Send(domain, "POST", token, &body);
+  return Send(domain, {"POST", &body, &token, {}});
 }
 
-Reply Put(const std::string& address, const std::string& content) {
-  return Send(address, "PUT", {}, &content);
+Reply Put(const std::string& address, const std::string& content, const std::stop_token& stop) {
+  return Send(address, {"PUT", &content, nullptr, stop});
 }
 
-Reply Get(const std::string& address) { return Send(address, "GET", {}, nullptr); }
+Reply Get(const std::string& address) { return Send(address, {"GET", nullptr, nullptr, {}}); }
 
 }  // namespace Cloud::Http

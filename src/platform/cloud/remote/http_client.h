@@ -1,22 +1,24 @@
 #pragma once
 
+#include <stop_token>
 #include <string>
 
 // HTTP to repository servers. Certificates and host names are always checked, redirections never followed,
 // and plain http goes to this machine alone. Connections are kept for the next call of any thread.
 //
-// Whatever is lost on the way is sent again for a while: callers see to it that this does no harm.
+// Whatever is lost on the way is sent again for some seconds: callers see to it that this does no harm. A
+// server that could not be reached is not waited for again within a minute.
 namespace Cloud::Http {
 
 struct Reply {
-  int status;        // 503 when no server answers
+  int status;        // 503 when no repository answers
   std::string body;  // of another status than 200: a text that tells why
 };
 
 // The token goes to the domain alone: "https://colour.example.com", or the name of a host.
 Reply Post(const std::string& domain, const std::string& token, const std::string& body);
 // Addresses of streams are the domain, "?" and an identifier.
-Reply Put(const std::string& address, const std::string& content);
+Reply Put(const std::string& address, const std::string& content, const std::stop_token& stop);
 Reply Get(const std::string& address);
 
 }  // namespace Cloud::Http

@@ -48,16 +48,20 @@ void PlaceStreams(RepoAPIFunction& request, const std::string& domain) {
 
 }  // namespace
 
+void TakeAnswers(std::string text, const std::string& domain, RepoAPIFunction& request) {
+  Wire::SetAnswers(JsonFromText(std::move(text)).value(), request);
+  PlaceStreams(request, domain);
+}
+
 void RemoteBackend::Run(const std::string& repositoryId, RepoAPIFunction& request) try {
   // The server does once what comes to it twice because an answer was lost.
   const std::string once = OnlyReads(request) ? std::string() : MakeRandomName("");
   const json call{{"repositoryId", repositoryId}, {"request", Wire::FromRequest(request)}, {"once", once}};
   const auto text = ToText({{"Run", call}});
   if (!text) return request.SetResponses(Response(422, kNotUtf8));
-  const Http::Reply reply = Perform(Describe(request), [&] { return Http::Post(domain_, token_, *text); });
+  Http::Reply reply = Perform(Describe(request), [&] { return Http::Post(domain_, token_, *text); });
   if (reply.status != 200) return request.SetResponses(Response(reply.status, reply.body));
-  Wire::SetAnswers(JsonFromText(reply.body).value(), request);
-  PlaceStreams(request, domain_);
+  TakeAnswers(std::move(reply.body), domain_, request);
 } catch (const std::exception&) {
   request.SetResponses(Response(503, kNoRepository));
 }
@@ -66,9 +70,9 @@ template <class Result>
 TResponse<Result> RemoteBackend::Ask(const Testing::Exchange& exchange, const json& call) const try {
   const auto text = ToText(call);
   if (!text) return {422, kNotUtf8};
-  const Http::Reply reply = Perform(exchange, [&] { return Http::Post(domain_, token_, *text); });
+  Http::Reply reply = Perform(exchange, [&] { return Http::Post(domain_, token_, *text); });
   if (reply.status != 200) return {reply.status, reply.body};
-  return Wire::ToAnswer<Result>(JsonFromText(reply.body).value());
+  return Wire::ToAnswer<Result>(JsonFromText(std::move(reply.body)).value());
 } catch (const std::exception&) {
   return {503, kNoRepository};
 }
@@ -98,8 +102,9 @@ TResponse<std::vector<UserInfo>> RemoteBackend::GetUsers(const std::string& acco
                                     {{"GetUsers", {{"accountId", accountId}, {"ids", ids}}}});
 }
 
-UploadResult RemoteBackend::Upload(const std::string& address, const std::string& content) {
-  const Http::Reply reply = Perform({"Upload", address}, [&] { return Http::Put(address, content); });
+UploadResult RemoteBackend::Upload(const std::string& address, const std::string& content,
+                                   const std::stop_token& stop) {
+  const Http::Reply reply = Perform({"Upload", address}, [&] { return Http::Put(address, content, stop); });
   if (reply.status != 200) return {reply.status, reply.body, 0};
   return {200, address.substr(address.rfind('?') + 1), static_cast<std::int64_t>(content.size())};
 }

@@ -23,7 +23,8 @@ class RemoteBackend : public Backend {
   WebSocketServer::TResponse<std::vector<UserInfo>> GetMembers(const std::string& accountId) override;
   WebSocketServer::TResponse<std::vector<UserInfo>> GetUsers(const std::string& accountId,
                                                              const std::vector<std::string>& ids) override;
-  UploadResult Upload(const std::string& address, const std::string& content) override;
+  UploadResult Upload(const std::string& address, const std::string& content,
+                      const std::stop_token& stop) override;
   std::pair<int, std::string> Download(const std::string& address) override;
 
  private:
@@ -32,5 +33,9 @@ class RemoteBackend : public Backend {
 
   std::string domain_, token_;
 };
+
+// What the server at a domain answers to a request and all inside of it. Throws a std::exception for what no
+// repository would say.
+void TakeAnswers(std::string text, const std::string& domain, RepoAPIFunction& request);
 
 }  // namespace Cloud::Remote

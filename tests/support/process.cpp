@@ -1,4 +1,4 @@
-#include "platform/cloud/processes.h"
+#include "support/process.h"
 
 #include <fcntl.h>
 #include <poll.h>
@@ -8,26 +8,11 @@
 #include <unistd.h>
 
 #include <array>
-#include <map>
 #include <stdexcept>
 
-namespace {
-
-std::map<std::string, Task>& Tasks() {
-  static std::map<std::string, Task> tasks;
-  return tasks;
-}
-
-}  // namespace
-
-TaskName::TaskName(const std::string& name, Task task) { Tasks()[name] = std::move(task); }
-
-int RunTask(const std::vector<std::string>& nameAndArguments) {
-  return Tasks().at(nameAndArguments.at(0))({nameAndArguments.begin() + 1, nameAndArguments.end()});
-}
-
-Process::Process(const std::string& task, const std::vector<std::string>& arguments) {
-  std::vector<std::string> words{"test", "--task", task};
+Process::Process(const std::string& program, const std::vector<std::string>& arguments,
+                 const std::string& errors) {
+  std::vector<std::string> words{program};
   words.insert(words.end(), arguments.begin(), arguments.end());
   std::vector<char*> argv;
   for (std::string& word : words) argv.push_back(word.data());
@@ -39,7 +24,12 @@ Process::Process(const std::string& task, const std::vector<std::string>& argume
   posix_spawn_file_actions_t actions;
   posix_spawn_file_actions_init(&actions);
   posix_spawn_file_actions_adddup2(&actions, ends[1], STDOUT_FILENO);
-  const int failure = posix_spawn(&process_, "/proc/self/exe", &actions, nullptr, argv.data(), environ);
+  if (!errors.empty())
+    posix_spawn_file_actions_addopen(&actions, STDERR_FILENO, errors.c_str(), O_WRONLY | O_CREAT | O_APPEND,
+                                     S_IRUSR | S_IWUSR);
+  // What this program has open is its own: a connection lasts until all who have it have closed it.
+  posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
+  const int failure = posix_spawn(&process_, program.c_str(), &actions, nullptr, argv.data(), environ);
   posix_spawn_file_actions_destroy(&actions);
   close(ends[1]);
   if (failure) throw std::runtime_error("No process");
@@ -59,6 +49,12 @@ void Process::WaitForOutput() {
 }
 
 void Process::Kill() { kill(process_, SIGKILL); }
+
+std::string Process::ReadLine() {
+  std::string line;
+  for (char c; read(output_, &c, 1) == 1 && c != '\n';) line += c;
+  return line;
+}
 
 std::string Process::ReadOutput() {
   std::string output;

@@ -1,0 +1,155 @@
+#include "platform/cloud/local/sqlite.h"
+
+#include <SQLiteCpp/SQLiteCpp.h>
+#include <fcntl.h>
+#include <sqlite3.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <thread>
+
+#include "platform/cloud/local/schema.h"
+
+namespace Cloud::Local {
+namespace {
+
+constexpr const char* kFile = "repository.sqlite";
+constexpr int kApplicationId = 1414611794;  // "TQCR"
+
+// SQLite's own waiting looks ever more seldom: while others are busy, whoever has waited longest gets the
+// least chances.
+int WaitForOthers(void*, int looks) {
+  constexpr std::chrono::milliseconds pause{3};
+  if (looks * pause >= kPatience) return 0;
+  std::this_thread::sleep_for(pause);
+  return 1;
+}
+
+template <class Work>
+auto Attempt(Work&& work) try {
+  return work();
+} catch (const SQLite::Exception& failure) {
+  if (failure.getErrorCode() == SQLITE_BUSY) throw Unavailable(failure.what());
+  throw;
+}
+
+class SqliteStatement : public Statement {
+ public:
+  SqliteStatement(const SQLite::Database& database, const std::string& sql) : statement_(database, sql) {}
+
+  void Bind(int parameter, const std::string& value) override { statement_.bind(parameter + 1, value); }
+  void Bind(int parameter, std::int64_t value) override { statement_.bind(parameter + 1, value); }
+  void Bind(int parameter, Blob value) override {
+    statement_.bindNoCopy(parameter + 1, value.bytes.data(), static_cast<int>(value.bytes.size()));
+  }
+  bool Next() override {
+    return Attempt([&] { return statement_.executeStep(); });
+  }
+  void Change() override { CountChanged(); }
+  int CountChanged() override {
+    return Attempt([&] { return statement_.exec(); });
+  }
+  std::string Text(int column) const override { return statement_.getColumn(column).getString(); }
+  std::string_view Bytes(int column) const override {
+    const SQLite::Column bytes = statement_.getColumn(column);
+    return {static_cast<const char*>(bytes.getBlob()), static_cast<std::size_t>(bytes.getBytes())};
+  }
+  std::int64_t Number(int column) const override { return statement_.getColumn(column).getInt64(); }
+  bool IsNull(int column) const override { return statement_.isColumnNull(column); }
+  void Reset() override {
+    statement_.tryReset();
+    statement_.clearBindings();
+  }
+
+ private:
+  SQLite::Statement statement_;
+};
+
+// Handles go from thread to thread, but serve one at a time: they need no locks of their own.
+class SqliteHandle : public Handle {
+ public:
+  SqliteHandle(const std::string& file, int flags) : database_(file, flags | SQLite::OPEN_NOMUTEX) {
+    sqlite3_busy_handler(database_.getHandle(), WaitForOthers, nullptr);
+    Execute("PRAGMA foreign_keys=ON; PRAGMA synchronous=EXTRA");
+    // Room for the nodes of a large repository. Deleted streams are not overwritten, which would take as long
+    // as writing them.
+    Execute("PRAGMA cache_size=-32000; PRAGMA secure_delete=FAST");
+  }
+
+  void Begin(Purpose purpose) override { Execute(purpose == Purpose::Write ? "BEGIN IMMEDIATE" : "BEGIN"); }
+  void Commit() override { Execute("COMMIT"); }
+  void Rollback() override { Execute("ROLLBACK"); }
+  void Lock(const std::string&) override {}  // whoever begins to write has the whole database
+  std::unique_ptr<Statement> Prepare(const std::string& sql) override {
+    return std::make_unique<SqliteStatement>(database_, sql);
+  }
+
+  void Execute(const std::string& sql) {
+    Attempt([&] { return database_.exec(sql); });
+  }
+  std::int64_t Pragma(const std::string& name) {
+    return Attempt([&] { return database_.execAndGet("PRAGMA " + name).getInt64(); });
+  }
+  bool IsRepository() {
+    return Pragma("application_id") == kApplicationId && Pragma("user_version") <= kFormat;
+  }
+
+ private:
+  SQLite::Database database_;
+};
+
+// Who may see what is for the roles in it to say, not for the users of the machine. A folder in which other
+// things lie, too, is not closed to them. SQLite gives its other files the rights of this one.
+void MakePrivately(const std::filesystem::path& folder) {
+  std::filesystem::create_directories(folder);
+  if (std::filesystem::is_empty(folder)) ::chmod(folder.c_str(), S_IRWXU);
+  const int file = ::open((folder / kFile).c_str(), O_CREAT | O_EXCL | O_CLOEXEC, S_IRUSR | S_IWUSR);
+  if (file >= 0) ::close(file);
+}
+
+void MakeTables(SqliteHandle& handle) {
+  handle.Begin(Purpose::Write);
+  if (handle.Pragma("application_id") == 0 && handle.Pragma("schema_version") == 0) {
+    handle.Execute(kSchema);
+    handle.Execute("PRAGMA application_id=" + std::to_string(kApplicationId));
+    handle.Execute("PRAGMA user_version=" + std::to_string(kFormat));
+  }
+  handle.Execute(kAnswered);
+  handle.Commit();
+}
+
+class Folder : public Store {
+ public:
+  explicit Folder(std::string folder) : folder_(std::move(folder)) {}
+
+  void Create() override {
+    const std::filesystem::path folder(folder_);
+    if (!folder.is_absolute()) throw Refused{503, "Not the path of a folder from the root: " + folder_};
+    MakePrivately(folder);
+    SqliteHandle handle(File(), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE);
+    MakeTables(handle);
+    if (!handle.IsRepository()) throw Refused{503, "Another kind of database lies in " + folder_};
+  }
+
+  std::unique_ptr<Handle> Open() override {
+    try {
+      auto handle = std::make_unique<SqliteHandle>(File(), SQLite::OPEN_READWRITE);
+      if (handle->IsRepository()) return handle;
+    } catch (const SQLite::Exception& failure) {
+      if (failure.getErrorCode() != SQLITE_CANTOPEN) throw;
+    }
+    throw Refused{503, "No repository in " + folder_};
+  }
+
+ private:
+  std::string File() const { return folder_ + "/" + kFile; }
+
+  std::string folder_;
+};
+
+}  // namespace
+
+std::unique_ptr<Store> StoreInFolder(const std::string& folder) { return std::make_unique<Folder>(folder); }
+
+}  // namespace Cloud::Local

@@ -1,0 +1,107 @@
+#include "platform/numeric/lab_black_table.h"
+
+#include <algorithm>
+#include <atomic>
+#include <new>
+#include <utility>
+#include <vector>
+
+#include "platform/numeric/corners.h"
+
+namespace {
+
+constexpr int kInputs = 4;
+
+struct Axis {
+  float start, step;
+  int entries;
+};
+constexpr std::array<Axis, kInputs> kAxes{{{0, 2, 65}, {-128, 2, 129}, {-128, 2, 129}, {0, 1 / 16.0F, 17}}};
+
+// Between neighbouring entries: the last axis moves fastest.
+constexpr std::array<std::uint64_t, kInputs> kSteps = [] {
+  std::array<std::uint64_t, kInputs> steps{};
+  std::uint64_t step = 1;
+  for (int i = kInputs; i-- > 0; step *= kAxes[i].entries) steps[i] = step;
+  return steps;
+}();
+constexpr std::size_t kEntries = kSteps[0] * kAxes[0].entries;
+
+// Colours beyond an end get what the end holds, and NaN what the first one does.
+ColourBlock::Position FindPosition(int axis, float value) {
+  const auto& [start, step, entries] = kAxes[axis];
+  const float place = std::min(std::max(0.0F, (value - start) * (1 / step)), static_cast<float>(entries - 1));
+  const int cell = static_cast<int>(place);
+  return ColourBlock::MakePosition(static_cast<std::uint32_t>((place - cell) * ColourBlock::kWhole),
+                                   cell * kSteps[axis]);
+}
+
+bool IsThere(float& first) { return std::atomic_ref(first).load(std::memory_order_acquire) != 0; }
+
+}  // namespace
+
+// Of the entries that one call misses.
+class LabBlackTable::Calculation {
+ public:
+  Calculation(const LabBlackTable& table, const std::stop_token& end) : table_(table), end_(end) {}
+
+  bool Calculate(std::size_t entry) {
+    if (end_.stop_requested()) return false;
+    const std::scoped_lock lock(table_.parts_[entry % table_.parts_.size()]);
+    float* const values = &table_.values_[entry * table_.stride_];
+    if (IsThere(*values)) return true;
+    if (!print_) print_ = table_.makePrint_();
+    std::array<double, kInputs> colour;
+    for (int i = 0; i < kInputs; ++i)
+      colour[i] = kAxes[i].start + kAxes[i].step * static_cast<double>(entry / kSteps[i] % kAxes[i].entries);
+    inks_.resize(table_.inks_);
+    if (!print_({colour[0], colour[1], colour[2]}, colour[3], inks_)) return false;
+    for (float& ink : inks_) ink += 1;
+    // Conversions look at the first value without the lock: it comes last.
+    std::copy(inks_.begin() + 1, inks_.end(), values + 1);
+    std::atomic_ref(*values).store(inks_[0], std::memory_order_release);
+    return true;
+  }
+
+ private:
+  const LabBlackTable& table_;
+  const std::stop_token& end_;
+  Print print_;
+  std::vector<float> inks_;
+};
+
+LabBlackTable::LabBlackTable(std::size_t inks, MakePrint makePrint)
+    : inks_(inks),
+      stride_(InFours(inks)),
+      makePrint_(std::move(makePrint)),
+      values_(static_cast<float*>(std::calloc(kEntries * stride_, sizeof(float)))) {
+  if (!values_) throw std::bad_alloc();
+}
+
+bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t count, float* out,
+                                const std::stop_token& end) const {
+  Calculation calculation(*this, end);
+  ColourBlock block;
+  float* corners[ColourBlock::kColours][kInputs + 1];
+  for (std::size_t size; count > 0; count -= size) {
+    size = std::min(count, ColourBlock::kColours);
+    for (int i = 0; i < kInputs; ++i) {
+      for (std::size_t p = 0; p < size; ++p) block.positions[i][p] = FindPosition(i, planes[i][p]);
+      planes[i] += size;
+    }
+    FindCorners(kInputs, kSteps.data(), size, block);
+    // The processor fetches those of the whole block at the same time.
+    for (int k = 0; k <= kInputs; ++k)
+      for (std::size_t p = 0; p < size; ++p) {
+        corners[p][k] = &values_[block.corners[k][p] * stride_];
+        __builtin_prefetch(corners[p][k]);
+      }
+    for (std::size_t p = 0; p < size; ++p, out += inks_) {
+      for (int k = 0; k <= kInputs; ++k)
+        if (!IsThere(*corners[p][k]) && !calculation.Calculate(block.corners[k][p])) return false;
+      MixColour(block, p, kInputs, corners[p], inks_, out);
+      for (std::size_t ink = 0; ink < inks_; ++ink) out[ink] -= 1;
+    }
+  }
+  return true;
+}

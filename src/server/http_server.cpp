@@ -1,0 +1,452 @@
+#include "server/http_server.h"
+
+#include <algorithm>
+#include <boost/asio/awaitable.hpp>
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/detached.hpp>
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/post.hpp>
+#include <boost/asio/read.hpp>
+#include <boost/asio/redirect_error.hpp>
+#include <boost/asio/signal_set.hpp>
+#include <boost/asio/ssl.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <boost/asio/thread_pool.hpp>
+#include <boost/asio/use_awaitable.hpp>
+#include <boost/asio/write.hpp>
+#include <boost/beast/core.hpp>
+#include <boost/beast/http.hpp>
+#include <boost/url/parse.hpp>
+#include <exception>
+#include <optional>
+#include <sstream>
+#include <stdexcept>
+#include <type_traits>
+#include <vector>
+
+#include "platform/cloud/local/rights.h"
+#include "platform/cloud/local/streams.h"
+#include "server/answer.h"
+#include "server/log_line.h"
+
+namespace Server {
+namespace {
+
+namespace asio = boost::asio;
+namespace beast = boost::beast;
+namespace http = beast::http;
+using asio::awaitable;
+using asio::use_awaitable;
+using asio::ip::tcp;
+using boost::system::error_code;
+using Cloud::Local::Database;
+using Cloud::Local::kPart;
+using Cloud::Local::Refused;
+using Cloud::Local::Storage;
+using Parser = http::request_parser<http::empty_body>;  // of heads; bodies are read as they are
+using SecureStream = asio::ssl::stream<beast::tcp_stream>;
+
+constexpr std::size_t kStep = 65'536;          // bytes that have a time limit together
+constexpr std::size_t kLargeCall = 1'000'000;  // bytes from which on calls take turns: each needs much memory
+
+// Bytes of memory that all uploads share. The more of a stream is stored at once, the less often the disk is
+// waited for; but each upload may always hold one part.
+constexpr std::size_t kRoomForUploads = 100'000'000;
+
+template <class Work>
+awaitable<std::invoke_result_t<Work&>> Carry(Work work) {
+  co_return work();
+}
+
+// What all connections share. Its own thread alone uses it, but for the storage.
+struct Site {
+  Site(const Settings& settings, std::shared_ptr<Storage> storage)
+      : limits(settings.limits), log(settings.log), storage(std::move(storage)) {}
+
+  // The result of work on the storage, on a thread that may wait.
+  template <class Work>
+  auto Await(asio::thread_pool& threads, Work work) {
+    // GCC 12 destroys some temporary objects of an expression with co_await twice.
+    static_assert(std::is_trivially_destructible_v<Work>, "Work that is awaited refers to what it needs");
+    return asio::co_spawn(threads, Carry(std::move(work)), use_awaitable);
+  }
+  // The same in a transaction; throws Refused.
+  template <class Work>
+  auto Transact(Storage::Purpose purpose, Work work) {
+    return Await(workers, [this, purpose, work]() mutable {
+      std::invoke_result_t<Work&, Database&> result;
+      const auto refused = storage->Transact(purpose, [&](Database& database) { result = work(database); });
+      if (refused) throw *refused;
+      return result;
+    });
+  }
+
+  const Limits limits;
+  const std::function<void(const std::string&)> log;
+  const std::shared_ptr<Storage> storage;
+  std::size_t connections = 0;
+  std::vector<beast::tcp_stream*> waiting;  // for a request, the longest first
+  bool isStopping = false;
+  asio::thread_pool workers{16}, workersOnLargeCalls{2};
+};
+
+// While it lives, the connection may be closed: nobody has asked it for anything.
+class Waiting {
+ public:
+  Waiting(Site& site, beast::tcp_stream& stream) : site_(site), stream_(stream) {
+    site_.waiting.push_back(&stream_);
+  }
+  ~Waiting() { std::erase(site_.waiting, &stream_); }
+  Waiting(const Waiting&) = delete;
+
+ private:
+  Site& site_;
+  beast::tcp_stream& stream_;
+};
+
+std::string Token(const Parser& request) {
+  constexpr std::string_view scheme = "Bearer ";
+  const std::string_view text = request.get()[http::field::authorization];
+  return std::string(beast::iequals(text.substr(0, scheme.size()), scheme) ? text.substr(scheme.size())
+                                                                           : std::string_view());
+}
+
+std::size_t BodySize(const Parser& request) {
+  const auto size = request.content_length();
+  if (!size) throw Refused{411, "The request doesn't tell the length of its body"};
+  return *size;
+}
+
+// Of a stream.
+std::string Identifier(const Parser& request) {
+  const std::string_view target = request.get().target();
+  if (!target.starts_with("/?")) throw Refused{404, "Nothing is here"};
+  return std::string(target.substr(2));
+}
+
+// One client. Whatever the network does wrong ends it by an exception.
+template <class Stream>
+class Connection {
+ public:
+  Connection(Site& site, Stream stream) : site_(site), stream_(std::move(stream)) { ++site_.connections; }
+  ~Connection() { --site_.connections; }
+  Connection(const Connection&) = delete;
+
+  awaitable<void> Serve() {
+    co_await Greet();
+    bool goesOn = true;
+    while (goesOn && !site_.isStopping) {
+      Parser request;
+      co_await ReadHead(request);
+      goesOn = co_await Answer(request);
+    }
+  }
+
+ private:
+  beast::tcp_stream& Lowest() { return beast::get_lowest_layer(stream_); }
+
+  awaitable<void> Greet() {
+    if constexpr (std::is_same_v<Stream, SecureStream>) {
+      const Waiting waiting(site_, Lowest());
+      Lowest().expires_after(site_.limits.head);
+      co_await stream_.async_handshake(asio::ssl::stream_base::server, use_awaitable);
+    }
+  }
+
+  awaitable<void> ReadHead(Parser& request) {
+    const Waiting waiting(site_, Lowest());
+    Lowest().expires_after(site_.limits.head);
+    request.body_limit(boost::none);  // each method has its own
+    co_await http::async_read_header(stream_, buffer_, request, use_awaitable);
+    bodyLeft_ = request.content_length().value_or(request.is_done() ? 0 : 1);
+  }
+
+  // False when the connection is of no more use.
+  awaitable<bool> Answer(Parser& request) {
+    LogLine line;
+    line.client = Client();
+    line.deeds = {{std::string(request.get().method_string()), {}, 0}};
+    isAnswered_ = false;
+    std::optional<Refused> refused;
+    std::exception_ptr loss;
+    try {
+      co_await Do(request, line);
+    } catch (const Refused& refusal) {
+      refused = refusal;
+      line.deeds.front().status = refusal.status;
+    } catch (const std::exception&) {
+      loss = std::current_exception();
+    }
+    site_.log(ToText(line));
+    if (loss) std::rethrow_exception(loss);
+    if (refused && isAnswered_) co_return false;  // a stream was replaced while it was read
+    if (refused) co_await Send(request, refused->status, "text/plain; charset=utf-8", refused->message);
+    if (bodyLeft_ > 0) co_await Drain();
+    co_return request.keep_alive();
+  }
+
+  awaitable<void> Do(Parser& request, LogLine& line) {
+    switch (request.get().method()) {
+      case http::verb::post:
+        return Call(request, line);
+      case http::verb::put:
+        return Receive(request, line);
+      case http::verb::get:
+        return Deliver(request, line);
+      default:
+        throw Refused{405, "Requests are POST, PUT and GET"};
+    }
+  }
+
+  awaitable<void> Call(Parser& request, LogLine& line) {
+    const std::string token = Token(request);
+    const std::size_t size = BodySize(request);
+    if (request.get().target() != "/") throw Refused{404, "Nothing is here"};
+    if (size > site_.limits.call) throw Refused{413, "The call is too large"};
+    line.user = co_await site_.Transact(
+        Storage::Purpose::Read, [&](Database& database) { return Cloud::Local::SignIn(database, token); });
+    co_await Invite(request);
+    line.bytes = size;
+    const std::string call = co_await ReadBody(size);
+    const auto answer = [&] {
+      Cloud::Local::LocalBackend repository({}, site_.storage, token);
+      return Server::Answer(repository, call);
+    };
+    auto& workers = size < kLargeCall ? site_.workers : site_.workersOnLargeCalls;
+    Answered answered = co_await site_.Await(workers, answer);
+    line.deeds = std::move(answered.deeds);
+    co_await Send(request, 200, "application/json", answered.text);
+  }
+
+  awaitable<void> Receive(Parser& request, LogLine& line) {
+    const std::string id = Identifier(request);
+    const std::size_t size = BodySize(request);
+    Cloud::Local::Upload upload(id, size);
+    line.deeds.front().target = co_await site_.Transact(
+        Storage::Purpose::Read, [&](Database& database) { return Cloud::Local::FindUpload(database, id); });
+    co_await Invite(request);
+    do {
+      const std::size_t room = std::max(kPart, kRoomForUploads / site_.connections);
+      const std::string bytes = co_await ReadBody(std::min(size - line.bytes, room));
+      co_await site_.Transact(Storage::Purpose::Write, [&](Database& database) {
+        upload.Add(database, line.bytes, bytes);
+        return true;
+      });
+      line.bytes += bytes.size();
+    } while (line.bytes < size);
+    line.deeds.front().status = 200;
+    co_await Send(request, 200, "text/plain", {});
+  }
+
+  awaitable<void> Deliver(Parser& request, LogLine& line) {
+    const std::string id = Identifier(request);
+    const Cloud::Local::Stream stream = co_await site_.Transact(
+        Storage::Purpose::Read, [&](Database& database) { return Cloud::Local::FindStream(database, id); });
+    line.deeds.front().target = stream.node;
+    const auto size = static_cast<std::size_t>(stream.size);
+    co_await SendHead(request, 200, "application/octet-stream", size);
+    std::string part;
+    while (line.bytes < size) {
+      co_await site_.Transact(Storage::Purpose::Read, [&](Database& database) {
+        part.clear();
+        Cloud::Local::ReadPart(database, id, static_cast<std::int64_t>(line.bytes), part);
+        return true;
+      });
+      co_await SendBytes(part);
+      line.bytes += part.size();
+    }
+    line.deeds.front().status = 200;
+  }
+
+  // Clients with much to send ask first whether it is wanted.
+  awaitable<void> Invite(const Parser& request) {
+    if (beast::iequals(request.get()[http::field::expect], "100-continue"))
+      co_await SendBytes("HTTP/1.1 100 Continue\r\n\r\n");
+  }
+
+  // The next bytes of a body that has so many.
+  awaitable<std::string> ReadBody(std::size_t size) {
+    std::string bytes;
+    bytes.reserve(size);
+    bytes.resize(std::min(size, buffer_.size()));  // came with the head
+    buffer_.consume(asio::buffer_copy(asio::buffer(bytes), buffer_.data()));
+    while (bytes.size() < size) {
+      const std::size_t begin = bytes.size();
+      bytes.resize(std::min(size, begin + kStep));
+      Lowest().expires_after(site_.limits.step);
+      co_await asio::async_read(stream_, asio::buffer(bytes.data() + begin, bytes.size() - begin),
+                                use_awaitable);
+    }
+    bodyLeft_ -= size;
+    co_return bytes;
+  }
+
+  awaitable<void> Send(const Parser& request, int status, const char* type, std::string_view text) {
+    co_await SendHead(request, status, type, text.size());
+    co_await SendBytes(text);
+  }
+
+  awaitable<void> SendHead(const Parser& request, int status, const char* type, std::size_t size) {
+    isAnswered_ = true;
+    http::response<http::empty_body> head;
+    head.result(static_cast<unsigned>(status));
+    head.set(http::field::content_type, type);
+    head.content_length(size);
+    head.keep_alive(bodyLeft_ == 0 && request.keep_alive() && !site_.isStopping);
+    http::response_serializer<http::empty_body> serializer(head);
+    Lowest().expires_after(site_.limits.step);
+    co_await http::async_write_header(stream_, serializer, use_awaitable);
+  }
+
+  awaitable<void> SendBytes(std::string_view bytes) {
+    for (; !bytes.empty(); bytes.remove_prefix(std::min(kStep, bytes.size()))) {
+      Lowest().expires_after(site_.limits.step);
+      co_await asio::async_write(stream_, asio::buffer(bytes.data(), std::min(kStep, bytes.size())),
+                                 use_awaitable);
+    }
+  }
+
+  // A connection that is closed while bytes come in loses the answer that explains why.
+  awaitable<void> Drain() {
+    Lowest().socket().shutdown(tcp::socket::shutdown_send);
+    Lowest().expires_after(std::chrono::seconds(2));
+    std::string bytes(kStep, '\0');
+    for (;;) co_await Lowest().async_read_some(asio::buffer(bytes), use_awaitable);
+  }
+
+  std::string Client() {
+    error_code unknown;
+    return Lowest().socket().remote_endpoint(unknown).address().to_string();
+  }
+
+  Site& site_;
+  Stream stream_;
+  beast::flat_buffer buffer_;  // what has come, but isn't read
+  std::uint64_t bodyLeft_ = 0;
+  bool isAnswered_ = false;
+};
+
+template <class Stream>
+awaitable<void> Serve(Site& site, Stream stream) {
+  Connection<Stream> connection(site, std::move(stream));
+  co_await connection.Serve();
+}
+
+tcp::endpoint ToEndpoint(const std::string& address) {
+  const auto authority = boost::urls::parse_authority(address);
+  error_code failure;
+  if (authority && authority->has_port() && !authority->has_userinfo()) {
+    const auto host = asio::ip::make_address(std::string(authority->host_address()), failure);
+    if (!failure) return {host, authority->port_number()};
+  }
+  throw std::runtime_error("Not an address with a port, such as 0.0.0.0:443 or [::1]:8443: " + address);
+}
+
+void Check(const error_code& failure, const std::string& what) {
+  if (failure) throw std::runtime_error(what + ": " + failure.message());
+}
+
+std::unique_ptr<asio::ssl::context> ReadCertificate(const Settings& settings) {
+  if (settings.certificate.empty() && settings.key.empty()) return nullptr;
+  auto context = std::make_unique<asio::ssl::context>(asio::ssl::context::tls_server);
+  context->set_options(asio::ssl::context::no_tlsv1 | asio::ssl::context::no_tlsv1_1);
+  error_code failure;
+  context->use_certificate_chain_file(settings.certificate, failure);
+  Check(failure, "The certificate can't be read from \"" + settings.certificate + "\"");
+  context->use_private_key_file(settings.key, asio::ssl::context::pem, failure);
+  Check(failure, "The certificate's key can't be read from \"" + settings.key + "\"");
+  return context;
+}
+
+}  // namespace
+
+class HttpServer::Listener {
+ public:
+  Listener(const Settings& settings, std::shared_ptr<Storage> storage)
+      : site_(settings, std::move(storage)), secure_(ReadCertificate(settings)) {
+    const tcp::endpoint endpoint = ToEndpoint(settings.address);
+    if (!secure_ && !endpoint.address().is_loopback())
+      throw std::runtime_error("Without a certificate only this machine is served, at 127.0.0.1 or [::1]");
+    Listen(endpoint);
+    asio::co_spawn(network_, Accept(), asio::detached);
+    signals_.async_wait([this](error_code failure, int) {
+      if (!failure) End();
+    });
+  }
+
+  const std::string& Address() const { return address_; }
+  void Run() { network_.run(); }
+  void Stop() {
+    asio::post(network_, [this] { End(); });
+  }
+
+ private:
+  void Listen(const tcp::endpoint& endpoint) {
+    const std::string text = "Nobody can be served at this address";
+    error_code failure;
+    acceptor_.open(endpoint.protocol(), failure);
+    Check(failure, text);
+    acceptor_.set_option(tcp::acceptor::reuse_address(true));
+    acceptor_.bind(endpoint, failure);
+    Check(failure, text);
+    acceptor_.listen(asio::socket_base::max_listen_connections, failure);
+    Check(failure, text);
+    std::ostringstream address;
+    address << (secure_ ? "https://" : "http://") << acceptor_.local_endpoint();
+    address_ = address.str();
+  }
+
+  void End() {
+    site_.isStopping = true;
+    signals_.cancel();
+    acceptor_.close();
+    for (beast::tcp_stream* const stream : site_.waiting) stream->close();
+  }
+
+  awaitable<void> Accept() {
+    while (acceptor_.is_open()) {
+      error_code failure;
+      tcp::socket socket = co_await acceptor_.async_accept(asio::redirect_error(use_awaitable, failure));
+      if (!failure) {
+        Admit(std::move(socket));
+      } else if (acceptor_.is_open()) {  // the system has no more files or memory at this moment
+        asio::steady_timer pause(network_, std::chrono::milliseconds(100));
+        co_await pause.async_wait(use_awaitable);
+      }
+    }
+  }
+
+  // Among too many, whoever has been silent for longest makes room.
+  void Admit(tcp::socket socket) {
+    if (site_.connections >= site_.limits.connections) {
+      if (site_.waiting.empty()) return;
+      site_.waiting.front()->close();
+      site_.waiting.erase(site_.waiting.begin());
+    }
+    error_code ignored;
+    socket.set_option(tcp::no_delay(true), ignored);
+    beast::tcp_stream stream(std::move(socket));
+    if (secure_)
+      asio::co_spawn(network_, Serve(site_, SecureStream(std::move(stream), *secure_)), asio::detached);
+    else
+      asio::co_spawn(network_, Serve(site_, std::move(stream)), asio::detached);
+  }
+
+  Site site_;
+  const std::unique_ptr<asio::ssl::context> secure_;
+  asio::io_context network_{1};
+  tcp::acceptor acceptor_{network_};
+  std::string address_;
+  asio::signal_set signals_{network_, SIGTERM, SIGINT};
+};
+
+HttpServer::HttpServer(const Settings& settings, std::shared_ptr<Storage> storage)
+    : listener_(std::make_unique<Listener>(settings, std::move(storage))) {}
+HttpServer::~HttpServer() = default;
+
+std::string HttpServer::Address() const { return listener_->Address(); }
+void HttpServer::Run() { listener_->Run(); }
+void HttpServer::Stop() { listener_->Stop(); }
+
+}  // namespace Server

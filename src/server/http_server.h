@@ -1,0 +1,51 @@
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+#include <functional>
+#include <memory>
+#include <string>
+
+namespace Cloud::Local {
+class Storage;
+}
+
+namespace Server {
+
+struct Limits {
+  std::size_t connections = 900;  // below the files that a process may open, which are 1024 on most systems
+  std::size_t call = 32'000'000;  // bytes
+  std::chrono::milliseconds head{60'000};  // from the end of an answer to the end of the next request's head
+  std::chrono::milliseconds step{30'000};  // for each 64 KB of a body, on their way in or out
+};
+
+struct Settings {
+  std::string address;  // "0.0.0.0:443", "[::1]:0"; port 0 is a free one
+  std::string certificate,
+      key;  // PEM files; without them connections are plain, and come from this machine alone
+  std::function<void(const std::string&)> log;  // takes whole lines, with their ends
+  Limits limits = {};
+};
+
+// A repository for clients elsewhere, over HTTP. "POST /" takes a call as JSON, see wire.h, and the token of
+// its user; "PUT /?ID" and "GET /?ID" carry streams. What goes wrong on the way to an answer is a status of
+// HTTP, and a text.
+//
+// One thread serves all connections, so that slow ones cost none; work on the storage has threads of its own.
+class HttpServer {
+ public:
+  // Listens. Throws std::runtime_error for settings that can't be used.
+  HttpServer(const Settings& settings, std::shared_ptr<Cloud::Local::Storage> storage);
+  ~HttpServer();
+
+  std::string Address() const;  // "https://127.0.0.1:8443"
+  // Until Stop, SIGTERM or SIGINT; then requests that have begun are answered first.
+  void Run();
+  void Stop();  // from any thread
+
+ private:
+  class Listener;
+  std::unique_ptr<Listener> listener_;
+};
+
+}  // namespace Server

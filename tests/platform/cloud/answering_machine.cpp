@@ -1,0 +1,38 @@
+#include "platform/cloud/answering_machine.h"
+
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <array>
+
+AnsweringMachine::AnsweringMachine(const std::string& answer)
+    : listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+  listen(listener_, SOMAXCONN);  // at a free port
+  thread_ = std::jthread([this, answer] { Answer(answer); });
+}
+
+AnsweringMachine::~AnsweringMachine() {
+  shutdown(listener_, SHUT_RDWR);
+  thread_.join();
+  close(listener_);
+}
+
+void AnsweringMachine::Answer(const std::string& answer) {
+  for (int caller; (caller = accept(listener_, nullptr, nullptr)) >= 0; close(caller)) {
+    wasCalled_ = true;
+    std::array<char, 4096> ignored;
+    recv(caller, ignored.data(), ignored.size(), 0);
+    send(caller, answer.data(), answer.size(), MSG_NOSIGNAL);
+    shutdown(caller, SHUT_WR);
+    while (recv(caller, ignored.data(), ignored.size(), 0) > 0) {
+    }
+  }
+}
+
+std::string AnsweringMachine::Domain() const {
+  sockaddr_in address{};
+  socklen_t size = sizeof address;
+  getsockname(listener_, reinterpret_cast<sockaddr*>(&address), &size);
+  return "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port));
+}

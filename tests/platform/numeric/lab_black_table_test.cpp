@@ -1,0 +1,85 @@
+#include "platform/numeric/lab_black_table.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cmath>
+#include <limits>
+#include <vector>
+
+#include "platform/parallel/parallel_for.h"
+
+namespace {
+
+// Five inks, each even over Lab and black.
+float InkOf(int ink, double l, double a, double b, double black) {
+  return static_cast<float>(100 + ink * l / 4 - a / 4 + b / 8 + 20 * ink * black);
+}
+
+constexpr int kInks = 5;
+
+}  // namespace
+
+TEST(LabBlackTable, CalculatesOnlyWhatColoursNeedAndOnce) {
+  std::atomic<int> calculated = 0;
+  const LabBlackTable table(kInks, [&] {
+    return [&](const std::array<double, 3>& lab, double black, std::span<float> inks) {
+      ++calculated;
+      for (int ink = 0; ink < kInks; ++ink) inks[ink] = InkOf(ink, lab[0], lab[1], lab[2], black);
+      return true;
+    };
+  });
+  // The last two lie at the ends.
+  constexpr int kCount = 1000;
+  std::vector<float> planes[4];
+  for (int i = 0; i < kCount; ++i) {
+    const float place = static_cast<float>(i) / kCount;
+    const float colour[] = {50 + 3 * place, -20 + 5 * place * place, 10 - 4 * place, std::sqrt(place) / 4};
+    for (int k = 0; k < 4; ++k) planes[k].push_back(colour[k]);
+  }
+  planes[0].insert(planes[0].end(), {128, 0});
+  planes[1].insert(planes[1].end(), {128, -128});
+  planes[2].insert(planes[2].end(), {128, -128});
+  planes[3].insert(planes[3].end(), {1, 0});
+  std::vector<float> inks(kInks * planes[0].size());
+  const auto convert = [&](std::int32_t first, std::int32_t end) {
+    return table.Interpolate({&planes[0][first], &planes[1][first], &planes[2][first], &planes[3][first]},
+                             end - first, &inks[kInks * first], {})
+               ? 0
+               : -1;
+  };
+  ASSERT_EQ(TQor::ParallelFor(convert, kCount + 2, 10), 0);
+  for (int i = 0; i < kCount + 2; ++i)
+    for (int ink = 0; ink < kInks; ++ink)
+      ASSERT_NEAR(inks[kInks * i + ink], InkOf(ink, planes[0][i], planes[1][i], planes[2][i], planes[3][i]),
+                  0.01)
+          << "ink " << ink << " of colour " << i;
+  EXPECT_LT(calculated, 200);
+  const int before = calculated;
+  ASSERT_EQ(convert(0, kCount + 2), 0);
+  EXPECT_EQ(calculated, before);
+
+  // Ended jobs calculate nothing more.
+  std::stop_source job;
+  job.request_stop();
+  const float light = 90;
+  EXPECT_FALSE(table.Interpolate({&light, planes[1].data(), planes[2].data(), planes[3].data()}, 1,
+                                 inks.data(), job.get_token()));
+  EXPECT_EQ(calculated, before);
+}
+
+TEST(LabBlackTable, AsksAgainForWhatFailed) {
+  bool works = false;
+  const LabBlackTable table(1, [&] {
+    return [&](const auto&, double, std::span<float> inks) {
+      inks[0] = 7;
+      return works;
+    };
+  });
+  const float grey = 50, none = 0, outside = std::numeric_limits<float>::quiet_NaN();
+  float ink = 0;
+  EXPECT_FALSE(table.Interpolate({&grey, &none, &none, &none}, 1, &ink, {}));
+  works = true;
+  EXPECT_TRUE(table.Interpolate({&grey, &none, &none, &outside}, 1, &ink, {}));
+  EXPECT_EQ(ink, 7);
+}

@@ -1,0 +1,223 @@
+#include "server/http_server.h"
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <boost/asio/ip/tcp.hpp>
+#include <iterator>
+#include <thread>
+
+#include "platform/cloud/content.h"
+#include "platform/cloud/local/storage.h"
+#include "platform/cloud/repo_api.h"
+#include "support/cloud.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using Cloud::Node;
+using Cloud::Request;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+class TestServer {
+ public:
+  TestServer(const CloudRepository& cloud, const Server::Limits& limits)
+      : server_({.address = "127.0.0.1:0",
+                 .certificate = {},
+                 .key = {},
+                 .log = [this](const std::string& lines) { log += lines; },
+                 .limits = limits},
+                std::make_shared<Cloud::Local::Storage>(cloud.Domain())),
+        thread_([this] { server_.Run(); }) {}
+  ~TestServer() { Stop(); }
+  TestServer(const TestServer&) = delete;
+
+  std::string Address() const { return server_.Address(); }
+  Cloud::Connection As(const CloudRepository::Person& person) const {
+    return {Address(), {{"VanuCloud-Token", person.token}}};
+  }
+  void TellToStop() { server_.Stop(); }
+  void Stop() {
+    TellToStop();
+    if (thread_.joinable()) thread_.join();
+  }
+
+  std::string log;  // to be read when it has stopped
+
+ private:
+  Server::HttpServer server_;
+  std::thread thread_;
+};
+
+// Speaks to a server by the byte.
+class Client {
+ public:
+  explicit Client(const TestServer& server) {
+    const std::string address = server.Address();
+    stream_.connect("127.0.0.1", address.substr(address.rfind(':') + 1));
+  }
+
+  bool Send(const std::string& text) { return static_cast<bool>(stream_ << text << std::flush); }
+  std::string ReadLine() {
+    std::string line;
+    std::getline(stream_, line);
+    return line;
+  }
+  std::string ReadToEnd() { return {std::istreambuf_iterator(stream_), {}}; }
+
+ private:
+  boost::asio::ip::tcp::iostream stream_;
+};
+
+std::string Repeated(const std::string& text, int count) {
+  std::string all;
+  while (count-- > 0) all += text;
+  return all;
+}
+
+std::string Head(const std::string& line, const std::string& token, std::size_t size) {
+  return line + " HTTP/1.1\r\nHost: x\r\nConnection: close\r\nAuthorization: Bearer " + token +
+         "\r\nContent-Length: " + std::to_string(size) + "\r\n\r\n";
+}
+
+std::string Call(const std::string& token, const std::string& call) {
+  return Head("POST /", token, call.size()) + call;
+}
+
+Cloud::Response Answer(const Request& request) { return (*request)().get(); }
+
+// Makes nodes with streams and reads them until told to stop; tells how often, or 0 after a failure.
+int WorkUntil(const std::atomic<bool>& isDone, const Cloud::RepoAPI& repository) {
+  const std::string content(5'000'000, 'x');  // of more than one part
+  for (int count = 0;;) {
+    const auto path = Cloud::CalibrationRoot() / "Profiles" / std::to_string(count);
+    if (Answer(repository.AddNode(path, Node("Color:Profile"))).status() != 200) return 0;
+    const auto upload = Answer(repository.PostContent(path, "content"));
+    const auto sent = Cloud::uploadContentStreamToS3Server(content, upload.result());
+    if (Answer(repository.PostContentStatus(path, sent.text, sent.size)).status() != 200) return 0;
+    const auto address = Answer(repository.GetContent(path, "content")).message();
+    if (Cloud::downloadContentStreamFromS3Server(address) != std::pair(200, content)) return 0;
+    ++count;
+    if (isDone) return count;
+  }
+}
+
+TEST(HttpServer, RefusesHostileClientsWhileOthersWork) {
+  const CloudRepository cloud;
+  TestServer server(cloud, {.connections = 6, .call = 1'000'000});
+  const auto& user = cloud.northPeople.at(Cloud::Role::Users);
+  std::atomic<bool> isDone = false;
+  int done = 0;
+  std::thread worker([&] { done = WorkUntil(isDone, server.As(user).GetRepoAPI(cloud.north.repositoryId)); });
+
+  const std::string deepest = R"({"Run":{"repositoryId":")" + cloud.north.repositoryId +
+                              R"(","once":"","request":)" +
+                              Repeated(R"({"Bulk":{"mode":2,"requests":{"a":)", 240) +
+                              R"({"DeleteNodeById":{"id":"x"}})" + Repeated("}}}", 240) + "}}";
+  const std::string query = R"({"Search":{"accountId":"","fields":[],"limit":1,"after":"","query":)" +
+                            Repeated(R"({"kind":2,"field":[0,""],"value":0,"parts":[)", 490) +
+                            Repeated("]}", 490) + "}}";
+  const struct {
+    std::string request, answer;
+  } cases[] = {
+      {"\x16\x03\x01 what is this?\r\n\r\n", ""},
+      {"GET /" + std::string(100'000, 'x'), ""},
+      {Call("", R"({"GetAccounts":{}})"), "HTTP/1.1 401"},
+      {Call("0123", R"({"GetAccounts":{}})"), "HTTP/1.1 401"},
+      {Head("POST /", "0123", 900'000), "HTTP/1.1 401"},
+      {Head("POST /", user.token, 1'000'001), "HTTP/1.1 413"},
+      {"POST / HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n5\r\n", "HTTP/1.1 411"},
+      {Call(user.token, ""), "HTTP/1.1 422"},
+      {Call(user.token, R"({"GetAccounts":{})"), "HTTP/1.1 422"},
+      {Call(user.token, R"({"GetMembers":{"accountId":7}})"), "HTTP/1.1 422"},
+      {Call(user.token, R"({"Search":{"accountId":"","fields":[],"limit":1e44,"after":"","query":null}})"),
+       "HTTP/1.1 422"},
+      {Call(user.token, "{\"GetAccounts\":\"\xff\"}"), "HTTP/1.1 422"},
+      {Call(user.token, Repeated(R"({"Bulk":)", 100'000)), "HTTP/1.1 422"},
+      {Call(user.token, deepest), "HTTP/1.1 200"},
+      {Call(user.token, query), "HTTP/1.1 200"},
+      {Head("POST /else", user.token, 0), "HTTP/1.1 404"},
+      {Head("DELETE /", user.token, 0), "HTTP/1.1 405"},
+      {Head("GET /?unknown", "", 0), "HTTP/1.1 404"},
+      {Head("PUT /?unknown", "", 9'000'000), "HTTP/1.1 404"},
+      {Head("PUT /?unknown", "", 900'000'001), "HTTP/1.1 413"},
+  };
+  for (const auto& [request, answer] : cases) {
+    Client client(server);
+    client.Send(request);
+    const std::string heard = client.ReadToEnd();
+    EXPECT_TRUE(answer.empty() ? heard.empty() : heard.starts_with(answer)) << request.substr(0, 300) << "\n"
+                                                                            << heard.substr(0, 300);
+  }
+  isDone = true;
+  worker.join();
+  EXPECT_GT(done, 0);
+}
+
+TEST(HttpServer, HasRoomForWhoSpeaksAmongTheSilent) {
+  const CloudRepository cloud;
+  const TestServer server(cloud, {.connections = 6});
+  std::vector<std::unique_ptr<Client>> silent;
+  for (int i = 0; i < 50; ++i) silent.push_back(std::make_unique<Client>(server));
+  Client client(server);
+  client.Send(Call(cloud.traveller.token, R"({"GetAccounts":{}})"));
+  EXPECT_THAT(client.ReadToEnd(), StartsWith("HTTP/1.1 200"));
+}
+
+TEST(HttpServer, WaitsForNobodyWhoSendsAByteNowAndThen) {
+  const CloudRepository cloud;
+  const TestServer server(cloud, {.head = 200ms, .step = 200ms});
+  const std::string token = cloud.traveller.token;
+  for (const std::string& begin : {std::string("GET "), Head("POST /", token, 1000)}) {
+    Client client(server);
+    client.Send(begin);
+    const auto start = std::chrono::steady_clock::now();
+    while (client.Send("x") && std::chrono::steady_clock::now() < start + 20s)
+      std::this_thread::sleep_for(20ms);
+    EXPECT_LT(std::chrono::steady_clock::now(), start + 20s) << begin;
+  }
+}
+
+TEST(HttpServer, EndsWhenWhatHasBegunIsDone) {
+  const CloudRepository cloud;
+  TestServer server(cloud, {});
+  const std::string call = R"({"GetAccounts":{}})", token = cloud.traveller.token;
+  Client silent(server), client(server);
+  client.Send("POST / HTTP/1.1\r\nExpect: 100-continue\r\nAuthorization: Bearer " + token +
+              "\r\nContent-Length: " + std::to_string(call.size()) + "\r\n\r\n");
+  EXPECT_EQ(client.ReadLine(), "HTTP/1.1 100 Continue\r");
+  server.TellToStop();
+  EXPECT_EQ(silent.ReadToEnd(), "");
+  client.Send(call);
+  EXPECT_THAT(client.ReadToEnd(), HasSubstr("\"North\""));
+  server.Stop();
+  EXPECT_FALSE(Client(server).Send("GET /")) << "still listens";
+}
+
+TEST(HttpServer, LogsWhoDidWhatButNoKeys) {
+  const CloudRepository cloud;
+  TestServer server(cloud, {});
+  const auto& user = cloud.northPeople.at(Cloud::Role::Users);
+  const auto repository = server.As(user).GetRepoAPI(cloud.north.repositoryId);
+  const auto path = Cloud::CalibrationRoot() / "Temp" / "x\" 200\n2026-01-01";
+  Answer(repository.Bulk(Cloud::BulkMode::AllOrNothing,
+                         {repository.AddNode(path, Node("a")), repository.GetNode(path)}));
+  const auto upload = Answer(repository.PostContent(path, "content")).result();
+  Cloud::uploadContentStreamToS3Server("12345", upload);
+  server.Stop();
+
+  const std::string who = " 127.0.0.1 " + user.id + " ";
+  const std::string where = R"( "UB:Resources/Calibration/Global/Temp/x\" 200\n2026-01-01" 200)";
+  EXPECT_THAT(server.log, HasSubstr(who));
+  EXPECT_THAT(server.log, HasSubstr(" AddNode" + where + "\n"));
+  EXPECT_THAT(server.log, HasSubstr(" PostContent" + where + "\n"));
+  EXPECT_THAT(server.log, HasSubstr(" 127.0.0.1 - 5 PUT "));
+  EXPECT_EQ(std::ranges::count(server.log, '\n'), 4);
+  const std::string address = upload.at("address");
+  EXPECT_THAT(server.log, Not(HasSubstr(address.substr(address.rfind('?') + 1))));
+  EXPECT_THAT(server.log, Not(HasSubstr(user.token)));
+}
+
+}  // namespace
