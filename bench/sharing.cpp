@@ -73,9 +73,9 @@ class Site {
     const auto [result, message] = Find()->DownloadChanges({}, {});
     Require(result == DownloadResult::Success, message.c_str());
   }
-  void List(std::size_t expected) const {
+  void List(const Cloud::UbaInfo& account, std::size_t expected) const {
     const auto [objects, status] =
-        TQor::TCloudAPI(*library_->Get()).ListAllColorObjects(ColorObjectType::Profile, false);
+        TQor::TCloudAPI(*library_->Get()).ListAllColorObjects(account.accountId, ColorObjectType::Profile);
     Require(status == 200 && objects.size() >= expected, "They are not all there.");
   }
 
@@ -149,7 +149,7 @@ int main(int argc, char** argv) {
   comparison.Run("there and back through a server, a folder", kSize, through(server.Domain(), exchange),
                  through(cloud.Folder(), exchange));
   Fill(repository);
-  const auto list = [&] { here.List(kObjects); };
+  const auto list = [&] { here.List(cloud.north, kObjects); };
   comparison.Run("a list of 10,000 through a server, a folder", kObjects, through(server.Domain(), list),
                  through(cloud.Folder(), list));
 }
