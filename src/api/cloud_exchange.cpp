@@ -6,7 +6,6 @@
 #include "cloud/stored_credentials.h"
 #include "cloud/tcloudapi.h"
 #include "exchange/repository_objects.h"
-#include "exchange/screens.h"
 #include "exchange/shared_object.h"
 #include "platform/cloud/connection.h"
 

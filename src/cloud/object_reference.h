@@ -2,7 +2,9 @@
 
 #include <memory>
 #include <nlohmann/json_fwd.hpp>
+#include <set>
 #include <span>
+#include <string>
 #include <string_view>
 
 #include "tqor/cloud_objects.h"
@@ -22,10 +24,10 @@ std::shared_ptr<const TCloudColorObjectMetaData> GetCachedCloudMetaData(const TL
                                                                         std::string_view name,
                                                                         Cloud::ColorObjectType type);
 
-// How an object that is published names another one that it needs. Null for what no repository has. For ink
+// How an object that is published names others that it needs, without those that no repository has. For ink
 // books that the library lacks, the repository is asked for standard ones: hold no lock.
-nlohmann::json MakeCloudObjectReference(const TLibrary& library, std::string_view name,
-                                        Cloud::ColorObjectType type);
+nlohmann::json MakeCloudObjectReferences(const TLibrary& library, const std::set<std::string>& names,
+                                         Cloud::ColorObjectType type);
 
 // What published objects say of their inks: the references to their books, and the names that people read.
 nlohmann::json MakeInkBookReferences(const TLibrary& library, std::span<const InkInfo> inks);

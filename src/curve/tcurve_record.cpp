@@ -35,17 +35,6 @@ json ListOf(const Mavel::Inks& inks) {
   return list;
 }
 
-// Their names, and the references to those that a repository has.
-struct Named {
-  json names = json::array(), references = json::array();
-
-  void Add(const TLibrary& library, const std::string& name, ColorObjectType type) {
-    names.push_back(name);
-    if (json reference = MakeCloudObjectReference(library, name, type); !reference.empty())
-      references.push_back(std::move(reference));
-  }
-};
-
 }  // namespace
 
 // ---- the record ----
@@ -112,27 +101,28 @@ std::vector<::Cloud::Property> TCurve::GetTypeSpecificCloudProperties() { return
 
 std::vector<::Cloud::Property> TDotGainCurve::GetTypeSpecificCloudProperties() {
   const std::string desired = GetDesiredCurveName();
-  Named references;
-  if (!desired.empty()) references.Add(*GetLibrary(), desired, ColorObjectType::ReferenceCurve);
-  return {{"referenceCurveName", desired}, {"referencedReferenceCurves", references.references}};
+  const auto curves = desired.empty() ? std::set<std::string>() : std::set{desired};
+  return {{"referenceCurveName", desired},
+          {"referencedReferenceCurves",
+           MakeCloudObjectReferences(*GetLibrary(), curves, ColorObjectType::ReferenceCurve)}};
 }
 
 std::vector<::Cloud::Property> TCurveStrategy::GetTypeSpecificCloudProperties() {
   const auto inks = MavelStrategyGetUsedInks(Look());
   const bool isProcess = std::ranges::all_of(inks, [](const auto& ink) { return ink.first == "process"; });
-  Named sets, curves;
+  std::set<std::string> sets, curves;
   for (const auto& used : GetNeededCurves()) {
-    if (used->GetType() == CurveType::CalibrationSet)
-      sets.Add(*GetLibrary(), used->GetName(), ColorObjectType::CalvoraCurveSet);
-    else if (used->GetType() == CurveType::DotGain)
-      curves.Add(*GetLibrary(), used->GetName(), ColorObjectType::DotGainCurve);
+    if (used->GetType() == CurveType::CalibrationSet) sets.insert(used->GetName());
+    if (used->GetType() == CurveType::DotGain) curves.insert(used->GetName());
   }
   return {{"inkList", ListOf(inks)},
           {"inkSet", isProcess ? "CMYK" : "Unknown"},
-          {"calvoraCurveSetList", sets.names},
-          {"dotGainCurveList", curves.names},
-          {"referencedCalvoraCurveSets", sets.references},
-          {"referencedDotGainCurves", curves.references}};
+          {"calvoraCurveSetList", sets},
+          {"dotGainCurveList", curves},
+          {"referencedCalvoraCurveSets",
+           MakeCloudObjectReferences(*GetLibrary(), sets, ColorObjectType::CalvoraCurveSet)},
+          {"referencedDotGainCurves",
+           MakeCloudObjectReferences(*GetLibrary(), curves, ColorObjectType::DotGainCurve)}};
 }
 
 std::vector<::Cloud::Property> TCalvoraCurveSet::GetTypeSpecificCloudProperties() {
@@ -140,17 +130,21 @@ std::vector<::Cloud::Property> TCalvoraCurveSet::GetTypeSpecificCloudProperties(
   std::string condition;
   for (const auto& [name, kind] : MavelCalvoraStratGetReferencedObjects(Look()))
     if (kind == kDesiredCondition && condition.empty()) condition = name;
-  Named curves, profiles;
+  std::set<std::string> curves, profiles;
   for (const auto& [name, type] : GetReferencedResourcesList()) {
     if (type == TargetProfile && condition.empty()) condition = name;
-    if (type == TargetProfile) profiles.Add(*GetLibrary(), name, ColorObjectType::Profile);
-    if (type == ReferencedObjectType::ReferenceCurve)
-      curves.Add(*GetLibrary(), name, ColorObjectType::ReferenceCurve);
+    if (type == TargetProfile) profiles.insert(name);
+    if (type == ReferencedObjectType::ReferenceCurve) curves.insert(name);
   }
   const auto inks = GetUsedInks();
-  return {{"referencedReferenceCurves", curves.references}, {"referenceCurveList", curves.names},
-          {"referencedProfiles", profiles.references},      {"desiredPrintingCondition", condition},
-          {"inkSet", inks.empty() ? "CMYK" : "Unknown"},    {"inkList", ListOf(inks)}};
+  return {
+      {"referencedReferenceCurves",
+       MakeCloudObjectReferences(*GetLibrary(), curves, ColorObjectType::ReferenceCurve)},
+      {"referenceCurveList", curves},
+      {"referencedProfiles", MakeCloudObjectReferences(*GetLibrary(), profiles, ColorObjectType::Profile)},
+      {"desiredPrintingCondition", condition},
+      {"inkSet", inks.empty() ? "CMYK" : "Unknown"},
+      {"inkList", ListOf(inks)}};
 }
 
 }  // namespace TQor

@@ -2,7 +2,6 @@
 
 #include <functional>
 #include <memory>
-#include <optional>
 #include <string>
 
 #include "tqor/referenced_objects.h"
@@ -11,18 +10,16 @@ class TLibrary;
 
 namespace TQor {
 
-// An object that a download has brought along, read and checked but not yet in the library.
-struct ArrivedObject {
-  // In the place of the local object, whose holders go on with it. A book keeps its other inks. False, with
-  // nothing changed, when that fails.
-  std::function<bool()> store;
-  // After it was stored: the library is as it was.
-  std::function<void()> takeBack;
-};
+// Stores an object that a download has brought along, read and checked before, in the place of the local one,
+// whose holders go on with it. A book keeps its other inks. It answers how to get the library as it was; an
+// empty function, with nothing changed, when that fails. Whoever calls either has locked the loading of the
+// library.
+using TakeBack = std::function<void()>;
+using ArrivedObject = std::function<TakeBack()>;
 
-// Nothing for a damaged stream, and for a name that the library cannot store. The stream is needed as long as
+// Empty for a damaged stream, and for a name that the library cannot store. The stream is needed as long as
 // the object.
-std::optional<ArrivedObject> ReadArrivedObject(const std::shared_ptr<TLibrary>& library,
-                                               const ReferencedObjectInfo& info, const std::string& stream);
+ArrivedObject ReadArrivedObject(const std::shared_ptr<TLibrary>& library, const ReferencedObjectInfo& info,
+                                const std::string& stream);
 
 }  // namespace TQor

@@ -5,16 +5,15 @@
 #include <cstdlib>
 #include <iterator>
 
-#include "curve/tcurvefactory.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_registration.h"
 #include "exchange/referenced_object.h"
 #include "exchange/referenced_object_sub_types.h"
-#include "exchange/shared_objects.h"
-#include "ink/book/tinkbookjsonfactory.h"
+#include "exchange/shared_object.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
+#include "platform/text/pairs.h"
 #include "strategy/tcoltransf_fac.h"
 
 namespace TQor {
@@ -91,43 +90,38 @@ std::string GetText(const ReferencedObjectInfo& info, Key key, std::string_view 
   return text && !text->empty() ? *text : std::string(otherwise);
 }
 
+namespace {
+
+using Shared = Cloud::ColorObjectType;
+constexpr Shared kNotShared = Shared::Screen;  // by libraries
+constexpr std::pair<ReferencedObjectType, Shared> kSharedTypes[] = {
+    {Strategy, Shared::Strategy},
+    {InputProfile, Shared::Profile},
+    {OutputProfile, Shared::Profile},
+    {TargetProfile, Shared::Profile},
+    {ReferencedObjectType::InkBook, Shared::InkBook},
+    {DotGainCurve, Shared::DotGainCurve},
+    {ReferenceCurve, Shared::ReferenceCurve},
+    {CurveStrategy, Shared::CurveStrategy},
+    {CalvoraCurveSet, Shared::CalvoraCurveSet}};
+
+}  // namespace
+
 std::unique_ptr<LibraryObject> LibraryObject::Find(const TLibrary& library,
                                                    const ReferencedObjectInfo& info) {
   const std::string& name = info.qorName;
   const auto inks = library.GetInkDatabase();
   if (!inks) return nullptr;  // the library is closed
-  const auto& handle = inks->GetLibrary();
-  std::unique_ptr<Cloud::SharedObject> object;
-  switch (info.type) {
-    case DeviceLink: {
-      auto link = library.GetProcLinkFac()->FindProcLink(GetText(info, Key::Product, kCachedLinks), name);
-      return link ? std::make_unique<LinkObject>(std::move(link)) : nullptr;
-    }
-    case Ink: {
-      const std::string book = GetText(info, Key::InkBookName);
-      InkHandle ink = inks->NewInkByName(book, name);
-      return ink ? std::make_unique<InkObject>(inks, book, std::move(ink)) : nullptr;
-    }
-    case InputProfile:
-    case OutputProfile:
-    case TargetProfile:
-      object = Cloud::MakeSharedProfile(handle, name);
-      break;
-    case ReferencedObjectType::InkBook:
-      object = Cloud::MakeSharedInkBook(inks->GetJsonBookFactory(), name);
-      break;
-    case DotGainCurve:
-    case ReferenceCurve:
-    case CurveStrategy:
-    case CalvoraCurveSet:
-      object = Cloud::MakeSharedCurve(handle, name, ReferencedObjectTypeToCurveType(info.type));
-      break;
-    case Strategy:
-      object = Cloud::MakeSharedStrategy(handle, name);
-      break;
-    default:
-      break;
+  if (info.type == DeviceLink) {
+    auto link = library.GetProcLinkFac()->FindProcLink(GetText(info, Key::Product, kCachedLinks), name);
+    return link ? std::make_unique<LinkObject>(std::move(link)) : nullptr;
   }
+  if (info.type == Ink) {
+    const std::string book = GetText(info, Key::InkBookName);
+    InkHandle ink = inks->NewInkByName(book, name);
+    return ink ? std::make_unique<InkObject>(inks, book, std::move(ink)) : nullptr;
+  }
+  auto object = Cloud::FindSharedObject(library, SecondOf(kSharedTypes, info.type, kNotShared), name);
   if (!object || !object->Exists()) return nullptr;
   return object;
 }

@@ -7,12 +7,11 @@
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_names.h"
-#include "cloud/cloud_state.h"
 #include "cloud/tcloudapi.h"
+#include "exchange/shared_object.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/cloud/values.h"
-#include "process/tprocfac.h"
 
 using nlohmann::json;
 
@@ -20,15 +19,7 @@ namespace TQor {
 
 namespace {
 
-using Record = std::shared_ptr<const TCloudColorObjectMetaData>;
-
-// Shipped objects hide those in the writable area.
-Record FindRecord(const TLibrary& library, std::string_view name, CloudMetaDataObjectKind kind) {
-  CloudStates& states = library.GetCloudStates();
-  const Record shipped = states.Get(name, 1, kind).GetRecord();
-  return shipped ? shipped : states.Get(name, 0, kind).GetRecord();
-}
-
+using Record = CloudState::Record;
 using StandardAccount = std::shared_ptr<const ::Cloud::UbaInfo>;
 
 // The account of the standard colour data, asked once for each domain. Nobody else waits meanwhile.
@@ -60,40 +51,11 @@ Record FindStandardBook(const TCloudAPI& client, std::string_view name) {
                                 .creator = book->creator});
 }
 
-}  // namespace
-
-Record GetCachedCloudMetaData(const TLibrary& library, std::string_view name, Cloud::ColorObjectType type) {
-  using enum Cloud::ColorObjectType;
-  switch (type) {
-    case InkBook: {
-      const auto inks = library.GetInkDatabase();
-      const bool isCopy = inks && inks->GetTypeOfBook(name) == InkBookType::Cloud;
-      return isCopy ? FindRecord(library, name, CloudMetaDataObjectKind::InkBook) : nullptr;
-    }
-    case Profile: {
-      const auto processes = library.GetProcFac();
-      const auto process = processes ? processes->FindProc(name) : nullptr;
-      return process ? process->GetCloudInfo() : nullptr;
-    }
-    case Strategy:
-      return FindRecord(library, name, CloudMetaDataObjectKind::Strategy);
-    case InkLimitation:
-      return FindRecord(library, name, CloudMetaDataObjectKind::InkLimitation);
-    case DotGainCurve:
-    case CurveStrategy:
-    case CalvoraCurveSet:
-      return FindRecord(library, name, CloudMetaDataObjectKind::Curve);
-    case ReferenceCurve:
-      return FindRecord(library, name, CloudMetaDataObjectKind::ReferenceCurve);
-    default:
-      return nullptr;
-  }
-}
-
+// Null for what no repository has.
 json MakeCloudObjectReference(const TLibrary& library, std::string_view name, Cloud::ColorObjectType type) {
   Record record = GetCachedCloudMetaData(library, name, type);
   if (!record && type == Cloud::ColorObjectType::InkBook) record = FindStandardBook(TCloudAPI(library), name);
-  if (!record || record->nodeId.empty()) return nullptr;
+  if (!record) return nullptr;
   const ::Cloud::Path path = ::Cloud::Path{TCloudAPI(library).GetRepositoryOf(record->accountInfo)} /
                              Cloud::ColorObjectPath(name, type);
   json reference = {{"ref", record->nodeId}, {"path", path.ToString()}};
@@ -101,15 +63,26 @@ json MakeCloudObjectReference(const TLibrary& library, std::string_view name, Cl
   return reference;
 }
 
+}  // namespace
+
+Record GetCachedCloudMetaData(const TLibrary& library, std::string_view name, Cloud::ColorObjectType type) {
+  const auto object = Cloud::FindSharedObject(library, type, name);
+  return object ? object->GetCopy() : nullptr;
+}
+
+json MakeCloudObjectReferences(const TLibrary& library, const std::set<std::string>& names,
+                               Cloud::ColorObjectType type) {
+  json references = json::array();
+  for (const std::string& name : names)
+    if (json reference = MakeCloudObjectReference(library, name, type); !reference.empty())
+      references.push_back(std::move(reference));
+  return references;
+}
+
 json MakeInkBookReferences(const TLibrary& library, std::span<const InkInfo> inks) {
   std::set<std::string> books;
   for (const InkInfo& ink : inks) books.insert(ink.GetBookName());
-  json references = json::array();
-  for (const std::string& book : books)
-    if (json reference = MakeCloudObjectReference(library, book, Cloud::ColorObjectType::InkBook);
-        !reference.empty())
-      references.push_back(std::move(reference));
-  return references;
+  return MakeCloudObjectReferences(library, books, Cloud::ColorObjectType::InkBook);
 }
 
 json MakeInkList(const TLibrary& library, std::span<const InkInfo> inks) {

@@ -1,12 +1,11 @@
 #include "exchange/repository_objects.h"
 
+#include <nlohmann/json.hpp>
 #include <utility>
 
 #include "cloud/cloud_metadata.h"
-#include "cloud/object_reference.h"
-#include "cloud/tcloudapi.h"
-#include "ink/database/tinkdatabase.h"
-#include "library/tlibrary.h"
+#include "exchange/shared_object.h"
+#include "platform/cloud/values.h"
 
 namespace TQor::Cloud {
 
@@ -16,15 +15,13 @@ constexpr int kDone = 200;
 
 TColorObjectInfoWithLocalState WithLocalState(const TLibrary& library,
                                               std::shared_ptr<TColorObjectInfo> object) {
-  const auto copy = GetCachedCloudMetaData(library, object->name, object->type);
+  const auto local = FindSharedObject(library, object->type, object->name);
+  const auto copy = local ? local->GetCopy() : nullptr;
   if (!IsCopyOf(copy, {object->name, object->type, object->accountInfo}, object->nodeId))
     return {std::move(object)};
   const bool isNewer = object->lastModifiedDate > copy->lastUploaded;
-  // Books know what was changed of them, by single inks.
-  const bool hasChanges = object->type == ColorObjectType::InkBook
-                              ? library.GetInkDatabase()->CachedCloudBookHasLocalChanges(object->name)
-                              : copy->HasLocalChanges();
-  return {std::move(object), isNewer ? DownloadState::NewerInCloud : DownloadState::Downloaded, hasChanges};
+  return {std::move(object), isNewer ? DownloadState::NewerInCloud : DownloadState::Downloaded,
+          local->HasLocalChanges()};
 }
 
 }  // namespace
@@ -44,6 +41,25 @@ std::vector<TColorObjectInfoWithLocalState> ListRepositoryObjects(const TLibrary
   if (status != kDone) return list;
   for (auto& object : objects) list.push_back(WithLocalState(library, std::move(object)));
   return list;
+}
+
+Outcome<PublishResult> PublishScreen(const TLibrary& library, const TColorObjectTypeNameAndUBA& screen,
+                                     const std::string& mnemonics, const Progress& progress) {
+  const TObjectContent content{.properties = {{"caseSensitiveName", screen.name},
+                                              {"descriptiveName", screen.name},
+                                              {"mnemonics", mnemonics}}};
+  const TCloudAPI::Key key{screen.name, ColorObjectType::Screen, screen.accountInfo};
+  const auto published =
+      TCloudAPI(library).PublishColorObjectDataWithContentStreams(key, content, PartOf(progress, 60, 80));
+  const bool isThere = published.result == PublishResult::CloudObjectExists;
+  return {published.result, isThere ? "Color object already exists" : published.message};
+}
+
+DeleteResult DeleteScreen(const TLibrary& library, const TColorObjectTypeNameAndUBA& key,
+                          const std::string& nodeId) {
+  const TCloudAPI client(library);
+  return nodeId.empty() ? client.DeleteColorObject(key, {})
+                        : client.DeleteNodeById(key.accountInfo.repositoryId, nodeId);
 }
 
 }  // namespace TQor::Cloud

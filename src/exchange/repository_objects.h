@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "tqor/cloud_objects.h"
+#include "cloud/tcloudapi.h"
 
 class TLibrary;
 
@@ -19,5 +19,12 @@ TColorObjectInfoWithLocalState FindRepositoryObject(const TLibrary& library,
 std::vector<TColorObjectInfoWithLocalState> ListRepositoryObjects(const TLibrary& library,
                                                                   ColorObjectType type,
                                                                   const std::string& accountId);
+
+// ---- screens, of which libraries keep none ----
+Outcome<PublishResult> PublishScreen(const TLibrary& library, const TColorObjectTypeNameAndUBA& key,
+                                     const std::string& mnemonics, const Progress& progress);
+// By the identifier, when there is one, whatever the name.
+DeleteResult DeleteScreen(const TLibrary& library, const TColorObjectTypeNameAndUBA& key,
+                          const std::string& nodeId);
 
 }  // namespace TQor::Cloud

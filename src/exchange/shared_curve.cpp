@@ -3,7 +3,7 @@
 #include "cloud/cloud_metadata.h"
 #include "cloud/download_data.h"
 #include "curve/tcurvefactory.h"
-#include "exchange/shared_objects.h"
+#include "exchange/shared_object.h"
 #include "library/tlibrary.h"
 #include "platform/cloud/values.h"
 
@@ -42,20 +42,20 @@ class SharedCurve final : public SharedObject {
   }
 
  private:
-  CloudState& GetState() const override { return curve_->GetCloudState(); }
+  CloudState& GetState() const override {
+    using enum CloudMetaDataObjectKind;
+    const auto kind = curveType_ == CurveType::Reference ? ReferenceCurve : Curve;
+    return GetLibrary()->GetCloudStates().Get(GetName(), 0, kind);
+  }
   std::string GetContentName() const override { return "curveResourceData"; }
   std::optional<std::string> Read() const override { return ReadFile(curve_->GetPathToCurveResource()); }
   std::vector<::Cloud::Property> GetProperties(const VersionRecord*) const override {
     return curve_->GetCloudProperties();
   }
-  Outcome<DownloadResult> Store(const std::string& name, TColorObjectDownloadData& data) const override {
-    using enum CloudMetaDataObjectKind;
-    const auto kind = curveType_ == CurveType::Reference ? ReferenceCurve : Curve;
-    return StoreCopy(GetLibrary()->GetCloudStates().Get(name, 0, kind), data, [&] {
-      std::istringstream bytes(data.contentStreams.at(GetContentName()));
-      return curves_->WriteCurveFromStream(name, curveType_, bytes) &&
-             curves_->GetCurve(name, curveType_)->SetUsedToBeCloud(false);
-    });
+  bool StoreFile(const TColorObjectDownloadData& data) const override {
+    std::istringstream bytes(data.contentStreams.at(GetContentName()));
+    return curves_->WriteCurveFromStream(GetName(), curveType_, bytes) &&
+           curves_->GetCurve(GetName(), curveType_)->SetUsedToBeCloud(false);
   }
   bool RemoveLocal() override { return curves_->RemoveCurve(GetName(), curveType_); }
 
@@ -71,7 +71,8 @@ class SharedCurve final : public SharedObject {
 
 }  // namespace
 
-std::unique_ptr<SharedObject> MakeSharedCurve(const Library& library, std::string_view name, CurveType type) {
+std::unique_ptr<SharedObject> MakeSharedCurve(const SharedObject::Library& library, std::string_view name,
+                                              CurveType type) {
   auto curve = name.empty() ? nullptr : library->GetCurveFactory()->GetCurve(std::string(name), type);
   return std::make_unique<SharedCurve>(library, name, type, std::move(curve));
 }

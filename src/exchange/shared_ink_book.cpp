@@ -3,7 +3,7 @@
 #include "cloud/cloud_metadata.h"
 #include "cloud/download_data.h"
 #include "exchange/referenced_object_sub_types.h"
-#include "exchange/shared_objects.h"
+#include "exchange/shared_object.h"
 #include "ink/book/tinkbookcloudapi.h"
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
@@ -70,7 +70,9 @@ class SharedInkBook final : public SharedObject {
   }
 
  private:
-  std::unique_ptr<SharedObject> FindAgain() const override { return MakeSharedInkBook(books_, GetName()); }
+  std::unique_ptr<SharedObject> FindNamed(std::string_view name) const override {
+    return MakeSharedInkBook(books_, name);
+  }
   CloudState& GetState() const override {
     return GetLibrary()->GetCloudStates().Get(GetName(), 0, CloudMetaDataObjectKind::InkBook);
   }
@@ -120,7 +122,7 @@ class SharedInkBook final : public SharedObject {
     return {Success, {}, data};
   }
   int GetNewestVersion() const override { return TInkBookJson::kNewestVersion; }
-  Outcome<DownloadResult> Store(const std::string&, TColorObjectDownloadData& data) const override {
+  Outcome<DownloadResult> Store(TColorObjectDownloadData& data) const override {
     using enum DownloadResult;
     auto& documents = data.properties;
     TInkBookDownloadData whole{documents["book"], documents["inks"], documents["tints"], data.metaData};

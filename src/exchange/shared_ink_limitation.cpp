@@ -5,7 +5,7 @@
 #include "cloud/cloud_metadata.h"
 #include "cloud/download_data.h"
 #include "cloud/object_reference.h"
-#include "exchange/shared_objects.h"
+#include "exchange/shared_object.h"
 #include "inklimit/tinklimitfac.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
@@ -38,7 +38,10 @@ class SharedInkLimitation final : public SharedObject {
         limitation_(std::move(limitation)) {}
 
  private:
-  CloudState& GetState() const override { return GetStateOf(GetName()); }
+  CloudState& GetState() const override {
+    const int area = IsShipped() ? 1 : 0;
+    return GetLibrary()->GetCloudStates().Get(GetName(), area, CloudMetaDataObjectKind::InkLimitation);
+  }
   bool IsShipped() const override { return store_->IsReadOnly(GetName()); }
   std::optional<std::string> Read() const override { return store_->ReadBytes(GetName()); }
   std::vector<::Cloud::Property> GetProperties(const VersionRecord*) const override {
@@ -59,17 +62,11 @@ class SharedInkLimitation final : public SharedObject {
       description.push_back({"secondariesInkLimit", limitation_->GetSecondariesInkLimit()});
     return description;
   }
-  Outcome<DownloadResult> Store(const std::string& name, TColorObjectDownloadData& data) const override {
-    return StoreCopy(GetStateOf(name), data, [&] {
-      std::istringstream bytes(data.contentStreams.at(GetContentName()));
-      return store_->WriteInkLimitationFromStream(name, bytes);
-    });
+  bool StoreFile(const TColorObjectDownloadData& data) const override {
+    std::istringstream bytes(data.contentStreams.at(GetContentName()));
+    return store_->WriteInkLimitationFromStream(GetName(), bytes);
   }
   bool RemoveLocal() override { return store_->RemoveInkLimitation(GetName()); }
-
-  CloudState& GetStateOf(std::string_view name) const {
-    return GetLibrary()->GetCloudStates().Get(name, 0, CloudMetaDataObjectKind::InkLimitation);
-  }
 
   const std::shared_ptr<TInkLimitFac> store_;
   const TInkLimitFac::InkLimitation limitation_;
@@ -77,7 +74,8 @@ class SharedInkLimitation final : public SharedObject {
 
 }  // namespace
 
-std::unique_ptr<SharedObject> MakeSharedInkLimitation(const Library& library, std::string_view name) {
+std::unique_ptr<SharedObject> MakeSharedInkLimitation(const SharedObject::Library& library,
+                                                      std::string_view name) {
   return std::make_unique<SharedInkLimitation>(library, name,
                                                library->GetInkLimitFac()->GetInkLimitation(name));
 }

@@ -10,17 +10,15 @@
 #include "cloud/download_data.h"
 #include "cloud/queries.h"
 #include "curve/tcurvefactory.h"
-#include "exchange/shared_objects.h"
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
-#include "library/json_files.h"
 #include "library/tlibrary.h"
 #include "platform/cloud/connection.h"
 #include "platform/cloud/values.h"
 #include "platform/files/locks.h"
 #include "platform/text/digests.h"
 #include "platform/text/fold.h"
-#include "platform/text/json_getters.h"
+#include "platform/text/json_text.h"
 #include "process/dependent_links.h"
 #include "process/tprocfac.h"
 #include "strategy/tcoltransf_fac.h"
@@ -33,8 +31,8 @@ constexpr const char *kRecord = "content", *kName = "caseSensitiveName";
 
 }  // namespace
 
-std::unique_ptr<SharedObject> SharedObject::FindAgain() const {
-  return GetSharedObject(*library_, type_, name_);
+std::unique_ptr<SharedObject> SharedObject::FindNamed(std::string_view name) const {
+  return GetSharedObject(*library_, type_, name);
 }
 
 void SharedObject::Describe(ReferencedObjectInfo& info) const {
@@ -296,13 +294,15 @@ DeleteResult SharedObject::Remove(TLibrary& library, const TCloudAPI::Key& key, 
 
 // ---- from the repository ----
 
-Outcome<DownloadResult> SharedObject::StoreCopy(CloudState& state, const TColorObjectDownloadData& data,
-                                                const std::function<bool()>& storeFile) const {
+// The file of a new copy comes after its record, and that of an old one before: whoever is cut off in between
+// is behind the repository, and never changed.
+Outcome<DownloadResult> SharedObject::Store(TColorObjectDownloadData& data) const {
   using enum DownloadResult;
   const bool isNew = !Exists();
+  CloudState& state = GetState();
   constexpr const char* kUnwritten = "Error saving cloud metadata to file";
   if (isNew && !state.SetRecord(data.metaData)) return {LocalStoreFailed, kUnwritten};
-  if (!storeFile()) {
+  if (!StoreFile(data)) {
     if (isNew) state.SetRecord(nullptr);
     return {LocalStoreFailed, "Error creating a color object from the content stream"};
   }
@@ -335,10 +335,10 @@ Outcome<DownloadResult> SharedObject::TakeOver(const Account& account, const TDo
   const auto store = [&]() -> Outcome<DownloadResult> {
     if (IsStopped(progress, 80)) return {Cancelled, kCancelled};
     const auto loading = library_->LockLoading();
-    const auto now = FindAgain();
+    const auto now = FindNamed(Exists() ? name_ : name);
     if (now->Exists() != Exists() || now->GetCopy() != copy || GetDigest() != before)
       return {LocalStoreFailed, "The local color object was changed meanwhile"};
-    return now->Store(Exists() ? name_ : name, data);
+    return now->Store(data);
   };
   const bool hasObjects = GetTopObjectType() != VersionRecord::TopObjectType::None;
   const auto stored =
@@ -456,25 +456,18 @@ Outcome<DownloadResult> SharedObject::Follow(const Account& account, const TDown
   return updated.first == DownloadResult::Success ? taken : updated;
 }
 
-std::unique_ptr<SharedObject> GetSharedObject(TLibrary& library, ColorObjectType type,
-                                              std::string_view name) {
+std::unique_ptr<SharedObject> FindSharedObject(const TLibrary& library, ColorObjectType type,
+                                               std::string_view name) {
   using enum ColorObjectType;
-  const auto handle = library.GetSharedPtr();
+  const auto inks = library.GetInkDatabase();
+  if (!inks) return nullptr;
+  const auto& handle = inks->GetLibrary();
   switch (type) {
-    case InkBook: {
-      const auto inks = library.GetInkDatabase();
-      const auto lock = inks->Lock();
-      const auto books = inks->GetJsonBookFactory();
-      if (!books->FindBook(name) && inks->AnyBookIsChangedFromOutside()) inks->Synchronize();
-      return MakeSharedInkBook(books, name);
-    }
-    case Profile: {
-      const auto loading = library.LockLoading();
-      if (library.GetProcFac()->HasOutsideChanges()) library.Synchronize();
+    case InkBook:
+      return MakeSharedInkBook(inks->GetJsonBookFactory(), name);
+    case Profile:
       return MakeSharedProfile(handle, name);
-    }
     case Strategy:
-      if (library.GetColTransfFac()->HasChanged()) library.GetColTransfFac()->Synchronize();
       return MakeSharedStrategy(handle, name);
     case InkLimitation:
       return MakeSharedInkLimitation(handle, name);
@@ -486,6 +479,21 @@ std::unique_ptr<SharedObject> GetSharedObject(TLibrary& library, ColorObjectType
     default:
       return nullptr;
   }
+}
+
+std::unique_ptr<SharedObject> GetSharedObject(TLibrary& library, ColorObjectType type,
+                                              std::string_view name) {
+  const auto loading = library.LockLoading();
+  if (type == ColorObjectType::InkBook) {
+    const auto inks = library.GetInkDatabase();
+    const auto books = inks->GetJsonBookFactory();
+    if (!books->FindBook(name) && books->AnyBookIsChangedFromOutside()) inks->Synchronize();
+  } else if (type == ColorObjectType::Profile) {
+    if (library.GetProcFac()->HasOutsideChanges()) library.Synchronize();
+  } else if (type == ColorObjectType::Strategy) {
+    if (library.GetColTransfFac()->HasChanged()) library.GetColTransfFac()->Synchronize();
+  }
+  return FindSharedObject(library, type, name);
 }
 
 }  // namespace TQor::Cloud

@@ -15,6 +15,7 @@
 #include "tqor/cloud_objects.h"
 #include "tqor/cloud_operations.h"
 
+class TInkBookJsonFactory;
 class TLibrary;
 
 namespace TQor::Cloud {
@@ -31,12 +32,15 @@ namespace TQor::Cloud {
 // now, copies without local changes follow that one.
 class SharedObject : public LibraryObject {
  public:
+  using Library = std::shared_ptr<TLibrary>;
   using Account = TCloudAPI::Account;
+  using Record = CloudState::Record;
 
   bool Exists() const { return exists_; }
   void Describe(ReferencedObjectInfo& info) const override;  // of which shared object it is a copy
 
-  // ---- a copy in the library; false for an object that is none ----
+  // ---- a copy in the library; null or false for an object that is none ----
+  Record GetCopy() const { return exists_ ? GetRecordOfCopy() : nullptr; }
   virtual bool HasLocalChanges() const;
   bool SetHasEditRights(bool rights) const;
   bool IsUpToDate() const;
@@ -53,7 +57,6 @@ class SharedObject : public LibraryObject {
 
  protected:
   using VersionRecord = TReferencedObjectsVersionInfo;
-  using Record = CloudState::Record;
 
   // `stored` is the name of the object as the library writes it; nothing without one.
   SharedObject(std::shared_ptr<TLibrary> library, ColorObjectType type, std::string_view name,
@@ -64,9 +67,8 @@ class SharedObject : public LibraryObject {
         exists_(stored.has_value()) {}
 
   // The object of that name as it is now, also as other programs have left it.
-  virtual std::unique_ptr<SharedObject> FindAgain() const;
-
-  Record GetCopy() const { return exists_ ? GetRecordOfCopy() : nullptr; }
+  virtual std::unique_ptr<SharedObject> FindNamed(std::string_view name) const;
+  std::unique_ptr<SharedObject> FindAgain() const { return FindNamed(name_); }
 
   // ---- of an object that is there ----
   virtual CloudState& GetState() const = 0;
@@ -109,11 +111,9 @@ class SharedObject : public LibraryObject {
   virtual TDownloaded Fetch(const Account& account, const Record& copy, const Progress& progress) const;
   // Takes over what came, as a copy with its record: both or nothing. The caller has locked the loading of
   // the library.
-  virtual Outcome<DownloadResult> Store(const std::string& name, TColorObjectDownloadData& data) const = 0;
-  // The file of a new copy comes after its record, and that of an old one before: whoever is cut off in
-  // between is behind the repository, and never changed.
-  Outcome<DownloadResult> StoreCopy(CloudState& state, const TColorObjectDownloadData& data,
-                                    const std::function<bool()>& storeFile) const;
+  virtual Outcome<DownloadResult> Store(TColorObjectDownloadData& data) const;
+  // The file alone, for types that keep the record apart.
+  virtual bool StoreFile(const TColorObjectDownloadData&) const { return false; }
 
   const std::shared_ptr<TLibrary>& GetLibrary() const { return library_; }
   const std::string& GetName() const { return name_; }
@@ -159,7 +159,20 @@ class SharedObject : public LibraryObject {
   const bool exists_;
 };
 
-// Whether the library has it or not. Null for a type that no library holds.
+// Whether the library has it or not. Null for a type that no library holds, and for a closed library.
+std::unique_ptr<SharedObject> FindSharedObject(const TLibrary& library, ColorObjectType type,
+                                               std::string_view name);
+// The same as other programs have left it.
 std::unique_ptr<SharedObject> GetSharedObject(TLibrary& library, ColorObjectType type, std::string_view name);
+
+// Each type stands in a source file of its own, named after it.
+std::unique_ptr<SharedObject> MakeSharedCurve(const SharedObject::Library& library, std::string_view name,
+                                              CurveType type);
+std::unique_ptr<SharedObject> MakeSharedInkBook(std::shared_ptr<TInkBookJsonFactory> books,
+                                                std::string_view name);
+std::unique_ptr<SharedObject> MakeSharedInkLimitation(const SharedObject::Library& library,
+                                                      std::string_view name);
+std::unique_ptr<SharedObject> MakeSharedProfile(const SharedObject::Library& library, std::string_view name);
+std::unique_ptr<SharedObject> MakeSharedStrategy(const SharedObject::Library& library, std::string_view name);
 
 }  // namespace TQor::Cloud

@@ -7,7 +7,7 @@
 #include "cloud/object_reference.h"
 #include "devicelink/tproc_link_fac.h"
 #include "exchange/referenced_object_sub_types.h"
-#include "exchange/shared_objects.h"
+#include "exchange/shared_object.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/cloud/values.h"
@@ -99,13 +99,15 @@ class SharedProfile final : public SharedObject {
             {"numberOfInks", process_->GetNrInks()},
             {"referencedInkBooks", MakeInkBookReferences(*GetLibrary(), inks)}};
   }
-  Outcome<DownloadResult> Store(const std::string& name, TColorObjectDownloadData& data) const override {
+  Outcome<DownloadResult> Store(TColorObjectDownloadData& data) const override {
     using enum DownloadResult;
     std::istringstream bytes(std::move(data.contentStreams.at(GetContentName())));
-    const auto process = GetLibrary()->GetProcFac()->MakeProcFromBinaryStream(bytes, name, IfExists::Replace);
+    const auto process =
+        GetLibrary()->GetProcFac()->MakeProcFromBinaryStream(bytes, GetName(), IfExists::Replace);
     if (!process) return {LocalStoreFailed, "Error creating a profile from the content stream"};
     process->SetCloudInfo(data.metaData);
-    if (process->Save(name, Exists()) != 0) return {LocalStoreFailed, "Error saving the downloaded profile"};
+    if (process->Save(GetName(), Exists()) != 0)
+      return {LocalStoreFailed, "Error saving the downloaded profile"};
     return {Success, {}};
   }
 
@@ -135,7 +137,7 @@ class SharedProfile final : public SharedObject {
 
 }  // namespace
 
-std::unique_ptr<SharedObject> MakeSharedProfile(const Library& library, std::string_view name) {
+std::unique_ptr<SharedObject> MakeSharedProfile(const SharedObject::Library& library, std::string_view name) {
   return std::make_unique<SharedProfile>(library, name, library->GetProcFac()->FindProc(name));
 }
 

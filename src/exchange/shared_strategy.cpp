@@ -8,7 +8,7 @@
 #include "cloud/tcloudapi.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "exchange/referenced_object_sub_types.h"
-#include "exchange/shared_objects.h"
+#include "exchange/shared_object.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/cloud/values.h"
@@ -31,11 +31,7 @@ json MakeReferences(const TReferencedObjectsVersionInfo& record,
   std::set<std::string> names;
   for (const auto each : types)
     for (const auto& info : record.GetReferencedObjectsInfo(each)) names.insert(info.qorName);
-  json references = json::array();
-  for (const std::string& name : names)
-    if (json reference = MakeCloudObjectReference(*record.GetLibrary(), name, type); !reference.empty())
-      references.push_back(std::move(reference));
-  return references;
+  return MakeCloudObjectReferences(*record.GetLibrary(), names, type);
 }
 
 json DescribeProcess(const std::string& name, const std::shared_ptr<TProc>& process) {
@@ -106,11 +102,10 @@ class SharedStrategy final : public SharedObject {
     if (isStrategy) return fetched;
     return {DownloadResult::LocalStoreFailed, "Error creating a strategy from the content stream", {}};
   }
-  Outcome<DownloadResult> Store(const std::string& name, TColorObjectDownloadData& data) const override {
-    return StoreCopy(GetCloudState(*GetLibrary(), name), data, [&] {
-      return strategies_->StoreText(name, ColTransfTypeFromName(data.properties[kType].get<std::string>()),
-                                    data.contentStreams.at(GetContentName()));
-    });
+  bool StoreFile(const TColorObjectDownloadData& data) const override {
+    return strategies_->StoreText(GetName(),
+                                  ColTransfTypeFromName(data.properties.at(kType).get<std::string>()),
+                                  data.contentStreams.at(GetContentName()));
   }
 
   // The file tells whether it needs an engine that knows shared strategies.
@@ -146,7 +141,8 @@ class SharedStrategy final : public SharedObject {
 
 }  // namespace
 
-std::unique_ptr<SharedObject> MakeSharedStrategy(const Library& library, std::string_view name) {
+std::unique_ptr<SharedObject> MakeSharedStrategy(const SharedObject::Library& library,
+                                                 std::string_view name) {
   return std::make_unique<SharedStrategy>(library, name);
 }
 

@@ -2,6 +2,7 @@
 #include <array>
 #include <boost/algorithm/string/join.hpp>
 #include <nlohmann/json.hpp>
+#include <ranges>
 
 #include "exchange/arrived_object.h"
 #include "exchange/library_objects.h"
@@ -172,7 +173,7 @@ std::optional<Arrived> ReadAll(const Record& record, const std::map<std::string,
       if (stream == streams.end() || !MayTake(record, object)) return std::nullopt;
       auto read = ReadArrivedObject(record.GetLibrary(), info, stream->second);
       if (!read) return std::nullopt;
-      arrived.emplace_back(info, std::move(*read));
+      arrived.emplace_back(info, std::move(read));
     }
   return arrived;
 }
@@ -194,18 +195,22 @@ bool Record::ImportFromJsonAndContentStreams(const std::map<std::string, std::st
 
   const fs::path file = GetFilePath(*library_, topName_, topType_, branch_);
   const auto former = ReadFile(file);
-  std::size_t stored = 0;
+  std::vector<TakeBack> stored;
   const auto store = [&](const auto& object) {
-    const bool isStored = object.second.store();
-    if (isStored) ++stored, report(percent += kStep);
-    return isStored;
+    auto loading = library_->LockLoading();
+    stored.push_back(object.second());
+    loading.unlock();
+    if (stored.back()) report(percent += kStep);
+    return stored.back() != nullptr;
   };
   if (!std::ranges::all_of(*objects, store) || !WriteFile() || !storeTopObject()) {
     if (former)
       SaveFile(file, *former);
     else
       TLibrary::RemoveFile(file);
-    while (stored > 0) (*objects)[--stored].second.takeBack();  // what depends on others goes first
+    const auto loading = library_->LockLoading();
+    for (const TakeBack& takeBack : stored | std::views::reverse)  // what depends on others goes first
+      if (takeBack) takeBack();
     return false;
   }
   // What the library kept of its own is an integrity issue from now on. Without this it would be one later.

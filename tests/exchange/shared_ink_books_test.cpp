@@ -7,7 +7,7 @@
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/credentials.h"
-#include "exchange/shared_objects.h"
+#include "exchange/shared_object.h"
 #include "exchange/site.h"
 #include "ink/book/book_library.h"
 #include "ink/database/tinkdatabase.h"
