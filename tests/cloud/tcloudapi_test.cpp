@@ -7,8 +7,10 @@
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_metadata.h"
+#include "cloud/cloud_state.h"
 #include "cloud/credentials.h"
 #include "cloud/download_data.h"
+#include "library/tlibrary.h"
 #include "platform/cloud/testing.h"
 #include "support/cloud.h"
 #include "support/cloud_accident.h"
@@ -159,6 +161,35 @@ TEST_F(SharedColours, AreNeverWrittenOverByWhoIsBehind) {
     EXPECT_EQ(Streams().at("extra"), "theirs");
     mine = theirs;
   }
+}
+
+TEST_F(SharedColours, AreNotTakenForThoseOfWhoPublishedInTheSameSecond) {
+  const TemporaryFolder folder;
+  const TLibrary library(folder.Path(), "");
+  TQor::CloudState state(library, "Visual", 0, TQor::CloudMetaDataObjectKind::InkLimitation);
+  TObjectContent content = Content("mine");
+  content.state = &state;
+  auto local = Publish("0").metaData;
+  int winsOfOthers = 0;
+  for (int number = 1; number < 12; ++number) {
+    {
+      int count = 0;  // The repository is gone from that request on.
+      const ScriptGuard script([&](const Exchange& exchange) -> std::optional<Refusal> {
+        if (exchange.child || exchange.done || ++count < number) return std::nullopt;
+        return Refusal{503, "gone"};
+      });
+      author.PublishColorObjectChanges(key, content, *local, {});
+    }
+    const auto theirs = colleague.PublishColorObjectChanges(key, Content("theirs"), *local, {});
+    const auto mine = author.PublishColorObjectChanges(key, content, *local, {});
+    const bool isTheirs = theirs.result == PublishChangesResult::Success;
+    winsOfOthers += isTheirs;
+    EXPECT_EQ(mine.result, isTheirs ? PublishChangesResult::NotUpToDate : PublishChangesResult::Success);
+    EXPECT_EQ(Streams().at("extra"), isTheirs ? "theirs" : "mine") << number;
+    local = isTheirs ? theirs.metaData : mine.metaData;
+  }
+  EXPECT_GT(winsOfOthers, 5);
+  EXPECT_LT(winsOfOthers, 11);
 }
 
 TEST_F(SharedColours, TellWhoMayEditManyOfThemInFewRequests) {
