@@ -204,13 +204,17 @@ TEST_F(SharedInkBooks, ArePublishedWholeOrNotAtAll) {
             if (fetched == DownloadResult::Success) ExpectSame(tried.name);
             const auto book = books->FindBook(tried.name);
             if (book->GetInkBookType() != InkBookType::Cloud) {
+              EXPECT_TRUE(book->RemoveInk("Red") && book->Flush());
               EXPECT_EQ(Share(books, tried.name)->Publish(tried.accountInfo, {}).first,
                         PublishResult::Success);
+              EXPECT_EQ(Share(books, tried.name)->PublishChanges({}).first, PublishChangesResult::Success);
             }
             if (fetched != DownloadResult::Success) {
               EXPECT_EQ(fetched, DownloadResult::NotFound);
               EXPECT_EQ(Share(otherBooks, tried.name)->Download(tried.accountInfo, {}, {}).first,
                         DownloadResult::Success);
+            } else {
+              Share(otherBooks, tried.name)->DownloadChanges({}, {});
             }
             EXPECT_TRUE(Share(books, tried.name)->IsUpToDate());
             ExpectSame(tried.name);
