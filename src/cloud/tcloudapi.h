@@ -57,9 +57,7 @@ template <class Result>
 struct TPublished {
   Result result{};
   std::string message{};
-  // Only after success.
-  std::vector<TContentStreamInfo> streams{};
-  std::shared_ptr<const TCloudColorObjectMetaData> metaData{};  // what to keep beside the local object
+  std::shared_ptr<const TCloudColorObjectMetaData> metaData{};  // to keep beside the local object; or null
 };
 
 struct TDownloaded {

@@ -168,10 +168,10 @@ RequestResult AddChildren(const ::Cloud::RepoAPI& repository, const ::Cloud::Pat
 }
 
 // Puts a new object together at a place where nobody else looks, and all of it where it belongs at once. The
-// record gets the identifier of its node as soon as that is known.
+// record learns the identifier of its node as soon as that is known, and the state in the end.
 RequestResult PublishFrom(const ::Cloud::Path& place, const ::Cloud::RepoAPI& repository,
                           const TCloudAPI::Key& key, const TObjectContent& content, const Progress& progress,
-                          TCloudColorObjectMetaData& record, json& there) {
+                          TCloudColorObjectMetaData& record) {
   const std::string type = Cloud::ColorObjectTypeToNodeType(key.type), name = JsonHelpers::ToLower(key.name);
   const Request add =
       repository.AddNode(place, Cloud::MakeNode(content.properties, type, record.lastUploaded));
@@ -195,7 +195,8 @@ RequestResult PublishFrom(const ::Cloud::Path& place, const ::Cloud::RepoAPI& re
   requests.push_back(repository.GetNode(Cloud::ColorObjectPath(name, key.type)));
   const Request all = repository.Bulk(BulkMode::AllOrNothing, requests);
   done = RunRepoFunction(all, "Error moving temporary node", {}, 75, progress);
-  if (done.status == kDone) there = requests.back()->GetResponse().get().result();
+  if (done.status == kDone)
+    record.objectStateNr = JsonGetOptionalUnsigned(requests.back()->GetResponse().get().result(), "state", 0);
   return done;
 }
 
@@ -209,11 +210,12 @@ TPublished<PublishResult> TCloudAPI::PublishColorObjectDataWithContentStreams(
   if (found.status() == kDone) {
     const Record own = FindOwn(repository, key, content, *found.result());
     if (!own) return {CloudObjectExists, "Cloud color object already exists"};
-    if (!content.children.empty()) return {Success, {}, {}, own};
+    // Which of its parts have changed since is for their owner to find out.
+    if (content.streams.empty()) return {Success, {}, WithChangeNow(*own)};
     // Others may have it already: it is not taken back.
     auto changed = PublishColorObjectChanges(key, content, *own, progress);
     const bool isDone = changed.result == PublishChangesResult::Success;
-    return {isDone ? Success : RepositoryFailed, changed.message, changed.streams, changed.metaData};
+    return {isDone ? Success : RepositoryFailed, changed.message, changed.metaData};
   }
   if (found.status() != kNotFound) return {RepositoryFailed, found.message()};
 
@@ -227,8 +229,7 @@ TPublished<PublishResult> TCloudAPI::PublishColorObjectDataWithContentStreams(
                                    .creator = {user.name, user.email}};
   static_cast<Account&>(record.accountInfo) = key.accountInfo;
   const ::Cloud::Path place = TemporaryPath(JsonHelpers::ToLower(key.name) + '_' + MakeId());
-  json there;
-  const auto published = PublishFrom(place, repository, key, content, progress, record, there);
+  const auto published = PublishFrom(place, repository, key, content, progress, record);
   if (published.status != kDone) {
     auto failure = Failure<PublishResult>(published);
     // Nobody can stop this.
@@ -241,9 +242,7 @@ TPublished<PublishResult> TCloudAPI::PublishColorObjectDataWithContentStreams(
       content.state->SetStarted(nullptr);
     return failure;
   }
-  record.objectStateNr = JsonGetOptionalUnsigned(there, "state", 0);
-  return {
-      Success, {}, StreamsOf(there), std::make_shared<const TCloudColorObjectMetaData>(std::move(record))};
+  return {Success, {}, std::make_shared<const TCloudColorObjectMetaData>(std::move(record))};
 }
 
 namespace {
@@ -298,7 +297,7 @@ TPublished<PublishChangesResult> TCloudAPI::PublishColorObjectChanges(const Key&
     }
   if (seen.result != Success) return seen;
   if (content.properties.empty() && content.streams.empty())
-    return {Success, {}, {}, std::make_shared<const TCloudColorObjectMetaData>(local)};
+    return {Success, {}, std::make_shared<const TCloudColorObjectMetaData>(local)};
 
   const ::Cloud::Path path = Cloud::ColorObjectPath(key.name, key.type);
   Streams streams(repository, path, content, progress);
@@ -334,7 +333,7 @@ TPublished<PublishChangesResult> TCloudAPI::PublishColorObjectChanges(const Key&
     const json& after = node->GetResponse().get().result();
     local.objectStateNr = JsonGetOptionalUnsigned(after, "state", 0);
     local.lastUploaded = local.localModificationDate = date;
-    return {Success, {}, StreamsOf(after), std::make_shared<const TCloudColorObjectMetaData>(local)};
+    return {Success, {}, std::make_shared<const TCloudColorObjectMetaData>(local)};
   }
 }
 

@@ -16,9 +16,7 @@ using ::Cloud::Property;
 using ::Cloud::Request;
 using ::Cloud::Role;
 using ::Cloud::UserInfo;
-using ::Cloud::UserType;
 using JsonHelpers::FindConstJsonRefInJson;
-using nlohmann::json;
 
 namespace TQor {
 
@@ -26,7 +24,6 @@ using Cloud::AdminRightsResult;
 using Cloud::ChangeAccessRightsResult;
 using Cloud::DeleteResult;
 using Cloud::EditRightsResult;
-using Cloud::TextOf;
 using ConditionResult = Cloud::SetPantoneMeasurementConditionResult;
 using FlagResult = Cloud::SetHpColorResourcesFlagResult;
 using Users = std::map<UserInfo, Role>;
@@ -47,22 +44,6 @@ std::optional<bool> HasRight(const ::Cloud::Response& response, const char* righ
                                                   : std::vector<std::pair<std::string, std::string>>();
   if (entries.empty()) return std::nullopt;
   return entries[0].second.find(right) != std::string::npos;
-}
-
-// Nothing for a kind that the library doesn't know.
-std::optional<UserInfo> ReadUser(const json& principal) {
-  constexpr std::pair<std::string_view, UserType> kTypes[] = {
-      {"iam:user", UserType::User}, {"iam:group", UserType::Group}, {"iam:equipment", UserType::Equipment}};
-  const std::string name = TextOf(principal, "type");
-  const auto* const type = std::ranges::find(kTypes, name, &std::pair<std::string_view, UserType>::first);
-  if (type == std::end(kTypes)) return std::nullopt;
-  return UserInfo{.name = TextOf(principal, "displayName"),
-                  .id = TextOf(principal, "nodeId"),
-                  .email = TextOf(principal, "email"),
-                  .type = type->second,
-                  .equipmentType = type->second == UserType::Equipment
-                                       ? ::Cloud::RefineEquipmentType(TextOf(principal, "equipmentType"))
-                                       : ::Cloud::EquipmentType::None};
 }
 
 EditRightsResult EditRightsOf(const ::Cloud::Response& response) {
@@ -100,11 +81,10 @@ std::pair<ListOfCloudUsersResult, Users> TCloudAPI::GetListOfUsersForColorObject
       roles[id] = role;
       ids.push_back(std::move(id));
     }
-  const auto known = connection_->GetIamAPI().GetUserInfoForIds(key.accountInfo.accountId, ids).get();
+  const auto known = connection_->GetIamAPI().GetUserInfoForIds(key.accountInfo.accountId, ids);
   if (known.status() != kDone) return {RequestFailed, {}};
   Users users;
-  for (const auto& [id, principal] : known.result().items())
-    if (const auto user = ReadUser(principal)) users.emplace(*user, roles[id]);
+  for (const UserInfo& user : known.result()) users.emplace(user, roles[user.id]);
   return {Success, std::move(users)};
 }
 

@@ -4,13 +4,14 @@
 #include "cloud/download_data.h"
 #include "exchange/referenced_object_sub_types.h"
 #include "exchange/shared_object.h"
+#include "ink/book/event_requests.h"
 #include "ink/book/tinkbookcloudapi.h"
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
 #include "inkset/standardinks.h"
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
-#include "platform/text/json_getters.h"
+#include "platform/text/fold.h"
 
 using nlohmann::json;
 
@@ -18,8 +19,10 @@ namespace TQor::Cloud {
 
 namespace {
 
-// A repository has a node for each ink, so books have requests of their own, and know by single inks what was
-// changed. Only JSON books are shared.
+constexpr const char* kLocked = "Error attempting to lock book";
+
+// A repository has a node for each ink, so books know by single inks what was changed, and send that with
+// requests of their own. Only JSON books are shared.
 class SharedInkBook final : public SharedObject {
  public:
   SharedInkBook(const std::shared_ptr<TInkBookJsonFactory>& books, std::string_view name,
@@ -82,51 +85,113 @@ class SharedInkBook final : public SharedObject {
   }
   bool IsOfOldFormat() const override { return !book_; }
 
-  Outcome<PublishResult> Send(const Account& account, const Progress& progress) const override {
-    return books_->PublishBookToCloud(GetKey(account), progress);
-  }
-  Outcome<PublishChangesResult> SendChanges(const Progress& progress) const override {
-    return books_->PublishCloudInkBookChanges(GetName(), progress);
-  }
-  // All that was changed of a copy and is not published yet.
+  // ---- publishing it whole ----
   std::optional<std::string> Read() const override {
     const auto lock = inks_->Lock();
-    if (!book_) return std::nullopt;
-    json changes;
-    for (const auto* events : {&book_->GetStoredEvents(), &book_->GetEvents()})
-      for (const InkBook::TEvent& event : *events) changes.push_back(event.ToJson());
-    return changes.dump();
+    const json documents = book_ ? book_->GetDocuments() : json();
+    if (documents.is_null()) return std::nullopt;
+    std::string bytes;
+    json::to_cbor(documents, bytes);
+    return bytes;
   }
-  std::vector<::Cloud::Property> GetProperties(const VersionRecord*) const override { return {}; }
+  std::string GetContentName() const override { return {}; }
+  std::vector<::Cloud::Property> GetProperties(const VersionRecord*) const override {
+    const auto lock = inks_->Lock();
+    return InkBookJsonToProperties(book_->GetBookDocument());
+  }
+  std::vector<std::pair<std::string, ::Cloud::Node>> GetChildren() const override {
+    const auto lock = inks_->Lock();
+    std::vector<std::pair<std::string, ::Cloud::Node>> nodes;
+    for (const InkBook::TEvent& change : book_->GetChangesSince({}))
+      if (change.type == InkBook::kAddInk)
+        nodes.emplace_back(JsonHelpers::ToLower(change.data["inkName"].get<std::string>()),
+                           InkBook::GetCloudNode(change));
+    return nodes;
+  }
+  Outcome<PublishResult> Send(const Account& account, const Progress& progress) const override {
+    using enum PublishResult;
+    // Learns what another program has made of the book.
+    const auto files = LockFiles();
+    if (!FindBook(InkBookType::Local))
+      return {AlreadyCloudObject, "The ink book is, or was, a copy of a shared one"};
+    if (!files) return {NotLockable, kLocked};
+    return SharedObject::Send(account, progress);
+  }
+  // Where the book is not what was published, now or by an earlier attempt, the repository tells which inks
+  // are to follow.
+  bool Keep(const Sending& sent, const Record& published) const override {
+    if (SharedObject::Keep(sent, published)) return true;
+    const auto there = Fetch(published->accountInfo, nullptr, {});
+    const auto lock = inks_->Lock();
+    const bool isKept =
+        there.data && BeginSharing(there.data->properties[kBookDocuments], there.data->metaData);
+    if (isKept) GetState().SetStarted(nullptr);
+    return isKept;
+  }
+  bool BeginSharing(const json& published, const Record& record) const {
+    const auto book = FindBook(InkBookType::Local);
+    return book && book->BeginSharing(published, record);
+  }
+  // As it is now; null when it is of another type.
+  std::shared_ptr<TInkBookJson> FindBook(InkBookType type) const {
+    const auto lock = inks_->Lock();
+    const auto book = books_->FindBook(GetName());
+    return book && book->GetInkBookType() == type ? book : nullptr;
+  }
+
+  // ---- publishing what was changed: single inks ----
+  // Edits of this program go on.
+  std::shared_ptr<void> LockFiles() const override {
+    std::shared_ptr<FileLock> files;
+    const auto hold = [&] {
+      const auto lock = inks_->Lock();
+      const auto book = books_->FindBook(GetName());
+      // Who may change a shared book is for the repository to say.
+      if (!book || (book->GetInkBookType() != InkBookType::Cloud && book->IsWriteProtected())) return true;
+      if (!book->IsStored() && !book->Flush()) return true;
+      files = book->HoldFiles();
+      return files != nullptr;
+    };
+    ThreadHelpers::TryWithTimeout(hold, kPatience);
+    return files;
+  }
+  Outcome<PublishChangesResult> SendChanges(const Progress& progress) const override {
+    using enum PublishChangesResult;
+    GetState().GetRecordForRequests();  // completes the record while nobody waits for a lock
+    const auto files = LockFiles();
+    if (!files) return {Error, kLocked};
+    Record record;
+    std::vector<InkBook::TEvent> events;
+    {
+      const auto lock = inks_->Lock();
+      const auto book = FindBook(InkBookType::Cloud);
+      if (!book || !book->Flush()) return {Error, "Error saving the unsaved events"};
+      // Only now: another program may have published them.
+      record = book->GetCloudMetaData();
+      if (!record) return {Error, "Error loading cloud meta data"};
+      events = book->GetStoredEvents();
+    }
+    std::size_t stored = events.size();
+    const auto keep = [&](const std::vector<InkBook::TEvent>& unpublished, const Record& metaData) {
+      const auto lock = inks_->Lock();
+      const auto book = FindBook(InkBookType::Cloud);
+      const bool isKept = book && book->ReplaceStoredEvents(stored, unpublished, metaData);
+      stored = unpublished.size();
+      return isKept;
+    };
+    return TInkBookCloudAPI(*GetLibrary())
+        .PublishInkBookEvents(GetKey(record->accountInfo), events, record, keep, PartOf(progress, 0, 50));
+  }
 
   TDownloaded Fetch(const Account& account, const Record& copy, const Progress& progress) const override {
-    using enum DownloadResult;
-    const auto key = GetKey(account);
-    const TInkBookCloudAPI client(*GetLibrary());
-    const auto present = client.FindBook(key);
-    // Else a copy could be replaced by what it was changed from.
-    if (present.result != Success) return {present.result, present.message, {}};
-    if (copy && copy->IsUpToDateWith(present.Id(), present.Date()))
-      return {UpToDate, "Download changes error - Is up to date", {}};
-    const auto [result, message, book] = client.DownloadInkBook(key, progress);
-    if (result != Success) return {result, message, {}};
-    const auto data = std::make_shared<TColorObjectDownloadData>();
-    data->metaData = book->metaData;
-    data->contentStreams[GetContentName()];
-    data->properties = {{"caseSensitiveName", book->book["bookName"]},
-                        {"versionNumber", JsonGetOptionalInt(book->book, "versionNumber", 0)}};
-    data->properties["book"] = std::move(book->book);
-    data->properties["inks"] = std::move(book->inks);
-    data->properties["tints"] = std::move(book->tints);
-    inks_->WaitForFiles(GetName());
-    return {Success, {}, data};
+    auto fetched = TInkBookCloudAPI(*GetLibrary()).DownloadInkBook(GetKey(account), progress, copy);
+    if (fetched.data) inks_->WaitForFiles(GetName());
+    return fetched;
   }
   int GetNewestVersion() const override { return TInkBookJson::kNewestVersion; }
   Outcome<DownloadResult> Store(TColorObjectDownloadData& data) const override {
     using enum DownloadResult;
-    auto& documents = data.properties;
-    TInkBookDownloadData whole{documents["book"], documents["inks"], documents["tints"], data.metaData};
-    const auto book = books_->MakeDownloaded(whole);
+    const auto book = books_->MakeDownloaded(std::move(data.properties[kBookDocuments]), data.metaData);
     if (!book) return {LocalStoreFailed, "Could not construct color object from cloud data"};
     if (const std::string ink = FindLostInk(*book); !ink.empty())
       return {LocalObjectExists, "The shared ink book has no ink " + ink + ", which the local one has"};
@@ -143,7 +208,7 @@ class SharedInkBook final : public SharedObject {
     return {};
   }
   bool SetCopy(const Record& record) const override {
-    if (record) return SharedObject::SetCopy(record);
+    if (record) return !record->HasLocalChanges() && BeginSharing(book_->GetDocuments(), record);
     inks_->WaitForFiles(GetName());
     const auto lock = inks_->Lock();
     const auto book = books_->FindBook(GetName());

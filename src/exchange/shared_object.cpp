@@ -136,6 +136,7 @@ SharedObject::Sending SharedObject::Take(Objects objects) const {
                 "Error creating objects version info"};
     }
     sending.content.properties = now->GetProperties(sending.record.get());
+    sending.content.children = now->GetChildren();
     bytes = ReadNow();
     if (!bytes) break;
     sending.digest = SHA256String(*bytes);
@@ -143,7 +144,8 @@ SharedObject::Sending SharedObject::Take(Objects objects) const {
   }
   if (!bytes)
     return {PublishResult::Error, PublishChangesResult::Error, "Unable to get the contents of " + name_};
-  sending.content.streams[GetContentName()] = std::make_shared<const std::string>(*std::move(bytes));
+  if (const std::string stream = GetContentName(); !stream.empty())
+    sending.content.streams[stream] = std::make_shared<const std::string>(*std::move(bytes));
   return sending.record ? TakeObjects(std::move(sending), objects) : sending;
 }
 
@@ -329,7 +331,7 @@ Outcome<DownloadResult> SharedObject::TakeOver(const Account& account, const TDo
     return {LocalStoreFailed, "Could not obtain all the required cloud information"};
   if (data.properties["versionNumber"].get<int>() > GetNewestVersion())
     return {NewerFormat, "The cloud color object's version is higher than the current zelqor version"};
-  if (!data.contentStreams.contains(GetContentName()))
+  if (!GetContentName().empty() && !data.contentStreams.contains(GetContentName()))
     return {ContentStreamMissing, "The required content stream was not found"};
 
   const auto store = [&]() -> Outcome<DownloadResult> {

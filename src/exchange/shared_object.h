@@ -84,11 +84,25 @@ class SharedObject : public LibraryObject {
   virtual std::optional<std::string> Read() const = 0;
   // What searches find it by. It may ask the repository.
   virtual std::vector<::Cloud::Property> GetProperties(const VersionRecord* record) const = 0;
+  // Nodes of its own for its parts, by their names.
+  virtual std::vector<std::pair<std::string, ::Cloud::Node>> GetChildren() const { return {}; }
   // Makes it a copy with that record, or a local object without. False when it stays as it was.
   virtual bool SetCopy(const Record& record) const { return GetState().SetRecord(record); }
   virtual bool RemoveLocal() = 0;
   // Held while it is compared and its record is written: other programs don't save it meanwhile.
   virtual std::shared_ptr<void> LockFiles() const { return nullptr; }
+  // An object as it is sent, or what keeps it from that, in the words of both procedures.
+  struct Sending {
+    PublishResult result{};
+    PublishChangesResult changesResult{};
+    std::string message{};
+    TObjectContent content{};
+    std::string digest{};    // of the object itself
+    bool isChanged = false;  // or what it needs, since the repository had it last
+    std::shared_ptr<VersionRecord> record{};
+  };
+  // Makes the object a copy of what was sent, or tells that it has changed meanwhile.
+  virtual bool Keep(const Sending& sent, const Record& published) const;
   // Sends a local object, which is a copy afterwards, and what was changed of a copy.
   virtual Outcome<PublishResult> Send(const Account& account, const Progress& progress) const;
   virtual Outcome<PublishChangesResult> SendChanges(const Progress& progress) const;
@@ -104,7 +118,7 @@ class SharedObject : public LibraryObject {
   virtual StrategyUpdate GetUpdate(const TDownloadOptions&) const { return {}; }
 
   // ---- what comes from the repository ----
-  // The stream that holds the object itself, and the newest version that this engine reads.
+  // The stream that holds the object itself, if one does, and the newest version that this engine reads.
   virtual std::string GetContentName() const { return "content"; }
   virtual int GetNewestVersion() const { return std::numeric_limits<int>::max(); }
   // What the repository has, unless the copy with that record is as new.
@@ -120,20 +134,9 @@ class SharedObject : public LibraryObject {
   TCloudAPI::Key GetKey(const Account& account) const { return {name_, type_, account}; }
 
  private:
-  // An object as it is sent, or what keeps it from that, in the words of both procedures.
-  struct Sending {
-    PublishResult result{};
-    PublishChangesResult changesResult{};
-    std::string message{};
-    TObjectContent content{};
-    std::string digest{};    // of the object itself
-    bool isChanged = false;  // or what it needs, since the repository had it last
-    std::shared_ptr<VersionRecord> record{};
-  };
   enum class Objects { all, changed };
   Sending Take(Objects objects) const;
   Sending TakeObjects(Sending sending, Objects objects) const;
-  bool Keep(const Sending& sent, const Record& published) const;
   std::optional<std::string> ReadNow() const;
   // Of that; empty without an object. Profiles are large: nobody holds two of them.
   std::string GetDigest() const;

@@ -7,10 +7,12 @@
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_metadata.h"
+#include "cloud/cloud_names.h"
 #include "cloud/cloud_state.h"
 #include "cloud/credentials.h"
 #include "cloud/download_data.h"
 #include "library/tlibrary.h"
+#include "platform/cloud/connection.h"
 #include "platform/cloud/testing.h"
 #include "support/cloud.h"
 #include "support/cloud_accident.h"
@@ -111,6 +113,7 @@ TEST_F(SharedColours, ChangeAsAWhole) {
   auto local = Publish("0").metaData;
   int edits = 0;
   auto former = Streams();
+  const auto path = ColorObjectPath(key.name, key.type);
   TryWithEveryAccident(
       [&](const Progress& progress) {
         const std::string text = std::to_string(++edits);
@@ -127,7 +130,9 @@ TEST_F(SharedColours, ChangeAsAWhole) {
         ASSERT_EQ(again.result, PublishChangesResult::Success) << accident << again.message;
         local = again.metaData;
         former = Streams();
-        const std::string version = std::to_string(again.streams[1].version);
+        const auto node =
+            (*author.GetConnection().GetRepoAPI(cloud.north.repositoryId).GetNode(path))().get();
+        const std::string version = node.result()["content"]["main"]["version"].dump();
         EXPECT_EQ(former.at("content"), "extra " + version + ";main " + version + ";");
       });
 }

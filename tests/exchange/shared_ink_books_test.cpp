@@ -38,7 +38,7 @@ auto Share(const std::shared_ptr<TInkDatabase>& database, std::string_view name 
 // Two sites of one account: two libraries, and two of its users.
 class SharedInkBooks : public BookLibrary {
  protected:
-  using Key = TInkBookJsonFactory::Key;
+  using Key = TQor::TCloudAPI::Key;
 
   SharedInkBooks() {
     SignIn(*library, Cloud::Role::Users);
@@ -61,7 +61,7 @@ class SharedInkBooks : public BookLibrary {
   // its own every time.
   struct Trial {
     std::function<void(const Key&key)> prepare, check;
-    std::function<void(const Key& key, const TInkBookJsonFactory::CancelFunction& progress)> operation;
+    std::function<void(const Key& key, const TQor::Cloud::Progress& progress)> operation;
   };
   void FailEachRequest(const Trial& trial) {
     using enum CloudAccident::Kind;
@@ -98,8 +98,8 @@ class SharedInkBooks : public BookLibrary {
 
 TEST_F(SharedInkBooks, AreTheSameAtEverySite) {
   MakeSpots(books);
-  EXPECT_EQ(books->PublishBookToCloud(key, {}).first, PublishResult::Success);
-  EXPECT_EQ(books->PublishBookToCloud(key, {}).first, PublishResult::AlreadyCloudObject);
+  EXPECT_EQ(Share(books)->Publish(key.accountInfo, {}).first, PublishResult::Success);
+  EXPECT_EQ(Share(books)->Publish(key.accountInfo, {}).first, PublishResult::AlreadyCloudObject);
   const auto book = books->FindBook("Spots");
   EXPECT_EQ(book->GetInkBookType(), InkBookType::Cloud);
   EXPECT_FALSE(book->IsWriteProtected());
@@ -132,7 +132,7 @@ TEST_F(SharedInkBooks, AreTheSameAtEverySite) {
   for (const auto& [what, edit] : edits) {
     SCOPED_TRACE(what);
     EXPECT_TRUE(edit());
-    EXPECT_EQ(books->PublishCloudInkBookChanges("Spots", {}).first, PublishChangesResult::Success);
+    EXPECT_EQ(Share(books)->PublishChanges({}).first, PublishChangesResult::Success);
     EXPECT_THAT(book->GetStoredEvents(), IsEmpty());
     EXPECT_TRUE(Share(books)->IsUpToDate());
     EXPECT_FALSE(Share(otherBooks)->IsUpToDate());
@@ -148,7 +148,7 @@ TEST_F(SharedInkBooks, ComeTogetherWhileRequestsFailAndOthersFetch) {
   const auto nameOf = [](int ink) { return "Ink " + std::to_string(ink); };
   for (int ink = 0; ink < kInks; ++ink)
     ASSERT_TRUE(made->AddInk(ink % 2 == 0 ? *Colour(ink % 100) : *Measured(ink / 1000.0), {}, nameOf(ink)));
-  ASSERT_EQ(books->PublishBookToCloud(key, {}).first, PublishResult::Success);
+  ASSERT_EQ(Share(books)->Publish(key.accountInfo, {}).first, PublishResult::Success);
   ASSERT_EQ(Share(otherBooks)->Download(key.accountInfo, {}, {}).first, DownloadResult::Success);
 
   const auto book = books->FindBook("Spots");
@@ -179,8 +179,7 @@ TEST_F(SharedInkBooks, ComeTogetherWhileRequestsFailAndOthersFetch) {
       while (!isDone) fetched += Share(otherBooks)->DownloadChanges({}, {}).first == DownloadResult::Success;
     });
     int attempts = 0;
-    while (books->PublishCloudInkBookChanges("Spots", {}).first != PublishChangesResult::Success &&
-           ++attempts < 100) {
+    while (Share(books)->PublishChanges({}).first != PublishChangesResult::Success && ++attempts < 100) {
     }
     EXPECT_LT(attempts, 100);
     isDone = true;
@@ -205,18 +204,25 @@ TEST_F(SharedInkBooks, ArePublishedWholeOrNotAtAll) {
             if (fetched == DownloadResult::Success) ExpectSame(tried.name);
             const auto book = books->FindBook(tried.name);
             if (book->GetInkBookType() != InkBookType::Cloud) {
-              EXPECT_EQ(books->PublishBookToCloud(tried, {}).first, PublishResult::Success);
+              EXPECT_TRUE(book->RemoveInk("Red") && book->Flush());
+              EXPECT_EQ(Share(books, tried.name)->Publish(tried.accountInfo, {}).first,
+                        PublishResult::Success);
+              EXPECT_EQ(Share(books, tried.name)->PublishChanges({}).first, PublishChangesResult::Success);
             }
             if (fetched != DownloadResult::Success) {
               EXPECT_EQ(fetched, DownloadResult::NotFound);
               EXPECT_EQ(Share(otherBooks, tried.name)->Download(tried.accountInfo, {}, {}).first,
                         DownloadResult::Success);
+            } else {
+              Share(otherBooks, tried.name)->DownloadChanges({}, {});
             }
             EXPECT_TRUE(Share(books, tried.name)->IsUpToDate());
             ExpectSame(tried.name);
           },
-      .operation = [&](const Key& tried,
-                       const auto& progress) { books->PublishBookToCloud(tried, progress); },
+      .operation =
+          [&](const Key& tried, const auto& progress) {
+            Share(books, tried.name)->Publish(tried.accountInfo, progress);
+          },
   });
 }
 
@@ -226,7 +232,7 @@ TEST_F(SharedInkBooks, KeepEveryEditWhenTheirPublicationFails) {
           [&](const Key& tried) {
             auto book = books->CreateBook(tried.name, {1, 1, 3}, InkBookType::Local, "");
             EXPECT_TRUE(book->AddInk(*Colour(50), {}, "Red") && book->AddInk(*Measured(0.2), {}, "Blue"));
-            EXPECT_EQ(books->PublishBookToCloud(tried, {}).first, PublishResult::Success);
+            EXPECT_EQ(Share(books, tried.name)->Publish(tried.accountInfo, {}).first, PublishResult::Success);
             EXPECT_EQ(Share(otherBooks, tried.name)->Download(tried.accountInfo, {}, {}).first,
                       DownloadResult::Success);
             book = books->FindBook(tried.name);
@@ -240,19 +246,19 @@ TEST_F(SharedInkBooks, KeepEveryEditWhenTheirPublicationFails) {
             book->GetCloudState().SetEditRights(true);
             // An edit that nobody knew of yet.
             EXPECT_TRUE(book->SetInkGuiName("Green", "Grass"));
-            EXPECT_EQ(books->PublishCloudInkBookChanges(tried.name, {}).first, PublishChangesResult::Success);
+            EXPECT_EQ(Share(books, tried.name)->PublishChanges({}).first, PublishChangesResult::Success);
             EXPECT_EQ(Share(otherBooks, tried.name)->DownloadChanges({}, {}).first, DownloadResult::Success);
             EXPECT_TRUE(book->GetInk("Rose") && book->GetInk("Blue") && book->GetNumberOfInks() == 3);
             ExpectSame(tried.name);
           },
       .operation = [&](const Key& tried,
-                       const auto& progress) { books->PublishCloudInkBookChanges(tried.name, progress); },
+                       const auto& progress) { Share(books, tried.name)->PublishChanges(progress); },
   });
 }
 
 TEST_F(SharedInkBooks, HaveOneWinnerWhenSeveralPublishAtOnce) {
   MakeSpots(books);
-  ASSERT_EQ(books->PublishBookToCloud(key, {}).first, PublishResult::Success);
+  ASSERT_EQ(Share(books)->Publish(key.accountInfo, {}).first, PublishResult::Success);
   ASSERT_EQ(Share(otherBooks)->Download(key.accountInfo, {}, {}).first, DownloadResult::Success);
   otherBooks->FindBook("Spots")->GetCloudState().SetEditRights(true);
   const Books neighbours = Open();  // another program on the first library
@@ -264,7 +270,7 @@ TEST_F(SharedInkBooks, HaveOneWinnerWhenSeveralPublishAtOnce) {
       return !book->IsLockedFromOutside() && book->SetInkGuiName("Red", guiName) && book->Flush();
     };
     EXPECT_TRUE(ThreadHelpers::TryWithTimeout(edit, std::chrono::seconds(10)));
-    return site->PublishCloudInkBookChanges("Spots", {}).first;
+    return Share(site)->PublishChanges({}).first;
   };
   const auto follow = [](const Books& site) {
     const auto result = Share(site)->DownloadChanges({}, {}).first;
@@ -315,10 +321,11 @@ TEST_F(SharedInkBooks, TellOfSingleInks) {
                              .cloudAccount = "elsewhere",
                              .printingParameters = {{"substrate", "Foil"}, {"inkType", "UV"}}};
   ASSERT_TRUE(made->SetInkAsDependentStandard("Red", standard));
-  ASSERT_EQ(books->PublishBookToCloud(key, {}).first, PublishResult::Success);
+  ASSERT_EQ(Share(books)->Publish(key.accountInfo, {}).first, PublishResult::Success);
 
   const TQor::TInkBookCloudAPI client(*library);
-  const std::string account = repository.north.accountId, book = client.FindBook(key).Id();
+  const std::string account = repository.north.accountId,
+                    book = books->FindBook("Spots")->GetCloudMetaData()->nodeId;
   const auto found = client.GetInksOfBook(account, book);
   ASSERT_EQ(found.inks.size(), 2u) << found.message;
   for (const auto& [node, ink] : found.inks) {
@@ -372,17 +379,17 @@ TEST_F(SharedInkBooks, KeepWhatIsEditedWhileTheyAreSent) {
       EXPECT_TRUE(book.AddInk(*Colour(10), {}, "Green") && book.AddInk(*Colour(20), {}, "Grey") &&
                   book.Flush());
     }));
-    EXPECT_EQ(books->PublishBookToCloud(key, {}).first, PublishResult::Success);
+    EXPECT_EQ(Share(books)->Publish(key.accountInfo, {}).first, PublishResult::Success);
   }
   elsewhereIs({"Red", "Blue"});
   {
     const Cloud::Testing::ScriptGuard host(editWhen("Bulk", [&](TInkBookJson& book) {
       EXPECT_TRUE(book.RenameInk("Green", "Grass") && book.Flush() && book.RemoveInk("Grey"));
     }));
-    EXPECT_EQ(books->PublishCloudInkBookChanges("Spots", {}).first, PublishChangesResult::Success);
+    EXPECT_EQ(Share(books)->PublishChanges({}).first, PublishChangesResult::Success);
   }
   elsewhereIs({"Blue", "Green", "Grey"});
-  EXPECT_EQ(books->PublishCloudInkBookChanges("Spots", {}).first, PublishChangesResult::Success);
+  EXPECT_EQ(Share(books)->PublishChanges({}).first, PublishChangesResult::Success);
   elsewhereIs({"Blue", "Grass"});
   ExpectSame();
 }
@@ -393,11 +400,11 @@ TEST_F(SharedInkBooks, AreFetchedWholeOrNotAtAll) {
           [&](const Key& tried) {
             const auto book = books->CreateBook(tried.name, {1, 1, 3}, InkBookType::Local, "");
             EXPECT_TRUE(book->AddInk(*Colour(50), {}, "Red"));
-            EXPECT_EQ(books->PublishBookToCloud(tried, {}).first, PublishResult::Success);
+            EXPECT_EQ(Share(books, tried.name)->Publish(tried.accountInfo, {}).first, PublishResult::Success);
             EXPECT_EQ(Share(otherBooks, tried.name)->Download(tried.accountInfo, {}, {}).first,
                       DownloadResult::Success);
             EXPECT_TRUE(books->FindBook(tried.name)->AddInk(*Measured(0.2), {}, "Blue"));
-            EXPECT_EQ(books->PublishCloudInkBookChanges(tried.name, {}).first, PublishChangesResult::Success);
+            EXPECT_EQ(Share(books, tried.name)->PublishChanges({}).first, PublishChangesResult::Success);
           },
       .check =
           [&](const Key& tried) {

@@ -11,6 +11,7 @@
 #include "strategy/strategy_record.h"
 #include "strategy/tcoltransf_fac.h"
 #include "support/cloud_accident.h"
+#include "support/former_copy.h"
 #include "support/library_tree.h"
 #include "tqor/strategy_records.h"
 #include "tqor/tqor_db.h"
@@ -251,7 +252,7 @@ TEST_F(SharedStrategies, BringPressesAndInksThatCanBeSharedThemselves) {
 
   // An ink that the strategy still needs.
   EXPECT_EQ(there.Remove(spots, {}, RemoveMode::KeepLocalCopy), TQor::Cloud::DeleteResult::Success);
-  EXPECT_TRUE(copies->GetJsonBookFactory()->FindBook(kSpots)->SetUsedToBeCloud());
+  MakeFormerCopy(*copies->GetJsonBookFactory(), kSpots);
   EXPECT_EQ(here.PublishChanges(spots).first, PublishChangesResult::CloudObjectNotFound);
   EXPECT_TRUE(inks->RemoveInk(kSpots, kSpotInks[0]) && inks->SaveBook(kSpots));
   EXPECT_EQ(here.Publish(spots).first, PublishResult::Success);

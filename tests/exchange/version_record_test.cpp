@@ -12,6 +12,7 @@
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
 #include "strategy/tcoltransf_fac.h"
+#include "support/former_copy.h"
 #include "support/sample_library.h"
 
 using nlohmann::json;
@@ -164,7 +165,7 @@ TEST(VersionRecord, TellsWhatHasChanged) {
 
 TEST(VersionRecord, BringsWhatAnObjectDependsOn) {
   const Sender sender;
-  EXPECT_TRUE(sender.inks->SetUsedToBeCloud(kSpots));
+  MakeFormerCopy(*sender.inks->GetJsonBookFactory(), kSpots);
   const Published published(sender.MakeRecord());
   const Site receiver;
   Record record = published.RecordAt(receiver);
@@ -205,8 +206,7 @@ struct Receiver : Site {
     EXPECT_EQ(press->Save(kPress, false), 0);
     EXPECT_TRUE(inks->CreateBook(kSpots, {1, 2, 2}, InkBookType::Local));
     EXPECT_TRUE(inks->AddInk(kSpots, {}, *inks->GetInks("process").front(), "Own ink"));
-    EXPECT_TRUE(inks->SetUsedToBeCloud(kSpots));
-    EXPECT_TRUE(inks->SaveBook(kSpots));
+    MakeFormerCopy(*inks->GetJsonBookFactory(), kSpots);
   }
   std::string Tell() const {
     std::string all = HashOfPress();
@@ -263,7 +263,7 @@ TEST(VersionRecord, BringsEverythingOrNothing) {
 
 TEST(VersionRecord, LeavesAloneWhatOthersNeed) {
   const Sender sender;
-  EXPECT_TRUE(sender.inks->SetUsedToBeCloud(kSpots));
+  MakeFormerCopy(*sender.inks->GetJsonBookFactory(), kSpots);
   Record record = sender.MakeRecord();
   auto needs = sender.ListNeeds();
   for (const char* shipped : {"crom_offs", "ISOCoated_v2_eci.icc"}) needs.push_back({TargetProfile, shipped});

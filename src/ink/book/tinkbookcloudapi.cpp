@@ -1,14 +1,14 @@
 #include "ink/book/tinkbookcloudapi.h"
 
 #include <algorithm>
+#include <boost/algorithm/string/replace.hpp>
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_names.h"
-#include "cloud/cloud_state.h"
+#include "cloud/download_data.h"
 #include "platform/cloud/connection.h"
 #include "platform/text/fold.h"
-#include "platform/text/json_getters.h"
-#include "platform/text/json_helpers.h"
+#include "platform/text/pairs.h"
 
 using ::Cloud::Field;
 using ::Cloud::PropertyType;
@@ -19,51 +19,17 @@ namespace TQor {
 
 using Cloud::DownloadResult;
 using Cloud::Fields;
-using Cloud::kCancelled;
 using Cloud::TextOf;
 
 namespace {
 
 constexpr std::size_t kInksPerRequest = 100;
-
-std::int64_t Time(const json& node, const char* property) {
-  return Cloud::ParseIsoDateTime(TextOf(node, property));
-}
-
-std::string HttpError(const char* what, const auto& response) {
-  return "Http error searching " + std::string(what) + " with status code " +
-         std::to_string(response.status()) + ": " + response.message();
-}
+constexpr const char* kModified = "modificationDate";
 
 }  // namespace
 
-// ---- downloading ----
-
-std::uint32_t TInkBookCloudAPI::FoundBook::State() const { return JsonGetOptionalUnsigned(node, "state", 0); }
-std::string TInkBookCloudAPI::FoundBook::Id() const { return TextOf(node, "nodeId"); }
-std::int64_t TInkBookCloudAPI::FoundBook::Date() const {
-  return Time(node, "contentCreationInfo.lastModifiedDate");
-}
-
-TInkBookCloudAPI::FoundBook TInkBookCloudAPI::FindBook(const Key& key) const {
-  static const std::vector<Field> fields = Cloud::DescriptionFields(
-      Fields(PropertyType::Text, {"measurementCondition"},
-             Fields(PropertyType::Attribute, {"modificationDate", "state"},
-                    Fields(PropertyType::Json, {"versionNumber", "abbreviations", "dimensions"}))));
-  const auto query = Cloud::IsOfType(Cloud::ColorObjectType::InkBook) &&
-                     Field(PropertyType::Attribute, "name") == ToLower(key.name);
-  const auto response =
-      client_.GetConnection().GetSearchAPI().QueryAndSelect(key.accountInfo.accountId, query, fields).get();
-  if (response.status() != 200) return {DownloadResult::RequestFailed, HttpError("ink book", response)};
-  const auto& hits = response.result().hits;
-  if (hits.empty()) return {DownloadResult::NotFound, "Cloud color object doesn't exist"};
-  if (hits.size() > 1) return {DownloadResult::Ambiguous, "More than one cloud color object exists"};
-  return {.node = hits.front()};
-}
-
-TInkBookCloudAPI::TDownloaded TInkBookCloudAPI::ReadInks(const Key& key, const FoundBook& book,
-                                                         const ::Cloud::UbaInfo& account,
-                                                         const Cloud::Progress& progress) const {
+Cloud::TDownloaded TInkBookCloudAPI::ReadInks(const Key& key, Cloud::TColorObjectDownloadData& data,
+                                              const Cloud::Progress& progress) const {
   static const std::vector<Field> fields = Fields(
       PropertyType::Text,
       {"caseSensitiveName", "descriptiveName", "measurementCondition", "inkDefinition", "abbreviation"},
@@ -71,86 +37,71 @@ TInkBookCloudAPI::TDownloaded TInkBookCloudAPI::ReadInks(const Key& key, const F
              {"entranceProfile", "profileName", "position", "edited", "opacity", "solidValues",
               "tintsAndOverprintData"},
              {Field(PropertyType::Nested, "standardization"), Field(PropertyType::Attribute, "nodeId"),
-              Field(PropertyType::Attribute, "modificationDate")}));
+              Field(PropertyType::Attribute, kModified)}));
   const auto query = Field(PropertyType::Attribute, "nodeType") == "Color:Ink" &&
-                     Field(PropertyType::Attribute, "parentNodeId") == book.Id();
+                     Field(PropertyType::Attribute, "parentNodeId") == data.metaData->nodeId;
   const auto search = client_.GetConnection().GetSearchAPI();
 
-  auto data = std::make_shared<TInkBookDownloadData>();
-  data->book = Cloud::PropertiesToInkBookJson(book.node);
-  data->book["origin"] = static_cast<int>(InkBookType::Cloud);
-  data->book["writeProtected"] = true;
-  // The node tells its name twice.
-  if (!EqualsCi(TextOf(data->book, "bookName"), key.name)) data->book["bookName"] = key.name;
-  json &inks = data->inks["inks"], &tints = data->tints["tintAndOverprintData"];
-  std::int64_t latest = Time(book.node, "modificationDate");
+  json& documents = data.properties[kBookDocuments];
+  json &inks = documents["inks"]["inks"], &tints = documents["tints"]["tintAndOverprintData"];
+  const auto* const modified = data.properties[kModified].get_ptr<const std::string*>();
+  std::int64_t latest = modified ? Cloud::ParseIsoDateTime(*modified) : 0;
   std::string last;
   for (int page = 0, pages = 1; page < pages; ++page) {
     const auto response =
         search.QueryAndSelect(key.accountInfo.accountId, query, fields, kInksPerRequest, last).get();
-    if (response.status() != 200) return {DownloadResult::RequestFailed, HttpError("inks", response)};
+    if (response.status() != 200)
+      return {DownloadResult::RequestFailed,
+              "Http error searching inks with status code " + std::to_string(response.status()) + ": " +
+                  response.message(),
+              {}};
     const auto& [hits, total] = response.result();
     for (const json& node : hits) {
       json ink = Cloud::PropertiesToInkJson(node);
       const std::string name = ToLower(TextOf(ink, "inkName"));
       inks[name] = std::move(ink);
       if (json entry = Cloud::PropertiesToTintJson(node); !entry.is_null()) tints[name] = std::move(entry);
-      latest = std::max(latest, Time(node, "modificationDate"));
+      latest = std::max(latest, Cloud::ParseIsoDateTime(TextOf(node, kModified)));
       last = TextOf(node, "nodeId");
     }
     pages = std::max<int>(1, (total + kInksPerRequest - 1) / kInksPerRequest);
-    if (Cloud::IsStopped(progress, 40 + 60 * (page + 1) / pages))
-      return {DownloadResult::Cancelled, kCancelled};
+    if (Cloud::IsStopped(progress, 100 * (page + 1) / pages))
+      return {DownloadResult::Cancelled, Cloud::kCancelled, {}};
   }
-
-  const std::int64_t time = book.Date() != 0 ? book.Date() : latest;
-  data->metaData = std::make_shared<const TCloudColorObjectMetaData>(
-      TCloudColorObjectMetaData{.nodeId = book.Id(),
-                                .objectStateNr = book.State(),
-                                .lastUploaded = time,
-                                .localModificationDate = time,
-                                .accountInfo = account,
-                                .creator = Cloud::CreatorOf(book.node)});
-  return {.data = std::move(data)};
+  if (data.metaData->lastUploaded == 0) {
+    auto record = std::make_shared<TCloudColorObjectMetaData>(*data.metaData);
+    record->lastUploaded = record->localModificationDate = latest;
+    data.metaData = std::move(record);
+  }
+  return {};
 }
 
-TInkBookCloudAPI::TDownloaded TInkBookCloudAPI::DownloadInkBook(const Key& key,
-                                                                const Cloud::Progress& progress) const {
-  for (FoundBook book = FindBook(key);;) {
-    if (book.result != DownloadResult::Success) return {book.result, book.message};
-    const auto account = client_.GetUbaInfoForAccount(key.accountInfo.accountId);
-    if (account.IsIncomplete()) return {DownloadResult::RequestFailed, "The cloud account cannot be read"};
-    for (const int percent : {20, 40})
-      if (Cloud::IsStopped(progress, percent)) return {DownloadResult::Cancelled, kCancelled};
-    TDownloaded downloaded = ReadInks(key, book, account, progress);
-    if (downloaded.result != DownloadResult::Success) return downloaded;
+Cloud::TDownloaded TInkBookCloudAPI::DownloadInkBook(const Key& key, const Cloud::Progress& progress,
+                                                     const Record& local) const {
+  using enum DownloadResult;
+  static const std::vector<::Cloud::Property> more{{"measurementCondition", {}, PropertyType::Text},
+                                                   {"abbreviations", {}, PropertyType::Json},
+                                                   {"dimensions", {}, PropertyType::Json},
+                                                   {kModified, {}, PropertyType::Attribute}};
+  constexpr std::pair<DownloadResult, const char*> kTexts[] = {
+      {NotFound, "Cloud color object doesn't exist"}, {Ambiguous, "More than one cloud color object exists"}};
+  for (;;) {
+    auto book = client_.DownloadColorObject(key, more, Cloud::PartOf(progress, 0, 40), local);
+    boost::replace_first(book.message, "HTTP error launching query ",
+                         "Http error searching ink book with status code ");
+    if (book.result != Success) return {book.result, SecondOf(kTexts, book.result, book.message.c_str()), {}};
+    auto& properties = book.data->properties;
+    // The node tells its name twice.
+    json& name = properties["caseSensitiveName"];
+    if (!EqualsCi(name.get<std::string>(), key.name)) name = key.name;
+    json& description = properties[kBookDocuments]["book"] = Cloud::PropertiesToInkBookJson(properties);
+    description["origin"] = static_cast<int>(InkBookType::Cloud);
+    description["writeProtected"] = true;
+    if (auto failure = ReadInks(key, *book.data, Cloud::PartOf(progress, 40, 100)); failure.result != Success)
+      return failure;
     // Whoever published meanwhile left inks of before and of after.
-    FoundBook now = FindBook(key);
-    if (now.node != book.node) {
-      book = std::move(now);
-      continue;
-    }
-    if (Cloud::IsStopped(progress, 100)) return {DownloadResult::Cancelled, kCancelled};
-    return downloaded;
+    if (client_.IsColorObjectUpToDate(key, book.data->metaData)) return book;
   }
-}
-
-// ---- publishing a whole book ----
-
-Cloud::TPublished<Cloud::PublishResult> TInkBookCloudAPI::PublishInkBookData(
-    const Key& key, const TInkBookUploadData& data, CloudState& state,
-    const Cloud::Progress& progress) const {
-  const std::int64_t now = GetTimeOfChange(0);
-  std::map<std::string, Cloud::SolidValues> solids;
-  for (const InkHandle& ink : data.colours) solids[ToLower(ink->GetName())] = Cloud::GetSolidValues(*ink);
-  Cloud::TObjectContent content{.properties = Cloud::InkBookJsonToProperties(data.book), .state = &state};
-  const json& tints = JsonHelpers::FindConstJsonRefInJson(data.tints, "tintAndOverprintData");
-  for (const auto& [name, ink] : JsonHelpers::FindConstJsonRefInJson(data.inks, "inks").items()) {
-    const auto properties =
-        Cloud::InkJsonToProperties(ink, JsonHelpers::FindConstJsonRefInJson(tints, name), solids[name]);
-    content.children.emplace_back(name, Cloud::MakeNode(properties, "Color:Ink", now));
-  }
-  return client_.PublishColorObjectDataWithContentStreams(key, content, progress);
 }
 
 }  // namespace TQor

@@ -33,15 +33,7 @@ struct CloudInkInfo {
   }
 };
 
-// A whole book: its documents as they were at one moment.
-struct TInkBookDownloadData {
-  nlohmann::json book, inks, tints;
-  std::shared_ptr<const TCloudColorObjectMetaData> metaData;  // for the local copy
-};
-struct TInkBookUploadData {
-  nlohmann::json book, inks, tints;
-  std::vector<InkHandle> colours;  // the inks themselves
-};
+inline constexpr const char* kBookDocuments = "documents";  // see TInkBookJson::GetDocuments
 
 // A client for ink books, whose inks are nodes of their own. As TCloudAPI, it is made for one operation, and
 // no lock is held around it.
@@ -54,29 +46,9 @@ class TInkBookCloudAPI {
   explicit TInkBookCloudAPI(TCloudAPI client) : client_(std::move(client)) {}
 
   // ---- whole books: tinkbookcloudapi.cpp ----
-  // The properties of its node, or why there is none.
-  struct FoundBook {
-    Cloud::DownloadResult result{};
-    std::string message{};
-    nlohmann::json node{};
-
-    std::string Id() const;
-    std::uint32_t State() const;
-    std::int64_t Date() const;  // of its content; 0 without one
-  };
-  FoundBook FindBook(const Key& key) const;
-
-  struct TDownloaded {
-    Cloud::DownloadResult result{};
-    std::string message{};
-    std::shared_ptr<TInkBookDownloadData> data{};  // only after success
-  };
-  TDownloaded DownloadInkBook(const Key& key, const Cloud::Progress& progress) const;
-
-  // A new book, which others see whole.
-  Cloud::TPublished<Cloud::PublishResult> PublishInkBookData(const Key& key, const TInkBookUploadData& data,
-                                                             CloudState& state,
-                                                             const Cloud::Progress& progress) const;
+  // As TCloudAPI::DownloadColorObject, with the documents of the book as the property kBookDocuments.
+  Cloud::TDownloaded DownloadInkBook(const Key& key, const Cloud::Progress& progress,
+                                     const Record& local = {}) const;
 
   // ---- changes of a book: tinkbookcloudapi_events.cpp ----
   // Stores what is left to do when the program ends now: these events, and the record of the copy. Called
@@ -128,8 +100,8 @@ class TInkBookCloudAPI {
 
  private:
   class EventPublication;
-  TDownloaded ReadInks(const Key& key, const FoundBook& book, const ::Cloud::UbaInfo& account,
-                       const Cloud::Progress& progress) const;
+  Cloud::TDownloaded ReadInks(const Key& key, Cloud::TColorObjectDownloadData& data,
+                              const Cloud::Progress& progress) const;
 
   TCloudAPI client_;
 };

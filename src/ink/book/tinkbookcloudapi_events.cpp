@@ -59,11 +59,11 @@ std::vector<Group> MakeGroups(const std::vector<TEvent>& events) {
 // making it again changes nothing, and ends what was begun.
 class TInkBookCloudAPI::EventPublication {
  public:
-  EventPublication(const TInkBookCloudAPI& client, const Key& key, const std::vector<TEvent>& events,
+  EventPublication(const TCloudAPI& client, const Key& key, const std::vector<TEvent>& events,
                    const Record& local, const KeepChanges& keep, const Cloud::Progress& progress)
       : client_(client),
         key_(key),
-        repository_(client.client_.GetConnection().GetRepoAPI(key.accountInfo.repositoryId)),
+        repository_(client.GetConnection().GetRepoAPI(key.accountInfo.repositoryId)),
         path_(Cloud::ColorObjectPath(key.name, Cloud::ColorObjectType::InkBook)),
         events_(events),
         local_(local),
@@ -98,22 +98,19 @@ class TInkBookCloudAPI::EventPublication {
 
   // Nothing when the events may follow.
   std::optional<Outcome> Begin() {
-    const FoundBook book = client_.FindBook(key_);
-    if (book.result == Cloud::DownloadResult::RequestFailed)
-      return Outcome(PublishChangesResult::RepositoryFailed, book.message);
-    if (book.result != Cloud::DownloadResult::Success)
-      return Outcome(PublishChangesResult::CloudObjectNotFound, book.message);
-    if (!EqualsCi(book.Id(), local_->nodeId))
-      return Outcome(PublishChangesResult::CloudObjectNotFound, "Another ink book has that name");
-    if (book.Date() > local_->lastUploaded) return kOutdated;
+    const auto state = GetState();
+    const auto asked = client_.PublishColorObjectChanges(key_, {}, *local_, {});
+    if (asked.result != PublishChangesResult::Success) return Outcome(asked.result, asked.message);
     if (events_.empty()) return Outcome();
+    if (!state)
+      return Outcome(PublishChangesResult::RepositoryFailed, "The state of the ink book is unknown");
 
     begun_ = GetTimeOfChange(local_->lastUploaded);
     ended_ = begun_ + 1;
-    SetRecord(book, ended_);
+    SetRecord(*state, ended_);
     if (!Keep()) return kNotKept;
     const auto [status, message] =
-        SetDate(begun_, book, 100 / static_cast<int>(MakeGroups(events_).size() + 2), progress_);
+        SetDate(begun_, *state, 100 / static_cast<int>(MakeGroups(events_).size() + 2), progress_);
     if (status == kDone) return std::nullopt;
     if (status == kStopped) return kStoppedByUser;
     if (status == kForbidden) return Outcome(PublishChangesResult::Forbidden, message);
@@ -153,28 +150,37 @@ class TInkBookCloudAPI::EventPublication {
   bool End() {
     constexpr int kAttempts = 5;
     for (int attempt = 0; attempt < kAttempts; ++attempt) {
-      const FoundBook book = client_.FindBook(key_);
-      if (book.result != Cloud::DownloadResult::Success) continue;
+      const auto state = GetState();
+      const auto book = client_.GetColorObjectInfo(key_);
+      if (!state || book.status() != kDone) continue;
+      const std::int64_t date = book.result()->lastModifiedDate;
       // Somebody who has published in between lacks the later events, and we lack what he did.
-      const bool isAlone = book.Date() <= ended_;
-      if (SetDate(isAlone ? ended_ : GetTimeOfChange(book.Date()), book).status != kDone) continue;
-      SetRecord(book, isAlone ? ended_ : begun_);
+      const bool isAlone = date <= ended_;
+      if (SetDate(isAlone ? ended_ : GetTimeOfChange(date), *state).status != kDone) continue;
+      SetRecord(*state, isAlone ? ended_ : begun_);
       latest_.reset();
       return true;
     }
     return false;
   }
 
-  // Fails when the node is not the one that was found any more.
-  Cloud::RequestResult SetDate(std::int64_t date, const FoundBook& book, int percent = 100,
+  // Of the node. Asked for before anything else: whoever publishes later changes it.
+  std::optional<int> GetState() const {
+    const auto node = (*repository_.GetNode(path_))().get();
+    return node.status() == kDone ? std::optional(JsonGetOptionalInt(node.result(), "state", 0))
+                                  : std::nullopt;
+  }
+
+  // Fails when the node has another state by now.
+  Cloud::RequestResult SetDate(std::int64_t date, int state, int percent = 100,
                                const Cloud::Progress& progress = {}) const {
-    const auto request = repository_.SetProperty(path_, Cloud::DateProperty(date), book.State());
+    const auto request = repository_.SetProperty(path_, Cloud::DateProperty(date), state);
     return Cloud::RunRepoFunction(request, "Error publishing changes", {}, percent, progress);
   }
 
-  void SetRecord(const FoundBook& book, std::int64_t date) {
+  void SetRecord(int state, std::int64_t date) {
     auto record = std::make_shared<TCloudColorObjectMetaData>(*local_);
-    record->objectStateNr = book.State() + 1;
+    record->objectStateNr = state + 1;
     record->lastUploaded = record->localModificationDate = date;
     record_ = std::move(record);
   }
@@ -195,7 +201,7 @@ class TInkBookCloudAPI::EventPublication {
     return {PublishChangesResult::RepositoryFailed, "Not all events finished updating successfully"};
   }
 
-  const TInkBookCloudAPI& client_;
+  const TCloudAPI& client_;
   const Key& key_;
   const ::Cloud::RepoAPI repository_;
   const ::Cloud::Path path_;
@@ -214,7 +220,7 @@ class TInkBookCloudAPI::EventPublication {
 std::pair<PublishChangesResult, std::string> TInkBookCloudAPI::PublishInkBookEvents(
     const Key& key, const std::vector<TEvent>& events, const Record& local, const KeepChanges& keep,
     const Cloud::Progress& progress) const {
-  return EventPublication(*this, key, events, local, keep, progress).Run();
+  return EventPublication(client_, key, events, local, keep, progress).Run();
 }
 
 }  // namespace TQor

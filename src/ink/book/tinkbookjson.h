@@ -20,8 +20,6 @@ class TInkBookJsonFactory;
 namespace TQor {
 class CloudState;
 struct TCloudColorObjectMetaData;
-struct TInkBookDownloadData;
-struct TInkBookUploadData;
 namespace InkBook {
 struct TEvent;
 }  // namespace InkBook
@@ -99,7 +97,6 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
 
   // ---- a book that is shared through a repository: tinkbookjson_cloud.cpp ----
   TQor::CloudState& GetCloudState() const;
-  bool SetUsedToBeCloud();    // from now on a protected local copy
   bool ConvertToLocalBook();  // from now on a local book like any other; writes it
   using CloudMetaData = std::shared_ptr<const TQor::TCloudColorObjectMetaData>;
   CloudMetaData GetCloudMetaData() const;
@@ -108,11 +105,13 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   const std::vector<TQor::InkBook::TEvent>& GetStoredEvents();
   bool HasEventsForInk(std::string_view name);
 
-  // As it is now. Null when it cannot be read.
-  std::unique_ptr<TQor::TInkBookUploadData> GetUploadData();
-  // From now on a shared book, of which that was published: whatever has changed since is an event. Writes
+  // As they are now: "book", "inks" and "tints". Null when they cannot be read.
+  Json GetDocuments();
+  // What makes this book of those, or of none. Nothing when it cannot be read.
+  std::vector<TQor::InkBook::TEvent> GetChangesSince(const Json& former);
+  // From now on a shared book, of which those were published: whatever has changed since is an event. Writes
   // it.
-  bool BeginSharing(const TQor::TInkBookUploadData& published, CloudMetaData record);
+  bool BeginSharing(const Json& published, CloudMetaData record);
   // As long as somebody holds this, no other program changes a stored book; this one may. Null at once
   // when somebody else does.
   std::shared_ptr<FileLock> HoldFiles();

@@ -4,7 +4,7 @@
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
 #include "ink/book/events.h"
-#include "ink/book/tinkbookcloudapi.h"
+#include "ink/book/ink_nodes.h"
 #include "ink/book/tinkbookjson.h"
 #include "library/tlibrary.h"
 #include "platform/text/json_getters.h"
@@ -24,14 +24,6 @@ void TInkBookJson::EndSharing(Json& bookDocument) {
   bookDocument["origin"] = static_cast<unsigned>(InkBookType::UsedToBeCloud);
   bookDocument["writeProtected"] = true;
   bookDocument["versionNumber"] = std::max(version, kFirstSharedVersion);
-}
-
-bool TInkBookJson::SetUsedToBeCloud() {
-  return Change([this] {
-    EndSharing(*book_);
-    changed_.book = true;
-    return true;
-  });
 }
 
 bool TInkBookJson::ConvertToLocalBook() {
@@ -76,36 +68,42 @@ bool TInkBookJson::HasEventsForInk(std::string_view name) {
 
 // ---- publishing ----
 
-std::unique_ptr<TQor::TInkBookUploadData> TInkBookJson::GetUploadData() {
-  if (!LoadWhole()) return nullptr;
-  return std::make_unique<TQor::TInkBookUploadData>(
-      TQor::TInkBookUploadData{*book_, *inks_, *tints_, table_.GetInks()});
+TInkBookJson::Json TInkBookJson::GetDocuments() {
+  return LoadWhole() ? Json{{"book", *book_}, {"inks", *inks_}, {"tints", *tints_}} : Json();
 }
 
-bool TInkBookJson::BeginSharing(const TQor::TInkBookUploadData& published, CloudMetaData record) {
-  Edit edit(*this);
-  if (!edit || !LoadWhole()) return false;
-  (*book_)["origin"] = static_cast<unsigned>(InkBookType::Cloud);
-  (*book_)["writeProtected"] = true;
-  GetCloudState().SetEditRights(true);
-
+std::vector<TEvent> TInkBookJson::GetChangesSince(const Json& former) {
+  if (!LoadWhole()) return {};
   using JsonHelpers::FindConstJsonRefInJson;
-  const Json &oldInks = FindConstJsonRefInJson(published.inks, kInks),
-             &oldTints = FindConstJsonRefInJson(published.tints, kTints),
+  const auto find = [](const Json& documents, const char* name, const char* member) -> const Json& {
+    return FindConstJsonRefInJson(FindConstJsonRefInJson(documents, name), member);
+  };
+  const Json &oldInks = find(former, "inks", kInks), &oldTints = find(former, "tints", kTints),
              &inks = FindConstJsonRefInJson(*inks_, kInks), &tints = FindConstJsonRefInJson(*tints_, kTints);
-  if (FindConstJsonRefInJson(published.book, "dimensions") != (*book_)["dimensions"])
-    RecordEvent(TEvent::Now(TQor::InkBook::kAddPage, {{"inkBookData", *book_}}));
+  std::vector<TEvent> changes;
+  if (find(former, "book", "dimensions") != (*book_)["dimensions"])
+    changes.push_back(TEvent::Now(TQor::InkBook::kAddPage, {{"inkBookData", *book_}}));
   for (const auto& [key, entry] : oldInks.items())
     if (!inks.contains(key))
-      RecordEvent(TEvent::Now(TQor::InkBook::kRemoveInk, {{"inkName", entry["inkName"]}}));
-  Json shared = Json::object();
+      changes.push_back(TEvent::Now(TQor::InkBook::kRemoveInk, {{"inkName", entry["inkName"]}}));
   for (const auto& [key, entry] : inks.items()) {
     const Json &oldEntry = FindConstJsonRefInJson(oldInks, key), &tint = FindConstJsonRefInJson(tints, key);
     if (entry != oldEntry || tint != FindConstJsonRefInJson(oldTints, key))
-      RecordEvent(TEvent::AddInk(*table_.GetInk(key), entry, tint, !oldEntry.is_null()));
-    shared[key] = TQor::Cloud::AsInRepository(entry);
+      changes.push_back(TEvent::AddInk(*table_.GetInk(key), entry, tint, !oldEntry.is_null()));
   }
+  return changes;
+}
+
+bool TInkBookJson::BeginSharing(const Json& published, CloudMetaData record) {
+  Edit edit(*this);
+  if (!edit || !LoadWhole()) return false;
+  events_ = GetChangesSince(published);
+  (*book_)["origin"] = static_cast<unsigned>(InkBookType::Cloud);
+  (*book_)["writeProtected"] = true;
   // Everybody has the same from now on, also of what an older program has written.
+  Json shared = Json::object();
+  for (const auto& [key, entry] : JsonHelpers::FindConstJsonRefInJson(*inks_, kInks).items())
+    shared[key] = TQor::Cloud::AsInRepository(entry);
   if (!shared.empty()) InstallInks({{kInks, std::move(shared)}}, tints_);
 
   changed_ = {true, true, true, true};

@@ -3,7 +3,6 @@
 #include <ostream>
 
 #include "ink/book/conversion_tables.h"
-#include "ink/book/tinkbookcloudapi.h"
 #include "ink/book/tinkbookjson.h"
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
@@ -193,11 +192,12 @@ std::shared_ptr<TInkBookJson> TInkBookJsonFactory::MakeBookOf(BookDocuments& doc
   return book;
 }
 
-std::shared_ptr<TInkBookJson> TInkBookJsonFactory::MakeDownloaded(TQor::TInkBookDownloadData& data) {
-  const auto take = [](Json& document) { return std::make_shared<Json>(std::move(document)); };
-  BookDocuments documents{take(data.book), take(data.inks), take(data.tints)};
-  auto book = MakeBookOf(documents, {}, {});
-  if (book) book->newCloudMetaData_ = data.metaData;
+std::shared_ptr<TInkBookJson> TInkBookJsonFactory::MakeDownloaded(Json documents,
+                                                                  TInkBookJson::CloudMetaData record) {
+  const auto take = [&](const char* name) { return std::make_shared<Json>(std::move(documents[name])); };
+  BookDocuments parts{take("book"), take("inks"), take("tints")};
+  auto book = MakeBookOf(parts, {}, {});
+  if (book) book->newCloudMetaData_ = std::move(record);
   return book;
 }
 

@@ -14,8 +14,6 @@
 
 #include "ink/book/tinkbookjson.h"
 #include "platform/files/files.h"
-#include "tqor/cloud_objects.h"
-#include "tqor/cloud_operations.h"
 
 // Holds the JSON ink books of a library, and the registries in which they are listed: one in each area. A
 // book in the read area hides one of that name in the write area. Whoever calls holds the lock of the ink
@@ -69,17 +67,8 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
                                                      std::istream& in, Existing existing,
                                                      const std::function<void(int percent)>& progress = {});
 
-  // ---- books of a repository of shared colours: tinkbookjsonfactory_cloud.cpp ----
-  // Hold no lock: these take it, but never while they wait for the repository.
-  using Key = TQor::Cloud::TColorObjectTypeNameAndUBA;
-  using CancelFunction = std::function<bool(int percent)>;
-  // The local book becomes a copy of the new one.
-  std::pair<TQor::Cloud::PublishResult, std::string> PublishBookToCloud(const Key& key,
-                                                                        const CancelFunction& progress);
-  std::pair<TQor::Cloud::PublishChangesResult, std::string> PublishCloudInkBookChanges(
-      std::string_view name, const CancelFunction& progress);
-  // Not stored yet. Null when it describes no book.
-  std::shared_ptr<TInkBookJson> MakeDownloaded(TQor::TInkBookDownloadData& data);
+  // One of a repository, by its documents; not stored yet. Null when they describe no book.
+  std::shared_ptr<TInkBookJson> MakeDownloaded(nlohmann::json documents, TInkBookJson::CloudMetaData record);
 
   // ---- the registry on disk ----
   std::optional<nlohmann::json> ReadBookDocument(std::string_view name, int area) const;
@@ -103,9 +92,6 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   void Unlist(std::string_view name);
   std::shared_ptr<TInkBookJson> MakeBookOf(BookDocuments& documents, std::string_view name,
                                            std::string_view guiName);
-  // Of a book that may be published, which is stored then. Null when it may not, or somebody else keeps them.
-  std::shared_ptr<FileLock> HoldFiles(std::string_view name) const;
-
   // By their areas.
   using RegistryStates = std::array<std::optional<FileState>, 2>;
   RegistryStates GetRegistryStates() const;

@@ -209,7 +209,6 @@ class TInkDatabase : public TQorObj {
   // ---- books that are shared through a repository, or were; false for any other ----
   bool CachedCloudBookHasLocalChanges(std::string_view book) const;
   bool CachedCloudInkHasLocalChanges(std::string_view book, std::string_view ink) const;
-  bool SetUsedToBeCloud(std::string_view book);
 
  private:
   explicit TInkDatabase(std::shared_ptr<TLibrary> library);

@@ -368,7 +368,3 @@ bool TInkDatabase::CachedCloudInkHasLocalChanges(std::string_view name, std::str
   return CachedCloudBookHasLocalChanges(name) &&
          AskJsonBook(name, false, [&](TInkBookJson& book) { return book.HasEventsForInk(ink); });
 }
-
-bool TInkDatabase::SetUsedToBeCloud(std::string_view name) {
-  return AskJsonBook(name, false, &TInkBookJson::SetUsedToBeCloud);
-}

@@ -1,31 +1,13 @@
 #include "platform/cloud/identity_api.h"
 
 #include <algorithm>
-#include <array>
 #include <tuple>
 
 #include "platform/cloud/backend.h"
-#include "platform/cloud/ready.h"
 #include "platform/text/fold.h"
 
 namespace Cloud {
 namespace {
-
-constexpr std::array<std::pair<UserType, const char*>, 3> kPrincipalTypes{
-    {{UserType::User, "iam:user"}, {UserType::Group, "iam:group"}, {UserType::Equipment, "iam:equipment"}}};
-
-const char* PrincipalType(UserType type) {
-  const auto known = std::ranges::find(kPrincipalTypes, type, &std::pair<UserType, const char*>::first);
-  return known == kPrincipalTypes.end() ? "" : known->second;
-}
-
-nlohmann::json Description(const UserInfo& user) {
-  return {{"type", PrincipalType(user.type)},
-          {"equipmentType", user.equipmentType == EquipmentType::Printer ? "Printer" : ""},
-          {"displayName", user.name},
-          {"nodeId", user.id},
-          {"email", user.email}};
-}
 
 bool HoldsText(const UserInfo& user, const std::string& foldedText) {
   return JsonHelpers::ToLower(user.name).find(foldedText) != std::string::npos ||
@@ -41,13 +23,9 @@ std::vector<Account> AccountsWhere(Backend& backend, bool (*wanted)(const Accoun
 
 }  // namespace
 
-std::shared_future<Response> IamAPI::GetUserInfoForIds(const std::string& accountId,
-                                                       const std::vector<std::string>& ids) const {
-  const auto users = backend_->GetUsers(accountId, ids);
-  if (users.status() != 200) return Ready(Response(users.status(), users.message()));
-  nlohmann::json descriptions = nlohmann::json::object();
-  for (const UserInfo& user : users.result()) descriptions[user.id] = Description(user);
-  return Ready(Response(std::move(descriptions)));
+WebSocketServer::TResponse<std::vector<UserInfo>> IamAPI::GetUserInfoForIds(
+    const std::string& accountId, const std::vector<std::string>& ids) const {
+  return backend_->GetUsers(accountId, ids);
 }
 
 std::pair<std::vector<UbaInfo>, int> GetListOfOrganizations(const IamAPI& iam, bool includeAll) {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <future>
 #include <memory>
 #include <optional>
 #include <string>
@@ -16,11 +15,9 @@ class IamAPI {
  public:
   explicit IamAPI(std::shared_ptr<Backend> backend) : backend_(std::move(backend)) {}
 
-  // {id: {"type": "iam:user" | "iam:group" | "iam:equipment",
-  //       "equipmentType": text, "displayName": text, "nodeId": id, "email": text}}
   // Unknown ids are left out; who once belonged to an account stays known.
-  std::shared_future<Response> GetUserInfoForIds(const std::string& accountId,
-                                                 const std::vector<std::string>& ids) const;
+  WebSocketServer::TResponse<std::vector<UserInfo>> GetUserInfoForIds(
+      const std::string& accountId, const std::vector<std::string>& ids) const;
 
  private:
   friend std::pair<std::vector<UbaInfo>, int> GetListOfOrganizations(const IamAPI& iam, bool includeAll);

@@ -4,6 +4,7 @@
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
 #include "ink/book/events.h"
+#include "support/former_copy.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -68,7 +69,6 @@ TEST_F(SharedInkBook, IsChangedByThoseWhoHaveTheRights) {
   EXPECT_FALSE(book->SetWriteProtected(false));
   book->GetCloudState().SetEditRights(false);
   EXPECT_FALSE(book->RemoveInk("Red"));
-  EXPECT_FALSE(book->SetUsedToBeCloud());
   EXPECT_FALSE(book->SaveAs("Copy", ""));
   book->GetCloudState().SetEditRights(true);
   EXPECT_TRUE(book->SaveAs("Copy", ""));
@@ -76,10 +76,7 @@ TEST_F(SharedInkBook, IsChangedByThoseWhoHaveTheRights) {
   EXPECT_EQ(copy->GetInkBookType(), InkBookType::Local);
   EXPECT_FALSE(copy->IsWriteProtected());
 
-  EXPECT_TRUE(book->SetUsedToBeCloud());
-  EXPECT_TRUE(book->Flush());
-  EXPECT_EQ(book->GetInkBookType(), InkBookType::UsedToBeCloud);
-  EXPECT_EQ(book->GetVersionNumber(), 23000);
+  MakeFormerCopy(*books, "Spots");
   EXPECT_TRUE(book->IsWriteProtected());
   EXPECT_FALSE(book->SetWriteProtected(false));
   EXPECT_FALSE(book->SaveAs("Another copy", ""));

@@ -8,7 +8,10 @@ namespace {
 using Cloud::CheckCredentialsResult;
 using Cloud::Role;
 using nlohmann::json;
+using testing::AllOf;
 using testing::ElementsAre;
+using testing::Field;
+using testing::UnorderedElementsAre;
 
 std::vector<std::string> Names(const auto& accounts) {
   std::vector<std::string> names;
@@ -69,27 +72,23 @@ TEST(Identity, MembersAreFoundByNameAndInPages) {
 
   ASSERT_TRUE(folder.Administration().SetMembership(folder.north.accountId, press, Role::None));
   const auto iam = folder.As(folder.northPeople[Role::ReadOnly]).GetIamAPI();
-  const auto known = iam.GetUserInfoForIds(folder.north.accountId, {"none", press, "Owner"}).get();
-  EXPECT_EQ(known.result(), json({{press,
-                                   {{"type", "iam:equipment"},
-                                    {"equipmentType", "Printer"},
-                                    {"displayName", "Press 5, "},
-                                    {"nodeId", press},
-                                    {"email", ""}}},
-                                  {"Owner",
-                                   {{"type", "iam:group"},
-                                    {"equipmentType", ""},
-                                    {"displayName", "Owner"},
-                                    {"nodeId", "Owner"},
-                                    {"email", ""}}}}));
+  const auto known = iam.GetUserInfoForIds(folder.north.accountId, {"none", press, "Owner"}).result();
+  const auto is = [](const std::string& id, const char* name, Cloud::UserType type,
+                     Cloud::EquipmentType equipment) {
+    return AllOf(Field(&Cloud::UserInfo::id, id), Field(&Cloud::UserInfo::name, name),
+                 Field(&Cloud::UserInfo::type, type), Field(&Cloud::UserInfo::equipmentType, equipment));
+  };
+  using enum Cloud::EquipmentType;
+  EXPECT_THAT(known, UnorderedElementsAre(is(press, "Press 5, ", Cloud::UserType::Equipment, Printer),
+                                          is("Owner", "Owner", Cloud::UserType::Group, None)));
 }
 
 TEST(Identity, NamesInAnotherEncodingBecomeUtf8) {
   CloudRepository folder;
   const auto id = *folder.Administration().AddPrincipal(Cloud::UserType::User, "J\xF6rg", "M\xFCller", "");
   const auto iam = folder.As(folder.traveller).GetIamAPI();
-  const json user = iam.GetUserInfoForIds(folder.north.accountId, {id}).get().result().at(id);
-  EXPECT_EQ(user.at("displayName"), "M\xC3\xBCller, J\xC3\xB6rg");
+  const auto users = iam.GetUserInfoForIds(folder.north.accountId, {id}).result();
+  EXPECT_EQ(users.at(0).name, "M\xC3\xBCller, J\xC3\xB6rg");
 }
 
 TEST(Connection, OnlyFoldersWithARepositoryAnswer) {
@@ -104,7 +103,7 @@ TEST(Connection, OnlyFoldersWithARepositoryAnswer) {
     EXPECT_EQ(connection.GetSearchAPI().QueryAndSelect({}, {}, {}).get().status(), 503) << domain;
     EXPECT_EQ(connection.GetVanuCloudUserAPI().CheckCredentials(), CheckCredentialsResult::Unreachable)
         << domain;
-    EXPECT_EQ(connection.GetIamAPI().GetUserInfoForIds({}, {}).get().status(), 503) << domain;
+    EXPECT_EQ(connection.GetIamAPI().GetUserInfoForIds({}, {}).status(), 503) << domain;
     EXPECT_EQ(Cloud::downloadContentStreamFromS3Server(domain + "?id").first, 503) << domain;
     EXPECT_EQ(Cloud::uploadContentStreamToS3Server("bytes", {{"address", domain}}).status, 503) << domain;
   }
