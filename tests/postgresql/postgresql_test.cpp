@@ -48,7 +48,7 @@ TEST(Postgresql, WorkThatIsCutOffIsDoneAgain) {
 TEST(Postgresql, TextsThatItCannotHoldEqualNothing) {
   const auto storage = Server::OpenStore(NewPostgresqlStore());
   ASSERT_FALSE(storage->Create());
-  for (const std::string text : {std::string("\xC3"), std::string("a\0b", 3)}) {
+  for (const std::string& text : {std::string("\xC3"), std::string("a\0b", 3)}) {
     const auto refused = storage->Transact(Purpose::Read, [&](Database& database) {
       EXPECT_FALSE(Rows(database, "SELECT id FROM node WHERE id = ?", text).Next());
     });

@@ -12,6 +12,9 @@
 #include <random>
 #include <thread>
 
+// GCC takes apart the two functions that give memory to a coroutine and take it back, and then warns of it.
+#pragma GCC diagnostic ignored "-Wmismatched-new-delete"
+
 namespace asio = boost::asio;
 using asio::awaitable;
 using asio::use_awaitable;

@@ -2,6 +2,7 @@
 
 #include <limits>
 #include <random>
+#include <utility>
 
 namespace Cloud::Local {
 namespace {
@@ -21,8 +22,8 @@ Upload::Upload(std::string id, std::size_t size)
 }
 
 void Upload::Add(Database& database, std::size_t begin, std::string_view bytes) {
-  const bool isFirst = begin == 0, isLast = begin + bytes.size() >= size_;
-  const std::int64_t size = isLast ? static_cast<std::int64_t>(size_) : mark_;
+  const bool isFirst = begin == 0, isLast = std::cmp_greater_equal(begin + bytes.size(), size_);
+  const std::int64_t size = isLast ? size_ : mark_;
   const bool isWaitedFor =
       isFirst
           ? CountChanged(database, "UPDATE content SET size = ? WHERE id = ? AND version IS NULL", size, id_)
