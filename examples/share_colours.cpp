@@ -5,6 +5,7 @@
 
 #include <tqor/cloud_exchange.h>
 #include <tqor/inkdatabase.h>
+#include <tqor/messages.h>
 #include <tqor/process.h>
 #include <tqor/strategy.h>
 #include <tqor/strategy_items.h>
@@ -118,7 +119,7 @@ int main(int count, char** arguments) try {
   const Library studio = OpenSite(arguments[1], sites.At("studio"), arguments[2], arguments[3]),
                 printer = OpenSite(arguments[1], sites.At("printer"), arguments[2], arguments[3]);
   const auto accounts = TQor_ListVanuCloudAccounts(studio, Cloud::CloudAccountFilter::CanPublish);
-  Require(!accounts.empty(), "The repository has no account where this token may publish");
+  Require(!accounts.empty(), "The repository tells of no account where this token may publish");
   const Cloud::UbaInfo& agency = accounts.front();
   MakeStrategy(studio);
   Publish(studio, agency);
@@ -137,6 +138,6 @@ int main(int count, char** arguments) try {
   }
   return here == there ? 0 : 1;
 } catch (const std::exception& failure) {
-  std::fprintf(stderr, "%s\n", failure.what());
+  std::fprintf(stderr, "%s\n%s", failure.what(), TQor_TakeMessages().c_str());
   return 1;
 }

@@ -2,6 +2,8 @@
 // clients on other machines.
 
 #include <algorithm>
+#include <chrono>
+#include <functional>
 #include <iostream>
 #include <map>
 #include <memory>
@@ -12,6 +14,7 @@
 
 #include "platform/cloud/local/administration.h"
 #include "platform/cloud/local/storage.h"
+#include "platform/text/reasons.h"
 #include "server/http_server.h"
 #include "server/store.h"
 
@@ -33,8 +36,8 @@ constexpr const char* kUsage =
     "none\n"
     "tqor_repository token --store FOLDER USER DAYS                      prints a new token\n"
     "tqor_repository revoke --store FOLDER USER                          ends all tokens of the user\n"
-    "FOLDER is an absolute path on a local disk; it is made when missing. Hosts on this machine may use it "
-    "as\n"
+    "FOLDER is an absolute path on a local disk; the first account makes it. Hosts on this machine may use "
+    "it as\n"
     "their cloud domain, others take the server's address.\n";
 
 const std::map<std::string, Role> kRoles{{"owner", Role::Owner},
@@ -48,24 +51,43 @@ bool Print(const std::optional<std::string>& result) {
   return result.has_value();
 }
 
-bool AddAccount(Administration& administration, const std::vector<std::string>& words) {
-  const auto account =
-      administration.AddAccount(words.at(0), words.at(1), words.size() > 2 && words[2] == "standard");
-  if (account) std::cout << account->accountId << ' ' << account->repositoryId << '\n';
-  return account.has_value();
+std::chrono::days ToDays(const std::string& word) {
+  std::size_t end = 0;
+  const int days = std::stoi(word, &end);
+  if (end != word.size()) throw std::invalid_argument(word);
+  return std::chrono::days(days);
 }
 
-bool Run(Administration& administration, const std::string& command, const std::vector<std::string>& words) {
-  if (command == "account") return AddAccount(administration, words);
-  if (command == "user")
-    return Print(administration.AddPrincipal(Cloud::UserType::User, words.at(0), words.at(1), words.at(2)));
-  if (command == "equipment")
-    return Print(administration.AddPrincipal(Cloud::UserType::Equipment, {}, words.at(0), {}, words.at(1)));
-  if (command == "member")
-    return administration.SetMembership(words.at(0), words.at(1), kRoles.at(words.at(2)));
-  if (command == "token")
-    return Print(administration.IssueToken(words.at(0), std::chrono::hours(24 * std::stoi(words.at(1)))));
-  if (command == "revoke") return administration.RevokeTokens(words.at(0));
+// False when it failed.
+using Task = std::function<bool(Administration&)>;
+
+Task ToTask(const std::string& command, const std::vector<std::string>& words) {
+  const auto is = [&](const char* name, std::size_t count) {
+    return command == name && words.size() == count;
+  };
+  if (is("account", 2) || (is("account", 3) && words[2] == "standard"))
+    return [=](Administration& administration) {
+      const auto account = administration.AddAccount(words[0], words[1], words.size() == 3);
+      return Print(account ? std::optional(account->accountId + ' ' + account->repositoryId) : std::nullopt);
+    };
+  if (is("user", 3))
+    return [=](Administration& administration) {
+      return Print(administration.AddPrincipal(Cloud::UserType::User, words[0], words[1], words[2]));
+    };
+  if (is("equipment", 2))
+    return [=](Administration& administration) {
+      return Print(administration.AddPrincipal(Cloud::UserType::Equipment, {}, words[0], {}, words[1]));
+    };
+  if (is("member", 3))
+    return [=, role = kRoles.at(words[2])](Administration& administration) {
+      return administration.SetMembership(words[0], words[1], role);
+    };
+  if (is("token", 2))
+    return [=, lifetime = ToDays(words[1])](Administration& administration) {
+      return Print(administration.IssueToken(words[0], lifetime));
+    };
+  if (is("revoke", 1))
+    return [=](Administration& administration) { return administration.RevokeTokens(words[0]); };
   throw std::invalid_argument(command);
 }
 
@@ -78,14 +100,25 @@ std::optional<std::string> TakeOption(std::vector<std::string>& words, const std
   return value;
 }
 
+void Require(const std::optional<Cloud::Local::Refused>& refused) {
+  if (refused) throw std::runtime_error(refused->message);
+}
+
+// Only an account begins a repository: any other command that finds none has the wrong store.
+std::shared_ptr<Cloud::Local::Storage> FindStore(const std::string& store) {
+  auto storage = Server::OpenStore(store);
+  Require(storage->Transact(Cloud::Local::Purpose::Read, [](Cloud::Local::Database&) {}));
+  return storage;
+}
+
 int Serve(const std::string& store, std::vector<std::string> words) {
   Server::Settings settings{.address = TakeOption(words, "--listen").value(),
                             .certificate = TakeOption(words, "--certificate").value_or(""),
                             .key = TakeOption(words, "--key").value_or(""),
                             .log = [](const std::string& lines) { std::cerr << lines; }};
   if (!words.empty()) throw std::invalid_argument(words[0]);
-  const auto storage = Server::OpenStore(store);
-  if (const auto refused = storage->Create()) throw std::runtime_error(refused->message);
+  const auto storage = FindStore(store);
+  Require(storage->Create());  // what a repository of old lacks
   Server::HttpServer server(settings, storage);
   std::cout << server.Address() << std::endl;
   server.Run();
@@ -100,9 +133,12 @@ int main(int argc, char** argv) try {
   words.erase(words.begin());
   const std::string store = TakeOption(words, "--store").value();
   if (command == "serve") return Serve(store, words);
-  auto administration = Administration::Open(Server::OpenStore(store));
-  if (administration && Run(*administration, command, words)) return 0;
-  std::cerr << "The repository in " << store << " cannot be changed that way.\n";
+  const Task task = ToTask(command, words);
+  auto administration =
+      Administration::Open(command == "account" ? Server::OpenStore(store) : FindStore(store));
+  if (administration && task(*administration)) return 0;
+  std::cerr << "The repository cannot be changed that way.\n"
+            << TakeReasons();  // its address may hold a password
   return 1;
 } catch (const std::runtime_error& failure) {
   std::cerr << failure.what() << '\n';

@@ -62,8 +62,8 @@ struct TPublished {
 
 struct TDownloaded {
   DownloadResult result{};
-  std::string message;
-  std::shared_ptr<TColorObjectDownloadData> data;  // only after success
+  std::string message{};
+  std::shared_ptr<TColorObjectDownloadData> data{};  // only after success
 };
 
 }  // namespace Cloud

@@ -85,8 +85,8 @@ class Streams {
     const auto sent = Cloud::Upload(std::move(bytes), open->GetResponse().get().result(), kHalf, progress_);
     if (!sent) return {kStopped, {}};
     if (sent->status != kDone)
-      return {sent->status,
-              "Error uploading content to S3 server, error code " + std::to_string(sent->status)};
+      return {sent->status, "Error uploading content to S3 server, error code " +
+                                std::to_string(sent->status) + ": " + sent->text};
     complete.push_back(repository_.PostContentStatus(path_, sent->text, sent->size));
     return {};
   }

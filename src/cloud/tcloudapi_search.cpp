@@ -56,8 +56,6 @@ std::string HttpError(const std::string& what, int status, const std::string& me
   return "HTTP error " + what + " " + std::to_string(status) + ": " + message;
 }
 
-TDownloaded Failure(DownloadResult result, std::string message) { return {result, std::move(message), {}}; }
-
 std::vector<std::string> StreamsOf(const json& hit) {
   std::vector<std::string> streams;
   if (JsonGetOptionalInt(hit, "contentVersion", 0) > 0) streams.emplace_back(kContent);
@@ -92,10 +90,9 @@ namespace {
 
 std::vector<Field> FieldsOfDownload(const std::vector<::Cloud::Property>& more) {
   std::vector<Field> fields = Cloud::DescriptionFields(
-      Fields(PropertyType::Text, {"ownedBy", "description"},
-             Fields(PropertyType::Attribute, {"state"},
-                    Fields(PropertyType::Integer, {"versionNumber", "contentVersion"},
-                           Fields(PropertyType::Plain, {"customContent", "repo-repositoryID"})))));
+      Fields(PropertyType::Attribute, {"state"},
+             Fields(PropertyType::Integer, {"versionNumber", "contentVersion"},
+                    Fields(PropertyType::Plain, {"customContent", "repo-repositoryID"}))));
   for (const ::Cloud::Property& property : more) fields.emplace_back(property.type, property.name);
   return fields;
 }
@@ -104,11 +101,10 @@ void ReadProperties(const json& hit, const std::vector<::Cloud::Property>& more,
                     std::map<std::string, json>& properties) {
   for (const ::Cloud::Property& property : more)
     properties[property.name] = JsonHelpers::FindConstJsonRefInJson(hit, property.name);
-  for (const char* text : {"caseSensitiveName", "ownedBy", "description"})
-    properties[text] = TextOf(hit, text);
-  properties["descriptiveName"] = TextOf(hit, "descriptiveName", TextOf(hit, "caseSensitiveName"));
+  const std::string name = TextOf(hit, "caseSensitiveName");
+  properties["caseSensitiveName"] = name;
+  properties["descriptiveName"] = TextOf(hit, "descriptiveName", name);
   properties["versionNumber"] = JsonGetOptionalInt(hit, "versionNumber", 0);
-  properties[kModified] = DateOf(hit);
 }
 
 // The streams of the node that a search has found. Success, or why not.
@@ -119,15 +115,14 @@ Cloud::TDownloaded FetchStreams(const ::Cloud::RepoAPI& repository, const ::Clou
   for (const std::string& stream : streams) {
     const auto address = (*repository.GetContent(path, stream))().get();
     if (address.status() != 303)
-      return Failure(
-          stream == kContent ? DownloadResult::ContentStreamMissing : DownloadResult::RequestFailed,
-          HttpError("getting content stream URL", address.status(), address.message()));
+      return {stream == kContent ? DownloadResult::ContentStreamMissing : DownloadResult::RequestFailed,
+              HttpError("getting content stream URL", address.status(), address.message())};
     auto [status, bytes] = ::Cloud::downloadContentStreamFromS3Server(address.message());
     if (status != 200)
-      return Failure(DownloadResult::RequestFailed, HttpError("downloading content stream", status, bytes));
+      return {DownloadResult::RequestFailed, HttpError("downloading content stream", status, bytes)};
     fetched[stream] = std::move(bytes);
     const std::size_t percent = 20 + 75 * fetched.size() / streams.size();
-    if (IsStopped(progress, static_cast<int>(percent))) return Failure(DownloadResult::Cancelled, kCancelled);
+    if (IsStopped(progress, static_cast<int>(percent))) return {DownloadResult::Cancelled, kCancelled};
   }
   return {};
 }
@@ -143,17 +138,17 @@ TDownloaded TCloudAPI::DownloadColorObject(
 
   for (int tries = 1;; ++tries) {
     const auto found = FindOne(connection_->GetSearchAPI(), key, FieldsOfDownload(more));
-    if (found.status() == kNotFound) return Failure(NotFound, found.message());
-    if (found.status() == kSeveral) return Failure(Ambiguous, found.message());
+    if (found.status() == kNotFound) return {NotFound, found.message()};
+    if (found.status() == kSeveral) return {Ambiguous, found.message()};
     if (found.status() != kDone)
-      return Failure(RequestFailed, HttpError("launching query", found.status(), found.message()));
+      return {RequestFailed, HttpError("launching query", found.status(), found.message())};
     const json& hit = found.result();
     if (local && local->IsUpToDateWith(TextOf(hit, "nodeId"), DateOf(hit)))
-      return Failure(UpToDate, "Download changes error - Is up to date");
+      return {UpToDate, "Download changes error - Is up to date"};
     const ::Cloud::UbaInfo account = GetUbaInfoForAccount(key.accountInfo.accountId);
     if (account.IsIncomplete())
-      return Failure(RequestFailed, "The cloud account cannot be read at " + connection_->GetString());
-    if (IsStopped(progress, 20)) return Failure(Cancelled, kCancelled);
+      return {RequestFailed, "The cloud account cannot be read at " + connection_->GetString()};
+    if (IsStopped(progress, 20)) return {Cancelled, kCancelled};
 
     const auto repository = connection_->GetRepoAPI(TextOf(hit, "repo-repositoryID"));
     const auto data = std::make_shared<Cloud::TColorObjectDownloadData>();
@@ -165,7 +160,7 @@ TDownloaded TCloudAPI::DownloadColorObject(
     const bool hasChanged = now.status() == 200 && JsonGetOptionalUnsigned(now.result(), "state", 0) != state;
     if (hasChanged && tries < kMostTries) continue;
     if (download.result != Success) return download;
-    if (hasChanged) return Failure(RequestFailed, "The cloud color object is being changed");
+    if (hasChanged) return {RequestFailed, "The cloud color object is being changed"};
 
     ReadProperties(hit, more, data->properties);
     data->metaData = std::make_shared<const TCloudColorObjectMetaData>(
@@ -175,7 +170,7 @@ TDownloaded TCloudAPI::DownloadColorObject(
                                   .localModificationDate = DateOf(hit),
                                   .accountInfo = account,
                                   .creator = Cloud::CreatorOf(hit)});
-    if (IsStopped(progress, 100)) return Failure(Cancelled, kCancelled);
+    if (IsStopped(progress, 100)) return {Cancelled, kCancelled};
     return {Success, {}, data};
   }
 }

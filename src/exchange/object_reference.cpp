@@ -42,13 +42,8 @@ Record FindStandardBook(const TCloudAPI& client, std::string_view name) {
   const auto found =
       client.GetColorObjectInfo({std::string(name), Cloud::ColorObjectType::InkBook, *account});
   if (found.status() != 200) return nullptr;
-  const auto& book = found.result();
   return std::make_shared<const TCloudColorObjectMetaData>(
-      TCloudColorObjectMetaData{.nodeId = book->nodeId,
-                                .lastUploaded = book->lastModifiedDate,
-                                .localModificationDate = 0,
-                                .accountInfo = *account,
-                                .creator = book->creator});
+      TCloudColorObjectMetaData{.nodeId = found.result()->nodeId, .accountInfo = *account});
 }
 
 // Null for what no repository has.

@@ -127,9 +127,12 @@ bool AreSameProcess(const ReferencedObjectInfo& a, const ReferencedObjectInfo& b
   return IsProfile(a.type) && IsProfile(b.type) && EqualsCi(a.qorName, b.qorName);
 }
 
-ReferencedObject ReferencedObject::OfType(ReferencedObjectType type) {
+ReferencedObject ReferencedObject::OfType(ReferencedObjectType type, std::string_view name,
+                                          std::string_view guiName) {
   ReferencedObject object;
   object.info.type = type;
+  object.info.qorName = name;
+  object.info.guiName = guiName.empty() ? name : guiName;
   object.info.extraMetaData = ExtraMetaDataOf(type);
   return object;
 }

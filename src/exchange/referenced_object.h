@@ -31,8 +31,9 @@ struct ReferencedObject {
   bool allReferencedObjectsAreUnchanged = false;
   std::vector<ReferencedObject> referencedObjects{};  // the inks that are used of a book
 
-  // With all that it says about that type, empty or unknown.
-  static ReferencedObject OfType(ReferencedObjectType type);
+  // With all that it says about that type, empty or unknown. People see the name where there is no other.
+  static ReferencedObject OfType(ReferencedObjectType type, std::string_view name = {},
+                                 std::string_view guiName = {});
 
   bool IsUnchanged() const;  // the local content is the one of the repository; letter case doesn't count
   void SetCloudStateFromLocalState();  // that of its inks, too

@@ -6,6 +6,7 @@
 #include "cloud/cloud_metadata.h"
 #include "exchange/shared_object.h"
 #include "platform/cloud/values.h"
+#include "platform/text/messages.h"
 
 namespace TQor::Cloud {
 
@@ -29,8 +30,9 @@ TColorObjectInfoWithLocalState WithLocalState(const TLibrary& library,
 TColorObjectInfoWithLocalState FindRepositoryObject(const TLibrary& library,
                                                     const TColorObjectTypeNameAndUBA& key) {
   const auto object = TCloudAPI(library).GetColorObjectInfo(key);
-  return object.status() == kDone ? WithLocalState(library, object.result())
-                                  : TColorObjectInfoWithLocalState();
+  if (object.status() == kDone) return WithLocalState(library, object.result());
+  error_mess_fl("\"" + key.name + "\": " + object.message(), "tqor_cloud");
+  return {};
 }
 
 std::vector<TColorObjectInfoWithLocalState> ListRepositoryObjects(const TLibrary& library,

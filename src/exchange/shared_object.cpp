@@ -364,7 +364,8 @@ Outcome<DownloadResult> SharedObject::TakeOverWithObjects(
   if (!document || document->empty() || !document->is_object())
     return {ContentStreamMissing, "Could not parse the objects version info content stream"};
 
-  VersionRecord arriving(library_, data.properties.at(kName), GetTopObjectType(), Branch::w, *document);
+  VersionRecord arriving(library_, data.properties.at(kName).get<std::string>(), GetTopObjectType(),
+                         Branch::w, *document);
   auto resolutions = arriving.GetReferencedObjectsAndConflictResolutions(isUpdate);
   const auto decided = VersionRecord::DecideConflicts(resolutions, options);
   if (decided == VersionRecord::Decided::cancelled) return {Cancelled, kCancelled};
@@ -383,8 +384,7 @@ Outcome<DownloadResult> SharedObject::TakeOverWithObjects(
     outcome = store();
     return outcome.first == Success;
   };
-  arriving.ImportFromJsonAndContentStreams(streams, resolutions, storeTopObject,
-                                           [&](int percent) { IsStopped(progress, percent); });
+  arriving.ImportFromJsonAndContentStreams(streams, resolutions, storeTopObject, progress);
   if (outcome.first == Success) outcome.second = arriving.TellNeeded({});
   return outcome;
 }

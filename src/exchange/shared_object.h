@@ -38,6 +38,7 @@ class SharedObject : public LibraryObject {
 
   bool Exists() const { return exists_; }
   void Describe(ReferencedObjectInfo& info) const override;  // of which shared object it is a copy
+  Origin GetOrigin() const override { return {.isCopy = GetCopy() != nullptr}; }
 
   // ---- a copy in the library; null or false for an object that is none ----
   Record GetCopy() const { return exists_ ? GetRecordOfCopy() : nullptr; }

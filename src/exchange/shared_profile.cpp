@@ -62,9 +62,7 @@ class SharedProfile final : public SharedObject {
 
  private:
   CloudState& GetState() const override { return process_->GetCloudState(); }
-  Record GetRecordOfCopy() const override {
-    return process_->IsCloudCache() ? process_->GetCloudInfo() : nullptr;
-  }
+  Record GetRecordOfCopy() const override { return process_->GetCloudInfo(); }
   bool IsShipped() const override {
     return GetOrigin().isShipped || IsExistingNonDirectory(process_->GetFilePath("r"));
   }

@@ -22,27 +22,18 @@ using TopObjectType = Record::TopObjectType;
 constexpr const char *kGeneral = "general", *kReferencedObjects = "referencedObjects";
 constexpr int kFirstVersion = 1;
 
-ReferencedObject MakeTopObject(const TLibrary& library, const std::string& name, TopObjectType type) {
-  ReferencedObject object = ReferencedObject::OfType(type);
-  object.info.qorName = object.info.guiName = name;
-  if (const auto found = LibraryObject::Find(library, object.info)) found->Describe(object.info);
-  return object;
-}
-
 }  // namespace
 
 TopObjectType Record::CurveTypeToTopObjectType(CurveType type) {
   return type == CurveType::Reference ? TopObjectType::None : CurveTypeToReferencedObjectType(type);
 }
 
-Record::TReferencedObjectsVersionInfo(std::shared_ptr<TLibrary> library, std::string topName,
+Record::TReferencedObjectsVersionInfo(std::shared_ptr<TLibrary> library, std::string_view topName,
                                       TopObjectType topType, Branch branch, const json& document)
-    : library_(std::move(library)),
-      topName_(std::move(topName)),
-      topType_(topType),
-      branch_(branch),
-      topObject_(MakeTopObject(*library_, topName_, topType)) {
+    : library_(std::move(library)), branch_(branch), topObject_(ReferencedObject::OfType(topType, topName)) {
   if (topType == TopObjectType::None) return;
+  ReferencedObjectInfo& top = topObject_.info;
+  if (const auto found = LibraryObject::Find(*library_, top)) found->Describe(top);
   if (document.empty()) {
     UpdateTopObject();
     return;
@@ -50,7 +41,6 @@ Record::TReferencedObjectsVersionInfo(std::shared_ptr<TLibrary> library, std::st
   const json& general = FindConstJsonRefInJson(document, kGeneral);
   if (general.empty()) return;
   versionNumber_ = JsonGetOptionalInt(general, "versionNumber", kFirstVersion);
-  ReferencedObjectInfo& top = topObject_.info;
   top.subType = ReferencedObjectSubTypeFromName(JsonGetOptionalString(general, "subType", {}));
   topObject_.cloudHash = JsonGetOptionalString(general, "cloudHash", {});
   top.localHash = JsonGetOptionalString(general, "localHash", {});
@@ -100,18 +90,18 @@ std::shared_ptr<Record> Record::Load(std::shared_ptr<TLibrary> library, std::str
   const fs::path file = GetFilePath(*library, topName, topType, branch);
   const auto document = IsExistingNonDirectory(file) ? LoadJsonFile(file) : nullptr;
   if (!document) return nullptr;
-  return std::make_shared<Record>(std::move(library), std::string(topName), topType, branch, *document);
+  return std::make_shared<Record>(std::move(library), topName, topType, branch, *document);
 }
 
 bool Record::WriteFile() {
-  const fs::path file = GetFilePath(*library_, topName_, topType_, branch_);
+  const fs::path file = GetFile();
   const json document = ToJson(ReferencedObject::For::library);
   return !file.empty() && CanBeStored(document) && SaveJsonFile(file, document);
 }
 
 bool Record::DeleteFile() {
   referencedObjects_.clear();
-  const fs::path file = GetFilePath(*library_, topName_, topType_, branch_);
+  const fs::path file = GetFile();
   return file.empty() || !IsExistingNonDirectory(file) || TLibrary::RemoveFile(file);
 }
 

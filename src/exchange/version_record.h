@@ -12,6 +12,7 @@
 #include <string_view>
 #include <vector>
 
+#include "cloud/progress.h"
 #include "exchange/library_objects.h"
 #include "exchange/referenced_object.h"
 #include "platform/files/files.h"
@@ -43,8 +44,8 @@ class TReferencedObjectsVersionInfo {
 
   // ---- the record and its file: version_record.cpp ----
   // Without a document a new one, which knows the content of the top object alone.
-  TReferencedObjectsVersionInfo(std::shared_ptr<TLibrary> library, std::string topName, TopObjectType topType,
-                                Branch branch, const nlohmann::json& document);
+  TReferencedObjectsVersionInfo(std::shared_ptr<TLibrary> library, std::string_view topName,
+                                TopObjectType topType, Branch branch, const nlohmann::json& document);
   // Null when there is no such file, or a damaged one.
   static std::shared_ptr<TReferencedObjectsVersionInfo> Load(std::shared_ptr<TLibrary> library,
                                                              std::string_view topName, TopObjectType topType,
@@ -117,9 +118,12 @@ class TReferencedObjectsVersionInfo {
   bool ImportFromJsonAndContentStreams(const std::map<std::string, std::string>& streams,
                                        const Resolutions& resolutions,
                                        const std::function<bool()>& storeTopObject,
-                                       const std::function<void(int percent)>& progress = {});
+                                       const Cloud::Progress& progress = {});
 
  private:
+  fs::path GetFile() const {
+    return GetFilePath(*library_, topObject_.info.qorName, topObject_.info.type, branch_);
+  }
   ReferencedObject* Find(ReferencedObjectType type, std::string_view name);  // null without one
   bool Enter(const Need& need);
   bool UpdateTopObject();
@@ -128,13 +132,10 @@ class TReferencedObjectsVersionInfo {
   std::string GetNodeOf(const ReferencedObjectInfo& info) const;
 
   std::shared_ptr<TLibrary> library_;
-  std::string topName_;
-  TopObjectType topType_ = TopObjectType::None;
   Branch branch_ = Branch::w;
   int versionNumber_ = 1;
   ReferencedObject topObject_;
   std::vector<ReferencedObject> referencedObjects_;
-  bool hasUnsavedChanges_ = false;
   std::set<std::string> neededByOthers_;
 };
 

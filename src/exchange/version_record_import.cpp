@@ -183,24 +183,21 @@ std::optional<Arrived> ReadAll(const Record& record, const std::map<std::string,
 bool Record::ImportFromJsonAndContentStreams(const std::map<std::string, std::string>& streams,
                                              const Resolutions& resolutions,
                                              const std::function<bool()>& storeTopObject,
-                                             const std::function<void(int percent)>& progress) {
+                                             const Cloud::Progress& progress) {
   constexpr int kBegun = 10, kStep = 90 / static_cast<int>(kOrder.size());
   int percent = kBegun;
-  const auto report = [&](int reached) {
-    if (progress) progress(reached);
-  };
-  report(kBegun);
+  Cloud::IsStopped(progress, percent);
   const auto objects = ReadAll(*this, streams, resolutions);
   if (!objects) return false;
 
-  const fs::path file = GetFilePath(*library_, topName_, topType_, branch_);
+  const fs::path file = GetFile();
   const auto former = ReadFile(file);
   std::vector<TakeBack> stored;
   const auto store = [&](const auto& object) {
     auto loading = library_->LockLoading();
     stored.push_back(object.second());
     loading.unlock();
-    if (stored.back()) report(percent += kStep);
+    if (stored.back()) Cloud::IsStopped(progress, percent += kStep);
     return stored.back() != nullptr;
   };
   if (!std::ranges::all_of(*objects, store) || !WriteFile() || !storeTopObject()) {
@@ -215,7 +212,7 @@ bool Record::ImportFromJsonAndContentStreams(const std::map<std::string, std::st
   }
   // What the library kept of its own is an integrity issue from now on. Without this it would be one later.
   GetReferencedObjectsWithChanges(true);
-  report(100);
+  Cloud::IsStopped(progress, 100);
   return true;
 }
 

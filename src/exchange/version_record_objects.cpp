@@ -20,13 +20,6 @@ using Record = TReferencedObjectsVersionInfo;
 using Key = ReferencedObjectExtraMetaDataKey;
 using enum ReferencedObjectType;
 
-ReferencedObject Named(ReferencedObjectType type, std::string_view name, const std::string& guiName) {
-  ReferencedObject object = ReferencedObject::OfType(type);
-  object.info.qorName = name;
-  object.info.guiName = guiName.empty() ? name : guiName;
-  return object;
-}
-
 std::string GuiNameOf(const TLibrary& library, const Record::Need& need) {
   if (need.type == ReferencedObjectType::InkBook) return library.GetInkDatabase()->GetBookGuiName(need.name);
   const bool isProfile =
@@ -47,8 +40,9 @@ bool EnterInks(const TLibrary& library, ReferencedObject& book, const std::vecto
     const std::string& name = ink.GetInkName();
     const auto found = known.find(name);
     book.referencedObjects.push_back(
-        found != known.end() ? found->second
-                             : Named(Ink, name, library.GetInkDatabase()->GetGUINameOfInk(bookName, name)));
+        found != known.end()
+            ? found->second
+            : ReferencedObject::OfType(Ink, name, library.GetInkDatabase()->GetGUINameOfInk(bookName, name)));
     book.referencedObjects.back().info.extraMetaData[Key::InkBookName] = bookName;
   }
   LookAtInks(library, book);
@@ -68,7 +62,8 @@ ReferencedObject* Record::Find(ReferencedObjectType type, std::string_view name)
 // What is missing stays as it was recorded.
 bool Record::Enter(const Need& need) {
   ReferencedObject* known = Find(need.type, need.name);
-  ReferencedObject object = known ? *known : Named(need.type, need.name, GuiNameOf(*library_, need));
+  ReferencedObject object =
+      known ? *known : ReferencedObject::OfType(need.type, need.name, GuiNameOf(*library_, need));
   if (need.type == DeviceLink) object.info.extraMetaData[Key::Product] = need.product;
   const bool isBook = need.type == ReferencedObjectType::InkBook, isFile = need.type == CGATSFile;
   if (!isFile && !LibraryObject::Find(*library_, object.info)) return isBook && known;

@@ -59,17 +59,17 @@ Infos Record::ListChanged() const {
 bool Record::HasIntegrityIssues() const { return !ListChanged().empty(); }
 
 Infos Record::GetReferencedObjectsWithChanges(bool save) {
-  hasUnsavedChanges_ |= LookAt(*library_, topObject_);
+  bool isAnyNew = LookAt(*library_, topObject_);
   for (ReferencedObject& object : referencedObjects_) {
-    hasUnsavedChanges_ |= LookAt(*library_, object);
+    isAnyNew |= LookAt(*library_, object);
     if (object.info.type != ReferencedObjectType::InkBook || object.allReferencedObjectsAreUnchanged)
       continue;
-    const bool isAnyNew = LookAtInks(*library_, object);
+    isAnyNew |= LookAtInks(*library_, object);
     object.allReferencedObjectsAreUnchanged =
         std::ranges::all_of(object.referencedObjects, &ReferencedObject::IsUnchanged);
-    hasUnsavedChanges_ |= isAnyNew || object.allReferencedObjectsAreUnchanged;
+    isAnyNew |= object.allReferencedObjectsAreUnchanged;
   }
-  if (save && hasUnsavedChanges_) hasUnsavedChanges_ = !WriteFile();
+  if (save && isAnyNew) WriteFile();
   return ListChanged();
 }
 

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "cloud/object_reference.h"
 #include "curve/tcurvefactory.h"
 #include "exchange/version_record.h"
 #include "library/tlibrary.h"
@@ -38,17 +37,13 @@ std::vector<ObjectUser> WithParts(const TLibrary& library, const ObjectUser& use
           {DeviceLink, settings.linkName, settings.linkProduct}};
 }
 
-// The record of a copy; null for what the site has made itself.
+// The record of a strategy or a curve that is a copy; null for what the site has made itself.
 std::shared_ptr<const Record> LoadRecordOfCopy(const std::shared_ptr<TLibrary>& library,
                                                const ObjectUser& user) {
-  const CurveType curve = ReferencedObjectTypeToCurveType(user.type);
-  const bool isStrategy = user.type == Strategy;
-  if (!isStrategy && curve == CurveType::None) return nullptr;
-  const auto type = isStrategy ? Cloud::ColorObjectType::Strategy : CurveTypeToCloudColorObjectType(curve);
-  if (!GetCachedCloudMetaData(*library, user.name, type)) return nullptr;
-  return Record::Load(library, user.name,
-                      isStrategy ? Record::TopObjectType::Strategy : Record::CurveTypeToTopObjectType(curve),
-                      Branch::w);
+  if (user.type != Strategy && ReferencedObjectTypeToCurveType(user.type) == CurveType::None) return nullptr;
+  const auto found = LibraryObject::Find(*library, ReferencedObject::OfType(user.type, user.name).info);
+  if (!found || !found->GetOrigin().isCopy) return nullptr;
+  return Record::Load(library, user.name, user.type, Branch::w);
 }
 
 }  // namespace
@@ -66,9 +61,9 @@ std::string Record::GetNodeOf(const ReferencedObjectInfo& info) const {
 }
 
 bool Record::IsUsedByTopObject(const ReferencedObjectInfo& info) const {
-  const ObjectUser top{topObject_.info.type, topName_};
+  const ObjectUser top{topObject_.info.type, topObject_.info.qorName};
   if (top.type != Strategy)
-    return library_->GetCurveFactory()->CurveReferences(topName_, ReferencedObjectTypeToCurveType(top.type),
+    return library_->GetCurveFactory()->CurveReferences(top.name, ReferencedObjectTypeToCurveType(top.type),
                                                         info.qorName, info.type);
   const auto found = LibraryObject::Find(*library_, info);
   return found &&
@@ -78,7 +73,7 @@ bool Record::IsUsedByTopObject(const ReferencedObjectInfo& info) const {
 std::vector<ObjectUser> Record::FindOtherUsers(const ReferencedObjectInfo& info) const {
   const auto found = LibraryObject::Find(*library_, info);
   if (!found) return {};
-  const ObjectUser top{topObject_.info.type, topName_};
+  const ObjectUser top{topObject_.info.type, topObject_.info.qorName};
   std::vector<ObjectUser> users = found->GetUsers(), together = WithParts(*library_, top);
   const std::string node = GetNodeOf(info);
   if (!node.empty())

@@ -364,7 +364,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
 
   // ---- copies of shared colour objects: tproc_cloud.cpp ----
   using CloudInfo = std::shared_ptr<const TQor::TCloudColorObjectMetaData>;
-  CloudInfo GetCloudInfo();
+  CloudInfo GetCloudInfo();  // null for one that is none
   // Until the process is saved, only this object knows it.
   void SetCloudInfo(CloudInfo info);
   void RemoveCloudMetadata();

@@ -30,7 +30,7 @@ TProc::CloudInfo TProc::GetCloudInfo() {
   if (const auto unsaved = GetNewCloudInfo()) return *unsaved;
   const auto& registration = GetRegistration();
   const bool mayBeCopy = !registration || EqualsCi(registration->GetSubFolder(), kFolderOfCopies);
-  return mayBeCopy ? GetCloudState().GetRecord() : nullptr;
+  return mayBeCopy ? GetCloudState().GetRecordOfCopy() : nullptr;
 }
 
 void TProc::SetCloudInfo(CloudInfo info) {
@@ -54,8 +54,8 @@ bool TProc::MayReplaceShared(std::string_view name) {
 }
 
 TProc::CloudInfo TProc::GetCloudInfoToSave() {
-  if (!IsCloudCache()) return nullptr;
   const CloudInfo info = GetCloudInfo();
+  if (!info) return nullptr;
   const bool isChanged = IsModified() || HasUnsavedData() || !IsDatabaseProc();
   return GetNewCloudInfo() || !isChanged ? info : TQor::WithChangeNow(*info);
 }
@@ -73,10 +73,7 @@ std::shared_ptr<TProc> TProc::Move(CloudInfo origin) {
 
 void TProc::RemoveCloudMetadata() { GetCloudStateOf(GetName(), kWriteArea).SetRecord({}); }
 
-bool TProc::IsCloudCache() {
-  const CloudInfo info = GetCloudInfo();
-  return info && !info->nodeId.empty();
-}
+bool TProc::IsCloudCache() { return GetCloudInfo() != nullptr; }
 
 bool TProc::IsUsedToBeCloud() {
   const auto& registration = GetRegistration();

@@ -17,6 +17,7 @@
 #include "support/sample_library.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/inklimit.h"
+#include "tqor/messages.h"
 #include "tqor/process.h"
 
 // What host programs do with a repository of shared colours, through exported functions alone.
@@ -26,6 +27,7 @@ using Cloud::Role;
 using Cloud::Testing::Exchange;
 using Cloud::Testing::Refusal;
 using Cloud::Testing::ScriptGuard;
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 using TQor::VanuCloudCredentialsType;
@@ -218,8 +220,18 @@ TEST_F(ColourExchange, TellsWhyTheRepositoryDoesNotAnswer) {
   for (const auto& [domain, token, why] : cases) {
     for (const Site* site : {&here, &there})
       TQorVanuCloudConnectionManager(site->library).SetSessionCredentials(domain, token);
+    const auto expectReason = [&] {
+      EXPECT_THAT(TQor_TakeMessages(), AllOf(HasSubstr('"' + domain + '"'), HasSubstr(why)));
+    };
+    TQor_TakeMessages();
+    const auto accounts = TQor_ListVanuCloudAccounts(here.library, Cloud::CloudAccountFilter::All);
+    EXPECT_EQ(accounts.empty(), token != stranger.token);
+    if (accounts.empty()) expectReason();
     for (const Kind& kind : kKinds) {
       SCOPED_TRACE(kind.name + (": " + why));
+      TQor_TakeMessages();
+      EXPECT_TRUE(TQor_ListAllCloudColorObjects(here.library, kind.type, cloud.north.accountId).empty());
+      expectReason();
       const Key fresh{"Fresh", kind.type, cloud.north};
       const auto update = TQor_DownloadChangedCloudContent(here.library, kind.name, kind.type, {}, {});
       EXPECT_EQ(update.first, DownloadResult::RequestFailed);
@@ -234,6 +246,15 @@ TEST_F(ColourExchange, TellsWhyTheRepositoryDoesNotAnswer) {
       EXPECT_THAT(TQor_PublishColorObjectToCloud(there.library, KeyOf(kind), {}).second, HasSubstr(why));
     }
   }
+}
+
+TEST_F(ColourExchange, TellsWhyAStreamDoesNotArrive) {
+  const ScriptGuard script([](const Exchange& exchange) {
+    return exchange.operation == "Upload" ? std::optional(Refusal{500, "disk is full"}) : std::nullopt;
+  });
+  kKinds[0].make(here.library, kKinds[0].name);
+  EXPECT_EQ(TQor_PublishColorObjectToCloud(here.library, KeyOf(kKinds[0]), {}).second,
+            "Error uploading content to S3 server, error code 500: disk is full");
 }
 
 TEST_F(ColourExchange, KeepsWhatIsEditedWhileChangesArrive) {

@@ -174,7 +174,10 @@ TEST(VersionRecord, BringsWhatAnObjectDependsOn) {
   std::vector<int> percents;
   ASSERT_TRUE(record.ImportFromJsonAndContentStreams(
       published.streams, resolutions, [] { return true; },
-      [&](int percent) { percents.push_back(percent); }));
+      [&](int percent) {
+        percents.push_back(percent);
+        return false;
+      }));
   EXPECT_THAT(percents, ElementsAre(10, 21, 32, 43, 100));
   EXPECT_EQ(receiver.HashOfPress(), sender.HashOfPress());
   EXPECT_EQ(receiver.CountInks(), 2u);

@@ -3,6 +3,8 @@
 #include <cstdlib>
 #include <stdexcept>
 
+const char* const kRepositoryProgram = TQOR_REPOSITORY_PROGRAM;
+
 namespace {
 
 // For all servers of this process; the library trusts it from then on.
@@ -27,7 +29,7 @@ void RepositoryServer::Start(const std::string& address) {
   const std::vector<std::string> arguments{
       "serve",         "--store",           store_,  "--listen",        address,
       "--certificate", certificate_.File(), "--key", certificate_.Key()};
-  process_ = std::make_unique<Process>(TQOR_REPOSITORY_PROGRAM, arguments, log_);
+  process_ = std::make_unique<Process>(kRepositoryProgram, arguments, log_);
   domain_ = process_->ReadLine();
   if (domain_.empty()) throw std::runtime_error("No server of the repository; see " + log_);
 }

@@ -6,6 +6,8 @@
 #include "support/certificate.h"
 #include "support/process.h"
 
+extern const char* const kRepositoryProgram;
+
 // A server of a repository, in a process of its own, for this machine alone. Its log lies in a folder.
 class RepositoryServer {
  public:

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <type_traits>
 
+#include "platform/text/messages.h"
+
 namespace Cloud {
 namespace {
 
@@ -36,6 +38,10 @@ Testing::Exchange Describe(const RepoAPIFunction& request) {
         return exchange;
       },
       request.Data().what);
+}
+
+void Backend::Tell(const std::string& failure) const {
+  error_mess_fl("No answer from the repository \"" + name + "\": " + failure, "tqor_cloud");
 }
 
 }  // namespace Cloud

@@ -168,6 +168,16 @@ class Backend {
   virtual UploadResult Upload(const std::string& address, const std::string& content,
                               const std::stop_token& stop) = 0;
   virtual std::pair<int, std::string> Download(const std::string& address) = 0;
+
+  // The error list learns why the repository has refused this.
+  template <class Result>
+  WebSocketServer::TResponse<Result> Told(WebSocketServer::TResponse<Result> answer) const {
+    if (answer.status() != 200) Tell(answer.message());
+    return answer;
+  }
+  void Tell(const std::string& failure) const;
+
+  std::string name;  // for messages: see Connection::GetString
 };
 
 // Chooses by the domain. Never empty.

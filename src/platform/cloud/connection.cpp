@@ -11,6 +11,18 @@ namespace {
 
 bool IsFolder(const std::string& domain) { return domain.starts_with('/'); }
 
+// Without what may be secret.
+std::string NameOf(const std::string& domain) {
+  if (IsFolder(domain)) return domain;
+  const bool hasScheme = domain.find("://") != std::string::npos;
+  const std::string text = hasScheme ? domain : "//" + domain;
+  const auto address = boost::urls::parse_uri_reference(text);
+  if (address.has_error()) return {};
+  boost::urls::url shown(*address);
+  shown.remove_userinfo().remove_query().remove_fragment();
+  return std::string(shown.buffer()).substr(hasScheme ? 0 : 2);
+}
+
 // An address is the domain of its repository, "?" and an identifier.
 std::shared_ptr<Backend> BackendAt(const std::string& address) {
   const std::size_t end = address.rfind('?');
@@ -23,8 +35,13 @@ std::shared_ptr<Backend> MakeBackend(const std::string& domain,
                                      const std::map<std::string, std::string>& headers) {
   const auto header = headers.find("VanuCloud-Token");
   const std::string token = header == headers.end() ? std::string() : header->second;
-  if (!IsFolder(domain)) return std::make_shared<Remote::RemoteBackend>(domain, token);
-  return std::make_shared<Local::LocalBackend>(domain, std::make_shared<Local::Storage>(domain), token);
+  std::shared_ptr<Backend> backend;
+  if (IsFolder(domain))
+    backend = std::make_shared<Local::LocalBackend>(domain, std::make_shared<Local::Storage>(domain), token);
+  else
+    backend = std::make_shared<Remote::RemoteBackend>(domain, token);
+  backend->name = NameOf(domain);
+  return backend;
 }
 
 UploadResult uploadContentStreamToS3Server(const std::string& content,
@@ -41,17 +58,8 @@ std::pair<int, std::string> downloadContentStreamFromS3Server(const std::string&
 }
 
 Connection::Connection(const std::string& domain, const std::map<std::string, std::string>& headers)
-    : domain_(domain), backend_(MakeBackend(domain, headers)) {}
+    : backend_(MakeBackend(domain, headers)) {}
 
-std::string Connection::GetString() const {
-  if (IsFolder(domain_)) return domain_;
-  const bool hasScheme = domain_.find("://") != std::string::npos;
-  const std::string text = hasScheme ? domain_ : "//" + domain_;
-  const auto address = boost::urls::parse_uri_reference(text);
-  if (address.has_error()) return {};
-  boost::urls::url shown(*address);
-  shown.remove_userinfo().remove_query().remove_fragment();
-  return std::string(shown.buffer()).substr(hasScheme ? 0 : 2);
-}
+std::string Connection::GetString() const { return backend_->name; }
 
 }  // namespace Cloud

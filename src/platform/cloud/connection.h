@@ -30,7 +30,6 @@ class Connection {
   std::string GetString() const;
 
  private:
-  std::string domain_;
   std::shared_ptr<Backend> backend_;
 };
 

@@ -15,7 +15,7 @@ bool HoldsText(const UserInfo& user, const std::string& foldedText) {
 }
 
 std::vector<Account> AccountsWhere(Backend& backend, bool (*wanted)(const Account&)) {
-  const auto response = backend.GetAccounts();
+  const auto response = backend.Told(backend.GetAccounts());
   std::vector<Account> accounts;
   if (response.status() == 200) std::ranges::copy_if(response.result(), std::back_inserter(accounts), wanted);
   return accounts;
@@ -25,11 +25,11 @@ std::vector<Account> AccountsWhere(Backend& backend, bool (*wanted)(const Accoun
 
 WebSocketServer::TResponse<std::vector<UserInfo>> IamAPI::GetUserInfoForIds(
     const std::string& accountId, const std::vector<std::string>& ids) const {
-  return backend_->GetUsers(accountId, ids);
+  return backend_->Told(backend_->GetUsers(accountId, ids));
 }
 
 std::pair<std::vector<UbaInfo>, int> GetListOfOrganizations(const IamAPI& iam, bool includeAll) {
-  const auto accounts = iam.backend_->GetAccounts();
+  const auto accounts = iam.backend_->Told(iam.backend_->GetAccounts());
   std::vector<UbaInfo> organizations;
   if (accounts.status() != 200) return {organizations, accounts.status()};
   for (const Account& account : accounts.result())
@@ -38,7 +38,7 @@ std::pair<std::vector<UbaInfo>, int> GetListOfOrganizations(const IamAPI& iam, b
 }
 
 CheckCredentialsResult VanuCloudUserAPI::CheckCredentials() const {
-  switch (backend_->GetSignedInUser().status()) {
+  switch (backend_->Told(backend_->GetSignedInUser()).status()) {
     case 200:
       return CheckCredentialsResult::Valid;
     case 401:
@@ -49,17 +49,17 @@ CheckCredentialsResult VanuCloudUserAPI::CheckCredentials() const {
 }
 
 UserInfo VanuCloudUserAPI::GetUserInfo() const {
-  const auto user = backend_->GetSignedInUser();
+  const auto user = backend_->Told(backend_->GetSignedInUser());
   return user.status() == 200 ? user.result().user : UserInfo{};
 }
 
 std::vector<std::string> VanuCloudUserAPI::GetGroupMembership() const {
-  const auto user = backend_->GetSignedInUser();
+  const auto user = backend_->Told(backend_->GetSignedInUser());
   return user.status() == 200 ? user.result().groups : std::vector<std::string>{};
 }
 
 std::vector<std::string> VanuCloudUserAPI::GetPrincipals() const {
-  const auto user = backend_->GetSignedInUser();
+  const auto user = backend_->Told(backend_->GetSignedInUser());
   if (user.status() != 200) return {};
   std::vector<std::string> principals{user.result().user.id};
   principals.insert(principals.end(), user.result().groups.begin(), user.result().groups.end());
@@ -69,7 +69,7 @@ std::vector<std::string> VanuCloudUserAPI::GetPrincipals() const {
 std::pair<ListOfUsersForUBAResult, std::vector<UserInfo>> VanuCloudUserAPI::GetListOfUsersForUBA(
     const BasicUbaInfo& account, const PagingSettings& paging, int* total, std::optional<UserType> type,
     const std::string& text) const {
-  const auto members = backend_->GetMembers(account.accountId);
+  const auto members = backend_->Told(backend_->GetMembers(account.accountId));
   if (members.status() != 200) return {ListOfUsersForUBAResult::RequestFailed, {}};
 
   std::vector<UserInfo> users = members.result();

@@ -14,6 +14,10 @@ RepoAPIFunction::RepoAPIFunction(std::shared_ptr<Backend> backend, std::string r
 
 std::shared_future<Response> RepoAPIFunction::operator()() {
   backend_->Run(repositoryId_, *this);
+  // By the other statuses callers find out what is there.
+  constexpr int kFailures[] = {401, 403, 500, 503};
+  const Response& answer = response_.get();
+  if (std::ranges::count(kFailures, answer.status())) backend_->Tell(answer.message());
   return response_;
 }
 

@@ -44,7 +44,7 @@ Query operator!=(const Field& field, const nlohmann::json& value) {
 std::shared_future<WebSocketServer::TResponse<Hits>> SearchAPI::QueryAndSelect(
     const std::string& accountId, const Query& query, const std::vector<Field>& fields, int limit,
     const std::string& after) const {
-  return Ready(backend_->Search(accountId, query, fields, limit, after));
+  return Ready(backend_->Told(backend_->Search(accountId, query, fields, limit, after)));
 }
 
 }  // namespace Cloud

@@ -36,6 +36,7 @@ std::string HttpAnswer(const std::string& status, const std::string& header, con
 TEST(RemoteRepository, ProvesWhoItIs) {
   const TemporaryFolder folder;
   const std::string store = folder.Path().string();
+  ASSERT_TRUE(Cloud::Local::Administration::Open(store));
   const Certificate valid, stranger, otherHost({.names = "DNS:colour.example.com"}),
       expired({.begin = std::chrono::hours(-48), .end = std::chrono::hours(-24)});
   struct {

@@ -6,6 +6,8 @@
 
 #include "platform/cloud/local/rights.h"
 #include "platform/cloud/local/storage.h"
+#include "platform/text/messages.h"
+#include "platform/text/reasons.h"
 #include "platform/text/words.h"
 
 namespace Cloud::Local {
@@ -35,6 +37,21 @@ std::string RandomToken() {
   return token;
 }
 
+bool IsDone(const std::optional<Refused>& refused) {
+  if (refused) error_mess_fl(refused->message);
+  return !refused;
+}
+
+void RequireUser(Database& database, const std::string& id) {
+  if (!Rows(database, "SELECT id FROM principal WHERE id = ?", id).Next())
+    throw Refused{404, ThereIsNo("user", id, {})};
+}
+
+void RequireAccount(Database& database, const std::string& id) {
+  if (!Rows(database, "SELECT id FROM account WHERE id = ?", id).Next())
+    throw Refused{404, ThereIsNo("account", id, {})};
+}
+
 }  // namespace
 
 std::optional<Administration> Administration::Open(const std::string& folder) {
@@ -42,8 +59,12 @@ std::optional<Administration> Administration::Open(const std::string& folder) {
 }
 
 std::optional<Administration> Administration::Open(std::shared_ptr<Storage> storage) {
-  if (storage->Create()) return std::nullopt;
+  if (!IsDone(storage->Create())) return std::nullopt;
   return Administration(std::move(storage));
+}
+
+bool Administration::Transact(const std::function<void(Database&)>& work) {
+  return IsDone(storage_->Transact(Storage::Purpose::Write, work));
 }
 
 std::optional<UbaInfo> Administration::AddAccount(const std::string& name, const std::string& companyCode,
@@ -53,12 +74,12 @@ std::optional<UbaInfo> Administration::AddAccount(const std::string& name, const
   account.repositoryId = RandomId();
   account.companyCode = ToUtf8(companyCode);
   account.accountName = ToUtf8(name);
-  const auto refused = storage_->Transact(Storage::Purpose::Write, [&](Database& database) {
+  const bool done = Transact([&](Database& database) {
     Change(database, "INSERT INTO account VALUES (?, ?, ?, ?, ?)", account.accountId, account.repositoryId,
            account.companyCode, account.accountName, std::int64_t{standardColorData});
     AddRoot(database, account.accountId);
   });
-  return refused ? std::nullopt : std::optional(account);
+  return done ? std::optional(account) : std::nullopt;
 }
 
 std::optional<std::string> Administration::AddPrincipal(UserType type, const std::string& firstName,
@@ -66,15 +87,17 @@ std::optional<std::string> Administration::AddPrincipal(UserType type, const std
                                                         const std::string& equipmentType) {
   if (type != UserType::User && type != UserType::Equipment) return std::nullopt;
   const std::string id = RandomId();
-  const auto refused = storage_->Transact(Storage::Purpose::Write, [&](Database& database) {
+  const bool done = Transact([&](Database& database) {
     Change(database, "INSERT INTO principal VALUES (?, ?, ?, ?, ?, ?)", id, static_cast<std::int64_t>(type),
            ToUtf8(firstName), ToUtf8(lastName), ToUtf8(email), ToUtf8(equipmentType));
   });
-  return refused ? std::nullopt : std::optional(id);
+  return done ? std::optional(id) : std::nullopt;
 }
 
 bool Administration::SetMembership(const std::string& accountId, const std::string& principalId, Role role) {
-  return !storage_->Transact(Storage::Purpose::Write, [&](Database& database) {
+  return Transact([&](Database& database) {
+    RequireUser(database, principalId);
+    RequireAccount(database, accountId);
     if (role == Role::None)
       Change(database, "DELETE FROM member WHERE account = ? AND principal = ?", accountId, principalId);
     else
@@ -88,17 +111,19 @@ bool Administration::SetMembership(const std::string& accountId, const std::stri
 std::optional<std::string> Administration::IssueToken(const std::string& principalId,
                                                       std::chrono::seconds lifetime) {
   std::string token;
-  const auto refused = storage_->Transact(Storage::Purpose::Write, [&](Database& database) {
+  const bool done = Transact([&](Database& database) {
+    RequireUser(database, principalId);
     token = RandomToken();
     const std::string hash = Sha256(token);
     Change(database, "INSERT INTO token VALUES (?, ?, ?)", Blob{hash}, principalId,
            Now() + std::chrono::milliseconds(lifetime).count());
   });
-  return refused ? std::nullopt : std::optional(token);
+  return done ? std::optional(token) : std::nullopt;
 }
 
 bool Administration::RevokeTokens(const std::string& principalId) {
-  return !storage_->Transact(Storage::Purpose::Write, [&](Database& database) {
+  return Transact([&](Database& database) {
+    RequireUser(database, principalId);
     Change(database, "DELETE FROM token WHERE principal = ?", principalId);
   });
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -9,10 +10,11 @@
 
 namespace Cloud::Local {
 
+class Database;
 class Storage;
 
 // Accounts, principals and tokens of a repository, for whoever may write its database: it asks for no token.
-// Empty or false: failed.
+// Empty or false: failed, and the error list tells why.
 class Administration {
  public:
   // Makes folder and database when missing. The folder is an absolute path on a local disk.
@@ -33,6 +35,7 @@ class Administration {
 
  private:
   explicit Administration(std::shared_ptr<Storage> storage) : storage_(std::move(storage)) {}
+  bool Transact(const std::function<void(Database&)>& work);
 
   std::shared_ptr<Storage> storage_;
 };
