@@ -20,11 +20,10 @@ AnsweringMachine::~AnsweringMachine() {
 
 void AnsweringMachine::Answer(const std::string& answer) {
   for (int caller; (caller = accept(listener_, nullptr, nullptr)) >= 0; close(caller)) {
-    wasCalled_ = true;
+    ++calls_;
     std::array<char, 4096> ignored;
     recv(caller, ignored.data(), ignored.size(), 0);
     send(caller, answer.data(), answer.size(), MSG_NOSIGNAL);
-    shutdown(caller, SHUT_WR);
     while (recv(caller, ignored.data(), ignored.size(), 0) > 0) {
     }
   }

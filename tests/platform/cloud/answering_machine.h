@@ -12,12 +12,12 @@ class AnsweringMachine {
   AnsweringMachine(const AnsweringMachine&) = delete;
 
   std::string Domain() const;
-  bool WasCalled() const { return wasCalled_; }
+  int CountCalls() const { return calls_; }
 
  private:
   void Answer(const std::string& answer);
 
   const int listener_;
-  std::atomic<bool> wasCalled_ = false;
+  std::atomic<int> calls_ = 0;
   std::jthread thread_;
 };

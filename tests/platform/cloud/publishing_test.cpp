@@ -197,6 +197,8 @@ TEST_F(Publishing, PutsEachObjectThereOnceThoughServersDieAndConnectionsBreak) {
   const BadNetwork network(server.Domain());
   const Cloud::RepoAPI remote(network.Domain(), folder_.north.repositoryId,
                               {{"VanuCloud-Token", folder_.northPeople.at(Role::Users).token}});
+  while (Send(remote.GetNode(kProfiles)).status() == 503) {  // only a server that has answered is waited for
+  }
   Publisher publisher(remote);
   std::mt19937 random(std::random_device{}());
   int objects = 0;

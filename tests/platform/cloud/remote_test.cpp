@@ -5,8 +5,10 @@
 #include <future>
 #include <stop_token>
 #include <thread>
+#include <utility>
 
 #include "platform/cloud/answering_machine.h"
+#include "platform/cloud/remote/http_client.h"
 #include "platform/cloud/requests.h"
 #include "support/repository_server.h"
 
@@ -67,8 +69,8 @@ TEST(RemoteRepository, IsSentTheTokenAtItsOwnAddressAlone) {
     EXPECT_EQ(answer.status(), 503) << domain;
     EXPECT_THAT(answer.message(), Not(HasSubstr(kToken)));
   }
-  EXPECT_TRUE(redirecting.WasCalled());
-  EXPECT_FALSE(elsewhere.WasCalled());
+  EXPECT_EQ(redirecting.CountCalls(), 1);
+  EXPECT_EQ(elsewhere.CountCalls(), 0);
 }
 
 TEST(RemoteRepository, IsNotWhateverAnswers) {
@@ -81,6 +83,7 @@ TEST(RemoteRepository, IsNotWhateverAnswers) {
                {HttpAnswer("200 OK", json, "{\"status\":200}"), 503},
                {HttpAnswer("200 OK", json, std::string(100'000, '[')), 503},
                {HttpAnswer("413 Too Large", "Content-Type: text/html", "<html>nginx</html>"), 413},
+               {HttpAnswer("501 Not Implemented", "Content-Type: text/html", "<html>POST?</html>"), 503},
                {HttpAnswer("303 See Other", "Content-Type: text/plain", "http://127.0.0.1:1?id"), 503},
                {HttpAnswer("200 OK", json, R"({"status":404,"message":"No such node"})"), 404}};
   for (const auto& [answer, status] : cases) {
@@ -88,6 +91,7 @@ TEST(RemoteRepository, IsNotWhateverAnswers) {
     const auto response = Ask(machine.Domain());
     EXPECT_EQ(response.status(), status) << answer.substr(0, 200);
     EXPECT_THAT(response.message(), Not(HasSubstr("<html>")));
+    EXPECT_EQ(machine.CountCalls(), 1) << answer.substr(0, 200);
   }
 }
 
@@ -100,7 +104,7 @@ TEST(RemoteRepository, IsLeftBeforeItAnswersWhenAnUploadIsStopped) {
     return Cloud::uploadContentStreamToS3Server(bytes, {{"address", silent.Domain() + "?id"}},
                                                 stop.get_token());
   });
-  while (!silent.WasCalled()) std::this_thread::yield();
+  while (silent.CountCalls() == 0) std::this_thread::yield();
   stop.request_stop();
   EXPECT_EQ(upload.get().status, 503);
   EXPECT_LT(steady_clock::now() - begin, std::chrono::seconds(5));
@@ -110,4 +114,12 @@ TEST(RemoteRepository, IsNotWaitedForWhereThereIsNone) {
   const auto begin = steady_clock::now();
   for (int i = 0; i < 100; ++i) EXPECT_EQ(Ask("https://127.0.0.1:1").status(), 503);
   EXPECT_LT(steady_clock::now() - begin, std::chrono::seconds(2));
+}
+
+TEST(RemoteRepository, IsAskedOnceWhenItSaysNothing) {
+  const AnsweringMachine silent("");
+  const auto usual = std::exchange(Cloud::Http::standstill, {.bytesPerSecond = 1'000'000, .seconds = 1});
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(Ask(silent.Domain()).status(), 503);
+  Cloud::Http::standstill = usual;
+  EXPECT_EQ(silent.CountCalls(), 1);
 }

@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 #include <curl/curl.h>
+#include <pthread.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -25,7 +26,6 @@ using std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
 constexpr long kSecondsToConnect = 5;
-constexpr long kSecondsToStandStill = 60;            // longer than a repository waits for others
 constexpr std::chrono::seconds kPatience(5);         // with what is lost
 constexpr std::size_t kLargestAnswer = 900'000'000;  // as large as a stream can be
 
@@ -61,11 +61,16 @@ std::string RefusalOf(const Address& address) {
 
 // ---- connections ----
 
+// Guards what all calls share. A fork waits for it, so that children find it free and all behind it whole.
+std::mutex sharing;
+[[maybe_unused]] const int isFreeInChildren =
+    pthread_atfork([] { sharing.lock(); }, [] { sharing.unlock(); }, [] { sharing.unlock(); });
+
 // Handles with their open connections. What was opened before a fork belongs to the other process.
 class Pool {
  public:
   Handle Take() {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(sharing);
     auto& idle = idle_[getpid()];
     if (idle.empty()) return {curl_easy_init(), curl_easy_cleanup};
     Handle handle = std::move(idle.back());
@@ -73,14 +78,14 @@ class Pool {
     return handle;
   }
   void Keep(Handle handle) {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(sharing);
     idle_[getpid()].push_back(std::move(handle));
   }
 
  private:
-  std::mutex mutex_;
   std::map<pid_t, std::vector<Handle>> idle_;
 };
+Pool& pool = *new Pool;  // uploads may outlast the program's static objects
 
 // ---- one attempt ----
 
@@ -116,14 +121,15 @@ int IsStopped(void* stop, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
   return static_cast<const std::stop_token*>(stop)->stop_requested();
 }
 
+// Servers aren't asked whether they want a large body: who doesn't know the question costs a second.
+const curl_slist* const headers =
+    curl_slist_append(curl_slist_append(nullptr, "Expect:"), "Content-Type: application/octet-stream");
+
 void Prepare(CURL* handle, const Address& address, const Message& message) {
   curl_easy_reset(handle);  // keeps the connections
   curl_easy_setopt(handle, CURLOPT_CURLU, address.get());
   curl_easy_setopt(handle, CURLOPT_HTTP_VERSION, static_cast<long>(CURL_HTTP_VERSION_1_1));
   curl_easy_setopt(handle, CURLOPT_CUSTOMREQUEST, message.method);
-  // Servers aren't asked whether they want a large body: who doesn't know the question costs a second.
-  static const curl_slist* const headers =
-      curl_slist_append(curl_slist_append(nullptr, "Expect:"), "Content-Type: application/octet-stream");
   curl_easy_setopt(handle, CURLOPT_HTTPHEADER, headers);
   if (message.body) {
     curl_easy_setopt(handle, CURLOPT_POSTFIELDS, message.body->data());
@@ -137,8 +143,8 @@ void Prepare(CURL* handle, const Address& address, const Message& message) {
   const std::string certificates = lognam("SSL_CERT_FILE");
   if (!certificates.empty()) curl_easy_setopt(handle, CURLOPT_CAINFO, certificates.c_str());
   curl_easy_setopt(handle, CURLOPT_CONNECTTIMEOUT, kSecondsToConnect);
-  curl_easy_setopt(handle, CURLOPT_LOW_SPEED_LIMIT, 1L);
-  curl_easy_setopt(handle, CURLOPT_LOW_SPEED_TIME, kSecondsToStandStill);
+  curl_easy_setopt(handle, CURLOPT_LOW_SPEED_LIMIT, standstill.bytesPerSecond);
+  curl_easy_setopt(handle, CURLOPT_LOW_SPEED_TIME, standstill.seconds);
   curl_easy_setopt(handle, CURLOPT_BUFFERSIZE, 128L * 1024);
   curl_easy_setopt(handle, CURLOPT_XFERINFOFUNCTION, IsStopped);
   curl_easy_setopt(handle, CURLOPT_XFERINFODATA, &message.stop);
@@ -150,7 +156,7 @@ enum class End {
   Answered,
   Refused,   // by this side
   Lost,      // on the way
-  Unreached  // no connection
+  Unreached  // no connection, or one on which nothing moves
 };
 
 End EndOf(CURL* handle, CURLcode code) {
@@ -161,6 +167,7 @@ End EndOf(CURL* handle, CURLcode code) {
                                  CURLE_ABORTED_BY_CALLBACK,
                                  CURLE_OUT_OF_MEMORY};
   if (std::ranges::count(kFinal, code)) return End::Refused;
+  if (code == CURLE_OPERATION_TIMEDOUT) return End::Unreached;
   curl_off_t connected = 0;
   curl_easy_getinfo(handle, CURLINFO_CONNECT_TIME_T, &connected);
   return connected ? End::Lost : End::Unreached;
@@ -172,11 +179,12 @@ End Explain(CURL* handle, Reply& reply) {
   curl_easy_getinfo(handle, CURLINFO_CONTENT_TYPE, &type);
   if (reply.status == 200) return End::Answered;
   if (reply.status >= 400 && type && std::string_view(type).starts_with("text/plain")) return End::Answered;
-  const bool mayComeBack = reply.status >= 500;
-  const bool isRefusal = reply.status >= 400 && !mayComeBack;
-  reply = {isRefusal ? reply.status : 503,
-           "No repository answers, but HTTP status " + std::to_string(reply.status)};
-  return mayComeBack ? End::Lost : End::Refused;
+  const int status = reply.status;
+  const bool isRefusal = status >= 400 && status < 500;
+  reply = {isRefusal ? status : 503, "No repository answers, but HTTP status " + std::to_string(status)};
+  if (status == 504) return End::Unreached;  // from there: a proxy has waited in vain
+  constexpr int kPassing[] = {408, 429, 502, 503};
+  return std::ranges::count(kPassing, status) ? End::Lost : End::Refused;
 }
 
 End Perform(CURL* handle, Reply& reply) {
@@ -198,7 +206,6 @@ End Perform(CURL* handle, Reply& reply) {
 }
 
 End Attempt(const Address& address, const Message& message, Reply& reply) {
-  static Pool& pool = *new Pool;  // uploads may outlast the program's static objects
   Handle handle = pool.Take();
   Prepare(handle.get(), address, message);
   const End end = Perform(handle.get(), reply);
@@ -210,33 +217,33 @@ End Attempt(const Address& address, const Message& message, Reply& reply) {
 
 // How the last attempt to reach a server went.
 struct Contact {
-  bool reached = false;
-  steady_clock::time_point next{};  // no other attempt before
+  steady_clock::time_point heard{};  // not at all: out of reach
+  steady_clock::time_point next{};   // no other attempt before
   std::string failure{};
 };
 
 class Contacts {
  public:
   Contact Find(const std::string& server) {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(sharing);
     return last_[server];
   }
   void Set(const std::string& server, Contact contact) {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock lock(sharing);
     last_[server] = std::move(contact);
   }
 
  private:
-  std::mutex mutex_;
   std::map<std::string, Contact> last_;
 };
+Contacts& contacts = *new Contacts;
 
 // A server that was there a moment ago is waited for: it may be starting anew. One that was out of reach is
 // tried once, which finds it as soon as it is back; where a try takes long, there is one a minute.
 Reply SendUntilAnswered(const Address& address, const std::string& server, const Message& message) {
-  static Contacts& contacts = *new Contacts;
-  auto [reached, next, failure] = contacts.Find(server);
+  const auto [heard, next, failure] = contacts.Find(server);
   if (steady_clock::now() < next) return {503, failure};
+  bool reached = heard != steady_clock::time_point{};
   std::optional<steady_clock::time_point> lost;
   for (auto pause = 50ms;; pause = std::min(2 * pause, 1000ms)) {
     const auto begin = steady_clock::now();
@@ -251,10 +258,10 @@ Reply SendUntilAnswered(const Address& address, const std::string& server, const
       std::this_thread::sleep_for(pause);
       continue;
     }
-    if (end == End::Unreached)
-      contacts.Set(server, {false, tookLong ? now + 1min : now, reply.body});
-    else
-      contacts.Set(server, {true});
+    if (end != End::Unreached)
+      contacts.Set(server, {now});
+    else if (contacts.Find(server).heard < begin)  // it has answered nobody else since
+      contacts.Set(server, {{}, tookLong ? now + 1min : now, reply.body});
     return reply;
   }
 }

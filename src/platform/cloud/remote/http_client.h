@@ -7,8 +7,15 @@
 // and plain http goes to this machine alone. Connections are kept for the next call of any thread.
 //
 // Whatever is lost on the way is sent again for some seconds: callers see to it that this does no harm. A
-// server that could not be reached is not waited for again within a minute.
+// server that could not be reached, or said nothing, is not waited for again within a minute.
 namespace Cloud::Http {
+
+// A connection on which no more than this moves is given up. Repositories wait for others for half as long.
+// Only tests change it, as they have less time.
+struct Standstill {
+  long bytesPerSecond = 1, seconds = 60;
+};
+inline Standstill standstill;
 
 struct Reply {
   int status;        // 503 when no repository answers
