@@ -83,6 +83,7 @@ TEST(RemoteRepository, IsNotWhateverAnswers) {
                {HttpAnswer("200 OK", json, "{\"status\":200}"), 503},
                {HttpAnswer("200 OK", json, std::string(100'000, '[')), 503},
                {HttpAnswer("413 Too Large", "Content-Type: text/html", "<html>nginx</html>"), 413},
+               {HttpAnswer("404 Not Found", "Content-Type: text/html", "<html>Nothing here</html>"), 503},
                {HttpAnswer("501 Not Implemented", "Content-Type: text/html", "<html>POST?</html>"), 503},
                {HttpAnswer("303 See Other", "Content-Type: text/plain", "http://127.0.0.1:1?id"), 503},
                {HttpAnswer("200 OK", json, R"({"status":404,"message":"No such node"})"), 404}};

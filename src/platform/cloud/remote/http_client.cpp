@@ -180,7 +180,7 @@ End Explain(CURL* handle, Reply& reply) {
   if (reply.status == 200) return End::Answered;
   if (reply.status >= 400 && type && std::string_view(type).starts_with("text/plain")) return End::Answered;
   const int status = reply.status;
-  const bool isRefusal = status >= 400 && status < 500;
+  const bool isRefusal = status >= 400 && status < 500 && status != 404;  // no object is gone for that
   reply = {isRefusal ? status : 503, "No repository answers, but HTTP status " + std::to_string(status)};
   if (status == 504) return End::Unreached;  // from there: a proxy has waited in vain
   constexpr int kPassing[] = {408, 429, 502, 503};
