@@ -28,9 +28,10 @@ RequestResult RunRepoFunction(const ::Cloud::Request& first, const std::string& 
                               std::span<const ::Cloud::Request> more = {}, int percent = 100,
                               const Progress& progress = {});
 
-// Sends the bytes of a stream. Nothing when the progress function, asked every 200 ms, wants to stop: what
-// has arrived by then did so in vain, for nobody puts it in place.
-std::optional<::Cloud::UploadResult> Upload(const std::string& bytes, const nlohmann::json& uploadInformation,
-                                            int percent, const Progress& progress);
+// Sends the bytes of a stream. Nothing when the progress function, asked every 200 ms, wants to stop: what is
+// on its way then arrives in vain, for nobody puts it in place.
+std::optional<::Cloud::UploadResult> Upload(std::shared_ptr<const std::string> bytes,
+                                            const nlohmann::json& uploadInformation, int percent,
+                                            const Progress& progress);
 
 }  // namespace TQor::Cloud

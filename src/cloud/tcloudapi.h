@@ -41,7 +41,8 @@ using Outcome = std::pair<Result, std::string>;  // and why, unless it is Succes
 // asked, so hosts may go on editing.
 struct TObjectContent {
   std::vector<::Cloud::Property> properties;
-  std::map<std::string, std::string> streams{};
+  // An upload that nobody waits for goes on reading them.
+  std::map<std::string, std::shared_ptr<const std::string>> streams{};
   // Makes the stream "content" of an object whose main file is another one: a record that names the versions
   // which the other streams get. Called once, before anybody else sees any of them.
   std::function<std::string(const std::vector<TContentStreamInfo>& streams)> makeRecord{};

@@ -72,16 +72,17 @@ class Streams {
   RequestResult Complete(const json& present, std::int64_t date, std::vector<Request>& requests) const {
     requests.insert(requests.end(), complete_.begin(), complete_.end());
     if (!content_.makeRecord) return {};
-    return Send(kRecord, content_.makeRecord(StreamsAfter(present, date)), requests);
+    auto record = std::make_shared<const std::string>(content_.makeRecord(StreamsAfter(present, date)));
+    return Send(kRecord, std::move(record), requests);
   }
 
  private:
-  RequestResult Send(const std::string& name, const std::string& bytes,
+  RequestResult Send(const std::string& name, std::shared_ptr<const std::string> bytes,
                      std::vector<Request>& complete) const {
     const Request open = repository_.PostContent(path_, name);
     auto opened = RunRepoFunction(open, "Error opening post content request", {}, kHalf, progress_);
     if (opened.status != kDone) return opened;
-    const auto sent = Cloud::Upload(bytes, open->GetResponse().get().result(), kHalf, progress_);
+    const auto sent = Cloud::Upload(std::move(bytes), open->GetResponse().get().result(), kHalf, progress_);
     if (!sent) return {kStopped, {}};
     if (sent->status != kDone)
       return {sent->status, "Error uploading content to S3 server, error code " +

@@ -145,7 +145,7 @@ SharedObject::Sending SharedObject::Take(Objects objects) const {
   if (!bytes)
     return {PublishResult::Error, PublishChangesResult::Error, "Unable to get the contents of " + name_};
   if (const std::string stream = GetContentName(); !stream.empty())
-    sending.content.streams[stream] = *std::move(bytes);
+    sending.content.streams[stream] = std::make_shared<const std::string>(*std::move(bytes));
   return sending.record ? TakeObjects(std::move(sending), objects) : sending;
 }
 
@@ -191,7 +191,7 @@ SharedObject::Sending SharedObject::TakeObjects(Sending sending, Objects objects
               "Unable to get referenced object " + info.qorName};
     if (written == VersionRecord::Written::done)
       sending.content.streams[VersionRecord::MakeContentStreamName(info.type, info.qorName)] =
-          std::move(stream).str();
+          std::make_shared<const std::string>(std::move(stream).str());
   }
   record->UpdateProperties();
   record->SetCloudStateFromLocalState();

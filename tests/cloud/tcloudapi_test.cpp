@@ -33,7 +33,8 @@ std::string NameOf(const TContentStreamInfo& stream) {
 
 TObjectContent Content(const std::string& text) {
   return {.properties = {{"caseSensitiveName", "Visual"}, {"versionNumber", 26100}},
-          .streams = {{"extra", text}, {"main", text + "!"}},
+          .streams = {{"extra", std::make_shared<const std::string>(text)},
+                      {"main", std::make_shared<const std::string>(text + "!")}},
           .makeRecord = [](const std::vector<TContentStreamInfo>& streams) {
             std::string record;
             for (const auto& stream : streams) record += NameOf(stream) + ";";

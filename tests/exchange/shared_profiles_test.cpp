@@ -247,7 +247,8 @@ TEST_F(SharedProfiles, AreRefusedWhenTheyAreDamaged) {
       {"no text", {{"caseSensitiveName", 5}}, {{"content", whole}}, DownloadResult::LocalStoreFailed}};
   for (const auto& [name, properties, streams, result] : cases) {
     TQor::Cloud::TObjectContent content{.properties = {{"caseSensitiveName", name}}};
-    for (const auto& [stream, bytes] : streams) content.streams[stream] = bytes;
+    for (const auto& [stream, bytes] : streams)
+      content.streams[stream] = std::make_shared<const std::string>(bytes);
     content.properties.insert(content.properties.end(), properties.begin(), properties.end());
     const Site::Key damaged{name, key.type, key.accountInfo};
     ASSERT_EQ(client.PublishColorObjectDataWithContentStreams(damaged, content, {}).result,

@@ -116,7 +116,8 @@ TEST_F(SharedStrategies, AreRefusedWithNothingChangedWhenTheyAreNone) {
     const TQor::TCloudAPI client(here.Library());
     const auto present = client.DownloadColorObject(key, {}, {}).data->metaData;
     const auto damaged = client.PublishColorObjectChanges(
-        key, {.properties = {}, .streams = {{"strategyData", text}}}, *present, {});
+        key, {.properties = {}, .streams = {{"strategyData", std::make_shared<const std::string>(text)}}},
+        *present, {});
     ASSERT_EQ(damaged.result, PublishChangesResult::Success) << damaged.message;
     EXPECT_EQ(there.Download(key).first, DownloadResult::LocalStoreFailed) << text;
     EXPECT_TRUE(ContentOf(thereTree.root) == files) << text;
