@@ -1,6 +1,8 @@
 // A repository of shared colour objects: its accounts, the people in them and their tokens, and a server for
 // clients on other machines.
 
+#include <malloc.h>
+
 #include <algorithm>
 #include <chrono>
 #include <functional>
@@ -111,12 +113,23 @@ std::shared_ptr<Cloud::Local::Storage> FindStore(const std::string& store) {
   return storage;
 }
 
+// Streams pass through in pieces of megabytes: memory that goes back to the system after each of them, or to
+// an arena of another thread, costs as much as the rest of the work.
+void KeepMemory() {
+  constexpr int kMegabyte = 1 << 20;
+  mallopt(M_ARENA_MAX, 2);
+  mallopt(M_MMAP_THRESHOLD, 32 * kMegabyte);
+  mallopt(M_TRIM_THRESHOLD, 256 * kMegabyte);
+  mallopt(M_TOP_PAD, 16 * kMegabyte);
+}
+
 int Serve(const std::string& store, std::vector<std::string> words) {
   Server::Settings settings{.address = TakeOption(words, "--listen").value(),
                             .certificate = TakeOption(words, "--certificate").value_or(""),
                             .key = TakeOption(words, "--key").value_or(""),
                             .log = [](const std::string& lines) { std::cerr << lines; }};
   if (!words.empty()) throw std::invalid_argument(words[0]);
+  KeepMemory();
   const auto storage = FindStore(store);
   Require(storage->Create());  // what a repository of old lacks
   Server::HttpServer server(settings, storage);
