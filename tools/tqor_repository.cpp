@@ -150,8 +150,8 @@ int main(int argc, char** argv) try {
   auto administration =
       Administration::Open(command == "account" ? Server::OpenStore(store) : FindStore(store));
   if (administration && task(*administration)) return 0;
-  std::cerr << "The repository cannot be changed that way.\n"
-            << TakeReasons();  // its address may hold a password
+  // Without its address, which may hold a password.
+  std::cerr << "The repository cannot be changed that way.\n" << TakeReasons();
   return 1;
 } catch (const std::runtime_error& failure) {
   std::cerr << failure.what() << '\n';

@@ -17,10 +17,10 @@ enum class VanuCloudCredentialsType : int { Stored = 0, Session = 1 };
 // With what a repository of shared colours is asked: its domain, and the token of the signed-in user. Copies
 // share both, and a change through one is seen through all; whoever changes them keeps other threads away.
 //
-// The domain is the path of a folder on this machine, or the address of a server: "https://colour.example.com",
-// its host alone, or "http://localhost:8080" on this machine. A server's certificate has to be one that the
-// system trusts; SSL_CERT_FILE names a file with further ones, such as a company's. Proxies are those that
-// https_proxy and no_proxy name.
+// The domain is the path of a folder on this machine, or the address of a server:
+// "https://colour.example.com", its host alone, or "http://localhost:8080" on this machine. A server's
+// certificate has to be one that the system trusts; SSL_CERT_FILE names a file with further ones, such as a
+// company's. Proxies are those that https_proxy and no_proxy name.
 class TQOR_EXPORT TQorVanuCloudCredentials {
  public:
   TQorVanuCloudCredentials(const std::string& domain, const std::string& token);
