@@ -48,7 +48,7 @@ struct InkOverprints {
 
   // The process inks lie where the last of them does.
   struct Process {
-    static constexpr int kColourPoints = 17, kCorrectionPoints = 5;  // on each ink, the last one fastest
+    static constexpr int kColourPoints = 13, kCorrectionPoints = 5;  // on each ink, the last one fastest
 
     std::vector<int> inks;
     std::vector<Light> passes{};

@@ -67,10 +67,11 @@ std::vector<int> TProcLinkDirty::FindProcessInks() const {
 std::shared_ptr<const LinkConverter> TProcLinkDirty::ComputeTables() {
   const TProcLinkPar& par = GetProcLinkPar();
   OverprintConverter::Pipelines pipelines{.all = GetPipeline(), .firstFour = {}, .colours = {}};
+  if (!pipelines.all) return nullptr;
   pipelines.colours = par.source->IsInkDefined() ? MakePipelineOverBlack(par) : pipelines.all;
   if (par.PrefersFirstFour()) pipelines.firstFour = GetPipelineOfFirstFour();
-  if (!pipelines.all || !pipelines.colours || (par.PrefersFirstFour() && !pipelines.firstFour))
-    return nullptr;
+  if (!pipelines.colours || (par.PrefersFirstFour() && !pipelines.firstFour)) return nullptr;
+
   const auto processInks = FindProcessInks();
   auto converter = std::make_shared<OverprintConverter>(par, processInks, std::move(pipelines));
   if (processInks.empty()) return converter;

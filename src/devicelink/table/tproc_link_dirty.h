@@ -14,7 +14,7 @@ class TProcLinkDirty : public TProcLink {
 
   using TProcLink::TProcLink;
 
-  // Of the process inks, which print together, and of each other ink alone. Without one that cannot be made.
+  // Of the process inks, which print together, and of each other ink alone.
   std::vector<std::shared_ptr<TProcLink>> GetSubLinks() override;
   std::vector<std::shared_ptr<const TFNgb>> GetUserProcs() override;
   int GetTableResolution() const override;
