@@ -67,7 +67,8 @@ TQOR_EXPORT TQor::InkSet TQor_ColTransfGetDstInkSetExcludingInksMC(std::shared_p
 
 // ---- other inks for those of a job ----
 
-// One ink that is printed as another one.
+// One ink that is printed as another one. A warning tells of one that the library lacks: no job with the
+// first ink begins without. So it does of the books below, whose inks then stay what they are.
 TQOR_EXPORT int TQor_ColTransfGetNumberOfInkMapping(std::shared_ptr<TColTransf> strategy);  // (0)
 TQOR_EXPORT int TQor_ColTransfGetInkMapping(std::shared_ptr<TColTransf> strategy, int index,
                                             std::string* sourceBook, std::string* sourceInk,
