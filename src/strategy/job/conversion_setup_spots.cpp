@@ -77,7 +77,7 @@ InkHandle ConversionSetup::PutOnPaper(SpotInks::Ink& ink) {
   const auto measured = converter_.GetLibrary()->GetInkDatabase()->NewMeasuredInk(ink.printed);
   const auto onPaper = measured ? converter_.AdjustInkWhitePointToSource(*measured) : nullptr;
   // Not that of the link, which leaves out a paper that is there already.
-  const auto intent = converter_.GetSrcDstProfileNames().intent;
+  const auto intent = converter_.GetIntent();
   const auto kept = onPaper ? KeepColours(*measured, onPaper, intent) : nullptr;
   return ink.onPaper = kept ? kept : ink.printed;
 }
