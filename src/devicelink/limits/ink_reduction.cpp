@@ -13,20 +13,21 @@ InkReduction::InkReduction(const TProcLinkPar& par)
     if (ink != black) ofGrey_.push_back(ink);
 }
 
-bool InkReduction::ReduceBlack(std::span<int> inks, int sum) const {
+bool InkReduction::ReduceBlack(std::span<int> inks, int sum, int keptBlack) const {
   constexpr double kSolid = 255;
   int& black = inks[black_];
-  const int excess = black - static_cast<int>(kSolid * most_.GetBlackBeside((sum - black) / kSolid));
+  const int beside = static_cast<int>(kSolid * most_.GetBlackBeside((sum - black) / kSolid));
+  const int excess = black - std::max(beside, keptBlack);
   if (excess <= 0) return false;
   black -= excess;
   for (const int ink : ofGrey_) inks[ink] = std::min(inks[ink] + excess, 255);
   return true;
 }
 
-bool InkReduction::Apply(std::span<int> inks, int most) const {
+bool InkReduction::Apply(std::span<int> inks, int most, int keptBlack) const {
   if (!isPrint_) return false;
   int sum = std::reduce(inks.begin(), inks.end());
-  const bool isBlackReduced = black_ >= 0 && inks[black_] > mostBlack_ && ReduceBlack(inks, sum);
+  const bool isBlackReduced = black_ >= 0 && inks[black_] > mostBlack_ && ReduceBlack(inks, sum, keptBlack);
   if (isBlackReduced) sum = std::reduce(inks.begin(), inks.end());
   const int excess = sum - most;
   if (excess <= 0) return isBlackReduced;

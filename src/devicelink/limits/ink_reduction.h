@@ -13,11 +13,11 @@ class InkReduction {
 
   // Amounts of all inks of the destination, from 0 to 255, and the most that they may be together. Black
   // takes the place of grey, and what is still too much the other inks lose alike. Where there is too much
-  // black, grey takes its place. False when there is no need.
-  bool Apply(std::span<int> inks, int most) const;
+  // black, grey takes its place, except for what is kept. False when there is no need.
+  bool Apply(std::span<int> inks, int most, int keptBlack = 0) const;
 
  private:
-  bool ReduceBlack(std::span<int> inks, int sum) const;
+  bool ReduceBlack(std::span<int> inks, int sum, int keptBlack) const;
 
   const bool isPrint_;
   const MostInk most_;

@@ -94,9 +94,18 @@ int Refine(const Converter& refinement, const LinkPixels& printed) {
 
 // ---- the most ink ----
 
+// As the process link has printed it, in the codes of the output, and the inks that came over it, in those of
+// the input. Null where there are none.
+struct BlackOfLink {
+  Plane black = nullptr, inksOver = nullptr;
+};
+
+bool LimitsBlack(const Conversion& job) { return job.limit && job.limit->black >= 0; }
+
 // In all channels, in place.
-void LimitInks(const Conversion& job, const LinkPixels& printed) {
-  const auto& [reduction, mostInk, black, mostBlack, doubleStrikes] = *job.limit;
+void LimitInks(const Conversion& job, const BlackOfLink& ofLink, const LinkPixels& printed) {
+  const auto& [reduction, mostInk, black, mostBlack, inksOverLink, mostBlackUnder, doubleStrikes] =
+      *job.limit;
   const int noInk = job.encoding.outNoInk, range = job.encoding.outSolid - noInk;
   constexpr int kSolid = 255;
   const int most = mostInk * std::abs(range) / kSolid, mostOfBlack = mostBlack * std::abs(range) / kSolid;
@@ -118,7 +127,9 @@ void LimitInks(const Conversion& job, const LinkPixels& printed) {
     int room = mostInk;
     for (const int channel : doubleStrikes) room -= (at(channel, i) - noInk) * kSolid / range;
     for (int ink = 0; ink < job.destinationInks; ++ink) amounts[ink] = (at(ink, i) - noInk) * kSolid / range;
-    if (!reduction->Apply(amounts, std::max(room, 0))) continue;
+    int keptBlack = ofLink.black ? (ofLink.black[i] - noInk) * kSolid / range : 0;
+    if (ofLink.inksOver) keptBlack = std::min<int>(keptBlack, mostBlackUnder[ofLink.inksOver[i]]);
+    if (!reduction->Apply(amounts, std::max(room, 0), keptBlack)) continue;
     for (int ink = 0; ink < job.destinationInks; ++ink)
       at(ink, i) = static_cast<std::uint8_t>(noInk + amounts[ink] * range / kSolid);
   }
@@ -140,14 +151,14 @@ int RefineForPress(const Conversion& job, const LinkPixels& output) {
 
 // Into the planes of the caller, where what was printed may lie already.
 int WriteOutput(const Run& run, std::span<std::uint8_t* const> printed, std::ptrdiff_t step,
-                const LinkPixels& output) {
+                const BlackOfLink& black, const LinkPixels& output) {
   for (int channel = 0; channel < run.job.channels; ++channel) {
     std::uint8_t* const out = output.out[channel];
     if (const ByteTable* const curve = run.outputCurves[channel]; curve || printed[channel] != out)
       Copy(printed[channel], step, out, output.outStep, output.count, curve);
   }
   if (RefineForPress(run.job, output) != 0) return -1;
-  if (run.job.limit) LimitInks(run.job, output);
+  if (run.job.limit) LimitInks(run.job, black, output);
   return 0;
 }
 
@@ -168,10 +179,15 @@ bool TakesInputs(const Run& run) {
 
 // From the inks of the link to the whole output.
 int ConvertByLink(const Run& run, const LinkPixels& pixels) {
-  if (run.job.process->converter->Convert(pixels) != 0 || Refine(run.job.process->refinement, pixels) != 0 ||
-      Refine(run.job.outputRefinement, pixels) != 0)
+  if (run.job.process->converter->Convert(pixels) != 0) return -1;
+  std::vector<std::uint8_t> black;
+  if (LimitsBlack(run.job)) {
+    black.resize(pixels.count);
+    Copy(pixels.out[run.job.limit->black], pixels.outStep, black.data(), 1, pixels.count, nullptr);
+  }
+  if (Refine(run.job.process->refinement, pixels) != 0 || Refine(run.job.outputRefinement, pixels) != 0)
     return -1;
-  return WriteOutput(run, pixels.out, pixels.outStep, pixels);
+  return WriteOutput(run, pixels.out, pixels.outStep, {.black = black.data()}, pixels);
 }
 
 // ---- all other jobs ----
@@ -253,6 +269,7 @@ class Strip {
   // False when none of the inks prints there.
   bool MakeLayer(const std::vector<Plane>& inks, std::size_t count, int channel);
   void PrintExtraInks();
+  BlackOfLink GetBlackOfLink();
 
   // The inks of the destination.
   LinkPixels Into(std::span<std::uint8_t* const> printed, std::span<const Plane> in = {}) const {
@@ -280,6 +297,7 @@ class Strip {
   // Without ink in both codes; nothing hidden.
   Planes blankInput_, blankOutput_, nothing_;
   Planes scratch_, hiding_, covered_;
+  Planes blackOfLink_;
 };
 
 std::size_t CountLinkInputs(const Conversion& job) {
@@ -304,7 +322,8 @@ Strip::Strip(const Run& run, const Tables& tables, Writes writes, std::size_t mo
       nothing_(1, most, 0),
       scratch_(1, most),
       hiding_(1, most),
-      covered_(1, most) {}
+      covered_(1, most),
+      blackOfLink_(job_.process && LimitsBlack(job_) ? 1 : 0, most) {}
 
 int Strip::Convert(const LinkPixels& pixels, std::size_t first, std::size_t count) {
   count_ = count;
@@ -328,7 +347,7 @@ int Strip::Convert(const LinkPixels& pixels, std::size_t first, std::size_t coun
   if (PrintLinks() != 0 || Refine(job_.outputRefinement, Into(printed_)) != 0) return -1;
   PrintOpaqueInks();
   PrintExtraInks();
-  return WriteOutput(run_, printed_, 1,
+  return WriteOutput(run_, printed_, 1, GetBlackOfLink(),
                      {.in = {}, .inStep = 1, .out = out, .outStep = pixels.outStep, .count = count});
 }
 
@@ -359,9 +378,9 @@ int Strip::PrintLinks() {
   if (job_.process) {
     const LinkPixels printed = Into(IsProcessFirst() ? printed_ : added_.All());
     const std::vector<Plane> inks = GetPlanes(job_.process->inputs);
-    if (job_.process->converter->Convert(Into(printed.out, inks)) != 0 ||
-        Refine(job_.process->refinement, printed) != 0)
-      return -1;
+    if (job_.process->converter->Convert(Into(printed.out, inks)) != 0) return -1;
+    if (LimitsBlack(job_)) std::copy_n(printed.out[job_.limit->black], count_, blackOfLink_[0]);
+    if (Refine(job_.process->refinement, printed) != 0) return -1;
     for (int ink = 0; ink < job_.destinationInks && !isFirst; ++ink)
       tables_.outputs.Print(added_[ink], printed_[ink], count_);
     isFirst = false;
@@ -455,6 +474,13 @@ void Strip::PrintExtraInks() {
     }
     for (const int channel : channels) tables_.outputs.Print(InOutputCodes(input), printed_[channel], count_);
   }
+}
+
+BlackOfLink Strip::GetBlackOfLink() {
+  if (!job_.process || !LimitsBlack(job_)) return {};
+  std::copy_n(blankInput_[0], count_, covered_[0]);
+  for (const int input : job_.limit->inksOverLink) AddInk(inputs_[input], covered_[0], count_, tables_.in);
+  return {.black = blackOfLink_[0], .inksOver = covered_[0]};
 }
 
 // ---- planes ----
@@ -605,7 +631,8 @@ int ConvertOnGrounds(const Conversion& job, const LinkPixels& pixels, const std:
           under = static_cast<std::uint8_t>((under * (255 - share) + added[channel][i] * share + 127) / 255);
         }
     }
-    if (WriteOutput(run, printed.All(), 1, block.Get()) != 0) return -1;
+    const Plane black = LimitsBlack(job) ? printed[job.limit->black] : nullptr;
+    if (WriteOutput(run, printed.All(), 1, {.black = black}, block.Get()) != 0) return -1;
   }
   return 0;
 }

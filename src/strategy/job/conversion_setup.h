@@ -123,6 +123,8 @@ class ConversionSetup {
   bool AddSolids();
   // After all that changes amounts of ink.
   bool AddLimit();
+  // The inputs that print over what the process link makes.
+  std::vector<int> FindInksOverLink() const;
   // What limits the inks that are printed for such colours.
   std::optional<TProcLinkPar> GetLinkWithinDestination(const InkChoice& choice) const;
   bool AddInputCurves();

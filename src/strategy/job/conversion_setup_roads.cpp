@@ -1,8 +1,10 @@
 #include <algorithm>
 #include <iterator>
+#include <ranges>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/limits/ink_reduction.h"
+#include "devicelink/table/table_sampling.h"
 #include "devicelink/table/tproc_link_pl.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_refinement.h"
@@ -184,10 +186,27 @@ bool ConversionSetup::AddLimit() {
                  .mostInk = mostInk > 0 ? mostInk : solids,
                  .black = most.black < 1 && destination_->HasCmykBlack() ? destination_->GetKInk() : -1,
                  .mostBlack = static_cast<int>(255 * most.black),
+                 .inksOverLink = FindInksOverLink(),
+                 .mostBlackUnder = {},
                  .doubleStrikes = {}};
+  std::ranges::transform(
+      EncodingCurves(request_.encoding).in, job_->limit->mostBlackUnder.begin(),
+      [&](int ink) { return static_cast<std::uint8_t>(255 * most.GetBlackBeside(ink / 255.0)); });
   for (const int channel : output_.doubleStrikes)
     if (channel >= 0) job_->limit->doubleStrikes.push_back(channel);
   return true;
+}
+
+std::vector<int> ConversionSetup::FindInksOverLink() const {
+  std::vector<int> inputs;
+  for (const auto& ink : job_->directInks) inputs.push_back(ink.input);
+  for (const auto& ink : job_->opaqueInks)
+    if (std::ranges::any_of(ink.solid | std::views::take(job_->destinationInks),
+                            [](double percent) { return percent > 0; }))
+      inputs.push_back(ink.input);
+  for (const auto& road : job_->spots)
+    for (const auto& ink : road.inputs) std::ranges::copy(ink, std::back_inserter(inputs));
+  return inputs;
 }
 
 std::optional<TProcLinkPar> ConversionSetup::GetLinkWithinDestination(const InkChoice& choice) const {
@@ -287,7 +306,8 @@ void ConversionSetup::JoinSpotsToProcess() {
     return;
   const InkCodes codes{request_.encoding.outNoInk, request_.encoding.outSolid};
   const Conversion::SpotRoad& spots = job_->spots.front();
-  if (spots.hiding) return;
+  const bool needsBlackOfProcess = job_->limit && job_->limit->black >= 0;
+  if (spots.hiding || needsBlackOfProcess) return;
   auto joined = JoinLinks(job_->process->converter, spots.converter, codes);
   if (!joined) return;
   job_->process->converter = std::move(joined);

@@ -564,6 +564,34 @@ TEST_F(ConversionSetup, BlackGenerationLimitsWhatSpotInksPrintOverOthers) {
   EXPECT_NEAR(std::accumulate(printed.begin(), printed.end(), 0), kMost * 255 / 100, 3);
 }
 
+// A set limits black in rich colours, but black with traces of other inks looks like the text that it is in.
+TEST_F(ConversionSetup, SpotInksTakeBlackOnlyWhereTheyPrint) {
+  const auto set = std::make_shared<const TProcLinkGCRParClassic>(
+      "Less black", TProcLinkGCRParClassic::Values{.strength = 0.5, .start = 0.5, .maxK = 0.3});
+  constexpr int kMostBlack = 178, kLargestStep = 10;
+  for (const bool isTuned : {false, true}) {
+    const auto strategy = New(ColTransfType::Digital, RenderingIntent::Relative, kUncoated, kCoated);
+    strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+    strategy->SetBlackGeneration(TQor::BlackGeneration::SamePure);
+    strategy->SetProcessGCRParam(set);
+    if (isTuned) {
+      ASSERT_EQ(strategy->SetTuningCurve({"process", "Cyan"}, "gain15"), 0);
+    }
+    for (const std::uint8_t trace : {3, 10}) {
+      const Bytes alone = Convert(*strategy, {.inks = ProcessInks()}, {0, trace, 0, 252});
+      Bytes underTints;
+      for (int tint = 0; tint < 256; ++tint)
+        underTints.insert(underTints.end(), {0, trace, 0, 252, static_cast<std::uint8_t>(tint)});
+      const Bytes printed = Convert(*strategy, {.inks = WithSpot("Brick")}, underTints);
+      EXPECT_GT(alone[3], kMostBlack + 20) << int{trace};
+      EXPECT_EQ(Bytes(printed.begin(), printed.begin() + 4), alone) << int{trace};
+      EXPECT_LE(printed.back(), kMostBlack);
+      for (std::size_t i = 7; i < printed.size(); i += 4)
+        EXPECT_LT(std::abs(printed[i] - printed[i - 4]), kLargestStep) << i / 4;
+    }
+  }
+}
+
 TEST_F(ConversionSetup, InksThatDontPrintLeaveNoTrace) {
   constexpr const char *kMeasured = "Sample press", *kSevenMeasured = "CMYKOGV_ClassicColors";
   const auto classic = [](const char* name) { return library->Ink("ClassicColors", name); };
