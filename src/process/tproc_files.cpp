@@ -291,7 +291,7 @@ std::string TProc::GetContentHash(bool& failed) {
   }
   if (!IsLoaded() && IsDatabaseProc() && GetRegistration() && !background_) {
     // Who asks for it may never need the colours: another object reads them, and goes.
-    static KnownHashes known;
+    static auto& known = *new KnownHashes;
     const fs::path file = GetFilePath(GetRegistration()->IsReadOnly() ? "r" : "w");
     std::ostringstream header;
     WriteHeader(header, StreamFor::Hash);
