@@ -2,6 +2,7 @@
 // only what the installed headers tell, and answers 0 when all went well.
 
 #include <sys/resource.h>
+#include <tqor/cloud_exchange.h>
 #include <tqor/curves.h>
 #include <tqor/facade.h>
 #include <tqor/inklimit.h>
@@ -98,11 +99,21 @@ struct Kept {
   }
 } kept;
 
-int EndWithAllOpen(const Library& library, Arguments) {
+// The names are the domain of a repository and a token.
+int EndWithAllOpen(const Library& library, Arguments names) {
   kept.library = library;
   kept.press = TQor_ProcDBNew(library, kCoated);
   kept.green = Green(kept.press);
-  // Another thread goes on to the last moment.
+  // Other threads go on to the last moment.
+  const auto ask = [domain = std::string(names[0]), token = std::string(names[1])] {
+    const auto checked = TQorVanuCloudConnectionManager::CheckCredentials(domain, token);
+    return checked == Cloud::CheckCredentialsResult::Valid;
+  };
+  if (!ask()) return 2;
+  for (int i = 0; i < 3; ++i)
+    std::thread([ask] {
+      for (;;) ask();
+    }).detach();
   std::promise<bool> working;
   auto works = working.get_future();
   std::thread([root = TQor_GetRoot(library), working = std::move(working)]() mutable {

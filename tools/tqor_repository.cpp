@@ -57,6 +57,7 @@ std::chrono::days ToDays(const std::string& word) {
   std::size_t end = 0;
   const int days = std::stoi(word, &end);
   if (end != word.size()) throw std::invalid_argument(word);
+  if (days < 1) throw std::runtime_error("A token lasts for one day or more, not for " + word);
   return std::chrono::days(days);
 }
 

@@ -113,7 +113,7 @@ const char* TQor_SpotColorRefinementGetProfileName(Handle refinement) {
 }
 
 const std::vector<bool>& TQor_SpotColorRefinementGetInksMC(Handle refinement) {
-  static const std::vector<bool> none;
+  static const auto& none = *new std::vector<bool>;
   return refinement ? refinement->GetSettings().inksMC : none;
 }
 

@@ -15,7 +15,7 @@ namespace {
 // A list that lives as long as the strategy; there is an empty one for those without.
 template <class Body>
 const InkInfos& ListOf(const StrategyHandle& strategy, Body&& body) {
-  static const InkInfos none;
+  static const InkInfos& none = *new InkInfos;
   return *Exported(strategy, &none, std::forward<Body>(body));
 }
 

@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <future>
-#include <mutex>
 #include <nlohmann/json.hpp>
 #include <optional>
 #include <stop_token>
@@ -54,35 +53,19 @@ RequestResult RunRepoFunction(const ::Cloud::Request& first, const std::string& 
   return {};
 }
 
-namespace {
-
-using FutureUpload = std::future<::Cloud::UploadResult>;
-
-// Keeps an upload that nobody waits for until it ends. So does the process.
-void Abandon(FutureUpload upload) {
-  static std::mutex mutex;
-  static std::vector<FutureUpload> abandoned;
-  const std::scoped_lock lock(mutex);
-  std::erase_if(abandoned, [](const FutureUpload& other) {
-    return other.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
-  });
-  abandoned.push_back(std::move(upload));
-}
-
-}  // namespace
-
 std::optional<::Cloud::UploadResult> Upload(std::shared_ptr<const std::string> bytes,
                                             const nlohmann::json& uploadInformation, int percent,
                                             const Progress& progress) {
   if (!progress) return ::Cloud::uploadContentStreamToS3Server(*bytes, uploadInformation);
   std::stop_source stop;
-  FutureUpload upload = std::async(std::launch::async, [bytes, uploadInformation, token = stop.get_token()] {
+  std::packaged_task<::Cloud::UploadResult()> task([bytes, uploadInformation, token = stop.get_token()] {
     return ::Cloud::uploadContentStreamToS3Server(*bytes, uploadInformation, token);
   });
+  auto upload = task.get_future();
+  std::thread(std::move(task)).detach();  // nobody waits for one that is stopped, nor does the process
   while (upload.wait_for(kStep) != std::future_status::ready)
     if (IsStopped(progress, percent)) {
       stop.request_stop();
-      Abandon(std::move(upload));
       return std::nullopt;
     }
   return upload.get();

@@ -119,7 +119,7 @@ Info Read(const json& hit) {
 const std::vector<Kind>& GetKinds() {
   using enum ColorObjectType;
   using enum PropertyType;
-  static const std::vector<Kind> kinds{
+  static const auto& kinds = *new std::vector<Kind>{
       {InkBook, Fields(Text, {"measurementCondition"}, Fields(Json, {"dimensions", "abbreviations"})),
        Read<Cloud::TInkBookInfo>},
       {Profile,

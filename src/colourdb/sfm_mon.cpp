@@ -39,11 +39,12 @@ bool IsShown(const SFM_MON& monitor, const Luminances& luminances) {
 }  // namespace
 
 const SFM_MON& GetWideGamutMonitor() {
-  static const SFM_MON monitor = *MakeMonitor({.name = "widegamut",
-                                               .white = {0.96389, 1, 0.82409},
-                                               .primaries = {{{0.72, 0.28}, {0.15, 0.8}, {0.13, 0.06}}},
-                                               .gammas = {2.2, 2.2, 2.2},
-                                               .drive = 0.7});
+  static const auto& monitor =
+      *new SFM_MON(*MakeMonitor({.name = "widegamut",
+                                 .white = {0.96389, 1, 0.82409},
+                                 .primaries = {{{0.72, 0.28}, {0.15, 0.8}, {0.13, 0.06}}},
+                                 .gammas = {2.2, 2.2, 2.2},
+                                 .drive = 0.7}));
   return monitor;
 }
 

@@ -25,7 +25,7 @@ using StandardAccount = std::shared_ptr<const ::Cloud::UbaInfo>;
 // The account of the standard colour data, asked once for each domain. Nobody else waits meanwhile.
 StandardAccount GetStandardAccount(const TCloudAPI& client) {
   static std::mutex mutex;
-  static std::map<std::string, StandardAccount> known;
+  static auto& known = *new std::map<std::string, StandardAccount>;
   {
     const std::scoped_lock lock(mutex);
     if (const auto found = known.find(client.GetDomain()); found != known.end()) return found->second;

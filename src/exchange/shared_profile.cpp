@@ -1,4 +1,3 @@
-#include <boost/filesystem/operations.hpp>
 #include <sstream>
 
 #include "cloud/cloud_metadata.h"
@@ -12,6 +11,7 @@
 #include "library/tlibrary.h"
 #include "platform/cloud/values.h"
 #include "platform/files/locks.h"
+#include "platform/streams/large_text.h"
 #include "process/tproc_registration.h"
 #include "process/tprocfac.h"
 
@@ -73,14 +73,8 @@ class SharedProfile final : public SharedObject {
   std::optional<std::string> Read() const override {
     const auto loading = GetLibrary()->LockLoading();
     if (process_->Load() != 0) return std::nullopt;
-    // Room for all of it at once: profiles can be large.
-    constexpr std::size_t kHeader = 10'000;
-    boost::system::error_code unknown;
-    const auto size = fs::file_size(process_->GetFilePath("w"), unknown);
-    std::string room;
-    if (!unknown) room.reserve(size + kHeader);
-    std::ostringstream content(std::move(room));
-    return process_->Export(content, {}) == 0 ? std::optional(std::move(content).str()) : std::nullopt;
+    LargeText content;
+    return process_->Export(content, {}) == 0 ? std::optional(std::move(content.Text())) : std::nullopt;
   }
   std::vector<::Cloud::Property> GetProperties(const VersionRecord*) const override {
     const auto inks = process_->GetInkInfo();

@@ -15,7 +15,7 @@ using TQor::InkSet;
 namespace {
 
 // By standardised ink set.
-const std::pair<InkSet, std::vector<std::string>> kTotalInkCharts[]{
+const auto& kTotalInkCharts = *new std::vector<std::pair<InkSet, std::vector<std::string>>>{
     {InkSet::CMYK, {"TIL_vis"}},
     {InkSet::CMYKR, {"TIL5o_vis"}},
     {InkSet::CMYKRG, {"TIL6og_vis_200", "TIL6og_vis_400"}},
@@ -73,7 +73,7 @@ ReferenceChart LoadOverprintChart(const TLibrary& library, const std::vector<int
 }
 
 std::vector<std::string> GetTotalInkCharts(InkSet inkSet) {
-  const auto* const found = std::ranges::find(kTotalInkCharts, StandardizeInkSetNumber(inkSet),
-                                              &std::pair<InkSet, std::vector<std::string>>::first);
-  return found == std::end(kTotalInkCharts) ? std::vector<std::string>() : found->second;
+  const auto found = std::ranges::find(kTotalInkCharts, StandardizeInkSetNumber(inkSet),
+                                       &std::pair<InkSet, std::vector<std::string>>::first);
+  return found == kTotalInkCharts.end() ? std::vector<std::string>() : found->second;
 }

@@ -23,13 +23,13 @@ constexpr double kEnoughBlack = 76.5;
 
 // How much of cyan, magenta and yellow goes for each level of black.
 double GreyReplacedBy(double black) {
-  static const auto levels = [] {
+  static const auto& levels = *new auto([] {
     constexpr std::array kBlackOfGrey{0.0, 0.15, 0.28, 0.4, 0.5, 0.65, 0.75, 0.85, 0.95, 0.99, 1.0};
     std::vector<CurvePoint> points;
     for (std::size_t i = 0; i < kBlackOfGrey.size(); ++i)
       points.push_back({kBlackOfGrey[i], static_cast<double>(i) / 10});
     return *FitAndSampleCurve(points, 256, kSolid);
-  }();
+  }());
   return levels[static_cast<std::size_t>(std::clamp(black, 0.0, kSolid))];
 }
 

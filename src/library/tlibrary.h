@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "platform/files/paths.h"
+#include "platform/parallel/forks.h"
 #include "platform/text/names.h"
 #include "tqor/cloud_credentials.h"
 #include "tqor/colour.h"
@@ -188,7 +189,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
 
   // Of all that belong to one opening of the tree.
   std::shared_ptr<std::recursive_mutex> loading_ = std::make_shared<std::recursive_mutex>();
-  mutable std::mutex storesMutex_;
+  mutable TQor::MutexOverForks storesMutex_;
   struct StoreKind;  // how each of them loads, follows other programs and unloads: stores/store_kinds.cpp
   struct Stores {
     ~Stores();

@@ -6,6 +6,7 @@
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/streams/field_stream.h"
+#include "platform/streams/large_text.h"
 #include "platform/text/digests.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
@@ -132,9 +133,9 @@ bool TProc::MayTakeName(std::string_view name, bool overwrite, const TProc* othe
 }
 
 std::optional<std::string> TProc::MakeFileContent() {
-  std::ostringstream content;
+  LargeText content;
   const bool isWritten = WriteToStream(content) && GetErrorCode() == 0;
-  return isWritten ? std::optional(std::move(content).str()) : std::nullopt;
+  return isWritten ? std::optional(std::move(content.Text())) : std::nullopt;
 }
 
 int TProc::Save(std::string_view name, bool overwrite, const Progress& progress) {
@@ -249,9 +250,9 @@ int TProc::Export(const fs::path& file, const ProcessList& streams, const Progre
   if (IsUsedToBeCloud()) return fail("export UTBC profile", GetName());
   AtomicFile out(file);
   if (!out.Stream()) return fail("open export file", Ostrel::ToUTF8String(file));
-  std::ostringstream content;
+  LargeText content;
   if (Export(content, streams, progress) != 0) return -1;
-  out.Stream() << content.view() << kDigestMark << MD5String(content.view());
+  out.Stream() << content.Text() << kDigestMark << MD5String(content.Text());
   return out.Commit() ? 0 : -1;
 }
 
@@ -291,7 +292,7 @@ std::string TProc::GetContentHash(bool& failed) {
   }
   if (!IsLoaded() && IsDatabaseProc() && GetRegistration() && !background_) {
     // Who asks for it may never need the colours: another object reads them, and goes.
-    static KnownHashes known;
+    static auto& known = *new KnownHashes;
     const fs::path file = GetFilePath(GetRegistration()->IsReadOnly() ? "r" : "w");
     std::ostringstream header;
     WriteHeader(header, StreamFor::Hash);
@@ -308,11 +309,11 @@ std::string TProc::GetContentHash(bool& failed) {
     return hash;
   }
   Load();
-  std::ostringstream content;
+  LargeText content;
   failed = !ForBinaryStream(content, StreamFor::Hash) || GetErrorCode() != 0;
   if (failed) return "error writing data to stream";
   const std::scoped_lock lock(cacheMutex_);
-  return contentHash_ = MD5String(content.view());
+  return contentHash_ = MD5String(content.Text());
 }
 
 void WriteProcessList(std::ostream& out, const TProc::ProcessList& streams) {

@@ -291,7 +291,7 @@ std::vector<CorrectionSection> MakeCorrectionSections(const RefinedColours& refi
     error = "There are no colours.";
     return {};
   }
-  static RecentSections recent;
+  static auto& recent = *new RecentSections;
   std::string key = RecentSections::MakeKey(refined);
   if (auto known = recent.Find(key)) return *std::move(known);
   std::vector<CorrectionSection> made;

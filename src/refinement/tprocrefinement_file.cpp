@@ -316,7 +316,7 @@ struct LogPath {
   fs::path folder;
 };
 LogPath& GetLogPath() {
-  static LogPath path;
+  static auto& path = *new LogPath;
   return path;
 }
 

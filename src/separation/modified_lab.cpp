@@ -52,7 +52,7 @@ void Through(const md_tetrad* table, ColorIn from, ColorOut to) {
 
 std::shared_ptr<const ModifiedLab> ModifiedLab::Of(const TLibrary& library) {
   static std::mutex mutex;
-  static std::map<fs::path, std::weak_ptr<const ModifiedLab>> shared;
+  static auto& shared = *new std::map<fs::path, std::weak_ptr<const ModifiedLab>>;
   const std::lock_guard lock(mutex);
   auto& known = shared[library.GetRoot()];
   auto modified = known.lock();

@@ -53,7 +53,8 @@ std::string Tables() {
 }
 
 // The comment on the table account, which no other program's table has.
-const std::string kMark = "Repository of colour objects, format " + std::to_string(Cloud::Local::kFormat);
+const auto& kMark =
+    *new std::string("Repository of colour objects, format " + std::to_string(Cloud::Local::kFormat));
 
 // Whether the connection can still be used or not, a failure ends its transaction. Nothing was done, unless
 // the connection broke during the commit.

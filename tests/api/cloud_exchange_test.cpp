@@ -1,6 +1,8 @@
 #include "tqor/cloud_exchange.h"
 
 #include <gmock/gmock.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <boost/filesystem/operations.hpp>
@@ -444,6 +446,26 @@ TEST_F(ColourExchange, AsksWithStoredCredentialsOrThoseOfTheSession) {
   EXPECT_EQ(manager.CheckCurrentCredentials(), CheckCredentialsResult::Missing);
   EXPECT_EQ(manager.GetCredentials().GetCloudDomain(), cloud.Domain());
   EXPECT_EQ(manager.CheckCredentials(cloud.Domain(), "x"), CheckCredentialsResult::Refused);
+}
+
+TEST_F(ColourExchange, AnswersChildrenThatAreForkedWhileOthersAsk) {
+  const TQorVanuCloudConnectionManager manager(here.library);
+  const auto ask = [&] { return manager.CheckCurrentCredentials() == CheckCredentialsResult::Valid; };
+  std::vector<std::jthread> others;
+  for (int i = 0; i < 4; ++i)
+    others.emplace_back([&](const std::stop_token& stop) {
+      while (!stop.stop_requested()) EXPECT_TRUE(ask());
+    });
+  for (int i = 0; i < 10; ++i) {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(10);
+      _exit(ask() ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    ASSERT_EQ(status, 0);
+  }
 }
 
 TEST_F(ColourExchange, FindsFoldersOfHpResources) {

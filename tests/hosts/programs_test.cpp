@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "hosts/tint_on_papers.h"
+#include "support/cloud.h"
 #include "support/library_tree.h"
 #include "support/sample_library.h"
 #include "tqor/facade.h"
@@ -407,7 +408,10 @@ TEST_F(Programs, SendCurvesToEmptyLibraries) {
   EXPECT_EQ(Run("take curve", {archive, other.root.string()}), 0);
 }
 
-TEST_F(Programs, EndWithEverythingOpen) { EXPECT_EQ(Run("end", {}), 0); }
+TEST_F(Programs, EndWithEverythingOpen) {
+  const CloudRepository cloud;
+  EXPECT_EQ(Run("end", {cloud.Domain(), cloud.traveller.token}), 0);
+}
 
 TEST_F(Programs, FailToSaveOnAFullDisk) {
   ASSERT_EQ(Run("copy", {kCoated, kShared}), 0);

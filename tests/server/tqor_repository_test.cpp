@@ -46,7 +46,9 @@ TEST(RepositoryProgram, TellsWhatIsMistyped) {
                   {{"member", account, "ugo", "none"}, 1, "There is no user \"ugo\""},
                   {{"member", "North", user, "none"}, 1, "There is no account \"North\""},
                   {{"member", account, user, "none", "user"}, 2, usage},
-                  {{"token", user, "3x"}, 2, usage}});
+                  {{"token", user, "3x"}, 2, usage},
+                  {{"token", user, "0"}, 1, "not for 0"},
+                  {{"token", user, "-3"}, 1, "not for -3"}});
   EXPECT_EQ(start({"member", account, user, "user"})->Wait(), 0);
   EXPECT_EQ(start({"revoke", user})->Wait(), 0);
 }

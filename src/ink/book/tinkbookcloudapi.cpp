@@ -30,14 +30,14 @@ constexpr const char* kModified = "modificationDate";
 
 Cloud::TDownloaded TInkBookCloudAPI::ReadInks(const Key& key, Cloud::TColorObjectDownloadData& data,
                                               const Cloud::Progress& progress) const {
-  static const std::vector<Field> fields = Fields(
+  static const auto& fields = *new std::vector<Field>(Fields(
       PropertyType::Text,
       {"caseSensitiveName", "descriptiveName", "measurementCondition", "inkDefinition", "abbreviation"},
       Fields(PropertyType::Json,
              {"entranceProfile", "profileName", "position", "edited", "opacity", "solidValues",
               "tintsAndOverprintData"},
              {Field(PropertyType::Nested, "standardization"), Field(PropertyType::Attribute, "nodeId"),
-              Field(PropertyType::Attribute, kModified)}));
+              Field(PropertyType::Attribute, kModified)})));
   const auto query = Field(PropertyType::Attribute, "nodeType") == "Color:Ink" &&
                      Field(PropertyType::Attribute, "parentNodeId") == data.metaData->nodeId;
   const auto search = client_.GetConnection().GetSearchAPI();
@@ -79,10 +79,11 @@ Cloud::TDownloaded TInkBookCloudAPI::ReadInks(const Key& key, Cloud::TColorObjec
 Cloud::TDownloaded TInkBookCloudAPI::DownloadInkBook(const Key& key, const Cloud::Progress& progress,
                                                      const Record& local) const {
   using enum DownloadResult;
-  static const std::vector<::Cloud::Property> more{{"measurementCondition", {}, PropertyType::Text},
-                                                   {"abbreviations", {}, PropertyType::Json},
-                                                   {"dimensions", {}, PropertyType::Json},
-                                                   {kModified, {}, PropertyType::Attribute}};
+  static const auto& more =
+      *new std::vector<::Cloud::Property>{{"measurementCondition", {}, PropertyType::Text},
+                                          {"abbreviations", {}, PropertyType::Json},
+                                          {"dimensions", {}, PropertyType::Json},
+                                          {kModified, {}, PropertyType::Attribute}};
   constexpr std::pair<DownloadResult, const char*> kTexts[] = {
       {NotFound, "Cloud color object doesn't exist"}, {Ambiguous, "More than one cloud color object exists"}};
   for (;;) {

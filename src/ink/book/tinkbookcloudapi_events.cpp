@@ -90,11 +90,12 @@ class TInkBookCloudAPI::EventPublication {
   }
 
  private:
-  static inline const Outcome kNotKept{PublishChangesResult::Error,
-                                       "Failed to save the cloud strategy after publishing changes"};
-  static inline const Outcome kOutdated{PublishChangesResult::NotUpToDate,
-                                        "Local color object is not up to date with the cloud version"};
-  static inline const Outcome kStoppedByUser{PublishChangesResult::Cancelled, Cloud::kCancelled};
+  using Failure = std::pair<PublishChangesResult, const char*>;
+  static constexpr Failure kNotKept{PublishChangesResult::Error,
+                                    "Failed to save the cloud strategy after publishing changes"};
+  static constexpr Failure kOutdated{PublishChangesResult::NotUpToDate,
+                                     "Local color object is not up to date with the cloud version"};
+  static constexpr Failure kStoppedByUser{PublishChangesResult::Cancelled, Cloud::kCancelled};
 
   // Nothing when the events may follow.
   std::optional<Outcome> Begin() {

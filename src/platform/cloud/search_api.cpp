@@ -27,7 +27,7 @@ std::shared_ptr<const Term> Join(Term::Kind kind, const std::shared_ptr<const Te
 
 }  // namespace
 
-const Query Query::sEmpty;
+const Query& Query::sEmpty = *new Query;
 
 Query operator&&(const Query& a, const Query& b) { return Query(Join(Term::Kind::All, a.top_, b.top_)); }
 

@@ -39,7 +39,7 @@ class Query {
 
   Query() = default;
   explicit Query(std::shared_ptr<const Term> top) : top_(std::move(top)) {}
-  static const Query sEmpty;  // neutral for && and ||; alone it matches everything
+  static const Query& sEmpty;  // neutral for && and ||; alone it matches everything
 
   friend Query operator&&(const Query& a, const Query& b);
   friend Query operator||(const Query& a, const Query& b);

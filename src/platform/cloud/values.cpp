@@ -51,13 +51,13 @@ std::string Path::NameIn(std::string_view text) {
 }
 
 const Path& CalibrationRoot() {
-  static const Path root{"UB:Resources", "Calibration", "Global"};
+  static const auto& root = *new Path{"UB:Resources", "Calibration", "Global"};
   return root;
 }
 
 const std::string& RoleName(Role role) {
-  static const std::array<std::string, 4> names{"Owner", "Calibration SuperUsers", "Calibration ReadOnly",
-                                                "Calibration Users"};
+  static const auto& names = *new std::array<std::string, 4>{"Owner", "Calibration SuperUsers",
+                                                             "Calibration ReadOnly", "Calibration Users"};
   return names.at(static_cast<std::size_t>(role));
 }
 

@@ -17,7 +17,7 @@ constexpr std::size_t kLongestError = 200;
 
 constexpr std::string_view kUnfit = "The values and names of the samples don't fit together";
 
-const std::vector<std::string> kNoNames;
+const auto& kNoNames = *new std::vector<std::string>;
 
 // As it can stand in a text: UTF-8 without line ends, tabs and the like.
 std::string PlainText(std::string_view text) {

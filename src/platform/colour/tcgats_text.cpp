@@ -178,7 +178,7 @@ Header ReadHeader(Lines& lines) {
 
 // D50 for 2 degrees unless the header tells another standard light, or 10 degrees.
 std::array<double, 3> FindWhite(std::string light) {
-  static const std::vector<IlluminantData> standard = StandardIlluminants();
+  static const auto& standard = *new auto(StandardIlluminants());
   std::ranges::replace(light, ',', ' ');
   Words words;
   SplitLine(light, Split::words, words);

@@ -3,6 +3,7 @@
 #include <lcms2_plugin.h>
 
 #include <cstdlib>
+#include <cstring>
 
 #include "platform/icc/iccprofile.h"
 #include "platform/text/messages.h"
@@ -24,6 +25,34 @@ void Free(cmsContext, void* block) { std::free(block); }
 
 void Warn(cmsContext, cmsUInt32Number, const char* text) { reuse_warn(3, text); }
 
+// Little CMS's own reader copies the bytes.
+cmsIOHANDLER* ReadInPlace(std::string_view bytes) {
+  auto* const reader = new cmsIOHANDLER{};
+  reader->stream = const_cast<char*>(bytes.data());
+  reader->ContextID = GetCmsContext();
+  reader->ReportedSize = static_cast<cmsUInt32Number>(bytes.size());
+  // What a writer has used is how far this one has read.
+  reader->Read = [](cmsIOHANDLER* from, void* to, cmsUInt32Number size, cmsUInt32Number count) {
+    const std::uint64_t wanted = std::uint64_t{size} * count;
+    if (wanted > from->ReportedSize - from->UsedSpace) return cmsUInt32Number{0};
+    std::memcpy(to, static_cast<const char*>(from->stream) + from->UsedSpace, wanted);
+    from->UsedSpace += static_cast<cmsUInt32Number>(wanted);
+    return count;
+  };
+  reader->Seek = [](cmsIOHANDLER* from, cmsUInt32Number place) -> cmsBool {
+    if (place > from->ReportedSize) return FALSE;
+    from->UsedSpace = place;
+    return TRUE;
+  };
+  reader->Tell = [](cmsIOHANDLER* from) { return from->UsedSpace; };
+  reader->Write = [](cmsIOHANDLER*, cmsUInt32Number, const void*) -> cmsBool { return FALSE; };
+  reader->Close = [](cmsIOHANDLER* from) -> cmsBool {
+    delete from;
+    return TRUE;
+  };
+  return reader;
+}
+
 }  // namespace
 
 cmsContext GetCmsContext() {
@@ -41,7 +70,7 @@ cmsContext GetCmsContext() {
 }
 
 ProfileHandle OpenProfile(std::string_view bytes) {
-  return ProfileHandle(cmsOpenProfileFromMemTHR(GetCmsContext(), bytes.data(), bytes.size()));
+  return ProfileHandle(cmsOpenProfileFromIOhandlerTHR(GetCmsContext(), ReadInPlace(bytes)));
 }
 
 std::string SaveProfile(cmsHPROFILE profile) {

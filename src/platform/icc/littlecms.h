@@ -22,7 +22,7 @@ struct CloseWith {
 };
 using ProfileHandle = std::unique_ptr<void, CloseWith<cmsCloseProfile>>;
 
-// Reads a copy of the bytes. Null when they are no profile.
+// The bytes must outlive it. Null when they are no profile.
 ProfileHandle OpenProfile(std::string_view bytes);
 
 // Empty when the profile cannot be written, or would exceed the permitted size.

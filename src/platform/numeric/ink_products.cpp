@@ -167,7 +167,7 @@ const std::vector<float>& InkProducts::Fit::GetGround(const Device& spots) const
   for (std::size_t spot = 0; spot < places_.size(); ++spot) ofAll[places_[spot]] = spots[spot];
   PrintedInks::Ground& ground = inks_.grounds_[ofAll];
   lock.unlock();
-  static const std::vector<float> none;
+  static const auto& none = *new std::vector<float>;
   const auto* const roots = ground.Get(end_, [&] {
     const Device levels = LevelsOf(kProcessCells);
     std::size_t points = 1;

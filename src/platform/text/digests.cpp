@@ -1,5 +1,6 @@
 #include "platform/text/digests.h"
 
+#include <openssl/crypto.h>
 #include <openssl/evp.h>
 #include <openssl/sha.h>
 
@@ -9,6 +10,9 @@
 #include <span>
 
 namespace {
+
+// OpenSSL stays as it is while the process ends: threads may still use it.
+[[maybe_unused]] const int staysWhole = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
 
 constexpr std::uint32_t kBlock = sizeof(MD5Context::buffer);
 

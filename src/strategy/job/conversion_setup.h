@@ -43,7 +43,7 @@ struct SpotInks {
 };
 
 // Lies under all inks of a job, whatever its place there.
-inline const TQor::InkInfo kWhiteInk("designer", "HPI-White");
+inline const TQor::InkInfo& kWhiteInk = *new TQor::InkInfo("designer", "HPI-White");
 
 // Makes a job ready: decides by which road each ink comes into the output, and prepares what the roads need.
 class ConversionSetup {

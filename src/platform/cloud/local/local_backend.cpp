@@ -171,6 +171,7 @@ UploadResult LocalBackend::Upload(const std::string& address, const std::string&
                                   const std::stop_token& /*stop*/) {
   const std::string id = address.substr(address.rfind('?') + 1);
   const auto refused = Perform({"Upload", address}, Storage::Purpose::Write, [&](Database& database) {
+    Change(database, "PRAGMA cache_size=-1000");  // nobody reads here what it writes
     Local::Upload(id, content.size()).Add(database, 0, content);
   });
   if (refused) return {refused->status, refused->message, 0};

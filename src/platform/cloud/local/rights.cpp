@@ -67,10 +67,10 @@ std::string RightsText(Rights rights) {
 }
 
 const AccessList& FirstAccessList() {
-  static const AccessList list{
-      {std::string(kRolePrefix) + RoleName(Role::SuperUsers), RightsText(kAll)},
-      {std::string(kRolePrefix) + RoleName(Role::Users), RightsText(kAll & ~kManage)},
-      {std::string(kRolePrefix) + RoleName(Role::ReadOnly), RightsText(kRead | kDownload)}};
+  static const auto& list =
+      *new AccessList{{std::string(kRolePrefix) + RoleName(Role::SuperUsers), RightsText(kAll)},
+                      {std::string(kRolePrefix) + RoleName(Role::Users), RightsText(kAll & ~kManage)},
+                      {std::string(kRolePrefix) + RoleName(Role::ReadOnly), RightsText(kRead | kDownload)}};
   return list;
 }
 

@@ -6,6 +6,7 @@
 #include <boost/uuid/uuid_io.hpp>
 
 #include "platform/cloud/local/sqlite.h"
+#include "platform/parallel/forks.h"
 
 namespace Cloud::Local {
 namespace {
@@ -44,7 +45,10 @@ std::string Sha256(std::string_view text) {
 Storage::Storage(const std::string& folder) : Storage(StoreInFolder(folder)) {}
 
 std::optional<Refused> Storage::Create() {
-  return Attempt([&] { store_->Create(); });
+  return Attempt([&] {
+    const TQor::NoFork whole;
+    store_->Create();
+  });
 }
 
 std::optional<Refused> Storage::Transact(Purpose purpose, const std::function<void(Database&)>& work) {
@@ -62,6 +66,7 @@ std::optional<Refused> Storage::Transact(Purpose purpose, const std::function<vo
 }
 
 void Storage::TransactOnce(Purpose purpose, const std::function<void(Database&)>& work) {
+  const TQor::NoFork whole;  // a child has its parent's locks of the database in mind, but does not hold them
   auto database = Take();
   try {
     database->Begin(purpose);
@@ -93,6 +98,7 @@ void Storage::Keep(std::unique_ptr<Database> database) {
 }
 
 void Storage::DropIdle() {
+  const TQor::NoFork whole;
   std::lock_guard lock(mutex_);
   idle_.clear();
 }

@@ -25,6 +25,7 @@ class Storage {
 
   explicit Storage(std::unique_ptr<Store> store) : store_(std::move(store)) {}
   explicit Storage(const std::string& folder);
+  ~Storage() { DropIdle(); }
 
   // Makes what is missing.
   std::optional<Refused> Create();

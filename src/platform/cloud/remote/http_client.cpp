@@ -2,7 +2,6 @@
 
 #include <arpa/inet.h>
 #include <curl/curl.h>
-#include <pthread.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -18,6 +17,7 @@
 #include <vector>
 
 #include "platform/files/paths.h"
+#include "platform/parallel/forks.h"
 
 namespace Cloud::Http {
 namespace {
@@ -61,10 +61,7 @@ std::string RefusalOf(const Address& address) {
 
 // ---- connections ----
 
-// Guards what all calls share. A fork waits for it, so that children find it free and all behind it whole.
-std::mutex sharing;
-[[maybe_unused]] const int isFreeInChildren =
-    pthread_atfork([] { sharing.lock(); }, [] { sharing.unlock(); }, [] { sharing.unlock(); });
+TQor::MutexOverForks sharing;  // guards what all calls share
 
 // Handles with their open connections. What was opened before a fork belongs to the other process.
 class Pool {

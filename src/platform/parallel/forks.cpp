@@ -1,0 +1,51 @@
+#include "platform/parallel/forks.h"
+
+#include <pthread.h>
+
+namespace TQor {
+namespace {
+
+// Those who hold off forks share it. A fork that waits comes before whoever asks later.
+pthread_rwlock_t together = PTHREAD_RWLOCK_WRITER_NONRECURSIVE_INITIALIZER_NP;
+thread_local int held = 0;  // by this thread, which may ask again and even fork
+
+void HoldOff() {
+  if (held++ == 0) pthread_rwlock_rdlock(&together);
+}
+
+void Allow() {
+  if (--held == 0) pthread_rwlock_unlock(&together);
+}
+
+void BeforeFork() {
+  if (held == 0) pthread_rwlock_wrlock(&together);
+}
+
+void InParent() {
+  if (held == 0) pthread_rwlock_unlock(&together);
+}
+
+// None of the other threads is here.
+void InChild() {
+  together = PTHREAD_RWLOCK_WRITER_NONRECURSIVE_INITIALIZER_NP;
+  if (held > 0) pthread_rwlock_rdlock(&together);
+}
+
+[[maybe_unused]] const int isKnown = pthread_atfork(BeforeFork, InParent, InChild);
+
+}  // namespace
+
+NoFork::NoFork() { HoldOff(); }
+NoFork::~NoFork() { Allow(); }
+
+void MutexOverForks::lock() {
+  HoldOff();
+  mutex_.lock();
+}
+
+void MutexOverForks::unlock() {
+  mutex_.unlock();
+  Allow();
+}
+
+}  // namespace TQor
