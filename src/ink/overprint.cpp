@@ -243,7 +243,8 @@ struct Overprint::Printer::State {
     double free = -1;
     const TRealInk::Layer* layer;  // of a measured one
     TRealInk::Layer own;
-    Sheet sheet;  // after it
+    Sheet sheet;
+    const Sheet* after;  // that sheet, or the one before it when the ink is left out
   };
   std::vector<Step> steps;
 };
@@ -258,8 +259,8 @@ const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<cons
     const bool isSameAmount = free == step.free;
     isAsBefore = isAsBefore && isSameAmount;
     if (!isAsBefore) {
-      step.sheet = *sheet;
-      if (ink.ofTechnique) {
+      step.after = free == 1 ? sheet : &(step.sheet = *sheet);
+      if (free != 1 && ink.ofTechnique) {
         made.technique->Print(*ink.ofTechnique, free, step.sheet);
       } else if (free != 1 && ink.measured) {
         if (!isSameAmount) step.layer = ink.GetLayer(free, step.own);
@@ -269,7 +270,7 @@ const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<cons
       }
       step.free = free;
     }
-    sheet = &step.sheet;
+    sheet = step.after;
   }
   return *sheet;
 }
@@ -306,7 +307,7 @@ ColourHandle Overprint::Print(std::span<const double> device) const {
     for (std::size_t i = 0; i < made.inks.size(); ++i) {
       const Prepared::Ink& ink = made.inks[i];
       if (ink.isSpectral || device[i] == 1) continue;
-      RGB colour = made.GetRGB(printer.state_->steps[i].sheet.printed);
+      RGB colour = made.GetRGB(printer.state_->steps[i].after->printed);
       ink.Print(0, colour);
       add(i + 1, colour, rest * (1 - device[i]));
       rest *= device[i];

@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <bit>
+#include <chrono>
 #include <cmath>
+#include <iterator>
+#include <mutex>
 #include <random>
 #include <utility>
 
@@ -19,7 +22,7 @@ using Device = std::vector<double>;  // 1 for no ink, 0 for solid
 // and the scale of Lab, on which process inks run evenly.
 double RootOf(double labScale) {
   constexpr double kDark = 6 / 29.0;
-  const double light = labScale > kDark ? std::pow(labScale, 3) : (116 * labScale - 16) * 27 / 24389;
+  const double light = labScale > kDark ? labScale * labScale * labScale : (116 * labScale - 16) * 27 / 24389;
   return std::sqrt(std::max(light, 0.0));
 }
 
@@ -111,8 +114,10 @@ class InkProducts::Fit {
         spots_(AsLast(Combine(std::min(spotInks_, kMostOnTop), LevelsOf(kSpotCells)), spotInks_)) {}
 
   bool Run(InkProducts& products);
-  // Of process inks and those of the set. Empty when a colour fails.
-  std::vector<float> GetLabs(std::span<const double> device) const;
+  // Of so many colours, each told by the device values of process inks and those of the set. Empty when one
+  // fails.
+  using ColourAt = std::function<void(std::size_t number, std::span<double> inks)>;
+  std::vector<float> GetLabs(std::size_t count, const ColourAt& colourAt) const;
 
  private:
   static constexpr int kMostGrounds = 8, kColours = 300;
@@ -124,8 +129,15 @@ class InkProducts::Fit {
   MatrixXd GetRoots(const std::vector<Device>& process, const std::vector<Device>& spots) const;
   // The first so many of the colours.
   MatrixXd Weigh(const MatrixXd& rows) const { return weights_.head(rows.rows()).asDiagonal() * rows; }
-  // The same for all process colours under one spot colour.
-  const std::vector<float>& GetGround(const Device& spots) const;
+  // The same for all process colours under each of some spot colours.
+  std::vector<const float*> GetGrounds(const std::vector<Device>& spots) const;
+  std::size_t CountProcessPoints() const {
+    std::size_t points = 1;
+    for (int ink = 0; ink < inks_.processInks_; ++ink) points *= kProcessCells + 1;
+    return points;
+  }
+  bool AddGrounds(const std::vector<Device>& spots) const;
+  Device AmongAll(const Device& spots) const;
   static MatrixXd Choose(const MatrixXd& roots, const std::vector<int>& spots);
   std::vector<int> FindTypicalSpots(const MatrixXd& roots, const std::vector<Device>& samples) const;
   // Of a spot ink, beneath the further ones. False when a colour fails.
@@ -140,18 +152,17 @@ class InkProducts::Fit {
   Eigen::VectorXd weights_;
 };
 
-std::vector<float> InkProducts::Fit::GetLabs(std::span<const double> device) const {
+std::vector<float> InkProducts::Fit::GetLabs(std::size_t count, const ColourAt& colourAt) const {
   // Memory that is used again costs nothing, and ended jobs wait for few colours.
   constexpr std::size_t kAtOnce = 4096;
-  const std::size_t processInks = inks_.processInks_, inks = processInks + spotInks_,
-                    all = processInks + inks_.spotInks_, count = device.size() / inks;
-  Device ofAll(std::min(count, kAtOnce) * all, 1.0);
+  const std::size_t processInks = inks_.processInks_, all = processInks + inks_.spotInks_;
+  Device colour(processInks + spotInks_), ofAll(std::min(count, kAtOnce) * all, 1.0);
   std::vector<float> labs(3 * count);
   for (std::size_t first = 0, size; first < count; first += size) {
     size = std::min(count - first, kAtOnce);
     for (std::size_t i = 0; i < size; ++i) {
-      const double* const colour = &device[(first + i) * inks];
-      std::copy_n(colour, processInks, &ofAll[i * all]);
+      colourAt(first + i, colour);
+      std::copy_n(colour.begin(), processInks, &ofAll[i * all]);
       for (std::size_t spot = 0; spot < places_.size(); ++spot)
         ofAll[i * all + processInks + places_[spot]] = colour[processInks + spot];
     }
@@ -161,39 +172,51 @@ std::vector<float> InkProducts::Fit::GetLabs(std::span<const double> device) con
   return labs;
 }
 
-const std::vector<float>& InkProducts::Fit::GetGround(const Device& spots) const {
-  std::unique_lock lock(inks_.mutex_);
+Device InkProducts::Fit::AmongAll(const Device& spots) const {
   Device ofAll(inks_.spotInks_, 1.0);
   for (std::size_t spot = 0; spot < places_.size(); ++spot) ofAll[places_[spot]] = spots[spot];
-  PrintedInks::Ground& ground = inks_.grounds_[ofAll];
-  lock.unlock();
-  static const std::vector<float> none;
-  const auto* const roots = ground.Get(end_, [&] {
-    const Device levels = LevelsOf(kProcessCells);
-    std::size_t points = 1;
-    for (int ink = 0; ink < inks_.processInks_; ++ink) points *= levels.size();
-    Device inks;
-    inks.reserve(points * (inks_.processInks_ + spots.size()));
-    for (std::size_t point = 0; point < points; ++point) {
-      for (std::size_t step = points / levels.size(); step > 0; step /= levels.size())
-        inks.push_back(levels[point / step % levels.size()]);
-      inks.insert(inks.end(), spots.begin(), spots.end());
-    }
-    return RootsOf(GetLabs(inks));
-  });
-  return roots ? *roots : none;
+  return ofAll;
+}
+
+std::vector<const float*> InkProducts::Fit::GetGrounds(const std::vector<Device>& spots) const {
+  constexpr std::chrono::milliseconds kPatience(10);
+  std::unique_lock lock(inks_.mutex_, std::defer_lock);
+  while (!lock.try_lock_for(kPatience))
+    if (end_.stop_requested()) return {};
+  std::vector<Device> missing;
+  std::ranges::copy_if(spots, std::back_inserter(missing),
+                       [&](const Device& one) { return !inks_.grounds_.contains(AmongAll(one)); });
+  if (!missing.empty() && !AddGrounds(missing)) return {};
+  std::vector<const float*> grounds;
+  for (const Device& one : spots) grounds.push_back(inks_.grounds_.at(AmongAll(one)).data());
+  return grounds;
+}
+
+// Neighbours differ in their spot inks alone: what lies beneath these is printed once.
+bool InkProducts::Fit::AddGrounds(const std::vector<Device>& spots) const {
+  const Device levels = LevelsOf(kProcessCells);
+  const std::size_t points = CountProcessPoints();
+  const auto colourAt = [&](std::size_t number, std::span<double> inks) {
+    std::ranges::copy(spots[number % spots.size()], inks.begin() + inks_.processInks_);
+    std::size_t rest = number / spots.size();
+    for (int ink = inks_.processInks_; ink-- > 0; rest /= levels.size()) inks[ink] = levels[rest % levels.size()];
+  };
+  const std::vector<float> roots = RootsOf(GetLabs(points * spots.size(), colourAt));
+  if (roots.empty()) return false;
+  for (std::size_t i = 0; i < spots.size(); ++i) {
+    std::vector<float>& ground = inks_.grounds_[AmongAll(spots[i])];
+    for (std::size_t at = 3 * i; at < roots.size(); at += 3 * spots.size())
+      ground.insert(ground.end(), &roots[at], &roots[at] + 3);
+  }
+  return true;
 }
 
 MatrixXd InkProducts::Fit::GetRoots(const std::vector<Device>& process,
                                     const std::vector<Device>& spots) const {
-  Device inks;
-  inks.reserve(process.size() * spots.size() * (process[0].size() + spots[0].size()));
-  for (const Device& beneath : process)
-    for (const Device& above : spots) {
-      inks.insert(inks.end(), beneath.begin(), beneath.end());
-      inks.insert(inks.end(), above.begin(), above.end());
-    }
-  const std::vector<float> roots = RootsOf(GetLabs(inks));
+  const std::vector<float> roots = RootsOf(GetLabs(process.size() * spots.size(), [&](auto number, auto inks) {
+    const auto above = std::ranges::copy(process[number / spots.size()], inks.begin()).out;
+    std::ranges::copy(spots[number % spots.size()], above);
+  }));
   if (roots.empty()) return {};
   using Rows = Eigen::Matrix<float, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
   return Eigen::Map<const Rows>(roots.data(), std::ssize(process), 3 * std::ssize(spots)).cast<double>();
@@ -266,13 +289,11 @@ bool InkProducts::Fit::Run(InkProducts& products) {
     toFactors.col(i) *= scale;
   }
 
-  std::vector<const float*> grounds;
-  for (const int spot : typical) {
-    const std::vector<float>& ground = GetGround(samples[spot]);
-    if (ground.empty()) return false;
-    grounds.push_back(ground.data());
-    products.process_.resize(ground.size() / 3);
-  }
+  std::vector<Device> spotsOfGrounds;
+  for (const int spot : typical) spotsOfGrounds.push_back(samples[spot]);
+  const std::vector<const float*> grounds = GetGrounds(spotsOfGrounds);
+  if (grounds.empty()) return false;
+  products.process_.resize(CountProcessPoints());
   const auto round = [](double value) {
     return static_cast<std::int16_t>(std::lround(std::clamp(value, -kWhole, kWhole)));
   };
@@ -344,13 +365,13 @@ bool InkProducts::IsRight(const Fit& fit) const {
   std::vector<std::uint8_t> bytes(inks * kColours);
   std::vector<const std::uint8_t*> planes;
   for (int ink = 0; ink < inks; ++ink) planes.push_back(&bytes[ink * kColours]);
-  Device device(bytes.size());
   for (std::size_t i = 0; i < bytes.size(); ++i) {
     const bool isLeftOut = i % 2 == 1 && random() % 2 == 1;
     bytes[i] = isLeftOut ? 0 : static_cast<std::uint8_t>(random());
-    device[i % kColours * inks + i / kColours] = 1 - bytes[i] / 255.0;
   }
-  const std::vector<float> exact = fit.GetLabs(device);
+  const std::vector<float> exact = fit.GetLabs(kColours, [&](std::size_t number, std::span<double> device) {
+    for (int ink = 0; ink < inks; ++ink) device[ink] = 1 - planes[ink][number] / 255.0;
+  });
   if (exact.empty()) return false;
   std::vector<float> lab(exact.size());
   Interpolate(planes.data(), kColours, {lab.data(), &lab[kColours], &lab[2 * kColours]});
