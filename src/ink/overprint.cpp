@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <functional>
 #include <string>
+#include <utility>
 
 #include "colourdb/sfm_mon.h"
 #include "ink/tprintingtechnique.h"
@@ -241,7 +242,8 @@ struct Overprint::Printer::State {
   // Of each ink at the last colour: neighbours in a grid differ in one of them.
   struct Step {
     double free = -1;
-    const TRealInk::Layer* layer;  // of a measured one
+    const TRealInk::Layer* layer;  // of a measured one, at the last amount that it printed
+    double freeOfLayer = -1;
     TRealInk::Layer own;
     Sheet sheet;
     const Sheet* after;  // that sheet, or the one before it when the ink is left out
@@ -256,14 +258,13 @@ const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<cons
     const Prepared::Ink& ink = made.inks[i];
     const double free = ink.isSpectral ? device[i] : 1;
     Step& step = steps[i];
-    const bool isSameAmount = free == step.free;
-    isAsBefore = isAsBefore && isSameAmount;
+    isAsBefore = isAsBefore && free == step.free;
     if (!isAsBefore) {
       step.after = free == 1 ? sheet : &(step.sheet = *sheet);
       if (free != 1 && ink.ofTechnique) {
         made.technique->Print(*ink.ofTechnique, free, step.sheet);
       } else if (free != 1 && ink.measured) {
-        if (!isSameAmount) step.layer = ink.GetLayer(free, step.own);
+        if (free != std::exchange(step.freeOfLayer, free)) step.layer = ink.GetLayer(free, step.own);
         step.layer->Print(sheet->printed, step.sheet.printed);
       } else if (free != 1) {
         ink.Print(free, step.sheet.printed);

@@ -1,6 +1,7 @@
 #include "platform/numeric/ink_products.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <chrono>
 #include <cmath>
@@ -88,6 +89,39 @@ std::vector<float> RootsOf(std::vector<float> labs) {
   return labs;
 }
 
+// What an ink does to others changes evenly with its amount, and fastest near the solid: some levels tell
+// all.
+template <std::size_t count>
+struct SomeLevels {
+  std::array<int, count> places;
+
+  Device Of(const Device& levels) const {
+    Device some;
+    for (const int place : places) some.push_back(levels[place]);
+    return some;
+  }
+  // Columns at all levels, from those at some. Each level has so many neighbouring ones.
+  MatrixXd Spread(const MatrixXd& some, Eigen::Index columns) const {
+    const int all = places.back() + 1;
+    MatrixXd spread = MatrixXd::Zero(some.rows(), some.cols() / std::ssize(places) * all);
+    for (Eigen::Index to = 0; to < spread.cols() / columns; ++to) {
+      const int level = to % all;
+      // A cubic curve through the nearest four.
+      const auto above = std::ranges::lower_bound(places, level) - places.begin();
+      const auto first = std::clamp<std::ptrdiff_t>(above - 2, 0, count - 4);
+      for (auto i = first; i < first + 4; ++i) {
+        double share = 1;
+        for (auto k = first; k < first + 4; ++k)
+          if (k != i) share *= static_cast<double>(level - places[k]) / (places[i] - places[k]);
+        spread.middleCols(to * columns, columns) +=
+            share * some.middleCols((to / all * std::ssize(places) + i) * columns, columns);
+      }
+    }
+    return spread;
+  }
+};
+constexpr SomeLevels<18> kSomeOfSpots{{0, 2, 4, 6, 8, 10, 12, 14, 16, 18, 20, 22, 24, 26, 28, 30, 31, 32}};
+
 // With none of the inks before them.
 std::vector<Device> AsLast(std::vector<Device> colours, int inks) {
   for (Device& colour : colours) colour.insert(colour.begin(), inks - colour.size(), 1.0);
@@ -110,8 +144,7 @@ class InkProducts::Fit {
         end_(end),
         places_(PlacesOf(set)),
         colours_(ListColours(inks.processInks_, kColours)),
-        spotInks_(static_cast<int>(places_.size())),
-        spots_(AsLast(Combine(std::min(spotInks_, kMostOnTop), LevelsOf(kSpotCells)), spotInks_)) {}
+        spotInks_(static_cast<int>(places_.size())) {}
 
   bool Run(InkProducts& products);
   // Of so many colours, each told by the device values of process inks and those of the set. Empty when one
@@ -140,6 +173,9 @@ class InkProducts::Fit {
   Device AmongAll(const Device& spots) const;
   static MatrixXd Choose(const MatrixXd& roots, const std::vector<int>& spots);
   std::vector<int> FindTypicalSpots(const MatrixXd& roots, const std::vector<Device>& samples) const;
+  // The factors of all amounts of some neighbouring spot inks, each under the further ones. Empty when a
+  // colour fails.
+  MatrixXd GetFactors(const Solver& ofFactors, int ink, int inks, const std::vector<Device>& above) const;
   // Of a spot ink, beneath the further ones. False when a colour fails.
   bool AddLayers(int ink, const Solver& ofFactors, std::vector<Layer>& layers) const;
 
@@ -148,7 +184,6 @@ class InkProducts::Fit {
   const std::vector<int> places_;  // of the set's spot inks among all
   const std::vector<Device> colours_;
   const int spotInks_;
-  const std::vector<Device> spots_;
   Eigen::VectorXd weights_;
 };
 
@@ -186,6 +221,7 @@ std::vector<const float*> InkProducts::Fit::GetGrounds(const std::vector<Device>
   std::vector<Device> missing;
   std::ranges::copy_if(spots, std::back_inserter(missing),
                        [&](const Device& one) { return !inks_.grounds_.contains(AmongAll(one)); });
+  std::ranges::sort(missing);  // so that neighbours have the same first inks
   if (!missing.empty() && !AddGrounds(missing)) return {};
   std::vector<const float*> grounds;
   for (const Device& one : spots) grounds.push_back(inks_.grounds_.at(AmongAll(one)).data());
@@ -199,7 +235,8 @@ bool InkProducts::Fit::AddGrounds(const std::vector<Device>& spots) const {
   const auto colourAt = [&](std::size_t number, std::span<double> inks) {
     std::ranges::copy(spots[number % spots.size()], inks.begin() + inks_.processInks_);
     std::size_t rest = number / spots.size();
-    for (int ink = inks_.processInks_; ink-- > 0; rest /= levels.size()) inks[ink] = levels[rest % levels.size()];
+    for (int ink = inks_.processInks_; ink-- > 0; rest /= levels.size())
+      inks[ink] = levels[rest % levels.size()];
   };
   const std::vector<float> roots = RootsOf(GetLabs(points * spots.size(), colourAt));
   if (roots.empty()) return false;
@@ -213,10 +250,11 @@ bool InkProducts::Fit::AddGrounds(const std::vector<Device>& spots) const {
 
 MatrixXd InkProducts::Fit::GetRoots(const std::vector<Device>& process,
                                     const std::vector<Device>& spots) const {
-  const std::vector<float> roots = RootsOf(GetLabs(process.size() * spots.size(), [&](auto number, auto inks) {
-    const auto above = std::ranges::copy(process[number / spots.size()], inks.begin()).out;
-    std::ranges::copy(spots[number % spots.size()], above);
-  }));
+  const std::vector<float> roots =
+      RootsOf(GetLabs(process.size() * spots.size(), [&](auto number, auto inks) {
+        const auto above = std::ranges::copy(process[number / spots.size()], inks.begin()).out;
+        std::ranges::copy(spots[number % spots.size()], above);
+      }));
   if (roots.empty()) return {};
   using Rows = Eigen::Matrix<float, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
   return Eigen::Map<const Rows>(roots.data(), std::ssize(process), 3 * std::ssize(spots)).cast<double>();
@@ -307,39 +345,62 @@ bool InkProducts::Fit::Run(InkProducts& products) {
         sums += shares.col(1 + 3 * static_cast<Eigen::Index>(i) + c) * double{grounds[i][3 * k + c]};
     std::ranges::transform(sums, products.process_[k].values, round);
   }
-  const MatrixXd ofSpots = GetRoots(GetSomeColours(), spots_);
-  if (ofSpots.size() == 0) return false;
   const Solver ofFactors(factors.topRows(kEnough));
   for (int ink = 0; ink < products.CountLayers(); ++ink)
     if (!AddLayers(ink, ofFactors, products.layers_)) return false;
-  const MatrixXd spots = ofFactors.solve(Weigh(ofSpots));
+  const int onTop = std::min(spotInks_, kMostOnTop);
+  const MatrixXd spots = GetFactors(ofFactors, spotInks_ - onTop, onTop, {Device(spotInks_, 1.0)});
+  if (spots.size() == 0) return false;
   const double scale = kWhole / spots.cwiseAbs().maxCoeff();
   products.scale_ = static_cast<float>(1 / scale);
 
-  products.spots_.resize(spots_.size());
+  products.spots_.resize(spots.cols() / 3);
   for (int i = 0; i < kFactors; ++i) {
-    for (std::size_t k = 0; k < spots_.size(); ++k)
+    for (std::size_t k = 0; k < products.spots_.size(); ++k)
       for (int c = 0; c < 3; ++c)
         products.spots_[k].values[i / kHalf][c][i % kHalf] = round(spots(i, 3 * k + c) * scale);
   }
   return true;
 }
 
+MatrixXd InkProducts::Fit::GetFactors(const Solver& ofFactors, int ink, int inks,
+                                      const std::vector<Device>& above) const {
+  static_assert(kSomeOfSpots.places.back() == kSpotCells);
+  const Device levels = LevelsOf(kSpotCells);
+  const auto getRoots = [&](const std::vector<Device>& process, const Device& some, const auto& others) {
+    std::vector<Device> spots;
+    for (const Device& amounts : Combine(inks, some))
+      for (const Device& colour : others)
+        std::ranges::copy(amounts, spots.emplace_back(colour).begin() + ink);
+    return GetRoots(process, spots);
+  };
+  // They do to all colours nearly what they do to the paper.
+  const std::vector<Device> paper{Device(inks_.processInks_, 1.0)}, alone{Device(spotInks_, 1.0)};
+  const Device some = kSomeOfSpots.Of(levels);
+  const MatrixXd onPaper = getRoots(paper, levels, alone), someOnPaper = getRoots(paper, some, alone);
+  MatrixXd roots = getRoots(GetSomeColours(), some, above);
+  if (onPaper.size() == 0 || someOnPaper.size() == 0 || roots.size() == 0) return {};
+  constexpr double kLeast = 0.01;
+  const Eigen::Index perPoint = 3 * std::ssize(above);
+  const auto rootAt = [&](const MatrixXd& ofPaper, Eigen::Index column) {
+    return std::max(kLeast, ofPaper(0, column / perPoint * 3 + column % 3));
+  };
+  for (Eigen::Index i = 0; i < roots.cols(); ++i) roots.col(i) /= rootAt(someOnPaper, i);
+  MatrixXd factors = ofFactors.solve(Weigh(roots));
+  Eigen::Index columns = perPoint;
+  for (int i = 0; i < inks; ++i, columns *= std::ssize(levels))
+    factors = kSomeOfSpots.Spread(factors, columns);
+  for (Eigen::Index i = 0; i < factors.cols(); ++i) factors.col(i) *= rootAt(onPaper, i);
+  return factors;
+}
+
 bool InkProducts::Fit::AddLayers(int ink, const Solver& ofFactors, std::vector<Layer>& layers) const {
   constexpr int kAbove = 20;
   auto above = ListColours(spotInks_ - ink - 1, kAbove);
   above.resize(kAbove);
-  above = AsLast(std::move(above), spotInks_);
-  std::vector<Device> spots;
-  for (const double level : LevelsOf(kSpotCells))
-    for (const Device& others : above) {
-      spots.push_back(others);
-      spots.back()[ink] = level;
-    }
-  const MatrixXd roots = GetRoots(GetSomeColours(), spots);
-  if (roots.size() == 0) return false;
-  // The factors of all that lies above the process inks. The first ones are without this ink.
-  const MatrixXd factors = ofFactors.solve(Weigh(roots)), without = factors.leftCols(3 * kAbove);
+  const MatrixXd factors = GetFactors(ofFactors, ink, 1, AsLast(std::move(above), spotInks_));
+  if (factors.size() == 0) return false;
+  const MatrixXd without = factors.leftCols(3 * kAbove);
   // What hardly shows stays as it is: small differences would become large factors.
   constexpr double kNoise = 1e-7;
   MatrixXd square = without * without.transpose();
