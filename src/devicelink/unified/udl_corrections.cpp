@@ -9,14 +9,14 @@
 
 namespace {
 
-constexpr double kSolid = 255;
+constexpr double kSolid = 255, kLargestRadius = 0.1 * kSolid;
 
 }  // namespace
 
 UDLSolidCorrection::UDLSolidCorrection(int sourceInks, std::vector<Solid> solids, Opacities opacities)
     : sourceInks_(sourceInks), opacities_(std::move(opacities)) {
   // From a difference of ten on, colours are bent within a tenth of the solid.
-  constexpr double kLargeDifference = 10, kLargestRadius = 0.1 * kSolid;
+  constexpr double kLargeDifference = 10;
   for (Solid& solid : solids) {
     double difference = 0;
     for (const float value : solid.difference) difference += std::abs(value);
@@ -25,16 +25,28 @@ UDLSolidCorrection::UDLSolidCorrection(int sourceInks, std::vector<Solid> solids
   }
 }
 
+std::vector<std::uint8_t> UDLSolidCorrection::FindSolids(const UnifiedPixels& colours) const {
+  constexpr auto kTraces = static_cast<std::uint8_t>(kLargestRadius);
+  std::vector<std::uint8_t> inks(colours.pixels.size()), isSolid(inks.size());
+  for (int ink = 0; ink < sourceInks_; ++ink)
+    for (std::size_t i = 0; i < inks.size(); ++i) inks[i] += colours.planes[ink][i] > kTraces;
+  std::ranges::transform(inks, isSolid.begin(), [](std::uint8_t count) { return count == 1; });
+  for (const auto& [hiding, opacity] : opacities_)
+    for (std::size_t i = 0; i < inks.size(); ++i) isSolid[i] |= colours.planes[hiding][i] > 0;
+  return isSolid;
+}
+
 void UDLSolidCorrection::Apply(const UnifiedPixels& colours) const {
   if (bends_.empty()) return;
   float* outputs = colours.outputs.data();
   const std::size_t count = colours.outputs.size() / std::max<std::size_t>(colours.pixels.size(), 1);
+  const auto isSolid = FindSolids(colours);
   for (const std::uint32_t pixel : colours.pixels) {
     // What hides an ink only makes it less.
     const auto isNear = [&](const Bend& bend) {
       return colours.planes[bend.solid.source][pixel] > kSolid - bend.radius;
     };
-    if (std::ranges::none_of(bends_, isNear)) {
+    if (!isSolid[pixel] || std::ranges::none_of(bends_, isNear)) {
       outputs += count;
       continue;
     }

@@ -525,8 +525,7 @@ int UnifiedTables::Convert(const LinkPixels& pixels) const {
   block.keepsLab = settings_.labToProc && settings_.keepsLab && settings_.keepsLab();
   const auto& [inNoInk, inSolid, outNoInk, outSolid] = settings_.encoding;
   const bool areAmounts = inNoInk == 0 && inSolid == 255 && pixels.inStep == 1;
-  const bool inOrder = settings_.labToProc != nullptr;
-  const bool takesAmounts = inOrder && outNoInk == 0 && outSolid == 255 && pixels.outStep == 1 &&
+  const bool takesAmounts = outNoInk == 0 && outSolid == 255 && pixels.outStep == 1 &&
                             std::ranges::count(pixels.out, nullptr) == 0;
   for (std::size_t first = 0; first < pixels.count; first += block.size) {
     const PartOfPixels part(pixels, first, std::min(first + block.size, pixels.count));
@@ -540,8 +539,10 @@ int UnifiedTables::Convert(const LinkPixels& pixels) const {
     if (!Interpolate(block)) return -1;
 
     const int inks = static_cast<int>(out.size());
-    SeparateAmounts(block.outputs.data(), inks, count, takesAmounts ? out.data() : block.printed.data());
-    for (std::size_t ink = 0; ink < out.size() && !takesAmounts; ++ink) {
+    const bool inOrder = std::ranges::is_sorted(std::span(block.pixels).first(count));
+    const bool isDone = inOrder && takesAmounts;
+    SeparateAmounts(block.outputs.data(), inks, count, isDone ? out.data() : block.printed.data());
+    for (std::size_t ink = 0; ink < out.size() && !isDone; ++ink) {
       const std::uint8_t* const printed = block.printed[ink];
       if (out[ink] && inOrder)
         LookUpBytes(printed, 1, out[ink], outStep, count, toCaller_);
