@@ -99,7 +99,7 @@ std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<c
   return std::make_shared<InksOfLabAndBlack>(InksOfLabAndBlack{
       .labs = *std::move(labs),
       .leastBlack = std::move(leastBlack),
-      .getBlack = [=](auto device, double least) { return pipeline->GetBlackOf(device, least); },
+      .findBlack = [=](auto amounts, auto black) { pipeline->FindBlack(amounts, black); },
       .toInks = std::make_shared<LabBlackTable>(inks, makePrint)});
 }
 
