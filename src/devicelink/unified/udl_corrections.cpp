@@ -27,13 +27,17 @@ UDLSolidCorrection::UDLSolidCorrection(int sourceInks, std::vector<Solid> solids
 
 std::vector<std::uint8_t> UDLSolidCorrection::FindSolids(const UnifiedPixels& colours) const {
   constexpr auto kTraces = static_cast<std::uint8_t>(kLargestRadius);
-  std::vector<std::uint8_t> inks(colours.pixels.size()), isSolid(inks.size());
-  for (int ink = 0; ink < sourceInks_; ++ink)
-    for (std::size_t i = 0; i < inks.size(); ++i) inks[i] += colours.planes[ink][i] > kTraces;
-  std::ranges::transform(inks, isSolid.begin(), [](std::uint8_t count) { return count == 1; });
-  for (const auto& [hiding, opacity] : opacities_)
-    for (std::size_t i = 0; i < inks.size(); ++i) isSolid[i] |= colours.planes[hiding][i] > 0;
-  return isSolid;
+  std::vector<std::uint8_t> inks(colours.pixels.size()), hidden(inks.size());
+  const auto count = [&](int ink, std::uint8_t least, std::vector<std::uint8_t>& counts) {
+    std::transform(
+        counts.begin(), counts.end(), colours.planes[ink], counts.begin(),
+        [=](std::uint8_t sum, std::uint8_t amount) -> std::uint8_t { return sum + (amount > least); });
+  };
+  for (int ink = 0; ink < sourceInks_; ++ink) count(ink, kTraces, inks);
+  for (const auto& [hiding, opacity] : opacities_) count(hiding, 0, hidden);
+  std::ranges::transform(inks, hidden, inks.begin(),
+                         [](int printed, int hiding) { return printed == 1 || hiding > 0; });
+  return inks;
 }
 
 void UDLSolidCorrection::Apply(const UnifiedPixels& colours) const {

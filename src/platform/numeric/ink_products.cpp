@@ -1,13 +1,13 @@
 #include "platform/numeric/ink_products.h"
 
 #include <algorithm>
-#include <array>
 #include <bit>
 #include <chrono>
 #include <cmath>
 #include <iterator>
 #include <mutex>
 #include <random>
+#include <set>
 #include <utility>
 
 #include <Eigen/Eigenvalues>
@@ -74,6 +74,14 @@ std::vector<Device> ListSpotColours(int inks) {
   return colours;
 }
 
+// Of two solids: without them, and each on its own. Others are their only part.
+std::vector<Device> PartsOf(const Device& spots) {
+  std::vector<Device> parts{Device(spots.size(), 1.0)};
+  for (std::size_t ink = 0; ink < spots.size(); ++ink)
+    if (spots[ink] != 1) parts.emplace_back(spots.size(), 1.0)[ink] = spots[ink];
+  return parts.size() > 2 ? parts : std::vector<Device>{spots};
+}
+
 std::vector<int> PlacesOf(std::uint32_t set) {
   std::vector<int> places;
   for (; set != 0; set &= set - 1) places.push_back(std::countr_zero(set));
@@ -90,37 +98,60 @@ std::vector<float> RootsOf(std::vector<float> labs) {
 }
 
 // What an ink does to others changes evenly with its amount, and fastest near the solid: some levels tell
-// all.
-template <std::size_t count>
+// all. Matrices have columns for each combination of levels, the last ink fastest.
 struct SomeLevels {
-  std::array<int, count> places;
+  std::vector<int> places;
 
   Device Of(const Device& levels) const {
     Device some;
     for (const int place : places) some.push_back(levels[place]);
     return some;
   }
-  // Columns at all levels, from those at some. Each level has so many neighbouring ones.
-  MatrixXd Spread(const MatrixXd& some, Eigen::Index columns) const {
-    const int all = places.back() + 1;
-    MatrixXd spread = MatrixXd::Zero(some.rows(), some.cols() / std::ssize(places) * all);
-    for (Eigen::Index to = 0; to < spread.cols() / columns; ++to) {
-      const int level = to % all;
+  // From the columns at all levels those at some.
+  MatrixXd Choose(const MatrixXd& all, int inks, Eigen::Index perPoint) const {
+    std::vector<int> chosen{0};
+    for (int ink = 0; ink < inks; ++ink) {
+      std::vector<int> longer;
+      for (const int point : chosen)
+        for (const int place : places) longer.push_back(point * (places.back() + 1) + place);
+      chosen = std::move(longer);
+    }
+    MatrixXd some(all.rows(), std::ssize(chosen) * perPoint);
+    for (std::size_t i = 0; i < chosen.size(); ++i)
+      some.middleCols(i * perPoint, perPoint) = all.middleCols(chosen[i] * perPoint, perPoint);
+    return some;
+  }
+  // And back again.
+  MatrixXd Spread(MatrixXd some, int inks, Eigen::Index perPoint) const {
+    for (int ink = 0; ink < inks; ++ink, perPoint *= places.back() + 1) some = SpreadInk(some, perPoint);
+    return some;
+  }
+
+ private:
+  // Each level has so many neighbouring columns.
+  MatrixXd SpreadInk(const MatrixXd& some, Eigen::Index columns) const {
+    const Eigen::Index known = std::ssize(places), all = places.back() + 1,
+                       blocks = some.cols() / columns / known;
+    MatrixXd spread = MatrixXd::Zero(some.rows(), blocks * all * columns);
+    for (int level = 0; level < all; ++level) {
       // A cubic curve through the nearest four.
       const auto above = std::ranges::lower_bound(places, level) - places.begin();
-      const auto first = std::clamp<std::ptrdiff_t>(above - 2, 0, count - 4);
+      const auto first = std::clamp<Eigen::Index>(above - 2, 0, known - 4);
       for (auto i = first; i < first + 4; ++i) {
         double share = 1;
         for (auto k = first; k < first + 4; ++k)
           if (k != i) share *= static_cast<double>(level - places[k]) / (places[i] - places[k]);
-        spread.middleCols(to * columns, columns) +=
-            share * some.middleCols((to / all * std::ssize(places) + i) * columns, columns);
+        for (Eigen::Index block = 0; block < blocks && share != 0; ++block)
+          spread.middleCols((block * all + level) * columns, columns) +=
+              share * some.middleCols((block * known + i) * columns, columns);
       }
     }
     return spread;
   }
 };
-constexpr SomeLevels<18> kSomeOfSpots{{0, 2, 4, 6, 8, 10, 12, 14, 16, 18, 20, 22, 24, 26, 28, 30, 31, 32}};
+const SomeLevels kSomeOfProcess{{0, 2, 4, 6, 8, 10, 12, 13, 14, 15, 16}},
+    kSomeOfSpots{{0, 2, 4, 6, 8, 10, 12, 14, 16, 18, 20, 22, 24, 26, 28, 30, 31, 32}};
+constexpr double kDark = 0.003;  // beside it, nearly black colours don't change much
 
 // With none of the inks before them.
 std::vector<Device> AsLast(std::vector<Device> colours, int inks) {
@@ -170,6 +201,8 @@ class InkProducts::Fit {
     return points;
   }
   bool AddGrounds(const std::vector<Device>& spots) const;
+  // Under two spot inks, from the grounds under each of them. False when a colour fails.
+  bool AddGroundOfTwo(const Device& spots) const;
   Device AmongAll(const Device& spots) const;
   static MatrixXd Choose(const MatrixXd& roots, const std::vector<int>& spots);
   std::vector<int> FindTypicalSpots(const MatrixXd& roots, const std::vector<Device>& samples) const;
@@ -218,11 +251,17 @@ std::vector<const float*> InkProducts::Fit::GetGrounds(const std::vector<Device>
   std::unique_lock lock(inks_.mutex_, std::defer_lock);
   while (!lock.try_lock_for(kPatience))
     if (end_.stop_requested()) return {};
-  std::vector<Device> missing;
-  std::ranges::copy_if(spots, std::back_inserter(missing),
-                       [&](const Device& one) { return !inks_.grounds_.contains(AmongAll(one)); });
-  std::ranges::sort(missing);  // so that neighbours have the same first inks
-  if (!missing.empty() && !AddGrounds(missing)) return {};
+  std::set<Device> missing, ofTwo;  // in an order in which neighbours have the same first inks
+  for (const Device& one : spots) {
+    if (inks_.grounds_.contains(AmongAll(one))) continue;
+    const auto parts = PartsOf(one);
+    if (parts.size() > 1) ofTwo.insert(one);
+    for (const Device& part : parts)
+      if (!inks_.grounds_.contains(AmongAll(part))) missing.insert(part);
+  }
+  if (!missing.empty() && !AddGrounds({missing.begin(), missing.end()})) return {};
+  for (const Device& one : ofTwo)
+    if (!AddGroundOfTwo(one)) return {};
   std::vector<const float*> grounds;
   for (const Device& one : spots) grounds.push_back(inks_.grounds_.at(AmongAll(one)).data());
   return grounds;
@@ -245,6 +284,25 @@ bool InkProducts::Fit::AddGrounds(const std::vector<Device>& spots) const {
     for (std::size_t at = 3 * i; at < roots.size(); at += 3 * spots.size())
       ground.insert(ground.end(), &roots[at], &roots[at] + 3);
   }
+  return true;
+}
+
+bool InkProducts::Fit::AddGroundOfTwo(const Device& spots) const {
+  using Ground = Eigen::Matrix<float, 3, Eigen::Dynamic>;
+  const auto groundOf = [&](const Device& part) -> Eigen::ArrayXXd {
+    const std::vector<float>& roots = inks_.grounds_.at(AmongAll(part));
+    return Eigen::Map<const Ground>(roots.data(), 3, std::ssize(roots) / 3).array().cast<double>() + kDark;
+  };
+  const auto parts = PartsOf(spots);
+  const MatrixXd expected = groundOf(parts[1]) * groundOf(parts[2]) / groundOf(parts[0]);
+  const int inks = inks_.processInks_;
+  const MatrixXd some = GetRoots(Combine(inks, kSomeOfProcess.Of(LevelsOf(kProcessCells))), {spots});
+  if (some.size() == 0) return false;
+  const MatrixXd change =
+      (some.transpose().array() + kDark) / kSomeOfProcess.Choose(expected, inks, 1).array();
+  const Ground ground =
+      (kSomeOfProcess.Spread(change, inks, 1).array() * expected.array() - kDark).cast<float>();
+  inks_.grounds_[AmongAll(spots)].assign(ground.data(), ground.data() + ground.size());
   return true;
 }
 
@@ -365,7 +423,6 @@ bool InkProducts::Fit::Run(InkProducts& products) {
 
 MatrixXd InkProducts::Fit::GetFactors(const Solver& ofFactors, int ink, int inks,
                                       const std::vector<Device>& above) const {
-  static_assert(kSomeOfSpots.places.back() == kSpotCells);
   const Device levels = LevelsOf(kSpotCells);
   const auto getRoots = [&](const std::vector<Device>& process, const Device& some, const auto& others) {
     std::vector<Device> spots;
@@ -375,22 +432,18 @@ MatrixXd InkProducts::Fit::GetFactors(const Solver& ofFactors, int ink, int inks
     return GetRoots(process, spots);
   };
   // They do to all colours nearly what they do to the paper.
-  const std::vector<Device> paper{Device(inks_.processInks_, 1.0)}, alone{Device(spotInks_, 1.0)};
-  const Device some = kSomeOfSpots.Of(levels);
-  const MatrixXd onPaper = getRoots(paper, levels, alone), someOnPaper = getRoots(paper, some, alone);
-  MatrixXd roots = getRoots(GetSomeColours(), some, above);
-  if (onPaper.size() == 0 || someOnPaper.size() == 0 || roots.size() == 0) return {};
-  constexpr double kLeast = 0.01;
+  const MatrixXd onPaper =
+      getRoots({Device(inks_.processInks_, 1.0)}, levels, std::vector<Device>{Device(spotInks_, 1.0)});
+  MatrixXd roots = getRoots(GetSomeColours(), kSomeOfSpots.Of(levels), above);
+  if (onPaper.size() == 0 || roots.size() == 0) return {};
+  const MatrixXd someOnPaper = kSomeOfSpots.Choose(onPaper, inks, 3);
   const Eigen::Index perPoint = 3 * std::ssize(above);
-  const auto rootAt = [&](const MatrixXd& ofPaper, Eigen::Index column) {
-    return std::max(kLeast, ofPaper(0, column / perPoint * 3 + column % 3));
+  const auto ofPaper = [&](const MatrixXd& paper, Eigen::Index column) {
+    return paper(0, column / perPoint * 3 + column % 3) + kDark;
   };
-  for (Eigen::Index i = 0; i < roots.cols(); ++i) roots.col(i) /= rootAt(someOnPaper, i);
-  MatrixXd factors = ofFactors.solve(Weigh(roots));
-  Eigen::Index columns = perPoint;
-  for (int i = 0; i < inks; ++i, columns *= std::ssize(levels))
-    factors = kSomeOfSpots.Spread(factors, columns);
-  for (Eigen::Index i = 0; i < factors.cols(); ++i) factors.col(i) *= rootAt(onPaper, i);
+  for (Eigen::Index i = 0; i < roots.cols(); ++i) roots.col(i) /= ofPaper(someOnPaper, i);
+  MatrixXd factors = kSomeOfSpots.Spread(ofFactors.solve(Weigh(roots)), inks, perPoint);
+  for (Eigen::Index i = 0; i < factors.cols(); ++i) factors.col(i) *= ofPaper(onPaper, i);
   return factors;
 }
 
