@@ -107,8 +107,8 @@ struct SomeLevels {
     for (const int place : places) some.push_back(levels[place]);
     return some;
   }
-  // From the columns at all levels those at some.
-  MatrixXd Choose(const MatrixXd& all, int inks, Eigen::Index perPoint) const {
+  // The numbers of their combinations among those of all levels.
+  std::vector<int> Choose(int inks) const {
     std::vector<int> chosen{0};
     for (int ink = 0; ink < inks; ++ink) {
       std::vector<int> longer;
@@ -116,31 +116,31 @@ struct SomeLevels {
         for (const int place : places) longer.push_back(point * (places.back() + 1) + place);
       chosen = std::move(longer);
     }
-    MatrixXd some(all.rows(), std::ssize(chosen) * perPoint);
-    for (std::size_t i = 0; i < chosen.size(); ++i)
-      some.middleCols(i * perPoint, perPoint) = all.middleCols(chosen[i] * perPoint, perPoint);
-    return some;
+    return chosen;
   }
-  // And back again.
-  MatrixXd Spread(MatrixXd some, int inks, Eigen::Index perPoint) const {
+  // From so many columns for each of these to those for all.
+  template <class Matrix>
+  Matrix Spread(Matrix some, int inks, Eigen::Index perPoint) const {
     for (int ink = 0; ink < inks; ++ink, perPoint *= places.back() + 1) some = SpreadInk(some, perPoint);
     return some;
   }
 
  private:
   // Each level has so many neighbouring columns.
-  MatrixXd SpreadInk(const MatrixXd& some, Eigen::Index columns) const {
+  template <class Matrix>
+  Matrix SpreadInk(const Matrix& some, Eigen::Index columns) const {
     const Eigen::Index known = std::ssize(places), all = places.back() + 1,
                        blocks = some.cols() / columns / known;
-    MatrixXd spread = MatrixXd::Zero(some.rows(), blocks * all * columns);
+    Matrix spread = Matrix::Zero(some.rows(), blocks * all * columns);
     for (int level = 0; level < all; ++level) {
       // A cubic curve through the nearest four.
       const auto above = std::ranges::lower_bound(places, level) - places.begin();
       const auto first = std::clamp<Eigen::Index>(above - 2, 0, known - 4);
       for (auto i = first; i < first + 4; ++i) {
-        double share = 1;
+        typename Matrix::Scalar share = 1;
         for (auto k = first; k < first + 4; ++k)
-          if (k != i) share *= static_cast<double>(level - places[k]) / (places[i] - places[k]);
+          if (k != i)
+            share *= static_cast<float>(level - places[k]) / static_cast<float>(places[i] - places[k]);
         for (Eigen::Index block = 0; block < blocks && share != 0; ++block)
           spread.middleCols((block * all + level) * columns, columns) +=
               share * some.middleCols((block * known + i) * columns, columns);
@@ -151,7 +151,7 @@ struct SomeLevels {
 };
 const SomeLevels kSomeOfProcess{{0, 2, 4, 6, 8, 10, 12, 13, 14, 15, 16}},
     kSomeOfSpots{{0, 2, 4, 6, 8, 10, 12, 14, 16, 18, 20, 22, 24, 26, 28, 30, 31, 32}};
-constexpr double kDark = 0.003;  // beside it, nearly black colours don't change much
+constexpr float kDark = 0.01F;  // beside it, nearly black colours don't change much
 
 // With none of the inks before them.
 std::vector<Device> AsLast(std::vector<Device> colours, int inks) {
@@ -288,21 +288,23 @@ bool InkProducts::Fit::AddGrounds(const std::vector<Device>& spots) const {
 }
 
 bool InkProducts::Fit::AddGroundOfTwo(const Device& spots) const {
-  using Ground = Eigen::Matrix<float, 3, Eigen::Dynamic>;
-  const auto groundOf = [&](const Device& part) -> Eigen::ArrayXXd {
-    const std::vector<float>& roots = inks_.grounds_.at(AmongAll(part));
-    return Eigen::Map<const Ground>(roots.data(), 3, std::ssize(roots) / 3).array().cast<double>() + kDark;
-  };
-  const auto parts = PartsOf(spots);
-  const MatrixXd expected = groundOf(parts[1]) * groundOf(parts[2]) / groundOf(parts[0]);
   const int inks = inks_.processInks_;
   const MatrixXd some = GetRoots(Combine(inks, kSomeOfProcess.Of(LevelsOf(kProcessCells))), {spots});
   if (some.size() == 0) return false;
-  const MatrixXd change =
-      (some.transpose().array() + kDark) / kSomeOfProcess.Choose(expected, inks, 1).array();
-  const Ground ground =
-      (kSomeOfProcess.Spread(change, inks, 1).array() * expected.array() - kDark).cast<float>();
-  inks_.grounds_[AmongAll(spots)].assign(ground.data(), ground.data() + ground.size());
+  std::vector<const float*> parts;
+  for (const Device& part : PartsOf(spots)) parts.push_back(inks_.grounds_.at(AmongAll(part)).data());
+  const auto expect = [&](std::size_t i) {
+    return (parts[1][i] + kDark) * (parts[2][i] + kDark) / (parts[0][i] + kDark);
+  };
+  const std::vector<int> chosen = kSomeOfProcess.Choose(inks);
+  Eigen::Matrix<float, 3, Eigen::Dynamic> changes(3, some.rows());
+  for (Eigen::Index i = 0; i < some.rows(); ++i)
+    for (int c = 0; c < 3; ++c)
+      changes(c, i) = (static_cast<float>(some(i, c)) + kDark) / expect(3 * chosen[i] + c);
+  changes = kSomeOfProcess.Spread(std::move(changes), inks, 1);
+  std::vector<float>& ground = inks_.grounds_[AmongAll(spots)];
+  ground.assign(changes.data(), changes.data() + changes.size());
+  for (std::size_t i = 0; i < ground.size(); ++i) ground[i] = ground[i] * expect(i) - kDark;
   return true;
 }
 
@@ -436,14 +438,13 @@ MatrixXd InkProducts::Fit::GetFactors(const Solver& ofFactors, int ink, int inks
       getRoots({Device(inks_.processInks_, 1.0)}, levels, std::vector<Device>{Device(spotInks_, 1.0)});
   MatrixXd roots = getRoots(GetSomeColours(), kSomeOfSpots.Of(levels), above);
   if (onPaper.size() == 0 || roots.size() == 0) return {};
-  const MatrixXd someOnPaper = kSomeOfSpots.Choose(onPaper, inks, 3);
+  const std::vector<int> chosen = kSomeOfSpots.Choose(inks);
   const Eigen::Index perPoint = 3 * std::ssize(above);
-  const auto ofPaper = [&](const MatrixXd& paper, Eigen::Index column) {
-    return paper(0, column / perPoint * 3 + column % 3) + kDark;
-  };
-  for (Eigen::Index i = 0; i < roots.cols(); ++i) roots.col(i) /= ofPaper(someOnPaper, i);
-  MatrixXd factors = kSomeOfSpots.Spread(ofFactors.solve(Weigh(roots)), inks, perPoint);
-  for (Eigen::Index i = 0; i < factors.cols(); ++i) factors.col(i) *= ofPaper(onPaper, i);
+  for (Eigen::Index i = 0; i < roots.cols(); ++i)
+    roots.col(i) /= onPaper(3 * chosen[i / perPoint] + i % 3) + kDark;
+  MatrixXd factors = kSomeOfSpots.Spread<MatrixXd>(ofFactors.solve(Weigh(roots)), inks, perPoint);
+  for (Eigen::Index i = 0; i < factors.cols(); ++i)
+    factors.col(i) *= onPaper(i / perPoint * 3 + i % 3) + kDark;
   return factors;
 }
 
