@@ -200,6 +200,8 @@ class InkProducts::Fit {
     for (int ink = 0; ink < inks_.processInks_; ++ink) points *= kProcessCells + 1;
     return points;
   }
+  // To the amounts at a point of their grid.
+  void SetProcessInks(std::size_t point, std::span<double> inks) const;
   bool AddGrounds(const std::vector<Device>& spots) const;
   // Under two spot inks, from the grounds under each of them. False when a colour fails.
   bool AddGroundOfTwo(const Device& spots) const;
@@ -267,17 +269,19 @@ std::vector<const float*> InkProducts::Fit::GetGrounds(const std::vector<Device>
   return grounds;
 }
 
+void InkProducts::Fit::SetProcessInks(std::size_t point, std::span<double> inks) const {
+  static const Device levels = LevelsOf(kProcessCells);
+  for (int ink = inks_.processInks_; ink-- > 0; point /= levels.size())
+    inks[ink] = levels[point % levels.size()];
+}
+
 // Neighbours differ in their spot inks alone: what lies beneath these is printed once.
 bool InkProducts::Fit::AddGrounds(const std::vector<Device>& spots) const {
-  const Device levels = LevelsOf(kProcessCells);
-  const std::size_t points = CountProcessPoints();
   const auto colourAt = [&](std::size_t number, std::span<double> inks) {
+    SetProcessInks(number / spots.size(), inks);
     std::ranges::copy(spots[number % spots.size()], inks.begin() + inks_.processInks_);
-    std::size_t rest = number / spots.size();
-    for (int ink = inks_.processInks_; ink-- > 0; rest /= levels.size())
-      inks[ink] = levels[rest % levels.size()];
   };
-  const std::vector<float> roots = RootsOf(GetLabs(points * spots.size(), colourAt));
+  const std::vector<float> roots = RootsOf(GetLabs(CountProcessPoints() * spots.size(), colourAt));
   if (roots.empty()) return false;
   for (std::size_t i = 0; i < spots.size(); ++i) {
     std::vector<float>& ground = inks_.grounds_[AmongAll(spots[i])];
@@ -288,20 +292,22 @@ bool InkProducts::Fit::AddGrounds(const std::vector<Device>& spots) const {
 }
 
 bool InkProducts::Fit::AddGroundOfTwo(const Device& spots) const {
-  const int inks = inks_.processInks_;
-  const MatrixXd some = GetRoots(Combine(inks, kSomeOfProcess.Of(LevelsOf(kProcessCells))), {spots});
-  if (some.size() == 0) return false;
+  const std::vector<int> chosen = kSomeOfProcess.Choose(inks_.processInks_);
+  const std::vector<float> some =
+      RootsOf(GetLabs(chosen.size(), [&](std::size_t number, std::span<double> inks) {
+        SetProcessInks(chosen[number], inks);
+        std::ranges::copy(spots, inks.begin() + inks_.processInks_);
+      }));
+  if (some.empty()) return false;
   std::vector<const float*> parts;
   for (const Device& part : PartsOf(spots)) parts.push_back(inks_.grounds_.at(AmongAll(part)).data());
   const auto expect = [&](std::size_t i) {
     return (parts[1][i] + kDark) * (parts[2][i] + kDark) / (parts[0][i] + kDark);
   };
-  const std::vector<int> chosen = kSomeOfProcess.Choose(inks);
-  Eigen::Matrix<float, 3, Eigen::Dynamic> changes(3, some.rows());
-  for (Eigen::Index i = 0; i < some.rows(); ++i)
-    for (int c = 0; c < 3; ++c)
-      changes(c, i) = (static_cast<float>(some(i, c)) + kDark) / expect(3 * chosen[i] + c);
-  changes = kSomeOfProcess.Spread(std::move(changes), inks, 1);
+  Eigen::Matrix<float, 3, Eigen::Dynamic> changes(3, std::ssize(chosen));
+  for (std::size_t i = 0; i < some.size(); ++i)
+    changes.data()[i] = (some[i] + kDark) / expect(3 * chosen[i / 3] + i % 3);
+  changes = kSomeOfProcess.Spread(std::move(changes), inks_.processInks_, 1);
   std::vector<float>& ground = inks_.grounds_[AmongAll(spots)];
   ground.assign(changes.data(), changes.data() + changes.size());
   for (std::size_t i = 0; i < ground.size(); ++i) ground[i] = ground[i] * expect(i) - kDark;
