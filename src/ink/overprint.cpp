@@ -125,7 +125,8 @@ struct Overprint::Prepared {
 
 const TRealInk::Layer* Overprint::Prepared::Ink::GetLayer(double free, TRealInk::Layer& own) const {
   const std::size_t level = free > 0 ? std::min(free, 1.0) * kFullLevel + 0.5 : 0;
-  if (free == level / double{kFullLevel}) return &layers[level];
+  constexpr double kRounding = 1e-12;  // of what a byte leaves free
+  if (std::abs(free - level / double{kFullLevel}) < kRounding) return &layers[level];
   own = measured->GetLayer(free, dotGain.get());
   return &own;
 }

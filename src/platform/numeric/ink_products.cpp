@@ -402,13 +402,13 @@ bool InkProducts::Fit::Run(InkProducts& products) {
     return static_cast<std::int16_t>(std::lround(std::clamp(value, -kWhole, kWhole)));
   };
   // Each colour on its own: memory for all at once would take longer than the sums.
-  using Sums = Eigen::Matrix<double, kFactors, 1>;
-  const Eigen::Matrix<double, kFactors, Eigen::Dynamic> shares = toFactors.transpose();
+  using Sums = Eigen::Matrix<float, kFactors, 1>;
+  const Eigen::Matrix<float, kFactors, Eigen::Dynamic> shares = toFactors.transpose().cast<float>();
   for (std::size_t k = 0; k < products.process_.size(); ++k) {
     Sums sums = shares.col(0);
     for (std::size_t i = 0; i < grounds.size(); ++i)
       for (int c = 0; c < 3; ++c)
-        sums += shares.col(1 + 3 * static_cast<Eigen::Index>(i) + c) * double{grounds[i][3 * k + c]};
+        sums += shares.col(1 + 3 * static_cast<Eigen::Index>(i) + c) * grounds[i][3 * k + c];
     std::ranges::transform(sums, products.process_[k].values, round);
   }
   const Solver ofFactors(factors.topRows(kEnough));
