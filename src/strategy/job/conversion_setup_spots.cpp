@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "devicelink/table/tproc_link_spots.h"
+#include "devicelink/table/tproc_link_dirty.h"
 #include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/tinkmodification.h"
@@ -137,5 +137,5 @@ std::shared_ptr<TProcLink> ConversionSetup::MakeSpotLink(const std::shared_ptr<T
   if (!wanted) return nullptr;
   for (const auto& link : spots_->links)
     if (link->GetProcLinkPar().DoesTheSameAs(*wanted)) return link;
-  return std::make_shared<TProcLinkSpots>(std::move(*wanted));
+  return std::make_shared<TProcLinkDirty>(std::move(*wanted));
 }
