@@ -4,7 +4,6 @@
 #include <bit>
 #include <chrono>
 #include <cmath>
-#include <iterator>
 #include <mutex>
 #include <random>
 #include <set>
