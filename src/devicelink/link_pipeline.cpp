@@ -617,8 +617,10 @@ LinkPipeline::LeastBlackSample LinkPipeline::MakeLeastBlackSample() const {
   };
 }
 
-double LinkPipeline::GetBlackOf(std::span<const double> source, double least) const {
-  return stages_->spotBlack ? stages_->spotBlack->PredictBlack(source, least) : source[stages_->sourceBlack];
+void LinkPipeline::FindBlack(std::span<const float* const> amounts, std::span<float> black) const {
+  if (stages_->spotBlack) return stages_->spotBlack->PredictBlack(amounts, black);
+  const float* const own = amounts[stages_->sourceBlack];
+  for (std::size_t i = 0; i < black.size(); ++i) black[i] = own ? 1 - own[i] : 1;
 }
 
 LinkPipeline::ShownWithBlackSample LinkPipeline::MakeShownWithBlackSample() const {

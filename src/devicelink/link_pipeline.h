@@ -69,8 +69,9 @@ class LinkPipeline {
   // What a colour cannot do without. Nothing when the destination fails.
   using LeastBlackSample = std::function<std::optional<double>(ColorIn shown)>;
   LeastBlackSample MakeLeastBlackSample() const;
-  // What is asked for, beside that: the black of the source, and what spot inks add to it.
-  double GetBlackOf(std::span<const double> source, double least) const;
+  // What is asked for, beside that: the black of the source, and what spot inks add to it. Of neighbouring
+  // pixels, by planes with the amount of each ink, or null for none.
+  void FindBlack(std::span<const float* const> amounts, std::span<float> black) const;
   using ShownWithBlackSample =
       std::function<bool(ColorIn shown, double black, std::span<double> destination)>;
   ShownWithBlackSample MakeShownWithBlackSample() const;

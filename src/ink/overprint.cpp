@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <functional>
 #include <string>
+#include <utility>
 
 #include "colourdb/sfm_mon.h"
 #include "ink/tprintingtechnique.h"
@@ -124,7 +125,8 @@ struct Overprint::Prepared {
 
 const TRealInk::Layer* Overprint::Prepared::Ink::GetLayer(double free, TRealInk::Layer& own) const {
   const std::size_t level = free > 0 ? std::min(free, 1.0) * kFullLevel + 0.5 : 0;
-  if (free == level / double{kFullLevel}) return &layers[level];
+  constexpr double kRounding = 1e-12;  // of what a byte leaves free
+  if (std::abs(free - level / double{kFullLevel}) < kRounding) return &layers[level];
   own = measured->GetLayer(free, dotGain.get());
   return &own;
 }
@@ -241,9 +243,11 @@ struct Overprint::Printer::State {
   // Of each ink at the last colour: neighbours in a grid differ in one of them.
   struct Step {
     double free = -1;
-    const TRealInk::Layer* layer;  // of a measured one
+    const TRealInk::Layer* layer;  // of a measured one, at the last amount that it printed
+    double freeOfLayer = -1;
     TRealInk::Layer own;
-    Sheet sheet;  // after it
+    Sheet sheet;
+    const Sheet* after;  // that sheet, or the one before it when the ink is left out
   };
   std::vector<Step> steps;
 };
@@ -255,21 +259,20 @@ const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<cons
     const Prepared::Ink& ink = made.inks[i];
     const double free = ink.isSpectral ? device[i] : 1;
     Step& step = steps[i];
-    const bool isSameAmount = free == step.free;
-    isAsBefore = isAsBefore && isSameAmount;
+    isAsBefore = isAsBefore && free == step.free;
     if (!isAsBefore) {
-      step.sheet = *sheet;
-      if (ink.ofTechnique) {
+      step.after = free == 1 ? sheet : &(step.sheet = *sheet);
+      if (free != 1 && ink.ofTechnique) {
         made.technique->Print(*ink.ofTechnique, free, step.sheet);
       } else if (free != 1 && ink.measured) {
-        if (!isSameAmount) step.layer = ink.GetLayer(free, step.own);
+        if (free != std::exchange(step.freeOfLayer, free)) step.layer = ink.GetLayer(free, step.own);
         step.layer->Print(sheet->printed, step.sheet.printed);
       } else if (free != 1) {
         ink.Print(free, step.sheet.printed);
       }
       step.free = free;
     }
-    sheet = &step.sheet;
+    sheet = step.after;
   }
   return *sheet;
 }
@@ -306,7 +309,7 @@ ColourHandle Overprint::Print(std::span<const double> device) const {
     for (std::size_t i = 0; i < made.inks.size(); ++i) {
       const Prepared::Ink& ink = made.inks[i];
       if (ink.isSpectral || device[i] == 1) continue;
-      RGB colour = made.GetRGB(printer.state_->steps[i].sheet.printed);
+      RGB colour = made.GetRGB(printer.state_->steps[i].after->printed);
       ink.Print(0, colour);
       add(i + 1, colour, rest * (1 - device[i]));
       rest *= device[i];

@@ -223,7 +223,7 @@ void TProcUnified::AddSpotInks(const Overprint& overprint, std::span<const doubl
   const TIlluminantAndObserver light(
       followsLight_ && par.illuminant ? *par.illuminant : *library.GetDefaultIlluminant(),
       followsLight_ && par.observer ? *par.observer : *library.GetDefaultObserver());
-  Overprint::Printer withSpots(overprint), without(overprint);
+  Overprint::Printer printer(overprint);
   std::vector<double> all(inks), ofBase(inks), before;
   std::array<double, 3> printed, beneath{};
   for (; !device.empty(); device = device.subspan(inks), xyz = xyz.subspan(3)) {
@@ -235,13 +235,14 @@ void TProcUnified::AddSpotInks(const Overprint& overprint, std::span<const doubl
     }
     if (ofBase == all) continue;
     Spectrum spectrum;
-    withSpots.Print(all, spectrum);
-    light.GetXYZ(spectrum, printed);
+    // The printer remembers them while the spot inks are added.
     if (ofBase != before) {
-      without.Print(ofBase, spectrum);
+      printer.Print(ofBase, spectrum);
       light.GetXYZ(spectrum, beneath);
       before = ofBase;
     }
+    printer.Print(all, spectrum);
+    light.GetXYZ(spectrum, printed);
     const double share = blendsXYZ_ ? 1 : GetVisibleShare(values);
     for (std::size_t k = 0; k < printed.size(); ++k)
       xyz[k] = printed[k] * std::lerp(1.0, beneath[k] > 0 ? xyz[k] / beneath[k] : 1, share);

@@ -38,34 +38,67 @@ std::unique_ptr<const TSpotColorToBlackConverter> TSpotColorToBlackConverter::Ma
     colour[ink] = 1;
     if (compensation) compensation->Apply(lab);
     if (!separation.FindInks(lab, printed, distance)) return nullptr;
-    Solid solid{.channel = ink, .isSpot = !source.IsInkUsable(ink), .black = 1 - printed[black]};
+    Solid solid{
+        .channel = ink, .isSpot = !source.IsInkUsable(ink), .black = static_cast<float>(1 - printed[black])};
     int other = 0;
     for (const int i : cmyk)
-      if (i != black) solid.others[other++] = 1 - printed[i];
+      if (i != black) solid.others[other++] = static_cast<float>(1 - printed[i]);
     made->solids_.push_back(solid);
   }
   return made;
 }
 
 double TSpotColorToBlackConverter::PredictBlack(std::span<const double> source, double least) const {
-  double black = source[sourceBlack_], bareOfSpots = 1;
-  // What the other inks leave of the paper.
-  std::array<double, 3> ofProcess{1, 1, 1}, ofAll{1, 1, 1};
-  for (const Solid& solid : solids_) {
-    const double amount = 1 - source[solid.channel];
-    if (amount == 0) continue;
-    if (solid.isSpot) {
-      black *= 1 - amount * solid.black;
-      bareOfSpots *= 1 - amount;
+  const std::vector<float> amounts = [&] {
+    std::vector<float> of;
+    for (const double device : source) of.push_back(static_cast<float>(1 - device));
+    return of;
+  }();
+  std::vector<const float*> planes;
+  for (const float& amount : amounts) planes.push_back(&amount);
+  auto black = static_cast<float>(least);
+  PredictBlack(planes, {&black, 1});
+  return black;
+}
+
+void TSpotColorToBlackConverter::PredictBlack(std::span<const float* const> amounts,
+                                              std::span<float> black) const {
+  constexpr std::size_t kBlock = 64;
+  for (std::size_t first = 0; first < black.size(); first += kBlock) {
+    const std::size_t count = std::min(kBlock, black.size() - first);
+    // What the inks leave of black, of the paper without spot inks, and of the paper by their colours.
+    float own[kBlock], bare[kBlock], ofProcess[3][kBlock], ofAll[3][kBlock];
+    for (std::size_t i = 0; i < count; ++i) {
+      own[i] = amounts[sourceBlack_] ? 1 - amounts[sourceBlack_][first + i] : 1;
+      bare[i] = ofProcess[0][i] = ofProcess[1][i] = ofProcess[2][i] = 1;
     }
-    for (std::size_t i = 0; i < ofAll.size(); ++i) {
-      const double left = 1 - amount * solid.others[i];
-      ofAll[i] *= left;
-      if (!solid.isSpot) ofProcess[i] *= left;
+    const auto print = [&](const Solid& solid, float(&left)[3][kBlock]) {
+      const float* const amount = amounts[solid.channel] + first;
+      for (std::size_t k = 0; k < solid.others.size(); ++k)
+        for (std::size_t i = 0; i < count; ++i) left[k][i] *= 1 - amount[i] * solid.others[k];
+    };
+    for (const Solid& solid : solids_)
+      if (!solid.isSpot && amounts[solid.channel]) print(solid, ofProcess);
+    std::copy_n(ofProcess[0], 3 * kBlock, ofAll[0]);
+    for (const Solid& solid : solids_) {
+      if (!solid.isSpot || !amounts[solid.channel]) continue;
+      print(solid, ofAll);
+      const float* const amount = amounts[solid.channel] + first;
+      for (std::size_t i = 0; i < count; ++i) {
+        own[i] *= 1 - amount[i] * solid.black;
+        bare[i] *= 1 - amount[i];
+      }
+    }
+    const auto mostOf = [](const float(&left)[3][kBlock], std::size_t i) {
+      return std::max(std::max(left[0][i], left[1][i]), left[2][i]);
+    };
+    for (std::size_t i = 0; i < count; ++i) {
+      // The inks have in common what the weakest one has. Greys of spot inks are mostly black: it counts
+      // twice.
+      const float withoutGrey = 1 - (mostOf(ofProcess, i) - mostOf(ofAll, i)),
+                  predicted = own[i] * withoutGrey * withoutGrey,
+                  least = std::min(predicted, black[first + i]);
+      black[first + i] = least + bare[i] * (predicted - least);
     }
   }
-  // The inks have in common what the weakest one has. Greys of spot inks are mostly black: it counts twice.
-  const double withoutGrey = 1 - (std::ranges::max(ofProcess) - std::ranges::max(ofAll));
-  black *= withoutGrey * withoutGrey;
-  return std::lerp(std::min(black, least), black, bareOfSpots);
 }

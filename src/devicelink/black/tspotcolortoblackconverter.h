@@ -23,14 +23,17 @@ class TSpotColorToBlackConverter {
   // Device values, in and out. Where spot inks leave hardly a choice, black comes in time: `least` is what
   // the colour cannot do without.
   double PredictBlack(std::span<const double> source, double least) const;
+  // Of neighbouring pixels, by planes with the amount of each ink, or null for none. `black` holds what the
+  // colours cannot do without.
+  void PredictBlack(std::span<const float* const> amounts, std::span<float> black) const;
 
  private:
   // The amounts of the destination's inks that print a solid of the source.
   struct Solid {
     int channel;
     bool isSpot;
-    double black = 0;
-    std::array<double, 3> others{};
+    float black = 0;
+    std::array<float, 3> others{};
   };
   TSpotColorToBlackConverter() = default;
 

@@ -13,7 +13,7 @@
 // destination's inks from 0 to 255, which stand pixel after pixel.
 struct UnifiedPixels {
   const std::uint8_t* const* planes;
-  std::span<const std::uint32_t> pixels;
+  std::span<const std::uint32_t> pixels;  // all of the planes, in any order
   std::span<float> outputs;
 };
 
@@ -37,6 +37,9 @@ class UDLSolidCorrection {
     Solid solid;
     double radius;  // how far colours are bent, in amounts of ink
   };
+
+  // Whether each pixel may be near a solid: with traces of others at most, unless an ink hides these.
+  std::vector<std::uint8_t> FindSolids(const UnifiedPixels& colours) const;
 
   int sourceInks_ = 0;
   std::vector<Bend> bends_;

@@ -96,11 +96,11 @@ std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<c
       return true;
     };
   };
-  return std::make_shared<InksOfLabAndBlack>(InksOfLabAndBlack{
-      .labs = *std::move(labs),
-      .leastBlack = std::move(leastBlack),
-      .getBlack = [=](auto device, double least) { return pipeline->GetBlackOf(device, least); },
-      .toInks = std::make_shared<LabBlackTable>(inks, makePrint)});
+  return std::make_shared<InksOfLabAndBlack>(
+      InksOfLabAndBlack{.labs = *std::move(labs),
+                        .leastBlack = std::move(leastBlack),
+                        .findBlack = [=](auto amounts, auto black) { pipeline->FindBlack(amounts, black); },
+                        .toInks = std::make_shared<LabBlackTable>(inks, makePrint)});
 }
 
 PointColours MakeInkPoints(LinkSample function, const TProcLinkPar& par) {

@@ -441,20 +441,30 @@ bool UnifiedTables::PrintLabs(Block& block, const Run& run, float* outputs) cons
   const InksOfLabAndBlack& printed = *settings_.byLabAndBlack;
   std::vector<float> blacks(pixels.size());
   printed.leastBlack->Interpolate({labs[0], labs[1], labs[2]}, blacks.data(), blacks.size());
-  std::vector<double> device(block.inks);
-  for (std::size_t i = 0; i < blacks.size(); ++i) {
-    for (std::size_t ink = 0; ink < block.inks; ++ink) device[ink] = 1 - block.planes[ink][pixels[i]] / 255.0;
-    blacks[i] = static_cast<float>(1 - printed.getBlack(device, blacks[i]));
-  }
+  // The block has gathered the inks of the run, one after the other.
+  std::vector<float> amounts(block.gathered.size());
+  std::ranges::transform(block.gathered, amounts.begin(),
+                         [](std::uint8_t ink) { return ink * (1 / 255.0F); });
+  std::vector<const float*> planes(block.inks);
+  const float* next = amounts.data();
+  for (const int channel : GetChannels(spots)) planes[channel] = std::exchange(next, next + blacks.size());
+  printed.findBlack(planes, blacks);
+  for (float& black : blacks) black = 1 - black;
   return printed.toInks->Interpolate({labs[0], labs[1], labs[2], blacks.data()}, blacks.size(), outputs,
                                      block.end);
 }
 
-std::vector<const std::uint8_t*> UnifiedTables::GetPlanes(const Block& block, std::uint32_t spots) const {
-  std::vector<const std::uint8_t*> planes;
+std::vector<int> UnifiedTables::GetChannels(std::uint32_t spots) const {
+  std::vector<int> channels;
   for (std::size_t ink = 0; ink < grid_.channels.size(); ++ink)
     if (ink < grid_.inksAhead || (spots >> (ink - grid_.inksAhead) & 1))
-      planes.push_back(block.planes[grid_.channels[ink]]);
+      channels.push_back(grid_.channels[ink]);
+  return channels;
+}
+
+std::vector<const std::uint8_t*> UnifiedTables::GetPlanes(const Block& block, std::uint32_t spots) const {
+  std::vector<const std::uint8_t*> planes;
+  for (const int channel : GetChannels(spots)) planes.push_back(block.planes[channel]);
   return planes;
 }
 
@@ -525,9 +535,8 @@ int UnifiedTables::Convert(const LinkPixels& pixels) const {
   block.keepsLab = settings_.labToProc && settings_.keepsLab && settings_.keepsLab();
   const auto& [inNoInk, inSolid, outNoInk, outSolid] = settings_.encoding;
   const bool areAmounts = inNoInk == 0 && inSolid == 255 && pixels.inStep == 1;
-  const bool inOrder = settings_.labToProc != nullptr;
-  const bool takesAmounts = inOrder && outNoInk == 0 && outSolid == 255 && pixels.outStep == 1 &&
-                            std::ranges::count(pixels.out, nullptr) == 0;
+  const bool takesAmounts =
+      outNoInk == 0 && outSolid == 255 && pixels.outStep == 1 && std::ranges::count(pixels.out, nullptr) == 0;
   for (std::size_t first = 0; first < pixels.count; first += block.size) {
     const PartOfPixels part(pixels, first, std::min(first + block.size, pixels.count));
     const auto& [in, inStep, out, outStep, count, end] = part.Get();
@@ -540,8 +549,10 @@ int UnifiedTables::Convert(const LinkPixels& pixels) const {
     if (!Interpolate(block)) return -1;
 
     const int inks = static_cast<int>(out.size());
-    SeparateAmounts(block.outputs.data(), inks, count, takesAmounts ? out.data() : block.printed.data());
-    for (std::size_t ink = 0; ink < out.size() && !takesAmounts; ++ink) {
+    const bool inOrder = std::ranges::is_sorted(std::span(block.pixels).first(count));
+    const bool isDone = inOrder && takesAmounts;
+    SeparateAmounts(block.outputs.data(), inks, count, isDone ? out.data() : block.printed.data());
+    for (std::size_t ink = 0; ink < out.size() && !isDone; ++ink) {
       const std::uint8_t* const printed = block.printed[ink];
       if (out[ink] && inOrder)
         LookUpBytes(printed, 1, out[ink], outStep, count, toCaller_);

@@ -56,9 +56,10 @@ struct PointColours {
 // tell it.
 struct InksOfLabAndBlack {
   PointColours labs;
-  // The device value of black that a Lab cannot do without, and that of a colour beside it.
+  // The device value of black that a Lab cannot do without, and that of colours beside it, by planes with the
+  // amount of each ink, or null for none.
   std::shared_ptr<const LabToProcTable> leastBlack;
-  std::function<double(std::span<const double> device, double least)> getBlack;
+  std::function<void(std::span<const float* const> amounts, std::span<float> black)> findBlack;
   std::shared_ptr<const LabBlackTable> toInks;
 };
 
@@ -146,6 +147,8 @@ class UnifiedTables : public LinkConverter {
   // To the outputs of the block, in the order of the pixels that it sorts.
   bool FindAmounts(Block& block) const;
   bool PrintLabs(Block& block, const Run& run, float* outputs) const;
+  // Of the process inks and some spot inks, in the order of the products.
+  std::vector<int> GetChannels(std::uint32_t spots) const;
   std::vector<const std::uint8_t*> GetPlanes(const Block& block, std::uint32_t spots) const;
   // To the points of the block, in the order of the pixels that it sorts.
   bool InterpolatePoints(Block& block, std::span<std::uint32_t> pixels, float* points) const;

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <bit>
+#include <chrono>
 #include <cmath>
+#include <mutex>
 #include <random>
+#include <set>
 #include <utility>
 
 #include <Eigen/Eigenvalues>
@@ -19,7 +22,7 @@ using Device = std::vector<double>;  // 1 for no ink, 0 for solid
 // and the scale of Lab, on which process inks run evenly.
 double RootOf(double labScale) {
   constexpr double kDark = 6 / 29.0;
-  const double light = labScale > kDark ? std::pow(labScale, 3) : (116 * labScale - 16) * 27 / 24389;
+  const double light = labScale > kDark ? labScale * labScale * labScale : (116 * labScale - 16) * 27 / 24389;
   return std::sqrt(std::max(light, 0.0));
 }
 
@@ -70,6 +73,14 @@ std::vector<Device> ListSpotColours(int inks) {
   return colours;
 }
 
+// Of two solids: without them, and each on its own. Others are their only part.
+std::vector<Device> PartsOf(const Device& spots) {
+  std::vector<Device> parts{Device(spots.size(), 1.0)};
+  for (std::size_t ink = 0; ink < spots.size(); ++ink)
+    if (spots[ink] != 1) parts.emplace_back(spots.size(), 1.0)[ink] = spots[ink];
+  return parts.size() > 2 ? parts : std::vector<Device>{spots};
+}
+
 std::vector<int> PlacesOf(std::uint32_t set) {
   std::vector<int> places;
   for (; set != 0; set &= set - 1) places.push_back(std::countr_zero(set));
@@ -84,6 +95,62 @@ std::vector<float> RootsOf(std::vector<float> labs) {
   }
   return labs;
 }
+
+// What an ink does to others changes evenly with its amount, and fastest near the solid: some levels tell
+// all. Matrices have columns for each combination of levels, the last ink fastest.
+struct SomeLevels {
+  std::vector<int> places;
+
+  Device Of(const Device& levels) const {
+    Device some;
+    for (const int place : places) some.push_back(levels[place]);
+    return some;
+  }
+  // The numbers of their combinations among those of all levels.
+  std::vector<int> Choose(int inks) const {
+    std::vector<int> chosen{0};
+    for (int ink = 0; ink < inks; ++ink) {
+      std::vector<int> longer;
+      for (const int point : chosen)
+        for (const int place : places) longer.push_back(point * (places.back() + 1) + place);
+      chosen = std::move(longer);
+    }
+    return chosen;
+  }
+  // From so many columns for each of these to those for all.
+  template <class Matrix>
+  Matrix Spread(Matrix some, int inks, Eigen::Index perPoint) const {
+    for (int ink = 0; ink < inks; ++ink, perPoint *= places.back() + 1) some = SpreadInk(some, perPoint);
+    return some;
+  }
+
+ private:
+  // Each level has so many neighbouring columns.
+  template <class Matrix>
+  Matrix SpreadInk(const Matrix& some, Eigen::Index columns) const {
+    const Eigen::Index known = std::ssize(places), all = places.back() + 1,
+                       blocks = some.cols() / columns / known;
+    Matrix spread = Matrix::Zero(some.rows(), blocks * all * columns);
+    for (int level = 0; level < all; ++level) {
+      // A cubic curve through the nearest four.
+      const auto above = std::ranges::lower_bound(places, level) - places.begin();
+      const auto first = std::clamp<Eigen::Index>(above - 2, 0, known - 4);
+      for (auto i = first; i < first + 4; ++i) {
+        typename Matrix::Scalar share = 1;
+        for (auto k = first; k < first + 4; ++k)
+          if (k != i)
+            share *= static_cast<float>(level - places[k]) / static_cast<float>(places[i] - places[k]);
+        for (Eigen::Index block = 0; block < blocks && share != 0; ++block)
+          spread.middleCols((block * all + level) * columns, columns) +=
+              share * some.middleCols((block * known + i) * columns, columns);
+      }
+    }
+    return spread;
+  }
+};
+const SomeLevels kSomeOfProcess{{0, 2, 4, 6, 8, 10, 12, 13, 14, 15, 16}},
+    kSomeOfSpots{{0, 2, 4, 6, 8, 10, 12, 14, 16, 18, 20, 22, 24, 26, 28, 30, 31, 32}};
+constexpr float kDark = 0.01F;  // beside it, nearly black colours don't change much
 
 // With none of the inks before them.
 std::vector<Device> AsLast(std::vector<Device> colours, int inks) {
@@ -107,12 +174,13 @@ class InkProducts::Fit {
         end_(end),
         places_(PlacesOf(set)),
         colours_(ListColours(inks.processInks_, kColours)),
-        spotInks_(static_cast<int>(places_.size())),
-        spots_(AsLast(Combine(std::min(spotInks_, kMostOnTop), LevelsOf(kSpotCells)), spotInks_)) {}
+        spotInks_(static_cast<int>(places_.size())) {}
 
   bool Run(InkProducts& products);
-  // Of process inks and those of the set. Empty when a colour fails.
-  std::vector<float> GetLabs(std::span<const double> device) const;
+  // Of so many colours, each told by the device values of process inks and those of the set. Empty when one
+  // fails.
+  using ColourAt = std::function<void(std::size_t number, std::span<double> inks)>;
+  std::vector<float> GetLabs(std::size_t count, const ColourAt& colourAt) const;
 
  private:
   static constexpr int kMostGrounds = 8, kColours = 300;
@@ -124,10 +192,24 @@ class InkProducts::Fit {
   MatrixXd GetRoots(const std::vector<Device>& process, const std::vector<Device>& spots) const;
   // The first so many of the colours.
   MatrixXd Weigh(const MatrixXd& rows) const { return weights_.head(rows.rows()).asDiagonal() * rows; }
-  // The same for all process colours under one spot colour.
-  const std::vector<float>& GetGround(const Device& spots) const;
+  // The same for all process colours under each of some spot colours.
+  std::vector<const float*> GetGrounds(const std::vector<Device>& spots) const;
+  std::size_t CountProcessPoints() const {
+    std::size_t points = 1;
+    for (int ink = 0; ink < inks_.processInks_; ++ink) points *= kProcessCells + 1;
+    return points;
+  }
+  // To the amounts at a point of their grid.
+  void SetProcessInks(std::size_t point, std::span<double> inks) const;
+  bool AddGrounds(const std::vector<Device>& spots) const;
+  // Under two spot inks, from the grounds under each of them. False when a colour fails.
+  bool AddGroundOfTwo(const Device& spots) const;
+  Device AmongAll(const Device& spots) const;
   static MatrixXd Choose(const MatrixXd& roots, const std::vector<int>& spots);
   std::vector<int> FindTypicalSpots(const MatrixXd& roots, const std::vector<Device>& samples) const;
+  // The factors of all amounts of some neighbouring spot inks, each under the further ones. Empty when a
+  // colour fails.
+  MatrixXd GetFactors(const Solver& ofFactors, int ink, int inks, const std::vector<Device>& above) const;
   // Of a spot ink, beneath the further ones. False when a colour fails.
   bool AddLayers(int ink, const Solver& ofFactors, std::vector<Layer>& layers) const;
 
@@ -136,22 +218,20 @@ class InkProducts::Fit {
   const std::vector<int> places_;  // of the set's spot inks among all
   const std::vector<Device> colours_;
   const int spotInks_;
-  const std::vector<Device> spots_;
   Eigen::VectorXd weights_;
 };
 
-std::vector<float> InkProducts::Fit::GetLabs(std::span<const double> device) const {
+std::vector<float> InkProducts::Fit::GetLabs(std::size_t count, const ColourAt& colourAt) const {
   // Memory that is used again costs nothing, and ended jobs wait for few colours.
   constexpr std::size_t kAtOnce = 4096;
-  const std::size_t processInks = inks_.processInks_, inks = processInks + spotInks_,
-                    all = processInks + inks_.spotInks_, count = device.size() / inks;
-  Device ofAll(std::min(count, kAtOnce) * all, 1.0);
+  const std::size_t processInks = inks_.processInks_, all = processInks + inks_.spotInks_;
+  Device colour(processInks + spotInks_), ofAll(std::min(count, kAtOnce) * all, 1.0);
   std::vector<float> labs(3 * count);
   for (std::size_t first = 0, size; first < count; first += size) {
     size = std::min(count - first, kAtOnce);
     for (std::size_t i = 0; i < size; ++i) {
-      const double* const colour = &device[(first + i) * inks];
-      std::copy_n(colour, processInks, &ofAll[i * all]);
+      colourAt(first + i, colour);
+      std::copy_n(colour.begin(), processInks, &ofAll[i * all]);
       for (std::size_t spot = 0; spot < places_.size(); ++spot)
         ofAll[i * all + processInks + places_[spot]] = colour[processInks + spot];
     }
@@ -161,39 +241,85 @@ std::vector<float> InkProducts::Fit::GetLabs(std::span<const double> device) con
   return labs;
 }
 
-const std::vector<float>& InkProducts::Fit::GetGround(const Device& spots) const {
-  std::unique_lock lock(inks_.mutex_);
+Device InkProducts::Fit::AmongAll(const Device& spots) const {
   Device ofAll(inks_.spotInks_, 1.0);
   for (std::size_t spot = 0; spot < places_.size(); ++spot) ofAll[places_[spot]] = spots[spot];
-  PrintedInks::Ground& ground = inks_.grounds_[ofAll];
-  lock.unlock();
-  static const auto& none = *new std::vector<float>;
-  const auto* const roots = ground.Get(end_, [&] {
-    const Device levels = LevelsOf(kProcessCells);
-    std::size_t points = 1;
-    for (int ink = 0; ink < inks_.processInks_; ++ink) points *= levels.size();
-    Device inks;
-    inks.reserve(points * (inks_.processInks_ + spots.size()));
-    for (std::size_t point = 0; point < points; ++point) {
-      for (std::size_t step = points / levels.size(); step > 0; step /= levels.size())
-        inks.push_back(levels[point / step % levels.size()]);
-      inks.insert(inks.end(), spots.begin(), spots.end());
-    }
-    return RootsOf(GetLabs(inks));
-  });
-  return roots ? *roots : none;
+  return ofAll;
+}
+
+std::vector<const float*> InkProducts::Fit::GetGrounds(const std::vector<Device>& spots) const {
+  constexpr std::chrono::milliseconds kPatience(10);
+  std::unique_lock lock(inks_.mutex_, std::defer_lock);
+  while (!lock.try_lock_for(kPatience))
+    if (end_.stop_requested()) return {};
+  std::set<Device> missing, ofTwo;  // in an order in which neighbours have the same first inks
+  for (const Device& one : spots) {
+    if (inks_.grounds_.contains(AmongAll(one))) continue;
+    const auto parts = PartsOf(one);
+    if (parts.size() > 1) ofTwo.insert(one);
+    for (const Device& part : parts)
+      if (!inks_.grounds_.contains(AmongAll(part))) missing.insert(part);
+  }
+  if (!missing.empty() && !AddGrounds({missing.begin(), missing.end()})) return {};
+  for (const Device& one : ofTwo)
+    if (!AddGroundOfTwo(one)) return {};
+  std::vector<const float*> grounds;
+  for (const Device& one : spots) grounds.push_back(inks_.grounds_.at(AmongAll(one)).data());
+  return grounds;
+}
+
+void InkProducts::Fit::SetProcessInks(std::size_t point, std::span<double> inks) const {
+  static const Device& levels = *new Device(LevelsOf(kProcessCells));
+  for (int ink = inks_.processInks_; ink-- > 0; point /= levels.size())
+    inks[ink] = levels[point % levels.size()];
+}
+
+// Neighbours differ in their spot inks alone: what lies beneath these is printed once.
+bool InkProducts::Fit::AddGrounds(const std::vector<Device>& spots) const {
+  const auto colourAt = [&](std::size_t number, std::span<double> inks) {
+    SetProcessInks(number / spots.size(), inks);
+    std::ranges::copy(spots[number % spots.size()], inks.begin() + inks_.processInks_);
+  };
+  const std::vector<float> roots = RootsOf(GetLabs(CountProcessPoints() * spots.size(), colourAt));
+  if (roots.empty()) return false;
+  for (std::size_t i = 0; i < spots.size(); ++i) {
+    std::vector<float>& ground = inks_.grounds_[AmongAll(spots[i])];
+    for (std::size_t at = 3 * i; at < roots.size(); at += 3 * spots.size())
+      ground.insert(ground.end(), &roots[at], &roots[at] + 3);
+  }
+  return true;
+}
+
+bool InkProducts::Fit::AddGroundOfTwo(const Device& spots) const {
+  const std::vector<int> chosen = kSomeOfProcess.Choose(inks_.processInks_);
+  const std::vector<float> some =
+      RootsOf(GetLabs(chosen.size(), [&](std::size_t number, std::span<double> inks) {
+        SetProcessInks(chosen[number], inks);
+        std::ranges::copy(spots, inks.begin() + inks_.processInks_);
+      }));
+  if (some.empty()) return false;
+  std::vector<const float*> parts;
+  for (const Device& part : PartsOf(spots)) parts.push_back(inks_.grounds_.at(AmongAll(part)).data());
+  const auto expect = [&](std::size_t i) {
+    return (parts[1][i] + kDark) * (parts[2][i] + kDark) / (parts[0][i] + kDark);
+  };
+  Eigen::Matrix<float, 3, Eigen::Dynamic> changes(3, std::ssize(chosen));
+  for (std::size_t i = 0; i < some.size(); ++i)
+    changes.data()[i] = (some[i] + kDark) / expect(3 * chosen[i / 3] + i % 3);
+  changes = kSomeOfProcess.Spread(std::move(changes), inks_.processInks_, 1);
+  std::vector<float>& ground = inks_.grounds_[AmongAll(spots)];
+  ground.assign(changes.data(), changes.data() + changes.size());
+  for (std::size_t i = 0; i < ground.size(); ++i) ground[i] = ground[i] * expect(i) - kDark;
+  return true;
 }
 
 MatrixXd InkProducts::Fit::GetRoots(const std::vector<Device>& process,
                                     const std::vector<Device>& spots) const {
-  Device inks;
-  inks.reserve(process.size() * spots.size() * (process[0].size() + spots[0].size()));
-  for (const Device& beneath : process)
-    for (const Device& above : spots) {
-      inks.insert(inks.end(), beneath.begin(), beneath.end());
-      inks.insert(inks.end(), above.begin(), above.end());
-    }
-  const std::vector<float> roots = RootsOf(GetLabs(inks));
+  const std::vector<float> roots =
+      RootsOf(GetLabs(process.size() * spots.size(), [&](auto number, auto inks) {
+        const auto above = std::ranges::copy(process[number / spots.size()], inks.begin()).out;
+        std::ranges::copy(spots[number % spots.size()], above);
+      }));
   if (roots.empty()) return {};
   using Rows = Eigen::Matrix<float, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
   return Eigen::Map<const Rows>(roots.data(), std::ssize(process), 3 * std::ssize(spots)).cast<double>();
@@ -266,59 +392,74 @@ bool InkProducts::Fit::Run(InkProducts& products) {
     toFactors.col(i) *= scale;
   }
 
-  std::vector<const float*> grounds;
-  for (const int spot : typical) {
-    const std::vector<float>& ground = GetGround(samples[spot]);
-    if (ground.empty()) return false;
-    grounds.push_back(ground.data());
-    products.process_.resize(ground.size() / 3);
-  }
+  std::vector<Device> spotsOfGrounds;
+  for (const int spot : typical) spotsOfGrounds.push_back(samples[spot]);
+  const std::vector<const float*> grounds = GetGrounds(spotsOfGrounds);
+  if (grounds.empty()) return false;
+  products.process_.resize(CountProcessPoints());
   const auto round = [](double value) {
     return static_cast<std::int16_t>(std::lround(std::clamp(value, -kWhole, kWhole)));
   };
   // Each colour on its own: memory for all at once would take longer than the sums.
-  using Sums = Eigen::Matrix<double, kFactors, 1>;
-  const Eigen::Matrix<double, kFactors, Eigen::Dynamic> shares = toFactors.transpose();
+  using Sums = Eigen::Matrix<float, kFactors, 1>;
+  const Eigen::Matrix<float, kFactors, Eigen::Dynamic> shares = toFactors.transpose().cast<float>();
   for (std::size_t k = 0; k < products.process_.size(); ++k) {
     Sums sums = shares.col(0);
     for (std::size_t i = 0; i < grounds.size(); ++i)
       for (int c = 0; c < 3; ++c)
-        sums += shares.col(1 + 3 * static_cast<Eigen::Index>(i) + c) * double{grounds[i][3 * k + c]};
+        sums += shares.col(1 + 3 * static_cast<Eigen::Index>(i) + c) * grounds[i][3 * k + c];
     std::ranges::transform(sums, products.process_[k].values, round);
   }
-  const MatrixXd ofSpots = GetRoots(GetSomeColours(), spots_);
-  if (ofSpots.size() == 0) return false;
   const Solver ofFactors(factors.topRows(kEnough));
   for (int ink = 0; ink < products.CountLayers(); ++ink)
     if (!AddLayers(ink, ofFactors, products.layers_)) return false;
-  const MatrixXd spots = ofFactors.solve(Weigh(ofSpots));
+  const int onTop = std::min(spotInks_, kMostOnTop);
+  const MatrixXd spots = GetFactors(ofFactors, spotInks_ - onTop, onTop, {Device(spotInks_, 1.0)});
+  if (spots.size() == 0) return false;
   const double scale = kWhole / spots.cwiseAbs().maxCoeff();
   products.scale_ = static_cast<float>(1 / scale);
 
-  products.spots_.resize(spots_.size());
+  products.spots_.resize(spots.cols() / 3);
   for (int i = 0; i < kFactors; ++i) {
-    for (std::size_t k = 0; k < spots_.size(); ++k)
+    for (std::size_t k = 0; k < products.spots_.size(); ++k)
       for (int c = 0; c < 3; ++c)
         products.spots_[k].values[i / kHalf][c][i % kHalf] = round(spots(i, 3 * k + c) * scale);
   }
   return true;
 }
 
+MatrixXd InkProducts::Fit::GetFactors(const Solver& ofFactors, int ink, int inks,
+                                      const std::vector<Device>& above) const {
+  const Device levels = LevelsOf(kSpotCells);
+  const auto getRoots = [&](const std::vector<Device>& process, const Device& some, const auto& others) {
+    std::vector<Device> spots;
+    for (const Device& amounts : Combine(inks, some))
+      for (const Device& colour : others)
+        std::ranges::copy(amounts, spots.emplace_back(colour).begin() + ink);
+    return GetRoots(process, spots);
+  };
+  // They do to all colours nearly what they do to the paper.
+  const MatrixXd onPaper =
+      getRoots({Device(inks_.processInks_, 1.0)}, levels, std::vector<Device>{Device(spotInks_, 1.0)});
+  MatrixXd roots = getRoots(GetSomeColours(), kSomeOfSpots.Of(levels), above);
+  if (onPaper.size() == 0 || roots.size() == 0) return {};
+  const std::vector<int> chosen = kSomeOfSpots.Choose(inks);
+  const Eigen::Index perPoint = 3 * std::ssize(above);
+  for (Eigen::Index i = 0; i < roots.cols(); ++i)
+    roots.col(i) /= onPaper(3 * chosen[i / perPoint] + i % 3) + kDark;
+  MatrixXd factors = kSomeOfSpots.Spread<MatrixXd>(ofFactors.solve(Weigh(roots)), inks, perPoint);
+  for (Eigen::Index i = 0; i < factors.cols(); ++i)
+    factors.col(i) *= onPaper(i / perPoint * 3 + i % 3) + kDark;
+  return factors;
+}
+
 bool InkProducts::Fit::AddLayers(int ink, const Solver& ofFactors, std::vector<Layer>& layers) const {
   constexpr int kAbove = 20;
   auto above = ListColours(spotInks_ - ink - 1, kAbove);
   above.resize(kAbove);
-  above = AsLast(std::move(above), spotInks_);
-  std::vector<Device> spots;
-  for (const double level : LevelsOf(kSpotCells))
-    for (const Device& others : above) {
-      spots.push_back(others);
-      spots.back()[ink] = level;
-    }
-  const MatrixXd roots = GetRoots(GetSomeColours(), spots);
-  if (roots.size() == 0) return false;
-  // The factors of all that lies above the process inks. The first ones are without this ink.
-  const MatrixXd factors = ofFactors.solve(Weigh(roots)), without = factors.leftCols(3 * kAbove);
+  const MatrixXd factors = GetFactors(ofFactors, ink, 1, AsLast(std::move(above), spotInks_));
+  if (factors.size() == 0) return false;
+  const MatrixXd without = factors.leftCols(3 * kAbove);
   // What hardly shows stays as it is: small differences would become large factors.
   constexpr double kNoise = 1e-7;
   MatrixXd square = without * without.transpose();
@@ -344,13 +485,13 @@ bool InkProducts::IsRight(const Fit& fit) const {
   std::vector<std::uint8_t> bytes(inks * kColours);
   std::vector<const std::uint8_t*> planes;
   for (int ink = 0; ink < inks; ++ink) planes.push_back(&bytes[ink * kColours]);
-  Device device(bytes.size());
   for (std::size_t i = 0; i < bytes.size(); ++i) {
     const bool isLeftOut = i % 2 == 1 && random() % 2 == 1;
     bytes[i] = isLeftOut ? 0 : static_cast<std::uint8_t>(random());
-    device[i % kColours * inks + i / kColours] = 1 - bytes[i] / 255.0;
   }
-  const std::vector<float> exact = fit.GetLabs(device);
+  const std::vector<float> exact = fit.GetLabs(kColours, [&](std::size_t number, std::span<double> device) {
+    for (int ink = 0; ink < inks; ++ink) device[ink] = 1 - planes[ink][number] / 255.0;
+  });
   if (exact.empty()) return false;
   std::vector<float> lab(exact.size());
   Interpolate(planes.data(), kColours, {lab.data(), &lab[kColours], &lab[2 * kColours]});

@@ -12,8 +12,6 @@
 #include <stop_token>
 #include <vector>
 
-#include "platform/parallel/made_once.h"
-
 // The colours that process inks and spot inks print. What process inks become under some of the spot inks is
 // kept, since products of several sets of spot inks are made of it.
 class PrintedInks {
@@ -27,12 +25,12 @@ class PrintedInks {
 
  private:
   friend class InkProducts;
-  using Ground = MadeOnce<std::vector<float>>;  // roots of all process colours; empty when one fails
 
   const int processInks_, spotInks_;
   const DeviceToLab toLab_;
-  mutable std::map<std::vector<double>, Ground> grounds_;  // by the device values of the spot inks
-  mutable std::mutex mutex_;                               // of the list
+  // Roots of all process colours, by the device values of the spot inks.
+  mutable std::map<std::vector<double>, std::vector<float>> grounds_;
+  mutable std::timed_mutex mutex_;  // of who adds to them
 };
 
 // The Labs of process inks under spot inks. What spot inks do to light is nearly the same whatever lies
