@@ -605,6 +605,7 @@ TEST_F(ConversionSetup, InksThatDontPrintLeaveNoTrace) {
       {"spot inks over each other", digital, images, three, others},
       {"partly opaque inks", New(ColTransfType::Classic), images, veil, overVeil},
       {"partly opaque inks on a printed paper", onPaper, singleColours, veil, overVeil},
+      {"partly opaque inks in proofs", newProof(kUncoated), images, {veil[0], veil[1], moss[0]}, overVeil},
       {"partly opaque solids", solids, images, veil, overVeil},
       {"a printed paper", onPaper, images, with(kUncoated, {three[0], three[1]}), moss},
       {"process inks alone", newProof(kSevenMeasured), singleColours, with(kSevenMeasured, {}), moss},
