@@ -90,12 +90,27 @@ void Show(const std::uint8_t* HWY_RESTRICT ofInk, const std::uint8_t* HWY_RESTRI
   }
 }
 
-// What is seen in place of what is hidden, to the paper.
+// What is printed without its paper. Under a paper that is a solid itself, nothing can be told of others.
+class OnPaper {
+ public:
+  OnPaper(Free free, std::uint8_t paper)
+      : free_(free), paper_(paper), perPaper_(free.Of(paper) == 0 ? 0 : 1 / free.Of(paper)) {}
+
+  double Of(std::uint8_t byte) const {
+    return perPaper_ == 0 || byte == paper_ ? 1 : free_.Of(byte) * perPaper_;
+  }
+
+ private:
+  Free free_;
+  std::uint8_t paper_;
+  double perPaper_;
+};
+
+// What is seen in place of what is hidden.
 template <class Print>
-void WithShown(const std::uint8_t* shown, Free free, std::uint8_t paper, const Print& print) {
-  const double perPaper = 1 / free.Of(paper);
+void WithShown(const std::uint8_t* shown, const OnPaper& onPaper, const Print& print) {
   if (shown)
-    print([=](std::size_t i) { return shown[i] == paper ? 1 : free.Of(shown[i]) * perPaper; });
+    print([&](std::size_t i) { return onPaper.Of(shown[i]); });
   else
     print([](std::size_t) { return 1.0; });
 }
@@ -107,7 +122,7 @@ void PrintOnOnePaper(const std::uint8_t* HWY_RESTRICT added, std::uint8_t paper,
                      std::uint8_t* HWY_RESTRICT printed, std::size_t count, InkCodes codes) {
   const Free free(codes);
   const double paperFree = free.Of(paper);
-  WithShown(shown, free, paper, [&](const auto& shownAt) {
+  WithShown(shown, OnPaper(free, paper), [&](const auto& shownAt) {
     for (std::size_t i = 0; i < count; ++i) {
       const double hidden = hiding[i] / 255.0, open = 1 - hidden, under = free.Of(printed[i]) * open;
       const double seen = hidden * shownAt(i);
@@ -138,11 +153,11 @@ void PrintLayer(const std::uint8_t* HWY_RESTRICT layer, const std::uint8_t* HWY_
                 const std::uint8_t* HWY_RESTRICT covered, const SolidLayer& how,
                 std::uint8_t* HWY_RESTRICT printed, std::size_t count, InkCodes codes) {
   const Free free(codes), freeOfCovered(how.coveredCodes);
-  const double withoutPaper = how.paper == codes.solid ? 1 : 1 / free.Of(how.paper);
-  WithShown(how.shown, free, how.paper, [&](const auto& shownAt) {
+  const OnPaper onPaper(free, how.paper);
+  WithShown(how.shown, onPaper, [&](const auto& shownAt) {
     for (std::size_t i = 0; i < count; ++i) {
       const double hidden = hiding[i] / 255.0, left = freeOfCovered.Of(covered[i]);
-      const double ground = free.Of(printed[i]) * (left + (1 - left) * withoutPaper);
+      const double ground = free.Of(printed[i]) * left + onPaper.Of(printed[i]) * (1 - left);
       const double seen = ground * (1 - hidden) + hidden * shownAt(i);
       printed[i] = free.ToByte(std::min(1.0, free.Of(layer[i]) * seen), kNearest);
     }
