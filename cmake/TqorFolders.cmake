@@ -41,7 +41,7 @@ function(tqor_folder folder)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/${folder}/*.cpp)
   add_library(tqor_${name} STATIC ${sources})
   target_link_libraries(tqor_${name} PUBLIC tqor_settings ${arg_LINKS})
-  tqor_precompile(folders tqor_${name})
+  tqor_precompile(folders tqor_${name} <boost/filesystem.hpp> <fstream> <nlohmann/json.hpp>)
   set_property(GLOBAL APPEND PROPERTY TQOR_FOLDERS tqor_${name})
 endfunction()
 

@@ -47,7 +47,8 @@ TQOR_EXPORT int TQor_ColTransfGetExtraOutputInk(std::shared_ptr<TColTransf> stra
                                                 char* ink);
 
 // Inks of the destination that converted colours leave free. A change converts inks with an option of their
-// own anew, as the levels tell: those that can use an ink from now on, and those that cannot any more.
+// own anew, as the levels tell: those that can use an ink from now on, and those that cannot any more. The
+// strategy also chooses its black anew, as for another press.
 // `progress`, unless it is null, is told how many of them are done; its answer does not matter.
 TQOR_EXPORT const std::vector<TQor::InkInfo>& TQor_ColTransfGetInksForMC(
     std::shared_ptr<TColTransf> strategy);  // (empty)
@@ -67,7 +68,8 @@ TQOR_EXPORT TQor::InkSet TQor_ColTransfGetDstInkSetExcludingInksMC(std::shared_p
 
 // ---- other inks for those of a job ----
 
-// One ink that is printed as another one.
+// One ink that is printed as another one. A warning tells of one that the library lacks: no job with the
+// first ink begins without. So it does of the books below, whose inks then stay what they are.
 TQOR_EXPORT int TQor_ColTransfGetNumberOfInkMapping(std::shared_ptr<TColTransf> strategy);  // (0)
 TQOR_EXPORT int TQor_ColTransfGetInkMapping(std::shared_ptr<TColTransf> strategy, int index,
                                             std::string* sourceBook, std::string* sourceInk,

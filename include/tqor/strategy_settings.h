@@ -45,12 +45,14 @@ TQOR_EXPORT int TQor_ColTransfGetProfileInfo(std::shared_ptr<TColTransf> strateg
 // between them. A light that the library lacks is refused.
 TQOR_EXPORT const char* TQor_ColTransfGetIlluminantName(std::shared_ptr<TColTransf> strategy);  // (null)
 TQOR_EXPORT int TQor_ColTransfSetIlluminantName(std::shared_ptr<TColTransf> strategy, const char* name);
-// Any intent but the absolute one removes the substrate, too.
+// Any intent but the absolute one removes the substrate, too. Measured presses print by Perceptual and by
+// Saturation as by the relative one. Solids that are matched are the same by any intent.
 TQOR_EXPORT void TQor_ColTransfSetRenderingIntent(std::shared_ptr<TColTransf> strategy,
                                                   TQor::RenderingIntent intent);
-// An ink that everything is printed on in place of the paper. Without names there is none. Solids that are
-// matched keep their colour there. Where inks are matched, a spot ink that is known by one colour keeps it in
-// Proofs, while all other strategies let the substrate shine through as far as the ink is not opaque.
+// An ink that everything is printed on in place of the paper. Without names there is none. Colours are then
+// printed as by the absolute intent, which alone shows it, whatever the intent is. Solids that are matched
+// keep their colour there. Where inks are matched, a spot ink that is known by one colour keeps it in Proofs,
+// while all other strategies let the substrate shine through as far as the ink is not opaque.
 TQOR_EXPORT int TQor_ColTransfGetOverruleSubstrateColor(std::shared_ptr<TColTransf> strategy, char* book,
                                                         char* ink);
 TQOR_EXPORT int TQor_ColTransfSetOverruleSubstrateColor(std::shared_ptr<TColTransf> strategy,
@@ -59,12 +61,14 @@ TQOR_EXPORT int TQor_ColTransfSetOverruleSubstrateColor(std::shared_ptr<TColTran
 // Where the link for process inks comes from, its name and its product (FromSettings, with nothing written).
 TQOR_EXPORT TQor::ColTransfDeviceLinkPolicy TQor_ColTransfGetDeviceLinkPolicy(
     std::shared_ptr<TColTransf> strategy, const char** link, const char** product);
-// Takes the product first. A named link brings its settings.
+// Takes the product first. A named link brings its settings; a warning tells of one that there is not.
 TQOR_EXPORT void TQor_ColTransfSetDeviceLinkPolicy(std::shared_ptr<TColTransf> strategy,
                                                    TQor::ColTransfDeviceLinkPolicy policy,
                                                    const char* product, const char* link);
 // A refinement of that link, which can also be for spot colours. A warning tells of one that the library
-// lacks: until it is there, jobs are converted without. Names of 200 bytes or more count as none.
+// lacks: until it is there, jobs are converted without. Names of 200 bytes or more count as none. Proofs
+// always refine both. Inks that are printed as tints of their solid, as by custom values and in Orlend and
+// Digital strategies, stay as they are.
 TQOR_EXPORT const char* TQor_ColTransfGetProcLinkRefinementFile(
     std::shared_ptr<TColTransf> strategy);  // (null)
 TQOR_EXPORT int TQor_ColTransfSetProcLinkRefinementFile(std::shared_ptr<TColTransf> strategy,
@@ -76,9 +80,12 @@ TQOR_EXPORT void TQor_ColTransfSetProcLinkRefinementSpotColors(std::shared_ptr<T
 
 // ---- black ----
 
+// On measured presses of more than four inks, and with a set that smooths black, device links print by
+// Maximum as by Separation.
 TQOR_EXPORT void TQor_ColTransfSetBlackGeneration(std::shared_ptr<TColTransf> strategy,
                                                   TQor::BlackGeneration blackGeneration);
-// Special inks that share a link with process inks have the black of these instead.
+// Special inks that share a link with process inks have the black of these instead. Others have no black of
+// their own to keep: all values but Maximum print as Separation.
 TQOR_EXPORT TQor::BlackGeneration TQor_ColTransfGetSpecialBlackGeneration(
     std::shared_ptr<TColTransf> strategy);  // (Separation)
 TQOR_EXPORT int TQor_ColTransfSetSpecialBlackGeneration(std::shared_ptr<TColTransf> strategy,
@@ -111,7 +118,7 @@ TQOR_EXPORT void TQor_ColTransfSetBlackPointCompensation(std::shared_ptr<TColTra
 
 // ---- dot-gain curves ----
 
-// Of all inks without one of their own.
+// Of all inks without one of their own. A warning tells of one that the library lacks: no job begins without.
 TQOR_EXPORT const char* TQor_ColTransfGetDefaultDGCName(std::shared_ptr<TColTransf> strategy);  // (null)
 TQOR_EXPORT int TQor_ColTransfSetDefaultDGC(std::shared_ptr<TColTransf> strategy, const char* curve);
 // Of single inks in a job. An ink with an empty curve has none, whatever the default.
@@ -124,9 +131,8 @@ TQOR_EXPORT int TQor_ColTransfClearInkBasedDGCs(std::shared_ptr<TColTransf> stra
 // Those of both that cannot be read. A host gives each name back with free(), and then the list; that is null
 // when none is missing.
 TQOR_EXPORT int TQor_ColTransfGetMissingDGCs(std::shared_ptr<TColTransf> strategy, int* count, char*** names);
-// Whether images follow the measured tints of spot inks between the points of their tables. Single colours,
-// and inks of which only the solid is known, look the same either way, and those of Proofs unless spot
-// colours are linear, too.
+// Whether images follow the measured tints of spot inks between the points of their tables. These lie so
+// close that both print the same, within 1 of 255.
 TQOR_EXPORT bool TQor_ColTransfGetUseOptimizedDGC(std::shared_ptr<TColTransf> strategy);  // (false)
 TQOR_EXPORT void TQor_ColTransfSetUseOptimizedDGC(std::shared_ptr<TColTransf> strategy, bool use);
 // Of single printed inks.
@@ -141,12 +147,14 @@ TQOR_EXPORT int TQor_ColTransfClearTuningCurves(std::shared_ptr<TColTransf> stra
 
 // For process inks and special ones. The tolerance is that of special inks; process inks take none, and stay
 // as they are by the policy WithinTolerance. Special inks follow theirs on measured presses alone: profiles
-// of more than four inks print them with all that are free.
+// of more than four inks print them with all that are free. With another policy or tolerance for special inks
+// the strategy chooses all black anew, as for another press: set that afterwards.
 TQOR_EXPORT void TQor_ColTransfGetCMYKPolicy(std::shared_ptr<TColTransf> strategy, TQor::CmykPolicy* process,
                                              TQor::CmykPolicy* special, double* tolerance);
 TQOR_EXPORT void TQor_ColTransfSetCMYKPolicy(std::shared_ptr<TColTransf> strategy, TQor::CmykPolicy process,
                                              TQor::CmykPolicy special, double tolerance);
 // What measured presses print for colours beyond their inks. Profiles have their own way, whatever is set.
+// That for special inks counts where a link of their own prints them, but not where solids are matched.
 TQOR_EXPORT void TQor_ColTransfSetGamutMappingTechnique(std::shared_ptr<TColTransf> strategy,
                                                         TQor::GamutMapping gamutMapping);
 TQOR_EXPORT void TQor_ColTransfSetGamutMappingTechniqueForSpecialInk(std::shared_ptr<TColTransf> strategy,
@@ -172,7 +180,7 @@ TQOR_EXPORT void TQor_ColTransfGetInksOrSolidsMatch(std::shared_ptr<TColTransf> 
                                                     TQor::ColTransfMatch* match);
 TQOR_EXPORT void TQor_ColTransfSetInksOrSolidsMatch(std::shared_ptr<TColTransf> strategy,
                                                     TQor::ColTransfMatch match);
-// How measured spot inks print over each other and over process inks.
+// How measured spot inks print over each other and over process inks, unless their solids are matched.
 TQOR_EXPORT void TQor_ColTransfGetOverprintModel(std::shared_ptr<TColTransf> strategy,
                                                  TQor::OverprintModel* model);
 TQOR_EXPORT void TQor_ColTransfSetOverprintModel(std::shared_ptr<TColTransf> strategy,

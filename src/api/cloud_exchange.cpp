@@ -2,8 +2,7 @@
 
 #include "api/exported.h"
 #include "cloud/cloud_metadata.h"
-#include "cloud/object_reference.h"
-#include "cloud/stored_credentials.h"
+#include "cloud/credentials.h"
 #include "cloud/tcloudapi.h"
 #include "exchange/repository_objects.h"
 #include "exchange/shared_object.h"
@@ -16,7 +15,6 @@ using Cloud::Role;
 using Cloud::UserInfo;
 using Manager = TQorVanuCloudConnectionManager;
 using Progress = TQor_CloudProgress;
-using TQor::GetCachedCloudMetaData;
 using TQor::MeasurementCondition;
 using TQor::TCloudAPI;
 using TQor::VanuCloudCredentialsType;
@@ -154,10 +152,11 @@ bool TQor_HasHpResources(LibraryHandle library, const std::string& subfolder) {
 namespace {
 
 template <class Ask>
-bool OfCopy(const LibraryHandle& library, const std::string& name, ColorObjectType type, Ask ask) {
-  return Exported(library, false, [&](TLibrary& l) {
+auto OfCopy(const LibraryHandle& library, const std::string& name, ColorObjectType type, Ask ask) {
+  using Answer = std::invoke_result_t<Ask, const SharedObject&>;
+  return Exported(library, Answer(), [&](TLibrary& l) {
     const auto object = GetSharedObject(l, type, name);
-    return object && ask(*object);
+    return object ? ask(*object) : Answer();
   });
 }
 
@@ -165,8 +164,8 @@ bool OfCopy(const LibraryHandle& library, const std::string& name, ColorObjectTy
 
 TCreatorInfo TQor_CachedCloudColorObjectGetCreator(LibraryHandle library, const std::string& name,
                                                    ColorObjectType type) {
-  return Exported(library, TCreatorInfo(), [&](TLibrary& l) {
-    const auto record = GetCachedCloudMetaData(l, name, type);
+  return OfCopy(library, name, type, [](const SharedObject& object) {
+    const auto record = object.GetCopy();
     return record ? record->creator : TCreatorInfo();
   });
 }
@@ -174,8 +173,8 @@ TCreatorInfo TQor_CachedCloudColorObjectGetCreator(LibraryHandle library, const 
 Cloud::UbaInfo TQor_CachedCloudColorObjectGetVanuCloudAccountInfo(LibraryHandle library,
                                                                   const std::string& name,
                                                                   ColorObjectType type) {
-  return Exported(library, Cloud::UbaInfo(), [&](TLibrary& l) {
-    const auto record = GetCachedCloudMetaData(l, name, type);
+  return OfCopy(library, name, type, [](const SharedObject& object) {
+    const auto record = object.GetCopy();
     return record ? record->accountInfo : Cloud::UbaInfo();
   });
 }

@@ -2,7 +2,7 @@
 
 #include "api/exported.h"
 #include "curve/tcurvefactory.h"
-#include "exchange/referenced_object_sub_types.h"
+#include "exchange/referenced_object.h"
 
 namespace TQor {
 

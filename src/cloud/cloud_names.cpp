@@ -85,6 +85,16 @@ std::string ColorObjectTypeToNodeType(ColorObjectType type) {
   return name.empty() ? folder : folder / JsonHelpers::ToLower(name);
 }
 
+bool TColorObjectTypeNameAndUBA::operator==(const TColorObjectTypeNameAndUBA& other) const {
+  return type == other.type && EqualsCi(name, other.name) && accountInfo == other.accountInfo;
+}
+
+bool TColorObjectTypeNameAndUBA::operator<(const TColorObjectTypeNameAndUBA& other) const {
+  if (type != other.type) return type < other.type;
+  const int names = strcmp_ci(name, other.name);
+  return names != 0 ? names < 0 : accountInfo < other.accountInfo;
+}
+
 std::string FormatIsoDateTime(std::int64_t milliseconds) {
   const std::int64_t fraction = (milliseconds % 1000 + 1000) % 1000;
   const std::time_t seconds = (milliseconds - fraction) / 1000;

@@ -134,16 +134,6 @@ bool CloudState::MarkChanged() {
   return !record || SetRecord(WithChangeNow(*record));
 }
 
-bool CloudState::HasEditRights() const {
-  const std::scoped_lock lock(mutex_);
-  return hasEditRights_;
-}
-
-void CloudState::SetEditRights(bool rights) {
-  const std::scoped_lock lock(mutex_);
-  hasEditRights_ = rights;
-}
-
 CloudState& CloudStates::Get(std::string_view name, int area, CloudMetaDataObjectKind kind) {
   const std::scoped_lock lock(mutex_);
   const int place = area == 1 ? 1 : 0;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -72,8 +73,8 @@ class CloudState {
 
   // Of a copy only those may edit it who have the right, which a host has to tell first.
   bool MayEdit() { return !IsCopy() || HasEditRights(); }
-  bool HasEditRights() const;
-  void SetEditRights(bool rights);
+  bool HasEditRights() const { return hasEditRights_; }
+  void SetEditRights(bool rights) { hasEditRights_ = rights; }
 
  private:
   fs::path GetStartedFile() const;
@@ -87,7 +88,7 @@ class CloudState {
   fs::path file_;  // once it was there
   std::optional<FileState> seen_;
   Record record_;
-  bool hasEditRights_ = false;
+  std::atomic<bool> hasEditRights_ = false;
 };
 
 // Those of a library, which hands them out by TLibrary::GetCloudStates. They live as long as it does.

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <memory>
 #include <nlohmann/json_fwd.hpp>
 #include <set>
 #include <span>
@@ -15,14 +14,6 @@ class TLibrary;
 // so the functions are defined in exchange/object_reference.cpp.
 
 namespace TQor {
-
-struct TCloudColorObjectMetaData;
-
-// The record of a local object that is a copy, read without loading the object. Null for any other, and for
-// screens.
-std::shared_ptr<const TCloudColorObjectMetaData> GetCachedCloudMetaData(const TLibrary& library,
-                                                                        std::string_view name,
-                                                                        Cloud::ColorObjectType type);
 
 // How an object that is published names others that it needs, without those that no repository has. For ink
 // books that the library lacks, the repository is asked for standard ones: hold no lock.

@@ -57,13 +57,13 @@ struct Kind {
   Info (*read)(const json& hit);
 };
 
-void ReadBook(const json& hit, Cloud::TInkBookInfo& book) {
+void ReadInto(const json& hit, Cloud::TInkBookInfo& book) {
   book.measurementCondition = Cloud::EmptyIfUnknown(TextOf(hit, "measurementCondition"));
   book.dimensions = JsonGetOptionalIntArray(hit, "dimensions", {});
   book.abbreviations = JsonGetOptionalBool(hit, "abbreviations", false);
 }
 
-void ReadProfile(const json& hit, Cloud::TProfileInfo& profile) {
+void ReadInto(const json& hit, Cloud::TProfileInfo& profile) {
   profile.format = TextOf(hit, "format");
   profile.measurementCondition = Cloud::EmptyIfUnknown(TextOf(hit, "measurementCondition"));
   profile.numberOfInks = JsonGetOptionalInt(hit, "numberOfInks", 0);
@@ -74,7 +74,7 @@ void ReadProfile(const json& hit, Cloud::TProfileInfo& profile) {
   profile.illuminant = Cloud::CanonicalIlluminantName(TextOf(hit, "illuminant"));
 }
 
-void ReadStrategy(const json& hit, Cloud::TColorStrategyInfo& strategy) {
+void ReadInto(const json& hit, Cloud::TColorStrategyInfo& strategy) {
   strategy.strategyType = ColTransfTypeFromName(TextOf(hit, "strategyType"));
   strategy.inkSet = InkSetOf(hit);
   strategy.inks = InksOf(hit);
@@ -89,31 +89,30 @@ void ReadStrategy(const json& hit, Cloud::TColorStrategyInfo& strategy) {
   strategy.versionNumber = JsonGetOptionalInt(hit, "versionNumber", 0);
 }
 
-void ReadDotGainCurve(const json& hit, Cloud::TDotGainCurveInfo& curve) {
+void ReadInto(const json& hit, Cloud::TDotGainCurveInfo& curve) {
   curve.referenceCurveName = TextOf(hit, "referenceCurveName");
 }
 
-void ReadCurveStrategy(const json& hit, Cloud::TCurveStrategyInfo& strategy) {
+void ReadInto(const json& hit, Cloud::TCurveStrategyInfo& strategy) {
   strategy.calvoraCurveSets = TextsOf(hit, "calvoraCurveSetList");
   strategy.dotGainCurves = TextsOf(hit, "dotGainCurveList");
 }
 
-void ReadCurveSet(const json& hit, Cloud::TCalvoraCurveSetInfo& set) {
+void ReadInto(const json& hit, Cloud::TCalvoraCurveSetInfo& set) {
   set.desiredPrintingCondition = TextOf(hit, "desiredPrintingCondition");
   set.referenceCurves = TextsOf(hit, "referenceCurveList");
   set.referencedReferenceCurves = ReferencesOf(hit, "referencedReferenceCurves");
   set.referencedProfiles = ReferencesOf(hit, "referencedProfiles");
 }
 
-void ReadScreen(const json& hit, Cloud::TScreenInfo& screen) { screen.mnemonics = TextOf(hit, "mnemonics"); }
+void ReadInto(const json& hit, Cloud::TScreenInfo& screen) { screen.mnemonics = TextOf(hit, "mnemonics"); }
+
+void ReadInto(const json&, TColorObjectInfo&) {}  // others have nothing more
 
 template <class Described>
-void ReadNothing(const json&, Described&) {}
-
-template <class Described, void (*read)(const json& hit, Described& object) = ReadNothing<Described>>
 Info Read(const json& hit) {
   auto object = std::make_shared<Described>();
-  read(hit, *object);
+  ReadInto(hit, *object);
   return object;
 }
 
@@ -122,26 +121,26 @@ const std::vector<Kind>& GetKinds() {
   using enum PropertyType;
   static const std::vector<Kind> kinds{
       {InkBook, Fields(Text, {"measurementCondition"}, Fields(Json, {"dimensions", "abbreviations"})),
-       Read<Cloud::TInkBookInfo, ReadBook>},
+       Read<Cloud::TInkBookInfo>},
       {Profile,
        Fields(
            Text, {"measurementCondition", "inkSet", "illuminant", "format", "profileType"},
            Fields(Nested, {"inkList"}, Fields(Boolean, {"isSpectral"}, Fields(Integer, {"numberOfInks"})))),
-       Read<Cloud::TProfileInfo, ReadProfile>},
+       Read<Cloud::TProfileInfo>},
       {Strategy,
        Fields(Text, {"strategyType", "inkSet"},
               Fields(Integer, {"versionNumber"}, Fields(Json, {"inkList", "inputProfile", "outputProfile"}))),
-       Read<Cloud::TColorStrategyInfo, ReadStrategy>},
+       Read<Cloud::TColorStrategyInfo>},
       {InkLimitation, {}, Read<TColorObjectInfo>},
-      {DotGainCurve, Fields(Text, {"referenceCurveName"}), Read<Cloud::TDotGainCurveInfo, ReadDotGainCurve>},
+      {DotGainCurve, Fields(Text, {"referenceCurveName"}), Read<Cloud::TDotGainCurveInfo>},
       {ReferenceCurve, {}, Read<Cloud::TReferenceCurveInfo>},
       {CurveStrategy, Fields(Json, {"dotGainCurveList", "calvoraCurveSetList"}),
-       Read<Cloud::TCurveStrategyInfo, ReadCurveStrategy>},
+       Read<Cloud::TCurveStrategyInfo>},
       {CalvoraCurveSet,
        Fields(Text, {"desiredPrintingCondition"},
               Fields(Json, {"referenceCurveList", "referencedReferenceCurves", "referencedProfiles"})),
-       Read<Cloud::TCalvoraCurveSetInfo, ReadCurveSet>},
-      {Screen, Fields(Text, {"mnemonics"}), Read<Cloud::TScreenInfo, ReadScreen>}};
+       Read<Cloud::TCalvoraCurveSetInfo>},
+      {Screen, Fields(Text, {"mnemonics"}), Read<Cloud::TScreenInfo>}};
   return kinds;
 }
 

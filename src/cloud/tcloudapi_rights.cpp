@@ -32,6 +32,7 @@ namespace {
 
 constexpr int kDone = 200, kNotAuthorized = 401, kForbidden = 403, kNotFound = 404, kNotTheOne = 412,
               kUnavailable = 503;
+constexpr const char *kHpResources = "hpColorResource", *kPantoneCondition = "pantoneMeasurementCondition";
 constexpr Role kRoles[] = {Role::Owner, Role::SuperUsers, Role::ReadOnly, Role::Users};
 
 ::Cloud::Response Send(const Request& request) { return (*request)().get(); }
@@ -144,12 +145,6 @@ ChangeAccessRightsResult TCloudAPI::SetAccessRights(const Key& key, const RoleCh
 }
 
 // ---- settings of an account, which its root node holds ----
-
-namespace {
-
-constexpr const char *kHpResources = "hpColorResource", *kPantoneCondition = "pantoneMeasurementCondition";
-
-}  // namespace
 
 std::pair<bool, FlagResult> TCloudAPI::GetHpColorResourceFlag(const Account& account) const {
   using enum FlagResult;

@@ -8,7 +8,6 @@
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_registration.h"
 #include "exchange/referenced_object.h"
-#include "exchange/referenced_object_sub_types.h"
 #include "exchange/shared_object.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/dependent_strategies.h"
@@ -22,6 +21,19 @@ namespace {
 
 using Key = ReferencedObjectExtraMetaDataKey;
 using enum ReferencedObjectType;
+
+using Shared = Cloud::ColorObjectType;
+constexpr Shared kNotShared = Shared::Screen;  // by libraries
+constexpr std::pair<ReferencedObjectType, Shared> kSharedTypes[] = {
+    {Strategy, Shared::Strategy},
+    {InputProfile, Shared::Profile},
+    {OutputProfile, Shared::Profile},
+    {TargetProfile, Shared::Profile},
+    {ReferencedObjectType::InkBook, Shared::InkBook},
+    {DotGainCurve, Shared::DotGainCurve},
+    {ReferenceCurve, Shared::ReferenceCurve},
+    {CurveStrategy, Shared::CurveStrategy},
+    {CalvoraCurveSet, Shared::CalvoraCurveSet}};
 
 class LinkObject final : public LibraryObject {
  public:
@@ -58,6 +70,7 @@ class InkObject final : public LibraryObject {
   std::int64_t GetDate() const override { return database_->GetLastChangeOfBook(book_); }
   std::optional<std::string> GetContentHash() const override { return HashOf(*ink_); }
   void Describe(ReferencedObjectInfo& info) const override {
+    info.guiName = database_->GetGUINameOfInk(book_, ink_->GetName());
     info.subType = SubTypeOf(*ink_);
     info.extraMetaData[Key::MeasurementCondition] = ink_->GetDescription().measurementCondition;
     if (const auto lab = ink_->GetValue("lab", {.intent = RenderingIntent::Absolute}))
@@ -89,23 +102,6 @@ std::string GetText(const ReferencedObjectInfo& info, Key key, std::string_view 
       found == info.extraMetaData.end() ? nullptr : std::get_if<std::string>(&found->second);
   return text && !text->empty() ? *text : std::string(otherwise);
 }
-
-namespace {
-
-using Shared = Cloud::ColorObjectType;
-constexpr Shared kNotShared = Shared::Screen;  // by libraries
-constexpr std::pair<ReferencedObjectType, Shared> kSharedTypes[] = {
-    {Strategy, Shared::Strategy},
-    {InputProfile, Shared::Profile},
-    {OutputProfile, Shared::Profile},
-    {TargetProfile, Shared::Profile},
-    {ReferencedObjectType::InkBook, Shared::InkBook},
-    {DotGainCurve, Shared::DotGainCurve},
-    {ReferenceCurve, Shared::ReferenceCurve},
-    {CurveStrategy, Shared::CurveStrategy},
-    {CalvoraCurveSet, Shared::CalvoraCurveSet}};
-
-}  // namespace
 
 std::unique_ptr<LibraryObject> LibraryObject::Find(const TLibrary& library,
                                                    const ReferencedObjectInfo& info) {

@@ -48,7 +48,8 @@ Record FindStandardBook(const TCloudAPI& client, std::string_view name) {
 
 // Null for what no repository has.
 json MakeCloudObjectReference(const TLibrary& library, std::string_view name, Cloud::ColorObjectType type) {
-  Record record = GetCachedCloudMetaData(library, name, type);
+  const auto object = Cloud::FindSharedObject(library, type, name);
+  Record record = object ? object->GetCopy() : nullptr;
   if (!record && type == Cloud::ColorObjectType::InkBook) record = FindStandardBook(TCloudAPI(library), name);
   if (!record) return nullptr;
   const ::Cloud::Path path = ::Cloud::Path{TCloudAPI(library).GetRepositoryOf(record->accountInfo)} /
@@ -59,11 +60,6 @@ json MakeCloudObjectReference(const TLibrary& library, std::string_view name, Cl
 }
 
 }  // namespace
-
-Record GetCachedCloudMetaData(const TLibrary& library, std::string_view name, Cloud::ColorObjectType type) {
-  const auto object = Cloud::FindSharedObject(library, type, name);
-  return object ? object->GetCopy() : nullptr;
-}
 
 json MakeCloudObjectReferences(const TLibrary& library, const std::set<std::string>& names,
                                Cloud::ColorObjectType type) {

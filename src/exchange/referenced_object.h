@@ -20,6 +20,19 @@ std::string ReferencedObjectExtraMetaDataKeyToName(ReferencedObjectExtraMetaData
 ReferencedObjectType ReferencedObjectTypeFromName(std::string_view name);
 ReferencedObjectSubType ReferencedObjectSubTypeFromName(std::string_view name);
 
+// The variants of referenced objects, by the kinds of the objects themselves, and back. What has no
+// counterpart is None, Unknown or an empty text.
+ReferencedObjectSubType SubTypeOf(const TProc& process);
+ReferencedObjectSubType SubTypeOf(const TProcLink& link);
+ReferencedObjectSubType SubTypeOf(const TInkBook& book);
+ReferencedObjectSubType SubTypeOf(const TInk& ink);
+ReferencedObjectSubType SubTypeOf(ColTransfType strategy);
+
+std::string_view ProcessTypeOf(ReferencedObjectSubType subType);
+ProcLink::FileType LinkFileTypeOf(ReferencedObjectSubType subType);
+InkBookType InkBookTypeOf(ReferencedObjectSubType subType);
+ColTransfType StrategyTypeOf(ReferencedObjectSubType subType);
+
 // What a record of versions keeps of one object that a strategy or a curve depends on. It is a plain value:
 // what it says of the library was true when somebody looked last.
 struct ReferencedObject {
@@ -31,9 +44,8 @@ struct ReferencedObject {
   bool allReferencedObjectsAreUnchanged = false;
   std::vector<ReferencedObject> referencedObjects{};  // the inks that are used of a book
 
-  // With all that it says about that type, empty or unknown. People see the name where there is no other.
-  static ReferencedObject OfType(ReferencedObjectType type, std::string_view name = {},
-                                 std::string_view guiName = {});
+  // With all that it says about that type, empty or unknown. People see the name until another one is told.
+  static ReferencedObject OfType(ReferencedObjectType type, std::string_view name = {});
 
   bool IsUnchanged() const;  // the local content is the one of the repository; letter case doesn't count
   void SetCloudStateFromLocalState();  // that of its inks, too

@@ -2,7 +2,7 @@
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/download_data.h"
-#include "exchange/referenced_object_sub_types.h"
+#include "exchange/referenced_object.h"
 #include "exchange/shared_object.h"
 #include "ink/book/event_requests.h"
 #include "ink/book/tinkbookcloudapi.h"
@@ -42,6 +42,7 @@ class SharedInkBook final : public SharedObject {
   void Describe(ReferencedObjectInfo& info) const override {
     const auto lock = inks_->Lock();
     const auto book = inks_->GetBook(GetName());
+    info.guiName = inks_->GetGUINameOfBook(GetName());
     info.subType = book ? SubTypeOf(*book) : ReferencedObjectSubType::None;
     if (!book || book->GetInkBookType() != InkBookType::Cloud) return;
     info.extraMetaData[ReferencedObjectExtraMetaDataKey::NumberOfInksInReferencedCloudObject] =

@@ -28,6 +28,8 @@ namespace TQor::Cloud {
 namespace {
 
 constexpr const char *kRecord = "content", *kName = "caseSensitiveName";
+constexpr const char* kGone =
+    "The shared color object has left the repository: the local one goes on as an ordinary one";
 
 }  // namespace
 
@@ -62,13 +64,6 @@ bool SharedObject::IsUpToDate() const {
 }
 
 // ---- copies whose shared object is gone ----
-
-namespace {
-
-constexpr const char* kGone =
-    "The shared color object has left the repository: the local one goes on as an ordinary one";
-
-}  // namespace
 
 // For certain: a search finds nothing of what the user may not see any more, either.
 bool SharedObject::HasLeftRepository() const {

@@ -6,7 +6,7 @@
 #include "cloud/download_data.h"
 #include "cloud/object_reference.h"
 #include "devicelink/tproc_link_fac.h"
-#include "exchange/referenced_object_sub_types.h"
+#include "exchange/referenced_object.h"
 #include "exchange/shared_object.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
@@ -33,6 +33,7 @@ class SharedProfile final : public SharedObject {
   void Describe(ReferencedObjectInfo& info) const override {
     using Key = ReferencedObjectExtraMetaDataKey;
     SharedObject::Describe(info);
+    info.guiName = process_->GetGuiName();
     info.subType = SubTypeOf(*process_);
     info.extraMetaData[Key::InkSet] = static_cast<std::int32_t>(process_->GetInkSet(true));
     info.extraMetaData[Key::MeasurementCondition] = process_->GetHeader().meascondition;

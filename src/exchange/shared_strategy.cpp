@@ -7,7 +7,7 @@
 #include "cloud/object_reference.h"
 #include "cloud/tcloudapi.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
-#include "exchange/referenced_object_sub_types.h"
+#include "exchange/referenced_object.h"
 #include "exchange/shared_object.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"

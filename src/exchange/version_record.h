@@ -94,7 +94,7 @@ class TReferencedObjectsVersionInfo {
   bool HasIntegrityIssues() const;
   std::vector<ReferencedObjectInfo> GetReferencedObjectsInfo(ReferencedObjectType type) const;
 
-  // ---- who else needs that: version_record_users.cpp ----
+  // ---- who else needs that ----
   // Whom a change of that object would change, beside the top object. Not other copies that came with the
   // same object of the repository: they follow it together.
   std::vector<ObjectUser> FindOtherUsers(const ReferencedObjectInfo& info) const;

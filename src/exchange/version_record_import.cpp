@@ -3,14 +3,19 @@
 #include <boost/algorithm/string/join.hpp>
 #include <nlohmann/json.hpp>
 #include <ranges>
+#include <sstream>
 
-#include "exchange/arrived_object.h"
+#include "curve/tcurvefactory.h"
+#include "devicelink/link_archive.h"
+#include "devicelink/tproc_link_fac.h"
 #include "exchange/library_objects.h"
 #include "exchange/version_record.h"
+#include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/text/fold.h"
+#include "process/tprocfac.h"
 #include "tqor/cloud_operations.h"
 
 // How what an object depends on gets into another library.
@@ -89,26 +94,25 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
   };
 
   Resolutions resolutions;
+  const auto decide = [&](ReferencedObject& object, bool mayBeAdded) {
+    const State state = Compare(*library_, object);
+    const bool isAdded = state == State::missing && mayBeAdded;
+    return resolutions[object.info] = state == State::equal ? Decision::KeepLocal
+                                      : isAdded             ? Decision::UseCloud
+                                                            : conflict(object.info);
+  };
   for (ReferencedObject& object : referencedObjects_) {
     if (object.info.type != ReferencedObjectType::InkBook) {
-      const State state = Compare(*library_, object);
-      resolutions[object.info] = state == State::missing ? Decision::UseCloud
-                                 : state == State::equal ? Decision::KeepLocal
-                                                         : conflict(object.info);
+      decide(object, true);
       continue;
     }
     const InkBookType local = inks->GetTypeOfBook(object.info.qorName);
     const bool hasOwnBook = local != InkBookType::None && local != InkBookType::UsedToBeCloud;
     bool isChanged = local == InkBookType::None, hasConflict = false;
     for (ReferencedObject& ink : object.referencedObjects) {
-      const State state = Compare(*library_, ink);
-      const bool isMissing = state == State::missing && !hasOwnBook;
-      const Decision resolution = isMissing               ? Decision::UseCloud
-                                  : state == State::equal ? Decision::KeepLocal
-                                                          : conflict(ink.info);
-      resolutions[ink.info] = resolution;
-      isChanged |= state != State::equal;
-      hasConflict |= resolution == Decision::Conflict;
+      const Decision decision = decide(ink, !hasOwnBook);
+      isChanged |= decision != Decision::KeepLocal;
+      hasConflict |= decision == Decision::Conflict;
     }
     const bool isOfLibrary = object.info.subType == ReferencedObjectSubType::ColourLibraryInkBook;
     resolutions[object.info] = hasConflict   ? Decision::Conflict
@@ -139,9 +143,140 @@ Record::Decided Record::DecideConflicts(Resolutions& resolutions, const Cloud::T
   return isAnyLeft ? Decided::notAll : Decided::all;
 }
 
-// ---- taking them in ----
+// ---- objects that came along ----
 
 namespace {
+
+// Stores an object, read and checked before, in the place of the local one, whose holders go on with it. A
+// book keeps its other inks. It answers how to get the library as it was; an empty function, with nothing
+// changed, when that fails. Whoever calls either has locked the loading of the library.
+using TakeBack = std::function<void()>;
+using ArrivedObject = std::function<TakeBack()>;
+
+using Library = std::shared_ptr<TLibrary>;
+
+ArrivedObject ReadProcess(const Library& library, const std::string& name, const std::string& stream) {
+  const auto processes = library->GetProcFac();
+  std::istringstream in(stream);
+  // While it is held, others would find a new process by its name.
+  const auto process = processes->MakeProcFromBinaryStream(in, name, IfExists::Replace);
+  if (!process) return {};
+  process->SetUsedToBeCloud(true);
+  if (process->GetFilePath("w", name).empty()) return {};
+  return [=]() -> TakeBack {
+    const auto former = processes->FindProc(name);
+    if (process->Save(name, true) != 0) return {};
+    return [=] {
+      if (former && former != process)
+        former->Save(name, true);
+      else
+        processes->RemoveProc(name, TProcFac::InUse::removeToo);
+    };
+  };
+}
+
+ArrivedObject ReadLink(const Library& library, const TProcLink::Names& names, const std::string& stream) {
+  const auto links = library->GetProcLinkFac();
+  const auto make = [=, &stream] {
+    std::istringstream in(stream);
+    return links->MakeProcLinkFromBinaryStream(in, names, IfExists::Replace);
+  };
+  if (!IsForLinks(*library, names.product) || !make()) return {};
+  return [=]() -> TakeBack {
+    const auto former = links->FindProcLink(names.product, names.name);
+    // Made again, to convert between the processes that the library has by now.
+    const auto link = make();
+    if (!link || links->SaveProcLinkInDB(link) != 0) return {};
+    return [=] {
+      if (former)
+        links->SaveProcLinkInDB(former);
+      else
+        links->DeleteProcLink(names.product, names.name);
+    };
+  };
+}
+
+ArrivedObject ReadBook(const Library& library, const ReferencedObjectInfo& info, const std::string& stream) {
+  using Book = std::shared_ptr<TInkBookJson>;
+  using enum TInkBook::Existing;
+  const auto database = library->GetInkDatabase();
+  const auto lock = database->Lock();
+  const auto books = database->GetJsonBookFactory();
+  std::istringstream in(stream);
+  const Book arrived = books->MakeFromBinaryStream(info.qorName, info.guiName, in);
+  if (!arrived) return {};
+  return [=]() -> TakeBack {
+    const std::string name = arrived->GetBookName();
+    const Book listed = books->FindBook(name);
+    if (!listed) {
+      if (!books->Store(arrived, keep)) return {};
+      return [=] { database->DestroyBook(name, TInkDatabase::InUse::removeToo); };
+    }
+    const auto copyListed = [&]() -> Book {  // nobody lists the copy
+      std::stringstream copy;
+      return listed->ToBinaryStream(copy) ? books->MakeFromBinaryStream({}, {}, copy) : nullptr;
+    };
+    const Book former = copyListed(), whole = copyListed();
+    if (!former || !whole || !whole->TakeInksOf(*arrived) || !books->Store(whole, replace)) return {};
+    return [=] { books->Store(former, replace); };
+  };
+}
+
+ArrivedObject ReadCurve(const Library& library, const ReferencedObjectInfo& info, const std::string& stream) {
+  using enum CurveType;
+  // Strategies name any curve that corrects inks as a dot-gain curve.
+  const CurveType told = ReferencedObjectTypeToCurveType(info.type);
+  const std::array types{told, told == DotGain ? CalibrationSet : told, told == DotGain ? Strategy : told};
+  const auto* const found = std::ranges::find_if(types, [&](CurveType type) {
+    return MavelCheckContent(stream, CurveTypeToMavelType(type)) == Mavel::Done;
+  });
+  if (found == types.end() || library->GetCurvePath(info.qorName, "dgc").empty()) return {};
+
+  const auto curves = library->GetCurveFactory();
+  const auto put = [=, name = info.qorName, type = *found](const std::string& content, bool wasCopy) {
+    std::istringstream in(content);
+    return curves->WriteCurveFromStream(name, type, in) &&
+           curves->GetCurve(name, type)->SetUsedToBeCloud(wasCopy);
+  };
+  return [=, &stream, name = info.qorName, type = *found]() -> TakeBack {
+    const auto former = curves->GetCurve(name, type);
+    std::ostringstream content;
+    if (former && !former->WriteResourceContent(content)) return {};
+    const bool wasCopy = former && former->IsUsedToBeCloud();
+    if (!put(stream, true)) return {};
+    if (!former) return [=] { curves->RemoveCurve(name, type); };
+    return [=, bytes = std::move(content).str()] { put(bytes, wasCopy); };
+  };
+}
+
+// Nothing for a damaged stream, and for a name that the library cannot store. The stream is needed as long as
+// the object.
+ArrivedObject ReadArrivedObject(const Library& library, const ReferencedObjectInfo& info,
+                                const std::string& stream) {
+  using enum ReferencedObjectType;
+  if (info.qorName.empty()) return {};
+  switch (info.type) {
+    case InputProfile:
+    case OutputProfile:
+    case TargetProfile:
+      return ReadProcess(library, info.qorName, stream);
+    case DeviceLink:
+      return ReadLink(
+          library,
+          {GetText(info, ReferencedObjectExtraMetaDataKey::Product, kCachedLinks), info.qorName, {}, {}},
+          stream);
+    case InkBook:
+      return ReadBook(library, info, stream);
+    case DotGainCurve:
+    case ReferenceCurve:
+    case CalvoraCurveSet:
+      return ReadCurve(library, info, stream);
+    default:
+      return {};
+  }
+}
+
+// ---- taking them in ----
 
 // Whatever a host has decided. A book keeps its inks, but for those that come.
 bool MayTake(const Record& record, const ReferencedObject& object) {

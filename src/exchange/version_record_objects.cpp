@@ -20,14 +20,6 @@ using Record = TReferencedObjectsVersionInfo;
 using Key = ReferencedObjectExtraMetaDataKey;
 using enum ReferencedObjectType;
 
-std::string GuiNameOf(const TLibrary& library, const Record::Need& need) {
-  if (need.type == ReferencedObjectType::InkBook) return library.GetInkDatabase()->GetBookGuiName(need.name);
-  const bool isProfile =
-      need.type == InputProfile || need.type == OutputProfile || need.type == TargetProfile;
-  const auto process = isProfile ? library.GetProcFac()->FindProc(need.name) : nullptr;
-  return process ? process->GetGuiName() : std::string();
-}
-
 // False when the library lacks one of them.
 bool EnterInks(const TLibrary& library, ReferencedObject& book, const std::vector<InkInfo>& inks) {
   const std::string& bookName = book.info.qorName;
@@ -39,10 +31,8 @@ bool EnterInks(const TLibrary& library, ReferencedObject& book, const std::vecto
   for (const InkInfo& ink : inks) {
     const std::string& name = ink.GetInkName();
     const auto found = known.find(name);
-    book.referencedObjects.push_back(
-        found != known.end()
-            ? found->second
-            : ReferencedObject::OfType(Ink, name, library.GetInkDatabase()->GetGUINameOfInk(bookName, name)));
+    book.referencedObjects.push_back(found != known.end() ? found->second
+                                                          : ReferencedObject::OfType(Ink, name));
     book.referencedObjects.back().info.extraMetaData[Key::InkBookName] = bookName;
   }
   LookAtInks(library, book);
@@ -62,8 +52,7 @@ ReferencedObject* Record::Find(ReferencedObjectType type, std::string_view name)
 // What is missing stays as it was recorded.
 bool Record::Enter(const Need& need) {
   ReferencedObject* known = Find(need.type, need.name);
-  ReferencedObject object =
-      known ? *known : ReferencedObject::OfType(need.type, need.name, GuiNameOf(*library_, need));
+  ReferencedObject object = known ? *known : ReferencedObject::OfType(need.type, need.name);
   if (need.type == DeviceLink) object.info.extraMetaData[Key::Product] = need.product;
   const bool isBook = need.type == ReferencedObjectType::InkBook, isFile = need.type == CGATSFile;
   if (!isFile && !LibraryObject::Find(*library_, object.info)) return isBook && known;

@@ -33,7 +33,7 @@ inline constexpr Setting kTriangulatedGamutMapping{"B2A", "triangulatedgamutmapp
 // Not 0: as little black as possible; and from 1 on in the way of older versions.
 inline constexpr Setting kUseMinimalBlack{"mcseparation", "useminimalblack", 0};
 inline constexpr Setting kOldBlackGeneration{"mcseparation", "oldblackgeneration", 0};
-// Inks without a profile are converted in groups of so many.
+// Without a profile, only so many inks get a table for all of them together.
 inline constexpr Setting kInksTogether{"plfac", "nrcorrectinks", 4};
 
 // ---- spot inks with a process ----

@@ -61,6 +61,8 @@ class TProcFac : public TQorObjFac {
 
   // Some inks of a process, by number. All inks in their own order are the process itself.
   std::shared_ptr<TProc> MakeProc(std::string_view name, std::span<const int> inks);
+  // Of a process with a base process; the numbers are its own.
+  std::shared_ptr<TProc> MakePart(const std::shared_ptr<TProc>& whole, std::span<const int> inks);
   // Colours themselves as device values, under the illuminant of that temperature; empty without one.
   std::shared_ptr<TProc> MakeXYZProc(double kelvin);
   std::shared_ptr<TProc> MakeLabProc(double kelvin);
@@ -227,8 +229,6 @@ class TProcFac : public TQorObjFac {
   std::shared_ptr<TProc> FindProcFor(std::string_view function, std::string_view name) const;
   // Null for a stream of an unknown kind, and for one that is cut or damaged.
   std::shared_ptr<TProc> ReadProc(std::istream& in, const TProc::Progress& progress) const;
-  // Of a process with a base process; the numbers are its own.
-  std::shared_ptr<TProc> MakePart(const std::shared_ptr<TProc>& whole, std::span<const int> inks);
   std::shared_ptr<TProc> FindOnPaper(const std::shared_ptr<TProc>& proc);
   std::shared_ptr<TProc> PutOn(const std::shared_ptr<TProc>& proc,
                                const std::shared_ptr<const TWFC>& background);

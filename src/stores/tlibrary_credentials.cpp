@@ -1,5 +1,4 @@
 #include "cloud/credentials.h"
-#include "cloud/stored_credentials.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 

@@ -59,7 +59,7 @@ std::optional<TColTransfInkSimulator::Lab> TColTransfInkSimulator::Simulate(cons
   const InkHandle printed = Print(ApplyAdjustedTarget(ink));
   if (!printed) return std::nullopt;
   const bool isAbsolute = converter_.GetSettings().match == TQor::ColTransfMatch::Solids ||
-                          converter_.GetSrcDstProfileNames().intent == RenderingIntent::Absolute;
+                          converter_.GetIntent() == RenderingIntent::Absolute;
   return printed->GetLabValue(illuminant_, nullptr,
                               isAbsolute ? TInk::RelativeTo::light : TInk::RelativeTo::paper);
 }
@@ -82,7 +82,7 @@ InkHandle TColTransfInkSimulator::Print(InkHandle ink) {
   ink = converter_.ModifyInk(ink);
   if (!ink) return nullptr;
 
-  const bool isAbsolute = converter_.GetSrcDstProfileNames().intent == RenderingIntent::Absolute;
+  const bool isAbsolute = converter_.GetIntent() == RenderingIntent::Absolute;
   const bool isUnified = converter_.UseUnifiedDeviceLinkForProcessAndSpot(1);
   if (isUnified && IsOnPaperOf(*sourceOnSubstrate_, *ink, converter_))
     return isAbsolute ? ink : TProcUnified::MakeAdjustedInk(*ink, *source_);

@@ -213,7 +213,8 @@ class TColTransf : public InkConverter {
   void ResetInksForMC(TQor::ColTransfRecalculateAdvItem level, const Progress& progress = {});
 
   // ---- dot-gain curves: tcoltransf_curves.cpp ----
-  void SetDefaultDGC(std::string_view curve) { Put(settings_.defaultDgc, std::string(curve)); }
+  // A warning tells when the library doesn't have it yet, as of the goals of mappings.
+  void SetDefaultDGC(std::string_view curve);
   // Without a curve the ink has none, whatever the default. -1 when the curve cannot be read.
   int SetInkBasedDGC(const TQor::InkInfo& ink, std::string_view curve);
   int SetTuningCurve(const TQor::InkInfo& ink, std::string_view curve);
@@ -325,6 +326,8 @@ class TColTransf : public InkConverter {
   }
 
   // ---- tcoltransf_settings.cpp ----
+  // A warning of what was set all the same; empty when all is well.
+  void TellProblem(std::string_view function, const std::string& problem);
   // Under the name of this strategy, which it answers. Empty when that cannot be.
   std::string CopyNamedLink(std::string_view newProduct) const;
   void TakeSettingsOfLink();

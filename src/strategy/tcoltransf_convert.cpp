@@ -80,7 +80,7 @@ std::shared_ptr<ConversionJob> TColTransf::PrepareJob(ConversionRequest request)
   }
   const auto mask = request.inkMask.empty() ? GetMcChannelMask() : request.inkMask;
   for (const InkHandle& ink : request.inks) prepared.inputNeedsConvert.push_back(InkNeedsConvert(ink, mask));
-  prepared.isAbsolute = settings_.intent == TQor::RenderingIntent::Absolute;
+  prepared.isAbsolute = GetIntent() == TQor::RenderingIntent::Absolute;
   prepared.time = Clock::now() - start;
   return std::make_shared<ConversionJob>(setup->GetOutputSpace(), std::move(prepared));
 }

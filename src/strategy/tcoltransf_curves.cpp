@@ -4,6 +4,7 @@
 #include "library/tlibrary.h"
 #include "platform/curves/mavel.h"
 #include "platform/text/fold.h"
+#include "platform/text/reasons.h"
 #include "strategy/tcoltransf.h"
 
 // The dot gain that a strategy simulates of the inks of a job, and its corrections of those that it prints.
@@ -26,6 +27,12 @@ bool PutCurve(const TLibrary& library, std::vector<InkCurve>& curves, const TQor
 }
 
 }  // namespace
+
+void TColTransf::SetDefaultDGC(std::string_view curve) {
+  Put(settings_.defaultDgc, std::string(curve));
+  const bool isMissing = !curve.empty() && !TCorrectionPit(*GetLibrary(), curve).HasDotGain();
+  TellProblem("SetDefaultDGC", isMissing ? ThereIsNo("dot-gain curve", curve, {}) : "");
+}
 
 int TColTransf::SetInkBasedDGC(const TQor::InkInfo& ink, std::string_view curve) {
   if (ink.GetBookName().empty() || ink.GetInkName().empty())

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 #include <ctime>
 #include <numeric>
 #include <utility>
@@ -93,6 +94,10 @@ std::string WhyUnknown(const TLibrary& library, const TQor::InkInfo& ink, std::s
   if (!inks || !values.empty() || inks->FindInkOfJobs(ink)) return {};
   return "There is no ink " + ink.GetInkName() + " in the book " + ink.GetBookName() +
          ", and none that was made for a job is called so";
+}
+
+bool AreNumbers(std::span<const double> values) {
+  return std::ranges::all_of(values, [](double value) { return std::isfinite(value); });
 }
 
 // The ink that gets a channel of its own; empty for none.
@@ -229,6 +234,7 @@ int TColTransf::AdvItemAdd(int position, const NewItem& item, Option option) {
                 " already in list");
   if (const std::string why = WhyUnknown(*GetLibrary(), added.ink, item.values); !why.empty())
     return Fail("TColTransf::AdvItemAdd : " + why);
+  if (!AreNumbers(item.values)) return Fail("TColTransf::AdvItemAdd : The values are not all numbers");
 
   const bool isGiven = OffersInkOption(type_, option);
   if (isGiven && added.UsesValues() && !added.IsConverted() && item.values.empty()) return -1;
@@ -254,6 +260,8 @@ int TColTransf::AdvItemChange(int index, const NewItem& change, int option) {
     if (const std::string why = WhyUnknown(*GetLibrary(), item.ink, change.values); !why.empty())
       return Fail("TColTransf::AdvItemChange - " + why);
   }
+
+  if (!AreNumbers(change.values)) return Fail("TColTransf::AdvItemChange - The values are not all numbers");
 
   SetAdjustedTarget(index, {});
   item.measuredLab = change.measuredLab;

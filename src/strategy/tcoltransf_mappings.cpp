@@ -1,8 +1,11 @@
 #include <algorithm>
 #include <utility>
 
+#include "ink/database/tinkdatabase.h"
+#include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/has_index.h"
+#include "platform/text/reasons.h"
 #include "strategy/tcoltransf.h"
 
 // Which inks a strategy prints in place of those of a job, and what it changes of them.
@@ -20,6 +23,10 @@ int TColTransf::AddInkMapping(const InkMapping& mapping) {
       return Refuse("TColTransf::AddInkMapping : Specified " + std::string(what) + " name is empty");
   settings_.inkMappings.push_back(mapping);
   Discard(kSimulations);
+  const auto inks = GetLibrary()->GetInkDatabase();
+  const std::string place = " in the book \"" + mapping.to.GetBookName() + "\"";
+  const bool isMissing = inks && !inks->FindInkOfJobs(mapping.to);
+  TellProblem("AddInkMapping", isMissing ? ThereIsNo("ink", mapping.to.GetInkName(), {}, place) : "");
   return 0;
 }
 
@@ -35,6 +42,11 @@ int TColTransf::AddInkBookMapping(const InkBookMapping& mapping) {
     return Refuse("TColTransf::AddInkBookMapping : Specified source ink book name is empty");
   settings_.inkBookMappings.push_back(mapping);
   Discard(kSimulations);
+  const auto inks = GetLibrary()->GetInkDatabase();
+  const std::vector<std::string> books = inks ? inks->GetBooks() : std::vector{mapping.to};
+  const bool isMissing =
+      std::ranges::none_of(books, [&](const std::string& book) { return EqualsCi(book, mapping.to); });
+  TellProblem("AddInkBookMapping", isMissing ? ThereIsNo("ink book", mapping.to, books) : "");
   return 0;
 }
 

@@ -114,6 +114,8 @@ std::string TColTransf::CopyNamedLink(std::string_view newProduct) const {
 void TColTransf::TakeSettingsOfLink() {
   const auto links = GetLibrary()->GetProcLinkFac();
   const auto link = links ? links->FindProcLink(settings_.linkProduct, settings_.linkName) : nullptr;
+  const std::string place = " of the product \"" + settings_.linkProduct + "\"";
+  TellProblem("SetDeviceLinkPolicy", link ? "" : ThereIsNo("device link", settings_.linkName, {}, place));
   if (!link) return;
   const TProcLinkPar& par = link->GetProcLinkPar();
   settings_.intent = par.intent;
@@ -125,6 +127,11 @@ void TColTransf::TakeSettingsOfLink() {
                        .cmykPolicy = par.cmykPolicy,
                        .tolerance = par.tolerance,
                        .isPolicyChosen = par.firstFourOnly};
+}
+
+void TColTransf::TellProblem(std::string_view function, const std::string& problem) {
+  error_ = {};
+  if (!problem.empty()) Warn("TColTransf::" + std::string(function) + " : " + problem);
 }
 
 // ---- how colours are converted ----
@@ -139,9 +146,7 @@ int TColTransf::SetIlluminantName(std::string_view name) {
   if (name.empty() || EqualsCi(name, settings_.illuminant)) return 0;
   if (!GetLibrary()->FindIlluminant(name)) return -1;
   Put(settings_.illuminant, std::string(name), kLinks);
-  error_ = {};
-  if (const std::string problem = GetLightProblem(); !problem.empty())
-    Warn("TColTransf::SetIlluminantName : " + problem);
+  TellProblem("SetIlluminantName", GetLightProblem());
   return 0;
 }
 
@@ -168,11 +173,12 @@ void TColTransf::SetProcLinkRefinementFile(std::string_view name) {
   constexpr std::size_t kLongestName = 199;  // that other programs can read
   if (name.size() > kLongestName) name = {};
   Put(settings_.linkRefinement, std::string(name));
-  error_ = {};
   const auto refinements = GetLibrary()->GetProcLinkRefinementFactory();
-  if (name.empty() || !refinements || !refinements->Find(name).empty()) return;
-  Warn("TColTransf::SetProcLinkRefinementFile : " +
-       ThereIsNo("device-link refinement", name, refinements->ListForInkSet(TQor::InkSet::Unknown)));
+  const bool isMissing = !name.empty() && refinements && refinements->Find(name).empty();
+  TellProblem(
+      "SetProcLinkRefinementFile",
+      isMissing ? ThereIsNo("device-link refinement", name, refinements->ListForInkSet(TQor::InkSet::Unknown))
+                : "");
 }
 
 // ---- inks for colours ----

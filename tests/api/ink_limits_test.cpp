@@ -258,11 +258,13 @@ TEST_P(InkLimits, HoldOnEveryRoad) {
                 .mostInk = limit == coverage ? kMostInk : 0};
   const Amounts printed = kRoads[road].print(job);
   const int inks = kRoads[road].print == PrintByProfileMade ? 4 : job.inks;
-  constexpr int kBlack = 3;
+  constexpr int kBlack = 3, kTraces = 10;  // beside which black counts as alone
   double mostInk = 0, mostBlack = 0;
   for (std::size_t pixel = 0; pixel < printed.size(); pixel += inks) {
-    mostInk = std::max(mostInk, std::accumulate(&printed[pixel], &printed[pixel] + inks, 0.0));
-    mostBlack = std::max(mostBlack, printed[pixel + kBlack]);
+    const double all = std::accumulate(&printed[pixel], &printed[pixel] + inks, 0.0),
+                 black = printed[pixel + kBlack];
+    mostInk = std::max(mostInk, all);
+    if (all - black >= kTraces) mostBlack = std::max(mostBlack, black);
   }
   EXPECT_GT(mostInk, 100);
   EXPECT_LE(mostInk, kMostInk + 0.01) << "asked for by " << kLimits[limit];

@@ -8,7 +8,6 @@
 #include <cstdlib>
 #include <thread>
 
-#include "cloud/stored_credentials.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "tqor/cloud_credentials.h"

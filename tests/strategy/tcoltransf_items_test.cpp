@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <limits>
+
 #include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 #include "ink/book/tinkbookjson.h"
 #include "platform/files/files.h"
@@ -254,6 +256,17 @@ TEST_F(StrategyItems, KeepInksThatNoBookHas) {
     EXPECT_EQ(strategy->NeedsConvert(std::span(inks).first(3), {}), TQor::ColTransfNeedsConvert::None);
     library.Get()->GetInkDatabase()->CloseBook("goec");
   }
+}
+
+TEST_F(StrategyItems, HaveNumbersForValues) {
+  const auto strategy = New(Type::Classic);
+  const std::array values{0.5, std::numeric_limits<double>::quiet_NaN(), 1.0, 1.0};
+  EXPECT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick, .values = values}, Option::CustomValues), -1);
+  EXPECT_EQ(strategy->GetError().text, "TColTransf::AdvItemAdd : The values are not all numbers");
+  ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick}, Option::Default), 0);
+  const int custom = strategy->AdvItemMapOption(0, Option::CustomValues);
+  EXPECT_EQ(strategy->AdvItemChange(0, {.ink = {}, .values = values}, custom), -1);
+  EXPECT_EQ(strategy->GetError().text, "TColTransf::AdvItemChange - The values are not all numbers");
 }
 
 TEST_F(StrategyItems, AreRefusedForInksThatNobodyHas) {

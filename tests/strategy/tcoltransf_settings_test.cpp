@@ -264,12 +264,48 @@ TEST_F(ChangedStrategy, TellsOfALightThatItsProcessesAreNotKnownUnder) {
   EXPECT_EQ(strategy_->GetError().text, "");
 }
 
-TEST_F(ChangedStrategy, TellsOfARefinementThatTheLibraryLacks) {
-  strategy_->SetProcLinkRefinementFile("Warmer");
-  EXPECT_EQ(strategy_->GetError().text,
-            "TColTransf::SetProcLinkRefinementFile : There is no device-link refinement \"Warmer\".");
-  EXPECT_TRUE(strategy_->GetError().isWarning);
-  EXPECT_EQ(settings_.linkRefinement, "Warmer");
+TEST_F(ChangedStrategy, TellsAtOnceWhatTheLibraryLacks) {
+  const TQor::InkInfo plum("pms1000c", "Plum");
+  const struct {
+    std::function<void(TColTransf&)> set;
+    const char* told;
+  } cases[] = {
+      {[](TColTransf& s) { s.SetProcLinkRefinementFile("Warmer"); },
+       "TColTransf::SetProcLinkRefinementFile : There is no device-link refinement \"Warmer\"."},
+      {[](TColTransf& s) { s.SetDefaultDGC("gone"); },
+       "TColTransf::SetDefaultDGC : There is no dot-gain curve \"gone\"."},
+      {[&](TColTransf& s) {
+         s.AddInkMapping({plum, {"goec", "Lost"}});
+       },
+       "TColTransf::AddInkMapping : There is no ink \"Lost\" in the book \"goec\"."},
+      {[](TColTransf& s) {
+         s.AddInkBookMapping({"goec", "Lost colours"});
+       },
+       "TColTransf::AddInkBookMapping : There is no ink book \"Lost colours\"."},
+      {[](TColTransf& s) { s.SetDeviceLinkPolicy(Policy::Named, "dorvu", "Lost"); },
+       "TColTransf::SetDeviceLinkPolicy : There is no device link \"Lost\" of the product \"dorvu\"."},
+  };
+  for (const auto& [set, told] : cases) {
+    const auto strategy = library_.New();
+    const std::string before = strategy->GetContentHash();
+    set(*strategy);
+    EXPECT_EQ(strategy->GetError().text, told);
+    EXPECT_TRUE(strategy->GetError().isWarning) << told;
+    EXPECT_NE(strategy->GetContentHash(), before) << told;
+  }
+}
+
+TEST_F(ChangedStrategy, PrintsOnASubstrateByAnyIntent) {
+  for (const Type type : {Type::Orlend, Type::Proof}) {
+    std::vector<std::uint8_t> printed[2];
+    for (const bool isAbsolute : {false, true}) {
+      const auto strategy = library_.New(kCoated, kUncoated, type);
+      if (isAbsolute) strategy->SetRenderingIntent(RenderingIntent::Absolute);
+      strategy->SetOverruleSubstrateColor("pms1000c", "Sand");
+      printed[isAbsolute] = Print(*strategy);
+    }
+    EXPECT_EQ(printed[false], printed[true]) << static_cast<int>(type);
+  }
 }
 
 }  // namespace

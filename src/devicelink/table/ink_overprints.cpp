@@ -8,14 +8,16 @@
 namespace {
 
 using Light = InkOverprints::Light;
+using Process = InkOverprints::Process;
 using Tint = InkOverprints::Tint;
+using Colour = std::vector<std::uint8_t>;  // amounts of all inks
 
 constexpr int kAmounts = InkOverprints::kAmounts, kPrimaries = InkOverprints::kPrimaries,
               kPoints = InkOverprints::kPoints, kGrid = InkOverprints::kGrid;
 constexpr float kLeastLight = 0.02F;
 
-std::uint8_t AmountAt(int point) {
-  return static_cast<std::uint8_t>(std::lround(255.0 * point / (kPoints - 1)));
+std::uint8_t AmountAt(int point, int points = kPoints) {
+  return static_cast<std::uint8_t>(std::lround(255.0 * point / (points - 1)));
 }
 
 TLabSpace SpaceOfScreen() {
@@ -23,17 +25,52 @@ TLabSpace SpaceOfScreen() {
   return TLabSpace(std::array{100 * white[0], 100 * white[1], 100 * white[2]});
 }
 
+// What the source prints. Empty when that fails.
+std::vector<Light> Print(const TProc& source, const LinkPipeline& pipeline,
+                         const std::vector<Colour>& colours, TableProgress& progress) {
+  const TLabSpace space = SpaceOfScreen();
+  std::vector<Light> printed(colours.size(), Light{1, 1, 1, 1});
+  const auto print = [&](int first, int end) {
+    const auto sample = pipeline.MakeColourSample();
+    std::vector<double> device(source.GetNrInks());
+    std::array<double, kPrimaries> colour;
+    for (int i = first; i < end; ++i) {
+      source.BytesToDevice(colours[i], 0, 255, device);
+      if (!sample(device, colour)) return -1;
+      space.LabToXYZ(colour, colour);
+      ClipToMonitor(GetWideGamutMonitor(), colour, colour);
+      for (int p = 0; p < kPrimaries; ++p)
+        printed[i][p] = std::max(kLeastLight, static_cast<float>(colour[p] / 255));
+    }
+    return 0;
+  };
+  if (!FillVertices(printed.size(), pipeline.IsParallel(), print, progress)) return {};
+  return printed;
+}
+
 // All tints of each ink, then the grids of all pairs.
-std::vector<std::vector<std::uint8_t>> ListColours(int inks) {
-  std::vector<std::vector<std::uint8_t>> colours;
+std::vector<Colour> ListColours(int inks) {
+  std::vector<Colour> colours;
   for (int i = 0; i < kAmounts * inks; ++i)
     colours.emplace_back(inks)[i / kAmounts] = static_cast<std::uint8_t>(i % kAmounts);
   for (int above = 0; above < inks; ++above)
     for (int i = 0; i < kGrid * above; ++i) {
-      auto& colour = colours.emplace_back(inks);
+      Colour& colour = colours.emplace_back(inks);
       colour[above] = AmountAt(i % kGrid / kPoints);
       colour[i / kGrid] = AmountAt(i % kGrid % kPoints);
     }
+  return colours;
+}
+
+// All combinations, the last ink fastest.
+std::vector<Colour> ListProcessColours(int inks, const std::vector<int>& processInks, int points) {
+  std::vector<Colour> colours{Colour(inks)};
+  for (const int ink : processInks) {
+    std::vector<Colour> more;
+    for (const Colour& colour : colours)
+      for (int point = 0; point < points; ++point) more.emplace_back(colour)[ink] = AmountAt(point, points);
+    colours = std::move(more);
+  }
   return colours;
 }
 
@@ -72,6 +109,13 @@ void AddTints(std::span<const Light> printed, int ink, InkOverprints& made) {
   }
 }
 
+// By how much more light there is than expected.
+Light Compare(const Light& printed, const Light& expected) {
+  Light more{};
+  for (int p = 0; p < kPrimaries; ++p) more[p] = printed[p] / std::max(kLeastLight, expected[p]) - 1;
+  return more;
+}
+
 void AddCorrections(std::span<const Light> grid, int above, int below, InkOverprints& made) {
   constexpr float kVisible = 0.01F;
   std::vector<Light> corrections;
@@ -80,47 +124,61 @@ void AddCorrections(std::span<const Light> grid, int above, int below, InkOverpr
     const Tint &lower = made.tints[kAmounts * below + AmountAt(i % kPoints)],
                &upper = made.tints[kAmounts * above + AmountAt(i / kPoints)];
     const Light expected = (made.paper * lower.passes + lower.adds) * upper.passes + upper.adds;
-    Light& correction = corrections.emplace_back();
-    for (int p = 0; p < kPrimaries; ++p) {
-      most = std::max(most, std::abs(grid[i][p] - expected[p]));
-      correction[p] = grid[i][p] / std::max(kLeastLight, expected[p]) - 1;
-    }
+    for (int p = 0; p < kPrimaries; ++p) most = std::max(most, std::abs(grid[i][p] - expected[p]));
+    corrections.push_back(Compare(grid[i], expected));
   }
   const bool isNeeded = most > kVisible;
   made.starts.push_back(isNeeded ? static_cast<int>(made.corrections.size()) : -1);
   if (isNeeded) made.corrections.insert(made.corrections.end(), corrections.begin(), corrections.end());
 }
 
+// False when a colour fails.
+bool AddProcess(const TProc& source, const LinkPipeline& pipeline, TableProgress& progress,
+                InkOverprints& made) {
+  Process& process = made.process;
+  process.passes =
+      Print(source, pipeline, ListProcessColours(made.inks, process.inks, Process::kColourPoints), progress);
+  if (process.passes.empty()) return false;
+  for (Light& light : process.passes) light /= made.paper;
+
+  const auto grounds = ListProcessColours(made.inks, process.inks, Process::kCorrectionPoints);
+  const std::vector<Light> printed = Print(source, pipeline, grounds, progress);
+  if (printed.empty()) return false;
+  process.corrections.resize(made.inks);
+  for (int ink = 0; ink < made.inks; ++ink) {
+    if (std::ranges::count(process.inks, ink) > 0) continue;
+    std::vector<Colour> colours;
+    for (const Colour& ground : grounds)
+      for (int point = 0; point < kPoints; ++point) colours.emplace_back(ground)[ink] = AmountAt(point);
+    auto& corrections = process.corrections[ink] = Print(source, pipeline, colours, progress);
+    if (corrections.empty()) return false;
+    const bool isAbove = ink > process.inks.back();
+    for (std::size_t i = 0; i < corrections.size(); ++i) {
+      const Tint& tint = made.tints[kAmounts * ink + colours[i][ink]];
+      const Light beneath = printed[i / kPoints];
+      corrections[i] =
+          Compare(corrections[i], isAbove ? beneath * tint.passes + tint.adds
+                                          : (made.paper * tint.passes + tint.adds) * beneath / made.paper);
+    }
+  }
+  return true;
+}
+
 }  // namespace
 
-std::optional<InkOverprints> InkOverprints::Make(const TProc& source, const LinkPipeline& pipeline,
-                                                 TableProgress& progress) {
+std::optional<InkOverprints> InkOverprints::Make(const TProc& source, std::span<const int> processInks,
+                                                 const LinkPipeline& pipeline, TableProgress& progress) {
   const int inks = source.GetNrInks();
-  const auto colours = ListColours(inks);
-  const TLabSpace space = SpaceOfScreen();
-  std::vector<Light> printed(colours.size(), Light{1, 1, 1, 1});
-  const auto print = [&](int first, int end) {
-    const auto sample = pipeline.MakeColourSample();
-    std::vector<double> device(inks);
-    std::array<double, kPrimaries> colour;
-    for (int i = first; i < end; ++i) {
-      source.BytesToDevice(colours[i], 0, 255, device);
-      if (!sample(device, colour)) return -1;
-      space.LabToXYZ(colour, colour);
-      ClipToMonitor(GetWideGamutMonitor(), colour, colour);
-      for (int p = 0; p < kPrimaries; ++p)
-        printed[i][p] = std::max(kLeastLight, static_cast<float>(colour[p] / 255));
-    }
-    return 0;
-  };
-  if (!FillVertices(printed.size(), pipeline.IsParallel(), print, progress)) return std::nullopt;
-
-  InkOverprints made{.inks = inks, .black = source.GetKInk(), .paper = printed.front()};
+  const std::vector<Light> printed = ::Print(source, pipeline, ListColours(inks), progress);
+  if (printed.empty()) return std::nullopt;
+  InkOverprints made{.inks = inks, .paper = printed.front()};
   for (int ink = 0; ink < inks; ++ink) AddTints(printed, ink, made);
   auto grids = std::span(printed).subspan(made.tints.size());
   for (int above = 0; above < inks; ++above)
     for (int below = 0; below < above; ++below, grids = grids.subspan(kGrid))
       AddCorrections(grids, above, below, made);
+  made.process.inks.assign(processInks.begin(), processInks.end());
+  if (!processInks.empty() && !AddProcess(source, pipeline, progress, made)) return std::nullopt;
   return made;
 }
 

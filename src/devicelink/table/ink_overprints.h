@@ -10,16 +10,18 @@
 // The colours that many inks print over each other, where a table over all of them would have too few points.
 // Each ink lets a part of the light pass that comes from below, and adds its own. What two of them print
 // otherwise together is kept for every pair.
+//
+// Process inks are one layer, of which all overprints are known, and what each further ink prints otherwise
+// with them.
 struct InkOverprints {
-  static std::size_t CountColours(int inks) { return kAmounts * inks + kGrid * PairOf(inks, 0); }
+  static constexpr std::size_t kMostProcessInks = 4;
   // Nothing when a colour cannot be converted or the callback stops the work.
-  static std::optional<InkOverprints> Make(const TProc& source, const LinkPipeline& pipeline,
-                                           TableProgress& progress);
+  static std::optional<InkOverprints> Make(const TProc& source, std::span<const int> processInks,
+                                           const LinkPipeline& pipeline, TableProgress& progress);
 
-  // Each colour becomes three bytes, which run from white to black; where there is a fourth plane, that gets
-  // the amount of black ink. The curve tells the amounts that the bytes of the inks stand for.
-  void Print(std::span<const std::uint8_t* const> inks, const ByteCurve& amounts,
-             std::span<std::uint8_t* const> colours, std::size_t count) const;
+  // From amounts, where 255 is solid. Each colour becomes three bytes, which run from white to black.
+  void Print(std::span<const std::uint8_t* const> inks, std::span<std::uint8_t* const> colours,
+             std::size_t count) const;
   static void ToLab(std::span<const std::uint8_t> colour, ColorOut lab);
 
   // ---- what it consists of ----
@@ -36,16 +38,25 @@ struct InkOverprints {
     int below;
     float part;
   };
-  static Place PlaceOf(std::uint8_t amount) {
-    constexpr float kStep = (kPoints - 1) / 255.0F;
-    const float place = kStep * static_cast<float>(amount);
-    const int below = std::min(static_cast<int>(place), kPoints - 2);
+  static Place PlaceOf(std::uint8_t amount, int points = kPoints) {
+    const float place = static_cast<float>(points - 1) / 255.0F * static_cast<float>(amount);
+    const int below = std::min(static_cast<int>(place), points - 2);
     return {below, place - static_cast<float>(below)};
   }
   // Each ink has a grid with every one below it.
   static int PairOf(int above, int below) { return above * (above - 1) / 2 + below; }
 
-  int inks, black;
+  // The process inks lie where the last of them does.
+  struct Process {
+    static constexpr int kColourPoints = 13, kCorrectionPoints = 5;  // on each ink, the last one fastest
+
+    std::vector<int> inks;
+    std::vector<Light> passes{};
+    // By how much more light there is with each further ink: for each process colour a row for its amounts.
+    std::vector<std::vector<Light>> corrections{};
+  };
+
+  int inks;
   Light paper;
   std::vector<Tint> tints{};  // all of each ink
   std::vector<bool> hides{};  // for each ink
@@ -53,4 +64,5 @@ struct InkOverprints {
   // one that needs none.
   std::vector<Light> corrections{};
   std::vector<int> starts{};
+  Process process{};
 };

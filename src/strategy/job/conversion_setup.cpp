@@ -55,7 +55,7 @@ bool ConversionSetup::LoadProcesses() {
   if (!destination_) return false;
   inkMask_ = request_.inkMask.empty() ? converter_.GetMcChannelMask() : request_.inkMask;
   needsLink_ = converter_.NeedsDeviceLink();
-  intent_ = converter_.GetSrcDstProfileNames().intent;
+  intent_ = converter_.GetIntent();
   // The paper is there already.
   if (!needsLink_ && intent_ == TQor::RenderingIntent::Absolute) intent_ = TQor::RenderingIntent::Relative;
   return true;

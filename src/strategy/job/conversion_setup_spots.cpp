@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "devicelink/table/tproc_link_spots.h"
+#include "devicelink/table/tproc_link_dirty.h"
 #include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/tinkmodification.h"
@@ -77,7 +77,7 @@ InkHandle ConversionSetup::PutOnPaper(SpotInks::Ink& ink) {
   const auto measured = converter_.GetLibrary()->GetInkDatabase()->NewMeasuredInk(ink.printed);
   const auto onPaper = measured ? converter_.AdjustInkWhitePointToSource(*measured) : nullptr;
   // Not that of the link, which leaves out a paper that is there already.
-  const auto intent = converter_.GetSrcDstProfileNames().intent;
+  const auto intent = converter_.GetIntent();
   const auto kept = onPaper ? KeepColours(*measured, onPaper, intent) : nullptr;
   return ink.onPaper = kept ? kept : ink.printed;
 }
@@ -128,5 +128,5 @@ std::shared_ptr<TProcLink> ConversionSetup::MakeSpotLink(const std::shared_ptr<T
   if (!wanted) return nullptr;
   for (const auto& link : spots_->links)
     if (link->GetProcLinkPar().DoesTheSameAs(*wanted)) return link;
-  return std::make_shared<TProcLinkSpots>(std::move(*wanted));
+  return std::make_shared<TProcLinkDirty>(std::move(*wanted));
 }

@@ -7,6 +7,7 @@
 #include "ink/tbackground.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
+#include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
 #include "strategy/coltransf_ink_simulator.h"
@@ -58,6 +59,12 @@ InkConverter::Profiles InkConverter::GetSrcDstProfileNames() const {
   }
   return {names.source, names.destination, links->GetCMatch(product, name), links->GetBlackMap(product, name),
           links->GetGamutMappingTechnique(product, name)};
+}
+
+TQor::RenderingIntent InkConverter::GetIntent() const {
+  const Profiles names = GetSrcDstProfileNames().WithDefaults();
+  const bool showsSubstrate = settings_.hasSubstrateOnOwnPress || !EqualsCi(names.source, names.destination);
+  return showsSubstrate && GetSubstrateWfc() ? TQor::RenderingIntent::Absolute : names.intent;
 }
 
 InkConverter::Profiles InkConverter::Profiles::WithDefaults() const {

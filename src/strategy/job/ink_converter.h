@@ -71,6 +71,8 @@ class InkConverter : public TQorObj {
     Profiles WithDefaults() const;
   };
   Profiles GetSrcDstProfileNames() const;
+  // How it compares colours: what they are printed on shows in absolute ones alone.
+  TQor::RenderingIntent GetIntent() const;
   // The processes themselves; null, with the error set, when the library lacks one.
   std::shared_ptr<TProc> LoadSrcProc();
   std::shared_ptr<TProc> LoadDstProc();

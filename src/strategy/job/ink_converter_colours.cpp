@@ -24,7 +24,7 @@ TProc::FromLabOptions OptionsOf(InkConverter& converter, const TProc& press,
   constexpr TQor::Resolution kFine{2};
   const StrategySettings& settings = converter.GetSettings();
   const InkChoice& choice = settings.special;
-  return {.intent = converter.GetSrcDstProfileNames().intent,
+  return {.intent = converter.GetIntent(),
           .illuminant = converter.GetLibrary()->GetIlluminant(settings.illuminant),
           .resolution = kFine,
           .limits = {.mask = inkMask.empty() ? converter.GetMcChannelMask() : inkMask,
@@ -72,7 +72,7 @@ InkConverter::InkValues InkConverter::OutputProfileConversion(const TInk& ink,
 
 bool InkConverter::ComparesOnPaper() const {
   return !IsDigital() && !IsOrlend() && settings_.match != TQor::ColTransfMatch::Solids &&
-         GetSrcDstProfileNames().intent != RenderingIntent::Absolute;
+         GetIntent() != RenderingIntent::Absolute;
 }
 
 std::optional<InkConverter::ColorBuild> InkConverter::GenerateColorimetricConversion(
@@ -143,7 +143,7 @@ bool InkConverter::ValidateCustomValues(std::span<const double> values, const st
   if (!press || std::cmp_not_equal(values.size(), press->GetNrInks()) || !press->AcceptsChannelValues(values))
     return false;
   std::array<double, 3> lab;
-  const TProc::ToXYZPar par{.intent = settings_.intent,
+  const TProc::ToXYZPar par{.intent = GetIntent(),
                             .illuminant = GetLibrary()->GetIlluminant(settings_.illuminant)};
   const InkValues found = press->ToLab(values, lab, par) == 0 ? LabToDstValues(lab, inkMask) : std::nullopt;
   return found &&

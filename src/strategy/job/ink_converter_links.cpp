@@ -204,7 +204,7 @@ TQor::ProcLinkPar InkConverter::MakeOwnLinkPar(const LinkRequest& request, const
   const bool isForced = settings_.unifiedForProcess;
   auto par = MakeLinkPar(*this, settings_.process, request.encoding,
                          request.inkMask.empty() ? GetMcChannelMask() : request.inkMask);
-  if (GetSubstrateWfc()) par.intent = TQor::RenderingIntent::Absolute;
+  par.intent = GetIntent();
   par.blackPointCompensation = settings_.blackPointCompensation;
   par.unified = isForced || IsProof() || (IsOrlend() && source.IsMCProc());
   // Spot inks that come later need Lab, too.

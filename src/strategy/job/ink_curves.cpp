@@ -80,9 +80,9 @@ std::optional<ByteTable> InkConverter::MakeSpotLinearizationCurve(std::span<cons
     for (std::size_t ink = 0; ink < static_cast<std::size_t>(destination->GetNrInks()); ++ink)
       tints.push_back(ink < solid.size() ? 1 - solid[ink] * step / kSteps : 1);
   std::vector<double> labs(3 * (kSteps + 1));
-  if (destination->ToLab(tints, labs,
-                         {.intent = GetSrcDstProfileNames().intent,
-                          .illuminant = GetLibrary()->GetIlluminant(settings_.illuminant)}) != 0)
+  if (destination->ToLab(
+          tints, labs,
+          {.intent = GetIntent(), .illuminant = GetLibrary()->GetIlluminant(settings_.illuminant)}) != 0)
     return std::nullopt;
 
   const auto labOf = [&](int step) { return std::span(labs).subspan(3 * step).first<3>(); };

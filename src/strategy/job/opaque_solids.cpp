@@ -66,7 +66,8 @@ Percents FindSmallestDeltaE(InkConverter& converter, const InkHandle& ink, const
   const StrategySettings& settings = converter.GetSettings();
   const auto destination = converter.LoadDstProc();
   if (!destination) return std::nullopt;
-  const RenderingIntent intent = converter.NeedsDeviceLink() ? RenderingIntent::Relative : settings.intent;
+  const RenderingIntent intent =
+      converter.NeedsDeviceLink() ? RenderingIntent::Relative : converter.GetIntent();
   const bool matchesSolids = settings.match == ColTransfMatch::Solids;
   TProc::MatchOptions options{.relative = !matchesSolids && intent != RenderingIntent::Absolute,
                               .cmykPolicy = settings.special.GetPolicyFor(*destination),

@@ -114,7 +114,7 @@ std::shared_ptr<TProc> LoadPress(TColTransf& strategy) {
 std::shared_ptr<TProc> LoadSource(TColTransf& strategy) {
   const auto lock = strategy.Lock();
   auto source = strategy.LoadSrcProc();
-  const bool isAbsolute = strategy.GetSrcDstProfileNames().intent == TQor::RenderingIntent::Absolute;
+  const bool isAbsolute = strategy.GetIntent() == TQor::RenderingIntent::Absolute;
   const auto substrate = source && isAbsolute ? strategy.GetSubstrateWfc() : nullptr;
   return substrate ? strategy.GetLibrary()->GetProcFac()->MakeProc(source, substrate) : source;
 }

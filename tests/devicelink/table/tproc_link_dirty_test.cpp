@@ -71,7 +71,7 @@ Bytes RandomPixels(std::size_t count, int inks) {
 
 TEST_F(CompositeLinks, PrintInksAloneAsTheirOwnLinksDo) {
   const auto link = MakeLink(inks, 3), ofSpot = MakeLink({inks[4]}, -1);
-  ASSERT_EQ(link->GetSubLinks().size(), 2);
+  ASSERT_EQ(link->GetSubLinks().size(), 3);
   ASSERT_EQ(ofSpot->GetSubLinks().size(), 1);
   Bytes tints(256), pixels(256 * 6);
   for (int i = 0; i < 256; ++i) tints[i] = pixels[6 * i + 4] = static_cast<std::uint8_t>(i);
@@ -133,7 +133,7 @@ TEST_F(CompositeLinks, LetOpaqueInksCoverWhatWasPrintedBefore) {
   const TQor::ProcLinkPar request{.inNoInk = 255, .inSolid = 0, .outNoInk = 255, .outSolid = 0};
   const auto link = MakeLink(inks, 3, request), ofSpot = MakeLink({inks[4]}, -1, request);
   const auto hiding = link->GetUserProcs();
-  ASSERT_EQ(hiding.size(), 2);
+  ASSERT_EQ(hiding.size(), 3);
   EXPECT_FALSE(hiding[0]);
   EXPECT_TRUE(hiding[1]);
   Bytes pixels = RandomPixels(200, 6), expected;
@@ -196,12 +196,13 @@ TEST_F(CompositeLinks, TellHostsOfTheTablesOfTheirParts) {
   EXPECT_EQ(link->MakeAcceleration(), 0);
 }
 
-// Which inks go together. Letters stand for process inks, and s for others.
-TEST_F(CompositeLinks, KeepBlackWithTheInksThatMakeIt) {
+// Letters stand for process inks, and others for spot inks.
+TEST_F(CompositeLinks, PrintProcessInksTogetherWhereverTheyStand) {
   const struct {
     std::string_view inks;
     std::vector<int> groups;
-  } cases[] = {{"cmykss", {4, 2}}, {"sscmyk", {2, 4}}, {"scmykssss", {1, 4, 4}}, {"cmssss", {4, 2}}};
+  } cases[] = {
+      {"cmykss", {4, 1, 1}}, {"sscmyk", {4, 1, 1}}, {"csmysk", {4, 1, 1}}, {"cmssk", {1, 1, 1, 1, 1}}};
   for (const auto& [letters, groups] : cases) {
     Inks printed;
     for (const char letter : letters) {
@@ -215,6 +216,34 @@ TEST_F(CompositeLinks, KeepBlackWithTheInksThatMakeIt) {
     std::vector<int> sizes;
     for (const auto& part : link->GetSubLinks()) sizes.push_back(part->GetProcLinkPar().source->GetNrInks());
     EXPECT_EQ(sizes, groups) << letters;
+  }
+}
+
+// Inks that lie on one another in the same order, as part of several lists.
+TEST_F(CompositeLinks, PrintPixelsByTheirOwnInksAlone) {
+  const std::string_view all = "cmykogvr";
+  const Inks known = MakeInks({{"process", "Cyan"},
+                               {"process", "Magenta"},
+                               {"process", "Yellow"},
+                               {"process", "Black"},
+                               {"ClassicColors", "Orange"},
+                               {"ClassicColors", "Green"},
+                               {"ClassicColors", "Violet"},
+                               {"ClassicColors", "Red"}});
+  library->GetProcFac()->DisableDBSearch(true);
+  constexpr std::size_t kPixels = 150;
+  const Bytes pixels = RandomPixels(kPixels, 6);
+  std::vector<Bytes> printed;
+  for (const std::string_view list : {"cmykog", "vcmykrog", "cvmrykog"}) {
+    Inks listed;
+    for (const char letter : list) listed.push_back(known[all.find(letter)]);
+    Bytes ofList(kPixels * list.size());
+    for (std::size_t i = 0; i < ofList.size(); ++i)
+      if (const std::size_t ink = all.find(list[i % list.size()]); ink < 6)
+        ofList[i] = pixels[i / list.size() * 6 + ink];
+    printed.push_back(Convert(*MakeLink(listed, static_cast<int>(list.find('k'))), ofList));
+    for (std::size_t i = 0; i < printed[0].size(); ++i)
+      ASSERT_NEAR(printed.back()[i], printed[0][i], 1) << list << " pixel " << i / 4;
   }
 }
 

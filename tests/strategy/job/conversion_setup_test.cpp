@@ -644,6 +644,24 @@ TEST_F(ConversionSetup, TintsOfASpotInkDontDependOnFurtherOnes) {
   EXPECT_TRUE(print({Spot("Plum"), Spot("Moss"), Spot("Petrol")}) == alone);
 }
 
+TEST_F(ConversionSetup, SpotInksPrintTheSameWhereverProcessInksAreListed) {
+  const Inks process = ProcessInks(), spots{Spot("Plum"), Spot("Moss"), Spot("Petrol")};
+  const Inks last{process[0], process[1], process[2], process[3], spots[0], spots[1], spots[2]},
+      between{spots[0], process[3], process[1], spots[1], process[0], spots[2], process[2]};
+  std::mt19937 random(5);
+  Bytes pixels(500 * last.size()), reordered;
+  for (std::uint8_t& byte : pixels) byte = random() % 2 ? 0 : static_cast<std::uint8_t>(random());
+  for (std::size_t i = 0; i < pixels.size(); ++i) {
+    const auto place = std::ranges::find(last, between[i % last.size()]) - last.begin();
+    reordered.push_back(pixels[i - i % last.size() + place]);
+  }
+  for (const ColTransfType type : {ColTransfType::Classic, ColTransfType::Digital}) {
+    const auto strategy = New(type);
+    EXPECT_TRUE(Convert(*strategy, {.inks = between}, reordered) ==
+                Convert(*strategy, {.inks = last}, pixels));
+  }
+}
+
 TEST_F(ConversionSetup, AbsoluteColoursComeWithThePaperOfTheSource) {
   const auto source = Process(kUncoated), destination = Process(kCoated);
   const auto paper = LabOf(*source, {0, 0, 0, 0}, RenderingIntent::Absolute);
