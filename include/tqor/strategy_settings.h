@@ -50,9 +50,9 @@ TQOR_EXPORT int TQor_ColTransfSetIlluminantName(std::shared_ptr<TColTransf> stra
 TQOR_EXPORT void TQor_ColTransfSetRenderingIntent(std::shared_ptr<TColTransf> strategy,
                                                   TQor::RenderingIntent intent);
 // An ink that everything is printed on in place of the paper. Without names there is none. Colours are then
-// printed as by the absolute intent, which alone shows it, whatever the intent is. A spot ink that is
-// known by one colour keeps it there in Proofs, while Classic strategies let the substrate shine through as
-// far as the ink is not opaque.
+// printed as by the absolute intent, which alone shows it, whatever the intent is. Solids that are matched
+// keep their colour there. Where inks are matched, a spot ink that is known by one colour keeps it in Proofs,
+// while all other strategies let the substrate shine through as far as the ink is not opaque.
 TQOR_EXPORT int TQor_ColTransfGetOverruleSubstrateColor(std::shared_ptr<TColTransf> strategy, char* book,
                                                         char* ink);
 TQOR_EXPORT int TQor_ColTransfSetOverruleSubstrateColor(std::shared_ptr<TColTransf> strategy,

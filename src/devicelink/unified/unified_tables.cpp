@@ -10,6 +10,7 @@
 
 #include <boost/unordered/unordered_flat_map.hpp>
 
+#include "ink/tprocunified.h"
 #include "platform/numeric/bytes.h"
 #include "platform/numeric/lab_to_proc_table.h"
 #include "platform/parallel/parallel_for.h"
@@ -64,6 +65,10 @@ UnifiedGrid UnifiedGrid::Make(TProc& source, Ahead ahead) {
     (source.IsInkUsable(ink) ? grid.channels : spotInks).push_back(ink);
   const std::size_t usable = grid.channels.size();
   grid.channels.insert(grid.channels.end(), spotInks.begin(), spotInks.end());
+
+  if (const auto* const unified = dynamic_cast<const TProcUnified*>(&source))
+    for (const auto& [ink, opacity] : unified->GetOpaqueSpotInks())
+      grid.opaqueInks |= 1u << (std::ranges::find(spotInks, ink) - spotInks.begin());
 
   const auto levels = source.DoGetGridCombinations();
   for (std::size_t i = 0; i < grid.channels.size(); ++i) {
@@ -339,6 +344,7 @@ void UnifiedTables::ForgetPoints() const {
 
 std::shared_ptr<const InkProducts> UnifiedTables::GetProducts(std::uint32_t spots,
                                                               const std::stop_token& end) const {
+  if (spots & grid_.opaqueInks) return nullptr;
   constexpr std::size_t kMostSets = 64;  // of three megabytes
   std::unique_lock lock(productsMutex_);
   if (products_.size() == kMostSets && !products_.contains(spots)) products_.clear();

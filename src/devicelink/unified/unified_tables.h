@@ -40,6 +40,9 @@ struct UnifiedGrid {
   std::vector<int> channels;  // the number that the source has for each
   std::vector<Gradations> gradations;
   std::size_t inksAhead = 0;  // the first so many
+  // Sets of spot inks with one of these are no sums of products: what they hide depends on its place among
+  // the process inks. The first spot ink has the lowest bit.
+  std::uint32_t opaqueInks = 0;
 };
 
 // What the points of a grid hold: Lab, or amounts of the destination's inks from 0 to 255.

@@ -16,7 +16,6 @@
 #include "tqor/inkinfo.h"
 
 class InkReduction;
-class TFNgb;
 
 // Inks that hide no more than this hide nothing.
 inline constexpr double kTransparent = 0.02;
@@ -87,6 +86,14 @@ struct Conversion {
   };
   std::vector<KnockOut> knockOuts{};
 
+  // Hides what lies under it. Where the roads before its own have printed inks that lie above it, these are
+  // seen there as they print without those under it.
+  struct HidingInk {
+    int input;
+    double opacity;
+    std::vector<int> under{}, above{};  // of those roads
+  };
+
   // ---- roads into the inks of the destination, printed over each other ----
   // For each ink of a link the inputs that print it: none for a blank plane, several over each other.
   using LinkInputs = std::vector<std::vector<int>>;
@@ -106,9 +113,7 @@ struct Conversion {
     std::shared_ptr<TProcLink> link;
     LinkInputs inputs;
     std::vector<std::uint8_t> white;  // what the link prints without ink
-    // Those of the link's inks that hide what lies under them, and how much of it; null: nothing.
-    std::vector<int> opaqueInks{};
-    std::shared_ptr<const TFNgb> hiding{};
+    std::vector<HidingInk> hiding{};  // from below
     std::shared_ptr<const LinkConverter> converter{};
   };
   std::vector<SpotRoad> spots{};
@@ -122,7 +127,7 @@ struct Conversion {
     std::vector<double> solid;  // percent of ink in each channel
   };
   std::vector<OpaqueInk> opaqueInks{};
-  std::shared_ptr<const TFNgb> opaqueHiding{};  // as of spot inks, in the order of the opaque ones
+  std::vector<HidingInk> opaqueHiding{};  // from below
   // What the bare paper of the source becomes in each channel; empty unless that is printed.
   std::vector<std::uint8_t> background{};
 

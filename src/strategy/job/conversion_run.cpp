@@ -12,7 +12,6 @@
 #include "devicelink/limits/ink_reduction.h"
 #include "devicelink/table/table_sampling.h"
 #include "devicelink/tproc_link.h"
-#include "library/tfngb.h"
 #include "platform/numeric/bytes.h"
 #include "platform/parallel/parallel_for.h"
 #include "strategy/job/conversion.h"
@@ -62,6 +61,14 @@ class Overprint {
 
   void Print(Plane ink, std::uint8_t* printed, std::size_t count, Plane hiding = nullptr) const {
     BlendMul(ink, 1, printed, 1, hiding, count, toFree_, fromFree_);
+  }
+  // Over what is seen in place of what the ink hides, with the same bytes where that is bare.
+  void Print(Plane ink, std::uint8_t* printed, std::size_t count, Plane hiding, Plane shown) const {
+    for (std::size_t i = 0; i < count; ++i) {
+      const std::uint8_t added = toFree_[ink[i]], hidden = hiding[i], open = 255 - hidden;
+      printed[i] =
+          fromFree_[mul(mul(toFree_[printed[i]], added), open) + mul(hidden, mul(toFree_[shown[i]], added))];
+    }
   }
 
  private:
@@ -196,9 +203,17 @@ int ConvertByLink(const Run& run, const LinkPixels& pixels) {
 struct Tables {
   explicit Tables(const Conversion& job);
 
+  // How much an ink hides, for each of its bytes.
+  ByteTable GetHiding(double opacity) const {
+    ByteTable hiding;
+    std::ranges::transform(amounts, hiding.begin(),
+                           [=](int amount) { return static_cast<std::uint8_t>(amount * opacity); });
+    return hiding;
+  }
+
   InkCodes in, out;
   Overprint inputs, outputs;
-  ByteTable toOutput;                               // from the codes of inputs
+  ByteTable amounts, toOutput;                      // from the codes of inputs
   std::vector<std::vector<std::uint8_t>> solids{};  // of each opaque ink in each channel
   std::vector<ByteTable> extraHiding{};             // how much each extra ink hides
 };
@@ -209,6 +224,7 @@ Tables::Tables(const Conversion& job)
       inputs(in),
       outputs(out) {
   const EncodingCurves codes(job.encoding);
+  amounts = codes.in;
   toOutput = Join(codes.in, codes.out);
   for (const auto& ink : job.opaqueInks) {
     auto& solid = solids.emplace_back();
@@ -216,12 +232,8 @@ Tables::Tables(const Conversion& job)
       solid.push_back(
           static_cast<std::uint8_t>(std::lround(out.noInk + percent * (out.solid - out.noInk) / 100)));
   }
-  for (const auto& ink : job.extraInks) {
-    const double opacity = ink.opacity > kTransparent ? ink.opacity : 0;
-    ByteTable& hiding = extraHiding.emplace_back();
-    std::ranges::transform(codes.in, hiding.begin(),
-                           [=](int amount) { return static_cast<std::uint8_t>(amount * opacity); });
-  }
+  for (const auto& ink : job.extraInks)
+    extraHiding.push_back(GetHiding(ink.opacity > kTransparent ? ink.opacity : 0));
 }
 
 // Planes of one strip.
@@ -258,14 +270,36 @@ class Strip {
   void TakeOver(int input, std::ptrdiff_t step, const ByteTable* curve);
   // Whether it prints on nothing else.
   bool IsProcessFirst() const { return job_.process && job_.directInks.empty(); }
-  int PrintLinks();
-  int PrintSpots(std::size_t number, bool isFirst);
-  int PrintSpots(std::size_t number, bool isFirst, const LinkPixels& pixels);
+  using Printed = std::span<std::uint8_t* const>;
+  // Of spot inks those of the first roads, into the inks of the destination.
+  int PrintLinks(Printed printed, std::size_t spotRoads);
+  int PrintAllLinks(Printed printed);
+  // What opaque inks do to all that was printed before them.
+  struct Cover {
+    explicit Cover(std::size_t count) : hiding(1, count, 0) {}
+    Plane GetShown(int channel, std::size_t first) const {
+      return shown ? (*shown)[channel] + first : nullptr;
+    }
+    Planes hiding;
+    std::optional<Planes> shown{};  // in its place, unless that is bare everywhere
+  };
+  template <class Print>
+  int Hide(const std::vector<Conversion::HidingInk>& inks, Printed before, const Print& printBefore,
+           Cover& cover);
+  // What lies above the ink, without all that lies under it.
+  template <class Print>
+  int PrintAbove(const Conversion::HidingInk& ink, Printed before, const Print& printBefore,
+                 const Planes& above);
+  bool HasInk(std::span<const int> inputs) const;
+  void FillWithPaper(const Planes& planes) const;
+  int PrintSpots(Printed printed, std::size_t number, bool isFirst);
+  void PrintOver(Printed printed, const Conversion::SpotRoad& road, const Cover& cover,
+                 const LinkPixels& added) const;
   struct Samples {
     std::size_t first, end;
   };
-  void PrintOpaqueInks();
-  void PrintOpaqueInks(std::vector<Plane> inks, Samples samples);
+  int PrintOpaqueInks();
+  void PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples samples);
   // False when none of the inks prints there.
   bool MakeLayer(const std::vector<Plane>& inks, std::size_t count, int channel);
   void PrintExtraInks();
@@ -294,8 +328,8 @@ class Strip {
   std::vector<Plane> inputs_;
   std::vector<std::uint8_t*> printed_;  // where the output is made
   Planes ownInputs_, blended_, ownPrinted_, added_;
-  // Without ink in both codes; nothing hidden.
-  Planes blankInput_, blankOutput_, nothing_;
+  // Without ink in both codes.
+  Planes blankInput_, blankOutput_;
   Planes scratch_, hiding_, covered_;
   Planes blackOfLink_;
 };
@@ -319,7 +353,6 @@ Strip::Strip(const Run& run, const Tables& tables, Writes writes, std::size_t mo
       added_(job_.destinationInks, most),
       blankInput_(1, most, job_.encoding.inNoInk),
       blankOutput_(1, most, job_.encoding.outNoInk),
-      nothing_(1, most, 0),
       scratch_(1, most),
       hiding_(1, most),
       covered_(1, most),
@@ -341,11 +374,9 @@ int Strip::Convert(const LinkPixels& pixels, std::size_t first, std::size_t coun
 
   for (int channel = 0; channel < job_.channels; ++channel) {
     printed_[channel] = writes_ == Writes::last ? ownPrinted_[channel] : out[channel];
-    const bool isWrittenByLink = IsProcessFirst() && channel < job_.destinationInks;
-    if (!isWrittenByLink) std::copy_n(blankOutput_[0], count, printed_[channel]);
+    if (channel >= job_.destinationInks) std::copy_n(blankOutput_[0], count, printed_[channel]);
   }
-  if (PrintLinks() != 0 || Refine(job_.outputRefinement, Into(printed_)) != 0) return -1;
-  PrintOpaqueInks();
+  if (PrintAllLinks(printed_) != 0 || PrintOpaqueInks() != 0) return -1;
   PrintExtraInks();
   return WriteOutput(run_, printed_, 1, GetBlackOfLink(),
                      {.in = {}, .inStep = 1, .out = out, .outStep = pixels.outStep, .count = count});
@@ -371,71 +402,135 @@ void Strip::TakeOver(int input, std::ptrdiff_t step, const ByteTable* curve) {
 
 // ---- links, and what goes past them into the inks of the destination ----
 
-int Strip::PrintLinks() {
+int Strip::PrintAllLinks(Printed printed) {
+  return PrintLinks(printed, job_.spots.size()) == 0 ? Refine(job_.outputRefinement, Into(printed)) : -1;
+}
+
+int Strip::PrintLinks(Printed printed, std::size_t spotRoads) {
+  for (int ink = 0; ink < job_.destinationInks && !IsProcessFirst(); ++ink)
+    std::copy_n(blankOutput_[0], count_, printed[ink]);
   for (const auto& [input, channel] : job_.directInks)
-    tables_.outputs.Print(InOutputCodes(input), printed_[channel], count_);
+    tables_.outputs.Print(InOutputCodes(input), printed[channel], count_);
   bool isFirst = job_.directInks.empty();  // what comes now is printed on nothing else
   if (job_.process) {
-    const LinkPixels printed = Into(IsProcessFirst() ? printed_ : added_.All());
+    const LinkPixels ofProcess = Into(IsProcessFirst() ? printed : added_.All());
     const std::vector<Plane> inks = GetPlanes(job_.process->inputs);
-    if (job_.process->converter->Convert(Into(printed.out, inks)) != 0) return -1;
-    if (LimitsBlack(job_)) std::copy_n(printed.out[job_.limit->black], count_, blackOfLink_[0]);
-    if (Refine(job_.process->refinement, printed) != 0) return -1;
+    if (job_.process->converter->Convert(Into(ofProcess.out, inks)) != 0) return -1;
+    const bool isPage = printed.data() == printed_.data();  // not what shows above an ink that hides
+    if (isPage && LimitsBlack(job_)) std::copy_n(ofProcess.out[job_.limit->black], count_, blackOfLink_[0]);
+    if (Refine(job_.process->refinement, ofProcess) != 0) return -1;
     for (int ink = 0; ink < job_.destinationInks && !isFirst; ++ink)
-      tables_.outputs.Print(added_[ink], printed_[ink], count_);
+      tables_.outputs.Print(added_[ink], printed[ink], count_);
     isFirst = false;
   }
-  for (std::size_t road = 0; road < job_.spots.size(); ++road, isFirst = false)
-    if (PrintSpots(road, isFirst) != 0) return -1;
+  for (std::size_t road = 0; road < spotRoads; ++road, isFirst = false)
+    if (PrintSpots(printed, road, isFirst) != 0) return -1;
   return 0;
 }
 
-int Strip::PrintSpots(std::size_t number, bool isFirst) {
-  const auto& [link, inputs, white, opaqueInks, hiding, converter] = job_.spots[number];
-  const std::vector<Plane> in = GetPlanes(inputs);
-  const LinkPixels pixels = Into(isFirst ? printed_ : added_.All(), in);
-  const bool sharePaper = !job_.background.empty() && !isFirst;
-  const bool printsPaper = std::ranges::count(white, tables_.out.noInk) < std::ssize(white);
-  if (printsPaper && !sharePaper) return PrintSpots(number, isFirst, pixels);
-  for (Samples samples = FindInk(in, 0); samples.first < count_; samples = FindInk(in, samples.end))
-    if (PrintSpots(number, isFirst, PartOfPixels(pixels, samples.first, samples.end).Get()) != 0) return -1;
-  return 0;
-}
-
-int Strip::PrintSpots(std::size_t number, bool isFirst, const LinkPixels& pixels) {
-  const auto& [link, inputs, white, opaqueInks, hiding, converter] = job_.spots[number];
-  if (converter->Convert(pixels) != 0) return -1;
-  if (isFirst) return 0;
-  if (hiding) {
-    std::vector<Plane> opaque;
-    for (const int ink : opaqueInks) opaque.push_back(pixels.in[ink]);
-    hiding->Convert(opaque.data(), 1, hiding_.All().data(), 1, pixels.count);
+template <class Print>
+int Strip::Hide(const std::vector<Conversion::HidingInk>& inks, Printed before, const Print& printBefore,
+                Cover& cover) {
+  const Planes hidden(1, count_);
+  for (const auto& ink : inks) {
+    if (!HasInk({&ink.input, 1})) continue;
+    const ByteTable hiding = tables_.GetHiding(ink.opacity);
+    Copy(inputs_[ink.input], 1, hidden[0], 1, count_, &hiding);
+    if (cover.shown || HasInk(ink.above)) {
+      if (!cover.shown) FillWithPaper(cover.shown.emplace(job_.channels, count_));
+      const Planes above(job_.channels, count_);
+      if (PrintAbove(ink, before, printBefore, above) != 0) return -1;
+      for (int channel = 0; channel < job_.channels; ++channel)
+        Show(above[channel], hidden[0], cover.hiding[0], (*cover.shown)[channel], count_);
+    }
+    ::Hide(hidden[0], cover.hiding[0], count_);
   }
-  const std::ptrdiff_t first = pixels.out[0] - added_[0];
-  for (int ink = 0; ink < job_.destinationInks; ++ink)
-    if (job_.background.empty())
-      tables_.outputs.Print(pixels.out[ink], printed_[ink] + first, pixels.count,
-                            hiding ? hiding_[0] : nullptr);
-    else
-      PrintWithoutPaper(pixels.out[ink], white[ink], (hiding ? hiding_ : nothing_)[0], printed_[ink] + first,
-                        pixels.count, tables_.out);
   return 0;
+}
+
+template <class Print>
+int Strip::PrintAbove(const Conversion::HidingInk& ink, Printed before, const Print& printBefore,
+                      const Planes& above) {
+  FillWithPaper(above);
+  if (!HasInk(ink.above)) return 0;
+  if (!HasInk(ink.under)) {
+    for (int channel = 0; channel < job_.destinationInks; ++channel)
+      std::copy_n(before[channel], count_, above[channel]);
+    return 0;
+  }
+  const std::vector<Plane> all = inputs_;
+  for (const int under : ink.under) inputs_[under] = blankInput_[0];
+  const int result = printBefore(above.All());
+  inputs_ = all;
+  return result;
+}
+
+bool Strip::HasInk(std::span<const int> inputs) const {
+  std::vector<Plane> planes;
+  for (const int input : inputs) planes.push_back(inputs_[input]);
+  return FindSamples(Find::ink, planes, tables_.in.noInk, 0, count_) < count_;
+}
+
+void Strip::FillWithPaper(const Planes& planes) const {
+  for (int channel = 0; channel < job_.channels; ++channel)
+    std::memset(planes[channel], job_.background.empty() ? tables_.out.noInk : job_.background[channel],
+                count_);
+}
+
+int Strip::PrintSpots(Printed printed, std::size_t number, bool isFirst) {
+  const Conversion::SpotRoad& road = job_.spots[number];
+  Cover cover(count_);
+  const auto printBefore = [&](Printed before) { return PrintLinks(before, number); };
+  if (!isFirst && Hide(road.hiding, printed, printBefore, cover) != 0) return -1;
+  const std::vector<Plane> in = GetPlanes(road.inputs);
+  const LinkPixels pixels = Into(isFirst ? printed : added_.All(), in);
+  const auto print = [&](const LinkPixels& part) {
+    if (road.converter->Convert(part) != 0) return -1;
+    if (!isFirst) PrintOver(printed, road, cover, part);
+    return 0;
+  };
+  const bool sharePaper = !job_.background.empty() && !isFirst;
+  const bool printsPaper = std::ranges::count(road.white, tables_.out.noInk) < std::ssize(road.white);
+  if (printsPaper && !sharePaper) return print(pixels);
+  for (Samples samples = FindInk(in, 0); samples.first < count_; samples = FindInk(in, samples.end))
+    if (print(PartOfPixels(pixels, samples.first, samples.end).Get()) != 0) return -1;
+  return 0;
+}
+
+void Strip::PrintOver(Printed printed, const Conversion::SpotRoad& road, const Cover& cover,
+                      const LinkPixels& added) const {
+  const std::size_t first = added.out[0] - added_[0];
+  const Plane hiding = cover.hiding[0] + first;
+  for (int ink = 0; ink < job_.destinationInks; ++ink) {
+    std::uint8_t* const under = printed[ink] + first;
+    const Plane shown = cover.GetShown(ink, first);
+    if (!job_.background.empty())
+      PrintWithoutPaper(added.out[ink], road.white[ink], hiding, shown, under, added.count, tables_.out);
+    else if (shown)
+      tables_.outputs.Print(added.out[ink], under, added.count, hiding, shown);
+    else
+      tables_.outputs.Print(added.out[ink], under, added.count, road.hiding.empty() ? nullptr : hiding);
+  }
 }
 
 // ---- inks over all others ----
 
-void Strip::PrintOpaqueInks() {
+int Strip::PrintOpaqueInks() {
   std::vector<Plane> inks;
   for (const auto& ink : job_.opaqueInks) inks.push_back(inputs_[ink.input]);
-  for (Samples samples = FindInk(inks, 0); samples.first < count_; samples = FindInk(inks, samples.end))
-    PrintOpaqueInks(inks, samples);
+  Samples samples = FindInk(inks, 0);
+  if (samples.first == count_) return 0;
+  Cover cover(count_);
+  const auto printBefore = [this](Printed before) { return PrintAllLinks(before); };
+  if (Hide(job_.opaqueHiding, printed_, printBefore, cover) != 0) return -1;
+  for (; samples.first < count_; samples = FindInk(inks, samples.end)) PrintOpaqueInks(inks, cover, samples);
+  return 0;
 }
 
-void Strip::PrintOpaqueInks(std::vector<Plane> inks, Samples samples) {
+void Strip::PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples samples) {
   for (Plane& ink : inks) ink += samples.first;
   const std::size_t count = samples.end - samples.first;
-  const bool hides = job_.opaqueHiding != nullptr, hasPaper = !job_.background.empty();
-  if (hides) job_.opaqueHiding->Convert(inks.data(), 1, hiding_.All().data(), 1, count);
+  const bool hides = !job_.opaqueHiding.empty(), hasPaper = !job_.background.empty();
   if (hasPaper) {
     std::copy_n(blankInput_[0], count, covered_[0]);
     for (const Plane ink : inks) AddInk(ink, covered_[0], count, tables_.in);
@@ -443,7 +538,8 @@ void Strip::PrintOpaqueInks(std::vector<Plane> inks, Samples samples) {
   for (int channel = 0; channel < job_.channels; ++channel)
     if (MakeLayer(inks, count, channel) || hides || hasPaper)
       PrintLayer({.layer = scratch_[0],
-                  .hiding = (hides ? hiding_ : nothing_)[0],
+                  .hiding = cover.hiding[0] + samples.first,
+                  .shown = cover.GetShown(channel, samples.first),
                   .covered = (hasPaper ? covered_ : blankInput_)[0],
                   .coveredCodes = tables_.in,
                   .paper = hasPaper ? job_.background[channel] : blankOutput_[0][0]},

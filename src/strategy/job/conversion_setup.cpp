@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "ink/database/tinkdatabase.h"
-#include "library/tfngb.h"
 #include "library/tlibrary.h"
 #include "strategy/percents.h"
 #include "strategy/tcoltransf_fac.h"
@@ -12,12 +11,6 @@
 
 using Option = TQor::ColTransfInkOption;
 using By = OpaqueInkSource::By;
-
-namespace {
-
-constexpr std::ptrdiff_t kMostHidingInks = TFNgb::kMostInputs;
-
-}  // namespace
 
 std::unique_ptr<Conversion> ConversionSetup::Make() {
   const int changeNumber = converter_.GetLibrary()->GetChangeNumber();
@@ -88,18 +81,12 @@ bool ConversionSetup::LoadInks() {
     Input& input = inputs_.emplace_back(Input{.ink = ink, .info = ink->GetInkInfo()});
     input.processInk = converter_.GetProcessInkIndex(input.info);
     input.item = converter_.GetAdvItem(converter_.AdvItemFindInk(input.info));
-    input.opacity = FindOpacity(input);
+    input.opacity = input.info == kWhiteInk ? 0 : GetOpacityOfInk(input);
   }
   // The link has all inks of the source, whether the job has them or not.
   const auto spots = std::ranges::count_if(inputs_, &Input::IsSpot);
   isUnified_ = needsLink_ && converter_.UseUnifiedDeviceLinkForProcessAndSpot(source_->GetNrInks() + spots);
   return true;
-}
-
-double ConversionSetup::FindOpacity(const Input& input) const {
-  const std::size_t number = &input - inputs_.data();
-  // Under the first ink there is only paper.
-  return number == 0 || input.info == kWhiteInk ? 0 : GetOpacityOfInk(input);
 }
 
 double ConversionSetup::GetOpacityOfInk(const Input& input) const {
@@ -189,36 +176,34 @@ bool ConversionSetup::ChooseSolidOfBook(Input& input) {
 // ---- what lies under opaque inks ----
 
 // Inks lie over each other in the order of the job, but their roads are printed one after another: process
-// inks, spot inks, solids, extra channels. Links and solids hide what was printed before them. Where that is
-// not what lies under the ink, the ink leaves gaps there instead.
+// inks, spot inks, solids, extra channels.
+int ConversionSetup::GetLayer(const Input& input) const {
+  if (input.road == Road::extraChannel) return 3;
+  if (input.road == Road::solid) return 2;
+  // Kept inks are printed before all links. Of these, a unified one is the first.
+  return input.IsSpot() && (input.road == Road::link) != isUnified_ ? 1 : 0;
+}
+
+// Links and solids hide what was printed before them. What lies under the ink, but is printed later, has gaps
+// there instead, and so has all that lies under an extra channel. Kept inks leave no gaps.
 void ConversionSetup::KnockOut() {
-  const auto layerOf = [this](const Input& input) {
-    if (input.road == Road::extraChannel) return 3;
-    if (input.road == Road::solid) return 2;
-    return input.IsSpot() && !(isUnified_ && input.road == Road::link) ? 1 : 0;
-  };
-  const bool canSolidsHide = std::ranges::count(inputs_, Road::solid, &Input::road) <= kMostHidingInks;
-  const auto isOpaqueSpot = [](const Input& input) {
-    return input.IsSpot() && input.road == Road::link && input.opacity > kTransparent;
-  };
-  const bool canLinksHide = isUnified_ || std::ranges::count_if(inputs_, isOpaqueSpot) <= kMostHidingInks;
   for (auto ink = inputs_.begin(); ink != inputs_.end(); ++ink) {
-    if (ink->road == Road::none || ink->opacity <= kTransparent) continue;
-    const int layer = layerOf(*ink);
-    const bool liesUnderOthers = std::any_of(ink + 1, inputs_.end(), [&](const Input& later) {
-      return later.road != Road::none && layerOf(later) < layer;
-    });
-    // What is kept as it is prints over process inks without gaps.
-    if (ink->road == Road::ownInk && !liesUnderOthers) continue;
-    const bool hides = !liesUnderOthers && ((ink->road == Road::link && canLinksHide) ||
-                                            (ink->road == Road::solid && canSolidsHide));
+    if (ink->road == Road::none || ink->road == Road::ownInk || ink->opacity <= kTransparent) continue;
+    const bool isExtra = ink->road == Road::extraChannel;
     std::vector<int> gaps;
     for (auto under = inputs_.begin(); under != ink; ++under)
       if (under->road != Road::none && under->road != Road::extraChannel &&
-          (!hides || layerOf(*under) > layer))
+          (isExtra || GetLayer(*under) > GetLayer(*ink)))
         gaps.push_back(NumberOf(*under));
     if (!gaps.empty()) job_->knockOuts.push_back({NumberOf(*ink), ink->opacity, std::move(gaps)});
-    // Extra channels hide each other all the same.
-    if (!hides && ink->road != Road::extraChannel) ink->opacity = 0;
   }
+}
+
+void ConversionSetup::AddHiding(const Input& ink, double opacity,
+                                std::vector<Conversion::HidingInk>& hiding) const {
+  Conversion::HidingInk added{NumberOf(ink), opacity};
+  for (const Input& other : inputs_)
+    if (other.road != Road::none && GetLayer(other) < GetLayer(ink))
+      (&other < &ink ? added.under : added.above).push_back(NumberOf(other));
+  if (opacity > kTransparent) hiding.push_back(std::move(added));
 }

@@ -87,14 +87,17 @@ class ConversionSetup {
   // ---- conversion_setup.cpp: which inks take part, and which road each of them takes ----
   bool LoadProcesses();
   bool LoadInks();
-  double FindOpacity(const Input& input) const;
   double GetOpacityOfInk(const Input& input) const;
   // False, with the error set, when an ink cannot be printed as the strategy is set to.
   bool ChooseRoad(Input& input);
   void ChooseSolidOfItem(Input& input);
   bool ChooseSolidOfBook(Input& input);
+  // When the ink is printed, beside others.
+  int GetLayer(const Input& input) const;
   // Leaves gaps under opaque inks, where their roads don't hide what lies there.
   void KnockOut();
+  // What its road hides of those before it, unless the ink is transparent.
+  void AddHiding(const Input& ink, double opacity, std::vector<Conversion::HidingInk>& hiding) const;
 
   // ---- conversion_setup_grounds.cpp: opaque inks on a ground that is printed ----
   // Those that hide some of it, from below; mostly none.

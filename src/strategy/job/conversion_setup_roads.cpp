@@ -146,8 +146,6 @@ bool ConversionSetup::AddBackground() {
 // ---- solids ----
 
 bool ConversionSetup::AddSolids() {
-  TProcFac::Inks opaque;
-  bool hides = false;
   for (Input& input : inputs_) {
     if (!input.solid) continue;
     auto solid = FindOpaqueSolid(converter_, *input.solid, output_, inkMask_);
@@ -156,14 +154,8 @@ bool ConversionSetup::AddSolids() {
     // What a link prints of an ink hides what is under it by itself.
     const double opacity = input.solid->onlyExtraInks ? 0 : input.opacity;
     job_->opaqueInks.push_back({NumberOf(input), opacity, std::move(*solid)});
-    opaque.inks.push_back(FindSpotInk(input.ink, opacity).printed);
-    hides |= opacity > kTransparent;
+    AddHiding(input, FindSpotInk(input.ink, opacity).printed->GetOpacity(), job_->opaqueHiding);
   }
-  if (!hides) return true;
-  const auto processes = converter_.GetLibrary()->GetProcFac();
-  const auto process = processes ? processes->MakeProc(opaque) : nullptr;
-  if (!process) return Fail("Error loading conversion table profile");
-  job_->opaqueHiding = process->MakeFNgb({request_.encoding.inNoInk, request_.encoding.inSolid}, {});
   return true;
 }
 
@@ -307,7 +299,7 @@ void ConversionSetup::JoinSpotsToProcess() {
   const InkCodes codes{request_.encoding.outNoInk, request_.encoding.outSolid};
   const Conversion::SpotRoad& spots = job_->spots.front();
   const bool needsBlackOfProcess = job_->limit && job_->limit->black >= 0;
-  if (spots.hiding || needsBlackOfProcess) return;
+  if (!spots.hiding.empty() || needsBlackOfProcess) return;
   auto joined = JoinLinks(job_->process->converter, spots.converter, codes);
   if (!joined) return;
   job_->process->converter = std::move(joined);

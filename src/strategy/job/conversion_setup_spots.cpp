@@ -109,19 +109,10 @@ bool ConversionSetup::AddSpotLinks() {
     return Fail("Acceleration of partproclink 0 goes wrong");
   road.white = PrintPaper(*road.link, request_.GetUse());
   if (road.white.empty()) return Fail("Error converting white through partproclink");
-  TProcFac::Inks opaque;
   for (Input* const input : inputs) {
-    if (input->curve.spotInk->GetOpacity() > kTransparent) {
-      road.opaqueInks.push_back(static_cast<int>(road.inputs.size()));
-      opaque.inks.push_back(input->curve.spotInk);
-    }
+    AddHiding(*input, input->curve.spotInk->GetOpacity(), road.hiding);
     road.inputs.push_back({NumberOf(*input)});
     input->curve.link = road.link;
-  }
-  if (!opaque.inks.empty()) {
-    const auto hiding = converter_.GetLibrary()->GetProcFac()->MakeProc(opaque);
-    if (!hiding) return Fail("Error creating source profile for spot color conversion");
-    road.hiding = hiding->MakeFNgb({par.inNoInk, par.inSolid}, {});
   }
   job_->spots.push_back(std::move(road));
   return true;

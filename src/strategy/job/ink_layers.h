@@ -5,7 +5,8 @@
 #include <span>
 
 // How the inks of a job cover and replace each other. Planes have no gaps, and don't overlap. `hiding` tells
-// how much of what was printed before the new inks hide, from 0 to 255.
+// how much of what was printed before the new inks hide, from 0 to 255, and `shown` what is seen in its
+// place; null for the paper.
 
 // The bytes that stand for no ink and for solid.
 struct InkCodes {
@@ -27,10 +28,16 @@ void KnockOut(const std::uint8_t* by, double strength, std::uint8_t* ink, std::s
 // Adds amounts, up to the solid.
 void AddInk(const std::uint8_t* ink, std::uint8_t* sum, std::size_t count, InkCodes codes);
 
+// Adds an ink that hides so much to those below it.
+void Hide(const std::uint8_t* ink, std::uint8_t* hiding, std::size_t count);
+// The same for what is seen in place of all that they hide, and of this ink.
+void Show(const std::uint8_t* ofInk, const std::uint8_t* ink, const std::uint8_t* hiding, std::uint8_t* shown,
+          std::size_t count);
+
 // Prints inks over others where both bring the colour of the paper, which is to count once. `paper` is what
 // they print for it.
 void PrintWithoutPaper(const std::uint8_t* added, std::uint8_t paper, const std::uint8_t* hiding,
-                       std::uint8_t* printed, std::size_t count, InkCodes codes);
+                       const std::uint8_t* shown, std::uint8_t* printed, std::size_t count, InkCodes codes);
 
 // Prints an ink that has a solid of its own. With an opacity of 0 it multiplies with what is there, with 1 it
 // replaces that.
@@ -45,7 +52,7 @@ void PrintSolid(const SolidInk& ink, std::uint8_t* layer, std::size_t count, Ink
 // Prints a layer of such inks over all others. Of the paper's colour, which others have printed, it leaves as
 // much as its inks don't cover.
 struct SolidLayer {
-  const std::uint8_t *layer, *hiding;
+  const std::uint8_t *layer, *hiding, *shown;
   const std::uint8_t* covered;
   InkCodes coveredCodes;
   std::uint8_t paper;

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "platform/numeric/bytes.h"
 #include "strategy/job/ink_layers.h"
 
 #undef HWY_TARGET_INCLUDE
@@ -74,25 +75,68 @@ void AddInk(const std::uint8_t* HWY_RESTRICT ink, std::uint8_t* HWY_RESTRICT sum
     sum[i] = static_cast<std::uint8_t>(sign * std::min(sign * (sum[i] + ink[i]) - noInk, solid));
 }
 
-// Where larger bytes are more ink, inks that hide others hide their paper, too.
-template <bool isPaperHidden>
-void PrintOnOnePaper(const std::uint8_t* HWY_RESTRICT added, std::uint8_t paper,
-                     const std::uint8_t* HWY_RESTRICT hiding, std::uint8_t* HWY_RESTRICT printed,
-                     std::size_t count, InkCodes codes) {
-  const Free free(codes);
-  const double paperFree = free.Of(paper);
+void Hide(const std::uint8_t* HWY_RESTRICT ink, std::uint8_t* HWY_RESTRICT hiding, std::size_t count) {
   for (std::size_t i = 0; i < count; ++i) {
-    const double hidden = hiding[i] / 255.0, open = 1 - hidden, under = free.Of(printed[i]) * open;
-    const double ground =
-        isPaperHidden ? (under + hidden) / (paperFree * open + hidden) : under / paperFree + hidden;
-    printed[i] = free.ToByte(std::min(1.0, free.Of(added[i]) * ground), kNearest);
+    const auto open = static_cast<std::uint8_t>(255 - hiding[i]);
+    hiding[i] = static_cast<std::uint8_t>(255 - mul(open, static_cast<std::uint8_t>(255 - ink[i])));
   }
 }
 
+void Show(const std::uint8_t* HWY_RESTRICT ofInk, const std::uint8_t* HWY_RESTRICT ink,
+          const std::uint8_t* HWY_RESTRICT hiding, std::uint8_t* HWY_RESTRICT shown, std::size_t count) {
+  for (std::size_t i = 0; i < count; ++i) {
+    const int before = hiding[i] * (255 - ink[i]), now = 255 * ink[i], both = std::max(before + now, 1);
+    if (now > 0) shown[i] = static_cast<std::uint8_t>((before * shown[i] + now * ofInk[i] + both / 2) / both);
+  }
+}
+
+// What is printed without its paper. Under a paper that is a solid itself, nothing can be told of others.
+class OnPaper {
+ public:
+  OnPaper(Free free, std::uint8_t paper)
+      : free_(free), paper_(paper), perPaper_(free.Of(paper) == 0 ? 0 : 1 / free.Of(paper)) {}
+
+  double Of(std::uint8_t byte) const {
+    return perPaper_ == 0 || byte == paper_ ? 1 : free_.Of(byte) * perPaper_;
+  }
+
+ private:
+  Free free_;
+  std::uint8_t paper_;
+  double perPaper_;
+};
+
+// What is seen in place of what is hidden.
+template <class Print>
+void WithShown(const std::uint8_t* shown, const OnPaper& onPaper, const Print& print) {
+  if (shown)
+    print([&](std::size_t i) { return onPaper.Of(shown[i]); });
+  else
+    print([](std::size_t) { return 1.0; });
+}
+
+// Where larger bytes are more ink, inks that hide others hide their paper, too.
+template <bool isPaperHidden>
+void PrintOnOnePaper(const std::uint8_t* HWY_RESTRICT added, std::uint8_t paper,
+                     const std::uint8_t* HWY_RESTRICT hiding, const std::uint8_t* shown,
+                     std::uint8_t* HWY_RESTRICT printed, std::size_t count, InkCodes codes) {
+  const Free free(codes);
+  const double paperFree = free.Of(paper);
+  WithShown(shown, OnPaper(free, paper), [&](const auto& shownAt) {
+    for (std::size_t i = 0; i < count; ++i) {
+      const double hidden = hiding[i] / 255.0, open = 1 - hidden, under = free.Of(printed[i]) * open;
+      const double seen = hidden * shownAt(i);
+      const double ground =
+          isPaperHidden ? (under + seen) / (paperFree * open + hidden) : under / paperFree + seen;
+      printed[i] = free.ToByte(std::min(1.0, free.Of(added[i]) * ground), kNearest);
+    }
+  });
+}
+
 void PrintWithoutPaper(const std::uint8_t* added, std::uint8_t paper, const std::uint8_t* hiding,
-                       std::uint8_t* printed, std::size_t count, InkCodes codes) {
+                       const std::uint8_t* shown, std::uint8_t* printed, std::size_t count, InkCodes codes) {
   const auto print = codes.solid > codes.noInk ? PrintOnOnePaper<true> : PrintOnOnePaper<false>;
-  print(added, paper, hiding, printed, count, codes);
+  print(added, paper, hiding, shown, printed, count, codes);
 }
 
 void PrintSolid(const std::uint8_t* HWY_RESTRICT ink, const SolidInk& solid, std::uint8_t* HWY_RESTRICT layer,
@@ -109,12 +153,15 @@ void PrintLayer(const std::uint8_t* HWY_RESTRICT layer, const std::uint8_t* HWY_
                 const std::uint8_t* HWY_RESTRICT covered, const SolidLayer& how,
                 std::uint8_t* HWY_RESTRICT printed, std::size_t count, InkCodes codes) {
   const Free free(codes), freeOfCovered(how.coveredCodes);
-  const double withoutPaper = how.paper == codes.solid ? 1 : 1 / free.Of(how.paper);
-  for (std::size_t i = 0; i < count; ++i) {
-    const double hidden = hiding[i] / 255.0, left = freeOfCovered.Of(covered[i]);
-    const double ground = free.Of(printed[i]) * (left + (1 - left) * withoutPaper);
-    printed[i] = free.ToByte(std::min(1.0, free.Of(layer[i]) * (ground * (1 - hidden) + hidden)), kNearest);
-  }
+  const OnPaper onPaper(free, how.paper);
+  WithShown(how.shown, onPaper, [&](const auto& shownAt) {
+    for (std::size_t i = 0; i < count; ++i) {
+      const double hidden = hiding[i] / 255.0, left = freeOfCovered.Of(covered[i]);
+      const double ground = free.Of(printed[i]) * left + onPaper.Of(printed[i]) * (1 - left);
+      const double seen = ground * (1 - hidden) + hidden * shownAt(i);
+      printed[i] = free.ToByte(std::min(1.0, free.Of(layer[i]) * seen), kNearest);
+    }
+  });
 }
 
 }  // namespace HWY_NAMESPACE
@@ -126,6 +173,8 @@ namespace {
 HWY_EXPORT(FindSamples);
 HWY_EXPORT(KnockOut);
 HWY_EXPORT(AddInk);
+HWY_EXPORT(Hide);
+HWY_EXPORT(Show);
 HWY_EXPORT(PrintWithoutPaper);
 HWY_EXPORT(PrintSolid);
 HWY_EXPORT(PrintLayer);
@@ -144,11 +193,20 @@ void AddInk(const std::uint8_t* ink, std::uint8_t* sum, std::size_t count, InkCo
   HWY_DYNAMIC_DISPATCH(AddInk)(ink, sum, count, codes);
 }
 
+void Hide(const std::uint8_t* ink, std::uint8_t* hiding, std::size_t count) {
+  HWY_DYNAMIC_DISPATCH(Hide)(ink, hiding, count);
+}
+
+void Show(const std::uint8_t* ofInk, const std::uint8_t* ink, const std::uint8_t* hiding, std::uint8_t* shown,
+          std::size_t count) {
+  HWY_DYNAMIC_DISPATCH(Show)(ofInk, ink, hiding, shown, count);
+}
+
 void PrintWithoutPaper(const std::uint8_t* added, std::uint8_t paper, const std::uint8_t* hiding,
-                       std::uint8_t* printed, std::size_t count, InkCodes codes) {
+                       const std::uint8_t* shown, std::uint8_t* printed, std::size_t count, InkCodes codes) {
   // Nothing can be told of others under a solid.
   if (paper != codes.solid)
-    HWY_DYNAMIC_DISPATCH(PrintWithoutPaper)(added, paper, hiding, printed, count, codes);
+    HWY_DYNAMIC_DISPATCH(PrintWithoutPaper)(added, paper, hiding, shown, printed, count, codes);
 }
 
 void PrintSolid(const SolidInk& ink, std::uint8_t* layer, std::size_t count, InkCodes codes) {

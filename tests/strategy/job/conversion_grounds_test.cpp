@@ -187,6 +187,23 @@ TEST_F(ConversionGrounds, WhiteVeilsOpaqueInksAlikeOnAnyGround) {
   EXPECT_LT(Difference(onFilm.front(), onPaper.front()), 1);
 }
 
+// Also where an ink of the press is printed all over for the substrate.
+TEST_F(ConversionGrounds, MatchedSolidsKeepTheirColourOnDarkSubstrates) {
+  const InkHandle brick = library_.Ink("pms1000c", "Brick");
+  for (const ColTransfType type : kAllKinds) {
+    const auto print = [&](const InkHandle& substrate) {
+      const auto strategy = New(type, substrate);
+      strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Solids);
+      strategy->SetForPantone(1, "pms1000c");
+      return Proof(*strategy, {brick}, {255}).front();
+    };
+    const Lab onPaper = print(nullptr);
+    for (const Lab& substrate : {Lab{45, 10, 25}, Lab{20, 0, 0}, Lab{25, 20, -60}, Lab{30, -40, -20}})
+      EXPECT_LT(Difference(print(Opaque(substrate)), onPaper), 2)
+          << static_cast<int>(type) << " on " << substrate[0];
+  }
+}
+
 TEST_F(ConversionGrounds, TracesOfSpotInksLeaveBlackOnSubstrates) {
   const auto strategy = New(ColTransfType::Proof, Opaque({53, -12, 36}));
   const Inks inks{library_.Ink("process", "Black"), library_.Ink("pms1000c", "Petrol")};

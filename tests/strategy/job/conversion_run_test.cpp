@@ -6,7 +6,6 @@
 #include <random>
 
 #include "devicelink/table/tproc_link_pl.h"
-#include "library/tfngb.h"
 #include "strategy/job/conversion.h"
 #include "strategy/strategies.h"
 
@@ -45,7 +44,7 @@ class Reference {
     }
     for (const auto& spots : job_.spots) {
       const Bytes inks = Collect(spots.inputs, in), r = Through(spots.link, inks);
-      const double m = spots.hiding ? Hidden(*spots.hiding, inks) : 0;
+      const double m = Hidden(spots.hiding, in);
       for (int d = 0; d < kInks; ++d) {
         if (isFirst)
           out[d] = r[d];
@@ -106,10 +105,11 @@ class Reference {
                                   .count = 1}),
               0);
   }
-  static double Hidden(const TFNgb& hiding, const Bytes& inks) {
-    std::uint8_t m, *plane = &m;
-    hiding.Convert(PlanesOf(inks.data(), static_cast<int>(inks.size())).data(), 1, &plane, 1, 1);
-    return m;
+  double Hidden(const std::vector<Conversion::HidingInk>& inks, const Bytes& in) const {
+    double open = 255;
+    for (const auto& ink : inks)
+      open = std::floor(open * (255 - Floor(255 * Amount(in[ink.input]) * ink.opacity)) / 255 + 0.5);
+    return 255 - open;
   }
 
   std::uint8_t OnOnePaper(double r, double o, double Q, double m) const {
@@ -120,13 +120,9 @@ class Reference {
   }
 
   void PrintOpaqueInks(const Bytes& in, Bytes& out) const {
-    Bytes inks;
     double a = 0;
-    for (const auto& ink : job_.opaqueInks) {
-      inks.push_back(in[ink.input]);
-      a = std::min(1.0, a + Amount(in[ink.input]));
-    }
-    const double m = job_.opaqueHiding ? Hidden(*job_.opaqueHiding, inks) : 0;
+    for (const auto& ink : job_.opaqueInks) a = std::min(1.0, a + Amount(in[ink.input]));
+    const double m = Hidden(job_.opaqueHiding, in);
     for (int c = 0; c < kChannels; ++c) {
       double L = W;
       for (const auto& ink : job_.opaqueInks) {
@@ -227,11 +223,8 @@ Conversion MakeJob(const LinksOf& links, Dice& any) {
     for (int i = 0; i < 256; ++i) table[i] = static_cast<std::uint8_t>(std::clamp(i + shift - 10, 0, 255));
     return table;
   };
-  const auto hiding = [&](int inks) {
-    Bytes corners(std::size_t{1} << inks);
-    for (std::size_t i = 1; i < corners.size(); ++i) corners[i] = static_cast<std::uint8_t>(any(256));
-    return std::make_shared<TFNgb>(inks, TFNgb::Range{codes.inNoInk, codes.inSolid}, TFNgb::Range{},
-                                   std::vector<Bytes>{corners});
+  const auto hide = [&](int input, std::vector<Conversion::HidingInk>& hiding) {
+    if (any(2)) hiding.push_back({.input = input, .opacity = any(5) / 4.0});
   };
   const auto solid = [&] {
     std::vector<double> percent(kChannels);
@@ -263,15 +256,18 @@ Conversion MakeJob(const LinksOf& links, Dice& any) {
     job.spots.push_back({.link = link,
                          .inputs = {{3 + road}, {}},
                          .white = links.PrintPaper(link),
-                         .opaqueInks = {0, 1},
                          .converter = link->GetConverter()});
-    if (any(2)) job.spots.back().inputs[1] = {6};
-    if (any(2)) job.spots.back().hiding = hiding(2);
+    hide(3 + road, job.spots.back().hiding);
+    if (any(2)) {
+      job.spots.back().inputs[1] = {6};
+      hide(6, job.spots.back().hiding);
+    }
   }
   if (any(2)) job.outputRefinement = links.output->GetConverter();
-  for (int ink = any(3); ink > 0; --ink)
+  for (int ink = any(3); ink > 0; --ink) {
     job.opaqueInks.push_back({.input = 4 + ink, .opacity = any(5) / 4.0, .solid = solid()});
-  if (any(2) && !job.opaqueInks.empty()) job.opaqueHiding = hiding(static_cast<int>(job.opaqueInks.size()));
+    hide(4 + ink, job.opaqueHiding);
+  }
   if (any(2)) job.extraInks = {{.input = 7, .opacity = 0.6, .channels = {4}}, {8, 0.3, {5}}, {1, 0.02, {6}}};
   if (any(2))
     for (int channel = 0; channel < kChannels; ++channel) job.outputCurves.push_back(curve(channel));

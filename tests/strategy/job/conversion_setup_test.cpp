@@ -429,7 +429,6 @@ TEST_F(ConversionSetup, OpaqueInksHideWhatLiesUnderThem) {
   } cases[] = {{4, 1, {255, 0, 0, 128, 255}, {0, 0, 0, 0, 255}},
                {4, 1, {200, 100, 50, 0, 0}, {200, 100, 50, 0, 0}},
                {1, 1, {255, 255, 100, 0, 0}, {0, 255, 100, 0, 0}},
-               {2, 0.5, {200, 100, 255, 0, 0}, {100, 50, 255, 0, 0}},
                {0, 1, {255, 128, 100, 0, 0}, {255, 128, 100, 0, 0}}};
   const auto strategy = New(ColTransfType::Classic);
   for (const auto& [place, opacity, pixel, same] : cases) {
@@ -620,6 +619,11 @@ TEST_F(ConversionSetup, InksThatDontPrintLeaveNoTrace) {
   const Inks brick{Spot("Brick")}, moss{Spot("Moss")};
   const Inks three{brick[0], classic("Red"), Spot("Sand")},
       others{moss[0], classic("Violet"), classic("Green")};
+  // An ink that hides half of the first one, and lies under others.
+  const Inks all = ProcessInks(), veil{all[0], database->NewChangedOpacity(*brick[0], 0.5), Spot("Sand")},
+             overVeil{all[1], all[2], all[3]};
+  const auto solids = New(ColTransfType::Orlend);
+  solids->SetInksOrSolidsMatch(TQor::ColTransfMatch::Solids);
   const struct {
     const char* what;
     std::shared_ptr<TColTransf> strategy;
@@ -627,6 +631,10 @@ TEST_F(ConversionSetup, InksThatDontPrintLeaveNoTrace) {
     Inks inks, unused;
   } cases[] = {
       {"spot inks over each other", digital, images, three, others},
+      {"partly opaque inks", New(ColTransfType::Classic), images, veil, overVeil},
+      {"partly opaque inks on a printed paper", onPaper, singleColours, veil, overVeil},
+      {"partly opaque inks in proofs", newProof(kUncoated), images, {veil[0], veil[1], moss[0]}, overVeil},
+      {"partly opaque solids", solids, images, veil, overVeil},
       {"a printed paper", onPaper, images, with(kUncoated, {three[0], three[1]}), moss},
       {"process inks alone", newProof(kSevenMeasured), singleColours, with(kSevenMeasured, {}), moss},
       {"black as the press has it", withOwnBlack, singleColours, with(kSevenMeasured, {}), moss},
