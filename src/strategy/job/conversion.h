@@ -153,7 +153,7 @@ struct Conversion {
     int mostInk;           // of all inks of the destination together, 255 for one solid
     int black, mostBlack;  // its channel, and what it may print beside others
     // The process link tells how much black stands alone. That stays, as far as the inks that come over it
-    // allow: for the bytes of these inputs together, the most black from 0 to 255.
+    // allow: for the bytes of these inputs together, the byte of the most black.
     std::vector<int> inksOverLink;
     ByteTable mostBlackUnder;
     std::vector<int> doubleStrikes;  // channels that count with them, and stay

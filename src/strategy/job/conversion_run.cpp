@@ -75,16 +75,24 @@ class Overprint {
   std::uint8_t toFree_[256], fromFree_[256];
 };
 
+// A job on one of several grounds leaves the limits to the whole job, which applies curves before them. In
+// their place it tells how much black they have to keep, unless there is no plane for that.
+struct OfPart {
+  std::uint8_t* keptBlack;
+};
+
 // What all strips of a call share.
 struct Run {
-  Run(const Conversion& job, const std::stop_token& end)
+  Run(const Conversion& job, const std::stop_token& end, const OfPart* part = nullptr)
       : job(job),
         end(end),
+        part(part),
         inputCurves(FindCurves(job.inputCurves, job.inputs)),
         outputCurves(FindCurves(job.outputCurves, job.channels)) {}
 
   const Conversion& job;
   const std::stop_token& end;
+  const OfPart* const part;  // null for a whole job
   const std::vector<const ByteTable*> inputCurves, outputCurves;
 };
 
@@ -101,16 +109,10 @@ int Refine(const Converter& refinement, const LinkPixels& printed) {
 
 // ---- the most ink ----
 
-// As the process link has printed it, in the codes of the output, and the inks that came over it, in those of
-// the input. Null where there are none.
-struct BlackOfLink {
-  Plane black = nullptr, inksOver = nullptr;
-};
-
 bool LimitsBlack(const Conversion& job) { return job.limit && job.limit->black >= 0; }
 
-// In all channels, in place.
-void LimitInks(const Conversion& job, const BlackOfLink& ofLink, const LinkPixels& printed) {
+// In all channels, in place. The black that is kept has the codes of the output; null for none.
+void LimitInks(const Conversion& job, Plane keptBlack, const LinkPixels& printed) {
   const auto& [reduction, mostInk, black, mostBlack, inksOverLink, mostBlackUnder, doubleStrikes] =
       *job.limit;
   const int noInk = job.encoding.outNoInk, range = job.encoding.outSolid - noInk;
@@ -134,12 +136,15 @@ void LimitInks(const Conversion& job, const BlackOfLink& ofLink, const LinkPixel
     int room = mostInk;
     for (const int channel : doubleStrikes) room -= (at(channel, i) - noInk) * kSolid / range;
     for (int ink = 0; ink < job.destinationInks; ++ink) amounts[ink] = (at(ink, i) - noInk) * kSolid / range;
-    int keptBlack = ofLink.black ? (ofLink.black[i] - noInk) * kSolid / range : 0;
-    if (ofLink.inksOver) keptBlack = std::min<int>(keptBlack, mostBlackUnder[ofLink.inksOver[i]]);
-    if (!reduction->Apply(amounts, std::max(room, 0), keptBlack)) continue;
+    const int kept = keptBlack ? (keptBlack[i] - noInk) * kSolid / range : 0;
+    if (!reduction->Apply(amounts, std::max(room, 0), kept)) continue;
     for (int ink = 0; ink < job.destinationInks; ++ink)
       at(ink, i) = static_cast<std::uint8_t>(noInk + amounts[ink] * range / kSolid);
   }
+}
+
+void TellKeptBlack(const Run& run, Plane black, std::size_t first, std::size_t count) {
+  if (run.part && run.part->keptBlack) std::copy_n(black, count, run.part->keptBlack + first);
 }
 
 // ---- the last steps ----
@@ -157,15 +162,15 @@ int RefineForPress(const Conversion& job, const LinkPixels& output) {
 }
 
 // Into the planes of the caller, where what was printed may lie already.
-int WriteOutput(const Run& run, std::span<std::uint8_t* const> printed, std::ptrdiff_t step,
-                const BlackOfLink& black, const LinkPixels& output) {
+int WriteOutput(const Run& run, std::span<std::uint8_t* const> printed, std::ptrdiff_t step, Plane keptBlack,
+                const LinkPixels& output) {
   for (int channel = 0; channel < run.job.channels; ++channel) {
     std::uint8_t* const out = output.out[channel];
     if (const ByteTable* const curve = run.outputCurves[channel]; curve || printed[channel] != out)
       Copy(printed[channel], step, out, output.outStep, output.count, curve);
   }
   if (RefineForPress(run.job, output) != 0) return -1;
-  if (run.job.limit) LimitInks(run.job, black, output);
+  if (run.job.limit && !run.part) LimitInks(run.job, keptBlack, output);
   return 0;
 }
 
@@ -184,17 +189,18 @@ bool TakesInputs(const Run& run) {
          });
 }
 
-// From the inks of the link to the whole output.
-int ConvertByLink(const Run& run, const LinkPixels& pixels) {
+// From the inks of the link to the whole output, for the samples from there on.
+int ConvertByLink(const Run& run, const LinkPixels& pixels, std::size_t first) {
   if (run.job.process->converter->Convert(pixels) != 0) return -1;
   std::vector<std::uint8_t> black;
   if (LimitsBlack(run.job)) {
     black.resize(pixels.count);
     Copy(pixels.out[run.job.limit->black], pixels.outStep, black.data(), 1, pixels.count, nullptr);
+    TellKeptBlack(run, black.data(), first, pixels.count);
   }
   if (Refine(run.job.process->refinement, pixels) != 0 || Refine(run.job.outputRefinement, pixels) != 0)
     return -1;
-  return WriteOutput(run, pixels.out, pixels.outStep, {.black = black.data()}, pixels);
+  return WriteOutput(run, pixels.out, pixels.outStep, black.data(), pixels);
 }
 
 // ---- all other jobs ----
@@ -303,7 +309,8 @@ class Strip {
   // False when none of the inks prints there.
   bool MakeLayer(const std::vector<Plane>& inks, std::size_t count, int channel);
   void PrintExtraInks();
-  BlackOfLink GetBlackOfLink();
+  // Of what the process link printed, as much as the inks that came over it allow. Null for none.
+  Plane GetKeptBlack();
 
   // The inks of the destination.
   LinkPixels Into(std::span<std::uint8_t* const> printed, std::span<const Plane> in = {}) const {
@@ -365,12 +372,14 @@ int Strip::Convert(const LinkPixels& pixels, std::size_t first, std::size_t coun
   std::vector<std::uint8_t*> out;
   for (std::uint8_t* plane : pixels.out) out.push_back(plane + start * pixels.outStep);
   if (IsOneLink(job_))
-    return ConvertByLink(run_, {.in = GetPlanes(job_.process->inputs),
-                                .inStep = 1,
-                                .out = out,
-                                .outStep = pixels.outStep,
-                                .count = count,
-                                .end = &run_.end});
+    return ConvertByLink(run_,
+                         {.in = GetPlanes(job_.process->inputs),
+                          .inStep = 1,
+                          .out = out,
+                          .outStep = pixels.outStep,
+                          .count = count,
+                          .end = &run_.end},
+                         first);
 
   for (int channel = 0; channel < job_.channels; ++channel) {
     printed_[channel] = writes_ == Writes::last ? ownPrinted_[channel] : out[channel];
@@ -378,7 +387,9 @@ int Strip::Convert(const LinkPixels& pixels, std::size_t first, std::size_t coun
   }
   if (PrintAllLinks(printed_) != 0 || PrintOpaqueInks() != 0) return -1;
   PrintExtraInks();
-  return WriteOutput(run_, printed_, 1, GetBlackOfLink(),
+  const Plane keptBlack = GetKeptBlack();
+  TellKeptBlack(run_, keptBlack ? keptBlack : blankOutput_[0], first, count);
+  return WriteOutput(run_, printed_, 1, keptBlack,
                      {.in = {}, .inStep = 1, .out = out, .outStep = pixels.outStep, .count = count});
 }
 
@@ -572,11 +583,17 @@ void Strip::PrintExtraInks() {
   }
 }
 
-BlackOfLink Strip::GetBlackOfLink() {
-  if (!job_.process || !LimitsBlack(job_)) return {};
+Plane Strip::GetKeptBlack() {
+  if (!job_.process || !LimitsBlack(job_)) return nullptr;
   std::copy_n(blankInput_[0], count_, covered_[0]);
   for (const int input : job_.limit->inksOverLink) AddInk(inputs_[input], covered_[0], count_, tables_.in);
-  return {.black = blackOfLink_[0], .inksOver = covered_[0]};
+  std::uint8_t* const black = blackOfLink_[0];
+  const bool fallsWithInk = tables_.out.solid < tables_.out.noInk;
+  for (std::size_t i = 0; i < count_; ++i) {
+    const std::uint8_t most = job_.limit->mostBlackUnder[covered_[0][i]];
+    black[i] = fallsWithInk ? std::max(black[i], most) : std::min(black[i], most);
+  }
+  return black;
 }
 
 // ---- planes ----
@@ -639,7 +656,7 @@ int ConvertAllByLink(const Run& run, LinkPixels pixels) {
   pixels.end = &run.end;
   return OnAllCores(pixels.count, [&](std::size_t first, std::size_t end) {
     return InStrips(run, first, end, [&](std::size_t at, std::size_t count) {
-      return ConvertByLink(run, PartOfPixels(pixels, at, at + count).Get());
+      return ConvertByLink(run, PartOfPixels(pixels, at, at + count).Get(), at);
     });
   });
 }
@@ -700,39 +717,6 @@ class VisibleGrounds {
   std::size_t count_ = 0;
 };
 
-// Where an opaque ink prints, the inks over it are seen on that ink, and what lies under it is not seen.
-int ConvertOnGrounds(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
-  constexpr std::size_t kBlock = 16 * kStrip;
-  const std::size_t most = std::min(kBlock, pixels.count);
-  const Planes printed(job.channels, most), added(job.channels, most);
-  VisibleGrounds grounds(job, most);
-  const Run run(job, end);
-  for (std::size_t first = 0; first < pixels.count; first += kBlock) {
-    const PartOfPixels block(pixels, first, std::min(first + kBlock, pixels.count));
-    LinkPixels part = block.Get();
-    part.outStep = 1;
-    part.out = printed.All();
-    if (RunConversion(*job.grounds.front().conversion, part, end) != 0) return -1;
-    part.out = added.All();
-    grounds.Begin(part.count);
-    for (std::size_t number = 1; number < job.grounds.size(); ++number) {
-      const Conversion::OnGround& ground = job.grounds[number];
-      const Plane shares = grounds.Add(number, part.in[ground.ink], part.inStep);
-      if (!shares) continue;
-      if (RunConversion(*ground.conversion, part, end) != 0) return -1;
-      for (int channel = 0; channel < job.channels; ++channel)
-        for (std::size_t i = 0; i < part.count; ++i) {
-          std::uint8_t& under = printed[channel][i];
-          const int share = shares[i];
-          under = static_cast<std::uint8_t>((under * (255 - share) + added[channel][i] * share + 127) / 255);
-        }
-    }
-    const Plane black = LimitsBlack(job) ? printed[job.limit->black] : nullptr;
-    if (WriteOutput(run, printed.All(), 1, {.black = black}, block.Get()) != 0) return -1;
-  }
-  return 0;
-}
-
 int ConvertAll(const Run& run, const LinkPixels& pixels) {
   const Tables tables(run.job);
   const auto writes = pixels.outStep == 1 && pixels.inStep >= 0 && !Overlap(pixels) ? Strip::Writes::atOnce
@@ -744,15 +728,60 @@ int ConvertAll(const Run& run, const LinkPixels& pixels) {
   });
 }
 
-int ConvertInks(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
+int ConvertInks(const Run& run, const LinkPixels& pixels) {
+  return IsOneLink(run.job) && TakesInputs(run) ? ConvertAllByLink(run, pixels) : ConvertAll(run, pixels);
+}
+
+// A link that keeps to the limits by itself has printed no more black than they keep.
+int ConvertPart(const Conversion& part, const LinkPixels& pixels, int black, std::uint8_t* keptBlack,
+                const std::stop_token& end) {
+  const OfPart ofPart{black >= 0 && LimitsBlack(part) ? keptBlack : nullptr};
+  if (ConvertInks(Run(part, end, &ofPart), pixels) != 0) return -1;
+  if (black >= 0 && !ofPart.keptBlack) std::copy_n(pixels.out[black], pixels.count, keptBlack);
+  return 0;
+}
+
+// Where an opaque ink prints, the inks over it are seen on that ink, and what lies under it is not seen.
+int ConvertOnGrounds(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
+  constexpr std::size_t kBlock = 16 * kStrip;
+  const std::size_t most = std::min(kBlock, pixels.count);
+  const int black = LimitsBlack(job) ? job.limit->black : -1;
+  // Behind the channels the black that the limits keep.
+  const Planes printed(job.channels + 1, most), added(job.channels + 1, most);
+  const auto channelsOf = [&](const Planes& planes) { return planes.All().first(job.channels); };
+  VisibleGrounds grounds(job, most);
   const Run run(job, end);
-  return IsOneLink(job) && TakesInputs(run) ? ConvertAllByLink(run, pixels) : ConvertAll(run, pixels);
+  for (std::size_t first = 0; first < pixels.count; first += kBlock) {
+    const PartOfPixels block(pixels, first, std::min(first + kBlock, pixels.count));
+    LinkPixels part = block.Get();
+    part.outStep = 1;
+    part.out = channelsOf(printed);
+    if (ConvertPart(*job.grounds.front().conversion, part, black, printed[job.channels], end) != 0) return -1;
+    part.out = channelsOf(added);
+    grounds.Begin(part.count);
+    for (std::size_t number = 1; number < job.grounds.size(); ++number) {
+      const Conversion::OnGround& ground = job.grounds[number];
+      const Plane shares = grounds.Add(number, part.in[ground.ink], part.inStep);
+      if (!shares) continue;
+      if (ConvertPart(*ground.conversion, part, black, added[job.channels], end) != 0) return -1;
+      for (int channel = 0; channel < job.channels + (black >= 0); ++channel)
+        for (std::size_t i = 0; i < part.count; ++i) {
+          std::uint8_t& under = printed[channel][i];
+          const int share = shares[i];
+          under = static_cast<std::uint8_t>((under * (255 - share) + added[channel][i] * share + 127) / 255);
+        }
+    }
+    const Plane keptBlack = black >= 0 ? printed[job.channels] : nullptr;
+    if (WriteOutput(run, channelsOf(printed), 1, keptBlack, block.Get()) != 0) return -1;
+  }
+  return 0;
 }
 
 }  // namespace
 
 int RunConversion(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
-  const int result = job.grounds.empty() ? ConvertInks(job, pixels, end) : ConvertOnGrounds(job, pixels, end);
+  const int result =
+      job.grounds.empty() ? ConvertInks(Run(job, end), pixels) : ConvertOnGrounds(job, pixels, end);
   if (result != 0) return result;
   if (job.finish) {
     const std::vector<Plane> printed(pixels.out.begin(), pixels.out.end());

@@ -181,9 +181,10 @@ bool ConversionSetup::AddLimit() {
                  .inksOverLink = FindInksOverLink(),
                  .mostBlackUnder = {},
                  .doubleStrikes = {}};
-  std::ranges::transform(
-      EncodingCurves(request_.encoding).in, job_->limit->mostBlackUnder.begin(),
-      [&](int ink) { return static_cast<std::uint8_t>(255 * most.GetBlackBeside(ink / 255.0)); });
+  const EncodingCurves codes(request_.encoding);
+  std::ranges::transform(codes.in, job_->limit->mostBlackUnder.begin(), [&](int ink) {
+    return codes.out[static_cast<std::uint8_t>(255 * most.GetBlackBeside(ink / 255.0))];
+  });
   for (const int channel : output_.doubleStrikes)
     if (channel >= 0) job_->limit->doubleStrikes.push_back(channel);
   return true;

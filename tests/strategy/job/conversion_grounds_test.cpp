@@ -215,6 +215,24 @@ TEST_F(ConversionGrounds, TracesOfSpotInksLeaveBlackOnSubstrates) {
   }
 }
 
+// Curves of the press come before its limits, on any ground.
+TEST_F(ConversionGrounds, OpaqueInksThatPrintNowhereChangeNoBlack) {
+  const InkHandle brick = library_.Ink("pms1000c", "Brick");
+  Inks inks{brick};
+  for (const char* name : {"Cyan", "Magenta", "Yellow", "Black"})
+    inks.push_back(library_.Ink("process", name));
+  Inks withWhite = inks;
+  withWhite.push_back(Opaque({95, 0, 0}, 0.5));
+  for (const ColTransfType type : kAllKinds) {
+    const auto strategy = New(type, library_.Ink("pms1000c", "Sand"));
+    ASSERT_EQ(strategy->SetProcessGCRByName("GCR medium"), 0);
+    ASSERT_EQ(strategy->SetTuningCurve({"process", "Magenta"}, "gain15"), 0);
+    EXPECT_EQ(Convert(*strategy, withWhite, {0, 0, 82, 62, 200, 0, 255, 0, 0, 0, 240, 0}),
+              Convert(*strategy, inks, {0, 0, 82, 62, 200, 255, 0, 0, 0, 240}))
+        << static_cast<int>(type);
+  }
+}
+
 // The press prints the white itself, on the substrate that the other inks would have to show.
 TEST_F(ConversionGrounds, NoSubstrateIsPrintedOnWhiteOfAnExtraChannel) {
   const InkHandle kraft = Opaque({45, 10, 25}), white = Opaque({95, 0, 0}),
