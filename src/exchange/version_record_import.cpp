@@ -82,6 +82,8 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
   const auto inks = library_->GetInkDatabase();
   const auto conflict = [&](const ReferencedObjectInfo& info) {
     const auto found = LibraryObject::Find(*library_, info);
+    if (found && found->GetOrigin().isCopy)
+      neededByOthers_.insert(GetText(info, Key::InkBookName, info.qorName) + " is to be updated, too");
     if (!found || !MayChange(*found)) return Decision::Conflict;
     if (const auto users = FindOtherUsers(info); !users.empty()) {
       std::vector<std::string> names;

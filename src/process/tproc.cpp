@@ -169,7 +169,7 @@ void TProc::Touch() { SetModified(true); }
 
 void TProc::SetModified(bool isModified) {
   if (IsDatabaseProc()) {
-    isModified_ = isModified;
+    isModified_ = hasEdits_ = isModified;
     if (isModified) GetLibrary()->RaiseChangeNumber();
   }
   if (!isModified) return;

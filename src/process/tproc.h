@@ -411,6 +411,8 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   void SetRegistration(std::shared_ptr<TProcRegAndBuild> registration);
   void SetIsDatabaseProc(bool isInDatabase);
   void SetModified(bool isModified);
+  // Before they are written: those of a copy are local changes. False when nobody may edit it here.
+  bool NoteEdits();
 
   void FillData(ProcHeader header);
   // Of the inks those of the selection, in that order, where a negative number stands for the ink of that
@@ -508,6 +510,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
 
   std::atomic<int> error_ = 0;
   std::atomic<bool> isModified_ = false, isLoaded_ = false;
+  std::atomic<bool> hasEdits_ = false;  // more than counted references is still to be written
   std::atomic<bool> hasLeftLibrary_ = false;
   bool isLoading_ = false, usedToBeCloud_ = false;
   std::string subFolder_;

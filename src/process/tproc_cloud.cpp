@@ -2,6 +2,7 @@
 #include "cloud/cloud_state.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
+#include "platform/text/messages.h"
 #include "process/tproc.h"
 #include "process/tproc_registration.h"
 
@@ -50,7 +51,15 @@ void TProc::ForgetNewCloudInfo() {
 
 bool TProc::MayReplaceShared(std::string_view name) {
   const bool isAsInRepository = GetNewCloudInfo().has_value();
-  return isAsInRepository || GetCloudStateOf(name, kWriteArea).MayEdit();
+  if (isAsInRepository || GetCloudStateOf(name, kWriteArea).MayEdit()) return true;
+  error_mess_fl("TProc::Save : The process " + std::string(name) +
+                " is shared, and the user has no right to edit it");
+  return false;
+}
+
+bool TProc::NoteEdits() {
+  if (!hasEdits_ || !IsCloudCache()) return true;
+  return MayReplaceShared(GetName()) && GetCloudState().MarkChanged();
 }
 
 TProc::CloudInfo TProc::GetCloudInfoToSave() {

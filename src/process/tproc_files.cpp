@@ -76,7 +76,7 @@ void TProc::Clear() {
     const std::scoped_lock lock(cloudMutex_);
     newCloudInfo_.reset();
   }
-  isModified_ = false;
+  isModified_ = hasEdits_ = false;
   subFolder_.clear();
   fileTime_ = kNotRead;
 }
@@ -155,11 +155,7 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
     const auto copy = Copy(background_ ? GetName() : name);
     return copy ? copy->Save(name, overwrite, progress) : -1;
   }
-  if (!MayReplaceShared(name)) {
-    error_mess_fl("TProc::Save : The process " + std::string(name) +
-                  " is shared, and the user has no right to edit it");
-    return -1;
-  }
+  if (!MayReplaceShared(name)) return -1;
   report(20);
 
   const auto loading = GetLibrary()->LockLoading();

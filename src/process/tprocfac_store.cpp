@@ -110,9 +110,10 @@ int TProcFac::FlushRegAndBuild(TProcRegAndBuild& registration) {
   std::erase_if(changed, [&](const auto& proc) {
     return proc->GetRegistration().get() != &registration || !proc->IsModified();
   });
+  const auto refused = std::erase_if(changed, [](const auto& proc) { return !proc->NoteEdits(); });
   if (registration.PutChanges(changed) != 0) return -1;
   for (const auto& proc : changed) proc->SetModified(false);
-  return 0;
+  return refused == 0 ? 0 : -1;
 }
 
 int TProcFac::Flush() {

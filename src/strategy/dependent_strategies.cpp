@@ -63,6 +63,6 @@ UpdatedStrategy UpdateStrategy(const TLibrary& library, const std::string& name,
   }
   if (update.updatesItems || hasNewSubstrate)
     strategy->AdvItemUpdateAll(TQor::ColTransfRecalculateAdvItem{1});
-  updated.savingFailed = strategies->SaveColTransf(strategy, name, TColTransfFac::Existing::replace) != 0;
+  updated.savingFailed = strategies->SaveColTransf(strategy, name, TColTransfFac::Existing::update) != 0;
   return updated;
 }

@@ -61,7 +61,11 @@ class TColTransfFac : public TQorObj {
   std::optional<std::string> FindName(std::string_view name) const;  // of a stored one, as it is listed
 
   // ---- saving and removing: tcoltransf_fac_store.cpp ----
-  enum class Existing { keep, replace };
+  enum class Existing {
+    keep,
+    replace,
+    update  // replaces it; what makes no difference to its content is no edit of a shared one
+  };
   // Under its own name, unless another one is given: then the file is a copy. Whoever holds the strategy that
   // had the name goes on with it as it is; who asks for the name gets the new one. The strategy tells why it
   // was not saved.

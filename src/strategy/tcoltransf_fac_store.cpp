@@ -76,13 +76,15 @@ int TColTransfFac::SaveColTransf(const Strategy& strategy, std::string_view name
     return refuse("Color Transformation \"" + target + "\" is write protected - cannot save");
   if (!isOwnName && existing == Existing::keep && (Exists(target) || FindFile(target)))
     return refuse("Color Transformation \"" + target + "\" already exists - cannot save");
+  const bool isEdit = existing != Existing::update || GetContentHash(target) != strategy->GetContentHash();
   {
     // The old file no longer counts when it is asked who uses its device link.
     const auto loading = library->LockLoading();
     stored_.erase(target);
   }
   // Before the file: whoever is cut off in between may send the same again, but loses no change.
-  if (!shared.MarkChanged()) return refuse("TColTransf::Save : Cannot write the cloud metadata of " + target);
+  if (isEdit && !shared.MarkChanged())
+    return refuse("TColTransf::Save : Cannot write the cloud metadata of " + target);
   if (strategy->Save(target, area, progress) != 0) return -1;
   {
     const auto loading = library->LockLoading();

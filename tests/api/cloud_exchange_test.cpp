@@ -4,8 +4,11 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <array>
 #include <atomic>
 #include <boost/filesystem/operations.hpp>
+#include <csignal>
+#include <future>
 #include <latch>
 #include <nlohmann/json.hpp>
 #include <thread>
@@ -466,6 +469,35 @@ TEST_F(ColourExchange, AnswersChildrenThatAreForkedWhileOthersAsk) {
     waitpid(child, &status, 0);
     ASSERT_EQ(status, 0);
   }
+}
+
+TEST_F(ColourExchange, HoldsUpNoForksWhileAnotherProgramWrites) {
+  const Kind& kind = kKinds[1];
+  kind.make(here.library, kind.name);
+  std::array<int, 2> told{};
+  ASSERT_EQ(pipe(told.data()), 0);
+  const pid_t writer = fork();
+  if (writer == 0) {
+    cloud.Transact([&](const auto&) {
+      if (write(told[1], "", 1) == 1) sleep(20);
+    });
+    _exit(0);
+  }
+  char begun = 1;
+  ASSERT_EQ(read(told[0], &begun, 1), 1);
+  auto publishing = std::async(std::launch::async, [&] {
+    return TQor_PublishColorObjectToCloud(here.library, KeyOf(kind), {}).first;
+  });
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  const auto before = std::chrono::steady_clock::now();
+  const pid_t child = fork();
+  if (child == 0) _exit(0);
+  EXPECT_LT(std::chrono::steady_clock::now() - before, std::chrono::seconds(5));
+  for (const pid_t program : {writer, child}) {
+    kill(program, SIGKILL);
+    waitpid(program, nullptr, 0);
+  }
+  EXPECT_EQ(publishing.get(), PublishResult::Success);
 }
 
 TEST_F(ColourExchange, FindsFoldersOfHpResources) {

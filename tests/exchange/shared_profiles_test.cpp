@@ -209,6 +209,22 @@ TEST_F(SharedProfiles, KeepWhatIsEditedWhileTheyAreSent) {
   EXPECT_EQ(there.DownloadChanges(key).first, DownloadResult::UpToDate);
 }
 
+TEST_F(SharedProfiles, HaveLocalChangesOnceTheirNewPropertiesAreWritten) {
+  ASSERT_EQ(here.Publish(key).first, PublishResult::Success);
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
+  here.Profiles().AddLinkReference(kName);
+  EXPECT_EQ(here.Profiles().Flush(), 0);
+  EXPECT_FALSE(here.HasLocalChanges(key));
+  for (const Site* const site : {&here, &there}) site->Profiles().FindProc(kName)->SetInkType("corrected");
+  EXPECT_EQ(here.Profiles().Flush(), 0);
+  EXPECT_TRUE(here.HasLocalChanges(key));
+  EXPECT_EQ(there.Profiles().Flush(), -1) << "without the right to edit it";
+  EXPECT_FALSE(there.HasLocalChanges(key));
+  EXPECT_EQ(here.PublishChanges(key).first, PublishChangesResult::Success);
+  EXPECT_EQ(there.DownloadChanges(key).first, DownloadResult::Success);
+  EXPECT_EQ(HashOf(there, kName), HashOf(here, kName));
+}
+
 TEST_F(SharedProfiles, ChangeNothingWhenADownloadFails) {
   ASSERT_EQ(here.Publish(key).first, PublishResult::Success);
   auto before = ContentOf(thereTree.root);

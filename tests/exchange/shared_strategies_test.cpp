@@ -191,6 +191,35 @@ TEST_F(SharedStrategies, FollowChanges) {
   EXPECT_FALSE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, true));
 }
 
+TEST_F(SharedStrategies, AreNotEditedByFollowingTheirPress) {
+  Publish();
+  const Site::Key press{kDestination, ColorObjectType::Profile, cloud.north};
+  ASSERT_EQ(there.Download(press).first, DownloadResult::Success);
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
+  there.SetEditRights(key);
+  const auto correct = [&](const char* screen) {
+    const auto process = here.Profiles().FindProc(kDestination);
+    process->SetScreen(screen);
+    EXPECT_EQ(process->Save(kDestination, true), 0);
+    EXPECT_EQ(here.PublishChanges(press).first, PublishChangesResult::Success);
+  };
+  correct("round");
+  EXPECT_EQ(there.DownloadChanges(press).first, DownloadResult::Success);
+  EXPECT_FALSE(there.HasLocalChanges(key));
+  EXPECT_TRUE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, true));
+
+  correct("square");
+  EXPECT_EQ(here.PublishChanges(key).first, PublishChangesResult::Success);
+  TQor::Cloud::TDownloadOptions undecided;
+  undecided.defaultConflictResolution = TQor::ReferencedObjectConflictResolution::Conflict;
+  const auto [result, message] = there.DownloadChanges(key, {}, undecided);
+  EXPECT_EQ(result, DownloadResult::StrategyConflictsBlocked);
+  EXPECT_THAT(message, testing::HasSubstr("Other press is to be updated, too"));
+  EXPECT_EQ(there.DownloadChanges(press).first, DownloadResult::Success);
+  EXPECT_EQ(there.DownloadChanges(key, {}, undecided).first, DownloadResult::Success);
+  EXPECT_FALSE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, true));
+}
+
 TEST_F(SharedStrategies, BringCorrectionsUnlessTheSiteNeedsWhatItHas) {
   const char* const kNames[] = {kName, "Night"};
   const auto inks = here.Library().GetInkDatabase();

@@ -38,6 +38,13 @@ void InChild() {
 NoFork::NoFork() { HoldOff(); }
 NoFork::~NoFork() { Allow(); }
 
+ForksMeanwhile::ForksMeanwhile() : isLetting_(held == 1) {
+  if (isLetting_) Allow();
+}
+ForksMeanwhile::~ForksMeanwhile() {
+  if (isLetting_) HoldOff();
+}
+
 void MutexOverForks::lock() {
   HoldOff();
   mutex_.lock();

@@ -13,6 +13,18 @@ class NoFork {
   NoFork(const NoFork&) = delete;
 };
 
+// Lets forks go ahead though this thread has a NoFork: where it waits for another program, with nothing half
+// changed. It does nothing for a thread that holds off forks for something else, too.
+class ForksMeanwhile {
+ public:
+  ForksMeanwhile();
+  ~ForksMeanwhile();
+  ForksMeanwhile(const ForksMeanwhile&) = delete;
+
+ private:
+  const bool isLetting_;
+};
+
 // A mutex that is free in every child of a fork.
 class MutexOverForks {
  public:

@@ -7,9 +7,11 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <optional>
 #include <thread>
 
 #include "platform/cloud/local/schema.h"
+#include "platform/parallel/forks.h"
 
 namespace Cloud::Local {
 namespace {
@@ -19,9 +21,12 @@ constexpr int kApplicationId = 1414611794;  // "TQCR"
 
 // SQLite's own waiting looks ever more seldom: while others are busy, whoever has waited longest gets the
 // least chances.
-int WaitForOthers(void*, int looks) {
+int WaitForOthers(void* database, int looks) {
   constexpr std::chrono::milliseconds pause{3};
   if (looks * pause >= kPatience) return 0;
+  // Before a transaction nothing is locked. Whoever waits for its turn may do so for long.
+  std::optional<TQor::ForksMeanwhile> forks;
+  if (sqlite3_txn_state(static_cast<sqlite3*>(database), nullptr) == SQLITE_TXN_NONE) forks.emplace();
   std::this_thread::sleep_for(pause);
   return 1;
 }
@@ -70,7 +75,7 @@ class SqliteStatement : public Statement {
 class SqliteHandle : public Handle {
  public:
   SqliteHandle(const std::string& file, int flags) : database_(file, flags | SQLite::OPEN_NOMUTEX) {
-    sqlite3_busy_handler(database_.getHandle(), WaitForOthers, nullptr);
+    sqlite3_busy_handler(database_.getHandle(), WaitForOthers, database_.getHandle());
     Execute("PRAGMA foreign_keys=ON; PRAGMA synchronous=EXTRA");
     // Room for the nodes of a large repository. Deleted streams are not overwritten, which would take as long
     // as writing them.
