@@ -80,8 +80,8 @@ TQOR_EXPORT void TQor_ColTransfSetProcLinkRefinementSpotColors(std::shared_ptr<T
 
 // ---- black ----
 
-// On measured presses of more than four inks, and with a set that smooths black, device links print by
-// Maximum as by Separation.
+// On measured presses of more than four inks, and with a set that smooths black, device links print the same
+// by Separation and by Maximum.
 TQOR_EXPORT void TQor_ColTransfSetBlackGeneration(std::shared_ptr<TColTransf> strategy,
                                                   TQor::BlackGeneration blackGeneration);
 // Special inks that share a link with process inks have the black of these instead. Others have no black of
