@@ -20,6 +20,7 @@ class RememberedColours {
   };
 
   static RememberedColours& OfThread() {
+    // NOLINTNEXTLINE(clang-diagnostic-exit-time-destructors): they go with their thread
     static thread_local RememberedColours colours;
     return colours;
   }

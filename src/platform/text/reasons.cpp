@@ -16,7 +16,7 @@ struct Texts {
   ~Texts() { hasEnded = true; }
   std::deque<std::string> texts;
 };
-thread_local Texts ofThread;
+thread_local Texts ofThread;  // NOLINT(clang-diagnostic-exit-time-destructors): it goes with its thread
 
 }  // namespace
 

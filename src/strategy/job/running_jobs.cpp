@@ -9,6 +9,7 @@ namespace {
 
 // Stands for the calling thread as long as that lives.
 const std::shared_ptr<const void>& ThisThread() {
+  // NOLINTNEXTLINE(clang-diagnostic-exit-time-destructors): it goes with its thread
   thread_local const std::shared_ptr<const void> thread = std::make_shared<char>();
   return thread;
 }
