@@ -3,11 +3,8 @@
 #include <ostream>
 #include <utility>
 
-#include "curve/tcurvefactory.h"
 #include "exchange/library_objects.h"
 #include "exchange/version_record.h"
-#include "ink/database/tinkdatabase.h"
-#include "library/tlibrary.h"
 #include "platform/text/fold.h"
 
 // What a strategy or a curve depends on.

@@ -49,11 +49,8 @@ std::unique_ptr<const TSpotColorToBlackConverter> TSpotColorToBlackConverter::Ma
 }
 
 double TSpotColorToBlackConverter::PredictBlack(std::span<const double> source, double least) const {
-  const std::vector<float> amounts = [&] {
-    std::vector<float> of;
-    for (const double device : source) of.push_back(static_cast<float>(1 - device));
-    return of;
-  }();
+  std::vector<float> amounts;
+  for (const double device : source) amounts.push_back(static_cast<float>(1 - device));
   std::vector<const float*> planes;
   for (const float& amount : amounts) planes.push_back(&amount);
   auto black = static_cast<float>(least);

@@ -35,9 +35,10 @@ std::vector<std::uint8_t> UDLSolidCorrection::FindSolids(const UnifiedPixels& co
   };
   for (int ink = 0; ink < sourceInks_; ++ink) count(ink, kTraces, inks);
   for (const auto& [hiding, opacity] : opacities_) count(hiding, 0, hidden);
-  std::ranges::transform(inks, hidden, inks.begin(),
+  std::vector<std::uint8_t> areNear(inks.size());
+  std::ranges::transform(inks, hidden, areNear.begin(),
                          [](int printed, int hiding) { return printed == 1 || hiding > 0; });
-  return inks;
+  return areNear;
 }
 
 void UDLSolidCorrection::Apply(const UnifiedPixels& colours) const {
