@@ -61,8 +61,10 @@ std::uint8_t ToByte(double value) {
 UnifiedGrid UnifiedGrid::Make(TProc& source, Ahead ahead) {
   UnifiedGrid grid;
   std::vector<int> spotInks;
+  // A process ink that comes again over spot inks is like one of them.
+  const auto mainChannels = TProcUnified::FindMainChannels(source);
   for (int ink = 0; ink < source.GetNrInks(); ++ink)
-    (source.IsInkUsable(ink) ? grid.channels : spotInks).push_back(ink);
+    (source.IsInkUsable(ink) && mainChannels[ink] == ink ? grid.channels : spotInks).push_back(ink);
   const std::size_t usable = grid.channels.size();
   grid.channels.insert(grid.channels.end(), spotInks.begin(), spotInks.end());
 
@@ -72,9 +74,9 @@ UnifiedGrid UnifiedGrid::Make(TProc& source, Ahead ahead) {
 
   const auto levels = source.DoGetGridCombinations();
   for (std::size_t i = 0; i < grid.channels.size(); ++i) {
-    const std::size_t ink = grid.channels[i];
-    grid.gradations.push_back(GradationsOf(ink < levels.size() ? levels[ink] : std::vector<double>(),
-                                           i < usable ? kLevels : kLevelsOfSpotInks));
+    const int ink = grid.channels[i];
+    grid.gradations.push_back(GradationsOf(ink < std::ssize(levels) ? levels[ink] : std::vector<double>(),
+                                           source.IsInkUsable(ink) ? kLevels : kLevelsOfSpotInks));
   }
   const std::size_t inksAhead = ahead == Ahead::allInks ? grid.channels.size() : usable;
   if (grid.CountPoints(inksAhead) <= kMostAhead) grid.inksAhead = inksAhead;
