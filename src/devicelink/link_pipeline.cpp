@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 
 #include "devicelink/black/classic_black.h"
 #include "devicelink/black/pure_black.h"
@@ -14,6 +15,7 @@
 #include "devicelink/limits/color_cleaner.h"
 #include "devicelink/limits/coverage_limit.h"
 #include "devicelink/tproc_link_refinement.h"
+#include "ink/tprocunified.h"
 #include "library/tlibrary.h"
 #include "process/tproc_iccdev.h"
 #include "separation/ink_refinement.h"
@@ -70,6 +72,7 @@ struct LinkPipeline::Stages {
   TProcICCDev* profile = nullptr;
   TProc::FromXYZPar ofProfile{};
   int sourceBlack = -1, black = -1;  // channels
+  std::vector<int> mainChannels{};   // for each of the source the one that stands for its ink
   std::vector<int> colours{};        // of cyan, magenta and yellow, as far as they may print
   // The other inks of the source make no black.
   bool passesBlack = false;
@@ -123,7 +126,7 @@ class LinkPipeline::Conversion {
 
   bool FindColour(std::span<const double> source, ColorOut lab) {
     std::ranges::copy(source, colour_.begin());
-    if (stages_.passesBlack) colour_[stages_.sourceBlack] = 1;
+    if (stages_.passesBlack) RemoveBlack(colour_);
     return FindLab(colour_, lab);
   }
 
@@ -144,7 +147,7 @@ class LinkPipeline::Conversion {
   // The Lab on the paper that a colour of the source is to have.
   bool FindLab(std::span<const double> source, ColorOut lab) const {
     if (!stages_.processes->SourceToLab(source, lab)) return false;
-    CompensateBlackPoint(lab, stages_.sourceBlack >= 0 ? source[stages_.sourceBlack] : 1);
+    CompensateBlackPoint(lab, stages_.sourceBlack >= 0 ? GetVisible(source)[stages_.sourceBlack] : 1);
     return true;
   }
 
@@ -296,16 +299,17 @@ class LinkPipeline::Conversion {
 
   bool PrintSource(std::span<const double> source, std::span<double> destination) {
     std::ranges::copy(source, colour_.begin());
-    if (stages_.passesBlack) colour_[stages_.sourceBlack] = 1;
-    const bool isKept = stages_.blackAlone == BlackAlone::kept && IsBlackAlone(source, stages_.sourceBlack) &&
-                        ShareOfBlackAlone(source) == 1;
+    if (stages_.passesBlack) RemoveBlack(colour_);
+    const auto visible = GetVisible(source);
+    const bool isKept = stages_.blackAlone == BlackAlone::kept &&
+                        IsBlackAlone(visible, stages_.sourceBlack) && ShareOfBlackAlone(visible) == 1;
     if (isKept) std::ranges::fill(destination, 1.0);
     if (!isKept && !PrintColour(colour_, destination)) return false;
     if (isKept || stages_.passesBlack) {
-      AddBlack(source[stages_.sourceBlack], destination);
+      AddBlack(visible[stages_.sourceBlack], destination);
       return true;
     }
-    return stages_.towardsBlackAlone.empty() || MoveTowardsBlackAlone(source, destination);
+    return stages_.towardsBlackAlone.empty() || MoveTowardsBlackAlone(visible, destination);
   }
 
   // Makes it a colour that the destination prints with steps in its shadows. The device values are memory to
@@ -342,7 +346,7 @@ class LinkPipeline::Conversion {
   void Clean(std::span<const double> source, std::span<double> device) {
     std::ranges::copy(source, colour_.begin());
     if (!stages_.passesBlack) return stages_.cleaner->ApplyToDevice(colour_, device);
-    colour_[stages_.sourceBlack] = 1;
+    RemoveBlack(colour_);
     const double black = std::exchange(device[stages_.black], 1);
     stages_.cleaner->ApplyToDevice(colour_, device);
     device[stages_.black] = black;
@@ -350,7 +354,21 @@ class LinkPipeline::Conversion {
 
   bool PrintColour(std::span<const double> source, std::span<double> device) {
     std::array<double, 3> lab;
-    return FindLab(source, lab) && PrintLab(lab, source, device);
+    return FindLab(source, lab) && PrintLab(lab, GetVisible(source), device);
+  }
+
+  // Black depends on what can be seen of the inks.
+  std::vector<double> GetVisible(std::span<const double> source) const {
+    std::vector<double> visible(source.begin(), source.end());
+    for (std::size_t ink = 0; ink < visible.size(); ++ink)
+      if (const std::size_t main = stages_.mainChannels[ink]; main != ink)
+        visible[main] *= std::exchange(visible[ink], 1.0);
+    return visible;
+  }
+
+  void RemoveBlack(std::span<double> source) const {
+    for (std::size_t ink = 0; ink < source.size(); ++ink)
+      if (stages_.mainChannels[ink] == stages_.sourceBlack) source[ink] = 1;
   }
 
   double BlackFor(ColorIn lab, std::span<const double> source) const {
@@ -497,6 +515,7 @@ std::shared_ptr<const LinkPipeline> LinkPipeline::Make(const TProcLinkPar& par) 
 bool LinkPipeline::MakeStages(Stages& stages) {
   const LinkProcesses& processes = *stages.processes;
   const TProcLinkPar& par = processes.GetPar();
+  stages.mainChannels = TProcUnified::FindMainChannels(*par.source);
   if (par.destination->IsPseudoProc()) return true;
   stages.ofProfile = {
       .map = &processes.GetMap(), .prefersProfileTable = par.useB2A, .limits = par.GetInkLimits()};

@@ -65,8 +65,7 @@ TProcUnified::TProcUnified(std::shared_ptr<TLibrary> library, TProcFac::Unified 
     inkFlags_.push_back(ink.IsEmpty() || found == ofBase.end() ? -1
                                                                : static_cast<int>(found - ofBase.begin()));
   }
-  if (header_.kInk >= 0 && header_.kInk < GetNrInks())
-    header_.kInk = FindMainChannels(*this)[header_.kInk];
+  if (header_.kInk >= 0 && header_.kInk < GetNrInks()) header_.kInk = FindMainChannels(*this)[header_.kInk];
   if (!IsIlluminantIndependent() && request_.illuminant) SetIlluminant(request_.illuminant->GetName());
   SetLoaded();
 }

@@ -72,6 +72,9 @@ UnifiedGrid UnifiedGrid::Make(TProc& source, Ahead ahead) {
     for (const auto& [ink, opacity] : unified->GetOpaqueSpotInks())
       grid.opaqueInks |= 1u << (std::ranges::find(spotInks, ink) - spotInks.begin());
 
+  for (std::size_t i = 0; i < spotInks.size(); ++i)
+    if (source.IsInkUsable(spotInks[i])) grid.repeatedInks |= 1u << i;
+
   const auto levels = source.DoGetGridCombinations();
   for (std::size_t i = 0; i < grid.channels.size(); ++i) {
     const int ink = grid.channels[i];
@@ -346,7 +349,7 @@ void UnifiedTables::ForgetPoints() const {
 
 std::shared_ptr<const InkProducts> UnifiedTables::GetProducts(std::uint32_t spots,
                                                               const std::stop_token& end) const {
-  if (spots & grid_.opaqueInks) return nullptr;
+  if ((spots & grid_.opaqueInks) || (spots & ~grid_.repeatedInks) == 0) return nullptr;
   constexpr std::size_t kMostSets = 64;  // of three megabytes
   std::unique_lock lock(productsMutex_);
   if (products_.size() == kMostSets && !products_.contains(spots)) products_.clear();

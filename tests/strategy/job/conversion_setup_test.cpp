@@ -620,6 +620,8 @@ TEST_F(ConversionSetup, InksThatDontPrintLeaveNoTrace) {
   inOtherLight->SetIlluminantName("CIE Illuminant A");
   const auto withOwnBlack = New(ColTransfType::Proof, RenderingIntent::Relative, kSevenMeasured, "crom_offs");
   withOwnBlack->SetBlackGeneration(TQor::BlackGeneration::Separation);
+  const auto withPureBlack = newProof(kUncoated);
+  withPureBlack->SetBlackGeneration(TQor::BlackGeneration::SamePure);
 
   using enum TProcLink::Use;
   const Inks brick{Spot("Brick")}, moss{Spot("Moss")};
@@ -651,6 +653,7 @@ TEST_F(ConversionSetup, InksThatDontPrintLeaveNoTrace) {
        images,
        {classic("Orange"), all[1], veil[1]},
        {moss[0], others[1], others[2], classic("Orange")}},
+      {"black over a spot ink", withPureBlack, images, {all[0], veil[1], all[3]}, {all[3]}},
       {"another light", inOtherLight, images, with(kSevenMeasured, brick), {neverMeasured}}};
   for (const auto& [what, strategy, use, inks, unused] : cases)
     EXPECT_LE(FindTrace(*strategy, use, inks, unused), 1) << what;
