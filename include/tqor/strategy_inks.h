@@ -99,7 +99,8 @@ TQOR_EXPORT void TQor_ColTransfClearInkBookMapping(std::shared_ptr<TColTransf> s
 TQOR_EXPORT int TQor_ColTransfMapInk(std::shared_ptr<TColTransf> strategy, std::string book, std::string ink,
                                      std::string* mappedBook, std::string* mappedInk);
 
-// What is changed of the tints of an ink, once for each ink. Modifications that come back are copies.
+// What is changed of the tints of an ink, once for each ink. It does not count where solids are matched.
+// Modifications that come back are copies.
 TQOR_EXPORT int TQor_ColTransfGetNumberOfInkModification(std::shared_ptr<TColTransf> strategy);  // (0)
 TQOR_EXPORT std::shared_ptr<TInkModification> TQor_ColTransfGetInkModification(
     std::shared_ptr<TColTransf> strategy, int index);  // (empty, as for an index beyond the last)
@@ -149,7 +150,7 @@ TQOR_EXPORT std::shared_ptr<TStabilizePar> TQor_ColTransfGetStabilizePar(
     std::shared_ptr<TColTransf> strategy);  // (empty)
 TQOR_EXPORT int TQor_ColTransfSetStabilizePar(std::shared_ptr<TColTransf> strategy,
                                               std::shared_ptr<const TStabilizePar> par);
-// Whether they are used: 0 for no.
+// Whether they are used: 0 for no. Jobs print them where TQor_ColTransfSetDifferenceFunction counts.
 TQOR_EXPORT int TQor_ColTransfGetUseStabilizeColorBuilds(std::shared_ptr<TColTransf> strategy);  // (0)
 TQOR_EXPORT int TQor_ColTransfSetUseStabilizeColorBuilds(std::shared_ptr<TColTransf> strategy, int use);
 // The flags for the functions of stabilize.h (0).
