@@ -94,7 +94,7 @@ TEST_F(ConversionCurves, TuneTheChannelsThatHaveOne) {
   EXPECT_EQ(MakeOutputCurves(*strategy_, channels, {0, 255, 255, 0}), (Tables{kSame, Gain({255, 0})}));
 
   // What the curve desires is for those who ask for its compensation.
-  const auto curve = MavelResourceOpen(library_.Get()->GetCurveFiles(), "gain15.dgc");
+  const auto curve = MavelResourceOpen(library_.Get()->GetCurveFiles(), "gain15.dgc", false);
   ASSERT_EQ(MavelDGCSetReference(curve, "Wanted"), 0);
   EXPECT_EQ(MakeOutputCurves(*strategy_, channels, {}), (Tables{kSame, Gain()}));
 }
