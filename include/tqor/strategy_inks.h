@@ -127,16 +127,18 @@ TQOR_EXPORT int TQor_ColTransfGetReferenceLab(std::shared_ptr<TColTransf> strate
 // What prints the ink: a device value for each ink of the destination, 1.0 for no ink and 0.0 for solid. The
 // first two answer how many there are.
 //
-// By the profile of the destination, with the inks of the mask; an empty one is that of the strategy.
+// By the profile of the destination, as Classic strategies and Proofs print solids that they match, with the
+// inks of the mask; an empty one is that of the strategy.
 TQOR_EXPORT int TQor_ColtransfGetQorConversion(std::shared_ptr<TColTransf> strategy,
                                                std::shared_ptr<TInk> ink, double* values,
                                                const std::vector<bool>& inkMask = {});
-// By its colour. `isStabilized`, unless it is null, tells whether the values were made stable: 1 or 0. It is
-// always 0 where TQor_ColTransfSetUseStabilizeColorBuilds was given an even number.
+// By its colour, as Orlend and Digital strategies print solids that they match. `isStabilized`, unless it is
+// null, tells whether the values were made stable: 1 or 0. It is always 0 where
+// TQor_ColTransfSetUseStabilizeColorBuilds was given an even number.
 TQOR_EXPORT int TQor_ColtransfGetColorimetricConversion(std::shared_ptr<TColTransf> strategy,
                                                         std::shared_ptr<TInk> ink, double* values,
                                                         int* isStabilized = nullptr);
-// As a proof shows it.
+// As a proof shows it: -1 for other strategies, except Digital ones with a black preset.
 TQOR_EXPORT int TQor_ColtransfGetProofConversion(std::shared_ptr<TColTransf> strategy,
                                                  std::shared_ptr<TInk> ink, double* values);
 // Through the device link that process and spot inks share.
