@@ -12,7 +12,7 @@
 // An ink that a job has beside those of the source process is a special ink here. What counts of the settings
 // for these goes by how they are printed:
 //
-//   where inks are matched    by a link of their own, with all that is set for special inks; or by the link of
+//   where inks are matched    by a link of their own, with all that is set for special inks; or by that of
 //                             process inks, as mostly in Proofs, with what is set for these (see
 //                             TQor_GetUseUnifiedDeviceLinkForProcessAndSpot)
 //   where solids are matched  by tints of the solid. Classic strategies and Proofs take that from the profile

@@ -333,11 +333,11 @@ TEST_F(HostsOfStrategies, SetWhatIsPrinted) {
 // The solids of two spot inks.
 std::vector<std::uint8_t> PrintSolids(const StrategyHandle& strategy) {
   const auto inks = strategy->GetLibrary()->GetInkDatabase();
-  EXPECT_EQ(strategy->InitConvert({.inks = {inks->NewInkByName("goec", "Moss"),
-                                            inks->NewInkByName("ClassicColors", "Blue")},
-                                   .inStep = 2,
-                                   .outStep = 4,
-                                   .makesTables = false}),
+  EXPECT_EQ(strategy->InitConvert(
+                {.inks = {inks->NewInkByName("goec", "Moss"), inks->NewInkByName("ClassicColors", "Blue")},
+                 .inStep = 2,
+                 .outStep = 4,
+                 .makesTables = false}),
             0)
       << strategy->GetError().text;
   const std::array<std::uint8_t, 4> job{255, 0, 0, 255};
@@ -351,15 +351,16 @@ TEST_F(HostsOfStrategies, SetForSpecialInksWhatTheirWayOfPrintingTakes) {
   using Kind = TQor::ColTransfType;
   using Match = TQor::ColTransfMatch;
   const std::map<std::string_view, std::function<void(const StrategyHandle&)>> settings{
-      {"black",
-       [](auto& s) { TQor_ColTransfSetSpecialBlackGeneration(s, TQor::BlackGeneration::Maximum); }},
+      {"black", [](auto& s) { TQor_ColTransfSetSpecialBlackGeneration(s, TQor::BlackGeneration::Maximum); }},
       {"black set", [](auto& s) { TQor_ColTransfSetSpecialGCRByName(s, "GCR strong"); }},
       {"difference",
        [](auto& s) { TQor_ColTransfSetDifferenceFunction(s, TQor::DifferenceFunction::CIE2000); }},
       {"gamut mapping",
        [](auto& s) { TQor_ColTransfSetGamutMappingTechniqueForSpecialInk(s, TQor::GamutMapping{1}); }},
       {"modification",
-       [](auto& s) { s->SetInkModification({.ink = {"goec", "Moss"}, .labOffsets = {{100, {9, 0, 0}}}}); }},
+       [](auto& s) {
+         s->SetInkModification({.ink = {"goec", "Moss"}, .labOffsets = {{100, {9, 0, 0}}}});
+       }},
   };
   const struct {
     Kind kind;
