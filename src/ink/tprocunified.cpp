@@ -63,6 +63,7 @@ class ShownOverprint {
     light_.GetXYZ(spectrum, xyz);
     return xyz;
   }
+  const TIlluminantAndObserver& GetLight() const { return light_; }
 
  private:
   Overprint::Printer printer_;
@@ -240,13 +241,8 @@ bool TProcUnified::PrintBase(std::span<const double> device, std::span<double> x
 // Opaque inks send back light of their own. Of the process inks only those above them change it.
 class TProcUnified::OwnLight {
  public:
-  OwnLight(const TProcUnified& proc, const Overprint& onPaper, PrintBaseOne printBase,
-           const TIlluminantAndObserver& light, const ToXYZPar& par)
-      : proc_(proc),
-        printBase_(printBase),
-        par_(par),
-        onPaper_(onPaper, light),
-        onBlack_(*proc.onBlack_, light) {}
+  OwnLight(const TProcUnified& proc, PrintBaseOne printBase, ShownOverprint& onPaper, const ToXYZPar& par)
+      : proc_(proc), printBase_(printBase), onPaper_(onPaper), par_(par) {}
 
   // Takes a colour that was corrected as if all its light came through all process inks. The inks are those
   // that the overprint printed. False when the base process fails.
@@ -259,7 +255,8 @@ class TProcUnified::OwnLight {
       if (device[opaque] < 1 && std::ranges::count(beneath, 1.0) < std::ssize(beneath)) {
         std::ranges::fill(beneath, 1.0);
         if (process != above_ && !Compare(process)) return false;
-        const XYZ own = onBlack_.Print(inks);
+        if (!onBlack_) onBlack_.emplace(*proc_.onBlack_, onPaper_.GetLight());
+        const XYZ own = onBlack_->Print(inks);
         for (std::size_t k = 0; k < own.size(); ++k)
           xyz[k] = std::max(0.0, xyz[k] + own[k] * (ofAbove_[k] - correction[k]));
         correction = ofAbove_;
@@ -281,8 +278,9 @@ class TProcUnified::OwnLight {
 
   const TProcUnified& proc_;
   const PrintBaseOne printBase_;
+  ShownOverprint& onPaper_;
   const ToXYZPar& par_;
-  ShownOverprint onPaper_, onBlack_;
+  std::optional<ShownOverprint> onBlack_{};
   std::vector<double> above_{};  // the process inks that were compared last
   XYZ ofAbove_{};
 };
@@ -298,8 +296,7 @@ bool TProcUnified::AddSpotInks(const Overprint& overprint, PrintBaseOne printBas
       followsLight_ && par.illuminant ? *par.illuminant : *library.GetDefaultIlluminant(),
       followsLight_ && par.observer ? *par.observer : *library.GetDefaultObserver());
   ShownOverprint shown(overprint, light);
-  std::optional<OwnLight> ownLight;
-  if (!opaqueInks_.empty()) ownLight.emplace(*this, overprint, printBase, light, par);
+  OwnLight ownLight(*this, printBase, shown, par);
   std::vector<double> all(inks), ofBase(inks), before;
   XYZ beneath{};
   for (; !device.empty(); device = device.subspan(inks), xyz = xyz.subspan(3)) {
@@ -317,7 +314,7 @@ bool TProcUnified::AddSpotInks(const Overprint& overprint, PrintBaseOne printBas
     }
     const XYZ printed = shown.Print(all), correction = GetCorrection(xyz.first<3>(), beneath);
     for (std::size_t k = 0; k < printed.size(); ++k) xyz[k] = printed[k] * correction[k];
-    if (ownLight && !ownLight->Correct(values, all, correction, xyz.first<3>())) return false;
+    if (!opaqueInks_.empty() && !ownLight.Correct(values, all, correction, xyz.first<3>())) return false;
   }
   return true;
 }
