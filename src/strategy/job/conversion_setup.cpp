@@ -28,7 +28,6 @@ std::unique_ptr<Conversion> ConversionSetup::Make() {
                  .finish = part_ ? nullptr : request_.finish});
   for (Input& input : inputs_)
     if (!ChooseRoad(input)) return nullptr;
-  if (!HasInksForLinks()) return nullptr;
   if (part_)
     TakePart();
   else if (const auto grounds = FindGrounds(); !grounds.empty())
@@ -128,12 +127,6 @@ bool ConversionSetup::ChooseRoad(Input& input) {
     input.road = input.solid && !input.solid->onlyExtraInks ? Road::solid : Road::link;
   }
   return true;
-}
-
-bool ConversionSetup::HasInksForLinks() {
-  const bool hasInks = inkMask_.empty() || std::ranges::count(inkMask_, true) > 0;
-  return hasInks || std::ranges::count(inputs_, Road::link, &Input::road) == 0 ||
-         Fail("Every ink of " + destination_->GetName() + " is to stay free");
 }
 
 // Other options leave the ink to the links.

@@ -90,7 +90,6 @@ class ConversionSetup {
   double GetOpacityOfInk(const Input& input) const;
   // False, with the error set, when an ink cannot be printed as the strategy is set to.
   bool ChooseRoad(Input& input);
-  bool HasInksForLinks();
   void ChooseSolidOfItem(Input& input);
   bool ChooseSolidOfBook(Input& input);
   // When the ink is printed, beside others.
