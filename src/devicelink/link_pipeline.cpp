@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <map>
 #include <utility>
 
 #include "devicelink/black/classic_black.h"
@@ -71,9 +72,10 @@ struct LinkPipeline::Stages {
   // quality.
   TProcICCDev* profile = nullptr;
   TProc::FromXYZPar ofProfile{};
-  int sourceBlack = -1, black = -1;  // channels
-  std::vector<int> mainChannels{};   // for each of the source the one that stands for its ink
-  std::vector<int> colours{};        // of cyan, magenta and yellow, as far as they may print
+  int sourceBlack = -1, black = -1;    // channels
+  std::vector<int> mainChannels{};     // for each of the source the one that stands for its ink
+  std::vector<int> colours{};          // of cyan, magenta and yellow, as far as they may print
+  std::map<int, double> opaqueInks{};  // of the source
   // The other inks of the source make no black.
   bool passesBlack = false;
   BlackAlone blackAlone = BlackAlone::asAny;
@@ -360,6 +362,7 @@ class LinkPipeline::Conversion {
   // Black depends on what can be seen of the inks.
   std::vector<double> GetVisible(std::span<const double> source) const {
     std::vector<double> visible(source.begin(), source.end());
+    HideInks(stages_.opaqueInks, visible);
     for (std::size_t ink = 0; ink < visible.size(); ++ink)
       if (const std::size_t main = stages_.mainChannels[ink]; main != ink)
         visible[main] *= std::exchange(visible[ink], 1.0);
@@ -527,6 +530,8 @@ bool LinkPipeline::MakeStages(Stages& stages) {
     if (ink != stages.black && ink < par.destination->GetNrInks() && par.MayPrint(ink) &&
         stages.colours.size() < 3)
       stages.colours.push_back(ink);
+  if (const auto* const unified = dynamic_cast<const TProcUnified*>(par.source.get()))
+    stages.opaqueInks = unified->GetOpaqueSpotInks();
   stages.passesBlack = par.blackMap == BlackGeneration::Black;
   stages.blackAlone = BlackAloneOf(processes);
   if (auto limit = MakeCoverageLimit(processes)) stages.limit.emplace(*std::move(limit));
