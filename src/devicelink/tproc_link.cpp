@@ -8,6 +8,7 @@
 
 #include "devicelink/host_values.h"
 #include "devicelink/link_sources.h"
+#include "devicelink/table/table_sampling.h"
 #include "devicelink/table/tproc_link_part.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_registration.h"
@@ -45,7 +46,8 @@ struct ExactWay {
                std::span<const double> source, std::span<double> destination, double* quality) {
       double negativeDifference;
       if (printFirst(source, destination, &negativeDifference) != 0) return -1;
-      if (-negativeDifference > most) return print(source, destination, quality);
+      if (DifferenceToByte(-negativeDifference) > kBytesOfDifference * most)
+        return print(source, destination, quality);
       if (quality) *quality = negativeDifference;
       return 0;
     };
