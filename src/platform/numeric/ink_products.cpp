@@ -151,7 +151,7 @@ struct SomeLevels {
 };
 const SomeLevels& kSomeOfProcess = *new SomeLevels{{0, 2, 4, 6, 8, 10, 12, 13, 14, 15, 16}};
 const SomeLevels& kSomeOfSpots =
-    *new SomeLevels{{0, 2, 4, 6, 8, 10, 12, 14, 16, 18, 20, 22, 24, 26, 28, 30, 31, 32}};
+    *new SomeLevels{{0, 2, 5, 8, 11, 14, 17, 20, 23, 26, 28, 30, 31, 32}};
 constexpr float kDark = 0.01F;  // beside it, nearly black colours don't change much
 
 // With none of the inks before them.
