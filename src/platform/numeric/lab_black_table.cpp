@@ -61,7 +61,7 @@ class LabBlackTable::Calculation {
     for (int i = 0; i < kInputs; ++i)
       colour[i] = kAxes[i].start + kAxes[i].step * static_cast<double>(entry / kSteps[i] % kAxes[i].numbers);
     inks_.resize(table_.inks_);
-    if (!print_({colour[0], colour[1], colour[2]}, colour[3], table_.ofLabs_[row - 1], inks_)) return nullptr;
+    if (!print_({colour[0], colour[1], colour[2]}, colour[3], table_.ofLabs_[row], inks_)) return nullptr;
     for (float& ink : inks_) ink += 1;
     // Conversions look at the first value without the lock: it comes last.
     std::copy(inks_.begin() + 1, inks_.end(), values + 1);
@@ -81,10 +81,10 @@ LabBlackTable::LabBlackTable(std::size_t inks, MakePrint makePrint)
       stride_(InFours(inks)),
       makePrint_(std::move(makePrint)),
       rows_(MakeLargeTable<std::uint32_t>(kLabs)),
-      values_(MakeLargeTable<float>(kLabs * kAxes.back().entries * stride_)),
-      ofLabs_(MakeLargeTable<std::any>(kLabs)) {}
+      values_(MakeLargeTable<float>((kLabs + 1) * kAxes.back().entries * stride_)),
+      ofLabs_(MakeLargeTable<std::any>(kLabs + 1)) {}
 
-LabBlackTable::~LabBlackTable() { std::destroy_n(ofLabs_.get(), rowsUsed_.load()); }
+LabBlackTable::~LabBlackTable() { std::destroy_n(&ofLabs_[1], rowsUsed_.load()); }
 
 std::uint32_t LabBlackTable::FindRow(std::size_t lab) const {
   return std::atomic_ref(rows_[lab]).load(std::memory_order_relaxed);
@@ -92,13 +92,13 @@ std::uint32_t LabBlackTable::FindRow(std::size_t lab) const {
 
 std::uint32_t LabBlackTable::AddRow(std::size_t lab) const {
   const std::uint32_t row = ++rowsUsed_;
-  std::construct_at(&ofLabs_[row - 1]);
+  std::construct_at(&ofLabs_[row]);
   std::atomic_ref(rows_[lab]).store(row, std::memory_order_relaxed);
   return row;
 }
 
 float* LabBlackTable::GetValues(std::uint32_t row, std::size_t entry) const {
-  return &values_[((row - 1) * std::size_t{kAxes.back().entries} + entry % kPerLab) * stride_];
+  return &values_[(row * std::size_t{kAxes.back().entries} + entry % kPerLab) * stride_];
 }
 
 bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t count, float* out,
@@ -117,13 +117,12 @@ bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t 
     for (int k = 0; k <= kInputs; ++k)
       for (std::size_t p = 0; p < size; ++p) {
         const std::uint64_t entry = block.corners[k][p];
-        const std::uint32_t row = FindRow(entry / kPerLab);
-        corners[p][k] = row ? GetValues(row, entry) : nullptr;
+        corners[p][k] = GetValues(FindRow(entry / kPerLab), entry);
         __builtin_prefetch(corners[p][k]);
       }
     for (std::size_t p = 0; p < size; ++p, out += inks_) {
       for (int k = 0; k <= kInputs; ++k)
-        if (float*& corner = corners[p][k]; !corner || !IsThere(*corner)) {
+        if (float*& corner = corners[p][k]; !IsThere(*corner)) {
           corner = calculation.Calculate(block.corners[k][p]);
           if (!corner) return false;
         }

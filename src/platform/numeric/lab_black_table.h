@@ -35,13 +35,13 @@ class LabBlackTable {
  private:
   class Calculation;
 
-  std::uint32_t FindRow(std::size_t lab) const;  // 0 for none yet
+  std::uint32_t FindRow(std::size_t lab) const;
   std::uint32_t AddRow(std::size_t lab) const;
   float* GetValues(std::uint32_t row, std::size_t entry) const;
 
   const std::size_t inks_, stride_;
   const MakePrint makePrint_;
-  // Each Lab gets a row when a colour first needs it, numbered from 1.
+  // Each Lab gets a row when a colour first needs it. Others have row 0, where all is missing.
   const LargeTable<std::uint32_t> rows_;
   // Of all amounts of black in a row. One more than the amounts of ink: 0 tells that an entry is missing.
   const LargeTable<float> values_;
