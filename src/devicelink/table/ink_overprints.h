@@ -14,19 +14,21 @@
 // Process inks are one layer, of which all overprints are known, and what each further ink prints otherwise
 // with them.
 struct InkOverprints {
-  static constexpr std::size_t kMostProcessInks = 4;
+  static constexpr std::size_t kProcessInks = 4;  // where there are any
   // Nothing when a colour cannot be converted or the callback stops the work.
   static std::optional<InkOverprints> Make(const TProc& source, std::span<const int> processInks,
                                            const LinkPipeline& pipeline, TableProgress& progress);
 
-  // From amounts, where 255 is solid. Each colour becomes three bytes, which run from white to black.
-  void Print(std::span<const std::uint8_t* const> inks, std::span<std::uint8_t* const> colours,
+  // From amounts, where 255 is solid, to places on a table with so many points on each primary, in 255ths of a
+  // cell. They run from white to black.
+  void Print(std::span<const std::uint8_t* const> inks, int points, std::span<std::uint16_t* const> colours,
              std::size_t count) const;
-  static void ToLab(std::span<const std::uint8_t> colour, ColorOut lab);
+  // The colour of a point of such a table, which bytes tell rounded.
+  static void ToLab(std::span<const std::uint8_t> point, int points, ColorOut lab);
 
   // ---- what it consists of ----
   static constexpr int kAmounts = 256, kPrimaries = 3;
-  static constexpr int kPoints = 9, kGrid = kPoints * kPoints;  // of the amounts of two inks
+  static constexpr int kPoints = 17, kGrid = kPoints * kPoints;  // of the amounts of two inks
 
   // What the primaries of a wide screen are set to, from 0 to 1. The fourth value fills the register.
   using Light = float __attribute__((vector_size(16)));
