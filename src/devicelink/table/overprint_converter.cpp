@@ -390,7 +390,7 @@ bool OverprintConverter::PrintTogether(const Mix& mix, const Planes& inks, const
     std::uint8_t* const plane = printed.planes[ink];
     const std::uint8_t* next = out.planes[ink];
     for (const std::uint16_t pixel : pixels) {
-      const int share = mix.shares[pixel];
+      const unsigned share = mix.shares[pixel];
       plane[pixel] = static_cast<std::uint8_t>(
           (plane[pixel] * (kWhole - share) + *next++ * share + kWhole / 2) / kWhole);
     }
