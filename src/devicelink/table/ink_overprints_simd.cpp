@@ -1,5 +1,7 @@
 #include <algorithm>
 #include <array>
+#include <bit>
+#include <utility>
 
 #include "devicelink/table/ink_overprints.h"
 
@@ -31,8 +33,28 @@ constexpr int kProcess = -1;  // as an ink: all process inks together
 struct Layer {
   int ink;
   alignas(64) std::uint8_t amounts[kBlock];  // of process inks the most of them
+  std::uint64_t pixels[kBlock / 64];         // that have some, a bit for each
   Light seen[kBlock];                        // through the inks above it
+
+  // When the amounts are there.
+  void Begin(std::size_t count) {
+    std::fill(amounts + count, std::end(amounts), 0);
+    for (std::size_t i = 0; i < std::size(pixels); ++i) {
+      pixels[i] = 0;
+      for (std::size_t bit = 0; bit < 64; ++bit)
+        pixels[i] |= std::uint64_t{amounts[64 * i + bit] != 0} << bit;
+    }
+    std::fill_n(seen, count, Light{1, 1, 1, 1});
+  }
 };
+
+// Pixels that have both.
+template <class Visit>
+HWY_INLINE void ForEachPixel(const Layer& one, const Layer& other, const Visit& visit) {
+  for (std::size_t i = 0; i < std::size(one.pixels); ++i)
+    for (std::uint64_t rest = one.pixels[i] & other.pixels[i]; rest != 0; rest &= rest - 1)
+      visit(64 * i + std::countr_zero(rest));
+}
 
 HWY_INLINE Light Mix(const Light& low, const Light& high, float part) { return low + part * (high - low); }
 
@@ -101,7 +123,7 @@ class Block {
   const InkOverprints& model_;
   std::size_t count_ = 0;
   Place places_[InkOverprints::kAmounts];
-  Light light_[kBlock], more_[kBlock];
+  Light light_[kBlock], more_[kBlock]{};  // the second one of the next layer alone
   ProcessGrid process_, withProcess_;
 };
 
@@ -112,19 +134,17 @@ void Block::AddMore(const Layer& layer, const Layer& below) {
   if (start < 0) return;
   constexpr int kRow = InkOverprints::kPoints;
   const Light* const grid = &model_.corrections[start];
-  for (std::size_t pixel = 0; pixel < count_; ++pixel) {
-    if (layer.amounts[pixel] == 0 || below.amounts[pixel] == 0) continue;
+  ForEachPixel(layer, below, [&](std::size_t pixel) HWY_ATTR {
     const Place upper = places_[layer.amounts[pixel]], lower = places_[below.amounts[pixel]];
     const Light* const at = grid + upper.below * kRow + lower.below;
     more_[pixel] += below.seen[pixel] * Mix(Mix(at[0], at[1], lower.part),
                                             Mix(at[kRow], at[kRow + 1], lower.part), upper.part);
-  }
+  });
 }
 
 void Block::AddMoreWithProcess(const Layer& ink, const Layer& layer, const Layer& below) {
   const Light* const corrections = model_.process.corrections[ink.ink].data();
-  for (std::size_t pixel = 0; pixel < count_; ++pixel) {
-    if (layer.amounts[pixel] == 0 || below.amounts[pixel] == 0) continue;
+  ForEachPixel(layer, below, [&](std::size_t pixel) HWY_ATTR {
     const Place place = places_[ink.amounts[pixel]];
     Light low{}, high{};
     withProcess_.ForEachPoint(pixel, [&](std::uint32_t point, float share) HWY_ATTR {
@@ -133,39 +153,38 @@ void Block::AddMoreWithProcess(const Layer& ink, const Layer& layer, const Layer
       high += share * at[1];
     });
     more_[pixel] += below.seen[pixel] * Mix(low, high, place.part);
-  }
+  });
 }
 
 void Block::PrintProcess(const Layer& layer) {
   const Light* const passes = model_.process.passes.data();
-  for (std::size_t pixel = 0; pixel < count_; ++pixel) {
-    if (layer.amounts[pixel] == 0) continue;
+  ForEachPixel(layer, layer, [&](std::size_t pixel) HWY_ATTR {
     Light passing{};
     process_.ForEachPoint(
         pixel, [&](std::uint32_t point, float share) HWY_ATTR { passing += share * passes[point]; });
     light_[pixel] *= passing;
-  }
+  });
 }
 
 void Block::PrintInk(const Layer& layer, std::span<Layer> below) {
   const InkOverprints::Tint* const tints = &model_.tints[InkOverprints::kAmounts * layer.ink];
   const bool hides = model_.hides[layer.ink];
-  for (std::size_t pixel = 0; pixel < count_; ++pixel) {
-    const std::uint8_t amount = layer.amounts[pixel];
-    if (amount == 0) continue;
-    const Light passing = light_[pixel] * tints[amount].passes;
-    light_[pixel] = passing + tints[amount].adds;
-    if (!hides) continue;
+  ForEachPixel(layer, layer, [&](std::size_t pixel) HWY_ATTR {
+    const auto& [passes, adds] = tints[layer.amounts[pixel]];
+    const Light passing = light_[pixel] * passes;
+    light_[pixel] = passing + adds;
+    if (!hides) return;
     const Light seen = passing / light_[pixel];
     for (Layer& one : below) one.seen[pixel] *= seen;
-  }
+  });
 }
 
 void Block::Print(const Layer& layer, std::span<Layer> below) {
-  std::fill_n(more_, count_, Light{});
   for (const Layer& one : below) AddMore(layer, one);
   layer.ink == kProcess ? PrintProcess(layer) : PrintInk(layer, below);
-  for (std::size_t pixel = 0; pixel < count_; ++pixel) light_[pixel] += light_[pixel] * more_[pixel];
+  ForEachPixel(layer, layer, [&](std::size_t pixel) HWY_ATTR {
+    light_[pixel] += light_[pixel] * std::exchange(more_[pixel], Light{});
+  });
 }
 
 void Block::Tell(float black, std::span<std::uint16_t* const> colours) const {
@@ -208,7 +227,6 @@ void Print(const InkOverprints& model, Planes inks, float black, std::span<std::
     for (std::size_t i = 0; i < layers.size(); ++i) {
       Layer& layer = layers[i];
       layer.ink = printing[i];
-      std::fill_n(layer.seen, size, Light{1, 1, 1, 1});
       if (layer.ink == kProcess) {
         alignas(64) std::uint8_t amounts[InkOverprints::kProcessInks][kBlock];
         const std::uint8_t* planes[InkOverprints::kProcessInks];
@@ -223,6 +241,7 @@ void Print(const InkOverprints& model, Planes inks, float black, std::span<std::
       } else {
         std::copy_n(inks[layer.ink] + first, size, layer.amounts);
       }
+      layer.Begin(size);
       block.Print(layer, std::span(layers).first(i));
     }
     std::uint16_t* next[InkOverprints::kPrimaries];
