@@ -1,11 +1,17 @@
 #pragma once
 
 #include <algorithm>
+#include <cstring>
 #include <optional>
 #include <span>
 #include <vector>
 
 #include "devicelink/table/table_sampling.h"
+
+// Whether any pixel of a plane does.
+inline bool HasInk(const std::uint8_t* plane, std::size_t count) {
+  return count > 0 && (plane[0] != 0 || std::memcmp(plane, plane + 1, count - 1) != 0);
+}
 
 // The colours that many inks print over each other, where a table over all of them would have too few points.
 // Each ink lets a part of the light pass that comes from below, and adds its own. What two of them print
@@ -19,8 +25,8 @@ struct InkOverprints {
   static std::optional<InkOverprints> Make(const TProc& source, std::span<const int> processInks,
                                            const LinkPipeline& pipeline, TableProgress& progress);
 
-  // From amounts, where 255 is solid, to places on a table with so many points on each primary, in 255ths of a
-  // cell. They run from white to black.
+  // From amounts, where 255 is solid, to places on a table with so many points on each primary, in 255ths of
+  // a cell. They run from white to black.
   void Print(std::span<const std::uint8_t* const> inks, int points, std::span<std::uint16_t* const> colours,
              std::size_t count) const;
   // The colour of a point of such a table, which bytes tell rounded.

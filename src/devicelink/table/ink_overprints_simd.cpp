@@ -32,19 +32,18 @@ constexpr int kProcess = -1;  // as an ink: all process inks together
 
 struct Layer {
   int ink;
-  alignas(64) std::uint8_t amounts[kBlock];  // of process inks the most of them
+  alignas(64) std::uint8_t amounts[kBlock];  // of process inks: 0 where there are none
   std::uint64_t pixels[kBlock / 64];         // that have some, a bit for each
   Light seen[kBlock];                        // through the inks above it
 
-  // When the amounts are there.
-  void Begin(std::size_t count) {
-    std::fill(amounts + count, std::end(amounts), 0);
+  // Once the amounts are there.
+  void Begin() {
     for (std::size_t i = 0; i < std::size(pixels); ++i) {
       pixels[i] = 0;
       for (std::size_t bit = 0; bit < 64; ++bit)
         pixels[i] |= std::uint64_t{amounts[64 * i + bit] != 0} << bit;
     }
-    std::fill_n(seen, count, Light{1, 1, 1, 1});
+    std::ranges::fill(seen, Light{1, 1, 1, 1});
   }
 };
 
@@ -61,7 +60,9 @@ HWY_INLINE Light Mix(const Light& low, const Light& high, float part) { return l
 // A grid over process inks. A colour lies between one point more than there are inks.
 class ProcessGrid {
  public:
-  void Find(Planes amounts, int points) {
+  static constexpr std::size_t kInks = InkOverprints::kProcessInks;
+
+  void Find(const std::uint8_t (&amounts)[kInks][kBlock], int points) {
     const hn::ScalableTag<std::uint32_t> d;
     const hn::RebindToSigned<decltype(d)> ofNumbers;
     const hn::RebindToFloat<decltype(d)> ofShares;
@@ -89,7 +90,6 @@ class ProcessGrid {
   }
 
  private:
-  static constexpr std::size_t kInks = InkOverprints::kProcessInks;
   alignas(64) std::uint32_t points_[kInks + 1][kBlock];
   alignas(64) float shares_[kInks + 1][kBlock];
 };
@@ -105,13 +105,11 @@ class Block {
     count_ = count;
     std::fill_n(light_, count, model_.paper);
   }
-  void FindProcess(Planes amounts) {
-    process_.Find(amounts, InkOverprints::Process::kColourPoints);
-    withProcess_.Find(amounts, InkOverprints::Process::kCorrectionPoints);
-  }
+  // Those of its ink, from this pixel on.
+  void TakeAmounts(Planes inks, std::size_t first, Layer& layer);
   void Print(const Layer& layer, std::span<Layer> below);
   // From 0 for white to so much for black.
-  void Tell(float black, std::span<std::uint16_t* const> colours) const;
+  void Tell(float black, std::span<std::uint16_t* const> colours, std::size_t first) const;
 
  private:
   // By how much more light there is than the tints of two layers tell.
@@ -127,6 +125,23 @@ class Block {
   ProcessGrid process_, withProcess_;
 };
 
+void Block::TakeAmounts(Planes inks, std::size_t first, Layer& layer) {
+  const auto take = [&](int ink, std::uint8_t* amounts) {
+    std::fill(std::copy_n(inks[ink] + first, count_, amounts), amounts + kBlock, 0);
+  };
+  if (layer.ink == kProcess) {
+    std::uint8_t amounts[ProcessGrid::kInks][kBlock];
+    for (std::size_t i = 0; i < ProcessGrid::kInks; ++i) take(model_.process.inks[i], amounts[i]);
+    for (std::size_t pixel = 0; pixel < kBlock; ++pixel)
+      layer.amounts[pixel] = amounts[0][pixel] | amounts[1][pixel] | amounts[2][pixel] | amounts[3][pixel];
+    process_.Find(amounts, InkOverprints::Process::kColourPoints);
+    withProcess_.Find(amounts, InkOverprints::Process::kCorrectionPoints);
+  } else {
+    take(layer.ink, layer.amounts);
+  }
+  layer.Begin();
+}
+
 void Block::AddMore(const Layer& layer, const Layer& below) {
   if (layer.ink == kProcess) return AddMoreWithProcess(below, layer, below);
   if (below.ink == kProcess) return AddMoreWithProcess(layer, layer, below);
@@ -137,8 +152,8 @@ void Block::AddMore(const Layer& layer, const Layer& below) {
   ForEachPixel(layer, below, [&](std::size_t pixel) HWY_ATTR {
     const Place upper = places_[layer.amounts[pixel]], lower = places_[below.amounts[pixel]];
     const Light* const at = grid + upper.below * kRow + lower.below;
-    more_[pixel] += below.seen[pixel] * Mix(Mix(at[0], at[1], lower.part),
-                                            Mix(at[kRow], at[kRow + 1], lower.part), upper.part);
+    more_[pixel] += below.seen[pixel] *
+                    Mix(Mix(at[0], at[1], lower.part), Mix(at[kRow], at[kRow + 1], lower.part), upper.part);
   });
 }
 
@@ -187,7 +202,7 @@ void Block::Print(const Layer& layer, std::span<Layer> below) {
   });
 }
 
-void Block::Tell(float black, std::span<std::uint16_t* const> colours) const {
+void Block::Tell(float black, std::span<std::uint16_t* const> colours, std::size_t first) const {
   const Light none{}, all = none + 1;
   for (std::size_t pixel = 0; pixel < count_; ++pixel) {
     Light light = light_[pixel];
@@ -195,58 +210,36 @@ void Block::Tell(float black, std::span<std::uint16_t* const> colours) const {
     light = light > all ? all : light;
     const Light place = black - black * light + 0.5F;
     for (int p = 0; p < InkOverprints::kPrimaries; ++p)
-      colours[p][pixel] = static_cast<std::uint16_t>(place[p]);
+      colours[p][first + pixel] = static_cast<std::uint16_t>(place[p]);
   }
 }
 
 // Most inks print nowhere for a while. The process inks stand for themselves at the last of them.
-std::vector<int> FindPrinting(const InkOverprints& model, Planes inks, std::size_t count) {
-  const auto prints = [&](int ink) {
-    return std::any_of(inks[ink], inks[ink] + count, [](std::uint8_t amount) { return amount != 0; });
-  };
+std::vector<Layer> ListLayers(const InkOverprints& model, Planes inks, std::size_t count) {
+  const auto prints = [&](int ink) { return HasInk(inks[ink], count); };
   const auto& process = model.process.inks;
-  std::vector<int> printing;
+  std::vector<Layer> layers;
   for (int ink = 0; ink < model.inks; ++ink) {
     if (std::ranges::count(process, ink) == 0) {
-      if (prints(ink)) printing.push_back(ink);
+      if (prints(ink)) layers.emplace_back().ink = ink;
     } else if (ink == process.back() && std::ranges::any_of(process, prints)) {
-      printing.push_back(kProcess);
+      layers.emplace_back().ink = kProcess;
     }
   }
-  return printing;
+  return layers;
 }
 
 void Print(const InkOverprints& model, Planes inks, float black, std::span<std::uint16_t* const> colours,
            std::size_t count) {
-  const std::vector<int> printing = FindPrinting(model, inks, count);
-  std::vector<Layer> layers(printing.size());
+  std::vector<Layer> layers = ListLayers(model, inks, count);
   Block block(model);
-  for (std::size_t first = 0, size; first < count; first += size) {
-    size = std::min(count - first, kBlock);
-    block.Begin(size);
+  for (std::size_t first = 0; first < count; first += kBlock) {
+    block.Begin(std::min(count - first, kBlock));
     for (std::size_t i = 0; i < layers.size(); ++i) {
-      Layer& layer = layers[i];
-      layer.ink = printing[i];
-      if (layer.ink == kProcess) {
-        alignas(64) std::uint8_t amounts[InkOverprints::kProcessInks][kBlock];
-        const std::uint8_t* planes[InkOverprints::kProcessInks];
-        std::fill_n(layer.amounts, size, 0);
-        for (std::size_t k = 0; k < std::size(planes); ++k) {
-          planes[k] = amounts[k];
-          std::fill(std::copy_n(inks[model.process.inks[k]] + first, size, amounts[k]), std::end(amounts[k]), 0);
-          for (std::size_t pixel = 0; pixel < size; ++pixel)
-            layer.amounts[pixel] = std::max(layer.amounts[pixel], amounts[k][pixel]);
-        }
-        block.FindProcess(planes);
-      } else {
-        std::copy_n(inks[layer.ink] + first, size, layer.amounts);
-      }
-      layer.Begin(size);
-      block.Print(layer, std::span(layers).first(i));
+      block.TakeAmounts(inks, first, layers[i]);
+      block.Print(layers[i], std::span(layers).first(i));
     }
-    std::uint16_t* next[InkOverprints::kPrimaries];
-    std::ranges::transform(colours, next, [&](std::uint16_t* colour) { return colour + first; });
-    block.Tell(black, next);
+    block.Tell(black, colours, first);
   }
 }
 

@@ -196,10 +196,7 @@ int OverprintConverter::Convert(const LinkPixels& pixels) const {
 
 bool OverprintConverter::ConvertChunk(const Planes& inks, const Planes& printed, std::size_t count,
                                       Mix& mix) const {
-  const auto prints = [&](int ink) {
-    return std::any_of(inks.planes[ink], inks.planes[ink] + count,
-                       [](std::uint8_t amount) { return amount; });
-  };
+  const auto prints = [&](int ink) { return HasInk(inks.planes[ink], count); };
   std::vector<int> spots;
   std::ranges::copy_if(spotInks_, std::back_inserter(spots), prints);
   const bool hasProcess = std::ranges::any_of(processInks_, prints);
