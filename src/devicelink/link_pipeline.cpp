@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <map>
 
 #include "devicelink/black/classic_black.h"
 #include "devicelink/black/pure_black.h"
@@ -14,6 +15,7 @@
 #include "devicelink/limits/color_cleaner.h"
 #include "devicelink/limits/coverage_limit.h"
 #include "devicelink/tproc_link_refinement.h"
+#include "ink/tprocunified.h"
 #include "library/tlibrary.h"
 #include "process/tproc_iccdev.h"
 #include "separation/ink_refinement.h"
@@ -69,8 +71,9 @@ struct LinkPipeline::Stages {
   // quality.
   TProcICCDev* profile = nullptr;
   TProc::FromXYZPar ofProfile{};
-  int sourceBlack = -1, black = -1;  // channels
-  std::vector<int> colours{};        // of cyan, magenta and yellow, as far as they may print
+  int sourceBlack = -1, black = -1;    // channels
+  std::vector<int> colours{};          // of cyan, magenta and yellow, as far as they may print
+  std::map<int, double> opaqueInks{};  // of the source
   // The other inks of the source make no black.
   bool passesBlack = false;
   BlackAlone blackAlone = BlackAlone::asAny;
@@ -144,7 +147,7 @@ class LinkPipeline::Conversion {
   // The Lab on the paper that a colour of the source is to have.
   bool FindLab(std::span<const double> source, ColorOut lab) const {
     if (!stages_.processes->SourceToLab(source, lab)) return false;
-    CompensateBlackPoint(lab, stages_.sourceBlack >= 0 ? source[stages_.sourceBlack] : 1);
+    CompensateBlackPoint(lab, stages_.sourceBlack >= 0 ? GetVisible(source)[stages_.sourceBlack] : 1);
     return true;
   }
 
@@ -297,15 +300,16 @@ class LinkPipeline::Conversion {
   bool PrintSource(std::span<const double> source, std::span<double> destination) {
     std::ranges::copy(source, colour_.begin());
     if (stages_.passesBlack) colour_[stages_.sourceBlack] = 1;
-    const bool isKept = stages_.blackAlone == BlackAlone::kept && IsBlackAlone(source, stages_.sourceBlack) &&
-                        ShareOfBlackAlone(source) == 1;
+    const auto visible = GetVisible(source);
+    const bool isKept = stages_.blackAlone == BlackAlone::kept &&
+                        IsBlackAlone(visible, stages_.sourceBlack) && ShareOfBlackAlone(visible) == 1;
     if (isKept) std::ranges::fill(destination, 1.0);
     if (!isKept && !PrintColour(colour_, destination)) return false;
     if (isKept || stages_.passesBlack) {
-      AddBlack(source[stages_.sourceBlack], destination);
+      AddBlack(visible[stages_.sourceBlack], destination);
       return true;
     }
-    return stages_.towardsBlackAlone.empty() || MoveTowardsBlackAlone(source, destination);
+    return stages_.towardsBlackAlone.empty() || MoveTowardsBlackAlone(visible, destination);
   }
 
   // Makes it a colour that the destination prints with steps in its shadows. The device values are memory to
@@ -350,7 +354,14 @@ class LinkPipeline::Conversion {
 
   bool PrintColour(std::span<const double> source, std::span<double> device) {
     std::array<double, 3> lab;
-    return FindLab(source, lab) && PrintLab(lab, source, device);
+    return FindLab(source, lab) && PrintLab(lab, GetVisible(source), device);
+  }
+
+  // Black depends on what can be seen of the inks.
+  std::vector<double> GetVisible(std::span<const double> source) const {
+    std::vector<double> visible(source.begin(), source.end());
+    HideInks(stages_.opaqueInks, visible);
+    return visible;
   }
 
   double BlackFor(ColorIn lab, std::span<const double> source) const {
@@ -508,6 +519,8 @@ bool LinkPipeline::MakeStages(Stages& stages) {
     if (ink != stages.black && ink < par.destination->GetNrInks() && par.MayPrint(ink) &&
         stages.colours.size() < 3)
       stages.colours.push_back(ink);
+  if (const auto* const unified = dynamic_cast<const TProcUnified*>(par.source.get()))
+    stages.opaqueInks = unified->GetOpaqueSpotInks();
   stages.passesBlack = par.blackMap == BlackGeneration::Black;
   stages.blackAlone = BlackAloneOf(processes);
   if (auto limit = MakeCoverageLimit(processes)) stages.limit.emplace(*std::move(limit));

@@ -109,13 +109,16 @@ double AbsorptionCorrection::GetShare(double beneath) const {
   return beneath < end ? std::lerp(1.0, rate, (beneath - start) / (end - start)) : rate;
 }
 
-void AbsorptionCorrection::Apply(std::span<double> device, const std::vector<int>& flags) const {
-  double all = 0, spots = 0;
+void AbsorptionCorrection::Apply(std::span<double> device, const std::vector<int>& flags,
+                                 const std::map<int, double>& opacities) const {
+  double all = 0, spots = 0;  // that can be seen
   for (std::size_t i = 0; i < device.size(); ++i) {
     const bool isSpot = flags[i] < 0;
-    const double amount = (1 - device[i]) * GetShare(isSpot ? all : spots);
-    all += amount;
-    if (isSpot) spots += amount;
+    const auto opaque = opacities.find(static_cast<int>(i));
+    const double opacity = opaque == opacities.end() ? 0 : opaque->second;
+    const double amount = (1 - device[i]) * std::lerp(GetShare(isSpot ? all : spots), 1.0, opacity);
+    all += amount - amount * opacity * all;
+    if (isSpot) spots += amount - amount * opacity * spots;
     device[i] = 1 - amount;
   }
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <optional>
 #include <span>
 #include <vector>
@@ -16,8 +17,9 @@ struct AbsorptionCorrection {
 
   // Corrects device values in the order of printing. Flags below 0 mark spot inks, which have all inks
   // beneath them. The others belong to a process that knows how they print over each other: only spot inks
-  // count.
-  void Apply(std::span<double> device, const std::vector<int>& flags) const;
+  // count. Opaque ones, with their opacities by their number, take on what they hide as on paper.
+  void Apply(std::span<double> device, const std::vector<int>& flags,
+             const std::map<int, double>& opacities = {}) const;
 };
 
 // As the configuration tells. Otherwise it is the one by which the process prints its own inks over each

@@ -17,6 +17,8 @@ using TQor::OverprintModel;
 
 namespace {
 
+using XYZ = std::array<double, 3>;
+
 ProcHeader MakeHeader(const TProcFac::Unified& request) {
   ProcHeader header = MakeHeaderOfKind("print");
   header.ucpr = 1;
@@ -48,7 +50,41 @@ ColourHandle FindPaper(const std::vector<InkHandle>& inks, const std::vector<int
   return paper ? cdbi_color_new(proc.GetLibrary(), *paper, "spec") : nullptr;
 }
 
+// What inks over each other look like in one light.
+class ShownOverprint {
+ public:
+  ShownOverprint(const Overprint& overprint, const TIlluminantAndObserver& light)
+      : printer_(overprint), light_(light) {}
+
+  XYZ Print(const std::vector<double>& device) {
+    Spectrum spectrum;
+    XYZ xyz;
+    printer_.Print(device, spectrum);
+    light_.GetXYZ(spectrum, xyz);
+    return xyz;
+  }
+  const TIlluminantAndObserver& GetLight() const { return light_; }
+
+ private:
+  Overprint::Printer printer_;
+  const TIlluminantAndObserver& light_;
+};
+
+// From what an overprint makes of process inks to what their process prints.
+XYZ GetCorrection(ColorIn printed, const XYZ& overprinted) {
+  XYZ correction;
+  for (std::size_t k = 0; k < correction.size(); ++k)
+    correction[k] = overprinted[k] > 0 ? printed[k] / overprinted[k] : 1;
+  return correction;
+}
+
 }  // namespace
+
+void HideInks(const std::map<int, double>& opacities, std::span<double> device) {
+  for (const auto& [hiding, opacity] : opacities)
+    for (double& value : device.first(device[hiding] < 1 ? hiding : 0))
+      value = 1 - (1 - value) * (1 - (1 - device[hiding]) * opacity);
+}
 
 TProcUnified::TProcUnified(std::shared_ptr<TLibrary> library, TProcFac::Unified request)
     : TProc(std::move(library), MakeHeader(request)), request_(std::move(request)) {
@@ -105,6 +141,7 @@ std::map<int, double> TProcUnified::GetOpaqueSpotInks() const {
 // ---- colours ----
 
 int TProcUnified::InitToXYZ(const ToXYZPar& par) {
+  constexpr double kBlack = 0.0001;  // logarithms need some light
   if (GetErrorCode() != 0 || request_.base->PrepareToXYZ(par) != 0) return -1;
   if (isReady_) return 0;
   std::vector<InkHandle> inks;
@@ -125,10 +162,12 @@ int TProcUnified::InitToXYZ(const ToXYZPar& par) {
   };
   onPaper_ = printOn(paper);
   onBackground_ = background_ ? printOn(background_->background->GetColour()) : onPaper_;
-  if (!onPaper_ || !onBackground_) return -1;
+  opaqueInks_ = GetOpaqueSpotInks();
+  Spectrum black;
+  black.fill(kBlack);
+  onBlack_ = opaqueInks_.empty() ? onPaper_ : printOn(cdbi_color_new(GetLibrary(), black, "spec"));
+  if (!onPaper_ || !onBackground_ || !onBlack_) return -1;
 
-  opacities_.clear();
-  for (const InkHandle& ink : inks) opacities_.push_back(ink->GetOpacity());
   if (request_.inkModel == OverprintModel::Gravure) correction_ = FindAbsorptionCorrection(*request_.base);
   followsLight_ = IsIlluminantIndependent();
   blendsXYZ_ = GetSetting(*GetLibrary(), Settings::kXYZBlend) >= 1;
@@ -139,16 +178,16 @@ int TProcUnified::InitToXYZ(const ToXYZPar& par) {
 int TProcUnified::DoToXYZArray(std::span<const double> device, std::span<double> xyz,
                                const ToXYZPar& par) const {
   const auto values = AsPrinted(device);
-  if (!PrintBase(ForBase(values), xyz, par)) return -1;
-  AddSpotInks(*onBackground_, values, xyz, par);
-  return 0;
+  const bool isDone =
+      PrintBase(ForBase(values), xyz, par) && AddSpotInks(*onBackground_, &TProc::DoToXYZ, values, xyz, par);
+  return isDone ? 0 : -1;
 }
 
 int TProcUnified::DoToXYZVariant(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {
   const auto values = AsPrinted(device);
-  if (request_.base->DoToXYZVariant(ForBase(values), xyz, par) != 0) return -1;
-  AddSpotInks(*onPaper_, values, xyz, par);
-  return 0;
+  const bool isDone = request_.base->DoToXYZVariant(ForBase(values), xyz, par) == 0 &&
+                      AddSpotInks(*onPaper_, &TProc::DoToXYZVariant, values, xyz, par);
+  return isDone ? 0 : -1;
 }
 
 std::unique_ptr<TOneMeasurement> TProcUnified::ToMeasurement(std::span<const double> device, bool spectral) {
@@ -168,7 +207,7 @@ std::vector<double> TProcUnified::AsPrinted(std::span<const double> device) cons
   const std::size_t inks = inkFlags_.size();
   if (correction_)
     for (std::size_t i = 0; i < printed.size(); i += inks)
-      correction_->Apply(std::span(printed).subspan(i, inks), inkFlags_);
+      correction_->Apply(std::span(printed).subspan(i, inks), inkFlags_, opaqueInks_);
   return printed;
 }
 
@@ -199,33 +238,67 @@ bool TProcUnified::PrintBase(std::span<const double> device, std::span<double> x
   return true;
 }
 
-// How much of the base process's inks can be seen through the spot inks over them.
-double TProcUnified::GetVisibleShare(std::span<const double> device) const {
-  double all = 0, visible = 0;
-  for (std::size_t i = 0; i < device.size(); ++i) {
-    const double amount = 1 - device[i];
-    if (inkFlags_[i] < 0) {
-      visible *= 1 - amount * opacities_[i];
-    } else {
-      all += amount;
-      visible += amount;
+// Opaque inks send back light of their own. Of the process inks only those above them change it.
+class TProcUnified::OwnLight {
+ public:
+  OwnLight(const TProcUnified& proc, PrintBaseOne printBase, ShownOverprint& onPaper, const ToXYZPar& par)
+      : proc_(proc), printBase_(printBase), onPaper_(onPaper), par_(par) {}
+
+  // Takes a colour that was corrected as if all its light came through all process inks. The inks are those
+  // that the overprint printed. False when the base process fails.
+  bool Correct(std::span<const double> device, std::vector<double> inks, XYZ correction, ColorOut xyz) {
+    std::vector<double> process(device.begin(), device.end());
+    for (std::size_t i = 0; i < process.size(); ++i)
+      if (proc_.inkFlags_[i] < 0) process[i] = 1;
+    for (const auto& [opaque, opacity] : proc_.opaqueInks_) {
+      const auto beneath = std::span(process).first(opaque);
+      if (device[opaque] < 1 && std::ranges::count(beneath, 1.0) < std::ssize(beneath)) {
+        std::ranges::fill(beneath, 1.0);
+        if (process != above_ && !Compare(process)) return false;
+        if (!onBlack_) onBlack_.emplace(*proc_.onBlack_, onPaper_.GetLight());
+        const XYZ own = onBlack_->Print(inks);
+        for (std::size_t k = 0; k < own.size(); ++k)
+          xyz[k] = std::max(0.0, xyz[k] + own[k] * (ofAbove_[k] - correction[k]));
+        correction = ofAbove_;
+      }
+      inks[opaque] = 1;
     }
+    return true;
   }
-  return all > 0 ? visible / all : 1;
-}
+
+ private:
+  bool Compare(const std::vector<double>& process) {
+    XYZ printed;
+    if ((*proc_.request_.base.*printBase_)(proc_.ForBase(process), printed, par_) != 0) return false;
+    const std::vector<double> noInk(process.size(), 1.0);
+    ofAbove_ = GetCorrection(printed, onPaper_.Print(proc_.blendsXYZ_ ? noInk : process));
+    above_ = process;
+    return true;
+  }
+
+  const TProcUnified& proc_;
+  const PrintBaseOne printBase_;
+  ShownOverprint& onPaper_;
+  const ToXYZPar& par_;
+  std::optional<ShownOverprint> onBlack_{};
+  std::vector<double> above_{};  // the process inks that were compared last
+  XYZ ofAbove_{};
+};
 
 // The overprint tells what the spot inks change, and the base process what is there without them. As a blend
 // they change what they do on paper.
-void TProcUnified::AddSpotInks(const Overprint& overprint, std::span<const double> device,
-                               std::span<double> xyz, const ToXYZPar& par) const {
+bool TProcUnified::AddSpotInks(const Overprint& overprint, PrintBaseOne printBase,
+                               std::span<const double> device, std::span<double> xyz,
+                               const ToXYZPar& par) const {
   const std::size_t inks = inkFlags_.size();
   const TLibrary& library = *GetLibrary();
   const TIlluminantAndObserver light(
       followsLight_ && par.illuminant ? *par.illuminant : *library.GetDefaultIlluminant(),
       followsLight_ && par.observer ? *par.observer : *library.GetDefaultObserver());
-  Overprint::Printer printer(overprint);
+  ShownOverprint shown(overprint, light);
+  OwnLight ownLight(*this, printBase, shown, par);
   std::vector<double> all(inks), ofBase(inks), before;
-  std::array<double, 3> printed, beneath{};
+  XYZ beneath{};
   for (; !device.empty(); device = device.subspan(inks), xyz = xyz.subspan(3)) {
     const auto values = device.first(inks);
     for (std::size_t i = 0; i < inks; ++i) {
@@ -234,17 +307,14 @@ void TProcUnified::AddSpotInks(const Overprint& overprint, std::span<const doubl
       ofBase[i] = isSpot ? 1 : all[i];
     }
     if (ofBase == all) continue;
-    Spectrum spectrum;
-    // The printer remembers them while the spot inks are added.
+    // The overprint remembers them while the spot inks are added.
     if (ofBase != before) {
-      printer.Print(ofBase, spectrum);
-      light.GetXYZ(spectrum, beneath);
+      beneath = shown.Print(ofBase);
       before = ofBase;
     }
-    printer.Print(all, spectrum);
-    light.GetXYZ(spectrum, printed);
-    const double share = blendsXYZ_ ? 1 : GetVisibleShare(values);
-    for (std::size_t k = 0; k < printed.size(); ++k)
-      xyz[k] = printed[k] * std::lerp(1.0, beneath[k] > 0 ? xyz[k] / beneath[k] : 1, share);
+    const XYZ printed = shown.Print(all), correction = GetCorrection(xyz.first<3>(), beneath);
+    for (std::size_t k = 0; k < printed.size(); ++k) xyz[k] = printed[k] * correction[k];
+    if (!opaqueInks_.empty() && !ownLight.Correct(values, all, correction, xyz.first<3>())) return false;
   }
+  return true;
 }

@@ -12,6 +12,9 @@
 
 class Overprint;
 
+// Leaves what shows of the inks under opaque ones, which have their opacities by their number. Device values.
+void HideInks(const std::map<int, double>& opacities, std::span<double> device);
+
 // A process, and spot inks that are printed with it. Inks that the process has are its own, whatever was
 // measured of them elsewhere.
 //
@@ -73,17 +76,19 @@ class TProcUnified : public TProc {
   std::vector<double> ForBase(std::span<const double> device) const;
   // False when the base process fails.
   bool PrintBase(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const;
-  // To the colours that the base process prints.
-  void AddSpotInks(const Overprint& overprint, std::span<const double> device, std::span<double> xyz,
-                   const ToXYZPar& par) const;
-  double GetVisibleShare(std::span<const double> device) const;
+  // To the colours that the base process prints. It is asked again where opaque inks lie over its own; false
+  // when it fails.
+  using PrintBaseOne = decltype(&TProc::DoToXYZ);
+  class OwnLight;
+  bool AddSpotInks(const Overprint& overprint, PrintBaseOne printBase, std::span<const double> device,
+                   std::span<double> xyz, const ToXYZPar& par) const;
 
   TProcFac::Unified request_;
   std::vector<int> inkFlags_;
 
   // What conversions need, complete before the flag is set.
-  std::shared_ptr<const Overprint> onPaper_, onBackground_;
-  std::vector<double> opacities_;
+  std::shared_ptr<const Overprint> onPaper_, onBackground_, onBlack_;
+  std::map<int, double> opaqueInks_;
   std::optional<AbsorptionCorrection> correction_;
   bool followsLight_ = false, blendsXYZ_ = false;
   std::atomic<bool> isReady_ = false;

@@ -92,21 +92,38 @@ TEST_F(UnifiedProcess, KnowsTheSpectraOfInksThatWereMeasured) {
               Pointwise(DoubleNear(1e-6), Ink("Orange")->GetRealInk()->GetSolid()));
 }
 
+// Beside the dots of the white, all is as without it.
 TEST_F(UnifiedProcess, ShowsWhatOpaqueInksLeaveVisible) {
-  const auto white = database_->NewChangedOpacity(
-      *database_->NewColorInk("spec", std::vector<double>(TSpectrum::kCount, 0.8), 0), 1);
-  const auto base = Bases()[0];
-  for (const auto model : {OverprintModel::Classic, OverprintModel::Generic}) {
-    const auto proc = std::make_shared<TProcUnified>(
-        library_,
-        TProcFac::Unified{.inks = {Ink("Cyan"), white, Ink("Magenta")}, .base = base, .inkModel = model});
-    EXPECT_THAT(proc->GetInkFlags(), ElementsAre(0, -1, 1));
-    EXPECT_THAT(proc->GetOpaqueSpotInks(), ElementsAre(Pair(1, 1)));
-    // Cyan lies under the white, and magenta on it.
-    EXPECT_THAT(Lab(*proc, {0, 0, 1}), Pointwise(DoubleNear(0.1), Lab(*proc, {1, 0, 1})));
-    EXPECT_NEAR(Lab(*proc, {0, 0, 1})[0], 91.7, 0.1);
-    EXPECT_GT(Lab(*proc, {0, 0, 0})[1], 60);
-  }
+  const auto white = database_->NewColorInk("lab", Colour{95, 0, -2}, 1);
+  const TLabSpace space(WhiteOfD50());
+  for (const auto& base :
+       {processes_->MakeProc("ISOCoated_v2_eci.icc"), processes_->MakeProc("Uncoated press.icc")})
+    for (const auto model : {OverprintModel::Classic, OverprintModel::Generic, OverprintModel::Gravure}) {
+      const auto proc = std::make_shared<TProcUnified>(
+          library_,
+          TProcFac::Unified{
+              .inks = {Ink("Cyan"), Ink("Black"), white, Ink("Magenta")}, .base = base, .inkModel = model});
+      EXPECT_THAT(proc->GetInkFlags(), ElementsAre(0, 3, -1, 1));
+      EXPECT_THAT(proc->GetOpaqueSpotInks(), ElementsAre(Pair(2, 1)));
+      const auto print = [&](const std::vector<double>& device) {
+        Colour xyz{};
+        EXPECT_EQ(proc->ToXYZ(device, xyz, {}), 0);
+        return xyz;
+      };
+      for (const auto& [cyan, black] : {std::pair(0.0, 1.0), std::pair(1.0, 0.0), std::pair(0.2, 0.2)})
+        for (const double magenta : {1.0, 0.5}) {
+          const Colour without = print({cyan, black, 1, magenta}), on = print({1, 1, 0, magenta});
+          for (const double share : {0.02, 0.5, 1.0}) {
+            Colour mixed;
+            for (std::size_t i = 0; i < mixed.size(); ++i) mixed[i] = std::lerp(without[i], on[i], share);
+            EXPECT_LT(space.CalcDeltaE(print({cyan, black, 1 - share, magenta}), mixed,
+                                       TQor::DifferenceFunction::CIE2000),
+                      share == 1 ? 0.01 : 1)
+                << base->GetName() << ", model " << static_cast<int>(model) << ": " << cyan << " " << black
+                << " " << share << " " << magenta;
+          }
+        }
+    }
 }
 
 TEST_F(UnifiedProcess, PrintsInksThatWereNotMeasuredAsTheyLook) {

@@ -5,6 +5,7 @@
 #include <numeric>
 #include <utility>
 
+#include "ink/tprocunified.h"
 #include "platform/numeric/link_tables.h"
 
 namespace {
@@ -56,10 +57,9 @@ void UDLSolidCorrection::Apply(const UnifiedPixels& colours) const {
       continue;
     }
     double seen[SharedBuffer::kMostInks];
-    for (int ink = 0; ink < sourceInks_; ++ink) seen[ink] = colours.planes[ink][pixel];
-    for (const auto& [hiding, opacity] : opacities_)
-      for (int ink = 0; ink < hiding; ++ink)
-        seen[ink] *= 1 - colours.planes[hiding][pixel] / kSolid * opacity;
+    for (int ink = 0; ink < sourceInks_; ++ink) seen[ink] = 1 - colours.planes[ink][pixel] / kSolid;
+    HideInks(opacities_, std::span(seen, sourceInks_));
+    for (int ink = 0; ink < sourceInks_; ++ink) seen[ink] = kSolid * (1 - seen[ink]);
 
     for (const auto& [solid, radius] : bends_) {
       if (seen[solid.source] <= kSolid - radius) continue;

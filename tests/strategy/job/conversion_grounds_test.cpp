@@ -178,6 +178,19 @@ TEST_F(ConversionGrounds, WhiteHidesAsMuchAsItIsOpaque) {
     }
 }
 
+TEST_F(ConversionGrounds, ProofsShowNothingOfInksUnderOpaqueOnes) {
+  const Inks inks{library_.Ink("process", "Magenta"), library_.Ink("process", "Black"), Opaque({95, 0, -2}),
+                  library_.Ink("process", "Cyan")};
+  const auto strategy = New(ColTransfType::Proof, nullptr);
+  strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+  strategy->SetBlackGeneration(TQor::BlackGeneration::Black);
+  // What is wanted comes behind.
+  const Bytes printed = Convert(*strategy, inks, {255, 0, 255, 100, 0, 255, 255, 0, 90, 200, 255, 255,
+                                                  0,   0, 255, 100, 0, 0,   255, 0, 0,  0,   255, 255});
+  for (std::size_t i = 0, half = printed.size() / 2; i < half; ++i)
+    EXPECT_NEAR(printed[i], printed[half + i], 1) << i;
+}
+
 // The ink below hides all under it, so that the ground doesn't count.
 TEST_F(ConversionGrounds, WhiteVeilsOpaqueInksAlikeOnAnyGround) {
   const Inks inks{library_.Ink("process", "Black"), Opaque({50, 68, 45}), Opaque({93, 0, -1}, 0.7)};
