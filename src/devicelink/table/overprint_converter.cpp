@@ -174,7 +174,10 @@ OverprintConverter::Together OverprintConverter::MakeTogether(const std::stop_to
     };
     return way.SamplePrinted(toLab, hasQuality, progress);
   };
-  if (pipelines_.firstFour && !(made.firstFour = sample(pipelines_.firstFour, true))) return {};
+  if (pipelines_.firstFour) {
+    made.firstFour = sample(pipelines_.firstFour, true);
+    if (!made.firstFour) return {};
+  }
   made.all = sample(pipelines_.all, false);
   return made;
 }
