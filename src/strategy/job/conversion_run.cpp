@@ -516,7 +516,8 @@ void Strip::PrintOver(Printed printed, const Conversion::SpotRoad& road, const C
     std::uint8_t* const under = printed[ink] + first;
     const Plane shown = cover.GetShown(ink, first);
     if (!job_.background.empty())
-      PrintWithoutPaper(added.out[ink], road.white[ink], hiding, shown, under, added.count, tables_.out);
+      PrintWithoutPaper(added.out[ink], {road.white[ink], job_.background[ink]}, hiding, shown, under,
+                        added.count, tables_.out);
     else if (shown)
       tables_.outputs.Print(added.out[ink], under, added.count, hiding, shown);
     else

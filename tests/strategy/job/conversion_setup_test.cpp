@@ -444,6 +444,30 @@ TEST_F(ConversionSetup, OpaqueInksHideWhatLiesUnderThem) {
   }
 }
 
+// Others may print above an opaque ink where the pixel itself does not, on a paper that links print unalike.
+TEST_F(ConversionSetup, PixelsPrintAloneAsAmongOthers) {
+  const Inks process = ProcessInks();
+  const ConversionRequest request{.inks = {process[0], Spot("Moss"), Spot("Brick"), process[2], process[3]},
+                                  .opacities = {0, 0, 1, 0, 0},
+                                  .inStep = 5,
+                                  .outStep = 4,
+                                  .makesTables = false};
+  std::mt19937 random(1);
+  Bytes pixels(60 * request.inks.size());
+  for (std::uint8_t& byte : pixels) byte = random() % 2 ? 0 : static_cast<std::uint8_t>(random());
+  for (const ColTransfType type : {ColTransfType::Digital, ColTransfType::Proof})
+    for (const auto intent : {RenderingIntent::Relative, RenderingIntent::Absolute}) {
+      const auto strategy = New(type, intent);
+      strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+      const Bytes together = Convert(*strategy, request, pixels);
+      Bytes alone(together.size());
+      ASSERT_EQ(strategy->InitConvert(request), 0);
+      for (std::size_t i = 0; i < alone.size() / 4; ++i)
+        ASSERT_EQ(strategy->ConvertAligned(&pixels[5 * i], &alone[4 * i], 1), 0);
+      EXPECT_EQ(FindMostChange(alone, together), 0) << static_cast<int>(type);
+    }
+}
+
 TEST_F(ConversionSetup, InksThatComeTwicePrintOverEachOther) {
   for (const ColTransfType type : {ColTransfType::Classic, ColTransfType::Proof}) {
     const auto strategy = New(type);
