@@ -14,7 +14,7 @@
 // Of its settings three have an effect on device links, all in percent:
 // - The total ink coverage is the most ink on a spot, unless the link itself allows less. 0 means any amount,
 //   and so do 400 and more.
-// - The maximum black is the most black in colours that have other inks, too.
+// - The maximum black is the most black in colours that have more than traces of other inks.
 // - The black start is the amount of grey from which black grows, straight to its maximum. It comes in
 //   earlier where the other inks no longer suffice.
 // A preset with the defaults of all three, 400, 100 and 30, leaves black to the press. Once one of them

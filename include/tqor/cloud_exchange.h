@@ -87,7 +87,8 @@ TQOR_EXPORT Cloud::UbaInfo TQor_CachedCloudColorObjectGetVanuCloudAccountInfo(
 TQOR_EXPORT bool TQor_CachedCloudColorObjectHasLocalChanges(std::shared_ptr<TQorLibrary> library,
                                                             const std::string& name,
                                                             TQor::Cloud::ColorObjectType type);
-// Tells the library what TQor_HaveEditRightsForCloudColorObjects has answered.
+// Tells the library what TQor_HaveEditRightsForCloudColorObjects has answered. A program that has neither
+// told that nor published the object itself can't save changes of its copy.
 TQOR_EXPORT bool TQor_CachedCloudColorObjectSetHasEditRights(std::shared_ptr<TQorLibrary> library,
                                                              const std::string& name,
                                                              TQor::Cloud::ColorObjectType type, bool rights);

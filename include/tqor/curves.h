@@ -148,8 +148,10 @@ TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCSaveAsASCII(std::shared_ptr<TQorLibr
                                                         const char* file, char separator);
 TQOR_EXPORT bool TQor_CurveDGCIsRef(std::shared_ptr<TQorLibrary> library, TQor::CurveResourceHandle curve);
 
-// A dot-gain curve with a desired curve, which is a reference curve, was measured on the press; it corrects
-// so that the press prints the desired one. The name has its ".dgc" when got; empty for none.
+// A dot-gain curve with a desired curve, which is a reference curve, was measured on the press: the table and
+// the values of its compensation make the press print the desired one. All others, such as colour strategies,
+// processes, combiners and TQor_DGCConvert, apply the curve itself, whatever it desires. The name has its
+// ".dgc" when got; empty for none.
 TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCSetDesiredCurve(std::shared_ptr<TQorLibrary> library,
                                                             const std::string& name, const char* desired);
 TQOR_EXPORT TQor::CurveWarning TQor_CurveGetDesiredCurve(std::shared_ptr<TQorLibrary> library,

@@ -46,7 +46,9 @@ struct ProcLinkPar {
   GamutMapping gamutMapping = GamutMapping::Default;
   Resolution resolution{};
   CmykPolicy cmykPolicy = CmykPolicy::Off;
-  double tolerance = 0;  // of the policy WithinTolerance, which is as Off for unified links
+  // Of the policy WithinTolerance, which is as Off for unified links. Links to more than four inks that go by
+  // it can't be stored.
+  double tolerance = 0;
   std::shared_ptr<const TProcLinkGCRPar> gcr{};  // empty: no values for the separation of black
 
   // A unified link between the same processes, whose tables a new one may take over.

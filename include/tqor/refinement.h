@@ -116,7 +116,7 @@ TQOR_EXPORT TQor::InkSet TQor_ProcRefinementGetInkSet(std::shared_ptr<TProcRefin
 // In the place of what the name stood for. At any time, also with half of a sheet measured: what is opened
 // again goes on alike, without a log. Until the first round has ended, strategies print through it as through
 // the refinement that it continues. -1 for one without colours and tone curves, and when the name stands for
-// colours that were decided on three times or more, and these were not: remove that one first.
+// colours that were decided on three times or more, and these were not or are fewer: remove that one first.
 TQOR_EXPORT int TQor_ProcRefinementSave(std::shared_ptr<TProcRefinement> refinement, const char* name);
 // Also -1 when there is none.
 TQOR_EXPORT int TQor_ProcRefinementRemove(std::shared_ptr<TQorLibrary> library, const char* name);

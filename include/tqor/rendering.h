@@ -32,9 +32,9 @@ enum class BlackGeneration : std::int32_t {
 // The kinds of ink saving, from 0 to 2.
 enum class BlackGenMode : std::int32_t { None = -1 };
 
-// When the first four inks are preferred to further ones: where they meet the colour, or always. They are
-// cyan, magenta, yellow and black, wherever these stand; where the inks of a press don't tell, those that
-// stand first.
+// When cyan, magenta, yellow and black, or the first four where the inks of a press don't tell, are preferred
+// to further ones: where they meet the colour, or always. WithinTolerance, neighbours in a vignette may get
+// quite different inks: each colour is right, but a press that drifts shows an edge there.
 enum class CmykPolicy : std::int32_t { Off = 0, WithinTolerance = 1, Always = 2 };
 
 // How inks print on one another: each on what lies under it, by what was measured of it alone, or by how all

@@ -99,7 +99,8 @@ TQOR_EXPORT void TQor_ColTransfClearInkBookMapping(std::shared_ptr<TColTransf> s
 TQOR_EXPORT int TQor_ColTransfMapInk(std::shared_ptr<TColTransf> strategy, std::string book, std::string ink,
                                      std::string* mappedBook, std::string* mappedInk);
 
-// What is changed of the tints of an ink, once for each ink. Modifications that come back are copies.
+// What is changed of the tints of an ink, once for each ink. It does not count where solids are matched.
+// Modifications that come back are copies.
 TQOR_EXPORT int TQor_ColTransfGetNumberOfInkModification(std::shared_ptr<TColTransf> strategy);  // (0)
 TQOR_EXPORT std::shared_ptr<TInkModification> TQor_ColTransfGetInkModification(
     std::shared_ptr<TColTransf> strategy, int index);  // (empty, as for an index beyond the last)
@@ -126,16 +127,18 @@ TQOR_EXPORT int TQor_ColTransfGetReferenceLab(std::shared_ptr<TColTransf> strate
 // What prints the ink: a device value for each ink of the destination, 1.0 for no ink and 0.0 for solid. The
 // first two answer how many there are.
 //
-// By the profile of the destination, with the inks of the mask; an empty one is that of the strategy.
+// By the profile of the destination, as Classic strategies and Proofs print solids that they match, with the
+// inks of the mask; an empty one is that of the strategy.
 TQOR_EXPORT int TQor_ColtransfGetQorConversion(std::shared_ptr<TColTransf> strategy,
                                                std::shared_ptr<TInk> ink, double* values,
                                                const std::vector<bool>& inkMask = {});
-// By its colour. `isStabilized`, unless it is null, tells whether the values were made stable: 1 or 0. It is
-// always 0 where TQor_ColTransfSetUseStabilizeColorBuilds was given an even number.
+// By its colour, as Orlend and Digital strategies print solids that they match. `isStabilized`, unless it is
+// null, tells whether the values were made stable: 1 or 0. It is always 0 where
+// TQor_ColTransfSetUseStabilizeColorBuilds was given an even number.
 TQOR_EXPORT int TQor_ColtransfGetColorimetricConversion(std::shared_ptr<TColTransf> strategy,
                                                         std::shared_ptr<TInk> ink, double* values,
                                                         int* isStabilized = nullptr);
-// As a proof shows it.
+// As a proof shows it: -1 for other strategies, except Digital ones with a black preset.
 TQOR_EXPORT int TQor_ColtransfGetProofConversion(std::shared_ptr<TColTransf> strategy,
                                                  std::shared_ptr<TInk> ink, double* values);
 // Through the device link that process and spot inks share.
@@ -149,7 +152,7 @@ TQOR_EXPORT std::shared_ptr<TStabilizePar> TQor_ColTransfGetStabilizePar(
     std::shared_ptr<TColTransf> strategy);  // (empty)
 TQOR_EXPORT int TQor_ColTransfSetStabilizePar(std::shared_ptr<TColTransf> strategy,
                                               std::shared_ptr<const TStabilizePar> par);
-// Whether they are used: 0 for no.
+// Whether they are used: 0 for no. Jobs print them where TQor_ColTransfSetDifferenceFunction counts.
 TQOR_EXPORT int TQor_ColTransfGetUseStabilizeColorBuilds(std::shared_ptr<TColTransf> strategy);  // (0)
 TQOR_EXPORT int TQor_ColTransfSetUseStabilizeColorBuilds(std::shared_ptr<TColTransf> strategy, int use);
 // The flags for the functions of stabilize.h (0).

@@ -8,7 +8,8 @@
 #include "tqor/export.h"
 #include "tqor/strategy_options.h"
 
-// Inks that a colour strategy prints in a way of their own, each with an item in a list.
+// Inks that a colour strategy prints in a way of their own, each with an item in a list. Inks of the source
+// process can only be kept in the output or left out of a proof: other options change nothing of them.
 //
 // Items are told by their index, which begins with 0. Whatever is asked of an empty strategy, or for an index
 // that there is not, gives the value in brackets, and empties texts that were to be filled. Functions that
@@ -26,7 +27,7 @@ class TColTransf;
 // At that position; -1 adds it at the end. Here the values are device values, 1.0 for no ink and 0.0 for
 // solid. An option that the strategy does not offer leaves the choice to it. -1 for an ink that has an item,
 // and without values for one that there is not: neither in its book, nor made for a job by TIDB_GetColorInk.
-// An item stays when its ink leaves the book.
+// An item stays when its ink leaves the book. Files hold inks that are kept in the output behind all others.
 TQOR_EXPORT int TQor_ColTransfAdvItemAdd(std::shared_ptr<TColTransf> strategy, int position, const char* ink,
                                          const char* book,
                                          TQor::ColTransfInkOption option = TQor::ColTransfInkOption::Default,

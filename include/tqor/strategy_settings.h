@@ -7,8 +7,16 @@
 #include "tqor/rendering.h"
 #include "tqor/strategy_options.h"
 
-// What a colour strategy is set to: its processes and device link, its black, its curves and its policies. An
-// ink that a job has beside those of the source process is a special ink here.
+// What a colour strategy is set to: its processes and device link, its black, its curves and its policies.
+//
+// An ink that a job has beside those of the source process is a special ink here. What counts of the settings
+// for these goes by how they are printed:
+//
+//   where inks are matched    by a link of their own, with all that is set for special inks; or by that of
+//                             process inks, as mostly in Proofs, with what is set for these (see
+//                             TQor_GetUseUnifiedDeviceLinkForProcessAndSpot)
+//   where solids are matched  by tints of the solid. Classic strategies and Proofs take that from the profile
+//                             of the destination, Orlend and Digital ones search for the nearest colour.
 //
 // Whatever is asked of an empty strategy gives the value in brackets, and sets what was to be filled to null,
 // 0 or an empty text, unless told otherwise. Places for answers may be null. Functions that answer an int
@@ -80,12 +88,13 @@ TQOR_EXPORT void TQor_ColTransfSetProcLinkRefinementSpotColors(std::shared_ptr<T
 
 // ---- black ----
 
-// On measured presses of more than four inks, and with a set that smooths black, device links print the same
-// by Separation and by Maximum.
+// Device links print the same by Separation and by Maximum with a set that smooths black, and without a set
+// where more than four inks may print.
 TQOR_EXPORT void TQor_ColTransfSetBlackGeneration(std::shared_ptr<TColTransf> strategy,
                                                   TQor::BlackGeneration blackGeneration);
 // Special inks that share a link with process inks have the black of these instead. Others have no black of
-// their own to keep: all values but Maximum print as Separation.
+// their own to keep: all values but Maximum print as Separation. Solids that come from the table of a profile
+// have the black of that.
 TQOR_EXPORT TQor::BlackGeneration TQor_ColTransfGetSpecialBlackGeneration(
     std::shared_ptr<TColTransf> strategy);  // (Separation)
 TQOR_EXPORT int TQor_ColTransfSetSpecialBlackGeneration(std::shared_ptr<TColTransf> strategy,
@@ -98,7 +107,7 @@ TQOR_EXPORT std::shared_ptr<const TProcLinkGCRPar> TQor_ColTransfGetProcessGCRPa
     std::shared_ptr<TColTransf> strategy);  // (empty)
 TQOR_EXPORT int TQor_ColTransfSetProcessGCRParam(std::shared_ptr<TColTransf> strategy,
                                                  std::shared_ptr<const TProcLinkGCRPar> set);
-// That for special inks counts where a link of their own prints them, but not where solids are matched.
+// That for special inks counts where a link of their own prints them.
 TQOR_EXPORT int TQor_ColTransfGetSpecialGCRName(std::shared_ptr<TColTransf> strategy, const char** name);
 TQOR_EXPORT int TQor_ColTransfSetSpecialGCRByName(std::shared_ptr<TColTransf> strategy, const char* name);
 TQOR_EXPORT std::shared_ptr<const TProcLinkGCRPar> TQor_ColTransfGetSpecialGCRParam(
@@ -106,8 +115,9 @@ TQOR_EXPORT std::shared_ptr<const TProcLinkGCRPar> TQor_ColTransfGetSpecialGCRPa
 TQOR_EXPORT int TQor_ColTransfSetSpecialGCRParam(std::shared_ptr<TColTransf> strategy,
                                                  std::shared_ptr<const TProcLinkGCRPar> set);
 
-// Whether inks come from the profile's own table, rather than from the inverse of its colours. For special
-// inks this is only where the search begins, unless the strategy is a Classic one.
+// Whether inks come from the profile's own table, rather than from the inverse of its colours. That for
+// special inks counts where a link of their own prints them. Where solids are matched, the table tells them
+// in Classic strategies and Proofs, and in others this is only where the search begins.
 TQOR_EXPORT bool TQor_ColTransfGetProcessUseB2A(std::shared_ptr<TColTransf> strategy);  // (false)
 TQOR_EXPORT int TQor_ColTransfSetProcessUseB2A(std::shared_ptr<TColTransf> strategy, bool use);
 TQOR_EXPORT bool TQor_ColTransfGetSpecialUseB2A(std::shared_ptr<TColTransf> strategy);  // (false)
@@ -153,8 +163,9 @@ TQOR_EXPORT void TQor_ColTransfGetCMYKPolicy(std::shared_ptr<TColTransf> strateg
                                              TQor::CmykPolicy* special, double* tolerance);
 TQOR_EXPORT void TQor_ColTransfSetCMYKPolicy(std::shared_ptr<TColTransf> strategy, TQor::CmykPolicy process,
                                              TQor::CmykPolicy special, double tolerance);
-// What measured presses print for colours beyond their inks. Profiles have their own way, whatever is set.
-// That for special inks counts where a link of their own prints them, but not where solids are matched.
+// What is printed for colours beyond the inks. The table of a profile has its own way, whatever is set. That
+// for special inks counts where a link of their own prints them, and for the solids that Classic strategies
+// and Proofs match, which then come from the inverse of a profile, too.
 TQOR_EXPORT void TQor_ColTransfSetGamutMappingTechnique(std::shared_ptr<TColTransf> strategy,
                                                         TQor::GamutMapping gamutMapping);
 TQOR_EXPORT void TQor_ColTransfSetGamutMappingTechniqueForSpecialInk(std::shared_ptr<TColTransf> strategy,
@@ -171,7 +182,8 @@ TQOR_EXPORT bool TQor_ColTransfGetForceUseUnifiedDeviceLinksForProcess(
 TQOR_EXPORT void TQor_ColTransfSetForceUseUnifiedDeviceLinksForProcess(std::shared_ptr<TColTransf> strategy,
                                                                        bool force);
 
-// By which inks are found for single colours. Spot inks of Classic strategies take none.
+// By which inks are found for single colours: special inks that share a link with process inks, and the
+// solids that Orlend and Digital strategies match.
 TQOR_EXPORT TQor::DifferenceFunction TQor_ColTransfGetDifferenceFunction(
     std::shared_ptr<TColTransf> strategy);  // (CIE1976)
 TQOR_EXPORT int TQor_ColTransfSetDifferenceFunction(std::shared_ptr<TColTransf> strategy,
@@ -181,6 +193,7 @@ TQOR_EXPORT void TQor_ColTransfGetInksOrSolidsMatch(std::shared_ptr<TColTransf> 
 TQOR_EXPORT void TQor_ColTransfSetInksOrSolidsMatch(std::shared_ptr<TColTransf> strategy,
                                                     TQor::ColTransfMatch match);
 // How measured spot inks print over each other and over process inks, unless their solids are matched.
+// Gravure is as Classic unless they share a link with process inks.
 TQOR_EXPORT void TQor_ColTransfGetOverprintModel(std::shared_ptr<TColTransf> strategy,
                                                  TQor::OverprintModel* model);
 TQOR_EXPORT void TQor_ColTransfSetOverprintModel(std::shared_ptr<TColTransf> strategy,
@@ -190,7 +203,8 @@ TQOR_EXPORT void TQor_ColTransfSetOverprintModel(std::shared_ptr<TColTransf> str
 TQOR_EXPORT double TQor_ColTransfGetMaxBackgroundDeltaEThreshold(std::shared_ptr<TColTransf> strategy);
 TQOR_EXPORT void TQor_ColTransfSetMaxBackgroundDeltaEThreshold(std::shared_ptr<TColTransf> strategy,
                                                                double deltaE);
-// What the tints of spot inks in Proofs look like. On a substrate they are always those of the ink.
+// What the tints of spot inks in Proofs look like. They are always those of the ink on a substrate, and where
+// the link prints the solid with quite other inks than the strategy finds for that colour alone.
 TQOR_EXPORT TQor::UnprofiledInksTintBehavior TQor_ColTransfGetUnprofiledInksTintBehavior(
     std::shared_ptr<TColTransf> strategy);  // (OfInk)
 TQOR_EXPORT void TQor_ColTransfSetUnprofiledInksTintBehavior(std::shared_ptr<TColTransf> strategy,

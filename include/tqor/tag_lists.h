@@ -20,8 +20,8 @@ TQOR_EXPORT void* TQor_TagListFromBinaryStream(std::shared_ptr<TQorLibrary> libr
 // Destroys it and answers null.
 TQOR_EXPORT void* TQor_TagListKill(void* list);
 
-// 0, also for a process whose name the list has already. -1 for a kind that does not travel, and for a second
-// profile (-1).
+// 0, also for a process whose name the list has already. -1 for a kind that does not travel. A list for a
+// profile takes one, and no other process (-1).
 TQOR_EXPORT int TQor_TagListAddProc(void* list, std::shared_ptr<TProc> proc);
 TQOR_EXPORT int TQor_TagListGetNrTags(void* list);  // (0)
 // Null for an empty list. The bytes belong to the list and stay good until the next call (null).

@@ -68,8 +68,8 @@ class TCurve : public TQorObj {
   using ObjectsVersionInfo = std::shared_ptr<TReferencedObjectsVersionInfo>;
   ObjectsVersionInfo GetObjectsVersionInfo() const;
   bool HasObjectsVersionInfo() const { return GetObjectsVersionInfo() != nullptr; }
-  // Enters what the curve needs now, in place of what it needed. False when some of it is missing.
-  bool FillVersionRecord(TReferencedObjectsVersionInfo& record);
+  // Enters what the curve needs now, in place of what it needed. Names what is missing.
+  std::string FillVersionRecord(TReferencedObjectsVersionInfo& record);
   bool CreateObjectsVersionInfo();  // anew; false when something is missing
   bool RemoveObjectsVersionInfo() const;
   bool UpdateObjectsVersionInfo();  // after a save; true without a record

@@ -5,6 +5,7 @@
 #include "curve/tcurve.h"
 #include "curve/tcurvefactory.h"
 #include "exchange/version_record.h"
+#include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/cloud/values.h"
 #include "platform/text/fold.h"
@@ -44,11 +45,16 @@ TCurve::ObjectsVersionInfo TCurve::GetObjectsVersionInfo() const {
   return TReferencedObjectsVersionInfo::Load(GetLibrary(), name_, type, Branch::w);
 }
 
-bool TCurve::FillVersionRecord(TReferencedObjectsVersionInfo& record) {
+std::string TCurve::FillVersionRecord(TReferencedObjectsVersionInfo& record) {
   std::vector<TReferencedObjectsVersionInfo::Need> needs;
   for (const auto& [name, type] : GetReferencedResourcesList())
     if (type != InkBook) needs.push_back({type, name});  // with its inks
-  for (auto& [book, inks] : ByBook(GetUsedInks())) needs.push_back({InkBook, book, {}, std::move(inks)});
+  const auto database = GetLibrary()->GetInkDatabase();
+  for (auto& [book, inks] : ByBook(GetUsedInks())) {
+    // Jobs bring the others.
+    std::erase_if(inks, [&](const InkInfo& ink) { return !database->NewInkByInfo(ink); });
+    if (!inks.empty()) needs.push_back({InkBook, book, {}, std::move(inks)});
+  }
   return record.SetNeeds(needs);
 }
 
@@ -56,7 +62,7 @@ bool TCurve::CreateObjectsVersionInfo() {
   const auto type = TReferencedObjectsVersionInfo::CurveTypeToTopObjectType(GetType());
   if (type == TReferencedObjectsVersionInfo::TopObjectType::None) return false;
   TReferencedObjectsVersionInfo record(GetLibrary(), name_, type, Branch::w, nullptr);
-  return FillVersionRecord(record) && record.WriteFile();
+  return FillVersionRecord(record).empty() && record.WriteFile();
 }
 
 bool TCurve::RemoveObjectsVersionInfo() const {

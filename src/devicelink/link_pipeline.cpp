@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <utility>
 
 #include "devicelink/black/classic_black.h"
 #include "devicelink/black/pure_black.h"
@@ -72,6 +73,7 @@ struct LinkPipeline::Stages {
   TProcICCDev* profile = nullptr;
   TProc::FromXYZPar ofProfile{};
   int sourceBlack = -1, black = -1;    // channels
+  std::vector<int> mainChannels{};     // for each of the source the one that stands for its ink
   std::vector<int> colours{};          // of cyan, magenta and yellow, as far as they may print
   std::map<int, double> opaqueInks{};  // of the source
   // The other inks of the source make no black.
@@ -126,7 +128,7 @@ class LinkPipeline::Conversion {
 
   bool FindColour(std::span<const double> source, ColorOut lab) {
     std::ranges::copy(source, colour_.begin());
-    if (stages_.passesBlack) colour_[stages_.sourceBlack] = 1;
+    if (stages_.passesBlack) RemoveBlack(colour_);
     return FindLab(colour_, lab);
   }
 
@@ -299,7 +301,7 @@ class LinkPipeline::Conversion {
 
   bool PrintSource(std::span<const double> source, std::span<double> destination) {
     std::ranges::copy(source, colour_.begin());
-    if (stages_.passesBlack) colour_[stages_.sourceBlack] = 1;
+    if (stages_.passesBlack) RemoveBlack(colour_);
     const auto visible = GetVisible(source);
     const bool isKept = stages_.blackAlone == BlackAlone::kept &&
                         IsBlackAlone(visible, stages_.sourceBlack) && ShareOfBlackAlone(visible) == 1;
@@ -346,7 +348,7 @@ class LinkPipeline::Conversion {
   void Clean(std::span<const double> source, std::span<double> device) {
     std::ranges::copy(source, colour_.begin());
     if (!stages_.passesBlack) return stages_.cleaner->ApplyToDevice(colour_, device);
-    colour_[stages_.sourceBlack] = 1;
+    RemoveBlack(colour_);
     const double black = std::exchange(device[stages_.black], 1);
     stages_.cleaner->ApplyToDevice(colour_, device);
     device[stages_.black] = black;
@@ -361,7 +363,15 @@ class LinkPipeline::Conversion {
   std::vector<double> GetVisible(std::span<const double> source) const {
     std::vector<double> visible(source.begin(), source.end());
     HideInks(stages_.opaqueInks, visible);
+    for (std::size_t ink = 0; ink < visible.size(); ++ink)
+      if (const std::size_t main = stages_.mainChannels[ink]; main != ink)
+        visible[main] *= std::exchange(visible[ink], 1.0);
     return visible;
+  }
+
+  void RemoveBlack(std::span<double> source) const {
+    for (std::size_t ink = 0; ink < source.size(); ++ink)
+      if (stages_.mainChannels[ink] == stages_.sourceBlack) source[ink] = 1;
   }
 
   double BlackFor(ColorIn lab, std::span<const double> source) const {
@@ -508,6 +518,7 @@ std::shared_ptr<const LinkPipeline> LinkPipeline::Make(const TProcLinkPar& par) 
 bool LinkPipeline::MakeStages(Stages& stages) {
   const LinkProcesses& processes = *stages.processes;
   const TProcLinkPar& par = processes.GetPar();
+  stages.mainChannels = TProcUnified::FindMainChannels(*par.source);
   if (par.destination->IsPseudoProc()) return true;
   stages.ofProfile = {
       .map = &processes.GetMap(), .prefersProfileTable = par.useB2A, .limits = par.GetInkLimits()};

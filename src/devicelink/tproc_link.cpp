@@ -8,6 +8,7 @@
 
 #include "devicelink/host_values.h"
 #include "devicelink/link_sources.h"
+#include "devicelink/table/table_sampling.h"
 #include "devicelink/table/tproc_link_part.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_registration.h"
@@ -45,7 +46,8 @@ struct ExactWay {
                std::span<const double> source, std::span<double> destination, double* quality) {
       double negativeDifference;
       if (printFirst(source, destination, &negativeDifference) != 0) return -1;
-      if (-negativeDifference > most) return print(source, destination, quality);
+      if (DifferenceToByte(-negativeDifference) > kBytesOfDifference * most)
+        return print(source, destination, quality);
       if (quality) *quality = negativeDifference;
       return 0;
     };
@@ -240,8 +242,23 @@ std::shared_ptr<const LinkConverter> TProcLink::GetTables() const {
 
 std::shared_ptr<const LinkConverter> TProcLink::GetConverter(Use use) {
   if (TakesExactWay(use)) return MakeSampleConverter();
-  const auto tables = MakeTables(Tables::storedOrNew);
+  auto tables = use == Use::singleColours ? GetTablesOfColours() : nullptr;
+  if (!tables) tables = MakeTables(Tables::storedOrNew);
   return tables && tables->Prepare() ? tables : nullptr;
+}
+
+std::shared_ptr<const LinkConverter> TProcLink::GetTablesOfColours() {
+  const auto find = [&] {
+    const std::scoped_lock lock(madeMutex_);
+    return tables_ ? tables_ : tablesOfColours_;
+  };
+  if (auto tables = find()) return tables;
+  if (IsPermanent() || HoldsFile()) return nullptr;
+  const auto loading = GetLibrary()->LockLoading();
+  if (auto tables = find()) return tables;
+  auto made = ComputeTablesOfColours();
+  const std::scoped_lock lock(madeMutex_);
+  return tablesOfColours_ = std::move(made);
 }
 
 std::shared_ptr<const LinkConverter> TProcLink::MakeTables(Tables wanted) {
@@ -327,6 +344,7 @@ int TProcLink::Store() {
 void TProcLink::SetTables(std::shared_ptr<const LinkConverter> tables) {
   const std::scoped_lock lock(madeMutex_);
   tables_ = std::move(tables);
+  tablesOfColours_.reset();
 }
 
 std::shared_ptr<const LinkConverter> TProcLink::ComputeTables() { return MakeSampleConverter(); }
@@ -348,6 +366,7 @@ void TProcLink::UnloadAcceleration() {
   if (GetProcLinkPar().isUserDefined && !IsPermanent() && !HoldsFile()) return;
   const std::scoped_lock lock(madeMutex_);
   tables_.reset();
+  tablesOfColours_.reset();
 }
 
 int TProcLink::Recalculate() {

@@ -172,6 +172,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // ---- what a kind brings ----
   // All of it runs under the library's loading lock. Null when it cannot be done, with a message.
   virtual std::shared_ptr<const LinkConverter> ComputeTables();
+  // Tables that calculate only what colours need, with the same bytes. Null for a kind without such.
+  virtual std::shared_ptr<const LinkConverter> ComputeTablesOfColours() { return nullptr; }
   virtual bool CanComputeTables() const { return !GetProcLinkPar().isUserDefined; }
   // The field of the stream that holds the tables, and the marker that ends the link's own fields.
   struct Section {
@@ -198,6 +200,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   std::shared_ptr<const LinkPipeline> GetPipeline(std::shared_ptr<const LinkPipeline>& pipeline,
                                                   bool firstFourOnly);
   std::shared_ptr<const LinkConverter> GetTables() const;
+  // Those of images, where they are there already or have a file.
+  std::shared_ptr<const LinkConverter> GetTablesOfColours();
   std::shared_ptr<const LinkConverter> MakeTables(Tables tables);
   std::shared_ptr<const LinkConverter> ReadFile();
   enum class Content { sound, damaged, ofOtherLink };
@@ -225,7 +229,7 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
 
   // Made on first use, under the library's loading lock. The mutex guards the pointers alone.
   mutable std::mutex madeMutex_;
-  std::shared_ptr<const LinkConverter> tables_;
+  std::shared_ptr<const LinkConverter> tables_, tablesOfColours_;
   struct {
     std::shared_ptr<const LinkPipeline> all{}, firstFour{};
   } pipelines_;

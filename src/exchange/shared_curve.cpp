@@ -62,7 +62,9 @@ class SharedCurve final : public SharedObject {
   VersionRecord::TopObjectType GetTopObjectType() const override {
     return VersionRecord::CurveTypeToTopObjectType(curveType_);
   }
-  bool FillVersionRecord(VersionRecord& record) const override { return curve_->FillVersionRecord(record); }
+  std::string FillVersionRecord(VersionRecord& record) const override {
+    return curve_->FillVersionRecord(record);
+  }
 
   const std::shared_ptr<TCurveFactory> curves_;
   const CurveType curveType_;

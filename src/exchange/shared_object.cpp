@@ -126,9 +126,10 @@ SharedObject::Sending SharedObject::Take(Objects objects) const {
       sending.record =
           isKnown ? known
                   : std::make_shared<VersionRecord>(library_, name_, GetTopObjectType(), Branch::w, nullptr);
-      if (!now->FillVersionRecord(*sending.record))
-        return {PublishResult::VersionRecordFailed, PublishChangesResult::Error,
-                "Error creating objects version info"};
+      if (const std::string missing = now->FillVersionRecord(*sending.record); !missing.empty())
+        return {
+            PublishResult::VersionRecordFailed, PublishChangesResult::Error,
+            "Error creating objects version info: the library lacks what " + name_ + " needs: " + missing};
     }
     sending.content.properties = now->GetProperties(sending.record.get());
     sending.content.children = now->GetChildren();
@@ -339,7 +340,7 @@ Outcome<DownloadResult> SharedObject::TakeOver(const Account& account, const TDo
   };
   const bool hasObjects = GetTopObjectType() != VersionRecord::TopObjectType::None;
   const auto stored =
-      hasObjects ? TakeOverWithObjects(data, copy != nullptr, options, store, PartOf(progress, 60, 75))
+      hasObjects ? TakeOverWithObjects(data, copy != nullptr, options, store, PartOf(progress, 60, 80))
                  : store();
   if (stored.first != Success) return stored;
   if (!copy) FindAgain()->SetHasEditRights(false);

@@ -111,8 +111,8 @@ class SharedObject : public LibraryObject {
   // ---- what it needs, and what needs it ----
   // None for a type whose objects depend on no others that would be sent along.
   virtual VersionRecord::TopObjectType GetTopObjectType() const { return VersionRecord::TopObjectType::None; }
-  // Enters what it depends on now. False when something is missing.
-  virtual bool FillVersionRecord(VersionRecord& /*record*/) const { return true; }
+  // Enters what it depends on now. Names what is missing.
+  virtual std::string FillVersionRecord(VersionRecord& /*record*/) const { return {}; }
   // Files that no repository takes. Without them it would print other colours.
   virtual bool HasUnsupportedObjects() const { return false; }
   // What strategies take over from a change.

@@ -121,9 +121,9 @@ class SharedStrategy final : public SharedObject {
   VersionRecord::TopObjectType GetTopObjectType() const override {
     return VersionRecord::TopObjectType::Strategy;
   }
-  bool FillVersionRecord(VersionRecord& record) const override {
+  std::string FillVersionRecord(VersionRecord& record) const override {
     const auto strategy = GetStored();
-    return strategy && FillRecord(*strategy, record);
+    return strategy ? FillRecord(*strategy, record) : GetName();
   }
   bool HasUnsupportedObjects() const override {
     const auto strategy = GetStored();

@@ -70,9 +70,9 @@ class TReferencedObjectsVersionInfo {
     std::string product{};        // of a device link
     std::vector<InkInfo> inks{};  // that are used of a book
   };
-  // Enters what the top object needs now in the place of what it needed, and its own content. False when the
-  // library lacks something of that, except for a book that was recorded before.
-  bool SetNeeds(const std::vector<Need>& needs);
+  // Enters what the top object needs now in the place of what it needed, and its own content. Names what the
+  // library lacks of that, except for a book that was recorded before.
+  std::string SetNeeds(const std::vector<Need>& needs);
   void UpdateProperties();  // what is told of the others beside their content, before that is sent
 
   // CGATS files and ink books of the colour library have nothing to send.
@@ -125,7 +125,7 @@ class TReferencedObjectsVersionInfo {
     return GetFilePath(*library_, topObject_.info.qorName, topObject_.info.type, branch_);
   }
   ReferencedObject* Find(ReferencedObjectType type, std::string_view name);  // null without one
-  bool Enter(const Need& need);
+  std::string Enter(const Need& need);
   bool UpdateTopObject();
   Infos ListChanged() const;
   bool IsUsedByTopObject(const ReferencedObjectInfo& info) const;

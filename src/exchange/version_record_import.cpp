@@ -334,7 +334,8 @@ bool Record::ImportFromJsonAndContentStreams(const std::map<std::string, std::st
     auto loading = library_->LockLoading();
     stored.push_back(object.second());
     loading.unlock();
-    if (stored.back()) Cloud::IsStopped(progress, percent += kStep);
+    percent = std::min(percent + kStep, 100);
+    if (stored.back()) Cloud::IsStopped(progress, percent);
     return stored.back() != nullptr;
   };
   if (!std::ranges::all_of(*objects, store) || !WriteFile() || !storeTopObject()) {

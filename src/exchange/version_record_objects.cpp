@@ -17,8 +17,8 @@ using Record = TReferencedObjectsVersionInfo;
 using Key = ReferencedObjectExtraMetaDataKey;
 using enum ReferencedObjectType;
 
-// False when the library lacks one of them.
-bool EnterInks(const TLibrary& library, ReferencedObject& book, const std::vector<InkInfo>& inks) {
+// Names those that the library lacks.
+std::string EnterInks(const TLibrary& library, ReferencedObject& book, const std::vector<InkInfo>& inks) {
   const std::string& bookName = book.info.qorName;
   std::map<std::string, ReferencedObject, LessCi> known;
   for (ReferencedObject& ink : std::exchange(book.referencedObjects, {})) {
@@ -33,8 +33,10 @@ bool EnterInks(const TLibrary& library, ReferencedObject& book, const std::vecto
     book.referencedObjects.back().info.extraMetaData[Key::InkBookName] = bookName;
   }
   LookAtInks(library, book);
-  return std::ranges::none_of(book.referencedObjects,
-                              [](const ReferencedObject& ink) { return ink.info.localHash.empty(); });
+  std::string missing;
+  for (const ReferencedObject& ink : book.referencedObjects)
+    if (ink.info.localHash.empty()) missing += ", ink " + ink.info.qorName + " of book " + bookName;
+  return missing;
 }
 
 }  // namespace
@@ -47,27 +49,28 @@ ReferencedObject* Record::Find(ReferencedObjectType type, std::string_view name)
 }
 
 // What is missing stays as it was recorded.
-bool Record::Enter(const Need& need) {
+std::string Record::Enter(const Need& need) {
   ReferencedObject* known = Find(need.type, need.name);
   ReferencedObject object = known ? *known : ReferencedObject::OfType(need.type, need.name);
   if (need.type == DeviceLink) object.info.extraMetaData[Key::Product] = need.product;
   const bool isBook = need.type == ReferencedObjectType::InkBook, isFile = need.type == CGATSFile;
-  if (!isFile && !LibraryObject::Find(*library_, object.info)) return isBook && known;
+  if (!isFile && !LibraryObject::Find(*library_, object.info))
+    return isBook && known ? std::string() : ", " + need.name;
   if (!known) known = &referencedObjects_.emplace_back();
   *known = std::move(object);
   if (!isFile) LookAt(*library_, *known);
-  return !isBook || EnterInks(*library_, *known, need.inks);
+  return isBook ? EnterInks(*library_, *known, need.inks) : std::string();
 }
 
-bool Record::SetNeeds(const std::vector<Need>& needs) {
+std::string Record::SetNeeds(const std::vector<Need>& needs) {
   std::erase_if(referencedObjects_, [&](const ReferencedObject& object) {
     return std::ranges::none_of(needs, [&](const Need& need) {
       return need.type == object.info.type && EqualsCi(need.name, object.info.qorName);
     });
   });
-  bool isComplete = UpdateTopObject();
-  for (const Need& need : needs) isComplete &= Enter(need);
-  return isComplete;
+  std::string missing = UpdateTopObject() ? "" : ", " + topObject_.info.qorName;
+  for (const Need& need : needs) missing += Enter(need);
+  return missing.empty() ? missing : missing.substr(2);
 }
 
 bool Record::UpdateTopObject() {

@@ -101,6 +101,7 @@ TProcUnified::TProcUnified(std::shared_ptr<TLibrary> library, TProcFac::Unified 
     inkFlags_.push_back(ink.IsEmpty() || found == ofBase.end() ? -1
                                                                : static_cast<int>(found - ofBase.begin()));
   }
+  if (header_.kInk >= 0 && header_.kInk < GetNrInks()) header_.kInk = FindMainChannels(*this)[header_.kInk];
   if (!IsIlluminantIndependent() && request_.illuminant) SetIlluminant(request_.illuminant->GetName());
   SetLoaded();
 }
@@ -127,6 +128,28 @@ std::vector<std::vector<double>> TProcUnified::DoGetGridCombinations() {
       for (const auto& tint : std::views::reverse(measured->GetTints())) levels[i].push_back(tint.fraction);
   }
   return levels;
+}
+
+std::vector<int> TProcUnified::FindMainChannels(const TProc& proc) {
+  std::vector<int> channels(proc.GetNrInks());
+  std::iota(channels.begin(), channels.end(), 0);
+  const auto* const unified = dynamic_cast<const TProcUnified*>(&proc);
+  if (!unified) return channels;
+  struct Main {
+    int channel = -1, together = 0;
+  };
+  std::map<int, Main> mains;  // by the ink of the base process
+  const auto& inks = unified->inkFlags_;
+  for (auto first = inks.begin(), end = first; first != inks.end(); first = end) {
+    end = std::find_if(first + 1, inks.end(), [&](int ink) { return ink < 0 || *first < 0; });
+    const int together = static_cast<int>(end - first);
+    for (auto ink = first; ink != end; ++ink)
+      if (Main& main = mains[*ink]; together > main.together)
+        main = {static_cast<int>(ink - inks.begin()), together};
+  }
+  for (int& channel : channels)
+    if (inks[channel] >= 0) channel = mains[inks[channel]].channel;
+  return channels;
 }
 
 std::map<int, double> TProcUnified::GetOpaqueSpotInks() const {

@@ -40,6 +40,9 @@ class TProcUnified : public TProc {
   // For each ink its number in that process, or -1 for a spot ink.
   const std::vector<int>& GetInkFlags() const { return inkFlags_; }
   bool IsInkUsable(int ink) const override { return inkFlags_.at(ink) >= 0; }
+  // Process inks may come again over spot inks. For each channel of any process, the one that stands for its
+  // ink: where that lies with the most others.
+  static std::vector<int> FindMainChannels(const TProc& proc);
   // How much of what lies under them those spot inks hide that are not transparent, by their number.
   std::map<int, double> GetOpaqueSpotInks() const;
 

@@ -11,11 +11,13 @@ int TLibrary::CreateIlluminantAndObserverFactory() {
   if (illuminants_) return 0;
   const auto factory = std::make_shared<TIlluminantFactory>();
   for (const std::string_view area : {"r", "w"}) factory->AddDirectory(GetPath("cmn", {}, {}, area));
-  defaultIlluminant_ = factory->GetIlluminant("CIE Illuminant D50");
+  constexpr const char* kDefault = "CIE Illuminant D50";
+  defaultIlluminant_ = factory->GetIlluminant(kDefault);
   if (!defaultIlluminant_) {
     error_mess_fl(
         "TLibrary::CreateIlluminantAndObserverFactory : Qor data tree not compatible with current software");
-    error_mess_fl("TLibrary::CreateIlluminantAndObserverFactory : Could not create illuminant.");
+    error_mess_fl("TLibrary::CreateIlluminantAndObserverFactory : Could not create illuminant. It lacks " +
+                  Ostrel::ToUTF8String(GetPath("cmn", kDefault, "ill", "r", FileName::encoded)));
     return -1;
   }
   TIlluminantAndObserver(*defaultIlluminant_, defaultObserver_).GetXYZWhite(white_);

@@ -26,6 +26,13 @@ ProcHandle MakeProcFromTags(const ProcHandle& proc) {
                    : nullptr;
 }
 
+// Empty for other processes.
+std::string ProfileOf(const ProcHandle& proc) {
+  const auto icc = std::dynamic_pointer_cast<TProcICCDev>(proc);
+  const TICCDeviceProf* const profile = icc ? icc->GetProfile() : nullptr;
+  return profile ? profile->GetProfile() : std::string();
+}
+
 class TZelQorTagList : public TTagList {
  public:
   explicit TZelQorTagList(std::shared_ptr<TLibrary> library, MinimalTagList list = {})
@@ -67,16 +74,12 @@ class TICCTagList : public TTagList {
   }
 
   int AddProc(const ProcHandle& proc) override {
-    if (proc_) return -1;
+    if (proc_ || ProfileOf(proc).empty()) return -1;
     proc_ = TProcFac::AddProcReference(proc);
     return 0;
   }
   int GetNrTags() const override { return proc_ ? 1 : 0; }
-  std::string ToBinaryStream() override {
-    const auto icc = std::dynamic_pointer_cast<TProcICCDev>(proc_);
-    const TICCDeviceProf* const profile = icc ? icc->GetProfile() : nullptr;
-    return profile ? profile->GetProfile() : std::string();
-  }
+  std::string ToBinaryStream() override { return ProfileOf(proc_); }
   ProcHandle MakeProc(int index) override { return index == 0 ? TProcFac::AddProcReference(proc_) : nullptr; }
   bool TagsAreEqual(const TTagList& other, int, int) const override {
     const auto* const icc = dynamic_cast<const TICCTagList*>(&other);

@@ -20,8 +20,8 @@ class TTagList : public TQorObj {
   static std::unique_ptr<TTagList> FromBinaryStream(const std::shared_ptr<TLibrary>& library,
                                                     std::string_view bytes);
 
-  // 0, also for a process whose name the list has already. -1 for a kind that does not travel, and for a
-  // second profile.
+  // 0, also for a process whose name the list has already. -1 for a kind that does not travel. A list for a
+  // profile takes one, and no other process.
   virtual int AddProc(const std::shared_ptr<TProc>& proc) = 0;
   virtual int GetNrTags() const = 0;
   // Empty for an empty list.

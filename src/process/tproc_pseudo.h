@@ -87,4 +87,7 @@ class TProcReflSpec : public TProc {
   bool IsIlluminantIndependent() override { return true; }
   int DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const override;
   int DoFromXYZ(ColorIn, std::span<double>, double&, const FromXYZPar&) const override { return 0; }
+
+ protected:
+  int DoLoad() override { return 0; }  // it has no file
 };

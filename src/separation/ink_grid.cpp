@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include <Eigen/Core>
+
 #include "platform/numeric/cluster_group.h"
 #include "platform/numeric/finite.h"
 #include "platform/parallel/parallel_for.h"
@@ -41,32 +43,39 @@ std::unique_ptr<const InkGrid> InkGrid::Make(const TXYZ2DevMethod& process, int 
 }
 
 InkGrid::Print InkGrid::At(const Inks& inks) const {
+  using Lab = Eigen::Array4f;  // and nothing
   int cell = 0;
-  Inks far;
+  std::array<float, kInks> far;
   for (int i = 0; i < kInks; ++i) {
     const double place = inks[i] * (levels_ - 1);
     const int level = std::clamp(static_cast<int>(place), 0, levels_ - 2);
     cell += level * strides_[i];
-    far[i] = place - level;
+    far[i] = static_cast<float>(place - level);
   }
-  Print print{};
-  for (int corner = 0; corner < 1 << kInks; ++corner) {
+  // Each ink halves the corners of the cell, and the slopes that the inks before it left.
+  constexpr int kCorners = 1 << kInks;
+  Lab at[kCorners], slopes[kInks][kCorners / 2];
+  for (int corner = 0; corner < kCorners; ++corner) {
     int point = cell;
-    double weight = 1;
-    Inks change;  // of the weight
-    change.fill(levels_ - 1);
-    for (int i = 0; i < kInks; ++i) {
-      const bool isFar = corner >> i & 1;
-      const double share = isFar ? far[i] : 1 - far[i];
-      if (isFar) point += strides_[i];
-      weight *= share;
-      for (int j = 0; j < kInks; ++j) change[j] *= i != j ? share : isFar ? 1 : -1;
+    for (int i = 0; i < kInks; ++i) point += (corner >> i & 1) * strides_[i];
+    at[corner] = Lab::Map(labs_[point].data());
+  }
+  for (int ink = 0, half = kCorners / 2; ink < kInks; ++ink, half /= 2) {
+    for (int k = 0; k < half; ++k) {
+      slopes[ink][k] = at[2 * k + 1] - at[2 * k];
+      at[k] = at[2 * k] + far[ink] * slopes[ink][k];
     }
-    for (int axis = 0; axis < 3; ++axis) {
-      const double value = labs_[point][axis];
-      print.lab[axis] += weight * value;
-      for (int i = 0; i < kInks; ++i) print.slopes[i][axis] += change[i] * value;
-    }
+    for (int before = 0; before < ink; ++before)
+      for (int k = 0; k < half; ++k) {
+        const Lab low = slopes[before][2 * k];
+        slopes[before][k] = low + far[ink] * (slopes[before][2 * k + 1] - low);
+      }
+  }
+  Print print;
+  std::copy_n(at[0].data(), 3, print.lab.begin());
+  for (int ink = 0; ink < kInks; ++ink) {
+    const Lab slope = static_cast<float>(levels_ - 1) * slopes[ink][0];
+    std::copy_n(slope.data(), 3, print.slopes[ink].begin());
   }
   return print;
 }
@@ -81,7 +90,7 @@ InkGrid::Slice InkGrid::MakeSlice(int ink, int level) const {
     std::array<double, kInks - 1> others;
     for (int i = 0, other = 0; i < kInks; ++i)
       if (i != ink) others[other++] = ValueOf(levelOf(i));
-    const auto [L, a, b] = labs_[point];
+    const auto [L, a, b, nothing] = labs_[point];
     colours->AddPoint(others, std::array<double, 3>{L, a, b});
     slice.darkest = std::min<double>(slice.darkest, L);
     slice.lightest = std::max<double>(slice.lightest, L);

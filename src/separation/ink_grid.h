@@ -42,5 +42,5 @@ class InkGrid {
 
   int levels_;
   std::array<int, kInks> strides_;
-  std::vector<std::array<float, 3>> labs_;  // the first ink runs fastest
+  std::vector<std::array<float, 4>> labs_;  // and nothing; the first ink runs fastest
 };

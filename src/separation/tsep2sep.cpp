@@ -135,14 +135,11 @@ std::unique_ptr<const TSep2Sep> TSep2Sep::Make(const TXYZ2DevMethod& process, in
 std::optional<double> TSep2Sep::Convert(ColorIn lab, const Black& black, BackProjection mode,
                                         std::span<double> device) const {
   constexpr double kMet = 0.1, kStep = 1;
-  auto ends = FindEnds(lab, black.wanted);
-  bool isReached = ends.has_value();
-  if (!isReached) {
-    const auto nearest = FindNearest(lab, mode);
-    if (!nearest) return std::nullopt;
-    ends = {*nearest, *nearest};
-  }
-
+  KnownEnds* const known = KnownEnds::inUse_;
+  const bool isKept = known && (known->found_.empty() || std::ranges::equal(known->lab_, lab));
+  const auto ends = isKept ? FindAllEnds(lab, mode, *known) : FindEnds(lab, black.wanted, mode);
+  if (!ends) return std::nullopt;
+  bool isReached = ends->isReached;
   const double least = ends->least[black_], most = ends->most[black_];
   const double value = std::clamp(std::clamp(black.wanted, most, least), black.low, black.high);
   Black request = black;
@@ -176,17 +173,34 @@ bool TSep2Sep::IsInGamut(ColorIn lab) const {
   return std::ranges::any_of(rim_, [&](const Slice* slice) { return slice->colours->IsInside(lab); });
 }
 
+std::optional<TSep2Sep::Ends> TSep2Sep::FindEnds(ColorIn lab, double wanted, BackProjection mode) const {
+  if (const auto ends = FindEndsOfReached(lab, wanted)) return ends;
+  const auto nearest = FindNearest(lab, mode);
+  return nearest ? std::optional<Ends>({*nearest, *nearest, false}) : std::nullopt;
+}
+
+std::optional<TSep2Sep::Ends> TSep2Sep::FindAllEnds(ColorIn lab, BackProjection mode,
+                                                    KnownEnds& known) const {
+  for (const auto& [inks, backProjection, ends] : known.found_)
+    if (inks == this && backProjection == static_cast<int>(mode)) return ends;
+  const auto ends = FindEnds(lab, kAnywhere, mode);
+  if (!ends) return std::nullopt;
+  std::ranges::copy(lab, known.lab_.begin());
+  known.found_.push_back({this, static_cast<int>(mode), *ends});
+  return ends;
+}
+
 // When the inks that print a colour are changed so that it stays the same, sooner or later one of them comes
 // to its end, on either side. Ends beyond the black wanted are as good as the last ones. Nothing for colours
 // beyond the inks.
-std::optional<TSep2Sep::Ends> TSep2Sep::FindEnds(ColorIn lab, double wanted) const {
+std::optional<TSep2Sep::Ends> TSep2Sep::FindEndsOfReached(ColorIn lab, double wanted) const {
   constexpr double kTouches = 0.001;
   std::optional<Ends> ends;
   for (const Slice* slice : rim_) {
     double limit = kTouches;
     const auto inks = Project(*slice, lab, kNoPlane, limit);
     if (!inks) continue;
-    if (!ends) ends = {*inks, *inks};
+    if (!ends) ends = {*inks, *inks, true};
     if ((*inks)[black_] > ends->least[black_]) ends->least = *inks;
     if ((*inks)[black_] < ends->most[black_]) ends->most = *inks;
     if (wanted >= ends->most[black_] && wanted <= ends->least[black_]) break;

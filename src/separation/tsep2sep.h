@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "separation/ink_grid.h"
+#include "separation/known_ends.h"
 #include "tqor/colour.h"
 
 // Tells which inks print a colour, when one of the four is a black that can stand in for the others. Most
@@ -35,14 +36,13 @@ class TSep2Sep {
   using Inks = InkGrid::Inks;
   using Colour = InkGrid::Colour;
   using Slice = InkGrid::Slice;
-  // The inks with the least and the most black that print a colour. There is a line of others between them.
-  struct Ends {
-    Inks least, most;
-  };
+  using Ends = KnownEnds::Ends;  // there is a line of other inks between them
 
   TSep2Sep(const TXYZ2DevMethod& process, int black, std::unique_ptr<const InkGrid> grid);
 
-  std::optional<Ends> FindEnds(ColorIn lab, double wanted) const;
+  std::optional<Ends> FindEnds(ColorIn lab, double wanted, BackProjection mode) const;
+  std::optional<Ends> FindEndsOfReached(ColorIn lab, double wanted) const;
+  std::optional<Ends> FindAllEnds(ColorIn lab, BackProjection mode, KnownEnds& known) const;
   std::optional<Inks> FindNearest(ColorIn lab, BackProjection mode) const;
   Inks BeyondEnd(const Inks& end, double black, ColorIn lab, BackProjection mode) const;
   Inks NearestAt(const Slice& blackLevel, ColorIn lab, BackProjection mode) const;

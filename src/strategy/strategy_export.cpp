@@ -120,14 +120,6 @@ class Packing {
     return true;
   }
 
-  // What is printed in place of others, or has to be converted. Jobs bring the other inks.
-  bool NeedsColourOf(const InkInfo& ink) const {
-    const auto isConverted = [&](const AdvOptItem& item) { return item.ink == ink && item.LacksValues(); };
-    return settings_.substrate == ink ||
-           std::ranges::count(settings_.inkMappings, ink, &InkMapping::to) > 0 ||
-           std::ranges::any_of(settings_.items, isConverted);
-  }
-
   // Where the ink is: in a book that comes along, in one that every library has as it is, or elsewhere: in a
   // process alone, as the colours of a screen, or in jobs.
   enum class Place { book, isProtected, elsewhere, missing };
@@ -144,7 +136,7 @@ class Packing {
     const auto isIt = [&](const InkInfo& named) { return named == ink; };
     if (!AnyReferencedInk(strategy_, WithProcessInks::no, isIt)) return Place::elsewhere;
     const std::string text = name + " in book " + book + " not found";
-    if (NeedsColourOf(ink)) {
+    if (NeedsColourOf(strategy_, ink)) {
       Fail(text);
       return Place::missing;
     }

@@ -10,7 +10,6 @@
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
-#include "strategy/job/referenced_inks.h"
 #include "strategy/tcoltransf.h"
 
 using Policy = TQor::ColTransfDeviceLinkPolicy;
@@ -43,10 +42,17 @@ bool CreateRecord(TColTransf& strategy) {
   const std::string& name = strategy.GetName();
   if (FindRecord(library, name)) return false;
   Record record(library, name, Record::TopObjectType::Strategy, TQor::Branch::w, nlohmann::json());
-  return FillRecord(strategy, record) && record.WriteFile();
+  return FillRecord(strategy, record).empty() && record.WriteFile();
 }
 
 // ---- what it depends on ----
+
+bool NeedsColourOf(const TColTransf& strategy, const TQor::InkInfo& ink) {
+  const StrategySettings& settings = strategy.GetSettings();
+  const auto isConverted = [&](const AdvOptItem& item) { return item.ink == ink && item.LacksValues(); };
+  return settings.substrate == ink || std::ranges::count(settings.inkMappings, ink, &InkMapping::to) > 0 ||
+         std::ranges::any_of(settings.items, isConverted);
+}
 
 namespace {
 
@@ -54,18 +60,14 @@ using Books = std::map<std::string, std::vector<TQor::InkInfo>, LessCi>;
 Books GetReferencedBooks(TColTransf& strategy) {
   const auto database = strategy.GetLibrary()->GetInkDatabase();
   Books books;
-  for (const TQor::InkInfo& ink : strategy.GetReferencedInks()) {
-    const auto isIt = [&](const TQor::InkInfo& named) { return named == ink; };
-    // The colours of a screen are in no book, but in the process alone.
-    if (database->NewInkByInfo(ink) || AnyReferencedInk(strategy, WithProcessInks::no, isIt))
-      books[ink.GetBookName()].push_back(ink);
-  }
+  for (const TQor::InkInfo& ink : strategy.GetReferencedInks())
+    if (database->NewInkByInfo(ink) || NeedsColourOf(strategy, ink)) books[ink.GetBookName()].push_back(ink);
   return books;
 }
 
 }  // namespace
 
-bool FillRecord(TColTransf& strategy, Record& record) {
+std::string FillRecord(TColTransf& strategy, Record& record) {
   const auto profiles = strategy.GetSrcDstProfileNames().WithDefaults();
   std::vector<Record::Need> needs{{InputProfile, profiles.source}, {OutputProfile, profiles.destination}};
   // A link that is made from the settings each time is none.

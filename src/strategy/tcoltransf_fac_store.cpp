@@ -96,9 +96,11 @@ int TColTransfFac::SaveColTransf(const Strategy& strategy, std::string_view name
       shared_.erase(former);
   }
   const auto record = FindRecord(library, target);
-  const bool isRecorded =
-      !record || (FillRecord(isOwnName ? *strategy : *GetColTransf(target), *record) && record->WriteFile());
-  return isRecorded ? 0 : refuse("TColTransf::Save : Cannot record what " + target + " depends on");
+  if (!record) return 0;
+  const std::string missing = FillRecord(isOwnName ? *strategy : *GetColTransf(target), *record);
+  if (missing.empty() && record->WriteFile()) return 0;
+  return refuse("TColTransf::Save : Cannot record what " + target + " depends on" +
+                (missing.empty() ? "" : ": the library lacks " + missing));
 }
 
 bool TColTransfFac::StoreText(const std::string& name, TQor::ColTransfType type, const std::string& text) {

@@ -67,7 +67,9 @@ TColTransf::InkValues TColTransf::GetProofConversion(const InkHandle& ink) {
   if (!source || !destination) return std::nullopt;
   if (!UseUnifiedDeviceLinkForProcessAndSpot(1)) return OutputProfileConversion(*ink);
 
-  if (IsOnPaperOf(*source, *ink, *this)) {
+  const bool hasSolid =
+      settings_.match == TQor::ColTransfMatch::Solids && !settings_.process.HasBlackPreset();
+  if (!hasSolid && IsOnPaperOf(*source, *ink, *this)) {
     const auto build = GenerateColorimetricConversion(ink);
     if (!build) return std::nullopt;
     const std::span values = std::span(build->values).first(destination->GetNrInks());

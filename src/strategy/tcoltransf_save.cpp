@@ -35,9 +35,9 @@ bool TColTransf::CheckValues() {
   if (isStored && !links->GetProcNames(settings_.linkProduct, settings_.linkName))
     return fail("Cannot get name of source or destination process for process link " + settings_.linkName +
                 " in " + settings_.linkProduct);
-  const std::string& destination = settings_.destination.empty() ? settings_.source : settings_.destination;
-  if (!isStored && !processes->MakeProc(destination))
-    return fail("The profile " + destination + " can not be loaded");
+  const Profiles names = GetSrcDstProfileNames().WithDefaults();
+  for (const std::string& name : {names.source, names.destination})
+    if (!isStored && !processes->MakeProc(name)) return fail("The profile " + name + " can not be loaded");
   if (const std::string problem = isStored ? "" : GetLightProblem(); !problem.empty()) return fail(problem);
 
   for (const AdvOptItem& item : settings_.items) {

@@ -59,6 +59,7 @@ void TColTransf::SetSrcDstProfiles(std::string_view source, std::string_view des
   if (!EqualsCi(newDestination, old.destination)) settings_.process.isPolicyChosen = false;
   AdvItemRemoveSourceProcessInks();
 
+  LoadSrcProc();  // tells of one that the library lacks
   const auto press = LoadDstProc();
   const TQor::InkSet newInks = GetInkSet(press);
   const bool hasOtherInks = newInks != oldInks;

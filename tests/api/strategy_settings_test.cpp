@@ -330,4 +330,62 @@ TEST_F(HostsOfStrategies, SetWhatIsPrinted) {
   }
 }
 
+// The solids of two spot inks.
+std::vector<std::uint8_t> PrintSolids(const StrategyHandle& strategy) {
+  const auto inks = strategy->GetLibrary()->GetInkDatabase();
+  EXPECT_EQ(strategy->InitConvert(
+                {.inks = {inks->NewInkByName("goec", "Moss"), inks->NewInkByName("ClassicColors", "Blue")},
+                 .inStep = 2,
+                 .outStep = 4,
+                 .makesTables = false}),
+            0)
+      << strategy->GetError().text;
+  const std::array<std::uint8_t, 4> job{255, 0, 0, 255};
+  std::vector<std::uint8_t> printed(8);
+  EXPECT_EQ(strategy->ConvertAligned(job.data(), printed.data(), 2), 0);
+  strategy->EndConvert();
+  return printed;
+}
+
+TEST_F(HostsOfStrategies, SetForSpecialInksWhatTheirWayOfPrintingTakes) {
+  using Kind = TQor::ColTransfType;
+  using Match = TQor::ColTransfMatch;
+  const std::map<std::string_view, std::function<void(const StrategyHandle&)>> settings{
+      {"black", [](auto& s) { TQor_ColTransfSetSpecialBlackGeneration(s, TQor::BlackGeneration::Maximum); }},
+      {"black set", [](auto& s) { TQor_ColTransfSetSpecialGCRByName(s, "GCR strong"); }},
+      {"difference",
+       [](auto& s) { TQor_ColTransfSetDifferenceFunction(s, TQor::DifferenceFunction::CIE2000); }},
+      {"gamut mapping",
+       [](auto& s) { TQor_ColTransfSetGamutMappingTechniqueForSpecialInk(s, TQor::GamutMapping{1}); }},
+      {"modification",
+       [](auto& s) {
+         s->SetInkModification({.ink = {"goec", "Moss"}, .labOffsets = {{100, {9, 0, 0}}}});
+       }},
+  };
+  const struct {
+    Kind kind;
+    Match match;
+    std::vector<std::string_view> counts;
+  } ways[] = {
+      {Kind::Classic, Match::Inks, {"black", "black set", "gamut mapping", "modification"}},
+      {Kind::Classic, Match::Solids, {"black", "gamut mapping"}},
+      {Kind::Digital, Match::Solids, {"black", "difference"}},
+  };
+  for (const auto& [kind, match, counts] : ways) {
+    const auto make = [&] {
+      const auto strategy = library_.New(kCoated, "crom_offs", kind);
+      TQor_ColTransfSetInksOrSolidsMatch(strategy, match);
+      return strategy;
+    };
+    const auto before = PrintSolids(make());
+    std::vector<std::string_view> changing;
+    for (const auto& [name, set] : settings) {
+      const auto strategy = make();
+      set(strategy);
+      if (PrintSolids(strategy) != before) changing.push_back(name);
+    }
+    EXPECT_EQ(changing, counts) << "kind " << static_cast<int>(kind) << ", match " << static_cast<int>(match);
+  }
+}
+
 }  // namespace

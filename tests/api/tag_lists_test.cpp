@@ -174,6 +174,7 @@ TEST_F(TagLists, HoldSeveralProcessesInOrder) {
 TEST_F(TagLists, HoldOneProfileAsItIs) {
   const Press press = TQor_ProcDBNew(sender_, "Uncoated press.icc");
   const TagList list(TQor_TagListNewICC(sender_));
+  EXPECT_EQ(TQor_TagListAddProc(list.get(), TQor_ProcDBNew(sender_, "crom_offs")), -1) << "no profile";
   EXPECT_EQ(TQor_TagListAddProc(list.get(), press), 0);
   EXPECT_EQ(TQor_TagListAddProc(list.get(), TQor_ProcDBNew(sender_, "srgb.icc")), -1);
   EXPECT_EQ(TQor_TagListMakeProc(list.get(), 0), press);

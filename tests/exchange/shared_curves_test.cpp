@@ -78,7 +78,8 @@ TEST_F(SharedCurves, BringAlongWhatTheyNeed) {
 TEST_F(SharedCurves, BringTheCurvesOfTheirInks) {
   const Site::Key set{"press.calvset", ColorObjectType::CalvoraCurveSet, cloud.north};
   std::istringstream content(
-      R"({"type":"calvset","inks":[{"book":"process","ink":"Cyan","curve":"gain15.dgc"}],
+      R"({"type":"calvset","inks":[{"book":"process","ink":"Cyan","curve":"gain15.dgc"},
+                                {"book":"process","ink":"Renamed","curve":"gain15.dgc"}],
     "objects":[{"name":"target.dgc","kind":0},{"name":"100%/a","kind":3}]})");
   ASSERT_TRUE(here.Curves().WriteCurveFromStream(set.name, CurveType::CalibrationSet, content));
   EXPECT_EQ(here.Profiles().ProcCopy("Sample press", "100%/a", false), 0);

@@ -191,6 +191,31 @@ TEST_F(SharedStrategies, FollowChanges) {
   EXPECT_FALSE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, true));
 }
 
+TEST_F(SharedStrategies, GoWithoutInksThatJobsBring) {
+  Publish();
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
+  const auto rename = [&](const char* ink, const char* name) {
+    const auto inks = here.Library().GetInkDatabase();
+    EXPECT_TRUE(inks->RenameInk(kSpots, ink, name) && inks->SaveBook(kSpots));
+    EXPECT_EQ(here.PublishChanges({kSpots, ColorObjectType::InkBook, cloud.north}).first,
+              PublishChangesResult::Success);
+  };
+  const auto strategy = StrategiesOf(here).GetColTransf(kName);
+  rename(kSpotInks[0], "Clay");
+  strategy->SetOverruleSubstrateColor(kSpots, kSpotInks[1]);
+  EXPECT_EQ(StrategiesOf(here).SaveColTransf(strategy, {}, TColTransfFac::Existing::keep), 0);
+  const auto [result, message] = here.PublishChanges(key);
+  EXPECT_EQ(result, PublishChangesResult::Success) << message;
+  EXPECT_EQ(there.DownloadChanges(key).first, DownloadResult::Success);
+  EXPECT_EQ(StrategiesOf(there).GetContentHash(kName), StrategiesOf(here).GetContentHash(kName));
+
+  rename(kSpotInks[1], "Fern");
+  EXPECT_EQ(here.PublishChanges(key),
+            std::pair(PublishChangesResult::Error,
+                      std::string("Error creating objects version info: the library lacks what Day needs: "
+                                  "ink Moss of book House colours")));
+}
+
 TEST_F(SharedStrategies, AreNotEditedByFollowingTheirPress) {
   Publish();
   const Site::Key press{kDestination, ColorObjectType::Profile, cloud.north};

@@ -87,7 +87,7 @@ struct Sender : Site {
   }
   Record MakeRecord() const {
     Record record(library, kCurve, Record::TopObjectType::DotGainCurve, Branch::w, json());
-    EXPECT_TRUE(record.SetNeeds(ListNeeds()));
+    EXPECT_EQ(record.SetNeeds(ListNeeds()), "");
     return record;
   }
 };
@@ -127,7 +127,7 @@ TEST(VersionRecord, TellsWhatHasChanged) {
   for (const Record::Need& missing : {Record::Need{TargetProfile, "No press"}, {DeviceLink, kPress}}) {
     auto needs = site.ListNeeds();
     needs.push_back(missing);
-    EXPECT_FALSE(record.SetNeeds(needs)) << missing.name;
+    EXPECT_EQ(record.SetNeeds(needs), missing.name);
     EXPECT_EQ(record.GetReferencedObjects().size(), 3u);
   }
   EXPECT_EQ(record.GetReferencedObjectsInfo(Ink).size(), 2u);
@@ -155,7 +155,7 @@ TEST(VersionRecord, TellsWhatHasChanged) {
     Record other = site.MakeRecord();
     other.UpdateProperties();
     other.SetCloudStateFromLocalState();
-    EXPECT_TRUE(other.SetNeeds(site.ListNeeds(count)));
+    EXPECT_EQ(other.SetNeeds(site.ListNeeds(count)), "");
     EXPECT_TRUE(other.HasIntegrityIssues());
     EXPECT_THAT(NamesOf(other.GetReferencedObjectsWithChanges(false)), testing::Contains(kSpots));
   }
@@ -270,7 +270,7 @@ TEST(VersionRecord, LeavesAloneWhatOthersNeed) {
   Record record = sender.MakeRecord();
   auto needs = sender.ListNeeds();
   for (const char* shipped : {"crom_offs", "ISOCoated_v2_eci.icc"}) needs.push_back({TargetProfile, shipped});
-  EXPECT_TRUE(record.SetNeeds(needs));
+  EXPECT_EQ(record.SetNeeds(needs), "");
   Published published(record);
   const Receiver receiver;
   // A host decides so for each in turn, although it is shipped.

@@ -12,6 +12,7 @@
 #include "support/found_inks.h"
 #include "support/press_tints.h"
 #include "support/sample_library.h"
+#include "tqor/messages.h"
 #include "tqor/process.h"
 
 using testing::ElementsAre;
@@ -78,6 +79,7 @@ class InkProcess : public testing::Test {
 
 TEST_F(InkProcess, PrintsPaperAndSolidsAsItsInksTell) {
   const auto inks = NewMeasuredInks();
+  TQor_TakeMessages();
   for (const auto model : TProcInk::kOverprintModels) {
     const auto proc = NewProcess({.inks = inks, .kInk = 3, .overprintModel = model});
     EXPECT_TRUE(proc->IsIlluminantIndependent());
@@ -92,6 +94,7 @@ TEST_F(InkProcess, PrintsPaperAndSolidsAsItsInksTell) {
           << static_cast<int>(model) << " " << solid;
     }
   }
+  EXPECT_EQ(TQor_TakeMessages(), "");
 }
 
 TEST_F(InkProcess, PrintsInksKnownByOneColourAsTheyLook) {

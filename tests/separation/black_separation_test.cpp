@@ -8,6 +8,7 @@
 #include "library/tlibrary.h"
 #include "process/tproc.h"
 #include "process/tprocfac.h"
+#include "separation/known_ends.h"
 #include "separation/press_method.h"
 #include "support/sample_library.h"
 #include "tqor/library.h"
@@ -96,6 +97,30 @@ TEST(BlackSeparation, PrintsEveryColourWithTheBlackAskedForOrTheNearest) {
       EXPECT_LT(differences[differences.size() * 99 / 100], 0.05) << "black " << asked;
       EXPECT_LT(differences.back(), 0.5) << "black " << asked;
     }
+  }
+}
+
+TEST(BlackSeparation, AnswersTheSameWhateverBlackWasAskedForBefore) {
+  const TXYZ2DevMethod& method = PressMethod();
+  constexpr std::array kBlacks{1.0, 0.7, 0.3, 0.0};
+  constexpr Colour kBeyondInks{50, 110, -90};
+  for (const Colour& lab : {Colour{60, 10, 20}, {35, -20, -15}, {80, 0, 60}, {20, 5, 5}, kBeyondInks}) {
+    KnownEnds known;
+    for (const double black : kBlacks) {
+      const Answer plain = Separate(method, AskFor(black), lab);
+      const KnownEnds::InUse inUse(known);
+      const Answer answer = Separate(method, AskFor(black), lab);
+      EXPECT_LT(Difference(answer.lab, plain.lab), 0.05);
+      EXPECT_NEAR(answer.device[kBlack], plain.device[kBlack], 0.01);
+      KnownEnds nothing;
+      const KnownEnds::InUse first(nothing);
+      EXPECT_EQ(Separate(method, AskFor(black), lab).device, answer.device);
+    }
+    // Another colour on the way gets its own inks.
+    constexpr Colour kOther{70, -10, 10};
+    const Answer other = Separate(method, AskFor(0.5), kOther);
+    const KnownEnds::InUse inUse(known);
+    EXPECT_EQ(Separate(method, AskFor(0.5), kOther).device, other.device);
   }
 }
 

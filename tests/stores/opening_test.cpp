@@ -22,7 +22,8 @@ TEST(Opening, ThatFailsTellsWhyAndLeavesTheTreeAsItWas) {
        "TLibrary::TLibrary : File ROOT/r/cmn/zelqor_proc.res could not be accessed"},
       {"", InitError::NoProcessIndex, "There is no folder \"ROOT\"."},
       {"r/cmn/CIE~20Illuminant~20D50.ill", InitError::NotLoaded,
-       "TLibrary::CreateIlluminantAndObserverFactory : Could not create illuminant."},
+       "TLibrary::CreateIlluminantAndObserverFactory : Could not create illuminant. It lacks "
+       "ROOT/r/cmn/CIE~20Illuminant~20D50.ill"},
   };
   for (const auto& [removed, expected, message] : cases) {
     const LibraryTree tree;

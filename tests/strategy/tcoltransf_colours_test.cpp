@@ -207,6 +207,15 @@ TEST(StrategyColours, AreProofedAsJobsAre) {
           << testing::PrintToString(byJob);
     }
   }
+
+  const auto proof = library.New(kCoated, "crom_offs", ColTransfType::Proof);
+  proof->SetInksOrSolidsMatch(TQor::ColTransfMatch::Solids);
+  const TQor::InkInfo moss(kBook, "Moss");
+  const auto values = proof->GetProofConversion(library.Ink(kBook, "Moss"));
+  const auto solid = proof->ConvertInkSolid(moss);
+  ASSERT_TRUE(values && solid);
+  for (std::size_t ink = 0; ink < solid->size(); ++ink)
+    EXPECT_NEAR(1 - (*values)[ink], (*solid)[ink] / 255.0, 0.01) << "matched solid, ink " << ink;
 }
 
 TEST(StrategyColours, LeavePreparedJobsAlone) {

@@ -328,6 +328,8 @@ TEST(StrategyChecks, TellWhatIsMissing) {
       {link, "No Process Link selected for CMYK."},
       {link + "None", "Cannot get name of source or destination process for process link None in dorvu"},
       {destination + "None.icc", "The profile None.icc can not be loaded"},
+      {"[ICC Process Link Definition for CMYK]\nsrc Process=None.icc\ndst Process=Uncoated press.icc",
+       "The profile None.icc can not be loaded"},
       {destination + "Uncoated press.icc\n" + ink + "None", "Ink None doesn't exist in book goec", true,
        true},
       // Nobody knows the colour that its values are to be made of.

@@ -269,7 +269,10 @@ TEST_F(ChangedStrategy, TellsAtOnceWhatTheLibraryLacks) {
   const struct {
     std::function<void(TColTransf&)> set;
     const char* told;
+    bool isWarning = true;
   } cases[] = {
+      {[](TColTransf& s) { s.SetSrcDstProfiles("Lost.icc", kUncoated, {}, {}, {}); },
+       "TColTransf::LoadSrcProc : Unable to load strategy source profile Lost.icc", false},
       {[](TColTransf& s) { s.SetProcLinkRefinementFile("Warmer"); },
        "TColTransf::SetProcLinkRefinementFile : There is no device-link refinement \"Warmer\"."},
       {[](TColTransf& s) { s.SetDefaultDGC("gone"); },
@@ -285,12 +288,12 @@ TEST_F(ChangedStrategy, TellsAtOnceWhatTheLibraryLacks) {
       {[](TColTransf& s) { s.SetDeviceLinkPolicy(Policy::Named, "dorvu", "Lost"); },
        "TColTransf::SetDeviceLinkPolicy : There is no device link \"Lost\" of the product \"dorvu\"."},
   };
-  for (const auto& [set, told] : cases) {
+  for (const auto& [set, told, isWarning] : cases) {
     const auto strategy = library_.New();
     const std::string before = strategy->GetContentHash();
     set(*strategy);
     EXPECT_EQ(strategy->GetError().text, told);
-    EXPECT_TRUE(strategy->GetError().isWarning) << told;
+    EXPECT_EQ(strategy->GetError().isWarning, isWarning) << told;
     EXPECT_NE(strategy->GetContentHash(), before) << told;
   }
 }

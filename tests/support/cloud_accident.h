@@ -1,5 +1,7 @@
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <atomic>
 #include <functional>
 #include <optional>
@@ -30,7 +32,11 @@ class CloudAccident {
 
   // For the function that is watched.
   std::function<bool(int)> GetProgress() {
-    return [this](int) { return isStopped_.load(); };
+    return [this](int percent) {
+      EXPECT_TRUE(percent >= percent_ && percent <= 100) << percent << " after " << percent_;
+      percent_ = percent;
+      return isStopped_.load();
+    };
   }
   int CountRequests() const { return count_; }
 
@@ -38,6 +44,7 @@ class CloudAccident {
   // Uploads run beside the thread that asks.
   std::atomic<int> count_ = 0;
   std::atomic<bool> isStopped_ = false;
+  int percent_ = 0;
   Cloud::Testing::ScriptGuard script_;
 };
 

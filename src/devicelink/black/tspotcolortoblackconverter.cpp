@@ -5,6 +5,7 @@
 
 #include "devicelink/black/tblackpointcompensation.h"
 #include "devicelink/link_processes.h"
+#include "ink/tprocunified.h"
 #include "platform/files/paths.h"
 #include "platform/text/numbers.h"
 
@@ -28,9 +29,12 @@ std::unique_ptr<const TSpotColorToBlackConverter> TSpotColorToBlackConverter::Ma
   const LinkSeparation separation(processes);
   std::vector<double> colour(source.GetNrInks(), 1.0), printed(destination.GetNrInks());
   std::unique_ptr<TSpotColorToBlackConverter> made(new TSpotColorToBlackConverter);
-  made->sourceBlack_ = source.GetKInk();
+  const auto mainChannels = TProcUnified::FindMainChannels(source);
   for (int ink = 0; ink < source.GetNrInks(); ++ink) {
-    if (ink == made->sourceBlack_) continue;
+    if (mainChannels[ink] == source.GetKInk()) {
+      made->blacks_.push_back(ink);
+      continue;
+    }
     std::array<double, 3> lab;
     double distance = 0;
     colour[ink] = 0;
@@ -66,9 +70,10 @@ void TSpotColorToBlackConverter::PredictBlack(std::span<const float* const> amou
     // What the inks leave of black, of the paper without spot inks, and of the paper by their colours.
     float own[kBlock], bare[kBlock], ofProcess[3][kBlock], ofAll[3][kBlock];
     for (std::size_t i = 0; i < count; ++i) {
-      own[i] = amounts[sourceBlack_] ? 1 - amounts[sourceBlack_][first + i] : 1;
-      bare[i] = ofProcess[0][i] = ofProcess[1][i] = ofProcess[2][i] = 1;
+      own[i] = bare[i] = ofProcess[0][i] = ofProcess[1][i] = ofProcess[2][i] = 1;
     }
+    for (const int ink : blacks_)
+      for (std::size_t i = 0; i < count && amounts[ink]; ++i) own[i] *= 1 - amounts[ink][first + i];
     const auto print = [&](const Solid& solid, float(&left)[3][kBlock]) {
       const float* const amount = amounts[solid.channel] + first;
       for (std::size_t k = 0; k < solid.others.size(); ++k)

@@ -37,6 +37,6 @@ class TSpotColorToBlackConverter {
   };
   TSpotColorToBlackConverter() = default;
 
-  int sourceBlack_ = -1;
+  std::vector<int> blacks_{};    // channels of the source
   std::vector<Solid> solids_{};  // of all other inks
 };

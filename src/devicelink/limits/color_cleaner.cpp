@@ -172,11 +172,16 @@ std::optional<ColorCleaner> ColorCleaner::Make(const TProcLinkPar& par, const Re
   // Colours have no inks of their own.
   if (par.source->IsPseudoProc() || par.destination->IsPseudoProc()) return cleaner;
   const std::size_t inks = par.source->GetNrInks(), printedInks = par.destination->GetNrInks();
+  const auto mainChannels = TProcUnified::FindMainChannels(*par.source);
+  for (int ink = 0; ink < std::ssize(mainChannels); ++ink)
+    if (mainChannels[ink] != ink) cleaner.repeated_.emplace_back(ink, mainChannels[ink]);
   std::vector<Group> singles, pairs;
   const auto add = [&](std::vector<Group>& groups, std::initializer_list<int> numbers) {
     Group group;
     for (const int number : numbers) {
-      const int ink = FindProcessInk(*par.source, number), printed = FindProcessInk(*par.destination, number);
+      int ink = FindProcessInk(*par.source, number);
+      const int printed = FindProcessInk(*par.destination, number);
+      if (ink >= 0) ink = mainChannels[ink];
       if (ink < 0 || printed < 0 || !par.MayPrint(printed) || std::ranges::count(group.inks, ink)) return;
       group.inks.push_back(ink);
       group.printed.push_back(printed);
@@ -233,6 +238,13 @@ double ColorCleaner::ShareOf(const Group& group, std::span<const float> inks, do
 }
 
 bool ColorCleaner::Apply(std::span<const float> inks, std::span<float> printed) const {
+  std::vector<float> once;
+  if (!repeated_.empty()) once.assign(inks.begin(), inks.end());
+  for (const auto& [channel, main] : repeated_) {
+    const float again = std::exchange(once[channel], 0.0F);
+    once[main] += again * (1 - once[main] / static_cast<float>(kSolid));
+    inks = once;
+  }
   const double all = std::reduce(inks.begin(), inks.end(), 0.0);
   double rest = 1;
   for (const Group& group : groups_) {

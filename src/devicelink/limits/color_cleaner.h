@@ -5,6 +5,7 @@
 #include <functional>
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "devicelink/link_pipeline.h"
@@ -53,6 +54,8 @@ class ColorCleaner {
   double ShareOf(const Group& group, std::span<const float> inks, double others) const;
 
   std::vector<Group> groups_;  // pairs come first
+  // Channels of the source that print the ink of another one again, and that one.
+  std::vector<std::pair<int, int>> repeated_;
   bool isPaperPrinted_ = false;
 };
 

@@ -182,9 +182,10 @@ std::optional<InkOverprints> InkOverprints::Make(const TProc& source, std::span<
   return made;
 }
 
-void InkOverprints::ToLab(std::span<const std::uint8_t> colour, ColorOut lab) {
+void InkOverprints::ToLab(std::span<const std::uint8_t> point, int points, ColorOut lab) {
   std::array<double, kPrimaries> device;
-  for (int p = 0; p < kPrimaries; ++p) device[p] = 255 - colour[p];
+  for (int p = 0; p < kPrimaries; ++p)
+    device[p] = 255 - 255 * std::round(point[p] * (points - 1) / 255.0) / (points - 1);
   sfm_mon_XYZ_from_dev(GetWideGamutMonitor(), device, lab);
   SpaceOfScreen().XYZToLab(lab, lab);
 }

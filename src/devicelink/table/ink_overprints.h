@@ -1,11 +1,17 @@
 #pragma once
 
 #include <algorithm>
+#include <cstring>
 #include <optional>
 #include <span>
 #include <vector>
 
 #include "devicelink/table/table_sampling.h"
+
+// Whether any pixel of a plane does.
+inline bool HasInk(const std::uint8_t* plane, std::size_t count) {
+  return count > 0 && (plane[0] != 0 || std::memcmp(plane, plane + 1, count - 1) != 0);
+}
 
 // The colours that many inks print over each other, where a table over all of them would have too few points.
 // Each ink lets a part of the light pass that comes from below, and adds its own. What two of them print
@@ -14,19 +20,21 @@
 // Process inks are one layer, of which all overprints are known, and what each further ink prints otherwise
 // with them.
 struct InkOverprints {
-  static constexpr std::size_t kMostProcessInks = 4;
+  static constexpr std::size_t kProcessInks = 4;  // where there are any
   // Nothing when a colour cannot be converted or the callback stops the work.
   static std::optional<InkOverprints> Make(const TProc& source, std::span<const int> processInks,
                                            const LinkPipeline& pipeline, TableProgress& progress);
 
-  // From amounts, where 255 is solid. Each colour becomes three bytes, which run from white to black.
-  void Print(std::span<const std::uint8_t* const> inks, std::span<std::uint8_t* const> colours,
+  // From amounts, where 255 is solid, to places on a table with so many points on each primary, in 255ths of
+  // a cell. They run from white to black.
+  void Print(std::span<const std::uint8_t* const> inks, int points, std::span<std::uint16_t* const> colours,
              std::size_t count) const;
-  static void ToLab(std::span<const std::uint8_t> colour, ColorOut lab);
+  // The colour of a point of such a table, which bytes tell rounded.
+  static void ToLab(std::span<const std::uint8_t> point, int points, ColorOut lab);
 
   // ---- what it consists of ----
   static constexpr int kAmounts = 256, kPrimaries = 3;
-  static constexpr int kPoints = 9, kGrid = kPoints * kPoints;  // of the amounts of two inks
+  static constexpr int kPoints = 17, kGrid = kPoints * kPoints;  // of the amounts of two inks
 
   // What the primaries of a wide screen are set to, from 0 to 1. The fourth value fills the register.
   using Light = float __attribute__((vector_size(16)));

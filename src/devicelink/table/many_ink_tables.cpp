@@ -355,7 +355,7 @@ int ManyInkConverter::Convert(const LinkPixels& pixels) const {
       for (std::ptrdiff_t i = 0; i < count; ++i) bytes[ink * kChunk + i] = in[ink][i * inStep];
     md_tetrab_interp(*tableOfFirstFour_, source.data(), 1, printed.data(), 1, size);
     md_tetrab_interp(*table_, source.data(), 1, printed.data(), 1, size, printed.back(),
-                     firstFour_->tolerance);
+                     kBytesOfDifference * firstFour_->tolerance);
     for (int ink = 0; ink < inks_; ++ink)
       for (std::ptrdiff_t i = 0; out[ink] && i < count; ++i) out[ink][i * outStep] = printed[ink][i];
   }

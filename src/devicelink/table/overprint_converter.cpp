@@ -17,6 +17,13 @@ struct OverprintConverter::Planes {
     for (std::size_t i = 0; i < count; ++i) planes.push_back(&bytes[i * kChunk]);
   }
   std::vector<const std::uint8_t*> Read() const { return {planes.begin(), planes.end()}; }
+  // These pixels of other planes, one after the other.
+  void Take(const Planes& all, std::span<const std::uint16_t> pixels, std::size_t firstPlane = 0) const {
+    for (std::size_t i = firstPlane; i < planes.size(); ++i)
+      std::ranges::transform(pixels, planes[i], [plane = all.planes[i - firstPlane]](std::uint16_t pixel) {
+        return plane[pixel];
+      });
+  }
   std::unique_ptr<std::uint8_t[]> bytes;
   std::vector<std::uint8_t*> planes;
 };
@@ -28,6 +35,23 @@ struct OverprintConverter::Mix {
     std::int16_t factor;
     bool hasFirst, hasSecond;
   };
+  // Some pixels of a chunk.
+  class Pixels {
+   public:
+    template <class IsOne>
+    void List(std::size_t count, const IsOne& isOne) {
+      size_ = 0;
+      for (std::size_t i = 0; i < count; ++i) {
+        numbers_[size_] = static_cast<std::uint16_t>(i);
+        size_ += isOne(i);
+      }
+    }
+    std::span<const std::uint16_t> Get() const { return {numbers_.data(), size_}; }
+
+   private:
+    std::array<std::uint16_t, kChunk> numbers_;
+    std::size_t size_ = 0;
+  };
   Mix(std::size_t inks, std::stop_token end) : end(std::move(end)), pairs(inks * inks) {}
 
   // How much each pixel has of one ink more than a table knows: of a third one, or of another one beside
@@ -37,35 +61,35 @@ struct OverprintConverter::Mix {
 
   const std::stop_token end;
   std::vector<std::vector<Part>> pairs;
-  std::vector<std::uint16_t> together{};      // pixels that have a share
   std::array<std::uint8_t, kChunk> shares{};  // of what all inks print together, up to kWhole
+  Pixels together{}, apart{};                 // what has a share, and what has something else, too
   std::vector<int> sums{};                    // of the pairs, a plane for each printed ink
 };
 
 void OverprintConverter::Mix::FindShares(const Planes& inks, std::span<const int> process,
                                          std::span<const int> spots, std::size_t count) {
+  // By value, as compilers need it to take many pixels at once.
+  const auto less = [](std::uint8_t a, std::uint8_t b) { return a < b ? a : b; };
+  const auto more = [](std::uint8_t a, std::uint8_t b) { return a < b ? b : a; };
   std::array<std::uint8_t, kChunk> ofProcess{}, firsts{}, seconds{}, thirds{};
   for (const int ink : process) {
     const std::uint8_t* const plane = inks.planes[ink];
-    for (std::size_t i = 0; i < count; ++i) ofProcess[i] = std::max(ofProcess[i], plane[i]);
+    for (std::size_t i = 0; i < count; ++i) ofProcess[i] = more(ofProcess[i], plane[i]);
   }
   for (const int ink : spots) {
     const std::uint8_t* const plane = inks.planes[ink];
     for (std::size_t i = 0; i < count; ++i) {
-      const std::uint8_t amount = plane[i], first = firsts[i], second = seconds[i], third = thirds[i];
-      const std::uint8_t notFirst = std::min(first, amount), notSecond = std::min(second, notFirst);
-      firsts[i] = std::max(first, amount);
-      seconds[i] = std::max(second, notFirst);
-      thirds[i] = std::max(third, notSecond);
+      const std::uint8_t amount = plane[i], notFirst = less(firsts[i], amount),
+                         notSecond = less(seconds[i], notFirst);
+      firsts[i] = more(firsts[i], amount);
+      seconds[i] = more(seconds[i], notFirst);
+      thirds[i] = more(thirds[i], notSecond);
     }
   }
-  for (std::size_t i = 0; i < count; ++i) {
-    const std::uint8_t beside = std::min(ofProcess[i], firsts[i]), most = std::max(beside, thirds[i]);
-    shares[i] = std::min<std::uint8_t>(most, kWhole);
-  }
-  together.clear();
   for (std::size_t i = 0; i < count; ++i)
-    if (shares[i] > 0) together.push_back(static_cast<std::uint16_t>(i));
+    shares[i] = less(more(less(ofProcess[i], firsts[i]), thirds[i]), kWhole);
+  together.List(count, [&](std::size_t i) { return shares[i] > 0; });
+  apart.List(count, [&](std::size_t i) { return shares[i] < kWhole; });
 }
 
 OverprintConverter::OverprintConverter(const TProcLinkPar& par, std::vector<int> processInks,
@@ -100,11 +124,16 @@ bool OverprintConverter::MakeProcessTable(TableProgress& progress) {
   return true;
 }
 
-template <class Sample>
-OverprintConverter::Converter OverprintConverter::MakeConverter(const Sample& sample) const {
+OverprintConverter::Converter OverprintConverter::MakeTable(std::span<const int> inks,
+                                                            TableProgress& progress) const {
+  std::vector<int> inputs(inks_, kHeldAtNoInk);
+  for (std::size_t i = 0; i < inks.size(); ++i) inputs[inks[i]] = static_cast<int>(i);
+  const int points = GetTablePoints(par_, static_cast<int>(inks.size()));
   const auto make = [&](const Pipeline& pipeline, bool hasQuality) {
     ManyInkTables tables;
-    if (auto table = sample(pipeline, hasQuality)) tables.all.push_back(std::move(*table));
+    const TableLayout layout{.points = points, .inputs = inputs, .hasQuality = hasQuality};
+    if (auto table = SampleTable(*par_.source, *par_.destination, layout, TableColours(pipeline), progress))
+      tables.all.push_back(std::move(*table));
     return tables;
   };
   ManyInkTables all = make(pipelines_.all, false);
@@ -113,17 +142,6 @@ OverprintConverter::Converter OverprintConverter::MakeConverter(const Sample& sa
   if (all.all.empty() || (firstFour && firstFour->tables.all.empty())) return nullptr;
   auto converter = std::make_unique<const ManyInkConverter>(std::move(all), par_, std::move(firstFour));
   return converter->Prepare() ? std::move(converter) : nullptr;
-}
-
-OverprintConverter::Converter OverprintConverter::MakeTable(std::span<const int> inks,
-                                                            TableProgress& progress) const {
-  std::vector<int> inputs(inks_, kHeldAtNoInk);
-  for (std::size_t i = 0; i < inks.size(); ++i) inputs[inks[i]] = static_cast<int>(i);
-  const int points = GetTablePoints(par_, static_cast<int>(inks.size()));
-  return MakeConverter([&](const Pipeline& pipeline, bool hasQuality) {
-    const TableLayout layout{.points = points, .inputs = inputs, .hasQuality = hasQuality};
-    return SampleTable(*par_.source, *par_.destination, layout, TableColours(pipeline), progress);
-  });
 }
 
 const ManyInkConverter* OverprintConverter::GetTable(int first, int second,
@@ -137,20 +155,31 @@ const ManyInkConverter* OverprintConverter::GetTable(int first, int second,
 }
 
 const OverprintConverter::Together* OverprintConverter::GetTogether(const std::stop_token& end) const {
-  const Together* const together = together_.Get(end, [&] {
-    Together made;
-    TableProgress progress(end);
-    const TProc& source = *pipelines_.colours->GetProcesses().GetPar().source;
-    std::vector<int> process = processInks_;
-    for (int& ink : process) ink += source.GetNrInks() - inks_;
-    made.colours = InkOverprints::Make(source, process, *pipelines_.colours, progress);
-    if (!made.colours) return made;
-    made.converter = MakeConverter([&](const Pipeline& pipeline, bool hasQuality) {
-      return WayOverLab(par_, pipeline, 0).SamplePrinted(InkOverprints::ToLab, hasQuality, progress);
-    });
-    return made;
-  });
-  return together && together->converter ? together : nullptr;
+  const Together* const together = together_.Get(end, [&] { return MakeTogether(end); });
+  return together && together->all ? together : nullptr;
+}
+
+OverprintConverter::Together OverprintConverter::MakeTogether(const std::stop_token& end) const {
+  Together made;
+  TableProgress progress(end);
+  const TProc& source = *pipelines_.colours->GetProcesses().GetPar().source;
+  std::vector<int> process = processInks_;
+  for (int& ink : process) ink += source.GetNrInks() - inks_;
+  made.colours = InkOverprints::Make(source, process, *pipelines_.colours, progress);
+  if (!made.colours) return {};
+  const auto sample = [&](const Pipeline& pipeline, bool hasQuality) {
+    const WayOverLab way(par_, pipeline, 0);
+    const auto toLab = [points = way.GetPointsOfLab()](std::span<const std::uint8_t> point, ColorOut lab) {
+      InkOverprints::ToLab(point, points, lab);
+    };
+    return way.SamplePrinted(toLab, hasQuality, progress);
+  };
+  if (pipelines_.firstFour) {
+    made.firstFour = sample(pipelines_.firstFour, true);
+    if (!made.firstFour) return {};
+  }
+  made.all = sample(pipelines_.all, false);
+  return made;
 }
 
 int OverprintConverter::Convert(const LinkPixels& pixels) const {
@@ -170,10 +199,7 @@ int OverprintConverter::Convert(const LinkPixels& pixels) const {
 
 bool OverprintConverter::ConvertChunk(const Planes& inks, const Planes& printed, std::size_t count,
                                       Mix& mix) const {
-  const auto prints = [&](int ink) {
-    return std::any_of(inks.planes[ink], inks.planes[ink] + count,
-                       [](std::uint8_t amount) { return amount; });
-  };
+  const auto prints = [&](int ink) { return HasInk(inks.planes[ink], count); };
   std::vector<int> spots;
   std::ranges::copy_if(spotInks_, std::back_inserter(spots), prints);
   const bool hasProcess = std::ranges::any_of(processInks_, prints);
@@ -184,13 +210,22 @@ bool OverprintConverter::ConvertChunk(const Planes& inks, const Planes& printed,
   if (!hasProcess && spots.size() == 2) return PrintTwo(spots[0], spots[1], inks, printed, count, mix.end);
 
   mix.FindShares(inks, hasProcess ? processInks_ : std::vector<int>(), spots, count);
-  const bool isAllTogether =
-      std::all_of(mix.shares.begin(), mix.shares.begin() + count, [](int share) { return share == kWhole; });
-  if (!isAllTogether &&
-      !(PrintSpots(spots, inks, printed, count, mix) && (!hasProcess || AddProcess(inks, printed, count))))
-    return false;
-  if (!mix.together.empty() && !PrintTogether(mix, inks, printed)) return false;
+  if (!PrintApart(spots, hasProcess, inks, printed, mix) || !PrintTogether(mix, inks, printed)) return false;
   if (isLimited_) KeepLimit(mix, printed);
+  return true;
+}
+
+// Tables print most pixels of pages, and traces of further inks add to that.
+bool OverprintConverter::PrintApart(std::span<const int> spots, bool hasProcess, const Planes& inks,
+                                    const Planes& printed, Mix& mix) const {
+  const auto pixels = mix.apart.Get();
+  if (pixels.empty()) return true;
+  const Planes in(inks_), out(printedInks_);
+  in.Take(inks, pixels);
+  if (!PrintSpots(spots, in, out, pixels.size(), mix) || (hasProcess && !AddProcess(in, out, pixels.size())))
+    return false;
+  for (int ink = 0; ink < printedInks_; ++ink)
+    for (std::size_t i = 0; i < pixels.size(); ++i) printed.planes[ink][pixels[i]] = out.planes[ink][i];
   return true;
 }
 
@@ -217,7 +252,7 @@ bool OverprintConverter::AddProcess(const Planes& inks, const Planes& printed, s
 // Each table keeps to the limit by itself; sums of them may exceed it.
 void OverprintConverter::KeepLimit(const Mix& mix, const Planes& printed) const {
   std::vector<int> inks(printedInks_);
-  for (const std::uint16_t pixel : mix.together) {
+  for (const std::uint16_t pixel : mix.together.Get()) {
     for (int ink = 0; ink < printedInks_; ++ink) inks[ink] = printed.planes[ink][pixel];
     if (!reduction_.Apply(inks, mostInk_)) continue;
     for (int ink = 0; ink < printedInks_; ++ink)
@@ -237,7 +272,6 @@ bool OverprintConverter::PrintSpots(std::span<const int> printing, const Planes&
   }
   std::vector<int> ofPixel;
   for (std::size_t pixel = 0; pixel < count; ++pixel) {
-    if (mix.shares[pixel] == kWhole) continue;
     ofPixel.clear();
     for (std::uint64_t set = sets[pixel]; set != 0; set &= set - 1)
       ofPixel.push_back(printing[std::countr_zero(set)]);
@@ -332,30 +366,46 @@ bool OverprintConverter::PrintPairs(Mix& mix, const Planes& inks, std::size_t co
 }
 
 bool OverprintConverter::PrintTogether(const Mix& mix, const Planes& inks, const Planes& printed) const {
+  const auto pixels = mix.together.Get();
+  if (pixels.empty()) return true;
   const Together* const together = GetTogether(mix.end);
   if (!together) return false;
-  const int below = together->colours->inks - inks_;
-  const Planes in(below + inks_), colours(InkOverprints::kPrimaries + par_.FollowsBlack()), out(printedInks_);
-  const std::size_t count = mix.together.size();
-  const auto choose = [&](int ink, std::uint8_t* amounts) {
-    std::ranges::transform(mix.together, amounts,
-                           [plane = inks.planes[ink]](std::uint16_t pixel) { return plane[pixel]; });
-  };
+  const int below = together->colours->inks - inks_, points = together->all->points;
+  const Planes in(below + inks_), out(printedInks_);
+  const std::size_t count = pixels.size();
   for (int ink = 0; ink < below; ++ink) std::fill_n(in.planes[ink], count, 0);
-  for (int ink = 0; ink < inks_; ++ink) choose(ink, in.planes[below + ink]);
-  together->colours->Print(in.Read(), std::span(colours.planes).first(InkOverprints::kPrimaries), count);
-  if (par_.FollowsBlack()) choose(par_.source->GetKInk(), colours.planes.back());
-  if (together->converter->Convert(
-          {.in = colours.Read(), .inStep = 1, .out = out.planes, .outStep = 1, .count = count}) != 0)
-    return false;
+  in.Take(inks, pixels, below);
+
+  std::array<std::array<std::uint16_t, kChunk>, InkOverprints::kPrimaries + 1> places;
+  std::array<std::uint16_t*, places.size()> colours;
+  std::ranges::transform(places, colours.begin(), [](auto& plane) { return plane.data(); });
+  together->colours->Print(in.Read(), points, std::span(colours).first<InkOverprints::kPrimaries>(), count);
+  if (par_.FollowsBlack())
+    std::transform(in.planes[below + par_.source->GetKInk()],
+                   in.planes[below + par_.source->GetKInk()] + count, colours.back(),
+                   [&](std::uint8_t black) { return together->all->positions.back()[black]; });
+  PrintColours(*together, std::vector<const std::uint16_t*>(colours.begin(), colours.end()), out, count);
+
   for (int ink = 0; ink < printedInks_; ++ink) {
     std::uint8_t* const plane = printed.planes[ink];
     const std::uint8_t* next = out.planes[ink];
-    for (const std::uint16_t pixel : mix.together) {
-      const int share = mix.shares[pixel];
+    for (const std::uint16_t pixel : pixels) {
+      const unsigned share = mix.shares[pixel];
       plane[pixel] = static_cast<std::uint8_t>(
           (plane[pixel] * (kWhole - share) + *next++ * share + kWhole / 2) / kWhole);
     }
   }
   return true;
+}
+
+void OverprintConverter::PrintColours(const Together& together, std::span<const std::uint16_t* const> colours,
+                                      const Planes& printed, std::size_t count) const {
+  md_tetrab_interp(*together.all, colours.data(), printed.planes.data(), count);
+  if (!together.firstFour) return;
+  const Planes withFirstFour(printedInks_ + 1);
+  md_tetrab_interp(*together.firstFour, colours.data(), withFirstFour.planes.data(), count);
+  const std::uint8_t* const missed = withFirstFour.planes.back();
+  for (int ink = 0; ink < printedInks_; ++ink)
+    for (std::size_t i = 0; i < count; ++i)
+      if (missed[i] <= par_.tolerance) printed.planes[ink][i] = withFirstFour.planes[ink][i];
 }

@@ -44,21 +44,22 @@ class OverprintConverter : public LinkConverter {
   struct Planes;
   struct Together {
     std::optional<InkOverprints> colours{};
-    Converter converter{};
+    std::unique_ptr<const md_tetrab> all{}, firstFour{};  // the second one tells by how much these miss, too
   };
   struct Mix;
 
-  template <class Sample>
-  Converter MakeConverter(const Sample& sample) const;
   // Of these inks alone, in their order.
   Converter MakeTable(std::span<const int> inks, TableProgress& progress) const;
   // Null when a colour fails or the job ends. The second ink comes later than the first one, or is the same,
   // which then prints alone.
   const ManyInkConverter* GetTable(int first, int second, const std::stop_token& end) const;
   const Together* GetTogether(const std::stop_token& end) const;
+  Together MakeTogether(const std::stop_token& end) const;
 
   // These are false when a table is missing.
   bool ConvertChunk(const Planes& inks, const Planes& printed, std::size_t count, Mix& mix) const;
+  bool PrintApart(std::span<const int> spots, bool hasProcess, const Planes& inks, const Planes& printed,
+                  Mix& mix) const;
   bool PrintSpots(std::span<const int> printing, const Planes& inks, const Planes& printed, std::size_t count,
                   Mix& mix) const;
   bool PrintByTable(int first, int second, const Planes& inks, const Planes& printed, std::size_t count,
@@ -70,6 +71,9 @@ class OverprintConverter : public LinkConverter {
   bool PrintProcess(const Planes& inks, const Planes& printed, std::size_t count) const;
   bool AddProcess(const Planes& inks, const Planes& printed, std::size_t count) const;
   bool PrintTogether(const Mix& mix, const Planes& inks, const Planes& printed) const;
+  // From places on the tables.
+  void PrintColours(const Together& together, std::span<const std::uint16_t* const> colours,
+                    const Planes& printed, std::size_t count) const;
   void KeepLimit(const Mix& mix, const Planes& printed) const;
 
   TProcLinkPar par_;

@@ -63,7 +63,7 @@ class Filler {
       if (sample(device, printed, layout_.hasQuality ? &quality : nullptr) == -1) return -1;
       destination_.DeviceToBytes(printed, 0, 255, out);
       std::copy_n(out.begin(), printed_, bytes);
-      if (layout_.hasQuality) bytes[printed_] = ToByte(std::floor(std::abs(quality)));
+      if (layout_.hasQuality) bytes[printed_] = DifferenceToByte(std::abs(quality));
       md_tetrab_scan_vertex(table_, index.data());
     }
     return 0;
@@ -95,6 +95,8 @@ class Filler {
 int CountInputs(const std::vector<int>& inputs) {
   return static_cast<int>(std::ranges::count_if(inputs, [](int input) { return input >= 0; }));
 }
+
+std::uint8_t DifferenceToByte(double difference) { return ToByte(kBytesOfDifference * difference); }
 
 TableColours::TableColours(std::shared_ptr<const LinkPipeline> pipeline)
     : makeSample_([pipeline] { return pipeline->MakeSample(); }), isParallel_(pipeline->IsParallel()) {}

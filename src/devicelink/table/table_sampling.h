@@ -18,6 +18,10 @@
 // Colours of more inks are converted in groups of them, or one by one.
 inline constexpr int kMostInksOfTable = 7;
 
+// By how much a colour is missed, as tables tell it. Larger differences are all the same.
+inline constexpr double kBytesOfDifference = 4;
+std::uint8_t DifferenceToByte(double difference);
+
 // What each byte is turned into.
 using ByteCurve = std::array<std::uint8_t, 256>;
 ByteCurve Join(const ByteCurve& first, const ByteCurve& second);

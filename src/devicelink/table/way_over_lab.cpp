@@ -109,7 +109,7 @@ std::unique_ptr<md_tetrab> WayOverLab::SamplePrinted(const ToLab& toLab, bool ha
       if (!sample(lab, black, device, hasQuality ? &difference : nullptr)) return false;
       destination_.DeviceToBytes(device, 0, 255, bytes);
       std::ranges::copy(bytes, values);
-      if (hasQuality) values[inks] = static_cast<std::uint8_t>(std::min(255.0, std::floor(difference)));
+      if (hasQuality) values[inks] = DifferenceToByte(difference);
       return true;
     });
   };

@@ -23,6 +23,7 @@ class WayOverLab {
 
   // The second table alone, for colours that come as three bytes in another way.
   using ToLab = std::function<void(std::span<const std::uint8_t> colour, ColorOut lab)>;
+  int GetPointsOfLab() const { return pointsOfLab_; }  // on each of its inputs
   std::size_t CountPrinted() const;
   std::unique_ptr<md_tetrab> SamplePrinted(const ToLab& toLab, bool hasQuality,
                                            TableProgress& progress) const;

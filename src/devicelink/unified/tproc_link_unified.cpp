@@ -117,6 +117,12 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
   return (function_ || tables->CalculateAhead(advance)) && AddCorrections(*tables) ? tables : nullptr;
 }
 
+std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTablesOfColours() {
+  if (GetProcLinkPar().isUserDefined) return nullptr;  // those of images do the same
+  auto tables = MakeTables(MakeGrid(), nullptr);
+  return tables && AddCorrections(*tables) ? tables : nullptr;
+}
+
 int TProcLinkUnified::GetInkInfo(ColorIn lab, std::span<double> device, const TWFC* background) {
   const TProcLinkPar& par = GetProcLinkPar();
   if (par.unifiedMode != TQor::UnifiedMode::Lab) return -1;

@@ -38,6 +38,7 @@ class TProcLinkUnified : public TProcLink {
  protected:
   bool CanComputeTables() const override { return function_ || TProcLink::CanComputeTables(); }
   std::shared_ptr<const LinkConverter> ComputeTables() override;
+  std::shared_ptr<const LinkConverter> ComputeTablesOfColours() override;
   Section GetSection() const override { return {"unified", "@ENDPROCLINKUNIFIEDFIELD"}; }
   // tproc_link_unified_file.cpp
   bool WriteTables(std::ostream& out, const LinkConverter& converter, StreamFor purpose) override;

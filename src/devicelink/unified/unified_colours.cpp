@@ -1,6 +1,7 @@
 #include "devicelink/unified/unified_colours.h"
 
 #include <algorithm>
+#include <any>
 #include <cmath>
 #include <utility>
 
@@ -11,6 +12,7 @@
 #include "platform/colour/labspace.h"
 #include "platform/numeric/lab_to_proc_table.h"
 #include "platform/parallel/parallel_for.h"
+#include "separation/known_ends.h"
 
 using TQor::RenderingIntent;
 
@@ -90,7 +92,10 @@ std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<c
   const std::size_t inks = par.destination->GetNrInks();
   const auto makePrint = [=] {
     return [sample = pipeline->MakeShownWithBlackSample(), device = std::vector<double>(inks)](
-               const std::array<double, 3>& lab, double black, std::span<float> amounts) mutable {
+               const std::array<double, 3>& lab, double black, std::any& ofLab,
+               std::span<float> amounts) mutable {
+      if (!ofLab.has_value()) ofLab = KnownEnds();
+      const KnownEnds::InUse known(std::any_cast<KnownEnds&>(ofLab));
       if (!sample(lab, 1 - black, device)) return false;
       std::ranges::transform(device, amounts.begin(), ToAmount);
       return true;

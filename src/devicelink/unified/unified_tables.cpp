@@ -5,6 +5,7 @@
 #include <bit>
 #include <cmath>
 #include <functional>
+#include <iterator>
 #include <numeric>
 #include <utility>
 
@@ -61,8 +62,10 @@ std::uint8_t ToByte(double value) {
 UnifiedGrid UnifiedGrid::Make(TProc& source, Ahead ahead) {
   UnifiedGrid grid;
   std::vector<int> spotInks;
+  // A process ink that comes again over spot inks is like one of them.
+  const auto mainChannels = TProcUnified::FindMainChannels(source);
   for (int ink = 0; ink < source.GetNrInks(); ++ink)
-    (source.IsInkUsable(ink) ? grid.channels : spotInks).push_back(ink);
+    (source.IsInkUsable(ink) && mainChannels[ink] == ink ? grid.channels : spotInks).push_back(ink);
   const std::size_t usable = grid.channels.size();
   grid.channels.insert(grid.channels.end(), spotInks.begin(), spotInks.end());
 
@@ -70,11 +73,14 @@ UnifiedGrid UnifiedGrid::Make(TProc& source, Ahead ahead) {
     for (const auto& [ink, opacity] : unified->GetOpaqueSpotInks())
       grid.opaqueInks |= 1u << (std::ranges::find(spotInks, ink) - spotInks.begin());
 
+  for (std::size_t i = 0; i < spotInks.size(); ++i)
+    if (source.IsInkUsable(spotInks[i])) grid.repeatedInks |= 1u << i;
+
   const auto levels = source.DoGetGridCombinations();
   for (std::size_t i = 0; i < grid.channels.size(); ++i) {
-    const std::size_t ink = grid.channels[i];
-    grid.gradations.push_back(GradationsOf(ink < levels.size() ? levels[ink] : std::vector<double>(),
-                                           i < usable ? kLevels : kLevelsOfSpotInks));
+    const int ink = grid.channels[i];
+    grid.gradations.push_back(GradationsOf(ink < std::ssize(levels) ? levels[ink] : std::vector<double>(),
+                                           source.IsInkUsable(ink) ? kLevels : kLevelsOfSpotInks));
   }
   const std::size_t inksAhead = ahead == Ahead::allInks ? grid.channels.size() : usable;
   if (grid.CountPoints(inksAhead) <= kMostAhead) grid.inksAhead = inksAhead;
@@ -277,8 +283,8 @@ struct UnifiedTables::Block {
   std::array<float*, 3> GetLabs() { return {labs.data(), &labs[size], &labs[2 * size]}; }
 
   void ListAll() { std::iota(pixels.begin(), pixels.end(), 0); }
-  // Finds which of the channels each pixel has.
-  void FindSets(std::span<const int> channels);
+  // Finds which of the channels each pixel has. Answers which of them any has.
+  std::uint32_t FindSets(std::span<const int> channels);
   // Lists pixels with the same set together.
   std::vector<Run> Sort(std::span<std::uint32_t> some);
   // Takes Lab for the amounts of the first three inks.
@@ -301,13 +307,14 @@ struct UnifiedTables::Block {
   std::vector<std::uint8_t> gathered{};
 };
 
-void UnifiedTables::Block::FindSets(std::span<const int> channels) {
+std::uint32_t UnifiedTables::Block::FindSets(std::span<const int> channels) {
   std::fill_n(sets.begin(), count, 0);
   for (std::size_t ink = 0; ink < channels.size(); ++ink) {
     const std::uint8_t* const plane = planes[channels[ink]];
     const std::uint32_t bit = 1u << ink;
     for (std::size_t i = 0; i < count; ++i) sets[i] |= plane[i] ? bit : 0;
   }
+  return std::reduce(sets.begin(), sets.begin() + static_cast<std::ptrdiff_t>(count), 0u, std::bit_or());
 }
 
 std::vector<UnifiedTables::Run> UnifiedTables::Block::Sort(std::span<std::uint32_t> some) {
@@ -344,7 +351,7 @@ void UnifiedTables::ForgetPoints() const {
 
 std::shared_ptr<const InkProducts> UnifiedTables::GetProducts(std::uint32_t spots,
                                                               const std::stop_token& end) const {
-  if (spots & grid_.opaqueInks) return nullptr;
+  if ((spots & grid_.opaqueInks) || (spots & ~grid_.repeatedInks) == 0) return nullptr;
   constexpr std::size_t kMostSets = 64;  // of three megabytes
   std::unique_lock lock(productsMutex_);
   if (products_.size() == kMostSets && !products_.contains(spots)) products_.clear();
@@ -378,9 +385,8 @@ bool UnifiedTables::InterpolatePoints(Block& block, std::span<std::uint32_t> pix
 bool UnifiedTables::FindLabs(Block& block) const {
   auto pixels = std::span(block.pixels).first(block.count);
   if (!hasProducts_) return FindLabs(block, {0, pixels});
-  block.FindSets(std::span(grid_.channels).subspan(grid_.inksAhead));
+  const std::uint32_t all = block.FindSets(std::span(grid_.channels).subspan(grid_.inksAhead));
   const auto sets = std::span(block.sets).first(block.count);
-  const std::uint32_t all = std::reduce(sets.begin(), sets.end(), 0u, std::bit_or());
   if (all == 0) return FindLabs(block, {0, pixels});
   // Where most pixels have all these inks, the others are converted with them, and then on their own.
   const auto like = std::ranges::count(sets, all);
@@ -430,10 +436,25 @@ bool UnifiedTables::FindAmounts(Block& block) const {
   const auto pixels = std::span(block.pixels).first(block.count);
   float* outputs = block.outputs.data();
   if (!hasProducts_) return InterpolatePoints(block, pixels, outputs);
-  block.FindSets(std::span(grid_.channels).subspan(grid_.inksAhead));
-  return std::ranges::all_of(block.Sort(pixels), [&](const Run& run) {
-    return PrintLabs(block, run, std::exchange(outputs, outputs + run.pixels.size() * settings_.outputs));
-  });
+  const auto print = [&](std::span<std::uint32_t> some, float* printed) {
+    return std::ranges::all_of(block.Sort(some), [&](const Run& run) {
+      return PrintLabs(block, run, std::exchange(printed, printed + run.pixels.size() * settings_.outputs));
+    });
+  };
+  const std::uint32_t all = block.FindSets(std::span(grid_.channels).subspan(grid_.inksAhead));
+  const auto sets = std::span(block.sets).first(block.count);
+  const auto like = static_cast<std::size_t>(std::ranges::count(sets, all));
+  if (2 * like <= sets.size() || like == sets.size() || !GetProducts(all, block.end))
+    return print(pixels, outputs);
+  // All pixels stay in their order when the few others are converted with most, and then on their own.
+  if (!PrintLabs(block, {all, pixels}, outputs)) return false;
+  std::vector<std::uint32_t> others;
+  std::ranges::copy_if(pixels, std::back_inserter(others), [&](auto pixel) { return sets[pixel] != all; });
+  std::vector<float> ofOthers(others.size() * settings_.outputs);
+  if (!print(others, ofOthers.data())) return false;
+  for (std::size_t i = 0; i < others.size(); ++i)
+    std::copy_n(&ofOthers[i * settings_.outputs], settings_.outputs, outputs + others[i] * settings_.outputs);
+  return true;
 }
 
 bool UnifiedTables::PrintLabs(Block& block, const Run& run, float* outputs) const {

@@ -43,6 +43,8 @@ struct UnifiedGrid {
   // Sets of spot inks with one of these are no sums of products: what they hide depends on its place among
   // the process inks. The first spot ink has the lowest bit.
   std::uint32_t opaqueInks = 0;
+  // Process inks among the spot inks. Without any of these, points tell more.
+  std::uint32_t repeatedInks = 0;
 };
 
 // What the points of a grid hold: Lab, or amounts of the destination's inks from 0 to 255.

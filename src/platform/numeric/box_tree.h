@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <span>
 #include <utility>
 #include <vector>
@@ -20,12 +22,18 @@ struct Box {
   bool Holds(const std::array<float, 3>& p) const { return SquareDistance(p) == 0; }
 
   float SquareDistance(const std::array<float, 3>& p) const {
-    float sum = 0;
-    for (int i = 0; i < 3; ++i) {
-      const float beside = std::max(std::max(low[i] - p[i], p[i] - high[i]), 0.0f);
-      sum += beside * beside;
-    }
-    return sum;
+    // All axes at once. The first number of `high` stands behind those of `low`, and the other way round.
+    using Quad = float __attribute__((vector_size(16)));
+    Quad lows, highs;
+    const auto* const bytes = reinterpret_cast<const std::byte*>(this);
+    std::memcpy(&lows, bytes, sizeof lows);
+    std::memcpy(&highs, bytes + sizeof(Box) - sizeof highs, sizeof highs);
+    const Quad point{p[0], p[1], p[2], 0}, after{0, p[0], p[1], p[2]};
+    const Quad below = lows - point, above = after - highs, aboveFromFirst{above[1], above[2], above[3], 0};
+    Quad beside = below > aboveFromFirst ? below : aboveFromFirst;
+    beside = beside > 0 ? beside : Quad{};
+    beside *= beside;
+    return beside[0] + beside[1] + beside[2];
   }
 };
 

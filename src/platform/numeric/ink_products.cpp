@@ -2,11 +2,10 @@
 
 #include <algorithm>
 #include <bit>
-#include <chrono>
 #include <cmath>
 #include <mutex>
 #include <random>
-#include <set>
+#include <ranges>
 #include <utility>
 
 #include <Eigen/Eigenvalues>
@@ -58,8 +57,9 @@ std::vector<Device> ListColours(int inks, std::size_t count) {
   while (colours.size() < count) {
     Device& colour = colours.emplace_back(inks, 1.0);
     for (std::size_t k = 0; k <= colours.size() % inks; ++k) {
-      const double amount = random() % 256 / 255.0;
-      colour[random() % inks] = 1 - (colours.size() % 2 ? amount * amount : amount);
+      // Amounts of images are known ahead.
+      const auto amount = static_cast<double>(random() % 256);
+      colour[random() % inks] = 1 - (colours.size() % 2 ? std::round(amount * amount / 255) : amount) / 255;
     }
   }
   return colours;
@@ -73,12 +73,13 @@ std::vector<Device> ListSpotColours(int inks) {
   return colours;
 }
 
-// Of two solids: without them, and each on its own. Others are their only part.
+// What tells most of one spot ink, or two: none, and each of two on its own. Nothing does of none.
 std::vector<Device> PartsOf(const Device& spots) {
   std::vector<Device> parts{Device(spots.size(), 1.0)};
   for (std::size_t ink = 0; ink < spots.size(); ++ink)
     if (spots[ink] != 1) parts.emplace_back(spots.size(), 1.0)[ink] = spots[ink];
-  return parts.size() > 2 ? parts : std::vector<Device>{spots};
+  if (parts.size() <= 2) parts.pop_back();
+  return parts;
 }
 
 std::vector<int> PlacesOf(std::uint32_t set) {
@@ -150,7 +151,7 @@ struct SomeLevels {
 };
 const SomeLevels& kSomeOfProcess = *new SomeLevels{{0, 2, 4, 6, 8, 10, 12, 13, 14, 15, 16}};
 const SomeLevels& kSomeOfSpots =
-    *new SomeLevels{{0, 2, 4, 6, 8, 10, 12, 14, 16, 18, 20, 22, 24, 26, 28, 30, 31, 32}};
+    *new SomeLevels{{0, 2, 5, 8, 11, 14, 17, 20, 23, 26, 28, 30, 31, 32}};
 constexpr float kDark = 0.01F;  // beside it, nearly black colours don't change much
 
 // With none of the inks before them.
@@ -189,12 +190,13 @@ class InkProducts::Fit {
   static constexpr int kEnough = 5 * kFactors;
   std::vector<Device> GetSomeColours() const { return {colours_.begin(), colours_.begin() + kEnough}; }
 
-  // Of each process colour, a row, under each of the spot colours: X, Y and Z. Empty when one fails.
-  MatrixXd GetRoots(const std::vector<Device>& process, const std::vector<Device>& spots) const;
+  // Of each process colour under each of the spot colours: X, Y and Z. Empty when one fails.
+  std::vector<float> GetRoots(const std::vector<Device>& process, const std::vector<Device>& spots) const;
   // The first so many of the colours.
   MatrixXd Weigh(const MatrixXd& rows) const { return weights_.head(rows.rows()).asDiagonal() * rows; }
-  // The same for all process colours under each of some spot colours.
-  std::vector<const float*> GetGrounds(const std::vector<Device>& spots) const;
+  // The same for all process colours under one spot colour. Null when one fails or the work is to end.
+  const float* GetGround(const Device& spots) const;
+  std::vector<float> PrintGround(const Device& spots) const;
   std::size_t CountProcessPoints() const {
     std::size_t points = 1;
     for (int ink = 0; ink < inks_.processInks_; ++ink) points *= kProcessCells + 1;
@@ -202,9 +204,6 @@ class InkProducts::Fit {
   }
   // To the amounts at a point of their grid.
   void SetProcessInks(std::size_t point, std::span<double> inks) const;
-  bool AddGrounds(const std::vector<Device>& spots) const;
-  // Under two spot inks, from the grounds under each of them. False when a colour fails.
-  bool AddGroundOfTwo(const Device& spots) const;
   Device AmongAll(const Device& spots) const;
   static MatrixXd Choose(const MatrixXd& roots, const std::vector<int>& spots);
   std::vector<int> FindTypicalSpots(const MatrixXd& roots, const std::vector<Device>& samples) const;
@@ -248,25 +247,12 @@ Device InkProducts::Fit::AmongAll(const Device& spots) const {
   return ofAll;
 }
 
-std::vector<const float*> InkProducts::Fit::GetGrounds(const std::vector<Device>& spots) const {
-  constexpr std::chrono::milliseconds kPatience(10);
-  std::unique_lock lock(inks_.mutex_, std::defer_lock);
-  while (!lock.try_lock_for(kPatience))
-    if (end_.stop_requested()) return {};
-  std::set<Device> missing, ofTwo;  // in an order in which neighbours have the same first inks
-  for (const Device& one : spots) {
-    if (inks_.grounds_.contains(AmongAll(one))) continue;
-    const auto parts = PartsOf(one);
-    if (parts.size() > 1) ofTwo.insert(one);
-    for (const Device& part : parts)
-      if (!inks_.grounds_.contains(AmongAll(part))) missing.insert(part);
-  }
-  if (!missing.empty() && !AddGrounds({missing.begin(), missing.end()})) return {};
-  for (const Device& one : ofTwo)
-    if (!AddGroundOfTwo(one)) return {};
-  std::vector<const float*> grounds;
-  for (const Device& one : spots) grounds.push_back(inks_.grounds_.at(AmongAll(one)).data());
-  return grounds;
+const float* InkProducts::Fit::GetGround(const Device& spots) const {
+  std::unique_lock lock(inks_.mutex_);
+  auto& ground = inks_.grounds_[AmongAll(spots)];
+  lock.unlock();
+  const auto* const made = ground.Get(end_, [&] { return PrintGround(spots); });
+  return made && !made->empty() ? made->data() : nullptr;
 }
 
 void InkProducts::Fit::SetProcessInks(std::size_t point, std::span<double> inks) const {
@@ -275,55 +261,48 @@ void InkProducts::Fit::SetProcessInks(std::size_t point, std::span<double> inks)
     inks[ink] = levels[point % levels.size()];
 }
 
-// Neighbours differ in their spot inks alone: what lies beneath these is printed once.
-bool InkProducts::Fit::AddGrounds(const std::vector<Device>& spots) const {
-  const auto colourAt = [&](std::size_t number, std::span<double> inks) {
-    SetProcessInks(number / spots.size(), inks);
-    std::ranges::copy(spots[number % spots.size()], inks.begin() + inks_.processInks_);
-  };
-  const std::vector<float> roots = RootsOf(GetLabs(CountProcessPoints() * spots.size(), colourAt));
-  if (roots.empty()) return false;
-  for (std::size_t i = 0; i < spots.size(); ++i) {
-    std::vector<float>& ground = inks_.grounds_[AmongAll(spots[i])];
-    for (std::size_t at = 3 * i; at < roots.size(); at += 3 * spots.size())
-      ground.insert(ground.end(), &roots[at], &roots[at] + 3);
-  }
-  return true;
-}
-
-bool InkProducts::Fit::AddGroundOfTwo(const Device& spots) const {
+// What spot inks change is known from some of the colours.
+std::vector<float> InkProducts::Fit::PrintGround(const Device& spots) const {
+  const auto parts = PartsOf(spots);
+  const bool isBare = parts.empty();
   const std::vector<int> chosen = kSomeOfProcess.Choose(inks_.processInks_);
-  const std::vector<float> some =
-      RootsOf(GetLabs(chosen.size(), [&](std::size_t number, std::span<double> inks) {
-        SetProcessInks(chosen[number], inks);
-        std::ranges::copy(spots, inks.begin() + inks_.processInks_);
-      }));
-  if (some.empty()) return false;
-  std::vector<const float*> parts;
-  for (const Device& part : PartsOf(spots)) parts.push_back(inks_.grounds_.at(AmongAll(part)).data());
+  const auto colourAt = [&](std::size_t number, std::span<double> inks) {
+    SetProcessInks(isBare ? number : chosen[number], inks);
+    std::ranges::copy(spots, inks.begin() + inks_.processInks_);
+  };
+  std::vector<float> some = RootsOf(GetLabs(isBare ? CountProcessPoints() : chosen.size(), colourAt));
+  if (isBare || some.empty()) return some;
+  std::vector<const float*> grounds;
+  for (const Device& part : parts) {
+    grounds.push_back(GetGround(part));
+    if (!grounds.back()) return {};
+  }
   const auto expect = [&](std::size_t i) {
-    return (parts[1][i] + kDark) * (parts[2][i] + kDark) / (parts[0][i] + kDark);
+    const float bare = grounds[0][i] + kDark;
+    return grounds.size() == 1 ? bare : (grounds[1][i] + kDark) * (grounds[2][i] + kDark) / bare;
   };
   Eigen::Matrix<float, 3, Eigen::Dynamic> changes(3, std::ssize(chosen));
   for (std::size_t i = 0; i < some.size(); ++i)
     changes.data()[i] = (some[i] + kDark) / expect(3 * chosen[i / 3] + i % 3);
   changes = kSomeOfProcess.Spread(std::move(changes), inks_.processInks_, 1);
-  std::vector<float>& ground = inks_.grounds_[AmongAll(spots)];
-  ground.assign(changes.data(), changes.data() + changes.size());
+  std::vector<float> ground(changes.data(), changes.data() + changes.size());
   for (std::size_t i = 0; i < ground.size(); ++i) ground[i] = ground[i] * expect(i) - kDark;
-  return true;
+  return ground;
 }
 
-MatrixXd InkProducts::Fit::GetRoots(const std::vector<Device>& process,
-                                    const std::vector<Device>& spots) const {
-  const std::vector<float> roots =
-      RootsOf(GetLabs(process.size() * spots.size(), [&](auto number, auto inks) {
-        const auto above = std::ranges::copy(process[number / spots.size()], inks.begin()).out;
-        std::ranges::copy(spots[number % spots.size()], above);
-      }));
-  if (roots.empty()) return {};
+std::vector<float> InkProducts::Fit::GetRoots(const std::vector<Device>& process,
+                                              const std::vector<Device>& spots) const {
+  return RootsOf(GetLabs(process.size() * spots.size(), [&](auto number, auto inks) {
+    const auto above = std::ranges::copy(process[number / spots.size()], inks.begin()).out;
+    std::ranges::copy(spots[number % spots.size()], above);
+  }));
+}
+
+// A row for each process colour.
+MatrixXd InRows(const std::vector<float>& roots, Eigen::Index columns) {
   using Rows = Eigen::Matrix<float, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
-  return Eigen::Map<const Rows>(roots.data(), std::ssize(process), 3 * std::ssize(spots)).cast<double>();
+  if (roots.empty()) return {};
+  return Eigen::Map<const Rows>(roots.data(), std::ssize(roots) / columns, columns).cast<double>();
 }
 
 // The process colours under some of the spot colours, beside a constant.
@@ -352,19 +331,20 @@ std::vector<int> InkProducts::Fit::FindTypicalSpots(const MatrixXd& roots,
   std::vector<int> found{0}, others;
   for (int spot = 1; spot < std::ssize(samples); ++spot)
     if (IsOfManySets(samples[spot])) others.push_back(spot);
-  const MatrixXd weighed = Weigh(roots);
+  const MatrixXd weighed = Weigh(Choose(roots, others).rightCols(3 * std::ssize(others)));
   while (found.size() < std::min<std::size_t>(kMostGrounds, 1 + others.size()) && !end_.stop_requested()) {
     const MatrixXd known = OrthogonalOf(Weigh(Choose(roots, found)));
     const MatrixXd unknown = weighed - known * (known.transpose() * weighed);
-    const auto missedBy = [&](int spot) { return unknown.middleCols(3 * spot, 3).squaredNorm(); };
-    found.push_back(*std::ranges::max_element(others, {}, missedBy));
+    const auto missedBy = [&](int number) { return unknown.middleCols(3 * number, 3).squaredNorm(); };
+    const auto numbers = std::views::iota(0, static_cast<int>(others.size()));
+    found.push_back(others[*std::ranges::max_element(numbers, {}, missedBy)]);
   }
   return found;
 }
 
 bool InkProducts::Fit::Run(InkProducts& products) {
   const auto samples = ListSpotColours(spotInks_);
-  const MatrixXd roots = GetRoots(colours_, samples);
+  const MatrixXd roots = InRows(GetRoots(colours_, samples), 3 * std::ssize(samples));
   if (roots.size() == 0) return false;
   // Lab sees more of differences between dark colours, and all see those of spot inks on paper.
   constexpr double kLeast = 0.05, kOfPaper = 10, kWithoutSpots = 10;
@@ -393,18 +373,19 @@ bool InkProducts::Fit::Run(InkProducts& products) {
     toFactors.col(i) *= scale;
   }
 
-  std::vector<Device> spotsOfGrounds;
-  for (const int spot : typical) spotsOfGrounds.push_back(samples[spot]);
-  const std::vector<const float*> grounds = GetGrounds(spotsOfGrounds);
-  if (grounds.empty()) return false;
-  products.process_.resize(CountProcessPoints());
+  std::vector<const float*> grounds;
+  for (const int spot : typical) {
+    grounds.push_back(GetGround(samples[spot]));
+    if (!grounds.back()) return false;
+  }
+  products.process_ = MakeLargeTable<Factors>(CountProcessPoints());
   const auto round = [](double value) {
     return static_cast<std::int16_t>(std::lround(std::clamp(value, -kWhole, kWhole)));
   };
   // Each colour on its own: memory for all at once would take longer than the sums.
   using Sums = Eigen::Matrix<float, kFactors, 1>;
   const Eigen::Matrix<float, kFactors, Eigen::Dynamic> shares = toFactors.transpose().cast<float>();
-  for (std::size_t k = 0; k < products.process_.size(); ++k) {
+  for (std::size_t k = 0; k < CountProcessPoints(); ++k) {
     Sums sums = shares.col(0);
     for (std::size_t i = 0; i < grounds.size(); ++i)
       for (int c = 0; c < 3; ++c)
@@ -439,18 +420,28 @@ MatrixXd InkProducts::Fit::GetFactors(const Solver& ofFactors, int ink, int inks
         std::ranges::copy(amounts, spots.emplace_back(colour).begin() + ink);
     return GetRoots(process, spots);
   };
+  // Nothing lies beneath them, so that it is the same of all sets that have these inks on top.
+  std::uint32_t fromHere = 0;
+  for (int i = ink; i < spotInks_; ++i) fromHere |= 1u << places_[i];
+  std::unique_lock lock(inks_.mutex_);
+  auto& changes = inks_.changes_[fromHere];
+  lock.unlock();
+  const auto* const made = changes.Get(end_, [&] {
+    const std::vector<Device> noSpots{Device(spotInks_, 1.0)};
+    return PrintedInks::Changes{getRoots({Device(inks_.processInks_, 1.0)}, levels, noSpots),
+                                getRoots(GetSomeColours(), kSomeOfSpots.Of(levels), above)};
+  });
+  if (!made || made->onPaper.empty() || made->onColours.empty()) return {};
   // They do to all colours nearly what they do to the paper.
-  const MatrixXd onPaper =
-      getRoots({Device(inks_.processInks_, 1.0)}, levels, std::vector<Device>{Device(spotInks_, 1.0)});
-  MatrixXd roots = getRoots(GetSomeColours(), kSomeOfSpots.Of(levels), above);
-  if (onPaper.size() == 0 || roots.size() == 0) return {};
+  const std::vector<float>& onPaper = made->onPaper;
   const std::vector<int> chosen = kSomeOfSpots.Choose(inks);
   const Eigen::Index perPoint = 3 * std::ssize(above);
+  MatrixXd roots = InRows(made->onColours, std::ssize(chosen) * perPoint);
   for (Eigen::Index i = 0; i < roots.cols(); ++i)
-    roots.col(i) /= onPaper(3 * chosen[i / perPoint] + i % 3) + kDark;
+    roots.col(i) /= onPaper[3 * chosen[i / perPoint] + i % 3] + kDark;
   MatrixXd factors = kSomeOfSpots.Spread<MatrixXd>(ofFactors.solve(Weigh(roots)), inks, perPoint);
   for (Eigen::Index i = 0; i < factors.cols(); ++i)
-    factors.col(i) *= onPaper(i / perPoint * 3 + i % 3) + kDark;
+    factors.col(i) *= onPaper[i / perPoint * 3 + i % 3] + kDark;
   return factors;
 }
 

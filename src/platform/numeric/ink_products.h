@@ -12,6 +12,9 @@
 #include <stop_token>
 #include <vector>
 
+#include "platform/numeric/large_table.h"
+#include "platform/parallel/made_once.h"
+
 // The colours that process inks and spot inks print. What process inks become under some of the spot inks is
 // kept, since products of several sets of spot inks are made of it.
 class PrintedInks {
@@ -29,8 +32,14 @@ class PrintedInks {
   const int processInks_, spotInks_;
   const DeviceToLab toLab_;
   // Roots of all process colours, by the device values of the spot inks.
-  mutable std::map<std::vector<double>, std::vector<float>> grounds_;
-  mutable std::timed_mutex mutex_;  // of who adds to them
+  using Ground = MadeOnce<std::vector<float>>;
+  mutable std::map<std::vector<double>, Ground> grounds_;
+  // Those that tell what the lowest of some spot inks does beneath the others, or two do together.
+  struct Changes {
+    std::vector<float> onPaper{}, onColours{};
+  };
+  mutable std::map<std::uint32_t, MadeOnce<Changes>> changes_;
+  mutable std::mutex mutex_;  // of who looks for them
 };
 
 // The Labs of process inks under spot inks. What spot inks do to light is nearly the same whatever lies
@@ -79,7 +88,7 @@ class InkProducts {
   int CountLayers() const { return std::max(0, spotInks_ - kMostOnTop); }
 
   const int processInks_, spotInks_;
-  std::vector<Factors> process_;    // the last ink moves fastest
+  LargeTable<Factors> process_;     // the last ink moves fastest
   std::vector<Layer> layers_;       // for the amounts of each ink between, the lowest ink first
   std::vector<SpotFactors> spots_;  // of the last two inks
   float scale_ = 1;                 // of the sums

@@ -1,7 +1,6 @@
 #include "platform/numeric/lab_black_table.h"
 
 #include <algorithm>
-#include <atomic>
 #include <new>
 #include <utility>
 #include <vector>
@@ -15,21 +14,25 @@ constexpr int kInputs = 4;
 struct Axis {
   float start, step;
   int entries;
+  std::uint64_t numbers = entries;  // that they take
 };
-constexpr std::array<Axis, kInputs> kAxes{{{0, 2, 65}, {-128, 2, 129}, {-128, 2, 129}, {0, 1 / 16.0F, 17}}};
+// With some room behind each Lab its own number is found without a division.
+constexpr std::uint64_t kPerLab = 32;
+constexpr std::array<Axis, kInputs> kAxes{
+    {{0, 2, 65}, {-128, 2, 129}, {-128, 2, 129}, {0, 1 / 16.0F, 17, kPerLab}}};
 
 // Between neighbouring entries: the last axis moves fastest.
 constexpr std::array<std::uint64_t, kInputs> kSteps = [] {
   std::array<std::uint64_t, kInputs> steps{};
   std::uint64_t step = 1;
-  for (int i = kInputs; i-- > 0; step *= kAxes[i].entries) steps[i] = step;
+  for (int i = kInputs; i-- > 0; step *= kAxes[i].numbers) steps[i] = step;
   return steps;
 }();
-constexpr std::size_t kEntries = kSteps[0] * kAxes[0].entries;
+constexpr std::size_t kLabs = kSteps[0] / kPerLab * kAxes[0].entries;
 
 // Colours beyond an end get what the end holds, and NaN what the first one does.
 ColourBlock::Position FindPosition(int axis, float value) {
-  const auto& [start, step, entries] = kAxes[axis];
+  const auto& [start, step, entries, numbers] = kAxes[axis];
   const float place = std::min(std::max(0.0F, (value - start) * (1 / step)), static_cast<float>(entries - 1));
   const int cell = static_cast<int>(place);
   return ColourBlock::MakePosition(static_cast<std::uint32_t>((place - cell) * ColourBlock::kWhole),
@@ -45,22 +48,25 @@ class LabBlackTable::Calculation {
  public:
   Calculation(const LabBlackTable& table, const std::stop_token& end) : table_(table), end_(end) {}
 
-  bool Calculate(std::size_t entry) {
-    if (end_.stop_requested()) return false;
-    const std::scoped_lock lock(table_.parts_[entry % table_.parts_.size()]);
-    float* const values = &table_.values_[entry * table_.stride_];
-    if (IsThere(*values)) return true;
+  // Null when it fails.
+  float* Calculate(std::size_t entry) {
+    if (end_.stop_requested()) return nullptr;
+    const std::size_t lab = entry / kPerLab;
+    const std::scoped_lock lock(table_.parts_[lab % table_.parts_.size()]);
+    const std::uint32_t known = table_.FindRow(lab), row = known ? known : table_.AddRow(lab);
+    float* const values = table_.GetValues(row, entry);
+    if (known && IsThere(*values)) return values;
     if (!print_) print_ = table_.makePrint_();
     std::array<double, kInputs> colour;
     for (int i = 0; i < kInputs; ++i)
-      colour[i] = kAxes[i].start + kAxes[i].step * static_cast<double>(entry / kSteps[i] % kAxes[i].entries);
+      colour[i] = kAxes[i].start + kAxes[i].step * static_cast<double>(entry / kSteps[i] % kAxes[i].numbers);
     inks_.resize(table_.inks_);
-    if (!print_({colour[0], colour[1], colour[2]}, colour[3], inks_)) return false;
+    if (!print_({colour[0], colour[1], colour[2]}, colour[3], table_.ofLabs_[row], inks_)) return nullptr;
     for (float& ink : inks_) ink += 1;
     // Conversions look at the first value without the lock: it comes last.
     std::copy(inks_.begin() + 1, inks_.end(), values + 1);
     std::atomic_ref(*values).store(inks_[0], std::memory_order_release);
-    return true;
+    return values;
   }
 
  private:
@@ -74,8 +80,25 @@ LabBlackTable::LabBlackTable(std::size_t inks, MakePrint makePrint)
     : inks_(inks),
       stride_(InFours(inks)),
       makePrint_(std::move(makePrint)),
-      values_(static_cast<float*>(std::calloc(kEntries * stride_, sizeof(float)))) {
-  if (!values_) throw std::bad_alloc();
+      rows_(MakeLargeTable<std::uint32_t>(kLabs)),
+      values_(MakeLargeTable<float>((kLabs + 1) * kAxes.back().entries * stride_)),
+      ofLabs_(MakeLargeTable<std::any>(kLabs + 1)) {}
+
+LabBlackTable::~LabBlackTable() { std::destroy_n(&ofLabs_[1], rowsUsed_.load()); }
+
+std::uint32_t LabBlackTable::FindRow(std::size_t lab) const {
+  return std::atomic_ref(rows_[lab]).load(std::memory_order_relaxed);
+}
+
+std::uint32_t LabBlackTable::AddRow(std::size_t lab) const {
+  const std::uint32_t row = ++rowsUsed_;
+  std::construct_at(&ofLabs_[row]);
+  std::atomic_ref(rows_[lab]).store(row, std::memory_order_relaxed);
+  return row;
+}
+
+float* LabBlackTable::GetValues(std::uint32_t row, std::size_t entry) const {
+  return &values_[(row * std::size_t{kAxes.back().entries} + entry % kPerLab) * stride_];
 }
 
 bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t count, float* out,
@@ -93,12 +116,16 @@ bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t 
     // The processor fetches those of the whole block at the same time.
     for (int k = 0; k <= kInputs; ++k)
       for (std::size_t p = 0; p < size; ++p) {
-        corners[p][k] = &values_[block.corners[k][p] * stride_];
+        const std::uint64_t entry = block.corners[k][p];
+        corners[p][k] = GetValues(FindRow(entry / kPerLab), entry);
         __builtin_prefetch(corners[p][k]);
       }
     for (std::size_t p = 0; p < size; ++p, out += inks_) {
       for (int k = 0; k <= kInputs; ++k)
-        if (!IsThere(*corners[p][k]) && !calculation.Calculate(block.corners[k][p])) return false;
+        if (float*& corner = corners[p][k]; !IsThere(*corner)) {
+          corner = calculation.Calculate(block.corners[k][p]);
+          if (!corner) return false;
+        }
       MixColour(block, p, kInputs, corners[p], inks_, out);
       for (std::size_t ink = 0; ink < inks_; ++ink) out[ink] -= 1;
     }

@@ -102,6 +102,11 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std
                       std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
                       const std::uint8_t* hints = nullptr, double tolerance = 0);
 
+// The same from places on the grid, in 255ths of a cell, for colours that bytes are too coarse for. It passes
+// no curves of the inputs, and wants all outputs.
+void md_tetrab_interp(const md_tetrab& table, const std::uint16_t* const* places, std::uint8_t* const* out,
+                      std::size_t count);
+
 // Prints another table over the first one, which has up to four outputs: of the ground every output keeps
 // what both leave free.
 struct md_tetrab_overprint {

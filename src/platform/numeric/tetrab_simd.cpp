@@ -147,11 +147,15 @@ void Overprint(const md_tetrab_overprint& over, const std::uint8_t* const* in, s
     printed[i] = mul(printed[i] ^ over.solid, ink[i] ^ over.solid) ^ over.solid;
 }
 
+void InterpolatePlaced(const md_tetrab& table, std::size_t count, Block& block) {
+  InterpolatePlainly(table, count, block);
+}
+
 void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
                  std::size_t count, Block& block) {
   if (!table.pairs.empty()) return LookUpPairs(table, in, step, count, block.outputs[0]);
   LookUpPositions(table, in, step, count, block);
-  InterpolatePlainly(table, count, block);
+  InterpolatePlaced(table, count, block);
 }
 
 void WriteGroup(const std::uint32_t* pixels, std::uint8_t* const* planes, std::ptrdiff_t step,
@@ -457,6 +461,16 @@ void Overprint(const md_tetrab_overprint& over, const std::uint8_t* const* in, s
   });
 }
 
+// Of pixels whose positions are in the block, and zeros behind them.
+void InterpolatePlaced(const md_tetrab& table, std::size_t count, Block& block) {
+  const bool fitsKeys = LargestStep(table) < 1 << 24;
+  if (table.inputs > 8 || !fitsKeys) return InterpolatePlainly(table, count, block);
+  constexpr decltype(&InterpolateInputs<1>) byInputs[] = {
+      InterpolateInputs<1>, InterpolateInputs<2>, InterpolateInputs<3>, InterpolateInputs<4>,
+      InterpolateInputs<5>, InterpolateInputs<6>, InterpolateInputs<7>, InterpolateInputs<8>};
+  byInputs[table.inputs - 1](table, count, block);
+}
+
 void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
                  std::size_t count, Block& block) {
   if (!table.pairs.empty()) {
@@ -466,12 +480,7 @@ void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptr
     return;
   }
   FindPositions(table, in, step, count, block);
-  const bool fitsKeys = LargestStep(table) < 1 << 24;
-  if (table.inputs > 8 || !fitsKeys) return InterpolatePlainly(table, count, block);
-  constexpr decltype(&InterpolateInputs<1>) byInputs[] = {
-      InterpolateInputs<1>, InterpolateInputs<2>, InterpolateInputs<3>, InterpolateInputs<4>,
-      InterpolateInputs<5>, InterpolateInputs<6>, InterpolateInputs<7>, InterpolateInputs<8>};
-  byInputs[table.inputs - 1](table, count, block);
+  InterpolatePlaced(table, count, block);
 }
 
 void WriteGroup(const std::uint32_t* pixels, std::uint8_t* const* planes, std::ptrdiff_t step,
@@ -503,6 +512,7 @@ HWY_AFTER_NAMESPACE();
 namespace {
 
 HWY_EXPORT(Interpolate);
+HWY_EXPORT(InterpolatePlaced);
 HWY_EXPORT(Overprint);
 HWY_EXPORT(WriteGroup);
 
@@ -583,6 +593,25 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std
                       std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
                       const std::uint8_t* hints, double tolerance) {
   Convert(table, in, inStep, out, outStep, count, hints, tolerance, nullptr);
+}
+
+void md_tetrab_interp(const md_tetrab& table, const std::uint16_t* const* places, std::uint8_t* const* out,
+                      std::size_t count) {
+  Block block;
+  std::fill_n(block.isWanted, 16, false);
+  std::fill_n(block.isWanted, (table.outputs + 3) / 4, true);
+  for (std::size_t first = 0, size; first < count; first += size) {
+    size = std::min(count - first, kBlock);
+    for (int i = 0; i < table.inputs; ++i)
+      std::fill(std::copy_n(places[i] + first, size, block.positions[i]), std::end(block.positions[i]), 0);
+    HWY_DYNAMIC_DISPATCH(InterpolatePlaced)(table, size, block);
+    for (int j = 0; j < table.outputs; j += 4) {
+      PassCurves(table.outputCurves[j / 4], size, block.outputs[j / 4]);
+      std::uint8_t* planes[4] = {};
+      for (int k = 0; k < std::min(4, table.outputs - j); ++k) planes[k] = out[j + k] + first;
+      HWY_DYNAMIC_DISPATCH(WriteGroup)(block.outputs[j / 4], planes, 1, static_cast<std::ptrdiff_t>(size));
+    }
+  }
 }
 
 void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,

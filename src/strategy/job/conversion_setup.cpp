@@ -1,6 +1,7 @@
 #include "strategy/job/conversion_setup.h"
 
 #include <algorithm>
+#include <set>
 
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
@@ -83,9 +84,12 @@ bool ConversionSetup::LoadInks() {
     input.item = converter_.GetAdvItem(converter_.AdvItemFindInk(input.info));
     input.opacity = input.info == kWhiteInk ? 0 : GetOpacityOfInk(input);
   }
-  // The link has all inks of the source, whether the job has them or not.
-  const auto spots = std::ranges::count_if(inputs_, &Input::IsSpot);
-  isUnified_ = needsLink_ && converter_.UseUnifiedDeviceLinkForProcessAndSpot(source_->GetNrInks() + spots);
+  // The link has all inks of the source, whether the job has them or not, and may have them again.
+  std::set<int> ofProcess;
+  for (const Input& input : inputs_)
+    if (!input.IsSpot()) ofProcess.insert(input.processInk);
+  const std::size_t most = source_->GetNrInks() + inputs_.size() - ofProcess.size();
+  isUnified_ = needsLink_ && converter_.UseUnifiedDeviceLinkForProcessAndSpot(most);
   return true;
 }
 

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <utility>
 
 #include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
@@ -60,21 +61,9 @@ bool ConversionSetup::AddUnifiedLink() {
   return true;
 }
 
-// For each process ink the input whose place it has among the spot inks. Where several print one, that is the
-// one behind the ink before it, as in the source; there is also the place of an ink that the job lacks. -1 is
-// below all.
-std::vector<int> ConversionSetup::FindPlacesOfProcess() const {
-  std::vector<int> places;
-  for (const auto& inputs : GetInputsOfProcess()) {
-    const int before = places.empty() ? -1 : places.back();
-    const auto next = std::ranges::upper_bound(inputs, before);
-    places.push_back(inputs.empty() ? before : next == inputs.end() ? inputs.front() : *next);
-  }
-  return places;
-}
-
-// As they lie on one another. All process inks take part, whether the job has them or not, and each once: so
-// spot inks print over them as in any other job.
+// As they lie on one another. All process inks take part, whether the job has them or not. Those between two
+// spot inks print together, in the order of the source. An ink that comes again above a spot ink lies there
+// once more: so it prints as if it were the only one where the other doesn't.
 bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<std::vector<double>>& solids,
                                         Conversion::LinkInputs& inputs) {
   const auto add = [&](const InkHandle& ink, std::vector<int> printedBy) {
@@ -85,21 +74,29 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
   };
   const auto inksOfSource = source_->GetInks();
   const auto inputsOfProcess = GetInputsOfProcess();
-  const auto places = FindPlacesOfProcess();
-  const auto addProcessInks = [&](int place) {
-    for (int ink = 0; ink < std::ssize(places); ++ink) {
-      const std::vector<int>& printedBy = inputsOfProcess[ink];
-      const bool isKnown = !printedBy.empty() || ink < std::ssize(inksOfSource);
-      if (places[ink] != place || !isKnown) continue;
+  const auto isEmpty = &std::vector<int>::empty;
+  Conversion::LinkInputs together(inputsOfProcess.size());
+  // Inks that the job lacks lie with the first ones that it has.
+  bool hasMissing = false;
+  const auto addProcessInks = [&] {
+    if (std::ranges::all_of(together, isEmpty) && !std::ranges::all_of(inputsOfProcess, isEmpty)) return;
+    for (int ink = 0; ink < std::ssize(together); ++ink) {
+      std::vector<int> printedBy = std::exchange(together[ink], {});
+      const bool isMissing = inputsOfProcess[ink].empty() && !hasMissing && ink < std::ssize(inksOfSource);
+      if (printedBy.empty() && !isMissing) continue;
       if (ink == source_->GetKInk()) wanted.kInk = static_cast<int>(inputs.size());
-      add(printedBy.empty() ? inksOfSource[ink] : inputs_[place].ink, printedBy);
+      add(printedBy.empty() ? inksOfSource[ink] : inputs_[printedBy.front()].ink, printedBy);
     }
+    hasMissing = true;
   };
-  addProcessInks(-1);
   for (Input& input : inputs_) {
     const int number = NumberOf(input);
-    addProcessInks(number);
-    if (!input.IsSpot() || input.road != Road::link) continue;
+    if (input.road != Road::link) continue;
+    if (!input.IsSpot()) {
+      together[input.processInk].push_back(number);
+      continue;
+    }
+    addProcessInks();
     SpotInks::Ink& ink = FindSpotInk(input.ink, input.opacity);
     if (!ink.isMatched && !MatchSolid(ink, input)) return false;
     // Without its spectrum, the other inks would not follow the light either.
@@ -111,6 +108,7 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
     wanted.tintTargets.back() = ink.tints;
     solids.back() = ink.solid;
   }
+  addProcessInks();
   return true;
 }
 
@@ -119,7 +117,7 @@ std::shared_ptr<TProc> ConversionSetup::MakeUnifiedProc(const TProcFac::Unified&
   for (const auto& link : spots_->links) {
     const auto& source = link->GetProcLinkPar().source;
     const auto* const unified = dynamic_cast<const TProcUnified*>(source.get());
-    if (unified && unified->GetProcOfInks() == wanted.base && source->GetKInk() == wanted.kInk &&
+    if (unified && unified->GetProcOfInks() == wanted.base &&
         source->GetOverprintModel() == wanted.inkModel &&
         std::ranges::equal(source->GetInks(), wanted.inks, IsSame))
       return source;

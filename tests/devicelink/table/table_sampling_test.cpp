@@ -57,7 +57,7 @@ TEST_F(TableSampling, HoldsInksAndAddsTheDifferenceThatIsLeft) {
   };
   const auto table = Sample(layout, TableColours(sample));
   ASSERT_TRUE(table);
-  EXPECT_THAT(md_tetrab_dataptr(*table), ElementsAre(0, 0, 3, 255, 0, 3, 0, 255, 3, 255, 255, 3));
+  EXPECT_THAT(md_tetrab_dataptr(*table), ElementsAre(0, 0, 16, 255, 0, 16, 0, 255, 16, 255, 255, 16));
 }
 
 TEST_F(TableSampling, StopsWhenItsCallbackSaysSo) {

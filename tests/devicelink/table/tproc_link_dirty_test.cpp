@@ -12,6 +12,7 @@
 #include "ink/database/tinkdatabase.h"
 #include "ink/tbackground.h"
 #include "library/tlibrary.h"
+#include "platform/numeric/every_target.h"
 #include "process/tprocfac.h"
 #include "support/sample_library.h"
 
@@ -166,7 +167,7 @@ TEST_F(CompositeLinks, KeepAllGroupsTogetherToTheMostInkThatIsAllowed) {
   }
 }
 
-TEST_F(CompositeLinks, GiveTheSameBytesHoweverAnImageIsCut) {
+TEST_F(CompositeLinks, GiveTheSameBytesOnEveryTargetHoweverAnImageIsCut) {
   const auto link = MakeLink(inks, 3);
   constexpr std::size_t kPixels = 50'000;
   const Bytes pixels = RandomPixels(kPixels, 6);
@@ -181,6 +182,7 @@ TEST_F(CompositeLinks, GiveTheSameBytesHoweverAnImageIsCut) {
   ASSERT_EQ(converter->Convert({.in = in, .inStep = 6, .out = out, .outStep = 6, .count = kPixels}), 0);
   for (std::size_t i = 0; i < kPixels; ++i)
     ASSERT_THAT(std::span(&onOneThread[6 * i], 4), ElementsAreArray(&printed[4 * i], 4)) << i;
+  OnEveryTarget([&] { EXPECT_TRUE(Convert(*link, pixels) == printed); });
 }
 
 TEST_F(CompositeLinks, TellHostsOfTheTablesOfTheirParts) {

@@ -178,4 +178,39 @@ TEST_F(ManyInkLink, PrintsWithFourInksWhereTheseComeNearEnough) {
   EXPECT_EQ(convert(CmykPolicy::WithinTolerance, 3), all);
 }
 
+TEST_F(ManyInkLink, ChoosesItsInksForImagesAsForSingleColours) {
+  constexpr int kColours = 500, kInks = 7;
+  std::mt19937 random(2);
+  Bytes pixels(3 * kColours), image(kInks * kColours), single(image);
+  std::ranges::generate(pixels, [&] { return static_cast<std::uint8_t>(random()); });
+  // Tables are less exact about the border of the colours that are met fully.
+  const struct {
+    double tolerance;
+    int mostDifferences;
+  } cases[] = {{0, 25}, {3, 5}};
+  for (const auto& [tolerance, mostDifferences] : cases) {
+    SCOPED_TRACE(tolerance);
+    const auto link = MakeLink(Find("srgb.icc"), Find("CMYKOGV_ClassicColors"),
+                               {.cmykPolicy = TQor::CmykPolicy::WithinTolerance, .tolerance = tolerance});
+    for (const auto& [use, printed] :
+         {std::pair(TProcLink::Use::images, &image), std::pair(TProcLink::Use::singleColours, &single)})
+      ASSERT_EQ(link->GetConverter(use)->Convert({.in = PlanesOf(std::as_const(pixels).data(), 3),
+                                                  .inStep = 3,
+                                                  .out = PlanesOf(printed->data(), kInks),
+                                                  .outStep = kInks,
+                                                  .count = kColours}),
+                0);
+    int ofFour = 0, differences = 0;
+    for (int i = 0; i < kInks * kColours; i += kInks) {
+      const auto usesFour = [i](const Bytes& printed) {
+        return std::accumulate(&printed[i] + 4, &printed[i] + kInks, 0) < 5;
+      };
+      ofFour += usesFour(single);
+      differences += usesFour(single) != usesFour(image);
+    }
+    EXPECT_GT(ofFour, kColours / 4);
+    EXPECT_LE(differences, mostDifferences);
+  }
+}
+
 }  // namespace

@@ -466,6 +466,37 @@ TEST_F(UnifiedLinks, HandleUpToThirtyTwoInks) {
   EXPECT_EQ(makeTables(33), -1);
 }
 
+// Solids that only the tables know, and few of their points.
+TEST_F(UnifiedLinks, CalculateForSingleColoursWhatTheseNeed) {
+  const auto inks = GetSixInks(*library);
+  TProcLinkPar par = MakePar({.unified = true, .unifiedMode = TQor::UnifiedMode::DeviceValues});
+  par.source = processes->MakeUnifiedProc(
+      {.inks = {inks[4], inks[2], inks[0]}, .base = processes->MakeProc("ISOCoated_v2_eci.icc")});
+  par.solids = {{1, 0.6, 0.8, 1}, {}, {}};
+  const auto link = std::make_shared<TProcLinkUnified>(par);
+  int steps = 0;
+  link->SetProgressCallback([&](TProcLink*, int, int) {
+    ++steps;
+    return 0;
+  });
+  const auto print = [&](TProcLink::Use use) {
+    const Bytes pixels{255, 0, 0, 0, 90, 200, 17, 130, 0};
+    Bytes printed(12);
+    EXPECT_EQ(link->GetConverter(use)->Convert({.in = PlanesOf(pixels.data(), 3),
+                                                .inStep = 3,
+                                                .out = PlanesOf(printed.data(), 4),
+                                                .outStep = 4,
+                                                .count = 3}),
+              0);
+    return printed;
+  };
+  const Bytes ofColours = print(TProcLink::Use::singleColours);
+  EXPECT_EQ(steps, 0);
+  EXPECT_EQ(ofColours, print(TProcLink::Use::images));
+  EXPECT_GT(steps, 0);
+  EXPECT_THAT(std::span(ofColours).first(4), ElementsAre(0, 102, 51, 0));
+}
+
 TEST_F(UnifiedLinks, StopWhenTheHostWantsIt) {
   const auto link = std::make_shared<TProcLinkUnified>(MakePar());
   link->SetProgressCallback([](TProcLink*, int, int) { return 1; });

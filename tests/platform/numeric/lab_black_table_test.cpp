@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <any>
 #include <atomic>
 #include <cmath>
 #include <limits>
@@ -23,8 +24,11 @@ constexpr int kInks = 5;
 TEST(LabBlackTable, CalculatesOnlyWhatColoursNeedAndOnce) {
   std::atomic<int> calculated = 0;
   const LabBlackTable table(kInks, [&] {
-    return [&](const std::array<double, 3>& lab, double black, std::span<float> inks) {
+    return [&](const std::array<double, 3>& lab, double black, std::any& ofLab, std::span<float> inks) {
       ++calculated;
+      if (!ofLab.has_value()) ofLab = lab;
+      const auto* const kept = std::any_cast<std::array<double, 3>>(&ofLab);
+      EXPECT_TRUE(kept && *kept == lab);
       for (int ink = 0; ink < kInks; ++ink) inks[ink] = InkOf(ink, lab[0], lab[1], lab[2], black);
       return true;
     };
@@ -71,7 +75,7 @@ TEST(LabBlackTable, CalculatesOnlyWhatColoursNeedAndOnce) {
 TEST(LabBlackTable, AsksAgainForWhatFailed) {
   bool works = false;
   const LabBlackTable table(1, [&] {
-    return [&](const auto&, double, std::span<float> inks) {
+    return [&](const auto&, double, std::any&, std::span<float> inks) {
       inks[0] = 7;
       return works;
     };

@@ -103,8 +103,12 @@ TEST(ByteTable, ConvertsTheSameBytesInEveryLayoutOnEveryTarget) {
     const auto table = RandomTable(shape, random);
     const Bytes packed = RandomPixels(inputs, count, random);
     Bytes planar(packed.size()), expected(outputs * count);
+    std::vector<std::uint16_t> places(packed.size());
     for (std::size_t p = 0; p < count; ++p) {
-      for (int i = 0; i < inputs; ++i) planar[i * count + p] = packed[p * inputs + i];
+      for (int i = 0; i < inputs; ++i) {
+        planar[i * count + p] = packed[p * inputs + i];
+        places[i * count + p] = table->positions[i][packed[p * inputs + i]];
+      }
       std::ranges::copy(Expected(*table, {&packed[p * inputs], &packed[p * inputs] + inputs}),
                         &expected[p * outputs]);
     }
@@ -120,6 +124,11 @@ TEST(ByteTable, ConvertsTheSameBytesInEveryLayoutOnEveryTarget) {
       for (std::size_t p = 0; p < count; ++p)
         for (int j = 0; j < outputs; ++j) result[p * outputs + j] = planes[j * count + p];
       EXPECT_TRUE(result == expected) << "planar";
+
+      Bytes ofPlaces(outputs * count);
+      md_tetrab_interp(*table, PlanesOf<const std::uint16_t>(places.data(), inputs, count).data(),
+                       PlanesOf(ofPlaces.data(), outputs, count).data(), count);
+      EXPECT_TRUE(ofPlaces == planes) << "by places on the grid";
     });
   }
 }

@@ -4,6 +4,7 @@
 
 #include "devicelink/table/table_sampling.h"
 #include "devicelink/tproc_link_fac.h"
+#include "platform/curves/mavel.h"
 #include "strategy/strategies.h"
 
 namespace {
@@ -91,6 +92,11 @@ TEST_F(ConversionCurves, TuneTheChannelsThatHaveOne) {
   ASSERT_EQ(strategy_->SetTuningCurve(channels[1], "gain15"), 0);
   EXPECT_EQ(MakeOutputCurves(*strategy_, channels, {}), (Tables{kSame, Gain()}));
   EXPECT_EQ(MakeOutputCurves(*strategy_, channels, {0, 255, 255, 0}), (Tables{kSame, Gain({255, 0})}));
+
+  // What the curve desires is for those who ask for its compensation.
+  const auto curve = MavelResourceOpen(library_.Get()->GetCurveFiles(), "gain15.dgc", false);
+  ASSERT_EQ(MavelDGCSetReference(curve, "Wanted"), 0);
+  EXPECT_EQ(MakeOutputCurves(*strategy_, channels, {}), (Tables{kSame, Gain()}));
 }
 
 TEST_F(ConversionCurves, AreThoseThatTheirFilesHoldByNow) {

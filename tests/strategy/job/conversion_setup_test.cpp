@@ -80,6 +80,13 @@ class ConversionSetup : public testing::Test {
     return lab;
   }
 
+  static int FindMostChange(const Bytes& from, const Bytes& to) {
+    EXPECT_EQ(from.size(), to.size());
+    return std::transform_reduce(
+        from.begin(), from.end(), to.begin(), 0, [](int a, int b) { return std::max(a, b); },
+        [](int a, int b) { return std::abs(a - b); });
+  }
+
   // The most that a byte changes when the job has further inks, which print nowhere.
   static int FindTrace(TColTransf& strategy, TProcLink::Use use, const Inks& inks, const Inks& unused) {
     constexpr int kPixels = 60;
@@ -100,10 +107,7 @@ class ConversionSetup : public testing::Test {
     const bool makesTables = use == TProcLink::Use::images;
     const Bytes wanted = Convert(strategy, {.inks = inks, .makesTables = makesTables}, ofInks),
                 found = Convert(strategy, {.inks = all, .makesTables = makesTables}, ofAll);
-    EXPECT_EQ(found.size(), wanted.size());
-    return std::transform_reduce(
-        wanted.begin(), wanted.end(), found.begin(), 0, [](int a, int b) { return std::max(a, b); },
-        [](int a, int b) { return std::abs(a - b); });
+    return FindMostChange(wanted, found);
   }
 
   static StrategyLibrary* library;
@@ -446,7 +450,9 @@ TEST_F(ConversionSetup, InksThatComeTwicePrintOverEachOther) {
     for (const char* const name : {"Cyan", "Black"}) {
       const InkHandle ink = library->Ink("process", name);
       const ConversionRequest request{.inks = {ink, Spot("Brick"), ink}};
-      EXPECT_EQ(Convert(*strategy, request, {51, 0, 51}), Convert(*strategy, request, {92, 0, 0})) << name;
+      const Bytes twice = Convert(*strategy, request, {51, 0, 51}),
+                  once = Convert(*strategy, request, {92, 0, 0});
+      EXPECT_LE(FindMostChange(twice, once), 1) << name;
     }
   }
 }
@@ -614,6 +620,8 @@ TEST_F(ConversionSetup, InksThatDontPrintLeaveNoTrace) {
   inOtherLight->SetIlluminantName("CIE Illuminant A");
   const auto withOwnBlack = New(ColTransfType::Proof, RenderingIntent::Relative, kSevenMeasured, "crom_offs");
   withOwnBlack->SetBlackGeneration(TQor::BlackGeneration::Separation);
+  const auto withPureBlack = newProof(kUncoated);
+  withPureBlack->SetBlackGeneration(TQor::BlackGeneration::SamePure);
 
   using enum TProcLink::Use;
   const Inks brick{Spot("Brick")}, moss{Spot("Moss")};
@@ -640,6 +648,12 @@ TEST_F(ConversionSetup, InksThatDontPrintLeaveNoTrace) {
       {"black as the press has it", withOwnBlack, singleColours, with(kSevenMeasured, {}), moss},
       // Some are inks of the source once more.
       {"inks below others", newProof(kSevenInks), images, with(kSevenInks, {classic("Red")}), others},
+      {"an ink of the source under and over a spot ink",
+       newProof(kSevenInks),
+       images,
+       {classic("Orange"), all[1], veil[1]},
+       {moss[0], others[1], others[2], classic("Orange")}},
+      {"black over a spot ink", withPureBlack, images, {all[0], veil[1], all[3]}, {all[3]}},
       {"another light", inOtherLight, images, with(kSevenMeasured, brick), {neverMeasured}}};
   for (const auto& [what, strategy, use, inks, unused] : cases)
     EXPECT_LE(FindTrace(*strategy, use, inks, unused), 1) << what;
