@@ -19,7 +19,6 @@ struct ColourChannel {
 class TProcYYYDXX : public TProc {
  public:
   bool IsPseudoProc() const override { return true; }
-  int DoLoad() override { return 0; }
   const TIlluminant* GetLight() const { return light_; }  // that it was made for
   int PaperWhiteToXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz) override;
   // Of the first three channels. Each has its own range.
@@ -83,7 +82,6 @@ class TProcReflSpec : public TProc {
  public:
   TProcReflSpec(std::shared_ptr<TLibrary> library, ProcHeader header);
 
-  int DoLoad() override { return 0; }
   bool IsIlluminantIndependent() override { return true; }
   int DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const override;
   int DoFromXYZ(ColorIn, std::span<double>, double&, const FromXYZPar&) const override { return 0; }
