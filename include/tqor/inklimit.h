@@ -48,6 +48,8 @@ TQOR_EXPORT std::shared_ptr<TInkLimit> TQorIL_InkLimitNew(std::shared_ptr<TQorLi
                                                           TQor::InkSet inkSet);
 
 // ---- charts ----
+// They lie in the library, in its folder r/inklimit/reference. The one that is installed has none: there the
+// host prints ramps of its own for the first two steps, and chooses the total.
 
 // To print and measure, with device values only. The third step has one for each group of inks (none).
 TQOR_EXPORT std::vector<std::shared_ptr<TCgats>> TQorIL_GetDevCoord(std::shared_ptr<const TInkLimit> limit,

@@ -45,10 +45,12 @@ using TQorFinishConversion = int (*)(void* context, const std::uint8_t* const* i
 //   TQor_ColTransfConvertAligned(strategy, page, printed, pixels);  // strips of many rows are fastest
 //   TQor_ColTransfEndConvert(strategy);
 //
-// There is an ink for each plane of the input. Opacities are those that spot inks have at least, from 0 to 1;
-// null for none. Steps are the bytes between neighbouring samples of a plane; input that is interleaved has
-// as many as there are inks, and output with a step of 0 as many as there are channels. Two bytes tell for
-// the input, and two for the output, what stands for no ink and for solid.
+// There is an ink for each plane of the input, in the order in which they print: an opaque ink hides what is
+// under it, so a white that comes last hides all colours, and text is lost below a silver. Opacities are
+// those that spot inks have at least, from 0 to 1; null for none. Steps are the bytes between neighbouring
+// samples of a plane; input that is interleaved has as many as there are inks, and output with a step of 0 as
+// many as there are channels. Two bytes tell for the input, and two for the output, what stands for no ink
+// and for solid.
 //
 // With a count above 0 a call converts so many samples when it gives no count of its own, at most so many
 // when it does, and always with these steps. `progress` is told of the tables of device links; anything but 0

@@ -35,7 +35,10 @@ Chart ForHost(const TInkLimit::Chart& chart) { return chart ? std::make_shared<T
 
 std::vector<Chart> ForHost(const std::vector<TInkLimit::Chart>& charts) {
   std::vector<Chart> copies;
-  for (const auto& chart : charts) copies.push_back(ForHost(chart));
+  for (const auto& chart : charts)
+    if (chart) copies.push_back(ForHost(chart));
+  if (copies.empty())
+    error_mess_fl("The library has no such chart for ink limits in its folder r/inklimit/reference.");
   return copies;
 }
 

@@ -164,6 +164,13 @@ std::vector<std::string> GetSpotColorants(TLibrary& library, std::span<const Ink
   return colorants;
 }
 
+std::string TellNoDeviceValues(const TCgats& table) {
+  if (table.GetErrorCode() != 0) return table.GetErrorText();
+  std::string columns;
+  for (const std::string& field : table.GetUnreadFields()) columns += (columns.empty() ? "" : ", ") + field;
+  return kNoDeviceValues + (columns.empty() ? "" : " Columns that can't be read: " + columns + ".");
+}
+
 int TableInks::Find(InkSetInk ink) const {
   const auto found = std::ranges::find(inks, ink);
   return found == inks.end() ? -1 : static_cast<int>(found - inks.begin());
@@ -173,7 +180,7 @@ std::optional<TableInks> FindTableInks(TLibrary& library, const TCgats& table, I
                                        std::string& error, BlackInk black) {
   const int count = table.GetNrProcessColors() + table.GetNrSpotColors();
   if (table.GetErrorCode() != 0 || count == 0) {
-    error = table.GetErrorCode() != 0 ? table.GetErrorText() : kNoDeviceValues;
+    error = TellNoDeviceValues(table);
     return std::nullopt;
   }
   if (table.IsCMYKDefined()) return TableInks{InkSet::CMYK, GetInkSetInksInInkSet(InkSet::CMYK)};

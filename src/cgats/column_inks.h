@@ -46,6 +46,7 @@ std::vector<TQor::InkInfo> NameInks(TLibrary& library, const TCgats& table, cons
 
 // What is wrong with a table, in words for people.
 constexpr const char* kNoDeviceValues = "Input file doesn't contain device coordinates.";
+std::string TellNoDeviceValues(const TCgats& table);  // names the columns that can't be read
 constexpr const char* kNoColours = "Input file doesn't contain Lab or spectral data.";
 constexpr const char* kNoInkSet = "The channels in the input file don't match any supported ink set.";
 

@@ -167,14 +167,12 @@ int TProcUnified::InitToXYZ(const ToXYZPar& par) {
   constexpr double kBlack = 0.0001;  // logarithms need some light
   if (GetErrorCode() != 0 || request_.base->PrepareToXYZ(par) != 0) return -1;
   if (isReady_) return 0;
-  std::vector<InkHandle> inks;
-  for (std::size_t i = 0; i < inkFlags_.size(); ++i) {
-    inks.push_back(MakePrintedInk(i));
-    if (!inks.back()) {
-      error_mess_fl("TProcUnified::InitializeAdjustedInks : Error creating adjusted spot colors!");
-      return -1;
-    }
-  }
+  blendsXYZ_ = GetSetting(*GetLibrary(), Settings::kXYZBlend) >= 1;
+  overprintsProcess_ = !blendsXYZ_ && request_.inkModel == OverprintModel::Classic &&
+                       GetSetting(*GetLibrary(), Settings::kClassicProcess) >= 1;
+  const auto printed = MakePrintedInks();
+  if (!printed) return -1;
+  const std::vector<InkHandle>& inks = *printed;
   const auto paper = FindPaper(inks, inkFlags_, *request_.base);
   if (!paper) return -1;
   const auto technique =
@@ -193,9 +191,25 @@ int TProcUnified::InitToXYZ(const ToXYZPar& par) {
 
   if (request_.inkModel == OverprintModel::Gravure) correction_ = FindAbsorptionCorrection(*request_.base);
   followsLight_ = IsIlluminantIndependent();
-  blendsXYZ_ = GetSetting(*GetLibrary(), Settings::kXYZBlend) >= 1;
   isReady_ = true;
   return 0;
+}
+
+std::optional<std::vector<InkHandle>> TProcUnified::MakePrintedInks() const {
+  std::vector<InkHandle> inks, ofProcess;
+  if (overprintsProcess_) {
+    const auto onOwnPaper = OnBackground(request_.base, nullptr);
+    if (onOwnPaper) ofProcess = onOwnPaper->ToInks();
+    if (ofProcess.empty()) return std::nullopt;
+  }
+  for (std::size_t i = 0; i < inkFlags_.size(); ++i) {
+    const bool isOfProcess = overprintsProcess_ && inkFlags_[i] >= 0;
+    inks.push_back(isOfProcess ? ofProcess.at(inkFlags_[i]) : MakePrintedInk(i));
+    if (inks.back()) continue;
+    error_mess_fl("TProcUnified::InitializeAdjustedInks : Error creating adjusted spot colors!");
+    return std::nullopt;
+  }
+  return inks;
 }
 
 int TProcUnified::DoToXYZArray(std::span<const double> device, std::span<double> xyz,
@@ -308,11 +322,20 @@ class TProcUnified::OwnLight {
   XYZ ofAbove_{};
 };
 
+double TProcUnified::GetSpotCoverage(std::span<const double> device) const {
+  double sum = 0;
+  for (std::size_t i = 0; i < device.size(); ++i)
+    if (inkFlags_[i] < 0) sum += 1 - device[i];
+  return sum;
+}
+
 // The overprint tells what the spot inks change, and the base process what is there without them. As a blend
-// they change what they do on paper.
+// they change what they do on paper. Where process inks are overprinted, too, the overprint tells all, but
+// for light spot inks, which lead from one to the other.
 bool TProcUnified::AddSpotInks(const Overprint& overprint, PrintBaseOne printBase,
                                std::span<const double> device, std::span<double> xyz,
                                const ToXYZPar& par) const {
+  constexpr double kLightSpotInks = 0.3;  // less of all together
   const std::size_t inks = inkFlags_.size();
   const TLibrary& library = *GetLibrary();
   const TIlluminantAndObserver light(
@@ -320,6 +343,12 @@ bool TProcUnified::AddSpotInks(const Overprint& overprint, PrintBaseOne printBas
       followsLight_ && par.observer ? *par.observer : *library.GetDefaultObserver());
   ShownOverprint shown(overprint, light);
   OwnLight ownLight(*this, printBase, shown, par);
+  XYZ ofPaper{};
+  if (overprintsProcess_) {
+    const std::vector<double> noInk(inks, 1.0);
+    if ((*request_.base.*printBase)(ForBase(noInk), ofPaper, par) != 0) return false;
+    ofPaper = GetCorrection(ofPaper, shown.Print(noInk));
+  }
   std::vector<double> all(inks), ofBase(inks), before;
   XYZ beneath{};
   for (; !device.empty(); device = device.subspan(inks), xyz = xyz.subspan(3)) {
@@ -338,6 +367,10 @@ bool TProcUnified::AddSpotInks(const Overprint& overprint, PrintBaseOne printBas
     const XYZ printed = shown.Print(all), correction = GetCorrection(xyz.first<3>(), beneath);
     for (std::size_t k = 0; k < printed.size(); ++k) xyz[k] = printed[k] * correction[k];
     if (!opaqueInks_.empty() && !ownLight.Correct(values, all, correction, xyz.first<3>())) return false;
+    if (!overprintsProcess_) continue;
+    const double share = std::min(1.0, GetSpotCoverage(values) / kLightSpotInks);
+    for (std::size_t k = 0; k < printed.size(); ++k)
+      xyz[k] = std::lerp(xyz[k], printed[k] * ofPaper[k], share);
   }
   return true;
 }

@@ -75,8 +75,11 @@ class TProcUnified : public TProc {
  private:
   // As they are printed: measured ones, with the tints asked for. Null when the base process has no paper.
   InkHandle MakePrintedInk(std::size_t ink) const;
+  // Of all channels. Nothing, with a message, without one of them.
+  std::optional<std::vector<InkHandle>> MakePrintedInks() const;
   std::vector<double> AsPrinted(std::span<const double> device) const;
   std::vector<double> ForBase(std::span<const double> device) const;
+  double GetSpotCoverage(std::span<const double> device) const;  // all together
   // False when the base process fails.
   bool PrintBase(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const;
   // To the colours that the base process prints. It is asked again where opaque inks lie over its own; false
@@ -93,6 +96,6 @@ class TProcUnified : public TProc {
   std::shared_ptr<const Overprint> onPaper_, onBackground_, onBlack_;
   std::map<int, double> opaqueInks_;
   std::optional<AbsorptionCorrection> correction_;
-  bool followsLight_ = false, blendsXYZ_ = false;
+  bool followsLight_ = false, blendsXYZ_ = false, overprintsProcess_ = false;
   std::atomic<bool> isReady_ = false;
 };

@@ -29,7 +29,9 @@ TInkLimit::Chart Arrange(const TCgats& chart, TQor::InkSet inkSet) {
 
 // Spot colours are none of the inks that are limited.
 std::optional<Ramps> FindRamps(const TCgats& chart, int inkCount) {
-  return chart.IsSpotColorDefined() ? std::nullopt : ReadRamps(chart, inkCount);
+  auto ramps = chart.IsSpotColorDefined() ? std::nullopt : ReadRamps(chart, inkCount);
+  if (!ramps) ILLogError("The chart has no measured ramp of each process ink");
+  return ramps;
 }
 
 void RaiseVersion(InkLimitValues& values, int version) { values.version = std::max(values.version, version); }

@@ -42,6 +42,9 @@ inline constexpr Setting kInksTogether{"plfac", "nrcorrectinks", 4};
 inline constexpr Setting kSpectralSpline{"procunified", "spectralspline", 1};
 // From 1 on they filter the light of the process inks, whatever these are.
 inline constexpr Setting kXYZBlend{"procunified", "xyzblend", 0};
+// From 1 on process inks under them print one over the other, and not as their process prints them. Only in
+// the classic way of overprinting, and without the setting above.
+inline constexpr Setting kClassicProcess{"procunified", "useclassicinkmodelforprocess", 0};
 // How much less ink is taken on others in gravure: below 0 as the process prints, 0 none less, above 0 as the
 // percentages tell, of which 0 stands for 50, 70 and 100.
 inline constexpr Setting kAbsorptionCorrection{"procunified", "absorptioncorrection", -1};

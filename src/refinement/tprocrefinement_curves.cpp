@@ -87,6 +87,8 @@ class PressToneChanges {
 int TProcRefinement::SetLinearizationCurves(const TCgats& measured, const std::vector<double>& targets,
                                             bool equalize) {
   constexpr std::string_view kHere = "SetLinearizationCurves";
+  if (measured.GetNrProcessColors() + measured.GetNrSpotColors() == 0)
+    return Refuse(kHere, TellNoDeviceValues(measured));
   const auto ramps = FindInkRamps(OrderColumns(measured, GetNamedInks(measured), GetInks()), what_.inks);
   if (!ramps) return Refuse(kHere, "The chart has no ramp of each ink in steps of two percent.");
   if (what_.toneTargets) {

@@ -102,6 +102,9 @@ void TColTransf::TakeFile(const StrategyFile& file) {
   fileTime_ = file.time;
   ownFile_ = {file.path, file.state};
   isSaved_ = true;
+  if (file.endsWithinLine)
+    Warn("TColTransf::LoadColTransf : The file " + Ostrel::ToUTF8String(file.path) +
+         " seems to be cut off. Settings that it lacks are as in a new strategy.");
 }
 
 void TColTransf::ReadText(const TopicText& text) {

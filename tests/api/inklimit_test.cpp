@@ -12,9 +12,11 @@
 #include "devicelink/link_pixels.h"
 #include "inklimit/printed_chart.h"
 #include "platform/files/files.h"
+#include "support/library_tree.h"
 #include "support/sample_library.h"
 #include "tqor/cgats.h"
 #include "tqor/inklimit.h"
+#include "tqor/messages.h"
 
 // How a host finds the limits of a press, through exported functions alone.
 
@@ -284,6 +286,16 @@ TEST_F(InkLimitSteps, HaveChartsForTheirInks) {
     EXPECT_EQ(TQorIL_GetDevCoordForVisual(limit, Step::TotalInk).size(), chartsForEye) << number;
     const auto ramps = TQorIL_GetDevCoordForVisual(limit, Step::SingleInks);
     ASSERT_TRUE(ramps.size() == 1 && ramps[0]);
+  }
+}
+
+TEST_F(InkLimitSteps, HaveNoChartsInALibraryWithoutThem) {
+  const LibraryTree tree;
+  const Limit limit = TQorIL_InkLimitNew(tree.Open(), InkSet::CMYK);
+  TQor_TakeMessages();
+  for (const Step step : kSteps) {
+    EXPECT_TRUE(TQorIL_GetDevCoord(limit, step).empty());
+    EXPECT_THAT(TQor_TakeMessages(), testing::HasSubstr("r/inklimit/reference"));
   }
 }
 

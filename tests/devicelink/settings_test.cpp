@@ -178,4 +178,37 @@ TEST_F(LibrarySettings, TellHowSpotInksArePrinted) {
   std::filesystem::remove(log);
 }
 
+TEST_F(LibrarySettings, LetProcessInksUnderSpotInksPrintOneOverTheOther) {
+  const auto inks = library->GetInkDatabase();
+  const auto orange = inks->NewInkByName("ClassicColors", "Orange");
+  const auto press = Find(kPress);
+  const auto print = [](TProc& proc, const Values& device) {
+    std::array<double, 3> lab{};
+    EXPECT_EQ(proc.ToLab(device, lab, {}), 0);
+    return lab;
+  };
+  const auto unified = [&](OverprintModel model) {
+    return library->GetProcFac()->MakeUnifiedProc(
+        {.inks = {inks->NewInkByName("process", "Cyan"), inks->NewInkByName("process", "Magenta"), orange},
+         .base = press,
+         .inkModel = model});
+  };
+  const auto miss = [&](const std::array<double, 3>& a, const std::array<double, 3>& b) {
+    return TLabSpace(WhiteOfD50()).CalcDeltaE(a, b, TQor::DifferenceFunction::CIE2000);
+  };
+  const auto ofPress = press->ToInks();
+  const auto overprint = library->GetProcFac()->MakeProc({.inks = {ofPress[0], ofPress[1], orange}});
+  const Values strong{0.1, 0.2, 0}, light{0.1, 0.2, 0.999}, none{0.1, 0.2, 1};
+  const auto asPressed = print(*unified(OverprintModel::Classic), strong),
+             asGeneric = print(*unified(OverprintModel::Generic), strong);
+  Set(Settings::kClassicProcess, 1);
+  const auto changed = unified(OverprintModel::Classic);
+  const auto expected = print(*overprint, strong);
+  EXPECT_GT(miss(asPressed, expected), 1);
+  EXPECT_LT(miss(print(*changed, strong), expected), 0.1);
+  EXPECT_EQ(print(*changed, none), print(*press, {0.1, 0.2, 1, 1}));
+  EXPECT_LT(miss(print(*changed, light), print(*changed, none)), 0.1);
+  EXPECT_EQ(print(*unified(OverprintModel::Generic), strong), asGeneric);
+}
+
 }  // namespace

@@ -124,7 +124,9 @@ TEST_F(PseudoProcess, ListedOnesHaveTheirChannelsAndTheLightOf5000Kelvin) {
 
   EXPECT_THAT(InkNames(TProcXYZDXX(library_, header)), ElementsAre("X", "Y", "Z"));
   EXPECT_THAT(InkNames(TProcLabDXX(library_, header)), ElementsAre("L", "a", "b", "XRef", "YRef", "ZRef"));
-  EXPECT_EQ(TProcReflSpec(library_, header).GetNrInks(), 36);
+  TProcReflSpec spectrum(library_, header);
+  EXPECT_EQ(spectrum.GetNrInks(), 36);
+  EXPECT_EQ(spectrum.Load(), 0);
 }
 
 TEST_F(PseudoProcess, NeedsAnIlluminantOfItsTemperature) {

@@ -7,7 +7,9 @@
 #include <thread>
 
 #include "devicelink/tproc_link_fac.h"
+#include "platform/text/reasons.h"
 #include "strategy/strategies.h"
+#include "tqor/inkdatabase.h"
 #include "tqor/process.h"
 #include "tqor/tqor_db.h"
 
@@ -289,7 +291,11 @@ TEST(StrategyStore, KeepsWhatStrategiesUse) {
       store.Save("Over a link", TColTransf::New(store.Get(), ColTransfType::Classic, "dorvu", "Given", {})),
       0);
   const auto mapped = store.New(kCoated, "Press.icc");
-  ASSERT_EQ(mapped->AddInkMapping({{"goec", "Moss"}, {"process", "Cyan"}}), 0);
+  ASSERT_EQ(TIDB_CreateInkBook(library, "Spots"), 0);
+  ASSERT_EQ(TIDB_AddInk(library, "Spots", -1, 0, 0, TIDB_GetInk(library, "goec", "Moss"), "Moss"), 0);
+  ASSERT_EQ(TIDB_SaveBook(library, "Spots"), 0);
+  for (const char* const book : {"goec", "Spots"})
+    ASSERT_EQ(mapped->AddInkMapping({{book, "Moss"}, {"process", "Cyan"}}), 0);
   ASSERT_EQ(store.Save("Mapped", mapped), 0);
 
   TQor::ProcReferences users;
@@ -297,7 +303,11 @@ TEST(StrategyStore, KeepsWhatStrategiesUse) {
   EXPECT_THAT(users.strategies, ElementsAre("Mapped"));
   EXPECT_THAT(users.procLinks, IsEmpty());
   EXPECT_EQ(TQorDB_ProcRem(library, "Press.icc", false), -2);
+  TakeReasons();
   EXPECT_EQ(TQorDB_ProcLinkRemove(library, "dorvu", "Given"), -2);
+  EXPECT_EQ(TakeReasons(), "The device link \"Given\" is in use by the strategy \"Over a link\".\n");
+  EXPECT_EQ(TIDB_RemoveBook(library, "Spots"), -1);
+  EXPECT_EQ(TakeReasons(), "The ink book \"Spots\" is in use by the strategy \"Mapped\".\n");
   TQor::InkReferences inkUsers;
   EXPECT_TRUE(store.Get()->GetInkDatabase()->GetBookReferences("goec", inkUsers));
   EXPECT_THAT(inkUsers.strategies, ElementsAre("Mapped"));

@@ -144,6 +144,14 @@ TEST(StrategyReading, TellsWhyThereIsNone) {
   }
 }
 
+TEST(StrategyReading, TellsThatAFileIsCutOff) {
+  const StrategyFiles library;
+  library.Write("Day", kProcesses + "src Process=Uncoated press.icc\ndst Pro");
+  const auto strategy = TColTransf::Load(library.Get(), ColTransfType::Classic, "Day");
+  EXPECT_TRUE(strategy->GetError().isWarning);
+  EXPECT_NE(strategy->GetError().text.find("Day.ctr seems to be cut off"), std::string::npos);
+}
+
 TEST(StrategyReading, PrefersTheWriteArea) {
   const StrategyFiles library;
   library.Write("A~20B", kProcesses + "dst Process=Seven inks.icc", "r");

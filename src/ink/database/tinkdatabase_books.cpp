@@ -335,8 +335,13 @@ bool TInkDatabase::CloseBook(std::string_view name) {
 bool TInkDatabase::DestroyBook(std::string_view name, InUse inUse) {
   // Nobody can use what was never stored.
   TQor::InkReferences users;
-  if (inUse == InUse::keep && Ask(name, false, &TInkBook::IsStored) && GetBookReferences(name, users))
+  if (inUse == InUse::keep && Ask(name, false, &TInkBook::IsStored) && GetBookReferences(name, users)) {
+    error_mess_fl("The ink book \"" + std::string(name) + "\" is in use by the " +
+                  (users.strategies.empty() ? "process \"" + users.processes.front()
+                                            : "strategy \"" + users.strategies.front()) +
+                  "\".");
     return false;
+  }
   if (!WaitForFiles(name)) return false;
   const auto lock = Lock();
   const auto book = FindBookItself(name);

@@ -2,6 +2,7 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <ranges>
 #include <set>
 #include <type_traits>
 #include <variant>
@@ -252,11 +253,26 @@ std::vector<int> FindInkFields(const Fields& fields, const std::string& inks) {
   return FindFields(fields, names);
 }
 
-// A table has the device values whose fields begin first.
 struct DeviceFields {
   std::vector<int> places{};
   std::string inks{};  // empty when the fields only count them
 };
+
+// A single ink of a set: black in a table with "CMYK_K" alone.
+DeviceFields FindOnlyInk(const Fields& fields) {
+  DeviceFields only;
+  for (const auto& [name, place] : fields.places) {
+    const std::string set = FindInkLetters(name);
+    if (set.empty() || name.size() != set.size() + 2) continue;
+    const std::string ink = JsonHelpers::ToLower(name.substr(name.size() - 1));
+    if (set.find(ink) == std::string::npos) continue;
+    if (!only.places.empty()) return {};
+    only = {{place}, ink};
+  }
+  return only;
+}
+
+// A table has the device values whose fields begin first.
 DeviceFields FindDeviceFields(const Fields& fields) {
   DeviceFields first;
   const auto keepFirst = [&first](DeviceFields found) {
@@ -268,7 +284,7 @@ DeviceFields FindDeviceFields(const Fields& fields) {
     const std::string inks = FindInkLetters(name);
     keepFirst({FindInkFields(fields, inks), inks});
   }
-  return first;
+  return first.places.empty() ? FindOnlyInk(fields) : first;
 }
 
 // Places by wavelength.
@@ -294,6 +310,17 @@ struct Columns {
   std::vector<std::pair<int, std::vector<double>*>> numbers;
   std::vector<std::pair<int, std::vector<std::string>*>> texts;
 };
+
+// In their order, what tells neither the place of a sample nor anything that the columns take.
+std::vector<std::string> FindUnreadFields(const Fields& fields, const Columns& columns) {
+  std::map<int, std::string> unread;
+  for (const auto& [name, place] : fields.places)
+    if (!EqualsCi(name, "SAMPLE_ID")) unread[place] = name;
+  for (const auto& [place, values] : columns.numbers) unread.erase(place);
+  for (const auto& [place, values] : columns.texts) unread.erase(place);
+  const auto names = std::views::values(unread);
+  return {names.begin(), names.end()};
+}
 
 // Answers how many samples there are; instead, what is wrong with one.
 std::variant<int, std::string> ReadSamples(Lines& lines, std::size_t fieldCount, const Columns& columns) {
@@ -336,6 +363,12 @@ std::string Quote(std::string_view text) {
 std::string CapitalLetters(std::string text) {
   for (char& letter : text) letter += 'A' - 'a';
   return text;
+}
+
+// A field for a single ink names it as one of these.
+std::string SetWith(char ink) {
+  const std::string set = "CMYK";
+  return set.find(ink) == std::string::npos ? set + ink : set;
 }
 
 void AddWord(std::string& line, std::string_view word) {
@@ -382,6 +415,7 @@ void TCgats::ReadText(std::string_view bytes) {
   for (const int field : FindFields(header.fields, {"SAMPLE_NAME"}))
     columns.texts.emplace_back(field, &sampleNames_);
   for (const int field : FindFields(header.fields, {"TQOR_BOOK"})) columns.texts.emplace_back(field, &books_);
+  if (device.places.empty()) unreadFields_ = FindUnreadFields(header.fields, columns);
 
   const auto samples = ReadSamples(lines, header.fields.count, columns);
   if (const auto* wrong = std::get_if<std::string>(&samples)) return SetError(kNoValidText, *wrong);
@@ -420,9 +454,10 @@ std::string TCgats::WriteToBuffer() const {
   if (!sampleNames_.empty()) fields.push_back("SAMPLE_NAME");
   if (!books_.empty()) fields.push_back("TQOR_BOOK");
   const std::string inks = CapitalLetters(IsCMYKDefined() ? "cmyk" : inks_);
+  const std::string set = inks.size() == 1 ? SetWith(inks[0]) : inks;
   for (int i = 0; i < device_.width; ++i)
     fields.push_back(inks.empty() ? std::to_string(device_.width) + "CLR_" + std::to_string(i + 1)
-                                  : inks + '_' + inks[i]);
+                                  : set + '_' + inks[i]);
   if (ContainsLab()) fields.insert(fields.end(), {"LAB_L", "LAB_A", "LAB_B"});
   if (ContainsXyz()) fields.insert(fields.end(), {"XYZ_X", "XYZ_Y", "XYZ_Z"});
   for (const int wavelength : wavelengths_)

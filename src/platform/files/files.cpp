@@ -9,6 +9,7 @@
 #include <boost/filesystem/operations.hpp>
 
 #include "platform/text/names.h"
+#include "platform/text/reasons.h"
 
 namespace {
 
@@ -78,6 +79,7 @@ AtomicFile::AtomicFile(const fs::path& target, Access access, const std::string&
 }
 
 AtomicFile::~AtomicFile() {
+  if (!stream_ && !target_.empty()) KeepReason("The file " + target_.native() + " could not be written.");
   if (descriptor_ < 0) return;
   close(descriptor_);
   unlink(draft_.c_str());
@@ -88,7 +90,10 @@ bool AtomicFile::Flush() { return descriptor_ >= 0 && stream_.flush() && fsync(d
 bool AtomicFile::Commit() {
   if (descriptor_ < 0) return false;
   stream_.close();
-  if (!stream_ || fsync(descriptor_) != 0 || rename(draft_.c_str(), target_.c_str()) != 0) return false;
+  if (!stream_ || fsync(descriptor_) != 0 || rename(draft_.c_str(), target_.c_str()) != 0) {
+    stream_.setstate(std::ios::failbit);
+    return false;
+  }
   close(descriptor_);
   descriptor_ = -1;
   SyncFolder(target_.parent_path());

@@ -20,7 +20,8 @@ class AtomicFile {
   enum class Access { asBefore, ownerOnly };
 
   explicit AtomicFile(const fs::path& target, Access access = Access::asBefore);
-  // Without Commit the old content stays and nothing is left over.
+  // Without Commit the old content stays and nothing is left over. The host is told of a file that could not
+  // be written.
   ~AtomicFile();
   AtomicFile(const AtomicFile&) = delete;
   AtomicFile& operator=(const AtomicFile&) = delete;

@@ -531,7 +531,8 @@ std::optional<StrategyFile> StrategyFile::Read(const fs::path& file) {
   const TTimeStamp time(file, false);
   const auto bytes = ReadFile(file);
   if (!bytes || bytes->empty() || bytes->front() == '\0') return std::nullopt;
-  return StrategyFile{TopicText::Parse(*bytes), time, file, state};
+  return StrategyFile{TopicText::Parse(*bytes), time, file, state,
+                      bytes->back() != '\n' && bytes->back() != '\r'};
 }
 
 ColTransfType StrategyFile::GetType() const {

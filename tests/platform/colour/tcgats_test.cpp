@@ -196,6 +196,29 @@ TEST(Cgats, ReadsTheFilesOfOthers) {
   EXPECT_EQ(table.GetSampleName(3), "Warm Grey 2");
 }
 
+TEST(Cgats, KnowAnInkThatIsAloneByItsLetter) {
+  const struct {
+    std::string field, inks;
+    std::vector<std::string> unread;
+  } cases[] = {{"CMYK_K", "k", {}},
+               {"cmykog_o", "o", {}},
+               {"1CLR_1", "", {}},
+               {"K", "", {"K"}},
+               {"SPOT_1 REMARK", "", {"SPOT_1", "REMARK"}},
+               {"CMYK_K CMYK_C", "", {"CMYK_K", "CMYK_C"}}};
+  for (const auto& [field, inks, unread] : cases) {
+    const TCgats table = TCgats::FromText("BEGIN_DATA_FORMAT\nSAMPLE_ID LAB_L LAB_A LAB_B " + field +
+                                          "\nEND_DATA_FORMAT\nBEGIN_DATA\n1 50 0 0 70" +
+                                          (unread.size() > 1 ? " 0" : "") + "\nEND_DATA\n");
+    EXPECT_EQ(table.GetNrProcessColors(), unread.empty()) << field << table.GetErrorText();
+    EXPECT_EQ(table.GetInkLetters(), inks) << field;
+    EXPECT_EQ(table.GetUnreadFields(), unread);
+    const TCgats again = TCgats::FromText(table.WriteToBuffer());
+    EXPECT_EQ(again.GetInkLetters(), inks);
+    EXPECT_TRUE(again.HasSameMeasurementsAs(table));
+  }
+}
+
 TEST(Cgats, ColoursInXyzHaveTheLabOfTheirLight) {
   const struct {
     std::string keywords, fields, values;

@@ -13,6 +13,8 @@
 #include <functional>
 #include <thread>
 
+#include "platform/text/reasons.h"
+
 namespace {
 
 class Files : public testing::Test {
@@ -107,7 +109,10 @@ TEST_F(Files, CannotBeSavedWhereNothingMayBeWritten) {
   }));
   EXPECT_EQ(ReadFile(root / "protected"), "old");
   EXPECT_FALSE(SaveFile(root / "folder", "new"));
-  EXPECT_FALSE(SaveFile(root / "missing" / "file", "new"));
+  TakeReasons();
+  const fs::path missing = root / "missing" / "file";
+  EXPECT_FALSE(SaveFile(missing, "new"));
+  EXPECT_EQ(TakeReasons(), "The file " + missing.string() + " could not be written.\n");
   EXPECT_FALSE(SaveFile("/dev/null", "new"));
   EXPECT_FALSE(AtomicFile("").Stream());
   EXPECT_EQ(Count(), 3);
