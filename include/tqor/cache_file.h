@@ -11,7 +11,7 @@
 
 class TCacheFile;
 
-// Empty when the file cannot be read or made; a missing one is made. The mode is not used.
+// Empty when the file is damaged or cannot be read or made; a missing one is made. The mode is not used.
 TQOR_EXPORT std::shared_ptr<TCacheFile> TQor_CacheFileNew(const char* path, int mode);
 TQOR_EXPORT int TQor_CacheFileFlush(std::shared_ptr<TCacheFile> file);
 

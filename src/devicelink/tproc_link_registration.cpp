@@ -7,6 +7,7 @@
 #include "library/tlibrary.h"
 #include "platform/resourcedb/cache_file.h"
 #include "platform/text/fold.h"
+#include "platform/text/messages.h"
 #include "platform/text/names.h"
 
 using Form = TCacheFile::Form;
@@ -37,6 +38,11 @@ std::vector<std::shared_ptr<TProcLink>> TProcLinkRegAndBuild::Read(const Listed&
   seen_ = GetFileState(file_);
   const auto before = std::exchange(known_, {});
   TCacheFile file(file_, false);
+  // An empty list is how every product begins, so that new links may be written to it.
+  if (seen_ && seen_->size == 0 &&
+      !ListFiles(file_.parent_path(), TProcLink::GetFileExtension(type_)).empty())
+    error_mess_fl("The list " + Ostrel::ToUTF8String(file_) +
+                  " is empty. The device links beside it are not found any more.");
   std::vector<std::shared_ptr<TProcLink>> links;
   for (const RdbTopic* topic = file.ScanTopics(true); topic; topic = file.ScanTopics(false)) {
     known_[topic->name] = *topic;

@@ -8,6 +8,7 @@
 #include "library/tlibrary.h"
 #include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
+#include "platform/text/messages.h"
 
 using JsonHelpers::FindConstJsonRefInJson;
 using nlohmann::json;
@@ -88,8 +89,12 @@ fs::path Record::GetFilePath(const TLibrary& library, std::string_view topName, 
 std::shared_ptr<Record> Record::Load(std::shared_ptr<TLibrary> library, std::string_view topName,
                                      TopObjectType topType, Branch branch) {
   const fs::path file = GetFilePath(*library, topName, topType, branch);
-  const auto document = IsExistingNonDirectory(file) ? LoadJsonFile(file) : nullptr;
-  if (!document) return nullptr;
+  if (!IsExistingNonDirectory(file)) return nullptr;
+  const auto document = LoadJsonFile(file);
+  if (!document) {
+    error_mess_fl("The version record " + Ostrel::ToUTF8String(file) + " is damaged.");
+    return nullptr;
+  }
   return std::make_shared<Record>(std::move(library), topName, topType, branch, *document);
 }
 

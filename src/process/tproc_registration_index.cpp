@@ -151,12 +151,12 @@ std::string TopicOf(const std::string& name) {
   return topic;
 }
 
-// False for a file that lost its end, or all it held.
+// False for a file that lost its end, or all it held. Zeros are what failed disks leave.
 bool IsWhole(const TopicText& index, std::string_view bytes) {
   const RdbTopic* const summary = index.Find(kSummary, NameCase::exact);
   const std::string* const last = summary ? FindItem(*summary, kLastTopic) : nullptr;
-  return last ? index.Find(*last, NameCase::exact) != nullptr
-              : !index.Topics().empty() || normstr(bytes).empty();
+  return !index.Topics().empty() && bytes.find('\0') == bytes.npos &&
+         (!last || index.Find(*last, NameCase::exact));
 }
 
 // Renews what the index tells of itself.

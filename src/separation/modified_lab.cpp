@@ -13,6 +13,10 @@
 
 namespace {
 
+FoundFile FindTable(const TLibrary& library, const std::string& name) {
+  return library.SearchFileInDirectory("cmn", name, "dat", "r", FileName::plain, ReportMissing::no);
+}
+
 // Null, with a message, without a whole table.
 std::unique_ptr<md_tetrad> ReadTable(const TLibrary& library, const std::string& name) {
   constexpr int kPoints = 51;
@@ -21,8 +25,7 @@ std::unique_ptr<md_tetrad> ReadTable(const TLibrary& library, const std::string&
                   "tgamutmap");
     return nullptr;
   };
-  const auto [status, path] =
-      library.SearchFileInDirectory("cmn", name, "dat", "r", FileName::plain, ReportMissing::no);
+  const auto [status, path] = FindTable(library, name);
   if (status != 0) return refuse("not found");
 
   auto table = md_tetrad_new(3, 3, kPoints, 0, 1);
@@ -60,8 +63,12 @@ std::shared_ptr<const ModifiedLab> ModifiedLab::Of(const TLibrary& library) {
   return modified;
 }
 
-ModifiedLab::ModifiedLab(const TLibrary& library) : toModified_(ReadTable(library, "LabToModLab")) {
-  if (toModified_) toLab_ = ReadTable(library, "ModLabToLab");
+ModifiedLab::ModifiedLab(const TLibrary& library) {
+  const std::string to = "LabToModLab", from = "ModLabToLab";
+  // A library need not have them.
+  if (FindTable(library, to).status != 0 && FindTable(library, from).status != 0) return;
+  toModified_ = ReadTable(library, to);
+  if (toModified_) toLab_ = ReadTable(library, from);
   if (!toLab_) toModified_.reset();
 }
 

@@ -68,12 +68,14 @@ Black ChooseProcessBlack(Type type, int mode, Black current, bool usesFurtherInk
 StrategyHandle TColTransf::New(std::shared_ptr<TLibrary> library, Type type) {
   const auto strategy = std::make_shared<TColTransf>(std::move(library), type);
   const std::string process(kDefaultProcess);
+  strategy->awaitsProcesses_ = true;
   // An Orlend strategy waits for its processes.
   if (!strategy->IsOrlend())
     strategy->Begin({.product = std::string(strategy->IsDigital() ? kOwnLinks : kClassicLinks),
                      .source = process,
                      .destination = process});
   strategy->SetKindDefaults();
+  strategy->awaitsProcesses_ = false;
   return strategy;
 }
 

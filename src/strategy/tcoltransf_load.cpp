@@ -102,7 +102,7 @@ void TColTransf::TakeFile(const StrategyFile& file) {
   fileTime_ = file.time;
   ownFile_ = {file.path, file.state};
   isSaved_ = true;
-  if (file.endsWithinLine)
+  if (file.isCutOff)
     Warn("TColTransf::LoadColTransf : The file " + Ostrel::ToUTF8String(file.path) +
          " seems to be cut off. Settings that it lacks are as in a new strategy.");
 }

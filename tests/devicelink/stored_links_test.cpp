@@ -6,6 +6,7 @@
 #include "devicelink/tproc_link_fac.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
+#include "platform/text/messages.h"
 #include "process/tprocfac.h"
 #include "support/sample_library.h"
 #include "tqor/tqor_db.h"
@@ -81,6 +82,30 @@ std::string WithPlacesOfPoints(std::string file) {
   std::string points;
   for (std::size_t point = begin; point < end; point += 7) points += "xyz" + file.substr(point, 7);
   return file.replace(begin, end - begin, points);
+}
+
+TEST_F(StoredLinks, AreNotLostWithADamagedList) {
+  const fs::path list = sample.root / "w/dorvu/zelqor_proc_link.res";
+  const auto save = [&](const char* name) {
+    const Program program(sample.root);
+    const auto link = program.Make(kCoated, kUncoated, {});
+    link->SetName(name);
+    return program.Links().SaveProcLinkInDB(link);
+  };
+  ASSERT_EQ(save("First"), 0);
+  const std::string whole = ReadFile(list).value(), cut = whole.substr(0, whole.size() / 2);
+  const struct {
+    std::string bytes, told;
+    int result;
+  } cases[] = {{cut, " is damaged", -1}, {"", " is empty", 0}};
+  for (const auto& [bytes, told, result] : cases) {
+    ASSERT_TRUE(SaveFile(list, bytes));
+    TakeMessages();
+    EXPECT_EQ(save("Second"), result) << told;
+    EXPECT_EQ(ReadFile(list) == bytes, result != 0) << told;
+    EXPECT_THAT(TakeMessages(), testing::Contains(testing::Field(&LoggedMessage::text,
+                                                                 testing::HasSubstr(list.string() + told))));
+  }
 }
 
 // Their colours came from a function of the host, so that nothing but their files can tell them.

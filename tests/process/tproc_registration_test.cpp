@@ -143,15 +143,27 @@ TEST_F(ProcessIndex, IsNotWrittenOverWhenItLostItsEnd) {
     EXPECT_EQ(ReadFile(file), rest) << size;
   }
 
+  std::string withZeros = whole;
+  withZeros.replace(whole.find("[proc_two]"), 20, 20, '\0');
   const struct {
-    std::string_view bytes;
-    int result;
-  } cases[] = {{{"\0\0\0\0", 4}, -1}, {"", 0}, {"[proc_one]\ntype=print", 0}};
-  for (const auto& [bytes, result] : cases) {
+    std::string bytes;
+    bool isSound;
+  } cases[] = {
+      {"", false}, {std::string(4, '\0'), false}, {withZeros, false}, {"[proc_one]\ntype=print", true}};
+  for (const auto& [bytes, isSound] : cases) {
     SaveFile(file, bytes);
+    TakeMessages();
     factory = Reopen();
+    EXPECT_EQ(std::ranges::any_of(TakeMessages(),
+                                  [&](const LoggedMessage& message) {
+                                    return message.text.find(file.string() + " is damaged") !=
+                                           std::string::npos;
+                                  }),
+              !isSound)
+        << bytes;
     factory->AddProc(PressHeader("three"));
-    EXPECT_EQ(factory->Flush(), result) << bytes;
+    EXPECT_EQ(factory->Flush(), isSound ? 0 : -1) << bytes;
+    EXPECT_EQ(ReadFile(file) == bytes, !isSound) << bytes;
   }
 }
 

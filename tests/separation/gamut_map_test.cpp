@@ -196,11 +196,12 @@ TEST_F(GamutMaps, KeepTheHueThatTheTablesOfTheLibraryTell) {
   const auto errors = [](const char* text) { return std::vector<std::string>{text}; };
 
   auto [lab, messages] = makeTwo();
-  EXPECT_EQ(messages,
-            errors("TGamutMapFocus::MakeLabToModLabTable : The file LabToModLab.dat is not found."));
+  EXPECT_EQ(messages, std::vector<std::string>()) << "a library need not have them";
   EXPECT_NEAR(angle(lab, 0), angle(wanted, 0), 0.01);
 
   save("LabToModLab.dat", kShift);
+  EXPECT_EQ(makeTwo().second,
+            errors("TGamutMapFocus::MakeModLabToLabTable : The file ModLabToLab.dat is not found."));
   save("ModLabToLab.dat", -kShift);
   std::tie(lab, messages) = makeTwo();
   EXPECT_EQ(messages, std::vector<std::string>());

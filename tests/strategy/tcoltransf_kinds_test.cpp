@@ -1,6 +1,8 @@
+#include "platform/text/messages.h"
 #include "process/filter_press.h"
 #include "process/tproc_registration.h"
 #include "strategies.h"
+#include "support/library_tree.h"
 
 using enum TQor::ColTransfType;
 using Black = TQor::BlackGeneration;
@@ -34,6 +36,20 @@ class StrategyKinds : public testing::Test {
 
   const StrategyLibrary library_;
 };
+
+TEST(NewStrategies, WaitForProcessesThatTheLibraryLacks) {
+  const LibraryTree tree;
+  const auto library = tree.Open();
+  for (const Type type : {Classic, Orlend, Digital, Proof}) {
+    SCOPED_TRACE(static_cast<int>(type));
+    TakeMessages();
+    const auto strategy = TColTransf::New(library->Get()->GetSharedPtr(), type);
+    EXPECT_EQ(strategy->GetError().text, "");
+    for (const LoggedMessage& message : TakeMessages()) ADD_FAILURE() << message.text;
+    EXPECT_FALSE(strategy->LoadDstProc());
+    EXPECT_FALSE(TakeMessages().empty()) << "whoever needs one is told";
+  }
+}
 
 TEST_F(StrategyKinds, BeginInTheirOwnWay) {
   const struct {

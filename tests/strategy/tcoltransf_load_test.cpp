@@ -150,6 +150,21 @@ TEST(StrategyReading, TellsThatAFileIsCutOff) {
   const auto strategy = TColTransf::Load(library.Get(), ColTransfType::Classic, "Day");
   EXPECT_TRUE(strategy->GetError().isWarning);
   EXPECT_NE(strategy->GetError().text.find("Day.ctr seems to be cut off"), std::string::npos);
+
+  ASSERT_EQ(TColTransf::New(library.Get(), ColTransfType::Classic)->Save("Night", "w"), 0);
+  const fs::path file = library.Get()->GetPath("coltrfrm", "Night", "ctr", "w");
+  const std::string whole = ReadFile(file).value(), last = "last=\tConvert Special Inks\n";
+  const auto warns = [&](const std::string& text) {
+    EXPECT_TRUE(SaveFile(file, text));
+    return !TColTransf::Load(library.Get(), ColTransfType::Classic, "Night")->GetError().text.empty();
+  };
+  EXPECT_FALSE(warns(whole));
+  const std::size_t told = whole.find(last);
+  ASSERT_NE(told, whole.npos);
+  for (const char* const next : {"[Default Conversions]", "[Maximum Coverage]", "[Convert Special Inks]"})
+    EXPECT_TRUE(warns(whole.substr(0, whole.find(next)))) << next;
+  std::string older = whole.substr(0, whole.find("[Extra output inks]"));
+  EXPECT_FALSE(warns(older.erase(told, last.size())));
 }
 
 TEST(StrategyReading, PrefersTheWriteArea) {

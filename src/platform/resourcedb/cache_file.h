@@ -20,7 +20,7 @@ class TCacheFile {
 
   // With `create`, a missing file is made empty at once.
   TCacheFile(const fs::path& file, bool create);
-  // 0 usable, 1 not readable or not made, 4 missing: the first Save makes it.
+  // 0 usable, 1 not readable, damaged or not made, 4 missing: the first Save makes it.
   int GetStatus() const { return status_; }
 
   // An existing topic keeps its place and loses its items.
@@ -47,7 +47,8 @@ class TCacheFile {
   static std::string TopicAsText(const RdbTopic& topic);
 
   // Puts the topics changed here into the file as it is by now, so that programs keep each other's changes.
-  // The object then holds what the file holds. Without changes it does nothing and answers true.
+  // The object then holds what the file holds. Without changes it does nothing and answers true. A damaged
+  // file is not written over.
   bool Save();
   // Whether another program had changed the file that the last Save met. Then keep the old time stamp: it
   // still reports the change.

@@ -24,9 +24,13 @@ using TQor::ColTransfType;
 
 namespace {
 
+constexpr std::string_view kGeneral = "Color Strategy";
+// The first topic names the last one, so that a file cut off in between is known.
+constexpr std::string_view kLast = "last", kLastTopic = "Convert Special Inks";
+
 int GetEngineVersion(const TopicText& text) {
   std::string version;
-  if (!str_search_rdb(text, "Color Strategy", "ZelQor", version)) return 76;
+  if (!str_search_rdb(text, kGeneral, "ZelQor", version)) return 76;
   return static_cast<int>(ToNumber(version));
 }
 
@@ -489,7 +493,7 @@ void VisitSubstrate(File& file, Settings& settings) {
       settings.substrate = {};
   if (File::kReads || settings.hasSubstrateOnOwnPress)
     file.Item("on own press", settings.hasSubstrateOnOwnPress);
-  file.Topic("Convert Special Inks");
+  file.Topic(std::string(kLastTopic));
   file.Tell("use convert special inks", 1);
 }
 
@@ -531,13 +535,17 @@ std::optional<StrategyFile> StrategyFile::Read(const fs::path& file) {
   const TTimeStamp time(file, false);
   const auto bytes = ReadFile(file);
   if (!bytes || bytes->empty() || bytes->front() == '\0') return std::nullopt;
-  return StrategyFile{TopicText::Parse(*bytes), time, file, state,
-                      bytes->back() != '\n' && bytes->back() != '\r'};
+  StrategyFile read{TopicText::Parse(*bytes), time, file, state};
+  std::string last;  // older files don't tell
+  read.isCutOff =
+      (bytes->back() != '\n' && bytes->back() != '\r') ||
+      (str_search_rdb(read.text, kGeneral, kLast, last) && !str_search_rdb_topic(read.text, last));
+  return read;
 }
 
 ColTransfType StrategyFile::GetType() const {
   std::string name;
-  str_search_rdb(text, "Color Strategy", "Type", name);
+  str_search_rdb(text, kGeneral, "Type", name);
   for (const auto& [type, known] : kTypes)
     if (EqualsCi(known, name)) return type;
   return ColTransfType::Classic;
@@ -547,10 +555,11 @@ int StrategyFile::GetEngineVersion() const { return ::GetEngineVersion(text); }
 
 void WriteSettings(Rdb& file, const StrategySettings& settings, const StrategyFacts& facts) {
   Writer writer(file, facts);
-  writer.Topic("Color Strategy");
+  writer.Topic(std::string(kGeneral));
   writer.Tell("Version", "1.3");
   writer.Tell("Type", SecondOf(kTypes, facts.type, "Proof"));
   writer.Tell("ZelQor", facts.engineVersion);
+  if (facts.isForStorage) writer.Tell(kLast, kLastTopic);
   VisitSettings(writer, settings);
 }
 

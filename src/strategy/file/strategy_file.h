@@ -23,7 +23,7 @@ struct StrategyFile {
   TTimeStamp time;  // of the file
   fs::path path{};
   std::optional<FileState> state{};
-  bool endsWithinLine = false;  // as one that was copied in part does
+  bool isCutOff = false;  // as one that was copied in part is
 
   // Nothing for a file that is missing or empty. Any thread may read.
   static std::optional<StrategyFile> Read(const fs::path& file);

@@ -77,6 +77,7 @@ InkConverter::Profiles InkConverter::Profiles::WithDefaults() const {
 std::shared_ptr<TProc> InkConverter::LoadProc(const std::string& name, std::string_view function,
                                               std::string_view role) {
   const auto processes = GetLibrary()->GetProcFac();
+  if (awaitsProcesses_ && processes && !processes->FindProc(name)) return nullptr;
   auto proc = processes ? processes->MakeProc(name) : nullptr;
   if (!proc)
     Fail("TColTransf::" + std::string(function) + " : Unable to load strategy " + std::string(role) +
@@ -123,7 +124,7 @@ int InkConverter::GetProcessInkIndex(const TQor::InkInfo& ink) {
 
 std::vector<TQor::InkInfo> InkConverter::GetNamesOfDstProcInks() {
   if (const auto destination = LoadDstProc()) return destination->GetInkInfo();
-  Refuse("TColTransf::GetNamesOfDstProcInks : Unable to load destination profile");
+  if (!awaitsProcesses_) Refuse("TColTransf::GetNamesOfDstProcInks : Unable to load destination profile");
   return {};
 }
 

@@ -200,6 +200,7 @@ class InkConverter : public TQorObj {
   std::string name_;
   Error error_;
   StrategySettings settings_;
+  bool awaitsProcesses_ = false;  // while one is made: what the library lacks may still come
 
   // That the strategy was read from or saved as, until others put another one in its place.
   struct {

@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "platform/files/files.h"
+#include "platform/text/messages.h"
 
 using enum TCacheFile::Form;
 
@@ -43,7 +44,8 @@ TEST_F(CacheFile, KeepsNumbersAndTextsUnderTheirNames) {
   ASSERT_TRUE(file.Save());
   EXPECT_EQ(file.GetStatus(), 0);
   EXPECT_EQ(Written(),
-            "[Press~20A]\nkmap=8 channels\ngamma=0.3333333333333333\nlarge=100000\ngcr_name=My~2fSet\n");
+            "last=end\n[Press~20A]\nkmap=8 "
+            "channels\ngamma=0.3333333333333333\nlarge=100000\ngcr_name=My~2fSet\nend\n");
 
   const TCacheFile read(file_, false);
   EXPECT_EQ(read.Search<int>("Press~20A", "kmap"), 8);
@@ -74,7 +76,7 @@ TEST_F(CacheFile, TopicsAreWalkedCopiedAndEmptied) {
   EXPECT_FALSE(file.CopyTopic(old, "d"));
   EXPECT_FALSE(file.RemoveTopic("d", stored));
   ASSERT_TRUE(file.Save());
-  EXPECT_EQ(Written(), "[a]\n[b]\ny=2\n[c]\nz=3\n");
+  EXPECT_EQ(Written(), "last=end\n[a]\n[b]\ny=2\n[c]\nz=3\nend\n");
 }
 
 TEST_F(CacheFile, TakesTextsFromItsOwnTopics) {
@@ -100,13 +102,46 @@ TEST_F(CacheFile, SaveKeepsWhatOthersChanged) {
   second.AddItem("last", "x", 3, stored);
   ASSERT_TRUE(second.Save());
   EXPECT_TRUE(second.TookOutsideChanges());
-  EXPECT_EQ(Written(), "[a]\nx=2\n[c]\nx=3\n[new]\nx=2\n[last]\nx=3\n");
+  EXPECT_EQ(Written(), "last=end\n[a]\nx=2\n[c]\nx=3\n[new]\nx=2\n[last]\nx=3\nend\n");
   EXPECT_EQ(second.Search<int>("new", "x"), 2);
 
   ASSERT_TRUE(SaveFile(file_, "[a]\n"));
   EXPECT_TRUE(second.Save());
   EXPECT_FALSE(second.TookOutsideChanges());
   EXPECT_EQ(Written(), "[a]\n");
+}
+
+TEST_F(CacheFile, IsNotWrittenOverWhenItIsDamaged) {
+  TCacheFile file(file_, false);
+  for (const char* const topic : {"a", "b", "c"}) file.AddItem(topic, "x", 1, stored);
+  ASSERT_TRUE(file.Save());
+  const std::string whole = Written();
+
+  std::vector<std::string> damaged{std::string(50, '\0'), "\x8f\x1c[\x07", whole + std::string(9, '\0')};
+  for (std::size_t size = whole.find('\n') + 1; size < whole.size() - 1; ++size)
+    damaged.push_back(whole.substr(0, size));
+  for (const std::string& bytes : damaged) {
+    ASSERT_TRUE(SaveFile(file_, bytes));
+    TakeMessages();
+    TCacheFile later(file_, false);
+    EXPECT_EQ(later.GetStatus(), 1) << bytes;
+    EXPECT_THAT(TakeMessages(),
+                testing::ElementsAre(testing::Field(&LoggedMessage::text,
+                                                    testing::HasSubstr(file_.string() + " is damaged"))));
+    EXPECT_EQ(later.Search<int>("a", "x").has_value(), bytes.find("[b]") != bytes.npos) << bytes;
+    later.AddItem("d", "x", 1, stored);
+    EXPECT_FALSE(later.Save());
+    EXPECT_EQ(Written(), bytes);
+  }
+
+  // As they are made, as other programs leave them, and as the last topic leaves them.
+  for (const char* const bytes : {"", "\n", "[a]\nx=1", "last=end\nend\n"}) {
+    ASSERT_TRUE(SaveFile(file_, bytes));
+    TCacheFile later(file_, false);
+    EXPECT_EQ(later.GetStatus(), 0) << bytes;
+    later.AddItem("d", "x", 1, stored);
+    EXPECT_TRUE(later.Save()) << bytes;
+  }
 }
 
 TEST_F(CacheFile, LosesNoTopicOfManyProcesses) {
