@@ -76,7 +76,7 @@ class BlackKeepingConverter : public LinkConverter {
       for (const auto& [pixel, share, black] : kept) {
         std::uint8_t& byte = pixels.out[ink][pixel * pixels.outStep];
         const float value = byte + share * changes_[black * pixels.out.size() + ink];
-        byte = static_cast<std::uint8_t>(std::clamp(value, least, most) + 0.5F);
+        byte = static_cast<std::uint8_t>(std::lrint(std::clamp(value, least, most)));
       }
     }
     return 0;
