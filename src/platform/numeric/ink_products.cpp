@@ -380,7 +380,8 @@ bool InkProducts::Fit::Run(InkProducts& products) {
   }
   products.process_ = MakeLargeTable<Factors>(CountProcessPoints());
   const auto round = [](double value) {
-    return static_cast<std::int16_t>(std::lround(std::clamp(value, -kWhole, kWhole)));
+    const double within = std::clamp(value, -kWhole, kWhole);
+    return static_cast<std::int16_t>(within + std::copysign(0.5, within));  // lround is a call
   };
   // Each colour on its own: memory for all at once would take longer than the sums.
   using Sums = Eigen::Matrix<float, kFactors, 1>;

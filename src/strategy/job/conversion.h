@@ -130,6 +130,7 @@ struct Conversion {
   std::vector<HidingInk> opaqueHiding{};  // from below
   // What the bare paper of the source becomes in each channel; empty unless that is printed.
   std::vector<std::uint8_t> background{};
+  std::vector<std::uint8_t> backgroundOfSpots{};  // where spot inks print on it, before all are refined
 
   // ---- extra output inks ----
   struct ExtraInk {

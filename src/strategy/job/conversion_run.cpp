@@ -282,10 +282,11 @@ class Strip {
   int PrintAllLinks(Printed printed);
   // What opaque inks do to all that was printed before them.
   struct Cover {
-    explicit Cover(std::size_t count) : hiding(1, count, 0) {}
+    Cover(std::size_t count, const std::vector<std::uint8_t>& paper) : paper(paper), hiding(1, count, 0) {}
     Plane GetShown(int channel, std::size_t first) const {
       return shown ? (*shown)[channel] + first : nullptr;
     }
+    const std::vector<std::uint8_t>& paper;  // below them; empty for none
     Planes hiding;
     std::optional<Planes> shown{};  // in its place, unless that is bare everywhere
   };
@@ -297,7 +298,7 @@ class Strip {
   int PrintAbove(const Conversion::HidingInk& ink, Printed before, const Print& printBefore,
                  const Planes& above);
   bool HasInk(std::span<const int> inputs) const;
-  void FillWithPaper(const Planes& planes) const;
+  void FillWithPaper(const Planes& planes, const std::vector<std::uint8_t>& paper) const;
   int PrintSpots(Printed printed, std::size_t number, bool isFirst);
   void PrintOver(Printed printed, const Conversion::SpotRoad& road, const Cover& cover,
                  const LinkPixels& added) const;
@@ -448,8 +449,9 @@ int Strip::Hide(const std::vector<Conversion::HidingInk>& inks, Printed before, 
     const ByteTable hiding = tables_.GetHiding(ink.opacity);
     Copy(inputs_[ink.input], 1, hidden[0], 1, count_, &hiding);
     if (cover.shown || HasInk(ink.above)) {
-      if (!cover.shown) FillWithPaper(cover.shown.emplace(job_.channels, count_));
+      if (!cover.shown) FillWithPaper(cover.shown.emplace(job_.channels, count_), cover.paper);
       const Planes above(job_.channels, count_);
+      FillWithPaper(above, cover.paper);
       if (PrintAbove(ink, before, printBefore, above) != 0) return -1;
       for (int channel = 0; channel < job_.channels; ++channel)
         Show(above[channel], hidden[0], cover.hiding[0], (*cover.shown)[channel], count_);
@@ -462,7 +464,6 @@ int Strip::Hide(const std::vector<Conversion::HidingInk>& inks, Printed before, 
 template <class Print>
 int Strip::PrintAbove(const Conversion::HidingInk& ink, Printed before, const Print& printBefore,
                       const Planes& above) {
-  FillWithPaper(above);
   if (!HasInk(ink.above)) return 0;
   if (!HasInk(ink.under)) {
     for (int channel = 0; channel < job_.destinationInks; ++channel)
@@ -482,15 +483,14 @@ bool Strip::HasInk(std::span<const int> inputs) const {
   return FindSamples(Find::ink, planes, tables_.in.noInk, 0, count_) < count_;
 }
 
-void Strip::FillWithPaper(const Planes& planes) const {
+void Strip::FillWithPaper(const Planes& planes, const std::vector<std::uint8_t>& paper) const {
   for (int channel = 0; channel < job_.channels; ++channel)
-    std::memset(planes[channel], job_.background.empty() ? tables_.out.noInk : job_.background[channel],
-                count_);
+    std::memset(planes[channel], paper.empty() ? tables_.out.noInk : paper[channel], count_);
 }
 
 int Strip::PrintSpots(Printed printed, std::size_t number, bool isFirst) {
   const Conversion::SpotRoad& road = job_.spots[number];
-  Cover cover(count_);
+  Cover cover(count_, job_.backgroundOfSpots);
   const auto printBefore = [&](Printed before) { return PrintLinks(before, number); };
   if (!isFirst && Hide(road.hiding, printed, printBefore, cover) != 0) return -1;
   const std::vector<Plane> in = GetPlanes(road.inputs);
@@ -500,7 +500,7 @@ int Strip::PrintSpots(Printed printed, std::size_t number, bool isFirst) {
     if (!isFirst) PrintOver(printed, road, cover, part);
     return 0;
   };
-  const bool sharePaper = !job_.background.empty() && !isFirst;
+  const bool sharePaper = !cover.paper.empty() && !isFirst;
   const bool printsPaper = std::ranges::count(road.white, tables_.out.noInk) < std::ssize(road.white);
   if (printsPaper && !sharePaper) return print(pixels);
   for (Samples samples = FindInk(in, 0); samples.first < count_; samples = FindInk(in, samples.end))
@@ -515,8 +515,9 @@ void Strip::PrintOver(Printed printed, const Conversion::SpotRoad& road, const C
   for (int ink = 0; ink < job_.destinationInks; ++ink) {
     std::uint8_t* const under = printed[ink] + first;
     const Plane shown = cover.GetShown(ink, first);
-    if (!job_.background.empty())
-      PrintWithoutPaper(added.out[ink], road.white[ink], hiding, shown, under, added.count, tables_.out);
+    if (!cover.paper.empty())
+      PrintWithoutPaper(added.out[ink], {road.white[ink], cover.paper[ink]}, hiding, shown, under,
+                        added.count, tables_.out);
     else if (shown)
       tables_.outputs.Print(added.out[ink], under, added.count, hiding, shown);
     else
@@ -531,7 +532,7 @@ int Strip::PrintOpaqueInks() {
   for (const auto& ink : job_.opaqueInks) inks.push_back(inputs_[ink.input]);
   Samples samples = FindInk(inks, 0);
   if (samples.first == count_) return 0;
-  Cover cover(count_);
+  Cover cover(count_, job_.background);
   const auto printBefore = [this](Printed before) { return PrintAllLinks(before); };
   if (Hide(job_.opaqueHiding, printed_, printBefore, cover) != 0) return -1;
   for (; samples.first < count_; samples = FindInk(inks, samples.end)) PrintOpaqueInks(inks, cover, samples);

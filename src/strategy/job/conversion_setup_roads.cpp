@@ -134,13 +134,16 @@ bool ConversionSetup::AddBackground() {
   if (!job_->process || intent_ != TQor::RenderingIntent::Absolute) return true;
   std::vector<std::uint8_t> paper = PrintPaper(*job_->process->link, request_.GetUse());
   if (paper.empty()) return Fail("Error generating background separation");
-  const auto& refinement = job_->outputRefinement ? job_->outputRefinement : job_->process->refinement;
-  if (refinement) {
-    const auto inks = PlanesOf(paper.data(), destination_->GetNrInks());
-    refinement->Convert(
-        {.in = {inks.data(), inks.size()}, .inStep = 1, .out = inks, .outStep = 1, .count = 1});
-  }
   paper.resize(job_->channels, static_cast<std::uint8_t>(request_.encoding.outNoInk));
+  const auto refine = [&](const std::shared_ptr<const LinkConverter>& refinement) {
+    const auto inks = PlanesOf(paper.data(), destination_->GetNrInks());
+    if (refinement)
+      refinement->Convert(
+          {.in = {inks.data(), inks.size()}, .inStep = 1, .out = inks, .outStep = 1, .count = 1});
+  };
+  refine(job_->process->refinement);
+  job_->backgroundOfSpots = paper;
+  refine(job_->outputRefinement);
   job_->background = std::move(paper);
   return true;
 }

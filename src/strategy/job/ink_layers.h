@@ -34,9 +34,12 @@ void Hide(const std::uint8_t* ink, std::uint8_t* hiding, std::size_t count);
 void Show(const std::uint8_t* ofInk, const std::uint8_t* ink, const std::uint8_t* hiding, std::uint8_t* shown,
           std::size_t count);
 
-// Prints inks over others where both bring the colour of the paper, which is to count once. `paper` is what
-// they print for it.
-void PrintWithoutPaper(const std::uint8_t* added, std::uint8_t paper, const std::uint8_t* hiding,
+// Prints inks over others where both bring the colour of the paper, which is to count once. Links that were
+// made apart may print it with bytes of their own.
+struct PaperBytes {
+  std::uint8_t ofAdded, ofOthers;
+};
+void PrintWithoutPaper(const std::uint8_t* added, PaperBytes paper, const std::uint8_t* hiding,
                        const std::uint8_t* shown, std::uint8_t* printed, std::size_t count, InkCodes codes);
 
 // Prints an ink that has a solid of its own. With an opacity of 0 it multiplies with what is there, with 1 it

@@ -117,12 +117,12 @@ void WithShown(const std::uint8_t* shown, const OnPaper& onPaper, const Print& p
 
 // Where larger bytes are more ink, inks that hide others hide their paper, too.
 template <bool isPaperHidden>
-void PrintOnOnePaper(const std::uint8_t* HWY_RESTRICT added, std::uint8_t paper,
+void PrintOnOnePaper(const std::uint8_t* HWY_RESTRICT added, PaperBytes paper,
                      const std::uint8_t* HWY_RESTRICT hiding, const std::uint8_t* shown,
                      std::uint8_t* HWY_RESTRICT printed, std::size_t count, InkCodes codes) {
   const Free free(codes);
-  const double paperFree = free.Of(paper);
-  WithShown(shown, OnPaper(free, paper), [&](const auto& shownAt) {
+  const double paperFree = free.Of(paper.ofAdded);
+  WithShown(shown, OnPaper(free, paper.ofOthers), [&](const auto& shownAt) {
     for (std::size_t i = 0; i < count; ++i) {
       const double hidden = hiding[i] / 255.0, open = 1 - hidden, under = free.Of(printed[i]) * open;
       const double seen = hidden * shownAt(i);
@@ -133,7 +133,7 @@ void PrintOnOnePaper(const std::uint8_t* HWY_RESTRICT added, std::uint8_t paper,
   });
 }
 
-void PrintWithoutPaper(const std::uint8_t* added, std::uint8_t paper, const std::uint8_t* hiding,
+void PrintWithoutPaper(const std::uint8_t* added, PaperBytes paper, const std::uint8_t* hiding,
                        const std::uint8_t* shown, std::uint8_t* printed, std::size_t count, InkCodes codes) {
   const auto print = codes.solid > codes.noInk ? PrintOnOnePaper<true> : PrintOnOnePaper<false>;
   print(added, paper, hiding, shown, printed, count, codes);
@@ -202,10 +202,10 @@ void Show(const std::uint8_t* ofInk, const std::uint8_t* ink, const std::uint8_t
   HWY_DYNAMIC_DISPATCH(Show)(ofInk, ink, hiding, shown, count);
 }
 
-void PrintWithoutPaper(const std::uint8_t* added, std::uint8_t paper, const std::uint8_t* hiding,
+void PrintWithoutPaper(const std::uint8_t* added, PaperBytes paper, const std::uint8_t* hiding,
                        const std::uint8_t* shown, std::uint8_t* printed, std::size_t count, InkCodes codes) {
   // Nothing can be told of others under a solid.
-  if (paper != codes.solid)
+  if (paper.ofAdded != codes.solid)
     HWY_DYNAMIC_DISPATCH(PrintWithoutPaper)(added, paper, hiding, shown, printed, count, codes);
 }
 

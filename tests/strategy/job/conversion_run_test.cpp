@@ -250,6 +250,7 @@ Conversion MakeJob(const LinksOf& links, Dice& any) {
     if (any(2)) job.process->refinement = links.output->GetConverter();
     if (any(2)) job.background = {links.PrintPaper(links.process)};
     job.background.resize(job.background.empty() ? 0 : kChannels, static_cast<std::uint8_t>(codes.outNoInk));
+    job.backgroundOfSpots = job.background;
   }
   for (int road = any(3); road > 0; --road) {
     const auto& link = links.spots[any(2)];

@@ -444,6 +444,36 @@ TEST_F(ConversionSetup, OpaqueInksHideWhatLiesUnderThem) {
   }
 }
 
+// Others may print above an opaque ink where the pixel itself does not, on a paper that links print unalike
+// and that is refined with all inks.
+TEST_F(ConversionSetup, PixelsPrintAloneAsAmongOthers) {
+  const std::vector<int> corrections(4 * TProcLinkRefinement::kRegions, 20);
+  const auto refinement = TProcLinkRefinement::Make(TQor::InkSet::CMYK, corrections);
+  ASSERT_EQ(library->Get()->GetProcLinkRefinementFactory()->Save(*refinement, "Darker"), 0);
+  const Inks process = ProcessInks();
+  const ConversionRequest request{.inks = {process[0], Spot("Moss"), Spot("Brick"), process[2], process[3]},
+                                  .opacities = {0, 0, 1, 0, 0},
+                                  .inStep = 5,
+                                  .outStep = 4,
+                                  .makesTables = false};
+  std::mt19937 random(1);
+  Bytes pixels(60 * request.inks.size());
+  for (std::uint8_t& byte : pixels) byte = random() % 2 ? 0 : static_cast<std::uint8_t>(random());
+  for (const ColTransfType type : {ColTransfType::Digital, ColTransfType::Proof})
+    for (const char* const refinementName : {"", "Darker"}) {
+      const auto strategy = New(type, RenderingIntent::Absolute);
+      strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+      strategy->SetProcLinkRefinementFile(refinementName);
+      strategy->SetProcLinkRefinementSpotColors(true);
+      const Bytes together = Convert(*strategy, request, pixels);
+      Bytes alone(together.size());
+      ASSERT_EQ(strategy->InitConvert(request), 0);
+      for (std::size_t i = 0; i < alone.size() / 4; ++i)
+        ASSERT_EQ(strategy->ConvertAligned(&pixels[5 * i], &alone[4 * i], 1), 0);
+      EXPECT_EQ(FindMostChange(alone, together), 0) << static_cast<int>(type) << " " << refinementName;
+    }
+}
+
 TEST_F(ConversionSetup, InksThatComeTwicePrintOverEachOther) {
   for (const ColTransfType type : {ColTransfType::Classic, ColTransfType::Proof}) {
     const auto strategy = New(type);
