@@ -24,7 +24,7 @@ enum class BlackGeneration : std::int32_t {
   Separation = 0,  // from the separation, by a set of black-generation values
   Black = 1,       // from the black of the source alone, whose other inks make no black
   SameAmount = 2,  // there is as much black as in the source
-  SamePure = 3,    // the same, and what is printed with black alone stays so: for text
+  SamePure = 3,    // the same, and what is printed with black alone stays so, refined or not: for text
   Maximum = 4,
   OfProcess = 5
 };

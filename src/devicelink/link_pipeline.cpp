@@ -8,6 +8,7 @@
 
 #include "devicelink/black/classic_black.h"
 #include "devicelink/black/pure_black.h"
+#include "devicelink/black/refined_black.h"
 #include "devicelink/black/tblackpointcompensation.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/black/tsmoothblack.h"
@@ -27,25 +28,6 @@ namespace {
 
 bool IsBlackAlone(std::span<const double> device, int black) {
   return std::ranges::count(device, 1.0) + (device[black] != 1) == std::ssize(device);
-}
-
-// What becomes of colours that are printed with black alone.
-enum class BlackAlone {
-  asAny,     // nothing else than of others
-  kept,      // black alone
-  replaced,  // on a press that does without: the same amount of cyan, magenta and yellow
-};
-
-BlackAlone BlackAloneOf(const LinkProcesses& processes) {
-  const TProcLinkPar& par = processes.GetPar();
-  const int black = par.destination->GetKInk();
-  if (par.source->GetKInk() < 0 || black < 0) return BlackAlone::asAny;
-  if (par.destination->GetNrInks() >= 4 && !par.MayPrint(black)) return BlackAlone::replaced;
-  // Ink is saved in rich colours.
-  const bool savesInk = par.gcr->GetKind() == TProcLinkGCRPar::Kind::InkSaving && !par.gcr->IsEmpty();
-  const bool isKept =
-      par.blackMap == BlackGeneration::SamePure || (savesInk && par.source == par.destination);
-  return isKept ? BlackAlone::kept : BlackAlone::asAny;
 }
 
 // Null when the link has none, and for one that was made for other inks.
@@ -99,6 +81,7 @@ struct LinkPipeline::Stages {
   std::array<double, 3> paper{100, 0, 0};
   std::vector<double> inkOnPaper{};
   std::shared_ptr<const TProcLinkRefinement> refinement{};
+  std::unique_ptr<const RefinedBlack> refinedBlack{};  // where black alone is kept
   std::optional<ColorCleaner> cleaner{};
   // Nothing comes after it.
   std::optional<LimitedInks> limit{};
@@ -277,16 +260,26 @@ class LinkPipeline::Conversion {
     return stages_.processes->PrintedToLab(black_, lab) ? std::optional(lab[0]) : std::nullopt;
   }
 
-  bool Refine(std::span<const double> printed, std::span<double> destination) const {
+  bool Refine(std::span<const double> printed, std::span<double> destination) {
     if (stages_.inkSaver && !stages_.inkSaver->Separate(printed, destination)) return false;
     if (!stages_.refinement) return true;
     const int black = stages_.processes->GetBlackInk();
     const double before = black < 0 ? 1 : destination[black];
+    std::ranges::copy(destination, black_.begin());
     stages_.refinement->Apply(destination);
+    if (stages_.refinedBlack) KeepBlackAlone(black_, destination);
     if (black >= 0)
       destination[black] =
           std::max(destination[black], std::min(before, 1 - stages_.processes->GetMostInk().black));
     return true;
+  }
+
+  void KeepBlackAlone(std::span<const double> printed, std::span<double> refined) const {
+    const RefinedBlack& kept = *stages_.refinedBlack;
+    const auto amountOf = [&](int ink) { return 1 - printed[ink]; };
+    const double share = kept.GetShare(amountOf), amount = amountOf(kept.GetBlack());
+    for (int ink = 0; share > 0 && ink < std::ssize(refined); ++ink)
+      refined[ink] = std::clamp(refined[ink] + share * kept.GetChange(ink, amount), 0.0, 1.0);
   }
 
   bool KeepLimit(std::span<double> destination) const {
@@ -499,11 +492,6 @@ class LinkPipeline::Conversion {
   std::optional<double> blackAsked_{};
 };
 
-InksBesideBlack::InksBesideBlack(const TProc& source) {
-  for (int ink = 0; ink < source.GetNrInks(); ++ink)
-    if (ink != source.GetKInk() && (!source.IsUnifiedProc() || source.IsInkUsable(ink))) inks_.push_back(ink);
-}
-
 LinkPipeline::LinkPipeline(std::unique_ptr<const Stages> stages) : stages_(std::move(stages)) {}
 LinkPipeline::~LinkPipeline() = default;
 
@@ -533,9 +521,14 @@ bool LinkPipeline::MakeStages(Stages& stages) {
   if (const auto* const unified = dynamic_cast<const TProcUnified*>(par.source.get()))
     stages.opaqueInks = unified->GetOpaqueSpotInks();
   stages.passesBlack = par.blackMap == BlackGeneration::Black;
-  stages.blackAlone = BlackAloneOf(processes);
+  stages.blackAlone = par.GetBlackAlone();
   if (auto limit = MakeCoverageLimit(processes)) stages.limit.emplace(*std::move(limit));
   stages.refinement = RefinementOf(par);
+  if (stages.refinement && stages.blackAlone == BlackAlone::kept) {
+    constexpr int kLevels = 255;
+    stages.refinedBlack = std::make_unique<const RefinedBlack>(
+        *par.destination, kLevels, [&](std::span<double> device) { stages.refinement->Apply(device); });
+  }
   stages.inkSaver = NewSmoothBlackGCR(par);
   stages.isPrinted = stages.inkSaver && par.source == par.destination && par.HasFewInks();
   if (stages.isPrinted) return true;

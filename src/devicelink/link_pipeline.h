@@ -1,12 +1,9 @@
 #pragma once
 
-#include <algorithm>
-#include <cmath>
 #include <functional>
 #include <memory>
 #include <optional>
 #include <span>
-#include <vector>
 
 #include "devicelink/link_processes.h"
 
@@ -14,25 +11,6 @@
 // one gets minus the difference between the colour asked for and the one that is printed.
 using LinkSample =
     std::function<int(std::span<const double> source, std::span<double> destination, double* quality)>;
-
-// Whether a colour of the source is one of black. Spot inks under the black don't count.
-class InksBesideBlack {
- public:
-  explicit InksBesideBlack(const TProc& source);
-
-  bool Counts(int ink) const { return std::ranges::count(inks_, ink) > 0; }
-  // From 1 for black alone to 0, when the others have more than a tint. Amounts run from 0 to 1.
-  template <class AmountOf>
-  double GetShareOfBlack(const AmountOf& amountOf) const {
-    constexpr double kTint = 0.3;
-    double squares = 0;
-    for (const int ink : inks_) squares += amountOf(ink) * amountOf(ink);
-    return std::max(0.0, 1 - std::sqrt(squares) / kTint);
-  }
-
- private:
-  std::vector<int> inks_;
-};
 
 // How a link converts single colours, in full precision. Tables are sampled from it.
 //

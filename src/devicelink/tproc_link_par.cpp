@@ -146,6 +146,16 @@ bool TProcLinkPar::KeepsBlackApart() const {
   return others >= kInksOfGrey;
 }
 
+BlackAlone TProcLinkPar::GetBlackAlone() const {
+  const int black = destination->GetKInk();
+  if (source->GetKInk() < 0 || black < 0) return BlackAlone::asAny;
+  if (destination->GetNrInks() >= 4 && !MayPrint(black)) return BlackAlone::replaced;
+  // Ink is saved in rich colours.
+  const bool savesInk = gcr->GetKind() == TProcLinkGCRPar::Kind::InkSaving && !gcr->IsEmpty();
+  const bool isKept = blackMap == BlackGeneration::SamePure || (savesInk && source == destination);
+  return isKept ? BlackAlone::kept : BlackAlone::asAny;
+}
+
 RenderingIntent TProcLinkPar::GetIntentInUse() const {
   if (!IsForImages(intent)) return intent;
   auto* const profile = dynamic_cast<TProcICCDev*>(destination.get());

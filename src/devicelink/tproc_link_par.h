@@ -54,6 +54,13 @@ struct CommonLight {
 };
 CommonLight FindCommonLight(const TProc& source, const TProc& destination, const TIlluminant* wanted);
 
+// What becomes of colours that are printed with black alone.
+enum class BlackAlone {
+  asAny,     // nothing else than of others
+  kept,      // black alone
+  replaced,  // on a press that does without: the same amount of cyan, magenta and yellow
+};
+
 // Everything that a link does, and what it is called. Both processes are there, and belong to one library.
 struct TProcLinkPar {
   // Nothing, with a message, when the processes are known under different lights, or the request asks for
@@ -122,6 +129,7 @@ struct TProcLinkPar {
   }
   // Whether the black of the source goes its own way: the other inks of the destination print the rest.
   bool KeepsBlackApart() const;
+  BlackAlone GetBlackAlone() const;
   // The one by which both processes are asked. The tables for images of two profiles belong together: where
   // the inks of a press are found without, colours are relative.
   TQor::RenderingIntent GetIntentInUse() const;

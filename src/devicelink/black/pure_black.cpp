@@ -25,7 +25,8 @@ std::optional<lin_interp_double> LightnessOf(int inks, int black, const ToLab& t
   return curve;
 }
 
-// The last quarter of the ramp turns towards the solid.
+}  // namespace
+
 lin_interp_double EndingInSolid(const lin_interp_double& ramp) {
   constexpr double kTurn = 0.25;
   const double start = *ramp.inter(kTurn), slope = (*ramp.inter(1.5 * kTurn) - start) / (0.5 * kTurn);
@@ -37,8 +38,6 @@ lin_interp_double EndingInSolid(const lin_interp_double& ramp) {
   }
   return ending;
 }
-
-}  // namespace
 
 std::unique_ptr<const PureBlack> PureBlack::Make(const LinkProcesses& processes, Solid solid,
                                                  const TBlackPointCompensation* compensation) {

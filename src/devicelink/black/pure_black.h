@@ -9,6 +9,9 @@
 class LinkProcesses;
 class TBlackPointCompensation;
 
+// Device values of black over others, as far as the last quarter, which turns towards the solid.
+lin_interp_double EndingInSolid(const lin_interp_double& ramp);
+
 // The black of the destination alone, in place of the black of the source alone.
 class PureBlack {
  public:

@@ -38,8 +38,7 @@ std::unique_ptr<Conversion> ConversionSetup::Make() {
   AddOwnInks();
   AddExtraInks();
   if (!AddProcessLink() || !(isUnified_ ? AddUnifiedLink() : AddSpotLinks())) return nullptr;
-  AddRefinement();
-  if (!AddBackground() || !AddSolids() || !AddInputCurves()) return nullptr;
+  if (!AddRefinement() || !AddBackground() || !AddSolids() || !AddInputCurves()) return nullptr;
   if (part_)
     ChangeInksOfPart();
   else if (!AddLastSteps())

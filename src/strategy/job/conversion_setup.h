@@ -119,7 +119,7 @@ class ConversionSetup {
   void AddExtraInks();
   Conversion::LinkInputs GetInputsOfProcess() const;
   bool AddProcessLink();
-  void AddRefinement();
+  bool AddRefinement();
   void WarnOfMissingResources();  // without which the job goes on
   std::shared_ptr<TProcLink> MakeRefinementLink(const std::string& name);
   bool AddBackground();
@@ -136,6 +136,8 @@ class ConversionSetup {
   bool AddOutputCurves();
   // A refinement that is of no use for the job is left out, with a warning.
   void AddPress();
+  // The same refinement; with black alone kept where the process link keeps it, or would.
+  std::shared_ptr<const LinkConverter> WithKeptBlack(std::shared_ptr<const LinkConverter> refinement) const;
   // That no road prints.
   std::vector<int> FindBarredInks() const;
   bool HoldConverters();

@@ -2,6 +2,7 @@
 #include <iterator>
 #include <ranges>
 
+#include "devicelink/black/refined_black.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/limits/ink_reduction.h"
 #include "devicelink/table/table_sampling.h"
@@ -78,16 +79,17 @@ bool ConversionSetup::AddProcessLink() {
   return true;
 }
 
-void ConversionSetup::AddRefinement() {
+bool ConversionSetup::AddRefinement() {
   const std::string& name = settings_.linkRefinement;
   // A link that the strategy has made for itself can refine what it prints.
-  if (!needsLink_ || name.empty() || EqualsCi(processLink_->GetProcLinkPar().refinement, name)) return;
+  if (!needsLink_ || name.empty() || EqualsCi(processLink_->GetProcLinkPar().refinement, name)) return true;
   const auto link = MakeRefinementLink(name);
-  if (!link) return;
-  if (settings_.refinesSpotColors)
-    job_->outputRefinement = link->GetConverter();
-  else if (job_->process)
-    job_->process->refinement = link->GetConverter();
+  if (!link || (!settings_.refinesSpotColors && !job_->process)) return true;
+  const auto converter = link->GetConverter();
+  if (!converter || !converter->Prepare()) return Fail("Unable to load the refinement of device links");
+  (settings_.refinesSpotColors ? job_->outputRefinement : job_->process->refinement) =
+      WithKeptBlack(converter);
+  return true;
 }
 
 void ConversionSetup::WarnOfMissingResources() {
@@ -262,7 +264,16 @@ void ConversionSetup::AddPress() {
     converter_.Warn(kText, kWarningLevel);
     return;
   }
-  job_->press = {.refinement = std::move(converter), .barred = std::move(barred)};
+  job_->press = {.refinement = WithKeptBlack(std::move(converter)), .barred = std::move(barred)};
+}
+
+std::shared_ptr<const LinkConverter> ConversionSetup::WithKeptBlack(
+    std::shared_ptr<const LinkConverter> refinement) const {
+  const bool isKept = needsLink_
+                          ? converter_.GetProcLink()->GetProcLinkPar().GetBlackAlone() == BlackAlone::kept
+                          : settings_.process.blackGeneration == TQor::BlackGeneration::SamePure &&
+                                destination_->GetKInk() >= 0;
+  return isKept ? KeepBlackAlone(std::move(refinement), *destination_, request_.encoding) : refinement;
 }
 
 std::vector<int> ConversionSetup::FindBarredInks() const {
@@ -283,9 +294,6 @@ std::vector<int> ConversionSetup::FindBarredInks() const {
 // ---- what the links convert with ----
 
 bool ConversionSetup::HoldConverters() {
-  const auto isReady = [](const auto& refinement) { return !refinement || refinement->Prepare(); };
-  if (!isReady(job_->outputRefinement) || (job_->process && !isReady(job_->process->refinement)))
-    return Fail("Unable to load the refinement of device links");
   const auto hold = [this](auto& road) {
     return (road.converter = road.link->GetConverter(request_.GetUse())) != nullptr;
   };

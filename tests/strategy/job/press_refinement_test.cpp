@@ -2,6 +2,7 @@
 #include <boost/filesystem/operations.hpp>
 #include <random>
 
+#include "devicelink/tproc_link_refinement.h"
 #include "platform/files/files.h"
 #include "platform/text/topic_text.h"
 #include "refinement/pair_text.h"
@@ -179,6 +180,57 @@ TEST_F(PressRefinement, KeepsToWhatMayBePrinted) {
   }
   EXPECT_LE(most, kMost * 255 / 100 + 2);
   EXPECT_GT(most, kMost * 255 / 100 - 10);
+}
+
+// Both refinements print less black, and other inks with it.
+TEST_F(PressRefinement, LeavesTextInBlackAlone) {
+  constexpr const char* kOfLinks = "Lighter text";
+  std::vector<int> corrections(kInks * TProcLinkRefinement::kRegions);
+  corrections[TProcLinkRefinement::kRegions - 1] = 6;
+  corrections.back() = -5;
+  const auto refinements = library_.Get()->GetProcLinkRefinementFactory();
+  ASSERT_EQ(refinements->Save(*TProcLinkRefinement::Make(TQor::InkSet::CMYK, corrections), kOfLinks), 0);
+  const struct {
+    const char* what;
+    ColTransfType type;
+    const char *source, *ofPress, *ofLinks;
+    bool refinesSpotColors = false, isInverted = false;
+  } cases[] = {
+      {"of the press after a link", ColTransfType::Classic, kUncoated, kName, "", false, true},
+      {"of the press without a link", ColTransfType::Classic, kCoated, kName, ""},
+      {"of a link by itself", ColTransfType::Classic, kUncoated, "", kOfLinks},
+      {"after a unified link", ColTransfType::Proof, kUncoated, "", kOfLinks},
+      {"of process and spot inks together", ColTransfType::Classic, kUncoated, "", kOfLinks, true, true},
+  };
+  // Tints of black alone, then its solid with more and more cyan.
+  constexpr int kSolid = 255, kMostCyan = 128;
+  Bytes pixels(kInks * kPixels);
+  for (int i = 0; i <= kSolid + kMostCyan; ++i) {
+    pixels[i] = static_cast<std::uint8_t>(std::max(i - kSolid, 0));
+    pixels[3 * kPixels + i] = static_cast<std::uint8_t>(std::min(i, kSolid));
+  }
+  for (const auto& [what, type, source, ofPress, ofLinks, refinesSpotColors, isInverted] : cases) {
+    SCOPED_TRACE(what);
+    const auto strategy = library_.New(source, kCoated, type);
+    strategy->SetBlackGeneration(TQor::BlackGeneration::SamePure);
+    strategy->SetProcLinkRefinementFile(ofLinks);
+    strategy->SetProcLinkRefinementSpotColors(refinesSpotColors);
+    const auto encode = [&](Bytes bytes) {
+      if (isInverted) std::ranges::transform(bytes, bytes.begin(), [](int byte) { return 255 - byte; });
+      return bytes;
+    };
+    const LinkEncoding codes = isInverted ? LinkEncoding{255, 0, 255, 0} : LinkEncoding();
+    const Bytes printed = encode(
+        Print(*strategy, {.inks = ProcessInks(), .encoding = codes, .refinement = ofPress}, encode(pixels)));
+    const auto at = [&](std::size_t ink, int i) -> int { return printed[ink * kPixels + i]; };
+    for (int i = 1; i <= kSolid + kMostCyan; ++i) {
+      EXPECT_EQ(i <= kSolid && at(0, i) + at(1, i) + at(2, i) > 0, false) << "with black " << i;
+      for (std::size_t ink = 0; ink < kInks; ++ink)
+        EXPECT_LE(std::abs(at(ink, i) - at(ink, i - 1)), 5) << "ink " << ink << " of colour " << i;
+    }
+    EXPECT_EQ(at(3, kSolid), kSolid);
+    EXPECT_LT(at(3, kSolid + kMostCyan), kSolid - 5);
+  }
 }
 
 TEST_F(PressRefinement, IsLeftOutWhenAJobCannotUseIt) {
