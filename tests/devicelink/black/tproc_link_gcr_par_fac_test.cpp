@@ -47,7 +47,8 @@ TEST(BlackGenerationSets, AreAsTheyWereAfterARestart) {
     EXPECT_EQ(sample.Stored(), "");
     ASSERT_EQ(TQor_ProcLinkGCRParSave(library), 0);
   }
-  EXPECT_EQ(sample.Stored(), R"([My~20set~2f1]
+  EXPECT_EQ(sample.Stored(), R"(last=end
+[My~20set~2f1]
 version=1.100
 gcr_str=0.600
 gcr_start=0.250
@@ -62,6 +63,7 @@ smoothblack=0
 version=2.000
 singlecolorblack=0
 smoothblack=1
+end
 )");
 
   const auto library = sample.Open();
@@ -100,7 +102,7 @@ TEST(BlackGenerationSets, OfLaterVersionsAreLeftAlone) {
   EXPECT_EQ(TQor_ProcLinkGCRParAddDB(library, MakeClassic("later")), -1);
   EXPECT_EQ(TQor_ProcLinkGCRParAddDB(library, MakeClassic("Mine")), 0);
   EXPECT_EQ(TQor_ProcLinkGCRParSave(library), 0);
-  EXPECT_THAT(sample.Stored(), testing::StartsWith(std::string(kLater) + "[Mine]"));
+  EXPECT_THAT(sample.Stored(), testing::HasSubstr(std::string(kLater) + "[Mine]"));
 }
 
 TEST(BlackGenerationSets, OfSeveralProgramsStandSideBySide) {
