@@ -89,13 +89,11 @@ fs::path Record::GetFilePath(const TLibrary& library, std::string_view topName, 
 std::shared_ptr<Record> Record::Load(std::shared_ptr<TLibrary> library, std::string_view topName,
                                      TopObjectType topType, Branch branch) {
   const fs::path file = GetFilePath(*library, topName, topType, branch);
-  if (!IsExistingNonDirectory(file)) return nullptr;
-  const auto document = LoadJsonFile(file);
-  if (!document) {
-    error_mess_fl("The version record " + Ostrel::ToUTF8String(file) + " is damaged.");
-    return nullptr;
-  }
-  return std::make_shared<Record>(std::move(library), topName, topType, branch, *document);
+  const bool isThere = IsExistingNonDirectory(file);
+  const auto document = isThere ? LoadJsonFile(file) : nullptr;
+  if (document) return std::make_shared<Record>(std::move(library), topName, topType, branch, *document);
+  if (isThere) error_mess_fl("The version record " + Ostrel::ToUTF8String(file) + " is damaged.");
+  return nullptr;
 }
 
 bool Record::WriteFile() {

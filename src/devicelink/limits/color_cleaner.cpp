@@ -239,10 +239,12 @@ double ColorCleaner::ShareOf(const Group& group, std::span<const float> inks, do
 
 bool ColorCleaner::Apply(std::span<const float> inks, std::span<float> printed) const {
   std::vector<float> once;
-  if (!repeated_.empty()) once.assign(inks.begin(), inks.end());
-  for (const auto& [channel, main] : repeated_) {
-    const float again = std::exchange(once[channel], 0.0F);
-    once[main] += again * (1 - once[main] / static_cast<float>(kSolid));
+  if (!repeated_.empty()) {
+    once.assign(inks.begin(), inks.end());
+    for (const auto& [channel, main] : repeated_) {
+      const float again = std::exchange(once[channel], 0.0F);
+      once[main] += again * (1 - once[main] / static_cast<float>(kSolid));
+    }
     inks = once;
   }
   const double all = std::reduce(inks.begin(), inks.end(), 0.0);
