@@ -322,7 +322,7 @@ class TProcUnified::OwnLight {
   XYZ ofAbove_{};
 };
 
-double TProcUnified::GetSpotCoverage(std::span<const double> device) const {
+double TProcUnified::GetSumOfSpotInks(std::span<const double> device) const {
   double sum = 0;
   for (std::size_t i = 0; i < device.size(); ++i)
     if (inkFlags_[i] < 0) sum += 1 - device[i];
@@ -368,7 +368,7 @@ bool TProcUnified::AddSpotInks(const Overprint& overprint, PrintBaseOne printBas
     for (std::size_t k = 0; k < printed.size(); ++k) xyz[k] = printed[k] * correction[k];
     if (!opaqueInks_.empty() && !ownLight.Correct(values, all, correction, xyz.first<3>())) return false;
     if (!overprintsProcess_) continue;
-    const double share = std::min(1.0, GetSpotCoverage(values) / kLightSpotInks);
+    const double share = std::min(1.0, GetSumOfSpotInks(values) / kLightSpotInks);
     for (std::size_t k = 0; k < printed.size(); ++k)
       xyz[k] = std::lerp(xyz[k], printed[k] * ofPaper[k], share);
   }

@@ -23,6 +23,7 @@ struct Box {
 
   float SquareDistance(const std::array<float, 3>& p) const {
     // All axes at once. The first number of `high` stands behind those of `low`, and the other way round.
+    static_assert(sizeof(Box) == 6 * sizeof(float));
     using Quad = float __attribute__((vector_size(16)));
     Quad lows, highs;
     const auto* const bytes = reinterpret_cast<const std::byte*>(this);

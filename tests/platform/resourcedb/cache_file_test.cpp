@@ -44,8 +44,8 @@ TEST_F(CacheFile, KeepsNumbersAndTextsUnderTheirNames) {
   ASSERT_TRUE(file.Save());
   EXPECT_EQ(file.GetStatus(), 0);
   EXPECT_EQ(Written(),
-            "last=end\n[Press~20A]\nkmap=8 "
-            "channels\ngamma=0.3333333333333333\nlarge=100000\ngcr_name=My~2fSet\nend\n");
+            "last=end\n[Press~20A]\nkmap=8 channels\n"
+            "gamma=0.3333333333333333\nlarge=100000\ngcr_name=My~2fSet\nend\n");
 
   const TCacheFile read(file_, false);
   EXPECT_EQ(read.Search<int>("Press~20A", "kmap"), 8);

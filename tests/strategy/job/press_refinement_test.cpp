@@ -224,7 +224,7 @@ TEST_F(PressRefinement, LeavesTextInBlackAlone) {
         Print(*strategy, {.inks = ProcessInks(), .encoding = codes, .refinement = ofPress}, encode(pixels)));
     const auto at = [&](std::size_t ink, int i) -> int { return printed[ink * kPixels + i]; };
     for (int i = 1; i <= kSolid + kMostCyan; ++i) {
-      EXPECT_EQ(i <= kSolid && at(0, i) + at(1, i) + at(2, i) > 0, false) << "with black " << i;
+      EXPECT_FALSE(i <= kSolid && at(0, i) + at(1, i) + at(2, i) > 0) << "with black " << i;
       for (std::size_t ink = 0; ink < kInks; ++ink)
         EXPECT_LE(std::abs(at(ink, i) - at(ink, i - 1)), 5) << "ink " << ink << " of colour " << i;
     }
