@@ -125,9 +125,9 @@ inline RandomPress MakeRandomPress(const std::shared_ptr<TLibrary>& library, int
   for (int i = 0; i < spots; ++i) {
     const Lab& lab = colours.emplace_back(random_presses::RollInk(dice));
     inks.push_back(library->GetInkDatabase()->NewColorInk("lab", std::vector(lab.begin(), lab.end()), 0));
-    press.inks += " (";
-    for (const double value : lab)
-      press.inks += std::to_string(std::lround(value)) + (&value == &lab[2] ? ")" : " ");
+    for (const char* before = " ("; const double value : lab)
+      press.inks += std::exchange(before, " ") + std::to_string(std::lround(value));
+    press.inks += ')';
   }
   const int count = static_cast<int>(inks.size());
   press.proc = std::make_shared<TProcInk>(library, TProcInk::Inks{.inks = inks, .kInk = press.black});

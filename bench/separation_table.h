@@ -25,7 +25,7 @@ namespace separation_table {
 
 using Values = std::vector<double>;
 
-constexpr int kColours = 250, kWays = 20, kStepsOfWay = 50;
+constexpr int kColours = 250, kWays = 5;
 constexpr double kStep = 0.25;    // Lab, between neighbours on a way
 constexpr double kJump = 0.12;    // of a plate
 constexpr double kPrints = 0.02;  // less of an ink doesn't count
@@ -105,13 +105,12 @@ class Examination {
     for (int i = dice_.Below(2); i >= 0; --i) options_.limits.mask[inks[i]] = false;
   }
 
-  // One to three inks that may print and are known together, and perhaps black.
-  std::vector<int> RollInks() {
+  const std::vector<int>& RollGroup() { return press_.groups[dice_.Below(std::ssize(press_.groups))]; }
+  // One to three inks of a group that may print, and perhaps black.
+  std::vector<int> RollInks(const std::vector<int>& group) {
     const auto mayPrint = [&](int ink) { return options_.limits.Allows(ink); };
     std::vector<int> inks;
-    while (inks.empty())
-      std::ranges::copy_if(press_.groups[dice_.Below(std::ssize(press_.groups))], std::back_inserter(inks),
-                           mayPrint);
+    std::ranges::copy_if(group, std::back_inserter(inks), mayPrint);
     dice_.Shuffle(inks);
     inks.resize(std::min<std::size_t>(inks.size(), 1 + dice_.Below(3)));
     if (press_.black >= 0 && mayPrint(press_.black) && dice_.Below(2)) inks.push_back(press_.black);
@@ -139,7 +138,7 @@ class Examination {
   void Ask(Question question, std::vector<Case>* cases) {
     Values patches;
     for (int i = 0; i < kColours; ++i) {
-      const Values patch = RollPatch(RollInks());
+      const Values patch = RollPatch(RollInks(RollGroup()));
       patches.insert(patches.end(), patch.begin(), patch.end());
     }
     const Values labs = ToLab(*press_.proc, patches);
@@ -177,11 +176,12 @@ class Examination {
     return count;
   }
 
-  // From one patch towards another of the same inks.
+  // From one patch towards another one.
   void FollowWays() {
     for (int way = 0; way < kWays; ++way) {
-      const auto inks = RollInks();
-      const Values labs = PlaceEvenly(RollPatch(inks), RollPatch(inks)), found = Convert(labs);
+      const auto& group = RollGroup();
+      const Values labs = PlaceEvenly(RollPatch(RollInks(group)), RollPatch(RollInks(group))),
+                   found = Convert(labs);
       for (std::size_t i = Inks(); i < found.size(); i += Inks()) {
         double most = 0;
         for (int ink = 0; ink < Inks(); ++ink)
@@ -200,7 +200,7 @@ class Examination {
     const Values way = ToLab(*press_.proc, device);
     Values labs(way.begin(), way.begin() + 3);
     double left = kStep;  // to the next neighbour
-    for (std::size_t i = 3; i < way.size() && labs.size() <= 3 * kStepsOfWay; i += 3) {
+    for (std::size_t i = 3; i < way.size(); i += 3) {
       const double length = Apart(&way[i - 3], &way[i]);
       double done = 0;
       for (; done + left <= length; left = kStep) {
