@@ -114,10 +114,11 @@ class Search {
     const std::vector<double> ofGroup = answer.values;
     const auto& guests = answer.group->guests;
     if (guests.empty()) return;
+    const bool isMetByGroup = -answer.distance < kMet;
     auto share = ungrouped->FindShare(lab_);
     if (std::ranges::count(guests, share.ink) == 0) share = {};
     const std::vector<double> withShare = share.ink < 0 ? ofGroup : AddShare(share, answer, device);
-    if (IsForHue(answer)) return;
+    if (isMetByGroup || IsForHue(answer)) return;
     for (const int ink : guests) {
       if (-answer.distance < kMet) return;
       std::vector<double> values = ink == share.ink ? withShare : ofGroup;
@@ -150,7 +151,7 @@ class Search {
     for (double& value : values) value = std::lerp(value, 1.0, share.share);
     const double wanted = std::lerp(1.0, share.value, share.share);
     values.push_back(wanted);
-    answer.distance = -RefineInks(PrintWith(share.ink, *answer.group), lab_, values, wanted);
+    answer.distance = -RefineInksFromAfar(PrintWith(share.ink, *answer.group), lab_, values, wanted);
     SpreadWith(share.ink, *answer.group)(values, device);
     return values;
   }
@@ -221,7 +222,7 @@ std::optional<NearestInks> SearchSubMethods(const TXYZ2DevMethod& process, std::
   if (best.distance == kNothing) return std::nullopt;
   search.Print(ungrouped, best, device);
   const NearestInks usual{best.distance, isInside && -best.distance < kOfSamples};
-  if (usual.isInside || search.IsForHue(best)) return usual;
+  if (usual.isInside || search.KeepsHue()) return usual;
 
   Answer spare{.distance = best.distance};
   bool isSpareInside = false;

@@ -38,7 +38,7 @@ struct Ribs {
 };
 
 // Whether a rib stands out from the panel between its neighbours: at its hue, their mixtures are darker for
-// the same chroma.
+// the same chroma, or don't reach its chroma, as those of a pale ink.
 bool IsOnHull(const Ribs& ribs, const std::vector<bool>& hull, int rib) {
   if (std::ranges::count(hull, true) < 2) return true;
   const int before = ribs.Neighbour(hull, rib, -1), behind = ribs.Neighbour(hull, rib, 1);
@@ -51,7 +51,7 @@ bool IsOnHull(const Ribs& ribs, const std::vector<bool>& hull, int rib) {
   const Polar& edge = isBeforeRim ? start : end;
   const double t = isBeforeRim ? toHere / toRim : (toEnd - toHere) / (toEnd - toRim);
   const double depth = std::lerp(edge.depth, rim.depth, t), chroma = std::lerp(edge.chroma, rim.chroma, t);
-  return here.depth * chroma < depth * here.chroma;
+  return here.chroma > chroma || here.depth * chroma < depth * here.chroma;
 }
 
 // Takes away the ribs that others hide. One that goes can leave another in front.

@@ -9,7 +9,7 @@ namespace {
 using Lab = McUmbrella::Lab;
 
 constexpr Lab kCyan{55, -37, -50}, kMagenta{48, 74, -3}, kYellow{89, -5, 93}, kOrange{66, 58, 84},
-    kBrown{35, 25, 25};
+    kBrown{35, 25, 25}, kLavender{90, 8, -14};
 
 std::vector<McPrimaryCombination> PanelsOf(const std::vector<Lab>& solids) {
   const auto overprint = [&](int i, int j) {
@@ -30,6 +30,7 @@ TEST(Umbrella, HasAPanelBetweenEveryTwoInksThatStandOut) {
       {"all around", {kCyan, kMagenta, kYellow}, {{0, 1}, {1, 2}, {2, 0}}},
       {"a purer ink between two", {kCyan, kMagenta, kYellow, kOrange}, {{0, 1}, {1, 3}, {3, 2}, {2, 0}}},
       {"a dull ink between two", {kBrown, kCyan, kMagenta, kYellow}, {{1, 2}, {2, 3}, {3, 1}}},
+      {"a pale ink between two", {kCyan, kMagenta, kYellow, kLavender}, {{0, 3}, {3, 1}, {1, 2}, {2, 0}}},
       {"on one side only", {kMagenta, kYellow}, {{0, 1}}},
       {"one", {kYellow}, {{0, -1}}},
       {"none", {}, {}},

@@ -113,6 +113,19 @@ TEST_F(ManyInks, PrintTheColoursThatTheyAreFoundFor) {
   }
 }
 
+// Two neighbours and a third colour in the place of black are far from there.
+TEST_F(ManyInks, PrintDarkBrownsOfAMeasuredPressWithoutBlack) {
+  constexpr auto kRelative = TQor::RenderingIntent::Relative;
+  const auto press = library_->GetProcFac()->MakeProc("CMYKOGV_ClassicColors");
+  const Colour brown{36, 0, 20};
+  Inks inks(7);
+  Colour printed;
+  ASSERT_EQ(press->FromLab(brown, inks, {}, {.intent = kRelative, .limits = {.mask = {1, 1, 1, 0, 1, 1, 1}}}),
+            0);
+  ASSERT_EQ(press->ToLab(inks, printed, {.intent = kRelative}), 0);
+  EXPECT_LT(Difference(printed, brown), 1) << testing::PrintToString(inks);
+}
+
 TEST_F(ManyInks, ReachColoursBetweenTheStepsOfAProcess) {
   const auto print = [whole = SetupOf(press_, kBlack).toXYZ](std::span<const double> device,
                                                              std::span<double> xyz) {
