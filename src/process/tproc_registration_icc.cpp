@@ -106,7 +106,7 @@ int IccFolder::Put(TProc& proc, std::optional<std::string> content, const Origin
   const auto lock = Lock();
   if (!lock) return -1;
   const auto origin = makeOrigin();
-  const fs::path file = proc.GetFilePath("w");
+  fs::path file = proc.GetFilePath("w");
   // Whoever is killed in between leaves nothing of a new profile, and an old one that can be renewed.
   const auto saveOrigin = [&] {
     boost::system::error_code ignored;
@@ -117,6 +117,16 @@ int IccFolder::Put(TProc& proc, std::optional<std::string> content, const Origin
   if (origin && isNew && !saveOrigin()) return -1;
   if (content && !SaveFile(file, *content)) return -1;
   if (origin && !isNew && !saveOrigin()) return -1;
+  // The name of the file is that of the process, in the same letters.
+  if (const fs::path spelled =
+          file.parent_path() / TQor_EncodeIllegalCharacters(proc.GetName(), kProfileFileSet);
+      spelled != file && proc.GetHeader().profile.empty()) {
+    boost::system::error_code failed;
+    fs::rename(file, spelled, failed);
+    if (failed) return -1;
+    profiles_.erase(file.filename().native());
+    file = spelled;
+  }
   const auto state = GetFileState(file);
   if (!state) return 0;  // removed by another program since: the next synchronising takes it off the list
   profiles_.insert_or_assign(file.filename().native(), *state);

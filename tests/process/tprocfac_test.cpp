@@ -286,6 +286,16 @@ TEST_F(ProcessFactory, GivesManyThreadsTheSameObjects) {
   EXPECT_EQ(factory->MakeProc(part->GetName(), std::vector{1, 0}), factory->MakeProc("a", std::vector{0, 1}));
 }
 
+TEST_F(ProcessFactory, SpellsProfilesAsTheyWereSaved) {
+  Write("w/icc/Coated", ScreenProfile());
+  Reopen();
+  ASSERT_EQ(factory->MakeProc("Coated")->Save("COATED", true), 0);
+  EXPECT_EQ(factory->MakeProc("coated")->GetName(), "COATED");
+  Reopen();
+  EXPECT_EQ(factory->ScanProcesses({.type = "mon"}), (Names{"calibrator", "COATED"}));
+  EXPECT_EQ(factory->MakeProc("coated")->Load(), 0);
+}
+
 TEST_F(ProcessFactory, CopiesProcesses) {
   Write("w/icc/a", ScreenProfile());
   Reopen();
