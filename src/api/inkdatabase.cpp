@@ -5,6 +5,7 @@
 #include "ink/database/tinkdatabase.h"
 #include "inkset/inksettable.h"
 #include "process/conversion_tables.h"
+#include "process/missing_process.h"
 #include "process/tprocfac.h"
 
 using TQor::InkBookType;
@@ -80,7 +81,7 @@ InkHandle TIDB_GetColorInk(LibraryHandle library, const char* process, const dou
     const auto processes = tree.GetProcFac();
     const int count = processes && values ? processes->GetNrs(View(process)) : 0;
     if (processes && values && !processes->FindProc(View(process)))
-      error_mess_fl(ThereIsNo("process", View(process), processes->ScanProcesses()));
+      error_mess_fl(ExplainMissingProcess(*processes, View(process)));
     if (count <= 0) return nullptr;
     const auto made = processes->MakeInkFromProcessValues(process, {values, values + count}, opacity);
     if (!made || View(name).empty()) return made;

@@ -54,7 +54,7 @@ class SharedCurve final : public SharedObject {
   }
   bool StoreFile(const TColorObjectDownloadData& data) const override {
     std::istringstream bytes(data.contentStreams.at(GetContentName()));
-    return curves_->WriteCurveFromStream(GetName(), curveType_, bytes) &&
+    return curves_->WriteCurveFromStream(GetName(), curveType_, bytes, TCurveFactory::Sender::repository) &&
            curves_->GetCurve(GetName(), curveType_)->SetUsedToBeCloud(false);
   }
   bool RemoveLocal() override { return curves_->RemoveCurve(GetName(), curveType_); }

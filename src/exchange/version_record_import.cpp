@@ -237,7 +237,7 @@ ArrivedObject ReadCurve(const Library& library, const ReferencedObjectInfo& info
   const auto curves = library->GetCurveFactory();
   const auto put = [=, name = info.qorName, type = *found](const std::string& content, bool wasCopy) {
     std::istringstream in(content);
-    return curves->WriteCurveFromStream(name, type, in) &&
+    return curves->WriteCurveFromStream(name, type, in, TCurveFactory::Sender::repository) &&
            curves->GetCurve(name, type)->SetUsedToBeCloud(wasCopy);
   };
   return [=, &stream, name = info.qorName, type = *found]() -> TakeBack {

@@ -1,8 +1,8 @@
+#include <boost/filesystem/operations.hpp>
 #include <sstream>
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
-#include "library/time_stamp.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/streams/field_stream.h"
@@ -107,11 +107,11 @@ fs::path TProc::GetFilePath(std::string_view area, std::string_view name) {
 
 std::int64_t TProc::GetFileTime() {
   if (fileTime_ == kNotRead) {
-    std::int64_t time = -1;
     const auto& registration = GetRegistration();
-    if (registration && !IsEmptyProc())
-      GetFileModificationTime(time, GetFilePath(registration->IsReadOnly() ? "r" : "w"));
-    fileTime_ = time;
+    boost::system::error_code isMissing;  // then it is -1
+    const bool hasFile = registration && !IsEmptyProc();
+    fileTime_ =
+        hasFile ? fs::last_write_time(GetFilePath(registration->IsReadOnly() ? "r" : "w"), isMissing) : -1;
   }
   return fileTime_;
 }

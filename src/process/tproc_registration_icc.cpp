@@ -7,6 +7,7 @@
 #include "platform/files/files.h"
 #include "platform/files/locks.h"
 #include "platform/icc/iccprofile.h"
+#include "platform/text/messages.h"
 #include "platform/text/names.h"
 #include "process/tproc_iccdev.h"
 #include "process/tproc_registration.h"
@@ -105,8 +106,12 @@ std::shared_ptr<FileLock> IccFolder::Lock() const {
 int IccFolder::Put(TProc& proc, std::optional<std::string> content, const Origin& makeOrigin) {
   const auto lock = Lock();
   if (!lock) return -1;
-  const auto origin = makeOrigin();
   fs::path file = proc.GetFilePath("w");
+  if (file.filename().native().starts_with('.')) {
+    error_mess_fl("The name of a profile can't begin with a point, as that of " + proc.GetName() + " does.");
+    return -1;
+  }
+  const auto origin = makeOrigin();
   // Whoever is killed in between leaves nothing of a new profile, and an old one that can be renewed.
   const auto saveOrigin = [&] {
     boost::system::error_code ignored;

@@ -116,7 +116,7 @@ bool TColTransfFac::StoreText(const std::string& name, TQor::ColTransfType type,
   };
   if (path.empty() || !store(text)) return false;
   const Stored* const stored = FindStored(name);
-  if (!stored || stored->strategy->GetType() != type) {
+  if (!stored || stored->strategy->IsLost() || stored->strategy->GetType() != type) {
     store(former);
     return false;
   }

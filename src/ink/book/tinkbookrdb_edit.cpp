@@ -3,9 +3,10 @@
 #include "ink/book/group_colours.h"
 #include "ink/book/tinkbookrdb.h"
 #include "library/tlibrary.h"
+#include "platform/files/files.h"
 #include "platform/files/locks.h"
-#include "platform/resourcedb/resource_file.h"
 #include "platform/text/messages.h"
+#include "platform/text/topic_text.h"
 #include "platform/text/words.h"
 
 // Changes of a book. They are in memory until Flush.
@@ -51,13 +52,16 @@ bool TInkBookRdb::ChangeInks(const std::function<bool()>& change) {
 // ---- the book ----
 
 bool TInkBookRdb::SetWriteProtected(bool isProtected) {
+  constexpr std::string_view kWriteProtected = "write protected";
   const bool wasLocked = lock_ != nullptr;
   if (!Lock()) return false;
   const fs::path file = TIdbGroup::GetPath(*GetLibrary(), groupName_, TIdbGroup::File::inks);
-  const auto text = rdb_open_push(file);
-  const bool isDone = text &&
-                      rdb_modify(*text, "General", "write protected", isProtected ? "TRUE" : "FALSE") &&
-                      rdb_flush(*text);
+  const auto bytes = ReadFile(file);
+  TopicText text = TopicText::Parse(bytes.value_or(""));
+  RdbTopic* const general = text.Find("General");
+  const bool hasItem = general && general->Find(kWriteProtected);
+  if (hasItem) general->Set(kWriteProtected, isProtected ? "TRUE" : "FALSE");
+  const bool isDone = hasItem && SaveFile(file, text.Format("=\t"));
   if (isDone) {
     group_.isWriteProtected = isProtected;
     lastSeen_ = groupSeen_ = LookAgain(lastSeen_);

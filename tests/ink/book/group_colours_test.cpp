@@ -7,6 +7,7 @@
 #include "colourdb/cdb_data.h"
 #include "ink/inkcolours.h"
 #include "library/tlibrary.h"
+#include "platform/text/topic_text.h"
 #include "support/press_tints.h"
 #include "support/sample_library.h"
 #include "tqor/library.h"
@@ -139,11 +140,16 @@ TEST_F(GroupColours, GoWithTheirInkAlone) {
   const TIdbGroup::Ink lab = add(Colour("lab", {50, 20, -30}), "Warm Red"),
                        kept = add(Measured(TInk::Type::Raster, {0, 1}), "Warm Red 2"),
                        tints = add(Measured(TInk::Type::Raster, {0, 0.5, 1}), "Blue");
-  const std::vector<std::string> groups = cdbi_gr_list_group(*folder);
+  const auto countGroups = [&] {
+    return TopicText::Parse(ReadFile(tree.root / "w/idb/Spots_cdb/cdb_group.res").value_or(""))
+        .Topics()
+        .size();
+  };
+  const std::size_t groups = countGroups();
   // Another ink of that name takes the place of the tints, too.
   const TIdbGroup::Ink replaced = add(Measured(TInk::Type::Raster, {0, 1}), "Blue");
   EXPECT_EQ(FindColourGroup(*folder, "blue_ras")->GetColours().size(), 5u);
-  EXPECT_EQ(cdbi_gr_list_group(*folder).size(), groups.size());
+  EXPECT_EQ(countGroups(), groups);
 
   for (const TIdbGroup::Ink& ink : {lab, replaced}) EXPECT_TRUE(RemoveInkColours(*folder, ink));
   EXPECT_TRUE(cdb_update_group(*folder));
