@@ -16,7 +16,7 @@ constexpr int kDone = 200;
 
 TColorObjectInfoWithLocalState WithLocalState(const TLibrary& library,
                                               std::shared_ptr<TColorObjectInfo> object) {
-  const auto local = FindSharedObject(library, object->type, object->name);
+  const auto local = FindSharedObjectAsListed(library, object->type, object->name);
   const auto copy = local ? local->GetCopy() : nullptr;
   if (!IsCopyOf(copy, {object->name, object->type, object->accountInfo}, object->nodeId))
     return {std::move(object)};

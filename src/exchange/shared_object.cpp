@@ -19,6 +19,7 @@
 #include "platform/text/digests.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_text.h"
+#include "platform/text/pairs.h"
 #include "process/dependent_links.h"
 #include "process/tprocfac.h"
 #include "strategy/tcoltransf_fac.h"
@@ -34,7 +35,7 @@ constexpr const char* kGone =
 }  // namespace
 
 std::unique_ptr<SharedObject> SharedObject::FindNamed(std::string_view name) const {
-  return GetSharedObject(*library_, type_, name);
+  return FindSharedObjectAsStored(*library_, type_, name);
 }
 
 void SharedObject::Describe(ReferencedObjectInfo& info) const {
@@ -102,14 +103,39 @@ std::string SharedObject::GetDigest() const {
   return bytes ? SHA256String(*bytes) : std::string();
 }
 
+namespace {
+
+// What keeps an object from being sent, as the answer to publishing changes.
+Outcome<PublishChangesResult> AsChanges(const Outcome<PublishResult>& refusal) {
+  using Changes = PublishChangesResult;
+  using enum PublishResult;
+  constexpr std::pair<PublishResult, Changes> kSame[] = {
+      {LocalObjectNotFound, Changes::LocalObjectNotFound},
+      {NotJsonInkBook, Changes::NotJsonInkBook},
+      {ReferencedObjectsChanged, Changes::ReferencedObjectsChanged},
+      {NonCloudReferencedObjects, Changes::NonCloudReferencedObjects},
+      {UsedToBeCloudReferencedObjects, Changes::UsedToBeCloudReferencedObjectsChanged},
+      {UnsupportedReferencedObjects, Changes::UnsupportedReferencedObjects}};
+  return {SecondOf(kSame, refusal.first, Changes::Error), refusal.second};
+}
+
+}  // namespace
+
+Outcome<PublishResult> SharedObject::CheckForSending() const {
+  using enum PublishResult;
+  if (!Exists()) return {LocalObjectNotFound, "Local color object does not exist"};
+  if (IsOfOldFormat()) return {NotJsonInkBook, "Local color object has a format that cannot be shared"};
+  return {Success, {}};
+}
+
 SharedObject::Sending SharedObject::Take(Objects objects) const {
   constexpr int kMostTries = 5;
   const auto taken = FindAgain();
   if (!taken->Exists() || !taken->Flush())
-    return {PublishResult::Error, PublishChangesResult::Error, "Error saving the local color object"};
-  if (taken->HasUnsupportedObjects())
-    return {PublishResult::UnsupportedReferencedObjects, PublishChangesResult::UnsupportedReferencedObjects,
-            "Local color object has unsupported referenced objects"};
+    return {PublishResult::Error, "Error saving the local color object"};
+  if (const std::string unsupported = taken->TellUnsupportedObjects(); !unsupported.empty())
+    return {PublishResult::UnsupportedReferencedObjects,
+            "Local color object has unsupported referenced objects: " + unsupported};
   Sending sending;
   sending.content.state = &GetState();
   sending.isChanged = GetState().HasLocalChanges();
@@ -128,7 +154,7 @@ SharedObject::Sending SharedObject::Take(Objects objects) const {
                   : std::make_shared<VersionRecord>(library_, name_, GetTopObjectType(), Branch::w, nullptr);
       if (const std::string missing = now->FillVersionRecord(*sending.record); !missing.empty())
         return {
-            PublishResult::VersionRecordFailed, PublishChangesResult::Error,
+            PublishResult::VersionRecordFailed,
             "Error creating objects version info: the library lacks what " + name_ + " needs: " + missing};
     }
     sending.content.properties = now->GetProperties(sending.record.get());
@@ -138,8 +164,7 @@ SharedObject::Sending SharedObject::Take(Objects objects) const {
     sending.digest = SHA256String(*bytes);
     if (sending.digest == before) break;
   }
-  if (!bytes)
-    return {PublishResult::Error, PublishChangesResult::Error, "Unable to get the contents of " + name_};
+  if (!bytes) return {PublishResult::Error, "Unable to get the contents of " + name_};
   if (const std::string stream = GetContentName(); !stream.empty())
     sending.content.streams[stream] = std::make_shared<const std::string>(*std::move(bytes));
   return sending.record ? TakeObjects(std::move(sending), objects) : sending;
@@ -162,16 +187,15 @@ SharedObject::Sending SharedObject::TakeObjects(Sending sending, Objects objects
   const bool isNew = objects == Objects::all;
   const auto record = sending.record;
   if (const auto local = record->GetNonCloudReferencedObjects(isNew); !local.empty())
-    return {PublishResult::NonCloudReferencedObjects, PublishChangesResult::NonCloudReferencedObjects,
+    return {PublishResult::NonCloudReferencedObjects,
             Telling("Local color object has non cloud referenced objects", local)};
   if (const auto former = isNew ? record->GetUsedToBeCloudReferencedObjects()
                                 : record->GetChangedUsedToBeCloudReferencedObjects();
       !former.empty())
     return {PublishResult::UsedToBeCloudReferencedObjects,
-            PublishChangesResult::UsedToBeCloudReferencedObjectsChanged,
             Telling("Local color object has used to be cloud referenced objects", former)};
   if (const auto changed = record->GetCloudReferencedObjectsWithLocalChanges(); !changed.empty())
-    return {PublishResult::ReferencedObjectsChanged, PublishChangesResult::ReferencedObjectsChanged,
+    return {PublishResult::ReferencedObjectsChanged,
             Telling("Local object has cloud referenced objects with changes", changed)};
 
   const auto lock = library_->LockLoading();
@@ -183,8 +207,7 @@ SharedObject::Sending SharedObject::TakeObjects(Sending sending, Objects objects
     std::ostringstream stream;
     const auto written = record->WriteContentStreamOf(info.type, info.qorName, stream);
     if (written == VersionRecord::Written::failed)
-      return {PublishResult::Error, PublishChangesResult::Error,
-              "Unable to get referenced object " + info.qorName};
+      return {PublishResult::Error, "Unable to get referenced object " + info.qorName};
     if (written == VersionRecord::Written::done)
       sending.content.streams[VersionRecord::MakeContentStreamName(info.type, info.qorName)] =
           std::make_shared<const std::string>(std::move(stream).str());
@@ -217,8 +240,7 @@ bool SharedObject::Keep(const Sending& sent, const Record& published) const {
 
 Outcome<PublishResult> SharedObject::Publish(const Account& account, const Progress& progress) const {
   using enum PublishResult;
-  if (!Exists()) return {LocalObjectNotFound, "Local color object does not exist"};
-  if (IsOfOldFormat()) return {NotJsonInkBook, "Local color object has a format that cannot be shared"};
+  if (auto refusal = CheckForSending(); refusal.first != Success) return refusal;
   if (account.IsIncomplete()) return {RepositoryFailed, "No cloud account specified"};
   // It could never become a copy, and its name would be taken for good.
   if (IsShipped()) return {LocalUpdateFailed, "Local color object is read-only"};
@@ -248,8 +270,8 @@ Outcome<PublishResult> SharedObject::Send(const Account& account, const Progress
 
 Outcome<PublishChangesResult> SharedObject::PublishChanges(const Progress& progress) const {
   using enum PublishChangesResult;
-  if (!Exists()) return {LocalObjectNotFound, "Local color object does not exist"};
-  if (IsOfOldFormat()) return {NotJsonInkBook, "Local color object has a format that cannot be shared"};
+  if (const auto refusal = CheckForSending(); refusal.first != PublishResult::Success)
+    return AsChanges(refusal);
   if (!GetCopy()) return {NotCloudObject, "Local color object is not cloud cache"};
   auto sent = SendChanges(progress);
   if (sent.first == CloudObjectNotFound && GoOnLocally()) sent.second = kGone;
@@ -260,7 +282,7 @@ Outcome<PublishChangesResult> SharedObject::PublishChanges(const Progress& progr
 Outcome<PublishChangesResult> SharedObject::SendChanges(const Progress& progress) const {
   using enum PublishChangesResult;
   Sending sending = Take(Objects::changed);
-  if (sending.changesResult != Success) return {sending.changesResult, sending.message};
+  if (sending.result != PublishResult::Success) return AsChanges({sending.result, sending.message});
   if (!sending.isChanged) sending.content = {};
   const Record copy = GetState().GetRecordForRequests();
   if (!copy) return {NotCloudObject, "Local color object is not cloud cache"};
@@ -276,10 +298,10 @@ Outcome<PublishChangesResult> SharedObject::SendChanges(const Progress& progress
 DeleteResult SharedObject::Remove(TLibrary& library, const TCloudAPI::Key& key, const std::string& nodeId,
                                   RemoveMode mode) {
   using enum DeleteResult;
-  if (!GetSharedObject(library, key.type, key.name)) return UnknownObjectType;
+  if (!FindSharedObjectAsStored(library, key.type, key.name)) return UnknownObjectType;
   if (mode != RemoveMode::RemoveLocalCopy && mode != RemoveMode::KeepLocalCopy) return Error;
   const DeleteResult deleted = TCloudAPI(library).DeleteColorObject(key, nodeId);
-  const auto local = GetSharedObject(library, key.type, key.name);
+  const auto local = FindSharedObjectAsStored(library, key.type, key.name);
   const bool isCopy = IsCopyOf(local->GetCopy(), key, nodeId);
   // Somebody else may have removed it before.
   if (deleted != Success && !(isCopy && local->HasLeftRepository())) return deleted;
@@ -454,8 +476,8 @@ Outcome<DownloadResult> SharedObject::Follow(const Account& account, const TDown
   return updated.first == DownloadResult::Success ? taken : updated;
 }
 
-std::unique_ptr<SharedObject> FindSharedObject(const TLibrary& library, ColorObjectType type,
-                                               std::string_view name) {
+std::unique_ptr<SharedObject> FindSharedObjectAsListed(const TLibrary& library, ColorObjectType type,
+                                                       std::string_view name) {
   using enum ColorObjectType;
   const auto inks = library.GetInkDatabase();
   if (!inks) return nullptr;
@@ -479,8 +501,8 @@ std::unique_ptr<SharedObject> FindSharedObject(const TLibrary& library, ColorObj
   }
 }
 
-std::unique_ptr<SharedObject> GetSharedObject(TLibrary& library, ColorObjectType type,
-                                              std::string_view name) {
+std::unique_ptr<SharedObject> FindSharedObjectAsStored(TLibrary& library, ColorObjectType type,
+                                                       std::string_view name) {
   const auto loading = library.LockLoading();
   if (type == ColorObjectType::InkBook) {
     const auto inks = library.GetInkDatabase();
@@ -491,7 +513,7 @@ std::unique_ptr<SharedObject> GetSharedObject(TLibrary& library, ColorObjectType
   } else if (type == ColorObjectType::Strategy) {
     if (library.GetColTransfFac()->HasChanged()) library.GetColTransfFac()->Synchronize();
   }
-  return FindSharedObject(library, type, name);
+  return FindSharedObjectAsListed(library, type, name);
 }
 
 }  // namespace TQor::Cloud
