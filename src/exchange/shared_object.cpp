@@ -29,6 +29,7 @@ namespace TQor::Cloud {
 namespace {
 
 constexpr const char *kRecord = "content", *kName = "caseSensitiveName";
+constexpr const char* kNoNews = "The repository does not tell what has changed of the objects that it needs";
 constexpr const char* kGone =
     "The shared color object has left the repository: the local one goes on as an ordinary one";
 
@@ -46,6 +47,11 @@ void SharedObject::Describe(ReferencedObjectInfo& info) const {
   info.cloudObjectStateNr = static_cast<std::int32_t>(copy->objectStateNr);
 }
 
+std::int64_t SharedObject::GetDateOfShared() const {
+  const Record copy = GetCopy();
+  return copy ? copy->lastUploaded : -1;
+}
+
 // ---- copies in the library ----
 
 bool SharedObject::HasLocalChanges() const {
@@ -61,7 +67,20 @@ bool SharedObject::SetHasEditRights(bool rights) const {
 
 bool SharedObject::IsUpToDate() const {
   const Record copy = GetCopy();
-  return copy && TCloudAPI(*library_).IsColorObjectUpToDate(GetKey(copy->accountInfo), copy);
+  if (!copy || !TCloudAPI(*library_).IsColorObjectUpToDate(GetKey(copy->accountInfo), copy)) return false;
+  const auto record = LoadRecord();
+  return !record || (LookForNews(*record) && record->GetNews().empty());
+}
+
+std::shared_ptr<SharedObject::VersionRecord> SharedObject::LoadRecord() const {
+  return VersionRecord::Load(library_, name_, GetTopObjectType(), Branch::w);
+}
+
+bool SharedObject::LookForNews(VersionRecord& record) const {
+  auto present = TCloudAPI(*library_).FindNodes(record.GetNodes());
+  const bool isTold = present != nullptr;
+  record.SetPresentObjects(std::move(present));
+  return isTold;
 }
 
 // ---- copies whose shared object is gone ----
@@ -82,7 +101,7 @@ bool SharedObject::HasLeftRepository() const {
 
 bool SharedObject::MakeLocal() const {
   if (!Exists()) return false;
-  const auto record = VersionRecord::Load(library_, name_, GetTopObjectType(), Branch::w);
+  const auto record = LoadRecord();
   return (!record || record->DeleteFile()) && SetCopy(nullptr);
 }
 
@@ -147,7 +166,7 @@ SharedObject::Sending SharedObject::Take(Objects objects) const {
     const auto now = FindAgain();
     if (!now->Exists()) break;
     if (GetTopObjectType() != VersionRecord::TopObjectType::None) {
-      const auto known = VersionRecord::Load(library_, name_, GetTopObjectType(), Branch::w);
+      const auto known = LoadRecord();
       const bool isKnown = known && objects == Objects::changed;
       sending.record =
           isKnown ? known
@@ -208,9 +227,10 @@ SharedObject::Sending SharedObject::TakeObjects(Sending sending, Objects objects
     const auto written = record->WriteContentStreamOf(info.type, info.qorName, stream);
     if (written == VersionRecord::Written::failed)
       return {PublishResult::Error, "Unable to get referenced object " + info.qorName};
-    if (written == VersionRecord::Written::done)
-      sending.content.streams[VersionRecord::MakeContentStreamName(info.type, info.qorName)] =
-          std::make_shared<const std::string>(std::move(stream).str());
+    if (written == VersionRecord::Written::nothingToSend) continue;
+    sending.isChanged = true;
+    sending.content.streams[VersionRecord::MakeContentStreamName(info.type, info.qorName)] =
+        std::make_shared<const std::string>(std::move(stream).str());
   }
   record->UpdateProperties();
   record->SetCloudStateFromLocalState();
@@ -340,6 +360,7 @@ Outcome<DownloadResult> SharedObject::TakeOver(const Account& account, const TDo
   const std::string before = GetDigest();
   const Record copy = GetCopy();
   const auto fetched = Fetch(account, copy, PartOf(progress, 0, 60));
+  if (fetched.result == UpToDate) return TakeOverNews(options, PartOf(progress, 60, 100));
   if (fetched.result != Success) return {fetched.result, fetched.message};
   TColorObjectDownloadData& data = *fetched.data;
   if (copy && HasLocalChanges() && !EqualsCi(data.metaData->nodeId, copy->nodeId))
@@ -358,15 +379,15 @@ Outcome<DownloadResult> SharedObject::TakeOver(const Account& account, const TDo
     const auto now = FindNamed(Exists() ? name_ : name);
     if (now->Exists() != Exists() || now->GetCopy() != copy || GetDigest() != before)
       return {LocalStoreFailed, "The local color object was changed meanwhile"};
-    return now->Store(data);
+    auto stored = now->Store(data);
+    if (stored.first == Success && !copy) now->FindAgain()->SetHasEditRights(false);
+    return stored;
   };
   const bool hasObjects = GetTopObjectType() != VersionRecord::TopObjectType::None;
   const auto stored =
-      hasObjects ? TakeOverWithObjects(data, copy != nullptr, options, store, PartOf(progress, 60, 80))
+      hasObjects ? TakeOverWithObjects(data, copy != nullptr, options, store, PartOf(progress, 60, 100))
                  : store();
-  if (stored.first != Success) return stored;
-  if (!copy) FindAgain()->SetHasEditRights(false);
-  IsStopped(progress, 100);
+  if (stored.first == Success) IsStopped(progress, 100);
   return stored;
 }
 
@@ -384,15 +405,9 @@ Outcome<DownloadResult> SharedObject::TakeOverWithObjects(
 
   VersionRecord arriving(library_, data.properties.at(kName).get<std::string>(), GetTopObjectType(),
                          Branch::w, *document);
+  if (!LookForNews(arriving)) return {RequestFailed, kNoNews};
   auto resolutions = arriving.GetReferencedObjectsAndConflictResolutions(isUpdate);
-  const auto decided = VersionRecord::DecideConflicts(resolutions, options);
-  if (decided == VersionRecord::Decided::cancelled) return {Cancelled, kCancelled};
-  if (decided == VersionRecord::Decided::notAll) {
-    const bool isStrategy = type_ == ColorObjectType::Strategy;
-    return {isStrategy ? StrategyConflictsBlocked : CurveConflictsBlocked,
-            arriving.TellNeeded(std::string("Temporarily blocking the download of ") +
-                                (isStrategy ? "strategies" : "curves") + " with conflicts")};
-  }
+  if (auto refusal = Decide(arriving, resolutions, options); refusal.first != Success) return refusal;
 
   Outcome<DownloadResult> outcome{
       LocalStoreFailed,
@@ -402,9 +417,61 @@ Outcome<DownloadResult> SharedObject::TakeOverWithObjects(
     outcome = store();
     return outcome.first == Success;
   };
-  arriving.ImportFromJsonAndContentStreams(streams, resolutions, storeTopObject, progress);
-  if (outcome.first == Success) outcome.second = arriving.TellNeeded({});
-  return outcome;
+  arriving.ImportFromJsonAndContentStreams(streams, resolutions, storeTopObject, PartOf(progress, 0, 50));
+  if (outcome.first != Success) return outcome;
+  auto brought = BringNews(arriving, resolutions, options, PartOf(progress, 50, 100));
+  if (const std::string lacks = FindAgain()->TellLacks(); !lacks.empty())
+    brought.second += (brought.second.empty() ? "" : "\n") + lacks;
+  return brought;
+}
+
+Outcome<DownloadResult> SharedObject::TakeOverNews(const TDownloadOptions& options,
+                                                   const Progress& progress) const {
+  using enum DownloadResult;
+  const auto record = LoadRecord();
+  if (record && !LookForNews(*record)) return {RequestFailed, kNoNews};
+  auto resolutions = record ? record->DecideNews() : VersionRecord::Resolutions();
+  if (record && resolutions.empty()) record->TakeOverCopies();
+  if (resolutions.empty()) return {UpToDate, "Download changes error - Is up to date"};
+  if (auto refusal = Decide(*record, resolutions, options); refusal.first != Success) return refusal;
+  return BringNews(*record, resolutions, options, progress);
+}
+
+Outcome<DownloadResult> SharedObject::Decide(VersionRecord& record, VersionRecord::Resolutions& resolutions,
+                                             const TDownloadOptions& options) const {
+  using enum DownloadResult;
+  const auto decided = VersionRecord::DecideConflicts(resolutions, options);
+  if (decided == VersionRecord::Decided::cancelled) return {Cancelled, kCancelled};
+  if (decided == VersionRecord::Decided::all) return {Success, {}};
+  const bool isStrategy = type_ == ColorObjectType::Strategy;
+  return {isStrategy ? StrategyConflictsBlocked : CurveConflictsBlocked,
+          record.TellNeeded(std::string("Temporarily blocking the download of ") +
+                            (isStrategy ? "strategies" : "curves") + " with conflicts")};
+}
+
+Outcome<DownloadResult> SharedObject::BringNews(VersionRecord& record,
+                                                const VersionRecord::Resolutions& resolutions,
+                                                const TDownloadOptions& options,
+                                                const Progress& progress) const {
+  using enum DownloadResult;
+  TDownloadOptions decided = options;
+  decided.decideConflictResolutions = nullptr;  // the host is asked once
+  std::vector<std::string> failures;
+  const auto news = record.GetNews();
+  for (std::size_t i = 0; i < news.size(); ++i) {
+    const auto& [info, key] = news[i];
+    const auto* const resolution = VersionRecord::FindResolution(resolutions, info);
+    if (!resolution || *resolution != ReferencedObjectConflictResolution::UseCloud) continue;
+    const auto object = FindSharedObjectAsStored(*library_, key.type, key.name);
+    const Progress part = PartOf(progress, static_cast<int>(100 * i / news.size()),
+                                 static_cast<int>(100 * (i + 1) / news.size()));
+    const auto [result, reason] = object->GetCopy() ? object->DownloadChanges(decided, part)
+                                                    : object->Download(key.accountInfo, decided, part);
+    if (result != Success && result != UpToDate) failures.push_back(key.name + ": " + reason);
+  }
+  record.TakeOverCopies();
+  if (failures.empty()) return {Success, record.TellNeeded({})};
+  return {LinkedObjectsNotUpdated, record.TellNeeded(boost::algorithm::join(failures, "\n"))};
 }
 
 Outcome<DownloadResult> SharedObject::Download(const Account& account, const TDownloadOptions& options,

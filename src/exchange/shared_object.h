@@ -39,12 +39,16 @@ class SharedObject : public LibraryObject {
   bool Exists() const { return exists_; }
   void Describe(ReferencedObjectInfo& info) const override;  // of which shared object it is a copy
   Origin GetOrigin() const override { return {.isCopy = GetCopy() != nullptr}; }
+  std::int64_t GetDateOfShared() const override;
+
+  // What it depends on; null without a record.
+  std::shared_ptr<TReferencedObjectsVersionInfo> LoadRecord() const;
 
   // ---- a copy in the library; null or false for an object that is none ----
   Record GetCopy() const { return exists_ ? GetRecordOfCopy() : nullptr; }
   virtual bool HasLocalChanges() const;
   bool SetHasEditRights(bool rights) const;
-  bool IsUpToDate() const;
+  bool IsUpToDate() const;  // with all that it needs
 
   // ---- between the library and the repository ----
   Outcome<DownloadResult> Download(const Account& account, const TDownloadOptions& options,
@@ -114,6 +118,8 @@ class SharedObject : public LibraryObject {
   virtual std::string FillVersionRecord(VersionRecord& /*record*/) const { return {}; }
   // Names the files that no repository takes. Without them it would print other colours.
   virtual std::string TellUnsupportedObjects() const { return {}; }
+  // Names what the library lacks of what an arrived object prints with.
+  virtual std::string TellLacks() const { return {}; }
   // What strategies take over from a change.
   virtual StrategyUpdate GetUpdate(const TDownloadOptions&) const { return {}; }
 
@@ -157,6 +163,15 @@ class SharedObject : public LibraryObject {
                                               const TDownloadOptions& options,
                                               const std::function<Outcome<DownloadResult>()>& store,
                                               const Progress& progress) const;
+  // Of an object that is up to date itself.
+  Outcome<DownloadResult> TakeOverNews(const TDownloadOptions& options, const Progress& progress) const;
+  // Fetches what others have changed of the objects that it needs, as far as that is decided.
+  Outcome<DownloadResult> BringNews(VersionRecord& record, const VersionRecord::Resolutions& resolutions,
+                                    const TDownloadOptions& options, const Progress& progress) const;
+  // Why the host doesn't want what comes along, or Success.
+  Outcome<DownloadResult> Decide(VersionRecord& record, VersionRecord::Resolutions& resolutions,
+                                 const TDownloadOptions& options) const;
+  bool LookForNews(VersionRecord& record) const;  // false when the repository does not tell
 
   const std::shared_ptr<TLibrary> library_;
   const ColorObjectType type_;

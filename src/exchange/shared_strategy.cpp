@@ -143,6 +143,11 @@ class SharedStrategy final : public SharedObject {
     if (!settings.linkRefinement.empty()) add("device-link refinement", settings.linkRefinement);
     return boost::algorithm::join(files, ", ");
   }
+  std::string TellLacks() const override {
+    const auto strategy = GetStored();
+    return strategy ? strategy->GetLacks() : std::string();
+  }
+
   const std::shared_ptr<TColTransfFac> strategies_;
 };
 
