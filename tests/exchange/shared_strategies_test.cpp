@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "cloud/cloud_metadata.h"
+#include "cloud/cloud_names.h"
 #include "cloud/cloud_state.h"
 #include "cloud/download_data.h"
 #include "cloud/tcloudapi.h"
@@ -262,6 +263,55 @@ TEST_F(SharedStrategies, FollowTheObjectsThatTheyPrintWith) {
   EXPECT_EQ(newcomer.Download(key), std::pair(DownloadResult::Success, std::string()));
   EXPECT_EQ(Print(newcomer), Print(here));
   EXPECT_TRUE(newcomer.IsUpToDate(key));
+
+  // Who may not read the press has it as it was when the strategy was published.
+  EXPECT_EQ(here.DownloadChanges(key).first, DownloadResult::UpToDate);
+  EXPECT_EQ(here.PublishChanges(key).first, PublishChangesResult::Success);
+  const auto repository =
+      cloud.As(cloud.northPeople[Cloud::Role::SuperUsers]).GetRepoAPI(cloud.north.repositoryId);
+  const auto path = TQor::Cloud::ColorObjectPath(press.name, press.type);
+  EXPECT_EQ((*repository.SetACL(path, {{"somebody", "allow-read"}}))().get().status(), 200);
+  const SampleCopy guestTree("/dev/shm");
+  const Site guest(cloud, cloud.traveller, guestTree.root);
+  EXPECT_EQ(guest.Download(key), std::pair(DownloadResult::Success, std::string()));
+  EXPECT_EQ(Print(guest), Print(here));
+}
+
+TEST_F(SharedStrategies, PrintAsBeforeUntilANewPressIsWhole) {
+  Publish();
+  const Site::Key press{kDestination, ColorObjectType::Profile, cloud.north};
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
+  const char* next = "Sample press";
+  std::vector<std::uint8_t> before, now = Print(here);
+  const auto adapt = [&] {
+    EXPECT_EQ(here.Profiles().FindProc(next)->Copy(kDestination)->Save(kDestination, true), 0);
+    next = std::string_view(next) == "crom_offs" ? "Sample press" : "crom_offs";
+    EXPECT_EQ(here.PublishChanges(press).first, PublishChangesResult::Success);
+    before = std::exchange(now, Print(here));
+  };
+  adapt();
+  std::pair<DownloadResult, std::string> updated;
+  TryWithEveryAccident([&](const auto& progress) { updated = there.DownloadChanges(key, progress); },
+                       [&](const std::string& accident) {
+                         const bool isDone = Print(there) == Print(here);
+                         EXPECT_TRUE(isDone || Print(there) == before) << accident;
+                         EXPECT_EQ(updated.first == DownloadResult::Success, isDone)
+                             << accident << updated.second;
+                         EXPECT_TRUE(updated.first != DownloadResult::LinkedObjectsNotUpdated ||
+                                     updated.second.starts_with(kDestination))
+                             << updated.second;
+                         if (isDone) adapt();
+                       });
+
+  // Who has changed his own copy keeps it, and learns that.
+  there.SetEditRights(press);
+  const auto own = there.Profiles().FindProc(kDestination);
+  own->SetScreen("round");
+  EXPECT_EQ(own->Save(kDestination, true), 0);
+  EXPECT_EQ(there.DownloadChanges(key),
+            std::pair(DownloadResult::Success, std::string(kDestination) + " was changed here"));
+  EXPECT_EQ(there.Profiles().FindProc(kDestination)->GetHeader().screen, "round");
+  EXPECT_FALSE(there.IsUpToDate(key));
 }
 
 TEST_F(SharedStrategies, TellWhatCannotComeAlong) {
