@@ -5,6 +5,7 @@
 
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
+#include "platform/files/library_files.h"
 #include "platform/files/locks.h"
 #include "platform/icc/iccprofile.h"
 #include "platform/text/messages.h"
@@ -113,11 +114,7 @@ int IccFolder::Put(TProc& proc, std::optional<std::string> content, const Origin
   }
   const auto origin = makeOrigin();
   // Whoever is killed in between leaves nothing of a new profile, and an old one that can be renewed.
-  const auto saveOrigin = [&] {
-    boost::system::error_code ignored;
-    fs::create_directories(origin->file.parent_path(), ignored);
-    return SaveFile(origin->file, *origin->content);
-  };
+  const auto saveOrigin = [&] { return SaveLibraryFile(origin->file, *origin->content); };
   const bool isNew = !IsExistingNonDirectory(file);
   if (origin && isNew && !saveOrigin()) return -1;
   if (content && !SaveFile(file, *content)) return -1;

@@ -6,6 +6,7 @@
 #include <ranges>
 
 #include "library/tlibrary.h"
+#include "platform/files/library_files.h"
 #include "platform/files/locks.h"
 
 using nlohmann::json;
@@ -38,8 +39,7 @@ std::shared_ptr<json> InkBookFiles::Read(Document document, JsonFileKind file) c
 
 std::shared_ptr<FileLock> InkBookFiles::Lock(std::chrono::milliseconds patience) const {
   const fs::path file = GetPath(Document::inks, JsonFileKind::Lock);
-  boost::system::error_code ignored;
-  fs::create_directories(file.parent_path(), ignored);
+  MakeFolderOf(file);
   auto lock = flock_get(file, patience);
   if (lock && GetJointFiles().Finish() && HasLeftovers())
     for (const auto& [document, folder] : kFolders)
