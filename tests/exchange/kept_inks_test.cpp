@@ -69,9 +69,6 @@ std::vector<KeptThing> MakeRows() {
         return TIDB_ImportInkBook(library, archive.c_str());
       };
       if (isJson) row.shared = {{kBook, ColorObjectType::InkBook}};
-      row.files = isJson ? std::vector<std::string>{"w/idb/inkbooks.json", "w/idb/inks/House.json",
-                                                    "w/idb/tintsandoverprints/House.json"}
-                         : std::vector<std::string>{"w/idb/idb_House_gen.res", "w/idb/idb_House_col.res"};
       if (!press) continue;
       row.names.push_back(press);
       row.storeNeeds = [=](const Library& library) {

@@ -46,9 +46,6 @@ struct KeptThing {
   // What is published, in that order. The last one is fetched, and brings the others.
   std::vector<std::pair<std::string, TQor::Cloud::ColorObjectType>> shared{};
 
-  // Its files, below the library.
-  std::vector<std::string> files{};
-
   static std::string NameOf(const testing::TestParamInfo<KeptThing>& row) { return row.param.kind; }
   friend void PrintTo(const KeptThing& thing, std::ostream* out) { *out << thing.kind; }
 };

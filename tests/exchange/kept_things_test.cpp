@@ -8,6 +8,8 @@
 
 #include "exchange/site.h"
 #include "platform/files/files.h"
+#include "support/full_disk.h"
+#include "support/library_tree.h"
 #include "tqor/ink.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/messages.h"
@@ -158,52 +160,61 @@ TEST_P(KeptThings, PrintTheSameWhateverBecomesOfWhatTheyNeed) {
   }
 }
 
-TEST_P(KeptThings, PrintTheSameOrNothingWhenTheirFilesAreCut) {
+TEST_P(KeptThings, PrintTheSameOrNothingWhenAFileIsCut) {
   const KeptThing& thing = GetParam();
   const SampleCopy home("/dev/shm");
+  const auto shipped = ContentOf(home.root);
   Bytes expected;
   for (int i = 0; i < 2; ++i) {  // the second time there are backups
     const Library library = Open(home.root);
     ASSERT_EQ(Store(thing, library), 0) << TQor_TakeMessages();
     expected = thing.print(library);
   }
-  for (const std::string& file : thing.files) {
-    const auto whole = ReadFile(home.root / file);
-    ASSERT_TRUE(whole) << file;
-    for (const std::size_t size : {std::size_t{0}, whole->size() / 2, whole->size() - 3}) {
-      SCOPED_TRACE(file + " of " + std::to_string(size) + " bytes");
-      ASSERT_TRUE(SaveFile(home.root / file, whole->substr(0, size)));
+  for (const auto& [file, whole] : ContentOf(home.root)) {
+    const auto before = shipped.find(file);
+    if (whole.empty() || (before != shipped.end() && before->second == whole)) continue;
+    for (const std::size_t size :
+         {std::size_t{0}, whole.size() / 2, whole.size() - std::min<std::size_t>(3, whole.size())}) {
+      SCOPED_TRACE(file.string() + " of " + std::to_string(size) + " bytes");
+      ASSERT_TRUE(SaveFile(file, whole.substr(0, size)));
       TQor_TakeMessages();
       const Bytes printed = thing.print(Open(home.root));
       ExpectSameOrReason(thing, printed, expected, TQor_TakeMessages());
     }
-    ASSERT_TRUE(SaveFile(home.root / file, *whole));
+    ASSERT_TRUE(SaveFile(file, whole));
   }
 }
 
-TEST_P(KeptThings, TellWhereTheyCannotBeStored) {
+TEST_P(KeptThings, TellWhyTheyCannotBeStored) {
   const KeptThing& thing = GetParam();
-  for (const bool isStored : {false, true}) {
-    SCOPED_TRACE(isStored ? "again" : "first");
-    const SampleCopy home("/dev/shm");
-    Bytes expected;
-    {
-      const Library library = Open(home.root);
-      ASSERT_EQ(thing.storeNeeds(library), 0) << TQor_TakeMessages();
-      ASSERT_EQ(isStored ? thing.store(library) : 0, 0) << TQor_TakeMessages();
-      if (isStored) expected = thing.print(library);
+  for (const bool isFull : {false, true})
+    for (const bool isStored : {false, true}) {
+      SCOPED_TRACE(std::string(isFull ? "full disk" : "read-only") + (isStored ? ", again" : ", first"));
+      const SampleCopy home("/dev/shm");
+      Bytes expected;
+      {
+        const Library library = Open(home.root);
+        ASSERT_EQ(thing.storeNeeds(library), 0) << TQor_TakeMessages();
+        ASSERT_EQ(isStored ? thing.store(library) : 0, 0) << TQor_TakeMessages();
+        if (isStored) expected = thing.print(library);
+      }
+      const auto tryToStore = [&] {
+        const Library library = Open(home.root);
+        TQor_TakeMessages();
+        EXPECT_NE(thing.store(library), 0);
+        const std::string reasons = TQor_TakeMessages();
+        EXPECT_THAT(reasons, testing::HasSubstr("w/"));
+        EXPECT_THAT(reasons, testing::HasSubstr(isFull ? "too large" : "ermission"));
+      };
+      if (isFull) {
+        const FullDisk disk;
+        tryToStore();
+      } else {
+        const ReadOnly reading(home.root.parent_path());
+        tryToStore();
+      }
+      if (isStored) {
+        EXPECT_EQ(thing.print(Open(home.root)), expected);
+      }
     }
-    {
-      const ReadOnly reading(home.root.parent_path());
-      const Library library = Open(home.root);
-      TQor_TakeMessages();
-      EXPECT_NE(thing.store(library), 0);
-      const std::string reasons = TQor_TakeMessages();
-      EXPECT_THAT(reasons, testing::HasSubstr("w/"));
-      EXPECT_THAT(reasons, testing::HasSubstr("ermission"));
-    }
-    if (isStored) {
-      EXPECT_EQ(thing.print(Open(home.root)), expected);
-    }
-  }
 }
