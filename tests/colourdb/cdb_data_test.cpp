@@ -46,7 +46,8 @@ class ColourFolder : public testing::Test {
   std::vector<std::string> ListGroups() const {
     constexpr std::string_view kStart = "gr_";
     std::vector<std::string> names;
-    for (const RdbTopic& topic : TopicText::Parse(ReadFile(files / "cdb_group.res").value_or("")).Topics())
+    const TopicText list = TopicText::Parse(ReadFile(files / "cdb_group.res").value_or(""));
+    for (const RdbTopic& topic : list.Topics())
       if (topic.name.starts_with(kStart) && topic.name != "gr_global")
         names.push_back(TQor_DecodeIllegalCharacters(topic.name.substr(kStart.size())));
     return names;
