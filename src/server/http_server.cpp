@@ -403,15 +403,18 @@ class Connection {
     }
   }
 
-  // A connection that is closed while bytes come in loses the answer that explains why. Who has read it
-  // stops.
+  // A connection that is closed while bytes come in loses the answer that explains why. Each user has one at
+  // a time that isn't, and it costs little.
   awaitable<void> Drain() {
+    Room::Part drain(share_->drain);
+    if (!drain.TryTake()) co_return;
     Lowest().socket().shutdown(tcp::socket::shutdown_send);
     std::string bytes(kStep, '\0');
-    for (int step = 0; step < 40; ++step) {
-      Lowest().expires_after(std::chrono::seconds(2));
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
+    while (std::chrono::steady_clock::now() < end) {
+      Lowest().expires_at(end);
       co_await Lowest().async_read_some(asio::buffer(bytes), use_awaitable);
-      co_await Pause(std::chrono::milliseconds(50));
+      co_await Pause(std::chrono::milliseconds(1));
     }
   }
 

@@ -21,6 +21,14 @@ boost::asio::awaitable<void> Room::Part::Take(std::size_t size) {
   bell_ = nullptr;
 }
 
+bool Room::Part::TryTake() {
+  size_ = 1;
+  room_.waiting_.push_back(this);
+  room_.Admit();
+  if (!isTaken_) GiveBack();
+  return isTaken_;
+}
+
 void Room::Part::GiveBack() {
   if (!isTaken_) {
     std::erase(room_.waiting_, this);

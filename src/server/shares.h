@@ -30,6 +30,7 @@ class Room {
     Part(const Part&) = delete;
 
     boost::asio::awaitable<void> Take(std::size_t size);
+    bool TryTake();  // a part of 1, without waiting
     void GiveBack();
 
    private:
@@ -76,7 +77,7 @@ class Share {
   bool IsActive() const { return requests_ > 0 || Clock::now() - worked_ < std::chrono::seconds(1); }
   bool IsForgotten() const { return requests_ == 0 && Clock::now() - worked_ > std::chrono::minutes(1); }
 
-  Room turn;
+  Room turn, drain;
   Room calls{kMemory}, answers{kMemory};  // on their way, in bytes
 
  private:
