@@ -187,7 +187,7 @@ RequestResult PublishFrom(const ::Cloud::Path& place, const ::Cloud::RepoAPI& re
   const std::string type = Cloud::ColorObjectTypeToNodeType(key.type), name = JsonHelpers::ToLower(key.name);
   const Request add =
       repository.AddNode(place, Cloud::MakeNode(content.properties, type, record.lastUploaded));
-  auto done = RunRepoFunction(add, "Error adding the node", {}, 10, progress);
+  auto done = RunRepoFunction(add, "Error adding the node of " + key.name, {}, 10, progress);
   // It may be there though somebody has asked to stop.
   const auto& answer = add->GetResponse().get();
   if (answer.status() == kDone) record.nodeId = Cloud::TextOf(answer.result(), "id");

@@ -363,7 +363,9 @@ TEST_F(SharedKinds, AreRefusedFromThoseWhoOnlyRead) {
   const Site reader(cloud, cloud.northPeople[::Cloud::Role::ReadOnly], thereTree.root);
   WithEachKind([&](const Kind& kind) {
     EXPECT_TRUE(Save(reader, kind, kSecond));
-    EXPECT_EQ(Publish(reader, kind), PublishResult::NotAuthorized);
+    const auto [result, reason] = TQor_PublishColorObjectToCloud(reader.Handle(), KeyOf(kind), {});
+    EXPECT_EQ(result, PublishResult::NotAuthorized);
+    EXPECT_NE(reason.find(kind.name), reason.npos) << reason;
     EXPECT_FALSE(IsCopy(reader, kind));
     EXPECT_TRUE(kind.remove(reader.Handle(), kind.name));
     ASSERT_EQ(Publish(here, kind), PublishResult::Success);
