@@ -1,4 +1,8 @@
+#include <nlohmann/json.hpp>
+
 #include "exchange/kept_things.h"
+#include "library/json_files.h"
+#include "library/tlibrary.h"
 #include "tqor/ink.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/tqor_db.h"
@@ -30,6 +34,15 @@ int Put(const Library& library, const Ink& ink, bool isJson) {
     return -1;
   return ink && TIDB_AddInk(library, kBook, -1, 0, 0, ink, kInk, true) == 0 ? TIDB_SaveBook(library, kBook)
                                                                             : -1;
+}
+
+// Earlier programs told amounts alone.
+int PutAsEarlier(const Library& library) {
+  const fs::path file = library->Get()->GetPath("idb.inks", kBook, "json", "w");
+  if (Put(library, MakeOfPress(library), true) != 0) return -1;
+  const auto inks = LoadJsonFile(file);
+  if (!inks || (*inks)["inks"]["leaf"].erase("printedColor") == 0 || !SaveJsonFile(file, *inks)) return -1;
+  return TIDB_Reload(library);
 }
 
 const std::vector<KeptThing::Change> kChangesOfStandardInks = {
@@ -84,6 +97,14 @@ std::vector<KeptThing> MakeRows() {
       row.changes.push_back({"the press measured anew",
                              [=](const Library& l) { return TQorDB_ProcCopy(l, other, press, true); }});
     }
+  // Their press counts as used, and what leaves the library brings the colour along.
+  KeptThing earlier = rows[2];
+  earlier.kind = "OfEarlierPrograms";
+  earlier.store = PutAsEarlier;
+  earlier.changes = kChangesOfStandardInks;
+  earlier.changes.push_back(
+      {"the press removed", [](const Library& l) { return TQorDB_ProcRem(l, kPress); }});
+  rows.push_back(std::move(earlier));
   return rows;
 }
 
