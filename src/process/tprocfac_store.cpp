@@ -135,10 +135,10 @@ int TProcFac::RemoveProc(std::string_view name, InUse inUse) {
                       : ExplainMissingProcess(*this, name));
     return -1;
   }
+  const auto inks = GetLibrary()->GetInkDatabase();
   if (inUse == InUse::keep) {
     const bool isHeld = IsHeld(proc);
     const auto strategies = ListStrategiesForProfile(*GetLibrary(), name);
-    const auto inks = GetLibrary()->GetInkDatabase();
     const auto books = inks ? inks->GetBooksOfPress(name) : std::vector<std::string>();
     if (isHeld || !strategies.empty() || !books.empty()) {
       error_mess_fl("The process \"" + proc->GetName() + "\" is in use" +
@@ -148,6 +148,7 @@ int TProcFac::RemoveProc(std::string_view name, InUse inUse) {
       return -2;
     }
   }
+  if (inUse == InUse::removeToo && inks && !inks->KeepColoursOfPress(name)) return -1;
   // Off the list first: from then on nobody gets it any more, and whoever has it goes on with its colours.
   {
     const std::scoped_lock lock(mutex_);

@@ -97,13 +97,11 @@ std::vector<KeptThing> MakeRows() {
       row.changes.push_back({"the press measured anew",
                              [=](const Library& l) { return TQorDB_ProcCopy(l, other, press, true); }});
     }
-  // Their press counts as used, and what leaves the library brings the colour along.
   KeptThing earlier = rows[2];
   earlier.kind = "OfEarlierPrograms";
   earlier.store = PutAsEarlier;
-  earlier.changes = kChangesOfStandardInks;
-  earlier.changes.push_back(
-      {"the press removed", [](const Library& l) { return TQorDB_ProcRem(l, kPress); }});
+  earlier.changes
+      .pop_back();  // when its press is measured anew before the ink is stored again, it follows that
   rows.push_back(std::move(earlier));
   return rows;
 }

@@ -90,6 +90,7 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
 
   // ---- storing it: tinkbookjson_save.cpp ----
   ChangeOutcome Flush() override;
+  ChangeOutcome KeepPrintedColours() override;
 
   // ---- values of its inks on certain ink sets: conversion_tables.h ----
   // Read on first use.

@@ -60,6 +60,18 @@ ChangeOutcome TInkBookJson::RefuseUnwritten() const {
                 Ostrel::ToUTF8String(GetFiles().GetPath(inks).parent_path()));
 }
 
+ChangeOutcome TInkBookJson::KeepPrintedColours() {
+  if (!LoadWhole()) return RefuseDamaged();
+  if (TellPrintedColours() == inks_) return {};
+  Edit edit(*this);
+  if (!edit) return edit.GetLock();
+  if (!LoadWhole()) return RefuseDamaged();
+  const bool hasChanges = changed_.book || changed_.inks || changed_.conversionTables || !events_.empty();
+  changed_.inks = true;
+  edit.Done();
+  return hasChanges ? ChangeOutcome() : Flush();
+}
+
 ChangeOutcome TInkBookJson::Flush() {
   const auto factory = factory_.lock();
   if (!factory) return Refuse("is closed");

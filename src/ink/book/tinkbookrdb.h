@@ -82,6 +82,7 @@ class TInkBookRdb final : public InkTableBook, public std::enable_shared_from_th
 
   // ---- storing it: tinkbookrdb_save.cpp ----
   ChangeOutcome Flush() override;
+  ChangeOutcome KeepPrintedColours() override;
   ChangeOutcome SaveAs(std::string_view name, std::string_view guiName) override;
 
  private:

@@ -59,6 +59,19 @@ ChangeOutcome TInkBookRdb::Flush() {
   return {};
 }
 
+ChangeOutcome TInkBookRdb::KeepPrintedColours() {
+  if (!LoadInks()) return Refuse("has damaged files, or none");
+  std::vector<InkHandle> inks = table_.GetInks();
+  std::erase_if(inks, [this](const InkHandle& ink) {
+    const auto stored = group_.inks.find(ink->GetName());
+    return !ink->GetPrintedColour() || stored == group_.inks.end() || !stored->second.printed.empty();
+  });
+  const bool hasChanges = isChanged_;
+  for (const InkHandle& ink : inks)
+    if (ChangeOutcome kept = ReplaceInk(ink->GetName(), *ink); !kept) return kept;
+  return inks.empty() || hasChanges ? ChangeOutcome() : Flush();
+}
+
 std::string TInkBookRdb::FormatPositions() const {
   PositionFile file{.group = groupName_, .dimensions = dimensions_};
   if (!EqualsCi(guiName_, name_)) file.guiName = guiName_;

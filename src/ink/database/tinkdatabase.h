@@ -78,6 +78,9 @@ class TInkDatabase : public TQorObj {
   bool GetBookReferences(std::string_view book, TQor::InkReferences& users) const;  // (false)
   // The names of those with inks that are given by amounts of the press.
   std::vector<std::string> GetBooksOfPress(std::string_view press) const;
+  // Before the press goes: they have its colours from now on. False, with a message, when one cannot be
+  // stored.
+  bool KeepColoursOfPress(std::string_view press);
   // Another program may hold the files of a book for seconds. Other threads go on meanwhile, so this comes
   // before the lock. False when it takes too long.
   bool WaitForFiles(std::string_view book) const;

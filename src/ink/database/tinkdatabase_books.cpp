@@ -279,6 +279,13 @@ std::vector<std::string> TInkDatabase::GetBooksOfPress(std::string_view press) c
   return books;
 }
 
+bool TInkDatabase::KeepColoursOfPress(std::string_view press) {
+  const auto books = GetBooksOfPress(press);
+  return std::ranges::all_of(books, [&](const std::string& book) {
+    return Change(book, [](TInkBook& found) { return found.KeepPrintedColours(); });
+  });
+}
+
 bool TInkDatabase::GetBookReferences(std::string_view name, TQor::InkReferences& users) const {
   users = {};
   // Processes are asked without the lock, since that may take long.
