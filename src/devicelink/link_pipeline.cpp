@@ -354,11 +354,7 @@ class LinkPipeline::Conversion {
   }
 
   bool FindInks(ColorIn lab, std::span<const double> source, std::span<double> device) {
-    double& black = separation_.map.blackValue.emplace(BlackFor(lab, source));
-    // Where black stands nearly alone, it is to do most of the work already.
-    if (stages_.blackAlone == BlackAlone::kept && stages_.pureBlack && !source.empty())
-      black = std::lerp(black, std::min(black, stages_.pureBlack->At(source[stages_.sourceBlack])),
-                        ShareOfBlackAlone(source));
+    separation_.map.blackValue = BlackFor(lab, source);
     double distance = 0;
     return separation_.FindInks(lab, device, distance);
   }
@@ -399,9 +395,21 @@ class LinkPipeline::Conversion {
       if (stages_.mainChannels[ink] == stages_.sourceBlack) source[ink] = 1;
   }
 
-  double BlackFor(ColorIn lab, std::span<const double> source) const {
-    if (blackAsked_) return *blackAsked_;
+  // The device value to ask the separation for; nothing where that decides.
+  std::optional<double> BlackFor(ColorIn lab, std::span<const double> source) const {
+    auto black = blackAsked_ ? blackAsked_ : BlackBesideOthers(lab, source);
+    // Where black stands nearly alone, it is to do most of the work already.
+    if (black && stages_.blackAlone == BlackAlone::kept && stages_.pureBlack && !source.empty())
+      black = std::lerp(*black, std::min(*black, stages_.pureBlack->At(source[stages_.sourceBlack])),
+                        ShareOfBlackAlone(source));
+    return black;
+  }
+
+  std::optional<double> BlackBesideOthers(ColorIn lab, std::span<const double> source) const {
     const TProcLinkPar& par = stages_.GetPar();
+    const bool isMost = par.blackMap == BlackGeneration::Maximum;
+    const bool hasManyInks = stages_.processes->HasManyInks();
+    if (isMost && hasManyInks) return 0;
     const double ofSet = BlackOfSet(lab);
     double wanted = ofSet;
     if (par.gcr->IsEmpty() && stages_.sourceBlack >= 0 && !source.empty()) {
@@ -412,7 +420,8 @@ class LinkPipeline::Conversion {
       if (stages_.smoothBlack) wanted = stages_.smoothBlack->GetBlackOfSource(source, black);
     }
     if (stages_.smoothBlack) return stages_.smoothBlack->GetBlack(lab, wanted);
-    return par.blackMap == BlackGeneration::Maximum ? 0 : ofSet;
+    if (isMost) return 0;
+    return hasManyInks && !par.gcr->AsksForBlack() ? std::nullopt : std::optional(ofSet);
   }
 
   double ShareOfBlackAlone(std::span<const double> source) const {
@@ -455,16 +464,17 @@ class LinkPipeline::Conversion {
 
   // To what the set asks for and allows. The colour stays, and so do the inks beyond the first four.
   bool ChangeBlack(ColorIn lab, std::span<const double> source, std::span<double> device) const {
+    constexpr double kMet = 0.01;
     const double most = stages_.processes->GetMostInk().black, before = 1 - device[stages_.black];
     double black = before;
-    if (stages_.GetPar().gcr->AsksForBlack()) {
+    if (const auto asked = BlackFor(lab, source)) {
       double grey = 1;
       for (const int ink : stages_.colours) grey = std::min(grey, 1 - device[ink]);
-      black = std::min(1 - BlackFor(lab, source), before + grey);
+      black = std::min(1 - *asked, before + grey);
     }
     black = std::min(black, most);
     std::array<double, 3> printed;
-    if (black == before) return true;
+    if (before <= most && std::abs(black - before) < kMet) return true;
     if (!stages_.processes->PrintedToLab(device, printed)) return false;
     for (const int ink : stages_.colours) device[ink] = std::clamp(device[ink] + black - before, 0.0, 1.0);
     device[stages_.black] = 1 - black;
