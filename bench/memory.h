@@ -6,9 +6,9 @@
 #include <functional>
 #include <string>
 
-// MB of this program: "VmRSS:" now, "VmHWM:" at most.
-inline double MemoryInUse(const char* kind) {
-  std::ifstream status("/proc/self/status");
+// MB of a program, this one if no other is named: "VmRSS:" now, "VmHWM:" at most.
+inline double MemoryInUse(const char* kind, const std::string& process = "self") {
+  std::ifstream status("/proc/" + process + "/status");
   std::string word;
   double kilobytes = 0;
   while (status >> word && word != kind) {

@@ -46,9 +46,9 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   Replace(call, '#', repository.account.repositoryId);
   Cloud::Local::LocalBackend backend({}, storage, repository.token);
   try {
-    CheckStatuses(nlohmann::json::parse(Server::Answer(backend, call).text));
+    CheckStatuses(nlohmann::json::parse(Server::Call(std::move(call)).Answer(backend).text));
   } catch (const Cloud::Local::Refused& refused) {
-    if (refused.status != 422) std::abort();
+    if (refused.status != 422 && refused.status != 413) std::abort();
   }
   return 0;
 }

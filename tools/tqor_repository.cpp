@@ -2,9 +2,11 @@
 // clients on other machines.
 
 #include <malloc.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
+#include <csignal>
 #include <functional>
 #include <iostream>
 #include <map>
@@ -12,12 +14,15 @@
 #include <optional>
 #include <stdexcept>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "platform/cloud/local/administration.h"
+#include "platform/cloud/local/people.h"
 #include "platform/cloud/local/storage.h"
 #include "platform/text/reasons.h"
 #include "server/http_server.h"
+#include "server/log.h"
 #include "server/store.h"
 
 namespace {
@@ -26,27 +31,68 @@ using Cloud::Role;
 using Cloud::Local::Administration;
 
 constexpr const char* kUsage =
-    "tqor_repository serve --store FOLDER --listen ADDRESS --certificate FILE --key FILE\n"
-    "    serves https at an address like 0.0.0.0:443 or [::1]:8443, until it is told to stop (SIGTERM), and\n"
-    "    logs who does what. Without a certificate it serves http, to this machine alone\n"
-    "tqor_repository account --store FOLDER NAME COMPANY-CODE [standard]\n"
-    "    prints account and repository identifiers\n"
-    "tqor_repository user --store FOLDER FIRST-NAME LAST-NAME E-MAIL     prints the user's identifier\n"
-    "tqor_repository equipment --store FOLDER NAME KIND                  the same for a printer or another "
-    "device\n"
-    "tqor_repository member --store FOLDER ACCOUNT USER ROLE             owner, superuser, user, readonly or "
-    "none\n"
-    "tqor_repository token --store FOLDER USER DAYS                      prints a new token\n"
-    "tqor_repository revoke --store FOLDER USER                          ends all tokens of the user\n"
-    "FOLDER is an absolute path on a local disk; the first account makes it. Hosts on this machine may use "
-    "it as\n"
-    "their cloud domain, others take the server's address.\n";
+    R"(tqor_repository serve --store STORE --listen ADDRESS --certificate FILE --key FILE
+    serves https at an address like 0.0.0.0:443 or [::1]:8443, until it is told to stop (SIGTERM), and
+    logs who does what. SIGHUP reads a new certificate. Without one it serves http, to this machine alone
+tqor_repository account --store STORE NAME COMPANY-CODE [standard]
+    prints account and repository identifiers. Everybody who is signed in reads a standard account
+tqor_repository user --store STORE FIRST-NAME LAST-NAME E-MAIL      prints the user's identifier
+tqor_repository equipment --store STORE NAME KIND                   the same for a printer or another device
+tqor_repository member --store STORE ACCOUNT USER ROLE              owner, superuser, user, readonly or none
+tqor_repository token --store STORE USER DAYS                       prints a new token
+tqor_repository revoke --store STORE USER                           ends all tokens of the user
+tqor_repository accounts --store STORE
+    lists identifier, repository, company code and name of each account, and whether it is standard
+tqor_repository users --store STORE
+    lists identifier, name, e-mail, roles, and until when tokens hold, of each user and device
+
+ACCOUNT is an identifier or a name; USER too, or an e-mail address.
+
+Roles: a "readonly" reads and fetches. A "user" publishes, changes and deletes as well. A "superuser" also says
+who else may do what with an object, and so does an "owner", whom nobody can shut out. Whoever publishes an
+object is its owner, unless he becomes "readonly". Somebody who is given a role on one object has that one there.
+
+STORE is the absolute path of a folder on a local disk, which hosts on this machine may use as their cloud
+domain; others take the server's address. The first account makes it. Or it is a PostgreSQL database, for several
+servers: postgresql://USER@HOST/DATABASE. Its password belongs into the file ~/.pgpass, or another one that
+PGPASSFILE names, as HOST:PORT:DATABASE:USER:PASSWORD: everybody on this machine can read command lines.
+)";
 
 const std::map<std::string, Role> kRoles{{"owner", Role::Owner},
                                          {"superuser", Role::SuperUsers},
                                          {"user", Role::Users},
                                          {"readonly", Role::ReadOnly},
                                          {"none", Role::None}};
+
+std::string WordFor(Role role) {
+  return std::ranges::find(kRoles, role, &std::pair<const std::string, Role>::second)->first;
+}
+
+bool PrintAccounts(Administration& administration) {
+  const auto accounts = administration.ListAccounts();
+  if (!accounts) return false;
+  for (const auto& account : *accounts)
+    std::cout << account.accountId << '\t' << account.repositoryId << '\t' << account.companyCode << '\t'
+              << account.accountName << (account.standardColorData ? "\tstandard\n" : "\n");
+  return true;
+}
+
+bool PrintPeople(Administration& administration) {
+  const auto people = administration.ListPeople();
+  if (!people) return false;
+  for (const auto& [user, roles, tokens] : *people) {
+    std::cout << user.id << '\t' << user.name << '\t' << user.email << '\t';
+    const char* separator = "";
+    for (const auto& [account, role] : roles)
+      std::cout << std::exchange(separator, ", ") << account << ": " << WordFor(role);
+    std::cout << '\t';
+    separator = "";
+    for (const std::int64_t end : tokens)
+      std::cout << std::exchange(separator, ", ") << Cloud::Local::DateText(end);
+    std::cout << '\n';
+  }
+  return true;
+}
 
 bool Print(const std::optional<std::string>& result) {
   if (result) std::cout << *result << '\n';
@@ -91,6 +137,8 @@ Task ToTask(const std::string& command, const std::vector<std::string>& words) {
     };
   if (is("revoke", 1))
     return [=](Administration& administration) { return administration.RevokeTokens(words[0]); };
+  if (is("accounts", 0)) return PrintAccounts;
+  if (is("users", 0)) return PrintPeople;
   throw std::invalid_argument(command);
 }
 
@@ -125,12 +173,14 @@ void KeepMemory() {
 }
 
 int Serve(const std::string& store, std::vector<std::string> words) {
+  Server::Log log(STDERR_FILENO);
   Server::Settings settings{.address = TakeOption(words, "--listen").value(),
                             .certificate = TakeOption(words, "--certificate").value_or(""),
                             .key = TakeOption(words, "--key").value_or(""),
-                            .log = [](const std::string& lines) { std::cerr << lines; }};
+                            .log = [&](const std::string& lines) { log.Add(lines); }};
   if (!words.empty()) throw std::invalid_argument(words[0]);
   KeepMemory();
+  std::signal(SIGPIPE, SIG_IGN);  // whoever reads the log may end
   const auto storage = FindStore(store);
   Require(storage->Create());  // what a repository of old lacks
   Server::HttpServer server(settings, storage);

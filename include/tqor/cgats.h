@@ -15,6 +15,15 @@
 //
 // To make a press of a chart, see TQor_ProcNewImportCGATS in measured.h, which tells what charts will do.
 //
+// The inks of the columns, which may stand in any order, are named
+//   by fields like CMYKOG_O: behind "_" the letter of the ink, before it those of all, beginning with CMY. K
+//   is
+//     black, and R, O, G, B and V are red, orange, green, blue and violet;
+//   by colorants, the keywords TQOR_COLORANT_1 and so on under TQOR_COLORANTS "custom": "Cyan", "Magenta",
+//     "Yellow", "Black", "Red", "Orange", "Green", "Blue", "Violet", or "book/ink" for any other.
+// Fields like 6CLR_1, and SPOT_1 beside those with letters, only count them. Then they are the inks of the
+// table's ink set, as the colours of the solids tell them apart; four that are only counted are CMYK.
+//
 // A text for people goes to `error` when a function fails, unless that is null; otherwise it stays as it was.
 // Texts and paths are UTF-8. No function changes a table that it is given. Tables are used by one thread at a
 // time.
@@ -39,9 +48,9 @@ TQOR_EXPORT int TQor_CGATSGetNrSamples(const std::shared_ptr<TCgats>& table, std
 // 0, or 1 for a failure.
 TQOR_EXPORT int TQor_CGATSGetInkSetNumber(const std::shared_ptr<TCgats>& table, TQor::InkSet& inkSet,
                                           std::string* error = nullptr);
-// The inks of the library that the table's ink set or its fields name, an empty one for each that the library
-// lacks; without names, inks of the colours of the solids. A table of four unnamed inks is CMYK, unless its
-// own ink set is asked for.
+// The inks of the library that the columns have, an empty one for each that it lacks; without names or an ink
+// set, inks of the colours of the solids. Four unnamed inks are CMYK, unless the table's own ink set is asked
+// for.
 TQOR_EXPORT std::vector<std::shared_ptr<TInk>> TQor_CGATSGetInks(std::shared_ptr<TQorLibrary> library,
                                                                  const std::shared_ptr<TCgats>& table,
                                                                  bool ownInkSet = false);

@@ -92,6 +92,7 @@ TQOR_EXPORT bool TQor_CachedCloudColorObjectHasLocalChanges(std::shared_ptr<TQor
 TQOR_EXPORT bool TQor_CachedCloudColorObjectSetHasEditRights(std::shared_ptr<TQorLibrary> library,
                                                              const std::string& name,
                                                              TQor::Cloud::ColorObjectType type, bool rights);
+// With the presses, ink books and curves that it needs: a newer one of them makes it outdated, too.
 TQOR_EXPORT bool TQor_ColorObjectIsUpToDateWithCloud(std::shared_ptr<TQorLibrary> library,
                                                      const std::string& name,
                                                      TQor::Cloud::ColorObjectType type);
@@ -112,7 +113,12 @@ TQOR_EXPORT std::vector<TQor::Cloud::TColorObjectInfoWithLocalState> TQor_ListAl
 // Told how many percent are done; true asks to stop.
 using TQor_CloudProgress = std::function<bool(int percent)>;
 
-// The message tells why it failed, here and below.
+// The message tells why it failed, here and below. After success it can tell what the object prints without,
+// as a light that only its maker has, and what of it the library keeps for others.
+//
+// Strategies and curves bring the presses, ink books and curves that they need as the repository has them
+// now, also when they are up to date themselves. What the user may not read comes as it was when they were
+// published. A press that only came along, and was published since, is a copy of its own afterwards.
 //
 // Somebody else may have removed the shared object of a copy. Then the copy becomes an ordinary local object,
 // which can be published anew. The first call that needs the shared one finds out, and tells so: updates
@@ -146,6 +152,9 @@ TQOR_EXPORT TQor::Cloud::DeleteResult TQor_RemoveColorObjectFromCloud(
     const std::string& nodeId, TQor::Cloud::RemoveMode mode);
 
 // ---- users and their rights ----
+//
+// Somebody with a role of his own in an object has that role there, whatever his group has. A reader of an
+// account edits nothing in it, what he made himself included.
 
 TQOR_EXPORT std::pair<TQor::ListOfCloudUsersResult, std::map<Cloud::UserInfo, Cloud::Role>>
 TQor_GetListOfUsersForCloudColorObject(std::shared_ptr<TQorLibrary> library,

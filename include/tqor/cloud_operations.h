@@ -46,7 +46,7 @@ enum class DownloadResult : std::int32_t {
   UpToDate = 15,
   CloudIdMismatch = 16,           // another object has the name of the changed local copy
   ReadOnlyWithLocalChanges = 17,  // without the right to edit it
-  LinkedObjectsNotUpdated = 18,   // all done but some strategies, which the message lists
+  LinkedObjectsNotUpdated = 18,   // all done but some of what prints with it or is needed: see the message
   UnknownObjectType = 19,
   Cancelled = 20,
   StrategyConflictsBlocked = 21,
@@ -56,7 +56,7 @@ enum class DownloadResult : std::int32_t {
 enum class PublishResult : std::int32_t {
   Error = -1,
   Success = 0,
-  NotAuthorized = 2,
+  NotAuthorized = 2,  // nobody is signed in, or the user may not add objects
   CloudObjectExists = 3,
   LocalObjectNotFound = 4,
   NotJsonInkBook = 5,
@@ -65,7 +65,7 @@ enum class PublishResult : std::int32_t {
   ReferencedObjectsChanged = 8,
   NonCloudReferencedObjects = 9,
   UsedToBeCloudReferencedObjects = 10,
-  UnsupportedReferencedObjects = 11,
+  UnsupportedReferencedObjects = 11,  // which the message names, as for the three before
   VersionRecordFailed = 12,
   NoLocalLibrary = 13,
   LocalUpdateFailed = 14,  // published, but the local object is no copy of it yet
@@ -77,7 +77,7 @@ enum class PublishResult : std::int32_t {
 enum class PublishChangesResult : std::int32_t {
   Error = -1,
   Success = 0,
-  Forbidden = 2,
+  Forbidden = 2,  // the user may not change the object
   CloudObjectNotFound = 3,
   LocalObjectNotFound = 4,
   NotJsonInkBook = 5,

@@ -346,8 +346,9 @@ using TQorCurveStreams = std::map<std::string, std::vector<char>>;
 TQOR_EXPORT TQor::CurveWarning TQor_CurveResourceExport(std::shared_ptr<TQorLibrary> library,
                                                         const std::string& name, const char* archive,
                                                         const TQorCurveStreams& streams);
-// Installs the curve, under the new name when there is one, in the place of one of the same name; the curves
-// it needs only where they are missing. Fills the streams, which may be null.
+// Installs the curve, under the new name when there is one, in the place of one of the same name, which the
+// user must have the right to edit; the curves it needs only where they are missing. Fills the streams, which
+// may be null.
 TQOR_EXPORT TQor::CurveWarning TQor_CurveResourceImport(std::shared_ptr<TQorLibrary> library,
                                                         const std::string& archive, const char* newName,
                                                         TQorCurveStreams* streams);

@@ -148,9 +148,13 @@ TQOR_EXPORT bool TQor_ProcSetBump(TProc* proc, const TQor::InkInfo& ink, double 
 
 // A saved press of a table. Any chart will do that has the paper, each ink alone, tints of it, and many
 // patches of inks that print together; a whole grid of them is kept as it is. Repeated patches count by their
-// mean. `inkSet` counts where the table doesn't tell its inks. `sourceRows` gets the row of each patch of the
-// press, -1 for one that was computed from those around it. `error` tells why the answer is empty, or else
-// which rows were left out, since all patches around contradict them. Both may be null.
+// mean. `sourceRows` gets the row of each patch of the press, -1 for one that was computed from those around
+// it. `error` tells why the answer is empty, or else which rows were left out, since all patches around
+// contradict them, and which ones the press misses by more than 1. Both may be null.
+//
+// The press has the inks that the columns name, as cgats.h tells: three colours; or black and three colours;
+// or cyan, magenta, yellow, black, and one each of red or orange, green, and blue or violet, or other inks of
+// such hues. `inkSet` counts for columns without names, unless the colours of their solids contradict it.
 TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNewImportCGATS(
     std::shared_ptr<TQorLibrary> library, const std::shared_ptr<TCgats>& table, bool isProof,
     const char* name, bool replace = false, std::vector<int>* sourceRows = nullptr,

@@ -56,7 +56,7 @@ TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcUnifiedNew(
 TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNewForInkSet(std::shared_ptr<TQorLibrary> library,
                                                          TQor::InkSet set);
 // The process of the same name as it prints on that ink, which covers the whole paper; without one on its own
-// paper.
+// paper. It can't be saved or exported, but an ICC profile of it can.
 TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcCopyWithBackground(const std::shared_ptr<TProc>& proc,
                                                                std::shared_ptr<TInk> background = {});
 
@@ -236,12 +236,13 @@ TQOR_EXPORT char* TQor_ProcICCToBinaryStream(std::shared_ptr<TProc> proc, int* s
 // empty one). It has up to four inks: those that the order tells by their number, or for null cyan, magenta,
 // yellow and black, or the first ones of a press without these. The curves are names of ".dgc" files, one
 // for each ink; any of them, and the lists, may be null. The one table towards inks serves all intents: it is
-// relative colorimetric, and `gamutMapping` tells what becomes of colours that the press can't print. It has
-// 16 points on each axis for the resolution 0, 24 for 1, 9 for 666, 3 for -1 and else 33. Programs show the
-// name given by TQor_ProcSetUserName, or one made of the process's own. `gcr` tells how black is made and how
-// much ink there may be; null leaves both to the process. One that allows no ink is refused.
-// Progress runs on the calling thread. When it answers anything but 0 the work stops, unless `canceled` is
-// null; that tells 1 then, and else 0.
+// relative colorimetric, and `gamutMapping` tells what becomes of colours that the press can't print. By
+// default a profile made elsewhere tells that by its own table. The new one has 16 points on each axis for
+// the resolution 0, 24 for 1, 9 for 666, 3 for -1 and else 33. Programs show the name given by
+// TQor_ProcSetUserName, or one made of the process's own. `gcr` tells how black is made and how much ink
+// there may be; null leaves both to the process. One that allows no ink is refused. Progress runs on the
+// calling thread. When it answers anything but 0 the work stops, unless `canceled` is null; that tells 1
+// then, and else 0.
 TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcMakeICCProfile(
     std::shared_ptr<TProc> proc, const int* inkOrder = nullptr, const char* const* dotGainCurves = nullptr,
     const char* const* refinementCurves = nullptr,

@@ -155,7 +155,7 @@ template <class Ask>
 auto OfCopy(const LibraryHandle& library, const std::string& name, ColorObjectType type, Ask ask) {
   using Answer = std::invoke_result_t<Ask, const SharedObject&>;
   return Exported(library, Answer(), [&](TLibrary& l) {
-    const auto object = GetSharedObject(l, type, name);
+    const auto object = FindSharedObjectAsStored(l, type, name);
     return object ? ask(*object) : Answer();
   });
 }
@@ -240,7 +240,7 @@ class Exchange {
   template <class Body>
   Answer Run(const LibraryHandle& library, const std::string& name, ColorObjectType type, Body body) const {
     return Run(library, [&](TLibrary& l) {
-      const auto object = GetSharedObject(l, type, name);
+      const auto object = FindSharedObjectAsStored(l, type, name);
       return object ? body(*object) : Answer(Result::UnknownObjectType, "Unknown color object type");
     });
   }

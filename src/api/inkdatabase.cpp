@@ -5,6 +5,7 @@
 #include "ink/database/tinkdatabase.h"
 #include "inkset/inksettable.h"
 #include "process/conversion_tables.h"
+#include "process/missing_process.h"
 #include "process/tprocfac.h"
 
 using TQor::InkBookType;
@@ -19,6 +20,18 @@ constexpr InStore<&TLibrary::GetInkDatabase> WithInks;
 template <class Body>
 int StatusOf(const LibraryHandle& handle, Body&& body) {
   return WithInks(handle, -1, [&](TInkDatabase& inks) { return body(inks) ? 0 : -1; });
+}
+
+// The same where the host has a buffer for the reason of a failure.
+template <class Body>
+int StatusWithReason(const LibraryHandle& handle, char* error, Body&& body) {
+  WriteText(error, {});
+  return StatusOf(handle, [&](TInkDatabase& inks) {
+    std::string reason;
+    const bool isDone = body(inks, reason);
+    Explain(error, reason);
+    return isDone;
+  });
 }
 
 // Whether there is such a book; a text tells when not.
@@ -80,7 +93,7 @@ InkHandle TIDB_GetColorInk(LibraryHandle library, const char* process, const dou
     const auto processes = tree.GetProcFac();
     const int count = processes && values ? processes->GetNrs(View(process)) : 0;
     if (processes && values && !processes->FindProc(View(process)))
-      error_mess_fl(ThereIsNo("process", View(process), processes->ScanProcesses()));
+      error_mess_fl(ExplainMissingProcess(*processes, View(process)));
     if (count <= 0) return nullptr;
     const auto made = processes->MakeInkFromProcessValues(process, {values, values + count}, opacity);
     if (!made || View(name).empty()) return made;
@@ -215,29 +228,21 @@ int TIDB_RemoveBook(LibraryHandle library, const char* book, bool force) {
 }
 
 int TIDB_ExportInkBook(LibraryHandle library, const char* book, const char* archive, char* error) {
-  std::string reason;
-  const int status = StatusOf(library, [&](TInkDatabase& inks) {
+  return StatusWithReason(library, error, [&](TInkDatabase& inks, std::string& reason) {
     return inks.ExportBook(View(book), Ostrel::FromUTF8String(View(archive)), reason);
   });
-  Explain(error, reason);
-  return status;
 }
 
 int TIDB_ImportInkBook(LibraryHandle library, const char* archive, const char* name, char* error) {
-  std::string reason;
-  const int status = StatusOf(library, [&](TInkDatabase& inks) {
+  return StatusWithReason(library, error, [&](TInkDatabase& inks, std::string& reason) {
     return inks.ImportBook(Ostrel::FromUTF8String(View(archive)), View(name), reason) != nullptr;
   });
-  Explain(error, reason);
-  return status;
 }
 
 int TIDB_MigrateBook(LibraryHandle library, const char* book, char* error) {
-  std::string reason;
-  const int status =
-      StatusOf(library, [&](TInkDatabase& inks) { return inks.MigrateBook(View(book), reason); });
-  Explain(error, reason);
-  return status;
+  return StatusWithReason(library, error, [&](TInkDatabase& inks, std::string& reason) {
+    return inks.MigrateBook(View(book), reason);
+  });
 }
 
 int TIDB_Reload(LibraryHandle library) {
@@ -248,6 +253,7 @@ int TIDB_AddInk(LibraryHandle library, const char* book, int page, int row, int 
                 const char* name, bool replace) {
   const auto existing = replace ? TInkDatabase::Existing::replace : TInkDatabase::Existing::keep;
   return StatusOf(library, book, [&](TInkDatabase& inks) {
+    if (!ink) error_mess_fl("There is no ink to add to the book \"" + std::string(View(book)) + "\".");
     return ink && inks.AddInk(View(book), {.page = page, .column = column, .row = row}, *ink,
                               TInkDatabase::MakeInkName(View(name)), existing);
   });

@@ -130,7 +130,8 @@ ProcHandle TQor_ProcDataNew(LibraryHandle library, const char* name, int kind, i
     if (!source || !areGiven) return nullptr;
     SeriesKeys keysOfSeries;
     for (int s = 0; s < series; ++s)
-      keysOfSeries.push_back(isNAndK ? TProcNAndK::MakeKeys(*source) : Take(keys, source->GetNrInks()));
+      keysOfSeries.push_back(isNAndK ? TProcNAndK::MakeKeys(source->GetNrInks(), source->GetKInk())
+                                     : Take(keys, source->GetNrInks()));
     auto grid = MakeGrid(source->GetNrInks(), series, keysOfSeries, primaryCounts, primaryLevels,
                          secondaryCounts, secondaryLevels);
     if (!grid) {

@@ -1,9 +1,12 @@
 #include "cgats/chart.h"
 
 #include <algorithm>
+#include <functional>
+#include <set>
 
 #include "cgats/chart_grid.h"
 #include "cgats/column_inks.h"
+#include "cgats/ink_values.h"
 #include "cgats/patch_model.h"
 #include "cgats/patch_order.h"
 #include "cgats/table_patch.h"
@@ -27,12 +30,6 @@ constexpr double kLeastInk = 2;  // percent: less of it may be none
 
 using Keys = std::vector<int>;
 
-// The inks that print together: four of them, or all of fewer.
-std::vector<std::vector<int>> ListGroups(InkSet set) {
-  if (set == InkSet::CMY) return {{0, 1, 2}};
-  return GetExtraInkChannelSubstitutions(set);
-}
-
 // The keys of a series from a list of the places that the inks of the set take in it.
 Keys MakeKeys(const TableInks& columns, const std::vector<int>& places) {
   const std::vector<InkSetInk> set = GetInkSetInksInInkSet(columns.inkSet);
@@ -52,9 +49,19 @@ std::vector<Keys> MakeKeys(const TableInks& columns, const std::vector<std::vect
   return keys;
 }
 
+// Of black with three others each; up to four inks all print together.
+std::vector<Keys> MakeMainKeys(const TableInks& columns) {
+  if (columns.inks.size() > 4) return MakeKeys(columns, GetExtraInkChannelSubstitutions(columns.inkSet));
+  const int primary = std::max({columns.Find(InkSetInk::Black), columns.Find(InkSetInk::Cyan), 0});
+  Keys keys(columns.inks.size());
+  for (int ink = 0, secondary = 0; ink < std::ssize(keys); ++ink)
+    if (ink != primary) keys[ink] = ++secondary;
+  return {keys};
+}
+
 // Up to four inks are one grid. More are grids of black with three others each, or else with two.
 std::optional<ChartGrid> FindGrids(const TCgats& table, const TableInks& columns, bool needsOverprints) {
-  if (auto grid = ChartGrid::Find(table, MakeKeys(columns, ListGroups(columns.inkSet)));
+  if (auto grid = ChartGrid::Find(table, MakeMainKeys(columns));
       grid && (columns.inks.size() <= 4 || grid->IsFine()))
     return grid;
   if (columns.inks.size() <= 4) return std::nullopt;
@@ -128,6 +135,9 @@ bool Suffices(const ChartGrid& whole, const TCgats& table) {
   return used.size() == PatchOrder(table).GetFirstRows().size();
 }
 
+// In percent. More inks have more series, which would make a press large.
+double WidestGap(std::size_t inks) { return inks > 4 ? 16 : 12; }
+
 std::optional<ChartGrid> PlaceGrids(const TCgats& table, const TableInks& columns, bool needsOverprints,
                                     std::string& error) {
   if (!table.ContainsWaveLengths() && !table.ContainsLab()) {
@@ -137,14 +147,91 @@ std::optional<ChartGrid> PlaceGrids(const TCgats& table, const TableInks& column
   if (auto whole = FindGrids(table, columns, needsOverprints); whole && Suffices(*whole, table)) return whole;
   error = FindWhatIsMissing(table, columns);
   if (!error.empty()) return std::nullopt;
-  auto keys = MakeKeys(columns, ListGroups(columns.inkSet));
-  if (PrintsTogether(table, keys)) return ChartGrid::Place(table, keys);
+  auto keys = MakeMainKeys(columns);
+  if (PrintsTogether(table, keys)) return ChartGrid::Place(table, keys, WidestGap(columns.inks.size()));
   if (columns.inks.size() > 4) {
     keys = MakeKeys(columns, GetExtraInkChannelSubstitutions2(columns.inkSet, LastGroup::none));
-    if (PrintsTogether(table, keys)) return ChartGrid::Place(table, keys);
+    if (PrintsTogether(table, keys)) return ChartGrid::Place(table, keys, WidestGap(columns.inks.size()));
   }
   error = kNeverTogether;
   return std::nullopt;
+}
+
+// ---- inks that were printed together beside the grids ----
+
+using Group = std::vector<bool>;  // whether each ink prints
+
+Group FindPrinting(std::span<const double> patch, double least) {
+  Group printing;
+  for (const double percent : patch) printing.push_back(percent > least);
+  return printing;
+}
+
+bool IsPart(const Group& part, const Group& whole) {
+  return std::ranges::equal(part, whole, std::less_equal());
+}
+
+// Whether a series over fewer inks than all holds the patch, or one over all has it.
+bool IsHeld(const TProcDataStructure& grid, std::span<const double> device) {
+  using Match = TProcDataStructure::Match;
+  const int ofAll = grid.FindAllInkSeries();
+  for (int series = 0; series < std::ssize(grid.GetSeries()); ++series)
+    if (grid.IsPatchInSeries(series, device, series == ofAll ? Match::levels : Match::inks)) return true;
+  return false;
+}
+
+// The largest groups of two to four inks that no series holds, and that were printed dark enough to tell what
+// they print.
+std::vector<Group> FindOtherGroups(const TCgats& table, const TProcDataStructure& grid) {
+  constexpr int kLeastInks = 2, kMostInks = 4;
+  constexpr double kDark = 70;  // percent
+  std::set<Group> others, dark;
+  for (int row = 0; row < table.GetNrSamples(); ++row) {
+    const auto patch = table.GetCoordinates(row);
+    const Group group = FindPrinting(patch, kInkTolerance);
+    if (const auto inks = std::ranges::count(group, true); inks < kLeastInks || inks > kMostInks) continue;
+    if (group == FindPrinting(patch, kDark)) dark.insert(group);
+    if (!IsHeld(grid, GetDeviceOfRow(table, row))) others.insert(group);
+  }
+  std::vector<Group> largest;
+  std::ranges::set_intersection(others, dark, std::back_inserter(largest));
+  std::erase_if(largest, [all = largest](const Group& group) {
+    return std::ranges::any_of(all, [&](const Group& o) { return o != group && IsPart(group, o); });
+  });
+  return largest;
+}
+
+Keys MakeKeys(const Group& printing, int black) {
+  Keys keys(printing.size(), TProcDataStructure::kAbsent);
+  const auto first = std::ranges::find(printing, true) - printing.begin();
+  const auto primary = black >= 0 && printing[black] ? black : first;
+  int secondary = 0;
+  for (std::size_t ink = 0; ink < keys.size(); ++ink)
+    if (printing[ink])
+      keys[ink] = std::cmp_equal(ink, primary) ? int(TProcDataStructure::kPrimary) : ++secondary;
+  return keys;
+}
+
+// Series for these groups, before the one of all inks. There can be many groups, which don't need to be known
+// as well as those that most colours are printed with.
+ChartGrid AddOtherGroups(const TCgats& table, int black, const ChartGrid& found) {
+  constexpr double kWidestGaps[] = {0, 0, 16, 25, 33};  // by the number of inks
+  const int ofAll = found.grid.FindAllInkSeries();
+  std::vector<TProcDataStructure::Series> series(found.grid.GetSeries().begin(),
+                                                 found.grid.GetSeries().end());
+  auto next = ofAll < 0 ? std::ssize(series) : ofAll;
+  std::vector<int> rows = found.rows;
+  auto nextRow = ofAll < 0 ? std::ssize(rows) : found.grid.GetSeriesStart(ofAll);
+  for (const Group& group : FindOtherGroups(table, found.grid)) {
+    const Keys keys = MakeKeys(group, black);
+    const ChartGrid grid =
+        ChartGrid::Place(table, std::span(&keys, 1), kWidestGaps[std::ranges::count(group, true)]);
+    series.insert(series.begin() + next++, grid.grid.GetSeries()[0]);
+    rows.insert(rows.begin() + nextRow, grid.rows.begin(), grid.rows.end());
+    nextRow += std::ssize(grid.rows);
+  }
+  auto grid = TProcDataStructure::Make(found.grid.GetNrOfInks(), std::move(series));
+  return grid ? ChartGrid{*std::move(grid), std::move(rows)} : found;
 }
 
 // What a model of the table tells.
@@ -236,9 +323,10 @@ std::optional<Chart> Chart::FromTable(TLibrary& library, const Source& source, s
   if (!columns) return std::nullopt;
   TCgats table = source.table;
   table.AverageRepeats();
-  const auto found = PlaceGrids(table, *columns, source.needsOverprints, error);
+  auto found = PlaceGrids(table, *columns, source.needsOverprints, error);
   if (!found) return std::nullopt;
-  Chart chart{.inks = NameInks(library, table, *columns),
+  if (columns->inks.size() > 4) found = AddOtherGroups(table, columns->Find(InkSetInk::Black), *found);
+  Chart chart{.inks = columns->names,
               .inkSet = columns->inkSet,
               .black = columns->Find(InkSetInk::Black),
               .isSpectral = table.ContainsWaveLengths(),
@@ -275,7 +363,7 @@ std::optional<Chart> Chart::FromTables(TLibrary& library, std::span<const TCgats
       error = FindWhatIsMissing(*tables[i], ofTable);
       if (!error.empty()) return std::nullopt;
       if (!PrintsTogether(*table, keys)) return fail(kNeverTogether);
-      grid = ChartGrid::Place(*table, keys);
+      grid = ChartGrid::Place(*table, keys, WidestGap(inks.inks.size()));
     }
     isSpectral = isSpectral && table->ContainsWaveLengths();
     series.push_back(grid->grid.GetSeries()[0]);

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdint>
 
+#include "cgats/ink_values.h"
 #include "cgats/table_patch.h"
 #include "platform/colour/tcgats.h"
 
@@ -11,48 +12,11 @@ namespace {
 
 using Series = TProcDataStructure::Series;
 
-constexpr double kTolerance = 0.09;  // percent of ink
-
-bool IsNone(double percent) { return percent <= kTolerance; }
-bool IsSolid(double percent) { return percent >= 100 - kTolerance; }
-
 std::int64_t Power(std::int64_t base, std::size_t exponent) {
   std::int64_t power = 1;
   while (exponent-- > 0) power *= base;
   return power;
 }
-
-// The different values among many that were rounded or measured, rising.
-class Values {
- public:
-  explicit Values(std::vector<double> all) {
-    std::ranges::sort(all);
-    for (auto begin = all.begin(); begin != all.end();) {
-      const auto end = std::upper_bound(begin, all.end(), *begin + kTolerance);
-      // The usual one, and the ends exactly.
-      const double value = *(begin + (end - begin) / 2);
-      values_.push_back(IsNone(value) ? 0 : IsSolid(value) ? 100 : value);
-      begin = end;
-    }
-    values_.erase(std::unique(values_.begin(), values_.end()), values_.end());
-  }
-
-  int Count() const { return static_cast<int>(values_.size()); }
-  double operator[](int i) const { return values_[i]; }
-
-  // -1 for a value that isn't among them.
-  int Find(double value) const {
-    const auto next = std::ranges::lower_bound(values_, value);
-    const int above = static_cast<int>(next - values_.begin());
-    const auto distance = [&](int i) { return std::abs(values_[i] - value); };
-    const int nearest =
-        above == Count() || (above > 0 && distance(above - 1) < distance(above)) ? above - 1 : above;
-    return nearest >= 0 && distance(nearest) <= kTolerance ? nearest : -1;
-  }
-
- private:
-  std::vector<double> values_;
-};
 
 // The grid of some inks at one level of the primary one.
 struct LevelGrid {
@@ -63,7 +27,7 @@ struct LevelGrid {
 // Patches by the values of their inks, and how many have each value.
 class Cells {
  public:
-  Cells(const TCgats& table, std::span<const int> rows, std::span<const int> inks, const Values& values)
+  Cells(const TCgats& table, std::span<const int> rows, std::span<const int> inks, const InkValues& values)
       : inks_(inks.size()), cellsOf_(values.Count()), counts_(values.Count()) {
     for (const int row : rows) {
       Cell cell{0, row};
@@ -134,7 +98,7 @@ std::optional<LevelGrid> FindLevelGrid(const TCgats& table, std::span<const int>
     if (std::ranges::all_of(inks.subspan(1), [&](int ink) { return IsNone(patch[ink]); }))
       ramp.push_back(patch[inks[0]]);
   }
-  const Values values(std::move(ramp));
+  const InkValues values(std::move(ramp));
   if (values.Count() < 2 || values[0] != 0 || values[values.Count() - 1] != 100) return std::nullopt;
 
   Cells cells(table, rows, inks, values);
@@ -204,7 +168,7 @@ struct PrimaryLevels {
       if (const int level = values.Find(table.GetCoordinates(row)[primary]); level >= 0)
         rows[level].push_back(row);
   }
-  Values values;
+  InkValues values;
   std::vector<std::vector<int>> rows;  // of each
 };
 
@@ -230,7 +194,7 @@ std::optional<FoundSeries> FindSeries(const TCgats& table, const std::vector<int
 
 // ---- grids for patches that lie anywhere
 
-std::vector<double> ToDevice(const Values& percents) {
+std::vector<double> ToDevice(const InkValues& percents) {
   std::vector<double> device;
   for (int i = 0; i < percents.Count(); ++i) device.push_back(PercentToDevice(percents[i]));
   return device;
@@ -240,12 +204,12 @@ std::vector<double> ToDevice(const Values& percents) {
 std::vector<TProcDataStructure::Level> FindLevelsWithGaps(const TCgats& table, const PrimaryLevels& found,
                                                           std::span<const int> inks) {
   std::vector<TProcDataStructure::Level> levels;
-  const auto reachesFromNoneToSolid = [](const Values& values) {
+  const auto reachesFromNoneToSolid = [](const InkValues& values) {
     return values.Count() >= 2 && values[0] == 0 && values[values.Count() - 1] == 100;
   };
   if (!reachesFromNoneToSolid(found.values)) return levels;
   for (int level = 0; level < found.values.Count(); ++level) {
-    const Values values(GetValues(table, found.rows[level], inks));
+    const InkValues values(GetValues(table, found.rows[level], inks));
     if (!reachesFromNoneToSolid(values) ||
         Power(values.Count(), inks.size()) > 2 * std::ssize(found.rows[level]))
       return {};
@@ -258,7 +222,7 @@ std::vector<TProcDataStructure::Level> FindLevelsWithGaps(const TCgats& table, c
 std::vector<double> SpreadLevels(const std::vector<double>& all, double widest) {
   constexpr std::size_t kFewPatches = 50;  // one in so many doesn't make a level
   const std::size_t least = 1 + all.size() / kFewPatches;
-  const Values different(all);
+  const InkValues different(all);
   std::vector<std::pair<std::size_t, int>> common(different.Count());
   for (int i = 0; i < different.Count(); ++i) common[i].second = i;
   for (const double value : all)
@@ -304,9 +268,7 @@ std::vector<TProcDataStructure::Level> PlaceLevels(const TCgats& table, const st
 
 }  // namespace
 
-ChartGrid ChartGrid::Place(const TCgats& table, std::span<const std::vector<int>> keys) {
-  // In percent. More inks have more series, which would make a press large.
-  const double widest = keys[0].size() > 4 ? 16 : 12;
+ChartGrid ChartGrid::Place(const TCgats& table, std::span<const std::vector<int>> keys, double widest) {
   std::vector<Series> series;
   for (const auto& ofSeries : keys) series.push_back({ofSeries, PlaceLevels(table, ofSeries, widest)});
   ChartGrid chart{*TProcDataStructure::Make(static_cast<int>(keys[0].size()), std::move(series)), {}};

@@ -20,8 +20,9 @@ struct ChartGrid {
 
   // The same for patches that lie anywhere. Where they leave a grid no more than half empty it is theirs.
   // Otherwise there are levels where many patches are, and others between them wherever these are far from
-  // each other. Every series must vary two inks or more.
-  static ChartGrid Place(const TCgats& table, std::span<const std::vector<int>> keys);
+  // each other: by more than `widest` percent, and twice that in the dark. Every series must vary two inks or
+  // more.
+  static ChartGrid Place(const TCgats& table, std::span<const std::vector<int>> keys, double widest);
 
   // Each series has three levels or more, and as many values at the lightest one.
   bool IsFine() const;

@@ -6,6 +6,7 @@
 #include "cgats/table_patch.h"
 #include "ink/database/tinkdatabase.h"
 #include "inkset/inksettable.h"
+#include "inkset/standardinks.h"
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
 #include "platform/text/fold.h"
@@ -20,29 +21,33 @@ namespace {
 
 constexpr std::string_view kLetters = "cmykrogbv";
 
-InkSetInk FindInkByName(std::string_view colorant) {
-  colorant.remove_prefix(colorant.rfind('/') + 1);  // behind the book, if there is one
+// "book/ink", or a standard ink, or an ink of some book.
+InkInfo ReadColorant(const std::string& colorant) {
+  if (const auto slash = colorant.find('/'); slash != std::string::npos)
+    return {colorant.substr(0, slash), colorant.substr(slash + 1)};
   for (std::size_t ink = 0; ink < kLetters.size(); ++ink)
-    if (EqualsCi(colorant, GetInkNameFromInkSetInk(static_cast<InkSetInk>(ink))))
-      return static_cast<InkSetInk>(ink);
-  return InkSetInk::None;
+    if (const InkInfo standard(static_cast<InkSetInk>(ink)); EqualsCi(colorant, standard.GetInkName()))
+      return standard;
+  return {"", colorant};
 }
 
-// Each ink of the set for one column: for the one recognised as it or as its neighbour, violet for blue; the
-// others in the order of the set.
-std::vector<InkSetInk> Distribute(InkSet set, const std::vector<InkSetInk>& recognised) {
-  std::vector<InkSetInk> left = GetInkSetInksInInkSet(set), inks;
-  for (const InkSetInk ink : recognised) {
-    const auto found = std::ranges::find(left, StandardizeInkSetInk(ink), StandardizeInkSetInk);
-    inks.push_back(found == left.end() ? InkSetInk::None : *found);
-    if (found != left.end()) left.erase(found);
+// As the table or the library names it, by its solid, which tables may lack, and by what the library knows.
+using Lab = std::array<double, 3>;
+std::vector<std::optional<Lab>> GetLabsOfSolids(TLibrary& library, const TCgats& table,
+                                                std::span<const InkInfo> names) {
+  const bool isSpectral = table.ContainsWaveLengths();
+  const auto solids =
+      table.GetColorValues(isSpectral ? TCgats::ColorValues::spectra : TCgats::ColorValues::lab);
+  std::vector<std::optional<Lab>> labs(names.size());
+  for (std::size_t i = 0; i < names.size(); ++i) {
+    if (!solids)
+      labs[i] = names[i].IsEmpty() ? std::nullopt : library.GetInkDatabase()->GetLab(names[i]);
+    else if (isSpectral)
+      labs[i] = GetLabOfMeasurement(library, MakeSpectrum(library, table, (*solids)[i]));
+    else
+      labs[i] = {(*solids)[i][0], (*solids)[i][1], (*solids)[i][2]};
   }
-  for (InkSetInk& ink : inks) {
-    if (ink != InkSetInk::None) continue;
-    ink = left.front();
-    left.erase(left.begin());
-  }
-  return inks;
+  return labs;
 }
 
 std::vector<std::shared_ptr<TInk>> MakeInksOfSolids(TLibrary& library, const TCgats& table) {
@@ -52,7 +57,7 @@ std::vector<std::shared_ptr<TInk>> MakeInksOfSolids(TLibrary& library, const TCg
   std::vector<std::shared_ptr<TInk>> inks;
   if (!solids) return inks;
   for (const auto& solid : *solids) {
-    std::array<double, 3> xyz;
+    Lab xyz;
     if (isSpectral)
       MakeSpectrum(library, table, solid)
           .GetXYZ(*library.GetDefaultIlluminant(), *library.GetDefaultObserver(), xyz);
@@ -62,38 +67,121 @@ std::vector<std::shared_ptr<TInk>> MakeInksOfSolids(TLibrary& library, const TCg
   return inks;
 }
 
-// Empty for a table that lacks one.
-std::vector<std::optional<std::array<double, 3>>> GetLabsOfSolids(TLibrary& library, const TCgats& table) {
-  const bool isSpectral = table.ContainsWaveLengths();
-  const auto solids =
-      table.GetColorValues(isSpectral ? TCgats::ColorValues::spectra : TCgats::ColorValues::lab);
-  std::vector<std::optional<std::array<double, 3>>> labs;
-  if (!solids) return labs;
-  for (const auto& solid : *solids)
-    labs.push_back(isSpectral ? GetLabOfMeasurement(library, MakeSpectrum(library, table, solid))
-                              : std::array{solid[0], solid[1], solid[2]});
-  return labs;
+// The same with the books of inks that only the library knows, or the first name that it doesn't know.
+struct FoundNames {
+  std::vector<InkInfo> inks;
+  std::string unknown{};
+};
+FoundNames FindNames(TLibrary& library, const TCgats& table) {
+  FoundNames found{GetInkNames(table)};
+  for (InkInfo& ink : found.inks) {
+    if (ink.IsEmpty() || !ink.GetBookName().empty()) continue;
+    const std::string name = ink.GetInkName();
+    ink = library.GetInkDatabase()->PSNameToInk(name);
+    if (ink.IsEmpty() && found.unknown.empty()) found.unknown = name;
+  }
+  return found;
+}
+
+std::vector<InkSetInk> FindStandardInks(std::span<const InkInfo> names) {
+  std::vector<InkSetInk> inks;
+  std::ranges::transform(names, std::back_inserter(inks), FindStandardInk);
+  return inks;
+}
+
+// ---- which set they are ----
+
+struct FoundSet {
+  enum By { table, request, colour };
+
+  InkSet set;  // any three or four colours that nobody tells are CMY and CMYK
+  By by;
+
+  bool IsOfAny() const { return by == colour && (set == InkSet::CMY || set == InkSet::CMYK); }
+};
+
+// Whether the set has as many inks, and all that are named. Device values of RGB are no amounts of ink.
+bool Fits(InkSet set, std::span<const InkSetInk> named) {
+  const std::vector<InkSetInk> inks = GetInkSetInksInInkSet(set);
+  return set != InkSet::RGB && inks.size() == named.size() && std::ranges::all_of(named, [&](InkSetInk ink) {
+           return ink == InkSetInk::None || std::ranges::find(inks, ink) != inks.end();
+         });
+}
+
+// Takes an ink out, or its neighbour: colours hardly tell blue from violet. None for one that isn't there.
+InkSetInk TakeOut(std::vector<InkSetInk>& inks, InkSetInk ink) {
+  const auto found = std::ranges::find(inks, StandardizeInkSetInk(ink), StandardizeInkSetInk);
+  if (found == inks.end()) return InkSetInk::None;
+  const InkSetInk taken = *found;
+  inks.erase(found);
+  return taken;
+}
+
+bool Suits(InkSet set, std::span<const InkSetInk> recognised) {
+  std::vector<InkSetInk> left = GetInkSetInksInInkSet(set);
+  return std::ranges::all_of(recognised, [&](InkSetInk ink) {
+    return ink == InkSetInk::None || TakeOut(left, ink) != InkSetInk::None;
+  });
+}
+
+std::optional<FoundSet> FindSet(TLibrary& library, const TCgats& table, InkSet requested,
+                                std::span<const InkSetInk> named, std::span<const InkSetInk> recognised) {
+  if (Fits(table.GetInkSetNumber(), named)) return FoundSet{table.GetInkSetNumber(), FoundSet::table};
+  const bool isRequested = Fits(requested, named);
+  if (isRequested && Suits(requested, recognised)) return FoundSet{requested, FoundSet::request};
+  if (named.size() == 3) return FoundSet{InkSet::CMY, FoundSet::colour};
+  if (named.size() == 4) return FoundSet{InkSet::CMYK, FoundSet::colour};
+  const std::vector<InkInfo> colours(recognised.begin(), recognised.end());
+  if (const InkSet seen = GetInkSetNumberOfInks(library, colours, true); Fits(seen, named))
+    return FoundSet{seen, FoundSet::colour};
+  return isRequested ? std::optional(FoundSet{requested, FoundSet::request}) : std::nullopt;
+}
+
+// One of the set for each column, the unrecognised ones in its order.
+std::vector<InkSetInk> Distribute(const FoundSet& found, std::span<const InkSetInk> recognised) {
+  std::vector<InkSetInk> left = GetInkSetInksInInkSet(found.set), inks;
+  for (const InkSetInk ink : recognised) {
+    const InkSetInk ofSet = TakeOut(left, ink);
+    inks.push_back(ofSet == InkSetInk::None && found.IsOfAny() ? ink : ofSet);
+  }
+  for (InkSetInk& ink : inks) {
+    if (ink != InkSetInk::None) continue;
+    ink = left.front();
+    left.erase(left.begin());
+  }
+  return inks;
+}
+
+// A press that is told to have orange would print it with an ink of that hue, however dull.
+bool IsFarTooDull(TLibrary& library, const std::optional<Lab>& solid, InkSetInk ink) {
+  constexpr double kLeastChroma = 0.5;  // of that of the ink; newsprint keeps more
+  const auto chroma = [](const Lab& lab) { return std::hypot(lab[1], lab[2]); };
+  const auto standard = library.GetInkDatabase()->GetLab(InkInfo(ink));
+  return solid && standard && ink != InkSetInk::Black && chroma(*solid) < kLeastChroma * chroma(*standard);
 }
 
 }  // namespace
 
-std::vector<InkSetInk> GetNamedInks(const TCgats& table) {
-  std::vector<InkSetInk> inks(table.GetNrProcessColors() + table.GetNrSpotColors(), InkSetInk::None);
-  const auto findByLetter = [](char letter) { return static_cast<InkSetInk>(kLetters.find(letter)); };
-  std::ranges::transform(table.GetInkLetters(), inks.begin(), findByLetter);
-  std::ranges::transform(table.GetCustomProcessColorDescriptions(), inks.begin(), FindInkByName);
-  return inks;
+std::vector<InkInfo> GetInkNames(const TCgats& table) {
+  std::vector<InkInfo> names(table.GetNrProcessColors() + table.GetNrSpotColors());
+  std::ranges::transform(table.GetInkLetters(), names.begin(),
+                         [](char letter) { return InkInfo(static_cast<InkSetInk>(kLetters.find(letter))); });
+  std::ranges::transform(table.GetCustomProcessColorDescriptions(), names.begin(), ReadColorant);
+  std::ranges::transform(table.GetSpotColorDescriptions(), names.begin(), ReadColorant);
+  return names;
 }
+
+std::vector<InkSetInk> GetNamedInks(const TCgats& table) { return FindStandardInks(GetInkNames(table)); }
 
 std::shared_ptr<TCgats> AlignColumns(const std::shared_ptr<TCgats>& table, const TCgats& other) {
   const auto inksOf = [](const TCgats& of) {
-    return of.IsCMYKDefined() ? GetInkSetInksInInkSet(InkSet::CMYK) : GetNamedInks(of);
+    return of.IsCMYKDefined() ? GetInksInInkSet(InkSet::CMYK) : GetInkNames(of);
   };
-  const std::vector<InkSetInk> inks = inksOf(*table), wanted = inksOf(other);
-  const bool areNamed = std::ranges::find(wanted, InkSetInk::None) == wanted.end();
+  const std::vector<InkInfo> inks = inksOf(*table), wanted = inksOf(other);
+  const bool areNamed = std::ranges::none_of(wanted, &InkInfo::IsEmpty);
   if (inks == wanted || !areNamed || !std::ranges::is_permutation(inks, wanted)) return table;
   std::vector<int> columns;
-  for (const InkSetInk ink : wanted)
+  for (const InkInfo& ink : wanted)
     columns.push_back(static_cast<int>(std::ranges::find(inks, ink) - inks.begin()));
   auto aligned = std::make_shared<TCgats>(*table, columns, 0);
   aligned->CopyInksFrom(other);
@@ -112,45 +200,41 @@ TCgats OrderColumns(const TCgats& table, std::span<const InkSetInk> inks, std::s
 }
 
 std::vector<InkSetInk> RecogniseInks(TLibrary& library, const TCgats& table) {
-  std::vector<InkSetInk> named = GetNamedInks(table);
+  const std::vector<InkInfo> names = FindNames(library, table).inks;
+  std::vector<InkSetInk> named = FindStandardInks(names);
   if (std::ranges::find(named, InkSetInk::None) == named.end()) return named;
-  const auto labs = GetLabsOfSolids(library, table);
-  return labs.empty() ? named : RecogniseByColour(std::move(named), labs);
-}
-
-std::vector<InkInfo> NameInks(TLibrary& library, const TCgats& table, const TableInks& columns) {
-  constexpr double kLeastChroma = 0.5;  // of that of the ink; newsprint keeps more
-  const auto isDuller = [](const std::array<double, 3>& a, const std::array<double, 3>& b) {
-    return std::hypot(a[1], a[2]) < kLeastChroma * std::hypot(b[1], b[2]);
-  };
-  std::vector<InkInfo> names(columns.inks.begin(), columns.inks.end());
-  const std::vector<InkSetInk> named = GetNamedInks(table);
-  if (table.IsCMYKDefined() || std::ranges::find(named, InkSetInk::None) == named.end()) return names;
-  const auto labs = GetLabsOfSolids(library, table);
-  for (std::size_t i = 0; i < labs.size(); ++i) {
-    const auto standard = library.GetInkDatabase()->GetLab(names[i]);
-    if (named[i] == InkSetInk::None && columns.inks[i] != InkSetInk::Black && standard &&
-        isDuller(*labs[i], *standard))
-      names[i] = {};
-  }
-  return names;
+  return RecogniseByColour(std::move(named), GetLabsOfSolids(library, table, names));
 }
 
 std::vector<std::shared_ptr<TInk>> LoadInks(TLibrary& library, const TCgats& table, InksOf of) {
-  const bool isCMYK = table.IsCMYKDefined() && of == InksOf::columns;
-  const InkSet set = isCMYK ? InkSet::CMYK : table.GetInkSetNumber();
-  const std::vector<InkSetInk> named = GetNamedInks(table);
-  std::vector<std::shared_ptr<TInk>> inks;
-  if (named.empty() && of == InksOf::columns) return inks;
+  const auto database = library.GetInkDatabase();
+  const auto load = [&](std::span<const InkInfo> names) {
+    std::vector<std::shared_ptr<TInk>> inks;
+    for (const InkInfo& name : names) inks.push_back(name.IsEmpty() ? nullptr : database->NewInkByInfo(name));
+    return inks;
+  };
+  std::vector<InkInfo> names = FindNames(library, table).inks;
+  if (names.empty() && of == InksOf::columns) return {};
+  const bool areNamed = std::ranges::none_of(names, &InkInfo::IsEmpty);
+  if (areNamed && !names.empty()) return load(names);
+  if (table.IsCMYKDefined() && of == InksOf::columns) return load(GetInksInInkSet(InkSet::CMYK));
 
-  std::vector<InkInfo> names = GetInksInInkSet(set);
-  const std::vector<InkInfo> columns(named.begin(), named.end());
-  const bool isUnknown = set == InkSet::Unknown || set == InkSet::UserDefined;
-  if (isUnknown && std::ranges::find(named, InkSetInk::None) != named.end())
-    return MakeInksOfSolids(library, table);
-  if (isUnknown || std::ranges::is_permutation(names, columns)) names = columns;
-  for (const InkInfo& name : names) inks.push_back(library.GetInkDatabase()->NewInkByInfo(name));
+  const std::vector<InkInfo> ofSet = GetInksInInkSet(table.GetInkSetNumber());
+  std::string reason;
+  if (ofSet.size() == names.size())
+    if (const auto found = FindTableInks(library, table, InkSet::Unknown, reason, BlackInk::optional))
+      return load(found->names);
+  if (!ofSet.empty()) return load(ofSet);
+  std::vector<std::shared_ptr<TInk>> inks = MakeInksOfSolids(library, table);
+  for (std::size_t i = 0; i < inks.size(); ++i)
+    if (!names[i].IsEmpty())
+      if (auto named = database->NewInkByInfo(names[i])) inks[i] = std::move(named);
   return inks;
+}
+
+std::string NameColorant(TLibrary& library, const InkInfo& ink) {
+  if (FindStandardInk(ink) != InkSetInk::None) return ink.GetInkName();
+  return ink.IsEmpty() ? std::string() : GetSpotColorants(library, std::span(&ink, 1))[0];
 }
 
 std::vector<std::string> GetSpotColorants(TLibrary& library, std::span<const InkInfo> inks) {
@@ -178,26 +262,28 @@ int TableInks::Find(InkSetInk ink) const {
 
 std::optional<TableInks> FindTableInks(TLibrary& library, const TCgats& table, InkSet requested,
                                        std::string& error, BlackInk black) {
-  const int count = table.GetNrProcessColors() + table.GetNrSpotColors();
-  if (table.GetErrorCode() != 0 || count == 0) {
-    error = TellNoDeviceValues(table);
+  const auto fail = [&error](std::string reason) {
+    error = std::move(reason);
     return std::nullopt;
-  }
-  if (table.IsCMYKDefined()) return TableInks{InkSet::CMYK, GetInkSetInksInInkSet(InkSet::CMYK)};
+  };
+  if (table.GetErrorCode() != 0 || GetInkNames(table).empty()) return fail(TellNoDeviceValues(table));
+  if (table.IsCMYKDefined())
+    return TableInks{InkSet::CMYK, GetInkSetInksInInkSet(InkSet::CMYK), GetInksInInkSet(InkSet::CMYK)};
+  auto [names, unknown] = FindNames(library, table);
+  if (!unknown.empty())
+    return fail("No ink book has an ink \"" + unknown + "\". Colorants are \"book/ink\", or Cyan, Magenta, " +
+                "Yellow, Black, Red, Orange, Green, Blue and Violet.");
 
-  const std::vector<InkSetInk> recognised = RecogniseInks(library, table);
-  const auto fits = [count](InkSet set) { return std::ssize(GetInkSetInksInInkSet(set)) == count; };
-  InkSet set = table.GetInkSetNumber();
-  if (!fits(set)) {
-    const std::vector<InkInfo> names(recognised.begin(), recognised.end());
-    set = GetInkSetNumberOfInks(library, names, true);
-  }
-  if (!fits(set)) set = requested;
-  const auto has = [&](InkSetInk ink) { return std::ranges::find(recognised, ink) != recognised.end(); };
-  const bool lacksBlack = black == BlackInk::needed && !has(InkSetInk::Black) && !has(InkSetInk::None);
-  if (!fits(set) || (set == InkSet::CMY ? has(InkSetInk::Black) : lacksBlack)) {
-    error = table.ContainsLab() || table.ContainsWaveLengths() ? kNoInkSet : kNoColours;
-    return std::nullopt;
-  }
-  return TableInks{set, Distribute(set, recognised)};
+  const std::vector<InkSetInk> named = FindStandardInks(names);
+  const auto labs = GetLabsOfSolids(library, table, names);
+  const std::vector<InkSetInk> recognised = RecogniseByColour(named, labs);
+  const auto found = FindSet(library, table, requested, named, recognised);
+  const std::vector<InkSetInk> inks = found ? Distribute(*found, recognised) : std::vector<InkSetInk>();
+  const bool hasBlack = std::ranges::find(inks, InkSetInk::Black) != inks.end();
+  if (!found || (found->set == InkSet::CMY ? hasBlack : !hasBlack && black == BlackInk::needed))
+    return fail(table.ContainsLab() || table.ContainsWaveLengths() ? kNoInkSet : kNoColours);
+  for (std::size_t i = 0; i < names.size(); ++i)
+    if (names[i].IsEmpty() && !(found->by == FoundSet::colour && IsFarTooDull(library, labs[i], inks[i])))
+      names[i] = InkInfo(inks[i]);
+  return TableInks{found->set, inks, std::move(names)};
 }

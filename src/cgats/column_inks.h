@@ -13,45 +13,53 @@ class TCgats;
 class TInk;
 class TLibrary;
 
-// Which ink each column of a table is: as its field or its colorant names it; None for others.
+// How the fields and the colorants of a table name its columns, empty for those that they only count. A
+// colorant without a book has its ink alone, unless it is a standard ink.
+std::vector<TQor::InkInfo> GetInkNames(const TCgats& table);
+// Which of them are standard inks: None for others.
 std::vector<TQor::InkSetInk> GetNamedInks(const TCgats& table);
+// The same, and the others by the colours of their solids.
+std::vector<TQor::InkSetInk> RecogniseInks(TLibrary& library, const TCgats& table);
+// As colorants name an ink: "Cyan" or "book/ink".
+std::string NameColorant(TLibrary& library, const TQor::InkInfo& ink);
+// Always as "book/ink".
+std::vector<std::string> GetSpotColorants(TLibrary& library, std::span<const TQor::InkInfo> inks);
+
 // The table, or a copy with its columns in the order in which another table has the same inks.
 std::shared_ptr<TCgats> AlignColumns(const std::shared_ptr<TCgats>& table, const TCgats& other);
 // The table with its columns, which have `inks`, in the wanted order; as it is when that has others. Orange
 // counts as red, and violet as blue.
 TCgats OrderColumns(const TCgats& table, std::span<const TQor::InkSetInk> inks,
                     std::span<const TQor::InkSetInk> wanted);
-// Without names, by the colour of its solid.
-std::vector<TQor::InkSetInk> RecogniseInks(TLibrary& library, const TCgats& table);
 
-// The inks of the library that the table's ink set or its columns name, an empty one for each that the
-// library lacks; without names, inks of the colours of the solids. Four columns without names are CMYK,
-// unless the table's own ink set is asked for.
-enum class InksOf { columns, inkSet };
-std::vector<std::shared_ptr<TInk>> LoadInks(TLibrary& library, const TCgats& table, InksOf of);
-// As tables name them: "book/ink".
-std::vector<std::string> GetSpotColorants(TLibrary& library, std::span<const TQor::InkInfo> inks);
-
-// The inks of a table's columns, which are those of the set in some order.
+// The inks of a table's columns.
 struct TableInks {
-  TQor::InkSet inkSet;
-  std::vector<TQor::InkSetInk> inks;
+  TQor::InkSet inkSet;                // CMY stands for any three colours, CMYK for any with black
+  std::vector<TQor::InkSetInk> inks;  // which standard ink each is, or the one that it comes nearest
+  std::vector<TQor::InkInfo>
+      names{};  // empty for one that only its hue tells, and that is far too dull for it
 
   int Find(TQor::InkSetInk ink) const;  // -1 for one that isn't there
 };
 
-// As a press has them that is made of the table. An ink that is known by its hue alone, and far too dull for
-// the one that it stands for, has no name.
-std::vector<TQor::InkInfo> NameInks(TLibrary& library, const TCgats& table, const TableInks& columns);
+// The inks of the library that the table's columns have; without names, the inks of its ink set, else inks of
+// the colours of the solids. Four columns without names are CMYK, unless the table's own ink set is asked
+// for.
+enum class InksOf { columns, inkSet };
+std::vector<std::shared_ptr<TInk>> LoadInks(TLibrary& library, const TCgats& table, InksOf of);
 
 // What is wrong with a table, in words for people.
 constexpr const char* kNoDeviceValues = "Input file doesn't contain device coordinates.";
 std::string TellNoDeviceValues(const TCgats& table);  // names the columns that can't be read
 constexpr const char* kNoColours = "Input file doesn't contain Lab or spectral data.";
-constexpr const char* kNoInkSet = "The channels in the input file don't match any supported ink set.";
+constexpr const char* kNoInkSet =
+    "The channels in the input file don't match any supported ink set. A press has three colours; or black "
+    "and three colours; or cyan, magenta, yellow, black, and one each of red or orange, green, and blue or "
+    "violet.";
 
-// The set that the table or its columns tell, else the requested one. Nothing, and a text, without a set of
-// as many inks, and without black among them where it is needed. Cyan, magenta and yellow always do without.
+// Whatever names the columns holds. Others are the inks of the table's set or of the requested one, in the
+// order that the colours of their solids tell, or else what these colours are. Nothing, and a text, without a
+// set of as many inks, and without black among them where it is needed. Three colours always do without.
 enum class BlackInk { needed, optional };
 std::optional<TableInks> FindTableInks(TLibrary& library, const TCgats& table, TQor::InkSet requested,
                                        std::string& error, BlackInk black = BlackInk::needed);

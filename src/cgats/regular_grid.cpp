@@ -5,6 +5,7 @@
 #include <cmath>
 #include <map>
 
+#include "cgats/ink_values.h"
 #include "cgats/patch_model.h"
 #include "cgats/table_patch.h"
 #include "library/tlibrary.h"
@@ -13,26 +14,41 @@
 namespace {
 
 // What is known of each patch: its spectrum, or its Lab in a table without any. Sorted by device values.
-using Patches = std::map<std::array<double, 4>, std::span<const double>>;
+using Device = std::array<double, 4>;
+using Patches = std::map<Device, std::span<const double>>;
+
+constexpr std::size_t kBlack = 3;
 
 Patches ListPatches(const TCgats& table) {
+  std::vector<double> ofColours, ofBlack;
+  for (int row = 0; row < table.GetNrSamples(); ++row) {
+    const auto patch = table.GetCoordinates(row);
+    ofColours.insert(ofColours.end(), patch.begin(), patch.begin() + kBlack);
+    ofBlack.push_back(patch[kBlack]);
+  }
+  const InkValues colours(std::move(ofColours)), blacks(std::move(ofBlack));
   Patches patches;
   for (int row = 0; row < table.GetNrSamples(); ++row) {
-    const auto device = table.GetCoordinates(row);
+    Device device;
+    for (std::size_t ink = 0; ink < device.size(); ++ink) {
+      const InkValues& values = ink == kBlack ? blacks : colours;
+      const double percent = table.GetCoordinates(row)[ink];
+      const int value = values.Find(percent);
+      device[ink] = value < 0 ? percent : values[value];
+    }
     // Of repeated patches the last one counts.
-    patches[{device[0], device[1], device[2], device[3]}] =
-        table.ContainsWaveLengths() ? table.GetSpectrum(row) : table.GetLab(row);
+    patches[device] = table.ContainsWaveLengths() ? table.GetSpectrum(row) : table.GetLab(row);
   }
   return patches;
 }
 
-// The values that all three inks have in some rows. Of more than ten those go first that fewest patches have,
-// as in ramps; among equals the one whose neighbours are nearest to each other.
-std::vector<double> FindLevels(const TCgats& table, std::span<const int> rows) {
+// The values that all three inks have in some patches. Of more than ten those go first that fewest patches
+// have, as in ramps; among equals the one whose neighbours are nearest to each other.
+std::vector<double> FindLevels(std::span<const Device> patches) {
   constexpr std::size_t kMost = 10;
   std::map<double, std::array<int, 3>> uses;
-  for (const int row : rows)
-    for (int ink = 0; ink < 3; ++ink) ++uses[table.GetCoordinates(row)[ink]][ink];
+  for (const Device& patch : patches)
+    for (std::size_t ink = 0; ink < kBlack; ++ink) ++uses[patch[ink]][ink];
   std::vector<double> levels;
   std::vector<int> counts;
   for (const auto& [level, count] : uses) {
@@ -53,13 +69,12 @@ std::vector<double> FindLevels(const TCgats& table, std::span<const int> rows) {
 }
 
 // Adds the patches that the grids of all levels of black lack, without colours. Answers their percentages.
-std::vector<double> AddMissing(const TCgats& table, Patches& patches) {
-  std::map<double, std::vector<int>> rowsOfBlack;
-  for (int row = 0; row < table.GetNrSamples(); ++row)
-    rowsOfBlack[table.GetCoordinates(row)[3]].push_back(row);
+std::vector<double> AddMissing(Patches& patches) {
+  std::map<double, std::vector<Device>> ofBlack;
+  for (const auto& [device, colour] : patches) ofBlack[device[kBlack]].push_back(device);
   std::vector<double> missing;
-  for (const auto& [black, rows] : rowsOfBlack) {
-    const std::vector<double> levels = FindLevels(table, rows);
+  for (const auto& [black, ofLevel] : ofBlack) {
+    const std::vector<double> levels = FindLevels(ofLevel);
     for (const double cyan : levels)
       for (const double magenta : levels)
         for (const double yellow : levels)
@@ -99,7 +114,7 @@ std::shared_ptr<TCgats> MakeTable(TLibrary& library, const TCgats& source, const
 std::shared_ptr<TCgats> ExtendToRegularGrid(TLibrary& library, const TCgats& table) {
   if (table.GetNrProcessColors() != 4) return nullptr;
   Patches patches = ListPatches(table);
-  const std::vector<double> missing = AddMissing(table, patches);
+  const std::vector<double> missing = AddMissing(patches);
   if (missing.empty()) return nullptr;
   std::vector<double> colours;
   if (table.ContainsWaveLengths() || table.ContainsLab()) {

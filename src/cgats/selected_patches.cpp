@@ -20,9 +20,10 @@ namespace {
 std::vector<std::string> NameColumns(const TCgats& table, std::span<const unsigned> columns) {
   std::vector<std::string> all = table.GetCustomProcessColorDescriptions();
   if (all.empty()) {
-    const InkSet set = table.IsCMYKDefined() ? InkSet::CMYK : table.GetInkSetNumber();
-    const auto inks = table.GetInkLetters().empty() ? GetInkSetInksInInkSet(set) : GetNamedInks(table);
-    std::ranges::transform(inks, std::back_inserter(all), GetInkNameFromInkSetInk);
+    std::vector<TQor::InkInfo> inks = GetInkNames(table);
+    if (std::ranges::all_of(inks, &TQor::InkInfo::IsEmpty))
+      inks = GetInksInInkSet(table.IsCMYKDefined() ? InkSet::CMYK : table.GetInkSetNumber());
+    std::ranges::transform(inks, std::back_inserter(all), &TQor::InkInfo::GetInkName);
   }
   std::vector<std::string> names;
   for (const unsigned column : columns) {

@@ -80,6 +80,12 @@ std::string ColorObjectTypeToNodeType(ColorObjectType type) {
   return std::string(SecondOf(kTypes, type).node);
 }
 
+std::optional<ColorObjectType> NodeTypeToColorObjectType(std::string_view type) {
+  const auto* const found =
+      std::ranges::find_if(kTypes, [type](const auto& row) { return row.second.node == type; });
+  return found == std::end(kTypes) ? std::nullopt : std::optional(found->first);
+}
+
 ::Cloud::Path ColorObjectPath(std::string_view name, ColorObjectType type) {
   const ::Cloud::Path folder = ::Cloud::CalibrationRoot() / std::string(SecondOf(kTypes, type).folder);
   return name.empty() ? folder : folder / JsonHelpers::ToLower(name);

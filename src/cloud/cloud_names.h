@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -24,6 +25,7 @@ MeasurementCondition MeasurementConditionFromName(std::string_view name);
 namespace Cloud {
 
 std::string ColorObjectTypeToNodeType(ColorObjectType type);
+std::optional<ColorObjectType> NodeTypeToColorObjectType(std::string_view type);
 // Where the node of an object lies; names of nodes are in lower case. Without a name, the folder of its type.
 ::Cloud::Path ColorObjectPath(std::string_view name, ColorObjectType type);
 

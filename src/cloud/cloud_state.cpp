@@ -1,13 +1,13 @@
 #include "cloud/cloud_state.h"
 
 #include <algorithm>
-#include <boost/filesystem/operations.hpp>
 #include <chrono>
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/tcloudapi.h"
 #include "library/tlibrary.h"
+#include "platform/files/library_files.h"
 #include "platform/files/locks.h"
 #include "platform/text/fold.h"
 #include "platform/text/names.h"
@@ -18,8 +18,7 @@ namespace TQor {
 namespace {
 
 bool Write(const fs::path& file, const TCloudColorObjectMetaData& record) {
-  boost::system::error_code ignored;
-  fs::create_directories(file.parent_path(), ignored);
+  MakeFolderOf(file);
   return SaveJsonFile(file, record.ToJson());
 }
 

@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -60,6 +61,8 @@ struct TPublished {
   std::shared_ptr<const TCloudColorObjectMetaData> metaData{};  // to keep beside the local object; or null
 };
 
+using TPresentObjects = std::map<std::string, TColorObjectInfo>;  // by their nodes
+
 struct TDownloaded {
   DownloadResult result{};
   std::string message{};
@@ -94,6 +97,8 @@ class TCloudAPI {
   // Whether the repository tells that it has nothing newer than the local copy with that record.
   bool IsColorObjectUpToDate(const Key& key,
                              const std::shared_ptr<const TCloudColorObjectMetaData>& local) const;
+  // Those of these nodes that the user may read, in any account. Null when the repository does not tell.
+  std::shared_ptr<const Cloud::TPresentObjects> FindNodes(const std::set<std::string>& nodes) const;
   // With the values of `more` among the properties; null for what the object lacks. Given the record of the
   // local copy, UpToDate for what is no newer: fetching that again would undo local changes.
   Cloud::TDownloaded DownloadColorObject(

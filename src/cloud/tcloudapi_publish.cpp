@@ -13,6 +13,7 @@
 #include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
+#include "platform/text/pairs.h"
 
 // Bringing objects to the repository. Others see an object as it was, or all of the new one.
 
@@ -36,7 +37,8 @@ using Record = std::shared_ptr<const TCloudColorObjectMetaData>;
 namespace {
 
 constexpr const char *kRecord = "content", *kPublication = "publicationId";
-constexpr int kDone = 200, kStopped = 400, kNotFound = 404, kNotTheState = 412;
+constexpr int kDone = 200, kStopped = 400, kNotSignedIn = 401, kMayNot = 403, kNotFound = 404,
+              kNotTheState = 412;
 constexpr int kHalf = 50;  // percent, while streams are sent
 
 // Dates are whole seconds, and only a later one is fetched by others.
@@ -145,12 +147,22 @@ bool Start(const TObjectContent& content, const TCloudColorObjectMetaData& recor
          content.state->SetStarted(std::make_shared<const TCloudColorObjectMetaData>(record));
 }
 
+// Who may not add objects, and who may not change this one.
+constexpr std::pair<int, PublishResult> kRefusals[] = {{kNotSignedIn, PublishResult::NotAuthorized},
+                                                       {kMayNot, PublishResult::NotAuthorized}};
+constexpr std::pair<int, PublishChangesResult> kRefusedChanges[] = {
+    {kMayNot, PublishChangesResult::Forbidden}};
+PublishResult ResultOf(int status, PublishResult otherwise) { return SecondOf(kRefusals, status, otherwise); }
+PublishChangesResult ResultOf(int status, PublishChangesResult otherwise) {
+  return SecondOf(kRefusedChanges, status, otherwise);
+}
+
 // A host that asks to stop leaves no message.
 template <class Result>
 TPublished<Result> Failure(const RequestResult& why) {
   const bool isStopped = why.status == kStopped && why.message.empty();
   return isStopped ? TPublished<Result>{Result::Cancelled, Cloud::kCancelled}
-                   : TPublished<Result>{Result::RepositoryFailed, why.message};
+                   : TPublished<Result>{ResultOf(why.status, Result::RepositoryFailed), why.message};
 }
 
 RequestResult AddChildren(const ::Cloud::RepoAPI& repository, const ::Cloud::Path& parent,
@@ -175,7 +187,7 @@ RequestResult PublishFrom(const ::Cloud::Path& place, const ::Cloud::RepoAPI& re
   const std::string type = Cloud::ColorObjectTypeToNodeType(key.type), name = JsonHelpers::ToLower(key.name);
   const Request add =
       repository.AddNode(place, Cloud::MakeNode(content.properties, type, record.lastUploaded));
-  auto done = RunRepoFunction(add, "Error adding the node", {}, 10, progress);
+  auto done = RunRepoFunction(add, "Error adding the node of " + key.name, {}, 10, progress);
   // It may be there though somebody has asked to stop.
   const auto& answer = add->GetResponse().get();
   if (answer.status() == kDone) record.nodeId = Cloud::TextOf(answer.result(), "id");
@@ -214,10 +226,13 @@ TPublished<PublishResult> TCloudAPI::PublishColorObjectDataWithContentStreams(
     if (content.streams.empty()) return {Success, {}, WithChangeNow(*own)};
     // Others may have it already: it is not taken back.
     auto changed = PublishColorObjectChanges(key, content, *own, progress);
-    const bool isDone = changed.result == PublishChangesResult::Success;
-    return {isDone ? Success : RepositoryFailed, changed.message, changed.metaData};
+    constexpr std::pair<PublishChangesResult, PublishResult> kSame[] = {
+        {PublishChangesResult::Success, Success},
+        {PublishChangesResult::Forbidden, NotAuthorized},
+        {PublishChangesResult::Cancelled, Cancelled}};
+    return {SecondOf(kSame, changed.result, RepositoryFailed), changed.message, changed.metaData};
   }
-  if (found.status() != kNotFound) return {RepositoryFailed, found.message()};
+  if (found.status() != kNotFound) return Failure<PublishResult>({found.status(), found.message()});
 
   // Before anything is there that would need it.
   const ::Cloud::UserInfo user = connection_->GetVanuCloudUserAPI().GetUserInfo();
@@ -282,7 +297,7 @@ TPublished<PublishChangesResult> TCloudAPI::PublishColorObjectChanges(const Key&
   const auto look = [&]() -> TPublished<PublishChangesResult> {
     const auto found = GetColorObjectInfo(key);
     if (found.status() == kNotFound) return {CloudObjectNotFound, found.message()};
-    if (found.status() != kDone) return {RepositoryFailed, found.message()};
+    if (found.status() != kDone) return Failure<PublishChangesResult>({found.status(), found.message()});
     present = found.result();
     if (!EqualsCi(present->nodeId, local.nodeId))
       return {CloudObjectNotFound, "Another cloud color object has that name"};

@@ -84,6 +84,32 @@ bool TCloudAPI::IsColorObjectUpToDate(const Key& key,
          local->IsUpToDateWith(present.result()->nodeId, present.result()->lastModifiedDate);
 }
 
+std::shared_ptr<const Cloud::TPresentObjects> TCloudAPI::FindNodes(const std::set<std::string>& nodes) const {
+  constexpr std::size_t kMostAtOnce = 50;
+  const auto search = connection_->GetSearchAPI();
+  const auto fields = Cloud::DescriptionFields(
+      Fields(PropertyType::Attribute, {"nodeType"},
+             Fields(PropertyType::Plain, {"repo-accountNumber", "repo-repositoryID"})));
+  auto present = std::make_shared<Cloud::TPresentObjects>();
+  for (auto node = nodes.begin(); node != nodes.end();) {
+    Query any = Query::sEmpty;
+    for (std::size_t count = 0; count < kMostAtOnce && node != nodes.end(); ++count, ++node)
+      any = any || Field(PropertyType::Attribute, "nodeId") == *node;
+    const auto found = search.QueryAndSelect({}, any && Cloud::IsPublished(), fields).get();
+    if (found.status() != kDone) return nullptr;
+    for (const json& hit : found.result().hits) {
+      const auto type = Cloud::NodeTypeToColorObjectType(TextOf(hit, "nodeType"));
+      if (!type) continue;
+      Cloud::TColorObjectInfo& info = (*present)[TextOf(hit, "nodeId")];
+      Cloud::ReadDescription(hit, info);
+      info.type = *type;
+      info.accountInfo.accountId = TextOf(hit, "repo-accountNumber");
+      info.accountInfo.repositoryId = TextOf(hit, "repo-repositoryID");
+    }
+  }
+  return present;
+}
+
 // ---- fetching ----
 
 namespace {

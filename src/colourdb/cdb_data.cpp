@@ -220,16 +220,6 @@ void ReadTogether(CDB_DATA& folder, const std::function<void()>& read) {
   folder.GetFiles().ReadTogether(read);
 }
 
-std::vector<std::string> cdbi_gr_list_group(CDB_DATA& folder) {
-  constexpr std::string_view kStart = "gr_";
-  std::vector<std::string> names;
-  folder.GetFiles().Refresh();
-  for (const RdbTopic& topic : folder.GetFiles().GetGroups().Topics())
-    if (StartsWithCi(topic.name, kStart) && !EqualsCi(topic.name, kGlobal))
-      names.push_back(TQor_DecodeIllegalCharacters(std::string_view(topic.name).substr(kStart.size())));
-  return names;
-}
-
 bool cdb_gr_group_exists(CDB_DATA& folder, std::string_view group) {
   folder.GetFiles().Refresh();
   return FindTopic(folder.GetFiles(), KeyOf(group)) != nullptr;
@@ -286,19 +276,6 @@ GivenValues GetGivenValues(CDB_DATA& folder, std::string_view group, std::string
           given.emplace(process, std::move(*values));
   });
   return given;
-}
-
-std::optional<std::string> cdb_groc_to_name(CDB_DATA& folder, std::string_view group, std::uint16_t code) {
-  Files& files = folder.GetFiles();
-  files.Refresh();
-  const std::string key = KeyOf(group);
-  const auto settings = FindSettings(files, key);
-  if (!settings || !settings->hasCodes) return std::nullopt;
-  const auto codes = ReadColourCodes(files.FindTable(TQor_DecodeIllegalCharacters(key)));
-  if (!codes) return std::nullopt;
-  if (const auto found = codes->find(code); found != codes->end()) return found->second;
-  error_mess_fl("cdb_nconv_groc2n : No name found for gro-code " + std::to_string(code));
-  return std::nullopt;
 }
 
 bool cdb_group_supports_proc(CDB_DATA& folder, std::string_view process, std::string_view group) {

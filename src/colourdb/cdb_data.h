@@ -44,8 +44,7 @@ std::shared_ptr<CDB_DATA> cdb_open(std::shared_ptr<TLibrary> library, std::strin
 // Calls it again when others have written meanwhile. So what it reads here, and in files that change together
 // with the folder, belongs together.
 void ReadTogether(CDB_DATA& folder, const std::function<void()>& read);
-// In order of their making, in lower case. Those functions that take a name take it in any letter case.
-std::vector<std::string> cdbi_gr_list_group(CDB_DATA& folder);
+// Functions that take a name take it in any letter case.
 bool cdb_gr_group_exists(CDB_DATA& folder, std::string_view group);
 // Null for an unknown one.
 std::shared_ptr<const ColourGroup> FindColourGroup(CDB_DATA& folder, std::string_view group);
@@ -60,8 +59,6 @@ std::optional<std::vector<double>> cdbi_get_col(CDB_DATA& folder, std::string_vi
 // What somebody has entered of a colour in further processes, by their names.
 using GivenValues = std::map<std::string, std::vector<double>, LessCi>;
 GivenValues GetGivenValues(CDB_DATA& folder, std::string_view group, std::string_view colour);
-// The colour that has the code in a group of an old library.
-std::optional<std::string> cdb_groc_to_name(CDB_DATA& folder, std::string_view group, std::uint16_t code);
 // Whether the group keeps colours that are entered in the process; others it keeps as XYZ.
 bool cdb_group_supports_proc(CDB_DATA& folder, std::string_view process, std::string_view group);
 // Whether a group can keep colours in the process once it supports it.

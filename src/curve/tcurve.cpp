@@ -1,9 +1,9 @@
 #include "curve/tcurve.h"
 
 #include <algorithm>
+#include <boost/filesystem/operations.hpp>
 #include <ostream>
 
-#include "library/time_stamp.h"
 #include "library/tlibrary.h"
 #include "platform/curves/resource.h"
 #include "platform/files/files.h"
@@ -56,9 +56,8 @@ std::string TCurve::GetContentHash(bool& failed) const {
 }
 
 std::int64_t TCurve::GetModifiedDate() const {
-  std::int64_t time = -1;
-  GetFileModificationTime(time, GetPathToCurveResource());
-  return time;
+  boost::system::error_code isMissing;  // then it is -1
+  return fs::last_write_time(GetPathToCurveResource(), isMissing);
 }
 
 bool TCurve::WriteResourceContent(std::ostream& out) const {

@@ -59,20 +59,42 @@ CurveType TypeWith(Value Kind::*member, const Value& value) {
 constexpr int kNoCurve = static_cast<int>(TQor::CurveException::ErrorCode::NoCurve);
 constexpr int kNoLibrary = static_cast<int>(TQor::CurveException::ErrorCode::NoLibrary);
 
-bool MaySave(const TQor::TCurve& curve) {
-  if (curve.GetCloudState().MayEdit()) return true;
-  error_mess_fl("TCurveFactory::Save : The curve " + curve.GetName() +
-                " is shared, and the user has no right to edit it");
-  return false;
-}
+// A change has to be allowed for a copy of a shared curve, and those who share it have to know of it.
+class Keeper final : public Mavel::Keeper {
+ public:
+  explicit Keeper(std::weak_ptr<TLibrary> library) : library_(std::move(library)) {}
 
-// The answer to a save, once what is shared of the curve knows of it.
-int TellCloud(const CurvePtr& saved, int status) {
-  constexpr auto kNotTold = TQor::CurveException::ErrorCode::CloudStateNotSaved;
-  if (!saved) return status;
-  const bool isTold = saved->GetCloudState().MarkChanged(), isRecorded = saved->UpdateObjectsVersionInfo();
-  return isTold && isRecorded ? status : static_cast<int>(kNotTold);
-}
+  std::unique_lock<std::recursive_mutex> Lock() override {
+    const auto library = library_.lock();
+    return library ? library->LockLoading() : std::unique_lock<std::recursive_mutex>();
+  }
+  bool MayChange(const Mavel::CurveFile& file) override {
+    const auto library = library_.lock();
+    if (library && GetState(library, file).MayEdit()) return true;
+    error_mess_fl("TCurveFactory::Save : The curve " + file.name +
+                  " is shared, and the user has no right to edit it");
+    return false;
+  }
+  bool NoteChange(const Mavel::CurveFile& file) override {
+    const auto library = library_.lock();
+    if (!library) return false;
+    Mavel::Status status = Mavel::Done;
+    const auto read = library->GetCurveFiles()->Open(file, status);
+    const Kind* const kind = FindKind(&Kind::code, MavelResourceGetType(read));
+    const bool isTold = GetState(library, file).MarkChanged();
+    return kind && kind->make(library, file.name)->UpdateObjectsVersionInfo() && isTold;
+  }
+
+ private:
+  // All kinds of curves that have one folder share it.
+  static TQor::CloudState& GetState(const std::shared_ptr<TLibrary>& library, const Mavel::CurveFile& file) {
+    const Kind* const kind =
+        FindKind(&Kind::type, file.reference ? CurveType::Reference : CurveType::DotGain);
+    return kind->make(library, file.name)->GetCloudState();
+  }
+
+  const std::weak_ptr<TLibrary> library_;
+};
 
 }  // namespace
 
@@ -100,7 +122,9 @@ ColorObjectType CurveTypeToCloudColorObjectType(CurveType type) {
 CurveType CloudColorObjectTypeToCurveType(ColorObjectType type) { return TypeWith(&Kind::shared, {type}); }
 
 TCurveFactory::TCurveFactory(std::shared_ptr<TLibrary> library)
-    : TQorObj(std::move(library)), files_(GetLibrary()->GetCurveFiles()) {}
+    : TQorObj(std::move(library)), files_(GetLibrary()->GetCurveFiles()) {
+  if (files_) files_->SetKeeper(std::make_shared<Keeper>(GetLibrary()));
+}
 
 CurvePtr TCurveFactory::Describe(const std::string& name, CurveType type) const {
   const Kind* const kind = FindKind(&Kind::type, type);
@@ -191,22 +215,14 @@ int TCurveFactory::ResourceSaveAs(const std::string& name, CurveType type, const
   const auto lock = GetLibrary()->LockLoading();
   if (!files_) return kNoLibrary;
   const CurvePtr curve = GetCurve(name, type);
-  if (!curve) return kNoCurve;
-  if (!MaySave(newName.empty() ? *curve : *Describe(FileOf(newName, type).name, type)))
-    return Mavel::NotWritten;
-  const int status = MavelResourceSaveAs(curve->GetResourceHandle(), newName);
-  return status < 0 ? status : TellCloud(newName.empty() ? curve : GetCurve(newName, type), status);
+  return curve ? MavelResourceSaveAs(curve->GetResourceHandle(), newName) : kNoCurve;
 }
 
 int TCurveFactory::SaveDGCAsDesiredCurve(const std::string& name, const std::string& desired) {
   const auto lock = GetLibrary()->LockLoading();
   if (!files_) return kNoLibrary;
   const CurvePtr curve = GetCurve(name, CurveType::DotGain);
-  if (!curve) return kNoCurve;
-  if (!MaySave(*Describe(FileOf(desired, CurveType::Reference).name, CurveType::Reference)))
-    return Mavel::NotWritten;
-  const int status = MavelDGCSaveAsRef(curve->GetResourceHandle(), desired);
-  return status < 0 ? status : TellCloud(GetCurve(desired, CurveType::Reference), status);
+  return curve ? MavelDGCSaveAsRef(curve->GetResourceHandle(), desired) : kNoCurve;
 }
 
 bool TCurveFactory::CheckContent(const std::string& name, CurveType type, std::string_view bytes) const {
@@ -219,11 +235,14 @@ bool TCurveFactory::CheckContent(const std::string& name, CurveType type, std::s
   return status == Mavel::Done;
 }
 
-bool TCurveFactory::WriteCurveFromStream(const std::string& name, CurveType type, std::istream& in) {
-  const std::string bytes(std::istreambuf_iterator<char>(in), {});
+bool TCurveFactory::WriteCurveFromStream(const std::string& name, CurveType type, std::istream& in,
+                                         Sender sender) {
+  std::string bytes(std::istreambuf_iterator<char>(in), {});
   if (!CheckContent(name, type, bytes)) return false;
   const auto lock = GetLibrary()->LockLoading();
-  if (files_->Save(FileOf(name, type), bytes) != Mavel::Done) return false;
+  const Mavel::PackedCurve curve{FileOf(name, type), std::move(bytes)};
+  const bool isFetched = sender == Sender::repository;
+  if ((isFetched ? files_->PutFetched(curve) : files_->Put({&curve, 1})) != Mavel::Done) return false;
   const CurvePtr written = GetCurve(name, type);
   return written && written->GetResourceHandle();
 }

@@ -71,8 +71,10 @@ class TCurveFactory : public TQorObj {
   // Saves a dot-gain curve as a reference curve. The same answers.
   int SaveDGCAsDesiredCurve(const std::string& name, const std::string& desired);
   // Takes the bytes of a curve file over. False, with the old file unchanged, when they are none of that
-  // kind.
-  bool WriteCurveFromStream(const std::string& name, TQor::CurveType type, std::istream& in);
+  // kind, and when the user brings them and may not edit the curve.
+  enum class Sender { user, repository };
+  bool WriteCurveFromStream(const std::string& name, TQor::CurveType type, std::istream& in,
+                            Sender sender = Sender::user);
   // With all that lies beside its file.
   bool RemoveCurve(const std::string& name, TQor::CurveType type);
 

@@ -262,10 +262,12 @@ std::vector<Curve> MakeLabAxes() {
 std::shared_ptr<TProcLink> MakeLinkFromLab(const ICCProfileRequest& request,
                                            const std::shared_ptr<TProc>& proc) {
   constexpr double kD50 = 5000;
+  // The own table of a profile made elsewhere follows no other.
+  const bool isMappingChosen = request.gamutMapping > TQor::GamutMapping::Default;
   const auto processes = proc->GetLibrary()->GetProcFac();
   auto par = TProcLinkPar::Make("dorvu", processes ? processes->MakeLabProc(kD50) : nullptr, proc,
                                 {.intent = TQor::RenderingIntent::Relative,
-                                 .useB2A = request.resolution != kSmallestProfile,
+                                 .useB2A = request.resolution != kSmallestProfile && !isMappingChosen,
                                  .gamutMapping = request.gamutMapping,
                                  .gcr = request.gcr});
   return par ? std::make_shared<TProcLink>(std::move(*par)) : nullptr;

@@ -117,7 +117,7 @@ std::unique_ptr<LibraryObject> LibraryObject::Find(const TLibrary& library,
     InkHandle ink = inks->NewInkByName(book, name);
     return ink ? std::make_unique<InkObject>(inks, book, std::move(ink)) : nullptr;
   }
-  auto object = Cloud::FindSharedObject(library, SecondOf(kSharedTypes, info.type, kNotShared), name);
+  auto object = Cloud::FindSharedObjectAsListed(library, SecondOf(kSharedTypes, info.type, kNotShared), name);
   if (!object || !object->Exists()) return nullptr;
   return object;
 }

@@ -53,6 +53,8 @@ class LibraryObject {
     bool isProtected = false;
   };
   virtual Origin GetOrigin() const { return {}; }
+  // Of the shared object when both were equal last, milliseconds since 1970. -1 for what is no copy.
+  virtual std::int64_t GetDateOfShared() const { return -1; }
 
   virtual std::vector<ObjectUser> GetUsers() const { return {}; }
 

@@ -48,7 +48,7 @@ Record FindStandardBook(const TCloudAPI& client, std::string_view name) {
 
 // Null for what no repository has.
 json MakeCloudObjectReference(const TLibrary& library, std::string_view name, Cloud::ColorObjectType type) {
-  const auto object = Cloud::FindSharedObject(library, type, name);
+  const auto object = Cloud::FindSharedObjectAsListed(library, type, name);
   Record record = object ? object->GetCopy() : nullptr;
   if (!record && type == Cloud::ColorObjectType::InkBook) record = FindStandardBook(TCloudAPI(library), name);
   if (!record) return nullptr;

@@ -132,6 +132,7 @@ void VisitMembers(Object& object, Visit visit) {
   visit("cloudObjectVanuCloudAccount", info.cloudObjectVanuCloudAccount);
   visit("cloudObjectNodeId", info.cloudObjectNodeId);
   visit("cloudObjectStateNr", info.cloudObjectStateNr);
+  visit("cloudObjectDate", object.cloudObjectDate);
 }
 
 template <class Object, class Visit>

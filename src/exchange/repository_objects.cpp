@@ -1,10 +1,13 @@
 #include "exchange/repository_objects.h"
 
 #include <nlohmann/json.hpp>
+#include <set>
+#include <span>
 #include <utility>
 
 #include "cloud/cloud_metadata.h"
 #include "exchange/shared_object.h"
+#include "exchange/version_record.h"
 #include "platform/cloud/values.h"
 #include "platform/text/messages.h"
 
@@ -16,7 +19,7 @@ constexpr int kDone = 200;
 
 TColorObjectInfoWithLocalState WithLocalState(const TLibrary& library,
                                               std::shared_ptr<TColorObjectInfo> object) {
-  const auto local = FindSharedObject(library, object->type, object->name);
+  const auto local = FindSharedObjectAsListed(library, object->type, object->name);
   const auto copy = local ? local->GetCopy() : nullptr;
   if (!IsCopyOf(copy, {object->name, object->type, object->accountInfo}, object->nodeId))
     return {std::move(object)};
@@ -25,12 +28,35 @@ TColorObjectInfoWithLocalState WithLocalState(const TLibrary& library,
           local->HasLocalChanges()};
 }
 
+// A copy is as old as what it needs. False when the repository does not tell.
+bool CompareNeeds(const TLibrary& library, std::span<TColorObjectInfoWithLocalState> objects) {
+  using Record = TReferencedObjectsVersionInfo;
+  std::vector<std::pair<TColorObjectInfoWithLocalState*, std::shared_ptr<Record>>> records;
+  std::set<std::string> nodes;
+  for (auto& object : objects) {
+    if (object.downloadState != DownloadState::Downloaded) continue;
+    auto record = FindSharedObjectAsListed(library, object.info->type, object.info->name)->LoadRecord();
+    if (!record) continue;
+    nodes.merge(record->GetNodes());
+    records.emplace_back(&object, std::move(record));
+  }
+  const auto present = TCloudAPI(library).FindNodes(nodes);
+  for (const auto& [object, record] : records) {
+    record->SetPresentObjects(present);
+    if (!record->GetNews().empty()) object->downloadState = DownloadState::NewerInCloud;
+  }
+  return present != nullptr;
+}
+
 }  // namespace
 
 TColorObjectInfoWithLocalState FindRepositoryObject(const TLibrary& library,
                                                     const TColorObjectTypeNameAndUBA& key) {
   const auto object = TCloudAPI(library).GetColorObjectInfo(key);
-  if (object.status() == kDone) return WithLocalState(library, object.result());
+  if (object.status() == kDone) {
+    auto found = WithLocalState(library, object.result());
+    return CompareNeeds(library, {&found, 1}) ? found : TColorObjectInfoWithLocalState();
+  }
   error_mess_fl("\"" + key.name + "\": " + object.message(), "tqor_cloud");
   return {};
 }
@@ -42,6 +68,7 @@ std::vector<TColorObjectInfoWithLocalState> ListRepositoryObjects(const TLibrary
   auto [objects, status] = TCloudAPI(library).ListAllColorObjects(accountId, type);
   if (status != kDone) return list;
   for (auto& object : objects) list.push_back(WithLocalState(library, std::move(object)));
+  if (!CompareNeeds(library, list)) list.clear();
   return list;
 }
 

@@ -54,7 +54,7 @@ class SharedCurve final : public SharedObject {
   }
   bool StoreFile(const TColorObjectDownloadData& data) const override {
     std::istringstream bytes(data.contentStreams.at(GetContentName()));
-    return curves_->WriteCurveFromStream(GetName(), curveType_, bytes) &&
+    return curves_->WriteCurveFromStream(GetName(), curveType_, bytes, TCurveFactory::Sender::repository) &&
            curves_->GetCurve(GetName(), curveType_)->SetUsedToBeCloud(false);
   }
   bool RemoveLocal() override { return curves_->RemoveCurve(GetName(), curveType_); }
@@ -75,7 +75,12 @@ class SharedCurve final : public SharedObject {
 
 std::unique_ptr<SharedObject> MakeSharedCurve(const SharedObject::Library& library, std::string_view name,
                                               CurveType type) {
-  auto curve = name.empty() ? nullptr : library->GetCurveFactory()->GetCurve(std::string(name), type);
+  const auto curves = library->GetCurveFactory();
+  auto curve = name.empty() ? nullptr : curves->GetCurve(std::string(name), type);
+  // Curves are called what they were asked for by; repositories learn how the file spells it.
+  if (const fs::path file = curve ? curve->GetPathToCurveResource() : fs::path();
+      IsExistingNonDirectory(file))
+    curve = curves->GetCurve(Ostrel::ToUTF8String(file.filename()), type);
   return std::make_unique<SharedCurve>(library, name, type, std::move(curve));
 }
 

@@ -19,6 +19,7 @@
 #include "platform/text/digests.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_text.h"
+#include "platform/text/pairs.h"
 #include "process/dependent_links.h"
 #include "process/tprocfac.h"
 #include "strategy/tcoltransf_fac.h"
@@ -28,13 +29,14 @@ namespace TQor::Cloud {
 namespace {
 
 constexpr const char *kRecord = "content", *kName = "caseSensitiveName";
+constexpr const char* kNoNews = "The repository does not tell what has changed of the objects that it needs";
 constexpr const char* kGone =
     "The shared color object has left the repository: the local one goes on as an ordinary one";
 
 }  // namespace
 
 std::unique_ptr<SharedObject> SharedObject::FindNamed(std::string_view name) const {
-  return GetSharedObject(*library_, type_, name);
+  return FindSharedObjectAsStored(*library_, type_, name);
 }
 
 void SharedObject::Describe(ReferencedObjectInfo& info) const {
@@ -43,6 +45,11 @@ void SharedObject::Describe(ReferencedObjectInfo& info) const {
   info.cloudObjectVanuCloudAccount = copy->accountInfo.accountId;
   info.cloudObjectNodeId = copy->nodeId;
   info.cloudObjectStateNr = static_cast<std::int32_t>(copy->objectStateNr);
+}
+
+std::int64_t SharedObject::GetDateOfShared() const {
+  const Record copy = GetCopy();
+  return copy ? copy->lastUploaded : -1;
 }
 
 // ---- copies in the library ----
@@ -60,7 +67,20 @@ bool SharedObject::SetHasEditRights(bool rights) const {
 
 bool SharedObject::IsUpToDate() const {
   const Record copy = GetCopy();
-  return copy && TCloudAPI(*library_).IsColorObjectUpToDate(GetKey(copy->accountInfo), copy);
+  if (!copy || !TCloudAPI(*library_).IsColorObjectUpToDate(GetKey(copy->accountInfo), copy)) return false;
+  const auto record = LoadRecord();
+  return !record || (LookForNews(*record) && record->GetNews().empty());
+}
+
+std::shared_ptr<SharedObject::VersionRecord> SharedObject::LoadRecord() const {
+  return VersionRecord::Load(library_, name_, GetTopObjectType(), Branch::w);
+}
+
+bool SharedObject::LookForNews(VersionRecord& record) const {
+  auto present = TCloudAPI(*library_).FindNodes(record.GetNodes());
+  const bool isTold = present != nullptr;
+  record.SetPresentObjects(std::move(present));
+  return isTold;
 }
 
 // ---- copies whose shared object is gone ----
@@ -81,7 +101,7 @@ bool SharedObject::HasLeftRepository() const {
 
 bool SharedObject::MakeLocal() const {
   if (!Exists()) return false;
-  const auto record = VersionRecord::Load(library_, name_, GetTopObjectType(), Branch::w);
+  const auto record = LoadRecord();
   return (!record || record->DeleteFile()) && SetCopy(nullptr);
 }
 
@@ -102,14 +122,39 @@ std::string SharedObject::GetDigest() const {
   return bytes ? SHA256String(*bytes) : std::string();
 }
 
+namespace {
+
+// What keeps an object from being sent, as the answer to publishing changes.
+Outcome<PublishChangesResult> AsChanges(const Outcome<PublishResult>& refusal) {
+  using Changes = PublishChangesResult;
+  using enum PublishResult;
+  constexpr std::pair<PublishResult, Changes> kSame[] = {
+      {LocalObjectNotFound, Changes::LocalObjectNotFound},
+      {NotJsonInkBook, Changes::NotJsonInkBook},
+      {ReferencedObjectsChanged, Changes::ReferencedObjectsChanged},
+      {NonCloudReferencedObjects, Changes::NonCloudReferencedObjects},
+      {UsedToBeCloudReferencedObjects, Changes::UsedToBeCloudReferencedObjectsChanged},
+      {UnsupportedReferencedObjects, Changes::UnsupportedReferencedObjects}};
+  return {SecondOf(kSame, refusal.first, Changes::Error), refusal.second};
+}
+
+}  // namespace
+
+Outcome<PublishResult> SharedObject::CheckForSending() const {
+  using enum PublishResult;
+  if (!Exists()) return {LocalObjectNotFound, "Local color object does not exist"};
+  if (IsOfOldFormat()) return {NotJsonInkBook, "Local color object has a format that cannot be shared"};
+  return {Success, {}};
+}
+
 SharedObject::Sending SharedObject::Take(Objects objects) const {
   constexpr int kMostTries = 5;
   const auto taken = FindAgain();
   if (!taken->Exists() || !taken->Flush())
-    return {PublishResult::Error, PublishChangesResult::Error, "Error saving the local color object"};
-  if (taken->HasUnsupportedObjects())
-    return {PublishResult::UnsupportedReferencedObjects, PublishChangesResult::UnsupportedReferencedObjects,
-            "Local color object has unsupported referenced objects"};
+    return {PublishResult::Error, "Error saving the local color object"};
+  if (const std::string unsupported = taken->TellUnsupportedObjects(); !unsupported.empty())
+    return {PublishResult::UnsupportedReferencedObjects,
+            "Local color object has unsupported referenced objects: " + unsupported};
   Sending sending;
   sending.content.state = &GetState();
   sending.isChanged = GetState().HasLocalChanges();
@@ -121,14 +166,14 @@ SharedObject::Sending SharedObject::Take(Objects objects) const {
     const auto now = FindAgain();
     if (!now->Exists()) break;
     if (GetTopObjectType() != VersionRecord::TopObjectType::None) {
-      const auto known = VersionRecord::Load(library_, name_, GetTopObjectType(), Branch::w);
+      const auto known = LoadRecord();
       const bool isKnown = known && objects == Objects::changed;
       sending.record =
           isKnown ? known
                   : std::make_shared<VersionRecord>(library_, name_, GetTopObjectType(), Branch::w, nullptr);
       if (const std::string missing = now->FillVersionRecord(*sending.record); !missing.empty())
         return {
-            PublishResult::VersionRecordFailed, PublishChangesResult::Error,
+            PublishResult::VersionRecordFailed,
             "Error creating objects version info: the library lacks what " + name_ + " needs: " + missing};
     }
     sending.content.properties = now->GetProperties(sending.record.get());
@@ -138,8 +183,7 @@ SharedObject::Sending SharedObject::Take(Objects objects) const {
     sending.digest = SHA256String(*bytes);
     if (sending.digest == before) break;
   }
-  if (!bytes)
-    return {PublishResult::Error, PublishChangesResult::Error, "Unable to get the contents of " + name_};
+  if (!bytes) return {PublishResult::Error, "Unable to get the contents of " + name_};
   if (const std::string stream = GetContentName(); !stream.empty())
     sending.content.streams[stream] = std::make_shared<const std::string>(*std::move(bytes));
   return sending.record ? TakeObjects(std::move(sending), objects) : sending;
@@ -162,16 +206,15 @@ SharedObject::Sending SharedObject::TakeObjects(Sending sending, Objects objects
   const bool isNew = objects == Objects::all;
   const auto record = sending.record;
   if (const auto local = record->GetNonCloudReferencedObjects(isNew); !local.empty())
-    return {PublishResult::NonCloudReferencedObjects, PublishChangesResult::NonCloudReferencedObjects,
+    return {PublishResult::NonCloudReferencedObjects,
             Telling("Local color object has non cloud referenced objects", local)};
   if (const auto former = isNew ? record->GetUsedToBeCloudReferencedObjects()
                                 : record->GetChangedUsedToBeCloudReferencedObjects();
       !former.empty())
     return {PublishResult::UsedToBeCloudReferencedObjects,
-            PublishChangesResult::UsedToBeCloudReferencedObjectsChanged,
             Telling("Local color object has used to be cloud referenced objects", former)};
   if (const auto changed = record->GetCloudReferencedObjectsWithLocalChanges(); !changed.empty())
-    return {PublishResult::ReferencedObjectsChanged, PublishChangesResult::ReferencedObjectsChanged,
+    return {PublishResult::ReferencedObjectsChanged,
             Telling("Local object has cloud referenced objects with changes", changed)};
 
   const auto lock = library_->LockLoading();
@@ -183,11 +226,11 @@ SharedObject::Sending SharedObject::TakeObjects(Sending sending, Objects objects
     std::ostringstream stream;
     const auto written = record->WriteContentStreamOf(info.type, info.qorName, stream);
     if (written == VersionRecord::Written::failed)
-      return {PublishResult::Error, PublishChangesResult::Error,
-              "Unable to get referenced object " + info.qorName};
-    if (written == VersionRecord::Written::done)
-      sending.content.streams[VersionRecord::MakeContentStreamName(info.type, info.qorName)] =
-          std::make_shared<const std::string>(std::move(stream).str());
+      return {PublishResult::Error, "Unable to get referenced object " + info.qorName};
+    if (written == VersionRecord::Written::nothingToSend) continue;
+    sending.isChanged = true;
+    sending.content.streams[VersionRecord::MakeContentStreamName(info.type, info.qorName)] =
+        std::make_shared<const std::string>(std::move(stream).str());
   }
   record->UpdateProperties();
   record->SetCloudStateFromLocalState();
@@ -217,8 +260,7 @@ bool SharedObject::Keep(const Sending& sent, const Record& published) const {
 
 Outcome<PublishResult> SharedObject::Publish(const Account& account, const Progress& progress) const {
   using enum PublishResult;
-  if (!Exists()) return {LocalObjectNotFound, "Local color object does not exist"};
-  if (IsOfOldFormat()) return {NotJsonInkBook, "Local color object has a format that cannot be shared"};
+  if (auto refusal = CheckForSending(); refusal.first != Success) return refusal;
   if (account.IsIncomplete()) return {RepositoryFailed, "No cloud account specified"};
   // It could never become a copy, and its name would be taken for good.
   if (IsShipped()) return {LocalUpdateFailed, "Local color object is read-only"};
@@ -248,8 +290,8 @@ Outcome<PublishResult> SharedObject::Send(const Account& account, const Progress
 
 Outcome<PublishChangesResult> SharedObject::PublishChanges(const Progress& progress) const {
   using enum PublishChangesResult;
-  if (!Exists()) return {LocalObjectNotFound, "Local color object does not exist"};
-  if (IsOfOldFormat()) return {NotJsonInkBook, "Local color object has a format that cannot be shared"};
+  if (const auto refusal = CheckForSending(); refusal.first != PublishResult::Success)
+    return AsChanges(refusal);
   if (!GetCopy()) return {NotCloudObject, "Local color object is not cloud cache"};
   auto sent = SendChanges(progress);
   if (sent.first == CloudObjectNotFound && GoOnLocally()) sent.second = kGone;
@@ -260,7 +302,7 @@ Outcome<PublishChangesResult> SharedObject::PublishChanges(const Progress& progr
 Outcome<PublishChangesResult> SharedObject::SendChanges(const Progress& progress) const {
   using enum PublishChangesResult;
   Sending sending = Take(Objects::changed);
-  if (sending.changesResult != Success) return {sending.changesResult, sending.message};
+  if (sending.result != PublishResult::Success) return AsChanges({sending.result, sending.message});
   if (!sending.isChanged) sending.content = {};
   const Record copy = GetState().GetRecordForRequests();
   if (!copy) return {NotCloudObject, "Local color object is not cloud cache"};
@@ -276,10 +318,10 @@ Outcome<PublishChangesResult> SharedObject::SendChanges(const Progress& progress
 DeleteResult SharedObject::Remove(TLibrary& library, const TCloudAPI::Key& key, const std::string& nodeId,
                                   RemoveMode mode) {
   using enum DeleteResult;
-  if (!GetSharedObject(library, key.type, key.name)) return UnknownObjectType;
+  if (!FindSharedObjectAsStored(library, key.type, key.name)) return UnknownObjectType;
   if (mode != RemoveMode::RemoveLocalCopy && mode != RemoveMode::KeepLocalCopy) return Error;
   const DeleteResult deleted = TCloudAPI(library).DeleteColorObject(key, nodeId);
-  const auto local = GetSharedObject(library, key.type, key.name);
+  const auto local = FindSharedObjectAsStored(library, key.type, key.name);
   const bool isCopy = IsCopyOf(local->GetCopy(), key, nodeId);
   // Somebody else may have removed it before.
   if (deleted != Success && !(isCopy && local->HasLeftRepository())) return deleted;
@@ -318,6 +360,7 @@ Outcome<DownloadResult> SharedObject::TakeOver(const Account& account, const TDo
   const std::string before = GetDigest();
   const Record copy = GetCopy();
   const auto fetched = Fetch(account, copy, PartOf(progress, 0, 60));
+  if (fetched.result == UpToDate) return TakeOverNews(options, PartOf(progress, 60, 100));
   if (fetched.result != Success) return {fetched.result, fetched.message};
   TColorObjectDownloadData& data = *fetched.data;
   if (copy && HasLocalChanges() && !EqualsCi(data.metaData->nodeId, copy->nodeId))
@@ -336,15 +379,15 @@ Outcome<DownloadResult> SharedObject::TakeOver(const Account& account, const TDo
     const auto now = FindNamed(Exists() ? name_ : name);
     if (now->Exists() != Exists() || now->GetCopy() != copy || GetDigest() != before)
       return {LocalStoreFailed, "The local color object was changed meanwhile"};
-    return now->Store(data);
+    auto stored = now->Store(data);
+    if (stored.first == Success && !copy) now->FindAgain()->SetHasEditRights(false);
+    return stored;
   };
   const bool hasObjects = GetTopObjectType() != VersionRecord::TopObjectType::None;
   const auto stored =
-      hasObjects ? TakeOverWithObjects(data, copy != nullptr, options, store, PartOf(progress, 60, 80))
+      hasObjects ? TakeOverWithObjects(data, copy != nullptr, options, store, PartOf(progress, 60, 100))
                  : store();
-  if (stored.first != Success) return stored;
-  if (!copy) FindAgain()->SetHasEditRights(false);
-  IsStopped(progress, 100);
+  if (stored.first == Success) IsStopped(progress, 100);
   return stored;
 }
 
@@ -362,15 +405,9 @@ Outcome<DownloadResult> SharedObject::TakeOverWithObjects(
 
   VersionRecord arriving(library_, data.properties.at(kName).get<std::string>(), GetTopObjectType(),
                          Branch::w, *document);
+  if (!LookForNews(arriving)) return {RequestFailed, kNoNews};
   auto resolutions = arriving.GetReferencedObjectsAndConflictResolutions(isUpdate);
-  const auto decided = VersionRecord::DecideConflicts(resolutions, options);
-  if (decided == VersionRecord::Decided::cancelled) return {Cancelled, kCancelled};
-  if (decided == VersionRecord::Decided::notAll) {
-    const bool isStrategy = type_ == ColorObjectType::Strategy;
-    return {isStrategy ? StrategyConflictsBlocked : CurveConflictsBlocked,
-            arriving.TellNeeded(std::string("Temporarily blocking the download of ") +
-                                (isStrategy ? "strategies" : "curves") + " with conflicts")};
-  }
+  if (auto refusal = Decide(arriving, resolutions, options); refusal.first != Success) return refusal;
 
   Outcome<DownloadResult> outcome{
       LocalStoreFailed,
@@ -380,9 +417,61 @@ Outcome<DownloadResult> SharedObject::TakeOverWithObjects(
     outcome = store();
     return outcome.first == Success;
   };
-  arriving.ImportFromJsonAndContentStreams(streams, resolutions, storeTopObject, progress);
-  if (outcome.first == Success) outcome.second = arriving.TellNeeded({});
-  return outcome;
+  arriving.ImportFromJsonAndContentStreams(streams, resolutions, storeTopObject, PartOf(progress, 0, 50));
+  if (outcome.first != Success) return outcome;
+  auto brought = BringNews(arriving, resolutions, options, PartOf(progress, 50, 100));
+  if (const std::string lacks = FindAgain()->TellLacks(); !lacks.empty())
+    brought.second += (brought.second.empty() ? "" : "\n") + lacks;
+  return brought;
+}
+
+Outcome<DownloadResult> SharedObject::TakeOverNews(const TDownloadOptions& options,
+                                                   const Progress& progress) const {
+  using enum DownloadResult;
+  const auto record = LoadRecord();
+  if (record && !LookForNews(*record)) return {RequestFailed, kNoNews};
+  auto resolutions = record ? record->DecideNews() : VersionRecord::Resolutions();
+  if (record && resolutions.empty()) record->TakeOverCopies();
+  if (resolutions.empty()) return {UpToDate, "Download changes error - Is up to date"};
+  if (auto refusal = Decide(*record, resolutions, options); refusal.first != Success) return refusal;
+  return BringNews(*record, resolutions, options, progress);
+}
+
+Outcome<DownloadResult> SharedObject::Decide(VersionRecord& record, VersionRecord::Resolutions& resolutions,
+                                             const TDownloadOptions& options) const {
+  using enum DownloadResult;
+  const auto decided = VersionRecord::DecideConflicts(resolutions, options);
+  if (decided == VersionRecord::Decided::cancelled) return {Cancelled, kCancelled};
+  if (decided == VersionRecord::Decided::all) return {Success, {}};
+  const bool isStrategy = type_ == ColorObjectType::Strategy;
+  return {isStrategy ? StrategyConflictsBlocked : CurveConflictsBlocked,
+          record.TellNeeded(std::string("Temporarily blocking the download of ") +
+                            (isStrategy ? "strategies" : "curves") + " with conflicts")};
+}
+
+Outcome<DownloadResult> SharedObject::BringNews(VersionRecord& record,
+                                                const VersionRecord::Resolutions& resolutions,
+                                                const TDownloadOptions& options,
+                                                const Progress& progress) const {
+  using enum DownloadResult;
+  TDownloadOptions decided = options;
+  decided.decideConflictResolutions = nullptr;  // the host is asked once
+  std::vector<std::string> failures;
+  const auto news = record.GetNews();
+  for (std::size_t i = 0; i < news.size(); ++i) {
+    const auto& [info, key] = news[i];
+    const auto* const resolution = VersionRecord::FindResolution(resolutions, info);
+    if (!resolution || *resolution != ReferencedObjectConflictResolution::UseCloud) continue;
+    const auto object = FindSharedObjectAsStored(*library_, key.type, key.name);
+    const Progress part = PartOf(progress, static_cast<int>(100 * i / news.size()),
+                                 static_cast<int>(100 * (i + 1) / news.size()));
+    const auto [result, reason] = object->GetCopy() ? object->DownloadChanges(decided, part)
+                                                    : object->Download(key.accountInfo, decided, part);
+    if (result != Success && result != UpToDate) failures.push_back(key.name + ": " + reason);
+  }
+  record.TakeOverCopies();
+  if (failures.empty()) return {Success, record.TellNeeded({})};
+  return {LinkedObjectsNotUpdated, record.TellNeeded(boost::algorithm::join(failures, "\n"))};
 }
 
 Outcome<DownloadResult> SharedObject::Download(const Account& account, const TDownloadOptions& options,
@@ -454,8 +543,8 @@ Outcome<DownloadResult> SharedObject::Follow(const Account& account, const TDown
   return updated.first == DownloadResult::Success ? taken : updated;
 }
 
-std::unique_ptr<SharedObject> FindSharedObject(const TLibrary& library, ColorObjectType type,
-                                               std::string_view name) {
+std::unique_ptr<SharedObject> FindSharedObjectAsListed(const TLibrary& library, ColorObjectType type,
+                                                       std::string_view name) {
   using enum ColorObjectType;
   const auto inks = library.GetInkDatabase();
   if (!inks) return nullptr;
@@ -479,8 +568,8 @@ std::unique_ptr<SharedObject> FindSharedObject(const TLibrary& library, ColorObj
   }
 }
 
-std::unique_ptr<SharedObject> GetSharedObject(TLibrary& library, ColorObjectType type,
-                                              std::string_view name) {
+std::unique_ptr<SharedObject> FindSharedObjectAsStored(TLibrary& library, ColorObjectType type,
+                                                       std::string_view name) {
   const auto loading = library.LockLoading();
   if (type == ColorObjectType::InkBook) {
     const auto inks = library.GetInkDatabase();
@@ -491,7 +580,7 @@ std::unique_ptr<SharedObject> GetSharedObject(TLibrary& library, ColorObjectType
   } else if (type == ColorObjectType::Strategy) {
     if (library.GetColTransfFac()->HasChanged()) library.GetColTransfFac()->Synchronize();
   }
-  return FindSharedObject(library, type, name);
+  return FindSharedObjectAsListed(library, type, name);
 }
 
 }  // namespace TQor::Cloud

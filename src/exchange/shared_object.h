@@ -39,12 +39,16 @@ class SharedObject : public LibraryObject {
   bool Exists() const { return exists_; }
   void Describe(ReferencedObjectInfo& info) const override;  // of which shared object it is a copy
   Origin GetOrigin() const override { return {.isCopy = GetCopy() != nullptr}; }
+  std::int64_t GetDateOfShared() const override;
+
+  // What it depends on; null without a record.
+  std::shared_ptr<TReferencedObjectsVersionInfo> LoadRecord() const;
 
   // ---- a copy in the library; null or false for an object that is none ----
   Record GetCopy() const { return exists_ ? GetRecordOfCopy() : nullptr; }
   virtual bool HasLocalChanges() const;
   bool SetHasEditRights(bool rights) const;
-  bool IsUpToDate() const;
+  bool IsUpToDate() const;  // with all that it needs
 
   // ---- between the library and the repository ----
   Outcome<DownloadResult> Download(const Account& account, const TDownloadOptions& options,
@@ -92,10 +96,9 @@ class SharedObject : public LibraryObject {
   virtual bool RemoveLocal() = 0;
   // Held while it is compared and its record is written: other programs don't save it meanwhile.
   virtual std::shared_ptr<void> LockFiles() const { return nullptr; }
-  // An object as it is sent, or what keeps it from that, in the words of both procedures.
+  // An object as it is sent, or what keeps it from that.
   struct Sending {
     PublishResult result{};
-    PublishChangesResult changesResult{};
     std::string message{};
     TObjectContent content{};
     std::string digest{};    // of the object itself
@@ -113,8 +116,10 @@ class SharedObject : public LibraryObject {
   virtual VersionRecord::TopObjectType GetTopObjectType() const { return VersionRecord::TopObjectType::None; }
   // Enters what it depends on now. Names what is missing.
   virtual std::string FillVersionRecord(VersionRecord& /*record*/) const { return {}; }
-  // Files that no repository takes. Without them it would print other colours.
-  virtual bool HasUnsupportedObjects() const { return false; }
+  // Names the files that no repository takes. Without them it would print other colours.
+  virtual std::string TellUnsupportedObjects() const { return {}; }
+  // Names what the library lacks of what an arrived object prints with.
+  virtual std::string TellLacks() const { return {}; }
   // What strategies take over from a change.
   virtual StrategyUpdate GetUpdate(const TDownloadOptions&) const { return {}; }
 
@@ -135,6 +140,8 @@ class SharedObject : public LibraryObject {
   TCloudAPI::Key GetKey(const Account& account) const { return {name_, type_, account}; }
 
  private:
+  // Whether there is something that a repository takes.
+  Outcome<PublishResult> CheckForSending() const;
   enum class Objects { all, changed };
   Sending Take(Objects objects) const;
   Sending TakeObjects(Sending sending, Objects objects) const;
@@ -156,6 +163,15 @@ class SharedObject : public LibraryObject {
                                               const TDownloadOptions& options,
                                               const std::function<Outcome<DownloadResult>()>& store,
                                               const Progress& progress) const;
+  // Of an object that is up to date itself.
+  Outcome<DownloadResult> TakeOverNews(const TDownloadOptions& options, const Progress& progress) const;
+  // Fetches what others have changed of the objects that it needs, as far as that is decided.
+  Outcome<DownloadResult> BringNews(VersionRecord& record, const VersionRecord::Resolutions& resolutions,
+                                    const TDownloadOptions& options, const Progress& progress) const;
+  // Why the host doesn't want what comes along, or Success.
+  Outcome<DownloadResult> Decide(VersionRecord& record, VersionRecord::Resolutions& resolutions,
+                                 const TDownloadOptions& options) const;
+  bool LookForNews(VersionRecord& record) const;  // false when the repository does not tell
 
   const std::shared_ptr<TLibrary> library_;
   const ColorObjectType type_;
@@ -163,11 +179,12 @@ class SharedObject : public LibraryObject {
   const bool exists_;
 };
 
-// Whether the library has it or not. Null for a type that no library holds, and for a closed library.
-std::unique_ptr<SharedObject> FindSharedObject(const TLibrary& library, ColorObjectType type,
-                                               std::string_view name);
-// The same as other programs have left it.
-std::unique_ptr<SharedObject> GetSharedObject(TLibrary& library, ColorObjectType type, std::string_view name);
+// Whether the library has it or not. Null for a type that no library holds, and for a closed library. As
+// listed, it is what this program knows; as stored, what other programs have left.
+std::unique_ptr<SharedObject> FindSharedObjectAsListed(const TLibrary& library, ColorObjectType type,
+                                                       std::string_view name);
+std::unique_ptr<SharedObject> FindSharedObjectAsStored(TLibrary& library, ColorObjectType type,
+                                                       std::string_view name);
 
 // Each type stands in a source file of its own, named after it.
 std::unique_ptr<SharedObject> MakeSharedCurve(const SharedObject::Library& library, std::string_view name,

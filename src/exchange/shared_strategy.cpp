@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <boost/algorithm/string/join.hpp>
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_metadata.h"
@@ -125,15 +126,26 @@ class SharedStrategy final : public SharedObject {
     const auto strategy = GetStored();
     return strategy ? FillRecord(*strategy, record) : GetName();
   }
-  bool HasUnsupportedObjects() const override {
+  std::string TellUnsupportedObjects() const override {
     const auto strategy = GetStored();
-    if (!strategy) return false;
-    const auto isPreset = [](const TProcLinkGCRPar& set) {
-      return set.GetKind() == TProcLinkGCRPar::Kind::Preset;
-    };
+    if (!strategy) return {};
     const StrategySettings& settings = strategy->GetSettings();
-    return !settings.process.gcr->IsEmpty() || isPreset(*settings.process.gcr) ||
-           isPreset(*settings.special.gcr) || !settings.linkRefinement.empty();
+    std::vector<std::string> files;
+    const auto add = [&files](const char* kind, const std::string& name) {
+      files.push_back(name.empty() ? kind : kind + (' ' + name));
+    };
+    for (const InkChoice* choice : {&settings.process, &settings.special}) {
+      const TProcLinkGCRPar& set = *choice->gcr;
+      const bool isPreset = set.GetKind() == TProcLinkGCRPar::Kind::Preset;
+      if (isPreset || (choice == &settings.process && !set.IsEmpty()))
+        add(isPreset ? "black preset" : "black generation", set.GetName());
+    }
+    if (!settings.linkRefinement.empty()) add("device-link refinement", settings.linkRefinement);
+    return boost::algorithm::join(files, ", ");
+  }
+  std::string TellLacks() const override {
+    const auto strategy = GetStored();
+    return strategy ? strategy->GetLacks() : std::string();
   }
 
   const std::shared_ptr<TColTransfFac> strategies_;

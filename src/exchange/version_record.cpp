@@ -6,6 +6,7 @@
 #include "exchange/library_objects.h"
 #include "library/json_files.h"
 #include "library/tlibrary.h"
+#include "platform/files/library_files.h"
 #include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
 #include "platform/text/messages.h"
@@ -99,7 +100,9 @@ std::shared_ptr<Record> Record::Load(std::shared_ptr<TLibrary> library, std::str
 bool Record::WriteFile() {
   const fs::path file = GetFile();
   const json document = ToJson(ReferencedObject::For::library);
-  return !file.empty() && CanBeStored(document) && SaveJsonFile(file, document);
+  if (file.empty() || !CanBeStored(document)) return false;
+  MakeFolderOf(file);
+  return SaveJsonFile(file, document);
 }
 
 bool Record::DeleteFile() {

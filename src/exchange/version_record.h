@@ -25,7 +25,8 @@ namespace TQor {
 
 namespace Cloud {
 struct TDownloadOptions;
-}
+using TPresentObjects = std::map<std::string, TColorObjectInfo>;  // by their nodes
+}  // namespace Cloud
 
 // The area of a library in which a record lies.
 enum class Branch : std::int32_t { w = 0, r = 1 };
@@ -94,19 +95,39 @@ class TReferencedObjectsVersionInfo {
   bool HasIntegrityIssues() const;
   std::vector<ReferencedObjectInfo> GetReferencedObjectsInfo(ReferencedObjectType type) const;
 
+  // ---- what the repository has of it by now: version_record_news.cpp ----
+  std::set<std::string> GetNodes() const;  // of the shared objects among it
+  // What the questions below go by. Null for none of them.
+  void SetPresentObjects(std::shared_ptr<const Cloud::TPresentObjects> present);
+  // Those of which others have published more since the library got them, each once. They are fetched by
+  // themselves.
+  struct News {
+    ReferencedObjectInfo info;
+    Cloud::TColorObjectTypeNameAndUBA key;
+  };
+  std::vector<News> GetNews() const;
+  // Enters copies that are as in the repository as what the top object depends on.
+  void TakeOverCopies();
+
   // ---- who else needs that ----
   // Whom a change of that object would change, beside the top object. Not other copies that came with the
   // same object of the repository: they follow it together.
   std::vector<ObjectUser> FindOtherUsers(const ReferencedObjectInfo& info) const;
   bool MayBeReplaced(const ReferencedObjectInfo& info) const;  // by what came along
+  bool FollowsByItself(const ReferencedObject& object) const;  // a copy that the repository still has
 
   // ---- streams and downloads: version_record_import.cpp ----
   // "referencedObjectInkBook_" and the name, for instance. Empty for what has no stream.
   static std::string MakeContentStreamName(ReferencedObjectType type, std::string_view name);
 
   using Resolutions = std::map<ReferencedObjectInfo, ReferencedObjectConflictResolution>;
+  // Null for an object that is none of them. Hosts see what a download says of an object, and the library can
+  // say something else of the local one.
+  static const ReferencedObjectConflictResolution* FindResolution(const Resolutions& resolutions,
+                                                                  const ReferencedObjectInfo& info);
   // Of a record that was just downloaded: what would become of each object.
   Resolutions GetReferencedObjectsAndConflictResolutions(bool allowReplace);
+  Resolutions DecideNews();  // the same of what GetNews lists alone
   // An answer to the host, after that: with what others need as the library has it, and who they are.
   std::string TellNeeded(std::string_view answer) const;
   // As the host wants it.
@@ -130,6 +151,9 @@ class TReferencedObjectsVersionInfo {
   Infos ListChanged() const;
   bool IsUsedByTopObject(const ReferencedObjectInfo& info) const;
   std::string GetNodeOf(const ReferencedObjectInfo& info) const;
+  // What is decided of a copy that can follow its repository, and of what others have changed there.
+  std::optional<ReferencedObjectConflictResolution> DecideShared(const ReferencedObject& object);
+  bool TellOtherUsers(const ReferencedObjectInfo& info);  // false when there are none
 
   std::shared_ptr<TLibrary> library_;
   Branch branch_ = Branch::w;
@@ -137,6 +161,7 @@ class TReferencedObjectsVersionInfo {
   ReferencedObject topObject_;
   std::vector<ReferencedObject> referencedObjects_;
   std::set<std::string> neededByOthers_;
+  std::shared_ptr<const Cloud::TPresentObjects> present_;
 };
 
 }  // namespace TQor

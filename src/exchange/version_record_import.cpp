@@ -39,14 +39,6 @@ constexpr std::array kOrder{ReferencedObjectType::InkBook,
                             DotGainCurve,
                             CalvoraCurveSet};
 
-// Hosts see what a download says of an object, and the library can say something else of the local one.
-const Decision* FindResolution(const Record::Resolutions& resolutions, const ReferencedObjectInfo& info) {
-  const auto found = std::ranges::find_if(resolutions, [&](const auto& entry) {
-    return entry.first.type == info.type && EqualsCi(entry.first.qorName, info.qorName);
-  });
-  return found == resolutions.end() ? nullptr : &found->second;
-}
-
 enum class State { missing, equal, different };
 State Compare(const TLibrary& library, ReferencedObject& object) {
   const auto found = LibraryObject::Find(library, object.info);
@@ -78,19 +70,28 @@ bool Record::MayBeReplaced(const ReferencedObjectInfo& info) const {
   return !found || (MayChange(*found) && FindOtherUsers(info).empty());
 }
 
+const Decision* Record::FindResolution(const Resolutions& resolutions, const ReferencedObjectInfo& info) {
+  const auto found = std::ranges::find_if(resolutions, [&](const auto& entry) {
+    return entry.first.type == info.type && EqualsCi(entry.first.qorName, info.qorName);
+  });
+  return found == resolutions.end() ? nullptr : &found->second;
+}
+
+bool Record::TellOtherUsers(const ReferencedObjectInfo& info) {
+  std::vector<std::string> names;
+  for (const ObjectUser& user : FindOtherUsers(info)) names.push_back(user.name);
+  if (!names.empty())
+    neededByOthers_.insert(info.qorName + " is used by " + boost::algorithm::join(names, ", "));
+  return !names.empty();
+}
+
 Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allowReplace) {
   const auto inks = library_->GetInkDatabase();
   const auto conflict = [&](const ReferencedObjectInfo& info) {
     const auto found = LibraryObject::Find(*library_, info);
     if (found && found->GetOrigin().isCopy)
       neededByOthers_.insert(GetText(info, Key::InkBookName, info.qorName) + " is to be updated, too");
-    if (!found || !MayChange(*found)) return Decision::Conflict;
-    if (const auto users = FindOtherUsers(info); !users.empty()) {
-      std::vector<std::string> names;
-      for (const ObjectUser& user : users) names.push_back(user.name);
-      neededByOthers_.insert(info.qorName + " is used by " + boost::algorithm::join(names, ", "));
-      return Decision::Conflict;
-    }
+    if (!found || !MayChange(*found) || TellOtherUsers(info)) return Decision::Conflict;
     const bool isOwn = info.type == DeviceLink || found->GetOrigin().wasCopy;
     return allowReplace && isOwn && IsUsedByTopObject(info) ? Decision::UseCloud : Decision::Conflict;
   };
@@ -104,6 +105,11 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
                                                             : conflict(object.info);
   };
   for (ReferencedObject& object : referencedObjects_) {
+    if (const auto decided = DecideShared(object)) {
+      resolutions[object.info] = *decided;
+      for (const ReferencedObject& ink : object.referencedObjects) resolutions[ink.info] = *decided;
+      continue;
+    }
     if (object.info.type != ReferencedObjectType::InkBook) {
       decide(object, true);
       continue;
@@ -237,7 +243,7 @@ ArrivedObject ReadCurve(const Library& library, const ReferencedObjectInfo& info
   const auto curves = library->GetCurveFactory();
   const auto put = [=, name = info.qorName, type = *found](const std::string& content, bool wasCopy) {
     std::istringstream in(content);
-    return curves->WriteCurveFromStream(name, type, in) &&
+    return curves->WriteCurveFromStream(name, type, in, TCurveFactory::Sender::repository) &&
            curves->GetCurve(name, type)->SetUsedToBeCloud(wasCopy);
   };
   return [=, &stream, name = info.qorName, type = *found]() -> TakeBack {
@@ -302,10 +308,11 @@ std::optional<Arrived> ReadAll(const Record& record, const std::map<std::string,
     for (const ReferencedObject& object : record.GetReferencedObjects()) {
       const ReferencedObjectInfo& info = object.info;
       if (info.type != type) continue;
-      const Decision* const resolution = FindResolution(resolutions, info);
+      const Decision* const resolution = Record::FindResolution(resolutions, info);
       if (!resolution || *resolution == Decision::Conflict) return std::nullopt;
       const auto isSame = [&](const auto& read) { return AreSameProcess(read.first, info); };
       if (*resolution != Decision::UseCloud || std::ranges::any_of(arrived, isSame)) continue;
+      if (record.FollowsByItself(object)) continue;
       const auto stream = streams.find(Record::MakeContentStreamName(info.type, info.qorName));
       if (stream == streams.end() || !MayTake(record, object)) return std::nullopt;
       auto read = ReadArrivedObject(record.GetLibrary(), info, stream->second);

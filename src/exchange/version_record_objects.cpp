@@ -82,7 +82,10 @@ bool Record::UpdateTopObject() {
 void Record::UpdateProperties() {
   for (ReferencedObject& object : referencedObjects_) {
     ReferencedObjectInfo& info = object.info;
-    if (const auto found = LibraryObject::Find(*library_, info)) found->Describe(info);
+    if (const auto found = LibraryObject::Find(*library_, info)) {
+      found->Describe(info);
+      object.cloudObjectDate = found->GetDateOfShared();
+    }
     if (info.type != ReferencedObjectType::InkBook) continue;
     const bool isSent = info.subType != ReferencedObjectSubType::ColourLibraryInkBook;
     info.extraMetaData[Key::NumberOfInksInContentStream] =

@@ -122,7 +122,7 @@ InkSet TInkLimit::GetActualInkSetNumber() const {
   const Chart& chart = measured_.singleInks ? measured_.singleInks : measured_.tones;
   if (!chart) return values_.inkSet;
   std::string error;
-  const auto inks = FindTableInks(*library_, *chart, values_.inkSet, error);
+  const auto inks = FindTableInks(*library_, *chart, InkSet::Unknown, error);
   return inks ? inks->inkSet : values_.inkSet;
 }
 

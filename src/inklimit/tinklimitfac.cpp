@@ -8,6 +8,7 @@
 #include "inklimit/inklimit_file.h"
 #include "inklimit/inklimit_log.h"
 #include "library/tlibrary.h"
+#include "platform/files/library_files.h"
 #include "platform/parallel/parallel_for.h"
 #include "platform/text/fold.h"
 #include "platform/text/names.h"
@@ -168,12 +169,11 @@ std::string TInkLimitFac::ReadBytes(std::string_view name) const {
 
 bool TInkLimitFac::Write(std::string_view name, const std::string& bytes) {
   HasChanged();  // lists what others have done before
-  if (name.empty() || bytes.empty() || GetLibrary()->MakeProduct(kFolder, TLibrary::Areas::onlyWritable) != 0)
-    return false;
+  if (name.empty() || bytes.empty()) return false;
   const fs::path file =
       GetLibrary()->GetPath(kFolder, name, kExtension, "w", FileName::encoded, kShortNameSet);
   ILLogMessage(4, "API - saving ink limitation: full path = %s", Ostrel::ToUTF8String(file));
-  if (!SaveFile(file, bytes)) return false;
+  if (!SaveLibraryFile(file, bytes)) return false;
   Relist(name);
   return true;
 }

@@ -3,6 +3,7 @@
 #include <numeric>
 #include <utility>
 
+#include "cgats/column_inks.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "measured/tprocdata.h"
@@ -73,15 +74,14 @@ std::optional<TCgats::Lists> ListMeasurements(TProcData& press, const std::vecto
 
 // Without names, columns are taken for the inks of the set in its order, and any four for those of CMYK.
 void NameOtherInks(const TProc& proc, const std::vector<int>& columns, TCgats::Lists& lists) {
+  const auto all = proc.GetInkInfo();
+  std::vector<TQor::InkInfo> inks;
+  for (const int ink : columns) inks.push_back(all[ink]);
   const bool areFour = columns.size() == 4;
-  const auto set = areFour ? TQor::InkSet::CMYK : StandardizeInkSetNumber(proc.GetInkSet(false));
-  const auto unnamed = GetInkSetInksInInkSet(set), known = GetStandardInks(proc);
-  std::vector<TQor::InkSetInk> inks;
-  for (const int ink : columns) inks.push_back(known.empty() ? TQor::InkSetInk::None : known[ink]);
-  if (inks == unnamed || (!areFour && !std::ranges::is_permutation(inks, unnamed))) return;
+  if (inks == GetInksInInkSet(areFour ? TQor::InkSet::CMYK : proc.GetInkSet(true))) return;
+  if (std::ranges::all_of(inks, &TQor::InkInfo::IsEmpty)) return;
   lists.processColorants = true;
-  const auto names = proc.GetInkInfo();
-  for (const int ink : columns) lists.colorants.push_back(names[ink].GetInkName());
+  for (const TQor::InkInfo& ink : inks) lists.colorants.push_back(NameColorant(*proc.GetLibrary(), ink));
 }
 
 }  // namespace

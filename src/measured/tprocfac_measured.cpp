@@ -4,6 +4,7 @@
 #include <sstream>
 
 #include "cgats/chart.h"
+#include "cgats/table_patch.h"
 #include "colourdb/measurement_chart.h"
 #include "colourdb/measurement_file.h"
 #include "library/tlibrary.h"
@@ -11,6 +12,7 @@
 #include "measured/tprocmc.h"
 #include "measured/tprocnandk.h"
 #include "platform/colour/labspace.h"
+#include "platform/colour/tcgats.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "platform/text/words.h"
@@ -82,14 +84,49 @@ std::shared_ptr<TProc> TProcFac::MakeProc(Measuring measuring) {
 
 namespace {
 
-std::string TellSlips(std::span<const int> rows) {
+std::string TellRows(std::span<const int> rows) {
   constexpr std::size_t kMost = 20;
-  if (rows.empty()) return {};
   std::string text = rows.size() == 1 ? "Row " : "Rows ";
   for (std::size_t i = 0; i < std::min(rows.size(), kMost); ++i)
     text.append(i == 0 ? "" : ", ").append(std::to_string(rows[i] + 1));
   if (rows.size() > kMost) text.append(" and ").append(std::to_string(rows.size() - kMost)).append(" more");
-  return text + " contradict" + (rows.size() == 1 ? "s" : "") + " the patches around: left out.";
+  return text;
+}
+
+std::string TellSlips(std::span<const int> rows) {
+  if (rows.empty()) return {};
+  return TellRows(rows) + " contradict" + (rows.size() == 1 ? "s" : "") + " the patches around: left out.";
+}
+
+// Patches between those of its grid a press may print otherwise than they were measured.
+std::string TellMissed(TProc& press, const TProcFac::Charts& charts, std::span<const int> slips) {
+  constexpr double kMost = 1;
+  std::vector<int> missed;
+  double farthest = 0;
+  int row = 0;
+  for (std::size_t i = 0; i < charts.tables.size(); ++i) {
+    TCgats table =
+        charts.tables.size() == 1 ? *charts.tables[i] : TCgats(*charts.tables[i], charts.columns[i], 0);
+    table.AverageRepeats();
+    std::vector<double> device;
+    for (int patch = 0; patch < table.GetNrSamples(); ++patch)
+      std::ranges::copy(GetDeviceOfRow(table, patch), std::back_inserter(device));
+    std::vector<double> lab(3 * table.GetNrSamples());
+    if (press.ToLab(device, lab, {}) != 0) return {};
+    for (int patch = 0; patch < table.GetNrSamples(); ++patch, ++row) {
+      const auto measured =
+          GetLabOfMeasurement(*press.GetLibrary(), *GetLabOfRow(*press.GetLibrary(), table, patch));
+      const double* const printed = &lab[3 * patch];
+      const double difference =
+          std::hypot(measured[0] - printed[0], measured[1] - printed[1], measured[2] - printed[2]);
+      if (difference <= kMost || std::ranges::binary_search(slips, row)) continue;
+      missed.push_back(row);
+      farthest = std::max(farthest, difference);
+    }
+  }
+  if (missed.empty()) return {};
+  return TellRows(missed) + (missed.size() == 1 ? " is" : " are") + " missed by the press, by up to " +
+         std::to_string(std::lround(farthest)) + ".";
 }
 
 }  // namespace
@@ -134,7 +171,11 @@ std::shared_ptr<TProc> MakePressOfCharts(const std::shared_ptr<TLibrary>& librar
                        chart->grid.GetPrimaryInk(0) == chart->black;
   const auto proc = MakeKind(isNAndK, std::move(header), data);
   Describe(*proc, charts.info);
-  if (error) *error = TellSlips(chart->slips);
+  if (error) {
+    *error = TellSlips(chart->slips);
+    if (const std::string missed = TellMissed(*proc, charts, chart->slips); !missed.empty())
+      error->append(error->empty() ? "" : " ").append(missed);
+  }
   if (sourceRows) {
     sourceRows->clear();
     for (const auto& patch : chart->patches) sourceRows->push_back(patch.row);

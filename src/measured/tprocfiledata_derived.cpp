@@ -59,9 +59,15 @@ void TProcFileData::ShareSeriesPatches() {
 }
 
 void TProcFileData::BuildExtraInkPlanes() {
-  const std::vector<Grid::Series> measured(grid_.GetSeries().begin(), grid_.GetSeries().end());
+  const std::vector<Grid::Series> all(grid_.GetSeries().begin(), grid_.GetSeries().end());
   if (GetNrOfInks() < kLeastInks || GetNrOfInks() > kMostInksWithPlanes) return;
   const auto cmyk = FindCmykInks(*GetLibrary(), inks_);
+  // Behind them stand other inks that were printed together.
+  const auto isSection = [&](const Grid::Series& series) {
+    return HasFourInks(series) &&
+           std::ranges::count_if(cmyk, [&](int ink) { return series.keys[ink] != Grid::kAbsent; }) > 2;
+  };
+  const std::vector<Grid::Series> measured(all.begin(), std::ranges::find_if_not(all, isSection));
   // The one that is neither cyan, magenta, yellow nor black; -1 for none.
   const auto findExtraInk = [&](const Grid::Series& series) {
     int ink = GetNrOfInks() - 1;
@@ -69,8 +75,7 @@ void TProcFileData::BuildExtraInkPlanes() {
     return ink;
   };
   const auto withoutExtra = std::ranges::count(measured, -1, findExtraInk);
-  if (!std::ranges::all_of(measured, HasFourInks) || withoutExtra > 1 || withoutExtra == std::ssize(measured))
-    return;
+  if (measured.empty() || withoutExtra > 1 || withoutExtra == std::ssize(measured)) return;
   int ofCmyk = -1;
   for (int series = 0; series < std::ssize(measured); ++series) {
     const int extra = findExtraInk(measured[series]);

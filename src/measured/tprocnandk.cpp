@@ -3,17 +3,16 @@
 #include <array>
 
 #include "library/tlibrary.h"
-#include "process/tprocempty.h"
 #include "process/tprocfac.h"
 
 namespace {
 
 // What the press prints on a regular grid of these inks, as Lab.
-std::shared_ptr<TProcFileData> Sample(TProc& press, const TProc::CmykInks& cmyk, const TProc& ofCmyk) {
+std::shared_ptr<TProcFileData> Sample(TProc& press, const TProc::CmykInks& cmyk, const ProcHeader& ofCmyk) {
   constexpr int kLevels = 11;  // within 0.1 of an offset press on average
   std::vector<double> levels;
   for (int i = 0; i < kLevels; ++i) levels.push_back(1 - i / (kLevels - 1.0));
-  TProcDataStructure::Series series{TProcNAndK::MakeKeys(ofCmyk), {}};
+  TProcDataStructure::Series series{TProcNAndK::MakeKeys(cmyk.size(), ofCmyk.kInk), {}};
   for (const double level : levels) series.levels.push_back({level, levels});
   auto grid = TProcDataStructure::Make(cmyk.size(), {std::move(series)});
   if (!grid) return nullptr;
@@ -27,8 +26,8 @@ std::shared_ptr<TProcFileData> Sample(TProc& press, const TProc::CmykInks& cmyk,
   if (press.ToXYZ(device, xyz, {}) != 0) return nullptr;
 
   TProcFileData::Layout layout{
-      .grid = std::move(*grid), .inks = {}, .kInk = ofCmyk.GetKInk(), .colours = TProcFileData::Colours::XYZ};
-  for (const auto& [name, group] : ofCmyk.GetHeader().inks) layout.inks.emplace_back(group, name);
+      .grid = std::move(*grid), .inks = {}, .kInk = ofCmyk.kInk, .colours = TProcFileData::Colours::XYZ};
+  for (const auto& [name, group] : ofCmyk.inks) layout.inks.emplace_back(group, name);
   auto data = std::make_shared<TProcFileData>(press.GetLibrary(), std::move(layout));
   const auto& [geometry, observer, illuminant] = data->GetConditions();
   for (std::size_t i = count; i-- > 0;) {
@@ -48,10 +47,10 @@ std::shared_ptr<TProc> TProcNAndK::Clone() {
   return std::make_shared<TProcNAndK>(*this);
 }
 
-std::vector<int> TProcNAndK::MakeKeys(const TProc& proc) {
+std::vector<int> TProcNAndK::MakeKeys(int inks, int black) {
   std::vector<int> keys;
-  for (int ink = 0, next = 1; ink < proc.GetNrInks(); ++ink)
-    keys.push_back(ink == proc.GetKInk() ? int{TProcDataStructure::kPrimary} : next++);
+  for (int ink = 0, next = 1; ink < inks; ++ink)
+    keys.push_back(ink == black ? int{TProcDataStructure::kPrimary} : next++);
   return keys;
 }
 
@@ -60,17 +59,17 @@ std::shared_ptr<TProc> TProcNAndK::MakeOfCmyk(const std::shared_ptr<TProc>& pres
   const auto cmyk = press->GetCmykInks();
   if (!factory || press->GetNrInks() < std::ssize(cmyk)) return nullptr;
   if (press->IsInkProc()) return factory->MakeProc(press->GetName(), cmyk);
-  TProcEmpty ofCmyk(press->GetLibrary());
-  ofCmyk.CopyHeader(*press, cmyk);
+  ProcHeader ofCmyk = SelectInks(press->GetHeader(), cmyk);
+  ofCmyk.inkIds.clear();
 
   const auto measured = std::dynamic_pointer_cast<TProcData>(press);
   const auto all = measured ? measured->GetData() : nullptr;
   auto data = all ? all->Select(cmyk, true) : nullptr;
   const bool isOneSeries = data && data->IsComplete() && data->GetStructure().GetSeries().size() == 1 &&
-                           data->GetStructure().GetPrimaryInk(0) == ofCmyk.GetKInk();
+                           data->GetStructure().GetPrimaryInk(0) == ofCmyk.kInk;
   if (!isOneSeries) data = Sample(*press, cmyk, ofCmyk);
   if (!data) return nullptr;
-  const auto made = std::make_shared<TProcNAndK>(ofCmyk.GetHeader(), std::move(data));
+  const auto made = std::make_shared<TProcNAndK>(std::move(ofCmyk), std::move(data));
   made->SetName(factory->MakeUniqueName());
   return made;
 }

@@ -16,7 +16,7 @@ class TProcNAndK : public TProcData {
   std::shared_ptr<TProc> Clone() override;
 
   // Those of its series: black is the primary ink.
-  static std::vector<int> MakeKeys(const TProc& proc);
+  static std::vector<int> MakeKeys(int inks, int black);
 
   // Cyan, magenta, yellow and black of a press with more inks. Where they were measured together it has the
   // same measurements; else it is sampled. It has a name of its own, and null stands for a press without

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -53,6 +54,9 @@ struct ProcHeader {
 
 // Files that tell of more inks are damaged.
 inline constexpr int kMostInks = 64;
+
+// The header with those inks alone, in that order. They keep their ids.
+ProcHeader SelectInks(ProcHeader whole, std::span<const int> inks);
 
 // The header of a process of which nothing else is known.
 ProcHeader MakeProcHeader(const TQor::ProcInfo& info);

@@ -67,6 +67,18 @@ ProcHeader MakeHeaderOfKind(std::string_view type, std::string_view subtype) {
   return header;
 }
 
+ProcHeader SelectInks(ProcHeader whole, std::span<const int> inks) {
+  const auto allInks = std::exchange(whole.inks, {});
+  const auto allIds = std::exchange(whole.inkIds, {});
+  const int black = std::exchange(whole.kInk, -1);
+  for (const int ink : inks) {
+    if (ink == black) whole.kInk = static_cast<int>(whole.inks.size());
+    whole.inks.push_back(allInks.at(ink));
+    whole.inkIds.push_back(allIds.at(ink));
+  }
+  return whole;
+}
+
 TProc::TProc(std::shared_ptr<TLibrary> library, ProcHeader header) : TQorObj(std::move(library)) {
   FillData(std::move(header));
 }
@@ -92,25 +104,6 @@ void TProc::FillData(ProcHeader header) {
   if (header_.kInk >= GetNrInks()) header_.kInk = -1;
   UpdateTemperature(*GetLibrary(), header_);
   ForgetInkNames();
-}
-
-void TProc::CopyHeader(const TProc& source, std::span<const int> inks) {
-  ProcHeader header = source.GetHeaderCopy();
-  if (inks.empty()) return FillData(std::move(header));
-  const auto sourceInks = std::exchange(header.inks, {});
-  header.inkIds.clear();
-  const auto extraInks = GetInksInInkSet(TQor::InkSet::CMYKOGV);
-  for (std::size_t i = 0; i < inks.size(); ++i) {
-    if (inks[i] >= 0)
-      header.inks.push_back(sourceInks.at(inks[i]));
-    else if (i < extraInks.size())
-      header.inks.push_back({extraInks[i].GetInkName(), extraInks[i].GetBookName()});
-  }
-  if (header.kInk >= 0) {
-    const auto black = std::ranges::find(inks, header.kInk);
-    header.kInk = black == inks.end() ? -1 : static_cast<int>(black - inks.begin());
-  }
-  FillData(std::move(header));
 }
 
 bool TProc::IsPrintProc() const {

@@ -287,10 +287,9 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // Whether it has more than cyan, magenta, yellow and black, and what these print alone is known. Else it
   // makes no sense to prefer them.
   bool KnowsCmykAlone() { return GetNrInks() > 4 && (!IsMCProc() || HasCMYSeries()); }
-  // What may print by the policy. Where that is WithinTolerance, other inks join in a second attempt.
-  InkLimits KeepToPolicy(TQor::CmykPolicy policy, const InkLimits& limits) {
-    return policy != TQor::CmykPolicy::Off && KnowsCmykAlone() ? KeepToCmyk(limits) : limits;
-  }
+  // What may print by the policy. Where that is WithinTolerance, other inks join in a second attempt, or at
+  // once where only they may print.
+  InkLimits KeepToPolicy(TQor::CmykPolicy policy, const InkLimits& limits);
 
   // ---- searching the inks of a colour: tproc_match.cpp ----
   struct MatchOptions {
@@ -334,7 +333,6 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   virtual std::optional<std::string_view> GetFileExtension() const { return std::nullopt; }
   // "cmn", "icc" or "cloudproc".
   virtual std::string GetDefaultSubFolder();
-  std::string GetSubFolder();  // of a loose copy that of its source
   // Of the kind's file, whether it is there or not; for another name where Save would put it.
   fs::path GetFilePath(std::string_view area);
   fs::path GetFilePath(std::string_view area, std::string_view name);
@@ -417,9 +415,6 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   bool NoteEdits();
 
   void FillData(ProcHeader header);
-  // Of the inks those of the selection, in that order, where a negative number stands for the ink of that
-  // place in cyan, magenta, yellow, black, orange, green and violet. An empty selection means all.
-  void CopyHeader(const TProc& source, std::span<const int> inks = {});
 
   // ---- what a kind brings ----
   // Init... runs under the library's loading lock. Is...Initialised may be asked at the same time on any
@@ -500,6 +495,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // Nothing when it cannot be written.
   std::optional<std::string> MakeFileContent();
   bool PutOn(std::shared_ptr<const TWFC> background);
+  std::string TellGroundIsLost() const;                                // why such a process isn't stored
   TQor::CloudState& GetCloudStateOf(std::string_view name, int area);  // 1 is "r", any other "w"
   // Null for what is no copy. Tells when the process has changed since it was fetched or published.
   CloudInfo GetCloudInfoToSave();
@@ -515,7 +511,6 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   std::atomic<bool> hasEdits_ = false;  // more than counted references is still to be written
   std::atomic<bool> hasLeftLibrary_ = false;
   bool isLoading_ = false, usedToBeCloud_ = false;
-  std::string subFolder_;
   std::shared_ptr<const TBackgrCorr> correction_;
   static constexpr std::int64_t kNotRead = -2;
   std::atomic<std::int64_t> fileTime_ = kNotRead;

@@ -1,8 +1,8 @@
+#include <boost/filesystem/operations.hpp>
 #include <sstream>
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
-#include "library/time_stamp.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/streams/field_stream.h"
@@ -77,7 +77,6 @@ void TProc::Clear() {
     newCloudInfo_.reset();
   }
   isModified_ = hasEdits_ = false;
-  subFolder_.clear();
   fileTime_ = kNotRead;
 }
 
@@ -87,8 +86,6 @@ std::string TProc::GetDefaultSubFolder() {
   if (const auto& registration = GetRegistration()) return registration->GetSubFolder();
   return IsCloudCache() || IsUsedToBeCloud() ? "cloudproc" : "cmn";
 }
-
-std::string TProc::GetSubFolder() { return subFolder_.empty() ? GetDefaultSubFolder() : subFolder_; }
 
 std::shared_ptr<TProcRegAndBuild> TProc::GetRegAndBuild() {
   const auto factory = GetLibrary()->GetProcFac();
@@ -110,11 +107,11 @@ fs::path TProc::GetFilePath(std::string_view area, std::string_view name) {
 
 std::int64_t TProc::GetFileTime() {
   if (fileTime_ == kNotRead) {
-    std::int64_t time = -1;
     const auto& registration = GetRegistration();
-    if (registration && !IsEmptyProc())
-      GetFileModificationTime(time, GetFilePath(registration->IsReadOnly() ? "r" : "w"));
-    fileTime_ = time;
+    boost::system::error_code isMissing;  // then it is -1
+    const bool hasFile = registration && !IsEmptyProc();
+    fileTime_ =
+        hasFile ? fs::last_write_time(GetFilePath(registration->IsReadOnly() ? "r" : "w"), isMissing) : -1;
   }
   return fileTime_;
 }
@@ -130,6 +127,12 @@ bool TProc::MayTakeName(std::string_view name, bool overwrite, const TProc* othe
   const bool maySaveAgain = overwrite && (IsLoaded() || !IsUsedToBeCloud());
   return !IsExistingNonDirectory(GetFilePath("r", name)) &&
          (maySaveAgain || !IsExistingNonDirectory(GetFilePath("w", name)));
+}
+
+std::string TProc::TellGroundIsLost() const {
+  return "\"" + GetName() +
+         "\" prints on another ground than its paper, which no file of a process can hold. " +
+         "An ICC profile of it can.";
 }
 
 std::optional<std::string> TProc::MakeFileContent() {
@@ -150,9 +153,10 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
   const auto factory = GetLibrary()->IsLoaded() ? GetLibrary()->GetProcFac() : nullptr;
   if (!factory || !GetFileExtension() || name.size() > kLongestProcName || header_.inks.size() > kMostInks)
     return -1;
-  // A file has no room for a background, and whoever asks for the name means the process as it is stored.
-  if (background_ || (IsDatabaseProc() && !EqualsCi(name, GetName()))) {
-    const auto copy = Copy(background_ ? GetName() : name);
+  if (background_) return refuse(TellGroundIsLost());
+  // Whoever asks for the name means the process as it is stored.
+  if (IsDatabaseProc() && !EqualsCi(name, GetName())) {
+    const auto copy = Copy(name);
     return copy ? copy->Save(name, overwrite, progress) : -1;
   }
   if (!MayReplaceShared(name)) return -1;
@@ -173,11 +177,11 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
   if (other) other->Load();  // its holders go on with what it was
   // Others may be reading the name of a listed process.
   if (name != GetName()) {
+    if (!IsEmptyProc() && Load() != 0) return -1;  // from the file of the former name
     SetName(name);
     header_.profile.clear();
   }
   if (!header_.guiName.empty()) SetGuiName(name);
-  const fs::path file = GetFilePath("w");
   std::optional<std::string> content;
   if (!IsEmptyProc()) {
     content = MakeFileContent();
@@ -198,9 +202,8 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
   SetRegistration(registration);
   SetIsDatabaseProc(true);
   header_.sourcePath = registration->GetPath();
-  subFolder_.clear();
   fileTime_ = kNotRead;
-  if (IsICCProc() && header_.profile != file) header_.profile = file;
+  if (const fs::path file = GetFilePath("w"); IsICCProc() && header_.profile != file) header_.profile = file;
   return factory->KeepProc(shared_from_this());
 }
 
@@ -209,7 +212,6 @@ std::shared_ptr<TProc> TProc::Copy(std::string_view newName, std::shared_ptr<con
   const auto copy = Clone();
   if (!copy || !copy->PutOn(std::move(background))) return nullptr;
   copy->Load();
-  copy->subFolder_ = GetDefaultSubFolder();
   copy->SetRegistration(nullptr);
   copy->SetIsDatabaseProc(false);
   copy->SetName(newName);
@@ -226,6 +228,10 @@ int TProc::Export(std::ostream& out, const ProcessList& streams, const Progress&
     if (progress) progress(percent);
   };
   report(10);
+  if (background_) {
+    error_mess_fl(TellGroundIsLost());
+    return -1;
+  }
   if (!ForBinaryStream(out) || GetErrorCode() != 0) {
     error_mess_fl("TProc::Export : Cannot export process " + GetName());
     SetError(0);

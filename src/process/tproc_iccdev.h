@@ -63,7 +63,6 @@ class TProcICCDev : public TProc {
   // Inks are found by the reverse of the colours, or by the profile's own table: where the caller prefers
   // that of a profile made elsewhere, when it is forced, and for profiles over Lab. The table prints on the
   // own paper with all inks: other requests always go the other way.
-  bool GetForceB2A() const { return forcesB2A_; }
   void SetForceB2A(bool force) { forcesB2A_ = force; }
 
   // Whether XYZ are adapted from the profile's white to that of the library's default illuminant.

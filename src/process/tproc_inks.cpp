@@ -59,6 +59,13 @@ InkLimits TProc::KeepToCmyk(InkLimits limits) const {
   return limits;
 }
 
+InkLimits TProc::KeepToPolicy(TQor::CmykPolicy policy, const InkLimits& limits) {
+  if (policy == TQor::CmykPolicy::Off || !KnowsCmykAlone()) return limits;
+  InkLimits kept = KeepToCmyk(limits);
+  const bool leavesNone = std::ranges::count(kept.mask, true) == 0;
+  return leavesNone && policy == TQor::CmykPolicy::WithinTolerance ? limits : kept;
+}
+
 bool TProc::IsCMYMask(const std::vector<bool>& inkMask) const {
   return SelectsCmyOnly(GetNrInks(), inkMask, GetCmykInks());
 }

@@ -24,12 +24,10 @@ ProcHeader MakeHeader(const TProc& process, std::span<const int> inks, std::stri
   part.full = whole.full;
   part.isSpectral = whole.isSpectral;
   part.isComplete = whole.isComplete;
-  for (const int ink : inks) {
-    if (ink == whole.kInk) part.kInk = static_cast<int>(part.inks.size());
-    part.inks.push_back(whole.inks.at(ink));
-    part.inkIds.push_back(whole.inkIds.at(ink));
-  }
-  return part;
+  part.kInk = whole.kInk;
+  part.inks = whole.inks;
+  part.inkIds = whole.inkIds;
+  return SelectInks(std::move(part), inks);
 }
 
 }  // namespace

@@ -5,8 +5,10 @@
 
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
+#include "platform/files/library_files.h"
 #include "platform/files/locks.h"
 #include "platform/icc/iccprofile.h"
+#include "platform/text/messages.h"
 #include "platform/text/names.h"
 #include "process/tproc_iccdev.h"
 #include "process/tproc_registration.h"
@@ -105,18 +107,28 @@ std::shared_ptr<FileLock> IccFolder::Lock() const {
 int IccFolder::Put(TProc& proc, std::optional<std::string> content, const Origin& makeOrigin) {
   const auto lock = Lock();
   if (!lock) return -1;
+  fs::path file = proc.GetFilePath("w");
+  if (file.filename().native().starts_with('.')) {
+    error_mess_fl("The name of a profile can't begin with a point, as that of " + proc.GetName() + " does.");
+    return -1;
+  }
   const auto origin = makeOrigin();
-  const fs::path file = proc.GetFilePath("w");
   // Whoever is killed in between leaves nothing of a new profile, and an old one that can be renewed.
-  const auto saveOrigin = [&] {
-    boost::system::error_code ignored;
-    fs::create_directories(origin->file.parent_path(), ignored);
-    return SaveFile(origin->file, *origin->content);
-  };
+  const auto saveOrigin = [&] { return SaveLibraryFile(origin->file, *origin->content); };
   const bool isNew = !IsExistingNonDirectory(file);
   if (origin && isNew && !saveOrigin()) return -1;
   if (content && !SaveFile(file, *content)) return -1;
   if (origin && !isNew && !saveOrigin()) return -1;
+  // The name of the file is that of the process, in the same letters.
+  if (const fs::path spelled =
+          file.parent_path() / TQor_EncodeIllegalCharacters(proc.GetName(), kProfileFileSet);
+      spelled != file && proc.GetHeader().profile.empty()) {
+    boost::system::error_code failed;
+    fs::rename(file, spelled, failed);
+    if (failed) return -1;
+    profiles_.erase(file.filename().native());
+    file = spelled;
+  }
   const auto state = GetFileState(file);
   if (!state) return 0;  // removed by another program since: the next synchronising takes it off the list
   profiles_.insert_or_assign(file.filename().native(), *state);

@@ -6,11 +6,11 @@
 #include "platform/files/files.h"
 #include "platform/files/joint_files.h"
 #include "platform/files/locks.h"
+#include "platform/resourcedb/marked_text.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "platform/text/names.h"
 #include "platform/text/numbers.h"
-#include "platform/text/topic_text.h"
 #include "platform/text/words.h"
 #include "process/tproc.h"
 #include "process/tproc_registration.h"
@@ -139,8 +139,6 @@ std::optional<ProcHeader> HeaderOf(const RdbTopic& topic) {
 // ---- the file ----
 
 constexpr std::string_view kSummary = "proc_global";
-// The summary names the topic that ends the file, so that a file cut off in the middle is known.
-constexpr std::string_view kLastTopic = "last", kEnd = "end";
 
 std::string TopicOf(const std::string& name) {
   std::string topic(TProcFac::ProcTopicPrefix);
@@ -149,14 +147,6 @@ std::string TopicOf(const std::string& name) {
   if (EqualsCi(topic, kSummary))
     topic.replace(TProcFac::ProcTopicPrefix.size(), 1, name.front() == 'g' ? "~67" : "~47");
   return topic;
-}
-
-// False for a file that lost its end, or all it held. Zeros are what failed disks leave.
-bool IsWhole(const TopicText& index, std::string_view bytes) {
-  const RdbTopic* const summary = index.Find(kSummary, NameCase::exact);
-  const std::string* const last = summary ? FindItem(*summary, kLastTopic) : nullptr;
-  return !index.Topics().empty() && bytes.find('\0') == bytes.npos &&
-         (!last || index.Find(*last, NameCase::exact));
 }
 
 // Renews what the index tells of itself.
@@ -178,9 +168,6 @@ void Summarise(TopicText& index) {
   summary.Set("date", time_get_date(), NameCase::exact);
   summary.Set(count, std::to_string(all), NameCase::exact);
   for (const auto& [name, number] : byType) summary.Set(name, std::to_string(number), NameCase::exact);
-  summary.Remove(kLastTopic, NameCase::exact);
-  summary.items.emplace(summary.items.begin(), kLastTopic, kEnd);
-  index.Add(kEnd, NameCase::exact);
 }
 
 class ProcessIndex : public TProcRegAndBuild {
@@ -224,9 +211,9 @@ class ProcessIndex : public TProcRegAndBuild {
 
 ProcessIndex::Content ProcessIndex::ReadContent() const {
   if (!GetFileState(GetPath())) return {TopicText::Parse(kEmptyProcessIndex), true};
-  const auto bytes = ReadFile(GetPath());
-  TopicText text = TopicText::Parse(bytes.value_or(""));
-  const bool isWhole = bytes && IsWhole(text, *bytes);
+  auto [text, end] = MarkedText::Parse(ReadFile(GetPath()).value_or(""), kSummary);
+  // One without a topic has lost all it held.
+  const bool isWhole = end != MarkedText::End::missing && !text.Topics().empty();
   return {std::move(text), isWhole};
 }
 
@@ -256,8 +243,7 @@ std::vector<std::shared_ptr<TProc>> ProcessIndex::Read(const Listed& listed) {
   const auto known = std::exchange(known_, {});
   for (const RdbTopic& topic : index.Topics()) {
     auto header = HeaderOf(topic);
-    // The last one may have lost items.
-    if (!header || (!isWhole && &topic == &index.Topics().back())) continue;
+    if (!header) continue;
     header->fileName = header->name;
     header->sourcePath = GetPath();
     header->registration = shared_from_this();
@@ -284,7 +270,7 @@ int ProcessIndex::Change(const std::function<void(TopicText&)>& change,
   if (!isWhole) return -1;
   change(index);
   Summarise(index);
-  std::string text = index.Format("=");
+  std::string text = MarkedText::Format(index, "=");
   if (files.empty()) {
     if (!SaveFile(GetPath(), text)) return -1;
   } else {

@@ -7,9 +7,12 @@
 #include "library/tlibrary.h"
 #include "measured/tprocmc.h"
 #include "measured/tprocnandk.h"
+#include "platform/icc/iccprofile.h"
 #include "platform/text/messages.h"
+#include "platform/text/names.h"
 #include "platform/text/numbers.h"
 #include "platform/text/reasons.h"
+#include "process/missing_process.h"
 #include "process/tproc_iccdev.h"
 #include "process/tproc_part.h"
 #include "process/tproc_pseudo.h"
@@ -176,7 +179,7 @@ std::shared_ptr<TProc> TProcFac::FindPresentProc(std::string_view name) {
 std::shared_ptr<TProc> TProcFac::MakeProc(std::string_view name) {
   if (name.empty()) return nullptr;
   auto proc = AddProcReference(FindPresentProc(name));
-  if (!proc) error_mess_fl(ThereIsNo("process", name, ScanProcesses()));
+  if (!proc) error_mess_fl(ExplainMissingProcess(*this, name));
   return proc;
 }
 
@@ -287,4 +290,13 @@ std::shared_ptr<TProc> TProcFac::MakeXYZProc(double kelvin) {
 
 std::shared_ptr<TProc> TProcFac::MakeLabProc(double kelvin) {
   return MakePseudoProc<TProcLabD50>("lab_", kelvin);
+}
+
+std::string ExplainMissingProcess(const TProcFac& processes, std::string_view name) {
+  const FoundFile file = processes.GetLibrary()->SearchFile("icc", name, {}, FileName::encoded,
+                                                            ReportMissing::no, kProfileFileSet);
+  const bool isDamaged =
+      !name.empty() && file.status == 0 && TICCDeviceProf::WithoutTables(file.path).GetError() != 0;
+  return isDamaged ? "The profile " + Ostrel::ToUTF8String(file.path) + " is damaged, or none."
+                   : ThereIsNo("process", name, processes.ScanProcesses());
 }

@@ -136,7 +136,7 @@ class TProcFac : public TQorObjFac {
     TQor::ProcInfo info{};
   };
   // `sourceRows` gets the row of each patch, -1 for a computed one. Empty when that fails, and `error` tells
-  // why; otherwise it tells the rows that were left out.
+  // why; otherwise it tells the rows that were left out, and those that the press misses.
   std::shared_ptr<TProc> MakeProcFromCGATS(const Charts& charts, std::vector<int>* sourceRows,
                                            std::string* error);
   // The weighted mean of presses with the same chart, saved under a free name; 0 or -1.
@@ -225,8 +225,6 @@ class TProcFac : public TQorObjFac {
   std::shared_ptr<TProc> FindPresentProc(std::string_view name);
   std::vector<Registration> Registrations() const;
   int CountLink(std::string_view name, void (TProc::*count)());
-  // With a message about the function for an unknown one.
-  std::shared_ptr<TProc> FindProcFor(std::string_view function, std::string_view name) const;
   // Null for a stream of an unknown kind, and for one that is cut or damaged.
   std::shared_ptr<TProc> ReadProc(std::istream& in, const TProc::Progress& progress) const;
   std::shared_ptr<TProc> FindOnPaper(const std::shared_ptr<TProc>& proc);

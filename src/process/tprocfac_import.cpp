@@ -4,6 +4,7 @@
 
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
+#include "platform/icc/iccmethod.h"
 #include "platform/icc/iccprofile.h"
 #include "platform/text/digests.h"
 #include "platform/text/messages.h"
@@ -85,6 +86,13 @@ std::shared_ptr<TProc> TProcFac::ImportICCProfile(const fs::path& file, std::str
     const std::string path = "\"" + Ostrel::ToUTF8String(file) + "\"";
     error_mess_fl(content ? path + " is no ICC profile of a press or screen."
                           : "There is no file " + path + ".");
+    return nullptr;
+  }
+  constexpr int kAnyIntent = -1;
+  if (!proc->GetProfile()->GetMethod({TICCMethodContext::ToXYZ, kAnyIntent})) {
+    error_mess_fl("\"" + Ostrel::ToUTF8String(file) +
+                  "\" doesn't tell what its inks print: the profile lacks a " +
+                  "table from device values to Lab, or has one for other inks than its header says.");
     return nullptr;
   }
   return proc->Save(name, false) == 0 ? MakeProc(name) : nullptr;

@@ -1,12 +1,13 @@
 #include <algorithm>
 
 #include "devicelink/cached_profile.h"
+#include "ink/database/tinkdatabase.h"
 #include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
 #include "platform/text/names.h"
-#include "platform/text/reasons.h"
 #include "platform/text/words.h"
+#include "process/missing_process.h"
 #include "process/tprocfac.h"
 
 namespace {
@@ -89,7 +90,7 @@ void TProcFac::KeepListed(const std::shared_ptr<TProc>& proc) {
 
 int TProcFac::ProcCopy(std::string_view from, std::string_view to, bool overwrite) {
   const auto source = FindProc(from);
-  if (!source) error_mess_fl(ThereIsNo("process", from, ScanProcesses()));
+  if (!source) error_mess_fl(ExplainMissingProcess(*this, from));
   const auto copy = source ? source->Copy(to) : nullptr;
   return copy ? copy->Save(to, overwrite) : -1;
 }
@@ -131,15 +132,19 @@ int TProcFac::RemoveProc(std::string_view name, InUse inUse) {
   if (!proc || !IsListedInWritable(*proc)) {
     error_mess_fl(proc
                       ? "The process \"" + proc->GetName() + "\" came with the library, and can't be removed."
-                      : ThereIsNo("process", name, ScanProcesses()));
+                      : ExplainMissingProcess(*this, name));
     return -1;
   }
   if (inUse == InUse::keep) {
     const bool isHeld = IsHeld(proc);
     const auto strategies = ListStrategiesForProfile(*GetLibrary(), name);
-    if (isHeld || !strategies.empty()) {
+    const auto inks = GetLibrary()->GetInkDatabase();
+    const auto books = inks ? inks->GetBooksOfPress(name) : std::vector<std::string>();
+    if (isHeld || !strategies.empty() || !books.empty()) {
       error_mess_fl("The process \"" + proc->GetName() + "\" is in use" +
-                    (strategies.empty() ? "." : " by the strategy \"" + strategies.front() + "\"."));
+                    (!strategies.empty() ? " by the strategy \"" + strategies.front() + "\"."
+                     : !books.empty()    ? " by the ink book \"" + books.front() + "\"."
+                                         : "."));
       return -2;
     }
   }

@@ -48,17 +48,15 @@ std::vector<double> FindTones(std::span<const TRefinementPair> pairs, int ink) {
 struct ReplacedTone {
   ToneCurve before, after, ofColours;
 
-  // Solid ink stays solid.
-  // The new curve gives what the old one gave.
+  // The new curve gives what the old one gave. Solid ink stays solid, wherever the two end.
   ToneCurve KeepInks() const {
     return [was = before, is = after](double percent) {
-      return percent < 100 ? InverseOf(is, was(percent)) : 100;
+      return InverseOf(is, percent < 100 ? was(percent) : 100);
     };
   }
   // The new curve does what the colours did on top of the old one.
   ToneCurve LeaveOutColours() const {
-    return
-        [colours = ofColours](double percent) { return percent < 100 ? InverseOf(colours, percent) : 100; };
+    return [colours = ofColours](double percent) { return InverseOf(colours, percent); };
   }
 };
 

@@ -3,6 +3,7 @@
 #include "platform/cloud/wire.h"
 #include "platform/text/json_text.h"
 
+using Cloud::Local::Refused;
 using nlohmann::json;
 
 namespace Server {
@@ -18,15 +19,6 @@ void AddChanges(const Cloud::RepoAPIFunction& request, std::vector<Deed>& deeds)
     if (child->GetChildFunctions().empty() && !Cloud::OnlyReads(*child)) deeds.push_back(ToDeed(*child));
     AddChanges(*child, deeds);
   }
-}
-
-Answered Run(Cloud::Local::LocalBackend& repository, const json& call) {
-  const auto request = Cloud::Wire::ToRequest(call.at("request"));
-  repository.RunOnce(call.at("once").get<std::string>(), call.at("repositoryId").get<std::string>(),
-                     *request);
-  std::vector<Deed> deeds{ToDeed(*request)};
-  AddChanges(*request, deeds);
-  return {Cloud::Wire::FromAnswers(*request).dump(), std::move(deeds)};
 }
 
 json Search(Cloud::Local::LocalBackend& repository, const json& call) {
@@ -48,17 +40,63 @@ json Ask(Cloud::Local::LocalBackend& repository, const std::string& name, const 
   throw std::invalid_argument("No such call: " + name);
 }
 
+// With those inside of it.
+std::size_t CountRequests(const Cloud::RepoAPIFunction& request) {
+  const auto* bulk = std::get_if<Cloud::Requests::Bulk>(&request.Data().what);
+  std::size_t count = 1;
+  if (bulk)
+    for (const auto& [name, child] : bulk->requests) count += CountRequests(*child);
+  return count;
+}
+
+// What goes wrong is the client's fault.
+template <class Work>
+auto Read(Work&& work) try {
+  return work();
+} catch (const std::exception& failure) {
+  throw Refused{422, std::string("Not a call: ") + failure.what()};
+}
+
+json ToDocument(std::string text) {
+  constexpr std::size_t kMostMemory = 64'000'000;
+  if (MeasureJson(text).memory > kMostMemory) throw Refused{413, "The call holds too many values"};
+  auto document = JsonFromText(std::move(text));
+  if (!document) throw std::invalid_argument("Damaged JSON, or too many levels of it");
+  return *std::move(document);
+}
+
 }  // namespace
 
-Answered Answer(Cloud::Local::LocalBackend& repository, const std::string& text) try {
-  const auto document = JsonFromText(text);
-  if (!document) throw std::invalid_argument("Damaged JSON, or too many levels of it");
-  const auto& [name, call] = Cloud::Wire::OnlyMember(*document);
-  if (name == "Run") return Run(repository, call);
-  const json answer = Ask(repository, name, call);
-  return {answer.dump(), {{name, call.value("accountId", ""), answer.at("status").get<int>()}}};
-} catch (const std::exception& failure) {
-  throw Cloud::Local::Refused{422, std::string("Not a call: ") + failure.what()};
+Call::Call(std::string text) {
+  Read([&] {
+    document_ = ToDocument(std::move(text));
+    const auto& [name, call] = Cloud::Wire::OnlyMember(document_);
+    if (name != "Run") return;
+    repository_ = call.at("repositoryId").get<std::string>();
+    once_ = call.at("once").get<std::string>();
+    request_ = Cloud::Wire::ToRequest(call.at("request"));
+    constexpr std::size_t kMostRequests = 10'000;
+    if (CountRequests(*request_) > kMostRequests)
+      throw Refused{413, "A call has at most " + std::to_string(kMostRequests) + " requests"};
+    if (!Cloud::OnlyReads(*request_)) changes_ = repository_;
+    document_ = nullptr;
+  });
+}
+
+Answered Call::Answer(Cloud::Local::LocalBackend& repository) const {
+  return Read([&]() -> Answered {
+    if (request_) return Run(repository);
+    const auto& [name, call] = Cloud::Wire::OnlyMember(document_);
+    const json answer = Ask(repository, name, call);
+    return {answer.dump(), {{name, call.value("accountId", ""), answer.at("status").get<int>()}}};
+  });
+}
+
+Answered Call::Run(Cloud::Local::LocalBackend& repository) const {
+  repository.RunOnce(once_, repository_, *request_);
+  std::vector<Deed> deeds{ToDeed(*request_)};
+  AddChanges(*request_, deeds);
+  return {Cloud::Wire::FromAnswers(*request_).dump(), std::move(deeds)};
 }
 
 }  // namespace Server

@@ -18,8 +18,21 @@ struct Answered {
   std::vector<Deed> deeds;  // the call, then all changes inside of it
 };
 
-// What the repository answers to the call of a client, both as JSON; see wire.h. Throws Refused for a text
-// that is no call.
-Answered Answer(Cloud::Local::LocalBackend& repository, const std::string& call);
+// A call of a client, as JSON; see wire.h. Both functions throw Refused for what is no call.
+class Call {
+ public:
+  explicit Call(std::string text);
+  // The repository that it changes; empty when it only reads.
+  const std::string& Changes() const { return changes_; }
+  // As JSON, too.
+  Answered Answer(Cloud::Local::LocalBackend& repository) const;
+
+ private:
+  Answered Run(Cloud::Local::LocalBackend& repository) const;
+
+  nlohmann::json document_;
+  Cloud::Request request_;  // null for other calls than "Run"
+  std::string repository_, once_, changes_;
+};
 
 }  // namespace Server

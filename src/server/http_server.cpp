@@ -29,6 +29,7 @@
 #include "platform/cloud/local/streams.h"
 #include "server/answer.h"
 #include "server/log_line.h"
+#include "server/shares.h"
 
 namespace Server {
 namespace {
@@ -40,6 +41,7 @@ using asio::awaitable;
 using asio::use_awaitable;
 using asio::ip::tcp;
 using boost::system::error_code;
+using Cloud::Local::Allowance;
 using Cloud::Local::Database;
 using Cloud::Local::kPart;
 using Cloud::Local::Refused;
@@ -47,22 +49,54 @@ using Cloud::Local::Storage;
 using Parser = http::request_parser<http::empty_body>;  // of heads; bodies are read as they are
 using SecureStream = asio::ssl::stream<beast::tcp_stream>;
 
-constexpr std::size_t kStep = 65'536;          // bytes that have a time limit together
-constexpr std::size_t kLargeCall = 1'000'000;  // bytes from which on calls take turns: each needs much memory
+constexpr std::size_t kStep = 65'536;  // bytes that have a time limit together
+
+// Bytes of calls above kStep that are at work at a time: each takes many times its size.
+constexpr std::size_t kRoomForCalls = 16'000'000;
 
 // Bytes of memory that all uploads share. The more of a stream is stored at once, the less often the disk is
 // waited for; but each upload may always hold one part.
-constexpr std::size_t kRoomForUploads = 100'000'000;
+constexpr std::size_t kRoomForUploads = 50'000'000;
 
 template <class Work>
 awaitable<std::invoke_result_t<Work&>> Carry(Work work) {
   co_return work();
 }
 
+// Work on the storage, which counts towards the share of whoever it is for. What it waits for others doesn't.
+class Effort {
+ public:
+  explicit Effort(Share& share, Allowance allowance = {.time = std::chrono::hours(1), .memory = SIZE_MAX})
+      : allowance(allowance), share_(share) {}
+  ~Effort() { share_.AddWork(time_ - allowance.waited); }
+  Effort(const Effort&) = delete;
+
+  // On any thread.
+  template <class Work>
+  void Do(Work&& work) {
+    struct Clock {
+      ~Clock() { time += Share::Clock::now() - begin; }
+      Share::Clock::duration& time;
+      const Share::Clock::time_point begin = Share::Clock::now();
+    };
+    const Clock clock{time_};
+    work();
+  }
+
+  Allowance allowance;
+
+ private:
+  Share& share_;
+  Share::Clock::duration time_{};
+};
+
 // What all connections share. Its own thread alone uses it, but for the storage.
 struct Site {
   Site(const Settings& settings, std::shared_ptr<Storage> storage)
-      : limits(settings.limits), log(settings.log), storage(std::move(storage)) {}
+      : limits(settings.limits),
+        log(settings.log),
+        storage(std::move(storage)),
+        shares(settings.limits.requests, settings.limits.connections / 2) {}
 
   // The result of work on the storage, on a thread that may wait.
   template <class Work>
@@ -74,12 +108,17 @@ struct Site {
   // The same in a transaction; throws Refused.
   template <class Work>
   auto Transact(Storage::Purpose purpose, Work work) {
-    return Await(workers, [this, purpose, work]() mutable {
+    return Await(purpose == Storage::Purpose::Read ? readers : writers, [this, purpose, work]() mutable {
       std::invoke_result_t<Work&, Database&> result;
       const auto refused = storage->Transact(purpose, [&](Database& database) { result = work(database); });
       if (refused) throw *refused;
       return result;
     });
+  }
+  // For whoever changes this repository or stream.
+  Room& TurnToWrite(const std::string& changed) {
+    return turnsToWrite[storage->HasOneWriter() ? 0
+                                                : std::hash<std::string>()(changed) % turnsToWrite.size()];
   }
 
   const Limits limits;
@@ -88,7 +127,10 @@ struct Site {
   std::size_t connections = 0;
   std::vector<beast::tcp_stream*> waiting;  // for a request, the longest first
   bool isStopping = false;
-  asio::thread_pool workers{16}, workersOnLargeCalls{2};
+  Shares shares;
+  Room largeCalls{kRoomForCalls};
+  std::vector<Room> turnsToWrite = std::vector<Room>(256);
+  asio::thread_pool readers{8}, writers{8};
 };
 
 // While it lives, the connection may be closed: nobody has asked it for anything.
@@ -129,7 +171,10 @@ std::string Identifier(const Parser& request) {
 template <class Stream>
 class Connection {
  public:
-  Connection(Site& site, Stream stream) : site_(site), stream_(std::move(stream)) { ++site_.connections; }
+  Connection(Site& site, Stream stream)
+      : site_(site), stream_(std::move(stream)), share_(site.shares.Of({})) {
+    ++site_.connections;
+  }
   ~Connection() { --site_.connections; }
   Connection(const Connection&) = delete;
 
@@ -181,9 +226,10 @@ class Connection {
     site_.log(ToText(line));
     if (loss) std::rethrow_exception(loss);
     if (refused && isAnswered_) co_return false;  // a stream was replaced while it was read
+    if (refused && refused->status == kTooManyRequests) co_await Pause(std::chrono::seconds(1));
     if (refused) co_await Send(request, refused->status, "text/plain; charset=utf-8", refused->message);
     if (bodyLeft_ > 0) co_await Drain();
-    co_return request.keep_alive();
+    co_return bodyLeft_ == 0 && request.keep_alive();
   }
 
   awaitable<void> Do(Parser& request, LogLine& line) {
@@ -206,34 +252,69 @@ class Connection {
     if (size > site_.limits.call) throw Refused{413, "The call is too large"};
     line.user = co_await site_.Transact(
         Storage::Purpose::Read, [&](Database& database) { return Cloud::Local::SignIn(database, token); });
+    share_ = site_.shares.Of(line.user);
+    const Share::Request begun(*share_);
     co_await Invite(request);
     line.bytes = size;
-    const std::string call = co_await ReadBody(size);
-    const auto answer = [&] {
-      Cloud::Local::LocalBackend repository({}, site_.storage, token);
-      return Server::Answer(repository, call);
-    };
-    auto& workers = size < kLargeCall ? site_.workers : site_.workersOnLargeCalls;
-    Answered answered = co_await site_.Await(workers, answer);
+    Answered answered;
+    Room::Part outgoing(share_->answers);
+    co_await AnswerCall(token, size, answered, outgoing);
     line.deeds = std::move(answered.deeds);
     co_await Send(request, 200, "application/json", answered.text);
+  }
+
+  awaitable<void> AnswerCall(const std::string& token, std::size_t size, Answered& answered,
+                             Room::Part& outgoing) {
+    Room::Part incoming(share_->calls), turn(share_->turn), large(site_.largeCalls);
+    co_await incoming.Take(size);
+    std::string text = co_await ReadBody(size);
+    co_await TakeTurn(turn);
+    if (size > kStep) co_await large.Take(size);
+
+    Effort effort(*share_, {.time = site_.limits.work, .memory = site_.limits.answer});
+    Cloud::Local::LocalBackend repository({}, site_.storage, token, &effort.allowance);
+    std::optional<Server::Call> call;
+    const auto answer = [&] { answered = call->Answer(repository); };
+    const auto read = [&] {
+      call.emplace(std::move(text));
+      if (call->Changes().empty()) answer();
+    };
+    co_await site_.Await(site_.readers, [&] { effort.Do(read); });
+    Room::Part turnToWrite(site_.TurnToWrite(call->Changes()));
+    if (!call->Changes().empty()) {
+      co_await turnToWrite.Take(1);
+      co_await site_.Await(site_.writers, [&] { effort.Do(answer); });
+    }
+    co_await outgoing.Take(answered.text.size());
+  }
+
+  awaitable<void> TakeTurn(Room::Part& turn) {
+    co_await turn.Take(1);
+    const auto rest = share_->Rest(site_.shares.CountActive());
+    if (rest == Share::Clock::duration::zero() || site_.isStopping) co_return;
+    asio::steady_timer pause(stream_.get_executor(), rest);
+    co_await pause.async_wait(use_awaitable);
   }
 
   awaitable<void> Receive(Parser& request, LogLine& line) {
     const std::string id = Identifier(request);
     const std::size_t size = BodySize(request);
+    const Share::Request begun(*share_);
     Cloud::Local::Upload upload(id, size);
     line.deeds.front().target = co_await site_.Transact(
         Storage::Purpose::Read, [&](Database& database) { return Cloud::Local::FindUpload(database, id); });
     co_await Invite(request);
     do {
       const std::size_t room = std::max(kPart, kRoomForUploads / site_.connections);
-      const std::string bytes = co_await ReadBody(std::min(size - line.bytes, room));
-      co_await site_.Transact(Storage::Purpose::Write, [&](Database& database) {
-        upload.Add(database, line.bytes, bytes);
-        return true;
-      });
-      line.bytes += bytes.size();
+      const std::size_t next = std::min(size - line.bytes, room);
+      Room::Part incoming(share_->calls), turn(share_->turn), turnToWrite(site_.TurnToWrite(id));
+      co_await incoming.Take(next);
+      const std::string bytes = co_await ReadBody(next);
+      co_await TakeTurn(turn);
+      co_await turnToWrite.Take(1);
+      co_await Transact(Storage::Purpose::Write,
+                        [&](Database& database) { upload.Add(database, line.bytes, bytes); });
+      line.bytes += next;
     } while (line.bytes < size);
     line.deeds.front().status = 200;
     co_await Send(request, 200, "text/plain", {});
@@ -241,22 +322,37 @@ class Connection {
 
   awaitable<void> Deliver(Parser& request, LogLine& line) {
     const std::string id = Identifier(request);
+    const Share::Request begun(*share_);
     const Cloud::Local::Stream stream = co_await site_.Transact(
         Storage::Purpose::Read, [&](Database& database) { return Cloud::Local::FindStream(database, id); });
     line.deeds.front().target = stream.node;
     const auto size = static_cast<std::size_t>(stream.size);
     co_await SendHead(request, 200, "application/octet-stream", size);
-    std::string part;
     while (line.bytes < size) {
-      co_await site_.Transact(Storage::Purpose::Read, [&](Database& database) {
+      Room::Part outgoing(share_->answers), turn(share_->turn);
+      co_await TakeTurn(turn);
+      co_await outgoing.Take(std::min(size - line.bytes, kPart));
+      std::string part;
+      co_await Transact(Storage::Purpose::Read, [&](Database& database) {
         part.clear();
         Cloud::Local::ReadPart(database, id, static_cast<std::int64_t>(line.bytes), part);
-        return true;
       });
+      turn.GiveBack();
       co_await SendBytes(part);
       line.bytes += part.size();
     }
     line.deeds.front().status = 200;
+  }
+
+  // In a transaction, for this client.
+  template <class Work>
+  awaitable<void> Transact(Storage::Purpose purpose, Work work) {
+    Effort effort(*share_);
+    std::optional<Refused> refused;
+    const auto transact = [&] { refused = site_.storage->Transact(purpose, work, &effort.allowance); };
+    co_await site_.Await(purpose == Storage::Purpose::Read ? site_.readers : site_.writers,
+                         [&] { effort.Do(transact); });
+    if (refused) throw *refused;
   }
 
   // Clients with much to send ask first whether it is wanted.
@@ -307,12 +403,26 @@ class Connection {
     }
   }
 
-  // A connection that is closed while bytes come in loses the answer that explains why.
+  // A connection that is closed while bytes come in loses the answer that explains why. Each user has one at
+  // a time that isn't, and it costs little.
   awaitable<void> Drain() {
+    Room::Part drain(share_->drain);
+    if (!drain.TryTake()) co_return;
     Lowest().socket().shutdown(tcp::socket::shutdown_send);
-    Lowest().expires_after(std::chrono::seconds(2));
     std::string bytes(kStep, '\0');
-    for (;;) co_await Lowest().async_read_some(asio::buffer(bytes), use_awaitable);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
+    while (std::chrono::steady_clock::now() < end) {
+      Lowest().expires_at(end);
+      co_await Lowest().async_read_some(asio::buffer(bytes), use_awaitable);
+      co_await Pause(std::chrono::milliseconds(1));
+    }
+  }
+
+  // Whoever needs the connection more may have it meanwhile.
+  awaitable<void> Pause(std::chrono::milliseconds time) {
+    const Waiting waiting(site_, Lowest());
+    asio::steady_timer pause(stream_.get_executor(), time);
+    co_await pause.async_wait(use_awaitable);
   }
 
   std::string Client() {
@@ -325,6 +435,7 @@ class Connection {
   beast::flat_buffer buffer_;  // what has come, but isn't read
   std::uint64_t bodyLeft_ = 0;
   bool isAnswered_ = false;
+  std::shared_ptr<Share> share_;  // of whoever has signed in here last: streams need no token
 };
 
 template <class Stream>
@@ -364,12 +475,13 @@ std::unique_ptr<asio::ssl::context> ReadCertificate(const Settings& settings) {
 class HttpServer::Listener {
  public:
   Listener(const Settings& settings, std::shared_ptr<Storage> storage)
-      : site_(settings, std::move(storage)), secure_(ReadCertificate(settings)) {
+      : settings_(settings), site_(settings, std::move(storage)), secure_(ReadCertificate(settings)) {
     const tcp::endpoint endpoint = ToEndpoint(settings.address);
     if (!secure_ && !endpoint.address().is_loopback())
       throw std::runtime_error("Without a certificate only this machine is served, at 127.0.0.1 or [::1]");
     Listen(endpoint);
     asio::co_spawn(network_, Accept(), asio::detached);
+    AwaitHangup();
     signals_.async_wait([this](error_code failure, int) {
       if (!failure) End();
     });
@@ -397,9 +509,29 @@ class HttpServer::Listener {
     address_ = address.str();
   }
 
+  void AwaitHangup() {
+    hangups_.async_wait([this](error_code failure, int) {
+      if (failure) return;
+      if (secure_) RenewCertificate();
+      AwaitHangup();
+    });
+  }
+
+  // Connections that are there keep the one they have.
+  void RenewCertificate() {
+    Deed deed{"ReadCertificate", settings_.certificate, 200};
+    try {
+      secure_ = ReadCertificate(settings_);
+    } catch (const std::runtime_error& failure) {
+      deed = {deed.operation, failure.what(), 500};
+    }
+    site_.log(ToText({.client = "-", .user = {}, .deeds = {deed}}));
+  }
+
   void End() {
     site_.isStopping = true;
     signals_.cancel();
+    hangups_.cancel();
     acceptor_.close();
     for (beast::tcp_stream* const stream : site_.waiting) stream->close();
   }
@@ -433,12 +565,13 @@ class HttpServer::Listener {
       asio::co_spawn(network_, Serve(site_, std::move(stream)), asio::detached);
   }
 
+  const Settings settings_;
   Site site_;
-  const std::unique_ptr<asio::ssl::context> secure_;
+  std::unique_ptr<asio::ssl::context> secure_;
   asio::io_context network_{1};
   tcp::acceptor acceptor_{network_};
   std::string address_;
-  asio::signal_set signals_{network_, SIGTERM, SIGINT};
+  asio::signal_set signals_{network_, SIGTERM, SIGINT}, hangups_{network_, SIGHUP};
 };
 
 HttpServer::HttpServer(const Settings& settings, std::shared_ptr<Storage> storage)

@@ -13,8 +13,11 @@ class Storage;
 namespace Server {
 
 struct Limits {
-  std::size_t connections = 900;  // below the files that a process may open, which are 1024 on most systems
-  std::size_t call = 32'000'000;  // bytes
+  std::size_t connections = 900;    // below the files that a process may open, which are 1024 on most systems
+  std::size_t requests = 100;       // that one user has begun
+  std::size_t call = 16'000'000;    // bytes
+  std::size_t answer = 48'000'000;  // bytes of memory
+  std::chrono::milliseconds work{10'000};  // for one call, while nobody else is waited for
   std::chrono::milliseconds head{60'000};  // from the end of an answer to the end of the next request's head
   std::chrono::milliseconds step{30'000};  // for each 64 KB of a body, on their way in or out
 };
@@ -32,6 +35,7 @@ struct Settings {
 // HTTP, and a text.
 //
 // One thread serves all connections, so that slow ones cost none; work on the storage has threads of its own.
+// Users have equal shares of both, see shares.h, and a call that takes more than its limits is refused (413).
 class HttpServer {
  public:
   // Listens. Throws std::runtime_error for settings that can't be used.
@@ -39,7 +43,8 @@ class HttpServer {
   ~HttpServer();
 
   std::string Address() const;  // "https://127.0.0.1:8443"
-  // Until Stop, SIGTERM or SIGINT; then requests that have begun are answered first.
+  // Until Stop, SIGTERM or SIGINT; then requests that have begun are answered first. SIGHUP reads the
+  // certificate again, for new connections.
   void Run();
   void Stop();  // from any thread
 

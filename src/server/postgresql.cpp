@@ -19,6 +19,7 @@ using Cloud::Local::Blob;
 using Cloud::Local::Interrupted;
 using Cloud::Local::Purpose;
 using Cloud::Local::Refused;
+using Cloud::Local::TooCostly;
 using Cloud::Local::Unavailable;
 
 using Connection = std::unique_ptr<PGconn, decltype([](PGconn* connection) { PQfinish(connection); })>;
@@ -65,7 +66,8 @@ const auto& kMark =
   const bool isCut = state.empty() || state.starts_with("57P") || PQstatus(connection) == CONNECTION_BAD;
   const bool isInConflict = state.starts_with("40");
   if (isInConflict || (isCut && !isCommitting)) throw Interrupted(message);
-  constexpr std::string_view lockNotAvailable = "55P03";
+  constexpr std::string_view queryCanceled = "57014", lockNotAvailable = "55P03";
+  if (state == queryCanceled) throw TooCostly();
   if (isCut || state == lockNotAvailable) throw Unavailable(message);
   throw std::runtime_error(message);
 }
@@ -141,8 +143,13 @@ class Pipeline {
     }
     const Result end(PQgetResult(connection_.get()));
     if (PQresultStatus(end.get()) != PGRES_PIPELINE_SYNC) Fail(connection_.get(), end.get(), isCommitting_);
+    NoteSize(PQresultMemorySize(last.get()));
     return last;
   }
+
+  // A connection never gives back the memory that its largest message took.
+  void NoteSize(std::size_t size) { hasGrown_ |= size > 8'000'000; }
+  bool HasGrown() const { return hasGrown_; }
 
  private:
   void Sent(int isSent) {
@@ -152,7 +159,7 @@ class Pipeline {
 
   Connection connection_;
   int waiting_ = 0;  // answers
-  bool isCommitting_ = false;
+  bool isCommitting_ = false, hasGrown_ = false;
 };
 
 class Statement : public Cloud::Local::Statement {
@@ -202,6 +209,10 @@ class Statement : public Cloud::Local::Statement {
   void Reset() override {
     found_.reset();
     row_ = -1;
+    kept_.clear();
+    values_.clear();
+    sizes_.clear();
+    formats_.clear();
   }
 
  private:
@@ -212,6 +223,7 @@ class Statement : public Cloud::Local::Statement {
     return kept_[parameter] = std::move(value);
   }
   void Set(int parameter, const char* value, std::size_t size, int format) {
+    pipeline_.NoteSize(size);
     const auto count = static_cast<std::size_t>(parameter) + 1;
     if (values_.size() < count) {
       values_.resize(count);
@@ -253,7 +265,12 @@ class Handle : public Cloud::Local::Handle {
   void Lock(const std::string& what) override {
     lock_.Bind(0, what);
     lock_.Change();
+    pipeline_.Await();
   }
+  void LimitTime(std::chrono::milliseconds time) override {
+    pipeline_.Run(("SET LOCAL statement_timeout = " + std::to_string(time.count())).c_str());
+  }
+  bool HasGrown() const override { return pipeline_.HasGrown(); }
   std::unique_ptr<Cloud::Local::Statement> Prepare(const std::string& sql) override {
     return std::make_unique<Statement>(pipeline_, std::to_string(++prepared_), sql);
   }
@@ -282,6 +299,8 @@ class Postgresql : public Cloud::Local::Store {
       throw Refused{503, std::string("No repository in the database ") + PQdb(connection.get())};
     return std::make_unique<Handle>(std::move(connection));
   }
+
+  bool HasOneWriter() const override { return false; }
 
  private:
   std::string address_;

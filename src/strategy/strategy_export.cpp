@@ -8,7 +8,7 @@
 #include "library/tlibrary.h"
 #include "platform/curves/resource.h"
 #include "platform/files/files.h"
-#include "platform/resourcedb/resource_file.h"
+#include "platform/resourcedb/marked_text.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "process/tproc.h"
@@ -24,9 +24,7 @@ using TQor::InkBookType;
 using TQor::InkInfo;
 
 std::string ExportToStream(TColTransf& strategy) {
-  const auto text = rdb_open();
-  strategy.WriteRdbOutput(*text, strategy.GetSettings().linkName);
-  return rdb_text(*text).Format("=\t");
+  return MarkedText::Format(strategy.WriteRdbOutput(strategy.GetSettings().linkName), "=\t");
 }
 
 namespace {

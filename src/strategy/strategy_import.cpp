@@ -56,11 +56,10 @@ namespace {
 // stored is whole in itself: a program that is killed leaves a library that opens.
 class Importing {
  public:
-  Importing(TColTransf& strategy, const fs::path& file, StrategyArchive archive,
-            const TransferProgress& progress)
+  Importing(TColTransf& strategy, StrategyArchive archive, const TransferProgress& progress)
       : strategy_(strategy),
         library_(*strategy.GetLibrary()),
-        text_{TopicText::Parse(archive.text), TTimeStamp(file, false)},
+        text_(StrategyFile::Parse(archive.text)),
         archive_(std::move(archive)),
         progress_(progress) {}
 
@@ -95,6 +94,7 @@ class Importing {
   bool CheckText() {
     if (archive_.type != strategy_.GetType() || text_.GetType() != archive_.type)
       return Fail("Archive is not a Color Strategy.");
+    if (text_.isDamaged) return Fail("The strategy in the archive is damaged");
     if (std::max(archive_.engineVersion, text_.GetEngineVersion()) > kEngineVersion)
       return Fail("The strategy needs a newer version of the engine");
     std::string product;
@@ -415,7 +415,7 @@ int ImportStrategy(TColTransf& strategy, const fs::path& file, const TransferPro
   auto archive = ReadStrategyArchive(file, ArchivePart::all, failure);
   if (!archive) return strategy.Fail("TColTransf::Import : " + ExplainFailure(failure, file));
   auto tags = std::move(archive->privateTags);
-  if (!Importing(strategy, file, *std::move(archive), progress).Import()) return -1;
+  if (!Importing(strategy, *std::move(archive), progress).Import()) return -1;
   privateTags = std::move(tags);
   if (progress) progress(100);
   return 0;

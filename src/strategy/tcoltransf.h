@@ -13,7 +13,6 @@
 #include <type_traits>
 #include <vector>
 
-#include "library/time_stamp.h"
 #include "platform/files/files.h"
 #include "strategy/job/conversion_job.h"
 #include "strategy/job/ink_converter.h"
@@ -22,7 +21,6 @@
 
 class ColTransfLogger;
 class TopicText;
-struct Rdb;
 struct StrategyFile;
 
 // Inks of the destination that converted colours may use from now on, and those that they may not, by number.
@@ -77,6 +75,9 @@ class TColTransf : public InkConverter {
   void SetName(std::string_view name);
   // Whether it is not stored under its name.
   bool IsUnsaved() const { return !isSaved_; }
+  // Whether its file could not be read, or was damaged. Then it converts nothing and cannot be saved, until
+  // it gets processes.
+  bool IsLost() const { return isLost_ && settings_.source.empty(); }
   // What the library lacked when the file was read that names it.
   const std::string& GetLacks() const { return lacks_; }
 
@@ -293,7 +294,7 @@ class TColTransf : public InkConverter {
   enum class TextFor { Storage, Hash };
   // The same for strategies that convert alike, whatever they are called. It changes with every setting.
   std::string GetContentHash();
-  void WriteRdbOutput(Rdb& file, std::string_view linkName, TextFor purpose = TextFor::Storage);
+  TopicText WriteRdbOutput(std::string_view linkName, TextFor purpose = TextFor::Storage);
   // All settings anew, for a strategy that has nothing loaded.
   void ReadText(const TopicText& text);
   // All settings anew from another strategy, whose cached link comes along. Without one it is made anew: what
@@ -348,6 +349,10 @@ class TColTransf : public InkConverter {
   // ---- tcoltransf_load.cpp ----
   void ForgetSettings();
   void TakeFile(const StrategyFile& file);
+  void FailToLoad(const std::string& reason);
+  bool CheckFile(const StrategyFile& file);
+  // False, with the error set, when nobody can tell what it converts between.
+  bool HasProcesses();
   // The rest follows from processes.
   void TakeSettings(const TopicText& text, StrategySettings settings);
   // What the file does not tell, or tells only for the inks of the destination; null without that.
@@ -392,7 +397,7 @@ class TColTransf : public InkConverter {
   int Run(int count, const std::function<int(ConversionJob&)>& convert);
   int FailWithUnclearJob(std::string_view operation);
 
-  bool isSaved_ = false;
+  bool isSaved_ = false, isLost_ = false;
   std::string lacks_;
 
   // Under the policy Cached: the link that it had before a setting changed.
@@ -400,7 +405,6 @@ class TColTransf : public InkConverter {
     std::string product{}, name{};
   } formerLink_;
   std::shared_ptr<TProcLink> cachedLink_;  // that came along, until it is stored
-  std::optional<TTimeStamp> fileTime_;
 
   std::optional<std::set<TQor::InkInfo>> referencedInks_;
 

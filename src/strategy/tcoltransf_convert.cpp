@@ -55,6 +55,7 @@ std::shared_ptr<ConversionJob> TColTransf::PrepareJob(ConversionRequest request)
   using Clock = std::chrono::steady_clock;
   const auto start = Clock::now();
   const auto loaded = GetLibrary()->StayLoaded();
+  if (!HasProcesses()) return nullptr;
   const JobProgress progress(request.progress);
   request.inks = NameInksOfJob(request.inks);
   ConversionJob::Prepared prepared;

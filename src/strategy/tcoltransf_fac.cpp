@@ -109,7 +109,7 @@ TColTransfFac::Strategy TColTransfFac::GetColTransf(std::string_view name, Share
   if (share == Share::own && shared != shared_.end()) return shared->second;
 
   const Strategy strategy = Make(file->first, StrategyFile::Read(file->second.path));
-  if (!strategy) return nullptr;
+  if (!strategy || strategy->IsLost()) return nullptr;
   if (share == Share::own) {
     shared_[strategy->GetName()] = strategy;
   } else {

@@ -4,6 +4,7 @@
 #include "cloud/cloud_state.h"
 #include "exchange/version_record.h"
 #include "library/tlibrary.h"
+#include "platform/files/library_files.h"
 #include "platform/files/locks.h"
 #include "platform/text/messages.h"
 #include "platform/text/reasons.h"
@@ -107,16 +108,15 @@ bool TColTransfFac::StoreText(const std::string& name, TQor::ColTransfType type,
   const auto loading = GetLibrary()->LockLoading();
   const fs::path path = GetLibrary()->GetPath("coltrfrm", name, "ctr", "w", FileName::encoded);
   const auto former = path.empty() ? std::nullopt : ReadFile(path);
-  GetLibrary()->MakeProduct("coltrfrm", TLibrary::Areas::onlyWritable);
   const auto store = [&](const std::optional<std::string>& content) {
-    const bool isStored = content ? SaveFile(path, *content) : TLibrary::RemoveFile(path);
+    const bool isStored = content ? SaveLibraryFile(path, *content) : TLibrary::RemoveFile(path);
     Relist(name);
     RenewMarker();
     return isStored;
   };
   if (path.empty() || !store(text)) return false;
   const Stored* const stored = FindStored(name);
-  if (!stored || stored->strategy->GetType() != type) {
+  if (!stored || stored->strategy->IsLost() || stored->strategy->GetType() != type) {
     store(former);
     return false;
   }

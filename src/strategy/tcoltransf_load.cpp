@@ -64,7 +64,30 @@ std::shared_ptr<TColTransf> TColTransf::Load(std::shared_ptr<TLibrary> library, 
 void TColTransf::ForgetSettings() {
   SetError({}, false);
   settings_ = StrategySettings(type_);
+  isLost_ = false;
   Discard(kNothingElse);
+}
+
+void TColTransf::FailToLoad(const std::string& reason) {
+  isLost_ = true;
+  Fail("TColTransf::LoadColTransf() : Color Strategy " + reason);
+}
+
+bool TColTransf::CheckFile(const StrategyFile& file) {
+  if (file.isDamaged)
+    FailToLoad(name_ + " could not be loaded: the file " + Ostrel::ToUTF8String(file.path) + " is damaged");
+  return !file.isDamaged;
+}
+
+bool TColTransf::HasProcesses() {
+  const std::string& link = settings_.linkName;
+  // Some older files leave their processes to the link.
+  const bool isLinkLost = settings_.source.empty() && !link.empty() && !HasStoredLink();
+  if (IsLost())
+    Fail("The strategy " + name_ + " could not be read, and has no processes.");
+  else if (isLinkLost)
+    Fail("The library lacks the device link " + link + ", which has the processes of the strategy " + name_);
+  return !IsLost() && !isLinkLost;
 }
 
 void TColTransf::ReloadFromFile(std::string_view name) {
@@ -74,7 +97,6 @@ void TColTransf::ReloadFromFile(std::string_view name) {
     formerLink_ = {};
     cachedLink_.reset();
     isSaved_ = false;
-    fileTime_.reset();
     ownFile_ = {};
   } else {
     UnloadLinks();
@@ -87,19 +109,18 @@ void TColTransf::ReloadFromFile(std::string_view name) {
       GetLibrary()->SearchFile("coltrfrm", source, "ctr", FileName::encoded, ReportMissing::no);
   const auto file = found.status == 0 ? StrategyFile::Read(found.path) : std::nullopt;
   if (!file) {
-    Fail("TColTransf::LoadColTransf() : Color Strategy " + source +
-         (found.status == 0 ? " could not be loaded: empty file" : " not found"));
+    FailToLoad(source + (found.status == 0 ? " could not be loaded: empty file" : " not found"));
     return;
   }
   if (isOwn) return TakeFile(*file);
   const std::string own = std::exchange(name_, source);
-  ReadText(file->text);
+  if (CheckFile(*file)) ReadText(file->text);
   name_ = own;
 }
 
 void TColTransf::TakeFile(const StrategyFile& file) {
+  if (!CheckFile(file)) return;
   ReadText(file.text);
-  fileTime_ = file.time;
   ownFile_ = {file.path, file.state};
   isSaved_ = true;
   if (file.isCutOff)

@@ -4,7 +4,7 @@
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
-#include "platform/resourcedb/resource_file.h"
+#include "platform/resourcedb/marked_text.h"
 #include "platform/text/digests.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
@@ -29,6 +29,7 @@ bool TColTransf::CheckValues() {
   if (!GetLibrary()->IsLoaded()) return fail("The library is closed.");
   if (settings_.linkPolicy == Policy::Named && settings_.linkName.empty())
     return fail("No Process Link selected for CMYK.");
+  if (!HasProcesses()) return false;
   if (!NeedsDeviceLink()) return true;
 
   const bool isStored = HasStoredLink();
@@ -50,9 +51,11 @@ bool TColTransf::CheckValues() {
   return true;
 }
 
-bool TColTransf::IsFileChanged() const { return IsUsable() && fileTime_ && !fileTime_->IsUpToDate(); }
+bool TColTransf::IsFileChanged() const { return IsUsable() && IsReplaced(); }
 
-std::int64_t TColTransf::GetLastModificationDate() const { return fileTime_ ? fileTime_->GetTime() : -1; }
+std::int64_t TColTransf::GetLastModificationDate() const {
+  return ownFile_.state ? ownFile_.state->seconds : -1;
+}
 
 int TColTransf::Save(std::string_view name, std::string_view area, const TProcLink::Progress& progress) {
   const std::string caller = "TColTransf::Save : ";
@@ -73,11 +76,10 @@ int TColTransf::Save(std::string_view name, std::string_view area, const TProcLi
   const bool isLinkNew = hasLink && !EqualsCi(settings_.linkName, name);
   if (isLinkNew && LoadCMYKProcLink({.makesTables = true, .progress = progress}) != 0) return -1;
 
-  const auto text = rdb_open();
-  WriteRdbOutput(*text, hasLink ? name : settings_.linkName);
+  const TopicText text = WriteRdbOutput(hasLink ? name : settings_.linkName);
   GetLibrary()->MakeProduct("coltrfrm", TLibrary::Areas::onlyWritable);
   AtomicFile file(path);
-  file.Stream() << rdb_text(*text).Format("=\t");
+  file.Stream() << MarkedText::Format(text, "=\t");
   // The link stands before the file tells of it, but a full disk shows before the old link is replaced.
   const auto fail = [&] {
     return Fail("TColTransf::WriteRdbOutput : Cannot create file " + Ostrel::ToUTF8String(path));
@@ -91,7 +93,6 @@ int TColTransf::Save(std::string_view name, std::string_view area, const TProcLi
   if (hasLink) settings_.linkName = name;
   cachedLink_.reset();
   formerLink_ = {};
-  fileTime_.emplace(path, false);
   ownFile_ = {path, GetFileState(path)};
   isSaved_ = true;
   return 0;
@@ -121,13 +122,12 @@ void TColTransf::DeleteFormerLink(std::string_view name, bool hasLink) {
 
 std::string TColTransf::GetContentHash() {
   const Error error = error_;  // asking for processes may leave one
-  const auto text = rdb_open();
-  WriteRdbOutput(*text, settings_.linkName, TextFor::Hash);
+  const TopicText text = WriteRdbOutput(settings_.linkName, TextFor::Hash);
   error_ = error;
-  return MD5String(rdb_text(*text).Format("=\t"));
+  return MD5String(text.Format("=\t"));
 }
 
-void TColTransf::WriteRdbOutput(Rdb& file, std::string_view linkName, TextFor purpose) {
+TopicText TColTransf::WriteRdbOutput(std::string_view linkName, TextFor purpose) {
   const bool isForStorage = purpose == TextFor::Storage;
   // The same strategy is shared at one site, and not yet at another.
   const int shared = GetDGCs().empty() ? kFirstWithSharedObjects : kFirstWithSharedCurves;
@@ -159,5 +159,7 @@ void TColTransf::WriteRdbOutput(Rdb& file, std::string_view linkName, TextFor pu
     warn("Too many percentages of ink " + namesOf(modification.ink));
     return true;
   });
-  WriteSettings(file, settings, facts);
+  TopicText text;
+  WriteSettings(text, settings, facts);
+  return text;
 }

@@ -214,15 +214,20 @@ TEST_F(ColourExchange, TellsWhyTheRepositoryDoesNotAnswer) {
   const CloudRepository::Person& stranger = cloud.southPeople[Role::Users];
   struct {
     std::string domain, token, why;
-  } cases[] = {{"https://127.0.0.1:1", user.token, "connect"},
-               {cloud.Domain(), "expired", "Not signed in"},
-               {cloud.Domain(), stranger.token, "does not belong to the account"}};
+    PublishResult published;
+    PublishChangesResult changed;
+  } cases[] = {{"https://127.0.0.1:1", user.token, "connect", PublishResult::RepositoryFailed,
+                PublishChangesResult::RepositoryFailed},
+               {cloud.Domain(), "expired", "Not signed in", PublishResult::NotAuthorized,
+                PublishChangesResult::RepositoryFailed},
+               {cloud.Domain(), stranger.token, "does not belong to the account",
+                PublishResult::NotAuthorized, PublishChangesResult::Forbidden}};
   for (const Kind& kind : kKinds) {
     kind.make(here.library, kind.name);
     ASSERT_EQ(TQor_PublishColorObjectToCloud(here.library, KeyOf(kind), {}).first, PublishResult::Success);
     kind.make(there.library, kind.name);
   }
-  for (const auto& [domain, token, why] : cases) {
+  for (const auto& [domain, token, why, published, changed] : cases) {
     for (const Site* site : {&here, &there})
       TQorVanuCloudConnectionManager(site->library).SetSessionCredentials(domain, token);
     const auto expectReason = [&] {
@@ -246,9 +251,11 @@ TEST_F(ColourExchange, TellsWhyTheRepositoryDoesNotAnswer) {
       EXPECT_THAT(download.second, HasSubstr(why));
       TQor_CachedCloudColorObjectSetHasEditRights(here.library, kind.name, kind.type, true);
       const auto changes = TQor_PublishCloudColorObjectChanges(here.library, kind.name, kind.type, {});
-      EXPECT_EQ(changes.first, PublishChangesResult::RepositoryFailed);
+      EXPECT_EQ(changes.first, changed);
       EXPECT_THAT(changes.second, HasSubstr(why));
-      EXPECT_THAT(TQor_PublishColorObjectToCloud(there.library, KeyOf(kind), {}).second, HasSubstr(why));
+      const auto publication = TQor_PublishColorObjectToCloud(there.library, KeyOf(kind), {});
+      EXPECT_EQ(publication.first, published);
+      EXPECT_THAT(publication.second, HasSubstr(why));
     }
   }
 }

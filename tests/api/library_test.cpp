@@ -174,9 +174,9 @@ TEST(HostPaths, FitTheirBufferOrAreRefused) {
 TEST(HostConfiguration, FollowsItsFileWhenReloaded) {
   const LibraryTree tree;
   const auto library = tree.Open();
-  const auto ask = [&] { return TQor_GetConfigItem(library, "B2A", "kstart", 33); };
+  const auto ask = [&] { return TQor_GetConfigItem(library, "B2A", "intermediateresolutionsize", 33); };
   EXPECT_EQ(ask(), 33);
-  ASSERT_TRUE(SaveFile(tree.root / "w/cmn/qor.cfg", "[B2A]\nkstart = 40\n"));
+  ASSERT_TRUE(SaveFile(tree.root / "w/cmn/qor.cfg", "[B2A]\nintermediateresolutionsize = 40\n"));
   EXPECT_EQ(ask(), 33);
   EXPECT_EQ(TQor_ReloadConfig(library), 0);
   EXPECT_EQ(ask(), 40);

@@ -35,6 +35,14 @@ std::shared_ptr<TColTransf> Between(const Library& library, const char* source, 
 TEST(Mistakes, LeaveATextThatHelps) {
   const TemporaryFolder folder;
   const std::string empty = folder.Path().string(), profile = (SampleLibrary() / "r/icc" / kCoated).string();
+  const std::string withoutLab = (folder.Path() / "without.icc").string(),
+                    saysRgb = (folder.Path() / "rgb.icc").string();
+  std::string bytes = ReadFile(profile).value();
+  bytes.replace(16, 4, "RGB ");
+  SaveFile(saysRgb, bytes);
+  bytes.replace(16, 4, "CMYK");
+  for (const std::string tag : {"A2B0", "A2B1", "A2B2"}) bytes.replace(bytes.find(tag), 3, "xyz");
+  SaveFile(withoutLab, bytes);
   const struct {
     std::function<bool(const Library&)> succeeds;
     std::string text;
@@ -52,6 +60,10 @@ TEST(Mistakes, LeaveATextThatHelps) {
        "There is no file \"/no/such.icc\"."},
       {[&](auto& l) { return TQor_ProcNewImportICC(l, profile.c_str(), kUncoated) != nullptr; },
        "There is a process \"Uncoated press.icc\" already"},
+      {[&](auto& l) { return TQor_ProcNewImportICC(l, withoutLab.c_str(), "New.icc") != nullptr; },
+       "doesn't tell what its inks print"},
+      {[&](auto& l) { return TQor_ProcNewImportICC(l, saysRgb.c_str(), "New.icc") != nullptr; },
+       "doesn't tell what its inks print"},
       {[](auto& l) {
          const double cyan[] = {0, 1, 1, 1};
          double lab[3];

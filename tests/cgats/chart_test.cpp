@@ -9,6 +9,7 @@
 
 #include "cgats/chart_grid.h"
 #include "cgats/table_patch.h"
+#include "ink/tink.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "measured/press_of_charts.h"
@@ -126,6 +127,135 @@ TEST_F(Charts, OfExtraInksHaveTheirColumnsInAnyOrder) {
   }
 }
 
+// An ink of a chart: its letter, by which it is printed, and how the press should call it.
+struct NamedInk {
+  char letter;
+  TQor::InkInfo name;
+};
+
+std::vector<NamedInk> AnyInks(std::mt19937& random) {
+  const std::size_t count = 3 + random() % 5;
+  std::string letters = "cmyrogbv";
+  std::ranges::shuffle(letters, random);
+  if (count <= 4) {
+    letters.resize(3);
+    if (count == 4) letters += 'k';
+  } else {
+    std::vector<char> further{"ro"[random() % 2], 'g', "bv"[random() % 2]};
+    std::ranges::shuffle(further, random);
+    letters = "cmyk" + std::string(further.begin(), further.begin() + count - 4);
+  }
+  std::ranges::shuffle(letters, random);
+  std::vector<NamedInk> inks;
+  for (const char letter : letters)
+    inks.push_back(
+        {letter, TQor::InkInfo(static_cast<TQor::InkSetInk>(std::string_view("cmykrogbv").find(letter)))});
+  return inks;
+}
+
+struct NamedChart {
+  std::string text;
+  InkSet requested = InkSet::Unknown;
+};
+
+// In one of the ways of naming inks that such a chart allows.
+NamedChart NameInks(std::string text, std::vector<NamedInk>& inks, std::mt19937& random) {
+  std::string set, further;
+  for (const char letter : std::string_view("cmykrogbv"))
+    if (std::ranges::count(inks, letter, &NamedInk::letter) > 0) set += letter - 'a' + 'A';
+  const std::string number = std::to_string(inks.size()) + "CLR_";
+  const auto nameField = [&](std::size_t ink, const std::string& name) {
+    text.replace(text.find(number + std::to_string(ink + 1)), number.size() + 1, name);
+  };
+  const bool isInkSet = set == "CMY" || set.starts_with("CMYK");
+  const auto way = isInkSet ? random() % 5 : 3 + random() % 2;
+  if (way == 0) {
+    for (std::size_t i = 0; i < inks.size(); ++i)
+      nameField(i, set + '_' + static_cast<char>(inks[i].letter - 'a' + 'A'));
+    return {text};
+  }
+  if (way == 1 && set != "CMYK") return {text, TQor::InkSetFromName(set)};
+  if (way == 2 && set.size() > 4) {
+    int spot = 0;
+    for (std::size_t i = 0; i < inks.size(); ++i)
+      nameField(i, std::string_view("cmyk").find(inks[i].letter) != std::string::npos
+                       ? std::string("CMYK_") + static_cast<char>(inks[i].letter - 'a' + 'A')
+                       : "SPOT_" + std::to_string(++spot));
+    return {text, TQor::InkSetFromName(set)};
+  }
+  std::string colorants = "TQOR_COLORANTS \"custom\"\n";
+  for (std::size_t i = 0; i < inks.size(); ++i) {
+    if (way == 4 && inks[i].letter != 'k') inks[i].name = {"house", std::string("Special ") + inks[i].letter};
+    const std::string book = inks[i].name.GetBookName() + '/';
+    colorants += "TQOR_COLORANT_" + std::to_string(i + 1) + " \"" + (way == 4 || i % 2 == 0 ? book : "") +
+                 inks[i].name.GetInkName() + "\"\n";
+  }
+  return {text.insert(text.find("BEGIN_DATA_FORMAT"), colorants)};
+}
+
+TEST_F(Charts, MakePressesOfTheInksThatTheyName) {
+  constexpr int kCharts = 500;
+  std::mt19937 random(48);
+  for (int i = 0; i < kCharts; ++i) {
+    std::vector<NamedInk> inks = AnyInks(random);
+    std::string letters;
+    for (const NamedInk& ink : inks) letters += ink.letter;
+    const Press press(letters);
+    const auto [text, requested] = NameInks(WriteFile(Measure(press, SmallChart(letters))), inks, random);
+    SCOPED_TRACE(letters + "\n" + text.substr(0, text.find("BEGIN_DATA\n")));
+    const auto table = std::make_shared<TCgats>(TCgats::FromText(text));
+    const auto made =
+        MakePressOfCharts(handle_->Get(), {.tables = {table.get()}, .inkSet = requested}, nullptr, &error_);
+    ASSERT_TRUE(made) << error_;
+    const auto names = made->GetInkInfo();
+    ASSERT_EQ(names.size(), inks.size());
+    for (const auto& [letter, name] : inks) {
+      const std::size_t place = std::ranges::find(names, name) - names.begin();
+      ASSERT_LT(place, names.size()) << name.GetInkName();
+      std::vector<double> solid(inks.size(), 1.0);
+      solid[place] = 0;
+      std::array<double, 3> lab;
+      ASSERT_EQ(made->ToLab(solid, lab, {}), 0);
+      ASSERT_THAT(lab, testing::Pointwise(testing::DoubleNear(0.1),
+                                          Press(std::string(1, letter)).Lab(std::array{0.})))
+          << name.GetInkName();
+    }
+    if (requested != InkSet::Unknown) continue;
+    const auto told = TQor_CGATSGetInks(handle_, table);
+    for (std::size_t ink = 0; ink < names.size(); ++ink)
+      ASSERT_TRUE(names[ink].GetBookName() == "house" ||
+                  (told[ink] && told[ink]->GetInkInfo() == names[ink]));
+  }
+}
+
+// Pairs that no grid holds: cyan on orange, yellow on violet, orange on violet.
+TEST_F(Charts, TellAllTheirOverprints) {
+  const std::string inks = "cmykov";
+  Patches patches = SmallChart(inks);
+  const std::size_t ofGrids = patches.size();
+  for (const auto& [first, second] : {std::pair(0, 4), {2, 5}, {4, 5}})
+    for (const auto& amounts : FullGrid(2, {35, 70, 100})) {
+      patches.emplace_back(inks.size(), 0.0);
+      patches.back()[first] = amounts[0];
+      patches.back()[second] = amounts[1];
+    }
+  // Five inks at once are too many for any grid.
+  patches.push_back({60, 60, 60, 0, 60, 60});
+  const Press press(inks, {.gain = 0.12});
+  const TCgats table(Measure(press, patches));
+  const auto made =
+      MakePressOfCharts(handle_->Get(), {.tables = {&table}, .inkSet = InkSet::CMYKOV}, nullptr, &error_);
+  ASSERT_TRUE(made) << error_;
+  EXPECT_THAT(error_, testing::MatchesRegex("Row " + std::to_string(patches.size()) + " is missed .*"));
+  patches.pop_back();
+  for (std::size_t row = ofGrids; row < patches.size(); ++row) {
+    const auto device = Free(patches[row]);
+    std::array<double, 3> lab;
+    ASSERT_EQ(made->ToLab(device, lab, {}), 0);
+    EXPECT_THAT(lab, testing::Pointwise(testing::DoubleNear(0.5), press.Lab(device))) << "row " << row + 1;
+  }
+}
+
 // A press that is told to have orange would print it with this ink.
 TEST_F(Charts, OfADullInkDontCallItByItsHue) {
   const Patches patches = ExtendedChart("cmyko");
@@ -152,14 +282,15 @@ TEST_F(Charts, OfNeighbouringInksAreSeriesToo) {
     }
   const Press press(kInks);
   const TCgats table(Measure(press, patches));
-  for (const bool needsOverprints : {false, true}) {
-    const auto chart = Chart::FromTable(library_, {table, InkSet::Unknown, needsOverprints}, error_);
-    ASSERT_TRUE(chart) << error_;
-    ASSERT_EQ(chart->grid.GetSeries().size(), 10 + needsOverprints);
-    EXPECT_EQ(chart->grid.CountPatches(), 10 * 64 + needsOverprints * 64);
-    EXPECT_THAT(chart->GetPaper().measurement->GetCoord(), Each(1.0));
-    ExpectSourceRows(library_, *chart, patches, press);
-  }
+  const auto grid = Chart::FindGrid(library_, {table}, error_);
+  ASSERT_TRUE(grid) << error_;
+  EXPECT_EQ(grid->grid.GetSeries().size(), 10);
+  const auto chart = Chart::FromTable(library_, {table, InkSet::Unknown, true}, error_);
+  ASSERT_TRUE(chart) << error_;
+  ASSERT_EQ(chart->grid.GetSeries().size(), 11) << "and the solids of all inks";
+  EXPECT_EQ(chart->grid.CountPatches(), 11 * 64);
+  EXPECT_THAT(chart->GetPaper().measurement->GetCoord(), Each(1.0));
+  ExpectSourceRows(library_, *chart, patches, press);
 }
 
 TEST_F(Charts, OfSeveralTablesShareTheirInks) {

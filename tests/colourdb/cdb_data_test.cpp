@@ -12,6 +12,7 @@
 
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
+#include "platform/text/names.h"
 #include "platform/text/topic_text.h"
 #include "process/tprocfac.h"
 #include "support/full_disk.h"
@@ -41,6 +42,16 @@ class ColourFolder : public testing::Test {
   }
   // Each stands for a program of its own.
   std::shared_ptr<CDB_DATA> Open() const { return cdb_open(library, kFolder); }
+  // As the folder lists them.
+  std::vector<std::string> ListGroups() const {
+    constexpr std::string_view kStart = "gr_";
+    std::vector<std::string> names;
+    const TopicText list = TopicText::Parse(ReadFile(files / "cdb_group.res").value_or(""));
+    for (const RdbTopic& topic : list.Topics())
+      if (topic.name.starts_with(kStart) && topic.name != "gr_global")
+        names.push_back(TQor_DecodeIllegalCharacters(topic.name.substr(kStart.size())));
+    return names;
+  }
   ColourHandle Lab(double lightness, std::string_view name = "Red") const {
     return std::make_shared<TCOLOR>(library, name, "lab", Values{lightness, 20, -30});
   }
@@ -81,7 +92,7 @@ TEST_F(ColourFolder, ShowsChangesToOthersWhenTheyAreComplete) {
   const JointFiles::Change book{tree.root / "w/idb/idb_Spots.res", "with its colours"};
   EXPECT_TRUE(cdb_update_group(*mine, {&book, 1}));
   EXPECT_EQ(ReadFile(book.file), book.content);
-  EXPECT_EQ(cdbi_gr_list_group(*theirs), std::vector<std::string>{"warm reds"});
+  EXPECT_EQ(ListGroups(), std::vector<std::string>{"warm reds"});
   EXPECT_EQ(LightnessOf(*theirs, "WARM REDS"), 50);
   EXPECT_EQ(cdb_get_color(*theirs, "warm reds", "Global")->GetStoredValues()[35], 0.25);
   EXPECT_EQ(cdb_get_color(*theirs, "warm reds", "Global")->GetName(), "Global");
@@ -177,7 +188,7 @@ TEST_F(ColourFolder, MayHaveAGroupOfAnyName) {
   const auto folder = Open();
   ASSERT_TRUE(cdb_gr_add_group(*folder, "Global") && cdbi_add_color(*folder, "global", Lab(50)));
   ASSERT_TRUE(cdb_gr_add_group(*folder, "Next") && cdb_update_group(*folder));
-  EXPECT_EQ(cdbi_gr_list_group(*Open()), (std::vector<std::string>{"global", "next"}));
+  EXPECT_EQ(ListGroups(), (std::vector<std::string>{"global", "next"}));
   EXPECT_EQ(LightnessOf(*Open(), "Global"), 50);
   EXPECT_EQ(FindColourGroup(*folder, "next")->GetSettings().type, 102);
 }
@@ -199,13 +210,10 @@ TEST_F(ColourFolder, ReadsWhatOtherProgramsWroteAndLeavesThemNothingOld) {
   const std::string copies = "[global]\n[Red]\nv=1 2 3\n[Green]\nv=1 2 3\n[wb]\nv=1 2 3\n";
   write("cdb_pms_xyz.res", copies);
   write("cdb_pms_unknown.res", copies);
-  write("pms.dat", "Red,7\n");
   write("pmsshrt.dat", "Warm Black,wb\n");
 
   const auto folder = Open();
   EXPECT_EQ(LightnessOf(*folder, "pms", "Warm Black"), 20);
-  EXPECT_EQ(cdb_groc_to_name(*folder, "pms", 7), "Red");
-  EXPECT_FALSE(cdb_groc_to_name(*folder, "pms", 8));
   const auto xyz = cdbi_get_col(*folder, "pms", "Red", "xyz");
   ASSERT_TRUE(xyz);
   EXPECT_NEAR((*xyz)[1], 18.4, 0.1);
@@ -392,7 +400,7 @@ TEST_F(ColourFolder, HoldsEachChangeWholeOrNotAtAllWhenProgramsAreKilled) {
     }
     ASSERT_TRUE(change(*mine));
   }
-  EXPECT_EQ(cdbi_gr_list_group(*mine).size(), kGroups + 1 + cdb_gr_group_exists(*mine, "odd"));
+  EXPECT_EQ(ListGroups().size(), kGroups + 1 + cdb_gr_group_exists(*mine, "odd"));
 }
 
 TEST_F(ColourFolder, SurvivesDamagedFiles) {
@@ -406,7 +414,7 @@ TEST_F(ColourFolder, SurvivesDamagedFiles) {
     const auto examine = [&](const std::string& text) {
       std::ofstream((files / name).c_str(), std::ios::binary) << text;
       const auto damaged = Open();
-      for (const std::string& group : damaged ? cdbi_gr_list_group(*damaged) : std::vector<std::string>())
+      for (const std::string& group : damaged ? ListGroups() : std::vector<std::string>())
         if (const auto read = FindColourGroup(*damaged, group))
           for (const auto& colour : read->GetColours()) cdbi_get_col(*damaged, group, colour.name, "xyz");
     };

@@ -167,3 +167,51 @@ TEST(Curve, KnowsWhetherItIsShared) {
     EXPECT_FALSE(state.IsCopy());
   }
 }
+
+TEST(Curve, IsReplacedOnlyByWhoMayEditItAndThenKnowsThatItChanged) {
+  const CurveTree tree;
+  const auto& files = tree.curves.GetMavelLibrary();
+  const fs::path archive = tree.folder.Path() / "gain.arc", pack = tree.folder.Path() / "pack.arc";
+  tree.Write("gain.dgc", kIdentity);
+  tree.Write("refdgc/gain.dgc", kIdentity);
+  const std::vector<std::string> names{"gain.dgc"};
+  ASSERT_EQ(MavelResourceExport(files, "gain.dgc", archive, {}), 0);
+  const auto written = MavelFilePackerNew(files, names, pack);
+  ASSERT_EQ(MavelFilePackerPack(files, written), 0);
+  tree.Write("other.dgc", kIdentity);
+
+  const struct {
+    const char* way;
+    TQor::CurveType type;
+    std::function<bool()> replace;
+  } cases[] = {
+      {"save", DotGain, [&] { return tree.curves.ResourceSaveAs("gain.dgc", DotGain) >= 0; }},
+      {"save another", DotGain,
+       [&] { return tree.curves.ResourceSaveAs("other.dgc", DotGain, "gain.dgc") >= 0; }},
+      {"save as desired", Reference,
+       [&] { return tree.curves.SaveDGCAsDesiredCurve("other.dgc", "gain.dgc") >= 0; }},
+      {"import", DotGain, [&] { return MavelResourceImport(files, archive, "", nullptr) >= 0; }},
+      {"unpack", DotGain,
+       [&] { return MavelFilePackerUnpack(files, MavelFilePackerOpen(files, pack, ""), true) >= 0; }},
+      {"take bytes", DotGain,
+       [&] {
+         std::istringstream in{std::string(kIdentity)};
+         return tree.curves.WriteCurveFromStream("gain.dgc", DotGain, in);
+       }},
+  };
+  for (const auto& [way, type, replace] : cases) {
+    const std::string file = type == Reference ? "refdgc/gain.dgc" : "gain.dgc";
+    tree.Write(file, kGain);
+    tree.curves.RemoveFromCache("gain.dgc", type);
+    TQor::CloudState& state = tree.curves.GetCurve("gain.dgc", type)->GetCloudState();
+    const TQor::TCloudColorObjectMetaData record{.nodeId = "node", .lastUploaded = 1};
+    ASSERT_TRUE(state.SetRecord(std::make_shared<TQor::TCloudColorObjectMetaData>(record)));
+    state.SetEditRights(false);
+    EXPECT_FALSE(replace()) << way;
+    EXPECT_EQ(tree.Read(file), kGain) << way;
+    EXPECT_FALSE(state.HasLocalChanges()) << way;
+    state.SetEditRights(true);
+    EXPECT_TRUE(replace()) << way;
+    EXPECT_TRUE(state.HasLocalChanges()) << way;
+  }
+}

@@ -203,6 +203,24 @@ TEST_F(ComputedProfile, HasTheNameAndTheMostInkThatTheHostWants) {
   EXPECT_FALSE(make(300)) << "no ink at all";
 }
 
+// Also of a press that has a table of its own, made elsewhere.
+TEST_F(ComputedProfile, MapsColoursBeyondThePressAsTheHostWants) {
+  constexpr TQor::GamutMapping kOther{1};
+  const auto press = processes_->MakeProc("ISOCoated_v2_eci.icc");
+  const std::array lab{60., 90., 20.};
+  std::vector<double> wanted(4);
+  ASSERT_EQ(press->FromLab(lab, wanted, {},
+                           {.intent = TQor::RenderingIntent::Relative,
+                            .blackGeneration = TQor::BlackGeneration::OfProcess,
+                            .gamutMapping = kOther}),
+            0);
+  const auto made = std::dynamic_pointer_cast<TProcICCDev>(
+      TQor_ProcMakeICCProfile(press, nullptr, nullptr, nullptr, kOther, TQor::Resolution(1)));
+  ASSERT_TRUE(made);
+  EXPECT_THAT(ForeignReader(made->GetProfile()->GetProfile(), 4).ToDevice(lab, 4),
+              testing::Pointwise(testing::DoubleNear(0.05), wanted));
+}
+
 TEST_F(ComputedProfile, StopsWhenTheHostWantsIt) {
   struct Asked {
     int times = 0;

@@ -97,6 +97,16 @@ TEST_F(SharedCurves, BringTheCurvesOfTheirInks) {
   const auto& info = static_cast<const TQor::Cloud::TCalvoraCurveSetInfo&>(*listed.front());
   EXPECT_EQ(info.referencedReferenceCurves, std::vector<std::string>{kTarget});
   EXPECT_EQ(info.referencedProfiles, std::vector<std::string>{"100%/a"});
+
+  // One of them is corrected, and published alone.
+  MavelSetAnnotation(Mine()->GetResourceHandle(), "June");
+  EXPECT_GE(here.Curves().ResourceSaveAs(kCurve, CurveType::DotGain), 0);
+  EXPECT_EQ(here.PublishChanges(key).first, PublishChangesResult::Success);
+  EXPECT_FALSE(there.IsUpToDate(set));
+  EXPECT_EQ(there.DownloadChanges(set), std::pair(DownloadResult::Success, std::string()));
+  EXPECT_EQ(ContentOf(*Theirs()), ContentOf(*Mine()));
+  EXPECT_TRUE(there.IsUpToDate(set));
+  EXPECT_FALSE(there.Curves().HasIntegrityIssues(set.name, CurveType::CalibrationSet, true));
 }
 
 TEST_F(SharedCurves, AreCopiesAsSoonAsTheyAreThere) {

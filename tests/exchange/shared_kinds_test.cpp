@@ -20,6 +20,7 @@
 #include "platform/cloud/connection.h"
 #include "platform/cloud/testing.h"
 #include "support/cloud_accident.h"
+#include "support/library_tree.h"
 #include "tqor/cloud_exchange.h"
 #include "tqor/curves.h"
 #include "tqor/inkdatabase.h"
@@ -310,10 +311,11 @@ TEST_F(SharedKinds, FollowEditsFromEitherSideAndKeepTheirNames) {
   WithEachKind([&](const Kind& kind) {
     ASSERT_EQ(Publish(here, kind), PublishResult::Success);
     EXPECT_EQ(Publish(here, kind), PublishResult::AlreadyCloudObject);
-    Site::Key shouted = KeyOf(kind);
-    std::ranges::transform(shouted.name, shouted.name.begin(), [](char c) { return std::toupper(c); });
-    const auto [fetched, message] = TQor_DownloadColorObjectFromCloud(there.Handle(), shouted, {}, {});
-    ASSERT_EQ(fetched, DownloadResult::Success) << message;
+    std::string name = kind.name;
+    std::ranges::transform(name, name.begin(), [](char c) { return std::toupper(c); });
+    Kind shouted = kind;
+    shouted.name = name.c_str();
+    ASSERT_EQ(Fetch(there, shouted), DownloadResult::Success);
     EXPECT_EQ(Fetch(there, kind), DownloadResult::LocalObjectExists);
     EXPECT_EQ(Read(there, kind), kFirst);
 
@@ -322,7 +324,7 @@ TEST_F(SharedKinds, FollowEditsFromEitherSideAndKeepTheirNames) {
       EXPECT_TRUE(Save(*from, kind, value));
       EXPECT_TRUE(HasLocalChanges(*from, kind));
       EXPECT_EQ(Update(*to, kind), DownloadResult::UpToDate);
-      EXPECT_EQ(PublishChanges(*from, kind), PublishChangesResult::Success);
+      EXPECT_EQ(PublishChanges(*from, shouted), PublishChangesResult::Success);
       EXPECT_FALSE(HasLocalChanges(*from, kind));
       EXPECT_FALSE(TQor_ColorObjectIsUpToDateWithCloud(to->Handle(), kind.name, kind.type));
       EXPECT_EQ(Update(*to, kind), DownloadResult::Success);
@@ -354,6 +356,35 @@ TEST_F(SharedKinds, AreEditedByThoseWhoMayAndOneAtATime) {
     EXPECT_EQ(Update(there, kind), DownloadResult::Success);
     EXPECT_EQ(Read(there, kind), kThird);
     EXPECT_FALSE(HasLocalChanges(there, kind));
+  });
+}
+
+TEST_F(SharedKinds, AreRefusedFromThoseWhoOnlyRead) {
+  const Site reader(cloud, cloud.northPeople[::Cloud::Role::ReadOnly], thereTree.root);
+  WithEachKind([&](const Kind& kind) {
+    EXPECT_TRUE(Save(reader, kind, kSecond));
+    const auto [result, reason] = TQor_PublishColorObjectToCloud(reader.Handle(), KeyOf(kind), {});
+    EXPECT_EQ(result, PublishResult::NotAuthorized);
+    EXPECT_NE(reason.find(kind.name), reason.npos) << reason;
+    EXPECT_FALSE(IsCopy(reader, kind));
+    EXPECT_TRUE(kind.remove(reader.Handle(), kind.name));
+    ASSERT_EQ(Publish(here, kind), PublishResult::Success);
+    ASSERT_EQ(Fetch(reader, kind), DownloadResult::Success);
+    EXPECT_TRUE(AllowEdits(reader, kind) && Save(reader, kind, kSecond));
+    EXPECT_EQ(PublishChanges(reader, kind), PublishChangesResult::Forbidden);
+    EXPECT_EQ(Update(here, kind), DownloadResult::UpToDate);
+  });
+}
+
+TEST_F(SharedKinds, GetIntoALibraryThatHasNothingYet) {
+  const TemporaryFolder tree;
+  const fs::path& installed = EmptyLibrary();  // its curves lie beside it
+  fs::copy(installed.parent_path(), tree.Path(), fs::copy_options::recursive);
+  const Site newcomer(cloud, cloud.traveller, tree.Path() / installed.filename());
+  WithEachKind([&](const Kind& kind) {
+    ASSERT_EQ(Publish(here, kind), PublishResult::Success);
+    EXPECT_EQ(Fetch(newcomer, kind), DownloadResult::Success);
+    EXPECT_EQ(Read(newcomer, kind), kFirst);
   });
 }
 

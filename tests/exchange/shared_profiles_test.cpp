@@ -70,7 +70,7 @@ TEST_F(SharedProfiles, PrintTheSameAtEverySite) {
       if (isReopened) site->Open();
       const auto profile = site->Profiles().FindProc(kName);
       ASSERT_TRUE(profile);
-      EXPECT_EQ(profile->GetSubFolder(), "cloudproc");
+      EXPECT_EQ(profile->GetDefaultSubFolder(), "cloudproc");
       EXPECT_EQ(HashOf(*site, kName), hash);
       EXPECT_EQ(ColoursOf(*profile), colours);
       EXPECT_FALSE(site->HasLocalChanges(key));
@@ -115,7 +115,7 @@ TEST_F(SharedProfiles, ArePublishedWholeOrNotAtAll) {
                          const std::string node = here.Profiles().FindProc(kName)->GetCloudInfo()->nodeId;
                          EXPECT_EQ(here.Remove(key, node, RemoveMode::KeepLocalCopy), DeleteResult::Success);
                          EXPECT_FALSE(here.Profiles().FindProc(kName)->IsCloudCache());
-                         EXPECT_EQ(here.Profiles().FindProc(kName)->GetSubFolder(), "cmn");
+                         EXPECT_EQ(here.Profiles().FindProc(kName)->GetDefaultSubFolder(), "cmn");
                        });
   EXPECT_EQ(result, PublishResult::Success);
 }

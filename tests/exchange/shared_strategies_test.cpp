@@ -1,9 +1,11 @@
 #include <gmock/gmock.h>
 
 #include "cloud/cloud_metadata.h"
+#include "cloud/cloud_names.h"
 #include "cloud/cloud_state.h"
 #include "cloud/download_data.h"
 #include "cloud/tcloudapi.h"
+#include "exchange/repository_objects.h"
 #include "exchange/site.h"
 #include "exchange/version_record.h"
 #include "ink/book/tinkbookjsonfactory.h"
@@ -13,6 +15,7 @@
 #include "support/cloud_accident.h"
 #include "support/former_copy.h"
 #include "support/library_tree.h"
+#include "tqor/illuminants.h"
 #include "tqor/strategy_records.h"
 #include "tqor/tqor_db.h"
 
@@ -216,6 +219,127 @@ TEST_F(SharedStrategies, GoWithoutInksThatJobsBring) {
                                   "ink Moss of book House colours")));
 }
 
+// Whoever changes a press or a book publishes that alone.
+TEST_F(SharedStrategies, FollowTheObjectsThatTheyPrintWith) {
+  Publish();
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
+  const Site::Key press{kDestination, ColorObjectType::Profile, cloud.north},
+      spots{kSpots, ColorObjectType::InkBook, cloud.north};
+  const auto inks = here.Library().GetInkDatabase();
+  // Hosts adapt a press and put it in the place of the one that they printed with.
+  const auto adapt = [&](const char* to) {
+    return here.Profiles().FindProc(to)->Copy(kDestination)->Save(kDestination, true) == 0;
+  };
+  const std::pair<Site::Key, std::function<bool()>> changes[] = {
+      {press, [&] { return adapt("Sample press"); }},
+      {spots,
+       [&] {
+         return inks->GetBook(kSpots)->ReplaceInk(kSpotInks[0], *inks->GetInks("process")[0]) &&
+                inks->SaveBook(kSpots);
+       }},
+      {press, [&] { return adapt("crom_offs"); }}};
+  const auto stateOf = [&] { return TQor::Cloud::FindRepositoryObject(there.Library(), key).downloadState; };
+  for (const auto& [changed, change] : changes) {
+    SCOPED_TRACE(changed.name);
+    const auto before = Print(here);
+    ASSERT_TRUE(change());
+    EXPECT_NE(Print(here), before);
+    EXPECT_EQ(here.PublishChanges(changed).first, PublishChangesResult::Success);
+    EXPECT_TRUE(here.IsUpToDate(key));
+    EXPECT_FALSE(there.IsUpToDate(key));
+    EXPECT_EQ(stateOf(), TQor::Cloud::DownloadState::NewerInCloud);
+
+    EXPECT_EQ(there.DownloadChanges(key), std::pair(DownloadResult::Success, std::string()));
+    EXPECT_EQ(Print(there), Print(here));
+    EXPECT_TRUE(there.IsUpToDate(key));
+    EXPECT_EQ(stateOf(), TQor::Cloud::DownloadState::Downloaded);
+    EXPECT_EQ(there.DownloadChanges(key).first, DownloadResult::UpToDate);
+    EXPECT_FALSE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, true));
+    EXPECT_FALSE(there.HasLocalChanges(key));
+  }
+  // Who gets the strategy only now.
+  const SampleCopy tree("/dev/shm");
+  const Site newcomer(cloud, cloud.traveller, tree.root);
+  EXPECT_EQ(newcomer.Download(key), std::pair(DownloadResult::Success, std::string()));
+  EXPECT_EQ(Print(newcomer), Print(here));
+  EXPECT_TRUE(newcomer.IsUpToDate(key));
+
+  // Who may not read the press has it as it was when the strategy was published.
+  EXPECT_EQ(here.DownloadChanges(key).first, DownloadResult::UpToDate);
+  EXPECT_EQ(here.PublishChanges(key).first, PublishChangesResult::Success);
+  const auto repository =
+      cloud.As(cloud.northPeople[Cloud::Role::SuperUsers]).GetRepoAPI(cloud.north.repositoryId);
+  const auto path = TQor::Cloud::ColorObjectPath(press.name, press.type);
+  EXPECT_EQ((*repository.SetACL(path, {{"somebody", "allow-read"}}))().get().status(), 200);
+  const SampleCopy guestTree("/dev/shm");
+  const Site guest(cloud, cloud.traveller, guestTree.root);
+  EXPECT_EQ(guest.Download(key), std::pair(DownloadResult::Success, std::string()));
+  EXPECT_EQ(Print(guest), Print(here));
+}
+
+TEST_F(SharedStrategies, PrintAsBeforeUntilANewPressIsWhole) {
+  Publish();
+  const Site::Key press{kDestination, ColorObjectType::Profile, cloud.north};
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
+  const char* next = "Sample press";
+  std::vector<std::uint8_t> before, now = Print(here);
+  const auto adapt = [&] {
+    EXPECT_EQ(here.Profiles().FindProc(next)->Copy(kDestination)->Save(kDestination, true), 0);
+    next = std::string_view(next) == "crom_offs" ? "Sample press" : "crom_offs";
+    EXPECT_EQ(here.PublishChanges(press).first, PublishChangesResult::Success);
+    before = std::exchange(now, Print(here));
+  };
+  adapt();
+  std::pair<DownloadResult, std::string> updated;
+  TryWithEveryAccident([&](const auto& progress) { updated = there.DownloadChanges(key, progress); },
+                       [&](const std::string& accident) {
+                         const bool isDone = Print(there) == Print(here);
+                         EXPECT_TRUE(isDone || Print(there) == before) << accident;
+                         EXPECT_EQ(updated.first == DownloadResult::Success, isDone)
+                             << accident << updated.second;
+                         EXPECT_TRUE(updated.first != DownloadResult::LinkedObjectsNotUpdated ||
+                                     updated.second.starts_with(kDestination))
+                             << updated.second;
+                         if (isDone) adapt();
+                       });
+
+  // Who has changed his own copy keeps it, and learns that.
+  there.SetEditRights(press);
+  const auto own = there.Profiles().FindProc(kDestination);
+  own->SetScreen("round");
+  EXPECT_EQ(own->Save(kDestination, true), 0);
+  EXPECT_EQ(there.DownloadChanges(key),
+            std::pair(DownloadResult::Success, std::string(kDestination) + " was changed here"));
+  EXPECT_EQ(there.Profiles().FindProc(kDestination)->GetHeader().screen, "round");
+  EXPECT_FALSE(there.IsUpToDate(key));
+}
+
+TEST_F(SharedStrategies, TellWhatCannotComeAlong) {
+  PublishParts();
+  auto& strategies = StrategiesOf(here);
+  const auto save = [&](const auto& change) {
+    const auto strategy = strategies.GetColTransf(kName, TColTransfFac::Share::copy);
+    change(*strategy);
+    EXPECT_EQ(strategies.SaveColTransf(strategy, kName, TColTransfFac::Existing::replace), 0);
+  };
+  save([](TColTransf& strategy) { strategy.SetProcLinkRefinementFile("House refinement"); });
+  const auto [refused, reason] = here.Publish(key);
+  EXPECT_EQ(refused, PublishResult::UnsupportedReferencedObjects);
+  EXPECT_THAT(reason, testing::HasSubstr("House refinement"));
+
+  save([&](TColTransf& strategy) {
+    strategy.SetProcLinkRefinementFile("");
+    const std::vector<double> power{60, 80, 100, 120};
+    EXPECT_EQ(TQor_IllumSave(here.Handle(), "House lamp", 380, 730, power.data(), power.size(), 0), 0);
+    strategy.SetSrcDstProfiles(kSource, kSource, {}, {}, {});  // its spectra are known under any light
+    EXPECT_EQ(strategy.SetIlluminantName("House lamp"), 0);
+  });
+  EXPECT_EQ(here.Publish(key).first, PublishResult::Success);
+  const auto [result, message] = there.Download(key);
+  EXPECT_EQ(result, DownloadResult::Success);
+  EXPECT_THAT(message, testing::HasSubstr("House lamp"));
+}
+
 TEST_F(SharedStrategies, AreNotEditedByFollowingTheirPress) {
   Publish();
   const Site::Key press{kDestination, ColorObjectType::Profile, cloud.north};
@@ -238,10 +362,9 @@ TEST_F(SharedStrategies, AreNotEditedByFollowingTheirPress) {
   TQor::Cloud::TDownloadOptions undecided;
   undecided.defaultConflictResolution = TQor::ReferencedObjectConflictResolution::Conflict;
   const auto [result, message] = there.DownloadChanges(key, {}, undecided);
-  EXPECT_EQ(result, DownloadResult::StrategyConflictsBlocked);
-  EXPECT_THAT(message, testing::HasSubstr("Other press is to be updated, too"));
-  EXPECT_EQ(there.DownloadChanges(press).first, DownloadResult::Success);
-  EXPECT_EQ(there.DownloadChanges(key, {}, undecided).first, DownloadResult::Success);
+  EXPECT_EQ(result, DownloadResult::Success) << message;
+  EXPECT_EQ(there.DownloadChanges(press).first, DownloadResult::UpToDate);
+  EXPECT_FALSE(there.HasLocalChanges(key));
   EXPECT_FALSE(TQor_ColTransfHasIntegrityIssues(there.Handle(), kName, true));
 }
 

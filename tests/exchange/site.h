@@ -35,7 +35,9 @@ class Site {
   // ---- what is shared, by type and name ----
   using Key = TQor::Cloud::TColorObjectTypeNameAndUBA;
   using Progress = TQor::Cloud::Progress;
-  auto Share(const Key& key) const { return TQor::Cloud::GetSharedObject(Library(), key.type, key.name); }
+  auto Share(const Key& key) const {
+    return TQor::Cloud::FindSharedObjectAsStored(Library(), key.type, key.name);
+  }
   bool HasLocalChanges(const Key& key) const { return Share(key)->HasLocalChanges(); }
   bool IsUpToDate(const Key& key) const { return Share(key)->IsUpToDate(); }
   void SetEditRights(const Key& key) const { Share(key)->SetHasEditRights(true); }

@@ -5,6 +5,7 @@
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
 #include "support/sample_library.h"
+#include "tqor/messages.h"
 #include "tqor/process.h"
 #include "tqor/tqor_db.h"
 
@@ -103,11 +104,20 @@ TEST_F(ProcessBackgrounds, LieUnderThePressThatIsAskedFor) {
   EXPECT_EQ(onFoil(changed), onFoil(yellow));
 }
 
-TEST_F(ProcessBackgrounds, StayOutOfTheLibrary) {
+// Files of processes have no room for them.
+TEST_F(ProcessBackgrounds, AreKeptByProfilesAlone) {
   const auto onFoil = TQor_ProcCopyWithBackground(onPaper_, Foil(0.3));
-  EXPECT_EQ(TQor_ProcSave(onFoil, "copy.icc", false, nullptr, nullptr), 0);
-  EXPECT_EQ(Print(*TQor_ProcDBNew(opened_, "copy.icc"), halftone_), Print(*onPaper_, halftone_));
-  EXPECT_NE(Print(*onFoil, halftone_), Print(*onPaper_, halftone_));
+  TQor_TakeMessages();
+  EXPECT_EQ(TQor_ProcSave(onFoil, "copy.icc"), -1);
+  EXPECT_THAT(TQor_TakeMessages(), testing::HasSubstr("another ground"));
+  EXPECT_FALSE(opened_->Get()->GetProcFac()->FindProc("copy.icc"));
+  EXPECT_NE(TQor_ProcExport(onFoil, (sample_.root / "copy").c_str()), 0);
+  EXPECT_FALSE(ReadFile(sample_.root / "copy"));
+
+  const auto profile = TQor_ProcMakeICCProfile(onFoil);
+  ASSERT_EQ(TQor_ProcSave(profile, "on foil.icc"), 0);
+  EXPECT_THAT(Print(*TQor_ProcDBNew(opened_, "on foil.icc"), halftone_),
+              Pointwise(DoubleNear(0.5), Print(*onFoil, halftone_)));
 }
 
 }  // namespace

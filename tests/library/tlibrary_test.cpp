@@ -123,10 +123,10 @@ TEST_F(Library, KeepsCurvesInTheirOwnFolder) {
 }
 
 TEST_F(Library, ConfigurationRemembersItsAnswers) {
-  Write("w/cmn/qor.cfg", "[B2A]\nkstart = 40\n");
+  Write("w/cmn/qor.cfg", "[B2A]\nintermediateresolutionsize = 40\n");
   const TConfig config(*library);
-  EXPECT_EQ(config.GetInt("B2A", "kstart", 33), 40);
-  EXPECT_EQ(config.GetInt("b2a", "kstart", 33), 33);
+  EXPECT_EQ(config.GetInt("B2A", "intermediateresolutionsize", 33), 40);
+  EXPECT_EQ(config.GetInt("b2a", "intermediateresolutionsize", 33), 33);
 
   EXPECT_EQ(config.GetInt("plfac", "nrcorrectinks", 4), 4);
   EXPECT_EQ(config.GetInt("plfac", "nrcorrectinks", 7), 4);

@@ -57,7 +57,7 @@ TEST_F(SharedProcess, MayBeChangedWithTheRightsOfItsAccount) {
 
   PutRecord(0, "node");
   TProcEmpty shared = Press();
-  EXPECT_EQ(shared.GetSubFolder(), "cloudproc");
+  EXPECT_EQ(shared.GetDefaultSubFolder(), "cloudproc");
   EXPECT_TRUE(shared.IsReadOnly(TProc::CloudRights::counted));
   EXPECT_FALSE(shared.IsReadOnly(TProc::CloudRights::ignored));
   shared.GetCloudState().SetEditRights(true);

@@ -224,6 +224,9 @@ TEST(ProcessConversion, UsesFurtherInksOnlyWhereFourMissTheColour) {
         0);
     EXPECT_EQ((std::array{device[4], device[9], device[14]}), fifth) << static_cast<int>(policy);
   }
+  const InkLimits onlyFifth{.mask = {false, false, false, false, true}};
+  EXPECT_EQ(press->KeepToPolicy(TQor::CmykPolicy::WithinTolerance, onlyFifth).mask, onlyFifth.mask);
+  EXPECT_EQ(press->KeepToPolicy(TQor::CmykPolicy::Always, onlyFifth).mask, std::vector<bool>(5));
 }
 
 }  // namespace

@@ -72,16 +72,13 @@ TEST(ProcessHeader, InksFollowTheirNames) {
   EXPECT_TRUE(proc.GetInkInfo().at(1).IsEmpty());
 }
 
-TEST(ProcessHeader, IsCopiedForSomeInks) {
+TEST(ProcessHeader, SelectsInks) {
   const TProcEmpty press(library, Listed());
-  TProcEmpty part(library);
-  part.CopyHeader(press, std::array{2, -1, 0});
+  const ProcHeader part = SelectInks(press.GetHeader(), std::array{2, 0});
   std::vector<std::string> names;
-  for (const auto& ink : part.GetHeader().inks) names.push_back(ink.name);
-  EXPECT_EQ(names, (std::vector<std::string>{"Yellow", "Magenta", "Cyan"}));
-  EXPECT_EQ(part.GetHeader().inkIds, (std::vector{0, 1, 2}));
-  part.CopyHeader(press);
-  EXPECT_EQ(part.GetHeader().inks.front().name, "Cyan");
+  for (const auto& ink : part.inks) names.push_back(ink.name);
+  EXPECT_EQ(names, (std::vector<std::string>{"Yellow", "Cyan"}));
+  EXPECT_EQ(part.inkIds, (std::vector{2, 0}));
 }
 
 TEST(ProcessHeader, TypesMatchFromTheirBeginning) {

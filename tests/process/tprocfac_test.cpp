@@ -112,7 +112,16 @@ TEST_F(ProcessFactory, KnowsProfilesByTheirFiles) {
   EXPECT_EQ(factory->GetProcFromInk("classiccolors", "orange"), Names{"Five inks?.icc"});
   EXPECT_TRUE(factory->GetBPres("Five inks?.icc"));
   EXPECT_EQ(factory->ScanProcesses({.type = "mon"}), (Names{"calibrator", "screen"}));
-  EXPECT_FALSE(factory->FindProc("cut.icc"));
+  TakeMessages();
+  for (const char* const damaged : {"cut.icc", "notes.icc"}) {
+    EXPECT_FALSE(factory->MakeProc(damaged));
+    const auto messages = TakeMessages();
+    ASSERT_EQ(messages.size(), 1u);
+    EXPECT_NE(messages[0].text.find(std::string(damaged) + " is damaged"), std::string::npos);
+  }
+  // Its file would be one of those that are passed over.
+  EXPECT_NE(factory->ProcCopy("screen", ".hidden", false), 0);
+  EXPECT_FALSE(factory->FindProc(".hidden"));
 }
 
 TEST_F(ProcessFactory, FollowsOtherProgramsWhileHeldProcessesStay) {
@@ -284,6 +293,16 @@ TEST_F(ProcessFactory, GivesManyThreadsTheSameObjects) {
   const auto part = found[0][1];
   EXPECT_EQ(factory->MakeProc(part->GetName(), std::vector{1}), factory->MakeProc("a", std::vector{0}));
   EXPECT_EQ(factory->MakeProc(part->GetName(), std::vector{1, 0}), factory->MakeProc("a", std::vector{0, 1}));
+}
+
+TEST_F(ProcessFactory, SpellsProfilesAsTheyWereSaved) {
+  Write("w/icc/Coated", ScreenProfile());
+  Reopen();
+  ASSERT_EQ(factory->MakeProc("Coated")->Save("COATED", true), 0);
+  EXPECT_EQ(factory->MakeProc("coated")->GetName(), "COATED");
+  Reopen();
+  EXPECT_EQ(factory->ScanProcesses({.type = "mon"}), (Names{"calibrator", "COATED"}));
+  EXPECT_EQ(factory->MakeProc("coated")->Load(), 0);
 }
 
 TEST_F(ProcessFactory, CopiesProcesses) {

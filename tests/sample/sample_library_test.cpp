@@ -37,7 +37,7 @@ TEST(SampleLibrary, OpensWithItsProcesses) {
   }
   EXPECT_EQ(TQor_GetListOfIlluminantNames(library).size(), 17u);
   EXPECT_EQ(TQor_GetQorVersionInfo(library).majorVersion, 1);
-  EXPECT_EQ(TQor_GetConfigItem(library, "B2A", "kend", 0), 66);
+  EXPECT_EQ(TQor_GetConfigItem(library, "procunified", "spectralspline", 0), 1);
 }
 
 }  // namespace

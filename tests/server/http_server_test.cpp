@@ -156,6 +156,64 @@ TEST(HttpServer, RefusesHostileClientsWhileOthersWork) {
   EXPECT_GT(done, 0);
 }
 
+std::string SearchFor(const std::vector<std::string>& names, int terms) {
+  auto parts = nlohmann::json::array(), fields = parts;
+  for (const std::string& name : names) fields.push_back({0, name});
+  for (int i = 0; i < terms; ++i)
+    parts.push_back({{"kind", 0},
+                     {"field", fields[i % fields.size()]},
+                     {"value", 1},
+                     {"parts", nlohmann::json::array()}});
+  const nlohmann::json query{{"kind", 3}, {"field", {0, ""}}, {"value", nullptr}, {"parts", parts}},
+      search{{"accountId", ""}, {"query", query}, {"fields", fields}, {"limit", 9}, {"after", ""}};
+  return nlohmann::json{{"Search", search}}.dump();
+}
+
+TEST(HttpServer, RefusesWhatCostsTooMuch) {
+  const CloudRepository cloud;
+  const std::string token = cloud.traveller.token;
+  std::vector<std::string> fields;
+  for (int i = 0; i < 101; ++i) fields.push_back("field" + std::to_string(i));
+  const std::string search =
+      R"({"Search":{"accountId":"","query":null,"fields":[[0,"opacity"]],"limit":9,"after":""}})";
+  std::string requests;
+  for (int i = 0; i < 10'001; ++i) requests += "\"" + std::to_string(i) + R"(":{"GetNode":{"path":[]}},)";
+  requests.pop_back();
+  const struct {
+    Server::Limits limits;
+    std::string call, reason;
+  } cases[] = {
+      {{}, search, "\"status\":200"},
+      {{}, SearchFor({"a"}, 10'000), "at most 10000 terms"},
+      {{}, SearchFor(fields, 1), "at most 100 fields"},
+      {{}, R"({"GetAccounts":[)" + Repeated("[],", 1'000'000) + "0]}", "too many values"},
+      {{},
+       R"({"Run":{"repositoryId":"","once":"","request":{"Bulk":{"mode":0,"requests":{)" + requests + "}}}}}",
+       "at most 10000 requests"},
+      {{.answer = 10}, search, "The answer is too large"},
+      {{.work = -1ms}, search, "This takes too long"},
+  };
+  for (const auto& [limits, call, reason] : cases) {
+    const TestServer server(cloud, limits);
+    Client client(server);
+    client.Send(Call(token, call));
+    EXPECT_THAT(client.ReadToEnd(), HasSubstr(reason));
+  }
+}
+
+TEST(HttpServer, LetsOthersInWhateverOneUserHasBegun) {
+  const CloudRepository cloud;
+  const TestServer server(cloud, {.connections = 20, .requests = 3});
+  const std::string begun = Head("POST /", cloud.traveller.token, 1000);
+  std::vector<std::unique_ptr<Client>> clients;
+  for (int i = 0; i < 30; ++i) {
+    clients.push_back(std::make_unique<Client>(server));
+    clients.back()->Send(begun);
+  }
+  const auto other = server.As(cloud.northPeople.at(Cloud::Role::Users));
+  EXPECT_EQ(other.GetVanuCloudUserAPI().CheckCredentials(), Cloud::CheckCredentialsResult::Valid);
+}
+
 TEST(HttpServer, HasRoomForWhoSpeaksAmongTheSilent) {
   const CloudRepository cloud;
   const TestServer server(cloud, {.connections = 6});

@@ -16,6 +16,10 @@ using Policy = TQor::ColTransfDeviceLinkPolicy;
 const std::string kConversions = "[Default Conversions]\n",
                   kProcesses = "[ICC Process Link Definition for CMYK]\n";
 
+std::string FileTo(std::string_view press) {
+  return kProcesses + "src Process=ISOCoated_v2_eci.icc\ndst Process=" + std::string(press) + "\n";
+}
+
 struct StrategyFiles : StrategyLibrary {
   void Write(std::string_view name, std::string_view text, std::string_view area = "w") const {
     fs::create_directories(copy.root / std::string(area) / "coltrfrm");
@@ -144,42 +148,50 @@ TEST(StrategyReading, TellsWhyThereIsNone) {
   }
 }
 
-TEST(StrategyReading, TellsThatAFileIsCutOff) {
+TEST(StrategyReading, RefusesDamagedFiles) {
   const StrategyFiles library;
-  library.Write("Day", kProcesses + "src Process=Uncoated press.icc\ndst Pro");
-  const auto strategy = TColTransf::Load(library.Get(), ColTransfType::Classic, "Day");
-  EXPECT_TRUE(strategy->GetError().isWarning);
-  EXPECT_NE(strategy->GetError().text.find("Day.ctr seems to be cut off"), std::string::npos);
-
   ASSERT_EQ(TColTransf::New(library.Get(), ColTransfType::Classic)->Save("Night", "w"), 0);
   const fs::path file = library.Get()->GetPath("coltrfrm", "Night", "ctr", "w");
-  const std::string whole = ReadFile(file).value(), last = "last=\tConvert Special Inks\n";
-  const auto warns = [&](const std::string& text) {
-    EXPECT_TRUE(SaveFile(file, text));
-    return !TColTransf::Load(library.Get(), ColTransfType::Classic, "Night")->GetError().text.empty();
+  const std::string whole = ReadFile(file).value();
+  // Earlier versions marked no end: the processes decide.
+  const std::size_t first = whole.find('\n') + 1, last = whole.rfind('\n', whole.size() - 2) + 1;
+  const std::string older = whole.substr(first, last - first);
+  const std::size_t behindProcesses = older.find('\n', older.find("dst Process=")) + 1;
+  ASSERT_GT(behindProcesses, 1u);
+
+  const auto examine = [&](const std::string& text, bool isRead) {
+    ASSERT_TRUE(SaveFile(file, text));
+    TakeMessages();
+    const auto strategy = TColTransf::Load(library.Get(), ColTransfType::Classic, "Night");
+    EXPECT_EQ(strategy->IsUsable(), isRead) << text;
+    EXPECT_EQ(strategy->CheckValues(), isRead) << text;
+    EXPECT_EQ(strategy->PrepareJob({}) != nullptr, isRead) << text;
+    const auto messages = TakeMessages();
+    EXPECT_EQ(!messages.empty() && messages[0].text.find(file.string() + " is damaged") != std::string::npos,
+              !isRead && !text.empty())
+        << text;
   };
-  EXPECT_FALSE(warns(whole));
-  const std::size_t told = whole.find(last);
-  ASSERT_NE(told, whole.npos);
-  for (const char* const next : {"[Default Conversions]", "[Maximum Coverage]", "[Convert Special Inks]"})
-    EXPECT_TRUE(warns(whole.substr(0, whole.find(next)))) << next;
-  std::string older = whole.substr(0, whole.find("[Extra output inks]"));
-  EXPECT_FALSE(warns(older.erase(told, last.size())));
+  examine(whole, true);
+  examine(older, true);
+  examine(older.substr(0, behindProcesses), true);
+  examine(std::string(whole.size(), '\0'), false);
+  for (std::size_t size = 1; size < whole.size() - 1; size += 97) examine(whole.substr(0, size), false);
+  for (std::size_t size = 1; size < behindProcesses; size += 31) examine(older.substr(0, size), false);
 }
 
 TEST(StrategyReading, PrefersTheWriteArea) {
   const StrategyFiles library;
-  library.Write("A~20B", kProcesses + "dst Process=Seven inks.icc", "r");
+  library.Write("A~20B", FileTo("Seven inks.icc"), "r");
   const auto load = [&] { return TColTransf::Load(library.Get(), ColTransfType::Classic, "A B"); };
   EXPECT_EQ(load()->GetSettings().destination, kSevenInks);
-  library.Write("A~20B", kProcesses + "dst Process=Uncoated press.icc");
+  library.Write("A~20B", FileTo("Uncoated press.icc"));
   EXPECT_EQ(load()->GetSettings().destination, kUncoated);
 }
 
 TEST(StrategyReading, BringsTheSettingsOfAnotherStrategyUnderTheOldName) {
   const StrategyFiles library;
-  library.Write("A", kProcesses + "dst Process=Seven inks.icc");
-  library.Write("Linear", kProcesses + "dst Process=Uncoated press.icc");
+  library.Write("A", FileTo("Seven inks.icc"));
+  library.Write("Linear", FileTo("Uncoated press.icc"));
   const auto strategy = TColTransf::Load(library.Get(), ColTransfType::Classic, "A");
   strategy->ReloadFromFile("Linear");
   EXPECT_EQ(strategy->GetName(), "A");
@@ -192,7 +204,7 @@ TEST(StrategyReading, BringsTheSettingsOfAnotherStrategyUnderTheOldName) {
 
 TEST(StrategyReading, SeesThatTheFileHasChanged) {
   const StrategyFiles library;
-  library.Write("A", kProcesses);
+  library.Write("A", FileTo(kUncoated));
   const auto strategy = TColTransf::Load(library.Get(), ColTransfType::Classic, "A");
   EXPECT_FALSE(strategy->IsFileChanged());
   EXPECT_FALSE(library.New()->IsFileChanged());

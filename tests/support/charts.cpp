@@ -133,6 +133,15 @@ Patches ExtendedChart(std::string_view inks) {
   return patches;
 }
 
+Patches SmallChart(std::string_view inks) {
+  if (inks.size() <= 4) return FullGrid(static_cast<int>(inks.size()), {0, 30, 65, 100});
+  Patches patches;
+  for (const auto& group : GroupsOf(inks))
+    for (const auto& values : FullGrid(4, {0, 50, 100}))
+      patches.push_back(Spread(values, group, inks.size()));
+  return patches;
+}
+
 Patches ScatteredChart(std::string_view inks, std::size_t count, double mostInk) {
   Patches patches{std::vector<double>(inks.size(), 0)};
   for (std::size_t ink = 0; ink < inks.size(); ++ink)

@@ -22,6 +22,9 @@ constexpr int kStandardGridPatches = 729 + 216 + 125 + 125 + 64 + 27;
 Patches ExtendedChart(std::string_view inks);
 constexpr int kExtendedGridPatches = 216 + 125 + 64 + 27;  // of each
 
+// The least that makes a press: each ink in three or four amounts, with those that it prints with.
+Patches SmallChart(std::string_view inks);
+
 // Without a grid: the paper, ramps, solids over each other, and patches that are far from all others. Up to
 // four inks print together, which are at most so many percent.
 Patches ScatteredChart(std::string_view inks, std::size_t count, double mostInk = 400);

@@ -28,6 +28,7 @@ class CloudRepository {
 
   std::string Domain() const;
   std::string Folder() const { return Ostrel::ToUTF8String(folder_.Path()); }
+  std::string Store() const { return store_; }  // for a server of one's own
   // For a look behind what libraries can see.
   void Transact(const std::function<void(Cloud::Local::Database&)>& work);
   Cloud::Connection As(const Person& person) const { return {Domain(), {{"VanuCloud-Token", person.token}}}; }

@@ -48,7 +48,9 @@ void Process::WaitForOutput() {
   poll(&output, 1, -1);
 }
 
-void Process::Kill() { kill(process_, SIGKILL); }
+void Process::Signal(int signal) { kill(process_, signal); }
+
+void Process::Kill() { Signal(SIGKILL); }
 
 std::string Process::ReadLine() {
   std::string line;

@@ -14,7 +14,9 @@ class Process {
   ~Process();
   Process(const Process&) = delete;
 
+  pid_t Id() const { return process_; }
   void WaitForOutput();
+  void Signal(int signal);
   void Kill();
   std::string ReadLine();    // waits for it; empty when the process has ended
   std::string ReadOutput();  // all of it; waits until the process has ended

@@ -62,10 +62,9 @@ smoothblack=1
 constexpr std::string_view kConfiguration =
     R"(Settings of this library. Lines without an equals sign are remarks.
 
-[B2A]
-Tables from colours to inks: the percentage of black from which it grows fully, and where extra inks begin.
-kend=66
-multicomponenttransitionstart=50
+[procunified]
+Above 0 the tints of measured spot inks follow smooth curves through what was measured.
+spectralspline=1
 )";
 
 constexpr std::string_view kVersionInfo =

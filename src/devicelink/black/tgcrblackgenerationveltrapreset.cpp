@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <boost/filesystem/operations.hpp>
 #include <cmath>
 #include <ctime>
 #include <nlohmann/json.hpp>
@@ -10,7 +11,6 @@
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "library/json_files.h"
-#include "library/time_stamp.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/text/json_getters.h"
@@ -113,6 +113,12 @@ json DocumentOf(const Values& values, double version) {
   return {{kData, data}, {"Creation Date", Today()}, {"Version", version}};
 }
 
+// -1 without a file.
+std::int64_t TimeOf(const fs::path& file) {
+  boost::system::error_code ignored;
+  return fs::last_write_time(file, ignored);
+}
+
 }  // namespace
 
 std::shared_ptr<const TProcLinkGCRPar> TGcrBlackGenerationVeltraPreset::MakeSet() const {
@@ -138,7 +144,7 @@ int TGcrBlackGenerationVeltraPreset::Load(const std::string& name, const Values&
   const auto values = ValuesOf(text, otherwise);
   if (!values) return Fail(failure + "damaged file");
   values_ = *values;
-  GetFileModificationTime(lastModification_, file.path);
+  lastModification_ = TimeOf(file.path);
   return 0;
 }
 
@@ -167,6 +173,6 @@ int TGcrBlackGenerationVeltraPreset::Save(std::string_view name) {
   const json document = DocumentOf(values_, MakeSet()->GetVersion());
   if (!SaveJsonFile(path, document, JsonLayout::indented))
     return Fail("WriteRdbOutput : Cannot create file " + Ostrel::ToUTF8String(path));
-  GetFileModificationTime(lastModification_, path);
+  lastModification_ = TimeOf(path);
   return 0;
 }

@@ -2,7 +2,6 @@
 
 #include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
-#include "library/time_stamp.h"
 #include "library/tlibrary.h"
 #include "platform/text/names.h"
 
@@ -25,8 +24,10 @@ void Erase(auto& map, std::string_view name) {
 }
 
 // Other programs watch its time.
-TTimeStamp MarkerOf(const TLibrary& library) {
-  return {library.GetPath("gcr", "timestamp", "dat", "w"), true};
+fs::path MarkerOf(const TLibrary& library) {
+  const fs::path marker = library.GetPath("gcr", "timestamp", "dat", "w");
+  CreateFileIfMissing(marker);
+  return marker;
 }
 
 }  // namespace
@@ -117,7 +118,7 @@ int TGcrBlackGenerationVeltraPresetFac::SavePreset(const Preset& preset, std::st
     return -1;
   }
   if (preset->Save(target) != 0) return -1;
-  MarkerOf(*GetLibrary()).Touch();
+  TouchFile(MarkerOf(*GetLibrary()));
   GetLibrary()->RaiseChangeNumber();
   if (const auto file = files_.find(target); file != files_.end())
     file->second = GetState(*GetLibrary(), target);

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <optional>
 
-#include "platform/resourcedb/resource_file.h"
 #include "platform/text/numbers.h"
+#include "platform/text/topic_text.h"
 
 namespace {
 
@@ -71,8 +71,7 @@ int TCleanColorsSettings::ReadRdb(const TopicText& strategy, std::string_view to
   return 0;
 }
 
-int TCleanColorsSettings::WriteRdb(Rdb& strategy, std::string_view topic) const {
-  rdb_add_item(strategy, topic, kPrimaries, PrimariesToString());
-  rdb_add_item(strategy, topic, kSecondaries, SecondariesToString());
-  return 0;
+void TCleanColorsSettings::WriteRdb(RdbTopic& topic) const {
+  topic.Set(kPrimaries, PrimariesToString(), NameCase::exact);
+  topic.Set(kSecondaries, SecondariesToString(), NameCase::exact);
 }

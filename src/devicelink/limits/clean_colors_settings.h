@@ -5,7 +5,7 @@
 #include <string_view>
 #include <utility>
 
-struct Rdb;
+struct RdbTopic;
 class TopicText;
 
 // Which colours a device link keeps clean, so that no other ink gets into them: inks printed alone, and pairs
@@ -34,7 +34,7 @@ class TCleanColorsSettings {
 
   // The items of a strategy's topic, which exists. Reading adds them, too. Both answer 0.
   int ReadRdb(const TopicText& strategy, std::string_view topic);
-  int WriteRdb(Rdb& strategy, std::string_view topic) const;
+  void WriteRdb(RdbTopic& topic) const;
 
  private:
   std::set<int> primaries_;

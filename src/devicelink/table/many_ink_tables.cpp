@@ -10,11 +10,6 @@
 
 namespace {
 
-std::uint8_t CoordinateOf(int point, int points) {
-  const int steps = std::max(1, points - 1);
-  return static_cast<std::uint8_t>((510 * point + steps) / (2 * steps));
-}
-
 std::size_t Power(std::size_t base, int exponent) {
   std::size_t result = 1;
   for (; exponent > 0; --exponent) result *= base;
@@ -31,7 +26,7 @@ class Grid {
       auto& coordinates = coordinates_.emplace_back(vertices_);
       const std::size_t step = Power(points, varying_ - 1 - input);
       for (std::size_t vertex = 0; vertex < vertices_; ++vertex)
-        coordinates[vertex] = CoordinateOf(static_cast<int>(vertex / step % points), points);
+        coordinates[vertex] = ByteOfPoint(static_cast<int>(vertex / step % points), points);
     }
   }
 
@@ -43,7 +38,7 @@ class Grid {
     std::vector<const std::uint8_t*> in;
     for (std::size_t ink = 0; ink < inputs_.size(); ++ink)
       in.push_back(inputs_[ink] >= 0 ? coordinates_[inputs_[ink]].data()
-                                     : made.emplace_back(vertices_, CoordinateOf(held[ink], points_)).data());
+                                     : made.emplace_back(vertices_, ByteOfPoint(held[ink], points_)).data());
     for (const md_tetrab& table : tables.all) {
       const bool isLast = &table == &tables.all.back();
       std::vector<std::uint8_t*> out;
@@ -130,7 +125,7 @@ class BlackAlone {
   BlackAlone(const ManyInkTables& tables, int black, const InksBesideBlack& others)
       : others_(others), outputs_(tables.all.back().outputs) {
     const int inks = tables.all.front().inputs, points = tables.groups.front().table.points;
-    for (int point = 0; point < points; ++point) amounts_.push_back(CoordinateOf(point, points) / 255.0);
+    for (int point = 0; point < points; ++point) amounts_.push_back(ByteOfPoint(point, points) / 255.0);
     for (int ink = -1; black >= 0 && ink < inks; ++ink) {
       if (ink == black || (ink >= 0 && others.Counts(ink))) continue;
       std::vector<bool> together(inks);
@@ -313,7 +308,7 @@ ManyInkConverter::ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par
       inks_(par.destination->GetNrInks()),
       reduction_(par) {}
 
-std::unique_ptr<md_tetrab> ManyInkConverter::MakeTable(const ManyInkTables& tables) const {
+std::unique_ptr<const FineTable> ManyInkConverter::MakeTable(const ManyInkTables& tables) const {
   auto table = JoinTables(tables, black_, besideBlack_, inks_, reduction_);
   if (!table) return nullptr;
   const EncodingCurves encoding(encoding_);
@@ -322,8 +317,8 @@ std::unique_ptr<md_tetrab> ManyInkConverter::MakeTable(const ManyInkTables& tabl
     curves[input] = Join(encoding.in, scaleCurves_[input]);
   std::vector<const std::uint8_t*> in;
   for (const ByteCurve& curve : curves) in.push_back(curve.data());
-  md_tetrab_LUT(*table, in, std::vector<const std::uint8_t*>(inks_, encoding.out.data()));
-  return table;
+  const std::vector<const std::uint8_t*> out(inks_, encoding.out.data());
+  return std::make_unique<const FineTable>(std::move(*table), tables.fine, in, out);
 }
 
 bool ManyInkConverter::Prepare() const {
@@ -336,8 +331,7 @@ bool ManyInkConverter::Prepare() const {
 
 int ManyInkConverter::Convert(const LinkPixels& pixels) const {
   if (!firstFour_) {
-    md_tetrab_interp(*table_, pixels.in.data(), pixels.inStep, pixels.out.data(), pixels.outStep,
-                     pixels.count);
+    table_->Convert(pixels);
     return 0;
   }
   // The second table needs the source once more, which may lie where the first one writes.
@@ -353,9 +347,9 @@ int ManyInkConverter::Convert(const LinkPixels& pixels) const {
     const auto count = static_cast<std::ptrdiff_t>(size);
     for (std::size_t ink = 0; ink < in.size(); ++ink)
       for (std::ptrdiff_t i = 0; i < count; ++i) bytes[ink * kChunk + i] = in[ink][i * inStep];
-    md_tetrab_interp(*tableOfFirstFour_, source.data(), 1, printed.data(), 1, size);
-    md_tetrab_interp(*table_, source.data(), 1, printed.data(), 1, size, printed.back(),
-                     kBytesOfDifference * firstFour_->tolerance);
+    const LinkPixels ofChunk{.in = source, .inStep = 1, .out = printed, .outStep = 1, .count = size};
+    tableOfFirstFour_->Convert(ofChunk);
+    table_->Convert(ofChunk, printed.back(), kBytesOfDifference * firstFour_->tolerance);
     for (int ink = 0; ink < inks_; ++ink)
       for (std::ptrdiff_t i = 0; out[ink] && i < count; ++i) out[ink][i * outStep] = printed[ink][i];
   }

@@ -8,6 +8,7 @@
 #include "devicelink/black/refined_black.h"
 #include "devicelink/limits/ink_reduction.h"
 #include "devicelink/link_pixels.h"
+#include "devicelink/table/fine_table.h"
 #include "devicelink/table/table_sampling.h"
 #include "devicelink/tproc_link_par.h"
 #include "platform/numeric/tetrab.h"
@@ -24,6 +25,7 @@ struct ManyInkTables {
     md_tetrab table;
   };
   std::vector<Group> groups{};
+  FineCells fine{};  // of a single table
 };
 
 // Converts images with them.
@@ -45,7 +47,7 @@ class ManyInkConverter : public LinkConverter {
   int Convert(const LinkPixels& pixels) const override;
 
  private:
-  std::unique_ptr<md_tetrab> MakeTable(const ManyInkTables& tables) const;
+  std::unique_ptr<const FineTable> MakeTable(const ManyInkTables& tables) const;
 
   const ManyInkTables tables_;
   const std::optional<FirstFour> firstFour_;
@@ -56,5 +58,5 @@ class ManyInkConverter : public LinkConverter {
   const int inks_;  // of the destination
   const InkReduction reduction_;
   mutable std::once_flag isPrepared_;
-  mutable std::unique_ptr<const md_tetrab> table_, tableOfFirstFour_;
+  mutable std::unique_ptr<const FineTable> table_, tableOfFirstFour_;
 };

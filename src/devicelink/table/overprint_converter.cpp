@@ -132,8 +132,11 @@ OverprintConverter::Converter OverprintConverter::MakeTable(std::span<const int>
   const auto make = [&](const Pipeline& pipeline, bool hasQuality) {
     ManyInkTables tables;
     const TableLayout layout{.points = points, .inputs = inputs, .hasQuality = hasQuality};
-    if (auto table = SampleTable(*par_.source, *par_.destination, layout, TableColours(pipeline), progress))
-      tables.all.push_back(std::move(*table));
+    const auto table = SampleTable(*par_.source, *par_.destination, layout, TableColours(pipeline), progress);
+    auto fine = table ? FineCells::Find(*table, layout, *pipeline, progress) : std::nullopt;
+    if (!fine) return tables;
+    tables.all.push_back(std::move(*table));
+    tables.fine = std::move(*fine);
     return tables;
   };
   ManyInkTables all = make(pipelines_.all, false);

@@ -34,30 +34,21 @@ class Filler {
   Filler(md_tetrab& table, const TProc& source, const TProc& destination, const TableLayout& layout,
          const TableColours& colours)
       : table_(table),
-        source_(source),
+        source_(source, layout),
         destination_(destination),
         layout_(layout),
         colours_(colours),
-        printed_(table.outputs - layout.hasQuality),
-        devices_(source.GetNrInks()) {
-    const auto noInk = layout.scale.white.empty() ? DeviceOf(source, 0) : layout.scale.white;
-    const auto solid = DeviceOf(source, 255);
-    for (std::size_t ink = 0; ink < devices_.size(); ++ink)
-      for (int byte = 0; byte < 256; ++byte)
-        devices_[ink][byte] =
-            std::lerp(solid[ink], noInk[ink], std::pow(1 - byte / 255.0, layout.scale.power));
-  }
+        printed_(table.outputs - layout.hasQuality) {}
 
   int Fill(int first, int end) const {
     const LinkSample sample = colours_.MakeSample();
-    std::vector<std::uint8_t> coordinates(table_.inputs), in(source_.GetNrInks()),
-        out(destination_.GetNrInks());
-    std::vector<double> device(in.size()), printed(out.size());
+    std::vector<std::uint8_t> coordinates(table_.inputs), out(destination_.GetNrInks());
+    std::vector<double> place(table_.inputs), device(source_.CountInks()), printed(out.size());
     std::vector<std::int32_t> index = IndexOfVertex(table_, first);
     for (int vertex = first; vertex < end; ++vertex) {
       std::uint8_t* const bytes = md_tetrab_vertex_get(table_, index.data(), coordinates.data());
-      Spread(coordinates, in);
-      for (std::size_t ink = 0; ink < in.size(); ++ink) device[ink] = devices_[ink][in[ink]];
+      std::ranges::copy(coordinates, place.begin());
+      source_.Find(place, device);
       std::ranges::fill(printed, 1.0);
       double quality = 0;
       if (sample(device, printed, layout_.hasQuality ? &quality : nullptr) == -1) return -1;
@@ -70,30 +61,32 @@ class Filler {
   }
 
  private:
-  // The inks of the source at a vertex.
-  void Spread(const std::vector<std::uint8_t>& coordinates, std::vector<std::uint8_t>& in) const {
-    if (layout_.inputs.empty()) {
-      in = coordinates;
-      return;
-    }
-    for (std::size_t ink = 0; ink < in.size(); ++ink) {
-      const int input = layout_.inputs[ink];
-      in[ink] = input >= 0 ? coordinates[input] : input == kHeldAtSolid ? 255 : 0;
-    }
-  }
-
   md_tetrab& table_;
-  const TProc &source_, &destination_;
+  const SourceOfTable source_;
+  const TProc& destination_;
   const TableLayout& layout_;
   const TableColours& colours_;
-  const int printed_;                             // inks that the table gives
-  std::vector<std::array<double, 256>> devices_;  // of the source, for each byte
+  const int printed_;  // inks that the table gives
 };
 
 }  // namespace
 
 int CountInputs(const std::vector<int>& inputs) {
   return static_cast<int>(std::ranges::count_if(inputs, [](int input) { return input >= 0; }));
+}
+
+SourceOfTable::SourceOfTable(const TProc& source, const TableLayout& layout)
+    : inputs_(layout.inputs),
+      power_(layout.scale.power),
+      noInk_(layout.scale.white.empty() ? DeviceOf(source, 0) : layout.scale.white),
+      solid_(DeviceOf(source, 255)) {}
+
+void SourceOfTable::Find(std::span<const double> bytes, std::span<double> device) const {
+  for (std::size_t ink = 0; ink < device.size(); ++ink) {
+    const int input = inputs_.empty() ? static_cast<int>(ink) : inputs_[ink];
+    const double byte = input >= 0 ? bytes[input] : input == kHeldAtSolid ? 255 : 0;
+    device[ink] = std::lerp(solid_[ink], noInk_[ink], std::pow(1 - byte / 255, power_));
+  }
 }
 
 std::uint8_t DifferenceToByte(double difference) { return ToByte(kBytesOfDifference * difference); }
@@ -141,6 +134,11 @@ std::size_t CountVertices(const TableLayout& layout, int inks) {
   std::size_t vertices = 1;
   for (int input = CountInputs(layout, inks); input > 0; --input) vertices *= layout.points;
   return vertices;
+}
+
+std::uint8_t ByteOfPoint(int point, int points) {
+  const int steps = std::max(1, points - 1);
+  return static_cast<std::uint8_t>((510 * point + steps) / (2 * steps));
 }
 
 std::vector<std::int32_t> IndexOfVertex(const md_tetrab& table, int vertex) {

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <span>
 #include <stop_token>
 #include <utility>
 #include <vector>
@@ -92,6 +93,20 @@ struct TableLayout {
 
 int CountInputs(const std::vector<int>& inputs);
 
+// What the places on a table stand for.
+class SourceOfTable {
+ public:
+  SourceOfTable(const TProc& source, const TableLayout& layout);
+  // The device values of all inks where the inputs have these bytes, or anything between.
+  void Find(std::span<const double> bytes, std::span<double> device) const;
+  std::size_t CountInks() const { return solid_.size(); }
+
+ private:
+  const std::vector<int> inputs_;  // as the layout has them, for each ink
+  const double power_;
+  const std::vector<double> noInk_, solid_;
+};
+
 // How many vertices such a table has for so many inks of the source.
 std::size_t CountVertices(const TableLayout& layout, int inks);
 
@@ -99,6 +114,8 @@ std::size_t CountVertices(const TableLayout& layout, int inks);
 // False when it answers anything but 0, or the callback stops the work.
 bool FillVertices(std::size_t vertices, bool isParallel, const std::function<int(int first, int end)>& fill,
                   TableProgress& progress);
+// The byte at which a point of a table lies.
+std::uint8_t ByteOfPoint(int point, int points);
 std::vector<std::int32_t> IndexOfVertex(const md_tetrab& table, int vertex);
 
 // Null when a colour cannot be converted, the callback stops the work or the table would be too large.

@@ -112,6 +112,11 @@ std::unique_ptr<ManyInkTables> TProcLinkMc::MakeTables(const TableColours& colou
     auto table = SampleTable(*par.source, *par.destination, ofAll, colours, progress);
     if (!table) return nullptr;
     made->all.push_back(std::move(*table));
+    if (pipeline && groups.empty()) {
+      auto fine = FineCells::Find(made->all.front(), ofAll, *pipeline, progress);
+      if (!fine) return nullptr;
+      made->fine = std::move(*fine);
+    }
   }
   for (const auto& group : groups) {
     auto table = SampleTable(*par.source, *par.destination, ofGroup(group), colours, progress);

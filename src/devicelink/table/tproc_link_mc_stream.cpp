@@ -14,7 +14,7 @@ namespace {
 
 constexpr std::string_view kEndMarker = "@ENDMCDLFIELD";
 constexpr int kWithPlacesOfPoints = 1, kNewestVersion = 5;
-constexpr int kMostGroups = 64, kMostPoints = 256;
+constexpr int kMostGroups = 64, kMostPoints = 256, kMostFineCells = 1'000'000;
 constexpr int kLab = 3;
 
 // With a single table, with groups, with private tags, and of the first four inks alone.
@@ -63,12 +63,43 @@ bool ReadGroups(std::istream& in, int inks, std::vector<std::vector<int>>& group
   return true;
 }
 
+// The number of the first vertex of each, then their points.
+void WriteFineCells(std::ostream& out, const FineCells& fine) {
+  WriteInt(out, static_cast<int>(fine.cells.size()));
+  for (const std::uint32_t cell : fine.cells) WriteInt(out, static_cast<int>(cell));
+  out.write(reinterpret_cast<const char*>(fine.vertices.data()), std::ssize(fine.vertices));
+}
+
+bool ReadFineCells(std::istream& in, int inks, int outputs, FineCells& fine) {
+  int count = 0, last = -1;
+  if (inks > FineCells::kMostInputs || !ReadCount(in, kMostFineCells, count)) return false;
+  for (int cell; count > 0; --count, last = cell) {
+    if (!ReadInt(in, cell) || cell <= last) return false;
+    fine.cells.push_back(cell);
+  }
+  std::string bytes;
+  if (!ReadBytes(in, fine.cells.size() * FineCells::CountVertices(inks) * outputs, bytes)) return false;
+  fine.vertices.assign(bytes.begin(), bytes.end());
+  return true;
+}
+
+// The one table that they belong to has these cells.
+bool Fits(const FineCells& fine, const std::vector<md_tetrab>& all) {
+  if (all.size() != 1) return false;
+  return std::ranges::all_of(fine.cells, [&](std::uint32_t cell) {
+    if (cell >= md_tetrab_get_nrpoints(all[0])) return false;
+    const auto index = IndexOfVertex(all[0], static_cast<int>(cell));
+    return std::ranges::max(index) < all[0].points - 1;
+  });
+}
+
 // The tables as their fields tell them.
 struct StoredTables {
   int inks, outputs;
   int points = 0, pointsOfLab = 0, pointsOfGroups = 0;
   std::vector<std::vector<int>> groups{};
   std::vector<md_tetrab> all{}, ofGroups{};  // the last one over all comes first
+  FineCells fine{};
   std::vector<std::pair<std::string, std::string>> tags{};
 
   // From behind the opening bracket.
@@ -76,7 +107,8 @@ struct StoredTables {
   // Over all inks there is one table, or those to Lab and from it, which only groups go with.
   bool AreWhole() const {
     return !all.empty() && all.back().inputs == inks && all.size() == (pointsOfLab ? 2 : 1) &&
-           (!pointsOfLab || !groups.empty()) && Fit(groups, ofGroups);
+           (!pointsOfLab || !groups.empty()) && Fit(groups, ofGroups) &&
+           (fine.cells.empty() || Fits(fine, all));
   }
   ManyInkTables Take();
 };
@@ -92,6 +124,7 @@ bool StoredTables::Read(std::istream& in) {
       {"version", [&] { return ReadInt(in, version) && version <= kNewestVersion; }},
       {"resolution", readPoints},
       {"table", readTable},
+      {"finecells", [&] { return ReadFineCells(in, inks, outputs, fine); }},
       {"highresolution", [&] { return ReadCount(in, kMostPoints, pointsOfGroups); }},
       {"lowresolution", readPoints},
       {"inkmaps", [&] { return ReadGroups(in, inks, groups); }},
@@ -118,7 +151,7 @@ bool StoredTables::Read(std::istream& in) {
 
 ManyInkTables StoredTables::Take() {
   std::ranges::reverse(all);
-  ManyInkTables tables{std::move(all)};
+  ManyInkTables tables{.all = std::move(all), .fine = std::move(fine)};
   for (std::size_t i = 0; i < groups.size(); ++i)
     tables.groups.push_back({std::move(groups[i]), std::move(ofGroups[i])});
   return tables;
@@ -158,6 +191,8 @@ bool TProcLinkMc::WriteTables(std::ostream& out, const LinkConverter& converter,
   if (tables.groups.empty()) {
     writer.Number("resolution", tables.all.front().points);
     writer.Field("table", [&](std::ostream& to) { to << BytesOf(tables.all.front()); });
+    if (!tables.fine.cells.empty())
+      writer.Field("finecells", [&](std::ostream& to) { WriteFineCells(to, tables.fine); });
   } else {
     writer.Number("highresolution", tables.groups.front().table.points);
     writer.Number("lowresolution", tables.all.front().points);

@@ -6,6 +6,7 @@
 #include <ranges>
 
 #include "library/tlibrary.h"
+#include "platform/files/library_files.h"
 #include "platform/files/locks.h"
 
 using nlohmann::json;
@@ -38,8 +39,7 @@ std::shared_ptr<json> InkBookFiles::Read(Document document, JsonFileKind file) c
 
 std::shared_ptr<FileLock> InkBookFiles::Lock(std::chrono::milliseconds patience) const {
   const fs::path file = GetPath(Document::inks, JsonFileKind::Lock);
-  boost::system::error_code ignored;
-  fs::create_directories(file.parent_path(), ignored);
+  MakeFolderOf(file);
   auto lock = flock_get(file, patience);
   if (lock && GetJointFiles().Finish() && HasLeftovers())
     for (const auto& [document, folder] : kFolders)
@@ -49,12 +49,17 @@ std::shared_ptr<FileLock> InkBookFiles::Lock(std::chrono::milliseconds patience)
 
 bool InkBookFiles::IsLocked() const { return flock_held(GetPath(Document::inks, JsonFileKind::Lock)); }
 
-bool InkBookFiles::Write(const Documents& documents) const {
+std::string InkBookFiles::WhyNotLocked() const {
+  return ::WhyNotLocked(GetPath(Document::inks, JsonFileKind::Lock));
+}
+
+bool InkBookFiles::Write(const Documents& documents, const std::set<Document>& damaged) const {
   std::vector<JointFiles::Change> changes;
   for (const auto& [document, content] : documents) {
     auto bytes = JsonFileContent(*content, JsonLayout::compact, encryption_);
     if (!bytes) return false;
-    changes.push_back({GetPath(document), std::move(bytes), GetPath(document, JsonFileKind::Backup)});
+    changes.push_back({GetPath(document), std::move(bytes),
+                       damaged.contains(document) ? fs::path() : GetPath(document, JsonFileKind::Backup)});
   }
   return GetJointFiles().Replace(changes);
 }

@@ -1,14 +1,13 @@
 #include "ink/book/tinkbookcloudapi.h"
 
 #include <algorithm>
-#include <boost/algorithm/string/replace.hpp>
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_names.h"
 #include "cloud/download_data.h"
+#include "ink/book/ink_entry.h"
 #include "platform/cloud/connection.h"
 #include "platform/text/fold.h"
-#include "platform/text/pairs.h"
 
 using ::Cloud::Field;
 using ::Cloud::PropertyType;
@@ -35,7 +34,7 @@ Cloud::TDownloaded TInkBookCloudAPI::ReadInks(const Key& key, Cloud::TColorObjec
       {"caseSensitiveName", "descriptiveName", "measurementCondition", "inkDefinition", "abbreviation"},
       Fields(PropertyType::Json,
              {"entranceProfile", "profileName", "position", "edited", "opacity", "solidValues",
-              "tintsAndOverprintData"},
+              "tintsAndOverprintData", InkBook::kPrintedColour},
              {Field(PropertyType::Nested, "standardization"), Field(PropertyType::Attribute, "nodeId"),
               Field(PropertyType::Attribute, kModified)})));
   const auto query = Field(PropertyType::Attribute, "nodeType") == "Color:Ink" &&
@@ -84,13 +83,9 @@ Cloud::TDownloaded TInkBookCloudAPI::DownloadInkBook(const Key& key, const Cloud
                                           {"abbreviations", {}, PropertyType::Json},
                                           {"dimensions", {}, PropertyType::Json},
                                           {kModified, {}, PropertyType::Attribute}};
-  constexpr std::pair<DownloadResult, const char*> kTexts[] = {
-      {NotFound, "Cloud color object doesn't exist"}, {Ambiguous, "More than one cloud color object exists"}};
   for (;;) {
     auto book = client_.DownloadColorObject(key, more, Cloud::PartOf(progress, 0, 40), local);
-    boost::replace_first(book.message, "HTTP error launching query ",
-                         "Http error searching ink book with status code ");
-    if (book.result != Success) return {book.result, SecondOf(kTexts, book.result, book.message.c_str()), {}};
+    if (book.result != Success) return book;
     auto& properties = book.data->properties;
     // The node tells its name twice.
     json& name = properties["caseSensitiveName"];

@@ -40,8 +40,11 @@ Testing::Exchange Describe(const RepoAPIFunction& request) {
       request.Data().what);
 }
 
-void Backend::Tell(const std::string& failure) const {
-  error_mess_fl("No answer from the repository \"" + name + "\": " + failure, "tqor_cloud");
+void Backend::Tell(int status, const std::string& reason) const {
+  constexpr int kNoAnswer = 503;
+  error_mess_fl((status == kNoAnswer ? "No answer from the repository \"" : "The repository \"") + name +
+                    "\": " + reason,
+                "tqor_cloud");
 }
 
 }  // namespace Cloud

@@ -172,10 +172,10 @@ class Backend {
   // The error list learns why the repository has refused this.
   template <class Result>
   WebSocketServer::TResponse<Result> Told(WebSocketServer::TResponse<Result> answer) const {
-    if (answer.status() != 200) Tell(answer.message());
+    if (answer.status() != 200) Tell(answer.status(), answer.message());
     return answer;
   }
-  void Tell(const std::string& failure) const;
+  void Tell(int status, const std::string& reason) const;
 
   std::string name;  // for messages: see Connection::GetString
 };

@@ -17,7 +17,7 @@ std::shared_future<Response> RepoAPIFunction::operator()() {
   // By the other statuses callers find out what is there.
   constexpr int kFailures[] = {401, 403, 500, 503};
   const Response& answer = response_.get();
-  if (std::ranges::count(kFailures, answer.status())) backend_->Tell(answer.message());
+  if (std::ranges::count(kFailures, answer.status())) backend_->Tell(answer.status(), answer.message());
   return response_;
 }
 

@@ -109,7 +109,7 @@ class TCgats {
   std::optional<std::vector<std::vector<double>>> GetColorValues(ColorValues kind) const;
 
   // The inks as the fields name them, a letter for each device value: "cmykog" for CMYKOG_C, CMYKOG_M and so
-  // on. Empty for fields that only count them.
+  // on, and "cmyk.." for two more that are only counted. Empty for fields that count all of them.
   const std::string& GetInkLetters() const { return inks_; }
 
   // The fields of a file that has no device values by any known name, but for those that mean something else.

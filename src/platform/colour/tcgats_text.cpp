@@ -5,6 +5,7 @@
 #include <ranges>
 #include <set>
 #include <type_traits>
+#include <utility>
 #include <variant>
 
 #include "platform/colour/cie.h"
@@ -36,6 +37,7 @@ namespace {
 
 constexpr std::string_view kOriginator = "tqor", kProcessColorants = "custom", kSpotColorants = "spot";
 constexpr std::string_view kInkLetters = "cmykrogbv";
+constexpr char kCountedInk = '.';
 
 std::string ColorantKeyword(std::size_t channel) {
   return std::string("TQOR_COLORANT_") + std::to_string(channel + 1);
@@ -272,6 +274,16 @@ DeviceFields FindOnlyInk(const Fields& fields) {
   return only;
 }
 
+// Beside the fields of a set of inks, "SPOT_1" and so on count further ones.
+void AddSpotFields(const Fields& fields, DeviceFields& device) {
+  for (int spot = 1;; ++spot) {
+    const auto field = fields.places.find("SPOT_" + std::to_string(spot));
+    if (field == fields.places.end()) return;
+    device.places.push_back(field->second);
+    device.inks += kCountedInk;
+  }
+}
+
 // A table has the device values whose fields begin first.
 DeviceFields FindDeviceFields(const Fields& fields) {
   DeviceFields first;
@@ -284,7 +296,9 @@ DeviceFields FindDeviceFields(const Fields& fields) {
     const std::string inks = FindInkLetters(name);
     keepFirst({FindInkFields(fields, inks), inks});
   }
-  return first.places.empty() ? FindOnlyInk(fields) : first;
+  if (first.places.empty()) return FindOnlyInk(fields);
+  if (!first.inks.empty()) AddSpotFields(fields, first);
+  return first;
 }
 
 // Places by wavelength.
@@ -453,11 +467,13 @@ std::string TCgats::WriteToBuffer() const {
   std::vector<std::string> fields{"SAMPLE_ID"};
   if (!sampleNames_.empty()) fields.push_back("SAMPLE_NAME");
   if (!books_.empty()) fields.push_back("TQOR_BOOK");
-  const std::string inks = CapitalLetters(IsCMYKDefined() ? "cmyk" : inks_);
-  const std::string set = inks.size() == 1 ? SetWith(inks[0]) : inks;
-  for (int i = 0; i < device_.width; ++i)
-    fields.push_back(inks.empty() ? std::to_string(device_.width) + "CLR_" + std::to_string(i + 1)
-                                  : set + '_' + inks[i]);
+  const std::string inks = IsCMYKDefined() ? "cmyk" : inks_;
+  const std::string named = CapitalLetters(inks.substr(0, inks.find(kCountedInk)));
+  const std::string set = named.size() == 1 ? SetWith(named[0]) : named;
+  for (std::size_t i = 0; std::cmp_less(i, device_.width); ++i)
+    fields.push_back(inks.empty()       ? std::to_string(device_.width) + "CLR_" + std::to_string(i + 1)
+                     : i < named.size() ? set + '_' + named[i]
+                                        : "SPOT_" + std::to_string(i - named.size() + 1));
   if (ContainsLab()) fields.insert(fields.end(), {"LAB_L", "LAB_A", "LAB_B"});
   if (ContainsXyz()) fields.insert(fields.end(), {"XYZ_X", "XYZ_Y", "XYZ_Z"});
   for (const int wavelength : wavelengths_)

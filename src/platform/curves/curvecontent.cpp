@@ -295,7 +295,7 @@ std::optional<std::vector<std::array<double, 2>>> ParsePairs(std::string_view te
     if (!input || !output) return std::nullopt;
     pairs.push_back({*input, *output});
   }
-  return pairs;
+  return pairs.empty() ? std::nullopt : std::optional(std::move(pairs));
 }
 
 }  // namespace Mavel

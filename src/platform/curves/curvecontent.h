@@ -64,7 +64,7 @@ std::string Format(const Content& content);
 // Done, Damaged or NewerVersion; the content is written only when done.
 Status Parse(std::string_view bytes, Content& content);
 
-// The pairs of a text file: two numbers a line.
+// The pairs of a text file: two numbers a line. Nothing for any other text, and for one without a pair.
 std::optional<std::vector<std::array<double, 2>>> ParsePairs(std::string_view text, int skippedLines,
                                                              char separator);
 

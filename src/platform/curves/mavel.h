@@ -37,7 +37,8 @@ enum Status : int {
   NotThere = -4,
   BadName = -5,
   NotWritten = -6,
-  Missing = -51,  // the results of an open from here on
+  NotNoted = -20,  // saved, but not what others have to know of it
+  Missing = -51,   // the results of an open from here on
   Damaged = -52,
   NewerVersion = -54,
   NodeExists = -202,  // hosts take it for a result, not a failure

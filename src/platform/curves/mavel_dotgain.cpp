@@ -137,7 +137,9 @@ int MavelDGCSaveAsRef(const ResourcePtr& curve, const std::string& name) {
   if (!data) return NoCurve;
   DotGainData reference = *data;
   reference.desiredCurve.clear();
-  return curve->library->Save({FileNameOf(name, kReferenceType), true}, Format(reference));
+  const CurveFile file{FileNameOf(name, kReferenceType), true};
+  const PackedCurve packed{file, Format(reference)};
+  return curve->library->Put({&packed, 1});
 }
 
 int MavelDGCSetReference(const ResourcePtr& curve, const std::string& name) {

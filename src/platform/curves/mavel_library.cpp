@@ -90,7 +90,29 @@ std::vector<std::string> Library::List(const FileKind& kind) const {
   return names;
 }
 
-Status Library::Save(const CurveFile& file, std::string_view bytes, const Resource* saved) {
+void Library::SetKeeper(std::shared_ptr<Keeper> keeper) {
+  const std::scoped_lock lock(openMutex_);
+  keeper_.swap(keeper);
+}
+
+Status Library::Put(std::span<const PackedCurve> curves, const Resource* saved) {
+  const auto keeper = [&] {
+    const std::scoped_lock lock(openMutex_);
+    return keeper_;
+  }();
+  const auto lock = keeper ? keeper->Lock() : std::unique_lock<std::recursive_mutex>();
+  const auto mayChange = [&](const PackedCurve& curve) { return !keeper || keeper->MayChange(curve.file); };
+  if (!std::ranges::all_of(curves, mayChange)) return NotWritten;
+  Status noted = Done;
+  for (const PackedCurve& curve : curves) {
+    if (const Status status = Save(curve, saved); status != Done) return status;
+    if (keeper && !keeper->NoteChange(curve.file)) noted = NotNoted;
+  }
+  return noted;
+}
+
+Status Library::Save(const PackedCurve& curve, const Resource* saved) {
+  const auto& [file, bytes] = curve;
   const fs::path path = PathOf(file);
   if (path.empty()) return Report(BadName, file.name);
   boost::system::error_code failure;
@@ -355,9 +377,10 @@ int MavelResourceSaveAs(const ResourcePtr& curve, const std::string& newName) {
           ? own
           : CurveFile{FileNameOf(newName.empty() ? own.name : newName, type), own.reference};
   std::string text = Format(*curve->GetContent());
+  const PackedCurve packed{file, text};
   const bool isOwn = file == own;
-  const Status status = library.Save(file, text, isOwn ? curve.get() : nullptr);
-  if (status == Done && isOwn) curve->SetStored(std::move(text));
+  const Status status = library.Put({&packed, 1}, isOwn ? curve.get() : nullptr);
+  if ((status == Done || status == NotNoted) && isOwn) curve->SetStored(std::move(text));
   return status;
 }
 

@@ -99,6 +99,7 @@ Status Install(Library& library, std::span<const PackedCurve> curves, std::size_
     if (const Status status = Parse(file, bytes, content); status != Done)
       return library.Report(status, file.name);
   }
+  std::vector<PackedCurve> wanted;
   for (const auto& curve : curves) {
     const bool replaces = &curve < curves.data() + replacing;
     if (!replaces && library.IsThere(curve.file)) {
@@ -107,9 +108,9 @@ Status Install(Library& library, std::span<const PackedCurve> curves, std::size_
                      "the library uses its own, which is not the same");
       continue;
     }
-    if (const Status status = library.Save(curve.file, curve.bytes); status != Done) return status;
+    wanted.push_back(curve);
   }
-  return Done;
+  return library.Put(wanted);
 }
 
 TQor::CurvePackHandle Keep(Library& library, Pack pack) {

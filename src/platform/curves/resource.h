@@ -8,6 +8,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -63,6 +64,15 @@ struct Pack {
   std::optional<std::vector<PackedCurve>> curves;
 };
 
+// Who keeps the curves of a library, and more about each of them than its file says.
+class Keeper {
+ public:
+  virtual ~Keeper() = default;
+  virtual std::unique_lock<std::recursive_mutex> Lock() = 0;  // for as long as files are exchanged
+  virtual bool MayChange(const CurveFile& file) = 0;          // with a message when the user may not
+  virtual bool NoteChange(const CurveFile& file) = 0;         // false when that could not be written
+};
+
 // Any thread may ask.
 class Library : public std::enable_shared_from_this<Library> {
  public:
@@ -74,9 +84,12 @@ class Library : public std::enable_shared_from_this<Library> {
   bool Has(const CurveFile& file) const;
   // The names of all files of a kind.
   std::vector<std::string> List(const FileKind& kind) const;
-  // NotWritten leaves the old file. An open curve of that file gives way, unless it is the one that was
-  // saved.
-  Status Save(const CurveFile& file, std::string_view bytes, const Resource* saved = nullptr);
+  // Puts sound curves in place, as the user's changes: none when he may not change one of them. NotWritten
+  // leaves the old file. An open curve of a file gives way, unless it is the one that was saved.
+  Status Put(std::span<const PackedCurve> curves, const Resource* saved = nullptr);
+  // The same for what is no change of the user's, but comes from where the curve is shared.
+  Status PutFetched(const PackedCurve& curve) { return Save(curve, nullptr); }
+  void SetKeeper(std::shared_ptr<Keeper> keeper);
 
   // ---- names ----
   // The file of the curve of this type that a name means. Some need no extension: a calibration, and a file
@@ -117,8 +130,11 @@ class Library : public std::enable_shared_from_this<Library> {
   std::map<TQor::CurvePackHandle, std::shared_ptr<const Pack>> packs;
 
  private:
+  Status Save(const PackedCurve& curve, const Resource* saved);
+
   const fs::path root_;
   mutable std::mutex openMutex_;  // before that of the handles
+  std::shared_ptr<Keeper> keeper_;
   std::map<CurveFile, ResourcePtr> open_;
 };
 

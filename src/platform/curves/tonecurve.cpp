@@ -241,6 +241,7 @@ ToneCurve MakeToneCurve(const DotGainData& data) {
 }
 
 double InverseOf(const ToneCurve& curve, double output) {
+  if (output >= 100) return 100;
   if (curve(0) >= output) return 0;
   double below = 0, reaches = 100;
   for (int halvings = 0; halvings < 64; ++halvings) {

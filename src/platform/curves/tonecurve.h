@@ -53,7 +53,8 @@ bool IsCalibrationName(std::string_view text);
 // Empty only when `calibration` is given and cannot be built.
 ToneCurve MakeToneCurve(const DotGainData& data);
 
-// The smallest input whose output reaches `output`; 100 when none does.
+// The curve backwards: the smallest input whose output reaches `output`, 100 when none does. Solid stays
+// solid, also where a tint reaches it.
 double InverseOf(const ToneCurve& curve, double output);
 
 // What a curve makes of each byte of an image, where the codes from `noInk` to `solid` stand for 0 to 100

@@ -4,11 +4,11 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <boost/filesystem/operations.hpp>
 #include <cerrno>
 #include <set>
 
 #include "platform/files/files.h"
+#include "platform/files/library_files.h"
 #include "platform/text/names.h"
 
 namespace {
@@ -19,11 +19,6 @@ constexpr std::string_view kDraft = ".tqor-";
 bool IsInside(const fs::path& relative) {
   return !relative.empty() && relative.is_relative() &&
          std::ranges::none_of(relative, [](const fs::path& part) { return part == ".."; });
-}
-
-void MakeFolderOf(const fs::path& file) {
-  boost::system::error_code ignored;
-  fs::create_directories(file.parent_path(), ignored);
 }
 
 bool CanRemove(const fs::path& file) {
@@ -95,7 +90,9 @@ bool JointFiles::Replace(std::span<const Change> changes) const {
   record.Stream() << plan.Format();
   // Once the record is in place it is decided.
   if (!record.Flush() || !WriteDrafts(plan, changes) || !record.Commit()) {
+    const int cause = errno;
     RemoveDrafts(plan);
+    errno = cause;
     return false;
   }
   return PutInPlace(plan);

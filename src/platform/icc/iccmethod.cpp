@@ -57,6 +57,11 @@ class TransformMaker {
 double ToLabChannel(double value) { return (256 * (value - 0.5) + 128) / 255; }
 double FromLabChannel(double channel) { return (255 * channel - 128) / 256 + 0.5; }
 
+bool CountsLight(cmsHPROFILE profile) {
+  const auto space = cmsGetColorSpace(profile);
+  return space == cmsSigRgbData || space == cmsSigGrayData;
+}
+
 }  // namespace
 
 std::shared_ptr<const TICCDeviceMethod> TICCDeviceProf::GetMethod(TICCMethodContext context) const {
@@ -68,7 +73,8 @@ std::shared_ptr<const TICCDeviceMethod> TICCDeviceProf::GetMethod(TICCMethodCont
     return nullptr;
 
   auto paper = WhiteOfD50();
-  if (GetType() != "mon") {
+  // Displays and spaces of light have their own white, inks a paper whatever the class of the profile is.
+  if (GetType() != "mon" || !(CountsLight(profile.get()) || IsLabProfile())) {
     const auto media = ::GetMediaWhite(profile.get()), white = WhiteOfFormat();
     for (int i = 0; i < 3; ++i) paper[i] *= media[i] / white[i];
   }
@@ -88,9 +94,8 @@ std::shared_ptr<const TICCDeviceMethod> TICCDeviceProf::GetMethod(TICCMethodCont
 
 TICCDeviceMethod::TICCDeviceMethod(void* profile, int inks, const std::array<double, 3>& paper)
     : inks_(inks), connectsXYZ_(cmsGetPCS(profile) == cmsSigXYZData), paper_(paper) {
-  const auto space = cmsGetColorSpace(profile);
-  if (space == cmsSigLabData) channels_ = Channels::Lab;
-  if (space == cmsSigRgbData || space == cmsSigGrayData) channels_ = Channels::Light;
+  if (cmsGetColorSpace(profile) == cmsSigLabData) channels_ = Channels::Lab;
+  if (CountsLight(profile)) channels_ = Channels::Light;
   const auto white = WhiteOfFormat();
   for (int i = 0; i < 3; ++i) {
     fromFormat_[i] = paper[i] / white[i];

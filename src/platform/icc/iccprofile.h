@@ -61,7 +61,6 @@ class TICCDeviceProf {
   int Save(const fs::path& file) const;  // 0 or -1
   // The hash form has zeros for the date and the profile ID, which differ between equal profiles.
   void ForBinaryStream(std::ostream& out, bool hashForm) const;
-  std::size_t GetMaximumStreamSize() const { return bytes_.size(); }
 
   std::string_view GetType() const;  // "print", "scanrf" for input, "mon" for display and colour space
   int GetNrInks() const { return static_cast<int>(inks_.size()); }

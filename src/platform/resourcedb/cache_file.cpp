@@ -5,39 +5,22 @@
 #include <iterator>
 
 #include "platform/files/locks.h"
+#include "platform/resourcedb/marked_text.h"
 #include "platform/text/messages.h"
 #include "platform/text/names.h"
 #include "platform/text/numbers.h"
-#include "platform/text/words.h"
 
 namespace {
 
 constexpr std::string_view kEquals = "=";
-// Lines that belong to no topic. The first names the last one, so that a file cut off in between is known.
-constexpr std::string_view kFirstLine = "last=end\n", kLastLine = "end\n";
 
-// A file without a byte is as it was made. Zeros are what failed disks leave.
-bool IsWhole(const TopicText& text, const std::string& bytes) {
-  if (bytes.find('\0') != bytes.npos) return false;
-  if (bytes.starts_with(kFirstLine)) return (bytes + "\n").find("\n" + std::string(kLastLine)) != bytes.npos;
-  return !text.Topics().empty() || normstr(bytes).empty();
-}
-
-struct Content {
-  TopicText text;
-  bool isWhole;
-};
 // Nothing for a file that cannot be read. A message tells of a damaged one.
-std::optional<Content> ReadContent(const fs::path& file) {
+std::optional<MarkedText> ReadContent(const fs::path& file) {
   const auto bytes = ReadFile(file);
   if (!bytes) return std::nullopt;
-  Content content{TopicText::Parse(*bytes), true};
-  content.isWhole = IsWhole(content.text, *bytes);
-  if (content.isWhole) return content;
-  error_mess_fl("The list " + Ostrel::ToUTF8String(file) + " is damaged. It is not written over.");
-  // The last topic may have lost items.
-  if (const auto& topics = content.text.Topics(); !topics.empty())
-    content.text.Remove(std::string(topics.back().name), NameCase::exact);
+  MarkedText content = MarkedText::Parse(*bytes);
+  if (content.end == MarkedText::End::missing)
+    error_mess_fl("The list " + Ostrel::ToUTF8String(file) + " is damaged. It is not written over.");
   return content;
 }
 
@@ -54,7 +37,7 @@ TCacheFile::TCacheFile(const fs::path& file, bool create) : file_(file) {
   }
   state_ = GetFileState(file_);
   auto content = ReadContent(file_);
-  status_ = content && content->isWhole ? 0 : state_ ? 1 : 4;
+  status_ = content && content->end != MarkedText::End::missing ? 0 : state_ ? 1 : 4;
   if (content) text_ = std::move(content->text);
 }
 
@@ -141,11 +124,10 @@ bool TCacheFile::Save() {
   if (!lock) return false;
 
   const auto found = GetFileState(file_);
-  auto content = found ? ReadContent(file_) : Content{{}, true};
-  if (!content || !content->isWhole) return false;
+  auto content = found ? ReadContent(file_) : MarkedText{};
+  if (!content || content->end == MarkedText::End::missing) return false;
   TopicText merged = Merge(std::move(content->text));
-  if (!SaveFile(file_, std::string(kFirstLine) + merged.Format(kEquals) + std::string(kLastLine)))
-    return false;
+  if (!SaveFile(file_, MarkedText::Format(merged, kEquals))) return false;
 
   tookOutsideChanges_ = found != state_;
   state_ = GetFileState(file_);

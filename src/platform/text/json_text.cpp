@@ -1,16 +1,15 @@
 #include "platform/text/json_text.h"
 
+#include <algorithm>
 #include <nlohmann/json.hpp>
 #include <sstream>
-#include <string_view>
 
 using nlohmann::json;
 
-namespace {
-
-// Whoever copies or writes a document needs stack for each of its levels; no resource has more than a dozen.
-bool HasTooManyLevels(std::string_view text) {
-  constexpr int kMostLevels = 1000;
+JsonExtent MeasureJson(std::string_view text) {
+  // Of a value in an array that grew as it was read, of an array or object, and of a name in an object.
+  constexpr std::size_t kValue = 32, kContainer = 64, kName = 96;
+  JsonExtent extent{.memory = kValue + text.size()};
   int level = 0;
   bool inString = false;
   for (std::size_t i = 0; i < text.size(); ++i) {
@@ -19,18 +18,24 @@ bool HasTooManyLevels(std::string_view text) {
     if (inString) {
       i += c == '\\';  // what follows is part of the string
     } else if (c == '[' || c == '{') {
-      if (++level > kMostLevels) return true;
+      extent.levels = std::max(extent.levels, ++level);
+      extent.memory += kContainer;
     } else if (c == ']' || c == '}') {
       --level;
+    } else if (c == ',') {
+      extent.memory += kValue;
+    } else if (c == ':') {
+      extent.memory += kName;
     }
   }
-  return false;
+  return extent;
 }
 
-}  // namespace
-
 std::optional<json> JsonFromText(std::string text) try {
-  if (HasTooManyLevels(text)) return std::nullopt;
+  // Whoever copies or writes a document needs stack for each of its levels; no resource has more than a
+  // dozen.
+  constexpr int kMostLevels = 1000;
+  if (MeasureJson(text).levels > kMostLevels) return std::nullopt;
   json document = json::parse(text, nullptr, false);
   // A stream takes far longer, but ends behind the first value.
   if (document.is_discarded()) std::istringstream(std::move(text)) >> document;

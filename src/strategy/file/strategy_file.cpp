@@ -10,6 +10,7 @@
 #include "library/rendering_intents.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
+#include "platform/resourcedb/marked_text.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "platform/text/pairs.h"
@@ -25,8 +26,9 @@ using TQor::ColTransfType;
 namespace {
 
 constexpr std::string_view kGeneral = "Color Strategy";
-// The first topic names the last one, so that a file cut off in between is known.
-constexpr std::string_view kLast = "last", kLastTopic = "Convert Special Inks";
+constexpr std::string_view kConversions = "Default Conversions", kLinkName = "CMYK Process Link";
+constexpr std::string_view kProcesses = "ICC Process Link Definition for CMYK", kSource = "src Process",
+                           kDestination = "dst Process";
 
 int GetEngineVersion(const TopicText& text) {
   std::string version;
@@ -35,7 +37,7 @@ int GetEngineVersion(const TopicText& text) {
 }
 
 struct Writer : TopicWriter {
-  Writer(Rdb& to, const StrategyFacts& facts) : TopicWriter(to), facts(facts) {}
+  Writer(TopicText& to, const StrategyFacts& facts) : TopicWriter(to), facts(facts) {}
 
   const StrategyFacts& facts;
 };
@@ -72,13 +74,13 @@ void ReadPolicy(Reader& file, TQor::ColTransfDeviceLinkPolicy& policy) {
 
 template <class File, class Settings>
 void VisitConversions(File& file, Settings& settings) {
-  file.Topic("Default Conversions");
+  file.Topic(std::string(kConversions));
   file.Tell("GRS", 0);
   if constexpr (File::kReads)
     ReadPolicy(file, settings.linkPolicy);
   else
     WritePolicy(file, settings.linkPolicy);
-  file.Item("CMYK Process Link", settings.linkName, Text::name);
+  file.Item(kLinkName, settings.linkName, Text::name);
   file.Item("CMYK Product", settings.linkProduct, Text::plain);
   if constexpr (File::kReads)
     if (std::string name; file.Item("CMYK Product Name", name, Text::plain)) {
@@ -165,9 +167,9 @@ void VisitModifications(File& file, Settings& settings) {
 template <class File, class Settings>
 void VisitProcesses(File& file, Settings& settings) {
   const BlackGeneration black = settings.process.blackGeneration;
-  file.Topic("ICC Process Link Definition for CMYK");
-  file.Item("src Process", settings.source, Text::process);
-  file.Item("dst Process", settings.destination, Text::process);
+  file.Topic(std::string(kProcesses));
+  file.Item(kSource, settings.source, Text::process);
+  file.Item(kDestination, settings.destination, Text::process);
   file.Item("Rendering Intent", settings.intent);
   file.Tell("Black Mapping", black == BlackGeneration::Black);
   file.Tell("No Black Mapping", black == BlackGeneration::SameAmount || black == BlackGeneration::SamePure);
@@ -299,12 +301,12 @@ void VisitBuilds(File& file, Settings& settings) {
   if constexpr (File::kReads)
     settings.stabilizePar = TStabilizePar::ReadRdb(file.file, file.topic, file.type);
   else
-    settings.stabilizePar.WriteRdb(file.file, file.topic);
+    settings.stabilizePar.WriteRdb(*file.topic);
   file.Topic("Clean Colors settings");
   if constexpr (File::kReads)
     settings.cleanColors.ReadRdb(file.file, file.topic);
   else
-    settings.cleanColors.WriteRdb(file.file, file.topic);
+    settings.cleanColors.WriteRdb(*file.topic);
   file.Topic("ICC Process Link Definition for RGB");
   file.Tell("src Process", "");
   file.Tell("dst Process", "");
@@ -493,7 +495,7 @@ void VisitSubstrate(File& file, Settings& settings) {
       settings.substrate = {};
   if (File::kReads || settings.hasSubstrateOnOwnPress)
     file.Item("on own press", settings.hasSubstrateOnOwnPress);
-  file.Topic(std::string(kLastTopic));
+  file.Topic("Convert Special Inks");
   file.Tell("use convert special inks", 1);
 }
 
@@ -527,19 +529,36 @@ constexpr std::pair<ColTransfType, std::string_view> kTypes[] = {{ColTransfType:
                                                                  {ColTransfType::Digital, "Digital"},
                                                                  {ColTransfType::Proof, "ProofV2"}};
 
+// Every version has written both, if only as empty ones, unless a stored link has them.
+bool NamesProcesses(const TopicText& text) {
+  const RdbTopic* const processes = text.Find(kProcesses);
+  if (processes && processes->Find(kSource) && processes->Find(kDestination)) return true;
+  std::string link;
+  return str_search_rdb(text, kConversions, kLinkName, link) && !link.empty();
+}
+
 }  // namespace
+
+StrategyFile StrategyFile::Parse(std::string_view bytes) {
+  using enum MarkedText::End;
+  auto [text, end] = MarkedText::Parse(bytes, kGeneral);
+  StrategyFile read{std::move(text)};
+  // A line without its end may have lost the rest of a name.
+  const std::string_view lines = bytes.substr(0, bytes.find_last_of("\r\n") + 1);
+  read.isCutOff = end == untold && lines.size() < bytes.size();
+  read.isDamaged = end == missing ||
+                   (end == untold && !NamesProcesses(read.isCutOff ? TopicText::Parse(lines) : read.text));
+  return read;
+}
 
 std::optional<StrategyFile> StrategyFile::Read(const fs::path& file) {
   // First: a change while it is read then shows later.
   const auto state = GetFileState(file);
-  const TTimeStamp time(file, false);
   const auto bytes = ReadFile(file);
-  if (!bytes || bytes->empty() || bytes->front() == '\0') return std::nullopt;
-  StrategyFile read{TopicText::Parse(*bytes), time, file, state};
-  std::string last;  // older files don't tell
-  read.isCutOff =
-      (bytes->back() != '\n' && bytes->back() != '\r') ||
-      (str_search_rdb(read.text, kGeneral, kLast, last) && !str_search_rdb_topic(read.text, last));
+  if (!bytes || bytes->empty()) return std::nullopt;
+  StrategyFile read = Parse(*bytes);
+  read.path = file;
+  read.state = state;
   return read;
 }
 
@@ -553,13 +572,12 @@ ColTransfType StrategyFile::GetType() const {
 
 int StrategyFile::GetEngineVersion() const { return ::GetEngineVersion(text); }
 
-void WriteSettings(Rdb& file, const StrategySettings& settings, const StrategyFacts& facts) {
+void WriteSettings(TopicText& file, const StrategySettings& settings, const StrategyFacts& facts) {
   Writer writer(file, facts);
   writer.Topic(std::string(kGeneral));
   writer.Tell("Version", "1.3");
   writer.Tell("Type", SecondOf(kTypes, facts.type, "Proof"));
   writer.Tell("ZelQor", facts.engineVersion);
-  if (facts.isForStorage) writer.Tell(kLast, kLastTopic);
   VisitSettings(writer, settings);
 }
 

@@ -2,7 +2,6 @@
 
 #include <optional>
 
-#include "library/time_stamp.h"
 #include "platform/files/files.h"
 #include "platform/files/paths.h"
 #include "platform/text/topic_text.h"
@@ -10,7 +9,6 @@
 #include "tqor/kinds.h"
 
 class TLibrary;
-struct Rdb;
 
 // The newest build of the engine whose strategies this one reads.
 inline constexpr int kEngineVersion = 26200;
@@ -20,11 +18,13 @@ inline constexpr int kFirstWithSharedObjects = 23000, kFirstWithSharedCurves = 2
 // The file of a strategy, as it was read.
 struct StrategyFile {
   TopicText text;
-  TTimeStamp time;  // of the file
   fs::path path{};
   std::optional<FileState> state{};
-  bool isCutOff = false;  // as one that was copied in part is
+  bool isDamaged = false;  // so that nobody can tell what it prints
+  bool isCutOff = false;   // one of an earlier version, behind what has to be there
 
+  // Of a file that was read.
+  static StrategyFile Parse(std::string_view bytes);
   // Nothing for a file that is missing or empty. Any thread may read.
   static std::optional<StrategyFile> Read(const fs::path& file);
 
@@ -42,7 +42,7 @@ struct StrategyFacts {
   bool isForStorage = true;  // else for a hash, which leaves out what says nothing about the colours
 };
 
-void WriteSettings(Rdb& file, const StrategySettings& settings, const StrategyFacts& facts);
+void WriteSettings(TopicText& file, const StrategySettings& settings, const StrategyFacts& facts);
 // What is missing is as a new strategy has it, or as older files mean it. What follows from processes is for
 // TColTransf::ReadText: black generation that the file doesn't tell is None, special books have only the name
 // of their table, and items may have options that the kind doesn't offer.

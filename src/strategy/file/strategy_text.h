@@ -12,7 +12,6 @@
 #include <type_traits>
 #include <vector>
 
-#include "platform/resourcedb/resource_file.h"
 #include "platform/text/topic_text.h"
 #include "tqor/inkinfo.h"
 
@@ -83,15 +82,12 @@ class TopicWriter {
  public:
   static constexpr bool kReads = false;
 
-  explicit TopicWriter(Rdb& to) : file(to) {}
+  explicit TopicWriter(TopicText& to) : file(to) {}
 
-  void Topic(std::string name) {
-    topic = std::move(name);
-    rdb_add_topic(file, topic);
-  }
+  void Topic(std::string_view name) { topic = &file.Add(name, NameCase::exact); }
   template <class T, class... Form>
   void Item(std::string_view item, const T& value, Form... form) {
-    rdb_add_item(file, topic, item, ToText(value, form...));
+    Tell(item, std::string_view(ToText(value, form...)));
   }
   template <class T, class Form>
   void Item(std::string_view item, const std::optional<T>& value, Form form) {
@@ -115,15 +111,15 @@ class TopicWriter {
   void Tell(std::string_view item, T value) {
     Item(item, value);
   }
-  void Tell(std::string_view item, std::string_view text) { rdb_add_item(file, topic, item, text); }
+  void Tell(std::string_view item, std::string_view text) { topic->Set(item, text, NameCase::exact); }
   // The same, but without this item the rest of the topic doesn't count.
   bool Begin(std::string_view item, bool isUsed) {
     Tell(item, isUsed);
     return true;
   }
 
-  Rdb& file;
-  std::string topic{};
+  TopicText& file;
+  RdbTopic* topic = nullptr;  // the last one
 };
 
 class TopicReader {

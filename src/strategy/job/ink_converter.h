@@ -207,6 +207,8 @@ class InkConverter : public TQorObj {
     fs::path path{};
     std::optional<FileState> state{};
   } ownFile_;
+  // Whether somebody has removed that file, or stored another one there.
+  bool IsReplaced() const { return ownFile_.state && GetFileState(ownFile_.path) != ownFile_.state; }
 
   // Made of the settings on first use.
   struct {
@@ -223,8 +225,6 @@ class InkConverter : public TQorObj {
 
  private:
   std::shared_ptr<TProc> LoadProc(const std::string& name, std::string_view function, std::string_view role);
-  // Whether somebody has removed the strategy's file, or stored another one there.
-  bool IsReplaced() const { return ownFile_.state && GetFileState(ownFile_.path) != ownFile_.state; }
   // Null, with the error set.
   std::shared_ptr<TProcLink> LoadStoredLink(const LinkRequest& request);
   std::shared_ptr<TProcLink> MakeOwnLink(const LinkRequest& request);

@@ -7,7 +7,7 @@
 #include "tqor/colour.h"
 #include "tqor/stabilize.h"
 
-struct Rdb;
+struct RdbTopic;
 class TopicText;
 
 // What a strategy is to do so that its colours print alike from run to run. Any values will do.
@@ -68,7 +68,7 @@ struct TStabilizePar {
       TQor::InkSet inks, const std::vector<TQor::AvoidCombinationRule>& rules) const;
 
   // As items of a topic of a strategy's file, with three decimals: tstabilizepar_rdb.cpp
-  void WriteRdb(Rdb& file, std::string_view topic) const;
+  void WriteRdb(RdbTopic& topic) const;
   // What is missing is as a strategy of that kind begins.
   static TStabilizePar ReadRdb(const TopicText& text, std::string_view topic, TQor::ColTransfType type);
 };

@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <array>
 
-#include "platform/resourcedb/resource_file.h"
 #include "platform/text/numbers.h"
+#include "platform/text/topic_text.h"
 #include "strategy/stabilizer/tstabilizepar.h"
 
 using TQor::AvoidCombinationRule;
@@ -112,9 +112,9 @@ std::string RuleItem(std::string_view kind, std::size_t number, std::string_view
 
 }  // namespace
 
-void TStabilizePar::WriteRdb(Rdb& file, std::string_view topic) const {
+void TStabilizePar::WriteRdb(RdbTopic& topic) const {
   const auto write = [&](std::string_view item, const auto& value) {
-    rdb_add_item(file, topic, item, ToText(value));
+    topic.Set(item, ToText(value), NameCase::exact);
   };
   const auto writeRules = [&](std::string_view kind, const auto& rules) {
     write(CountItem(kind), static_cast<int>(rules.size()));

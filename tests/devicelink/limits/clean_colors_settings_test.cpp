@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "platform/resourcedb/resource_file.h"
+#include "platform/text/topic_text.h"
 
 namespace {
 
@@ -34,17 +34,16 @@ TEST(CleanColors, AreReadUpToTheFirstThingThatIsNone) {
 }
 
 TEST(CleanColors, StandInStrategies) {
-  const auto strategy = rdb_open();
+  TopicText strategy;
   const std::string topic = "Clean Colors settings";
-  rdb_add_topic(*strategy, topic);
   const TCleanColorsSettings settings(4);
-  settings.WriteRdb(*strategy, topic);
-  EXPECT_EQ(rdb_text(*strategy).Format("="),
+  settings.WriteRdb(strategy.Add(topic));
+  EXPECT_EQ(strategy.Format("="),
             "[Clean Colors settings]\nprimary clean colors=0 1 2 \nSecondary clean colors=1-0 2-0 2-1 \n");
   TCleanColorsSettings read;
-  read.ReadRdb(rdb_text(*strategy), "another one");
+  read.ReadRdb(strategy, "another one");
   EXPECT_TRUE(read.IsEmpty());
-  read.ReadRdb(rdb_text(*strategy), topic);
+  read.ReadRdb(strategy, topic);
   EXPECT_EQ(read, settings);
 }
 

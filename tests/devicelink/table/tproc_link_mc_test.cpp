@@ -71,6 +71,56 @@ TEST_F(ManyInkLink, ConvertsPhotographsAsSingleColours) {
   }
 }
 
+// Some blues take more cyan, others more of an ink that is nearly cyan; a mixture of both is lighter.
+TEST_F(ManyInkLink, ConvertsImagesAsSingleColoursWhereInksTakeTurns) {
+  constexpr std::size_t kPixels = 6000, kInks = 5;
+  TProcInk::Inks inks = MeasuredInks({});
+  inks.inks.push_back(library->GetInkDatabase()->NewColorInk("lab", std::array{53.0, -35.0, -53.0}, 0));
+  ASSERT_EQ(std::make_shared<TProcInk>(library, inks)->Save("Pack", false), 0);
+  const auto source = Find(kCoated), press = Find("Pack");
+  const auto link = MakeLink(source, press);
+  std::mt19937 random(1);
+  Bytes pixels(4 * kPixels), printed(kInks * kPixels);
+  std::ranges::generate(pixels, [&] { return static_cast<std::uint8_t>(random()); });
+  ASSERT_EQ(link->ConvertAligned(pixels.data(), 4, printed.data(), kInks, kPixels), 0);
+
+  const auto sample = link->GetPipeline()->MakeSample();
+  const auto colours = ToDevice(*source, pixels), ofImage = ToDevice(*press, printed);
+  int printable = 0, off = 0;
+  for (std::size_t i = 0; i < kPixels; ++i) {
+    std::array<double, kInks> single;
+    std::array<double, 3> asked, made;
+    double quality = 0;
+    ASSERT_EQ(sample(std::span(colours).subspan(4 * i, 4), single, &quality), 0);
+    if (quality < -1) continue;
+    const TProc::ToXYZPar relative{.intent = TQor::RenderingIntent::Relative};
+    ASSERT_EQ(press->ToLab(single, asked, relative), 0);
+    ASSERT_EQ(press->ToLab(std::vector(&ofImage[kInks * i], &ofImage[kInks * i] + kInks), made, relative), 0);
+    ++printable;
+    off += vect_distance(asked.data(), made.data(), 3) > 3;
+  }
+  EXPECT_GT(printable, 3000);
+  EXPECT_LE(off, 1);
+
+  // The same bytes in place, and from its file.
+  std::vector<Bytes> planes(kInks, Bytes(kPixels));
+  for (std::size_t i = 0; i < pixels.size(); ++i) planes[i % 4][i / 4] = pixels[i];
+  std::vector<std::uint8_t*> starts;
+  for (Bytes& plane : planes) starts.push_back(plane.data());
+  const std::vector<const std::uint8_t*> in(starts.begin(), starts.begin() + 4);
+  ASSERT_EQ(link->Convert({.in = in, .inStep = 1, .out = starts, .outStep = 1, .count = kPixels}), 0);
+  for (std::size_t i = 0; i < printed.size(); ++i)
+    ASSERT_EQ(planes[i % kInks][i / kInks], printed[i]) << "at " << i;
+  ASSERT_EQ(library->GetProcLinkFac()->SaveProcLinkInDB(link), 0);
+  link->UnloadAcceleration();
+  bool isComputed = false;
+  link->SetProgressCallback([&](TProcLink*, int, int) { return isComputed = true; });
+  Bytes after(printed.size());
+  ASSERT_EQ(link->ConvertAligned(pixels.data(), 4, after.data(), kInks, kPixels), 0);
+  EXPECT_FALSE(isComputed);
+  EXPECT_EQ(after, printed);
+}
+
 TEST_F(ManyInkLink, IsTheSameAfterItWasStored) {
   const auto link = MakeLink(AddSixInks(), Find(kCoated));
   const Bytes pixels = PrintPhotograph(*link->GetProcLinkPar().source, 40, 30);

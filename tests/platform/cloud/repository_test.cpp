@@ -210,11 +210,41 @@ TEST_F(Repository, NamesMayHoldAnything) {
   EXPECT_EQ((kProfiles / "a%2Fb").ToString(), "UB:Resources/Calibration/Global/Profiles/a%252Fb");
 }
 
-TEST_F(Repository, ItsFolderHoldsOneFile) {
-  std::vector<std::string> files;
+TEST_F(Repository, ItsFolderHoldsNothingButTheDatabase) {
   for (const auto& entry : std::filesystem::directory_iterator(folder_.Folder()))
-    files.push_back(entry.path().filename());
-  EXPECT_THAT(files, testing::ElementsAre("repository.sqlite"));
+    EXPECT_THAT(entry.path().filename().string(), testing::StartsWith("repository.sqlite"));
+}
+
+TEST_F(Repository, WhoReadsKeepsNobodyFromWriting) {
+  Cloud::Local::Storage reader(folder_.Folder());
+  const auto refused = reader.Transact(Cloud::Local::Purpose::Read, [&](Database& database) {
+    Rows before(database, "SELECT count(*) FROM node");
+    ASSERT_TRUE(before.Next());
+    EXPECT_EQ(Send(repository_.AddNode(kProfiles / "press", Node("Color:Profile"))).status(), 200);
+    Rows after(database, "SELECT count(*) FROM node");
+    ASSERT_TRUE(after.Next());
+    EXPECT_EQ(after.Number(0), before.Number(0)) << "a transaction sees one moment";
+  });
+  EXPECT_FALSE(refused);
+}
+
+TEST_F(Repository, NodesLieOnlySoDeep) {
+  Path path = kTemp;
+  int status = 200, depth = 1;
+  for (; status == 200 && depth < 1000; ++depth)
+    status = Send(repository_.AddNode(path = path / "x", Node("x"))).status();
+  EXPECT_EQ(status, 413);
+  EXPECT_LT(depth, 200);
+
+  ASSERT_EQ(Send(repository_.AddNode(kTemp / "a", Node("x"))).status(), 200);
+  ASSERT_EQ(Send(repository_.AddNode(kTemp / "a" / "b", Node("x"))).status(), 200);
+  const auto levels = path.Segments().size() - 1;  // that are there
+  const Path deepest(std::vector(path.Segments().begin(), path.Segments().begin() + levels));
+  const Path above(std::vector(path.Segments().begin(), path.Segments().begin() + levels - 1));
+  EXPECT_EQ(Send(repository_.MoveNode(kTemp / "a", deepest)).status(), 413);
+  EXPECT_EQ(Send(repository_.MoveNode(kTemp / "a", above)).status(), 413) << "with what lies in it";
+  EXPECT_EQ(Send(repository_.MoveNode(kTemp / "a" / "b", above)).status(), 200);
+  EXPECT_EQ(Send(repository_.DeleteNode(kTemp / "x")).status(), 200);
 }
 
 TEST_F(Repository, WhatWasLeftHalfDoneGoesInTime) {

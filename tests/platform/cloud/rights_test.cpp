@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 
+#include <filesystem>
 #include <functional>
 
+#include "platform/cloud/backend.h"
 #include "platform/cloud/requests.h"
 #include "platform/files/files.h"
 
@@ -94,12 +96,31 @@ TEST_F(Rights, EveryRequestNeedsItsRight) {
     std::string name;
     Person person;
     std::function<int(const Operation&)> expected;
+    std::function<void(const Path&)> prepare = [](const Path&) {};
+  };
+  const auto may = [](Role role) {
+    return [=](const Operation& operation) { return operation.allowed.contains(role) ? 200 : 403; };
   };
   std::vector<Asker> askers;
   for (const auto& [role, person] : folder_.northPeople)
-    askers.push_back({Cloud::RoleName(role), person, [role = role](const Operation& operation) {
-                        return operation.allowed.contains(role) ? 200 : 403;
-                      }});
+    askers.push_back({Cloud::RoleName(role), person, may(role)});
+  // A role on one object holds there, whatever the group's is.
+  const auto name = [&](Role role, const Person& person) {
+    return [=, this](const Path& path) {
+      ASSERT_EQ(Send(As(Role::Owner).JsonPatchNode(path, {Cloud::RoleName(role), {person.id}})).status(),
+                200);
+    };
+  };
+  for (const auto& [group, role] : {std::pair(Role::Users, Role::ReadOnly),
+                                    {Role::SuperUsers, Role::ReadOnly},
+                                    {Role::ReadOnly, Role::Users},
+                                    {Role::Users, Role::SuperUsers}}) {
+    const Person& person = folder_.northPeople[group];
+    askers.push_back(
+        {Cloud::RoleName(group) + " as " + Cloud::RoleName(role), person, may(role), name(role, person)});
+  }
+  askers.push_back({"an owner as a reader", folder_.northPeople[Role::Owner], may(Role::Owner),
+                    name(Role::ReadOnly, folder_.northPeople[Role::Owner])});
   askers.push_back({"another account's owner", folder_.southPeople[Role::Owner], [](auto&) { return 403; }});
   const std::map<std::string, std::string> tokens{{"no token", ""},
                                                   {"an expired token", expired},
@@ -115,19 +136,27 @@ TEST_F(Rights, EveryRequestNeedsItsRight) {
       const auto added = Send(creator.AddNode(object.path, Node({{"note", 1}}, "Color:InkBook")));
       ASSERT_EQ(added.status(), 200) << added.message();
       object.id = added.result().at("id");
+      asker.prepare(object.path);
       ASSERT_EQ(StoreStream(creator, object.path, "content", "old"), 200);
       const json target = Send(creator.PostContent(object.path, "content")).result();
       object.upload = Cloud::uploadContentStreamToS3Server("new", target).text;
 
       const auto response = Send(operation.prepare(As(asker.person), object));
       const int status = response.status() == 303 ? 200 : response.status();
-      EXPECT_EQ(status, asker.expected(operation)) << operation.name << " by " << asker.name;
+      // A reader of the account has no place to move his one object to.
+      if (asker.name == "Calibration ReadOnly as Calibration Users" &&
+          operation.name == std::string("MoveNode"))
+        EXPECT_EQ(status, 403);
+      else
+        EXPECT_EQ(status, asker.expected(operation)) << operation.name << " by " << asker.name;
       messages += response.message() + (response.status() == 200 ? response.result().dump() : "");
     }
   }
 
   messages += folder_.As(revoked).GetString();
-  const std::string stored = ReadFile(folder_.Folder() + "/repository.sqlite").value_or("");
+  std::string stored;
+  for (const auto& file : std::filesystem::directory_iterator(folder_.Folder()))
+    stored += ReadFile(file.path().string()).value_or("");
   for (const Asker& asker : askers) {
     if (asker.person.token.empty()) continue;
     EXPECT_EQ(messages.find(asker.person.token), std::string::npos);
@@ -195,6 +224,64 @@ TEST_F(Rights, WhoMakesAnObjectDecidesWhoUsesIt) {
   };
   for (const auto& [what, request, status] : cases) EXPECT_EQ(Send(request).status(), status) << what;
   EXPECT_EQ(Send(creator.GetNode(path)).result().at("state"), state) << "none of them changed anything";
+}
+
+TEST_F(Rights, WhoMadeAnObjectOwnsItUntilHeIsAReader) {
+  const auto maker = As(Role::Users);
+  for (const Operation& operation : kOperations) {
+    for (const Role role : {Role::Users, Role::ReadOnly}) {
+      ASSERT_TRUE(
+          folder_.Administration().SetMembership(folder_.north.accountId, Id(Role::Users), Role::Users));
+      Object object{kBooks / (operation.name + Cloud::RoleName(role)), {}, {}};
+      object.id = Send(maker.AddNode(object.path, Node({{"note", 1}}, "Color:InkBook"))).result().at("id");
+      ASSERT_EQ(StoreStream(maker, object.path, "content", "old"), 200);
+      const json target = Send(maker.PostContent(object.path, "content")).result();
+      object.upload = Cloud::uploadContentStreamToS3Server("new", target).text;
+      ASSERT_TRUE(folder_.Administration().SetMembership(folder_.north.accountId, Id(Role::Users), role));
+
+      const int status = Send(operation.prepare(maker, object)).status();
+      const bool isAllowed = role == Role::Users || operation.allowed.contains(role);
+      EXPECT_EQ(status == 303 ? 200 : status, isAllowed ? 200 : 403)
+          << operation.name << " " << static_cast<int>(role);
+      if (std::string(operation.name) != "GetUserRoles") continue;
+      const json owners =
+          Send(As(Role::Owner).GetUserRoles(object.path)).result().at("effectiveRoles").at("Owner");
+      EXPECT_EQ(std::ranges::count(owners, json(Id(Role::Users))), role == Role::Users);
+    }
+  }
+}
+
+TEST_F(Rights, PeopleAreKnownToTheirAccountAlone) {
+  const std::string standard = folder_.standardColorData.accountId, owner = Id(Role::Owner);
+  ASSERT_TRUE(folder_.Administration().SetMembership(standard, owner, Role::Owner));
+  const Person stranger = folder_.AddPerson("Stella", "Stranger");
+  const struct {
+    const Person& person;
+    const std::string& account;
+    int members, known, addresses;  // below 0: the status
+  } cases[] = {{folder_.northPeople[Role::ReadOnly], folder_.north.accountId, 9, 2, 2},
+               {folder_.northPeople[Role::Owner], standard, 6, 2, 5},
+               {stranger, standard, 4, 1, 0},
+               {stranger, folder_.north.accountId, -403, -403, -403}};
+  ASSERT_EQ(Send(As(Role::Users).AddNode(kBooks / "book", Node("Color:InkBook"))).status(), 200);
+  const auto count = [](const auto& answer, const auto& list) {
+    return answer.status() == 200 ? static_cast<int>(list(answer.result()).size()) : -answer.status();
+  };
+  const auto itself = [](const auto& list) { return list; };
+  for (const auto& [person, account, members, known, addresses] : cases) {
+    const auto backend = Cloud::MakeBackend(folder_.Domain(), {{"VanuCloud-Token", person.token}});
+    EXPECT_EQ(count(backend->GetMembers(account), itself), members);
+    EXPECT_EQ(count(backend->GetUsers(account, {owner, owner, "Owner", "unknown"}), itself), known);
+    const Cloud::Field email(Cloud::PropertyType::Text, "createdByEmail");
+    const auto found = backend->Search(account, email != json(), {email}, 100, {});
+    EXPECT_EQ(count(found,
+                    [](const Cloud::Hits& hits) {
+                      std::vector<json> told = hits.hits;
+                      std::erase_if(told, [](const json& hit) { return hit.empty(); });
+                      return told;
+                    }),
+              addresses);
+  }
 }
 
 TEST_F(Rights, AnAccessListSaysWhatARoleMayDo) {

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <sqlite3.h>
+
 #include <random>
 
 #include "platform/cloud/requests.h"
@@ -24,6 +26,7 @@ class Search : public testing::Test {
     return response.result();
   }
 
+  int added_ = 0;
   CloudRepository folder_;
   const CloudRepository::Person& user_ = folder_.northPeople[Role::Users];
   Cloud::RepoAPI repository_ = folder_.As(user_).GetRepoAPI(folder_.north.repositoryId);
@@ -197,6 +200,50 @@ TEST_F(Search, FindsWhatALoopOverAllNodesFindsInPagesOfAnySize) {
       ASSERT_EQ(found, expected) << "round " << round << ", pages of " << limit;
     }
   }
+}
+
+TEST_F(Search, PagesGoOnToWhatWasAddedMeanwhile) {
+  const Path folder = CalibrationRoot() / "Profiles";
+  const auto add = [&](int count) {
+    for (int i = 0; i < count; ++i)
+      ASSERT_EQ(Send(repository_.AddNode(folder / std::to_string(added_++), Node("Color:Profile"))).status(),
+                200);
+  };
+  add(4);
+  const Query profiles = Field(PropertyType::Attribute, "nodeType") == "Color:Profile";
+  const std::vector<Field> fields{{PropertyType::Attribute, "nodeId"}};
+  EXPECT_EQ(Find(profiles, fields, 2).total, 4);
+  int found = 0;
+  std::string last;
+  for (Cloud::Hits page = Find(profiles, fields, 2); !page.hits.empty();
+       page = Find(profiles, fields, 2, last)) {
+    found += static_cast<int>(page.hits.size());
+    last = page.hits.back().at("nodeId");
+    EXPECT_GE(page.total, found);
+    if (found == 2)
+      folder_.Transact([](Cloud::Local::Database& database) {
+        Change(database,
+               "INSERT INTO node SELECT 'z', account, parent, 'z', type, state, modified, creator FROM node "
+               "WHERE type = 'Color:Profile' ORDER BY id LIMIT 1");
+      });
+  }
+  EXPECT_EQ(found, 5);
+}
+
+TEST_F(Search, NothingStaysOfIt) {
+  std::mt19937 random(1);
+  const auto ask = [&] {
+    Query query;
+    for (int term = 0; term < 50; ++term) {
+      const char* const names[] = {"nodeType", "name", "nodeId", "parentNodeId"};
+      query = query && Field(PropertyType::Attribute, names[random() % 4]) == "x";
+    }
+    Find(query);
+  };
+  for (int i = 0; i < 50; ++i) ask();
+  const auto before = sqlite3_memory_used();
+  for (int i = 0; i < 500; ++i) ask();
+  EXPECT_LT(sqlite3_memory_used(), before + 100'000);
 }
 
 }  // namespace

@@ -135,7 +135,9 @@ TEST(DotGainCurve, ReadsAndWritesTextFiles) {
                {"50;65;70", 0, ';', false},
                {"50", 0, ';', false},
                {"50;65", 0, ',', false},
-               {"50;inf", 0, ';', false}};
+               {"50;inf", 0, ';', false},
+               {"", 0, ';', false},
+               {"ink;C\r\n\r\n", 1, ';', false}};
   for (const auto& [text, skippedLines, separator, reads] : cases) {
     curves.Write("press 1.txt", text);
     const auto curve = MavelDGCNewFromASCIIFile(curves.library, file, skippedLines, separator, "");
@@ -172,6 +174,14 @@ TEST(DotGainCurve, CorrectsTowardsItsDesiredCurve) {
   ASSERT_EQ(MavelDGCSaveAsRef(iso, "iso.dgc"), Done);
   EXPECT_EQ(MavelResourceGetCompensationValue(press, {}, 0.5, &printed), Done);
   EXPECT_NEAR(printed, 0.45, 1e-12) << "45 percent print 63";
+
+  ASSERT_EQ(MavelDGCAddMeasuredValue(press, 95, 100, 0), 1);
+  const auto combiner = MavelCombinerNew(curves.library, {});
+  ASSERT_EQ(MavelCombinerAddResource(combiner, press, 1), Done);
+  for (const auto& curve : {press, combiner}) {
+    EXPECT_EQ(MavelResourceGetCompensationValue(curve, {}, 1, &printed), Done);
+    EXPECT_EQ(printed, 1) << "solid ink isn't screened where a tint prints as it does";
+  }
 
   const auto reference = curves.Open("iso.dgc", true);
   ASSERT_TRUE(reference);

@@ -56,7 +56,7 @@ TEST(ToneCurve, NeverFallsNorLeavesItsRangeAndIsInverted) {
     }
     const double input = random() % 1001 / 10.0, output = curve(input), inverse = InverseOf(curve, output);
     ASSERT_GE(curve(inverse), output) << "curve " << run << " at " << input;
-    ASSERT_LE(inverse, input + 1e-6) << "curve " << run;
+    ASSERT_LE(inverse, output < 100 ? input + 1e-6 : 100) << "curve " << run;
   }
 }
 
@@ -175,10 +175,10 @@ TEST(ToneCurve, SmoothsTensOfThousandsOfPairs) {
   for (double x : {1.0, 30.0, 50.0, 99.0}) EXPECT_NEAR(curve(x), 10 + 0.8 * x, 0.01) << x;
 }
 
-TEST(ToneCurve, InvertsToTheFirstInputThatReaches) {
-  const auto curve = MakeToneCurve(WithPairs({{20, 40}, {60, 40}, {80, 90}}));
+TEST(ToneCurve, InvertsToTheFirstInputThatReachesAndKeepsSolids) {
+  const auto curve = MakeToneCurve(WithPairs({{20, 40}, {60, 40}, {80, 90}, {95, 100}}));
   struct {
     double output, input;
-  } cases[] = {{-1, 0}, {0, 0}, {20, 10}, {40, 20}, {65, 70}, {90, 80}, {100, 100}, {101, 100}};
+  } cases[] = {{-1, 0}, {0, 0}, {20, 10}, {40, 20}, {65, 70}, {90, 80}, {99, 93.5}, {100, 100}, {101, 100}};
   for (const auto& [output, input] : cases) EXPECT_NEAR(InverseOf(curve, output), input, 1e-9) << output;
 }

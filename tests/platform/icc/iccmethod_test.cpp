@@ -15,8 +15,8 @@ using Color = std::array<double, 3>;
 constexpr auto kToXYZ = TICCMethodContext::ToXYZ, kFromXYZ = TICCMethodContext::FromXYZ;
 
 // A press whose inks each take away light of their own, by tables of 16-bit numbers in both directions.
-std::string SevenInkProfile() {
-  const auto profile = NewProfile(cmsSigOutputClass, cmsSig7colorData);
+std::string SevenInkProfile(cmsProfileClassSignature of = cmsSigOutputClass) {
+  const auto profile = NewProfile(of, cmsSig7colorData);
   const auto toLab = [](const cmsUInt16Number* inks, cmsUInt16Number* lab, void*) -> cmsInt32Number {
     double light[3] = {1, 1, 1};
     for (int i = 0; i < 7; ++i)
@@ -94,13 +94,17 @@ class Peer {
 };
 
 TEST_F(InstalledProfiles, ConvertAsLittleCmsDoesByEveryIntent) {
-  const std::string profiles[] = {ReadProfile("ghostscript/default_cmyk.icc"), ReadProfile("sRGB.icc"),
+  const std::string profiles[] = {ReadProfile("ghostscript/default_cmyk.icc"),
+                                  ReadProfile("sRGB.icc"),
                                   ReadProfile("ghostscript/default_gray.icc"),
-                                  ReadProfile("ghostscript/lab.icc"), SevenInkProfile()};
+                                  ReadProfile("ghostscript/lab.icc"),
+                                  SevenInkProfile(),
+                                  SevenInkProfile(cmsSigColorSpaceClass)};
   for (const auto& bytes : profiles) {
     const auto profile = TICCDeviceProf::FromBytes(bytes);
     const Color d50{0.9642, 1, 0.8249};
-    const Color paper = profile.GetType() == "mon" ? d50 : profile.GetMediaWhite();
+    const bool isOfInks = profile.GetNrInks() > 3 || profile.GetType() != "mon";
+    const Color paper = isOfInks ? profile.GetMediaWhite() : d50;
     for (int intent = 0; intent < 4; ++intent) {
       SCOPED_TRACE(profile.GetProfileName() + ", intent " + std::to_string(intent));
       const Peer peer(bytes, intent);

@@ -4,7 +4,7 @@
 
 #include <functional>
 
-#include "platform/resourcedb/resource_file.h"
+#include "platform/text/topic_text.h"
 
 namespace {
 
@@ -204,10 +204,10 @@ TEST(StabilizationFiles, GiveBackWhatWasWritten) {
   par.blueBlack = {false, 7, 98};
   par.dropForceRules = {{kAll, kAnyInk, true, 2, false, 99}, {kSingle, Violet, false, 3, true, 98}};
   par.avoidCombinationRules = {{Cyan, Orange, true, 10, 90}};
-  const auto file = rdb_open();
-  rdb_add_topic(*file, kTopic);
-  par.WriteRdb(*file, kTopic);
-  EXPECT_EQ(Par::ReadRdb(rdb_text(*file), kTopic, ColTransfType::Orlend), par);
+  TopicText file;
+  RdbTopic& topic = file.Add(kTopic);
+  par.WriteRdb(topic);
+  EXPECT_EQ(Par::ReadRdb(file, kTopic, ColTransfType::Orlend), par);
 
   // As other builds read it.
   const struct {
@@ -223,7 +223,7 @@ TEST(StabilizationFiles, GiveBackWhatWasWritten) {
                {"DropForceRule1_ApplyForceSolid", "1"},
                {"AvoidCombinationRule0_SecondInk", "Orange"}};
   for (const auto& [item, value] : items) {
-    const std::string* const written = rdb_search(*file, kTopic, item);
+    const std::string* const written = topic.Find(item);
     ASSERT_TRUE(written) << item;
     EXPECT_EQ(*written, value) << item;
   }

@@ -4,10 +4,10 @@
 
 #include <array>
 
+#include "platform/cloud/local/people.h"
 #include "platform/cloud/local/rights.h"
 #include "platform/cloud/local/storage.h"
 #include "platform/text/messages.h"
-#include "platform/text/reasons.h"
 #include "platform/text/words.h"
 
 namespace Cloud::Local {
@@ -40,16 +40,6 @@ std::string RandomToken() {
 bool IsDone(const std::optional<Refused>& refused) {
   if (refused) error_mess_fl(refused->message);
   return !refused;
-}
-
-void RequireUser(Database& database, const std::string& id) {
-  if (!Rows(database, "SELECT id FROM principal WHERE id = ?", id).Next())
-    throw Refused{404, ThereIsNo("user", id, {})};
-}
-
-void RequireAccount(Database& database, const std::string& id) {
-  if (!Rows(database, "SELECT id FROM account WHERE id = ?", id).Next())
-    throw Refused{404, ThereIsNo("account", id, {})};
 }
 
 }  // namespace
@@ -94,10 +84,10 @@ std::optional<std::string> Administration::AddPrincipal(UserType type, const std
   return done ? std::optional(id) : std::nullopt;
 }
 
-bool Administration::SetMembership(const std::string& accountId, const std::string& principalId, Role role) {
+bool Administration::SetMembership(const std::string& account, const std::string& principal, Role role) {
   return Transact([&](Database& database) {
-    RequireUser(database, principalId);
-    RequireAccount(database, accountId);
+    const std::string principalId = FindPrincipal(database, principal),
+                      accountId = FindAccount(database, account);
     if (role == Role::None)
       Change(database, "DELETE FROM member WHERE account = ? AND principal = ?", accountId, principalId);
     else
@@ -108,11 +98,11 @@ bool Administration::SetMembership(const std::string& accountId, const std::stri
   });
 }
 
-std::optional<std::string> Administration::IssueToken(const std::string& principalId,
+std::optional<std::string> Administration::IssueToken(const std::string& principal,
                                                       std::chrono::seconds lifetime) {
   std::string token;
   const bool done = Transact([&](Database& database) {
-    RequireUser(database, principalId);
+    const std::string principalId = FindPrincipal(database, principal);
     token = RandomToken();
     const std::string hash = Sha256(token);
     Change(database, "INSERT INTO token VALUES (?, ?, ?)", Blob{hash}, principalId,
@@ -121,11 +111,22 @@ std::optional<std::string> Administration::IssueToken(const std::string& princip
   return done ? std::optional(token) : std::nullopt;
 }
 
-bool Administration::RevokeTokens(const std::string& principalId) {
+bool Administration::RevokeTokens(const std::string& principal) {
   return Transact([&](Database& database) {
-    RequireUser(database, principalId);
-    Change(database, "DELETE FROM token WHERE principal = ?", principalId);
+    Change(database, "DELETE FROM token WHERE principal = ?", FindPrincipal(database, principal));
   });
+}
+
+std::optional<std::vector<Account>> Administration::ListAccounts() {
+  std::vector<Account> accounts;
+  const bool done = Transact([&](Database& database) { accounts = ListAllAccounts(database); });
+  return done ? std::optional(accounts) : std::nullopt;
+}
+
+std::optional<std::vector<Person>> Administration::ListPeople() {
+  std::vector<Person> people;
+  const bool done = Transact([&](Database& database) { people = Local::ListPeople(database); });
+  return done ? std::optional(people) : std::nullopt;
 }
 
 }  // namespace Cloud::Local

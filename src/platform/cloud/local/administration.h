@@ -5,16 +5,23 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "tqor/cloud_account.h"
+
+namespace Cloud {
+struct Account;
+}
 
 namespace Cloud::Local {
 
 class Database;
 class Storage;
+struct Person;
 
 // Accounts, principals and tokens of a repository, for whoever may write its database: it asks for no token.
-// Empty or false: failed, and the error list tells why.
+// Empty or false: failed, and the error list tells why. Accounts and principals go by identifier or name, the
+// latter by e-mail address, too.
 class Administration {
  public:
   // Makes folder and database when missing. The folder is an absolute path on a local disk.
@@ -28,10 +35,13 @@ class Administration {
                                           const std::string& lastName, const std::string& email,
                                           const std::string& equipmentType = {});
   // Role::None ends it.
-  bool SetMembership(const std::string& accountId, const std::string& principalId, Role role);
+  bool SetMembership(const std::string& account, const std::string& principal, Role role);
   // 64 hexadecimal digits.
-  std::optional<std::string> IssueToken(const std::string& principalId, std::chrono::seconds lifetime);
-  bool RevokeTokens(const std::string& principalId);
+  std::optional<std::string> IssueToken(const std::string& principal, std::chrono::seconds lifetime);
+  bool RevokeTokens(const std::string& principal);
+
+  std::optional<std::vector<Account>> ListAccounts();  // by name
+  std::optional<std::vector<Person>> ListPeople();     // by name, with their roles and tokens
 
  private:
   explicit Administration(std::shared_ptr<Storage> storage) : storage_(std::move(storage)) {}

@@ -26,7 +26,20 @@ struct Interrupted : Unavailable {
   using Unavailable::Unavailable;
 };
 
+// The work takes more than its allowance. What it has done is undone.
+struct TooCostly : std::runtime_error {
+  using std::runtime_error::runtime_error;
+  TooCostly() : TooCostly("This takes too long: ask for less at once") {}
+};
+
 inline constexpr std::chrono::seconds kPatience{30};  // how long to wait for others
+
+// What a transaction may cost at most. Time is that in which others wait for it, not it for others.
+struct Allowance {
+  std::chrono::milliseconds time;
+  std::size_t memory;                            // bytes of what it reads
+  std::chrono::steady_clock::duration waited{};  // told afterwards: for others
+};
 
 enum class Purpose { Read, Write };
 
@@ -61,7 +74,11 @@ class Handle {
   virtual void Rollback() = 0;
   // Lets one transaction at a time change what the text stands for, and see all that the ones before it did.
   virtual void Lock(const std::string& what) = 0;
+  // Statements of this transaction that run for longer end by TooCostly.
+  virtual void LimitTime(std::chrono::milliseconds time) = 0;
   virtual std::unique_ptr<Statement> Prepare(const std::string& sql) = 0;
+  // It has grown by what passed through it, and had better be closed.
+  virtual bool HasGrown() const = 0;
 };
 
 // Where a repository's tables lie.
@@ -70,6 +87,7 @@ class Store {
   virtual ~Store() = default;
   virtual void Create() = 0;                   // the tables, when they are missing
   virtual std::unique_ptr<Handle> Open() = 0;  // refuses with 503 where there is no repository
+  virtual bool HasOneWriter() const = 0;       // at a time; else one for each Lock
 };
 
 // A handle with the statements that it has prepared.
@@ -77,19 +95,33 @@ class Database {
  public:
   explicit Database(std::unique_ptr<Handle> handle) : handle_(std::move(handle)) {}
 
-  void Begin(Purpose purpose) { handle_->Begin(purpose); }
+  void Begin(Purpose purpose, Allowance* allowance);
   void Commit() { handle_->Commit(); }
   void Rollback() { handle_->Rollback(); }
-  void Lock(const std::string& what) { handle_->Lock(what); }
+  void Lock(const std::string& what);
+
+  // For work that takes long without a statement, and for what it keeps in memory. Throw TooCostly.
+  void CheckTime() const;
+  void Take(std::size_t bytes);
+  void GiveBack(std::size_t bytes) { taken_ -= bytes; }
+
+  // Each statement keeps memory here and in the database.
+  bool HasGrown() const { return idle_.size() > 200 || handle_->HasGrown(); }
 
  private:
   friend class Rows;
+  using Clock = std::chrono::steady_clock;
   using Statements = std::unordered_multimap<std::string, std::unique_ptr<Statement>>;  // by their SQL
 
   Statements::node_type Lend(const std::string& sql);
+  template <class Work>
+  void WaitForOthers(Work&& work);
 
   std::unique_ptr<Handle> handle_;
   Statements idle_;
+  Allowance* allowance_ = nullptr;  // null: no limits
+  Clock::time_point end_;
+  std::size_t taken_ = 0;
 };
 
 // A statement at work, with what it finds.

@@ -26,6 +26,23 @@ void AnswerUndone(const Requests::Bulk& bulk) {
   }
 }
 
+// Bytes, about.
+std::size_t MemoryOf(const nlohmann::json& value) {
+  constexpr std::size_t kValue = 32, kName = 96;
+  std::size_t memory = kValue;
+  if (value.is_string()) memory += value.get_ref<const std::string&>().size();
+  if (value.is_array())
+    for (const auto& element : value) memory += MemoryOf(element);
+  if (value.is_object())
+    for (const auto& [name, member] : value.items()) memory += kName + name.size() + MemoryOf(member);
+  return memory;
+}
+
+std::size_t MemoryOf(const Response& response) {
+  constexpr std::size_t kResponse = 400;
+  return kResponse + (response.status() == 200 ? MemoryOf(response.result()) : response.message().size());
+}
+
 // Requests inside one transaction, each with its children.
 class Runner {
  public:
@@ -34,6 +51,7 @@ class Runner {
   void Run(RepoAPIFunction& request) {
     Change(database_, "SAVEPOINT request");
     request.SetResponse(Answer(request));
+    database_.Take(MemoryOf(request.GetResponse().get()));
     if (HasFailed(request)) Change(database_, "ROLLBACK TO request");
     Change(database_, "RELEASE request");
   }
@@ -103,7 +121,7 @@ void KeepAnswers(Database& database, const std::string& user, const std::string&
 std::optional<Refused> LocalBackend::Perform(Testing::Exchange exchange, Storage::Purpose purpose,
                                              const std::function<void(Database&)>& work) {
   if (const auto refusal = Testing::Show(exchange)) return Refused{refusal->status, refusal->message};
-  if (auto refused = storage_->Transact(purpose, work)) return refused;
+  if (auto refused = storage_->Transact(purpose, work, allowance_)) return refused;
   exchange.done = true;
   if (const auto refusal = Testing::Show(exchange)) return Refused{refusal->status, refusal->message};
   return std::nullopt;
@@ -139,7 +157,7 @@ TResponse<Hits> LocalBackend::Search(const std::string& accountId, const Query& 
   return Read<Hits>("QueryAndSelect", accountId, [&](Database& database, const std::string& user) {
     const auto views =
         accountId.empty() ? ViewAll(database, user) : std::vector{ViewAccount(database, user, accountId)};
-    return Local::Search(database, views, query, fields, limit, after);
+    return Local::Search(database, storage_->GetPages(), views, query, fields, limit, after);
   });
 }
 
@@ -154,16 +172,14 @@ TResponse<std::vector<Account>> LocalBackend::GetAccounts() {
 TResponse<std::vector<UserInfo>> LocalBackend::GetMembers(const std::string& accountId) {
   return Read<std::vector<UserInfo>>("GetMembers", accountId,
                                      [&](Database& database, const std::string& user) {
-                                       ViewAccount(database, user, accountId);
-                                       return ListMembers(database, accountId);
+                                       return ListMembers(database, ViewAccount(database, user, accountId));
                                      });
 }
 
 TResponse<std::vector<UserInfo>> LocalBackend::GetUsers(const std::string& accountId,
                                                         const std::vector<std::string>& ids) {
   return Read<std::vector<UserInfo>>("GetUsers", accountId, [&](Database& database, const std::string& user) {
-    ViewAccount(database, user, accountId);
-    return ListPrincipals(database, ids);
+    return ListPrincipals(database, ViewAccount(database, user, accountId), ids);
   });
 }
 

@@ -13,9 +13,13 @@ namespace Cloud::Local {
 // A repository whose storage any number of processes share. Carries requests out on the calling thread.
 class LocalBackend : public Backend {
  public:
-  // Addresses of streams begin with the domain.
-  LocalBackend(std::string domain, std::shared_ptr<Storage> storage, std::string token)
-      : domain_(std::move(domain)), token_(std::move(token)), storage_(std::move(storage)) {}
+  // Addresses of streams begin with the domain. Each call has the allowance, if there is one.
+  LocalBackend(std::string domain, std::shared_ptr<Storage> storage, std::string token,
+               Allowance* allowance = nullptr)
+      : domain_(std::move(domain)),
+        token_(std::move(token)),
+        storage_(std::move(storage)),
+        allowance_(allowance) {}
 
   void Run(const std::string& repositoryId, RepoAPIFunction& request) override {
     RunOnce({}, repositoryId, request);
@@ -45,6 +49,7 @@ class LocalBackend : public Backend {
 
   std::string domain_, token_;
   std::shared_ptr<Storage> storage_;
+  Allowance* allowance_;
 };
 
 }  // namespace Cloud::Local

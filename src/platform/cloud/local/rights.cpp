@@ -121,6 +121,7 @@ Standing Standings::At(const Place& place) {
   Standing standing;
   if (!place.parent.empty()) {
     standing = Of(place.parent);
+    ++standing.depth;
     if (standing.folder.empty())
       standing.folder = place.name;
     else if (standing.maker.empty())
@@ -129,6 +130,12 @@ Standing Standings::At(const Place& place) {
   if (place.storesRights) ReadStored(place.id, standing);
   standing.rights = RightsFrom(standing);
   return standing;
+}
+
+const Standing* Standings::Inherited(const Place& place) {
+  if (place.parent.empty() || place.storesRights) return nullptr;
+  const Standing& parent = Of(place.parent);
+  return parent.maker.empty() ? nullptr : &parent;
 }
 
 void Standings::ReadStored(const std::string& node, Standing& standing) {
@@ -150,19 +157,23 @@ Rights Standings::RightsFrom(const Standing& standing) const {
   const Rights everybody = view_.account.standardColorData ? kStandardColorData : 0;
   if (!view_.account.member) return everybody;
 
-  const auto isUser = [&](const std::string& principal) {
-    return principal == view_.user || principal == view_.group;
-  };
-  const auto hasRole = [&](const std::string& role) {
+  const auto holds = [&](const std::string& role, const std::string& principal) {
     const auto holders = standing.roles->find(role);
-    return holders != standing.roles->end() && std::ranges::any_of(holders->second, isUser);
+    return holders != standing.roles->end() && std::ranges::binary_search(holders->second, principal);
   };
-  if (standing.maker == view_.user || hasRole(RoleName(Role::Owner))) return kAll;
+  const bool isReader = view_.group == RoleName(Role::ReadOnly);
+  const std::string& owner = RoleName(Role::Owner);
+  if ((standing.maker == view_.user && !isReader) || holds(owner, view_.user) || holds(owner, view_.group))
+    return kAll;
 
+  const bool isNamed =
+      std::ranges::any_of(*standing.roles, [&](const auto& role) { return holds(role.first, view_.user); });
+  const std::string& member = isNamed ? view_.user : view_.group;
   Rights rights = everybody;
   for (const auto& [principal, text] : *standing.accessList) {
-    const bool names = principal.starts_with(kRolePrefix) ? hasRole(principal.substr(kRolePrefix.size()))
-                                                          : isUser(principal);
+    const bool names = principal.starts_with(kRolePrefix)
+                           ? holds(principal.substr(kRolePrefix.size()), member)
+                           : principal == view_.user || principal == view_.group;
     if (names) rights |= RightsOf(text);
   }
   return rights;

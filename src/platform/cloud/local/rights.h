@@ -11,8 +11,11 @@
 
 // Who may do what. The nearest node, the one asked about or one above it, that stores roles says who is in
 // them; the nearest that stores an access list says what they may do. A user holds the rights of every entry
-// that names him, his group in the account, or "Role:" and a role that he or his group is in. Owners hold all
-// rights, and who does not belong to the account none, except for reading standard colour data.
+// that names him, his group in the account, or "Role:" and a role that he is in. He is in the roles that
+// name him, or else in those of his group: so one object can have other editors and readers than the account.
+//
+// Owners hold all rights: those of the account, and who has made an object, as long as he is no mere reader
+// of the account. Who does not belong to the account has none, except for reading standard colour data.
 namespace Cloud::Local {
 
 inline constexpr const char* kTemporary = "Temp";  // name of the folder in which objects are put together
@@ -44,6 +47,7 @@ const AccessList& FirstAccessList();  // that an account starts with
 
 // What holds at a node.
 struct Standing {
+  int depth = 0;       // below the root
   std::string folder;  // name of the folder directly below the root that the node is or lies in
   // Who made the object, a node directly in such a folder, that the node is or lies in: one of its owners.
   std::string maker;
@@ -69,6 +73,8 @@ class Standings {
   Standings(Database& database, const View& view) : database_(database), view_(view) {}
   const Standing& Of(const std::string& node);
   Standing At(const Place& place);
+  // That of the node above, when it holds there as well; null otherwise.
+  const Standing* Inherited(const Place& place);
 
  private:
   Place Find(const std::string& node);

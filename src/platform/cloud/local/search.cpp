@@ -3,10 +3,14 @@
 #include <algorithm>
 #include <array>
 #include <bit>
-#include <ctime>
+#include <functional>
 #include <map>
 #include <optional>
+#include <set>
+#include <span>
+#include <utility>
 
+#include "platform/cloud/wire.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_text.h"
 
@@ -16,68 +20,44 @@ namespace {
 using nlohmann::json;
 
 // What a search reads of every node, followed by kStoresRights.
-enum Column {
-  kId,
-  kName,
-  kType,
-  kParent,
-  kCreator,
-  kFirst,
-  kLast,
-  kEmail,
-  kAccount,
-  kRepo,
-  kState,
-  kDate,
-  kHasRights
-};
+enum Column { kId, kName, kType, kParent, kCreator, kAccount, kState, kDate, kHasRights };
 constexpr std::size_t kTexts = kState;  // the columns before it
-constexpr const char* kColumns =
-    "node.id, node.name, node.type, node.parent, node.creator, creator.first, creator.last, creator.email, "
-    "node.account, account.repository, node.state, node.modified, ";
-constexpr const char* kTables =
-    " FROM node JOIN account ON account.id = node.account "
-    "LEFT JOIN principal AS creator ON creator.id = node.creator ";
+constexpr const char* kColumns = "SELECT id, name, type, parent, creator, account, state, modified, ";
 
-// 2024-03-01T12:00:00.250Z
-std::string DateText(std::int64_t time) {
-  const std::time_t seconds = time / 1000;
-  std::tm utc;
-  gmtime_r(&seconds, &utc);
-  std::array<char, 32> text;
-  std::strftime(text.data(), text.size(), "%FT%T.", &utc);
-  return text.data() + std::to_string(1000 + time % 1000).substr(1) + 'Z';
+constexpr const char *kFirst = "first", *kLast = "last", *kEmail = "email";  // of the creator
+
+// Few different statements serve lists of any length: the last value fills them.
+std::string InList(std::size_t size) {
+  std::string list = " IN (?";
+  for (std::size_t i = 1; i < std::bit_ceil(size); ++i) list += ", ?";
+  return list + ")";
 }
+template <class List, class Value>
+void BindList(Rows& row, const List& list, Value&& value) {
+  for (std::size_t i = 0; i < std::bit_ceil(list.size()); ++i)
+    row.Bind(std::invoke(value, list[std::min(i, list.size() - 1)]));
+}
+
+struct FoundNode {
+  std::array<std::optional<std::string>, kTexts> texts;
+  std::int64_t state, date;
+  bool temporary;
+  const View* view;  // of its account
+
+  const std::string& Id() const { return *texts[kId]; }
+};
 
 // Nodes that a search looks at together. What one of them is asked for, the database is asked for all at
 // once.
 class Batch {
  public:
-  explicit Batch(Database& database) : database_(database) {}
+  static constexpr std::size_t kMost = 256;
 
-  // The next nodes that the user may read. False when there are no more behind them.
-  bool Read(Rows& row, std::map<std::string, Standings>& standings) {
-    constexpr std::size_t kMost = 256;
-    nodes_.clear();
-    values_.clear();
-    while (nodes_.size() < kMost) {
-      if (!row.Next()) return false;
-      const Place place{row.Text(kId), row.Text(kParent), row.Text(kName), row.Text(kCreator),
-                        row.Number(kHasRights) != 0};
-      const Standing standing = standings.at(row.Text(kAccount)).At(place);
-      if (!(standing.rights & kRead)) continue;
-      Node& node = nodes_.emplace_back();
-      for (std::size_t i = 0; i < kTexts; ++i)
-        if (!row.IsNull(static_cast<int>(i))) node.texts[i] = row.Text(static_cast<int>(i));
-      node.state = row.Number(kState);
-      node.date = row.Number(kDate);
-      node.temporary = standing.folder == kTemporary && !standing.maker.empty();
-    }
-    return true;
-  }
+  // They are ordered by identifier.
+  Batch(Database& database, std::span<const FoundNode> nodes) : database_(database), nodes_(nodes) {}
 
-  std::size_t Size() const { return nodes_.size(); }
-  const std::string& Id(std::size_t node) const { return *nodes_[node].texts[kId]; }
+  // Gives back the memory of what was looked at. Not called for what goes into the answer.
+  void Forget() { database_.GiveBack(memory_); }
 
   // Null when the node lacks the field.
   const json* Value(std::size_t node, const Field& field) {
@@ -99,38 +79,48 @@ class Batch {
   // The fields that come from the repository.
   template <Column column>
   Values Texts() {
-    return Each([](const Node& node) { return std::optional<json>(node.texts[column]); });
+    return Each([](const FoundNode& node) { return std::optional<json>(node.texts[column]); });
+  }
+  Values Repositories() {
+    return Each([](const FoundNode& node) { return node.view->account.repositoryId; });
+  }
+  // Who isn't a member doesn't learn how to reach those who are.
+  template <const char* const& column>
+  Values Creators() {
+    Values values(nodes_.size());
+    ForEachRow(std::string("SELECT node.id, ") + column +
+                   " FROM node JOIN principal ON principal.id = node.creator WHERE node.id",
+               "", [&](const Rows& row, std::size_t node) {
+                 if (column != kEmail || nodes_[node].view->account.member) values[node] = row.Text(1);
+               });
+    return values;
   }
   Values States() {
-    return Each([](const Node& node) { return node.state; });
+    return Each([](const FoundNode& node) { return node.state; });
   }
   Values ModificationDates() {
-    return Each([](const Node& node) { return DateText(node.date); });
+    return Each([](const FoundNode& node) { return DateText(node.date); });
   }
   Values AreTemporary() {
-    return Each([](const Node& node) { return node.temporary; });
+    return Each([](const FoundNode& node) { return node.temporary; });
   }
   Values ContentVersions() {
     Values versions(nodes_.size(), 0);
-    ForEachRow("SELECT node, version FROM content WHERE stream = ? AND version IS NOT NULL AND node",
-               "content", "", [&](const Rows& row, std::size_t node) { versions[node] = row.Number(1); });
+    ForEachRow(
+        "SELECT node, version FROM content WHERE stream = ? AND version IS NOT NULL AND node", "",
+        [&](const Rows& row, std::size_t node) { versions[node] = row.Number(1); }, "content");
     return versions;
   }
   Values CustomContents() {
     Values names(nodes_.size(), json::array());
-    ForEachRow("SELECT node, stream FROM content WHERE stream <> ? AND version IS NOT NULL AND node",
-               "content", " ORDER BY stream",
-               [&](const Rows& row, std::size_t node) { names[node]->push_back(row.Text(1)); });
+    ForEachRow(
+        "SELECT node, stream FROM content WHERE stream <> ? AND version IS NOT NULL AND node",
+        " ORDER BY stream", [&](const Rows& row, std::size_t node) { names[node]->push_back(row.Text(1)); },
+        "content");
     return names;
   }
 
  private:
-  struct Node {
-    std::array<std::optional<std::string>, kTexts> texts;
-    std::int64_t state, date;
-    bool temporary;
-  };
-
   const json* Top(std::size_t node, const std::string& name) {
     auto known = values_.find(name);
     if (known == values_.end()) known = values_.emplace(name, Load(name)).first;
@@ -141,38 +131,37 @@ class Batch {
 
   Values Properties(const std::string& name) {
     Values values(nodes_.size());
-    ForEachRow("SELECT node, value FROM property WHERE name = ? AND node", name, "",
-               [&](const Rows& row, std::size_t node) { values[node] = JsonFromText(row.Text(1)); });
+    const auto read = [&](const Rows& row, std::size_t node) {
+      const std::size_t memory = MeasureJson(row.Bytes(1)).memory;
+      database_.Take(memory);
+      memory_ += memory;
+      values[node] = JsonFromText(row.Text(1));
+    };
+    ForEachRow("SELECT node, value FROM property WHERE name = ? AND node", "", read, name);
     return values;
   }
 
   template <class Read>
   Values Each(Read&& read) {
     Values values;
-    for (const Node& node : nodes_) values.emplace_back(read(node));
+    for (const FoundNode& node : nodes_) values.emplace_back(read(node));
     return values;
   }
 
-  // A query with one argument, which ends before the list of all nodes.
-  template <class Work>
-  void ForEachRow(const std::string& query, const std::string& argument, const std::string& order,
-                  Work&& work) {
-    const std::size_t places =
-        std::bit_ceil(nodes_.size());  // few different statements; the last node fills them
-    std::string list = "?";
-    for (std::size_t i = 1; i < places; ++i) list += ", ?";
-    Rows row(database_, query + " IN (" + list + ")" + order, argument);
-    for (std::size_t i = 0; i < places; ++i) row.Bind(Id(std::min(i, nodes_.size() - 1)));
-    while (row.Next()) {
-      const auto node = std::ranges::lower_bound(nodes_, row.Text(0), {},
-                                                 [](const Node& node) { return *node.texts[kId]; });
-      work(row, node - nodes_.begin());
-    }
+  // The arguments come before the list of all nodes, with which the query ends.
+  template <class Work, class... Arguments>
+  void ForEachRow(const std::string& query, const std::string& order, Work&& work,
+                  const Arguments&... arguments) {
+    Rows row(database_, query + InList(nodes_.size()) + order, arguments...);
+    BindList(row, nodes_, &FoundNode::Id);
+    while (row.Next())
+      work(row, std::ranges::lower_bound(nodes_, row.Text(0), {}, &FoundNode::Id) - nodes_.begin());
   }
 
   Database& database_;
-  std::vector<Node> nodes_;  // by identifier
+  std::span<const FoundNode> nodes_;
   std::map<std::string, Values> values_;
+  std::size_t memory_ = 0;
 };
 
 struct RepositoryField {
@@ -186,11 +175,11 @@ constexpr std::array<RepositoryField, 15> kRepositoryFields{
      {"nodeType", &Batch::Texts<kType>},
      {"parentNodeId", &Batch::Texts<kParent>},
      {"createdBy", &Batch::Texts<kCreator>},
-     {"createdByFirstName", &Batch::Texts<kFirst>},
-     {"createdByLastName", &Batch::Texts<kLast>},
-     {"createdByEmail", &Batch::Texts<kEmail>},
+     {"createdByFirstName", &Batch::Creators<kFirst>},
+     {"createdByLastName", &Batch::Creators<kLast>},
+     {"createdByEmail", &Batch::Creators<kEmail>},
      {"repo-accountNumber", &Batch::Texts<kAccount>},
-     {"repo-repositoryID", &Batch::Texts<kRepo>},
+     {"repo-repositoryID", &Batch::Repositories},
      {"state", &Batch::States},
      {"modificationDate", &Batch::ModificationDates},
      {"isTempCalibrationObject", &Batch::AreTemporary},
@@ -232,33 +221,114 @@ bool Matches(const Query::Term& term, Candidate& node) {
   return false;
 }
 
-// Conditions that every match fulfils and that the database can test by itself.
-class Narrowing {
+// A query in two: what the database tests by itself, and the rest.
+class Condition {
  public:
-  explicit Narrowing(const Query::Term* top) {
+  explicit Condition(const Query::Term* top) {
     if (!top) return;
     if (top->kind == Query::Term::Kind::All)
-      for (const auto& part : top->parts) Consider(*part);
+      for (const auto& part : top->parts) Add(*part);
     else
-      Consider(*top);
+      Add(*top);
   }
 
-  std::string sql;
-  std::vector<std::string> arguments;
+  const std::string& Sql() const { return sql_; }
+  void Bind(Rows& row) const {
+    for (const std::string& argument : arguments_) row.Bind(argument);
+  }
+  bool Holds(Candidate node) const {
+    return std::ranges::all_of(rest_, [&](const Query::Term* term) { return Matches(*term, node); });
+  }
 
  private:
-  void Consider(const Query::Term& term) {
+  // Each column once, so that there are few different statements.
+  void Add(const Query::Term& term) {
     constexpr std::array<std::pair<std::string_view, const char*>, 4> columns{
         {{"nodeType", "type"}, {"name", "name"}, {"nodeId", "id"}, {"parentNodeId", "parent"}}};
-    if (term.kind != Query::Term::Kind::Equal || term.field.Type() == PropertyType::Nested ||
-        !term.value.is_string())
-      return;
-    for (const auto& [field, column] : columns) {
-      if (term.field.Name() != field) continue;
-      sql += std::string(" AND node.") + column + " = ?";
-      arguments.push_back(term.value);
+    const auto column =
+        std::ranges::find(columns, term.field.Name(), &std::pair<std::string_view, const char*>::first);
+    const bool isText = term.kind == Query::Term::Kind::Equal && term.value.is_string() &&
+                        term.field.Type() != PropertyType::Nested;
+    const std::string sql =
+        isText && column != columns.end() ? std::string(" AND ") + column->second + " = ?" : "";
+    if (sql.empty() || sql_.find(sql) != std::string::npos) {
+      rest_.push_back(&term);
+    } else {
+      sql_ += sql;
+      arguments_.push_back(term.value);
     }
   }
+
+  std::string sql_;
+  std::vector<std::string> arguments_;
+  std::vector<const Query::Term*> rest_;
+};
+
+// The nodes that the user may read and that may match, by identifier.
+class Reader {
+ public:
+  Reader(Database& database, const std::vector<View>& views, const Condition& condition, std::string after)
+      : database_(database), views_(views), condition_(condition), last_(std::move(after)) {
+    for (const View& view : views)
+      accounts_.try_emplace(view.account.accountId, &view, Standings(database, view));
+  }
+
+  // Empty when there are no more.
+  std::vector<FoundNode> Next(std::size_t most) {
+    std::vector<FoundNode> nodes;
+    while (nodes.size() < most && !isDone_) {
+      if (!rows_) Ask();
+      if (rows_->Next()) {
+        ++read_;
+        last_ = rows_->Text(kId);
+        Read(*rows_, nodes);
+      } else {
+        isDone_ = read_ < kMostRows;
+        rows_.reset();
+      }
+    }
+    return nodes;
+  }
+
+ private:
+  static constexpr std::int64_t kMostRows = 10'000;  // some databases hand over all of an answer at once
+
+  void Ask() {
+    read_ = 0;
+    rows_.emplace(database_, std::string(kColumns) + kStoresRights + " FROM node WHERE account" +
+                                 InList(views_.size()) + condition_.Sql() +
+                                 " AND id > ? ORDER BY id LIMIT ?");
+    BindList(*rows_, views_, [](const View& view) { return view.account.accountId; });
+    condition_.Bind(*rows_);
+    rows_->Bind(last_);
+    rows_->Bind(kMostRows);
+  }
+
+  void Read(const Rows& row, std::vector<FoundNode>& nodes) {
+    auto& [view, standings] = accounts_.at(row.Text(kAccount));
+    const Place place{row.Text(kId), row.Text(kParent), row.Text(kName), row.Text(kCreator),
+                      row.Number(kHasRights) != 0};
+    Standing own;
+    const Standing* standing = standings.Inherited(place);
+    if (!standing) standing = &(own = standings.At(place));
+    if (!(standing->rights & kRead)) return;
+    FoundNode& node = nodes.emplace_back();
+    for (std::size_t i = 0; i < kTexts; ++i)
+      if (!row.IsNull(static_cast<int>(i))) node.texts[i] = row.Text(static_cast<int>(i));
+    node.state = row.Number(kState);
+    node.date = row.Number(kDate);
+    node.temporary = standing->folder == kTemporary && !standing->maker.empty();
+    node.view = view;
+  }
+
+  Database& database_;
+  const std::vector<View>& views_;
+  const Condition& condition_;
+  std::map<std::string, std::pair<const View*, Standings>> accounts_;
+  std::string last_;  // identifier
+  std::optional<Rows> rows_;
+  std::int64_t read_ = 0;
+  bool isDone_ = false;
 };
 
 json Select(Candidate& node, const std::vector<Field>& fields) {
@@ -276,37 +346,83 @@ json Select(Candidate& node, const std::vector<Field>& fields) {
   return hit;
 }
 
+std::vector<json> SelectAll(Database& database, const std::vector<FoundNode>& nodes,
+                            const std::vector<Field>& fields) {
+  std::vector<json> hits;
+  for (std::size_t first = 0; first < nodes.size(); first += Batch::kMost) {
+    const std::size_t count = std::min(Batch::kMost, nodes.size() - first);
+    Batch batch(database, std::span(nodes).subspan(first, count));
+    for (std::size_t i = 0; i < count; ++i) {
+      Candidate node{batch, i};
+      hits.push_back(Select(node, fields));
+    }
+  }
+  return hits;
+}
+
+// Every field is one more question to the database, every term one more to each node.
+void CheckSize(const Query& query, const std::vector<Field>& fields) {
+  constexpr std::size_t kMostTerms = 10'000, kMostFields = 100;
+  std::set<std::string> names;
+  for (const Field& field : fields) names.insert(field.Name());
+  std::vector<const Query::Term*> terms;
+  if (query.Top()) terms.push_back(query.Top());
+  for (std::size_t i = 0; i < terms.size() && terms.size() <= kMostTerms; ++i) {
+    names.insert(terms[i]->field.Name());
+    for (const auto& part : terms[i]->parts) terms.push_back(part.get());
+  }
+  if (terms.size() > kMostTerms)
+    throw Refused{413, "A search has at most " + std::to_string(kMostTerms) + " terms"};
+  if (names.size() > kMostFields)
+    throw Refused{413, "A search has at most " + std::to_string(kMostFields) + " fields"};
+}
+
+// What tells a search from others, whatever its page.
+std::string KeyOf(const std::vector<View>& views, const Query& query) {
+  std::string text = views.front().user;
+  for (const View& view : views) text += ' ' + view.account.accountId;
+  return Sha256(text + json(query).dump(-1, ' ', false, json::error_handler_t::replace));
+}
+
 }  // namespace
 
 bool IsRepositoryField(std::string_view name) {
   return std::ranges::find(kRepositoryFields, name, &RepositoryField::name) != kRepositoryFields.end();
 }
 
-Hits Search(Database& database, const std::vector<View>& views, const Query& query,
+Hits Search(Database& database, Pages& pages, const std::vector<View>& views, const Query& query,
             const std::vector<Field>& fields, int limit, const std::string& after) {
-  std::map<std::string, Standings> standings;
-  for (const View& view : views) standings.try_emplace(view.account.accountId, database, view);
+  CheckSize(query, fields);
+  if (views.empty()) return {};
+  const std::string key = KeyOf(views, query);
+  const auto known = after.empty() ? std::nullopt : pages.Find(key, after);
+  Pages::Page page = known.value_or(Pages::Page{});
+  std::int64_t matches = page.matches;
 
-  Hits found;
-  const Narrowing narrowing(query.Top());
-  std::string accounts;
-  for (const View& view : views) accounts += &view == &views.front() ? "?" : ", ?";
-  Rows row(database, std::string("SELECT ") + kColumns + kStoresRights + kTables + "WHERE node.account IN (" +
-                         accounts + ")" + narrowing.sql + " ORDER BY node.id");
-  for (const View& view : views) row.Bind(view.account.accountId);
-  for (const std::string& argument : narrowing.arguments) row.Bind(argument);
-  Batch batch(database);
-  for (bool hasMore = true; hasMore;) {
-    hasMore = batch.Read(row, standings);
-    for (std::size_t i = 0; i < batch.Size(); ++i) {
-      Candidate node{batch, i};
-      if (query.Top() && !Matches(*query.Top(), node)) continue;
-      ++found.total;
-      if (batch.Id(i) > after && static_cast<int>(found.hits.size()) < limit)
-        found.hits.push_back(Select(node, fields));
+  const Condition condition(query.Top());
+  Reader reader(database, views, condition, known ? after : std::string());
+  std::vector<FoundNode> hits;
+  constexpr std::size_t kHit = 800, kField = 100;  // bytes, without the values of properties
+  // Others may have added more since the matches were counted: the last page looks for itself.
+  const auto isDone = [&] { return std::cmp_greater_equal(hits.size(), limit) && page.matches < page.total; };
+  while (!isDone()) {
+    const auto nodes = reader.Next(Batch::kMost);
+    if (nodes.empty()) break;
+    Batch batch(database, nodes);
+    for (std::size_t i = 0; i < nodes.size() && !isDone(); ++i) {
+      database.CheckTime();
+      if (!condition.Holds({batch, i})) continue;
+      ++matches;
+      if (nodes[i].Id() <= after || std::cmp_greater_equal(hits.size(), limit)) continue;
+      database.Take(kHit + kField * fields.size());
+      hits.push_back(nodes[i]);
+      page.matches = matches;
     }
+    batch.Forget();
   }
-  return found;
+  if (!isDone()) page.total = matches;
+  if (!hits.empty() && page.matches < page.total) pages.Keep(key, hits.back().Id(), page);
+  return {SelectAll(database, hits, fields), static_cast<int>(page.total)};
 }
 
 }  // namespace Cloud::Local

@@ -36,6 +36,7 @@ auto Attempt(Work&& work) try {
   return work();
 } catch (const SQLite::Exception& failure) {
   if (failure.getErrorCode() == SQLITE_BUSY) throw Unavailable(failure.what());
+  if (failure.getErrorCode() == SQLITE_INTERRUPT) throw TooCostly();
   throw;
 }
 
@@ -80,15 +81,25 @@ class SqliteHandle : public Handle {
     // Room for the nodes of a large repository. Deleted streams are not overwritten, which would take as long
     // as writing them.
     Execute("PRAGMA cache_size=-32000; PRAGMA secure_delete=FAST");
+    Execute("PRAGMA journal_size_limit=64000000");
   }
 
-  void Begin(Purpose purpose) override { Execute(purpose == Purpose::Write ? "BEGIN IMMEDIATE" : "BEGIN"); }
+  void Begin(Purpose purpose) override {
+    sqlite3_progress_handler(database_.getHandle(), 0, nullptr, nullptr);  // of the transaction before
+    Execute(purpose == Purpose::Write ? "BEGIN IMMEDIATE" : "BEGIN");
+  }
   void Commit() override { Execute("COMMIT"); }
   void Rollback() override { Execute("ROLLBACK"); }
+  void LimitTime(std::chrono::milliseconds time) override {
+    constexpr int kSteps = 10'000;  // some hundred microseconds
+    end_ = std::chrono::steady_clock::now() + time;
+    sqlite3_progress_handler(database_.getHandle(), kSteps, IsOver, &end_);
+  }
   void Lock(const std::string&) override {}  // whoever begins to write has the whole database
   std::unique_ptr<Statement> Prepare(const std::string& sql) override {
     return std::make_unique<SqliteStatement>(database_, sql);
   }
+  bool HasGrown() const override { return false; }  // pages have a limit
 
   void Execute(const std::string& sql) {
     Attempt([&] { return database_.exec(sql); });
@@ -101,7 +112,12 @@ class SqliteHandle : public Handle {
   }
 
  private:
+  static int IsOver(void* end) {
+    return std::chrono::steady_clock::now() > *static_cast<const std::chrono::steady_clock::time_point*>(end);
+  }
+
   SQLite::Database database_;
+  std::chrono::steady_clock::time_point end_;
 };
 
 // Who may see what is for the roles in it to say, not for the users of the machine. A folder in which other
@@ -134,6 +150,7 @@ class Folder : public Store {
     MakePrivately(folder);
     SqliteHandle handle(File(), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE);
     MakeTables(handle);
+    handle.Execute("PRAGMA journal_mode=WAL");  // in which nobody who reads keeps others from writing
     if (!handle.IsRepository()) throw Refused{503, "Another kind of database lies in " + folder_};
   }
 
@@ -146,6 +163,8 @@ class Folder : public Store {
     }
     throw Refused{503, "No repository in " + folder_};
   }
+
+  bool HasOneWriter() const override { return true; }
 
  private:
   std::string File() const { return folder_ + "/" + kFile; }

@@ -2,8 +2,10 @@
 
 #include <openssl/evp.h>
 
+#include <array>
 #include <boost/uuid/random_generator.hpp>
 #include <boost/uuid/uuid_io.hpp>
+#include <ctime>
 
 #include "platform/cloud/local/sqlite.h"
 #include "platform/parallel/forks.h"
@@ -19,6 +21,8 @@ std::optional<Refused> Attempt(Work&& work) {
     return std::nullopt;
   } catch (const Refused& refused) {
     return refused;
+  } catch (const TooCostly& failure) {
+    return Refused{413, failure.what()};
   } catch (const Unavailable& failure) {
     return Refused{503, std::string("Repository: ") + failure.what()};
   } catch (const std::exception& failure) {
@@ -31,6 +35,15 @@ std::optional<Refused> Attempt(Work&& work) {
 std::int64_t Now() {
   using namespace std::chrono;
   return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
+}
+
+std::string DateText(std::int64_t time) {
+  const std::time_t seconds = time / 1000;
+  std::tm utc;
+  gmtime_r(&seconds, &utc);
+  std::array<char, 32> text;
+  std::strftime(text.data(), text.size(), "%FT%T.", &utc);
+  return text.data() + std::to_string(1000 + time % 1000).substr(1) + 'Z';
 }
 
 std::string RandomId() { return boost::uuids::to_string(boost::uuids::random_generator()()); }
@@ -51,25 +64,27 @@ std::optional<Refused> Storage::Create() {
   });
 }
 
-std::optional<Refused> Storage::Transact(Purpose purpose, const std::function<void(Database&)>& work) {
+std::optional<Refused> Storage::Transact(Purpose purpose, const std::function<void(Database&)>& work,
+                                         Allowance* allowance) {
   return Attempt([&] {
     constexpr int kAttempts = 5;
     for (int attempt = 1; attempt < kAttempts; ++attempt) {
       try {
-        return TransactOnce(purpose, work);
+        return TransactOnce(purpose, work, allowance);
       } catch (const Interrupted&) {
         DropIdle();  // what has cut one connection has often cut them all
       }
     }
-    TransactOnce(purpose, work);
+    TransactOnce(purpose, work, allowance);
   });
 }
 
-void Storage::TransactOnce(Purpose purpose, const std::function<void(Database&)>& work) {
+void Storage::TransactOnce(Purpose purpose, const std::function<void(Database&)>& work,
+                           Allowance* allowance) {
   const TQor::NoFork whole;  // a child has its parent's locks of the database in mind, but does not hold them
   auto database = Take();
   try {
-    database->Begin(purpose);
+    database->Begin(purpose, allowance);
     work(*database);
     database->Commit();
   } catch (const Refused&) {
@@ -93,6 +108,7 @@ std::unique_ptr<Database> Storage::Take() {
 }
 
 void Storage::Keep(std::unique_ptr<Database> database) {
+  if (database->HasGrown()) return;
   std::lock_guard lock(mutex_);
   idle_.push_back(std::move(database));
 }

@@ -11,7 +11,7 @@
 // takes several transactions for one. The identifier of a stream is the only key to it.
 namespace Cloud::Local {
 
-inline constexpr std::size_t kPart = 4'000'000;  // the most bytes of a part
+inline constexpr std::size_t kPart = 1'000'000;  // the most bytes of a part; older ones have up to 4,000,000
 
 // Bytes on their way into the repository. Of two uploads under one identifier, the one that began last
 // counts. Functions throw Refused.

@@ -8,6 +8,9 @@
 namespace Cloud::Local {
 namespace {
 
+// Looking up a node's rights takes a step for each node above it. An ink lies at the third.
+constexpr int kMostLevels = 100;
+
 constexpr std::int64_t kDay = 24 * 60 * 60 * 1000;
 
 Response Done() { return Response(nlohmann::json()); }
@@ -92,8 +95,19 @@ Tree::Found Tree::GetParentOfNew(Names names) {
     parent = Child(root_, names.front());
   }
   if (!parent) throw Refused{404, "No node \"" + names.back() + "\" to lie in"};
-  Need(kCreate, *parent);
+  if (Need(kCreate, *parent).depth >= kMostLevels)
+    throw Refused{413, "\"" + parent->name + "\" lies too deep for anything below it"};
   return *parent;
+}
+
+int Tree::LevelsBelow(const std::string& node) {
+  Rows row(database_,
+           "WITH RECURSIVE below(id, level) AS (SELECT id, 0 FROM node WHERE id = ? UNION ALL "
+           "SELECT node.id, level + 1 FROM node JOIN below ON node.parent = below.id) "
+           "SELECT coalesce(max(level), 0) FROM below",
+           node);
+  row.Next();
+  return static_cast<int>(row.Number(0));
 }
 
 std::string Tree::Insert(const std::string& parent, const std::string& name, const std::string& type) {
@@ -177,6 +191,9 @@ Response Tree::Do(const Requests::MoveNode& request) {
   const Found parent = GetParentOfNew(target);
   if (parent.id == node.parent) return Done();
   if (Child(parent.id, node.name)) throw Refused{409, "The name \"" + node.name + "\" is taken"};
+  if (target.size() >= names.size() &&
+      static_cast<int>(target.size()) + 1 + LevelsBelow(node.id) > kMostLevels)
+    throw Refused{413, "\"" + node.name + "\" would lie too deep there"};
   Change(database_, "UPDATE node SET parent = ? WHERE id = ?", parent.id, node.id);
   if (StandingOf(node.id).rights & ~rights)
     throw Refused{403, "Moving \"" + node.name + "\" there would give rights on it"};
@@ -337,7 +354,9 @@ Response Tree::Do(const Requests::DeletePropertyValues& request) {
 Response Tree::Do(const Requests::GetUserRoles& request) {
   const Standing standing = Need(kRead, Get(request.path));
   Roles roles = *standing.roles;
-  if (!standing.maker.empty()) {
+  Rows reader(database_, "SELECT 1 FROM member WHERE account = ? AND principal = ? AND role = ?",
+              view_.account.accountId, standing.maker, static_cast<std::int64_t>(Role::ReadOnly));
+  if (!standing.maker.empty() && !reader.Next()) {
     auto& owners = roles[RoleName(Role::Owner)];
     owners.insert(std::ranges::lower_bound(owners, standing.maker), standing.maker);
   }

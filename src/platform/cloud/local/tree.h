@@ -55,6 +55,7 @@ class Tree {
   std::optional<Found> Find(Names names);
   Found Get(const Path& path);
   Found GetParentOfNew(Names names);
+  int LevelsBelow(const std::string& node);
 
   std::string Insert(const std::string& parent, const std::string& name, const std::string& type);
   std::string Add(const Found& parent, const std::string& name, const Node& node);

@@ -175,12 +175,14 @@ End Explain(CURL* handle, Reply& reply) {
   const char* type = nullptr;
   curl_easy_getinfo(handle, CURLINFO_CONTENT_TYPE, &type);
   if (reply.status == 200) return End::Answered;
+  constexpr int kTooManyRequests = 429;  // of this user, at this moment
+  if (reply.status == kTooManyRequests) return End::Lost;
   if (reply.status >= 400 && type && std::string_view(type).starts_with("text/plain")) return End::Answered;
   const int status = reply.status;
   const bool isRefusal = status >= 400 && status < 500 && status != 404;  // no object is gone for that
   reply = {isRefusal ? status : 503, "No repository answers, but HTTP status " + std::to_string(status)};
   if (status == 504) return End::Unreached;  // from there: a proxy has waited in vain
-  constexpr int kPassing[] = {408, 429, 502, 503};
+  constexpr int kPassing[] = {408, 502, 503};
   return std::ranges::count(kPassing, status) ? End::Lost : End::Refused;
 }
 

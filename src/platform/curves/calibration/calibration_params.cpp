@@ -4,7 +4,6 @@
 #include <cmath>
 #include <numbers>
 #include <optional>
-#include <vector>
 
 #include "platform/text/fold.h"
 #include "platform/text/numbers.h"
@@ -13,27 +12,13 @@
 namespace {
 
 constexpr std::string_view kLinearText = "<none>";
+constexpr int kNoName = -200;
 constexpr double kSetFrom = 1e-8;  // a limit nearer to its default counts as not set
 
 double Radians(double degrees) { return degrees * std::numbers::pi / 180; }
 
 char Upper(char letter) {
   return letter >= 'a' && letter <= 'z' ? static_cast<char>(letter - 'a' + 'A') : letter;
-}
-
-std::string Quoted(char letter) { return {'\'', letter, '\''}; }
-
-std::string Percent(double fraction, int decimals) { return FormatFixed(fraction * 100, decimals) + '%'; }
-
-template <class T, class Format>
-std::string OutOfRange(const std::string& value, ValueRange<T> range, const Format& format) {
-  return value + " out of range (Range: " + format(range.low) + " - " + format(range.high) + ')';
-}
-
-std::string WithCommas(const std::vector<std::string>& parts) {
-  std::string text;
-  for (const auto& part : parts) text += (text.empty() ? "" : ",") + part;
-  return text;
 }
 
 // The values in a curve's name, as far as they can be read one after the other.
@@ -94,7 +79,7 @@ int CCalibrationCurveParams::Parse(std::string_view text) {
       Validate(values.letter, values.number, values.minimum, values.maximum);
       return SetFlexible(values.flexible);
     default:
-      return SetError(-200, "Invalid Calvora curve name \"" + std::string(text) + '"');
+      return error_ = kNoName;
   }
 }
 
@@ -108,16 +93,9 @@ int CCalibrationCurveParams::Validate(char letter, int number, double minimum, d
   maximum_ = maximum;
 
   // Of several errors the last one counts.
-  const auto percent = [](double value) { return Percent(value, 1); };
-  if (!IsValidLetter(letter_))
-    SetError(-101, OutOfRange("Calvora Letter " + Quoted(letter_), GetLetterRange(), Quoted));
-  if (!IsValidNumber(number))
-    SetError(-102, OutOfRange("Calvora Number " + std::to_string(number), GetNumberRange(),
-                              [](int value) { return std::to_string(value); }));
-  if (!IsValidMinimum(minimum))
-    SetError(-103, OutOfRange("Calvora Minimum " + percent(minimum), GetMinimumRange(), percent));
-  if (!IsValidMaximum(maximum))
-    SetError(-103, OutOfRange("Calvora Maximum " + percent(maximum), GetMaximumRange(), percent));
+  if (!IsValidLetter(letter_)) error_ = -101;
+  if (!IsValidNumber(number)) error_ = -102;
+  if (!IsValidMinimum(minimum) || !IsValidMaximum(maximum)) error_ = -103;
   return error_;
 }
 
@@ -128,19 +106,12 @@ int CCalibrationCurveParams::Set(bool valid, char letter, int number, double min
 int CCalibrationCurveParams::SetFlexible(const FlexibleValues& values) {
   if (error_ != 0) return error_;
   flexible_ = values;
-
-  const auto check = [this](int code, const std::string& name, auto value, auto range, const auto& format) {
-    if (range.Holds(value)) return true;
-    SetError(code,
-             OutOfRange("Flexible Calvora Parameter " + name + " (" + format(value) + ')', range, format));
-    return false;
-  };
-  const auto percent = [](double value) { return Percent(value, 3); };
-  const auto plain = [](int value) { return std::to_string(value); };
-  check(-401, "Keep0", values.keep0, GetKeep0Range(), percent) &&
-      check(-402, "Keep100", values.keep100, GetKeep100Range(), percent) &&
-      check(-403, "Shape Highlight", values.highlight, GetShapeRange(), plain) &&
-      check(-404, "Shape Shadows", values.shadow, GetShapeRange(), plain);
+  const auto& [keep0, highlight, keep100, shadow] = flexible_;
+  error_ = !GetKeep0Range().Holds(keep0)       ? -401
+           : !GetKeep100Range().Holds(keep100) ? -402
+           : !GetShapeRange().Holds(highlight) ? -403
+           : !GetShapeRange().Holds(shadow)    ? -404
+                                               : 0;
   return error_;
 }
 
@@ -156,71 +127,27 @@ int CCalibrationCurveParams::Reset() {
   valid_ = false;
   letter_ = 'D';
   number_ = 50;
-  ResetValues();
-  return SetError(0, {});
-}
-
-void CCalibrationCurveParams::ResetValues() {
   minimum_ = 0;
   maximum_ = 1;
   flexible_ = {};
+  return error_ = 0;
 }
 
 bool CCalibrationCurveParams::IsFlexible() const {
   return flexible_.keep0 > 0 || flexible_.highlight > 0 || flexible_.keep100 < 1 || flexible_.shadow > 0;
 }
 
-bool CCalibrationCurveParams::IsMinimumSet() const { return std::abs(minimum_) >= kSetFrom; }
-
-bool CCalibrationCurveParams::IsMaximumSet() const { return std::abs(maximum_ - 1) >= kSetFrom; }
-
 std::string CCalibrationCurveParams::GetText() const {
   if (IsLinear()) return std::string(kLinearText);
   const char* const zero = number_ >= 0 && number_ < 10 ? "0" : "";
   const std::string name = std::string{'<', letter_} + zero + std::to_string(number_) + '>';
-  return IsMinMaxSet() || IsFlexible() ? name + GetParameterText() : name;
-}
-
-std::string CCalibrationCurveParams::GetParameterText() const {
+  if (std::abs(minimum_) < kSetFrom && std::abs(maximum_ - 1) < kSetFrom && !IsFlexible()) return name;
   const auto fixed = [](double value) { return FormatFixed(value, 7); };
-  std::string limits = fixed(minimum_) + '|' + fixed(maximum_);
-  if (!IsFlexible()) return limits;
+  const std::string withLimits = name + fixed(minimum_) + '|' + fixed(maximum_);
+  if (!IsFlexible()) return withLimits;
   const auto& [keep0, highlight, keep100, shadow] = flexible_;
-  return limits + '|' + fixed(keep0) + '|' + std::to_string(highlight) + '|' + fixed(keep100) + '|' +
+  return withLimits + '|' + fixed(keep0) + '|' + std::to_string(highlight) + '|' + fixed(keep100) + '|' +
          std::to_string(shadow);
-}
-
-std::string CCalibrationCurveParams::GetDescription(Style style) const {
-  const auto& [keep0, highlight, keep100, shadow] = flexible_;
-  if (style == Style::labelled) {
-    std::string limits = "Min=" + Percent(minimum_, 2) + ", Max=" + Percent(maximum_, 2);
-    if (!IsFlexible()) return limits;
-    return limits + ", Keep0%=" + Percent(keep0, 2) + ", Highlight=" + std::to_string(highlight) +
-           ", Keep100%=" + (keep100 >= 1 ? '1' : '0') + ", Shadow=" + std::to_string(shadow);
-  }
-
-  const std::string space = style == Style::limits ? " " : "";
-  std::vector<std::string> parts;
-  if (minimum_ > 0) parts.push_back("Min" + space + Percent(minimum_, 2));
-  if (maximum_ <= 0.9999) parts.push_back("Max" + space + Percent(maximum_, 2));
-  if (style == Style::limits) return WithCommas(parts);
-  if (keep0 > 0) parts.push_back('k' + Percent(keep0, 2));
-  if (highlight > 0) parts.push_back('h' + std::to_string(highlight));
-  if (keep100 < 1) parts.push_back("nosolid");
-  if (shadow > 0) parts.push_back('s' + std::to_string(shadow));
-  return WithCommas(parts);
-}
-
-std::string CCalibrationCurveParams::GetDisplayName(Style style) const {
-  constexpr std::size_t kLongest = 299;
-  if (IsLinear()) return "LINEAR";
-  const std::string prefix = error_ != 0 ? "(INVALID!) " : "";
-  const std::string name = std::string{letter_} + " - " + std::to_string(number_);
-  const std::string details = IsMinMaxSet() || IsFlexible() ? GetDescription(style) : "";
-  std::string text = prefix + (style == Style::detailsOnly ? details : name);
-  const bool both = style != Style::nameOnly && style != Style::detailsOnly && !details.empty();
-  if (both) text += " (" + details + ')';
-  return text.substr(0, kLongest);
 }
 
 ValueRange<double> CCalibrationCurveParams::GetMinimumRange() const {
@@ -232,12 +159,6 @@ ValueRange<double> CCalibrationCurveParams::GetMaximumRange() const {
 }
 
 bool CCalibrationCurveParams::IsValidLetter(char letter) { return GetLetterRange().Holds(Upper(letter)); }
-
-int CCalibrationCurveParams::SetError(int code, std::string text) {
-  error_ = code;
-  errorText_ = std::move(text);
-  return code;
-}
 
 // Over half the input range, at twice the flat angle.
 double CCalibrationCurveParams::LeastRise() const { return std::tan(2 * flatAngle_) / 2; }

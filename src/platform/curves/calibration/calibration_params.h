@@ -27,12 +27,9 @@ struct ValueRange {
 // "<E45>0.0200000|0.9700000". Tone values are fractions; 0.02 is 2 percent.
 //
 // A set is linear, and stands for no curve, until values are validated. Refused values stay in the set, with
-// the code and the text of the error.
+// the code of the error.
 class CCalibrationCurveParams {
  public:
-  // How a set is shown to people.
-  enum class Style { brief = 0, labelled = 1, nameOnly = 2, detailsOnly = 3, limits = 4 };
-
   // The least and the greatest slope of the curve at its ends, in degrees.
   explicit CCalibrationCurveParams(double flatAngle = 5, double steepAngle = 85);
 
@@ -44,11 +41,6 @@ class CCalibrationCurveParams {
   int Assign(const CCalibrationCurveParams& other);  // validates what it takes over
   int Reset();                                       // linear again
 
-  void ResetValues();  // all but the letter and the number
-
-  int GetError() const { return error_; }
-  const std::string& GetErrorText() const { return errorText_; }
-
   bool IsLinear() const { return !valid_; }
   char GetLetter() const { return letter_; }
   int GetNumber() const { return number_; }  // percent printed at 50 percent input
@@ -58,15 +50,7 @@ class CCalibrationCurveParams {
   double GetFlatAngle() const { return flatAngle_; }  // radians
   double GetSteepAngle() const { return steepAngle_; }
 
-  bool IsFlexible() const;
-  bool IsMinimumSet() const;
-  bool IsMaximumSet() const;
-  bool IsMinMaxSet() const { return IsMinimumSet() || IsMaximumSet(); }
-
-  std::string GetText() const;           // "<none>" for a linear set
-  std::string GetParameterText() const;  // what stands behind the ">", also when the text leaves it out
-  std::string GetDescription(Style style) const;
-  std::string GetDisplayName(Style style) const;  // at most 299 bytes
+  std::string GetText() const;  // "<none>" for a linear set
 
   static constexpr ValueRange<char> GetLetterRange() { return {'A', 'H'}; }
   static constexpr ValueRange<int> GetNumberRange() { return {20, 70}; }
@@ -83,7 +67,7 @@ class CCalibrationCurveParams {
   bool IsValidMaximum(double maximum) const { return GetMaximumRange().Holds(maximum); }
 
  private:
-  int SetError(int code, std::string text);
+  bool IsFlexible() const;
   double LeastRise() const;
 
   bool valid_ = false;
@@ -93,5 +77,4 @@ class CCalibrationCurveParams {
   FlexibleValues flexible_;
   double flatAngle_, steepAngle_;
   int error_ = 0;
-  std::string errorText_;
 };

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "devicelink/table/table_sampling.h"
+
+// Cells of a table that have points of their own between those of the table.
+//
+// Images get a mixture of the inks at neighbouring points. Presses of more than four inks can print these
+// with quite different ones, and then the mixture has another colour than either.
+struct FineCells {
+  static constexpr int kMostInputs = 4;
+  static constexpr int kPoints = 3;  // on each input, with those of the table at both ends
+
+  std::vector<std::uint32_t> cells{};    // by the number of their first vertex, rising
+  std::vector<std::uint8_t> vertices{};  // of one cell after the other, as tables hold them
+
+  static std::size_t CountVertices(int inputs);  // of a cell
+
+  // Those that the table of a layout needs. Only those for more than four inks have any. Nothing
+  // when a colour cannot be converted or the callback stops the work.
+  static std::optional<FineCells> Find(const md_tetrab& table, const TableLayout& layout,
+                                       const LinkPipeline& pipeline, TableProgress& progress);
+};

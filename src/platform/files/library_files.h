@@ -1,0 +1,10 @@
+#pragma once
+
+#include <string_view>
+
+#include "platform/files/paths.h"
+
+// The folders of a library come with their first file. Nobody makes a folder that a host has named.
+
+void MakeFolderOf(const fs::path& libraryFile);
+bool SaveLibraryFile(const fs::path& file, std::string_view bytes);  // see SaveFile
