@@ -71,6 +71,8 @@ struct LinkPipeline::Stages {
   std::unique_ptr<const ClassicBlack> classicBlack{};
   std::unique_ptr<const TSmoothBlack> smoothBlack{};
   std::optional<TBlackPointCompensation> compensation{};
+  // What a compensated lightness asks for in the shadows, where tables print another one.
+  lin_interp_double askedInShadows{};
   std::unique_ptr<const TSpotColorToBlackConverter> spotBlack{};
   std::unique_ptr<const PureBlack> pureBlack{};
   std::vector<double> towardsBlackAlone{};
@@ -146,6 +148,7 @@ class LinkPipeline::Conversion {
   // The black of `source` counts where the link keeps its amount. Empty: nothing is known but the Lab.
   bool PrintLab(ColorIn asked, std::span<const double> source, std::span<double> device) {
     std::array<double, 3> lab{asked[0], asked[1], asked[2]};
+    lab[0] = stages_.askedInShadows.inter(lab[0]).value_or(lab[0]);
     if (!FitShadows(lab, device)) return false;
     if (!(stages_.profile ? FindInksByProfile(lab, device) : FindInks(lab, source, device))) return false;
     if (stages_.processes->ChangesBlack() && !ChangeBlack(lab, source, device)) return false;
@@ -183,24 +186,52 @@ class LinkPipeline::Conversion {
   }
 
   // ---- for the making of later stages ----
-  // The lightness that becomes the darkest print. A table for images may bring black there by itself: where
-  // the straight line through its dark greys gets as dark, it has made room already.
-  std::optional<double> FindDarkest() {
+  struct Darkest {
+    double printed;
+    double asked;  // the lightness that is to become it
+  };
+  // A table for images may bring black there by itself: where the straight line through its dark greys gets
+  // as dark, it has made room already.
+  std::optional<Darkest> FindDarkest() {
     if (stages_.passesBlack && !IsForImages(stages_.GetPar().intent)) {
       std::ranges::fill(black_, 1.0);
       black_[stages_.black] = 0;
       for (const int ink : stages_.colours) black_[ink] = 0;
-      return FindPrintedLightness();
+      const auto darkest = FindPrintedLightness();
+      return darkest ? std::optional(Darkest{*darkest, *darkest}) : std::nullopt;
     }
     const auto darkest = PrintGrey(0);
-    if (!darkest || !IsForImages(stages_.GetPar().intent)) return darkest;
-    const double dark = *darkest + 10, light = *darkest + 30;
+    if (!darkest) return std::nullopt;
+    if (!IsForImages(stages_.GetPar().intent)) return Darkest{*darkest, *darkest};
+    const double dark = *darkest + kShadows, light = *darkest + 3 * kShadows;
     const auto printedDark = PrintGrey(dark), printedLight = PrintGrey(light);
     if (!printedDark || !printedLight) return std::nullopt;
-    if (*printedDark >= *printedLight) return darkest;
-    const double darkestAsked =
-        dark - (*printedDark - *darkest) * (light - dark) / (*printedLight - *printedDark);
-    return std::clamp(darkestAsked, 0.0, *darkest);
+    if (*printedDark >= *printedLight) return Darkest{*darkest, *darkest};
+    const double asked = dark - (*printedDark - *darkest) * (light - dark) / (*printedLight - *printedDark);
+    return Darkest{*darkest, std::clamp(asked, 0.0, *darkest)};
+  }
+
+  // Tables print their darkest for black alone, and all else a little lighter. So what becomes the darkest
+  // asks for black, and the shadows rise evenly from there. Nothing when the destination fails.
+  std::optional<lin_interp_double> FindAskedInShadows(const Darkest& darkest) {
+    constexpr double kSame = 0.1;  // what is beyond the inks isn't asked for to gain less
+    const double end = darkest.printed + kShadows;
+    lin_interp_double printed, asked;
+    for (int i = 0; i <= kLevelsOfShadows; ++i) {
+      const double L = end * i / kLevelsOfShadows;
+      const auto found = PrintGrey(L);
+      if (!found) return std::nullopt;
+      printed.insert(L, *found);
+    }
+    const lin_interp_double askedFor = printed.invert();
+    const double printedEnd = printed.getp(kLevelsOfShadows).second;
+    for (int i = 0; i <= kLevelsOfShadows; ++i) {
+      const double t = static_cast<double>(i) / kLevelsOfShadows;
+      asked.insert(std::lerp(darkest.asked, end, t),
+                   *askedFor.inter(std::lerp(darkest.printed + kSame, printedEnd, t)));
+    }
+    asked.insert(100, 100);
+    return asked;
   }
 
   bool FindInkOnPaper(ColorOut paper, std::vector<double>& ink) {
@@ -246,7 +277,8 @@ class LinkPipeline::Conversion {
   }
 
  private:
-  static constexpr int kLevelsOfBlack = 100, kInksWithBlack = 4;
+  static constexpr int kLevelsOfBlack = 100, kInksWithBlack = 4, kLevelsOfShadows = 40;
+  static constexpr double kShadows = 10;  // how far above the darkest they reach
 
   // The lightness of what is printed for a grey.
   std::optional<double> PrintGrey(double lightness) {
@@ -322,11 +354,7 @@ class LinkPipeline::Conversion {
   }
 
   bool FindInks(ColorIn lab, std::span<const double> source, std::span<double> device) {
-    double& black = separation_.map.blackValue.emplace(BlackFor(lab, source));
-    // Where black stands nearly alone, it is to do most of the work already.
-    if (stages_.blackAlone == BlackAlone::kept && stages_.pureBlack && !source.empty())
-      black = std::lerp(black, std::min(black, stages_.pureBlack->At(source[stages_.sourceBlack])),
-                        ShareOfBlackAlone(source));
+    separation_.map.blackValue = BlackFor(lab, source);
     double distance = 0;
     return separation_.FindInks(lab, device, distance);
   }
@@ -367,9 +395,21 @@ class LinkPipeline::Conversion {
       if (stages_.mainChannels[ink] == stages_.sourceBlack) source[ink] = 1;
   }
 
-  double BlackFor(ColorIn lab, std::span<const double> source) const {
-    if (blackAsked_) return *blackAsked_;
+  // The device value to ask the separation for; nothing where that decides.
+  std::optional<double> BlackFor(ColorIn lab, std::span<const double> source) const {
+    auto black = blackAsked_ ? blackAsked_ : BlackBesideOthers(lab, source);
+    // Where black stands nearly alone, it is to do most of the work already.
+    if (black && stages_.blackAlone == BlackAlone::kept && stages_.pureBlack && !source.empty())
+      black = std::lerp(*black, std::min(*black, stages_.pureBlack->At(source[stages_.sourceBlack])),
+                        ShareOfBlackAlone(source));
+    return black;
+  }
+
+  std::optional<double> BlackBesideOthers(ColorIn lab, std::span<const double> source) const {
     const TProcLinkPar& par = stages_.GetPar();
+    const bool isMost = par.blackMap == BlackGeneration::Maximum;
+    const bool hasManyInks = stages_.processes->HasManyInks();
+    if (isMost && hasManyInks) return 0;
     const double ofSet = BlackOfSet(lab);
     double wanted = ofSet;
     if (par.gcr->IsEmpty() && stages_.sourceBlack >= 0 && !source.empty()) {
@@ -380,7 +420,8 @@ class LinkPipeline::Conversion {
       if (stages_.smoothBlack) wanted = stages_.smoothBlack->GetBlackOfSource(source, black);
     }
     if (stages_.smoothBlack) return stages_.smoothBlack->GetBlack(lab, wanted);
-    return par.blackMap == BlackGeneration::Maximum ? 0 : ofSet;
+    if (isMost) return 0;
+    return hasManyInks && !par.gcr->AsksForBlack() ? std::nullopt : std::optional(ofSet);
   }
 
   double ShareOfBlackAlone(std::span<const double> source) const {
@@ -423,16 +464,17 @@ class LinkPipeline::Conversion {
 
   // To what the set asks for and allows. The colour stays, and so do the inks beyond the first four.
   bool ChangeBlack(ColorIn lab, std::span<const double> source, std::span<double> device) const {
+    constexpr double kMet = 0.01;
     const double most = stages_.processes->GetMostInk().black, before = 1 - device[stages_.black];
     double black = before;
-    if (stages_.GetPar().gcr->AsksForBlack()) {
+    if (const auto asked = BlackFor(lab, source)) {
       double grey = 1;
       for (const int ink : stages_.colours) grey = std::min(grey, 1 - device[ink]);
-      black = std::min(1 - BlackFor(lab, source), before + grey);
+      black = std::min(1 - *asked, before + grey);
     }
     black = std::min(black, most);
     std::array<double, 3> printed;
-    if (black == before) return true;
+    if (before <= most && std::abs(black - before) < kMet) return true;
     if (!stages_.processes->PrintedToLab(device, printed)) return false;
     for (const int ink : stages_.colours) device[ink] = std::clamp(device[ink] + black - before, 0.0, 1.0);
     device[stages_.black] = 1 - black;
@@ -537,9 +579,12 @@ bool LinkPipeline::MakeStages(Stages& stages) {
 
   if (processes.IsRelative() && par.UsesBlackPointCompensation()) {
     const auto ofSource = FindDarkestOfSource(par, par.intent);
-    const auto printed = Conversion(stages).FindDarkest();
-    if (!ofSource || !printed) return false;
-    stages.compensation.emplace(*ofSource, *printed);
+    const auto darkest = Conversion(stages).FindDarkest();
+    if (!ofSource || !darkest) return false;
+    stages.compensation.emplace(*ofSource, darkest->asked);
+    auto asked = Conversion(stages).FindAskedInShadows(*darkest);
+    if (!asked) return false;
+    stages.askedInShadows = *std::move(asked);
   }
   if (TSpotColorToBlackConverter::IsNeeded(processes)) {
     stages.spotBlack =

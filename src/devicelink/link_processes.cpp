@@ -38,12 +38,9 @@ bool AsksForBlack(const TProcLinkPar& par) {
 }
 
 bool ChangesBlackOf(const TProcLinkPar& par) {
-  if (par.blackMap == BlackGeneration::Black || !par.destination->HasCmykBlack() ||
-      !par.MayPrint(par.destination->GetKInk()))
-    return false;
-  int inks = 0;
-  for (int ink = 0; ink < par.destination->GetNrInks(); ++ink) inks += par.MayPrint(ink);
-  return inks > kInksWithBlack && (par.gcr->AsksForBlack() || par.GetMostInk().black < 1);
+  return par.HasManyInks() && par.blackMap != BlackGeneration::Black && par.destination->HasCmykBlack() &&
+         par.MayPrint(par.destination->GetKInk()) &&
+         (par.gcr->AsksForBlack() || par.FollowsBlack() || par.GetMostInk().black < 1);
 }
 
 // What the settings come to between these two processes.
@@ -79,6 +76,7 @@ LinkProcesses::LinkProcesses(const TProcLinkPar& par)
                            par.destination->IsICCProc()),
       isRelative_(IsAppearanceMatch(par.intent) && !IsXYZ(*par.source) && !IsXYZ(*par.destination)),
       mostInk_(par_.GetMostInk()),
+      hasManyInks_(par_.HasManyInks()),
       changesBlack_(ChangesBlackOf(par_)),
       map_(par.destination->MakeConversionMap(par_.intent, par_.gamutMapping, par_.blackMap)),
       onPaper_(kAnyWhite),

@@ -23,8 +23,8 @@ class LinkProcesses {
   bool UsesTableForColours() const { return usesTableForColours_; }
   // That of the link, and of all inks no more than the profile's own table prints for black.
   const MostInk& GetMostInk() const { return mostInk_; }
-  // Whether there is to be other black than the destination finds: with more than four inks it doesn't
-  // listen.
+  bool HasManyInks() const { return hasManyInks_; }
+  // Whether there is to be other black than the destination finds: with many inks it doesn't listen.
   bool ChangesBlack() const { return changesBlack_; }
   // What the destination is asked for, before any colour is known.
   const TMap& GetMap() const { return map_; }
@@ -52,7 +52,7 @@ class LinkProcesses {
   const bool usesTableForColours_;
   const bool isRelative_;
   MostInk mostInk_;
-  const bool changesBlack_;
+  const bool hasManyInks_, changesBlack_;
   TMap map_;
   TLabSpace onPaper_;   // of the destination
   TLabSpace ofSource_;  // on what the colours of the source refer to

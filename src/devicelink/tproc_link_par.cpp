@@ -165,14 +165,26 @@ RenderingIntent TProcLinkPar::GetIntentInUse() const {
   return usesTable || !profile->IsPrintProc() ? intent : RenderingIntent::Relative;
 }
 
+bool TProcLinkPar::HasManyInks() const {
+  constexpr int kInksWithBlack = 4;
+  int inks = 0;
+  for (int ink = 0; ink < destination->GetNrInks(); ++ink) inks += MayPrint(ink);
+  return inks > kInksWithBlack;
+}
+
+bool TProcLinkPar::KeepsAmountOfBlack() const {
+  // A set tells the black of every colour.
+  return source->GetKInk() >= 0 && destination->GetKInk() >= 0 && gcr->IsEmpty() &&
+         (blackMap == BlackGeneration::SameAmount || blackMap == BlackGeneration::SamePure);
+}
+
 bool TProcLinkPar::FollowsBlack() const {
   if (source->GetKInk() < 0 || destination->GetKInk() < 0) return false;
-  if (KeepsBlackApart()) return true;
-  // A set tells the black of every colour, and the own table of a profile doesn't listen.
+  if (KeepsBlackApart() || KeepsAmountOfBlack()) return true;
+  if (!gcr->IsEmpty() || !gcr->GetUseSmoothBlack()) return false;
+  // With many inks, the most black is that, and the own table of a profile has no smooth one.
   const bool hasOwnTable = useB2A && destination->IsICCProc() && destination->GetNrInks() > 4;
-  if (!gcr->IsEmpty() || hasOwnTable) return false;
-  return blackMap == BlackGeneration::SameAmount || blackMap == BlackGeneration::SamePure ||
-         gcr->GetUseSmoothBlack();
+  return !hasOwnTable && !(blackMap == BlackGeneration::Maximum && HasManyInks());
 }
 
 TProc& TProcLinkPar::GetPressOfSource() const {

@@ -133,6 +133,10 @@ struct TProcLinkPar {
   // The one by which both processes are asked. The tables for images of two profiles belong together: where
   // the inks of a press are found without, colours are relative.
   TQor::RenderingIntent GetIntentInUse() const;
+  // Whether more than four inks may print, so that colours can be had with more or less black in many ways.
+  bool HasManyInks() const;
+  // Whether colours are to have as much black as in the source.
+  bool KeepsAmountOfBlack() const;
   // Whether colours that look alike get other inks when the source has another amount of black in them.
   bool FollowsBlack() const;
   // For spot inks over a process that process: its black is that of every job, whichever inks this has.

@@ -27,12 +27,6 @@ TInk::Colour XYZToLab(const TInk::Colour& xyz, const TInk::Colour& white) {
 // Intents other than the absolute one keep how a colour looks on its paper.
 bool IsRelativeToPaper(RenderingIntent intent) { return intent != RenderingIntent::Absolute; }
 
-void SetBlack(TMap& map, TQor::BlackGeneration blackGeneration) {
-  using enum TQor::BlackGeneration;
-  if (blackGeneration == None || blackGeneration == OfProcess) return;
-  map.blackValue = blackGeneration == Maximum ? 0 : 1;
-}
-
 }  // namespace
 
 TInk::Colour TInk::GetXYZ(const TIlluminant* illuminant, const TObserver* observer,
@@ -94,7 +88,8 @@ std::optional<TInk::ProcessValues> TInk::GetValue(std::string_view process,
   }
 
   TMap map = proc->MakeConversionMap(options.intent, options.gamutMapping, TQor::BlackGeneration::None);
-  SetBlack(map, options.blackGeneration);
+  if (options.blackGeneration != TQor::BlackGeneration::None)
+    map.blackValue = proc->GetBlackValue(options.blackGeneration);
   TProc::FromXYZPar par{.map = &map,
                         .illuminant = IsIlluminantIndependent() ? options.illuminant : nullptr,
                         .resolution = options.resolution,

@@ -13,8 +13,16 @@ struct TMap {
   TQor::GamutMapping gamutMapping{};
   bool multichannel = false;  // black generation for more than four inks
 
-  // Device values of black: below which it does not go (1 for no black at all), what is asked for, and how
-  // far from that it may be for the sake of the colour.
+  // How much black there is to be, on any press with a black ink, as device values: 1 for none.
+  //
+  // The colour comes first. Where it can't be had with the black that is asked for, it gets the nearest
+  // amount with which it can: 0 asks for as much as it bears, and 1 for as little. Neighbouring colours that
+  // ask for nearly the same get nearly the same inks. Without a value the separation decides: up to four inks
+  // print as little black as they can, more of them none in light clean colours, and ever more towards the
+  // shadows.
+  std::optional<double> blackValue{};
+  // How far from the value black may go for the sake of the colour; without a limit when empty.
+  std::optional<double> blackReach{};
+  // Below which black never goes. 1: there is no black at all, and the other inks do all.
   double blackFloor = 0;
-  std::optional<double> blackValue{}, blackReach{};
 };

@@ -239,6 +239,8 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   virtual TQor::GamutMapping GetGamutMappingTechnique() { return TQor::GamutMapping::Default; }
   TMap MakeConversionMap(TQor::RenderingIntent intent, TQor::GamutMapping gamutMapping,
                          TQor::BlackGeneration blackGeneration);
+  // The TMap::blackValue of a colour by itself, which has no black of a source.
+  std::optional<double> GetBlackValue(TQor::BlackGeneration blackGeneration) const;
   // The channels of cyan, magenta, yellow and black of a process with four inks or more, wherever they stand.
   // The first four where the names and colours of the inks don't tell all of them.
   using CmykInks = std::array<int, 4>;

@@ -189,8 +189,7 @@ int TProc::FromLab(std::span<const double> lab, std::span<double> device, std::s
 int TProc::FromLab(std::span<const double> lab, std::span<double> device, std::span<double> quality,
                    const FromLabOptions& options, const Cancel& cancel) {
   TMap map = MakeConversionMap(options.intent, options.gamutMapping, options.blackGeneration);
-  if (options.blackGeneration != TQor::BlackGeneration::OfProcess)
-    map.blackValue = options.blackGeneration == TQor::BlackGeneration::Maximum ? 0 : 1;
+  map.blackValue = GetBlackValue(options.blackGeneration);
   const bool prefersCmyk = options.cmykPolicy == TQor::CmykPolicy::WithinTolerance && KnowsCmykAlone();
   FromXYZPar par{.map = &map,
                  .illuminant = options.illuminant,

@@ -88,6 +88,14 @@ TMap TProc::MakeConversionMap(TQor::RenderingIntent intent, TQor::GamutMapping g
   return map;
 }
 
+std::optional<double> TProc::GetBlackValue(TQor::BlackGeneration blackGeneration) const {
+  constexpr int kFewInks = 4;
+  if (blackGeneration == TQor::BlackGeneration::Maximum) return 0;
+  // Among many inks the separation knows better where black is good.
+  const bool isFree = blackGeneration == TQor::BlackGeneration::OfProcess || GetNrInks() > kFewInks;
+  return isFree ? std::nullopt : std::optional(1.0);
+}
+
 int TProc::GetGridSizeForResolution(TQor::Resolution resolution) {
   constexpr std::array kLevels{4, 16, 16, 8, 16, 16};
   const auto number = static_cast<std::size_t>(resolution);

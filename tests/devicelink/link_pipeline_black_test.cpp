@@ -154,6 +154,25 @@ TEST_F(BlackOfLinks, HasAsMuchAsIsAskedFor) {
   }
 }
 
+// Though a further ink and black could take the place of the others.
+TEST_F(BlackOfLinks, IsThatOfTheSourceOnPressesOfManyInksToo) {
+  const Values colours[] = {
+      {0.94, 0.76, 0.72, 1}, {0.4, 0.5, 0.5, 1}, {0.7, 0.4, 0.5, 0.8}, {0.8, 0.8, 0.6, 0.4}};
+  for (const char* const destination : {kSeven, "CMYKOGV_ClassicColors"})
+    for (const bool useB2A : {false, true})
+      for (const auto map : {BlackGeneration::SameAmount, BlackGeneration::SamePure}) {
+        const Link link = Make(kCoated, destination, {.blackMap = map, .useB2A = useB2A}),
+                   plain = Make(kCoated, destination, {.useB2A = useB2A});
+        for (const Values& colour : colours) {
+          const Values inks = link(colour);
+          EXPECT_NEAR(inks[kBlack], colour[kBlack], 0.02)
+              << destination << useB2A << testing::PrintToString(inks);
+          EXPECT_LT(Distance(link.Printed(inks), plain.Printed(plain(colour))), 0.5)
+              << destination << useB2A << testing::PrintToString(inks);
+        }
+      }
+}
+
 TEST_F(BlackOfLinks, IsThatOfTheSeparationWhereItCannotGoItsOwnWay) {
   const auto processes = library->GetProcFac();
   const auto coated = processes->MakeProc(kCoated);

@@ -134,6 +134,23 @@ TEST_F(ColoursOfLinks, ReachTheDarkestOfTheDestinationWithCompensation) {
   }
 }
 
+// Tables print other greys lighter than black, though they are as dark.
+TEST_F(ColoursOfLinks, ReachTheDarkestOfATableWithCompensation) {
+  for (const char* const destination : {kCoated, kSeven}) {
+    const Link ofTable = Make("lab", destination, {}),
+               link = Make(kUncoated, destination, {.blackPointCompensation = true});
+    double last = ofTable.Printed(ofTable({0, 0, 0}))[0] + 1.2;
+    for (int i = 0; i <= 20; ++i) {
+      Values grey{0.18, 0.19, 0.5, 0};
+      for (double& value : grey) value = std::lerp(value, 1.0, i / 100.0);
+      const double lightness = link.Printed(link(grey))[0];
+      EXPECT_TRUE(i == 0 ? lightness < last : lightness > last)
+          << destination << ", " << i << " %: " << lightness << " after " << last;
+      last = lightness;
+    }
+  }
+}
+
 // The perceptual tables of these profiles bring black to black themselves.
 TEST_F(ColoursOfLinks, AreCompensatedOnceByTablesForImages) {
   const RenderingIntent intent = RenderingIntent::Perceptual;
