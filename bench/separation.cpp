@@ -1,8 +1,14 @@
-// The inks of colours all over Lab: through a profile, through a process of four measured inks and through
-// one of seven, on all threads against one.
+// How well colours find their inks.
 //
-// Prints a line for each case: its name, millions of colours a second on all threads and on one, their ratio.
+// First a table over random presses of all kinds: which of their own colours they lose, how smooth their
+// plates are, and how long it takes. Then the inks of colours all over Lab, through a profile, through a
+// process of four measured inks and through one of seven, on all threads against one: a line for each, with
+// its name, millions of colours a second on all threads and on one, their ratio.
+//
+//   --every N   of the random presses each N-th alone, and nothing else
+//   --press N   this one alone, with the colours that it prints worst
 
+#include <cstring>
 #include <iostream>
 #include <string>
 
@@ -13,6 +19,7 @@
 #include "platform/icc/iccprofile.h"
 #include "process/tproc_iccdev.h"
 #include "process/tprocfac.h"
+#include "separation_table.h"
 #include "support/sample_library.h"
 
 namespace {
@@ -63,6 +70,13 @@ void MeasureInks(const Comparison& comparison, const std::string& name, int coun
 
 int main(int argc, char** argv) {
   constexpr int kColours = 33 * 33 * 33, kColoursOfManyInks = 10'000;
+  for (int i = 1; i + 1 < argc; ++i) {
+    const int number = std::atoi(argv[i + 1]);
+    if (std::strcmp(argv[i], "--press") == 0) return ShowPress(number), 0;
+    if (std::strcmp(argv[i], "--every") == 0) return ShowSeparationTable(std::max(number, 1)), 0;
+  }
+  ShowSeparationTable(1);
+
   const Comparison comparison(argc, argv);
   const SampleCopy sample;
   const auto handle = TQor_Init(sample.root.string());
