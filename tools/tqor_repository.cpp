@@ -53,9 +53,11 @@ who else may do what with an object, and so does an "owner", whom nobody can shu
 object is its owner, unless he becomes "readonly". Somebody who is given a role on one object has that one there.
 
 STORE is the absolute path of a folder on a local disk, which hosts on this machine may use as their cloud
-domain; others take the server's address. The first account makes it. Or it is a PostgreSQL database, for several
-servers: postgresql://USER@HOST/DATABASE. Its password belongs into the file ~/.pgpass, or another one that
-PGPASSFILE names, as HOST:PORT:DATABASE:USER:PASSWORD: everybody on this machine can read command lines.
+domain; others take the server's address. The first account makes it. Whoever copies it takes all of its files,
+while no program uses them.
+Or it is a PostgreSQL database, for several servers: postgresql://USER@HOST/DATABASE. Its password belongs into the
+file ~/.pgpass, or another one that PGPASSFILE names, as HOST:PORT:DATABASE:USER:PASSWORD, and not into the command:
+everybody on this machine can read that.
 )";
 
 const std::map<std::string, Role> kRoles{{"owner", Role::Owner},

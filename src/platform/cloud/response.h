@@ -17,7 +17,7 @@ namespace WebSocketServer {
 //   409        the name is taken, the target lies inside the node itself, or the property name belongs to the
 //              repository
 //   412        the identifier, state or size given is not the one found
-//   413, 422   content above 900,000,000 bytes; text that is not UTF-8, or a value of the wrong kind
+//   413, 422   content above 900,000,000 bytes, or what costs too much; no UTF-8, a value of the wrong kind
 //   424        not done, or undone, because another request of the same bulk failed
 //   500        the repository's storage cannot be read or written
 //   503        no repository at this domain, no network, or it stayed busy for 30 s

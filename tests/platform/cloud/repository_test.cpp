@@ -210,6 +210,17 @@ TEST_F(Repository, NamesMayHoldAnything) {
   EXPECT_EQ((kProfiles / "a%2Fb").ToString(), "UB:Resources/Calibration/Global/Profiles/a%252Fb");
 }
 
+TEST_F(Repository, NamesHaveALength) {
+  const std::string longest(2000, 'x'), type(500, 'x'), tooLong = longest + 'x';
+  const Path path = kProfiles / longest;
+  EXPECT_EQ(Send(repository_.AddNode(path, Node({{longest, 1}}, type))).status(), 200);
+  const Request requests[] = {
+      repository_.AddNode(kProfiles / tooLong, Node("x")),
+      repository_.AddNode(kProfiles / "x", Node(type + 'x')), repository_.RenameNode(path, tooLong),
+      repository_.SetProperty(path, {tooLong, 1}), repository_.PostContent(path, tooLong)};
+  for (const Request& request : requests) EXPECT_EQ(Send(request).status(), 413);
+}
+
 TEST_F(Repository, ItsFolderHoldsNothingButTheDatabase) {
   for (const auto& entry : std::filesystem::directory_iterator(folder_.Folder()))
     EXPECT_THAT(entry.path().filename().string(), testing::StartsWith("repository.sqlite"));

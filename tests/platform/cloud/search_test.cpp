@@ -181,8 +181,13 @@ TEST_F(Search, FindsWhatALoopOverAllNodesFindsInPagesOfAnySize) {
     parents.push_back(path);
   }
 
+  const Field id(PropertyType::Attribute, "nodeId");
   const Query inks = Field(PropertyType::Attribute, "nodeType") == "Color:Ink";
-  const std::vector<Field> fields{{PropertyType::Attribute, "nodeId"}};
+  const std::vector<Field> fields{id};
+  EXPECT_EQ(Find(inks && (id == nodes.begin()->first || id == "none" || id == nodes.rbegin()->first)).total,
+            2);
+  EXPECT_EQ(Find(inks && (id == nodes.begin()->first || Field(PropertyType::Plain, "name") == "none")).total,
+            1);
   for (int round = 0; round < 15; ++round) {
     const Condition condition = RandomCondition(random, 4);
     std::vector<json> expected;

@@ -141,7 +141,11 @@ const Standing* Standings::Inherited(const Place& place) {
 void Standings::ReadStored(const std::string& node, Standing& standing) {
   Roles roles;
   Rows role(database_, "SELECT name, principal FROM role WHERE node = ? ORDER BY name, principal", node);
-  while (role.Next()) roles[role.Text(0)].push_back(role.Text(1));
+  constexpr std::size_t kEntry = 100;  // bytes, besides its texts
+  while (role.Next()) {
+    database_.Take(kEntry + role.Bytes(1).size());
+    roles[role.Text(0)].push_back(role.Text(1));
+  }
   if (!roles.empty()) {
     standing.rolesNode = node;
     standing.roles = std::make_shared<const Roles>(std::move(roles));
@@ -149,7 +153,10 @@ void Standings::ReadStored(const std::string& node, Standing& standing) {
 
   AccessList accessList;
   Rows entry(database_, "SELECT principal, rights FROM access WHERE node = ? ORDER BY position", node);
-  while (entry.Next()) accessList.emplace_back(entry.Text(0), entry.Text(1));
+  while (entry.Next()) {
+    database_.Take(kEntry + entry.Bytes(0).size() + entry.Bytes(1).size());
+    accessList.emplace_back(entry.Text(0), entry.Text(1));
+  }
   if (!accessList.empty()) standing.accessList = std::make_shared<const AccessList>(std::move(accessList));
 }
 

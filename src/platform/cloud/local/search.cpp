@@ -232,35 +232,47 @@ class Condition {
       Add(*top);
   }
 
-  const std::string& Sql() const { return sql_; }
+  std::string Sql() const {
+    std::string sql;
+    for (const auto& [column, values] : values_) sql += " AND " + column + InList(values.size());
+    return sql;
+  }
   void Bind(Rows& row) const {
-    for (const std::string& argument : arguments_) row.Bind(argument);
+    for (const auto& [column, values] : values_) BindList(row, values, std::identity());
   }
   bool Holds(Candidate node) const {
     return std::ranges::all_of(rest_, [&](const Query::Term* term) { return Matches(*term, node); });
   }
 
  private:
-  // Each column once, so that there are few different statements.
+  // Each column once, and with few different lengths of lists, so that there are few different statements.
   void Add(const Query::Term& term) {
-    constexpr std::array<std::pair<std::string_view, const char*>, 4> columns{
-        {{"nodeType", "type"}, {"name", "name"}, {"nodeId", "id"}, {"parentNodeId", "parent"}}};
-    const auto column =
-        std::ranges::find(columns, term.field.Name(), &std::pair<std::string_view, const char*>::first);
-    const bool isText = term.kind == Query::Term::Kind::Equal && term.value.is_string() &&
-                        term.field.Type() != PropertyType::Nested;
-    const std::string sql =
-        isText && column != columns.end() ? std::string(" AND ") + column->second + " = ?" : "";
-    if (sql.empty() || sql_.find(sql) != std::string::npos) {
+    constexpr std::size_t kMostValues = 1024;
+    const bool isAny = term.kind == Query::Term::Kind::Any && !term.parts.empty();
+    const char* const column = ColumnOf(isAny ? *term.parts.front() : term);
+    const auto isInColumn = [&](const auto& part) { return ColumnOf(*part) == column; };
+    if (!column || term.parts.size() > kMostValues || !std::ranges::all_of(term.parts, isInColumn) ||
+        values_.contains(column)) {
       rest_.push_back(&term);
-    } else {
-      sql_ += sql;
-      arguments_.push_back(term.value);
+      return;
     }
+    auto& values = values_[column];
+    if (!isAny) values.push_back(term.value);
+    for (const auto& part : term.parts) values.push_back(part->value);
   }
 
-  std::string sql_;
-  std::vector<std::string> arguments_;
+  // Null for what the database can't test.
+  static const char* ColumnOf(const Query::Term& term) {
+    constexpr std::array<std::pair<std::string_view, const char*>, 4> columns{
+        {{"nodeType", "type"}, {"name", "name"}, {"nodeId", "id"}, {"parentNodeId", "parent"}}};
+    const bool isText = term.kind == Query::Term::Kind::Equal && term.value.is_string() &&
+                        term.field.Type() != PropertyType::Nested;
+    for (const auto& [field, column] : columns)
+      if (isText && term.field.Name() == field) return column;
+    return nullptr;
+  }
+
+  std::map<std::string, std::vector<std::string>> values_;  // by column
   std::vector<const Query::Term*> rest_;
 };
 

@@ -78,9 +78,9 @@ class SqliteHandle : public Handle {
   SqliteHandle(const std::string& file, int flags) : database_(file, flags | SQLite::OPEN_NOMUTEX) {
     sqlite3_busy_handler(database_.getHandle(), WaitForOthers, database_.getHandle());
     Execute("PRAGMA foreign_keys=ON; PRAGMA synchronous=EXTRA");
-    // Room for the nodes of a large repository. Deleted streams are not overwritten, which would take as long
-    // as writing them.
-    Execute("PRAGMA cache_size=-32000; PRAGMA secure_delete=FAST");
+    // A server has a dozen handles; what they don't keep, the system does. Deleted streams are not
+    // overwritten, which would take as long as writing them.
+    Execute("PRAGMA cache_size=-8000; PRAGMA secure_delete=FAST");
     Execute("PRAGMA journal_size_limit=64000000");
   }
 

@@ -39,9 +39,16 @@ void CheckText(const std::string& text) {
   Text(text);
 }
 
+// Of nodes, properties and streams, by which databases find them: not every one takes longer ones.
+void CheckKey(const std::string& name) {
+  constexpr std::size_t kLongest = 2000;
+  if (name.size() > kLongest) throw Refused{413, "A name has at most " + std::to_string(kLongest) + " bytes"};
+  CheckText(name);
+}
+
 void CheckName(const std::string& name) {
   if (name.empty()) throw Refused{404, "No node can have an empty name"};
-  CheckText(name);
+  CheckKey(name);
 }
 
 }  // namespace
@@ -112,6 +119,8 @@ int Tree::LevelsBelow(const std::string& node) {
 
 std::string Tree::Insert(const std::string& parent, const std::string& name, const std::string& type) {
   CheckName(name);
+  constexpr std::size_t kLongestType = 500;
+  if (type.size() > kLongestType) throw Refused{413, "The type of \"" + name + "\" is too long"};
   CheckText(type);
   if (Child(parent, name)) throw Refused{409, "The name \"" + name + "\" is taken"};
   std::string id = RandomId();
@@ -132,7 +141,7 @@ std::string Tree::Add(const Found& parent, const std::string& name, const Node& 
 void Tree::Store(const std::string& node, const Property& property) {
   if (IsRepositoryField(property.name))
     throw Refused{409, "\"" + property.name + "\" belongs to the repository"};
-  CheckText(property.name);
+  CheckKey(property.name);
   Change(
       database_,
       "INSERT INTO property VALUES (?, ?, ?) ON CONFLICT (node, name) DO UPDATE SET value = excluded.value",
@@ -253,7 +262,7 @@ Response Tree::Do(const Requests::DeleteProperty& request) {
 Response Tree::Do(const Requests::PostContent& request) {
   const Found node = Get(request.path);
   Need(kWrite, node);
-  CheckText(request.stream);
+  CheckKey(request.stream);
   Change(database_, "DELETE FROM content WHERE version IS NULL AND created < ?", Now() - kDay);
   const std::string id = RandomId();
   Change(database_, "INSERT INTO content VALUES (?, ?, ?, NULL, ?, NULL)", id, node.id, request.stream,
