@@ -31,10 +31,12 @@ TQOR_EXPORT std::shared_ptr<TInk> TIDB_SearchForInk(std::shared_ptr<TQorLibrary>
                                                     const char* firstBook, const char* ink,
                                                     const char* const* books, int count, char* foundBook);
 // An ink of the colour that a process prints: a value for each of its inks, from 1.0 for none to 0.0. Those
-// of "lab", "xyz" and "spec" are the colour itself. The ink belongs to no book: name and book, which may be
-// null, are what jobs call it. A strategy that has an item for an ink of that name prints it so; without a
-// book it is looked for in "nonsaveable". `error`, unless null, receives a text that stays good, or null (an
-// empty one).
+// of "lab", "xyz" and "spec" are the colour itself. An ink keeps the colour that the process prints now, in
+// books, archives and other libraries, too, whether the process goes, is measured anew, or another one has
+// its name; where that prints the same with these values, jobs print them. The ink belongs to no book: name
+// and book, which may be null, are what jobs call it. A strategy that has an item for an ink of that name
+// prints it so; without a book it is looked for in "nonsaveable". `error`, unless null, receives a text that
+// stays good, or null (an empty one).
 TQOR_EXPORT std::shared_ptr<TInk> TIDB_GetColorInk(std::shared_ptr<TQorLibrary> library, const char* process,
                                                    const double* values, double opacity = 0,
                                                    const char* book = nullptr, const char** error = nullptr,
@@ -120,7 +122,9 @@ TQOR_EXPORT int TIDB_Reload(std::shared_ptr<TQorLibrary> library);
 TQOR_EXPORT int TIDB_AddInk(std::shared_ptr<TQorLibrary> library, const char* book, int page, int row,
                             int column, std::shared_ptr<TInk> ink, const char* name, bool replace = false);
 // Saved presses that are made of the ink take over its new name with TIDB_SaveBook, and keep its last colour
-// when it is removed. -1, too, when the ink would be removed and such a press can only be read.
+// when it is removed. -1, too, when the ink would be removed and such a press can only be read, and for inks
+// that other presses look for by name: the standard inks of "process" and "ClassicColors", and any that a
+// measured press or profile prints with.
 TQOR_EXPORT int TIDB_RenameInk(std::shared_ptr<TQorLibrary> library, const char* book, const char* ink,
                                const char* newName);
 TQOR_EXPORT int TIDB_MoveInk(std::shared_ptr<TQorLibrary> library, const char* book, const char* ink,

@@ -16,6 +16,7 @@ namespace TQor {
 // Who uses a resource. Links and their products stand side by side.
 struct ProcReferences {
   std::vector<std::string> strategies{}, procLinks{}, products{};
+  std::vector<std::string> inkBooks{};  // with inks that are given by its amounts
 };
 
 }  // namespace TQor
@@ -31,8 +32,8 @@ TQOR_EXPORT int TQorDB_ProcAdd(std::shared_ptr<TQorLibrary> library, const char*
                                const char* const* bookNames, int blackInk, int isComplete, int isProof,
                                const TQor::ProcInfo& info);
 TQOR_EXPORT int TQorDB_ProcFlush(std::shared_ptr<TQorLibrary> library);
-// With its files. -2 when somebody holds it or a strategy names it, unless it goes all the same: then what is
-// held lives on.
+// With its files. -2 when somebody holds it, or a strategy or an ink book needs it, unless it goes all the
+// same: then what is held lives on.
 TQOR_EXPORT int TQorDB_ProcRem(std::shared_ptr<TQorLibrary> library, const char* name,
                                bool evenInUse = false);
 TQOR_EXPORT int TQorDB_ProcCopy(std::shared_ptr<TQorLibrary> library, const char* from, const char* to,
@@ -51,8 +52,8 @@ TQOR_EXPORT std::string TQorDB_ProcGetCachedICCProcName(std::shared_ptr<TQorLibr
 
 // The names of all processes of a type, such as "print"; of every type when it is empty.
 TQOR_EXPORT std::vector<std::string> TQorDB_ProcScan(std::shared_ptr<TQorLibrary> library, const char* type);
-// Whether a strategy or device link uses the process. Their names are added to the references, unless that is
-// null (false).
+// Whether a strategy, device link or ink book uses the process. Their names are added to the references,
+// unless that is null (false).
 TQOR_EXPORT bool TQorDB_ProcIsReferenced(std::shared_ptr<TQorLibrary> library, const char* name,
                                          TQor::ProcReferences* references);
 

@@ -22,6 +22,18 @@ int StatusOf(const LibraryHandle& handle, Body&& body) {
   return WithInks(handle, -1, [&](TInkDatabase& inks) { return body(inks) ? 0 : -1; });
 }
 
+// The same where the host has a buffer for the reason of a failure.
+template <class Body>
+int StatusWithReason(const LibraryHandle& handle, char* error, Body&& body) {
+  WriteText(error, {});
+  return StatusOf(handle, [&](TInkDatabase& inks) {
+    std::string reason;
+    const bool isDone = body(inks, reason);
+    Explain(error, reason);
+    return isDone;
+  });
+}
+
 // Whether there is such a book; a text tells when not.
 bool HasBook(TInkDatabase& inks, std::string_view book) {
   if (inks.ResolveBookName(book)) return true;
@@ -216,29 +228,21 @@ int TIDB_RemoveBook(LibraryHandle library, const char* book, bool force) {
 }
 
 int TIDB_ExportInkBook(LibraryHandle library, const char* book, const char* archive, char* error) {
-  std::string reason;
-  const int status = StatusOf(library, [&](TInkDatabase& inks) {
+  return StatusWithReason(library, error, [&](TInkDatabase& inks, std::string& reason) {
     return inks.ExportBook(View(book), Ostrel::FromUTF8String(View(archive)), reason);
   });
-  Explain(error, reason);
-  return status;
 }
 
 int TIDB_ImportInkBook(LibraryHandle library, const char* archive, const char* name, char* error) {
-  std::string reason;
-  const int status = StatusOf(library, [&](TInkDatabase& inks) {
+  return StatusWithReason(library, error, [&](TInkDatabase& inks, std::string& reason) {
     return inks.ImportBook(Ostrel::FromUTF8String(View(archive)), View(name), reason) != nullptr;
   });
-  Explain(error, reason);
-  return status;
 }
 
 int TIDB_MigrateBook(LibraryHandle library, const char* book, char* error) {
-  std::string reason;
-  const int status =
-      StatusOf(library, [&](TInkDatabase& inks) { return inks.MigrateBook(View(book), reason); });
-  Explain(error, reason);
-  return status;
+  return StatusWithReason(library, error, [&](TInkDatabase& inks, std::string& reason) {
+    return inks.MigrateBook(View(book), reason);
+  });
 }
 
 int TIDB_Reload(LibraryHandle library) {
@@ -249,6 +253,7 @@ int TIDB_AddInk(LibraryHandle library, const char* book, int page, int row, int 
                 const char* name, bool replace) {
   const auto existing = replace ? TInkDatabase::Existing::replace : TInkDatabase::Existing::keep;
   return StatusOf(library, book, [&](TInkDatabase& inks) {
+    if (!ink) error_mess_fl("There is no ink to add to the book \"" + std::string(View(book)) + "\".");
     return ink && inks.AddInk(View(book), {.page = page, .column = column, .row = row}, *ink,
                               TInkDatabase::MakeInkName(View(name)), existing);
   });

@@ -75,7 +75,7 @@ bool cdb_color_scale_to_proc(const std::shared_ptr<TLibrary>& library, std::stri
                              std::span<double> values);
 
 // The stored form, which holds any bytes. For a hash the name is left out and values are rounded. Nothing
-// when the library does not know the process: it could not be read again.
+// without values. The library need not know the process.
 enum class ColourForm { stored, hash };
 std::optional<std::string> cdb_color_write(const ColourHandle& colour, ColourForm form);
 // Takes the colour from the start of the text, which then begins behind it.

@@ -45,7 +45,7 @@ bool TakeWord(std::string_view& text, std::string_view word) {
 }  // namespace
 
 std::optional<std::string> cdb_color_write(const ColourHandle& colour, ColourForm form) {
-  if (!colour || GetChannelCount(*colour->GetLibrary(), colour->GetProcess()) == 0) return std::nullopt;
+  if (!colour || colour->GetStoredValues().empty()) return std::nullopt;
   std::ostringstream text;
   text << "{ color ";
   if (form == ColourForm::stored && !colour->GetName().empty()) text << kName << colour->GetName() << ' ';
@@ -78,8 +78,7 @@ ColourHandle cdbi_color_new5(std::shared_ptr<TLibrary> library, std::string_view
   if (!process.starts_with(kProcess.substr(1)) || name.size() > TCOLOR::kLongestName) return nullptr;
   process.remove_prefix(kProcess.size() - 1);
 
-  const std::size_t channels = GetChannelCount(*library, process);
-  if (channels == 0 || rest.size() < kCountBytes) return nullptr;
+  if (process.empty() || rest.size() < kCountBytes) return nullptr;
   const auto count = LoadRaw<std::int32_t>(rest.data());
   rest.remove_prefix(kCountBytes);
   if (count < 0 || count > TSpectrum::kCount || rest.size() < count * sizeof(float)) return nullptr;
@@ -89,7 +88,8 @@ ColourHandle cdbi_color_new5(std::shared_ptr<TLibrary> library, std::string_view
     rest.remove_prefix(sizeof(float));
   }
   if (!TakeWord(rest, "}")) return nullptr;
-  values.resize(channels);  // the process may have changed since
+  // The process may have changed since.
+  if (const std::size_t channels = GetChannelCount(*library, process); channels > 0) values.resize(channels);
   text = rest;
   return std::make_shared<TCOLOR>(std::move(library), name, std::string(process), std::move(values));
 }

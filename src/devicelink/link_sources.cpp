@@ -5,7 +5,6 @@
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/tproc_link_entry.h"
 #include "devicelink/tproc_link_refinement.h"
-#include "ink/tprocink.h"
 #include "library/tlibrary.h"
 #include "platform/text/digests.h"
 #include "process/tprocfac.h"
@@ -21,8 +20,7 @@ std::string HashOf(TProc& proc) {
   const auto listed =
       processes && !proc.GetHeader().isInDatabase ? processes->FindProc(StoredName(proc)) : nullptr;
   bool failed = false;
-  std::string hash = (listed ? *listed : proc).GetContentHash(failed);
-  if (proc.IsInkDefined()) hash += HashPressesOf(proc.GetInks());
+  const std::string hash = (listed ? *listed : proc).GetContentHash(failed);
   return failed ? std::string(kUnknown) : hash;
 }
 

@@ -196,8 +196,9 @@ class SharedInkBook final : public SharedObject {
     if (!book) return {LocalStoreFailed, "Could not construct color object from cloud data"};
     if (const std::string ink = FindLostInk(*book); !ink.empty())
       return {LocalObjectExists, "The shared ink book has no ink " + ink + ", which the local one has"};
-    if (!books_->Store(book, Exists() ? TInkBook::Existing::replace : TInkBook::Existing::keep))
-      return {LocalStoreFailed, "Could not save the downloaded ink book"};
+    const auto stored =
+        books_->Store(book, Exists() ? TInkBook::Existing::replace : TInkBook::Existing::keep);
+    if (!stored) return {LocalStoreFailed, "Could not save the downloaded ink book. " + stored.WhyNot()};
     return {Success, {}};
   }
   // Strategies may print with the inks that came with them.

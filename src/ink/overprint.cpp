@@ -106,7 +106,7 @@ struct Overprint::Prepared {
   explicit Prepared(const std::shared_ptr<TLibrary>& of)
       : library(of), light(*of->GetDefaultIlluminant(), *of->GetDefaultObserver()) {}
 
-  bool PrepareRGB(std::span<const InkHandle> handles);  // false when a colour has none
+  bool PrepareRGB(std::span<const InkHandle> handles, Ground ground);  // false when a colour has none
   RGB GetRGB(const Spectrum& spectrum) const;
   // Opaque inks look beside this paper as beside their own.
   void TakeInksToPaper();
@@ -183,7 +183,7 @@ std::shared_ptr<const Overprint> Overprint::Make(const ColourHandle& substrate, 
   const bool startsSpectral = cdb_color_is_spec(made->substrate);
   if (startsSpectral) made->ground = SpectrumOf(made->substrate);
   made->isSpectral = startsSpectral && std::ranges::all_of(made->inks, &Prepared::Ink::isSpectral);
-  if (!made->isSpectral && !made->PrepareRGB(inks)) return Fail(kNoRGB);
+  if (!made->isSpectral && !made->PrepareRGB(inks, ground)) return Fail(kNoRGB);
   if (ground == Ground::paper) made->TakeInksToPaper();
   return std::shared_ptr<const Overprint>(new Overprint(std::move(made)));
 }
@@ -195,7 +195,7 @@ RGB Overprint::Prepared::GetRGB(const Spectrum& spectrum) const {
   return ToRGB(xyz, lightWhite);
 }
 
-bool Overprint::Prepared::PrepareRGB(std::span<const InkHandle> handles) {
+bool Overprint::Prepared::PrepareRGB(std::span<const InkHandle> handles, Ground on) {
   for (std::size_t i = 0; i < inks.size(); ++i) {
     Ink& ink = inks[i];
     const auto onWhite = ::GetRGB(
@@ -203,6 +203,12 @@ bool Overprint::Prepared::PrepareRGB(std::span<const InkHandle> handles) {
     if (!onWhite) return false;
     ink.onWhiteRGB = *onWhite;
     ink.filterRGB = ink.isSpectral ? GetRGB(ink.filter) : *onWhite;
+  }
+  if (on == Ground::paper && !cdb_color_is_spec(substrate)) {
+    const auto paper = cdb_color_get_xyz(substrate, nullptr, nullptr, RenderingIntent::Absolute);
+    groundRGB.fill(kWhite);
+    white = paper.value_or(XYZ());
+    return paper.has_value();
   }
   const auto ofGround = ::GetRGB(cdb_color_get_values(substrate, "lab"));
   const auto processes = library->GetProcFac();

@@ -22,6 +22,11 @@ struct TInk::Measured {
   std::shared_ptr<const TPit> dotGain;
 };
 
+struct TInk::Printed {
+  std::optional<PrintedColour> colour;  // under the loading lock until `isKnown`
+  std::atomic<bool> isKnown = false;
+};
+
 namespace {
 
 TInk::Description CutNames(TInk::Description description) {
@@ -53,12 +58,17 @@ bool HasSameTints(const TRealInk* a, const TRealInk* b) {
 
 }  // namespace
 
-TInk::TInk(std::shared_ptr<TLibrary> library, Description description, ColourHandle onWhite,
-           std::shared_ptr<const TPit> dotGain)
+TInk::TInk(std::shared_ptr<TLibrary> library, Description description, ColourHandle given,
+           std::shared_ptr<const TPit> dotGain, std::optional<PrintedColour> printed)
     : TQorObj(std::move(library)),
       description_(CutNames(std::move(description))),
-      onWhite_(std::move(onWhite)),
-      dotGain_(std::move(dotGain)) {}
+      given_(std::move(given)),
+      dotGain_(std::move(dotGain)) {
+  if (!printed && !(given_ && AreAmounts(given_->GetProcess()))) return;
+  printed_ = std::make_shared<Printed>();
+  printed_->colour = std::move(printed);
+  printed_->isKnown = printed_->colour.has_value();
+}
 
 TInk::TInk(std::shared_ptr<TLibrary> library, Description description,
            std::shared_ptr<const TRealInk> measured, std::shared_ptr<const TPit> dotGain)
@@ -75,23 +85,24 @@ TInk::TInk(std::shared_ptr<TLibrary> library, Description description, const Spe
 }
 
 InkHandle TInk::WithDescription(Description description) const {
-  auto ink = std::make_shared<TInk>(GetLibrary(), std::move(description), onWhite_, dotGain_);
+  auto ink = std::make_shared<TInk>(GetLibrary(), std::move(description), given_, dotGain_);
   ink->measured_ = measured_;
+  ink->printed_ = printed_;
   return ink;
 }
 
 // ---- what it is ----
 
-bool TInk::IsSpectralInk() const { return IsRealInk() || cdb_color_is_spec(onWhite_); }
+bool TInk::IsSpectralInk() const { return IsRealInk() || cdb_color_is_spec(GetInkOnWhite()); }
 
-bool TInk::IsLabInk() const { return !IsRealInk() && onWhite_ && onWhite_->GetProcess() == "lab"; }
+bool TInk::IsLabInk() const { return !IsRealInk() && given_ && given_->GetProcess() == "lab"; }
 
 bool TInk::IsRGBInk() const {
   const auto processes = GetLibrary()->GetProcFac();
-  return !IsRealInk() && onWhite_ && processes && EqualsCi(processes->GetType(onWhite_->GetProcess()), "mon");
+  return !IsRealInk() && given_ && processes && EqualsCi(processes->GetType(given_->GetProcess()), "mon");
 }
 
-bool TInk::IsSingleMeasurementInk() const { return !IsRealInk() && cdb_color_is_spec(onWhite_); }
+bool TInk::IsSingleMeasurementInk() const { return !IsRealInk() && cdb_color_is_spec(given_); }
 
 bool TInk::IsSolidAndSubstrateInk() const {
   const auto measured = GetRealInk();
@@ -106,7 +117,8 @@ bool TInk::IsOfColourLibrary() const {
 bool TInk::IsIlluminantIndependent() const {
   if (IsRealInk()) return true;
   const auto processes = GetLibrary()->GetProcFac();
-  const auto proc = onWhite_ && processes ? processes->MakeProc(onWhite_->GetProcess()) : nullptr;
+  const ColourHandle solid = GetInkOnWhite();
+  const auto proc = solid && processes ? processes->MakeProc(solid->GetProcess()) : nullptr;
   return proc && proc->IsIlluminantIndependent();
 }
 
@@ -120,7 +132,8 @@ bool TInk::IsSameInk(const TInk& other) const {
   constexpr double kSameOpacity = 0.01;
   const Description &a = GetDescription(), &b = other.GetDescription();
   if (IsRealInk() != other.IsRealInk() || a.measurementCondition != b.measurementCondition ||
-      a.standard != b.standard || !IsSameColour(onWhite_, other.onWhite_))
+      a.standard != b.standard || !IsSameColour(given_, other.given_) ||
+      !IsSameColour(GetInkOnWhite(), other.GetInkOnWhite()))
     return false;
   if (IsRealInk() && (a.name != b.name || a.book != b.book)) return false;
   return std::abs(GetOpacity() - other.GetOpacity()) <= kSameOpacity &&
@@ -128,6 +141,24 @@ bool TInk::IsSameInk(const TInk& other) const {
 }
 
 // ---- what it was measured to be ----
+
+const PrintedColour* TInk::GetPrintedColour() const {
+  if (!printed_) return nullptr;
+  if (!printed_->isKnown) {
+    const auto lock = GetLibrary()->LockLoading();
+    if (!printed_->isKnown) {
+      printed_->colour = LookAtPrint(given_);
+      printed_->isKnown = printed_->colour.has_value();
+    }
+  }
+  return printed_->isKnown ? &*printed_->colour : nullptr;
+}
+
+ColourHandle TInk::GetInkOnWhite() const {
+  if (!printed_) return given_;
+  const PrintedColour* const printed = GetPrintedColour();
+  return printed ? printed->solid : nullptr;
+}
 
 std::shared_ptr<const TRealInk> TInk::GetRealInk() const {
   if (!measured_) return nullptr;
@@ -144,6 +175,7 @@ std::shared_ptr<const TRealInk> TInk::GetRealInk() const {
 
 int TInk::LoadAllData() const {
   if (IsRealInk() && !GetRealInk()) return -1;
+  GetPrintedColour();
   GetRealPit();
   return 0;
 }
@@ -172,7 +204,11 @@ double TInk::GetOpacity() const {
 }
 
 ColourHandle TInk::GetWhite() const {
-  if (!IsRealInk()) return cdb_color_new_white(onWhite_);
+  if (printed_) {
+    const PrintedColour* const printed = GetPrintedColour();
+    return printed ? printed->paper : nullptr;
+  }
+  if (!IsRealInk()) return cdb_color_new_white(given_);
   const auto measured = GetRealInk();
   return measured ? NewSpectral(GetLibrary(), measured->GetWhite()) : nullptr;
 }

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "colourdb/tcolorrep.h"
+#include "ink/printed_colour.h"
 #include "ink/trealink.h"
 #include "library/tqorobj.h"
 #include "process/tproc.h"
@@ -36,7 +37,8 @@ struct InkStandard {
 };
 
 // One ink: what it is called, and what it looks like. Either one colour is known of it, that of its solid on
-// white, or it was measured in print.
+// white, or it was measured in print. The colour may be given by amounts of the inks of a press. Then it is
+// the one that the press printed with them when the ink was made, whatever becomes of the press.
 //
 // An ink never changes, so processes, books and hosts share it, on any number of threads; a changed ink is
 // another object. Of a measured ink from a book only the solid is ready at first. The rest comes when it is
@@ -60,9 +62,10 @@ class TInk : public TQorObj {
     std::string printingTechnique = "cromalin";
   };
 
-  // Known by one colour.
-  TInk(std::shared_ptr<TLibrary> library, Description description, ColourHandle onWhite,
-       std::shared_ptr<const TPit> dotGain = {});
+  // Known by one colour. Of amounts, `printed` tells what they looked like; without it, what the press prints
+  // counts when the ink is first looked at.
+  TInk(std::shared_ptr<TLibrary> library, Description description, ColourHandle given,
+       std::shared_ptr<const TPit> dotGain = {}, std::optional<PrintedColour> printed = {});
   // Measured. A dot gain of its own replaces the one that its tints show.
   TInk(std::shared_ptr<TLibrary> library, Description description, std::shared_ptr<const TRealInk> measured,
        std::shared_ptr<const TPit> dotGain = {});
@@ -112,8 +115,11 @@ class TInk : public TQorObj {
   double GetOpacity() const;
   // The solid, and the paper. The paper of an ink known by one colour is that of the colour's process. Null
   // when there is none.
-  ColourHandle GetInkOnWhite() const { return onWhite_; }
+  ColourHandle GetInkOnWhite() const;
   ColourHandle GetWhite() const;
+  // The solid as it was given: by a colour, or by amounts. Null for what only a missing press could tell.
+  const ColourHandle& GetGivenColour() const { return given_; }
+  const PrintedColour* GetPrintedColour() const;  // of amounts; null for others
 
   // ---- colours: tink_colours.cpp ----
   // Null for the illuminant or observer means the library's default. Nothing without a paper for what is
@@ -128,7 +134,8 @@ class TInk : public TQorObj {
   Colour GetWhiteLab(const TIlluminant* illuminant, const TObserver* observer) const;
 
   // What prints the colour on a process: device values, or the colour itself for "spec" and for the process
-  // in which the ink is known. Nothing when the process is unknown or cannot convert.
+  // in which the ink is known. The amounts by which it was given, as long as they still print it there.
+  // Nothing when the process is unknown or cannot convert.
   struct ProcessValues {
     std::vector<double> values;
     bool isInGamut;
@@ -143,15 +150,17 @@ class TInk : public TQorObj {
  private:
   // What is read on first use, and shared by all inks of the same colours.
   struct Measured;
+  struct Printed;
 
   std::shared_ptr<const TPit> GetDefaultPit() const;
   Colour GetReferenceWhite(const TIlluminant* illuminant, const TObserver* observer, RelativeTo white,
                            TQor::RenderingIntent intent) const;
 
   Description description_;
-  ColourHandle onWhite_;
+  ColourHandle given_;
   std::shared_ptr<const TPit> dotGain_;  // its own
   std::shared_ptr<Measured> measured_;   // null for an ink known by one colour
+  std::shared_ptr<Printed> printed_;     // null for an ink that is not given by amounts
   mutable std::mutex hashMutex_;
   mutable std::string contentHash_;
 };

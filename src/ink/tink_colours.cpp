@@ -37,7 +37,7 @@ void SetBlack(TMap& map, TQor::BlackGeneration blackGeneration) {
 
 TInk::Colour TInk::GetXYZ(const TIlluminant* illuminant, const TObserver* observer,
                           RenderingIntent intent) const {
-  return cdb_color_get_xyz(onWhite_, illuminant, observer, intent);
+  return cdb_color_get_xyz(GetInkOnWhite(), illuminant, observer, intent);
 }
 
 TInk::Colour TInk::GetWhiteXYZ(const TIlluminant* illuminant, const TObserver* observer,
@@ -58,7 +58,7 @@ TInk::Colour TInk::GetReferenceWhite(const TIlluminant* illuminant, const TObser
 TInk::Colour TInk::GetLabValue(const TIlluminant* illuminant, const TObserver* observer, RelativeTo white,
                                RenderingIntent intent) const {
   if (white == RelativeTo::light && IsLabInk()) {
-    const auto lab = onWhite_->GetStoredValues();
+    const auto lab = given_->GetStoredValues();
     return std::array{lab[0], lab[1], lab[2]};
   }
   return XYZToLab(GetXYZ(illuminant, observer, intent),
@@ -76,9 +76,10 @@ std::optional<TInk::ProcessValues> TInk::GetValue(std::string_view process,
     if (!values || values->empty()) return std::nullopt;
     return ProcessValues{std::move(*values), true};
   };
-  if (EqualsCi(process, "spec")) return stored(cdb_color_get_values(onWhite_, process));
-  if (onWhite_ && EqualsCi(process, onWhite_->GetProcess()))
-    return stored(cdb_color_get_values_scaled(onWhite_, process));
+  if (EqualsCi(process, "spec")) return stored(cdb_color_get_values(GetInkOnWhite(), process));
+  const PrintedColour* const printed = GetPrintedColour();
+  if (given_ && EqualsCi(process, given_->GetProcess()) && (!printed || IsStillPrinted(given_, *printed)))
+    return stored(cdb_color_get_values_scaled(given_, process));
 
   const auto processes = GetLibrary()->GetProcFac();
   const auto proc = processes ? TProcFac::AddProcReference(processes->FindProc(process)) : nullptr;
@@ -89,7 +90,7 @@ std::optional<TInk::ProcessValues> TInk::GetValue(std::string_view process,
   if (proc->GetHeader().isTable) {
     const auto inks = GetLibrary()->GetInkDatabase();
     auto given = inks ? inks->GetConversionTableValues(process, GetBookName(), GetName()) : std::nullopt;
-    return stored(given ? std::move(given) : cdb_color_get_values_scaled(onWhite_, process));
+    return stored(given ? std::move(given) : cdb_color_get_values_scaled(GetInkOnWhite(), process));
   }
 
   TMap map = proc->MakeConversionMap(options.intent, options.gamutMapping, TQor::BlackGeneration::None);

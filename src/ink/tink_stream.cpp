@@ -4,6 +4,7 @@
 
 #include "ink/tink.h"
 #include "ink/tpit.h"
+#include "library/tlibrary.h"
 #include "platform/streams/field_stream.h"
 #include "platform/streams/raw_numbers.h"
 #include "platform/text/digests.h"
@@ -11,6 +12,7 @@
 #include "platform/text/messages.h"
 #include "platform/text/names.h"
 #include "platform/text/words.h"
+#include "process/tprocfac.h"
 
 // An ink is a block in a block, and a measured one has its tints in a block between them:
 //
@@ -21,6 +23,8 @@ namespace {
 
 constexpr std::string_view kInkEnd = "@ENDINKFIELD", kSolidEnd = "@ENDINKREPFIELD",
                            kTintsEnd = "@ENDREALINKFIELD", kMeasured = "RealInk", kOfOneColour = "ColorInk";
+// What amounts of a press look like.
+constexpr std::string_view kPrinted = "printed", kPaper = "paper";
 
 constexpr std::pair<TInk::Type, std::string_view> kTypeNames[] = {
     {TInk::Type::BlackAndWhite, "BLACKANDWHITE"},
@@ -123,7 +127,11 @@ void WriteSolid(std::ostream& out, const TInk& ink, const std::shared_ptr<const 
   const bool isRaster = !isStored && description.type == TInk::Type::BlackAndWhite;
   field.PutWord("primdef", TypeToName(isRaster ? TInk::Type::Raster : description.type));
   if (!description.abbreviation.empty()) field.PutWord("abbr", description.abbreviation);
-  PutColour(out, field, "cow", ink.GetInkOnWhite(), form);
+  PutColour(out, field, "cow", ink.GetGivenColour(), form);
+  if (const PrintedColour* const printed = ink.GetPrintedColour()) {
+    PutColour(out, field, kPrinted, printed->solid, form);
+    PutColour(out, field, kPaper, printed->paper, form);
+  }
   field.Put("opacity", Raw(static_cast<float>(ink.GetOpacity())));
   putFlag("modified", description.isModified);
   putFlag("containsExtraMeasurements", description.hasExtraMeasurements);
@@ -187,7 +195,10 @@ struct Stored {
   TInk::Description description{.type = TInk::Type::Unset};
   std::shared_ptr<const TPit> dotGain;
   ColourHandle solid;
+  PrintedColour printed;
   std::shared_ptr<const TRealInk> measured;
+
+  bool HasPrinted() const { return printed.solid && printed.paper; }
 };
 
 void TakeStandard(const std::string& text, InkStandard& standard) {
@@ -236,11 +247,15 @@ std::optional<Stored> ReadSolid(std::istream& in, const std::shared_ptr<TLibrary
     ReadCharUpTo(in, kSolidEnd, value);
     std::string_view colour = value;
     if (key == "cow") ink.solid = cdbi_color_new5(library, colour);
+    if (key == kPrinted) ink.printed.solid = cdbi_color_new5(library, colour);
+    if (key == kPaper) ink.printed.paper = cdbi_color_new5(library, colour);
     TakeField(key, value, ink.description);
     return FieldAnswer::taken;
   });
   if (end != BlockEnd::closed || !ink.solid || !std::isfinite(ink.description.opacity)) return std::nullopt;
-  return ink;
+  const auto processes = library->GetProcFac();
+  const bool isKnown = processes && processes->FindProc(ink.solid->GetProcess());
+  return isKnown || ink.HasPrinted() ? std::optional(std::move(ink)) : std::nullopt;
 }
 
 // The amounts of ink, as fractions of free ground. Empty when they are not as many as told.
@@ -356,7 +371,9 @@ std::ostream& TInk::ToBinaryStream(std::ostream& out, ColourForm form) const {
   auto dotGain = GetRealPit();
   // A digest doesn't tell whether the ink is in a book.
   if (!dotGain && form == ColourForm::hash) dotGain = GetDefaultPit();
-  if (!IsRealInk()) {
+  if (!GetInkOnWhite()) {
+    BadOutputOn(out);
+  } else if (!IsRealInk()) {
     WriteWord(out, kOfOneColour);
     WriteSolid(out, *this, dotGain, form);
   } else if (const auto measured = GetRealInk()) {
@@ -390,10 +407,12 @@ InkHandle TInk::FromBinaryStream(std::istream& in, const std::shared_ptr<TLibrar
     BadInputOn(in);
     return nullptr;
   }
-  const auto& [description, dotGain, solid, measured] = *stored;
-  if (!measured) return std::make_shared<TInk>(library, description, solid, dotGain);
+  const auto& [description, dotGain, solid, printed, measured] = *stored;
+  if (!measured)
+    return std::make_shared<TInk>(library, description, solid, dotGain,
+                                  stored->HasPrinted() ? std::optional(printed) : std::nullopt);
   auto ink = std::make_shared<TInk>(library, description, measured, dotGain);
-  ink->onWhite_ = solid;  // books keep it more precisely than the tints
+  ink->given_ = solid;  // books keep it more precisely than the tints
   return ink;
 }
 

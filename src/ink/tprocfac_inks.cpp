@@ -47,8 +47,7 @@ std::shared_ptr<TProc> TProcFac::FindProcOfInks(TProc& wanted) {
   const auto isSame = [&](const std::shared_ptr<TProc>& proc) {
     return proc && proc->GetErrorCode() == 0 && proc->GetKInk() == wanted.GetKInk() &&
            proc->GetHeader().illum == wanted.GetHeader().illum &&
-           proc->GetOverprintModel() == wanted.GetOverprintModel() && proc->IsSameProcess(wanted) &&
-           static_cast<const TProcInk&>(*proc).IsPresent();
+           proc->GetOverprintModel() == wanted.GetOverprintModel() && proc->IsSameProcess(wanted);
   };
   const auto same = std::ranges::find_if(known, isSame);
   return same == known.end() ? nullptr : *same;

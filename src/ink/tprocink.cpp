@@ -105,20 +105,6 @@ std::shared_ptr<TProc> TProcInk::Clone() {
   return std::make_shared<TProcInk>(*this);
 }
 
-std::string HashPressesOf(std::span<const InkHandle> inks) {
-  std::string hashes;
-  for (const InkHandle& ink : inks) {
-    const auto colour = ink ? ink->GetInkOnWhite() : nullptr;
-    const auto processes = colour ? ink->GetLibrary()->GetProcFac() : nullptr;
-    const auto press = processes ? processes->FindProc(colour->GetProcess()) : nullptr;
-    bool failed = false;
-    if (press && !press->IsPseudoProc() && !press->IsInkDefined()) hashes += press->GetContentHash(failed);
-  }
-  return hashes;
-}
-
-bool TProcInk::IsPresent() const { return !isReady_ || HashPressesOf(inks_) == presses_; }
-
 std::shared_ptr<TProc> TProcInk::MakeSuccessor() {
   const auto database = GetLibrary()->GetInkDatabase();
   const int changeNumber = GetLibrary()->GetChangeNumber();
@@ -128,7 +114,7 @@ std::shared_ptr<TProc> TProcInk::MakeSuccessor() {
     const InkHandle present = database->NewInkByInfo(ink->GetInkInfo());
     if (present && present != ink && !present->IsSameInk(*ink)) ink = present;
   }
-  if (inks == inks_ && IsPresent()) return nullptr;
+  if (inks == inks_) return nullptr;
   const auto successor = std::make_shared<TProcInk>(*this);
   successor->inks_ = std::move(inks);
   successor->technique_.reset();
@@ -310,7 +296,6 @@ int TProcInk::InitToXYZ(const ToXYZPar& par) {
   const std::vector<double> halftone(inks_.size(), 0.5);
   std::array<double, 3> xyz;
   if (DoToXYZ(halftone, xyz, par) != 0 || DoToXYZVariant(halftone, xyz, par) != 0) return -1;
-  presses_ = HashPressesOf(inks_);
   isReady_ = true;
   return 0;
 }

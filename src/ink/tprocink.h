@@ -59,8 +59,6 @@ class TProcInk : public TProc {
   std::shared_ptr<TProc> Clone() override;
   // When the ink books have others of its inks.
   std::shared_ptr<TProc> MakeSuccessor() override;
-  // Whether it prints as a new one of the same inks: the presses that tell some of them may be others by now.
-  bool IsPresent() const;
 
   // Colours are the same whatever the intent.
   bool IsToXYZInitialised(const ToXYZPar&) const override { return isReady_; }
@@ -93,13 +91,8 @@ class TProcInk : public TProc {
   // What conversions need, complete before the flag is set.
   std::shared_ptr<const TPrintingTechnique> technique_;  // null for the classic model
   std::shared_ptr<const Overprint> onPaper_, onBackground_;
-  std::string presses_;  // that tell inks, as they were then
   std::atomic<bool> isReady_ = false;
 
   InkFinders::Condition GetGrid(const FromXYZPar& par) const;
   InkFinders inkFinders_;
 };
-
-// Some inks are told by what a press prints with certain amounts: the digests of these presses, which change
-// with the colours. Empty for inks that tell colours themselves.
-std::string HashPressesOf(std::span<const InkHandle> inks);

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "ink/database/tinkdatabase.h"
 #include "inkset/ink_matching.h"
 #include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
@@ -55,8 +56,13 @@ std::vector<TQor::InkInfo> TProcFac::GetProcInfo(std::string_view name) const {
 
 bool TProcFac::IsProcReferenced(std::string_view name, TQor::ProcReferences* names) const {
   const auto strategies = ListStrategiesForProfile(*GetLibrary(), name);
-  if (names) names->strategies.insert(names->strategies.end(), strategies.begin(), strategies.end());
-  return IsUsedByLinks(*GetLibrary(), name, names) || !strategies.empty();
+  const auto inks = GetLibrary()->GetInkDatabase();
+  const auto books = inks ? inks->GetBooksOfPress(name) : std::vector<std::string>();
+  if (names) {
+    names->strategies.insert(names->strategies.end(), strategies.begin(), strategies.end());
+    names->inkBooks.insert(names->inkBooks.end(), books.begin(), books.end());
+  }
+  return IsUsedByLinks(*GetLibrary(), name, names) || !strategies.empty() || !books.empty();
 }
 
 // ---- lists ----

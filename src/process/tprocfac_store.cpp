@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "devicelink/cached_profile.h"
+#include "ink/database/tinkdatabase.h"
 #include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
@@ -137,9 +138,13 @@ int TProcFac::RemoveProc(std::string_view name, InUse inUse) {
   if (inUse == InUse::keep) {
     const bool isHeld = IsHeld(proc);
     const auto strategies = ListStrategiesForProfile(*GetLibrary(), name);
-    if (isHeld || !strategies.empty()) {
+    const auto inks = GetLibrary()->GetInkDatabase();
+    const auto books = inks ? inks->GetBooksOfPress(name) : std::vector<std::string>();
+    if (isHeld || !strategies.empty() || !books.empty()) {
       error_mess_fl("The process \"" + proc->GetName() + "\" is in use" +
-                    (strategies.empty() ? "." : " by the strategy \"" + strategies.front() + "\"."));
+                    (!strategies.empty() ? " by the strategy \"" + strategies.front() + "\"."
+                     : !books.empty()    ? " by the ink book \"" + books.front() + "\"."
+                                         : "."));
       return -2;
     }
   }

@@ -10,6 +10,7 @@
 #include "support/library_tree.h"
 #include "tqor/ink.h"
 #include "tqor/inkdatabase.h"
+#include "tqor/messages.h"
 
 using TQor::InkBookType;
 using TQor::InkInfo;
@@ -223,6 +224,27 @@ TEST(InkDatabaseExports, TakeBooksToOtherLibraries) {
     ASSERT_TRUE(ink) << book;
     EXPECT_EQ(TIDB_InkGetContentHash(ink, nullptr), TIDB_InkGetContentHash(cyan, nullptr));
   }
+}
+
+// Other programs left names in other encodings.
+TEST(InkDatabaseExports, TellWhichNameKeepsABookFromTravelling) {
+  const LibraryTree tree;
+  const LibraryHandle library = tree.Open();
+  const std::string archive = (tree.folder.Path() / "Haus.archive").string();
+  ASSERT_EQ(TIDB_CreateInkBook(library, "Haus", "", 1, 1, 1, InkBookType::Local, false), 0);
+  ASSERT_EQ(TIDB_AddInk(library, "Haus", -1, 0, 0, TIDB_GetInk(library, "process", "Cyan"), "Gr\xfcn"), 0);
+  ASSERT_EQ(TIDB_SaveBook(library, "Haus"), 0);
+  Buffer error;
+  TQor_TakeMessages();
+  EXPECT_EQ(TIDB_ExportInkBook(library, "Haus", archive.c_str(), error), -1);
+  EXPECT_THAT(error.Text(), testing::HasSubstr("takes names in UTF-8 alone, and \"Gr"));
+  EXPECT_EQ(TQor_TakeMessages(), std::string(error.Text()) + "\n");
+  EXPECT_EQ(TIDB_MigrateBook(library, "Haus", error), -1);
+  EXPECT_THAT(error.Text(), testing::HasSubstr("Give the ink another name first."));
+  EXPECT_EQ(TIDB_RenameInk(library, "Haus", "Gr\xfcn", "Grün"), 0);
+  EXPECT_EQ(TIDB_ExportInkBook(library, "Haus", archive.c_str(), error), 0);
+  EXPECT_EQ(TIDB_MigrateBook(library, "Haus", error), 0);
+  EXPECT_TRUE(TIDB_GetInk(library, "Haus", "Grün"));
 }
 
 // Every press and ink set relies on the inks of "process", and an older book would no longer be found.

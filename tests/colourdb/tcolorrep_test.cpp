@@ -162,6 +162,7 @@ TEST_F(ColourRecord, IsStoredWithAnyName) {
       NewNamed("Grün;~20"),
       NewNamed("Sky", kUncoated, {50, 120, 20, 10}),
       NewNamed("36 values", "spec", spectrum),
+      NewNamed("Elsewhere", "a press that the library lacks", {20, 190, 100, 0}),
   };
   for (const auto& colour : colours) {
     const std::string stored = cdb_color_write(colour, ColourForm::stored).value(), both = stored + "rest";
@@ -186,7 +187,7 @@ TEST_F(ColourRecord, HasAKnownStoredForm) {
   using namespace std::string_literals;
   EXPECT_EQ(cdb_color_write(NewNamed("Warm Red", "lab", {1, 0, -2}), ColourForm::stored),
             "{ color colorname Warm Red procname lab nrofcoord \3\0\0\0 \0\0\x80\x3f\0\0\0\0\0\0\0\xc0} "s);
-  EXPECT_EQ(cdb_color_write(NewNamed("a", "unknown"), ColourForm::stored), std::nullopt);
+  EXPECT_EQ(cdb_color_write(NewNamed("a", "lab", {}), ColourForm::stored), std::nullopt);
 
   std::string stored = cdb_color_write(NewNamed("", "spec", Values(36)), ColourForm::stored).value();
   for (const char count : {37, -1}) {

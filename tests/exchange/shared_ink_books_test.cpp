@@ -111,7 +111,7 @@ TEST_F(SharedInkBooks, AreTheSameAtEverySite) {
 
   const InkStandard standard{
       .master = {"b", "i"}, .cloudAccount = "a", .printingParameters = {{"press", "A"}}};
-  const std::pair<const char*, std::function<bool()>> edits[] = {
+  const std::pair<const char*, std::function<ChangeOutcome()>> edits[] = {
       {"add with a page", [&] { return book->AddInk(*Colour(40), {}, "Green"); }},
       {"add measured", [&] { return book->AddInk(*Measured(0.4), {}, "Grey"); }},
       {"dependent", [&] { return book->SetInkAsDependentStandard("Grey", standard); }},
@@ -126,7 +126,8 @@ TEST_F(SharedInkBooks, AreTheSameAtEverySite) {
       {"clear", [&] { return book->ClearInkStandardizationData("Blue"); }},
       {"move",
        [&] {
-         return book->RemoveInk("Red") && book->MoveInk({0, 0, 1}, {0, 0, 0});
+         const ChangeOutcome removed = book->RemoveInk("Red");
+         return removed ? book->MoveInk({0, 0, 1}, {0, 0, 0}) : removed;
        }},
   };
   for (const auto& [what, edit] : edits) {
@@ -153,8 +154,8 @@ TEST_F(SharedInkBooks, ComeTogetherWhileRequestsFailAndOthersFetch) {
 
   const auto book = books->FindBook("Spots");
   const std::function<bool(const std::string& ink, int number)> edits[] = {
-      [&](const auto& ink, int) { return book->RemoveInk(ink); },
-      [&](const auto& ink, int number) { return book->ReplaceInk(ink, *Measured(number / 2000.0)); },
+      [&](const auto& ink, int) { return bool(book->RemoveInk(ink)); },
+      [&](const auto& ink, int number) { return bool(book->ReplaceInk(ink, *Measured(number / 2000.0))); },
       [&](const auto& ink, int) {
         return book->RenameInk(ink, "New " + ink) && book->RenameInk("New " + ink, "N" + ink);
       },

@@ -9,6 +9,7 @@
 
 #include "support/sample_library.h"
 #include "tqor/illuminants.h"
+#include "tqor/ink.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/process.h"
 #include "tqor/strategy.h"
@@ -57,7 +58,7 @@ bool PutPressOfInk(const Library& library, Form) {
   return TQor_ProcSave(press, "Brand press", true, nullptr, nullptr) == 0;
 }
 
-// Known by the amounts of the press's inks.
+// Given by amounts of the press's inks.
 constexpr char kBrand[] = "Brand", kAmounts[] = "Amounts";
 bool PutAmounts(const Library& library, Form) {
   const double amounts[] = {0.9, 0.2, 0.1, 1};
@@ -100,10 +101,16 @@ std::shared_ptr<TColTransf> GetStrategy(const Library& library, Held& held) {
   return strategy;
 }
 
-template <TQor::ColTransfType type, const char* name = kBrand>
+template <const char* name>
+Values AskForInk(const Library& library, Held&) {
+  Values lab(3);
+  return TInk_GetLabValue(TIDB_GetInk(library, "Mine", name), false, lab.data()) == 0 ? lab : Values();
+}
+
+template <TQor::ColTransfType type>
 Values AskStrategyForInk(const Library& library, Held& held) {
   Values lab(3);
-  const auto ink = TIDB_GetInk(library, "Mine", name);
+  const auto ink = TIDB_GetInk(library, "Mine", kBrand);
   return TQor_ColTransfGetReferenceLab(GetStrategy<type>(library, held), ink, lab.data()) == 0 ? lab
                                                                                                : Values();
 }
@@ -123,9 +130,9 @@ Values Convert(const std::shared_ptr<TColTransf>& strategy, const std::vector<st
   return result == 0 ? Values(bytes.begin(), bytes.end()) : Values();
 }
 
-template <TQor::ColTransfType type, const char* name = kBrand>
+template <TQor::ColTransfType type>
 Values ConvertInk(const Library& library, Held& held) {
-  return Convert(GetStrategy<type>(library, held), {TIDB_GetInk(library, "Mine", name)});
+  return Convert(GetStrategy<type>(library, held), {TIDB_GetInk(library, "Mine", kBrand)});
 }
 
 constexpr const char* kJob = "Under the light";
@@ -158,6 +165,7 @@ constexpr struct {
   const char* what;
   bool (*put)(const Library& library, Form form);  // the source that changes
   Values (*ask)(const Library& library, Held& held);
+  bool stays = false;
 } kThings[] = {
     {"a profile", PutProfile, [](const Library& l, Held& h) { return SolidOf(l, "Press.icc", h); }},
     {"a press of inks", PutInkPress, [](const Library& l, Held& h) { return SolidOf(l, "Ink press", h); }},
@@ -174,10 +182,8 @@ constexpr struct {
     {"a digital job", PutInk, ConvertInk<Digital>},
     {"a job of Orlend", PutInk, ConvertInk<Orlend>},
     {"a proof job from another press", PutProfile, ConvertInk<Proof>},
-    {"an ink told in amounts", PutProfile, AskStrategyForInk<Classic, kAmounts>},
+    {"an ink told in amounts", PutProfile, AskForInk<kAmounts>, true},
     {"a stored job under a light", PutLight, ConvertUnderLight},
-    {"a classic job of amounts", PutProfile, ConvertInk<Classic, kAmounts>},
-    {"a proof job of amounts", PutProfile, ConvertInk<Proof, kAmounts>},
 };
 
 // ---- who changes them ----
@@ -220,7 +226,7 @@ TEST(ChangedSources, ChangeWhateverIsMadeOfThem) {
       const Values after = thing.ask(library, held);
       Held others;
       EXPECT_EQ(after, thing.ask(OpenAnew(root), others));
-      EXPECT_NE(after, before);
+      EXPECT_EQ(after == before, thing.stays);
       EXPECT_FALSE(after.empty());
     }
 }

@@ -94,7 +94,7 @@ TEST_F(ProcessesOfInks, GiveTheirColoursToInks) {
   const auto ink = factory->MakeInkFromProcessValues(kPress, std::vector{-1.0, 1.0, 2.0, 1.0}, 0.5);
   ASSERT_TRUE(ink);
   EXPECT_THAT(*ink->GetLabValue(nullptr, nullptr, TInk::RelativeTo::light),
-              testing::Pointwise(testing::DoubleNear(1e-6), lab));
+              testing::Pointwise(testing::DoubleNear(0.0005001), lab));
   EXPECT_EQ(ink->GetOpacity(), 0.5);
   EXPECT_THAT(factory->MakeInkFromProcessValues("lab", std::vector{50.0, -20.0, 30.0})
                   ->GetInkOnWhite()

@@ -59,7 +59,7 @@ Thing ListedLinkThing() {
   return thing;
 }
 
-// Of an ink that is known by what the source prints.
+// Of an ink that is given by amounts of the source. It keeps their colour.
 Thing InkLinkThing() {
   Thing thing = LinkThing("link of an ink", kDestination, {});
   thing.save = [](const Library& library, const char* name) {
@@ -149,7 +149,7 @@ TEST(StoredThings, PrintForWhatTheirSourcesAreByNow) {
     std::function<bool(const Thing&)> concerns;
   } changes[] = {
       {"source", [](const Library& l) { CopyProcess(l, kUncoated, kSource); },
-       [](const Thing&) { return true; }},
+       [&](const Thing& thing) { return &thing != &things[5]; }},
       {"destination", [](const Library& l) { CopyProcess(l, kCoated, kDestination); },
        [&](const Thing& thing) { return &thing != &things[3]; }},
       {"preset", [](const Library& l) { SavePreset(l, kNoPreset); },

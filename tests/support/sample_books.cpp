@@ -17,6 +17,9 @@ constexpr std::string_view kCondition = "M0";
 void Require(bool done, const std::string& what) {
   if (!done) throw std::runtime_error("Cannot write the ink book " + what);
 }
+void Require(const ChangeOutcome& made, const std::string& what) {
+  Require(bool(made), what + ": " + made.WhyNot());
+}
 
 // An ink of the press, measured on its white paper, on grey and on a black backing.
 TInk Measure(const std::shared_ptr<TLibrary>& library, std::string_view letter) {

@@ -49,12 +49,17 @@ std::shared_ptr<FileLock> InkBookFiles::Lock(std::chrono::milliseconds patience)
 
 bool InkBookFiles::IsLocked() const { return flock_held(GetPath(Document::inks, JsonFileKind::Lock)); }
 
-bool InkBookFiles::Write(const Documents& documents) const {
+std::string InkBookFiles::WhyNotLocked() const {
+  return ::WhyNotLocked(GetPath(Document::inks, JsonFileKind::Lock));
+}
+
+bool InkBookFiles::Write(const Documents& documents, const std::set<Document>& damaged) const {
   std::vector<JointFiles::Change> changes;
   for (const auto& [document, content] : documents) {
     auto bytes = JsonFileContent(*content, JsonLayout::compact, encryption_);
     if (!bytes) return false;
-    changes.push_back({GetPath(document), std::move(bytes), GetPath(document, JsonFileKind::Backup)});
+    changes.push_back({GetPath(document), std::move(bytes),
+                       damaged.contains(document) ? fs::path() : GetPath(document, JsonFileKind::Backup)});
   }
   return GetJointFiles().Replace(changes);
 }

@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <nlohmann/json_fwd.hpp>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -29,11 +30,13 @@ class InkBookFiles {
   // Whoever changes them holds this. Null when somebody else does so for longer than the patience.
   std::shared_ptr<FileLock> Lock(std::chrono::milliseconds patience = kPatience) const;
   bool IsLocked() const;
+  std::string WhyNotLocked() const;  // as a sentence for people
 
   // Puts all of them in the place of the old ones. When that fails the old ones stay. When the program is
-  // killed meanwhile, the next to read or lock the book meets all old or all new ones.
+  // killed meanwhile, the next to read or lock the book meets all old or all new ones. Backups of damaged
+  // ones stay as they are.
   using Documents = std::map<Document, std::shared_ptr<const nlohmann::json>>;
-  bool Write(const Documents& documents) const;
+  bool Write(const Documents& documents, const std::set<Document>& damaged = {}) const;
   // Directly after that: the old ones again.
   void TakeBack(const Documents& documents) const;
   // With its backup; false when it stays.

@@ -79,11 +79,14 @@ std::shared_ptr<const TRealInk> Round(const TRealInk& ink, TInk::Type type) {
   return TRealInk::Make(std::move(tints));
 }
 
-// Null when it cannot be converted.
-ColourHandle MakeStorable(const ColourHandle& colour) {
-  if (CanKeepColoursIn(colour->GetProcess())) return colour;
-  const auto xyz = cdb_color_get_values(colour, "xyz", RenderingIntent::Absolute);
-  return xyz ? cdbi_color_new(colour->GetLibrary(), *xyz, "xyz") : nullptr;
+ColourHandle CopyTo(const std::shared_ptr<TLibrary>& library, const ColourHandle& colour) {
+  return colour ? cdbi_color_new(library, colour->GetStoredValues(), colour->GetProcess()) : nullptr;
+}
+
+// As it was given, where the library has the press and files can have its name. Otherwise as it looks.
+ColourHandle GetStorableSolid(const std::shared_ptr<TLibrary>& library, const TInk& ink) {
+  const ColourHandle own = CopyTo(library, ink.GetGivenColour());
+  return own && CanKeepColoursIn(own->GetProcess()) ? own : CopyTo(library, ink.GetInkOnWhite());
 }
 
 // ---- storing ----
@@ -150,21 +153,25 @@ bool CanHaveColours(std::string_view book, std::string_view ink) {
 
 // ---- storing ----
 
-InkHandle MakeStorable(const TInk& ink, TInk::Description description) {
+InkHandle MakeStorable(const std::shared_ptr<TLibrary>& library, const TInk& ink,
+                       TInk::Description description) {
   description.measurementCondition.clear();
   description.standard = {};
   if (!ink.IsRealInk()) {
     description.type = TInk::Type::Color;
-    const ColourHandle colour = ink.GetInkOnWhite(), stored = colour ? MakeStorable(colour) : nullptr;
-    if (colour && !stored) return nullptr;
-    return std::make_shared<TInk>(ink.GetLibrary(), std::move(description), stored);
+    const ColourHandle solid = GetStorableSolid(library, ink);
+    if (ink.GetGivenColour() && !solid) return nullptr;
+    std::optional<PrintedColour> printed;
+    if (const PrintedColour* const own = ink.GetPrintedColour())
+      printed = {CopyTo(library, own->solid), CopyTo(library, own->paper)};
+    return std::make_shared<TInk>(library, std::move(description), solid, nullptr, std::move(printed));
   }
   if (description.type != TInk::Type::BlackAndWhite && description.type != TInk::Type::Glentor)
     description.type = TInk::Type::Raster;
   const auto measured = ink.GetRealInk();
   auto rounded = measured ? Round(*measured, description.type) : nullptr;
   if (!rounded) return nullptr;
-  return std::make_shared<TInk>(ink.GetLibrary(), std::move(description), std::move(rounded));
+  return std::make_shared<TInk>(library, std::move(description), std::move(rounded));
 }
 
 bool AddBookGroups(CDB_DATA& folder, std::string_view book) {
@@ -186,7 +193,10 @@ std::optional<TIdbGroup::Ink> AddInkColours(CDB_DATA& folder, std::string_view b
                         .hasExtraMeasurements = description.hasExtraMeasurements,
                         .solid = TIdbGroup::Solid()};
   const std::string name = WithoutBlanks(stored.name);
-  if (const ColourHandle solid = ink.GetInkOnWhite()) {
+  if (const PrintedColour* const printed = ink.GetPrintedColour())
+    for (const ColourHandle& colour : {printed->solid, printed->paper})
+      std::ranges::copy(colour->GetStoredValues(), std::back_inserter(stored.printed));
+  if (const ColourHandle& solid = ink.GetGivenColour()) {
     const std::string_view kind = ink.IsRealInk() ? "" : cdb_color_is_spec(solid) ? "speccol" : "col";
     stored.solid = {Joined({book, kind}), name + "_100_w"};
     const std::string &group = stored.solid->colourGroup, &process = solid->GetProcess();
@@ -243,6 +253,15 @@ bool HasColours(CDB_DATA& folder, const TIdbGroup::Ink& ink) {
 ColourHandle GetSolid(CDB_DATA& folder, const TIdbGroup::Ink& ink) {
   if (!ink.solid || ink.solid->onWhite.empty()) return nullptr;
   return cdb_get_color(folder, ink.solid->colourGroup, ink.solid->onWhite);
+}
+
+std::optional<PrintedColour> GetPrinted(const std::shared_ptr<TLibrary>& library, const TIdbGroup::Ink& ink) {
+  const std::size_t count = ink.printed.size() / 2;
+  const std::string_view process = count == TSpectrum::kCount ? kSpectral : "lab";
+  const std::span<const double> values = ink.printed;
+  PrintedColour printed{cdbi_color_new(library, values.first(count), process),
+                        cdbi_color_new(library, values.subspan(count), process)};
+  return printed.solid && printed.paper ? std::optional(std::move(printed)) : std::nullopt;
 }
 
 std::shared_ptr<const TRealInk> ReadInkTints(CDB_DATA& folder, const TIdbGroup::Ink& ink) {

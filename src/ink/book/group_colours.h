@@ -19,10 +19,11 @@ std::string GetColourName(std::string_view ink);
 // Whether the files of its colours can have names, and none that the colours of the whole book have.
 bool CanHaveColours(std::string_view book, std::string_view ink);
 
-// The ink under another description as the files will give it back: what they round is rounded, and what they
-// have no place for is gone. One of solid and tints alone becomes one that was measured on all grounds. Null
-// when its colours cannot be stored.
-InkHandle MakeStorable(const TInk& ink, TInk::Description description);
+// The ink under another description as the files of that library will give it back: what they round is
+// rounded, and what they have no place for is gone. One of solid and tints alone becomes one that was
+// measured on all grounds. Null when its colours cannot be stored.
+InkHandle MakeStorable(const std::shared_ptr<TLibrary>& library, const TInk& ink,
+                       TInk::Description description);
 
 // Changes of the folder are written by cdb_update_group. The first makes the groups of a new book.
 bool AddBookGroups(CDB_DATA& folder, std::string_view book);
@@ -38,6 +39,8 @@ bool RemoveInkColours(CDB_DATA& folder, const TIdbGroup::Ink& ink);
 bool HasColours(CDB_DATA& folder, const TIdbGroup::Ink& ink);
 // Null when the folder lacks the colour, or the ink has none.
 ColourHandle GetSolid(CDB_DATA& folder, const TIdbGroup::Ink& ink);
+// Of amounts of a press; nothing for others, and where earlier programs have stored them.
+std::optional<PrintedColour> GetPrinted(const std::shared_ptr<TLibrary>& library, const TIdbGroup::Ink& ink);
 // With grounds and tints. Null when the folder lacks one of them.
 std::shared_ptr<const TRealInk> ReadInkTints(CDB_DATA& folder, const TIdbGroup::Ink& ink);
 

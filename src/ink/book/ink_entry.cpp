@@ -6,8 +6,10 @@
 #include "ink/book/inkdefinition.h"
 #include "ink/book/round_to_step.h"
 #include "ink/book/tint_text.h"
+#include "library/tlibrary.h"
 #include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
+#include "process/tprocfac.h"
 
 using nlohmann::json;
 
@@ -16,6 +18,8 @@ namespace TQor::InkBook {
 namespace {
 
 constexpr const char *kMaster = "master", *kDependent = "dependent";
+constexpr std::pair<const char*, ColourHandle PrintedColour::*> kPrintedColours[] = {
+    {"solid", &PrintedColour::solid}, {"paper", &PrintedColour::paper}};
 
 InkDefinition GetDefinition(const TInk& ink) {
   if (ink.IsSolidAndTintsInk()) return InkDefinition::SolidAndTints;
@@ -31,6 +35,28 @@ TInk::Type GetMeasuredType(InkBookType book, InkDefinition definition) {
   return definition == InkDefinition::SolidAndTints ? TInk::Type::LwInk : TInk::Type::Raster;
 }
 
+// Nothing when it is damaged or missing, as in entries of earlier programs.
+std::optional<PrintedColour> ReadPrintedColour(const std::shared_ptr<TLibrary>& library, const json& entry) {
+  const json& stored = JsonHelpers::FindConstJsonRefInJson(entry, kPrintedColour);
+  const std::string process = JsonGetOptionalString(stored, "process", {});
+  if (process.empty() || AreAmounts(process)) return std::nullopt;
+  PrintedColour printed;
+  for (const auto& [key, colour] : kPrintedColours) {
+    printed.*colour = cdbi_color_new(library, JsonGetOptionalArray(stored, key, {}), process);
+    if (!(printed.*colour)) return std::nullopt;
+  }
+  return printed;
+}
+
+// Of a process that the library may lack.
+ColourHandle ReadGivenColour(const std::shared_ptr<TLibrary>& library, const json& entry,
+                             const std::vector<double>& values) {
+  const std::string process = JsonGetOptionalString(entry, "entranceProfile", {});
+  ColourHandle colour = cdbi_color_new(library, values, process);
+  const bool isMissing = !colour && !values.empty() && !library->GetProcFac()->FindProc(process);
+  return isMissing ? std::make_shared<TCOLOR>(library, "", process, values) : colour;
+}
+
 // Null when they are no tints.
 std::shared_ptr<const TRealInk> ReadTints(InkDefinition definition, double opacity, const json& tintEntry) {
   if (definition != InkDefinition::SolidAndTints) return TRealInk::Make(TintsFromJson(tintEntry));
@@ -43,7 +69,7 @@ json MakeInkEntry(const TInk& ink, std::string_view name, TBookPosition position
   const TInk::Description& description = ink.GetDescription();
   std::vector<double> values;
   std::string process;
-  if (const ColourHandle solid = ink.GetInkOnWhite()) {
+  if (const ColourHandle& solid = ink.GetGivenColour()) {
     process = solid->GetProcess();
     std::ranges::transform(solid->GetStoredValues(), std::back_inserter(values),
                            cdb_color_is_spec(solid) ? RoundReflectance : RoundToStep);
@@ -56,6 +82,7 @@ json MakeInkEntry(const TInk& ink, std::string_view name, TBookPosition position
              {"opacity", RoundToStep(ink.GetOpacity())},
              {"mc", description.measurementCondition},
              {"edited", description.isModified}};
+  if (json printed = PrintedColourToJson(ink); !printed.is_null()) entry[kPrintedColour] = std::move(printed);
   if (!description.abbreviation.empty()) entry["abbr"] = description.abbreviation;
   if (!description.standard.isMaster || book == InkBookType::Cloud)
     if (json standard = StandardizationToJson(description.standard); !standard.is_null())
@@ -68,6 +95,14 @@ json MakeTintEntry(const TInk& ink) {
   if (!measured) return nullptr;
   return ink.IsSolidAndTintsInk() ? TintsOnWhiteToJson(measured->GetTints())
                                   : TintsToJson(measured->GetTints());
+}
+
+json PrintedColourToJson(const TInk& ink) {
+  const PrintedColour* const printed = ink.GetPrintedColour();
+  if (!printed) return nullptr;
+  json stored{{"process", printed->solid->GetProcess()}};
+  for (const auto& [key, colour] : kPrintedColours) stored[key] = (printed->*colour)->GetStoredValues();
+  return stored;
 }
 
 json StandardizationToJson(const InkStandard& standard) {
@@ -122,9 +157,8 @@ InkHandle MakeInk(const std::shared_ptr<TLibrary>& library, std::string_view boo
                                   });
   }
   description.opacity = opacity;
-  return std::make_shared<TInk>(
-      library, std::move(description),
-      cdbi_color_new(library, values, JsonGetOptionalString(entry, "entranceProfile", {})));
+  return std::make_shared<TInk>(library, std::move(description), ReadGivenColour(library, entry, values),
+                                nullptr, ReadPrintedColour(library, entry));
 }
 
 json PositionToJson(TBookPosition position) { return {position.page, position.column, position.row}; }

@@ -12,13 +12,17 @@ namespace TQor::InkBook {
 
 // Master standards are told in shared books only.
 nlohmann::json MakeInkEntry(const TInk& ink, std::string_view name, TBookPosition position, InkBookType book);
+// What the amounts look like by which an ink was given: a member of its entry, which those of earlier
+// programs lack. Null for other inks, and when a missing press alone could tell.
+inline constexpr const char* kPrintedColour = "printedColor";
+nlohmann::json PrintedColourToJson(const TInk& ink);
 // Null for an ink that was not measured, or whose tints cannot be read.
 nlohmann::json MakeTintEntry(const TInk& ink);
 nlohmann::json StandardizationToJson(const InkStandard& standard);  // null for none
 InkStandard StandardizationFromJson(const nlohmann::json& stored);
 
-// Null without a name, and for a measured ink without its solid. An ink of a process that the library lacks
-// has no colour, and a measured one of damaged tints has none of them.
+// Null without a name, and for a measured ink without its solid. A measured ink of damaged tints has none of
+// them.
 InkHandle MakeInk(const std::shared_ptr<TLibrary>& library, std::string_view bookName, InkBookType book,
                   const nlohmann::json& entry, nlohmann::json tintEntry);
 

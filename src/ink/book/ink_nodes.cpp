@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "cloud/cloud_names.h"
+#include "ink/book/ink_entry.h"
 #include "ink/book/inkdefinition.h"
 #include "ink/book/tint_text.h"
 #include "ink/tink.h"
@@ -95,6 +96,7 @@ constexpr Member kInkMembers[] = {
     {"abbreviation", "abbr", Read<std::string>, ReadUnlessEmpty},
     {"position", "position", Read<Integers>, Read<Integers>},
     {"solidValues", "solidValues", Read<Numbers>, Read<Numbers>},
+    {InkBook::kPrintedColour, InkBook::kPrintedColour, ReadUnlessEmpty, ReadUnlessEmpty},
     {"standardization", "standardization", ReadUnlessEmpty, ReadUnlessEmpty},
 };
 

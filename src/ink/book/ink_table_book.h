@@ -19,5 +19,14 @@ class InkTableBook : public TInkBook {
                        const Progress& progress = {}) override;
 
  protected:
+  // Why a change is refused: a sentence that begins with the book.
+  ChangeOutcome Refuse(std::string_view what) const;
+  ChangeOutcome RefuseUnknownInk(std::string_view name) const;
+  ChangeOutcome RefuseTakenName(std::string_view name) const;
+  // Whether the place can take the ink that has the key; no position is any free one.
+  ChangeOutcome CheckPlace(TBookPosition position, std::string_view key) const;
+  // Whether any ink can move there.
+  ChangeOutcome CheckMove(TBookPosition to) const;
+
   InkTable table_;
 };

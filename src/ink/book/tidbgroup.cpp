@@ -44,6 +44,8 @@ constexpr GroundItem kGrounds[] = {{"w", &Grounds::white, false},
 constexpr std::string_view kTintCount = "nrr", kCutCount = "nrc", kTintGroup = "cdbgr_ras";
 constexpr std::pair<std::string_view, bool Ink::*> kMarks[] = {
     {"modified", &Ink::isModified}, {"extra measurements", &Ink::hasExtraMeasurements}};
+constexpr std::string_view kPrinted = "printed colour", kEndOfPrinted = " end";  // or its last number was cut
+constexpr std::size_t kLabs = 2 * 3, kSpectra = 2 * TSpectrum::kCount;
 
 bool Refuse(std::initializer_list<std::string_view> parts) {
   error_mess_fl("TIdbGroup::" + Joined(parts));
@@ -260,12 +262,21 @@ bool ReadMarks(const RdbTopic& topic, std::string_view book, Ink& ink) {
     if (!number) return Refuse({"LoadModFile : Unable to get field ", item, " in group ", book});
     ink.*isMarked = *number != 0;
   }
+  if (const std::string* const printed = topic.Find(kPrinted)) {
+    const bool isSpectral = static_cast<std::size_t>(std::ranges::count(*printed, ' ')) == kSpectra;
+    ink.printed.resize(isSpectral ? kSpectra : kLabs);
+    if (!printed->ends_with(kEndOfPrinted) || !str_double_from_itemstr(*printed, ink.printed)) {
+      ink.printed.clear();
+      return Refuse({"LoadModFile : Unable to get field ", kPrinted, " in group ", book});
+    }
+  }
   return true;
 }
 
 void WriteMarks(const Ink& ink, RdbTopic& topic) {
   for (const auto& [item, isMarked] : kMarks)
     if (ink.*isMarked) topic.Set(item, "1");
+  if (!ink.printed.empty()) topic.Set(kPrinted, str_itemstr_from_double(ink.printed).append(kEndOfPrinted));
 }
 
 // In the order of the enumeration. An ink has no topic where there is nothing to tell of it.

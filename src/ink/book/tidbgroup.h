@@ -21,7 +21,7 @@ struct TIdbGroup {
     grounds,  // "_org"
     tints,    // "_ksras"
     recipes,  // "_rec"; nobody reads it
-    marks     // "_mod"
+    marks     // "_mod"; also what amounts look like
   };
   static constexpr File kFiles[] = {File::inks,  File::solids,  File::grounds,
                                     File::tints, File::recipes, File::marks};
@@ -50,6 +50,9 @@ struct TIdbGroup {
     TInk::Type type = TInk::Type::Color;
     double opacity = 0;  // as it was set
     bool isModified = false, hasExtraMeasurements = false;
+    // Of amounts of a press: what they look like, and behind it the paper, in "lab" or "spec" by their
+    // number.
+    std::vector<double> printed{};
     // Nothing when the file doesn't tell of the ink. Only measured ones have the last two, and without tints
     // the solid and the ground are all.
     std::optional<Solid> solid{};

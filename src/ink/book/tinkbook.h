@@ -10,6 +10,7 @@
 
 #include "ink/tink.h"
 #include "library/tqorobj.h"
+#include "platform/text/change_outcome.h"
 #include "tqor/colour.h"
 #include "tqor/inkset.h"
 
@@ -64,8 +65,9 @@ class TInkBook : public TQorObj {
   virtual std::string GetContentHash(bool& failed) = 0;  // `failed`: the inks cannot be read
   virtual std::int64_t GetLastModificationDate() = 0;    // seconds since 1970; -1 when never stored
   virtual bool IsWriteProtected() const = 0;
-  virtual bool IsLockedFromOutside() const = 0;  // somebody else is changing it
-  virtual bool IsModifiedOnDisk() const = 0;     // since it was last read or written here
+  virtual bool IsLockedFromOutside() const = 0;    // somebody else is changing it
+  virtual ChangeOutcome RefuseLocked() const = 0;  // names the file that tells so
+  virtual bool IsModifiedOnDisk() const = 0;       // since it was last read or written here
   // Whether a process or strategy of the library uses its inks. `users` receives all of them.
   bool IsReferenced(TQor::InkReferences& users) const;
 
@@ -95,30 +97,30 @@ class TInkBook : public TQorObj {
 
   // ---- changing it ----
   // Changes are in memory until Flush. The first one takes the lock of the book's files, which others
-  // respect, and Flush lets go of it. All answer false, with nothing changed, when they cannot be made.
-  virtual bool PrepareForEdit() = 0;  // takes over what changed on disk, and takes the lock
-  virtual bool SetWriteProtected(bool isProtected) = 0;
-  virtual bool AddPage() = 0;
+  // respect, and Flush lets go of it. A change that is refused has changed nothing.
+  virtual ChangeOutcome PrepareForEdit() = 0;  // takes over what changed on disk, and takes the lock
+  virtual ChangeOutcome SetWriteProtected(bool isProtected) = 0;
+  virtual ChangeOutcome AddPage() = 0;
 
   struct AddInkOptions {
     bool replace = false;               // the ink that has the name gives way
     bool keepsStandardization = false;  // its part among the standards stays
   };
   // No position: the first free one, with a new page when needed.
-  virtual bool AddInk(const TInk& ink, TBookPosition position, std::string_view name,
-                      AddInkOptions options) = 0;
-  bool AddInk(const TInk& ink, TBookPosition position, std::string_view name) {
+  virtual ChangeOutcome AddInk(const TInk& ink, TBookPosition position, std::string_view name,
+                               AddInkOptions options) = 0;
+  ChangeOutcome AddInk(const TInk& ink, TBookPosition position, std::string_view name) {
     return AddInk(ink, position, name, {});
   }
   // At the same position.
-  virtual bool ReplaceInk(std::string_view name, const TInk& ink) = 0;
-  virtual bool RenameInk(std::string_view name, std::string_view newName) = 0;
-  virtual bool MoveInk(TBookPosition from, TBookPosition to) = 0;
-  virtual bool RemoveInk(std::string_view name) = 0;
+  virtual ChangeOutcome ReplaceInk(std::string_view name, const TInk& ink) = 0;
+  virtual ChangeOutcome RenameInk(std::string_view name, std::string_view newName) = 0;
+  virtual ChangeOutcome MoveInk(TBookPosition from, TBookPosition to) = 0;
+  virtual ChangeOutcome RemoveInk(std::string_view name) = 0;
 
-  virtual bool Flush() = 0;
+  virtual ChangeOutcome Flush() = 0;
   // Stores a copy as a new local book, in the place of one that has the name. That one stays when it fails.
-  virtual bool SaveAs(std::string_view name, std::string_view guiName) = 0;
+  virtual ChangeOutcome SaveAs(std::string_view name, std::string_view guiName) = 0;
   // Lets go of the files, without what is not saved. Inks that others hold stay whole.
   virtual void Detach() = 0;
 };

@@ -6,6 +6,7 @@
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_names.h"
 #include "cloud/download_data.h"
+#include "ink/book/ink_entry.h"
 #include "platform/cloud/connection.h"
 #include "platform/text/fold.h"
 #include "platform/text/pairs.h"
@@ -35,7 +36,7 @@ Cloud::TDownloaded TInkBookCloudAPI::ReadInks(const Key& key, Cloud::TColorObjec
       {"caseSensitiveName", "descriptiveName", "measurementCondition", "inkDefinition", "abbreviation"},
       Fields(PropertyType::Json,
              {"entranceProfile", "profileName", "position", "edited", "opacity", "solidValues",
-              "tintsAndOverprintData"},
+              "tintsAndOverprintData", InkBook::kPrintedColour},
              {Field(PropertyType::Nested, "standardization"), Field(PropertyType::Attribute, "nodeId"),
               Field(PropertyType::Attribute, kModified)})));
   const auto query = Field(PropertyType::Attribute, "nodeType") == "Color:Ink" &&

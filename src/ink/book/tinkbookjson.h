@@ -4,6 +4,7 @@
 #include <memory>
 #include <nlohmann/json_fwd.hpp>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -62,42 +63,45 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   bool LoadInks() override;
   bool IsModifiedOnDisk() const override;
   bool IsLockedFromOutside() const override;
-  bool PrepareForEdit() override;
+  ChangeOutcome RefuseLocked() const override;
+  ChangeOutcome PrepareForEdit() override;
   // Takes over another entry of the registry, and reads the files again on first use. Own changes stay.
   void SetBookDocument(Json bookDocument);
   void Detach() override;
 
   // ---- changing it: tinkbookjson_edit.cpp ----
-  bool SetWriteProtected(bool isProtected) override;
-  bool AddPage() override;
+  ChangeOutcome SetWriteProtected(bool isProtected) override;
+  ChangeOutcome AddPage() override;
   using TInkBook::AddInk;
-  bool AddInk(const TInk& ink, TBookPosition position, std::string_view name, AddInkOptions options) override;
-  bool ReplaceInk(std::string_view name, const TInk& ink) override;
-  bool RenameInk(std::string_view name, std::string_view newName) override;
-  bool MoveInk(TBookPosition from, TBookPosition to) override;
-  bool RemoveInk(std::string_view name) override;
+  ChangeOutcome AddInk(const TInk& ink, TBookPosition position, std::string_view name,
+                       AddInkOptions options) override;
+  ChangeOutcome ReplaceInk(std::string_view name, const TInk& ink) override;
+  ChangeOutcome RenameInk(std::string_view name, std::string_view newName) override;
+  ChangeOutcome MoveInk(TBookPosition from, TBookPosition to) override;
+  ChangeOutcome RemoveInk(std::string_view name) override;
   // Into a book that nobody lists yet, protected or not. Inks that it has of the same names give way, with
   // their places. False when one of the books cannot be read.
   bool TakeInksOf(TInkBookJson& other);
-  bool SetInkGuiName(std::string_view name, std::string_view guiName);
-  bool SetInkMeasurementCondition(std::string_view name, std::string_view condition);
-  bool SetInkAsMasterStandard(std::string_view name);
-  bool SetInkAsDependentStandard(std::string_view name, const InkStandard& standard);
-  bool ClearInkStandardizationData(std::string_view name);
+  ChangeOutcome SetInkGuiName(std::string_view name, std::string_view guiName);
+  ChangeOutcome SetInkMeasurementCondition(std::string_view name, std::string_view condition);
+  ChangeOutcome SetInkAsMasterStandard(std::string_view name);
+  ChangeOutcome SetInkAsDependentStandard(std::string_view name, const InkStandard& standard);
+  ChangeOutcome ClearInkStandardizationData(std::string_view name);
 
   // ---- storing it: tinkbookjson_save.cpp ----
-  bool Flush() override;
+  ChangeOutcome Flush() override;
 
   // ---- values of its inks on certain ink sets: conversion_tables.h ----
   // Read on first use.
   const ConversionTables& GetConversionTables() override;
   // As ConversionTables::Set, and also in a protected book.
-  bool SetConversionTableValues(TQor::InkSet inkSet, std::string_view table, std::string_view tableGuiName,
-                                std::string_view ink, std::vector<double> values);
+  ChangeOutcome SetConversionTableValues(TQor::InkSet inkSet, std::string_view table,
+                                         std::string_view tableGuiName, std::string_view ink,
+                                         std::vector<double> values);
 
   // ---- a book that is shared through a repository: tinkbookjson_cloud.cpp ----
   TQor::CloudState& GetCloudState() const;
-  bool ConvertToLocalBook();  // from now on a local book like any other; writes it
+  ChangeOutcome ConvertToLocalBook();  // from now on a local book like any other; writes it
   using CloudMetaData = std::shared_ptr<const TQor::TCloudColorObjectMetaData>;
   CloudMetaData GetCloudMetaData() const;
   // Changes that are not published: those since the last Flush, and those in the file.
@@ -111,7 +115,7 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   std::vector<TQor::InkBook::TEvent> GetChangesSince(const Json& former);
   // From now on a shared book, of which those were published: whatever has changed since is an event. Writes
   // it.
-  bool BeginSharing(const Json& published, CloudMetaData record);
+  ChangeOutcome BeginSharing(const Json& published, CloudMetaData record);
   // As long as somebody holds this, no other program changes a stored book; this one may. Null at once
   // when somebody else does.
   std::shared_ptr<FileLock> HoldFiles();
@@ -121,7 +125,7 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
                            const CloudMetaData& record);
 
   // ---- the whole book under another name, in a stream or archive: tinkbookjson_transfer.cpp ----
-  bool SaveAs(std::string_view name, std::string_view guiName) override;
+  ChangeOutcome SaveAs(std::string_view name, std::string_view guiName) override;
   // The next two write the inks of these names alone, or all for none. The second answers nothing when the
   // book must not be copied.
   bool ToBinaryStream(std::ostream& out, const std::function<void(int percent)>& progress = {},
@@ -138,22 +142,25 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
    public:
     explicit Edit(TInkBookJson& book, std::chrono::milliseconds patience = kPatience);
     ~Edit();
-    explicit operator bool() const { return isLocked_; }
+    explicit operator bool() const { return bool(lock_); }
+    const ChangeOutcome& GetLock() const { return lock_; }
     void Done();
 
    private:
     TInkBookJson& book_;
     const bool wasLocked_;
-    bool isLocked_ = false, isDone_ = false;
+    const ChangeOutcome lock_;
+    bool isDone_ = false;
   };
-  bool Lock(std::chrono::milliseconds patience = kPatience);
+  ChangeOutcome Lock(std::chrono::milliseconds patience = kPatience);
   void Unlock() { lock_.reset(); }
 
   // Makes a change, unless the book is protected. `change` checks everything before it changes anything.
-  bool Change(const std::function<bool()>& change);
+  ChangeOutcome Change(const std::function<ChangeOutcome()>& change);
+  ChangeOutcome CheckInkName(std::string_view name) const;  // whether files can have it
   // Changes the entry of an ink and records an event of that type, whose data are given but for the name.
-  bool ChangeInk(std::string_view name, std::string_view event, Json data,
-                 const std::function<void(Json& entry)>& change);
+  ChangeOutcome ChangeInk(std::string_view name, std::string_view event, Json data,
+                          const std::function<void(Json& entry)>& change);
   void PutPage();
   // An ink in all documents and the table: what stands of it in the documents, null for no tints. One that
   // has the name gives way.
@@ -162,13 +169,20 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   void PutInk(InkDocuments ink);
 
   // Holds the lock of the files afterwards, also for a book that was only in memory so far.
-  bool LockToStore(const TInkBookJsonFactory& factory);
+  ChangeOutcome LockToStore(const TInkBookJsonFactory& factory);
   InkBookFiles::Documents GetChangedDocuments();
-  bool TellOthers(TInkBookJsonFactory& factory) const;
+  ChangeOutcome TellOthers(TInkBookJsonFactory& factory) const;
+  ChangeOutcome RefuseUnwritten() const;
 
   // False also when the tints are damaged.
   bool LoadWhole();
-  // Null when the book must not be copied.
+  std::string TellDamage(InkBookFiles::Document document) const;
+  ChangeOutcome RefuseDamaged() const;    // which names the file
+  ChangeOutcome RefuseProtected() const;  // nothing is refused in a book that takes changes
+  // The document of the inks for other places and times. Entries of earlier programs, which tell amounts of a
+  // press alone, tell there what these look like.
+  std::shared_ptr<Json> TellPrintedColours() const;
+  ChangeOutcome CheckCopying();  // whether the book can and may be copied
   std::unique_ptr<BookDocuments> CopyAsLocalBook(const std::vector<std::string>& inks = {});
   // The document with the entries of these inks alone; itself for none.
   std::shared_ptr<Json> Select(const std::shared_ptr<Json>& document, const char* member,
@@ -210,6 +224,7 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   std::shared_ptr<FileLock> lock_;                 // of a stored book; held from the first change to Flush
   std::weak_ptr<FileLock> heldLock_;               // the same, for those who hold the files
   FileStates lastSeen_;                            // when they were read or written
+  std::set<InkBookFiles::Document> damaged_;       // in whose place backups serve, if there are any
   std::chrono::steady_clock::time_point nextTry_;  // to read inks that are damaged
   std::unique_ptr<ConversionTables> conversionTables_;
   std::vector<TQor::InkBook::TEvent> events_, storedEvents_;

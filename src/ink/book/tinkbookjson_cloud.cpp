@@ -26,11 +26,11 @@ void TInkBookJson::EndSharing(Json& bookDocument) {
   bookDocument["versionNumber"] = std::max(version, kFirstSharedVersion);
 }
 
-bool TInkBookJson::ConvertToLocalBook() {
+ChangeOutcome TInkBookJson::ConvertToLocalBook() {
   const InkBookType type = GetInkBookType();
-  if (type != InkBookType::Cloud && type != InkBookType::UsedToBeCloud) return false;
+  if (type != InkBookType::Cloud && type != InkBookType::UsedToBeCloud) return Refuse("is not shared");
   Edit edit(*this);
-  if (!edit) return false;
+  if (!edit) return edit.GetLock();
   (*book_)["origin"] = static_cast<unsigned>(InkBookType::Local);
   (*book_)["writeProtected"] = false;
   changed_.book = true;
@@ -69,7 +69,7 @@ bool TInkBookJson::HasEventsForInk(std::string_view name) {
 // ---- publishing ----
 
 TInkBookJson::Json TInkBookJson::GetDocuments() {
-  return LoadWhole() ? Json{{"book", *book_}, {"inks", *inks_}, {"tints", *tints_}} : Json();
+  return LoadWhole() ? Json{{"book", *book_}, {"inks", *TellPrintedColours()}, {"tints", *tints_}} : Json();
 }
 
 std::vector<TEvent> TInkBookJson::GetChangesSince(const Json& former) {
@@ -78,8 +78,9 @@ std::vector<TEvent> TInkBookJson::GetChangesSince(const Json& former) {
   const auto find = [](const Json& documents, const char* name, const char* member) -> const Json& {
     return FindConstJsonRefInJson(FindConstJsonRefInJson(documents, name), member);
   };
+  const auto told = TellPrintedColours();
   const Json &oldInks = find(former, "inks", kInks), &oldTints = find(former, "tints", kTints),
-             &inks = FindConstJsonRefInJson(*inks_, kInks), &tints = FindConstJsonRefInJson(*tints_, kTints);
+             &inks = FindConstJsonRefInJson(*told, kInks), &tints = FindConstJsonRefInJson(*tints_, kTints);
   std::vector<TEvent> changes;
   if (find(former, "book", "dimensions") != (*book_)["dimensions"])
     changes.push_back(TEvent::Now(TQor::InkBook::kAddPage, {{"inkBookData", *book_}}));
@@ -94,9 +95,10 @@ std::vector<TEvent> TInkBookJson::GetChangesSince(const Json& former) {
   return changes;
 }
 
-bool TInkBookJson::BeginSharing(const Json& published, CloudMetaData record) {
+ChangeOutcome TInkBookJson::BeginSharing(const Json& published, CloudMetaData record) {
   Edit edit(*this);
-  if (!edit || !LoadWhole()) return false;
+  if (!edit) return edit.GetLock();
+  if (!LoadWhole()) return RefuseDamaged();
   events_ = GetChangesSince(published);
   (*book_)["origin"] = static_cast<unsigned>(InkBookType::Cloud);
   (*book_)["writeProtected"] = true;

@@ -31,32 +31,36 @@ bool HaveSameSolid(const nlohmann::json& entry, const nlohmann::json& other) {
                             RoundToStep);
 }
 
-bool CanNameInk(std::string_view name) {
-  return !name.empty() && name.size() <= TInk::kLongestName && CanBeStored(name);
-}
-
 }  // namespace
 
-bool TInkBookJson::Change(const std::function<bool()>& change) {
-  if (IsWriteProtected()) return false;
+ChangeOutcome TInkBookJson::RefuseProtected() const {
+  return IsWriteProtected() ? Refuse("is write-protected") : ChangeOutcome();
+}
+
+ChangeOutcome TInkBookJson::Change(const std::function<ChangeOutcome()>& change) {
+  if (ChangeOutcome isOpen = RefuseProtected(); !isOpen) return isOpen;
   Edit edit(*this);
+  if (!edit) return edit.GetLock();
   // Somebody else may have protected it meanwhile.
-  if (!edit || IsWriteProtected() || !LoadWhole() || !change()) return false;
-  edit.Done();
-  return true;
+  if (ChangeOutcome isOpen = RefuseProtected(); !isOpen) return isOpen;
+  if (!LoadWhole()) return RefuseDamaged();
+  ChangeOutcome made = change();
+  if (made) edit.Done();
+  return made;
 }
 
 // ---- the book ----
 
-bool TInkBookJson::SetWriteProtected(bool isProtected) {
+ChangeOutcome TInkBookJson::SetWriteProtected(bool isProtected) {
   const InkBookType type = GetInkBookType();
-  if (type == InkBookType::Cloud || type == InkBookType::UsedToBeCloud) return false;
+  if (type == InkBookType::Cloud || type == InkBookType::UsedToBeCloud)
+    return Refuse("is or was shared through a repository, which tells who may change it");
   Edit edit(*this);
-  if (!edit) return false;
+  if (!edit) return edit.GetLock();
   (*book_)["writeProtected"] = isProtected;
   changed_.book = true;
   edit.Done();
-  return true;
+  return {};
 }
 
 void TInkBookJson::PutPage() {
@@ -66,11 +70,11 @@ void TInkBookJson::PutPage() {
   changed_.book = true;
 }
 
-bool TInkBookJson::AddPage() {
+ChangeOutcome TInkBookJson::AddPage() {
   return Change([this] {
     PutPage();
     RecordEvent(TEvent::Now(kAddPage, {{"inkBookData", *book_}}));
-    return true;
+    return ChangeOutcome();
   });
 }
 
@@ -83,16 +87,18 @@ const ConversionTables& TInkBookJson::GetConversionTables() {
   return *conversionTables_;
 }
 
-bool TInkBookJson::SetConversionTableValues(TQor::InkSet inkSet, std::string_view table,
-                                            std::string_view tableGuiName, std::string_view ink,
-                                            std::vector<double> values) {
+ChangeOutcome TInkBookJson::SetConversionTableValues(TQor::InkSet inkSet, std::string_view table,
+                                                     std::string_view tableGuiName, std::string_view ink,
+                                                     std::vector<double> values) {
   Edit edit(*this);
-  if (!edit || !CanBeStored({table, tableGuiName, ink})) return false;
+  if (!edit) return edit.GetLock();
   GetConversionTables();
-  if (!conversionTables_->Set(inkSet, table, tableGuiName, ink, std::move(values))) return false;
+  if (!CanBeStored({table, tableGuiName, ink}) ||
+      !conversionTables_->Set(inkSet, table, tableGuiName, ink, std::move(values)))
+    return Refuse("cannot keep these values of the conversion table \"" + std::string(table) + "\"");
   changed_.conversionTables = true;
   edit.Done();
-  return true;
+  return {};
 }
 
 // ---- which inks it has ----
@@ -138,18 +144,29 @@ void TInkBookJson::PutInk(InkDocuments ink) {
   table_.Put(key, MakeInk(entry), PositionFromJson(entry));
 }
 
-bool TInkBookJson::AddInk(const TInk& ink, TBookPosition position, std::string_view name,
-                          AddInkOptions options) {
+ChangeOutcome TInkBookJson::CheckInkName(std::string_view name) const {
+  if (name.empty() || name.size() > TInk::kLongestName)
+    return Refuse("takes names of 1 to " + std::to_string(TInk::kLongestName) + " bytes for inks");
+  if (!CanBeStored(name))
+    return Refuse("takes names in UTF-8 alone, and " +
+                  Json(name).dump(-1, ' ', false, Json::error_handler_t::replace) + " is none");
+  return {};
+}
+
+ChangeOutcome TInkBookJson::AddInk(const TInk& ink, TBookPosition position, std::string_view name,
+                                   AddInkOptions options) {
   return Change([&] {
     const std::string key = JsonHelpers::ToLower(name), holder(table_.FindKey(name));
-    const std::string_view neighbour = table_.GetKeyAt(position);
     const bool isReplace = !holder.empty();
+    if (ChangeOutcome fits = CheckInkName(name); !fits) return fits;
     // The abbreviation of another ink is no free name, nor one to replace.
-    if (!CanNameInk(name) || (isReplace && (holder != key || !options.replace))) return false;
-    if (position && (!IsValidPosition(position) || (!neighbour.empty() && neighbour != key))) return false;
+    if (isReplace && (holder != key || !options.replace)) return RefuseTakenName(name);
+    if (ChangeOutcome fits = CheckPlace(position, key); !fits) return fits;
 
     InkDocuments added{MakeInkEntry(ink, name, position, GetInkBookType()), MakeTintEntry(ink)};
-    if (!CanBeStored(added.entry) || (ink.IsRealInk() && added.tints.is_null())) return false;
+    if (!CanBeStored(added.entry)) return Refuse("takes texts in UTF-8 alone, and the ink has another one");
+    if (ink.IsRealInk() && added.tints.is_null())
+      return Refuse("cannot take the ink \"" + std::string(name) + "\", whose tints are damaged");
     if (isReplace && options.keepsStandardization) {
       const Json& present = (*inks_)[kInks][key];
       added.entry.erase(kStandard);
@@ -157,13 +174,13 @@ bool TInkBookJson::AddInk(const TInk& ink, TBookPosition position, std::string_v
     }
     // This may add a page. Nothing fails after it.
     if (!position) position = GetFreePosition({0, 0, 0}, WhenFull::addPage);
-    if (!position) return false;
+    if (!position) return Refuse("is full");
     added.entry["position"] = PositionToJson(position);
 
     PutInk(added);
     if (GetInkBookType() == InkBookType::Cloud)
       RecordEvent(TEvent::AddInk(*table_.GetInk(key), added.entry, added.tints, isReplace));
-    return true;
+    return ChangeOutcome();
   });
 }
 
@@ -189,44 +206,48 @@ bool TInkBookJson::TakeInksOf(TInkBookJson& other) {
   return true;
 }
 
-bool TInkBookJson::ReplaceInk(std::string_view name, const TInk& ink) {
+ChangeOutcome TInkBookJson::ReplaceInk(std::string_view name, const TInk& ink) {
   return Change([&] {
     const std::string key(table_.FindKey(name));
     const TBookPosition position = table_.GetPosition(key);
-    return position && AddInk(ink, position, (*inks_)[kInks][key]["inkName"].get<std::string>(),
-                              {.replace = true, .keepsStandardization = true});
+    if (!position) return RefuseUnknownInk(name);
+    return AddInk(ink, position, (*inks_)[kInks][key]["inkName"].get<std::string>(),
+                  {.replace = true, .keepsStandardization = true});
   });
 }
 
-bool TInkBookJson::RenameInk(std::string_view name, std::string_view newName) {
+ChangeOutcome TInkBookJson::RenameInk(std::string_view name, std::string_view newName) {
   return Change([&] {
     const std::string key(table_.FindKey(name));
-    if (key.empty() || !CanNameInk(newName) || !table_.FindKey(newName).empty()) return false;
+    if (key.empty()) return RefuseUnknownInk(name);
+    if (ChangeOutcome fits = CheckInkName(newName); !fits) return fits;
+    if (!table_.FindKey(newName).empty()) return RefuseTakenName(newName);
     InkDocuments ink = TakeInk(key);
     RecordEvent(TEvent::Now(kRenameInk, {{"inkName", ink.entry["inkName"]}, {"newInkName", newName}}));
     ink.entry["inkName"] = newName;
     ink.entry.erase("guiName");
     PutInk(std::move(ink));
-    return true;
+    return ChangeOutcome();
   });
 }
 
-bool TInkBookJson::RemoveInk(std::string_view name) {
+ChangeOutcome TInkBookJson::RemoveInk(std::string_view name) {
   return Change([&] {
     const std::string key(table_.FindKey(name));
-    if (key.empty()) return false;
+    if (key.empty()) return RefuseUnknownInk(name);
     RecordEvent(TEvent::Now(kRemoveInk, {{"inkName", TakeInk(key).entry["inkName"]}}));
-    return true;
+    return ChangeOutcome();
   });
 }
 
 // ---- what is told of an ink ----
 
-bool TInkBookJson::ChangeInk(std::string_view name, std::string_view event, Json data,
-                             const std::function<void(Json& entry)>& change) {
+ChangeOutcome TInkBookJson::ChangeInk(std::string_view name, std::string_view event, Json data,
+                                      const std::function<void(Json& entry)>& change) {
   return Change([&] {
     const std::string key(table_.FindKey(name));
-    if (key.empty() || !CanBeStored(data)) return false;
+    if (key.empty()) return RefuseUnknownInk(name);
+    if (!CanBeStored(data)) return Refuse("takes texts in UTF-8 alone");
     Json& entry = (*inks_)[kInks][key];
     change(entry);
     // Whoever fetches a shared book gets the same.
@@ -235,32 +256,33 @@ bool TInkBookJson::ChangeInk(std::string_view name, std::string_view event, Json
     changed_.inks = true;
     data["inkName"] = entry["inkName"];
     RecordEvent(TEvent::Now(event, std::move(data)));
-    return true;
+    return ChangeOutcome();
   });
 }
 
-bool TInkBookJson::MoveInk(TBookPosition from, TBookPosition to) {
+ChangeOutcome TInkBookJson::MoveInk(TBookPosition from, TBookPosition to) {
   return Change([&] {
     const std::string key(table_.GetKeyAt(from));
-    if (key.empty() || !IsValidPosition(to) || !table_.GetKeyAt(to).empty()) return false;
+    if (key.empty()) return Refuse("has no ink at the place from which one was to move");
+    if (ChangeOutcome fits = CheckMove(to); !fits) return fits;
     const Json position = PositionToJson(to);
     return ChangeInk(key, kMoveInk, {{"newPosition", position}},
                      [&](Json& entry) { entry["position"] = position; });
   });
 }
 
-bool TInkBookJson::SetInkGuiName(std::string_view name, std::string_view guiName) {
+ChangeOutcome TInkBookJson::SetInkGuiName(std::string_view name, std::string_view guiName) {
   return ChangeInk(name, kSetInkGuiName, {{"inkGuiName", guiName}},
                    [&](Json& entry) { entry["guiName"] = guiName; });
 }
 
-bool TInkBookJson::SetInkMeasurementCondition(std::string_view name, std::string_view condition) {
-  // Repositories have no event for it.
-  return GetInkBookType() != InkBookType::Cloud &&
-         ChangeInk(name, {}, {{"mc", condition}}, [&](Json& entry) { entry["mc"] = condition; });
+ChangeOutcome TInkBookJson::SetInkMeasurementCondition(std::string_view name, std::string_view condition) {
+  if (GetInkBookType() == InkBookType::Cloud)
+    return Refuse("is shared, and repositories keep no change of the measurement condition of an ink");
+  return ChangeInk(name, {}, {{"mc", condition}}, [&](Json& entry) { entry["mc"] = condition; });
 }
 
-bool TInkBookJson::SetInkAsMasterStandard(std::string_view name) {
+ChangeOutcome TInkBookJson::SetInkAsMasterStandard(std::string_view name) {
   return ChangeInk(name, kSetInkAsMasterStandard, Json::object(), [this](Json& entry) {
     // A local book keeps the former master. A repository doesn't.
     if (GetInkBookType() == InkBookType::Cloud) entry.erase(kStandard);
@@ -268,7 +290,7 @@ bool TInkBookJson::SetInkAsMasterStandard(std::string_view name) {
   });
 }
 
-bool TInkBookJson::SetInkAsDependentStandard(std::string_view name, const InkStandard& standard) {
+ChangeOutcome TInkBookJson::SetInkAsDependentStandard(std::string_view name, const InkStandard& standard) {
   const std::string book = standard.master.GetBookName(), ink = standard.master.GetInkName();
   const Json parameters = standard.printingParameters;
   const Json data{{"masterStandardBookName", book},
@@ -283,7 +305,7 @@ bool TInkBookJson::SetInkAsDependentStandard(std::string_view name, const InkSta
   });
 }
 
-bool TInkBookJson::ClearInkStandardizationData(std::string_view name) {
+ChangeOutcome TInkBookJson::ClearInkStandardizationData(std::string_view name) {
   return ChangeInk(name, kClearInkStandardizationData, Json::object(),
                    [](Json& entry) { entry.erase(kStandard); });
 }

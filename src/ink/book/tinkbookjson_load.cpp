@@ -10,6 +10,7 @@
 #include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
+#include "platform/text/messages.h"
 
 // Reading the documents of a book, and following their files.
 
@@ -44,24 +45,62 @@ bool TInkBookJson::LoadInks() {
   if (inks_) return true;
   const InkBookFiles files = GetFiles();
   std::shared_ptr<Json> inkDocument, tintDocument;
+  std::set<InkBookFiles::Document> damaged;
   do {
     if (!RefreshFromDisk() || !lastSeen_.inks || GetVersionNumber() > kNewestVersion) return false;
     // Whoever asks for many inks of a damaged book doesn't wait for each.
     if (Clock::now() < nextTry_) return false;
-    inkDocument = files.Read(inks);
-    tintDocument = files.Read(tints);
+    damaged.clear();
+    const auto read = [&](InkBookFiles::Document document, const char* key) {
+      auto content = files.Read(document);
+      if (content && HasEntries(*content, key)) return content;
+      if (!IsExistingNonDirectory(files.GetPath(document))) return std::shared_ptr<Json>();
+      damaged.insert(document);
+      content = files.Read(document, JsonFileKind::Backup);
+      return content && HasEntries(*content, key) ? content : nullptr;
+    };
+    inkDocument = read(inks, kInks);
+    tintDocument = read(tints, kTints);
     // Somebody may have saved the book between the two.
   } while (!lock_ && GetFileStates() != lastSeen_);
-  if (tintDocument && !HasEntries(*tintDocument, kTints)) tintDocument.reset();
+  damaged_ = std::move(damaged);
+  const bool isServed = inkDocument && tintDocument;
+  for (const InkBookFiles::Document document : damaged_)
+    error_mess_fl(TellDamage(document) +
+                  (isServed ? " Its backup serves, which may lack the last change." : ""));
   if (inkDocument && InstallInks(std::move(*inkDocument), std::move(tintDocument))) return true;
   nextTry_ = Clock::now() + std::chrono::seconds(1);
   return false;
+}
+
+std::string TInkBookJson::TellDamage(InkBookFiles::Document document) const {
+  const bool isEnciphered = GetEncryptionType() != TQor::EncryptionType::None;
+  return "The file " + Ostrel::ToUTF8String(GetFiles().GetPath(document)) + " of the ink book \"" +
+         GetBookName() + "\" cannot be read: it is damaged" +
+         (isEnciphered ? ", or was stored with other keys." : ".");
+}
+
+ChangeOutcome TInkBookJson::RefuseDamaged() const {
+  if (GetVersionNumber() > kNewestVersion) return Refuse("was made by a newer program");
+  return ChangeOutcome::Refused(TellDamage(damaged_.empty() ? inks : *damaged_.begin()));
 }
 
 bool TInkBookJson::LoadWhole() {
   // Somebody may have repaired them.
   if (!tints_) RefreshFromDisk();
   return LoadInks() && tints_;
+}
+
+std::shared_ptr<TInkBookJson::Json> TInkBookJson::TellPrintedColours() const {
+  std::shared_ptr<Json> told = inks_;
+  for (const auto& [key, entry] : FindConstJsonRefInJson(*inks_, kInks).items()) {
+    const InkHandle ink = entry.contains(TQor::InkBook::kPrintedColour) ? nullptr : table_.GetInk(key);
+    Json printed = ink ? TQor::InkBook::PrintedColourToJson(*ink) : Json();
+    if (printed.is_null()) continue;
+    if (told == inks_) told = std::make_shared<Json>(*inks_);
+    (*told)[kInks][key][TQor::InkBook::kPrintedColour] = std::move(printed);
+  }
+  return told;
 }
 
 InkHandle TInkBookJson::MakeInk(const Json& entry) const {
@@ -121,6 +160,7 @@ void TInkBookJson::Forget() {
   inks_.reset();
   tints_.reset();
   conversionTables_.reset();
+  damaged_.clear();
   nextTry_ = {};
 }
 
@@ -144,34 +184,40 @@ bool TInkBookJson::IsLockedFromOutside() const {
   return isStored_ && !lock_ && heldLock_.expired() && GetFiles().IsLocked();
 }
 
-bool TInkBookJson::PrepareForEdit() {
-  if (IsWriteProtected()) return false;
+ChangeOutcome TInkBookJson::PrepareForEdit() {
+  if (ChangeOutcome isOpen = RefuseProtected(); !isOpen) return isOpen;
   Edit edit(*this);
-  if (!edit || IsWriteProtected()) return false;  // somebody else may have protected it meanwhile
+  if (!edit) return edit.GetLock();
+  // Somebody else may have protected it meanwhile.
+  if (ChangeOutcome isOpen = RefuseProtected(); !isOpen) return isOpen;
   edit.Done();
-  return true;
+  return {};
 }
 
-bool TInkBookJson::Lock(std::chrono::milliseconds patience) {
-  if (lock_) return true;
+ChangeOutcome TInkBookJson::RefuseLocked() const {
+  return Refuse("cannot be changed now. " + GetFiles().WhyNotLocked());
+}
+
+ChangeOutcome TInkBookJson::Lock(std::chrono::milliseconds patience) {
+  if (lock_) return {};
   const auto factory = factory_.lock();
-  if (!factory) return false;
-  if (!isStored_) return true;  // nobody else knows the book
+  if (!factory) return Refuse("is closed");
+  if (!isStored_) return {};  // nobody else knows the book
   lock_ = heldLock_.lock();
-  if (lock_) return true;
+  if (lock_) return {};
   const auto lock = GetFiles().Lock(patience);
-  if (!lock) return false;
+  if (!lock) return RefuseLocked();
   // What others wrote before is read only now that they can't write any more. The description is read in any
   // case: it may have been read before while somebody had stored the inks, but not yet the page for them.
   auto document = factory->ReadBookDocument(GetBookName(), area_);
   if (document) SetBookDocument(std::move(*document));
-  if (GetFileStates() != lastSeen_) return false;
+  if (GetFileStates() != lastSeen_) return Refuse("has been removed, or has other files by now");
   lock_ = lock;
-  return true;
+  return {};
 }
 
 TInkBookJson::Edit::Edit(TInkBookJson& book, std::chrono::milliseconds patience)
-    : book_(book), wasLocked_(book.lock_ != nullptr), isLocked_(book.Lock(patience)) {}
+    : book_(book), wasLocked_(book.lock_ != nullptr), lock_(book.Lock(patience)) {}
 
 void TInkBookJson::Edit::Done() {
   isDone_ = true;

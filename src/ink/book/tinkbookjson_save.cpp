@@ -11,18 +11,20 @@ using JsonHelpers::FindConstJsonRefInJson;
 using TQor::InkBookType;
 using enum InkBookFiles::Document;
 
-bool TInkBookJson::LockToStore(const TInkBookJsonFactory& factory) {
+ChangeOutcome TInkBookJson::LockToStore(const TInkBookJsonFactory& factory) {
   if (isStored_) return Lock();
-  if (lock_) return true;  // that of the book in whose place it comes
+  if (lock_) return {};  // that of the book in whose place it comes
   lock_ = GetFiles().Lock();
+  if (!lock_) return RefuseLocked();
   // Another program may have stored a book of that name meanwhile.
-  if (lock_ && factory.ReadBookDocument(GetBookName(), area_)) Unlock();
-  return lock_ != nullptr;
+  if (!factory.ReadBookDocument(GetBookName(), area_)) return {};
+  Unlock();
+  return Refuse("has been stored by another program meanwhile");
 }
 
 InkBookFiles::Documents TInkBookJson::GetChangedDocuments() {
   InkBookFiles::Documents documents;
-  if (changed_.inks) documents[inks] = inks_;
+  if (changed_.inks) documents[inks] = inks_ = TellPrintedColours();
   if (changed_.tints) documents[tints] = tints_;
   if (changed_.conversionTables) {
     const auto& tables = GetConversionTables();
@@ -44,37 +46,44 @@ InkBookFiles::Documents TInkBookJson::GetChangedDocuments() {
 
 // Others look at the files of a book when the registry has changed, so that comes last. A program that is
 // killed before it can leave inks on a new page that the registry doesn't tell of: they have no place then.
-bool TInkBookJson::TellOthers(TInkBookJsonFactory& factory) const {
-  if (!changed_.inks && !TouchFile(GetFiles().GetPath(inks))) return false;
-  if (newCloudMetaData_ && !GetCloudState().SetRecord(*newCloudMetaData_)) return false;
+ChangeOutcome TInkBookJson::TellOthers(TInkBookJsonFactory& factory) const {
+  const bool isDone = (changed_.inks || TouchFile(GetFiles().GetPath(inks))) &&
+                      (!newCloudMetaData_ || GetCloudState().SetRecord(*newCloudMetaData_));
+  if (!isDone) return RefuseUnwritten();
   if (changed_.book) return factory.WriteBookDocument(*book_, area_);
   factory.TouchRegistry(area_);
-  return true;
+  return {};
 }
 
-bool TInkBookJson::Flush() {
+ChangeOutcome TInkBookJson::RefuseUnwritten() const {
+  return Refuse("could not be saved in the folder " +
+                Ostrel::ToUTF8String(GetFiles().GetPath(inks).parent_path()));
+}
+
+ChangeOutcome TInkBookJson::Flush() {
   const auto factory = factory_.lock();
-  if (!factory) return false;
+  if (!factory) return Refuse("is closed");
   if (!changed_.book && !changed_.inks && !changed_.conversionTables && events_.empty()) {
     Unlock();
-    return true;
+    return {};
   }
 
-  if (!LockToStore(*factory)) return false;
+  if (ChangeOutcome locked = LockToStore(*factory); !locked) return locked;
   const InkBookFiles files = GetFiles();
   const InkBookFiles::Documents documents = GetChangedDocuments();
   const CloudMetaData record = GetCloudState().GetRecord();
-  if (!files.Write(documents)) return false;
-  if (!TellOthers(*factory)) {
+  if (!files.Write(documents, damaged_)) return RefuseUnwritten();
+  if (ChangeOutcome told = TellOthers(*factory); !told) {
     files.TakeBack(documents);
     if (newCloudMetaData_) GetCloudState().SetRecord(record);
-    return false;
+    return told;
   }
+  damaged_.clear();
   lastSeen_ = GetFileStates();
   isStored_ = true;
   changed_ = {};
   events_.clear();
   newCloudMetaData_.reset();
   Unlock();
-  return true;
+  return {};
 }

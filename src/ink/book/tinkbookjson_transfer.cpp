@@ -15,6 +15,7 @@
 #include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
+#include "platform/text/messages.h"
 #include "platform/text/numbers.h"
 
 // Whole books under another name, in streams and archives.
@@ -93,7 +94,8 @@ bool TInkBookJson::ToBinaryStream(std::ostream& out, const std::function<void(in
   if (!LoadWhole()) return false;
   auto book = std::make_shared<Json>(*book_);
   if (GetInkBookType() == InkBookType::Cloud) EndSharing(*book);
-  const BookDocuments documents{std::move(book), Select(inks_, kInks, inks), Select(tints_, kTints, inks),
+  const BookDocuments documents{std::move(book), Select(TellPrintedColours(), kInks, inks),
+                                Select(tints_, kTints, inks),
                                 std::make_shared<Json>(GetConversionTables().ToJson())};
   out << OpenBracket;
   for (const auto& part : kParts) {
@@ -106,14 +108,20 @@ bool TInkBookJson::ToBinaryStream(std::ostream& out, const std::function<void(in
   return out.good();
 }
 
-std::unique_ptr<BookDocuments> TInkBookJson::CopyAsLocalBook(const std::vector<std::string>& inks) {
+ChangeOutcome TInkBookJson::CheckCopying() {
   const InkBookType type = GetInkBookType();
-  const bool isShared = type == InkBookType::Cloud;
-  if (type == InkBookType::UsedToBeCloud || (isShared && IsWriteProtected()) || !LoadWhole()) return nullptr;
+  if (type == InkBookType::UsedToBeCloud || (type == InkBookType::Cloud && IsWriteProtected()))
+    return Refuse("is or was shared by others, and must not be copied");
+  return LoadWhole() ? ChangeOutcome() : RefuseDamaged();
+}
+
+std::unique_ptr<BookDocuments> TInkBookJson::CopyAsLocalBook(const std::vector<std::string>& inks) {
+  const bool isShared = GetInkBookType() == InkBookType::Cloud;
+  if (!CheckCopying()) return nullptr;
   const auto copy = [](Json document) { return std::make_shared<Json>(std::move(document)); };
-  auto documents = std::make_unique<BookDocuments>(copy(*book_), copy(*Select(inks_, kInks, inks)),
-                                                   copy(*Select(tints_, kTints, inks)),
-                                                   copy(GetConversionTables().ToJson()));
+  auto documents = std::make_unique<BookDocuments>(
+      copy(*book_), copy(*Select(TellPrintedColours(), kInks, inks)), copy(*Select(tints_, kTints, inks)),
+      copy(GetConversionTables().ToJson()));
   if (isShared) {
     (*documents->book)["origin"] = static_cast<unsigned>(InkBookType::Local);
     (*documents->book)["writeProtected"] = false;
@@ -121,17 +129,19 @@ std::unique_ptr<BookDocuments> TInkBookJson::CopyAsLocalBook(const std::vector<s
   return documents;
 }
 
-bool TInkBookJson::SaveAs(std::string_view name, std::string_view guiName) {
+ChangeOutcome TInkBookJson::SaveAs(std::string_view name, std::string_view guiName) {
   const auto factory = factory_.lock();
+  if (!factory) return Refuse("is closed");
+  if (ChangeOutcome copied = CheckCopying(); !copied) return copied;
   const auto copy = CopyAsLocalBook();
-  if (!factory || !copy) return false;
   const auto hasAbbreviation = [](const Json& entry) {
     return !TQor::JsonGetOptionalString(entry, "abbr", {}).empty();
   };
   (*copy->book)["abbreviations"] = std::ranges::any_of((*copy->inks)[kInks], hasAbbreviation);
   (*copy->book)["writeProtected"] = false;
   const auto book = factory->MakeBookOf(*copy, name, guiName.empty() ? name : guiName);
-  return book && factory->Store(book, Existing::replace);
+  return book ? factory->Store(book, Existing::replace)
+              : Refuse("cannot be copied: no ink book can have the name \"" + std::string(name) + "\"");
 }
 
 std::optional<PackedBook> TInkBookJson::Pack(const std::vector<std::string>& inks) {
@@ -146,8 +156,11 @@ std::optional<PackedBook> TInkBookJson::Pack(const std::vector<std::string>& ink
 }
 
 bool TInkBookJson::ExportToArchive(FilePacker& packer, std::string& error) {
-  const auto packed = Pack();
-  return packed && WritePackedBook(packer, *packed, error);
+  if (const ChangeOutcome copied = CheckCopying(); !copied) {
+    error = copied.WhyNot();
+    return false;
+  }
+  return WritePackedBook(packer, *Pack(), error);
 }
 
 bool WritePackedBook(FilePacker& packer, const PackedBook& book, std::string& error) {
@@ -212,22 +225,25 @@ std::shared_ptr<TInkBookJson> TInkBookJsonFactory::Unpack(const PackedBook& pack
   return MakeBookOf(documents, name, guiName);
 }
 
-bool TInkBookJsonFactory::Store(const std::shared_ptr<TInkBookJson>& book, Existing existing) {
+ChangeOutcome TInkBookJsonFactory::Store(const std::shared_ptr<TInkBookJson>& book, Existing existing) {
   const std::string name = book->GetBookName();
-  if (existing == Existing::keep && !WhyTaken(name).empty()) return false;
+  if (existing == Existing::keep)
+    if (const std::string reason = WhyTaken(name); !reason.empty()) return ChangeOutcome::Refused(reason);
   const auto former = FindBook(name);
   // Of two books of one name people see one. An older book stays the one that they see.
   const bool hidesOther = !(former && registryLoaded_) && GetLibrary()->GetInkDatabase()->HasOlderBook(name);
-  if (hidesOther || (former && former->IsInReadArea()) || HidesStandardInks(*book)) return false;
+  if (hidesOther || (former && former->IsInReadArea()))
+    return book->Refuse("would hide one that the library has under its name");
+  if (HidesStandardInks(*book)) return book->Refuse("lacks inks that presses look for under its name");
   if (existing == Existing::replace) {
     book->lock_ = former && former->lock_ ? former->lock_ : book->GetFiles().Lock();
-    if (!book->lock_) return false;
+    if (!book->lock_) return book->RefuseLocked();
   }
   if (former) KeepInksOfPresses(*former, *book);
-  if (!book->Flush()) return false;
+  if (ChangeOutcome stored = book->Flush(); !stored) return stored;
   if (former) former->Detach();
   List(book);
-  return true;
+  return {};
 }
 
 std::shared_ptr<TInkBookJson> TInkBookJsonFactory::ReadFromArchive(FilePacker& packer, std::string_view name,
@@ -242,8 +258,8 @@ std::shared_ptr<TInkBookJson> TInkBookJsonFactory::ReadFromArchive(FilePacker& p
   const auto book = Unpack(*packed, name, {});
   if (!book) return fail("The ink book in the archive cannot be read");
   if (const std::string reason = WhyTaken(book->GetBookName()); !reason.empty()) return fail(reason);
-  if (HidesStandardInks(*book)) return fail("The ink book lacks inks that presses look for under its name");
-  return Store(book, Existing::keep) ? book : fail("The ink book in the archive cannot be stored");
+  const ChangeOutcome stored = Store(book, Existing::keep);
+  return stored ? book : fail(stored.WhyNot());
 }
 
 std::shared_ptr<TInkBookJson> TInkBookJsonFactory::MakeFromBinaryStream(
@@ -259,7 +275,9 @@ std::shared_ptr<TInkBookJson> TInkBookJsonFactory::ReadFromBinaryStream(
     std::string_view name, std::string_view guiName, std::istream& in, Existing existing,
     const std::function<void(int percent)>& progress) {
   const auto book = MakeFromBinaryStream(name, guiName, in, progress);
-  if (!book || !Store(book, existing)) return nullptr;
+  const ChangeOutcome stored = book ? Store(book, existing) : ChangeOutcome();
+  if (!stored) error_mess_fl(stored.WhyNot());
+  if (!book || !stored) return nullptr;
   if (progress) progress(100);
   return book;
 }

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "cloud/cloud_state.h"
+#include "ink/book/lost_books.h"
 #include "ink/database/looseinks.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/json_files.h"
@@ -39,22 +40,28 @@ std::shared_ptr<Json> ReadRegistryFile(const fs::path& file) {
 }
 
 struct Registry {
-  std::shared_ptr<Json> content;  // of a damaged one that of its backup; null without
-  bool isDamaged = false;
+  // Of a damaged one that of its backup, and every book whose files are there. Null without a registry.
+  std::shared_ptr<Json> content;
+  bool isDamaged = false, hasBackup = false;
 };
 
 Registry ReadRegistry(const TLibrary& library, int area) {
   const fs::path file = RegistryFile(library, area);
   auto content = ReadRegistryFile(file);
   if (content || !IsExistingNonDirectory(file)) return {std::move(content)};
-  return {ReadRegistryFile(RegistryFile(library, area, JsonFileKind::Backup)), true};
+  content = ReadRegistryFile(RegistryFile(library, area, JsonFileKind::Backup));
+  const bool hasBackup = content != nullptr;
+  if (!content) content = std::make_shared<Json>();
+  FindLostBooks(library, area, (*content)[kBooks]);
+  return {std::move(content), true, hasBackup};
 }
 
 void TellDamage(const TLibrary& library, int area, const Registry& registry) {
   if (registry.isDamaged)
     error_mess_fl("The list of ink books " + Ostrel::ToUTF8String(RegistryFile(library, area)) +
-                  (registry.content ? " is damaged. Its backup serves, which may lack the last change."
-                                    : " is damaged and has no backup. It is not written over."));
+                  (registry.hasBackup ? " is damaged. Its backup serves, which may lack the last change."
+                                      : " is damaged and has no backup. It is not written over.") +
+                  " Books are found by their files.");
 }
 
 // Whether the name of a book can be that of its files, too, and of its parts in an archive.
@@ -136,8 +143,14 @@ std::shared_ptr<TInkBookJson> TInkBookJsonFactory::CreateBook(std::string_view n
                                                               std::string_view measurementCondition) {
   constexpr std::array kTypes{InkBookType::PositionFile, InkBookType::Local, InkBookType::ColourLibrary,
                               InkBookType::UsedToBeCloud};
-  if (std::ranges::count(kTypes, type) == 0 || FindBook(name)) return nullptr;
-  if (std::min({dimensions.pages, dimensions.columns, dimensions.rows}) < 1) return nullptr;
+  const auto refuse = [name](std::string_view why) {
+    error_mess_fl("There can be no new ink book \"" + std::string(name) + "\": " + std::string(why));
+    return nullptr;
+  };
+  if (std::ranges::count(kTypes, type) == 0) return refuse("books of that type come from elsewhere.");
+  if (FindBook(name)) return refuse("the library has one.");
+  if (std::min({dimensions.pages, dimensions.columns, dimensions.rows}) < 1)
+    return refuse("it needs a page, a column and a row at least.");
   if (type == InkBookType::PositionFile) type = InkBookType::Local;
   const bool wasShared = type == InkBookType::UsedToBeCloud;
   const Json document{{"bookName", name},
@@ -148,7 +161,8 @@ std::shared_ptr<TInkBookJson> TInkBookJsonFactory::CreateBook(std::string_view n
                       {"writeProtected", wasShared},
                       {"origin", static_cast<unsigned>(type)}};
   const auto book = MakeBook(document, kWritable, TInkBookJson::Origin::created);
-  if (book) List(book);
+  if (!book) return refuse("the name cannot be that of its files.");
+  List(book);
   return book;
 }
 
@@ -160,25 +174,28 @@ void TInkBookJsonFactory::CloseBook(std::string_view name) {
   if (const auto stored = ReadBookDocument(name, book->GetArea())) ListStored(*stored, book->GetArea());
 }
 
-bool TInkBookJsonFactory::RemoveBook(std::string_view name) {
+ChangeOutcome TInkBookJsonFactory::RemoveBook(std::string_view name) {
   const auto book = FindBook(name);
-  if (!book || book->IsInReadArea()) return false;
+  if (!book) return ChangeOutcome::Refused("There is no ink book \"" + std::string(name) + "\".");
+  if (book->IsInReadArea()) return book->Refuse("came with the library, and cannot be removed");
   const std::string bookName = book->GetBookName();
   const InkBookFiles files = book->GetFiles();
   const bool isStored = book->IsStored();
   // Whoever changes it would store it again. A damaged book can be removed, too.
   const auto lock = !isStored ? nullptr : book->lock_ ? book->lock_ : files.Lock();
-  if (isStored && !lock) return false;
+  if (isStored && !lock) return book->RefuseLocked();
   const auto removeEntry = [&](Json& books) {
     const auto entry = FindEntry(books, bookName);
     if (entry != books.end()) books.erase(entry);
   };
-  if (isStored && !ChangeRegistry(kWritable, removeEntry)) return false;
+  if (isStored)
+    if (ChangeOutcome removed = ChangeRegistry(kWritable, removeEntry); !removed) return removed;
   book->Detach();
   Unlist(bookName);
-  if (!isStored) return true;
+  if (!isStored) return {};
   book->GetCloudState().SetRecord(nullptr);
-  return files.RemoveAll();
+  return files.RemoveAll() ? ChangeOutcome()
+                           : book->Refuse("is removed, but some of its files are still there");
 }
 
 std::optional<Json> TInkBookJsonFactory::ReadBookDocument(std::string_view name, int area) const {
@@ -189,7 +206,7 @@ std::optional<Json> TInkBookJsonFactory::ReadBookDocument(std::string_view name,
   return entry == books.end() ? std::nullopt : std::optional(std::move(*entry));
 }
 
-bool TInkBookJsonFactory::WriteBookDocument(const Json& bookDocument, int area) {
+ChangeOutcome TInkBookJsonFactory::WriteBookDocument(const Json& bookDocument, int area) {
   const std::string name = NameIn(bookDocument);
   const auto putEntry = [&](Json& books) {
     if (const auto entry = FindEntry(books, name); entry != books.end()) {
@@ -200,9 +217,9 @@ bool TInkBookJsonFactory::WriteBookDocument(const Json& bookDocument, int area) 
     while (!NameIn(books[key]).empty()) key += '_';  // another book stands there
     books[key] = bookDocument;
   };
-  if (!ChangeRegistry(area, putEntry)) return false;
-  if (!FindBook(name)) ListStored(bookDocument, area);
-  return true;
+  ChangeOutcome written = ChangeRegistry(area, putEntry);
+  if (written && !FindBook(name)) ListStored(bookDocument, area);
+  return written;
 }
 
 void TInkBookJsonFactory::ListIfStored(std::string_view name) {
@@ -298,11 +315,11 @@ void TInkBookJsonFactory::Unlist(std::string_view name) {
   GetLibrary()->RaiseChangeNumber();
 }
 
-bool TInkBookJsonFactory::ChangeRegistry(int area, const std::function<void(Json& books)>& change) {
+ChangeOutcome TInkBookJsonFactory::ChangeRegistry(int area, const std::function<void(Json& books)>& change) {
   return WithRegistryLocked([&] {
     const fs::path file = RegistryFile(*GetLibrary(), area);
-    auto [registry, isDamaged] = ReadRegistry(*GetLibrary(), area);
-    if (!registry && isDamaged) {
+    auto [registry, isDamaged, hasBackup] = ReadRegistry(*GetLibrary(), area);
+    if (isDamaged && !hasBackup) {
       TellDamage(*GetLibrary(), area, {nullptr, true});
       return false;
     }
@@ -316,12 +333,17 @@ bool TInkBookJsonFactory::ChangeRegistry(int area, const std::function<void(Json
   });
 }
 
-bool TInkBookJsonFactory::WithRegistryLocked(const std::function<bool()>& change) {
+ChangeOutcome TInkBookJsonFactory::WithRegistryLocked(const std::function<bool()>& change) {
   GetLibrary()->MakeProduct("idb", TLibrary::Areas::onlyWritable);
-  const auto lock = flock_get(RegistryFile(*GetLibrary(), kWritable, JsonFileKind::Lock), kPatience);
-  if (!lock) return false;
+  const fs::path file = RegistryFile(*GetLibrary(), kWritable, JsonFileKind::Lock);
+  const auto refuse = [&](const std::string& reason) {
+    return ChangeOutcome::Refused("The list of ink books in " + Ostrel::ToUTF8String(file.parent_path()) +
+                                  " cannot be changed. " + reason);
+  };
+  const auto lock = flock_get(file, kPatience);
+  if (!lock) return refuse(WhyNotLocked(file));
   const bool isUpToDate = GetRegistryStates() == registries_;
-  if (!change()) return false;
+  if (!change()) return refuse("It is damaged, or cannot be written.");
   if (isUpToDate) registries_ = GetRegistryStates();
-  return true;
+  return {};
 }

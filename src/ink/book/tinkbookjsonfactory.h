@@ -44,8 +44,8 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
                                          TInkBookJson::Origin origin);
   // Forgets what is not stored; a book that never was is gone.
   void CloseBook(std::string_view name);
-  // With its files. False for books of the read area.
-  bool RemoveBook(std::string_view name);
+  // With its files. Books of the read area stay.
+  ChangeOutcome RemoveBook(std::string_view name);
 
   // ---- books from elsewhere: tinkbookjson_transfer.cpp ----
   // A book that nobody lists, to read its inks or to store it. Empty names leave its own. Null when it is
@@ -56,9 +56,9 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   std::shared_ptr<TInkBookJson> MakeFromBinaryStream(std::string_view name, std::string_view guiName,
                                                      std::istream& in,
                                                      const std::function<void(int percent)>& progress = {});
-  // Lists it, too, in the place of one that has its name. False, with nothing changed, when it cannot be
+  // Lists it, too, in the place of one that has its name. Refused, with nothing changed, when it cannot be
   // stored, and for a name that would hide an older book or the inks of ink sets.
-  bool Store(const std::shared_ptr<TInkBookJson>& book, Existing existing);
+  ChangeOutcome Store(const std::shared_ptr<TInkBookJson>& book, Existing existing);
   // The same at once. Empty, with nothing changed, when that fails.
   std::shared_ptr<TInkBookJson> ReadFromArchive(FilePacker& packer, std::string_view name,
                                                 std::string& error);
@@ -73,7 +73,7 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   // ---- the registry on disk ----
   std::optional<nlohmann::json> ReadBookDocument(std::string_view name, int area) const;
   // Adds or replaces one entry, whatever others wrote meanwhile, and lists the book when it is new.
-  bool WriteBookDocument(const nlohmann::json& bookDocument, int area);
+  ChangeOutcome WriteBookDocument(const nlohmann::json& bookDocument, int area);
   // Lists a book that another program has stored, if there is one of that name.
   void ListIfStored(std::string_view name);
   void TouchRegistry(int area);  // tells others that a book changed
@@ -101,9 +101,9 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
 
   // Changes what the registry holds once its lock is taken. One that cannot be read is replaced by its backup
   // with the change, and never without one.
-  bool ChangeRegistry(int area, const std::function<void(nlohmann::json& books)>& change);
+  ChangeOutcome ChangeRegistry(int area, const std::function<void(nlohmann::json& books)>& change);
   // Own changes are none from outside, unless there was one before.
-  bool WithRegistryLocked(const std::function<bool()>& change);
+  ChangeOutcome WithRegistryLocked(const std::function<bool()>& change);
 
   std::unordered_map<std::string, std::shared_ptr<TInkBookJson>> books_;  // by lower-case name
   mutable std::mutex booksMutex_;  // for changes of the list, and whoever has no other lock

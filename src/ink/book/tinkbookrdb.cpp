@@ -16,7 +16,7 @@ using TQor::InkBookType;
 
 namespace {
 
-std::nullptr_t Refuse(std::string_view text, std::string_view book = {}) {
+std::nullptr_t Fail(std::string_view text, std::string_view book = {}) {
   error_mess_fl("TInkBookRdb::TInkBookRdb : " + std::string(text).append(book));
   return nullptr;
 }
@@ -39,13 +39,14 @@ std::shared_ptr<TInkBookRdb> TInkBookRdb::Create(std::shared_ptr<TLibrary> libra
   const auto [pages, columns, rows] = book.dimensions;
   const bool hasPlace = std::min({pages, columns, rows}) >= 1 && std::max({pages, columns, rows}) <= kMost;
   if (book.type < InkBookType::PositionFile || book.type > InkBookType::ColourLibrary)
-    return Refuse("Invalid ink book type specified.");
-  if (!hasPlace || !NamesFiles(book.name)) return Refuse("Unable to create new group ", book.name);
+    return Fail("Invalid ink book type specified.");
+  if (!hasPlace || !NamesFiles(book.name)) return Fail("Unable to create new group ", book.name);
 
   const std::shared_ptr<TInkBookRdb> created(new TInkBookRdb(std::move(library), book.name));
   created->GetLibrary()->MakeProduct("idb", TLibrary::Areas::onlyWritable);
   created->lock_ = flock_get(created->GetLockFile());
-  if (!created->lock_) return Refuse("Unable to create new group ", book.name);
+  if (!created->lock_)
+    return Fail("Unable to create new group " + book.name + ". ", WhyNotLocked(created->GetLockFile()));
   created->guiName_ = book.guiName;
   if (book.type == InkBookType::ColourLibrary) created->type_ = book.type;
   created->dimensions_ = book.dimensions;

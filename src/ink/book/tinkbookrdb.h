@@ -32,8 +32,8 @@ class TInkBookRdb final : public InkTableBook, public std::enable_shared_from_th
   static std::shared_ptr<TInkBookRdb> Create(std::shared_ptr<TLibrary> library, const Description& book);
   // Null, with a message, when it has no files or their lists of inks are damaged.
   static std::shared_ptr<TInkBookRdb> Open(std::shared_ptr<TLibrary> library, std::string_view name);
-  // Deletes its files. False when they cannot be changed now.
-  static bool Destroy(const std::shared_ptr<TLibrary>& library, std::string_view name);
+  // Deletes its files.
+  static ChangeOutcome Destroy(const std::shared_ptr<TLibrary>& library, std::string_view name);
   // Moves its files of the write area into a folder: then it is gone. False when they stay.
   bool MoveFiles(const fs::path& folder);
   ~TInkBookRdb() override;
@@ -61,26 +61,28 @@ class TInkBookRdb final : public InkTableBook, public std::enable_shared_from_th
   // ---- reading, and following the files: tinkbookrdb_load.cpp ----
   bool LoadInks() override;
   bool IsLockedFromOutside() const override;
+  ChangeOutcome RefuseLocked() const override;
   bool IsModifiedOnDisk() const override;
   // Takes over what others have written, unless it is being changed here.
   void ReloadFromDisk();
-  bool PrepareForEdit() override;
+  ChangeOutcome PrepareForEdit() override;
   bool IsBeingEdited() const { return lock_ != nullptr; }
   void Detach() override;
 
   // ---- changing it: tinkbookrdb_edit.cpp ----
-  bool SetWriteProtected(bool isProtected) override;  // at once, and only a stored book
-  bool AddPage() override;
+  ChangeOutcome SetWriteProtected(bool isProtected) override;  // at once, and only a stored book
+  ChangeOutcome AddPage() override;
   using TInkBook::AddInk;
-  bool AddInk(const TInk& ink, TBookPosition position, std::string_view name, AddInkOptions options) override;
-  bool ReplaceInk(std::string_view name, const TInk& ink) override;
-  bool RenameInk(std::string_view name, std::string_view newName) override;
-  bool MoveInk(TBookPosition from, TBookPosition to) override;
-  bool RemoveInk(std::string_view name) override;
+  ChangeOutcome AddInk(const TInk& ink, TBookPosition position, std::string_view name,
+                       AddInkOptions options) override;
+  ChangeOutcome ReplaceInk(std::string_view name, const TInk& ink) override;
+  ChangeOutcome RenameInk(std::string_view name, std::string_view newName) override;
+  ChangeOutcome MoveInk(TBookPosition from, TBookPosition to) override;
+  ChangeOutcome RemoveInk(std::string_view name) override;
 
   // ---- storing it: tinkbookrdb_save.cpp ----
-  bool Flush() override;
-  bool SaveAs(std::string_view name, std::string_view guiName) override;
+  ChangeOutcome Flush() override;
+  ChangeOutcome SaveAs(std::string_view name, std::string_view guiName) override;
 
  private:
   TInkBookRdb(std::shared_ptr<TLibrary> library, std::string_view name);
@@ -104,13 +106,13 @@ class TInkBookRdb final : public InkTableBook, public std::enable_shared_from_th
   // Null when the files no longer have an ink of that name and solid.
   std::shared_ptr<const TRealInk> LoadInkTints(const std::string& name, const Spectrum& solid);
   fs::path GetLockFile() const;
-  bool Lock();
+  ChangeOutcome Lock();
 
   // Makes a change once the files are locked. Unless it is made, the lock ends with it.
-  bool Change(const std::function<bool()>& change);
-  bool ChangeInks(const std::function<bool()>& change);
+  ChangeOutcome Change(const std::function<ChangeOutcome()>& change);
+  ChangeOutcome ChangeInks(const std::function<ChangeOutcome()>& change);
   // Whether an ink can have the name, in the place of the one that has the key.
-  bool CanTakeInk(const std::string& name, std::string_view formerKey) const;
+  ChangeOutcome CanTakeInk(const std::string& name, std::string_view formerKey) const;
   void PutInk(InkHandle ink, TBookPosition position);
   // With what presses print an ink, as somebody has given it by hand.
   GivenValues GetGivenValues(const std::string& key) const;
@@ -124,7 +126,7 @@ class TInkBookRdb final : public InkTableBook, public std::enable_shared_from_th
   bool MakeColourFolder();
   void RemoveColourFolder();
   std::optional<TIdbGroup> StoreColours() const;
-  bool BecomeCopy(const TInkBookRdb& other, const Description& description);
+  ChangeOutcome BecomeCopy(const TInkBookRdb& other, const Description& description);
 
   std::string name_, guiName_;
   std::string groupName_;  // after which the other files and the colour folder are named

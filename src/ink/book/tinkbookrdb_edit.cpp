@@ -5,7 +5,6 @@
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/files/locks.h"
-#include "platform/text/messages.h"
 #include "platform/text/topic_text.h"
 #include "platform/text/words.h"
 
@@ -16,11 +15,6 @@ using namespace TQor::InkBook;
 
 namespace {
 
-bool Refuse(std::string_view text, std::string_view name = {}) {
-  error_mess_fl("TInkBookRdb::" + std::string(text).append(name));
-  return false;
-}
-
 bool HaveSameSolid(const TInk& ink, const TInk& other) {
   const ColourHandle a = ink.GetInkOnWhite(), b = other.GetInkOnWhite();
   return a && b && a->GetProcess() == b->GetProcess() &&
@@ -29,32 +23,32 @@ bool HaveSameSolid(const TInk& ink, const TInk& other) {
 
 }  // namespace
 
-bool TInkBookRdb::Change(const std::function<bool()>& change) {
+ChangeOutcome TInkBookRdb::Change(const std::function<ChangeOutcome()>& change) {
   const bool wasLocked = lock_ != nullptr;
-  if (!Lock()) return false;
-  if (!change()) {
+  if (ChangeOutcome locked = Lock(); !locked) return locked;
+  ChangeOutcome made = change();
+  if (!made) {
     if (!wasLocked) lock_.reset();
-    return false;
+    return made;
   }
   isChanged_ = true;
   GetLibrary()->RaiseChangeNumber();
-  return true;
+  return made;
 }
 
-bool TInkBookRdb::ChangeInks(const std::function<bool()>& change) {
+ChangeOutcome TInkBookRdb::ChangeInks(const std::function<ChangeOutcome()>& change) {
   return Change([&] {
-    if (IsInReadArea() || IsWriteProtected() || IsSystemWriteProtected())
-      return Refuse("ChangeInks : Can not change inks of a write protected group ", groupName_);
-    return change();
+    return IsInReadArea() || IsWriteProtected() || IsSystemWriteProtected() ? Refuse("is write-protected")
+                                                                            : change();
   });
 }
 
 // ---- the book ----
 
-bool TInkBookRdb::SetWriteProtected(bool isProtected) {
+ChangeOutcome TInkBookRdb::SetWriteProtected(bool isProtected) {
   constexpr std::string_view kWriteProtected = "write protected";
   const bool wasLocked = lock_ != nullptr;
-  if (!Lock()) return false;
+  if (ChangeOutcome locked = Lock(); !locked) return locked;
   const fs::path file = TIdbGroup::GetPath(*GetLibrary(), groupName_, TIdbGroup::File::inks);
   const auto bytes = ReadFile(file);
   TopicText text = TopicText::Parse(bytes.value_or(""));
@@ -68,14 +62,15 @@ bool TInkBookRdb::SetWriteProtected(bool isProtected) {
     lastModified_.reset();
   }
   if (!wasLocked) lock_.reset();
-  return isDone || Refuse("SetWriteProtected : Can not set writeprotected on file for group ", groupName_);
+  return isDone ? ChangeOutcome()
+                : Refuse("could not be protected or opened in the file " + Ostrel::ToUTF8String(file));
 }
 
-bool TInkBookRdb::AddPage() {
+ChangeOutcome TInkBookRdb::AddPage() {
   return Change([this] {
     ++dimensions_.pages;
     table_.AddPage();
-    return true;
+    return ChangeOutcome();
   });
 }
 
@@ -104,84 +99,87 @@ GivenValues TInkBookRdb::TakeInk(const std::string& key) {
   return given;
 }
 
-bool TInkBookRdb::CanTakeInk(const std::string& name, std::string_view formerKey) const {
+ChangeOutcome TInkBookRdb::CanTakeInk(const std::string& name, std::string_view formerKey) const {
   if (name.empty() || name.size() > TInk::kLongestName || !CanHaveColours(groupName_, name))
-    return Refuse("CanTakeInk : No ink can have the name ", name);
+    return Refuse("has files in which no ink can be called \"" + name + "\"");
   const std::string_view holder = table_.FindKey(name);
   const auto neighbour = keysOfColours_.find(GetColourName(name));
   const bool isTaken = (!holder.empty() && holder != formerKey) ||
                        (neighbour != keysOfColours_.end() && neighbour->second != formerKey);
-  return !isTaken ||
-         Refuse("CanTakeInk : An ink with this name, or colours of this name, exists already: ", name);
+  return isTaken ? RefuseTakenName(name) : ChangeOutcome();
 }
 
-bool TInkBookRdb::AddInk(const TInk& ink, TBookPosition position, std::string_view name,
-                         AddInkOptions options) {
+ChangeOutcome TInkBookRdb::AddInk(const TInk& ink, TBookPosition position, std::string_view name,
+                                  AddInkOptions options) {
   return ChangeInks([&] {
     const std::string newName = normstr(name.empty() ? std::string_view(ink.GetName()) : name);
     const std::string key = ToLower(newName);
-    const std::string_view neighbour = table_.GetKeyAt(position);
-    if (position && (!IsValidPosition(position) || (!neighbour.empty() && neighbour != key))) return false;
-    if (!CanTakeInk(newName, options.replace ? std::string_view(key) : std::string_view())) return false;
+    if (ChangeOutcome fits = CheckPlace(position, key); !fits) return fits;
+    if (ChangeOutcome fits =
+            CanTakeInk(newName, options.replace ? std::string_view(key) : std::string_view());
+        !fits)
+      return fits;
 
     TInk::Description description = ink.GetDescription();
     description.name = newName;
     description.book = name_;
     description.printingTechnique = group_.printingTechnique;
     // The ink may be the very one that gives way.
-    InkHandle added = MakeStorable(ink, std::move(description));
-    if (!added) return Refuse("AddInk : Unable to take copy of ink ", newName);
+    InkHandle added = MakeStorable(GetLibrary(), ink, std::move(description));
+    if (!added) return Refuse("cannot take the ink \"" + newName + "\", whose colours cannot be told");
     // This may add a page. Nothing fails after it.
     if (!position) position = GetFreePosition({0, 0, 0}, WhenFull::addPage);
-    if (!position) return false;
+    if (!position) return Refuse("is full");
     const InkHandle former = table_.GetInk(key);
     GivenValues given = TakeInk(key);
     // They print the colour, whatever else is told of the ink.
     if (!former || !HaveSameSolid(*former, *added)) given.clear();
     changedInks_[key] = std::move(given);
     PutInk(std::move(added), position);
-    return true;
+    return ChangeOutcome();
   });
 }
 
-bool TInkBookRdb::ReplaceInk(std::string_view name, const TInk& ink) {
+ChangeOutcome TInkBookRdb::ReplaceInk(std::string_view name, const TInk& ink) {
   const TBookPosition position = GetPositionOfInk(name);
-  if (!position) return Refuse("ReplaceInk : This ink doesn't appear in the book: ", name);
+  if (!position) return RefuseUnknownInk(name);
   return AddInk(ink, position, GetInk(name)->GetName(), {.replace = true});
 }
 
-bool TInkBookRdb::RenameInk(std::string_view name, std::string_view newName) {
+ChangeOutcome TInkBookRdb::RenameInk(std::string_view name, std::string_view newName) {
   return ChangeInks([&] {
     const std::string key = ToLower(name), wanted = normstr(newName);
     const InkHandle ink = table_.GetInk(key);
-    if (!ink) return Refuse("RenameInk : Unable to modify colourname ", name);
-    if (wanted.empty()) return Refuse("RenameInk : Empty string is not a valid colourname");
+    if (!ink) return RefuseUnknownInk(name);
+    if (!table_.FindKey(wanted).empty()) return RefuseTakenName(wanted);
+    if (ChangeOutcome fits = CanTakeInk(wanted, key); !fits) return fits;
     // Its colours are stored under the new name.
-    if (!table_.FindKey(wanted).empty() || !CanTakeInk(wanted, key) || ink->LoadAllData() != 0)
-      return Refuse("RenameInk : Unable to modify colourname ", name);
+    if (ink->LoadAllData() != 0)
+      return Refuse("cannot rename the ink \"" + ink->GetName() + "\", whose colours are damaged");
     const TBookPosition position = table_.GetPosition(key);
     TInk::Description description = ink->GetDescription();
     description.name = wanted;
     changedInks_[ToLower(wanted)] = TakeInk(key);
     PutInk(ink->WithDescription(std::move(description)), position);
-    return true;
+    return ChangeOutcome();
   });
 }
 
-bool TInkBookRdb::MoveInk(TBookPosition from, TBookPosition to) {
+ChangeOutcome TInkBookRdb::MoveInk(TBookPosition from, TBookPosition to) {
   return Change([&] {
     const std::string key(table_.GetKeyAt(from));
-    if (key.empty() || !IsValidPosition(to) || !table_.GetKeyAt(to).empty()) return false;
+    if (key.empty()) return Refuse("has no ink at the place from which one was to move");
+    if (ChangeOutcome fits = CheckMove(to); !fits) return fits;
     table_.Put(key, table_.GetInk(key), to);
-    return true;
+    return ChangeOutcome();
   });
 }
 
-bool TInkBookRdb::RemoveInk(std::string_view name) {
+ChangeOutcome TInkBookRdb::RemoveInk(std::string_view name) {
   return ChangeInks([&] {
     const std::string key = ToLower(name);
-    if (!table_.GetInk(key)) return Refuse("RemoveInk : Can not delete position of ink ", name);
+    if (!table_.GetInk(key)) return RefuseUnknownInk(name);
     TakeInk(key);
-    return true;
+    return ChangeOutcome();
   });
 }

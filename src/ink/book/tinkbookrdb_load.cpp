@@ -156,7 +156,8 @@ InkHandle TInkBookRdb::MakeInk(const TIdbGroup& group, const TIdbGroup::Ink& sto
                                 .printingTechnique = group.printingTechnique};
   const ColourHandle colour = colours_ ? GetSolid(*colours_, stored) : nullptr;
   if (!stored.IsMeasured() || !cdb_color_is_spec(colour))
-    return std::make_shared<TInk>(GetLibrary(), std::move(description), colour);
+    return std::make_shared<TInk>(GetLibrary(), std::move(description), colour, nullptr,
+                                  GetPrinted(GetLibrary(), stored));
 
   Spectrum solid;
   std::ranges::copy(colour->GetStoredValues(), solid.begin());
@@ -240,21 +241,25 @@ fs::path TInkBookRdb::GetLockFile() const {
 
 bool TInkBookRdb::IsLockedFromOutside() const { return !lock_ && flock_held(GetLockFile()); }
 
-bool TInkBookRdb::Lock() {
-  if (lock_ || isDetached_) return lock_ != nullptr;
+ChangeOutcome TInkBookRdb::RefuseLocked() const {
+  return Refuse("cannot be changed now. " + WhyNotLocked(GetLockFile()));
+}
+
+ChangeOutcome TInkBookRdb::Lock() {
+  if (lock_) return {};
+  if (isDetached_) return Refuse("is closed");
   GetLibrary()->MakeProduct("idb", TLibrary::Areas::onlyWritable);
   const auto lock = flock_get(GetLockFile());
-  if (!lock) return Tell("TIdbGroup::SetLock : Can't get lock ", groupName_);
+  if (!lock) return RefuseLocked();
   // What others wrote before is read only now that they can't write any more.
   if (!isRead_ || !isWhole_ || IsModifiedOnDisk()) {
     auto content = Read(Depth::inks);
-    if (!content) return Tell("TInkBookRdb::Reload : Can not reload group ", name_);
+    if (!content) return Refuse("has damaged files, or none");
     Install(std::move(*content));
   }
-  if (!isWhole_)
-    return Tell("TInkBookRdb::Reload : Files are damaged or missing, nothing can be stored in group ", name_);
+  if (!isWhole_) return Refuse("has damaged files or lacks some, and nothing is stored over them");
   lock_ = lock;
-  return true;
+  return {};
 }
 
-bool TInkBookRdb::PrepareForEdit() { return Lock(); }
+ChangeOutcome TInkBookRdb::PrepareForEdit() { return Lock(); }

@@ -7,18 +7,12 @@
 #include "ink/presses_of_inks.h"
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
-#include "platform/text/messages.h"
 #include "platform/text/names.h"
 #include "platform/text/topic_text.h"
 
 using namespace TQor::InkBook;
 
 namespace {
-
-bool Refuse(std::string_view text, std::string_view name) {
-  error_mess_fl("TInkBookRdb::" + std::string(text).append(name));
-  return false;
-}
 
 // Of the group after which the files of the book are named. Nothing for a damaged file.
 std::optional<std::string> ReadGroupName(const fs::path& positions) {
@@ -45,12 +39,13 @@ std::vector<fs::path> ListFilesOf(const TLibrary& library, std::string_view grou
 
 // ---- saving ----
 
-bool TInkBookRdb::Flush() {
-  if (isDetached_) return false;
+ChangeOutcome TInkBookRdb::Flush() {
+  if (isDetached_) return Refuse("is closed");
   if (isChanged_) {
     const bool isLaidOutOnly = isStored_ && changedInks_.empty();
     if (!(isLaidOutOnly ? StorePositions() : StoreEverything()))
-      return Refuse("SaveAs : Flush failed for book ", name_);
+      return Refuse("could not be saved in the folder " +
+                    Ostrel::ToUTF8String(GetLibrary()->GetPath("idb", {}, {}, "w")));
     version_ = 0;  // which is not stored
     lastSeen_ = groupSeen_ =
         LookAgain({{GetPositionFile(*GetLibrary(), name_, type_), {}},
@@ -61,7 +56,7 @@ bool TInkBookRdb::Flush() {
     changedInks_.clear();
   }
   lock_.reset();
-  return true;
+  return {};
 }
 
 std::string TInkBookRdb::FormatPositions() const {
@@ -131,25 +126,27 @@ std::optional<TIdbGroup> TInkBookRdb::StoreColours() const {
 
 // ---- a copy under another name ----
 
-bool TInkBookRdb::SaveAs(std::string_view name, std::string_view guiName) {
+ChangeOutcome TInkBookRdb::SaveAs(std::string_view name, std::string_view guiName) {
   if (EqualsCi(name, name_)) {
     const auto rename = [&] {
       guiName_ = guiName;
-      return true;
+      return ChangeOutcome();
     };
-    return (guiName == guiName_ || Change(rename)) && Flush();
+    ChangeOutcome renamed = guiName == guiName_ ? ChangeOutcome() : Change(rename);
+    return renamed ? Flush() : renamed;
   }
-  if (!LoadInks()) return false;
+  if (!LoadInks()) return Refuse("has damaged files, or none");
   const Description description{std::string(name), std::string(guiName),     type_,
                                 dimensions_,       group_.printingTechnique, group_.measurementCondition};
   const auto copy =
       FindPositions(*GetLibrary(), name) ? Open(GetLibrary(), name) : Create(GetLibrary(), description);
-  if (!copy) return false;
+  if (!copy) return Refuse("cannot be copied to \"" + std::string(name) + "\"");
   if (copy->IsStored()) KeepInksOfPresses(*copy, *this);
-  return copy->ChangeInks([&] { return copy->BecomeCopy(*this, description); }) && copy->Flush();
+  ChangeOutcome copied = copy->ChangeInks([&] { return copy->BecomeCopy(*this, description); });
+  return copied ? copy->Flush() : copied;
 }
 
-bool TInkBookRdb::BecomeCopy(const TInkBookRdb& other, const Description& description) {
+ChangeOutcome TInkBookRdb::BecomeCopy(const TInkBookRdb& other, const Description& description) {
   for (const InkHandle& ink : table_.GetInks()) TakeInk(JsonHelpers::ToLower(ink->GetName()));
   guiName_ = description.guiName;
   dimensions_ = description.dimensions;
@@ -159,25 +156,24 @@ bool TInkBookRdb::BecomeCopy(const TInkBookRdb& other, const Description& descri
   for (const InkHandle& ink : other.table_.GetInks()) {
     TInk::Description own = ink->GetDescription();
     own.book = name_;
-    InkHandle copy = MakeStorable(*ink, std::move(own));
-    if (!copy) return false;
+    InkHandle copy = MakeStorable(GetLibrary(), *ink, std::move(own));
+    if (!copy) return Refuse("cannot take the ink \"" + ink->GetName() + "\", whose colours are damaged");
     const std::string key = JsonHelpers::ToLower(ink->GetName());
     changedInks_[key] = other.GetGivenValues(key);
     PutInk(std::move(copy), other.table_.GetPosition(key));
   }
-  return true;
+  return {};
 }
 
 // ---- removal ----
 
-bool TInkBookRdb::Destroy(const std::shared_ptr<TLibrary>& library, std::string_view name) {
+ChangeOutcome TInkBookRdb::Destroy(const std::shared_ptr<TLibrary>& library, std::string_view name) {
   const auto found = FindPositions(*library, name);
   const auto group = found ? ReadGroupName(found->file) : std::nullopt;
-  if (!group)
-    return Refuse("Destroy : Unable to find 'colourgroup' for topic General in the positions of ", name);
-  const TInkBookRdb book(library, *group);
+  const TInkBookRdb book(library, group.value_or(std::string(name)));
+  if (!group) return book.Refuse("has a damaged list of positions, or none");
   const auto lock = flock_get(book.GetLockFile());
-  if (!lock) return Refuse("Destroy : Somebody is changing the book ", name);
+  if (!lock) return book.RefuseLocked();
 
   // All at once where there is a colour folder, so that nobody meets a part of the book.
   std::vector<JointFiles::Change> removals;
@@ -187,7 +183,9 @@ bool TInkBookRdb::Destroy(const std::shared_ptr<TLibrary>& library, std::string_
   if (!colours || !cdb_update_group(*colours, removals))
     for (const auto& removal : removals) TLibrary::RemoveFile(removal.file);
   TLibrary::RemoveDirectoryTree(library->GetPath(folder, {}, {}, "w"));
-  return !FindPositions(*library, name);
+  return FindPositions(*library, name)
+             ? book.Refuse("could not be removed from " + Ostrel::ToUTF8String(found->file))
+             : ChangeOutcome();
 }
 
 bool TInkBookRdb::MoveFiles(const fs::path& folder) {

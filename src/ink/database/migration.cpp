@@ -6,6 +6,7 @@
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/older_books.h"
 #include "ink/database/tinkdatabase.h"
+#include "library/json_files.h"
 #include "library/tlibrary.h"
 #include "platform/text/names.h"
 
@@ -27,7 +28,7 @@ void CopyConversionTables(TInkBook& from, TInkBookJson& to) {
 
 }  // namespace
 
-std::shared_ptr<TInkBookJson> TInkDatabase::CopyAsJsonBook(TInkBookRdb& book) const {
+std::shared_ptr<TInkBookJson> TInkDatabase::CopyAsJsonBook(TInkBookRdb& book, std::string& reason) const {
   const auto [pages, columns, rows] = book.GetDimensions();
   nlohmann::json description{{"bookName", book.GetBookName()},
                              {"guiName", book.GetGuiName()},
@@ -39,13 +40,21 @@ std::shared_ptr<TInkBookJson> TInkDatabase::CopyAsJsonBook(TInkBookRdb& book) co
   if (book.GetPrintingTechnique() != TInk::Description().printingTechnique)
     description["printingTechnique"] = book.GetPrintingTechnique();
   const auto copy = GetJsonBookFactory()->MakeBook(description, 0, TInkBookJson::Origin::created);
-  if (!copy || !book.LoadInks()) return nullptr;
+  if (!copy || !book.LoadInks()) {
+    reason = copy ? "The files of the ink book \"" + book.GetBookName() + "\" are damaged."
+                  : "Its name cannot be that of a JSON book, which is in UTF-8.";
+    return nullptr;
+  }
   std::vector<InkHandle> inks = book.GetInks();
   // Those without a place come last, so that they take nobody else's.
   const auto positionOf = [&](const InkHandle& ink) { return book.GetPositionOfInk(ink->GetName()); };
   std::ranges::stable_partition(inks, [&](const InkHandle& ink) { return bool(positionOf(ink)); });
   for (const InkHandle& ink : inks)
-    if (!copy->AddInk(*ink, positionOf(ink), ink->GetName())) return nullptr;
+    if (const ChangeOutcome added = copy->AddInk(*ink, positionOf(ink), ink->GetName()); !added) {
+      reason = added.WhyNot();
+      if (!CanBeStored(ink->GetName())) reason += " Give the ink another name first.";
+      return nullptr;
+    }
   CopyConversionTables(book, *copy);
   if (book.IsWriteProtected() || book.IsSystemWriteProtected()) copy->SetWriteProtected(true);
   return copy;
@@ -67,7 +76,7 @@ bool TInkDatabase::MigrateBook(std::string_view name, std::string& error) {
     return fail(shown ? "its name is " + shown->GetBookName() : "it is unknown or damaged");
   }
   if (!isFree || book->IsLockedFromOutside()) return fail("somebody is changing it");
-  if (!book->PrepareForEdit()) return fail("its files are damaged");
+  if (const ChangeOutcome open = book->PrepareForEdit(); !open) return fail(open.WhyNot());
 
   // Older books hide JSON books of their names unless the read area has a registry. So until the old files
   // are gone either the old or the new book is there whole.
@@ -84,12 +93,16 @@ bool TInkDatabase::MigrateBook(std::string_view name, std::string& error) {
     return fail("another book has its name");
   TLibrary::RemoveDirectoryTree(begun);
   fs::create_directories(begun, failure);
-  const auto copy = failure ? nullptr : CopyAsJsonBook(*book);
-  const bool isStored = copy && copy->Flush();
+  std::string reason;
+  const auto copy = failure ? nullptr : CopyAsJsonBook(*book, reason);
+  const ChangeOutcome stored = copy ? copy->Flush() : ChangeOutcome();
+  const bool isStored = copy && stored;
+  if (failure) reason = "The folder " + Ostrel::ToUTF8String(begun) + " cannot be made.";
+  if (!stored) reason = stored.WhyNot();
   if (!isStored || !book->MoveFiles(begun)) {
     if (isStored) jsonBooks->RemoveBook(bookName);
     TLibrary::RemoveDirectoryTree(begun);
-    return fail(isStored ? "the old files cannot be moved" : "the new book cannot be stored");
+    return fail(isStored ? "the old files cannot be moved" : "the new book cannot be stored. " + reason);
   }
   TLibrary::RemoveDirectoryTree(backup);
   fs::rename(begun, backup, failure);

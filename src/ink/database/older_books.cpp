@@ -116,12 +116,13 @@ void OlderBooks::CloseBook(std::string_view name) {
   GetLibrary()->RaiseChangeNumber();
 }
 
-bool OlderBooks::RemoveBook(std::string_view name) {
+ChangeOutcome OlderBooks::RemoveBook(std::string_view name) {
   const auto book = FindBook(name);
-  if (book && book->IsInReadArea()) return false;
+  if (book && book->IsInReadArea())
+    return ChangeOutcome::Refused("The ink book \"" + std::string(name) + "\" came with the library.");
   const bool isStored = !book || book->IsStored();
   CloseBook(name);
-  return !isStored || TInkBookRdb::Destroy(GetLibrary(), name);
+  return isStored ? TInkBookRdb::Destroy(GetLibrary(), name) : ChangeOutcome();
 }
 
 bool OlderBooks::AnyBookIsChangedFromOutside() const {

@@ -30,7 +30,7 @@ class OlderBooks : public TQorObj {
   // Forgets what is not stored; a book that never was is gone.
   void CloseBook(std::string_view name);
   // With its files. False for books of the read area.
-  bool RemoveBook(std::string_view name);
+  ChangeOutcome RemoveBook(std::string_view name);
 
   bool AnyBookIsChangedFromOutside() const;
   void Synchronize();  // open books follow their files

@@ -76,6 +76,8 @@ class TInkDatabase : public TQorObj {
   bool BookIsLockedFromOutside(std::string_view book) const;                        // (false)
   std::int64_t GetLastChangeOfBook(std::string_view book) const;                    // seconds since 1970 (-1)
   bool GetBookReferences(std::string_view book, TQor::InkReferences& users) const;  // (false)
+  // The names of those with inks that are given by amounts of the press.
+  std::vector<std::string> GetBooksOfPress(std::string_view press) const;
   // Another program may hold the files of a book for seconds. Other threads go on meanwhile, so this comes
   // before the lock. False when it takes too long.
   bool WaitForFiles(std::string_view book) const;
@@ -116,7 +118,8 @@ class TInkDatabase : public TQorObj {
   // No position: the first free one, with a new page when needed.
   bool AddInk(std::string_view book, TBookPosition position, const TInk& ink, std::string_view name,
               Existing existing = Existing::keep);
-  // Presses made of the ink go on with its last colour.
+  // Presses made of the ink go on with its last colour. One that other presses look for stays, and keeps its
+  // name: the standard inks, and those that processes name as theirs.
   bool RemoveInk(std::string_view book, std::string_view ink);
   // Presses made of the ink follow it when the book is saved.
   bool RenameInk(std::string_view book, std::string_view ink, std::string_view newName);
@@ -192,8 +195,9 @@ class TInkDatabase : public TQorObj {
   std::shared_ptr<TInkBook> ImportBookFromStream(std::string_view name, std::string_view guiName,
                                                  std::istream& in, Existing existing,
                                                  const Progress& progress = {});
-  // As it travels: a JSON book itself, and a copy of an older one, which is not listed.
-  std::shared_ptr<TInkBookJson> GetJsonForm(std::string_view name) const;
+  // As it travels: a JSON book itself, and a copy of an older one, which is not listed. Null, with a message,
+  // for an unknown book and one that cannot be copied.
+  std::shared_ptr<TInkBookJson> GetJsonForm(std::string_view name, std::string* reason = nullptr) const;
   // With these inks alone. Nothing for a book that must not be copied.
   std::optional<PackedBook> PackInks(std::string_view book, const std::vector<std::string>& inks);
   // At the packer's current place.
@@ -217,11 +221,17 @@ class TInkDatabase : public TQorObj {
 
   // The same as `WaitForFiles` for an attempt to change it, which is made again when somebody was faster.
   bool TryWhenFree(std::string_view book, const std::function<bool()>& attempt) const;
-  // False, with a message, for an unknown book.
-  bool Change(std::string_view book, const std::function<bool(TInkBook&)>& change);
+  // A message tells why a change was refused.
+  static bool Tell(const ChangeOutcome& outcome);
+  bool Change(std::string_view book, const std::function<ChangeOutcome(TInkBook&)>& change) const;
+  // An ink as a change names it.
+  bool ChangeInk(std::string_view book, std::string_view ink,
+                 const std::function<ChangeOutcome(TInkBook&, const TInk&)>& change);
+  // Why an ink can neither go nor have another name; nothing is refused for any other.
+  ChangeOutcome CheckNeeds(const TQor::InkInfo& ink) const;
   // One of the texts that only JSON books keep of an ink.
   bool SetInkText(std::string_view book, std::string_view ink, std::string_view text,
-                  bool (TInkBookJson::*set)(std::string_view ink, std::string_view text));
+                  ChangeOutcome (TInkBookJson::*set)(std::string_view ink, std::string_view text));
 
   // ---- everything about books goes under the lock ----
   std::unique_ptr<OlderBooks> MakeOlderBooks() const;
@@ -229,8 +239,8 @@ class TInkDatabase : public TQorObj {
   std::shared_ptr<TInkBook> FindBook(std::string_view name) const;
   std::shared_ptr<TInkBook> FindBookByGuiName(std::string_view guiName) const;
   std::shared_ptr<TInkBookJson> FindJsonBook(std::string_view name) const;
-  // In memory only, and not listed. Null when its inks cannot be read.
-  std::shared_ptr<TInkBookJson> CopyAsJsonBook(TInkBookRdb& book) const;
+  // In memory only, and not listed. Null, with the reason, when an ink cannot be copied.
+  std::shared_ptr<TInkBookJson> CopyAsJsonBook(TInkBookRdb& book, std::string& reason) const;
   // Not by the name that people see.
   std::shared_ptr<TInkBook> FindBookItself(std::string_view name) const;
   std::vector<std::shared_ptr<TInkBook>> ListBooks(

@@ -15,11 +15,6 @@ using TQor::InkBookType;
 
 namespace {
 
-bool Refuse(std::string_view text, std::string_view book) {
-  error_mess_fl("TInkDatabase::" + std::string(text) + std::string(book));
-  return false;
-}
-
 bool IsLooseBook(std::string_view name) { return EqualsCi(name, TLooseInks::kBook); }
 
 }  // namespace
@@ -188,14 +183,19 @@ std::optional<std::string> TInkDatabase::ResolveBookName(std::string_view name) 
 std::shared_ptr<TInkBook> TInkDatabase::GetBook(std::string_view name, OpenBook purpose) const {
   if (IsLooseBook(name)) return nullptr;
   std::shared_ptr<TInkBook> book;
-  const auto find = [&] {
-    const auto lock = Lock();
-    book = FindBook(name);
-    return book && (purpose == OpenBook::toRead || book->PrepareForEdit());
-  };
-  if (purpose == OpenBook::toRead ? find() : TryWhenFree(name, find)) return book;
-  Refuse("GetBook : Can not load book ", name);
-  return nullptr;
+  if (purpose == OpenBook::toEdit) {
+    const auto prepare = [&](TInkBook& found) { return found.PrepareForEdit(); };
+    if (!Change(name, prepare)) return nullptr;
+  }
+  const auto lock = Lock();
+  book = FindBook(name);
+  if (!book) error_mess_fl("TInkDatabase::GetBook : Can not load book " + std::string(name));
+  return book;
+}
+
+bool TInkDatabase::Tell(const ChangeOutcome& outcome) {
+  if (!outcome) error_mess_fl(outcome.WhyNot());
+  return bool(outcome);
 }
 
 bool TInkDatabase::TryWhenFree(std::string_view name, const std::function<bool()>& attempt) const {
@@ -213,12 +213,20 @@ bool TInkDatabase::WaitForFiles(std::string_view name) const {
   return TryWhenFree(name, [] { return true; });
 }
 
-bool TInkDatabase::Change(std::string_view name, const std::function<bool(TInkBook&)>& change) {
-  return TryWhenFree(name, [&] {
+bool TInkDatabase::Change(std::string_view name,
+                          const std::function<ChangeOutcome(TInkBook&)>& change) const {
+  std::optional<ChangeOutcome> outcome;
+  const auto attempt = [&] {
     const auto lock = Lock();
     const auto book = GetBook(name);
-    return book && change(*book);
-  });
+    if (book) outcome = change(*book);
+    return book && *outcome;
+  };
+  if (TryWhenFree(name, attempt)) return true;
+  if (!outcome && BookIsLockedFromOutside(name))
+    outcome = Ask(name, ChangeOutcome(), [](TInkBook& book) { return book.RefuseLocked(); });
+  if (outcome) Tell(*outcome);
+  return false;
 }
 
 // ---- one book ----
@@ -258,6 +266,19 @@ std::int64_t TInkDatabase::GetLastChangeOfBook(std::string_view name) const {
   return Ask(name, std::int64_t{-1}, &TInkBook::GetLastModificationDate);
 }
 
+std::vector<std::string> TInkDatabase::GetBooksOfPress(std::string_view press) const {
+  const auto isOfPress = [press](const InkHandle& ink) {
+    const ColourHandle& given = ink->GetGivenColour();
+    return given && EqualsCi(given->GetProcess(), press);
+  };
+  std::vector<std::string> books;
+  if (!AreAmounts(press)) return books;
+  const auto lock = Lock();
+  for (const auto& book : ListBooks())
+    if (std::ranges::any_of(book->GetInks(), isOfPress)) books.push_back(book->GetBookName());
+  return books;
+}
+
 bool TInkDatabase::GetBookReferences(std::string_view name, TQor::InkReferences& users) const {
   users = {};
   // Processes are asked without the lock, since that may take long.
@@ -287,15 +308,16 @@ bool TInkDatabase::CreateBook(std::string_view name, TBookDimensions dimensions,
                   "\" already: remove it or choose another name.");
     return false;
   }
-  return create() || Refuse("CreateBook : Can not create book ", name);
+  return create() != nullptr;
 }
 
 bool TInkDatabase::SaveBook(std::string_view name) {
   const auto lock = Lock();
   const auto book = GetBook(name);
   if (book && IsTakenMeanwhile(book->GetBookName()))
-    return Refuse("SaveBook : Another program has stored a book ", name);
-  if (!book || !book->Flush()) return false;
+    return Tell(
+        ChangeOutcome::Refused("Another program has stored an ink book \"" + std::string(name) + "\"."));
+  if (!book || !Tell(book->Flush())) return false;
   TellPressesOfNewNames(book->GetBookName());
   return true;
 }
@@ -311,8 +333,11 @@ bool TInkDatabase::SaveBookAs(std::string_view name, std::string_view newName, s
   const auto isJson = [](const auto& any) { return std::dynamic_pointer_cast<TInkBookJson>(any) != nullptr; };
   const bool isFree =
       !IsTaken(newName) || (existing == Existing::replace && former && isJson(former) == isJson(book));
-  if (newName.empty() || newGuiName.empty() || !canBeStored || !isFree || !book->SaveAs(newName, newGuiName))
-    return Refuse("SaveBookAs : Can not save as book ", newName);
+  if (newName.empty() || newGuiName.empty())
+    return Tell(ChangeOutcome::Refused("The copy of an ink book needs a name, and one for people."));
+  if (!isFree) return Tell(ChangeOutcome::Refused(TInkBookJsonFactory::TellTaken(newName)));
+  if (!canBeStored) return Tell(former->RefuseLocked());
+  if (!Tell(book->SaveAs(newName, newGuiName))) return false;
   olderBooks_->Synchronize();
   return true;
 }
@@ -342,13 +367,14 @@ bool TInkDatabase::DestroyBook(std::string_view name, InUse inUse) {
                   "\".");
     return false;
   }
-  if (!WaitForFiles(name)) return false;
+  const bool isFree = WaitForFiles(name);
   const auto lock = Lock();
   const auto book = FindBookItself(name);
+  if (!isFree && book) return Tell(book->RefuseLocked());
   if (book) KeepInksOfPresses(*GetLibrary(), {book->GetBookName(), ""});
   renamedInks_.erase(std::string(name));
-  if (std::dynamic_pointer_cast<TInkBookJson>(book)) return GetJsonBookFactory()->RemoveBook(name);
-  return olderBooks_->Contains(name) && olderBooks_->RemoveBook(name);  // if only what is damaged
+  if (std::dynamic_pointer_cast<TInkBookJson>(book)) return Tell(GetJsonBookFactory()->RemoveBook(name));
+  return olderBooks_->Contains(name) && Tell(olderBooks_->RemoveBook(name));  // if only what is damaged
 }
 
 int TInkDatabase::RemoveBook(std::string_view name, InUse inUse) {

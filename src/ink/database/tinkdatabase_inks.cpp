@@ -4,6 +4,7 @@
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
 #include "inkset/standardinks.h"
+#include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "platform/text/names.h"
@@ -22,12 +23,6 @@ InkHandle FindInk(TInkBook& book, std::string_view name) {
   if (name.empty()) return nullptr;
   const InkHandle ink = book.GetInk(name);
   return ink ? ink : book.GetInk(MakeLegalInkName(name));
-}
-
-InkHandle FindInkToChange(TInkBook& book, std::string_view name) {
-  InkHandle ink = FindInk(book, name);
-  if (!ink) error_mess_fl("Can not find ink");
-  return ink;
 }
 
 InkHandle FindInkByGuiName(TInkBook& book, std::string_view guiName) {
@@ -81,27 +76,55 @@ bool TInkDatabase::AddInk(std::string_view book, TBookPosition position, const T
   });
 }
 
-bool TInkDatabase::RemoveInk(std::string_view book, std::string_view ink) {
+bool TInkDatabase::ChangeInk(std::string_view book, std::string_view ink,
+                             const std::function<ChangeOutcome(TInkBook&, const TInk&)>& change) {
   return Change(book, [&](TInkBook& found) {
-    const InkHandle known = FindInkToChange(found, ink);
-    return known && KeepInksOfPresses(*GetLibrary(), known->GetInkInfo()) &&
-           found.RemoveInk(known->GetName());
+    const InkHandle known = FindInk(found, ink);
+    return known ? change(found, *known)
+                 : ChangeOutcome::Refused("Can not find ink \"" + std::string(ink) + "\" in the book \"" +
+                                          found.GetBookName() + "\".");
+  });
+}
+
+// Presses that are made of inks follow them. Others find theirs by name whenever a job begins.
+ChangeOutcome TInkDatabase::CheckNeeds(const InkInfo& ink) const {
+  const auto refuse = [&](const std::string& why) {
+    return ChangeOutcome::Refused("The ink \"" + ink.GetInkName() + "\" of the book \"" + ink.GetBookName() +
+                                  "\" must stay, under this name: " + why);
+  };
+  if (FindStandardInk(ink) != InkSetInk::None) return refuse("presses and sets of inks look for it there.");
+  const auto processes = GetLibrary()->GetProcFac();
+  if (!processes) return {};
+  for (const std::string& name : processes->GetProcFromInk(ink.GetBookName(), ink.GetInkName()))
+    if (const auto press = processes->FindProc(name);
+        press && press->IsDatabaseProc() && !press->IsInkDefined())
+      return refuse("the process \"" + name + "\" prints with it.");
+  return {};
+}
+
+bool TInkDatabase::RemoveInk(std::string_view book, std::string_view ink) {
+  return ChangeInk(book, ink, [&](TInkBook& found, const TInk& known) {
+    if (ChangeOutcome isFree = CheckNeeds(known.GetInkInfo()); !isFree) return isFree;
+    if (!KeepInksOfPresses(*GetLibrary(), known.GetInkInfo()))
+      return ChangeOutcome::Refused("A press needs the ink \"" + known.GetName() +
+                                    "\", and cannot be saved.");
+    return found.RemoveInk(known.GetName());
   });
 }
 
 bool TInkDatabase::RenameInk(std::string_view book, std::string_view ink, std::string_view newName) {
-  return Change(book, [&](TInkBook& found) {
-    const InkHandle known = FindInkToChange(found, ink);
-    if (!known || !found.RenameInk(known->GetName(), newName)) return false;
+  return ChangeInk(book, ink, [&](TInkBook& found, const TInk& known) {
+    if (ChangeOutcome isFree = CheckNeeds(known.GetInkInfo()); !isFree) return isFree;
+    if (ChangeOutcome renamed = found.RenameInk(known.GetName(), newName); !renamed) return renamed;
     const InkHandle renamed = FindInk(found, newName);
     NewInkNames& names = renamedInks_[found.GetBookName()];
-    const auto earlier = std::ranges::find_if(
-        names, [&](const auto& name) { return EqualsCi(name.second, known->GetName()); });
+    const auto earlier =
+        std::ranges::find_if(names, [&](const auto& name) { return EqualsCi(name.second, known.GetName()); });
     if (earlier != names.end())
       earlier->second = renamed->GetName();
     else
-      names.try_emplace(known->GetName(), renamed->GetName());
-    return true;
+      names.try_emplace(known.GetName(), renamed->GetName());
+    return ChangeOutcome();
   });
 }
 
@@ -111,20 +134,18 @@ void TInkDatabase::TellPressesOfNewNames(const std::string& book) {
 }
 
 bool TInkDatabase::MoveInk(std::string_view book, std::string_view ink, TBookPosition to) {
-  return Change(book, [&](TInkBook& found) {
-    const InkHandle known = FindInkToChange(found, ink);
-    return known && found.MoveInk(found.GetPositionOfInk(known->GetName()), to);
+  return ChangeInk(book, ink, [&](TInkBook& found, const TInk& known) {
+    return found.MoveInk(found.GetPositionOfInk(known.GetName()), to);
   });
 }
 
 bool TInkDatabase::SetInkText(std::string_view book, std::string_view ink, std::string_view text,
-                              bool (TInkBookJson::*set)(std::string_view, std::string_view)) {
-  return Change(book, [&](TInkBook& found) {
-    const InkHandle known = FindInkToChange(found, ink);
+                              ChangeOutcome (TInkBookJson::*set)(std::string_view, std::string_view)) {
+  return ChangeInk(book, ink, [&](TInkBook& found, const TInk& known) {
     auto* const json = dynamic_cast<TInkBookJson*>(&found);
-    if (!json)
-      error_mess_fl("The ink book " + found.GetBookName() + " is of the older kind. Migrate it first");
-    return known && json && (json->*set)(known->GetName(), text);
+    return json ? (json->*set)(known.GetName(), text)
+                : ChangeOutcome::Refused("The ink book " + found.GetBookName() +
+                                         " is of the older kind. Migrate it first");
   });
 }
 

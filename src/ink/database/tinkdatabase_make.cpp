@@ -128,7 +128,7 @@ bool IsOnWhite(const TInk& ink) {
 // where no single colour has the paper, as for amounts of the inks of a press.
 InkHandle MoveColour(TInkDatabase& inks, const TInk& ink, const Lab& offset, double opacity) {
   const TLibrary& library = *ink.GetLibrary();
-  if (ink.IsSpectralInk())
+  if (ink.IsSingleMeasurementInk())
     return inks.NewColorInk("spec", Move(*GetSpectrum(ink.GetInkOnWhite()), offset, library), opacity);
   auto colour = ink.GetLabValue(nullptr, nullptr, TInk::RelativeTo::light);
   if (!colour) return nullptr;
@@ -175,7 +175,10 @@ InkHandle TInkDatabase::NewInkCopy(const TInk& ink) {
 InkHandle TInkDatabase::NewColorInk(std::string_view process, std::span<const double> values,
                                     double opacity) {
   const auto colour = std::isfinite(opacity) ? cdbi_color_new(GetLibrary(), values, process) : nullptr;
-  return colour ? AddToNonsaveableBook(TInk(GetLibrary(), {.opacity = opacity}, colour)) : nullptr;
+  if (!colour) return nullptr;
+  const TInk ink(GetLibrary(), {.opacity = opacity}, colour);
+  ink.GetPrintedColour();  // as it is now
+  return AddToNonsaveableBook(ink);
 }
 
 InkHandle TInkDatabase::AddMeasuredInkLW(std::string_view book, std::span<const double> percentages,

@@ -4,11 +4,17 @@
 #include "ink/database/cio_import.h"
 #include "ink/database/tinkdatabase.h"
 #include "platform/streams/file_packer.h"
+#include "platform/text/messages.h"
 
-std::shared_ptr<TInkBookJson> TInkDatabase::GetJsonForm(std::string_view name) const {
-  const auto book = FindBook(name);
+std::shared_ptr<TInkBookJson> TInkDatabase::GetJsonForm(std::string_view name, std::string* reason) const {
+  const auto book = GetBook(name);
   const auto older = std::dynamic_pointer_cast<TInkBookRdb>(book);
-  return older ? CopyAsJsonBook(*older) : std::dynamic_pointer_cast<TInkBookJson>(book);
+  if (!older) return std::dynamic_pointer_cast<TInkBookJson>(book);
+  std::string why;
+  auto copy = CopyAsJsonBook(*older, why);
+  if (!copy && !reason) error_mess_fl(why);
+  if (!copy && reason) *reason = why;
+  return copy;
 }
 
 bool TInkDatabase::ExportBookToStream(std::string_view book, std::ostream& out, const Progress& progress,
@@ -36,7 +42,7 @@ bool TInkDatabase::ExportJsonBookToArchive(FilePacker& packer, std::string_view 
   if (packer.GetError(&error) != FilePacker::done) return false;
   error = "Can not export ink book " + std::string(book);
   const auto lock = Lock();
-  const auto found = GetJsonForm(book);
+  const auto found = GetJsonForm(book, &error);
   const bool isExported = found && found->ExportToArchive(packer, error);
   if (isExported) error.clear();
   return isExported;

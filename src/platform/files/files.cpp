@@ -7,6 +7,8 @@
 
 #include <array>
 #include <boost/filesystem/operations.hpp>
+#include <cerrno>
+#include <system_error>
 
 #include "platform/text/names.h"
 #include "platform/text/reasons.h"
@@ -64,6 +66,7 @@ AtomicFile::AtomicFile(const fs::path& target, Access access, const std::string&
   if (target_.empty()) return;
   struct stat before;
   const bool replaces = stat(target_.c_str(), &before) == 0;
+  errno = EEXIST;
   if (replaces && (!S_ISREG(before.st_mode) || faccessat(AT_FDCWD, target_.c_str(), W_OK, AT_EACCESS) != 0))
     return;
   const mode_t mode = replaces || access == Access::ownerOnly ? 0600 : 0666;
@@ -79,7 +82,10 @@ AtomicFile::AtomicFile(const fs::path& target, Access access, const std::string&
 }
 
 AtomicFile::~AtomicFile() {
-  if (!stream_ && !target_.empty()) KeepReason("The file " + target_.native() + " could not be written.");
+  // Nothing has been done since it failed.
+  if (!stream_ && !target_.empty())
+    KeepReason("The file " + target_.native() +
+               " could not be written: " + std::generic_category().message(errno) + ".");
   if (descriptor_ < 0) return;
   close(descriptor_);
   unlink(draft_.c_str());

@@ -95,7 +95,9 @@ bool JointFiles::Replace(std::span<const Change> changes) const {
   record.Stream() << plan.Format();
   // Once the record is in place it is decided.
   if (!record.Flush() || !WriteDrafts(plan, changes) || !record.Commit()) {
+    const int cause = errno;
     RemoveDrafts(plan);
+    errno = cause;
     return false;
   }
   return PutInPlace(plan);

@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <string>
 #include <string_view>
+#include <system_error>
 #include <thread>
 
 #include "platform/text/names.h"
@@ -99,6 +100,17 @@ std::shared_ptr<FileLock> flock_get(const fs::path& lockFile, std::chrono::milli
   };
   ThreadHelpers::TryWithTimeout(attempt, patience);
   return lock;
+}
+
+std::string WhyNotLocked(const fs::path& lockFile) {
+  if (flock_held(lockFile))
+    return "Another program is changing it: it holds the file " + lockFile.native() + ".";
+  // The folder may be missing since this user cannot make it.
+  fs::path folder = lockFile.parent_path();
+  while (!IsDirectory(folder) && folder.has_relative_path()) folder = folder.parent_path();
+  const bool canWrite = faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) == 0;
+  return "The file " + lockFile.native() + " could not be made" +
+         (canWrite ? "." : ": " + std::generic_category().message(errno) + ".");
 }
 
 bool flock_held(const fs::path& lockFile) {

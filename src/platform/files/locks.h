@@ -3,6 +3,7 @@
 #include <chrono>
 #include <functional>
 #include <memory>
+#include <string>
 
 #include "platform/files/paths.h"
 
@@ -17,6 +18,9 @@ inline constexpr std::chrono::seconds kPatience{3};
 // Null when somebody else holds the lock for longer than the patience; at once when there can be no such
 // file, since the folder is missing or write-protected.
 std::shared_ptr<FileLock> flock_get(const fs::path& lockFile, std::chrono::milliseconds patience = {});
+
+// Why that gave none, as a sentence for people.
+std::string WhyNotLocked(const fs::path& lockFile);
 
 // Asks without taking. A file that a crashed holder left does not count, an empty one put there by hand does.
 bool flock_held(const fs::path& lockFile);

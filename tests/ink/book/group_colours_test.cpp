@@ -85,7 +85,8 @@ TEST_F(GroupColours, ComeBackAsTheyWereMadeStorable) {
   for (const auto& [given, solids, process, count] : cases) {
     const std::string name = "Ink No. " + std::to_string(&given - &cases[0].ink);
     SCOPED_TRACE(name);
-    const InkHandle ink = MakeStorable(*given, {.name = name, .type = given->GetInkType(), .opacity = 0.4});
+    const InkHandle ink =
+        MakeStorable(library, *given, {.name = name, .type = given->GetInkType(), .opacity = 0.4});
     ASSERT_TRUE(ink);
     const TIdbGroup::Ink stored = Store(ink);
     const auto reader = Open();
@@ -95,7 +96,7 @@ TEST_F(GroupColours, ComeBackAsTheyWereMadeStorable) {
     const ColourHandle solid = GetSolid(*reader, stored);
     ASSERT_TRUE(solid);
     EXPECT_EQ(solid->GetProcess(), process);
-    EXPECT_TRUE(std::ranges::equal(solid->GetStoredValues(), ink->GetInkOnWhite()->GetStoredValues()));
+    EXPECT_TRUE(std::ranges::equal(solid->GetStoredValues(), ink->GetGivenColour()->GetStoredValues()));
     EXPECT_EQ(stored.IsMeasured(), count > 0);
     if (count == 0) continue;
     const auto measured = ReadInkTints(*reader, stored);
@@ -107,7 +108,7 @@ TEST_F(GroupColours, ComeBackAsTheyWereMadeStorable) {
 
 // Inks of shipped books may have been measured on white alone.
 TEST_F(GroupColours, OnGreyAndBlackFollowFromThoseOnWhite) {
-  const InkHandle ink = MakeStorable(*Measured(TInk::Type::Raster, {0, 0.5, 1}), {.name = "Cyan"});
+  const InkHandle ink = MakeStorable(library, *Measured(TInk::Type::Raster, {0, 0.5, 1}), {.name = "Cyan"});
   TIdbGroup::Ink stored = Store(ink);
   stored.type = TInk::Type::LwInk;
   stored.grounds = TIdbGroup::Grounds{stored.grounds->colourGroup, "substr_w", {}, {}, {}, {}};
@@ -135,7 +136,7 @@ TEST_F(GroupColours, OnGreyAndBlackFollowFromThoseOnWhite) {
 
 TEST_F(GroupColours, GoWithTheirInkAlone) {
   const auto add = [&](const InkHandle& ink, const char* name) {
-    return Store(MakeStorable(*ink, {.name = name, .type = ink->GetInkType()}));
+    return Store(MakeStorable(library, *ink, {.name = name, .type = ink->GetInkType()}));
   };
   const TIdbGroup::Ink lab = add(Colour("lab", {50, 20, -30}), "Warm Red"),
                        kept = add(Measured(TInk::Type::Raster, {0, 1}), "Warm Red 2"),

@@ -48,7 +48,9 @@ TEST_F(InkEntryTest, TellsAllOfAnInkThatOneColourKnows) {
                               .isModified = true},
                              "ISOCoated_v2_eci.icc", {10, 20.0005, 30, 0});
   const json entry = MakeInkEntry(*ink, "Warm Red", {1, 2, 3}, InkBookType::Local);
-  EXPECT_EQ(entry, json({{"inkName", "Warm Red"},
+  json known = entry;  // to earlier programs, too
+  known.erase(kPrintedColour);
+  EXPECT_EQ(known, json({{"inkName", "Warm Red"},
                          {"position", {1, 2, 3}},
                          {"inkDefinition", "solid"},
                          {"entranceProfile", "ISOCoated_v2_eci.icc"},
@@ -63,6 +65,30 @@ TEST_F(InkEntryTest, TellsAllOfAnInkThatOneColourKnows) {
   ASSERT_TRUE(read);
   EXPECT_EQ(read->GetInkInfo(), TQor::InkInfo("Spots", "Warm Red"));
   EXPECT_EQ(MakeInkEntry(*read, "Warm Red", {1, 2, 3}, InkBookType::Local), entry);
+}
+
+TEST_F(InkEntryTest, TellsWhatAmountsOfAPressLookLike) {
+  const auto ink = ColourInk({.name = "Leaf"}, "crom_offs", {20, 190, 100, 0});
+  json entry = MakeInkEntry(*ink, "Leaf", {0, 0, 0}, InkBookType::Local);
+  const auto lab = [](const InkHandle& any) {
+    return any->GetLabValue(nullptr, nullptr, TInk::RelativeTo::light).value_or(std::array{-1.0, 0.0, 0.0});
+  };
+  const auto expected = lab(ink);
+  bool failed = false;
+  const std::string digest = ink->GetContentHash(failed);
+  // The press is missing, or another one has its name.
+  for (const char* const press : {"crom_offs", "Gone", "Uncoated press.icc"}) {
+    entry["entranceProfile"] = press;
+    EXPECT_EQ(lab(Read(entry)), expected) << press;
+  }
+  entry["entranceProfile"] = "crom_offs";
+  EXPECT_EQ(Read(entry)->GetContentHash(failed), digest);
+  entry[kPrintedColour]["solid"][0] = entry[kPrintedColour]["solid"][0].get<double>() + 0.1;
+  EXPECT_NE(Read(entry)->GetContentHash(failed), digest);
+  // Earlier programs told amounts alone.
+  entry.erase(kPrintedColour);
+  EXPECT_EQ(lab(Read(entry)), expected);
+  EXPECT_EQ(Read(entry)->GetContentHash(failed), digest);
 }
 
 TEST_F(InkEntryTest, KeepsTheTintsOfMeasuredInksApart) {

@@ -30,7 +30,7 @@ class SharedInkBook : public BookLibrary {
 TEST_F(SharedInkBook, RecordsEveryChangeForItsRepository) {
   const InkStandard after{.master = {"b", "i"}, .cloudAccount = {}, .printingParameters = {{"press", "A"}}};
   const struct {
-    std::function<bool()> edit;
+    std::function<ChangeOutcome()> edit;
     std::vector<std::string> events;
   } cases[] = {
       {[&] { return book->AddInk(*Colour(40), {}, "Green"); }, {"addpage", "addink"}},

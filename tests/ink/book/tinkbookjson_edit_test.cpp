@@ -59,16 +59,16 @@ TEST_F(EditedInkBook, HasTheValuesOfPressesWithTheirInks) {
     std::function<bool(TInkBookJson&)> edit;
     std::vector<std::string> haveValues;
   } cases[] = {
-      {"renamed", [](auto& b) { return b.RenameInk("red", "Rouge"); }, {"Rouge"}},
+      {"renamed", [](auto& b) { return bool(b.RenameInk("red", "Rouge")); }, {"Rouge"}},
       {"another one in its place",
        [&](auto& b) { return b.RenameInk("Red", "Rouge") && b.AddInk(*Colour(9), {}, "Red"); },
        {"Rouge"}},
       {"removed, and another one",
        [&](auto& b) { return b.RemoveInk("R1") && b.AddInk(*Colour(9), {}, "Red"); },
        {}},
-      {"another colour", [&](auto& b) { return b.ReplaceInk("Red", *Colour(9)); }, {}},
+      {"another colour", [&](auto& b) { return bool(b.ReplaceInk("Red", *Colour(9))); }, {}},
       {"another opacity",
-       [&](auto& b) { return b.ReplaceInk("Red", *Colour(50, {.opacity = 0.5})); },
+       [&](auto& b) { return bool(b.ReplaceInk("Red", *Colour(50, {.opacity = 0.5}))); },
        {"Red"}},
   };
   for (const auto& [what, edit, haveValues] : cases) {
@@ -91,7 +91,7 @@ TEST_F(EditedInkBook, RefusesWhatWouldNotFit) {
   const std::string latin1 = "Gr\xfcn", tooLong(300, 'x');
   const struct {
     const char* what;
-    std::function<bool()> edit;
+    std::function<ChangeOutcome()> edit;
   } cases[] = {
       {"a name in other letters", [&] { return book->AddInk(*red, {}, "RED"); }},
       {"an abbreviation as a new name", [&] { return book->AddInk(*red, {}, "R1", {.replace = true}); }},
@@ -132,7 +132,7 @@ TEST_F(EditedInkBook, RefusesWhatWouldNotFit) {
   const std::string before = book->GetContentHash(failed);
   const Json description = book->GetBookDocument();
   for (const auto& [what, edit] : cases) {
-    EXPECT_FALSE(edit()) << what;
+    EXPECT_THAT(edit().WhyNot(), testing::StartsWith("The ink book \"Spots\" ")) << what;
     EXPECT_EQ(book->GetContentHash(failed), before) << what;
     EXPECT_EQ(book->GetBookDocument(), description) << what;
     EXPECT_FALSE(Open()->FindBook("Spots")->IsLockedFromOutside()) << what;

@@ -129,7 +129,7 @@ TEST_F(InkBooksTest, NeverReplaceARegistryThatCannotBeRead) {
     books->ReloadRegistry();
     EXPECT_TRUE(books->FindBook("Spots"));
     EXPECT_EQ(ReadFile(RegistryFile("w")), damaged);
-    EXPECT_TRUE(OpenBooks()->GetBooks().empty());
+    EXPECT_EQ(OpenBooks()->GetBooks().size(), 1u);
     books->CloseBook("New");
   }
 }
@@ -144,6 +144,8 @@ TEST_F(InkBooksTest, ComeFromTheBackupOfADamagedRegistry) {
   ASSERT_EQ(messages.size(), 1u);
   EXPECT_THAT(messages[0].text, testing::HasSubstr("inkbooks.json is damaged. Its backup serves"));
   EXPECT_TRUE(opened->FindBook("First"));
+  // The backup is older, but the book is there.
+  EXPECT_TRUE(opened->FindBook("Last"));
   // Who has them open knows more than the backup.
   books->ReloadRegistry();
   EXPECT_TRUE(books->FindBook("Last"));
@@ -151,7 +153,7 @@ TEST_F(InkBooksTest, ComeFromTheBackupOfADamagedRegistry) {
 
   Store(*opened, "New");
   TakeMessages();
-  EXPECT_EQ(OpenBooks()->GetBooks().size(), 2u);
+  EXPECT_EQ(OpenBooks()->GetBooks().size(), 3u);
   EXPECT_TRUE(TakeMessages().empty());
 }
 

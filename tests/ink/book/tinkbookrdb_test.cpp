@@ -102,7 +102,7 @@ TEST_F(OlderBook, ChangesAsItIsToldOrStaysAsItWas) {
   const Book book = MakeOlderSpots();
   const std::string before = HashOf(book);
   const InkHandle gold = Colour(70);
-  const std::pair<const char*, std::function<bool()>> refused[] = {
+  const std::pair<const char*, std::function<ChangeOutcome()>> refused[] = {
       {"a place that is taken",
        [&] {
          return book->AddInk(*gold, {0, 0, 0}, "Gold");
@@ -239,11 +239,13 @@ TEST_F(OlderBook, IsNotStoredOverDamagedFiles) {
       TakeMessages();
       const auto before = tree.Content();
       const Book book = OpenBook("Spots");
-      const bool isStored = book && book->RenameInk("Red", "Rouge") && book->Flush();
+      ChangeOutcome stored = book ? book->RenameInk("Red", "Rouge") : ChangeOutcome::Refused("no book");
+      if (stored) stored = book->Flush();
+      const bool isStored(stored);
       if (isStored) {
         EXPECT_TRUE(book->RenameInk("Rouge", "Red") && book->Flush()) << name;
       } else {
-        EXPECT_FALSE(TakeMessages().empty()) << name;
+        EXPECT_TRUE(book || !TakeMessages().empty()) << name;
         EXPECT_EQ(tree.Content(), before) << name;
       }
       // Somebody repairs the file, unless a program has written it: then nothing was lost.

@@ -112,7 +112,8 @@ TEST_F(Files, CannotBeSavedWhereNothingMayBeWritten) {
   TakeReasons();
   const fs::path missing = root / "missing" / "file";
   EXPECT_FALSE(SaveFile(missing, "new"));
-  EXPECT_EQ(TakeReasons(), "The file " + missing.string() + " could not be written.\n");
+  EXPECT_EQ(TakeReasons(),
+            "The file " + missing.string() + " could not be written: No such file or directory.\n");
   EXPECT_FALSE(SaveFile("/dev/null", "new"));
   EXPECT_FALSE(AtomicFile("").Stream());
   EXPECT_EQ(Count(), 3);
