@@ -101,7 +101,11 @@ std::shared_ptr<TProc> IccFolder::MakeProc(const std::string& file) {
 }
 
 std::shared_ptr<FileLock> IccFolder::Lock() const {
-  return IsReadOnly() ? nullptr : flock_get(GetPath() / ".profiles.lock", kPatience);
+  if (IsReadOnly()) return nullptr;
+  const fs::path file = GetPath() / ".profiles.lock";
+  auto lock = flock_get(file, kPatience);
+  if (!lock) error_mess_fl(WhyNotLocked(file));
+  return lock;
 }
 
 int IccFolder::Put(TProc& proc, std::optional<std::string> content, const Origin& makeOrigin) {

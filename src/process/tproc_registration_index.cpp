@@ -259,7 +259,9 @@ std::vector<std::shared_ptr<TProc>> ProcessIndex::Read(const Listed& listed) {
 
 std::shared_ptr<FileLock> ProcessIndex::Lock() const {
   if (IsReadOnly()) return nullptr;
-  auto lock = flock_get(fs::path(GetPath()).replace_extension(".lock"), kPatience);
+  const fs::path file = fs::path(GetPath()).replace_extension(".lock");
+  auto lock = flock_get(file, kPatience);
+  if (!lock) error_mess_fl(WhyNotLocked(file));
   return lock && files_.Finish() ? lock : nullptr;
 }
 

@@ -19,7 +19,9 @@ constexpr auto kStrategy = TQor::CloudMetaDataObjectKind::Strategy;
 constexpr auto kTopObject = StrategyRecord::TopObjectType::Strategy;
 
 std::shared_ptr<FileLock> LockFile(fs::path file) {
-  return flock_get(file.replace_extension(".lock"), kPatience);
+  auto lock = flock_get(file.replace_extension(".lock"), kPatience);
+  if (!lock) error_mess_fl(WhyNotLocked(file));
+  return lock;
 }
 
 }  // namespace
