@@ -6,7 +6,6 @@
 #include "inkset/standardinks.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
-#include "platform/text/messages.h"
 #include "platform/text/names.h"
 #include "platform/text/words.h"
 
