@@ -96,7 +96,7 @@ bool CloudState::SetStarted(const Record& record) const {
 // In a folder that is there: an object that is refused leaves none.
 std::shared_ptr<FileLock> CloudState::LockToPublish() const {
   const std::string object = "publishing " + std::to_string(static_cast<int>(kind_)) + " " + name_;
-  return flock_get(library_.GetPath("cmn", object, "lock", "w", FileName::encoded), kPatience);
+  return LockToWrite(library_.GetPath("cmn", object, "lock", "w", FileName::encoded));
 }
 
 JointFiles::Change CloudState::ChangeTo(const TCloudColorObjectMetaData& record) const {

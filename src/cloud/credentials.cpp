@@ -83,7 +83,7 @@ std::optional<TStoredCloudCredentials> TStoredCloudCredentialsManager::Read() co
 
 std::shared_ptr<FileLock> TStoredCloudCredentialsManager::Lock() const {
   if (library_->MakeProduct("vanucloud", TLibrary::Areas::onlyWritable) != 0) return nullptr;
-  return flock_get(library_->GetPath("vanucloud", "cloudCache", "lock", "w"), kPatience);
+  return LockToWrite(library_->GetPath("vanucloud", "cloudCache", "lock", "w"));
 }
 
 bool TStoredCloudCredentialsManager::Write(const TStoredCloudCredentials& stored) const {

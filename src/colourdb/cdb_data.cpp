@@ -193,7 +193,7 @@ CDB_DATA::~CDB_DATA() = default;
 bool cdbi_gr_create_group(const std::shared_ptr<TLibrary>& library, std::string_view folder) {
   const fs::path file = library->GetPath(folder, "cdb_group.res", "res", "w");
   if (file.empty()) return false;
-  const auto lock = flock_get(file.parent_path() / "cdb_lock.lock", kPatience);
+  const auto lock = LockToWrite(file.parent_path() / "cdb_lock.lock");
   if (lock && IsExistingNonDirectory(file)) return true;
   TopicText text;
   RdbTopic& global = text.Add(kGlobal);

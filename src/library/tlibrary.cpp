@@ -8,6 +8,8 @@
 #include "cloud/cloud_state.h"
 #include "library/json_files.h"
 #include "platform/curves/mavel.h"
+#include "platform/files/failures.h"
+#include "platform/files/library_files.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
 #include "platform/text/messages.h"
@@ -147,9 +149,7 @@ fs::path TLibrary::GetCurvePath(std::string_view name, std::string_view extensio
 int TLibrary::MakeProduct(std::string_view subfolder, Areas areas) const {
   const auto make = [&](std::string_view area) {
     const fs::path folder = GetPath(subfolder, {}, {}, area);
-    boost::system::error_code error;
-    if (!folder.empty()) fs::create_directories(folder, error);
-    return IsDirectory(folder);
+    return !folder.empty() && MakeFolder(folder);
   };
   return (areas == Areas::onlyWritable || make("r")) && make("w") ? 0 : -1;
 }
@@ -164,7 +164,9 @@ bool TLibrary::HasHpResources(std::string_view subfolder) const {
 
 bool TLibrary::RemoveFile(const fs::path& path) {
   boost::system::error_code error;
-  return fs::remove(path, error) && !error;
+  const bool isRemoved = fs::remove(path, error);
+  if (error) KeepFailure("file", path, "removed", error.value());
+  return isRemoved && !error;
 }
 
 bool TLibrary::RemoveDirectoryTree(const fs::path& path) {

@@ -102,10 +102,7 @@ std::shared_ptr<TProc> IccFolder::MakeProc(const std::string& file) {
 
 std::shared_ptr<FileLock> IccFolder::Lock() const {
   if (IsReadOnly()) return nullptr;
-  const fs::path file = GetPath() / ".profiles.lock";
-  auto lock = flock_get(file, kPatience);
-  if (!lock) error_mess_fl(WhyNotLocked(file));
-  return lock;
+  return LockToWrite(GetPath() / ".profiles.lock");
 }
 
 int IccFolder::Put(TProc& proc, std::optional<std::string> content, const Origin& makeOrigin) {

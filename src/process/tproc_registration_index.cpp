@@ -259,9 +259,7 @@ std::vector<std::shared_ptr<TProc>> ProcessIndex::Read(const Listed& listed) {
 
 std::shared_ptr<FileLock> ProcessIndex::Lock() const {
   if (IsReadOnly()) return nullptr;
-  const fs::path file = fs::path(GetPath()).replace_extension(".lock");
-  auto lock = flock_get(file, kPatience);
-  if (!lock) error_mess_fl(WhyNotLocked(file));
+  auto lock = LockToWrite(fs::path(GetPath()).replace_extension(".lock"));
   return lock && files_.Finish() ? lock : nullptr;
 }
 

@@ -40,9 +40,9 @@ class StoredRefinement {
     }
   }
 
-  // Against others who save it. Null where nobody can.
+  // Against others who save it. Null, which the host is told, where nobody can.
   std::shared_ptr<FileLock> Lock() const {
-    auto lock = flock_get(fs::path(file_).replace_extension("lock"), kPatience);
+    auto lock = LockToWrite(fs::path(file_).replace_extension("lock"));
     if (lock) GetJointFiles().Finish();
     return lock;
   }

@@ -18,17 +18,13 @@ namespace {
 constexpr auto kStrategy = TQor::CloudMetaDataObjectKind::Strategy;
 constexpr auto kTopObject = StrategyRecord::TopObjectType::Strategy;
 
-std::shared_ptr<FileLock> LockFile(fs::path file) {
-  auto lock = flock_get(file.replace_extension(".lock"), kPatience);
-  if (!lock) error_mess_fl(WhyNotLocked(file));
-  return lock;
-}
+fs::path LockFileOf(fs::path file) { return file.replace_extension(".lock"); }
 
 }  // namespace
 
 void TColTransfFac::RenewMarker() {
   const fs::path marker = GetMarker();
-  const auto lock = LockFile(marker);
+  const auto lock = LockToWrite(LockFileOf(marker));
   const bool isAsListed = GetFileState(marker) == marker_;
   // A new file each time, so that two changes never look the same. What another program has changed since the
   // listing is still to be taken over.
@@ -67,8 +63,10 @@ int TColTransfFac::SaveColTransf(const Strategy& strategy, std::string_view name
   const auto& library = GetLibrary();
   library->MakeProduct("coltrfrm", area == "r" ? TLibrary::Areas::both : TLibrary::Areas::onlyWritable);
   // Programs save the same strategy one after the other.
-  const auto lock = LockFile(library->GetPath("coltrfrm", target, "ctr", area, FileName::encoded));
-  if (!lock) return refuse("TColTransf::Save : Cannot open file " + target + ".ctr");
+  const fs::path file = library->GetPath("coltrfrm", target, "ctr", area, FileName::encoded);
+  if (file.empty()) return refuse("TColTransf::Save : No file can have the name " + target + ".ctr");
+  const auto lock = flock_get(LockFileOf(file), kPatience);
+  if (!lock) return refuse("TColTransf::Save : " + WhyNotLocked(LockFileOf(file)));
   auto& shared = library->GetCloudStates().Get(target, area == "r" ? 1 : 0, kStrategy);
   if (!FindFile(target)) {
     // What a download left that was cut off is no part of a new strategy.

@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <cerrno>
+#include <system_error>
 
 #include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
@@ -82,7 +84,9 @@ int TColTransf::Save(std::string_view name, std::string_view area, const TProcLi
   file.Stream() << MarkedText::Format(text, "=\t");
   // The link stands before the file tells of it, but a full disk shows before the old link is replaced.
   const auto fail = [&] {
-    return Fail("TColTransf::WriteRdbOutput : Cannot create file " + Ostrel::ToUTF8String(path));
+    const std::string cause = std::generic_category().message(errno);
+    return Fail("TColTransf::WriteRdbOutput : Cannot create file " + Ostrel::ToUTF8String(path) + ": " +
+                cause);
   };
   if (!file.Flush()) return fail();
   if (isLinkNew && !StoreLink(name)) return -1;

@@ -3,7 +3,9 @@
 #include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "library/tlibrary.h"
+#include "platform/text/messages.h"
 #include "platform/text/names.h"
+#include "platform/text/reasons.h"
 
 namespace {
 
@@ -131,8 +133,10 @@ int TGcrBlackGenerationVeltraPresetFac::SavePreset(const Preset& preset, std::st
 bool TGcrBlackGenerationVeltraPresetFac::Remove(std::string_view name) {
   const std::scoped_lock lock(mutex_);
   const FoundFile file = FindFile(*GetLibrary(), SpellingOf(name));
+  if (file.status == 0 && !TLibrary::RemoveFile(file.path)) return false;
   Erase(presets_, name);
   Erase(files_, name);
   GetLibrary()->RaiseChangeNumber();
-  return file.status == 0 && TLibrary::RemoveFile(file.path);
+  if (file.status != 0) error_mess_fl(ThereIsNo("preset of black generation", name, {}));
+  return file.status == 0;
 }

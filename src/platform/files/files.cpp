@@ -8,10 +8,9 @@
 #include <array>
 #include <boost/filesystem/operations.hpp>
 #include <cerrno>
-#include <system_error>
 
+#include "platform/files/failures.h"
 #include "platform/text/names.h"
-#include "platform/text/reasons.h"
 
 namespace {
 
@@ -83,9 +82,7 @@ AtomicFile::AtomicFile(const fs::path& target, Access access, const std::string&
 
 AtomicFile::~AtomicFile() {
   // Nothing has been done since it failed.
-  if (!stream_ && !target_.empty())
-    KeepReason("The file " + target_.native() +
-               " could not be written: " + std::generic_category().message(errno) + ".");
+  if (!stream_ && !target_.empty()) KeepFailure("file", target_, "written", errno);
   if (descriptor_ < 0) return;
   close(descriptor_);
   unlink(draft_.c_str());

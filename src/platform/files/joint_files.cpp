@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <set>
 
+#include "platform/files/failures.h"
 #include "platform/files/files.h"
 #include "platform/files/library_files.h"
 #include "platform/text/names.h"
@@ -21,8 +22,14 @@ bool IsInside(const fs::path& relative) {
          std::ranges::none_of(relative, [](const fs::path& part) { return part == ".."; });
 }
 
+// The host is told of a file that can't go.
 bool CanRemove(const fs::path& file) {
-  return !IsDirectory(file) && faccessat(AT_FDCWD, file.parent_path().c_str(), W_OK, AT_EACCESS) == 0;
+  if (IsDirectory(file))
+    errno = EISDIR;
+  else if (faccessat(AT_FDCWD, file.parent_path().c_str(), W_OK, AT_EACCESS) == 0)
+    return true;
+  KeepFailure("file", file, "removed", errno);
+  return false;
 }
 
 }  // namespace
@@ -135,7 +142,10 @@ bool JointFiles::PutInPlace(const Plan& plan) const {
     folders.insert(target.parent_path());
     if (!removes && !backup.empty() && IsExistingNonDirectory(draft)) KeepAsBackup(target, folder_ / backup);
     const bool isDone = (removes ? unlink(target.c_str()) : rename(draft.c_str(), target.c_str())) == 0;
-    if (!isDone && errno != ENOENT) return false;
+    if (!isDone && errno != ENOENT) {
+      KeepFailure("file", target, removes ? "removed" : "written", errno);
+      return false;
+    }
   }
   std::ranges::for_each(folders, SyncFolder);
   return unlink(record_.c_str()) == 0;

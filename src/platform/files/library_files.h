@@ -6,5 +6,7 @@
 
 // The folders of a library come with their first file. Nobody makes a folder that a host has named.
 
+// True when the folder is there afterwards. The host is told of one that can't be made.
+bool MakeFolder(const fs::path& folder);
 void MakeFolderOf(const fs::path& libraryFile);
 bool SaveLibraryFile(const fs::path& file, std::string_view bytes);  // see SaveFile

@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "platform/text/names.h"
+#include "platform/text/reasons.h"
 
 namespace {
 
@@ -105,12 +106,18 @@ std::shared_ptr<FileLock> flock_get(const fs::path& lockFile, std::chrono::milli
 std::string WhyNotLocked(const fs::path& lockFile) {
   if (flock_held(lockFile))
     return "Another program is changing it: it holds the file " + lockFile.native() + ".";
-  // The folder may be missing since this user cannot make it.
-  fs::path folder = lockFile.parent_path();
-  while (!IsDirectory(folder) && folder.has_relative_path()) folder = folder.parent_path();
-  const bool canWrite = faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) == 0;
+  // The file may be another user's, and the folder missing since this one cannot make it.
+  fs::path place = IsExistingNonDirectory(lockFile) ? lockFile : lockFile.parent_path();
+  while (place != lockFile && !IsDirectory(place) && place.has_relative_path()) place = place.parent_path();
+  const bool canWrite = faccessat(AT_FDCWD, place.c_str(), W_OK, AT_EACCESS) == 0;
   return "The file " + lockFile.native() + " could not be made" +
          (canWrite ? "." : ": " + std::generic_category().message(errno) + ".");
+}
+
+std::shared_ptr<FileLock> LockToWrite(const fs::path& lockFile) {
+  auto lock = flock_get(lockFile, kPatience);
+  if (!lock) KeepReason(WhyNotLocked(lockFile));
+  return lock;
 }
 
 bool flock_held(const fs::path& lockFile) {

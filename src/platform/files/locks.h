@@ -22,6 +22,9 @@ std::shared_ptr<FileLock> flock_get(const fs::path& lockFile, std::chrono::milli
 // Why that gave none, as a sentence for people.
 std::string WhyNotLocked(const fs::path& lockFile);
 
+// For whoever writes a library: waits its patience, and tells the host why it got none.
+std::shared_ptr<FileLock> LockToWrite(const fs::path& lockFile);
+
 // Asks without taking. A file that a crashed holder left does not count, an empty one put there by hand does.
 bool flock_held(const fs::path& lockFile);
 

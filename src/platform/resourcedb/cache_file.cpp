@@ -120,7 +120,7 @@ bool TCacheFile::Save() {
   tookOutsideChanges_ = false;
   if (touched_.empty()) return true;
 
-  const auto lock = flock_get(fs::path(file_).replace_extension(".lock"), kPatience);
+  const auto lock = LockToWrite(fs::path(file_).replace_extension(".lock"));
   if (!lock) return false;
 
   const auto found = GetFileState(file_);
