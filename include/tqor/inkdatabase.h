@@ -123,8 +123,8 @@ TQOR_EXPORT int TIDB_AddInk(std::shared_ptr<TQorLibrary> library, const char* bo
                             int column, std::shared_ptr<TInk> ink, const char* name, bool replace = false);
 // Saved presses that are made of the ink take over its new name with TIDB_SaveBook, and keep its last colour
 // when it is removed. -1, too, when the ink would be removed and such a press can only be read, and for inks
-// that other presses look for by name: the standard inks of "process" and "ClassicColors", and any that a
-// measured press or profile prints with.
+// that others look for by name: the standard inks of "process" and "ClassicColors", any that a measured press
+// or profile prints with, and the substrates of stored strategies.
 TQOR_EXPORT int TIDB_RenameInk(std::shared_ptr<TQorLibrary> library, const char* book, const char* ink,
                                const char* newName);
 TQOR_EXPORT int TIDB_MoveInk(std::shared_ptr<TQorLibrary> library, const char* book, const char* ink,

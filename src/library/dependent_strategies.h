@@ -5,6 +5,9 @@
 #include <vector>
 
 class TLibrary;
+namespace TQor {
+class InkInfo;
+}
 
 // The colour strategies that use an object of the library, for the folders in which these objects stand. They
 // stand below the strategies, which define the functions in strategy/dependent_strategies.cpp.
@@ -15,6 +18,7 @@ std::vector<std::string> ListStrategiesForProfile(const TLibrary& library, std::
 std::vector<std::string> ListStrategiesForLink(const TLibrary& library, std::string_view product,
                                                std::string_view link);
 std::vector<std::string> ListStrategiesForInkBook(const TLibrary& library, std::string_view book);
+std::vector<std::string> ListStrategiesOnSubstrate(const TLibrary& library, const TQor::InkInfo& ink);
 std::vector<std::string> ListStrategiesForCurve(const TLibrary& library, std::string_view dotGainCurve);
 
 // What a strategy takes over from a change, before it is saved again.

@@ -35,6 +35,15 @@ std::vector<std::string> ListStrategiesForInkBook(const TLibrary& library, std::
   return Ask(library, &TColTransfFac::ListForInkBook, book, WithProcessInks::no);
 }
 
+std::vector<std::string> ListStrategiesOnSubstrate(const TLibrary& library, const TQor::InkInfo& ink) {
+  auto names = Ask(library, &TColTransfFac::ListForInk, ink, WithProcessInks::no);
+  std::erase_if(names, [&](const std::string& name) {
+    const auto strategy = library.GetColTransfFac()->GetColTransf(name);
+    return !strategy || strategy->GetSettings().substrate != ink;
+  });
+  return names;
+}
+
 std::vector<std::string> ListStrategiesForCurve(const TLibrary& library, std::string_view dotGainCurve) {
   return Ask(library, &TColTransfFac::ListForDGC, dotGainCurve);
 }

@@ -198,8 +198,9 @@ TEST_F(SharedStrategies, GoWithoutInksThatJobsBring) {
   Publish();
   ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
   const auto rename = [&](const char* ink, const char* name) {
+    // As programs do that don't ask who needs it.
     const auto inks = here.Library().GetInkDatabase();
-    EXPECT_TRUE(inks->RenameInk(kSpots, ink, name) && inks->SaveBook(kSpots));
+    EXPECT_TRUE(inks->GetBook(kSpots)->RenameInk(ink, name) && inks->SaveBook(kSpots));
     EXPECT_EQ(here.PublishChanges({kSpots, ColorObjectType::InkBook, cloud.north}).first,
               PublishChangesResult::Success);
   };

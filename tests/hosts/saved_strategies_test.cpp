@@ -10,10 +10,12 @@
 #include "support/sample_library.h"
 #include "tqor/devicelink.h"
 #include "tqor/inkdatabase.h"
+#include "tqor/messages.h"
 #include "tqor/process.h"
 #include "tqor/strategy.h"
 #include "tqor/strategy_jobs.h"
 #include "tqor/strategy_settings.h"
+#include "tqor/tqor_db.h"
 
 namespace {
 
@@ -129,4 +131,25 @@ TEST(SavedStrategies, PrintAsNewOnes) {
   const Library reopened = open();
   for (const auto& [name, job, printed] : all)
     EXPECT_EQ(Print(reopened, TQor_ColTransfDBNew(reopened, name.c_str()), job), printed) << name;
+}
+
+TEST(SavedStrategies, KeepTheInkThatTheyPrintOn) {
+  const SampleCopy sample;
+  const Library library = TQor_Init(sample.root.string());
+  const double kraft[] = {70, 8, 25};
+  ASSERT_EQ(TIDB_CreateInkBook(library, "Papers"), 0);
+  ASSERT_EQ(TIDB_AddInk(library, "Papers", -1, 0, 0, TIDB_GetColorInk(library, "lab", kraft), "Kraft"), 0);
+  const auto strategy = TQor_ColTransfNew(library, ColTransfType::Classic, "dorvu", kCoated, kUncoated, {});
+  ASSERT_EQ(TQor_ColTransfSetOverruleSubstrateColor(strategy, "Papers", "Kraft"), 0);
+  ASSERT_EQ(TQor_ColTransfSave(strategy, "Bags"), 0);
+
+  TQor_TakeMessages();
+  EXPECT_EQ(TIDB_RenameInk(library, "Papers", "Kraft", "Brown"), -1);
+  EXPECT_NE(TQor_TakeMessages().find("\"Bags\""), std::string::npos);
+  EXPECT_EQ(TIDB_RemoveInk(library, "Papers", "Kraft"), -1);
+  EXPECT_NE(TQor_TakeMessages().find("\"Bags\""), std::string::npos);
+
+  ASSERT_EQ(TQorDB_ColTransfRemove(library, "Bags"), 0);
+  EXPECT_EQ(TIDB_RenameInk(library, "Papers", "Kraft", "Brown"), 0);
+  EXPECT_EQ(TIDB_RemoveInk(library, "Papers", "Brown"), 0);
 }

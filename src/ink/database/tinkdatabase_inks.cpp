@@ -4,6 +4,7 @@
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
 #include "inkset/standardinks.h"
+#include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/names.h"
@@ -92,6 +93,8 @@ ChangeOutcome TInkDatabase::CheckNeeds(const InkInfo& ink) const {
                                   "\" must stay, under this name: " + why);
   };
   if (FindStandardInk(ink) != InkSetInk::None) return refuse("presses and sets of inks look for it there.");
+  if (const auto strategies = ListStrategiesOnSubstrate(*GetLibrary(), ink); !strategies.empty())
+    return refuse("the strategy \"" + strategies.front() + "\" prints on it.");
   const auto processes = GetLibrary()->GetProcFac();
   if (!processes) return {};
   for (const std::string& name : processes->GetProcFromInk(ink.GetBookName(), ink.GetInkName()))
