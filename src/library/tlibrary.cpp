@@ -164,7 +164,11 @@ bool TLibrary::HasHpResources(std::string_view subfolder) const {
 
 bool TLibrary::RemoveFile(const fs::path& path) {
   boost::system::error_code error;
-  return fs::remove(path, error) && !error;
+  const bool isRemoved = fs::remove(path, error) && !error;
+  if (error)
+    error_mess_fl("The file " + Ostrel::ToUTF8String(path) + " could not be removed: " + error.message() +
+                  ".");
+  return isRemoved;
 }
 
 bool TLibrary::RemoveDirectoryTree(const fs::path& path) {
