@@ -1,7 +1,6 @@
 #include "library/tlibrary.h"
 
 #include <algorithm>
-#include <boost/algorithm/string/join.hpp>
 #include <boost/filesystem/operations.hpp>
 #include <nlohmann/json.hpp>
 
@@ -126,18 +125,6 @@ FoundFile TLibrary::SearchFileInDirectory(std::string_view subfolder, std::strin
   return {-2, path};
 }
 
-std::string TLibrary::GetRelativeName(const fs::path& path) const {
-  fs::path folder = NormalizeRootPath(path);
-  if (!IsDirectory(folder)) folder = folder.parent_path();
-  std::vector<std::string> levels;
-  boost::system::error_code error;
-  for (; folder.has_relative_path() && !fs::equivalent(folder, root_, error) && !error;
-       folder = folder.parent_path())
-    if (const std::string level = folder.filename().native(); level != "r" && level != "w")
-      levels.insert(levels.begin(), level);
-  return boost::algorithm::join(levels, ".");
-}
-
 fs::path TLibrary::GetCurvePath(std::string_view name, std::string_view extension) const {
   return PathInTree(curveRoot_, name.ends_with("." + std::string(extension))
                                     ? std::string(name)
@@ -164,7 +151,11 @@ bool TLibrary::HasHpResources(std::string_view subfolder) const {
 
 bool TLibrary::RemoveFile(const fs::path& path) {
   boost::system::error_code error;
-  return fs::remove(path, error) && !error;
+  const bool isRemoved = fs::remove(path, error) && !error;
+  if (error)
+    error_mess_fl("The file " + Ostrel::ToUTF8String(path) + " could not be removed: " + error.message() +
+                  ".");
+  return isRemoved;
 }
 
 bool TLibrary::RemoveDirectoryTree(const fs::path& path) {
