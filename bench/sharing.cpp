@@ -81,7 +81,7 @@ class Site {
 
  private:
   std::shared_ptr<SharedObject> Find() const {
-    return GetSharedObject(*library_->Get(), ColorObjectType::Profile, kName);
+    return FindSharedObjectAsStored(*library_->Get(), ColorObjectType::Profile, kName);
   }
 
   const SampleCopy tree_;

@@ -1,7 +1,6 @@
 #include "library/tlibrary.h"
 
 #include <algorithm>
-#include <boost/algorithm/string/join.hpp>
 #include <boost/filesystem/operations.hpp>
 #include <nlohmann/json.hpp>
 
@@ -126,18 +125,6 @@ FoundFile TLibrary::SearchFileInDirectory(std::string_view subfolder, std::strin
   if (report == ReportMissing::yes)
     error_mess_fl("TLibrary::SearchFileInDirectory : File " + FileOf(name, extension) + " not found");
   return {-2, path};
-}
-
-std::string TLibrary::GetRelativeName(const fs::path& path) const {
-  fs::path folder = NormalizeRootPath(path);
-  if (!IsDirectory(folder)) folder = folder.parent_path();
-  std::vector<std::string> levels;
-  boost::system::error_code error;
-  for (; folder.has_relative_path() && !fs::equivalent(folder, root_, error) && !error;
-       folder = folder.parent_path())
-    if (const std::string level = folder.filename().native(); level != "r" && level != "w")
-      levels.insert(levels.begin(), level);
-  return boost::algorithm::join(levels, ".");
 }
 
 fs::path TLibrary::GetCurvePath(std::string_view name, std::string_view extension) const {

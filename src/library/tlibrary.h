@@ -109,8 +109,6 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   FoundFile SearchFileInDirectory(std::string_view subfolder, std::string_view name,
                                   std::string_view extension, std::string_view area, FileName form,
                                   ReportMissing report, std::string_view illegalCharacters = kNameSet) const;
-  // The subfolder, as the functions above take it, in which a file or folder lies.
-  std::string GetRelativeName(const fs::path& path) const;
   fs::path GetCurvePath(std::string_view name, std::string_view extension) const;
 
   // Makes the subfolder where it is missing; 0 or -1.

@@ -40,7 +40,8 @@ std::shared_ptr<TProc> TProcFac::MakeProcFromBinaryStream(std::istream& in, std:
     bool failed = false;
     switch (ifExists) {
       case IfExists::Refuse:
-        error_mess_fl("TProcFac::MakeProcFromBinaryStream : Such a process exists, we do not make it new");
+        error_mess_fl("TProcFac::MakeProcFromBinaryStream : Such a process exists, we do not make it new: " +
+                      existing->GetName());
         return nullptr;
       case IfExists::Replace:
         return proc;

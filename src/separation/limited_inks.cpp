@@ -7,15 +7,15 @@
 #include <utility>
 #include <vector>
 
+#include "platform/numeric/bounded_step.h"
+
 namespace {
 
-constexpr int kMostInks = 64;
 constexpr double kDamping = 20;  // of changes, in squares of Lab
 constexpr double kNear = 2;
-using Colour = Eigen::Vector3d;
-// Of all inks, on the stack.
-using Amounts = Eigen::Array<double, Eigen::Dynamic, 1, 0, kMostInks, 1>;
-using Slopes = Eigen::Matrix<double, 3, Eigen::Dynamic, 0, 3, kMostInks>;
+using BoundedStep::Amounts;
+using BoundedStep::Colour;
+using BoundedStep::Slopes;
 
 bool Print(const LimitedInks::Press& press, std::span<const double> device, Colour& lab) {
   return press.toLab(device, std::span<double, 3>(lab.data(), 3));
@@ -38,56 +38,23 @@ bool FindSlopes(const LimitedInks::Press& press, std::span<double> device, const
   return true;
 }
 
-// How far the inks that are free go for a colour when their ends don't count, and what more room would be
-// worth to them.
-struct FreeChange {
-  Amounts amounts;
-  double price;
-};
-
-FreeChange ChangeFreely(const Slopes& slopes, const Amounts& isFree, const Colour& rest, double room) {
-  const Slopes ofFree = slopes * isFree.matrix().asDiagonal();
-  const auto squares = (ofFree * ofFree.transpose() + kDamping * Eigen::Matrix3d::Identity()).ldlt();
-  const Amounts change = (ofFree.transpose() * squares.solve(rest)).array();
-  const double excess = change.sum() - room;
-  if (excess <= 0 || !isFree.any()) return {change, 0};
-  const Colour together = ofFree.rowwise().sum();
-  const Amounts less = isFree - (ofFree.transpose() * squares.solve(together)).array();
-  const double price = excess / less.sum();
-  return {change - less * price, price};
-}
-
 // The smallest change of the amounts that moves the colour by `rest`, or as far as there is room for all of
 // them together. Each stays from 0 to `most`.
 Amounts FindChange(const Slopes& slopes, const Colour& rest, double room, const Amounts& amounts,
                    const Amounts& most) {
-  constexpr double kWorthIt = 1e-6;
-  const Amounts least = -amounts, greatest = most - amounts;
-  Amounts change = Amounts::Zero(amounts.size()), isFree = (most > 0).cast<double>();
-  for (auto rounds = 4 * amounts.size(); rounds > 0; --rounds) {
-    const Amounts held = change * (1 - isFree);
-    const auto [found, price] =
-        ChangeFreely(slopes, isFree, rest - slopes * held.matrix(), room - held.sum());
-    change = held + found.max(least).min(greatest) * isFree;
-    // What would leave its range stays at the end, and the others find their way anew. Those without ink come
-    // first: without them there is room for the rest.
-    const Amounts isBelow = isFree * (found < least).cast<double>(),
-                  isAbove = isFree * (found > greatest).cast<double>();
-    if (isBelow.any() || isAbove.any()) {
-      isFree -= isBelow.any() ? isBelow : isAbove;
-      continue;
-    }
-    // The one that was held too early comes back.
-    const Amounts gain =
-        (slopes.transpose() * (rest - slopes * change.matrix())).array() - kDamping * (change + price);
-    const Amounts inward = (1 - isFree) * (most > 0).cast<double>() * (change <= least).select(gain, -gain);
-    const auto best = std::max_element(inward.begin(), inward.end());
-    if (*best <= kWorthIt) break;
-    isFree[best - inward.begin()] = 1;
-  }
-  // Only where the rounds didn't suffice there can be too much left.
+  const auto count = amounts.size();
+  const Amounts change = BoundedStep::Find({.slopes = slopes,
+                                            .rest = rest,
+                                            .prices = Amounts::Zero(count),
+                                            .bends = Amounts::Constant(count, kDamping),
+                                            .low = -amounts,
+                                            .high = most - amounts,
+                                            .sizes = Amounts::Ones(count),
+                                            .room = room});
+  // Inks that have to go altogether leave no more room than there is.
   const double all = (amounts + change).sum(), allowed = amounts.sum() + room;
-  return all > allowed ? Amounts((amounts + change) * (allowed / all) - amounts) : change;
+  return all > allowed && all > 0 ? Amounts((amounts + change) * (std::max(allowed, 0.0) / all) - amounts)
+                                  : change;
 }
 
 // Amounts that may change from 0 to the most, and the device values without them.

@@ -8,7 +8,49 @@
 #include "separation/group_search.h"
 #include "separation/ink_combinations.h"
 #include "separation/ink_groups.h"
+#include "separation/ink_refinement.h"
 #include "separation/minimal_black.h"
+
+namespace {
+
+// Black looks grainy in light clean colours, where it takes the place of a third one. Cyan, magenta and
+// yellow do that instead, if it is known what they print with the inks that are there.
+void PrintLightsWithoutBlack(const TXYZ2DevMethod& process, ColorIn lab, std::span<double> device) {
+  using enum TQor::InkSetInk;
+  constexpr double kMet = 0.1, kUnseen = 0.002;
+  const auto rise = [](double value, double from, double to) {
+    const double t = std::clamp((value - from) / (to - from), 0.0, 1.0);
+    return t * t * (3 - 2 * t);
+  };
+  const std::array inks{process.GetInkChannel(Cyan), process.GetInkChannel(Magenta),
+                        process.GetInkChannel(Yellow), process.GetInkChannel(Black)};
+  if (std::ranges::count(inks, -1) > 0) return;
+  const double before = 1 - device[inks[3]],
+               less = before * rise(lab[0], 60, 80) * rise(std::hypot(lab[1], lab[2]), 5, 20);
+  if (less < kUnseen) return;
+  std::vector<int> together(inks.begin(), inks.end());
+  for (int ink = 0; ink < std::ssize(device); ++ink)
+    if (device[ink] < 1 && std::ranges::count(inks, ink) == 0) together.push_back(ink);
+  if (!process.AreKnownTogether(together)) return;
+
+  const auto spread = [&](std::span<const double> amounts, std::span<double> all) {
+    for (std::size_t i = 0; i < inks.size(); ++i) all[inks[i]] = 1 - amounts[i];
+  };
+  const auto print = [&](std::span<const double> amounts, std::span<double> labs) {
+    std::vector<double> devices;
+    for (std::size_t i = 0; i < labs.size() / 3; ++i) {
+      devices.insert(devices.end(), device.begin(), device.end());
+      spread(amounts.subspan(i * inks.size(), inks.size()), std::span(devices).last(device.size()));
+    }
+    return process.ToLab(devices, labs);
+  };
+  std::array<double, 4> amounts;
+  for (std::size_t i = 0; i < inks.size(); ++i) amounts[i] = std::min(1.0, 1 - device[inks[i]] + less);
+  amounts[3] = before - less;
+  if (RefineInksFromAfar(print, lab, amounts, before - less) < kMet) spread(amounts, device);
+}
+
+}  // namespace
 
 struct TXYZ2DevMcMethod::Parts {
   const TXYZ2DevMcMethod& process;
@@ -69,7 +111,9 @@ bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<doubl
   };
   std::array<double, 3> lab;
   GetLabSpace().XYZToLab(xyz, lab);
-  return FindInksOfAny(options, lab, device, distance, search, map);
+  if (!FindInksOfAny(options, lab, device, distance, search, map)) return false;
+  if (distance == 0 && !options.blackValue && !savesBlack) PrintLightsWithoutBlack(*this, lab, device);
+  return true;
 }
 
 bool TXYZ2DevMcMethod::IsInGamut(const TMap& options, ColorIn xyz) const {

@@ -68,7 +68,9 @@ Share::Clock::duration Share::Rest(std::size_t users) {
   const auto parts = static_cast<int>(std::clamp(users, std::size_t{1}, kMostParts));
   debt_ = std::max(Clock::duration::zero(), debt_ - (now - reckoned_) / parts);
   reckoned_ = now;
-  return parts > 1 && debt_ > kFree ? (debt_ - kFree) * parts : Clock::duration::zero();
+  if (parts == 1 || debt_ <= kFree) return Clock::duration::zero();
+  constexpr std::chrono::seconds longest(20);  // clients give up a server that is silent for a minute
+  return std::min<Clock::duration>((debt_ - kFree) * parts, longest);
 }
 
 void Share::AddWork(Clock::duration time) {

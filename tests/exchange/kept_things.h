@@ -35,6 +35,7 @@ struct KeptThing {
   struct Change {
     const char* what;
     std::function<int(const Library&)> make;
+    bool mayStop = false;  // jobs may fail from then on, and tell why
   };
   std::vector<Change> changes{};
 

@@ -26,6 +26,8 @@ namespace {
 using Library = KeptThing::Library;
 using Bytes = KeptThing::Bytes;
 
+constexpr const char* kCurves = "zel_data_dgc_v010/";  // as the files of others begin with "w/"
+
 Library Open(const fs::path& root) { return TQor_Init(root.string(), {}, nullptr, false, true); }
 
 // The same bytes, or a reason that names the thing, what it needs, or a file.
@@ -34,7 +36,8 @@ void ExpectSameOrReason(const KeptThing& thing, const Bytes& printed, const Byte
   if (printed == expected) return;
   EXPECT_TRUE(printed.empty()) << "other bytes";
   const auto isTold = [&](const std::string& name) { return reasons.find(name) != reasons.npos; };
-  EXPECT_TRUE(std::ranges::any_of(thing.names, isTold) || isTold("w/")) << "reasons: " << reasons;
+  EXPECT_TRUE(std::ranges::any_of(thing.names, isTold) || isTold("w/") || isTold(kCurves))
+      << "reasons: " << reasons;
 }
 
 // After a call on a library, which may have failed.
@@ -147,7 +150,7 @@ TEST_P(KeptThings, PrintTheSameFromARepository) {
 
 TEST_P(KeptThings, PrintTheSameWhateverBecomesOfWhatTheyNeed) {
   const KeptThing& thing = GetParam();
-  for (const auto& [what, make] : thing.changes) {
+  for (const auto& [what, make, mayStop] : thing.changes) {
     SCOPED_TRACE(what);
     const SampleCopy home("/dev/shm");
     const Library library = Open(home.root);
@@ -156,21 +159,29 @@ TEST_P(KeptThings, PrintTheSameWhateverBecomesOfWhatTheyNeed) {
     TQor_TakeMessages();
     const int status = make(library);
     if (status != 0) ExpectSameOrReason(thing, {}, expected, TQor_TakeMessages());
-    ExpectKept(thing, 0, library, home.root, expected);
+    if (status != 0 || !mayStop) {
+      ExpectKept(thing, 0, library, home.root, expected);
+      continue;
+    }
+    for (const Library& user : {library, Open(home.root)}) {
+      const Bytes printed = thing.print(user);
+      ExpectSameOrReason(thing, printed, expected, TQor_TakeMessages());
+    }
   }
 }
 
 TEST_P(KeptThings, PrintTheSameOrNothingWhenAFileIsCut) {
   const KeptThing& thing = GetParam();
   const SampleCopy home("/dev/shm");
-  const auto shipped = ContentOf(home.root);
+  const fs::path all = home.root.parent_path();  // curves lie beside the library
+  const auto shipped = ContentOf(all);
   Bytes expected;
   for (int i = 0; i < 2; ++i) {  // the second time there are backups
     const Library library = Open(home.root);
     ASSERT_EQ(Store(thing, library), 0) << TQor_TakeMessages();
     expected = thing.print(library);
   }
-  for (const auto& [file, whole] : ContentOf(home.root)) {
+  for (const auto& [file, whole] : ContentOf(all)) {
     const auto before = shipped.find(file);
     if (whole.empty() || (before != shipped.end() && before->second == whole)) continue;
     for (const std::size_t size :
@@ -203,7 +214,7 @@ TEST_P(KeptThings, TellWhyTheyCannotBeStored) {
         TQor_TakeMessages();
         EXPECT_NE(thing.store(library), 0);
         const std::string reasons = TQor_TakeMessages();
-        EXPECT_THAT(reasons, testing::HasSubstr("w/"));
+        EXPECT_THAT(reasons, testing::AnyOf(testing::HasSubstr("w/"), testing::HasSubstr(kCurves)));
         EXPECT_THAT(reasons, testing::HasSubstr(isFull ? "too large" : "ermission"));
       };
       if (isFull) {

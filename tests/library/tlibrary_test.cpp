@@ -95,15 +95,6 @@ TEST_F(Library, NamesAndMakesItsFolders) {
   Write("w/file");
   EXPECT_EQ(library->MakeProduct("file", TLibrary::Areas::onlyWritable), -1);
 
-  struct {
-    const char *path, *name;
-  } cases[] = {{"r/idb/json", "idb.json"},
-               {"w/idb/json/", "idb.json"},
-               {"w/cmn/missing.res", "cmn"},
-               {"w", ""},
-               {"", ""}};
-  for (const auto& [path, name] : cases) EXPECT_EQ(library->GetRelativeName(tree.root / path), name);
-
   EXPECT_TRUE(TLibrary::RemoveFile(tree.root / "w/file"));
   EXPECT_FALSE(TLibrary::RemoveFile(tree.root / "w/file"));
   EXPECT_TRUE(TLibrary::RemoveDirectoryTree(tree.root / "w/idb"));

@@ -157,6 +157,16 @@ TEST_F(ManyInks, PrintEverySolidWithItsOwnInk) {
   }
 }
 
+// Black dots show in skin, though orange and black would print it.
+TEST_F(ManyInks, PrintLightCleanColoursWithoutBlack) {
+  for (const Colour& colour : {Colour{82, 16, 20}, {85, -18, 12}}) {
+    const Inks found = Find(method_, colour);
+    EXPECT_GT(found[kBlack], 0.99) << testing::PrintToString(found);
+    EXPECT_LT(Difference(Print(method_, found), colour), 0.1);
+  }
+  EXPECT_LT(Find(method_, {35, 5, 10})[kBlack], 0.6) << "shadows have it";
+}
+
 TEST_F(ManyInks, PrintTintsOfASpotInkWithItAlone) {
   const TXYZ2DevMcMethod method(*library_, SetupWithBrown(5), 5);
   for (const double value : {0.75, 0.5, 0.0}) {

@@ -14,8 +14,9 @@ TEST(Share, WhoTakesMuchLetsOthersGoFirst) {
     std::chrono::milliseconds least, most;
   } cases[] = {{"somebody alone", 10s, 1, 0s, 0s},
                {"one of many with a short call", 500ms, 50, 0s, 0s},
-               {"one of two", 10s, 2, 15s, 25s},
-               {"one of many", 10s, 50, 40s, 60s}};
+               {"one of two", 5s, 2, 7s, 12s},
+               {"one of many", 2s, 50, 4s, 8s},
+               {"one whom clients wait for", 10s, 50, 15s, 30s}};
   for (const auto& [who, work, users, least, most] : cases) {
     Server::Share share(1);
     share.Rest(users);

@@ -8,6 +8,7 @@
 #include "platform/curves/resource.h"
 #include "platform/files/files.h"
 #include "platform/text/fold.h"
+#include "platform/text/reasons.h"
 
 TQor::CurveException::CurveException(const Mavel::Exception& failure)
     : message(failure.message), code(ErrorCode(-1000 - failure.code)) {}
@@ -193,6 +194,7 @@ Status Library::Report(Status failure, const std::string& name) const {
     }
   }();
   const bool absent = failure == Missing || failure == NotThere;
+  KeepReason("Curve " + name + ": " + reason);
   Tell(absent ? TQor::CurveLogMessageType::Warning : TQor::CurveLogMessageType::Error, name, reason);
   return failure;
 }

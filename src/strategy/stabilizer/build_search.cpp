@@ -9,89 +9,13 @@
 #include <utility>
 
 #include "library/tlibrary.h"
+#include "platform/numeric/bounded_step.h"
 
 namespace {
 
-constexpr int kMostInks = 16;
 constexpr double kSameTotal = 1e-4;  // amounts are rounded
-using Vector = Eigen::Matrix<double, Eigen::Dynamic, 1, 0, kMostInks, 1>;
-using Matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, 0, kMostInks, kMostInks>;
-using Slopes = Eigen::Matrix<double, 3, Eigen::Dynamic, 0, 3, kMostInks>;
-
-// The least of step * curve * step + 2 * slope * step, with each part of the step from low to high, which
-// have 0 between them.
-Vector StepWithin(const Matrix& curve, const Vector& slope, const Vector& low, const Vector& high) {
-  const int count = static_cast<int>(slope.size());
-  Vector step = Vector::Zero(count);
-  std::vector<int> free;
-  for (int i = 0; i < count; ++i)
-    if (low[i] < high[i]) free.push_back(i);
-  const int mostRounds = 10 * count;
-  for (int round = 0; round < mostRounds; ++round) {
-    const Vector rest = -(slope + curve * step);
-    if (!free.empty()) {
-      const Vector wish = Matrix(curve(free, free)).ldlt().solve(Vector(rest(free)));
-      double part = 1;
-      int stopping = -1;
-      for (std::size_t k = 0; k < free.size(); ++k) {
-        const int i = free[k];
-        const double room = (wish[k] < 0 ? low[i] : high[i]) - step[i];
-        if (std::abs(wish[k]) * part <= std::abs(room)) continue;
-        part = room / wish[k];
-        stopping = static_cast<int>(k);
-      }
-      for (std::size_t k = 0; k < free.size(); ++k) step[free[k]] += part * wish[k];
-      if (stopping >= 0) {
-        const int i = free[stopping];
-        step[i] = wish[stopping] < 0 ? low[i] : high[i];
-        free.erase(free.begin() + stopping);
-        continue;
-      }
-    }
-    // As far as these inks go. Another one may gain by leaving its limit.
-    const Vector pull = -(slope + curve * step);
-    int freed = -1;
-    double strongest = 1e-9;
-    for (int i = 0; i < count; ++i) {
-      if (low[i] >= high[i] || std::ranges::find(free, i) != free.end()) continue;
-      const double inwards = step[i] <= low[i] ? pull[i] : -pull[i];
-      if (inwards > strongest) {
-        strongest = inwards;
-        freed = i;
-      }
-    }
-    if (freed < 0) break;
-    free.push_back(freed);
-  }
-  return step;
-}
-
-// The same with no more than `room` for the parts together, which the lowest ones leave.
-Vector StepWithin(const Matrix& curve, const Vector& slope, const Vector& low, const Vector& high,
-                  double room) {
-  constexpr int kRounds = 40;
-  Vector step = StepWithin(curve, slope, low, high);
-  if (step.sum() <= room) return step;
-  // Each part pays the same for its ink: as little as keeps them within the room.
-  const auto stepAt = [&](double price) {
-    return StepWithin(curve, slope + Vector::Constant(slope.size(), price), low, high);
-  };
-  double tooCheap = 0, price = 1;
-  for (step = stepAt(price); step.sum() > room && price < 1e9; step = stepAt(price))
-    tooCheap = std::exchange(price, 4 * price);
-  if (step.sum() > room) return low;
-  for (int round = 0; round < kRounds; ++round) {
-    const double between = (tooCheap + price) / 2;
-    const Vector next = stepAt(between);
-    if (next.sum() > room) {
-      tooCheap = between;
-    } else {
-      price = between;
-      step = next;
-    }
-  }
-  return step;
-}
+using BoundedStep::Amounts;
+using BoundedStep::Slopes;
 
 // How the square of the difference changes beside a Lab: by slope * d + d * curve * d.
 struct Bowl {
@@ -230,11 +154,10 @@ BuildSearch::Place BuildSearch::PlaceAt(InkAmounts inks) {
   return {std::move(inks), std::move(lab), square};
 }
 
-// How the square of the cost changes with the inks that may change: by 2 * slope * d + d * curve * d.
+// How the cost changes with the inks that may change.
 struct BuildSearch::Model {
   std::vector<int> free;
-  Matrix curve;
-  Vector slope;
+  BoundedStep::Task task;
 };
 
 BuildSearch::Model BuildSearch::ModelAt(const Place& place, const InkRanges& ranges) {
@@ -256,13 +179,20 @@ BuildSearch::Model BuildSearch::ModelAt(const Place& place, const InkRanges& ran
     for (int i = 0; i < 3; ++i) slopes(i, k) = (labs[3 * k + i] - place.lab[i]) / beside(model.free[k]);
 
   const Bowl bowl = BowlAt(place.lab.data(), [this](const double* near) { return SquareDifference(near); });
-  model.curve = slopes.transpose() * bowl.curve * slopes;
-  model.slope = slopes.transpose() * bowl.slope / 2;
+  // The bowl is the square of a distance from its bottom.
+  const Eigen::LLT<Eigen::Matrix3d> root(bowl.curve);
+  BoundedStep::Task& task = model.task;
+  task.slopes = root.matrixU() * slopes;
+  task.rest = root.matrixL().solve(bowl.slope) / -2;
+  task.prices.resize(count);
+  task.bends.resize(count);
+  task.sizes = Amounts::Ones(count);
   for (int k = 0; k < count; ++k) {
+    constexpr double kLeastBend = 1e-6;
     const int ink = model.free[k];
     const double weight = target_.weights[ink] * target_.weights[ink];
-    model.curve(k, k) += weight;
-    model.slope[k] += weight * (inks[ink] - target_.wanted[ink]);
+    task.bends[k] = std::max(weight, kLeastBend);
+    task.prices[k] = weight * (inks[ink] - target_.wanted[ink]);
   }
   return model;
 }
@@ -275,18 +205,20 @@ BuildSearch::Build BuildSearch::Descend(const InkRanges& ranges, const InkAmount
   Place place = PlaceAt(start);
   double reach = isFixed || !std::isfinite(place.squareCost) ? 0 : kFirstReach;
   for (int taken = 0; taken < kMostSteps && reach > kLeastReach; ++taken) {
-    const Model model = ModelAt(place, ranges);
+    Model model = ModelAt(place, ranges);
     const int count = static_cast<int>(model.free.size());
     double gain = 0;
     while (gain <= 0 && reach > kLeastReach) {
-      Vector low(count), high(count);
+      Amounts &low = model.task.low, &high = model.task.high;
+      low.resize(count);
+      high.resize(count);
       for (int k = 0; k < count; ++k) {
         const int ink = model.free[k];
         low[k] = std::max(ranges[ink].least - place.inks[ink], -reach);
         high[k] = std::min(ranges[ink].most - place.inks[ink], reach);
       }
-      const Vector step =
-          StepWithin(model.curve, model.slope, low, high, target_.mostInk - TotalInk(place.inks));
+      model.task.room = target_.mostInk - TotalInk(place.inks);
+      const Amounts step = BoundedStep::Find(model.task);
       InkAmounts inks = place.inks;
       for (int k = 0; k < count; ++k) inks[model.free[k]] += step[k];
       Place next = PlaceAt(Clamp(std::move(inks), ranges));
@@ -295,7 +227,7 @@ BuildSearch::Build BuildSearch::Descend(const InkRanges& ranges, const InkAmount
         place = std::move(next);
         reach *= 2;
       } else {
-        reach = std::min(reach, step.cwiseAbs().maxCoeff()) / 4;
+        reach = std::min(reach, step.abs().maxCoeff()) / 4;
       }
     }
     if (gain < kLeastGain) break;

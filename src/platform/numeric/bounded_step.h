@@ -1,0 +1,31 @@
+#pragma once
+
+#include <Eigen/Core>
+#include <limits>
+
+// Changes of many inks at once, each within its bounds.
+namespace BoundedStep {
+
+constexpr int kMostInks = 64;
+using Colour = Eigen::Vector3d;
+// One value for each ink, on the stack.
+using Amounts = Eigen::Array<double, Eigen::Dynamic, 1, 0, kMostInks, 1>;
+// How the colour changes with each ink.
+using Slopes = Eigen::Matrix<double, 3, Eigen::Dynamic, 0, 3, kMostInks>;
+
+struct Task {
+  Slopes slopes;
+  Colour rest;  // what the colour lacks
+  // A change costs price * change + bend * change² / 2; the bends are above 0.
+  Amounts prices, bends;
+  Amounts low, high;
+  // The changes, each times its size, are no more than the room together.
+  Amounts sizes{};
+  double room = std::numeric_limits<double>::infinity();
+};
+
+// The changes for which half the square of what remains and their own costs are least. They depend steadily
+// on all that is given. Where even the lowest have no room, these.
+Amounts Find(const Task& task);
+
+}  // namespace BoundedStep
