@@ -53,7 +53,7 @@ constexpr std::size_t kStep = 65'536;  // bytes that have a time limit together
 
 // Bytes of calls above kStep that are at work at a time: each takes many times its size. The few that are
 // huge have a room of their own, which one of them can fill for as long as a call may take.
-constexpr std::size_t kRoomForCalls = 16'000'000, kHuge = 1'000'000;
+constexpr std::size_t kRoomForCalls = 16'000'000, kHuge = 4'000'000;
 
 // Bytes of memory that all uploads share. The more of a stream is stored at once, the less often the disk is
 // waited for; but each upload may always hold one part.
