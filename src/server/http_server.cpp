@@ -51,8 +51,9 @@ using SecureStream = asio::ssl::stream<beast::tcp_stream>;
 
 constexpr std::size_t kStep = 65'536;  // bytes that have a time limit together
 
-// Bytes of calls above kStep that are at work at a time: each takes many times its size.
-constexpr std::size_t kRoomForCalls = 16'000'000;
+// Bytes of calls above kStep that are at work at a time: each takes many times its size. The few that are
+// huge have a room of their own, which one of them can fill for as long as a call may take.
+constexpr std::size_t kRoomForCalls = 16'000'000, kHuge = 4'000'000;
 
 // Bytes of memory that all uploads share. The more of a stream is stored at once, the less often the disk is
 // waited for; but each upload may always hold one part.
@@ -96,7 +97,7 @@ struct Site {
       : limits(settings.limits),
         log(settings.log),
         storage(std::move(storage)),
-        shares(settings.limits.requests, settings.limits.connections / 2) {}
+        shares(settings.limits.requests) {}
 
   // The result of work on the storage, on a thread that may wait.
   template <class Work>
@@ -128,7 +129,7 @@ struct Site {
   std::vector<beast::tcp_stream*> waiting;  // for a request, the longest first
   bool isStopping = false;
   Shares shares;
-  Room largeCalls{kRoomForCalls};
+  Room largeCalls{kRoomForCalls / 2}, hugeCalls{kRoomForCalls};
   std::vector<Room> turnsToWrite = std::vector<Room>(256);
   asio::thread_pool readers{8}, writers{8};
 };
@@ -172,7 +173,7 @@ template <class Stream>
 class Connection {
  public:
   Connection(Site& site, Stream stream)
-      : site_(site), stream_(std::move(stream)), share_(site.shares.Of({})) {
+      : site_(site), stream_(std::move(stream)), share_(site.shares.Of(Network())) {
     ++site_.connections;
   }
   ~Connection() { --site_.connections; }
@@ -210,7 +211,7 @@ class Connection {
   // False when the connection is of no more use.
   awaitable<bool> Answer(Parser& request) {
     LogLine line;
-    line.client = Client();
+    line.client = Address().to_string();
     line.deeds = {{std::string(request.get().method_string()), {}, 0}};
     isAnswered_ = false;
     std::optional<Refused> refused;
@@ -265,7 +266,8 @@ class Connection {
 
   awaitable<void> AnswerCall(const std::string& token, std::size_t size, Answered& answered,
                              Room::Part& outgoing) {
-    Room::Part incoming(share_->calls), turn(share_->turn), large(site_.largeCalls);
+    Room::Part incoming(share_->calls), turn(share_->turn),
+        large(size > kHuge ? site_.hugeCalls : site_.largeCalls);
     co_await incoming.Take(size);
     std::string text = co_await ReadBody(size);
     co_await TakeTurn(turn);
@@ -274,17 +276,22 @@ class Connection {
     Effort effort(*share_, {.time = site_.limits.work, .memory = site_.limits.answer});
     Cloud::Local::LocalBackend repository({}, site_.storage, token, &effort.allowance);
     std::optional<Server::Call> call;
-    const auto answer = [&] { answered = call->Answer(repository); };
+    const auto answer = [&] {
+      answered = call->Answer(repository);
+      call.reset();  // here: the network's thread has no time for large ones
+    };
     const auto read = [&] {
       call.emplace(std::move(text));
       if (call->Changes().empty()) answer();
     };
     co_await site_.Await(site_.readers, [&] { effort.Do(read); });
-    Room::Part turnToWrite(site_.TurnToWrite(call->Changes()));
-    if (!call->Changes().empty()) {
+    if (call) {
+      Room::Part turnToWrite(site_.TurnToWrite(call->Changes()));
       co_await turnToWrite.Take(1);
       co_await site_.Await(site_.writers, [&] { effort.Do(answer); });
     }
+    // Nobody else waits for a client who doesn't read his answers.
+    large.GiveBack();
     co_await outgoing.Take(answered.text.size());
   }
 
@@ -305,9 +312,9 @@ class Connection {
         Storage::Purpose::Read, [&](Database& database) { return Cloud::Local::FindUpload(database, id); });
     co_await Invite(request);
     do {
-      const std::size_t room = std::max(kPart, kRoomForUploads / site_.connections);
+      const std::size_t room = std::clamp(kRoomForUploads / site_.connections, kPart, Share::kMemory / 4);
       const std::size_t next = std::min(size - line.bytes, room);
-      Room::Part incoming(share_->calls), turn(share_->turn), turnToWrite(site_.TurnToWrite(id));
+      Room::Part incoming(share_->uploads), turn(share_->turn), turnToWrite(site_.TurnToWrite(id));
       co_await incoming.Take(next);
       const std::string bytes = co_await ReadBody(next);
       co_await TakeTurn(turn);
@@ -425,9 +432,18 @@ class Connection {
     co_await pause.async_wait(use_awaitable);
   }
 
-  std::string Client() {
+  asio::ip::address Address() {
     error_code unknown;
-    return Lowest().socket().remote_endpoint(unknown).address().to_string();
+    return Lowest().socket().remote_endpoint(unknown).address();
+  }
+
+  // What one site has of the internet: whole networks of IPv6 go to a single one.
+  std::string Network() {
+    const asio::ip::address address = Address();
+    if (!address.is_v6() || address.to_v6().is_v4_mapped()) return address.to_string();
+    auto bytes = address.to_v6().to_bytes();
+    std::fill(bytes.begin() + 8, bytes.end(), 0);
+    return asio::ip::address_v6(bytes).to_string();
   }
 
   Site& site_;
@@ -435,7 +451,8 @@ class Connection {
   beast::flat_buffer buffer_;  // what has come, but isn't read
   std::uint64_t bodyLeft_ = 0;
   bool isAnswered_ = false;
-  std::shared_ptr<Share> share_;  // of whoever has signed in here last: streams need no token
+  // Streams need no token: of whoever has signed in here last, or else of the client's network.
+  std::shared_ptr<Share> share_;
 };
 
 template <class Stream>

@@ -81,7 +81,7 @@ void Share::AddWork(Clock::duration time) {
 
 std::shared_ptr<Share> Shares::Of(const std::string& user) {
   auto& share = shares_[user];
-  if (!share) share = std::make_shared<Share>(user.empty() ? ofStrangers_ : ofUser_);
+  if (!share) share = std::make_shared<Share>(mostRequests_);
   return share;
 }
 

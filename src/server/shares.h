@@ -56,6 +56,7 @@ inline constexpr int kTooManyRequests = 429;
 class Share {
  public:
   using Clock = std::chrono::steady_clock;
+  static constexpr std::size_t kMemory = 32'000'000;
 
   explicit Share(std::size_t mostRequests) : mostRequests_(mostRequests) {}
 
@@ -78,11 +79,10 @@ class Share {
   bool IsForgotten() const { return requests_ == 0 && Clock::now() - worked_ > std::chrono::minutes(1); }
 
   Room turn, drain;
-  Room calls{kMemory}, answers{kMemory};  // on their way, in bytes
+  // On their way, in bytes. Streams that come in slowly keep no calls waiting.
+  Room calls{kMemory}, uploads{kMemory}, answers{kMemory};
 
  private:
-  static constexpr std::size_t kMemory = 32'000'000;
-
   const std::size_t mostRequests_;
   std::size_t requests_ = 0;
   Clock::duration debt_{};  // work beyond his part, at the time below
@@ -91,15 +91,15 @@ class Share {
 
 class Shares {
  public:
-  // How many requests one user may have begun at a time, and all together who haven't signed in.
-  Shares(std::size_t ofUser, std::size_t ofStrangers) : ofUser_(ofUser), ofStrangers_(ofStrangers) {}
+  // How many requests each may have begun at a time.
+  explicit Shares(std::size_t mostRequests) : mostRequests_(mostRequests) {}
 
-  // Empty: of those who haven't signed in.
+  // Of a user, or of the network of those who haven't signed in.
   std::shared_ptr<Share> Of(const std::string& user);
   std::size_t CountActive();
 
  private:
-  const std::size_t ofUser_, ofStrangers_;
+  const std::size_t mostRequests_;
   std::map<std::string, std::shared_ptr<Share>> shares_;
   Share::Clock::time_point counted_{};
   std::size_t active_ = 0;

@@ -59,6 +59,8 @@ class Client {
     stream_.connect("127.0.0.1", address.substr(address.rfind(':') + 1));
   }
 
+  // What it doesn't read doesn't lie on its way either.
+  void StandStill() { stream_.socket().set_option(boost::asio::socket_base::receive_buffer_size(4096)); }
   bool Send(const std::string& text) { return static_cast<bool>(stream_ << text << std::flush); }
   std::string ReadLine() {
     std::string line;
@@ -236,6 +238,66 @@ TEST(HttpServer, WaitsForNobodyWhoSendsAByteNowAndThen) {
       std::this_thread::sleep_for(20ms);
     EXPECT_LT(std::chrono::steady_clock::now(), start + 20s) << begin;
   }
+}
+
+std::string CallTo(const Cloud::UbaInfo& account, const std::string& once, const std::string& request) {
+  return R"({"Run":{"repositoryId":")" + account.repositoryId + R"(","once":")" + once + R"(","request":)" +
+         request + "}}";
+}
+
+TEST(HttpServer, LetsNobodyWaitForClientsThatStandStill) {
+  CloudRepository cloud;
+  const auto& user = cloud.northPeople.at(Cloud::Role::Users);
+  const auto repository = cloud.As(user).GetRepoAPI(cloud.north.repositoryId);
+  const auto path = Cloud::CalibrationRoot() / "Profiles" / "large";
+  Answer(repository.AddNode(path, Node({{"text", std::string(15'000'000, 'x')}}, "Color:Profile")));
+  const auto openUpload = [&] {
+    const std::string address = Answer(repository.PostContent(path, "content")).result().at("address");
+    return address.substr(address.rfind('?'));
+  };
+  const TestServer server(cloud, {});
+
+  std::vector<std::unique_ptr<Client>> still;
+  still.push_back(std::make_unique<Client>(server));
+  still.back()->Send(Head("PUT /" + openUpload(), "", 900'000'000) + "x");
+
+  // Somebody who may only read doesn't take his answers; the last one is to a call that would change
+  // something.
+  const std::string where = R"({"path":["UB:Resources","Calibration","Global","Profiles","large"],)",
+                    read = R"({"GetProperty":)" + where + R"("name":"text"}})",
+                    change = R"({"DeleteNode":)" + where + R"("id":""}})";
+  const std::string& reader = cloud.northPeople.at(Cloud::Role::ReadOnly).token;
+  for (const std::string& request :
+       {read, read, R"({"Bulk":{"mode":0,"requests":{"a":)" + read + R"(,"b":)" + change + "}}}"}) {
+    still.push_back(std::make_unique<Client>(server));
+    still.back()->StandStill();
+    still.back()->Send(Call(reader, CallTo(cloud.north, std::to_string(still.size()), request)));
+    if (request == read) {
+      EXPECT_THAT(still.back()->ReadLine(), StartsWith("HTTP/1.1 200"));
+    }
+  }
+
+  const auto start = std::chrono::steady_clock::now();
+  const auto others = server.As(user).GetRepoAPI(cloud.north.repositoryId);
+  for (int i = 0; i < 20; ++i) {
+    const auto mine = Cloud::CalibrationRoot() / "Profiles" / std::to_string(i);
+    ASSERT_EQ(Answer(others.AddNode(mine, Node("Color:Profile"))).status(), 200);
+    std::this_thread::sleep_for(50ms);
+  }
+  Client sender(server);
+  sender.Send(Head("PUT /" + openUpload(), "", 5) + "12345");
+  EXPECT_THAT(sender.ReadLine(), StartsWith("HTTP/1.1 200"));
+
+  EXPECT_LT(std::chrono::steady_clock::now(), start + 20s);
+
+  std::int64_t kept = 0;
+  cloud.Transact([&](Cloud::Local::Database& database) {
+    Cloud::Local::Rows row(database, "SELECT count(*) FROM answered WHERE principal = ?",
+                           cloud.northPeople.at(Cloud::Role::ReadOnly).id);
+    row.Next();
+    kept = row.Number(0);
+  });
+  EXPECT_EQ(kept, 0) << "who may only read fills the disk";
 }
 
 TEST(HttpServer, EndsWhenWhatHasBegunIsDone) {

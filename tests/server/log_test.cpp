@@ -36,8 +36,10 @@ TEST(Log, WaitsForNobodyWhoStandsStillOrHasEnded) {
   std::array<char, 65'536> part;
   const auto hear = [&] { heard.append(part.data(), read(ends[0], part.data(), part.size())); };
   while (heard.size() < 3'900'000) hear();
-  log.Add("the next\n");
-  while (!heard.ends_with("the next\n")) hear();
+  while (!heard.ends_with("the next\n")) {  // the first ones may find no room either
+    log.Add("the next\n");
+    hear();
+  }
   EXPECT_NE(heard.find(" lines lost\" 0\n"), heard.npos);
 
   close(ends[0]);

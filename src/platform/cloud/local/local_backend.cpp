@@ -96,6 +96,13 @@ class Runner {
   Tree& tree_;
 };
 
+bool HasChanged(const RepoAPIFunction& request) {
+  if (HasFailed(request)) return false;
+  const auto* const bulk = std::get_if<Requests::Bulk>(&request.Data().what);
+  if (!bulk) return !OnlyReads(request);
+  return std::ranges::any_of(bulk->requests, [](const auto& child) { return HasChanged(*child.second); });
+}
+
 bool AnswerAgain(Database& database, const std::string& user, const std::string& once,
                  RepoAPIFunction& request) {
   Rows first(database, "SELECT answers FROM answered WHERE principal = ? AND once = ?", user, once);
@@ -137,7 +144,8 @@ void LocalBackend::RunOnce(const std::string& once, const std::string& repositor
     if (!once.empty() && AnswerAgain(database, user, once, request)) return;
     Tree tree(database, domain_ + "?", ViewRepository(database, user, repositoryId));
     Runner(database, tree).Run(request);
-    if (!once.empty()) KeepAnswers(database, user, once, request);
+    // What has changed nothing may be done again. Nobody who only reads takes room on the disk.
+    if (!once.empty() && HasChanged(request)) KeepAnswers(database, user, once, request);
   });
   if (refused) request.SetResponses(Response(refused->status, refused->message));
 }

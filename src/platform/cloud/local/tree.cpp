@@ -9,7 +9,7 @@ namespace Cloud::Local {
 namespace {
 
 // Looking up a node's rights takes a step for each node above it. An ink lies at the third.
-constexpr int kMostLevels = 100;
+constexpr int kMostLevels = 20;
 
 constexpr std::int64_t kDay = 24 * 60 * 60 * 1000;
 
