@@ -7,11 +7,13 @@
 //
 //   --every N   of the random presses each N-th alone, and nothing else
 //   --press N   this one alone, with the colours that it prints worst
+//   --all-inks  the search for the inks beside another one, and nothing else; goes with --every, too
 
 #include <cstring>
 #include <iostream>
 #include <string>
 
+#include "all_inks/all_inks_table.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/tprocink.h"
 #include "library/tlibrary.h"
@@ -70,12 +72,17 @@ void MeasureInks(const Comparison& comparison, const std::string& name, int coun
 
 int main(int argc, char** argv) {
   constexpr int kColours = 33 * 33 * 33, kColoursOfManyInks = 10'000;
+  int every = 0;
   for (int i = 1; i + 1 < argc; ++i) {
     const int number = std::atoi(argv[i + 1]);
     if (std::strcmp(argv[i], "--press") == 0) return ShowPress(number), 0;
-    if (std::strcmp(argv[i], "--every") == 0) return ShowSeparationTable(std::max(number, 1)), 0;
+    if (std::strcmp(argv[i], "--every") == 0) every = std::max(number, 1);
   }
-  ShowSeparationTable(1);
+  const bool isOfAllInks = std::any_of(argv + 1, argv + argc,
+                                       [](const char* word) { return std::strcmp(word, "--all-inks") == 0; });
+  if (isOfAllInks) return ShowAllInksTable(std::max(every, 1)), 0;
+  ShowSeparationTable(std::max(every, 1));
+  if (every > 0) return 0;
 
   const Comparison comparison(argc, argv);
   const SampleCopy sample;

@@ -78,6 +78,9 @@ inline Values ToLab(TProc& proc, const Values& device) {
   return lab;
 }
 
+// Finds the inks of colours relative to the paper. False when it fails.
+using Finder = std::function<bool(std::span<const double> labs, std::span<double> device)>;
+
 class Examination {
  public:
   Examination(const RandomPress& press, int number) : press_(press), number_(number), dice_(1000 + number) {}
@@ -91,6 +94,14 @@ class Examination {
       if (question == allInks) FollowWays();
     }
     if (number_ % kPressesWithoutImages == 0 || cases) PrintImage(cases);
+    return result_;
+  }
+
+  // Only colours that all inks may print, found by something else than the press.
+  Result RunWith(Finder finder) {
+    find_ = std::move(finder);
+    Ask(allInks, nullptr);
+    FollowWays();
     return result_;
   }
 
@@ -129,7 +140,7 @@ class Examination {
   Values Convert(const Values& labs) {
     Values device(labs.size() / 3 * Inks());
     const double begin = Now();
-    Require(press_.proc->FromLab(labs, device, {}, options_) == 0, "A press finds no inks.");
+    Require(find_(labs, device), "A press finds no inks.");
     result_.conversion += Now() - begin;
     result_.converted += static_cast<int>(labs.size() / 3);
     return device;
@@ -145,7 +156,7 @@ class Examination {
     // The first colour finds everything made.
     Values first(Inks());
     const double begin = Now();
-    press_.proc->FromLab(std::span(labs).first(3), first, {}, options_);
+    find_(std::span(labs).first(3), first);
     if (question == allInks) result_.setUp = Now() - begin;
 
     const Values found = Convert(labs), printed = ToLab(*press_.proc, found);
@@ -254,12 +265,17 @@ class Examination {
   TProc::FromLabOptions options_{.intent = TQor::RenderingIntent::Relative,
                                  .resolution = TQor::Resolution{2},
                                  .blackGeneration = TQor::BlackGeneration::Separation};
+  Finder find_ = [this](std::span<const double> labs, std::span<double> device) {
+    return press_.proc->FromLab(labs, device, {}, options_) == 0;
+  };
   Result result_{};
 };
 
 // Each core takes the next press as soon as it has finished one. Programs of their own, on one core each,
 // know how much time each press takes.
-inline std::vector<std::optional<Result>> ExamineAll(int every) {
+using Results = std::vector<std::optional<Result>>;
+template <class Examine>
+Results ExamineAll(int every, const Examine& examine) {
   struct Shared {
     std::atomic<int> next;
     std::array<Result, RandomPress::kCount> results;
@@ -281,7 +297,7 @@ inline std::vector<std::optional<Result>> ExamineAll(int every) {
     sched_setaffinity(0, sizeof own, &own);
     const auto handle = TQor_Init(SampleLibrary().string());
     for (int number; (number = shared.next.fetch_add(every)) < RandomPress::kCount;)
-      shared.results[number] = Examination(MakeRandomPress(handle->Get(), number), number).Run(nullptr);
+      shared.results[number] = examine(MakeRandomPress(handle->Get(), number), number);
     std::fflush(stdout);
     _exit(0);
   }
@@ -289,19 +305,15 @@ inline std::vector<std::optional<Result>> ExamineAll(int every) {
     int status = -1;
     Require(program > 0 && waitpid(program, &status, 0) == program && status == 0, "A press failed.");
   }
-  std::vector<std::optional<Result>> results(RandomPress::kCount);
+  Results results(RandomPress::kCount);
   for (int number = 0; number < RandomPress::kCount; number += every)
     results[number] = shared.results[number];
   munmap(memory, sizeof(Shared));
   return results;
 }
 
-}  // namespace separation_table
-
-// Of each `every`-th press.
-inline void ShowSeparationTable(int every) {
-  using namespace separation_table;
-  const auto results = ExamineAll(every);
+// Without what no press was asked.
+inline void ShowResults(const Results& results) {
   // The last group is all of them.
   const auto isIn = [&](int group, int number) {
     return results[number] && (group == RandomPress::kKinds || RandomPress::KindOf(number) == group);
@@ -323,7 +335,11 @@ inline void ShowSeparationTable(int every) {
   };
 
   line("", [](int group) { return std::array{"CMYK and spots", "spots alone", "measured", "all"}[group]; });
+  const auto isAny = [&](const auto& value) {
+    return std::ranges::any_of(results, [&](const auto& result) { return result && value(*result); });
+  };
   for (int question = 0; question < kQuestions; ++question) {
+    if (!isAny([&](const Result& r) { return r.colours[question].asked; })) continue;
     const auto share = [&](const char* name, int Result::Colours::*off) {
       ratio(
           Text("%s, %s (%%)", name, kQuestionNames[question]), 2, 100,
@@ -347,10 +363,20 @@ inline void ShowSeparationTable(int every) {
         [](const Result& r) { return r.colours[allInks].asked; });
   ratio("microseconds a colour", 1, 1e6, std::mem_fn(&Result::conversion), std::mem_fn(&Result::converted));
   ratio("set-up, seconds of processor time", 3, 1, std::mem_fn(&Result::setUp), one);
-  const auto hasImages = std::mem_fn(&Result::hasImages);
-  ratio("images: tables, seconds of processor time", 2, 1, std::mem_fn(&Result::tables), hasImages);
-  ratio("images: nanoseconds a pixel", 1, 1e9 / kPixelsForSpeed, std::mem_fn(&Result::pixels), hasImages);
+  if (const auto hasImages = std::mem_fn(&Result::hasImages); isAny(hasImages)) {
+    ratio("images: tables, seconds of processor time", 2, 1, std::mem_fn(&Result::tables), hasImages);
+    ratio("images: nanoseconds a pixel", 1, 1e9 / kPixelsForSpeed, std::mem_fn(&Result::pixels), hasImages);
+  }
   std::fflush(stdout);
+}
+
+}  // namespace separation_table
+
+// Of each `every`-th press.
+inline void ShowSeparationTable(int every) {
+  using namespace separation_table;
+  ShowResults(ExamineAll(
+      every, [](const RandomPress& press, int number) { return Examination(press, number).Run(nullptr); }));
 }
 
 inline void ShowPress(int number) {

@@ -7,6 +7,7 @@
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
+#include "process/separation_setup.h"
 #include "separation/limited_inks.h"
 #include "separation/txyz2dev4chan.h"
 #include "separation/txyz2devmcmethod.h"
@@ -47,7 +48,17 @@ std::vector<KnownInks> FindKnownInks(TProc& proc, std::span<const int> printing)
   return known;
 }
 
-TXYZ2DevSetup SetupOf(TProc& proc, const InkFinders::Condition& condition) {
+std::shared_ptr<const TXYZ2DevMethod> MakeMethod(TProc& proc, const InkFinders::Condition& condition) {
+  const TLibrary& library = *proc.GetLibrary();
+  TXYZ2DevSetup setup = MakeSeparationSetup(proc, condition);
+  if (setup.channels > 4 || !setup.known.empty())
+    return std::make_shared<TXYZ2DevMcMethod>(library, std::move(setup), kLevelsOfManyInks);
+  return std::make_shared<TXYZ2Dev4Chan>(library, std::move(setup), condition.gridLevels);
+}
+
+}  // namespace
+
+TXYZ2DevSetup MakeSeparationSetup(TProc& proc, const InkFinders::Condition& condition) {
   const auto inks = PrintingInks(condition);
   const auto black = std::ranges::find(inks, condition.blackInk);
   const bool areAll = std::ssize(inks) == proc.GetNrInks();
@@ -71,16 +82,6 @@ TXYZ2DevSetup SetupOf(TProc& proc, const InkFinders::Condition& condition) {
           .inks = std::move(standardInks),
           .known = FindKnownInks(proc, inks)};
 }
-
-std::shared_ptr<const TXYZ2DevMethod> MakeMethod(TProc& proc, const InkFinders::Condition& condition) {
-  const TLibrary& library = *proc.GetLibrary();
-  TXYZ2DevSetup setup = SetupOf(proc, condition);
-  if (setup.channels > 4 || !setup.known.empty())
-    return std::make_shared<TXYZ2DevMcMethod>(library, std::move(setup), kLevelsOfManyInks);
-  return std::make_shared<TXYZ2Dev4Chan>(library, std::move(setup), condition.gridLevels);
-}
-
-}  // namespace
 
 InkFinders::Condition::Condition(const TProc& proc, const TIlluminant* light, const TObserver* eye,
                                  int levels, const TProc::FromXYZPar& par)

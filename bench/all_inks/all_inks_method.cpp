@@ -1,0 +1,167 @@
+#include "all_inks_method.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+#include "ink_lattice.h"
+#include "ink_objective.h"
+#include "platform/numeric/finite.h"
+#include "separation/far_colours.h"
+#include "separation/ink_combinations.h"
+
+namespace {
+
+using Colour = InkObjective::Colour;
+using Depths = InkObjective::Depths;
+
+enum BackProjection { kKeepsHue = 0, kToNearest = 1 };
+
+constexpr double kMissed = 0.3;  // a colour for which other starts are worth a try
+
+// Differences in hue count more, where the hue is to be kept.
+Eigen::Matrix3d ViewAlongHue(ColorIn lab) {
+  constexpr double kOfHue = 10;
+  const double chroma = std::hypot(lab[1], lab[2]);
+  Eigen::Matrix3d view = Eigen::Matrix3d::Identity();
+  if (chroma > 0)
+    view.bottomRightCorner<2, 2>() << lab[1] / chroma, lab[2] / chroma, -kOfHue * lab[2] / chroma,
+        kOfHue * lab[1] / chroma;
+  return view;
+}
+
+}  // namespace
+
+struct AllInksMethod::Parts {
+  const AllInksMethod& process;
+  int black;
+  InkObjective objective;
+  std::unique_ptr<InkLattice> lattice{};
+
+  bool Search(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const;
+  InkObjective::Found SearchFrom(const TMap& options, const Colour& lab, int known, const Depths& depths,
+                                 const InkLattice::Start* home) const;
+  void TryOtherStarts(const TMap& options, const Colour& lab, std::span<const InkLattice::Start> starts,
+                      InkObjective::Found& best) const;
+  // How much black is wanted, and may be printed.
+  InkObjective::Black BlackFor(const TMap& options, double lightness, const InkLattice::Start* home,
+                               InkObjective::Bounds& bounds) const;
+};
+
+InkObjective::Black AllInksMethod::Parts::BlackFor(const TMap& options, double lightness,
+                                                   const InkLattice::Start* home,
+                                                   InkObjective::Bounds& bounds) const {
+  constexpr double kPull = 5;
+  if (black < 0) return {};
+  const auto keepTo = [&](double least, double most) {
+    double &low = bounds.low[black], &high = bounds.high[black];
+    if (low == high) return;
+    high = std::min(high, objective.DepthOf(black, std::clamp(most, 0.0, 1.0)));
+    low = std::min(high, objective.DepthOf(black, std::clamp(least, 0.0, 1.0)));
+  };
+  keepTo(0, 1 - options.blackFloor);
+  if (!options.blackValue) return home ? InkObjective::Black{} : InkObjective::UsualBlack(lightness);
+  const double wanted = 1 - std::max(*options.blackValue, options.blackFloor);
+  if (options.blackReach) keepTo(wanted - *options.blackReach, wanted + *options.blackReach);
+  return {.wanted = wanted, .pull = kPull, .price = 0};
+}
+
+InkObjective::Found AllInksMethod::Parts::SearchFrom(const TMap& options, const Colour& lab, int known,
+                                                     const Depths& depths,
+                                                     const InkLattice::Start* home) const {
+  InkObjective::Bounds bounds = objective.BoundsOf(known);
+  const InkObjective::Black wanted = BlackFor(options, lab[0], home, bounds);
+  InkObjective::Wish wish{.lab = lab, .bounds = bounds, .black = wanted};
+  if (options.backProjection == kKeepsHue) wish.view = ViewAlongHue(std::array{lab[0], lab[1], lab[2]});
+  if (home) {
+    wish.home = &home->depths;
+    wish.certainty = home->certainty;
+  }
+  return objective.Descend(wish, depths);
+}
+
+// Some corners lie off the way.
+void AllInksMethod::Parts::TryOtherStarts(const TMap& options, const Colour& lab,
+                                          std::span<const InkLattice::Start> starts,
+                                          InkObjective::Found& best) const {
+  constexpr double kLeastGain = 0.1;
+  const auto tryOther = [&](int known, const Depths& depths) {
+    if (best.missed < kMissed) return;
+    auto found = SearchFrom(options, lab, known, depths, nullptr);
+    if (found.missed < best.missed - kLeastGain) best = std::move(found);
+  };
+  for (int known = 0; known < std::ssize(process.GetKnownInks()); ++known)
+    if (std::ranges::count(starts, known, &InkLattice::Start::known) == 0) tryOther(known, starts[0].depths);
+  if (best.missed < kMissed) return;
+  for (const InkLattice::Corner* const corner : lattice->FindCornersNear(lab))
+    tryOther(corner->known, corner->depths);
+}
+
+bool AllInksMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span<double> device,
+                                  double& distance) const {
+  std::array<double, 3> asked;
+  process.GetLabSpace().XYZToLab(xyz, asked);
+  if (!AllFinite(asked)) return false;
+  const Colour lab = Colour::Map(asked.data());
+  InkObjective::Found best{.depths{}, .cost = std::numeric_limits<double>::infinity(), .missed = 0};
+  const auto starts = lattice->FindStarts(lab);
+  for (const InkLattice::Start& start : starts)
+    if (auto found = SearchFrom(options, lab, start.known, start.depths, &start); found.cost < best.cost)
+      best = std::move(found);
+  if (!std::isfinite(best.cost)) return false;
+  const bool keepsHue = options.backProjection == kKeepsHue;
+  if (!keepsHue) TryOtherStarts(options, lab, starts, best);
+
+  for (std::size_t ink = 0; ink < device.size(); ++ink)
+    device[ink] = std::clamp(1 - objective.AmountOf(static_cast<int>(ink), best.depths[ink]), 0.0, 1.0);
+  // Some processes print in steps.
+  constexpr double kStep = 1, kMet = 0.1;
+  const bool isInside = !keepsHue && std::ranges::all_of(starts, &InkLattice::Start::isInside);
+  distance = best.missed <= (isInside ? kStep : kMet) ? 0 : -best.missed;
+  return true;
+}
+
+AllInksMethod::AllInksMethod(TXYZ2DevSetup setup) : TXYZ2DevMethod(std::move(setup)) {
+  if (!IsUsable()) return;
+  int black = GetBlackChannel();
+  if (const int darkest = FindBlackInk(*this); black < 0 && IsBlack(*this, darkest)) black = darkest;
+  std::unique_ptr<Parts> parts(new Parts{*this, black, InkObjective(*this, black)});
+  parts->lattice = InkLattice::Make(*this, parts->objective);
+  if (!parts->lattice) return;
+  parts->lattice->FindCorners([&](const Colour& lab) {
+    std::array<double, 3> xyz;
+    GetLabSpace().LabToXYZ(std::array{lab[0], lab[1], lab[2]}, xyz);
+    std::vector<double> device(GetNrChannels());
+    double distance = 0;
+    parts->Search({.backProjection = kToNearest}, xyz, device, distance);
+    return -distance;
+  });
+  parts_ = std::move(parts);
+}
+
+AllInksMethod::~AllInksMethod() = default;
+
+bool AllInksMethod::Convert(const TMap& options, ColorIn xyz, std::span<double> device,
+                            double& distance) const {
+  std::ranges::fill(device, 1.0);
+  distance = 0;
+  if (!parts_) return false;
+  if (IsWhite(xyz)) return true;
+  const auto search = [&](const TMap& asked, std::span<double> found, double& remaining) {
+    return parts_->Search(asked, xyz, found, remaining);
+  };
+  const auto mapNothing = [](const TMap&, std::span<double>, double&) { return false; };
+  std::array<double, 3> lab;
+  GetLabSpace().XYZToLab(xyz, lab);
+  return FindInksOfAny(options, lab, device, distance, search, mapNothing);
+}
+
+bool AllInksMethod::IsInGamut(const TMap& options, ColorIn xyz) const {
+  constexpr double kInside = -0.5;
+  TMap nearest = options;
+  nearest.backProjection = kToNearest;
+  std::vector<double> device(GetNrChannels());
+  double distance = 0;
+  return parts_ && (IsWhite(xyz) || (parts_->Search(nearest, xyz, device, distance) && distance >= kInside));
+}

@@ -1,0 +1,380 @@
+#include "ink_lattice.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <set>
+#include <utility>
+
+#include "platform/parallel/parallel_for.h"
+#include "separation/txyz2devmethod.h"
+
+namespace {
+
+using Colour = InkLattice::Colour;
+using Inks = std::vector<int>;
+
+constexpr double kNever = std::numeric_limits<double>::infinity();
+
+// The axes along which the lattice is even: dark colours are nearer to each other.
+constexpr double kDark = 0.7;
+Colour ToAxes(const Colour& lab) {
+  return {100 * std::pow(std::max(lab[0], 0.0) / 100, kDark), lab[1], lab[2]};
+}
+Colour FromAxes(const Colour& axes) { return {100 * std::pow(axes[0] / 100, 1 / kDark), axes[1], axes[2]}; }
+
+// Up to three of them, each combination once.
+std::vector<Inks> CombinationsOf(const Inks& inks) {
+  std::vector<Inks> combinations{{}};
+  for (const int ink : inks)
+    for (std::size_t i = 0, count = combinations.size(); i < count; ++i) {
+      if (combinations[i].size() == 3) continue;
+      combinations.push_back(combinations[i]);
+      combinations.back().push_back(ink);
+    }
+  return combinations;
+}
+
+}  // namespace
+
+struct InkLattice::Sample {
+  int known;
+  int combination;
+  Depths depths;
+  Colour lab;
+  double cost;
+  bool isOfSolids = true;
+};
+
+// Overprints of up to three inks and black.
+std::vector<InkLattice::Sample> InkLattice::Print(const TXYZ2DevMethod& process,
+                                                  const InkObjective& objective) {
+  const std::vector<double> levels{0.3, 0.65, 1}, blacks{0, 0.4, 0.75, 1};
+  const int count = process.GetNrChannels(), black = objective.GetBlack();
+  std::vector<Sample> samples;
+  std::vector<double> devices;
+  std::set<std::pair<Inks, Inks>> seen;
+  int combination = 0;
+  for (int known = 0; known < std::ssize(process.GetKnownInks()); ++known) {
+    const KnownInks& together = process.GetKnownInks()[known];
+    Inks colours = together.printed;
+    const bool hasBlack = std::erase(colours, black) > 0;
+    for (const Inks& inks : CombinationsOf(colours)) {
+      Inks printed = inks;
+      if (hasBlack) printed.push_back(black);
+      if (!seen.insert({std::move(printed), together.solid}).second) continue;
+      ++combination;
+      const int mixtures = static_cast<int>(std::pow(levels.size(), inks.size()));
+      for (const double ofBlack : std::span(blacks).first(hasBlack ? blacks.size() : 1))
+        for (int mixture = 0; mixture < mixtures; ++mixture) {
+          Sample sample{known, combination, Depths::Zero(count), {}, 0};
+          const std::size_t first = devices.size();
+          devices.resize(first + count, 1.0);
+          const auto put = [&](int ink, double amount) {
+            devices[first + ink] = 1 - amount;
+            sample.depths[ink] = objective.DepthOf(ink, amount);
+            sample.isOfSolids &= amount == 0 || amount == 1;
+          };
+          for (const int ink : together.solid) put(ink, 1);
+          if (hasBlack) put(black, ofBlack);
+          for (int rest = mixture; const int ink : inks) {
+            put(ink, levels[rest % levels.size()]);
+            rest /= static_cast<int>(levels.size());
+          }
+          samples.push_back(std::move(sample));
+        }
+    }
+  }
+  std::vector<double> labs(3 * samples.size());
+  if (!process.ToLab(devices, labs)) return {};
+  for (std::size_t i = 0; i < samples.size(); ++i) {
+    samples[i].lab = Colour::Map(&labs[3 * i]);
+    samples[i].cost = objective.CostOfInks(samples[i].depths, InkObjective::UsualBlack(samples[i].lab[0]));
+  }
+  return samples;
+}
+
+std::unique_ptr<InkLattice> InkLattice::Make(const TXYZ2DevMethod& process, const InkObjective& objective) {
+  const auto samples = Print(process, objective);
+  const auto isNumber = [](const Sample& sample) { return sample.lab.allFinite(); };
+  if (samples.empty() || !std::ranges::all_of(samples, isNumber)) return nullptr;
+  std::unique_ptr<InkLattice> lattice(new InkLattice(objective));
+  for (int known = 0; known < std::ssize(process.GetKnownInks()); ++known)
+    lattice->bounds_.push_back(objective.BoundsOf(known));
+  lattice->PrintTints(process);
+  lattice->Place(samples);
+  lattice->Begin(samples);
+  lattice->AskNeighbours();
+  lattice->Agree();
+  lattice->FillOutside();
+  lattice->candidates_.clear();
+  for (const Sample& sample : samples)
+    if (sample.isOfSolids) lattice->corners_.push_back({sample.known, sample.depths, sample.lab});
+  return lattice;
+}
+
+Colour InkLattice::ColourOf(int point) const {
+  Colour axes;
+  for (int i = 0; i < 3; ++i) axes[i] = low_[i] + steps_[i] * (point / strides_[i] % sizes_[i]);
+  return FromAxes(axes);
+}
+
+int InkLattice::CellOf(const Colour& lab, Colour& way) const {
+  const Colour axes = ToAxes(lab);
+  int cell = 0;
+  for (int i = 0; i < 3; ++i) {
+    const double place = std::clamp((axes[i] - low_[i]) / steps_[i], 0.0, sizes_[i] - 1.0);
+    const int first = std::min(static_cast<int>(place), sizes_[i] - 2);
+    way[i] = place - first;
+    cell += first * strides_[i];
+  }
+  return cell;
+}
+
+int InkLattice::CornerOf(int cell, int corner) const {
+  for (int i = 0; i < 3; ++i) cell += (corner >> i & 1) * strides_[i];
+  return cell;
+}
+
+std::vector<int> InkLattice::NeighboursOf(int point) const {
+  std::vector<int> neighbours;
+  for (int i = 0; i < 3; ++i) {
+    const int place = point / strides_[i] % sizes_[i];
+    if (place > 0) neighbours.push_back(point - strides_[i]);
+    if (place + 1 < sizes_[i]) neighbours.push_back(point + strides_[i]);
+  }
+  return neighbours;
+}
+
+void InkLattice::Place(std::span<const Sample> samples) {
+  constexpr double kCell = 8, kLeastStep = 1e-3;
+  Colour high = low_ = ToAxes(samples.front().lab);
+  for (const Sample& sample : samples) {
+    const Colour axes = ToAxes(sample.lab);
+    low_ = low_.cwiseMin(axes);
+    high = high.cwiseMax(axes);
+  }
+  int count = 1;
+  for (int i = 0; i < 3; ++i) {
+    const int cells = std::max(1, static_cast<int>(std::ceil((high[i] - low_[i]) / kCell)));
+    steps_[i] = std::max((high[i] - low_[i]) / cells, kLeastStep);
+    sizes_[i] = cells + 1;
+    strides_[i] = count;
+    count *= sizes_[i];
+  }
+  points_.resize(count);
+  candidates_.resize(count);
+}
+
+InkLattice::Point InkLattice::Solve(int point, int known, const Depths& start) const {
+  const Colour lab = ColourOf(point);
+  const auto found = objective_.Descend(
+      {.lab = lab, .bounds = bounds_[known], .black = InkObjective::UsualBlack(lab[0])}, start);
+  return {found.depths, known, found.cost, found.missed};
+}
+
+// Each point from the best overprints around it.
+void InkLattice::Begin(std::span<const Sample> samples) {
+  constexpr double kOfDistance = 1.0 / 80;
+  constexpr int kMostStarts = 2;
+  std::vector<std::vector<std::pair<double, int>>> around(points_.size());
+  for (int number = 0; number < std::ssize(samples); ++number) {
+    const Sample& sample = samples[number];
+    Colour way;
+    const int cell = CellOf(sample.lab, way);
+    for (int corner = 0; corner < 8; ++corner) {
+      const int point = CornerOf(cell, corner);
+      around[point].emplace_back(kOfDistance * (sample.lab - ColourOf(point)).norm() + sample.cost, number);
+    }
+  }
+  const auto solve = [&](int first, int end) {
+    for (int point = first; point < end; ++point) {
+      std::ranges::sort(around[point]);
+      std::set<int> tried;
+      for (const auto& [cost, number] : around[point]) {
+        const Sample& sample = samples[number];
+        if (std::ssize(tried) == kMostStarts) break;
+        if (!tried.insert(sample.combination).second) continue;
+        const Point& found = candidates_[point].emplace_back(Solve(point, sample.known, sample.depths));
+        if (points_[point].known < 0 || found.cost < points_[point].cost) points_[point] = found;
+      }
+    }
+    return 0;
+  };
+  TQor::ParallelFor(solve, static_cast<int>(points_.size()), 1);
+}
+
+InkLattice::Depths InkLattice::Apart(const Point& a, const Point& b) const {
+  Depths apart(a.depths.size());
+  for (int ink = 0; ink < apart.size(); ++ink)
+    apart[ink] = std::abs(objective_.AmountOf(ink, a.depths[ink]) - objective_.AmountOf(ink, b.depths[ink]));
+  return apart;
+}
+
+// What is good for a neighbour may be good here, too.
+void InkLattice::AskNeighbours() {
+  constexpr double kOther = 0.25;
+  const auto solve = [&](int first, int end) {
+    for (int point = first; point < end; ++point) {
+      if (points_[point].known < 0) continue;
+      for (const int neighbour : NeighboursOf(point)) {
+        const Point& other = points_[neighbour];
+        const auto isLikeIt = [&](const Point& candidate) {
+          return Apart(candidate, other).maxCoeff() <= kOther;
+        };
+        if (other.known >= 0 && std::ranges::none_of(candidates_[point], isLikeIt))
+          candidates_[point].push_back(Solve(point, other.known, other.depths));
+      }
+    }
+    return 0;
+  };
+  TQor::ParallelFor(solve, static_cast<int>(points_.size()), 1);
+}
+
+// Where inks are nearly as good as others, those that the neighbours print are better.
+void InkLattice::Agree() {
+  constexpr double kOfNeighbour = 0.03;
+  constexpr int kRounds = 4;
+  for (int round = 0; round < kRounds; ++round)
+    for (int point = 0; point < std::ssize(points_); ++point) {
+      double least = kNever;
+      const Point* best = nullptr;
+      for (const Point& candidate : candidates_[point]) {
+        double cost = candidate.cost;
+        for (const int neighbour : NeighboursOf(point))
+          if (points_[neighbour].known >= 0)
+            cost += kOfNeighbour * Apart(candidate, points_[neighbour]).sum();
+        if (cost < least) {
+          least = cost;
+          best = &candidate;
+        }
+      }
+      if (best) points_[point] = *best;
+    }
+}
+
+// Colours beyond the inks begin with those of the nearest ones.
+void InkLattice::FillOutside() {
+  for (bool isFull = false; !isFull;) {
+    isFull = true;
+    const std::vector<Point> before = points_;
+    for (int point = 0; point < std::ssize(points_); ++point) {
+      if (before[point].known >= 0) continue;
+      isFull = false;
+      int count = 0;
+      for (const int neighbour : NeighboursOf(point)) {
+        const Point& other = before[neighbour];
+        if (other.known < 0 || (count > 0 && other.known != points_[point].known)) continue;
+        if (count++ == 0)
+          points_[point] = other;
+        else
+          points_[point].depths += other.depths;
+        points_[point].missed = kNever;
+      }
+      if (count > 0) points_[point].depths /= count;
+    }
+  }
+}
+
+void InkLattice::PrintTints(const TXYZ2DevMethod& process) {
+  constexpr int kTints = 16;
+  const int count = process.GetNrChannels();
+  tints_.resize(count);
+  std::vector<double> device(count, 1.0);
+  std::array<double, 3> lab{};
+  for (int ink = 0; ink < count; ++ink) {
+    for (int tint = 0; tint <= kTints; ++tint) {
+      device[ink] = 1 - static_cast<double>(tint) / kTints;
+      process.ToLab(device, lab);
+      tints_[ink].push_back(Colour::Map(lab.data()));
+    }
+    device[ink] = 1;
+  }
+}
+
+// Tints of one ink are printed with it alone. The nearer a colour is to them, the more it is one.
+void InkLattice::GoToTints(const Colour& lab, Start& start) const {
+  constexpr double kReach = 0.2;  // by the tint's difference from the paper
+  constexpr double kNone = 1e-3, kLight = 35, kDarkest = 20;
+  const Depths& high = bounds_[start.known].high;
+  Depths sum = start.depths;
+  double weights = 1;
+  for (int ink = 0; ink < std::ssize(tints_); ++ink) {
+    if (!(high[ink] > 0)) continue;
+    double nearest = kNever, amount = 0, reach = 0;
+    const int steps = static_cast<int>(tints_[ink].size()) - 1;
+    for (int i = 0; i < steps; ++i) {
+      const Colour &from = tints_[ink][i], way = tints_[ink][i + 1] - from;
+      const double length = way.squaredNorm(),
+                   part = length > 0 ? std::clamp(way.dot(lab - from) / length, 0.0, 1.0) : 0;
+      const Colour tint = from + part * way;
+      if (const double apart = (lab - tint).norm(); apart < nearest) {
+        nearest = apart;
+        amount = (i + part) / steps;
+        reach = kReach * (tint - tints_[ink][0]).norm();
+      }
+    }
+    if (!(nearest < reach)) continue;
+    // Black alone only where hardly any light is left: its dots show.
+    const double share =
+        ink == objective_.GetBlack() ? std::clamp((kLight - lab[0]) / (kLight - kDarkest), 0.0, 1.0) : 1;
+    const double weight = share * (reach / std::max(nearest, kNone) - 1);
+    sum[ink] += weight * objective_.DepthOf(ink, amount);
+    weights += weight;
+  }
+  start.depths = sum / weights;
+  start.certainty = weights;
+}
+
+std::vector<InkLattice::Start> InkLattice::FindStarts(const Colour& lab) const {
+  constexpr double kPrinted = 1;
+  Colour way;
+  const int cell = CellOf(lab, way);
+  std::vector<Start> starts;
+  for (int corner = 0; corner < 8; ++corner) {
+    const Point& point = points_[CornerOf(cell, corner)];
+    double share = 1;
+    for (int i = 0; i < 3; ++i) share *= corner >> i & 1 ? way[i] : 1 - way[i];
+    if (share == 0) continue;
+    auto start = std::ranges::find(starts, point.known, &Start::known);
+    if (start == starts.end())
+      start = starts.insert(start, Start{.known = point.known,
+                                         .isInside = true,
+                                         .share = 0,
+                                         .depths = Depths::Zero(point.depths.size())});
+    start->isInside &= point.missed < kPrinted;
+    start->share += share;
+    start->depths += share * point.depths;
+  }
+  for (Start& start : starts) {
+    start.depths /= start.share;
+    GoToTints(lab, start);
+  }
+  return starts;
+}
+
+std::vector<const InkLattice::Corner*> InkLattice::FindCornersNear(const Colour& lab) const {
+  constexpr double kNear = 20;
+  constexpr std::size_t kMost = 3;
+  std::vector<std::pair<double, const Corner*>> near;
+  for (const Corner& corner : corners_)
+    if (const double apart = (corner.lab - lab).norm(); apart < kNear) near.emplace_back(apart, &corner);
+  std::ranges::sort(near);
+  near.resize(std::min(near.size(), kMost));
+  std::vector<const Corner*> corners;
+  for (const auto& [apart, corner] : near) corners.push_back(corner);
+  return corners;
+}
+
+void InkLattice::FindCorners(const Missed& missed) {
+  constexpr double kMissed = 0.3;
+  const std::vector<Corner> all = std::exchange(corners_, {});
+  std::vector<char> isMissed(all.size());
+  const auto ask = [&](int first, int end) {
+    for (int i = first; i < end; ++i) isMissed[i] = missed(all[i].lab) > kMissed;
+    return 0;
+  };
+  TQor::ParallelFor(ask, static_cast<int>(all.size()), 1);
+  for (std::size_t i = 0; i < all.size(); ++i)
+    if (isMissed[i]) corners_.push_back(all[i]);
+}

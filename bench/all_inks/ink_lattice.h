@@ -1,0 +1,75 @@
+#pragma once
+
+#include <array>
+#include <functional>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "ink_objective.h"
+
+// The best inks for colours all over Lab, from which those between them are found.
+class InkLattice {
+ public:
+  using Depths = InkObjective::Depths;
+  using Colour = InkObjective::Colour;
+
+  // Null when the process fails. Takes all cores; what it finds doesn't depend on them.
+  static std::unique_ptr<InkLattice> Make(const TXYZ2DevMethod& process, const InkObjective& objective);
+
+  // The mixture of the inks for the colours around, one for each set of inks that are known together.
+  struct Start {
+    int known;
+    bool isInside;       // whether all of them are printed
+    double share;        // of the colours around
+    double certainty{};  // from 1 on, without end for tints of a single ink
+    Depths depths;
+  };
+  std::vector<Start> FindStarts(const Colour& lab) const;
+
+  // Overprints of solids that those starts don't lead to.
+  struct Corner {
+    int known;
+    Depths depths;
+    Colour lab;
+  };
+  std::vector<const Corner*> FindCornersNear(const Colour& lab) const;  // the nearest first
+  // With what finds the inks of a colour, and tells what it misses.
+  using Missed = std::function<double(const Colour& lab)>;
+  void FindCorners(const Missed& missed);
+
+ private:
+  struct Point {
+    Depths depths{};
+    int known = -1;  // as long as there is nothing
+    double cost = 0, missed = 0;
+  };
+  struct Sample;
+
+  explicit InkLattice(const InkObjective& objective) : objective_(objective) {}
+  static std::vector<Sample> Print(const TXYZ2DevMethod& process, const InkObjective& objective);
+  void PrintTints(const TXYZ2DevMethod& process);
+  void GoToTints(const Colour& lab, Start& start) const;
+  void Place(std::span<const Sample> samples);
+  void Begin(std::span<const Sample> samples);
+  void AskNeighbours();
+  void Agree();
+  void FillOutside();
+
+  Point Solve(int point, int known, const Depths& start) const;
+  Depths Apart(const Point& a, const Point& b) const;  // as amounts
+
+  Colour ColourOf(int point) const;
+  int CellOf(const Colour& lab, Colour& way) const;  // its first corner, and how far it is to the last one
+  int CornerOf(int cell, int corner) const;
+  std::vector<int> NeighboursOf(int point) const;
+
+  const InkObjective& objective_;
+  std::vector<InkObjective::Bounds> bounds_;  // of all that are known together
+  std::array<int, 3> sizes_{}, strides_{};
+  Colour low_, steps_;
+  std::vector<Point> points_;
+  std::vector<std::vector<Point>> candidates_;  // of each point, while the lattice is made
+  std::vector<Corner> corners_;
+  std::vector<std::vector<Colour>> tints_;  // of each ink, from the paper to the solid
+};

@@ -1,0 +1,286 @@
+#include "ink_objective.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <limits>
+#include <vector>
+
+#include "separation/txyz2devmethod.h"
+
+namespace {
+
+constexpr double kNever = std::numeric_limits<double>::infinity();
+
+// What inks cost, against half the square of a Lab difference. Found by trying on random presses.
+constexpr double kPrice = 0.1;   // of each depth, for an ink whose solid has the depth 1
+constexpr double kBend = 0.005;  // of its square: halves of two inks cost a little less than one
+constexpr double kExcess = 5;    // of the square of what is beyond the usual ink
+constexpr double kHome = 0.6;    // of the square of the way from the inks of similar colours
+
+double Smooth(double value, double from, double to) {
+  const double t = std::clamp((value - from) / (to - from), 0.0, 1.0);
+  return t * t * (3 - 2 * t);
+}
+
+// What a solid takes away of X, Y and Z, as depths.
+Eigen::Array3d DepthsOf(const TXYZ2DevMethod& process, const std::vector<double>& device) {
+  constexpr double kLeastLight = 0.01;
+  std::array<double, 3> xyz{};
+  process.ToXYZ(device, xyz);
+  Eigen::Array3d depths;
+  for (int i = 0; i < 3; ++i)
+    depths[i] = -std::log(std::clamp(xyz[i] / process.GetWhite()[i], kLeastLight, 1.0));
+  return depths;
+}
+
+// Dull inks take away what purer ones leave.
+double DullnessOf(const Eigen::Array3d& solid) {
+  return solid.maxCoeff() > 0 ? solid.minCoeff() / solid.maxCoeff() : 0;
+}
+
+// How nearly an ink does the same as another one that is preferred: the first, unless it is much weaker.
+double LikenessTo(const std::vector<Eigen::Array3d>& solids, int other, int ink) {
+  constexpr double kMuchWeaker = 0.7, kUnlike = 0.97;
+  const double strength = solids[ink].matrix().norm(), ofOther = solids[other].matrix().norm();
+  const bool isPreferred = ofOther * (other < ink ? 1 / kMuchWeaker : kMuchWeaker) >= strength;
+  if (!isPreferred || !(strength > 0)) return 0;
+  const double cosine = solids[ink].matrix().dot(solids[other].matrix()) / (strength * ofOther);
+  return std::max(0.0, (cosine - kUnlike) / (1 - kUnlike));
+}
+
+}  // namespace
+
+struct InkObjective::Place {
+  Depths depths;
+  Colour lab{};
+  BoundedStep::Slopes slopes{};
+};
+
+InkObjective::InkObjective(const TXYZ2DevMethod& process, int black) : process_(process), black_(black) {
+  constexpr double kLeastTaken = 0.02, kMostTaken = 0.97;
+  const int count = process.GetNrChannels();
+  std::vector<Eigen::Array3d> solids;
+  std::vector<double> device(count, 1.0);
+  taken_.resize(count);
+  solids_.resize(count);
+  prices_.resize(count);
+  for (int ink = 0; ink < count; ++ink) {
+    device[ink] = 0;
+    solids.push_back(DepthsOf(process, device));
+    device[ink] = 1;
+    taken_[ink] = std::clamp(1 - std::exp(-solids[ink].maxCoeff()), kLeastTaken, kMostTaken);
+    solids_[ink] = DepthOf(ink, 1);
+    prices_[ink] = kPrice / solids_[ink];
+  }
+  for (int ink = 0; ink < count; ++ink) {
+    if (ink == black) continue;
+    double alike = 0;
+    for (int other = 0; other < count; ++other)
+      if (other != black && other != ink) alike = std::max(alike, LikenessTo(solids, other, ink));
+    prices_[ink] *= (1 + DullnessOf(solids[ink])) * (1 + alike);
+  }
+}
+
+double InkObjective::AmountOf(int ink, double depth) const {
+  return std::min(-std::expm1(-depth) / taken_[ink], 1.0);
+}
+
+double InkObjective::DepthOf(int ink, double amount) const { return -std::log1p(-amount * taken_[ink]); }
+
+double InkObjective::SumOf(const Depths& depths) const {
+  double sum = 0;
+  for (int ink = 0; ink < depths.size(); ++ink) sum += AmountOf(ink, depths[ink]);
+  return sum;
+}
+
+double InkObjective::ExcessOf(const Depths& depths, const Bounds& bounds) const {
+  return std::max(0.0, SumOf(depths) - bounds.usualInk);
+}
+
+void InkObjective::KeepWithin(const Bounds& bounds, Depths& depths) const {
+  depths = depths.max(bounds.low).min(bounds.high);
+  const double sum = SumOf(depths);
+  if (sum <= bounds.mostInk) return;
+  for (int ink = 0; ink < depths.size(); ++ink)
+    depths[ink] = DepthOf(ink, AmountOf(ink, depths[ink]) * bounds.mostInk / sum);
+}
+
+InkObjective::Black InkObjective::UsualBlack(double lightness) {
+  constexpr double kPull = 0.1, kPriceInLights = 0.2;
+  constexpr double kNone = 75, kFree = 35, kLightest = 60, kDarkest = 15, kMost = 0.95;
+  const double depth = std::clamp((kLightest - lightness) / (kLightest - kDarkest), 0.0, 1.0);
+  return {kMost * depth * depth, kPull, kPriceInLights * Smooth(lightness, kFree, kNone)};
+}
+
+InkObjective::Bounds InkObjective::BoundsOf(int known) const {
+  // Paper holds three solids well, and more where they were measured.
+  constexpr double kUsualInk = 3, kMostInk = 4;
+  const KnownInks& inks = process_.GetKnownInks()[known];
+  Bounds bounds{.low = Depths::Zero(solids_.size()),
+                .high = Depths::Zero(solids_.size()),
+                .mostInk = kMostInk,
+                .usualInk = process_.GetKnownInks().size() > 1 ? kMostInk : kUsualInk};
+  for (const int ink : inks.printed) bounds.high[ink] = solids_[ink];
+  for (const int ink : inks.solid) bounds.low[ink] = bounds.high[ink] = solids_[ink];
+  return bounds;
+}
+
+bool InkObjective::Print(const Depths& depths, Colour& lab) const {
+  std::array<double, BoundedStep::kMostInks> device;
+  for (int ink = 0; ink < depths.size(); ++ink) device[ink] = 1 - AmountOf(ink, depths[ink]);
+  return process_.ToLab(std::span(device).first(depths.size()), std::span(lab.data(), 3));
+}
+
+// The colour, and what a little more or less of each ink does to it.
+bool InkObjective::PrintWithSlopes(Place& place) const {
+  constexpr double kBeside = 0.03;
+  const auto count = place.depths.size();
+  thread_local std::vector<double> devices, labs;
+  devices.resize(count * (count + 1));
+  labs.resize(3 * (count + 1));
+  for (int ink = 0; ink < count; ++ink) devices[ink] = 1 - AmountOf(ink, place.depths[ink]);
+  Depths changes(count);
+  for (int ink = 0; ink < count; ++ink) {
+    double* const device = &devices[(ink + 1) * count];
+    std::copy_n(devices.begin(), count, device);
+    device[ink] += device[ink] < 0.5 ? kBeside : -kBeside;
+    changes[ink] = DepthOf(ink, 1 - device[ink]) - place.depths[ink];
+  }
+  if (!process_.ToLab(devices, labs)) return false;
+  place.lab = Colour::Map(labs.data());
+  place.slopes.resize(3, count);
+  for (int ink = 0; ink < count; ++ink)
+    place.slopes.col(ink) = (Colour::Map(&labs[3 * (ink + 1)]) - place.lab) / changes[ink];
+  return true;
+}
+
+// Beside the inks of similar colours all are dearer, and most of all those of which there is next to nothing.
+InkObjective::Depths InkObjective::PricesFor(const Black& black, const Depths* home) const {
+  constexpr double kDearer = 5, kOfTraces = 3, kTrace = 0.3;
+  Depths prices = prices_;
+  if (home)
+    for (int ink = 0; ink < prices.size(); ++ink)
+      prices[ink] *= kDearer * (1 + kOfTraces * std::max(0.0, 1 - AmountOf(ink, (*home)[ink]) / kTrace));
+  if (black_ >= 0) prices[black_] = black.price;
+  return prices;
+}
+
+double InkObjective::CostOfInks(const Depths& depths, const Black& black, const Depths& prices) const {
+  const double missing = black_ < 0 ? 0 : AmountOf(black_, depths[black_]) - black.wanted;
+  return (depths * (prices + kBend / 2 * depths)).sum() + black.pull / 2 * missing * missing;
+}
+
+double InkObjective::CostOfInks(const Depths& depths, const Black& black) const {
+  return CostOfInks(depths, black, PricesFor(black, nullptr));
+}
+
+double InkObjective::CostOf(const Wish& wish, const Depths& prices, const Place& place) const {
+  const double excess = ExcessOf(place.depths, wish.bounds),
+               fromHome = wish.home ? (place.depths - *wish.home).square().sum() : 0;
+  return (wish.view * (wish.lab - place.lab)).squaredNorm() / 2 +
+         CostOfInks(place.depths, wish.black, prices) + kExcess / 2 * excess * excess +
+         kHome / 2 * wish.certainty * fromHome;
+}
+
+// The excess is one more ink, which has no colour and makes room.
+BoundedStep::Task InkObjective::StepFrom(const Place& place, const Wish& wish, const Depths& prices,
+                                         double damping) const {
+  const auto count = static_cast<int>(place.depths.size());
+  const auto inks = Eigen::seqN(0, count);
+  const Bounds& bounds = wish.bounds;
+  const double excess = ExcessOf(place.depths, bounds);
+  BoundedStep::Task task;
+  task.rest = wish.view * (wish.lab - place.lab);
+  task.slopes = BoundedStep::Slopes::Zero(3, count + 1);
+  task.slopes.leftCols(count) = wish.view * place.slopes;
+  for (Depths* const values : {&task.prices, &task.bends, &task.sizes, &task.low, &task.high})
+    values->resize(count + 1);
+
+  task.prices(inks) = prices + kBend * place.depths;
+  task.bends(inks) = kBend + damping;
+  task.sizes(inks) = (-place.depths).exp() / taken_;
+  task.low(inks) = bounds.low - place.depths;
+  task.high(inks) = bounds.high - place.depths;
+  if (wish.home) {
+    task.prices(inks) += kHome * wish.certainty * (place.depths - *wish.home);
+    task.bends(inks) += kHome * wish.certainty;
+  }
+  if (black_ >= 0) {
+    const double size = task.sizes[black_];
+    task.prices[black_] +=
+        wish.black.pull * (AmountOf(black_, place.depths[black_]) - wish.black.wanted) * size;
+    task.bends[black_] += wish.black.pull * size * size;
+  }
+
+  task.prices[count] = kExcess * excess;
+  task.bends[count] = kExcess;
+  task.sizes[count] = -1;
+  task.low[count] = -excess;
+  task.high[count] = bounds.mostInk - bounds.usualInk - excess;
+  task.room = std::max(0.0, bounds.usualInk + excess - SumOf(place.depths));
+  return task;
+}
+
+InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start) const {
+  constexpr int kSteps = 6;
+  constexpr double kFar = 0.5;  // for slopes to hold
+  constexpr double kNoStep = 1e-3, kDamping = 0.03, kShorter = 4;
+  const Depths prices = PricesFor(wish.black, wish.home);
+  Place now{.depths = start};
+  KeepWithin(wish.bounds, now.depths);
+  if (!PrintWithSlopes(now)) return {now.depths, kNever, kNever};
+  double cost = CostOf(wish, prices, now), damping = kDamping;
+  for (int step = 0; step < kSteps; ++step) {
+    const Depths change = BoundedStep::Find(StepFrom(now, wish, prices, damping)).head(start.size());
+    const double largest = change.abs().maxCoeff();
+    if (largest < kNoStep) break;
+
+    Place next{.depths = (now.depths + change).max(wish.bounds.low).min(wish.bounds.high)};
+    const bool isFar = largest > kFar;
+    if (!(isFar ? PrintWithSlopes(next) : Print(next.depths, next.lab))) return {now.depths, kNever, kNever};
+    const double found = CostOf(wish, prices, next);
+    const bool isBetter = found < cost;
+    if (!isFar || !isBetter) {
+      // What the step has shown of the slopes.
+      const Colour unknown = next.lab - now.lab - now.slopes * change.matrix();
+      now.slopes += unknown * change.matrix().transpose() / change.square().sum();
+      next.slopes = now.slopes;
+    }
+    if (isBetter) {
+      now = next;
+      cost = found;
+    } else {
+      damping *= kShorter;
+    }
+  }
+  Close(wish, now);
+  return {now.depths, cost, (wish.lab - now.lab).norm()};
+}
+
+// Prices keep colours a little short of what is wanted. The inks that are printed make up for it.
+void InkObjective::Close(const Wish& wish, Place& place) const {
+  constexpr int kMostSteps = 2;
+  constexpr double kMet = 0.02, kFar = 3, kLooseness = 0.01;
+  BoundedStep::Task task;
+  for (int step = 0; step < kMostSteps; ++step) {
+    const double missed = (wish.lab - place.lab).norm();
+    if (missed < kMet || missed > kFar) return;
+    task.slopes = place.slopes;
+    task.rest = wish.lab - place.lab;
+    task.prices = Depths::Zero(place.depths.size());
+    task.bends = Depths::Constant(place.depths.size(), kLooseness);
+    task.low = wish.bounds.low - place.depths;
+    task.high = (place.depths > 0).select(wish.bounds.high - place.depths, 0);
+    const Depths change = BoundedStep::Find(task);
+    const double length = change.square().sum();
+    if (!(length > 0)) return;
+    Depths next = place.depths + change;
+    KeepWithin(wish.bounds, next);
+    Colour lab;
+    if (!Print(next, lab) || !((wish.lab - lab).norm() < missed)) return;
+    place.slopes += (lab - place.lab - place.slopes * change.matrix()) * change.matrix().transpose() / length;
+    place.depths = next;
+    place.lab = lab;
+  }
+}

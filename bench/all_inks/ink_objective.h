@@ -1,0 +1,79 @@
+#pragma once
+
+#include "platform/numeric/bounded_step.h"
+
+class TXYZ2DevMethod;
+
+// Tells for any inks how good they are for a colour, and finds better ones: near to the colour, of few inks
+// and little of them.
+//
+// Inks are counted as depths, the logarithm of the light that they take away. Those of inks that are printed
+// over each other nearly add, so that there are no two ways to the best inks.
+class InkObjective {
+ public:
+  using Depths = BoundedStep::Amounts;
+  using Colour = BoundedStep::Colour;
+
+  // Without a black ink it is -1.
+  InkObjective(const TXYZ2DevMethod& process, int black);
+
+  // An amount of black that is wanted for a colour, how much that counts, and what black costs.
+  struct Black {
+    double wanted, pull, price;
+  };
+  // None in light colours, and more and more in the shadows.
+  static Black UsualBlack(double lightness);
+
+  // The depths that inks may have.
+  struct Bounds {
+    Depths low, high;
+    // Of all together, 1 for a solid: what there may be, and beyond what each bit more is dearer.
+    double mostInk, usualInk;
+  };
+  // Of those that are known to print together, by their number in the process.
+  Bounds BoundsOf(int known) const;
+
+  struct Wish {
+    Colour lab;
+    const Bounds& bounds;
+    Black black;
+    // Inks for similar colours, which these shall resemble. Null without any.
+    const Depths* home = nullptr;
+    double certainty = 1;                                // of them
+    Eigen::Matrix3d view = Eigen::Matrix3d::Identity();  // what counts of a difference in L, a and b
+  };
+  struct Found {
+    Depths depths;
+    double cost;    // infinite when the process fails
+    double missed;  // the Lab difference that remains
+  };
+  // The best inks that a few steps lead to.
+  Found Descend(const Wish& wish, const Depths& start) const;
+
+  int GetBlack() const { return black_; }
+  double CostOfInks(const Depths& depths, const Black& black) const;
+  double AmountOf(int ink, double depth) const;
+  double DepthOf(int ink, double amount) const;
+
+ private:
+  struct Place;
+  bool Print(const Depths& depths, Colour& lab) const;
+  bool PrintWithSlopes(Place& place) const;
+
+  Depths PricesFor(const Black& black, const Depths* home) const;
+  double CostOfInks(const Depths& depths, const Black& black, const Depths& prices) const;
+  double CostOf(const Wish& wish, const Depths& prices, const Place& place) const;
+  BoundedStep::Task StepFrom(const Place& place, const Wish& wish, const Depths& prices,
+                             double damping) const;
+  void Close(const Wish& wish, Place& place) const;
+
+  double SumOf(const Depths& depths) const;  // of the amounts
+  double ExcessOf(const Depths& depths, const Bounds& bounds) const;
+  void KeepWithin(const Bounds& bounds, Depths& depths) const;
+
+  const TXYZ2DevMethod& process_;
+  const int black_;
+  Depths taken_;   // the part of the light that each solid takes away where it takes most
+  Depths solids_;  // their depths
+  Depths prices_;
+};
