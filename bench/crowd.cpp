@@ -274,7 +274,8 @@ int main(int argc, char** argv) {
       {"long changes", Message("POST /", hog.token, LongChange(cloud.north.repositoryId))},
       {"many values", Message("POST /", hog.token, ManyValues())},
       {"many calls", Message("POST /", hog.token, "{\"GetAccounts\":{}}")},
-      {"half a call", Message("POST /", hog.token, std::string(15'000'000, ' ')).substr(0, 7'000'000)},
+      {"half a call",
+       Message("POST /", hog.token, std::string().append(15'000'000, ' ')).substr(0, 7'000'000)},
       {"downloads", Message(Download(repository), hog.token, "")}};
   for (const auto& [name, message] : cases) {
     if (argc > 1 && words.back() != "--quick" && words.back() != name) continue;

@@ -371,12 +371,11 @@ std::ostream& TInk::ToBinaryStream(std::ostream& out, ColourForm form) const {
   auto dotGain = GetRealPit();
   // A digest doesn't tell whether the ink is in a book.
   if (!dotGain && form == ColourForm::hash) dotGain = GetDefaultPit();
-  if (!GetInkOnWhite()) {
-    BadOutputOn(out);
-  } else if (!IsRealInk()) {
+  const bool hasColour = GetInkOnWhite() != nullptr;
+  if (hasColour && !IsRealInk()) {
     WriteWord(out, kOfOneColour);
     WriteSolid(out, *this, dotGain, form);
-  } else if (const auto measured = GetRealInk()) {
+  } else if (const auto measured = hasColour ? GetRealInk() : nullptr) {
     const FieldWriter tints(out, kTintsEnd);
     WriteWord(out, kMeasured);
     out << OpenBracket << "inkrep ";

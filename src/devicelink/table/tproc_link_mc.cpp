@@ -93,8 +93,7 @@ std::unique_ptr<ManyInkTables> TProcLinkMc::MakeTables(const TableColours& colou
   const int points = groups.empty() ? GetTableResolution() : PointsForAll(inks);
   // What the way over Lab leaves out, the groups put right.
   std::optional<WayOverLab> overLab;
-  if (pipeline && !groups.empty() && !par.destination->IsPseudoProc())
-    overLab.emplace(par, std::move(pipeline), points);
+  if (pipeline && !groups.empty() && !par.destination->IsPseudoProc()) overLab.emplace(par, pipeline, points);
   const TableLayout ofAll{.points = points, .hasQuality = hasQuality, .scale = GetInputScale(par)};
   const auto ofGroup = [&](const std::vector<int>& inputs) {
     return TableLayout{.points = PointsOfGroups(par), .inputs = inputs, .hasQuality = hasQuality};
