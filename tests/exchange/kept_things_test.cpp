@@ -1,7 +1,6 @@
 #include "exchange/kept_things.h"
 
 #include <gmock/gmock.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <boost/filesystem/operations.hpp>
@@ -10,6 +9,7 @@
 #include "platform/files/files.h"
 #include "support/full_disk.h"
 #include "support/library_tree.h"
+#include "support/read_only.h"
 #include "tqor/ink.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/messages.h"
@@ -52,27 +52,6 @@ void ExpectKept(const KeptThing& thing, int status, const Library& library, cons
 int Store(const KeptThing& thing, const Library& library) {
   return thing.storeNeeds(library) == 0 ? thing.store(library) : -1;
 }
-
-// While it lives, this program may only read what lies in a folder.
-class ReadOnly {
- public:
-  explicit ReadOnly(const fs::path& folder) : folder_(folder) {
-    Change("go+rX,a-w");
-    EXPECT_EQ(isRoot_ ? seteuid(kNobody) : 0, 0);
-  }
-  ~ReadOnly() {
-    EXPECT_EQ(isRoot_ ? seteuid(0) : 0, 0);
-    Change("u+w");
-  }
-
- private:
-  static constexpr uid_t kNobody = 65534;
-  void Change(const std::string& mode) const {
-    EXPECT_EQ(std::system(("chmod -R " + mode + " '" + folder_.string() + "'").c_str()), 0);
-  }
-  const fs::path folder_;
-  const bool isRoot_ = getuid() == 0;
-};
 
 }  // namespace
 
@@ -221,7 +200,7 @@ TEST_P(KeptThings, TellWhyTheyCannotBeStored) {
         const FullDisk disk;
         tryToStore();
       } else {
-        const ReadOnly reading(home.root.parent_path());
+        const ReadOnlyFolder reading(home.root.parent_path());
         tryToStore();
       }
       if (isStored) {
