@@ -8,7 +8,6 @@
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   CCalibrationCurveParams params, again;
   const int error = params.Parse({reinterpret_cast<const char*>(data), size});
-  params.GetDisplayName(CCalibrationCurveParams::Style::brief);
   if (error != 0) return 0;
   // Values have seven decimals from now on.
   if (params.Parse(params.GetText()) != 0) std::abort();

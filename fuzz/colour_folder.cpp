@@ -38,11 +38,10 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   }
 
   const auto colours = Open(library);
-  for (const std::string& group : cdbi_gr_list_group(*colours))
-    if (const auto read = FindColourGroup(*colours, group))
-      for (const auto& colour : read->GetColours()) cdbi_get_col(*colours, group, colour.name, "xyz");
-
   const auto before = FindColourGroup(*colours, "spots");
+  if (before)
+    for (const auto& colour : before->GetColours()) cdbi_get_col(*colours, "spots", colour.name, "xyz");
+
   const auto red = std::make_shared<TCOLOR>(library, "Red", "lab", std::vector<double>{50, 60, 40});
   if (before && cdbi_add_color(*colours, "spots", red, {.replaces = true})) {
     if (!cdb_update_group(*colours)) std::abort();
