@@ -5,15 +5,13 @@
 // process of four measured inks and through one of seven, on all threads against one: a line for each, with
 // its name, millions of colours a second on all threads and on one, their ratio.
 //
-//   --every N   of the random presses each N-th alone, and nothing else
-//   --press N   this one alone, with the colours that it prints worst
-//   --all-inks  the search for the inks beside another one, and nothing else; goes with --every, too
+//   --every N  of the random presses each N-th alone, and nothing else
+//   --press N  this one alone, with the colours that it prints worst
 
 #include <cstring>
 #include <iostream>
 #include <string>
 
-#include "all_inks/all_inks_table.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/tprocink.h"
 #include "library/tlibrary.h"
@@ -78,9 +76,6 @@ int main(int argc, char** argv) {
     if (std::strcmp(argv[i], "--press") == 0) return ShowPress(number), 0;
     if (std::strcmp(argv[i], "--every") == 0) every = std::max(number, 1);
   }
-  const bool isOfAllInks = std::any_of(argv + 1, argv + argc,
-                                       [](const char* word) { return std::strcmp(word, "--all-inks") == 0; });
-  if (isOfAllInks) return ShowAllInksTable(std::max(every, 1)), 0;
   ShowSeparationTable(std::max(every, 1));
   if (every > 0) return 0;
 

@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "library/tconfig.h"
-#include "separation/group_search.h"
 #include "separation/ink_amounts.h"
 
 namespace {
@@ -88,13 +87,20 @@ MinimalBlackSeparation::MinimalBlackSeparation(const TXYZ2DevMethod& process, co
     extras_[i] = {{MakeGroup({first, extra, kBlack}), MakeGroup({second, extra, kBlack})},
                   MakeGroup({first, second, kBlack, extra})};
   }
+  for (int between = 0; isOld && between < 3; ++between) {
+    const auto [first, second] = BesideExtra(between);
+    if (extras_[first] && extras_[second] &&
+        process.AreKnownTogether(std::array{channels[kFirstExtra + first], channels[kFirstExtra + second],
+                                            channels[between], channels[kBlack]}))
+      betweenExtras_.push_back(MakeGroup({kFirstExtra + first, kFirstExtra + second, between, kBlack}));
+  }
 }
 
 InkGroup MinimalBlackSeparation::MakeGroup(std::initializer_list<int> inks) const {
   constexpr int kGridLevels = 9;
   std::vector<int> channels;
   for (const int ink : inks) channels.push_back(channels_[ink]);
-  return MakeInkGroup(process_, std::move(channels), kGridLevels);
+  return {process_, std::move(channels), kGridLevels};
 }
 
 double MinimalBlackSeparation::InkHue(int ink) const {
@@ -142,8 +148,8 @@ MinimalBlackSeparation::Answer MinimalBlackSeparation::ConvertWith(const InkGrou
   TMap asked = options;
   asked.backProjection = kToNearest;
   std::vector<double> device(process_.GetNrChannels());
-  const auto nearest = SearchSubMethods(process_, std::span(&group, 1), nullptr, asked, xyz, device);
-  return nearest ? Answer{AmountsOf(device), nearest->distance} : Answer();
+  const auto distance = group.Convert(asked, xyz, device);
+  return distance ? Answer{AmountsOf(device), *distance} : Answer();
 }
 
 MinimalBlackSeparation::Answer MinimalBlackSeparation::BestOf(std::initializer_list<const InkGroup*> groups,
@@ -253,7 +259,7 @@ double MinimalBlackSeparation::FindPurest(ColorIn lhc) const {
   double printed = 0, beyond = 200;
   for (int i = 0; i < kHalvings; ++i) {
     const double chroma = (printed + beyond) / 2;
-    (cmyk_.method->IsInGamut({}, ToXYZ(lhc, chroma)) ? printed : beyond) = chroma;
+    (cmyk_.IsInGamut(ToXYZ(lhc, chroma)) ? printed : beyond) = chroma;
   }
   return printed;
 }
@@ -274,10 +280,26 @@ MinimalBlackSeparation::Answer MinimalBlackSeparation::MinimalBlackOld(const TMa
   const double askedBlack = 1 - options.blackValue.value_or(1);
   if (purest <= 0 || lhc[2] <= kAsked * purest) return SeparateWithBlack(askedBlack, options, xyz);
 
+  // By the groups of the colours inside, as far as these reach, so that the inks stay the same at the edge.
   const auto searchAll = [&](ColorIn colour) {
+    Answer best;
+    for (const auto& extra : extras_)
+      if (extra)
+        if (const Answer answer = SeparateWithExtraInk(*extra, options, colour);
+            answer.distance > best.distance)
+          best = answer;
+    TMap dark = options;
+    dark.blackValue = 0;
+    for (const InkGroup& group : betweenExtras_) {
+      if (best.distance >= kReached) return best;
+      const Answer answer = ConvertWith(group, dark, colour);
+      if (answer.distance > best.distance - kReached) best = answer;
+    }
+    if (best.distance >= kReached) return best;
     std::vector<double> device(process_.GetNrChannels());
     double distance;
-    return search(options, colour, device, distance) ? Answer{AmountsOf(device), distance} : Answer();
+    const bool isBetter = search(options, colour, device, distance) && distance > best.distance - kReached;
+    return isBetter ? Answer{AmountsOf(device), distance} : best;
   };
   if (lhc[2] > purest) return searchAll(xyz);
 
@@ -293,10 +315,10 @@ MinimalBlackSeparation::Answer MinimalBlackSeparation::MinimalBlackOld(const TMa
 
   const Answer pure = searchAll(ToXYZ(lhc, purest));
   if (pure.distance == kNothing) return pure;
-  for (int i = 0; i < 3; ++i)
-    if (const double amount = pure.amounts[kFirstExtra + i]; extras_[i] && amount > 0)
-      return SeparateWithAmount(*extras_[i], amount * Ramp(part, kBlackest, 1), options, xyz);
-  return SeparateCMYK(options, xyz);
+  const auto extra = std::max_element(pure.amounts.begin() + kFirstExtra, pure.amounts.end());
+  const auto& group = extras_[extra - pure.amounts.begin() - kFirstExtra];
+  if (!group || *extra <= 0) return SeparateCMYK(options, xyz);
+  return SeparateWithAmount(*group, *extra * Ramp(part, kBlackest, 1), options, xyz);
 }
 
 bool MinimalBlackSeparation::Convert(const TMap& options, ColorIn xyz, std::span<double> device,

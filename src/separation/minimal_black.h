@@ -73,4 +73,6 @@ class MinimalBlackSeparation {
   std::array<InkGroup, 3> cmyTriples_;          // of black and two colours, by the one left out
   std::array<double, 3> cmyHues_;               // of the solids, in radians
   std::array<std::optional<Extra>, 3> extras_;  // by their opposites
+  // Two extra inks, the one between them, and black: the purest dark colours. For old separations alone.
+  std::vector<InkGroup> betweenExtras_;
 };

@@ -1,4 +1,4 @@
-#include "ink_objective.h"
+#include "separation/ink_objective.h"
 
 #include <algorithm>
 #include <array>
@@ -106,11 +106,14 @@ void InkObjective::KeepWithin(const Bounds& bounds, Depths& depths) const {
     depths[ink] = DepthOf(ink, AmountOf(ink, depths[ink]) * bounds.mostInk / sum);
 }
 
-InkObjective::Black InkObjective::UsualBlack(double lightness) {
-  constexpr double kPull = 0.1, kPriceInLights = 0.2;
-  constexpr double kNone = 75, kFree = 35, kLightest = 60, kDarkest = 15, kMost = 0.95;
-  const double depth = std::clamp((kLightest - lightness) / (kLightest - kDarkest), 0.0, 1.0);
-  return {kMost * depth * depth, kPull, kPriceInLights * Smooth(lightness, kFree, kNone)};
+InkObjective::Black InkObjective::UsualBlack(const Colour& lab) const {
+  constexpr double kPull = 0.1, kLightest = 60, kDarkest = 15, kMost = 0.95;
+  constexpr double kPriceInLights = 0.2, kPriceInCleanLights = 1;
+  if (process_.GetKnownInks().size() > 1) return {};
+  const double depth = std::clamp((kLightest - lab[0]) / (kLightest - kDarkest), 0.0, 1.0);
+  const double clean = Smooth(lab[0], 60, 80) * Smooth(lab.tail<2>().norm(), 5, 20);
+  return {kMost * depth * depth, kPull,
+          kPriceInLights * Smooth(lab[0], 35, 75) + kPriceInCleanLights * clean};
 }
 
 InkObjective::Bounds InkObjective::BoundsOf(int known) const {
@@ -136,9 +139,7 @@ bool InkObjective::Print(const Depths& depths, Colour& lab) const {
 bool InkObjective::PrintWithSlopes(Place& place) const {
   constexpr double kBeside = 0.03;
   const auto count = place.depths.size();
-  thread_local std::vector<double> devices, labs;
-  devices.resize(count * (count + 1));
-  labs.resize(3 * (count + 1));
+  std::vector<double> devices(count * (count + 1)), labs(3 * (count + 1));
   for (int ink = 0; ink < count; ++ink) devices[ink] = 1 - AmountOf(ink, place.depths[ink]);
   Depths changes(count);
   for (int ink = 0; ink < count; ++ink) {
@@ -258,10 +259,11 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
   return {now.depths, cost, (wish.lab - now.lab).norm()};
 }
 
-// Prices keep colours a little short of what is wanted. The inks that are printed make up for it.
+// Prices keep colours a little short of what is wanted. The inks that are printed make up for it, those of
+// which there is little by little, so that none begins at once.
 void InkObjective::Close(const Wish& wish, Place& place) const {
-  constexpr int kMostSteps = 2;
-  constexpr double kMet = 0.02, kFar = 3, kLooseness = 0.01;
+  constexpr int kMostSteps = 4;
+  constexpr double kMet = 0.02, kFar = 3, kStiffness = 0.01, kTrace = 0.01;
   BoundedStep::Task task;
   for (int step = 0; step < kMostSteps; ++step) {
     const double missed = (wish.lab - place.lab).norm();
@@ -269,9 +271,12 @@ void InkObjective::Close(const Wish& wish, Place& place) const {
     task.slopes = place.slopes;
     task.rest = wish.lab - place.lab;
     task.prices = Depths::Zero(place.depths.size());
-    task.bends = Depths::Constant(place.depths.size(), kLooseness);
+    task.bends = kStiffness / (place.depths + kTrace);
     task.low = wish.bounds.low - place.depths;
-    task.high = (place.depths > 0).select(wish.bounds.high - place.depths, 0);
+    task.high = (wish.bounds.high - place.depths).min(place.depths);
+    const double sum = SumOf(place.depths);
+    task.sizes = (-place.depths).exp() / taken_;
+    task.room = std::abs(wish.bounds.usualInk - sum);
     const Depths change = BoundedStep::Find(task);
     const double length = change.square().sum();
     if (!(length > 0)) return;

@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "ink_objective.h"
+#include "separation/ink_objective.h"
 
 // The best inks for colours all over Lab, from which those between them are found.
 class InkLattice {

@@ -21,8 +21,9 @@ class InkObjective {
   struct Black {
     double wanted, pull, price;
   };
-  // None in light colours, and more and more in the shadows.
-  static Black UsualBlack(double lightness);
+  // None in light colours, and more and more in the shadows. Where inks never met, black takes every grey, so
+  // that what sets of them don't share ends before they change.
+  Black UsualBlack(const Colour& lab) const;
 
   // The depths that inks may have.
   struct Bounds {

@@ -1,4 +1,4 @@
-#include "ink_lattice.h"
+#include "separation/ink_lattice.h"
 
 #include <algorithm>
 #include <cmath>
@@ -89,7 +89,7 @@ std::vector<InkLattice::Sample> InkLattice::Print(const TXYZ2DevMethod& process,
   if (!process.ToLab(devices, labs)) return {};
   for (std::size_t i = 0; i < samples.size(); ++i) {
     samples[i].lab = Colour::Map(&labs[3 * i]);
-    samples[i].cost = objective.CostOfInks(samples[i].depths, InkObjective::UsualBlack(samples[i].lab[0]));
+    samples[i].cost = objective.CostOfInks(samples[i].depths, objective.UsualBlack(samples[i].lab));
   }
   return samples;
 }
@@ -168,8 +168,8 @@ void InkLattice::Place(std::span<const Sample> samples) {
 
 InkLattice::Point InkLattice::Solve(int point, int known, const Depths& start) const {
   const Colour lab = ColourOf(point);
-  const auto found = objective_.Descend(
-      {.lab = lab, .bounds = bounds_[known], .black = InkObjective::UsualBlack(lab[0])}, start);
+  const auto found =
+      objective_.Descend({.lab = lab, .bounds = bounds_[known], .black = objective_.UsualBlack(lab)}, start);
   return {found.depths, known, found.cost, found.missed};
 }
 
