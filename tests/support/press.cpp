@@ -168,7 +168,8 @@ Press::Press(std::string_view inks, const Settings& settings)
   for (const auto& [letter, most] : settings.mostOfInk) mostOfInk_.at(inks_.find(letter)) = most;
   for (int i = 0; i < TSpectrum::kCount; ++i) {
     const double wavelength = TSpectrum::kFirst + i * TSpectrum::kStep;
-    const double paper = settings.paper * (kPaperLevel + SumAt(kPaper, wavelength));
+    const double brown = Band{settings.brown, 380, 150}.At(wavelength);
+    const double paper = settings.paper * (1 - brown) * (kPaperLevel + SumAt(kPaper, wavelength));
     for (std::size_t overprint = 0; overprint < overprints_.size(); ++overprint) {
       double squares = 0;
       for (std::size_t ink = 0; ink < inks_.size(); ++ink)
