@@ -10,7 +10,7 @@ using Eigen::MatrixXd;
 using Eigen::Vector3d;
 using Eigen::VectorXd;
 
-constexpr int kPaper = 3;          // factors of it, which come first
+constexpr int kPaper = 3;         // factors of it, which come first
 constexpr double kMostInk = 1.5;  // times the solid of the process
 
 // Paper changes the cube roots of X, Y and Z by the same part in all colours.

@@ -36,9 +36,7 @@ TEST(PressModel, TellsWhatAPressPrintsNext) {
   const auto process = [](std::span<const double> amounts) {
     return PrintProcess(std::array{std::min(amounts[0], 1.0), std::min(amounts[1], 1.0)});
   };
-  const struct {
-    double density, loss;
-  } cases[] = {{0.95, 0}, {0.95, 0.02}, {1.1, 0}};
+  const struct { double density, loss; } cases[] = {{0.95, 0}, {0.95, 0.02}, {1.1, 0}};
   for (auto [density, loss] : cases) {
     SCOPED_TRACE(density);
     std::vector<PressModel::Print> prints(4);
