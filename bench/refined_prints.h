@@ -30,6 +30,7 @@ struct TodaysPress {
   double gain = 0;          // along the edges of the dots
   double trapping = 0;      // part of an ink that doesn't stick on solid ones
   double blueOfPaper = 1;   // that is reflected
+  double mostInk = 9;       // more loses colour again
   double lostOnce = 0;      // part of the density, after the third print
   double lostAlways = 0;    // after each print
   std::size_t patches = 0;  // of a scattered chart; 0 for grids
@@ -40,27 +41,28 @@ constexpr TodaysPress kPresses[] = {
     {.name = "as profiled"},
     {.name = "inks 5 % denser", .density = 1.05},
     {.name = "inks 5 % thinner", .density = 0.95},
-    {.name = "more gain", .gain = 0.05},
+    {.name = "more gain", .gain = 0.03},
     {.name = "another black", .inks = kOtherBlack},
-    {.name = "denser, more gain, another black", .inks = kOtherBlack, .density = 1.05, .gain = 0.05},
-    {.name = "thinner, more gain, another black", .inks = kOtherBlack, .density = 0.95, .gain = 0.05},
-    {.name = "more gain, trapping", .gain = 0.05, .trapping = 0.1},
-    {.name = "more gain, yellow paper", .gain = 0.05, .blueOfPaper = 0.9},
-    {.name = "loses 5 % after the third print", .gain = 0.05, .lostOnce = 0.05},
-    {.name = "loses 2 % after each print", .gain = 0.05, .lostAlways = 0.02},
+    {.name = "denser, more gain, another black", .inks = kOtherBlack, .density = 1.05, .gain = 0.03},
+    {.name = "thinner, more gain, another black", .inks = kOtherBlack, .density = 0.95, .gain = 0.03},
+    {.name = "more gain, much ink loses colour", .gain = 0.03, .mostInk = 2.8},
+    {.name = "more gain, trapping", .gain = 0.03, .trapping = 0.1},
+    {.name = "more gain, yellow paper", .gain = 0.03, .blueOfPaper = 0.9},
+    {.name = "loses 5 % after the third print", .gain = 0.03, .lostOnce = 0.05},
+    {.name = "loses 2 % after each print", .gain = 0.03, .lostAlways = 0.02},
     {.name = "an ICC profile, denser", .process = "ISOCoated_v2_eci.icc", .profiledGain = 0, .density = 1.05},
     {.name = "seven inks, denser",
      .process = kSevenInks,
      .inks = "cmykogv",
      .profiledGain = 0,
      .density = 1.05,
-     .gain = 0.05},
+     .gain = 0.03},
     {.name = "seven inks, scattered chart",
      .process = kSevenInks,
      .inks = "cmykogv",
      .profiledGain = 0,
      .density = 1.05,
-     .gain = 0.05,
+     .gain = 0.03,
      .patches = 300}};
 
 // A host that prints a chart, measures it, and lets a refinement correct the next print.
@@ -151,7 +153,8 @@ class RefinedPrints {
   }
 
   Press MakePress() const {
-    return Press(today_.inks, {.gain = today_.profiledGain, .density = today_.density});
+    return Press(today_.inks,
+                 {.gain = today_.profiledGain, .density = today_.density, .mostInk = today_.mostInk});
   }
 
   LabColour Print(std::span<const double> amounts) const {
