@@ -308,11 +308,10 @@ void ConversionSetup::JoinSpotsToProcess() {
   if (!job_->process || job_->process->refinement || !job_->directInks.empty() || job_->spots.size() != 1 ||
       !job_->background.empty())
     return;
-  const InkCodes codes{request_.encoding.outNoInk, request_.encoding.outSolid};
   const Conversion::SpotRoad& spots = job_->spots.front();
   const bool needsBlackOfProcess = job_->limit && job_->limit->black >= 0;
   if (!spots.hiding.empty() || needsBlackOfProcess) return;
-  auto joined = JoinLinks(job_->process->converter, spots.converter, codes);
+  auto joined = JoinLinks(job_->process->converter, spots.converter, request_.encoding);
   if (!joined) return;
   job_->process->converter = std::move(joined);
   std::ranges::copy(spots.inputs, std::back_inserter(job_->process->inputs));
