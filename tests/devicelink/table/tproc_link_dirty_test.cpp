@@ -188,6 +188,29 @@ TEST_F(CompositeLinks, GiveTheSameBytesOnEveryTargetHoweverAnImageIsCut) {
   OnEveryTarget([&] { EXPECT_TRUE(Convert(*link, pixels) == printed); });
 }
 
+// Tables grow with what pages need: first each ink alone, then those of pairs that meet.
+TEST_F(CompositeLinks, PrintTheSameWhateverTheyPrintedBefore) {
+  const Inks spots = MakeInks({{"ClassicColors", "Orange"},
+                               {"ClassicColors", "Green"},
+                               {"ClassicColors", "Red"},
+                               {"ClassicColors", "Blue"}});
+  constexpr std::size_t kPixels = 3000;
+  std::mt19937 random(2);
+  Bytes apart(4 * kPixels), together = RandomPixels(kPixels, 4);
+  for (std::size_t i = 0; i < kPixels; ++i)  // stripes, then parts of their own
+    apart[4 * i + (i < 1000 ? i / 20 % 4 : i / 500 % 4)] = static_cast<std::uint8_t>(random());
+  const TProcLinkPar par = MakeLink(spots, -1)->GetProcLinkPar();
+  const auto first = std::make_shared<TProcLinkDirty>(par), second = std::make_shared<TProcLinkDirty>(par);
+  const Bytes printedApart = Convert(*first, apart), printedTogether = Convert(*second, together);
+  EXPECT_TRUE(Convert(*first, together) == printedTogether);
+  EXPECT_TRUE(Convert(*second, apart) == printedApart);
+  for (std::size_t i = 0; i < kPixels; i += 100) {
+    const auto* const pixel = &apart[4 * i];
+    const Bytes alone = Convert(*first, Bytes(pixel, pixel + 4));
+    EXPECT_THAT(std::span(&printedApart[4 * i], 4), ElementsAreArray(alone)) << i;
+  }
+}
+
 TEST_F(CompositeLinks, TellHostsOfTheTablesOfTheirParts) {
   const auto link = MakeLink(inks, 3);
   TProcLink* told = nullptr;
