@@ -57,7 +57,9 @@ class TGamutMapFocus : public TGamutMap {
 
   LHC CuspAtHue(double hue) const;
   LHC StartPoint(const LHC& colour) const;
-  double LightnessToGiveUp(const LHC& start, double missed) const;
+  double FlatnessOver(const LHC& cusp) const;
+  template <class Reach>
+  bool GiveUpLightness(LHC& colour, double& missed, const Reach& reach) const;
   double EndOnAxis(const LHC& start) const;
 
   const TXYZ2DevMethod& method_;
@@ -119,14 +121,12 @@ LHC TGamutMapFocus::StartPoint(const LHC& colour) const {
   return {darkest > colour.L ? std::lerp(darkest, colour.L, kKept) : colour.L, colour.H, colour.C};
 }
 
-// Over a flat side of the gamut, as that of light yellows, colours would lose most of their chroma on their
-// way for a little more lightness. They first give up as much of that as they miss.
-double TGamutMapFocus::LightnessToGiveUp(const LHC& start, double missed) const {
+// How flat the gamut is above a hue, from 0 to 1: as over yellow, where the way to the axis would lose most
+// of the chroma for a little more lightness.
+double TGamutMapFocus::FlatnessOver(const LHC& cusp) const {
   constexpr double kFlat = 0.25, kSteep = 0.7;
-  const LHC cusp = CuspAtHue(start.H);
   const double slope = (white_ - cusp.L) / cusp.C;
-  return std::clamp((kSteep - slope) / (kSteep - kFlat), 0.0, 1.0) *
-         std::clamp(start.L - cusp.L, 0.0, missed);
+  return std::clamp((kSteep - slope) / (kSteep - kFlat), 0.0, 1.0);
 }
 
 // The lightness at which the line from a colour to its focus meets the neutral axis: at most half the way
@@ -195,35 +195,59 @@ bool GoToEdge(double length, double difference, const Look& look) {
   return inside < 1;
 }
 
+// Where the side is that flat, a colour gives up as much lightness as it misses, again and again.
+template <class Reach>
+bool TGamutMapFocus::GiveUpLightness(LHC& colour, double& missed, const Reach& reach) const {
+  constexpr int kMostSteps = 4;
+  const LHC cusp = CuspAtHue(colour.H);
+  const double flatness = FlatnessOver(cusp);
+  double share = flatness;
+  for (int step = 0; step < kMostSteps && missed > kRemains; ++step, share *= flatness) {
+    const double less = share * std::clamp(colour.L - cusp.L, 0.0, missed);
+    if (less < kTolerance) break;
+    colour.L -= less;
+    const std::optional<double> left = reach(colour);
+    if (!left) return false;
+    missed = *left;
+  }
+  return true;
+}
+
 bool TGamutMapFocus::MapColour(const TMap& options, ColorIn xyz, std::span<double> device,
                                double& distance) const {
   if (distance >= -kRemains) return true;
   if (ring_.empty()) return false;
 
+  const TMap nearest = WithoutMapping(options);
+  std::vector<double> found(device.size());
+  // Answers by how much the inks miss it.
+  const auto reach = [&](const LHC& colour) -> std::optional<double> {
+    std::array<double, 3> target;
+    ToXYZ(colour, target);
+    double remains;
+    return method_.Convert(nearest, target, found, remains) ? std::optional(-remains) : std::nullopt;
+  };
+
   std::array<double, 3> lab;
   labSpace_.XYZToLab(xyz, lab);
   const LHC colour = ToModLHC(lab);
   LHC start = StartPoint(colour);
-  const double less = LightnessToGiveUp(start, -distance);
-  start.L -= less;
-  // A little steeper, the way meets such a side sooner.
-  constexpr double kSteeper = 3;
-  const double end = EndOnAxis(start) - std::min(less, kSteeper);
-  const TMap nearest = WithoutMapping(options);
-  std::vector<double> found(device.size());
-  double remains = distance;
-  const auto look = [&](double way) -> std::optional<double> {
-    std::array<double, 3> target;
-    ToXYZ({std::lerp(start.L, end, way), start.H, start.C * (1 - way)}, target);
-    if (!method_.Convert(nearest, target, found, remains)) return std::nullopt;
-    return -remains;
-  };
-  if (start.L != colour.L && !look(0)) return false;
-  if (remains < -kRemains && !GoToEdge(std::hypot(start.L - end, start.C), -remains, look)) return false;
+  const double lightness = start.L;
+  std::optional<double> missed = start.L == colour.L ? -distance : reach(start);
+  if (!missed || !GiveUpLightness(start, *missed, reach)) return false;
+  if (missed > kRemains) {
+    // A little steeper, the way meets a flat side sooner.
+    constexpr double kSteeper = 3;
+    const double end = EndOnAxis(start) - std::min(lightness - start.L, kSteeper);
+    const auto look = [&](double way) {
+      return missed = reach({std::lerp(start.L, end, way), start.H, start.C * (1 - way)});
+    };
+    if (!GoToEdge(std::hypot(start.L - end, start.C), *missed, look)) return false;
+  }
 
   CleanUpInks(found, -distance);
   std::ranges::copy(found, device.begin());
-  distance = remains;
+  distance = -*missed;
   return true;
 }
 

@@ -105,7 +105,7 @@ TEST_F(GamutMaps, LightCleanColoursStayCleanOnAnyPaper) {
       const Colour printed = Map(press, *focus, asked).lab;
       SCOPED_TRACE(testing::PrintToString(asked) + " prints as " + testing::PrintToString(printed));
       EXPECT_GT(printed[2], before - 0.5);
-      EXPECT_GT(printed[2], 0.7 * Map(press, *closest, asked).lab[2]);
+      EXPECT_GT(printed[2], 0.8 * Map(press, *closest, asked).lab[2]);
       before = printed[2];
     }
   }
