@@ -190,6 +190,12 @@ std::optional<ColorCleaner> ColorCleaner::Make(const TProcLinkPar& par, const Re
   };
   for (const int number : par.cleanColors.GetPrimaries()) add(singles, {number});
   for (const auto& [first, second] : par.cleanColors.GetSecondaries()) add(pairs, {first, second});
+  if (request.hasCleanBlack) {
+    const int black = par.source->GetKInk(), printed = par.destination->GetKInk();
+    if (black >= 0 && printed >= 0 &&
+        std::ranges::find(singles, std::vector{black}, &Group::inks) == singles.end())
+      singles.push_back({.inks = {black}, .printed = {printed}});
+  }
   if (singles.empty() && pairs.empty()) return cleaner;
 
   const Search search(par, request.mostInk);

@@ -30,6 +30,7 @@ class ColorCleaner {
     Print print;     // as the link prints without it
     double mostInk;  // on a spot, 1 for one solid
     Solids solids = Solids::matched;
+    bool hasCleanBlack = false;  // which no set of clean colours has to name
   };
   // Nothing when a colour fails. Not for the body of a parallel loop.
   static std::optional<ColorCleaner> Make(const TProcLinkPar& par, const Request& request);
