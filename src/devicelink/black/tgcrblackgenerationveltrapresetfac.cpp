@@ -2,6 +2,7 @@
 
 #include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
+#include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
 #include "platform/text/names.h"
@@ -130,7 +131,18 @@ int TGcrBlackGenerationVeltraPresetFac::SavePreset(const Preset& preset, std::st
   return shared == preset ? 0 : shared->LoadPreset();
 }
 
+std::string TGcrBlackGenerationVeltraPresetFac::FindUser(std::string_view name) const {
+  if (const auto strategies = ListStrategiesForPreset(*GetLibrary(), name); !strategies.empty())
+    return "the strategy \"" + strategies.front() + "\"";
+  return {};
+}
+
 bool TGcrBlackGenerationVeltraPresetFac::Remove(std::string_view name) {
+  const auto loading = GetLibrary()->LockLoading();
+  if (const std::string user = FindUser(name); !user.empty()) {
+    error_mess_fl("The preset of black generation \"" + std::string(name) + "\" is in use by " + user + ".");
+    return false;
+  }
   const std::scoped_lock lock(mutex_);
   const FoundFile file = FindFile(*GetLibrary(), SpellingOf(name));
   if (file.status == 0 && !TLibrary::RemoveFile(file.path)) return false;

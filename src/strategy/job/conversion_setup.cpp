@@ -16,7 +16,7 @@ using By = OpaqueInkSource::By;
 std::unique_ptr<Conversion> ConversionSetup::Make() {
   const int changeNumber = converter_.GetLibrary()->GetChangeNumber();
   if (!LoadProcesses() || !LoadInks()) return nullptr;
-  if (!part_) WarnOfMissingResources();
+  if (!part_ && !HasResources()) return nullptr;
   spots_ = converter_.GetSpotInks(changeNumber);
   job_ = std::make_unique<Conversion>(
       Conversion{.encoding = part_ ? LinkEncoding() : request_.encoding,

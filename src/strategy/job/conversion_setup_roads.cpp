@@ -2,6 +2,8 @@
 #include <iterator>
 #include <ranges>
 
+#include "devicelink/black/refined_black.h"
+#include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/limits/clean_refinement.h"
 #include "devicelink/limits/ink_reduction.h"
@@ -90,20 +92,27 @@ bool ConversionSetup::AddRefinement() {
   return true;
 }
 
-void ConversionSetup::WarnOfMissingResources() {
-  const auto warn = [this](const std::string& what, const std::string& instead = "without") {
-    converter_.Warn("TColTransf::InitConvert : The library lacks " + what + ". Colours are converted " +
-                    instead + ".");
-  };
+bool ConversionSetup::HasResources() {
+  const auto library = converter_.GetLibrary();
+  const auto fail = [this](const std::string& what) { return Fail("The library lacks " + what); };
   const std::string& light = settings_.illuminant;
-  if (!light.empty() && !converter_.GetLibrary()->GetIlluminant(light))
-    warn("the light " + light, "for the default one");
+  if (!light.empty() && !library->GetIlluminant(light)) return fail("the light " + light);
   const TQor::InkInfo& substrate = settings_.substrate;
   if (!substrate.IsEmpty() && !converter_.GetSubstrateWfc())
-    warn("the substrate " + substrate.GetBookName() + " " + substrate.GetInkName());
+    return fail("the substrate " + substrate.GetInkName() + " of the ink book " + substrate.GetBookName());
+  for (const auto& set : {settings_.process.gcr, settings_.special.gcr})
+    if (set->GetKind() == TProcLinkGCRPar::Kind::Preset && !set->GetName().empty() &&
+        !library->GetBlackGenerationPresetFac()->Find(set->GetName()))
+      return fail("the black-generation preset " + set->GetName());
   const std::string& refinement = settings_.linkRefinement;
-  if (needsLink_ && !refinement.empty() && DigestOfRefinement(*converter_.GetLibrary(), refinement).empty())
-    warn("the device-link refinement " + refinement);
+  const auto refinements = library->GetProcLinkRefinementFactory();
+  if (!needsLink_ || refinement.empty()) return true;
+  if (refinements->Find(refinement).empty())
+    converter_.Warn("TColTransf::InitConvert : The library lacks the device-link refinement " + refinement +
+                    ". Colours are converted without.");
+  else if (!refinements->Load(refinement))
+    return Fail("The device-link refinement " + refinement + " is damaged");
+  return true;
 }
 
 // From the destination to itself. Null for a refinement that the library lacks, or that is for other inks.
