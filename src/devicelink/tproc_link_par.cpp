@@ -150,19 +150,28 @@ BlackAlone TProcLinkPar::GetBlackAlone() const {
   const int black = destination->GetKInk();
   if (source->GetKInk() < 0 || black < 0) return BlackAlone::asAny;
   if (destination->GetNrInks() >= 4 && !MayPrint(black)) return BlackAlone::replaced;
-  // Ink is saved in rich colours.
-  const bool savesInk = gcr->GetKind() == TProcLinkGCRPar::Kind::InkSaving && !gcr->IsEmpty();
-  const bool isKept = blackMap == BlackGeneration::SamePure || (savesInk && source == destination);
+  if (blackMap == BlackGeneration::SamePure) return BlackAlone::kept;
+  // A set tells the black of rich colours. Without one there is as little as they can do with, where nothing
+  // else decides. Text would get the other inks.
+  const bool isBySeparation =
+      blackMap == BlackGeneration::Separation || blackMap == BlackGeneration::OfProcess;
+  const bool hasLeastBlack =
+      isBySeparation && !gcr->GetUseSmoothBlack() && !HasManyInks() && !UsesTableOfProfile();
+  const bool isKept = gcr->IsEmpty() ? hasLeastBlack : blackMap != BlackGeneration::Black;
   return isKept ? BlackAlone::kept : BlackAlone::asAny;
 }
 
-RenderingIntent TProcLinkPar::GetIntentInUse() const {
-  if (!IsForImages(intent)) return intent;
+bool TProcLinkPar::UsesTableOfProfile() const {
   auto* const profile = dynamic_cast<TProcICCDev*>(destination.get());
-  if (!profile || !profile->GetProfile()) return RenderingIntent::Relative;
-  const bool usesTable = profile->UsesProfileB2A(
-      {.prefersProfileTable = useB2A && !KeepsBlackApart(), .limits = GetInkLimits()});
-  return usesTable || !profile->IsPrintProc() ? intent : RenderingIntent::Relative;
+  return profile && profile->GetProfile() &&
+         profile->UsesProfileB2A(
+             {.prefersProfileTable = useB2A && !KeepsBlackApart(), .limits = GetInkLimits()});
+}
+
+RenderingIntent TProcLinkPar::GetIntentInUse() const {
+  if (!IsForImages(intent) || UsesTableOfProfile()) return intent;
+  auto* const profile = dynamic_cast<TProcICCDev*>(destination.get());
+  return profile && profile->GetProfile() && !profile->IsPrintProc() ? intent : RenderingIntent::Relative;
 }
 
 bool TProcLinkPar::HasManyInks() const {

@@ -130,6 +130,8 @@ struct TProcLinkPar {
   // Whether the black of the source goes its own way: the other inks of the destination print the rest.
   bool KeepsBlackApart() const;
   BlackAlone GetBlackAlone() const;
+  // Whether the table of a profile tells the inks, rather than the inverse of its colours.
+  bool UsesTableOfProfile() const;
   // The one by which both processes are asked. The tables for images of two profiles belong together: where
   // the inks of a press are found without, colours are relative.
   TQor::RenderingIntent GetIntentInUse() const;

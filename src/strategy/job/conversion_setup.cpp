@@ -83,6 +83,8 @@ bool ConversionSetup::LoadInks() {
     input.item = converter_.GetAdvItem(converter_.AdvItemFindInk(input.info));
     input.opacity = input.info == kWhiteInk ? 0 : GetOpacityOfInk(input);
   }
+  if (std::ranges::any_of(inputs_, &Input::IsSpot))
+    if (const std::string problem = converter_.GetProblemOfSpotInks(); !problem.empty()) return Fail(problem);
   // The link has all inks of the source, whether the job has them or not, and may have them again.
   std::set<int> ofProcess;
   for (const Input& input : inputs_)

@@ -102,6 +102,13 @@ std::string InkConverter::GetLightProblem() const {
   return FindCommonLight(*source, *destination, GetLibrary()->GetIlluminant(settings_.illuminant)).reason;
 }
 
+std::string InkConverter::GetProblemOfSpotInks() {
+  const auto destination = LoadDstProc();
+  return destination && destination->IsPseudoProc()
+             ? destination->GetName() + " has colours in place of inks, and can't print spot inks"
+             : "";
+}
+
 std::shared_ptr<const TWFC> InkConverter::GetSubstrateWfc() const {
   const int changeNumber = GetLibrary()->GetChangeNumber();
   if (settings_.substrate.IsEmpty() || (substrate_.wfc && substrate_.changeNumber == changeNumber))

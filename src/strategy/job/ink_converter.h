@@ -80,6 +80,8 @@ class InkConverter : public TQorObj {
   std::shared_ptr<const TWFC> GetSubstrateWfc() const;
   // Why nothing can be converted between them under the light that is set; empty when it can.
   std::string GetLightProblem() const;
+  // Why the destination can print no spot inks; empty when it can.
+  std::string GetProblemOfSpotInks();
 
   int GetProcessInkIndex(const TQor::InkInfo& ink);  // among the inks of the source, or -1
   bool InkIsProcessInk(const TQor::InkInfo& ink) { return GetProcessInkIndex(ink) >= 0; }

@@ -100,7 +100,7 @@ std::optional<InkConverter::ColorBuild> InkConverter::GenerateColorimetricConver
   if (ComparesOnPaper()) target = ToAbsolute(*target, *destination, options.illuminant);
   if (!target) return std::nullopt;
 
-  TStabilizer stabilizer(destination);
+  TStabilizer stabilizer(destination, TStabilizer::Inks::any);
   const bool isStable =
       stabilize == Stabilize::asSet ? settings_.useStabilizedBuilds != 0 : stabilize == Stabilize::yes;
   const int flags = GetRefineColorBuildFlags();
