@@ -2,7 +2,6 @@
 #include <iterator>
 #include <ranges>
 
-#include "devicelink/black/refined_black.h"
 #include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/limits/clean_refinement.h"
