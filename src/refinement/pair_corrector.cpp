@@ -170,7 +170,7 @@ LabColour PairCorrector::EstimatePrint(std::span<const Print> prints, const LabC
 RefinementAction PairCorrector::EvaluatePair(TRefinementPair& pair, const LabColour& measured,
                                              int round) const {
   if (!IsColour(measured)) return None;
-  if (std::ssize(pair.GetRounds()) > round) return AlreadyRefined;
+  if (pair.CountRounds() > round) return AlreadyRefined;
   if (pair.GetLast().device.empty()) return GridChart;
   pair.SetMeasurement(RoundLab(measured), settings_.rules);
   if (pair.GetLast().isWithinTolerance) {
@@ -200,7 +200,7 @@ RefinementAction PairCorrector::Record(TRefinementPair& pair, const LabColour& m
 
 RefinementAction PairCorrector::RefinePair(TRefinementPair& pair, const LabColour& measured,
                                            int round) const {
-  if (round > 0 && std::ssize(pair.GetRounds()) > round) return AlreadyRefined;
+  if (round > 0 && pair.CountRounds() > round) return AlreadyRefined;
   const RefinementAction asked = Record(pair, measured);
   return asked == None || asked == GridChart ? asked : RefineAlone(pair, round);
 }
