@@ -54,7 +54,7 @@ enum class TLinearizationChannelStatus : std::int32_t {
   HueOutOfTolerance = 3,
 };
 
-// What became of one colour, round by round.
+// What became of one colour, round by round: of many, in the first, the best and the last four.
 enum class RefinementStatus : std::int32_t { OnTarget = 0, GoesOn = 1, CannotGoOn = 2 };
 enum class RefinementStep : std::int32_t { Kept = 0, Refined = 1, Failed = 2, GridChart = 3, Reverted = 4 };
 

@@ -147,6 +147,14 @@ std::vector<PairCorrector::Print> PairCorrector::GetPrints(const TRefinementPair
     Print& print = prints.emplace_back(Print{&round, *predicted, *round.measured});
     for (int i = 0; i < 3; ++i) print.error[i] -= print.predicted[i];
   }
+  // A measurement that those before and after it contradict was a slip.
+  constexpr double kLeastSlip = 3, kTimes = 3;
+  for (std::size_t i = 1; i + 1 < prints.size(); ++i) {
+    const LabColour &later = prints[i - 1].error, &earlier = prints[i + 1].error;
+    const double off = std::min(Distance(prints[i].error, later), Distance(prints[i].error, earlier));
+    if (off > kLeastSlip + kTimes * Distance(later, earlier))
+      prints.erase(prints.begin() + static_cast<std::ptrdiff_t>(i));
+  }
   return prints;
 }
 

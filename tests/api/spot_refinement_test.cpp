@@ -122,7 +122,7 @@ TEST_F(SpotRefinement, FindsBuildsInFiveRoundsThatAreInterruptedAndStored) {
 }
 
 TEST_F(SpotRefinement, GoesOnAfterOneWrongMeasurement) {
-  for (int wrong = 0; wrong < 3; ++wrong) {
+  for (int wrong = 0; wrong < 6; ++wrong) {
     MeasuredPrint press(Press("cmyk", {.gain = 0.08, .density = 0.95}), 0.3);
     const auto colours = RoughBuilds(press);
     const int count = static_cast<int>(colours.size());
