@@ -138,8 +138,10 @@ class ConversionSetup {
   bool AddOutputCurves();
   // A refinement that is of no use for the job is left out, with a warning.
   void AddPress();
-  // The same refinement; with black alone kept where the process link keeps it, or would.
-  std::shared_ptr<const LinkConverter> WithKeptBlack(std::shared_ptr<const LinkConverter> refinement) const;
+  // The same refinement, prepared, which keeps clean what the links keep clean, or would. Null when it can't
+  // convert.
+  std::shared_ptr<const LinkConverter> WithCleanColours(
+      std::shared_ptr<const LinkConverter> refinement) const;
   // That no road prints.
   std::vector<int> FindBarredInks() const;
   bool HoldConverters();

@@ -2,9 +2,9 @@
 #include <iterator>
 #include <ranges>
 
-#include "devicelink/black/refined_black.h"
 #include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
+#include "devicelink/limits/clean_refinement.h"
 #include "devicelink/limits/ink_reduction.h"
 #include "devicelink/table/table_sampling.h"
 #include "devicelink/table/tproc_link_pl.h"
@@ -85,10 +85,9 @@ bool ConversionSetup::AddRefinement() {
   if (!needsLink_ || name.empty() || EqualsCi(processLink_->GetProcLinkPar().refinement, name)) return true;
   const auto link = MakeRefinementLink(name);
   if (!link || (!settings_.refinesSpotColors && !job_->process)) return true;
-  const auto converter = link->GetConverter();
-  if (!converter || !converter->Prepare()) return Fail("Unable to load the refinement of device links");
-  (settings_.refinesSpotColors ? job_->outputRefinement : job_->process->refinement) =
-      WithKeptBlack(converter);
+  auto converter = WithCleanColours(link->GetConverter());
+  if (!converter) return Fail("Unable to load the refinement of device links");
+  (settings_.refinesSpotColors ? job_->outputRefinement : job_->process->refinement) = std::move(converter);
   return true;
 }
 
@@ -258,24 +257,27 @@ void ConversionSetup::AddPress() {
   const bool suits = refinement && IsForInksOf(*refinement, *destination_);
   std::vector<int> barred = FindBarredInks();
   auto converter =
-      suits ? refinement->GetConverter(0, 255, TProcRefinement::ToneCurves::applied, barred) : nullptr;
-  if (!converter || !converter->Prepare()) {
+      suits ? WithCleanColours(refinement->GetConverter(0, 255, TProcRefinement::ToneCurves::applied, barred))
+            : nullptr;
+  if (!converter) {
     constexpr int kWarningLevel = 6;
     constexpr std::string_view kText =
         "TColTransf::InitConvert : Profile refinement ignored - failed to load the refinement file.";
     converter_.Warn(kText, kWarningLevel);
     return;
   }
-  job_->press = {.refinement = WithKeptBlack(std::move(converter)), .barred = std::move(barred)};
+  job_->press = {.refinement = std::move(converter), .barred = std::move(barred)};
 }
 
-std::shared_ptr<const LinkConverter> ConversionSetup::WithKeptBlack(
+std::shared_ptr<const LinkConverter> ConversionSetup::WithCleanColours(
     std::shared_ptr<const LinkConverter> refinement) const {
-  const bool isKept = needsLink_
-                          ? converter_.GetProcLink()->GetProcLinkPar().GetBlackAlone() == BlackAlone::kept
-                          : settings_.process.blackGeneration == TQor::BlackGeneration::SamePure &&
-                                destination_->GetKInk() >= 0;
-  return isKept ? KeepBlackAlone(std::move(refinement), *destination_) : refinement;
+  const auto par = GetLinkWithinDestination(settings_.process);
+  if (!par || !refinement || !refinement->Prepare()) return nullptr;
+  const BlackAlone black = needsLink_ ? converter_.GetProcLink()->GetProcLinkPar().GetBlackAlone()
+                           : settings_.process.blackGeneration == TQor::BlackGeneration::SamePure
+                               ? BlackAlone::kept
+                               : BlackAlone::asAny;
+  return KeepCleanColours(std::move(refinement), *par, black);
 }
 
 std::vector<int> ConversionSetup::FindBarredInks() const {
