@@ -8,7 +8,8 @@
 
 namespace {
 
-// From 1, when the colours differ among each other as they are expected to, down to less than 0.
+// From 1, when the colours differ among each other as they are expected to, down to less than 0. So it is for
+// any press where they miss no more than on a bad day, as colours that are much alike do.
 double GetAgreement(std::span<const MeasuredPatch> patches,
                     const std::function<LabColour(std::size_t)>& read) {
   const double count = static_cast<double>(patches.size());
@@ -24,7 +25,8 @@ double GetAgreement(std::span<const MeasuredPatch> patches,
       all += std::pow(patches[k].expected[i] - expected, 2);
     }
   }
-  return 1 - missed / all;
+  constexpr double kBadDay = 6;
+  return missed <= count * kBadDay * kBadDay ? 1 : 1 - missed / all;
 }
 
 double GetAverageDifference(std::span<const MeasuredPatch> patches) {

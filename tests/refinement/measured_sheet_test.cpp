@@ -28,6 +28,12 @@ Sheet Print(const Patches& chart, const Press& today, const Press& profiled) {
   return sheet;
 }
 
+TEST(MeasuredSheets, MayHoldColoursThatAreMuchAlike) {
+  const Press profiled("cmyk", {.gain = 0.12}), today("cmyk", {.gain = 0.2});
+  EXPECT_THAT(FindFaultOfSheet(Print(FullGrid(4, {40, 42, 44}), today, profiled)), IsEmpty());
+  EXPECT_THAT(FindFaultOfSheet(Print(Patches(30, {40, 40, 40, 0}), today, profiled)), IsEmpty());
+}
+
 TEST(MeasuredSheets, AreRefusedWhenTheyCannotBeThePrint) {
   const Press profiled("cmyk", {.gain = 0.12}), today("cmyk", {.gain = 0.15, .density = 1.05});
   const struct {
