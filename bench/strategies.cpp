@@ -43,7 +43,7 @@ struct Refinements : Separations {
  private:
   void Store(const char* name, const std::vector<std::array<int, 4>>& colours, bool isGlobal) {
     constexpr int kRounds = 3;
-    MeasuredPrint print(Press("cmyk", {.gain = 0.08, .density = 0.95}), 0);
+    MeasuredPrint print(Press("cmyk", {.gain = 0.18, .paper = 0.93, .density = 0.62}), 0);
     TProcRefinement refinement(library, {.inks = 4, .isGlobal = isGlobal});
     Require(refinement.InitForProfile(kDestination, false, "", "") == 0, "The press cannot be refined.");
     for (int round = 0; round < kRounds; ++round) {
@@ -52,7 +52,7 @@ struct Refinements : Separations {
         for (const int ink : colour) device.push_back(1 - ink / 255.0);
         refinement.Generate(device, print.Measure(device));
       }
-      refinement.Iterate(0);
+      Require(refinement.Iterate(0) == 0, "A round cannot end.");
     }
     Require(refinement.Save(name) == 0, "The refinement cannot be stored.");
   }

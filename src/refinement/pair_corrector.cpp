@@ -147,6 +147,14 @@ std::vector<PairCorrector::Print> PairCorrector::GetPrints(const TRefinementPair
     Print& print = prints.emplace_back(Print{&round, *predicted, *round.measured});
     for (int i = 0; i < 3; ++i) print.error[i] -= print.predicted[i];
   }
+  // A measurement that those before and after it contradict was a slip.
+  constexpr double kLeastSlip = 3, kTimes = 3;
+  for (std::size_t i = 1; i + 1 < prints.size(); ++i) {
+    const LabColour &later = prints[i - 1].error, &earlier = prints[i + 1].error;
+    const double off = std::min(Distance(prints[i].error, later), Distance(prints[i].error, earlier));
+    if (off > kLeastSlip + kTimes * Distance(later, earlier))
+      prints.erase(prints.begin() + static_cast<std::ptrdiff_t>(i));
+  }
   return prints;
 }
 
@@ -170,7 +178,7 @@ LabColour PairCorrector::EstimatePrint(std::span<const Print> prints, const LabC
 RefinementAction PairCorrector::EvaluatePair(TRefinementPair& pair, const LabColour& measured,
                                              int round) const {
   if (!IsColour(measured)) return None;
-  if (std::ssize(pair.GetRounds()) > round) return AlreadyRefined;
+  if (pair.CountRounds() > round) return AlreadyRefined;
   if (pair.GetLast().device.empty()) return GridChart;
   pair.SetMeasurement(RoundLab(measured), settings_.rules);
   if (pair.GetLast().isWithinTolerance) {
@@ -200,7 +208,7 @@ RefinementAction PairCorrector::Record(TRefinementPair& pair, const LabColour& m
 
 RefinementAction PairCorrector::RefinePair(TRefinementPair& pair, const LabColour& measured,
                                            int round) const {
-  if (round > 0 && std::ssize(pair.GetRounds()) > round) return AlreadyRefined;
+  if (round > 0 && pair.CountRounds() > round) return AlreadyRefined;
   const RefinementAction asked = Record(pair, measured);
   return asked == None || asked == GridChart ? asked : RefineAlone(pair, round);
 }

@@ -112,8 +112,7 @@ int TProcRefinement::Refuse(std::string_view function, std::string_view reason) 
 int TProcRefinement::CountRounds() const {
   if (PrintsAsPrevious()) return previous_->CountRounds();
   int rounds = iteration_;
-  for (const TRefinementPair& pair : pairs_)
-    rounds = std::max(rounds, static_cast<int>(pair.GetRounds().size()));
+  for (const TRefinementPair& pair : pairs_) rounds = std::max(rounds, pair.CountRounds());
   return rounds;
 }
 

@@ -11,6 +11,7 @@
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
 #include "process/tproc.h"
+#include "refinement/measured_sheet.h"
 #include "refinement/section_converter.h"
 #include "refinement/tprocrefinement.h"
 
@@ -144,9 +145,7 @@ int TProcRefinement::SetBaseChart(const TCgats& table, int patches) {
   return 0;
 }
 
-bool TProcRefinement::IsDecided(const TRefinementPair& pair) const {
-  return std::ssize(pair.GetRounds()) > iteration_;
-}
+bool TProcRefinement::IsDecided(const TRefinementPair& pair) const { return pair.CountRounds() > iteration_; }
 
 bool TProcRefinement::IsFinalized() const {
   return std::ranges::any_of(pairs_, [&](const TRefinementPair& pair) {
@@ -246,8 +245,30 @@ int TProcRefinement::Finalize(std::span<const double> device, const LabColour& m
   return Number(index < 0 ? None : corrector->EvaluatePair(pairs_[index], measured, iteration_));
 }
 
+std::string TProcRefinement::FindFaultOfPrint() {
+  const PairCorrector* const corrector = GetCorrector();
+  std::vector<MeasuredPatch> patches;
+  for (const TRefinementPair& pair : pairs_) {
+    const RefinementRound& last = pair.GetLast();
+    const auto expected = corrector && last.measured ? corrector->Predict(last.device) : std::nullopt;
+    if (expected) patches.push_back({last.device, *expected, *last.measured});
+  }
+  return FindFaultOfSheet(patches);
+}
+
+void TProcRefinement::TakeBackMeasurements() {
+  // In the first round colours come with their measurement.
+  if (iteration_ == 0)
+    std::erase_if(pairs_, [](const TRefinementPair& pair) { return pair.GetLast().measured.has_value(); });
+  for (TRefinementPair& pair : pairs_) pair.TakeBackMeasurement();
+}
+
 int TProcRefinement::Iterate(int mode) {
   if (pairs_.empty()) return Refuse("Iterate", "No colour was measured.");
+  if (const std::string fault = FindFaultOfPrint(); !fault.empty()) {
+    TakeBackMeasurements();
+    return Refuse("Iterate", fault + " Measure the right one.");
+  }
   const std::vector<TRefinementPair> measured = pairs_;
   if (const PairCorrector* const corrector = GetCorrector()) corrector->RefineTogether(pairs_, iteration_);
   if (what_.isGlobal) {

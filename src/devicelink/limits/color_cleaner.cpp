@@ -47,8 +47,8 @@ int FindProcessInk(TProc& proc, int number) {
 }
 
 // How much of other inks there may be beside one until it counts as mixed: a part of that ink, but not more
-// than 25.
-double MostBeside(double ink) { return std::min(0.8 * ink, 25.0); }
+// than the most.
+double MostBeside(double ink) { return std::min<double>(0.8 * ink, ColorCleaner::kMostBeside); }
 
 // On the grid of one or two inks, whose last one moves fastest.
 int CountPlaces(std::size_t inks) { return inks == 1 ? kLevels : kLevels * kLevels; }

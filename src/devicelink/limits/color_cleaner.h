@@ -37,6 +37,9 @@ class ColorCleaner {
 
   // Without it nothing changes.
   bool HasCleanColours() const { return !groups_.empty(); }
+  bool HasPairs() const { return !groups_.empty() && groups_.front().inks.size() == 2; }
+  // With as much of another ink a colour is as it would be without it.
+  static constexpr int kMostBeside = 25;
   // One colour, and what the link prints for it. False when nothing changes.
   bool Apply(std::span<const float> inks, std::span<float> printed) const;
   // The same for device values.
