@@ -4,6 +4,7 @@
 #include <ostream>
 #include <sstream>
 
+#include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/tproc_link.h"
 #include "devicelink/tproc_link_entry.h"
@@ -107,6 +108,7 @@ struct StoredSettings {
   GCRFlags gcrFlags{};
   Classic::Values classic{};
   InkSave::Values inkSave{.range = 0};
+  std::string preset{};
 };
 
 // The one list for writing and reading, in the order that enters the digest of every link. Fields without a
@@ -162,6 +164,7 @@ void ForEachField(StoredSettings& link, const Visit& visit) {
   visit("gcr_break", link.classic.breaks, isClassic);
   visit("gcr_end_cmy", link.classic.endCMY, isClassic);
   visit("gcr_range", link.inkSave.range, savesInk);
+  visit("gcr_preset", link.preset, !link.preset.empty());  // older programs know its name alone
 }
 
 void WriteSettings(std::ostream& out, const TProcLinkPar& par, ProcLink::FileType fileType) {
@@ -184,6 +187,8 @@ void WriteSettings(std::ostream& out, const TProcLinkPar& par, ProcLink::FileTyp
     link.classic.maxK = link.inkSave.maxK;
   }
 
+  if (link.gcrKind == Kind::Preset) link.preset = par.gcr->GetValuesText();
+
   out << OpenBracket;
   ForEachField(link, [&](std::string_view key, const auto& value, bool isWritten) {
     if (!isWritten) return;
@@ -194,9 +199,12 @@ void WriteSettings(std::ostream& out, const TProcLinkPar& par, ProcLink::FileTyp
   out << CloseBracket;
 }
 
-std::shared_ptr<const TProcLinkGCRPar> MakeGCRPar(const StoredSettings& link) {
+std::shared_ptr<const TProcLinkGCRPar> MakeGCRPar(const StoredSettings& link, const TLibrary& library) {
   if (link.gcrKind == Kind::Classic)
     return std::make_shared<Classic>(link.gcrName, link.classic, link.gcrFlags);
+  if (const auto presets = library.GetBlackGenerationPresetFac(); presets && link.gcrKind == Kind::Preset)
+    return presets->FindForLink(link.gcrName, link.preset,
+                                TGcrBlackGenerationVeltraPresetFac::Link::fromElsewhere);
   if (link.gcrKind != Kind::InkSaving) return TProcLinkGCRPar::NewDefault(link.gcrFlags);
   InkSave::Values values = link.inkSave;
   values.start = link.classic.start;
@@ -248,7 +256,12 @@ std::optional<TProcLinkPar> ReadSettings(std::istream& in, const TLibrary& libra
   } else {
     par.firstFourOnly = par.cmykPolicy == TQor::CmykPolicy::Always && par.destination->KnowsCmykAlone();
   }
-  par.gcr = MakeGCRPar(link);
+  par.gcr = MakeGCRPar(link, library);
+  if (!par.gcr) {
+    error_mess_fl("The device link " + par.name + " has lost its preset of black generation " + link.gcrName +
+                  ": single colours are converted without");
+    par.gcr = TProcLinkGCRPar::NewDefault(link.gcrFlags);
+  }
   par.cleanColors.PrimariesFromString(link.primaries);
   par.cleanColors.SecondariesFromString(link.secondaries);
   return std::move(par);

@@ -23,9 +23,12 @@ using TQor::RenderingIntent;
 
 namespace {
 
+constexpr const char *kNameOfSetItem = "gcr_name", *kPresetItem = "gcr_preset";
+
 using Items = std::vector<std::pair<std::string, std::string>>;
 using Classic = TProcLinkGCRParClassic;
 using InkSave = TProcLinkGCRParInkSave;
+using Presets = TGcrBlackGenerationVeltraPresetFac;
 
 // ---- values as text ----
 
@@ -191,16 +194,18 @@ RenderingIntent ReadIntent(const Reader& read) {
   return intent == RenderingIntent::None ? RenderingIntent::Absolute : NormalizeRenderingIntent(intent);
 }
 
+// Null, with a message, when the library lacks a preset of which the entry tells the name alone.
 std::shared_ptr<const TProcLinkGCRPar> ReadGCRPar(const Reader& read, const TLibrary& library) {
   const bool hasValues = read.topic.Find("gcr_start");
   const GCRFlags flags{.smoothBlack = read.Get("usesmoothblack", false),
                        .singleColorBlack = read.Get("gcr_single_color_black",
                                                     hasValues && read.Get("singlecolorblack", false))};
-  const std::string name = read.GetDecoded("gcr_name");
+  const std::string name = read.GetDecoded(kNameOfSetItem);
   if (!hasValues) {
-    // Presets have their values in a file of their own.
-    const auto presets = name.empty() ? nullptr : library.GetBlackGenerationPresetFac();
-    return presets ? presets->FindOrEmpty(name) : TProcLinkGCRPar::NewDefault(flags);
+    const std::string ofPreset = read.Get(kPresetItem, std::string());
+    const auto presets = name.empty() && ofPreset.empty() ? nullptr : library.GetBlackGenerationPresetFac();
+    return presets ? presets->FindForLink(name, ofPreset, Presets::Link::fromHere)
+                   : TProcLinkGCRPar::NewDefault(flags);
   }
   if (read.Get("gcr_mode", -1) >= 0) {
     InkSave::Values values;
@@ -260,14 +265,25 @@ Items GetLinkItems(const TProcLink& link) {
 
   add("usesmoothblack", par.gcr->GetUseSmoothBlack());
   add("gcr_single_color_black", par.gcr->GetSingleColorBlack());
-  add("gcr_name", TQor_EncodeIllegalCharacters(par.gcr->GetName()));
+  add(kNameOfSetItem, TQor_EncodeIllegalCharacters(par.gcr->GetName()));
   if (const auto* const classic = dynamic_cast<const Classic*>(par.gcr.get()))
     ForEachClassicValue(classic->GetValues(), add);
   if (const auto* const inkSave = dynamic_cast<const InkSave*>(par.gcr.get()))
     ForEachInkSavingValue(inkSave->GetValues(), add);
+  if (par.gcr->GetKind() == TProcLinkGCRPar::Kind::Preset) add(kPresetItem, par.gcr->GetValuesText());
   add("digest", link.GetStored().file);
   add("sources", link.GetStored().sources);
   return items;
+}
+
+void KeepPreset(const TLibrary& library, RdbTopic& topic) {
+  const Reader read{topic};
+  const std::string values = read.Get(kPresetItem, std::string());
+  const auto presets = values.empty() ? nullptr : library.GetBlackGenerationPresetFac();
+  const auto set =
+      presets ? presets->FindForLink(read.GetDecoded(kNameOfSetItem), values, Presets::Link::fromElsewhere)
+              : nullptr;
+  if (set && set->GetName().empty()) topic.Remove(kNameOfSetItem);
 }
 
 std::shared_ptr<TProcLink> MakeLinkOfItems(const TLibrary& library, std::string_view product,
@@ -295,6 +311,11 @@ std::shared_ptr<TProcLink> MakeLinkOfItems(const TLibrary& library, std::string_
                    .unified = type == ProcLink::FileType::Unified};
   if (!par.source || !par.destination) {
     error_mess_fl("TProcLinkPar::TProcLinkPar : Cannot find source or destination process");
+    return nullptr;
+  }
+  if (!par.gcr) {
+    error_mess_fl("The device link " + par.name + " needs the preset of black generation " +
+                  read.GetDecoded(kNameOfSetItem) + ", which the library lacks");
     return nullptr;
   }
   if (!par.illuminant) {

@@ -202,6 +202,8 @@ bool TProcLinkPar::UsesBlackPointCompensation() const {
 MostInk TProcLinkPar::GetMostInk() const {
   MostInk most{gcr->GetMostInk(), 1 - gcr->GetMaxK()};
   if (maxCoverage > 0) most.all = std::min(most.all, maxCoverage / 100.0);
+  if (const auto profile = std::dynamic_pointer_cast<TProcICCDev>(destination->GetBaseProc()))
+    most.all = std::min(most.all, profile->GetMostInk());
   if (!destination->IsPrintProc()) most.all = std::numeric_limits<double>::infinity();
   return most;
 }
