@@ -136,7 +136,9 @@ TQOR_EXPORT int TQor_ProcRefinementSetBaseChart(std::shared_ptr<TProcRefinement>
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_ProcRefinementGetBaseChart(
     std::shared_ptr<TProcRefinement> refinement);
 
-// The next functions take one measured colour and answer what was decided for it:
+// The next functions take one measured colour. What is printed next is decided for all of them together, when
+// the round ends: colours within tolerance keep their inks, and solid black stays solid, but in proofs. The
+// functions answer what the measurement asks for, in the numbers that logs and histories have:
 //
 //   -6  another colour decides what this one prints
 //   -5  it was refined in this round already

@@ -107,9 +107,11 @@ int TRefinementPair::AddIterationWithValues(std::vector<double> device, const La
   return Append({.device = std::move(device), .aim = aim, .action = action});
 }
 
-void TRefinementPair::ChangeNext(RefinementRound next, const RefinementRules& rules) {
-  output_ = InkBytes(next.device, rules.rounding);
-  rounds_.back() = std::move(next);
+int TRefinementPair::KeepInput() {
+  const RefinementRound& last = GetLast();
+  if (!last.measured) return -1;
+  output_ = input_;
+  return Append({.device = DeviceValues(input_), .aim = last.aim, .action = RefinementAction::OnTarget});
 }
 
 int TRefinementPair::RevertTo(const RefinementRound& printed, const RefinementRules& rules) {

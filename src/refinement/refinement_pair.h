@@ -44,9 +44,13 @@ struct RefinementRules {
   TQor::CmykPolicy cmykPolicy{};
   std::array<int, 4> cmyk{0, 1, 2, 3};  // the channels of cyan, magenta, yellow and black
   Rounding rounding = Rounding::down;   // of the bytes that are printed
+  int keptBlack = -1;                   // whose solid stays solid where it is alone; -1 for none
 
   bool MayVary(int ink) const { return ink >= std::ssize(inkMask) || inkMask[ink]; }
   bool IsExtraInk(int ink) const { return std::ranges::find(cmyk, ink) == cmyk.end(); }
+  bool IsKeptBlack(std::span<const std::uint8_t> inks) const {
+    return keptBlack >= 0 && inks[keptBlack] == 255 && std::ranges::count(inks, 0) + 1 == std::ssize(inks);
+  }
 };
 
 // The neighbours of a colour that are printed in its place, and what was measured of them.
@@ -112,7 +116,7 @@ class TRefinementPair {
   int AddIteration(RefinementAction action);  // the same is printed again
   int AddIterationWithValues(std::vector<double> device, const LabColour& aim, RefinementAction action,
                              const RefinementRules& rules);
-  void ChangeNext(RefinementRound next, const RefinementRules& rules);  // what was decided already
+  int KeepInput();  // what the host asks for is printed as it is
   int RevertTo(const RefinementRound& printed, const RefinementRules& rules);
   int RevertToPrevious(const RefinementRules& rules);  // to the best print that was measured
   // The colour waits with what is to be printed next. What is still printed as at first has its measurement.

@@ -99,6 +99,8 @@ RefinementRules TProcRefinement::GetRules() const {
   constexpr double kTolerance = 0.5;
   RefinementRules rules{.difference = difference_, .tolerance = kTolerance, .rounding = Rounding::nearest};
   if (process_) rules.cmyk = process_->GetCmykInks();
+  // A proof shows the black of another press.
+  if (process_ && linkName_.empty()) rules.keptBlack = process_->GetKInk();
   return rules;
 }
 

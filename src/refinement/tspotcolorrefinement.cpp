@@ -174,7 +174,7 @@ int TSpotColorRefinement::ProcessPoints(int index, std::span<const LabColour> la
   TRefinementPair& pair = pairs_[index];
   // Pauses have rounds of their own.
   const int round = std::max(iteration_, static_cast<int>(pair.GetRounds().size()));
-  const auto action = corrector_->ProcessPoints(pair, labs, round, false);
+  const auto action = corrector_->ProcessPoints(pair, labs, round, PairCorrector::BestPoint::refined);
   return action ? static_cast<int>(*action) : kNoPatches;
 }
 

@@ -358,7 +358,7 @@ class TColTransf : public InkConverter {
   // What the file does not tell, or tells only for the inks of the destination; null without that.
   void CompleteBlackGeneration(const TopicText& text, const TProc* destination);
   // Takes over what has become of its presets, and warns of one that the library lacks.
-  void FollowBlackPresets(const std::string& function);
+  void FollowBlackPresets();
   void CheckStoredTables();
 
   // ---- tcoltransf_save.cpp ----

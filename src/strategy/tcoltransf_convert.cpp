@@ -68,7 +68,7 @@ std::shared_ptr<ConversionJob> TColTransf::PrepareJob(ConversionRequest request)
   for (int i = 0, changeNumber = -1; i < kMostTimes && changeNumber != GetLibrary()->GetChangeNumber(); ++i) {
     changeNumber = GetLibrary()->GetChangeNumber();
     error_ = before;
-    FollowBlackPresets("InitConvert");
+    FollowBlackPresets();
     prepared.conversion = setup.emplace(*this, request).Make();
   }
   if (!prepared.conversion && progress.IsCancelled()) {

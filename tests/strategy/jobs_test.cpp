@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <array>
 #include <boost/filesystem/operations.hpp>
@@ -17,6 +17,7 @@
 
 namespace {
 
+using testing::HasSubstr;
 using TQor::ColTransfType;
 
 constexpr std::array kAllKinds{ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital,
@@ -131,30 +132,33 @@ TEST_F(WholeJobs, PrintTheSameOnceTheirStrategyIsRead) {
     }
 }
 
-TEST_F(WholeJobs, TellWhatTheyDoWithout) {
+TEST_F(WholeJobs, BeginOnlyWithWhatTheyPrintWith) {
   const StrategyLibrary own;
   const auto strategy = own.New();
   strategy->SetRenderingIntent(TQor::RenderingIntent::Absolute);
   ASSERT_EQ(strategy->SetOverruleSubstrateColor("pms1000c", "Sand"), 0);
-  const auto begin = [&] {
-    EXPECT_EQ(strategy->InitConvert({.inks = {own.Ink("process", "Cyan")}}), 0);
+  const auto begin = [&](int status) {
+    EXPECT_EQ(strategy->InitConvert({.inks = {own.Ink("process", "Cyan")}}), status);
     return strategy->GetError();
   };
-  EXPECT_EQ(begin().text, "");
-  ASSERT_TRUE(own.Get()->GetInkDatabase()->RemoveInk("pms1000c", "Sand"));
+  EXPECT_EQ(begin(0).text, "");
   strategy->SetProcLinkRefinementFile("Warmer");
+  const auto refinement = begin(0);
+  EXPECT_TRUE(refinement.isWarning);
+  EXPECT_THAT(refinement.text, HasSubstr("refinement Warmer"));
+  // Hosts ask so for each ink of a book.
+  EXPECT_TRUE(strategy->ConvertInkSolid({"process", "Cyan"}));
+  EXPECT_EQ(strategy->GetError().text, refinement.text);
+
+  ASSERT_TRUE(own.Get()->GetInkDatabase()->RemoveInk("pms1000c", "Sand"));
+  EXPECT_THAT(begin(-1).text, HasSubstr("lacks the substrate Sand of the ink book pms1000c"));
+  strategy->SetOverruleSubstrateColor({}, {});
   const auto lights = own.Get()->GetIlluminantFactory();
   ASSERT_EQ(own.Get()->AddIlluminant(*lights->GetIlluminant("D65")->GetSpectrum(), "Shop"), 0);
   EXPECT_EQ(strategy->SetIlluminantName("Shop"), 0);
   fs::remove(own.Get()->GetPath("cmn", "Shop", "ill", "w"));
   lights->Synchronize();
-  const auto [text, isWarning] = begin();
-  EXPECT_TRUE(isWarning);
-  for (const char* missing : {"substrate pms1000c Sand", "refinement Warmer", "light Shop"})
-    EXPECT_NE(text.find(missing), std::string::npos) << text;
-  // Hosts ask so for each ink of a book.
-  EXPECT_TRUE(strategy->ConvertInkSolid({"process", "Cyan"}));
-  EXPECT_EQ(strategy->GetError().text, text);
+  EXPECT_THAT(begin(-1).text, HasSubstr("lacks the light Shop"));
 }
 
 }  // namespace

@@ -24,7 +24,8 @@ class Press {
     double mostInk = 9;
   };
 
-  // The inks, a letter for each channel: c, m, y, k, and r, o, g, b, v for red, orange, green, blue, violet.
+  // The inks, a letter for each channel: c, m, y, k, and r, o, g, b, v for red, orange, green, blue, violet;
+  // w is a black of another maker.
   explicit Press(std::string_view inks = "cmyk") : Press(inks, Settings()) {}
   Press(std::string_view inks, const Settings& settings);
 

@@ -3,6 +3,7 @@
 #include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/tproc_link_fac.h"
+#include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
 #include "platform/text/names.h"
@@ -152,6 +153,8 @@ int TGcrBlackGenerationVeltraPresetFac::SavePreset(const Preset& preset, std::st
 }
 
 std::string TGcrBlackGenerationVeltraPresetFac::FindUser(std::string_view name) const {
+  if (const auto strategies = ListStrategiesForPreset(*GetLibrary(), name); !strategies.empty())
+    return "the strategy \"" + strategies.front() + "\"";
   const auto links = GetLibrary()->GetProcLinkFac();
   const std::string link = links ? links->FindLinkForPreset(name) : "";
   return link.empty() ? link : "the device link \"" + link + "\"";

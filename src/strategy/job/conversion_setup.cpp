@@ -16,10 +16,10 @@ using By = OpaqueInkSource::By;
 std::unique_ptr<Conversion> ConversionSetup::Make() {
   const int changeNumber = converter_.GetLibrary()->GetChangeNumber();
   if (!LoadProcesses() || !LoadInks()) return nullptr;
-  if (!part_) WarnOfMissingResources();
+  if (!part_ && !HasResources()) return nullptr;
   spots_ = converter_.GetSpotInks(changeNumber);
   job_ = std::make_unique<Conversion>(
-      Conversion{.encoding = request_.encoding,
+      Conversion{.encoding = part_ ? LinkEncoding() : request_.encoding,
                  .inStep = request_.inStep,
                  .outStep = request_.outStep != 0 ? request_.outStep : output_.GetNrChannels(),
                  .inputs = static_cast<int>(inputs_.size()),

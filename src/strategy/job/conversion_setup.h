@@ -120,7 +120,9 @@ class ConversionSetup {
   Conversion::LinkInputs GetInputsOfProcess() const;
   bool AddProcessLink();
   bool AddRefinement();
-  void WarnOfMissingResources();  // without which the job goes on
+  // False, with the error set, without something that the strategy prints with. A refinement may be missing,
+  // with a warning, but not damaged.
+  bool HasResources();
   std::shared_ptr<TProcLink> MakeRefinementLink(const std::string& name);
   bool AddBackground();
   bool AddSolids();

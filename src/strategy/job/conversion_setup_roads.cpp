@@ -3,6 +3,7 @@
 #include <ranges>
 
 #include "devicelink/black/refined_black.h"
+#include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/limits/ink_reduction.h"
 #include "devicelink/table/table_sampling.h"
@@ -71,7 +72,6 @@ bool ConversionSetup::AddProcessLink() {
   if (!needsLink_ && !isUsed) return true;
   if (converter_.MakeProcLink({.makesTables = request_.makesTables && isUsed,
                                .inkMask = inkMask_,
-                               .encoding = request_.encoding,
                                .progress = request_.progress}) != 0)
     return false;
   processLink_ = converter_.GetProcLink();
@@ -92,37 +92,42 @@ bool ConversionSetup::AddRefinement() {
   return true;
 }
 
-void ConversionSetup::WarnOfMissingResources() {
-  const auto warn = [this](const std::string& what, const std::string& instead = "without") {
-    converter_.Warn("TColTransf::InitConvert : The library lacks " + what + ". Colours are converted " +
-                    instead + ".");
-  };
+bool ConversionSetup::HasResources() {
+  const auto library = converter_.GetLibrary();
+  const auto fail = [this](const std::string& what) { return Fail("The library lacks " + what); };
   const std::string& light = settings_.illuminant;
-  if (!light.empty() && !converter_.GetLibrary()->GetIlluminant(light))
-    warn("the light " + light, "for the default one");
+  if (!light.empty() && !library->GetIlluminant(light)) return fail("the light " + light);
   const TQor::InkInfo& substrate = settings_.substrate;
   if (!substrate.IsEmpty() && !converter_.GetSubstrateWfc())
-    warn("the substrate " + substrate.GetBookName() + " " + substrate.GetInkName());
+    return fail("the substrate " + substrate.GetInkName() + " of the ink book " + substrate.GetBookName());
+  for (const auto& set : {settings_.process.gcr, settings_.special.gcr})
+    if (set->GetKind() == TProcLinkGCRPar::Kind::Preset && !set->GetName().empty() &&
+        !library->GetBlackGenerationPresetFac()->Find(set->GetName()))
+      return fail("the black-generation preset " + set->GetName());
   const std::string& refinement = settings_.linkRefinement;
-  if (needsLink_ && !refinement.empty() && DigestOfRefinement(*converter_.GetLibrary(), refinement).empty())
-    warn("the device-link refinement " + refinement);
+  const auto refinements = library->GetProcLinkRefinementFactory();
+  if (!needsLink_ || refinement.empty()) return true;
+  if (refinements->Find(refinement).empty())
+    converter_.Warn("TColTransf::InitConvert : The library lacks the device-link refinement " + refinement +
+                    ". Colours are converted without.");
+  else if (!refinements->Load(refinement))
+    return Fail("The device-link refinement " + refinement + " is damaged");
+  return true;
 }
 
 // From the destination to itself. Null for a refinement that the library lacks, or that is for other inks.
 std::shared_ptr<TProcLink> ConversionSetup::MakeRefinementLink(const std::string& name) {
-  const LinkEncoding& ofJob = request_.encoding;
-  const LinkEncoding encoding{ofJob.outNoInk, ofJob.outSolid, ofJob.outNoInk, ofJob.outSolid};
   const auto library = converter_.GetLibrary();
   const std::string digest = DigestOfRefinement(*library, name);
   for (const auto& link : spots_->links) {
     const TProcLinkPar& par = link->GetProcLinkPar();
     if (par.isUserDefined && par.refinement == name && par.refinementDigest == digest &&
-        par.destination == destination_ && par.encoding == encoding)
+        par.destination == destination_)
       return link;
   }
   const auto refinement = library->GetProcLinkRefinementFactory()->Load(name);
   if (!refinement) return nullptr;
-  auto par = MakeLinkPar(converter_, settings_.process, encoding, {});
+  auto par = MakeLinkPar(converter_, settings_.process, {});
   par.refinement = name;
   auto link = ::MakeRefinementLink(*refinement, settings_.linkProduct, destination_, par);
   if (link) Remember(spots_->links, link);
@@ -134,7 +139,7 @@ bool ConversionSetup::AddBackground() {
   if (!job_->process || intent_ != TQor::RenderingIntent::Absolute) return true;
   std::vector<std::uint8_t> paper = PrintPaper(*job_->process->link, request_.GetUse());
   if (paper.empty()) return Fail("Error generating background separation");
-  paper.resize(job_->channels, static_cast<std::uint8_t>(request_.encoding.outNoInk));
+  paper.resize(job_->channels);
   const auto refine = [&](const std::shared_ptr<const LinkConverter>& refinement) {
     const auto inks = PlanesOf(paper.data(), destination_->GetNrInks());
     if (refinement)
@@ -186,10 +191,8 @@ bool ConversionSetup::AddLimit() {
                  .inksOverLink = FindInksOverLink(),
                  .mostBlackUnder = {},
                  .doubleStrikes = {}};
-  const EncodingCurves codes(request_.encoding);
-  std::ranges::transform(codes.in, job_->limit->mostBlackUnder.begin(), [&](int ink) {
-    return codes.out[static_cast<std::uint8_t>(255 * most.GetBlackBeside(ink / 255.0))];
-  });
+  for (int ink = 0; ink < 256; ++ink)
+    job_->limit->mostBlackUnder[ink] = static_cast<std::uint8_t>(255 * most.GetBlackBeside(ink / 255.0));
   for (const int channel : output_.doubleStrikes)
     if (channel >= 0) job_->limit->doubleStrikes.push_back(channel);
   return true;
@@ -208,7 +211,7 @@ std::vector<int> ConversionSetup::FindInksOverLink() const {
 }
 
 std::optional<TProcLinkPar> ConversionSetup::GetLinkWithinDestination(const InkChoice& choice) const {
-  auto request = MakeLinkPar(converter_, choice, {}, inkMask_);
+  auto request = MakeLinkPar(converter_, choice, inkMask_);
   request.illuminant = nullptr;
   return TProcLinkPar::Make({}, destination_, destination_, request);
 }
@@ -225,7 +228,7 @@ bool ConversionSetup::AddInputCurves() {
     }
     inks.push_back(std::move(input.curve));
   }
-  auto curves = MakeInputCurves(converter_, inks, request_.encoding);
+  auto curves = MakeInputCurves(converter_, inks);
   if (!curves) return false;
   job_->inputCurves = std::move(*curves);
   return true;
@@ -240,7 +243,7 @@ bool ConversionSetup::AddLastSteps() {
 bool ConversionSetup::AddOutputCurves() {
   std::vector<TQor::InkInfo> channels = destination_->GetInkInfo();
   std::ranges::copy(output_.GetFurtherInks(channels), std::back_inserter(channels));
-  auto curves = MakeOutputCurves(converter_, channels, request_.encoding);
+  auto curves = MakeOutputCurves(converter_, channels);
   if (!curves) return false;
   job_->outputCurves = std::move(*curves);
   return true;
@@ -254,9 +257,8 @@ void ConversionSetup::AddPress() {
   const auto refinement = TProcRefinement::Load(converter_.GetLibrary(), name);
   const bool suits = refinement && IsForInksOf(*refinement, *destination_);
   std::vector<int> barred = FindBarredInks();
-  auto converter = suits ? refinement->GetConverter(request_.encoding.outNoInk, request_.encoding.outSolid,
-                                                    TProcRefinement::ToneCurves::applied, barred)
-                         : nullptr;
+  auto converter =
+      suits ? refinement->GetConverter(0, 255, TProcRefinement::ToneCurves::applied, barred) : nullptr;
   if (!converter || !converter->Prepare()) {
     constexpr int kWarningLevel = 6;
     constexpr std::string_view kText =
@@ -273,7 +275,7 @@ std::shared_ptr<const LinkConverter> ConversionSetup::WithKeptBlack(
                           ? converter_.GetProcLink()->GetProcLinkPar().GetBlackAlone() == BlackAlone::kept
                           : settings_.process.blackGeneration == TQor::BlackGeneration::SamePure &&
                                 destination_->GetKInk() >= 0;
-  return isKept ? KeepBlackAlone(std::move(refinement), *destination_, request_.encoding) : refinement;
+  return isKept ? KeepBlackAlone(std::move(refinement), *destination_) : refinement;
 }
 
 std::vector<int> ConversionSetup::FindBarredInks() const {
@@ -308,11 +310,10 @@ void ConversionSetup::JoinSpotsToProcess() {
   if (!job_->process || job_->process->refinement || !job_->directInks.empty() || job_->spots.size() != 1 ||
       !job_->background.empty())
     return;
-  const InkCodes codes{request_.encoding.outNoInk, request_.encoding.outSolid};
   const Conversion::SpotRoad& spots = job_->spots.front();
   const bool needsBlackOfProcess = job_->limit && job_->limit->black >= 0;
   if (!spots.hiding.empty() || needsBlackOfProcess) return;
-  auto joined = JoinLinks(job_->process->converter, spots.converter, codes);
+  auto joined = JoinLinks(job_->process->converter, spots.converter);
   if (!joined) return;
   job_->process->converter = std::move(joined);
   std::ranges::copy(spots.inputs, std::back_inserter(job_->process->inputs));

@@ -10,19 +10,18 @@ using Table = std::shared_ptr<const LinkTable>;
 
 class JoinedLinks : public LinkConverter {
  public:
-  JoinedLinks(Table process, Table spots, std::uint8_t solid)
-      : process_(std::move(process)), spots_(std::move(spots)), solid_(solid) {}
+  JoinedLinks(Table process, Table spots) : process_(std::move(process)), spots_(std::move(spots)) {}
 
   int Convert(const LinkPixels& pixels) const override {
+    constexpr std::uint8_t kSolid = 255;
     const md_tetrab& process = process_->GetContent().table;
     md_tetrab_interp(process, pixels.in.data(), pixels.inStep, pixels.out.data(), pixels.outStep,
-                     pixels.count, {spots_->GetContent().table, pixels.in.data() + process.inputs, solid_});
+                     pixels.count, {spots_->GetContent().table, pixels.in.data() + process.inputs, kSolid});
     return 0;
   }
 
  private:
   const Table process_, spots_;
-  const std::uint8_t solid_;
 };
 
 // Null when there is more to the link than its table.
@@ -34,12 +33,8 @@ Table GetTable(const std::shared_ptr<const LinkConverter>& link) {
 }  // namespace
 
 std::shared_ptr<const LinkConverter> JoinLinks(const std::shared_ptr<const LinkConverter>& process,
-                                               const std::shared_ptr<const LinkConverter>& spots,
-                                               InkCodes codes) {
+                                               const std::shared_ptr<const LinkConverter>& spots) {
   Table first = GetTable(process), second = GetTable(spots);
-  const bool areWholeBytes =
-      std::min(codes.noInk, codes.solid) == 0 && std::max(codes.noInk, codes.solid) == 255;
-  if (!first || !second || second->GetContent().table.pairs.empty() || !areWholeBytes) return nullptr;
-  return std::make_shared<JoinedLinks>(std::move(first), std::move(second),
-                                       static_cast<std::uint8_t>(codes.solid));
+  if (!first || !second || second->GetContent().table.pairs.empty()) return nullptr;
+  return std::make_shared<JoinedLinks>(std::move(first), std::move(second));
 }
