@@ -6,6 +6,7 @@
 
 #include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
+#include "devicelink/setting_list.h"
 #include "devicelink/tproc_link.h"
 #include "devicelink/tproc_link_entry.h"
 #include "devicelink/tproc_link_fac.h"
@@ -125,16 +126,17 @@ void ForEachField(StoredSettings& link, const Visit& visit) {
   visit("date", par.date, true);
   visit("src_proc_name", Encoded{link.source}, true);
   visit("dst_proc_name", Encoded{link.destination}, true);
-  visit("use_b2a", par.useB2A, true);
-  visit("rendering_intent", par.intent, true);
-  visit("kmap", par.blackMap, true);
-  visit("gamut_mapping", par.gamutMapping, true);
-  visit("inks_mc", par.inkMask, !par.inkMask.empty());
-  visit("proc_link_refinement", Encoded{par.refinement}, true);
-  visit("black_point_compensation", par.blackPointCompensation, true);
-  visit("cmyk_policy", par.cmykPolicy, true);
-  visit("tolerance", par.tolerance, true);
-  visit("max_coverage", par.maxCoverage, true);
+  ForEachSetting([&](auto, std::string_view field, auto get) {
+    auto& value = get(par);
+    using Value = std::remove_reference_t<decltype(value)>;
+    if (field.empty()) return;
+    if constexpr (std::is_same_v<Value, std::string>)
+      visit(field, Encoded{value}, true);
+    else if constexpr (std::is_same_v<Value, std::vector<bool>>)
+      visit(field, value, !value.empty());
+    else
+      visit(field, value, true);
+  });
   visit("clean_colors_primaries", link.primaries, hasCleanColors);
   visit("clean_colors_secondaries", link.secondaries, hasCleanColors);
   visit("udl_reseparation_kend", link.oldBlack.end, true);

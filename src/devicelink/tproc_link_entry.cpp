@@ -6,6 +6,7 @@
 
 #include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
+#include "devicelink/setting_list.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_refinement.h"
 #include "devicelink/unified/tproc_link_unified.h"
@@ -99,23 +100,14 @@ void TakeText(std::string_view text, std::vector<std::vector<double>>& lists) {
   }
 }
 
-// ---- items that hold a value as it is ----
+// ---- items that hold a value as it is, beside the settings ----
 
 template <class Par, class Visit>
-void ForEachSetting(Par& par, Visit&& visit) {
+void ForEachPlainItem(Par& par, Visit&& visit) {
   visit("date", par.date);
-  visit("useb2a", par.useB2A);
   visit("ucpl", par.ucpl);
-  visit("gamut mapping technique", par.gamutMapping);
-  visit("CMYK Policy", par.cmykPolicy);
-  visit("Output Channels", par.inkMask);
-  visit("black point compensation", par.blackPointCompensation);
 
   // Older programs neither write nor read these.
-  visit("black map", par.blackMap);
-  visit("tolerance", par.tolerance);
-  visit("maximum coverage", par.maxCoverage);
-  visit("resolution", par.resolution);
   visit("user defined", par.isUserDefined);
   visit("observer", par.observer);
   visit("geometry", par.geometry);
@@ -123,8 +115,6 @@ void ForEachSetting(Par& par, Visit&& visit) {
   visit("source solid", par.encoding.inSolid);
   visit("destination no ink", par.encoding.outNoInk);
   visit("destination solid", par.encoding.outSolid);
-  visit("unified mode", par.unifiedMode);
-  visit("solids", par.solids);
 }
 
 template <class Values, class Visit>
@@ -250,12 +240,16 @@ Items GetLinkItems(const TProcLink& link) {
   add("nobm", isBlackMap(BlackGeneration::SameAmount, BlackGeneration::SamePure));
   add("singlecolorblack", isBlackMap(BlackGeneration::SamePure));
   add("bgmc", UsesFurtherInks(par) && !isBlackMap(BlackGeneration::Maximum));
-  add("cmatch", par.intent);
   add("illum", par.illuminant->GetName());
-  add("devicelink refinement file", TQor_EncodeIllegalCharacters(par.refinement));
   add("clean primaries", par.cleanColors.PrimariesToString());
   add("clean secondaries", par.cleanColors.SecondariesToString());
-  ForEachSetting(par, add);
+  ForEachSetting([&](std::string_view item, auto, auto get) {
+    if constexpr (std::is_same_v<decltype(get(par)), std::string&>)
+      add(item, TQor_EncodeIllegalCharacters(get(par)));
+    else
+      add(item, get(par));
+  });
+  ForEachPlainItem(par, add);
   constexpr OldBlackSettings kOldBlack;
   add("udl_kend", kOldBlack.end);
   add("uld_kstart", kOldBlack.start);
@@ -304,10 +298,8 @@ std::shared_ptr<TProcLink> MakeLinkOfItems(const TLibrary& library, std::string_
                    .illuminant = library.GetIlluminant(read.Get("illum", std::string("CIE Illuminant D50"))),
                    .observer = *library.GetDefaultObserver(),
                    .geometry = *library.GetDefaultGeometry(),
-                   .intent = ReadIntent(read),
                    .gcr = ReadGCRPar(read, library),
                    .resolution = TQor::Resolution{2},
-                   .refinement = read.GetDecoded("devicelink refinement file"),
                    .unified = type == ProcLink::FileType::Unified};
   if (!par.source || !par.destination) {
     error_mess_fl("TProcLinkPar::TProcLinkPar : Cannot find source or destination process");
@@ -322,7 +314,6 @@ std::shared_ptr<TProcLink> MakeLinkOfItems(const TLibrary& library, std::string_
     error_mess_fl("TProcLinkPar::TProcLinkPar : Cannot find the light " + read.Get("illum", std::string()));
     return nullptr;
   }
-  par.refinementDigest = DigestOfRefinement(library, par.refinement);
   par.cleanColors.PrimariesFromString(read.Get("clean primaries", std::string()));
   par.cleanColors.SecondariesFromString(read.Get("clean secondaries", std::string()));
   if (par.unified && !topic.Find("unified mode")) {
@@ -330,7 +321,15 @@ std::shared_ptr<TProcLink> MakeLinkOfItems(const TLibrary& library, std::string_
                                          FileName::encoded, ReportMissing::no);
     par.unifiedMode = TProcLinkUnified::ReadMode(file.path).value_or(par.unifiedMode);
   }
-  ForEachSetting(par, read);
+  ForEachSetting([&](std::string_view item, auto, auto get) {
+    if constexpr (std::is_same_v<decltype(get(par)), std::string&>)
+      get(par) = read.GetDecoded(item);
+    else
+      read(item, get(par));
+  });
+  ForEachPlainItem(par, read);
+  par.intent = ReadIntent(read);
+  par.refinementDigest = DigestOfRefinement(library, par.refinement);
   if (!par.destination->IsMCProc()) {
     par.cmykPolicy = CmykPolicy::Always;
     par.tolerance = 0;
