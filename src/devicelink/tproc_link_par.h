@@ -151,7 +151,8 @@ struct TProcLinkPar {
     return firstFourOnly ? destination->KeepToCmyk(limits) : limits;
   }
   bool MayPrint(std::size_t ink) const { return GetInkLimits().Allows(ink); }
-  // By the request and its set of black generation. Every way to ink keeps to it.
+  // By the request, its set of black generation and what the profile of the press was made for. Every way to
+  // ink keeps to it.
   MostInk GetMostInk() const;
   // Whether a link with these settings does what the other ones ask for, whatever both are called.
   bool DoesTheSameAs(const TProcLinkPar& other) const;
