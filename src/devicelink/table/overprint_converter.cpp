@@ -172,8 +172,8 @@ OverprintConverter::Together OverprintConverter::MakeTogether(const std::stop_to
   if (!made.colours) return {};
   const auto sample = [&](const Pipeline& pipeline, bool hasQuality) {
     const WayOverLab way(par_, pipeline, 0);
-    const auto toLab = [points = way.GetPointsOfLab()](std::span<const std::uint8_t> point, ColorOut lab) {
-      InkOverprints::ToLab(point, points, lab);
+    const auto toLab = [&, points = way.GetPointsOfLab()](std::span<const std::uint8_t> point, ColorOut lab) {
+      made.colours->ToLab(point, points, lab);
     };
     return way.SamplePrinted(toLab, hasQuality, progress);
   };

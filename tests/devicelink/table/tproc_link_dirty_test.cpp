@@ -83,7 +83,8 @@ TEST_F(CompositeLinks, PrintInksAloneAsTheirOwnLinksDo) {
   for (std::size_t i = 0; i < alone.size(); ++i) EXPECT_NEAR(printed[i], alone[i], 1) << i;
 }
 
-// Also by the absolute intent, which prints the colour of the ground once.
+// Also by the absolute intent, which prints the colour of the ground once. Inks on white paper are then
+// lighter than that of the press.
 TEST_F(CompositeLinks, PrintInksOverEachOther) {
   const auto ground = database->NewColorInk("lab", std::vector{80.0, 3.0, 12.0}, 0);
   const auto onGround = std::make_shared<TWFC>(std::make_shared<TBackground>(ground));
@@ -95,18 +96,20 @@ TEST_F(CompositeLinks, PrintInksOverEachOther) {
     std::string_view what;
     const Inks& inks;
     TQor::ProcLinkPar request{.useB2A = false};
+    std::shared_ptr<const TWFC> ground{};
   } cases[] = {
-      {"relative", inks},
-      {"absolute", inks, {.intent = RenderingIntent::Absolute, .useB2A = false}},
-      {"as much black", inks, {.blackMap = TQor::BlackGeneration::SameAmount, .useB2A = false}},
-      {"black apart", inks, {.blackMap = TQor::BlackGeneration::Black, .useB2A = false}},
-      {"clean cyan", inks, {.useB2A = false, .cleanColors = cleanCyan}},
-      {"an ink that hides", hiding},
+      {"relative", inks, {.useB2A = false}, onGround},
+      {"absolute", inks, {.intent = RenderingIntent::Absolute, .useB2A = false}, onGround},
+      {"absolute, on white", inks, {.intent = RenderingIntent::Absolute, .useB2A = false}},
+      {"as much black", inks, {.blackMap = TQor::BlackGeneration::SameAmount, .useB2A = false}, onGround},
+      {"black apart", inks, {.blackMap = TQor::BlackGeneration::Black, .useB2A = false}, onGround},
+      {"clean cyan", inks, {.useB2A = false, .cleanColors = cleanCyan}, onGround},
+      {"an ink that hides", hiding, {.useB2A = false}, onGround},
   };
   constexpr int kPixels = 600;
   const Bytes pixels = RandomPixels(kPixels, 6);
-  for (const auto& [what, printedInks, request] : cases) {
-    const auto link = MakeLink(printedInks, 3, request, onGround);
+  for (const auto& [what, printedInks, request, ground] : cases) {
+    const auto link = MakeLink(printedInks, 3, request, ground);
     ASSERT_TRUE(link) << what;
     const Bytes printed = Convert(*link, pixels);
     std::vector<double> differences;
