@@ -79,8 +79,7 @@ std::shared_ptr<ConversionJob> TColTransf::PrepareJob(ConversionRequest request)
     if (const std::string problem = GetLightProblem(); !problem.empty()) error_.text += ". " + problem;
     return nullptr;
   }
-  const auto mask = request.inkMask.empty() ? GetMcChannelMask() : request.inkMask;
-  for (const InkHandle& ink : request.inks) prepared.inputNeedsConvert.push_back(InkNeedsConvert(ink, mask));
+  prepared.inputNeedsConvert = FindChangedInks(request.inks, request.opacities, setup->GetOutputSpace());
   prepared.isAbsolute = GetIntent() == TQor::RenderingIntent::Absolute;
   prepared.time = Clock::now() - start;
   return std::make_shared<ConversionJob>(setup->GetOutputSpace(), std::move(prepared));

@@ -42,9 +42,6 @@ struct SpotInks {
   std::vector<OnInk> onInks{};
 };
 
-// Lies under all inks of a job, whatever its place there.
-inline const TQor::InkInfo& kWhiteInk = *new TQor::InkInfo("designer", "HPI-White");
-
 // Makes a job ready: decides by which road each ink comes into the output, and prepares what the roads need.
 class ConversionSetup {
  public:
@@ -62,13 +59,7 @@ class ConversionSetup {
   const OutputSpace& GetOutputSpace() const { return output_; }
 
  private:
-  enum class Road {
-    none,          // it is not printed
-    extraChannel,  // as it is, into a channel of its own behind the inks of the destination
-    ownInk,        // as it is, into the same ink of the destination
-    link,          // through a device link
-    solid          // over all others, as tints of what its solid prints with
-  };
+  using Road = InkRoad;
   struct Input {
     InkHandle ink;  // after the mappings
     TQor::InkInfo info{};
@@ -88,8 +79,9 @@ class ConversionSetup {
   bool LoadProcesses();
   bool LoadInks();
   double GetOpacityOfInk(const Input& input) const;
-  // False, with the error set, when an ink cannot be printed as the strategy is set to.
-  bool ChooseRoad(Input& input);
+  // Of spot inks that a link would print. False, with the error set, when one cannot be printed as the
+  // strategy is set to.
+  bool ChooseSolid(Input& input);
   void ChooseSolidOfItem(Input& input);
   bool ChooseSolidOfBook(Input& input);
   // When the ink is printed, beside others.
@@ -130,8 +122,6 @@ class ConversionSetup {
   bool AddLimit();
   // The inputs that print over what the process link makes.
   std::vector<int> FindInksOverLink() const;
-  // What limits the inks that are printed for such colours.
-  std::optional<TProcLinkPar> GetLinkWithinDestination(const InkChoice& choice) const;
   bool AddInputCurves();
   // Tuning curves, and the refinement of the press.
   bool AddLastSteps();

@@ -171,10 +171,8 @@ bool ConversionSetup::AddSolids() {
 // ---- the most ink ----
 
 bool ConversionSetup::AddLimit() {
-  auto par = GetLinkWithinDestination(settings_.process);
+  const auto par = converter_.GetLimitsOfJobs(inkMask_);
   if (!par) return Fail("Error creating device linkfor spot color conversion");
-  // Black generation is for what a link prints.
-  if (!needsLink_) par->gcr = TProcLinkGCRPar::NewDefault();
   const MostInk most = par->GetMostInk();
   const int solids = 255 * destination_->GetNrInks(), mostInk = most.GetBytes();
   if (mostInk == 0 && most.black >= 1) return true;
@@ -207,12 +205,6 @@ std::vector<int> ConversionSetup::FindInksOverLink() const {
   for (const auto& road : job_->spots)
     for (const auto& ink : road.inputs) std::ranges::copy(ink, std::back_inserter(inputs));
   return inputs;
-}
-
-std::optional<TProcLinkPar> ConversionSetup::GetLinkWithinDestination(const InkChoice& choice) const {
-  auto request = MakeLinkPar(converter_, choice, inkMask_);
-  request.illuminant = nullptr;
-  return TProcLinkPar::Make({}, destination_, destination_, request);
 }
 
 // ---- curves ----
@@ -281,8 +273,8 @@ std::shared_ptr<const LinkConverter> ConversionSetup::WithCleanColours(
 }
 
 std::vector<int> ConversionSetup::FindBarredInks() const {
-  const auto ofProcess = GetLinkWithinDestination(settings_.process),
-             ofSpots = GetLinkWithinDestination(settings_.special);
+  const auto ofProcess = converter_.GetLinkWithinDestination(settings_.process, inkMask_),
+             ofSpots = converter_.GetLinkWithinDestination(settings_.special, inkMask_);
   const auto inks = destination_->GetInkInfo();
   std::vector<int> barred;
   for (int ink = 0; ink < std::ssize(inks); ++ink) {

@@ -166,7 +166,8 @@ bool InkConverter::IsExtraOutputInk(const TQor::InkInfo& ink) const {
   return std::ranges::count(settings_.extraOutputInks, ink, &ExtraOutputInk::ink) > 0;
 }
 
-std::optional<OutputSpace> InkConverter::MakeOutputSpace(std::span<const InkHandle> inks, Mappings mappings) {
+std::optional<OutputSpace> InkConverter::MakeOutputSpace(std::span<const InkHandle> inks, Mappings mappings,
+                                                         const std::vector<bool>& inkMask) {
   const std::vector<TQor::InkInfo> destination = GetNamesOfDstProcInks();
   if (destination.empty()) return std::nullopt;
   const std::size_t count = destination.size();
@@ -201,5 +202,6 @@ std::optional<OutputSpace> InkConverter::MakeOutputSpace(std::span<const InkHand
 
   for (std::size_t i = 0; i < count; ++i)
     if (isAboveSolid[i]) output.doubleStrikes[i] = output.GetNrChannels();
+  output.roads = ChooseRoads(output, inkMask);
   return output;
 }

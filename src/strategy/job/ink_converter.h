@@ -98,8 +98,17 @@ class InkConverter : public TQorObj {
   bool IsExtraOutputInk(const TQor::InkInfo& ink) const;  // by name: no book need have it
   enum class Mappings { applied, ignored };
   // What these inks print, some of them by values of their own. They are told as the job has them, or as the
-  // mappings left them. Nothing when an ink is missing.
-  std::optional<OutputSpace> MakeOutputSpace(std::span<const InkHandle> inks, Mappings mappings);
+  // mappings left them. Nothing when an ink is missing. An empty mask is that of the strategy.
+  std::optional<OutputSpace> MakeOutputSpace(std::span<const InkHandle> inks, Mappings mappings,
+                                             const std::vector<bool>& inkMask = {});
+
+  // ---- what becomes of the inks of a job: ink_roads.cpp ----
+  // How much it hides of the inks before it, 0 to 1. The host tells the least for the ink of the job, which
+  // another one may print in its place.
+  double GetOpacityOfInk(const InkHandle& printed, const InkHandle& ofJob, double least);
+  // Which planes can print anything but their own bytes, or change what others print.
+  std::vector<bool> FindChangedInks(std::span<const InkHandle> ofJob, std::span<const double> opacities,
+                                    const OutputSpace& output);
 
   // ---- device links: ink_converter_links.cpp ----
   // Whether process inks are converted at all.
@@ -116,6 +125,12 @@ class InkConverter : public TQorObj {
   int MakeProcLink(const LinkRequest& request);
   const std::shared_ptr<TProcLink>& GetProcLink() const { return links_.process; }
   TQor::ProcLinkPar MakeOwnLinkPar(const LinkRequest& request, const TProc& source);
+  // What limits the inks that are printed for such colours, and those of whole jobs. Nothing without a
+  // destination.
+  std::optional<TProcLinkPar> GetLinkWithinDestination(const InkChoice& choice, std::vector<bool> inkMask);
+  std::optional<TProcLinkPar> GetLimitsOfJobs(std::vector<bool> inkMask);
+  // Whether a job could print too much of so many inks.
+  bool MayReduceInks(std::ptrdiff_t inks, const std::vector<bool>& inkMask);
   // Whether process and spot inks go through one link. The static form does not count inks.
   bool UseUnifiedDeviceLinkForProcessAndSpot(std::size_t inks);
   static bool UseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType type, TProc& source,
@@ -185,6 +200,7 @@ class InkConverter : public TQorObj {
   InkHandle AdjustInkWhitePointToSource(const TInk& ink);
 
  protected:
+  std::vector<InkRoad> ChooseRoads(const OutputSpace& output, std::vector<bool> inkMask);
   // What cannot be done as asked for, but says nothing about the strategy, is told in the error list alone.
   // Answers -1.
   static int Refuse(std::string_view text);

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <limits>
 
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/unified/tproc_link_unified.h"
@@ -211,6 +212,31 @@ TQor::ProcLinkPar InkConverter::MakeOwnLinkPar(const LinkRequest& request, const
   if (settings_.linkPolicy == Policy::FromSettings && !par.unified && !settings_.refinesSpotColors)
     par.refinement = settings_.linkRefinement;
   return par;
+}
+
+std::optional<TProcLinkPar> InkConverter::GetLinkWithinDestination(const InkChoice& choice,
+                                                                   std::vector<bool> inkMask) {
+  const auto destination = LoadDstProc();
+  if (!destination) return std::nullopt;
+  auto request = MakeLinkPar(*this, choice, std::move(inkMask));
+  request.illuminant = nullptr;
+  return TProcLinkPar::Make({}, destination, destination, request);
+}
+
+std::optional<TProcLinkPar> InkConverter::GetLimitsOfJobs(std::vector<bool> inkMask) {
+  auto par = GetLinkWithinDestination(settings_.process, std::move(inkMask));
+  // Black generation is for what a link prints.
+  if (par && !NeedsDeviceLink()) par->gcr = TProcLinkGCRPar::NewDefault();
+  return par;
+}
+
+bool InkConverter::MayReduceInks(std::ptrdiff_t inks, const std::vector<bool>& inkMask) {
+  const auto limits = GetLimitsOfJobs(inkMask);
+  if (!limits) return false;
+  const MostInk most = limits->GetMostInk();
+  const int bytes = most.GetBytes();
+  return Conversion::Limit::MayReduce(inks, bytes > 0 ? bytes : std::numeric_limits<int>::max(),
+                                      most.black < 1);
 }
 
 std::shared_ptr<SpotInks> InkConverter::GetSpotInks(int changeNumber) {
