@@ -89,7 +89,7 @@ class JoinedLinks : public LinkConverter {
 // Null when there is more to the link than its table.
 Table GetTable(const std::shared_ptr<const LinkConverter>& link) {
   auto table = std::dynamic_pointer_cast<const LinkTable>(link);
-  return table && table->GetContent().black < 0 ? table : nullptr;
+  return table && table->GetContent().IsTableAlone() ? table : nullptr;
 }
 
 Pairs GetPairs(const std::shared_ptr<const LinkConverter>& link) {
