@@ -239,12 +239,12 @@ std::optional<RefinementAction> PairCorrector::ProcessPoints(TRefinementPair& pa
 
 RefinementAction PairCorrector::RefineAlone(TRefinementPair& pair, int round) const {
   constexpr double kGrowth = 1.25, kMostGrown = 5, kByte = 1 / 255.0;
-  if (pair.GetLast().isWithinTolerance || pair.GetAction() == Eclipsed) {
-    const RefinementAction action = pair.GetLast().isWithinTolerance ? OnTarget : Eclipsed;
+  const RefinementRound& last = pair.GetLast();
+  if (last.isWithinTolerance || last.action == Eclipsed) {
+    const RefinementAction action = last.action == Eclipsed ? Eclipsed : OnTarget;
     pair.AddIteration(action);
     return action;
   }
-  const RefinementRound& last = pair.GetLast();
   // Not what was aimed at then: by now the press may have another process.
   const auto now = Predict(last.device);
   if (!now) return None;
@@ -287,7 +287,9 @@ std::optional<PressModel> PairCorrector::LearnPress(std::span<const TRefinementP
       const auto& rounds = pairs[i].GetRounds();
       if (!pairs[i].GetLast().measured || rounds.size() <= before) continue;
       const RefinementRound& patch = rounds[rounds.size() - 1 - before];
-      if (patch.measured && !patch.device.empty()) print[i] = {Complement(patch.device), *patch.measured};
+      // What follows from others is printed as these tell by then.
+      if (patch.measured && !patch.device.empty() && patch.action != Eclipsed)
+        print[i] = {Complement(patch.device), *patch.measured};
     }
     if (std::ranges::count_if(print, &std::optional<PressModel::Patch>::has_value) <
         PressModel::CountNeeded(settings_.process->GetNrInks()))
