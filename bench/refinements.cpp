@@ -129,7 +129,8 @@ struct Bench : Separations {
     }
     const auto correct = [&] {
       auto next = colours;
-      for (int i = 0; i < kColours; ++i) corrector->RefinePair(next[i], measured[i], 0);
+      for (int i = 0; i < kColours; ++i) corrector->Record(next[i], measured[i]);
+      corrector->RefineTogether(next, 0);
     };
     const auto link = MakeLink(kSource, kDestination);
     comparison.Run("a round of 1,000 colours", 1, correct,
