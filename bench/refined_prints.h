@@ -120,11 +120,12 @@ class RefinedPrints {
     return most;
   }
 
-  // The least average, from what is printed now.
-  double GetReachable() const {
-    double sum = 0;
-    for (std::size_t i = 0; i < asked_.size(); ++i) sum += FindLeast(wanted_[i], printed_[i]);
-    return sum / static_cast<double>(asked_.size());
+  // How much of the differences other inks would take away.
+  std::vector<double> GetAvoidable() const {
+    std::vector<double> avoidable;
+    for (std::size_t i = 0; i < asked_.size(); ++i)
+      avoidable.push_back(Distance(Print(printed_[i]), wanted_[i]) - FindLeast(wanted_[i], printed_[i]));
+    return avoidable;
   }
 
   int GetSolidBlack() const {

@@ -6,9 +6,10 @@
 //
 // Then how near refined charts come on presses that differ from their process. For a print without a
 // correction, and for eight with one: the average difference (CIE 1976) from what is asked for, that of the
-// worst but one in twenty, and the largest. Further the least average that the inks allow on the press as it
-// is by then, how many colours are worse by more than 1 than without a correction, how far a colour has moved
-// at most since the print before, and the byte of black that solid black prints; -1 when other inks join it.
+// worst but one in twenty, and the largest; in brackets the same of the part that other inks would take away
+// on the press as it is by then. Further how many colours are worse by more than 1 than without a correction,
+// how far a colour has moved at most since the print before, and the byte of black that solid black prints;
+// -1 when other inks join it.
 //
 //   bench_refinements presses [NAME]    measures these alone, or those that have this in their names
 
@@ -128,7 +129,8 @@ struct Bench : Separations {
     }
     const auto correct = [&] {
       auto next = colours;
-      for (int i = 0; i < kColours; ++i) corrector->RefinePair(next[i], measured[i], 0);
+      for (int i = 0; i < kColours; ++i) corrector->Record(next[i], measured[i]);
+      corrector->RefineTogether(next, 0);
     };
     const auto link = MakeLink(kSource, kDestination);
     comparison.Run("a round of 1,000 colours", 1, correct,
@@ -145,8 +147,8 @@ struct Bench : Separations {
       const std::vector<double> differences = prints.GetDifferences();
       int worse = 0;
       for (std::size_t i = 0; i < without.size(); ++i) worse += differences[i] > without[i] + 1;
-      std::printf("  print %d\t%s\t(%.2f)\t%d worse\tmoved %.1f\tblack %d\n", number,
-                  Summarise(differences).c_str(), prints.GetReachable(), worse, moved,
+      std::printf("  print %d\t%s\t(%s)\t%d worse\tmoved %.1f\tblack %d\n", number,
+                  Summarise(differences).c_str(), Summarise(prints.GetAvoidable()).c_str(), worse, moved,
                   prints.GetSolidBlack());
       prints.EndPrint(number);
     }

@@ -247,12 +247,12 @@ std::optional<RefinementAction> PairCorrector::ProcessPoints(TRefinementPair& pa
 
 RefinementAction PairCorrector::RefineAlone(TRefinementPair& pair, int round) const {
   constexpr double kGrowth = 1.25, kMostGrown = 5, kByte = 1 / 255.0;
-  if (pair.GetLast().isWithinTolerance || pair.GetAction() == Eclipsed) {
-    const RefinementAction action = pair.GetLast().isWithinTolerance ? OnTarget : Eclipsed;
+  const RefinementRound& last = pair.GetLast();
+  if (last.isWithinTolerance || last.action == Eclipsed) {
+    const RefinementAction action = last.action == Eclipsed ? Eclipsed : OnTarget;
     pair.AddIteration(action);
     return action;
   }
-  const RefinementRound& last = pair.GetLast();
   // Not what was aimed at then: by now the press may have another process.
   const auto now = Predict(last.device);
   if (!now) return None;
@@ -295,7 +295,9 @@ std::optional<PressModel> PairCorrector::LearnPress(std::span<const TRefinementP
       const auto& rounds = pairs[i].GetRounds();
       if (!pairs[i].GetLast().measured || rounds.size() <= before) continue;
       const RefinementRound& patch = rounds[rounds.size() - 1 - before];
-      if (patch.measured && !patch.device.empty()) print[i] = {Complement(patch.device), *patch.measured};
+      // What follows from others is printed as these tell by then.
+      if (patch.measured && !patch.device.empty() && patch.action != Eclipsed)
+        print[i] = {Complement(patch.device), *patch.measured};
     }
     if (std::ranges::count_if(print, &std::optional<PressModel::Patch>::has_value) <
         PressModel::CountNeeded(settings_.process->GetNrInks()))
@@ -344,34 +346,41 @@ std::optional<InkSearch::Found> PairCorrector::FindInks(const TRefinementPair& p
   return best;
 }
 
-// What is printed now was measured. The farther other inks are from these, the less is known of them: where
-// much ink changes little colour, half of the way is better, or none.
+// What is printed now was measured. The farther other inks and their colour are from it, the less is known of
+// them: where much changes for a little gain, half of the way is better, or none.
 void PairCorrector::RefineBy(const PressModel& press, TRefinementPair& pair) const {
-  constexpr double kLeastGain = 0.1, kUnknown = 1;  // Lab difference for the change of a whole ink
+  constexpr double kUnknownOfInk = 1,
+                   kUnknownOfLab = 0.3;  // Lab difference for a whole ink, and for one of 1
   constexpr double kParts[] = {1, 0.5, 0.25};
   const RefinementRound& last = pair.GetLast();
   const LabColour& wanted = pair.GetReference();
   const InkSearch::Prediction print = [&](std::span<const double> device) {
     return press.Predict(Complement(device));
   };
+  const auto now = print(last.device);
+  const auto found = now ? FindInks(pair, press, print) : std::nullopt;
+  if (!found) {
+    pair.AddIteration(Kept);
+    return;
+  }
   const auto missedBy = [&](std::span<const double> device) {
     const auto lab = print(device);
     return lab ? Distance(wanted, *lab) : std::numeric_limits<double>::infinity();
   };
-  const double before = missedBy(last.device);
-  double least = before - kLeastGain;
-  std::optional<std::vector<double>> next;
-  if (const auto found = FindInks(pair, press, print))
-    for (const double part : kParts) {
-      std::vector<double> tried = ChooseBytes(GoTowards(last.device, found->device, part), missedBy);
-      const double missed = missedBy(tried) + kUnknown * GetChange(last.device, tried);
-      if (missed >= least) continue;
-      least = missed;
-      next = std::move(tried);
-    }
-  const auto aim = next ? Predict(*next) : std::nullopt;
-  if (aim)
-    pair.AddIterationWithValues(*std::move(next), *aim, FindCorrection(*last.measured, wanted).action,
+  const double before = Distance(wanted, *now);
+  double least = before;
+  std::vector<double> next = last.device;
+  for (const double part : kParts) {
+    std::vector<double> tried = ChooseBytes(GoTowards(last.device, found->device, part), missedBy);
+    const double unknown = kUnknownOfInk * GetChange(last.device, tried) +
+                           kUnknownOfLab * Distance(*now, print(tried).value_or(*now));
+    if (missedBy(tried) + unknown >= least) continue;
+    least = missedBy(tried) + unknown;
+    next = std::move(tried);
+  }
+  const auto aim = Predict(next);
+  if (aim && next != last.device)
+    pair.AddIterationWithValues(std::move(next), *aim, FindCorrection(*last.measured, wanted).action,
                                 settings_.rules);
   else
     pair.AddIteration(before < kVisible ? NothingLeft : OutOfGamut);

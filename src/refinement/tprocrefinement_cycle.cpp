@@ -242,7 +242,10 @@ int TProcRefinement::Finalize(std::span<const double> device, const LabColour& m
   const PairCorrector* const corrector = GetCorrector();
   if (!corrector) return Refuse("Finalize", kNoPress);
   const int index = FindPair(device);
-  return Number(index < 0 ? None : corrector->EvaluatePair(pairs_[index], measured, iteration_));
+  if (index < 0) return Number(None);
+  TRefinementPair& pair = pairs_[index];
+  return Number(pair.GetLast().measured ? AlreadyRefined
+                                        : corrector->EvaluatePair(pair, measured, iteration_));
 }
 
 std::string TProcRefinement::FindFaultOfPrint() {
