@@ -88,9 +88,9 @@ TQOR_EXPORT void TQor_ColTransfSetProcLinkRefinementSpotColors(std::shared_ptr<T
 
 // ---- black ----
 
-// Text in black alone is printed with black whatever is set here. Only the table of a profile, which tells the
-// inks by Separation as long as there is no set, has its own way; by SamePure the text keeps to black there,
-// too.
+// Text in black alone is printed with black whatever is set here. Only the table of a profile, which tells
+// the inks by Separation as long as there is no set, has its own way: by SamePure the text keeps to black
+// there, too.
 //
 // Device links print the same by Separation and by Maximum with a set that smooths black, and without a set
 // where more than four inks may print.

@@ -1,4 +1,8 @@
+#include <boost/filesystem/operations.hpp>
+#include <cerrno>
+#include <chrono>
 #include <cstdint>
+#include <cstdio>
 #include <new>
 #include <optional>
 #include <tuple>
@@ -34,6 +38,21 @@ class JobProgress {
   int total_ = 0, done_ = 0;
   bool isCancelled_ = false;
 };
+
+// A new file, which is named after the time. Who begins in the same millisecond gets the next one.
+fs::path MakeLogFile(const TLibrary& library) {
+  const auto now = std::chrono::system_clock::now().time_since_epoch();
+  auto time = std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
+  for (;; ++time) {
+    const fs::path path = library.GetPath("coltrfrmlog", "log_" + std::to_string(time), "txt", "w");
+    boost::system::error_code error;
+    fs::create_directories(path.parent_path(), error);
+    std::FILE* const file = std::fopen(path.c_str(), "wx");
+    if (!file && errno == EEXIST) continue;
+    if (file) std::fclose(file);
+    return path;
+  }
+}
 
 }  // namespace
 
@@ -89,9 +108,7 @@ std::unique_ptr<ColTransfLogger> TColTransf::StartLog(const ConversionRequest& r
   const std::vector<TQor::InkInfo> inks = NamesOf(request.inks);
   std::vector<double> opacities = request.opacities;
   opacities.resize(inks.size());
-  const auto now = std::chrono::system_clock::now().time_since_epoch();
-  const auto time = std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
-  logPath_ = GetLibrary()->GetPath("coltrfrmlog", "log_" + std::to_string(time), "txt", "w");
+  logPath_ = MakeLogFile(*GetLibrary());
   auto log = std::make_unique<ColTransfLogger>();
   log->StartLogging(logPath_.native());
   log->LogInitConvert(inks, opacities.data(), static_cast<int>(inks.size()));
