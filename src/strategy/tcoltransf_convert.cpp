@@ -1,9 +1,11 @@
+#include <boost/filesystem/operations.hpp>
 #include <cstdint>
 #include <new>
 #include <optional>
 #include <tuple>
 
 #include "library/tlibrary.h"
+#include "platform/files/files.h"
 #include "strategy/job/conversion_setup.h"
 #include "strategy/tcoltransf.h"
 #include "tqor/conversion_log.h"
@@ -90,8 +92,13 @@ std::unique_ptr<ColTransfLogger> TColTransf::StartLog(const ConversionRequest& r
   std::vector<double> opacities = request.opacities;
   opacities.resize(inks.size());
   const auto now = std::chrono::system_clock::now().time_since_epoch();
-  const auto time = std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
-  logPath_ = GetLibrary()->GetPath("coltrfrmlog", "log_" + std::to_string(time), "txt", "w");
+  auto time = std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
+  // Jobs that begin at the same time have a log each, whichever program they belong to.
+  do {
+    logPath_ = GetLibrary()->GetPath("coltrfrmlog", "log_" + std::to_string(time++), "txt", "w");
+    boost::system::error_code failure;
+    fs::create_directories(logPath_.parent_path(), failure);
+  } while (!CreateNewFile(logPath_) && IsExistingNonDirectory(logPath_));
   auto log = std::make_unique<ColTransfLogger>();
   log->StartLogging(logPath_.native());
   log->LogInitConvert(inks, opacities.data(), static_cast<int>(inks.size()));

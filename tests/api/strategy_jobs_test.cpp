@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <new>
+#include <set>
 
 #include "strategy/strategies.h"
 #include "tqor/conversion_log.h"
@@ -95,6 +96,15 @@ TEST_F(Jobs, AreLogged) {
   ASSERT_EQ(log.inks.size(), 2);
   EXPECT_EQ(log.inks[1], TQor::InkInfo("process", "Black"));
   EXPECT_EQ(log.records, std::vector<Bytes>{in});
+
+  // Jobs begin faster than clocks tick.
+  constexpr int kJobs = 30;
+  std::set<std::string> logs;
+  for (int job = 0; job < kJobs; ++job) {
+    ASSERT_EQ(Begin({.out = 4, .isInterleaved = 1}), 0);
+    logs.insert(TQor_ColTransfGetLogPath(strategy));
+  }
+  EXPECT_EQ(logs.size(), kJobs);
 }
 
 TEST_F(Jobs, TellWhatNeedsToBeConverted) {
