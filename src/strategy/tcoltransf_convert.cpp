@@ -1,13 +1,12 @@
 #include <boost/filesystem/operations.hpp>
-#include <cerrno>
 #include <chrono>
 #include <cstdint>
-#include <cstdio>
 #include <new>
 #include <optional>
 #include <tuple>
 
 #include "library/tlibrary.h"
+#include "platform/files/files.h"
 #include "strategy/job/conversion_setup.h"
 #include "strategy/tcoltransf.h"
 #include "tqor/conversion_log.h"
@@ -38,21 +37,6 @@ class JobProgress {
   int total_ = 0, done_ = 0;
   bool isCancelled_ = false;
 };
-
-// A new file, which is named after the time. Who begins in the same millisecond gets the next one.
-fs::path MakeLogFile(const TLibrary& library) {
-  const auto now = std::chrono::system_clock::now().time_since_epoch();
-  auto time = std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
-  for (;; ++time) {
-    const fs::path path = library.GetPath("coltrfrmlog", "log_" + std::to_string(time), "txt", "w");
-    boost::system::error_code error;
-    fs::create_directories(path.parent_path(), error);
-    std::FILE* const file = std::fopen(path.c_str(), "wx");
-    if (!file && errno == EEXIST) continue;
-    if (file) std::fclose(file);
-    return path;
-  }
-}
 
 }  // namespace
 
@@ -108,7 +92,14 @@ std::unique_ptr<ColTransfLogger> TColTransf::StartLog(const ConversionRequest& r
   const std::vector<TQor::InkInfo> inks = NamesOf(request.inks);
   std::vector<double> opacities = request.opacities;
   opacities.resize(inks.size());
-  logPath_ = MakeLogFile(*GetLibrary());
+  const auto now = std::chrono::system_clock::now().time_since_epoch();
+  auto time = std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
+  // Jobs that begin at the same time have a log each, whichever program they belong to.
+  do {
+    logPath_ = GetLibrary()->GetPath("coltrfrmlog", "log_" + std::to_string(time++), "txt", "w");
+    boost::system::error_code failure;
+    fs::create_directories(logPath_.parent_path(), failure);
+  } while (!CreateNewFile(logPath_) && IsExistingNonDirectory(logPath_));
   auto log = std::make_unique<ColTransfLogger>();
   log->StartLogging(logPath_.native());
   log->LogInitConvert(inks, opacities.data(), static_cast<int>(inks.size()));

@@ -148,6 +148,7 @@ class ConversionSetup {
 
   // ---- conversion_setup_unified.cpp: process and spot inks through one link ----
   bool AddUnifiedLink();
+  std::vector<Input*> OrderUnifiedInks();
   bool GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<std::vector<double>>& solids,
                          Conversion::LinkInputs& inputs);
   std::shared_ptr<TProc> MakeUnifiedProc(const TProcFac::Unified& wanted);

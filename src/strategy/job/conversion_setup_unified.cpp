@@ -61,6 +61,30 @@ bool ConversionSetup::AddUnifiedLink() {
   return true;
 }
 
+// A press prints its own inks in one order, and a job may tell them in any. Only opaque inks keep them apart:
+// others lie between them, and change nothing where they don't print.
+std::vector<ConversionSetup::Input*> ConversionSetup::OrderUnifiedInks() {
+  std::vector<Input*> order, ofPress;
+  std::vector<std::size_t> places;
+  const auto arrange = [&] {
+    std::ranges::stable_sort(ofPress, {}, &Input::processInk);
+    for (std::size_t i = 0; i < places.size(); ++i) order[places[i]] = ofPress[i];
+    places.clear();
+    ofPress.clear();
+  };
+  for (Input& input : inputs_) {
+    if (input.road != Road::link) continue;
+    if (input.opacity > kTransparent) arrange();
+    if (!input.IsSpot()) {
+      places.push_back(order.size());
+      ofPress.push_back(&input);
+    }
+    order.push_back(&input);
+  }
+  arrange();
+  return order;
+}
+
 // As they lie on one another. All process inks take part, whether the job has them or not. Those between two
 // spot inks print together, in the order of the source. An ink that comes again above a spot ink lies there
 // once more: so it prints as if it were the only one where the other doesn't.
@@ -89,9 +113,9 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
     }
     hasMissing = true;
   };
-  for (Input& input : inputs_) {
+  for (Input* const next : OrderUnifiedInks()) {
+    Input& input = *next;
     const int number = NumberOf(input);
-    if (input.road != Road::link) continue;
     if (!input.IsSpot()) {
       together[input.processInk].push_back(number);
       continue;

@@ -723,6 +723,25 @@ TEST_F(ConversionSetup, SpotInksPrintTheSameWhereverProcessInksAreListed) {
   }
 }
 
+// Also where the model of overprints tells what each ink does on the ones before it.
+TEST_F(ConversionSetup, EmptyPlatesBetweenProcessInksChangeNothing) {
+  const auto silver = library->Get()->GetInkDatabase()->NewColorInk("lab", std::array{70.0, 0.0, 2.0}, 0.9);
+  const Inks process = ProcessInks(), inks{silver, process[1], process[0], process[2], process[3]},
+             withPlate{silver, process[1], Spot("Plum"), process[0], process[2], process[3]};
+  std::mt19937 random(1);
+  Bytes pixels, pixelsWithPlate;
+  for (int i = 0; i < 300 * 5; ++i) {
+    if (i % 5 == 2) pixelsWithPlate.push_back(0);
+    pixels.push_back(random() % 2 ? 0 : static_cast<std::uint8_t>(random()));
+    pixelsWithPlate.push_back(pixels.back());
+  }
+  const auto strategy = New(ColTransfType::Proof, RenderingIntent::Relative, kCoated, "Sample press");
+  strategy->SetOverprintModel(TQor::OverprintModel::Generic);
+  EXPECT_LE(FindMostChange(Convert(*strategy, {.inks = inks}, pixels),
+                           Convert(*strategy, {.inks = withPlate}, pixelsWithPlate)),
+            1);
+}
+
 TEST_F(ConversionSetup, AbsoluteColoursComeWithThePaperOfTheSource) {
   const auto source = Process(kUncoated), destination = Process(kCoated);
   const auto paper = LabOf(*source, {0, 0, 0, 0}, RenderingIntent::Absolute);
