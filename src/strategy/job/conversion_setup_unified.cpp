@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cmath>
 #include <map>
 #include <utility>
 
@@ -8,6 +7,7 @@
 #include "ink/tinkmodification.h"
 #include "ink/tprocunified.h"
 #include "library/tlibrary.h"
+#include "platform/numeric/geometry.h"
 #include "process/tprocfac.h"
 #include "strategy/coltransf_ink_simulator.h"
 #include "strategy/job/conversion_setup.h"
@@ -161,6 +161,7 @@ bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const Input& input) {
   if (leavesItToLink) return true;
 
   ink.solid = input.customValues;
+  bool isReached = true;
   if (ink.solid.empty()) {
     auto build = converter_.GenerateColorimetricConversion(
         ink.printed, inkMask_, InkConverter::Stabilize::asSet, InkConverter::Mappings::ignored);
@@ -168,8 +169,12 @@ bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const Input& input) {
     build->values.resize(destination_->GetNrInks());
     if (!converter_.ValidateCustomValues(build->values, inkMask_)) return true;
     ink.solid = std::move(build->values);
+    const auto printed = build->wanted ? PrintSolid(ink.solid) : std::nullopt;
+    isReached = !printed || vect_distance(printed->data(), build->wanted->data(), 3) < kSameSolid;
   }
-  ink.printed = AdjustInkToCustomValues(ink.printed, ink.solid);
+  // Beyond the inks of a press there are several compromises. Overprints that it does print don't follow
+  // them.
+  if (isReached) ink.printed = AdjustInkToCustomValues(ink.printed, ink.solid);
   // The destination has no substrate that its tints could lie on.
   if (settings_.tintBehavior == TQor::UnprofiledInksTintBehavior::OfDestination &&
       !converter_.GetSubstrateWfc())
@@ -205,8 +210,7 @@ InkHandle ConversionSetup::AdjustInkToCustomValues(const InkHandle& ink, std::sp
   const auto found = values ? PrintSolid(*values) : std::nullopt, wanted = PrintSolid(solid);
   if (!own || !found || !wanted) return ink;
 
-  const double difference =
-      std::hypot((*wanted)[0] - (*found)[0], (*wanted)[1] - (*found)[1], (*wanted)[2] - (*found)[2]);
+  const double difference = vect_distance(wanted->data(), found->data(), 3);
   const double weight = std::min(1.0, (difference - kSameSolid) / (kOtherSolid - kSameSolid));
   if (weight <= 0) return ink;
   const double shareOfInk = std::clamp((difference - kOtherSolid) / (kOtherInk - kOtherSolid), 0.0, 1.0);

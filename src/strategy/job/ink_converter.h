@@ -177,6 +177,7 @@ class InkConverter : public TQorObj {
   struct ColorBuild {
     std::vector<double> values;  // with one for each extra custom ink
     bool isStabilized;
+    std::optional<std::array<double, 3>> wanted{};  // the Lab in the light that they were found for
   };
   std::optional<ColorBuild> GenerateColorimetricConversion(const InkHandle& ink,
                                                            const std::vector<bool>& inkMask = {},

@@ -99,6 +99,7 @@ std::optional<InkConverter::ColorBuild> InkConverter::GenerateColorimetricConver
   }
   if (ComparesOnPaper()) target = ToAbsolute(*target, *destination, options.illuminant);
   if (!target) return std::nullopt;
+  build.wanted = target;
 
   TStabilizer stabilizer(destination, TStabilizer::Inks::any);
   const bool isStable =
