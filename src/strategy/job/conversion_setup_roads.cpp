@@ -263,7 +263,7 @@ void ConversionSetup::AddPress() {
 
 std::shared_ptr<const LinkConverter> ConversionSetup::WithCleanColours(
     std::shared_ptr<const LinkConverter> refinement) const {
-  const auto par = GetLinkWithinDestination(settings_.process);
+  const auto par = converter_.GetLinkWithinDestination(settings_.process, inkMask_);
   if (!par || !refinement || !refinement->Prepare()) return nullptr;
   const BlackAlone black = needsLink_ ? converter_.GetProcLink()->GetProcLinkPar().GetBlackAlone()
                            : settings_.process.blackGeneration == TQor::BlackGeneration::SamePure
