@@ -176,6 +176,9 @@ bool ConversionSetup::AddLimit() {
   if (!par) return Fail("Error creating device linkfor spot color conversion");
   // Black generation is for what a link prints.
   if (!needsLink_) par->gcr = TProcLinkGCRPar::NewDefault();
+  // Pages for this very press pass as they are, unless the host wants less ink.
+  const bool passes = !needsLink_ && job_->spots.empty() && job_->opaqueInks.empty();
+  if (passes && settings_.maxCoverage <= 0) return true;
   const MostInk most = par->GetMostInk();
   const int solids = 255 * destination_->GetNrInks(), mostInk = most.GetBytes();
   if (mostInk == 0 && most.black >= 1) return true;

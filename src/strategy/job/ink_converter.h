@@ -81,6 +81,9 @@ class InkConverter : public TQorObj {
   // Why nothing can be converted between them under the light that is set; empty when it can.
   std::string GetLightProblem() const;
 
+  // The most ink of a job on the destination, in percent; 0 for any amount.
+  int GetMaxCoverage();
+
   int GetProcessInkIndex(const TQor::InkInfo& ink);  // among the inks of the source, or -1
   bool InkIsProcessInk(const TQor::InkInfo& ink) { return GetProcessInkIndex(ink) >= 0; }
   std::vector<TQor::InkInfo> GetNamesOfDstProcInks();  // empty without a destination
