@@ -96,6 +96,16 @@ int MostInk::GetBytes() const {
   return std::isfinite(all) ? std::max(static_cast<int>(255 * all + kRounding), 1) : 0;
 }
 
+MostInk FindMostInk(TProc& press, const TProcLinkGCRPar& set, int maxCoverage) {
+  MostInk most{std::numeric_limits<double>::infinity(), 1 - set.GetMaxK()};
+  if (!press.IsPrintProc()) return most;
+  most.all = set.GetMostInk();
+  if (maxCoverage > 0) most.all = std::min(most.all, maxCoverage / 100.0);
+  if (const auto profile = std::dynamic_pointer_cast<TProcICCDev>(press.GetBaseProc()))
+    most.all = std::min(most.all, profile->GetMostInk());
+  return most;
+}
+
 std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::shared_ptr<TProc> source,
                                                std::shared_ptr<TProc> destination,
                                                const TQor::ProcLinkPar& request) {
@@ -215,15 +225,6 @@ bool TProcLinkPar::UsesBlackPointCompensation() const {
   const TProc& press = GetPressOfSource();
   const bool hasBlack = press.GetKInk() >= 0 || !press.IsInkDefined();
   return blackPointCompensation || (hasBlack && destination->IsCMYMask(inkMask));
-}
-
-MostInk TProcLinkPar::GetMostInk() const {
-  MostInk most{gcr->GetMostInk(), 1 - gcr->GetMaxK()};
-  if (maxCoverage > 0) most.all = std::min(most.all, maxCoverage / 100.0);
-  if (const auto profile = std::dynamic_pointer_cast<TProcICCDev>(destination->GetBaseProc()))
-    most.all = std::min(most.all, profile->GetMostInk());
-  if (!destination->IsPrintProc()) most.all = std::numeric_limits<double>::infinity();
-  return most;
 }
 
 bool TProcLinkPar::DoesTheSameAs(const TProcLinkPar& other) const {

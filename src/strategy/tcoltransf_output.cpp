@@ -49,9 +49,11 @@ std::vector<bool> FindUsedInks(TColTransf& strategy, const OutputSpace& job) {
   }
   // Where there is too much of all others, black replaces them.
   const auto cmyk = destination->GetCmykInks();
+  const bool areOwnInks = std::ranges::all_of(
+      job.roads, [](InkRoad road) { return road == InkRoad::none || road == InkRoad::ownInk; });
   const auto isUsed = [&](int ink) { return used[ink] || ink == destination->GetKInk(); };
   if (destination->HasCmykBlack() && std::ranges::all_of(cmyk, isUsed) &&
-      strategy.MayReduceInks(std::ranges::count(used, true), {}))
+      strategy.MayReduceInks(std::ranges::count(used, true), areOwnInks, {}))
     used[destination->GetKInk()] = true;
   return used;
 }

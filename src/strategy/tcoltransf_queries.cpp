@@ -25,7 +25,9 @@ TQor::ColTransfNeedsConvert TColTransf::NeedsConvert(std::span<const InkHandle> 
   using enum TQor::ColTransfNeedsConvert;
   if (GetIntent() == TQor::RenderingIntent::Absolute) return All;
   if (inks.empty()) return None;
-  if (MayReduceInks(std::ssize(inks), inkMask)) return All;
+  const bool areOwnInks = std::ranges::all_of(
+      inks, [this](const InkHandle& ink) { return ink && InkIsProcessInk(ink->GetInkInfo()); });
+  if (MayReduceInks(std::ssize(inks), areOwnInks, inkMask)) return All;
   const std::vector<InkHandle> named = NameInksOfJob(inks);
   const bool hasAll = std::ranges::count(named, nullptr) == 0;
   const auto output = hasAll ? MakeOutputSpace(named, Mappings::applied, inkMask) : std::nullopt;

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdint>
 #include <numeric>
@@ -11,10 +12,12 @@
 #include "tqor/black_generation.h"
 #include "tqor/black_presets.h"
 #include "tqor/devicelink.h"
+#include "tqor/inkdatabase.h"
 #include "tqor/messages.h"
 #include "tqor/process.h"
 #include "tqor/strategy.h"
 #include "tqor/strategy_archives.h"
+#include "tqor/strategy_inks.h"
 #include "tqor/strategy_jobs.h"
 #include "tqor/strategy_settings.h"
 #include "tqor/tqor_db.h"
@@ -146,6 +149,29 @@ INSTANTIATE_TEST_SUITE_P(Of, TravellingLimitsOfStrategies,
                            return std::string(std::get<0>(row.param).name) + "_" +
                                   std::get<1>(row.param).name;
                          });
+
+TEST(TravellingLimits, OfAPressLeaveItsOwnPagesAloneButHoldForSpotInks) {
+  const SampleCopy here;
+  const Library home = Open(here);
+  MakeProfile(home);
+  const double dark[] = {12, 0, 0};
+  const auto ink = TIDB_GetColorInk(home, "lab", dark);
+  const auto strategy = TQor_ColTransfNew(home, ColTransfType::Classic, kProduct, kMade, kMade, {},
+                                          TQor::BlackGeneration::Separation, TQor::RenderingIntent::Relative);
+  for (const bool hasSpot : {false, true}) {
+    auto inks = TQor_ProcGetInks(TQor_ProcDBNew(home, kMade));
+    if (hasSpot) inks.push_back(ink);
+    const Bytes solids(inks.size(), 255);
+    Bytes printed(4);
+    ASSERT_EQ(TQor_ColTransfInitConvert(strategy, inks), 0);
+    ASSERT_EQ(TQor_ColTransfConvertAligned(strategy, solids.data(), printed.data(), 1), 0);
+    TQor_ColTransfEndConvert(strategy);
+    EXPECT_EQ(MostInk(printed) <= kMostOfProfile, hasSpot) << MostInk(printed);
+  }
+  std::array<double, 4> values{};
+  ASSERT_EQ(TQor_ColtransfGetColorimetricConversion(strategy, ink, values.data()), 4);
+  EXPECT_LE(4 - std::reduce(values.begin(), values.end()), kMostOfProfile / 100.0 + 1e-9);
+}
 
 TEST(TravellingLimits, OfPresetsHoldInDeviceLinks) {
   const SampleCopy here, there;

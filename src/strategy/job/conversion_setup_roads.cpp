@@ -173,6 +173,9 @@ bool ConversionSetup::AddSolids() {
 bool ConversionSetup::AddLimit() {
   const auto par = converter_.GetLimitsOfJobs(inkMask_);
   if (!par) return Fail("Error creating device linkfor spot color conversion");
+  // Pages for this very press pass as they are, unless the host wants less ink.
+  const bool passes = !needsLink_ && job_->spots.empty() && job_->opaqueInks.empty();
+  if (passes && settings_.maxCoverage <= 0) return true;
   const MostInk most = par->GetMostInk();
   const int solids = 255 * destination_->GetNrInks(), mostInk = most.GetBytes();
   if (mostInk == 0 && most.black >= 1) return true;

@@ -83,6 +83,9 @@ class InkConverter : public TQorObj {
   // Why the destination can print no spot inks; empty when it can.
   std::string GetProblemOfSpotInks();
 
+  // The most ink of a job on the destination, in percent; 0 for any amount.
+  int GetMaxCoverage();
+
   int GetProcessInkIndex(const TQor::InkInfo& ink);  // among the inks of the source, or -1
   bool InkIsProcessInk(const TQor::InkInfo& ink) { return GetProcessInkIndex(ink) >= 0; }
   std::vector<TQor::InkInfo> GetNamesOfDstProcInks();  // empty without a destination
@@ -129,8 +132,9 @@ class InkConverter : public TQorObj {
   // destination.
   std::optional<TProcLinkPar> GetLinkWithinDestination(const InkChoice& choice, std::vector<bool> inkMask);
   std::optional<TProcLinkPar> GetLimitsOfJobs(std::vector<bool> inkMask);
-  // Whether a job could print too much of so many inks.
-  bool MayReduceInks(std::ptrdiff_t inks, const std::vector<bool>& inkMask);
+  // Whether a job could print too much of so many inks. Pages of the press's own inks alone pass as they are,
+  // unless the host wants less ink.
+  bool MayReduceInks(std::ptrdiff_t inks, bool areOwnInks, const std::vector<bool>& inkMask);
   // Whether process and spot inks go through one link. The static form does not count inks.
   bool UseUnifiedDeviceLinkForProcessAndSpot(std::size_t inks);
   static bool UseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType type, TProc& source,

@@ -230,7 +230,8 @@ std::optional<TProcLinkPar> InkConverter::GetLimitsOfJobs(std::vector<bool> inkM
   return par;
 }
 
-bool InkConverter::MayReduceInks(std::ptrdiff_t inks, const std::vector<bool>& inkMask) {
+bool InkConverter::MayReduceInks(std::ptrdiff_t inks, bool areOwnInks, const std::vector<bool>& inkMask) {
+  if (areOwnInks && !NeedsDeviceLink() && settings_.maxCoverage <= 0) return false;
   const auto limits = GetLimitsOfJobs(inkMask);
   if (!limits) return false;
   const MostInk most = limits->GetMostInk();

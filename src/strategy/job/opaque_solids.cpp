@@ -74,7 +74,7 @@ Percents FindSmallestDeltaE(InkConverter& converter, const InkHandle& ink, const
                               .start = matchesSolids
                                            ? PercentsOf(converter.OutputProfileConversion(*ink, inkMask))
                                            : ConvertByLink(converter, ink, *destination, intent, inkMask),
-                              .limits = {.mask = inkMask, .maxCoverage = settings.maxCoverage}};
+                              .limits = {.mask = inkMask, .maxCoverage = converter.GetMaxCoverage()}};
   const auto lab = ink->GetLabValue(converter.GetLibrary()->GetIlluminant(settings.illuminant), nullptr,
                                     options.relative ? TInk::RelativeTo::paper : TInk::RelativeTo::light);
   if (!options.start || !lab) return std::nullopt;
