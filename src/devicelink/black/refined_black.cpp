@@ -1,12 +1,10 @@
 #include "devicelink/black/refined_black.h"
 
 #include <array>
-#include <cstdlib>
 #include <iterator>
 #include <utility>
 
 #include "devicelink/black/pure_black.h"
-#include "devicelink/tproc_link_par.h"
 #include "ink/tprocunified.h"
 
 InksBesideBlack::InksBesideBlack(const TProc& process) {
@@ -51,32 +49,29 @@ double RefinedBlack::GetChange(int ink, double amountOfBlack) const {
 
 namespace {
 
+constexpr int kSolid = 255;
+
 class BlackKeepingConverter : public LinkConverter {
  public:
-  BlackKeepingConverter(std::shared_ptr<const LinkConverter> refinement, const TProc& press,
-                        const LinkEncoding& encoding)
+  BlackKeepingConverter(std::shared_ptr<const LinkConverter> refinement, const TProc& press)
       : refinement_(std::move(refinement)),
-        noInk_(encoding.outNoInk),
-        range_(encoding.outSolid - encoding.outNoInk),
-        black_(press, std::abs(range_), [this](std::span<double> device) { RefineColour(device); }) {
+        black_(press, kSolid, [this](std::span<double> device) { RefineColour(device); }) {
     for (int byte = 0; byte < 256; ++byte) {
-      amounts_[byte] = static_cast<double>(byte - noInk_) / range_;
+      amounts_[byte] = static_cast<double>(byte) / kSolid;
       for (int ink = 0; ink < press.GetNrInks(); ++ink)
-        changes_.push_back(static_cast<float>(-range_ * black_.GetChange(ink, amounts_[byte])));
+        changes_.push_back(static_cast<float>(-kSolid * black_.GetChange(ink, amounts_[byte])));
     }
   }
 
   int Convert(const LinkPixels& pixels) const override {
     const std::vector<Kept> kept = FindBlack(pixels);
     if (refinement_->Convert(pixels) != 0) return -1;
-    const float least = static_cast<float>(std::min(noInk_, noInk_ + range_)),
-                most = static_cast<float>(std::max(noInk_, noInk_ + range_));
     for (std::size_t ink = 0; ink < pixels.out.size(); ++ink) {
       if (!pixels.out[ink]) continue;
       for (const auto& [pixel, share, black] : kept) {
         std::uint8_t& byte = pixels.out[ink][pixel * pixels.outStep];
         const float value = byte + share * changes_[black * pixels.out.size() + ink];
-        byte = static_cast<std::uint8_t>(std::lrint(std::clamp(value, least, most)));
+        byte = static_cast<std::uint8_t>(std::lrint(std::clamp(value, 0.0F, 255.0F)));
       }
     }
     return 0;
@@ -105,16 +100,15 @@ class BlackKeepingConverter : public LinkConverter {
   void RefineColour(std::span<double> device) const {
     std::vector<std::uint8_t> bytes;
     for (const double value : device)
-      bytes.push_back(static_cast<std::uint8_t>(std::lround(noInk_ + (1 - value) * range_)));
+      bytes.push_back(static_cast<std::uint8_t>(std::lround((1 - value) * kSolid)));
     const auto inks = PlanesOf(bytes.data(), static_cast<int>(bytes.size()));
     const std::vector<const std::uint8_t*> in(inks.begin(), inks.end());
     refinement_->Convert({.in = in, .inStep = 1, .out = inks, .outStep = 1, .count = 1});
     for (std::size_t ink = 0; ink < bytes.size(); ++ink)
-      device[ink] = 1 - static_cast<double>(bytes[ink] - noInk_) / range_;
+      device[ink] = 1 - static_cast<double>(bytes[ink]) / kSolid;
   }
 
   const std::shared_ptr<const LinkConverter> refinement_;
-  const int noInk_, range_;
   const RefinedBlack black_;
   std::array<double, 256> amounts_{};
   std::vector<float> changes_{};  // of all inks, for each byte of black
@@ -123,6 +117,6 @@ class BlackKeepingConverter : public LinkConverter {
 }  // namespace
 
 std::shared_ptr<const LinkConverter> KeepBlackAlone(std::shared_ptr<const LinkConverter> refinement,
-                                                    const TProc& press, const LinkEncoding& encoding) {
-  return std::make_shared<BlackKeepingConverter>(std::move(refinement), press, encoding);
+                                                    const TProc& press) {
+  return std::make_shared<BlackKeepingConverter>(std::move(refinement), press);
 }

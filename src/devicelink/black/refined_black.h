@@ -10,7 +10,6 @@
 #include "devicelink/link_pixels.h"
 
 class TProc;
-struct LinkEncoding;
 
 // Whether a colour is one of black. Spot inks under the black don't count.
 class InksBesideBlack {
@@ -55,7 +54,7 @@ class RefinedBlack {
   std::vector<double> changes_{};  // of all inks for each level, from none
 };
 
-// The same refinement of images, with black alone kept. It has to be prepared; images have the codes of the
-// output.
+// The same refinement of images, with black alone kept. It has to be prepared; images have 0 for no ink and
+// 255 for solid.
 std::shared_ptr<const LinkConverter> KeepBlackAlone(std::shared_ptr<const LinkConverter> refinement,
-                                                    const TProc& press, const LinkEncoding& encoding);
+                                                    const TProc& press);

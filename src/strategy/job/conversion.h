@@ -61,6 +61,7 @@ struct OutputSpace {
 // any number of threads. Inputs and channels are told by number; the inks of the destination are the first
 // channels.
 struct Conversion {
+  // The host's codes for no ink and for solid, which only the ends of a job know: inside they are 0 and 255.
   LinkEncoding encoding;
   std::ptrdiff_t inStep, outStep;
   int inputs, destinationInks, channels;

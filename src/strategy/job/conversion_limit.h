@@ -8,5 +8,5 @@
 
 inline bool LimitsBlack(const Conversion& job) { return job.limit && job.limit->black >= 0; }
 
-// In all channels, in place. The black that is kept has the codes of the output; null for none.
+// In all channels, in place. No black is kept when that is null.
 void LimitInks(const Conversion& job, const std::uint8_t* keptBlack, const LinkPixels& printed);

@@ -8,6 +8,7 @@
 #include "strategy/job/conversion.h"
 #include "strategy/job/conversion_limit.h"
 #include "strategy/job/conversion_strips.h"
+#include "strategy/job/host_page.h"
 
 // Jobs as a whole, also those on several grounds.
 
@@ -73,9 +74,10 @@ int ConvertOnGrounds(const Conversion& job, const LinkPixels& pixels, const std:
   const auto channelsOf = [&](const Planes& planes) { return planes.All().first(job.channels); };
   VisibleGrounds grounds(job, most);
   const Run run(job, end);
+  HostPage page(pixels, job.encoding, most);
   for (std::size_t first = 0; first < pixels.count; first += kBlock) {
-    const PartOfPixels block(pixels, first, std::min(first + kBlock, pixels.count));
-    LinkPixels part = block.Get();
+    const LinkPixels& block = page.Read(first, std::min(first + kBlock, pixels.count));
+    LinkPixels part = block;
     part.outStep = 1;
     part.out = channelsOf(printed);
     if (ConvertPart(*job.grounds.front().conversion, part, black, printed[job.channels], end) != 0) return -1;
@@ -94,7 +96,8 @@ int ConvertOnGrounds(const Conversion& job, const LinkPixels& pixels, const std:
         }
     }
     const Plane keptBlack = black >= 0 ? printed[job.channels] : nullptr;
-    if (WriteOutput(run, channelsOf(printed), 1, keptBlack, block.Get()) != 0) return -1;
+    if (WriteOutput(run, channelsOf(printed), 1, keptBlack, block) != 0) return -1;
+    page.Finish();
   }
   return 0;
 }

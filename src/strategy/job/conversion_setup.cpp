@@ -19,7 +19,7 @@ std::unique_ptr<Conversion> ConversionSetup::Make() {
   if (!part_) WarnOfMissingResources();
   spots_ = converter_.GetSpotInks(changeNumber);
   job_ = std::make_unique<Conversion>(
-      Conversion{.encoding = request_.encoding,
+      Conversion{.encoding = part_ ? LinkEncoding() : request_.encoding,
                  .inStep = request_.inStep,
                  .outStep = request_.outStep != 0 ? request_.outStep : output_.GetNrChannels(),
                  .inputs = static_cast<int>(inputs_.size()),

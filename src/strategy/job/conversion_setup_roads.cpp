@@ -18,6 +18,7 @@
 #include "strategy/job/conversion_setup.h"
 #include "strategy/job/joined_links.h"
 #include "strategy/job/link_settings.h"
+#include "strategy/job/solid_inks.h"
 
 // What each road needs.
 
@@ -71,7 +72,6 @@ bool ConversionSetup::AddProcessLink() {
   if (!needsLink_ && !isUsed) return true;
   if (converter_.MakeProcLink({.makesTables = request_.makesTables && isUsed,
                                .inkMask = inkMask_,
-                               .encoding = request_.encoding,
                                .progress = request_.progress}) != 0)
     return false;
   processLink_ = converter_.GetProcLink();
@@ -110,19 +110,17 @@ void ConversionSetup::WarnOfMissingResources() {
 
 // From the destination to itself. Null for a refinement that the library lacks, or that is for other inks.
 std::shared_ptr<TProcLink> ConversionSetup::MakeRefinementLink(const std::string& name) {
-  const LinkEncoding& ofJob = request_.encoding;
-  const LinkEncoding encoding{ofJob.outNoInk, ofJob.outSolid, ofJob.outNoInk, ofJob.outSolid};
   const auto library = converter_.GetLibrary();
   const std::string digest = DigestOfRefinement(*library, name);
   for (const auto& link : spots_->links) {
     const TProcLinkPar& par = link->GetProcLinkPar();
     if (par.isUserDefined && par.refinement == name && par.refinementDigest == digest &&
-        par.destination == destination_ && par.encoding == encoding)
+        par.destination == destination_)
       return link;
   }
   const auto refinement = library->GetProcLinkRefinementFactory()->Load(name);
   if (!refinement) return nullptr;
-  auto par = MakeLinkPar(converter_, settings_.process, encoding, {});
+  auto par = MakeLinkPar(converter_, settings_.process, {});
   par.refinement = name;
   auto link = ::MakeRefinementLink(*refinement, settings_.linkProduct, destination_, par);
   if (link) Remember(spots_->links, link);
@@ -134,7 +132,7 @@ bool ConversionSetup::AddBackground() {
   if (!job_->process || intent_ != TQor::RenderingIntent::Absolute) return true;
   std::vector<std::uint8_t> paper = PrintPaper(*job_->process->link, request_.GetUse());
   if (paper.empty()) return Fail("Error generating background separation");
-  paper.resize(job_->channels, static_cast<std::uint8_t>(request_.encoding.outNoInk));
+  paper.resize(job_->channels);
   const auto refine = [&](const std::shared_ptr<const LinkConverter>& refinement) {
     const auto inks = PlanesOf(paper.data(), destination_->GetNrInks());
     if (refinement)
@@ -186,10 +184,8 @@ bool ConversionSetup::AddLimit() {
                  .inksOverLink = FindInksOverLink(),
                  .mostBlackUnder = {},
                  .doubleStrikes = {}};
-  const EncodingCurves codes(request_.encoding);
-  std::ranges::transform(codes.in, job_->limit->mostBlackUnder.begin(), [&](int ink) {
-    return codes.out[static_cast<std::uint8_t>(255 * most.GetBlackBeside(ink / 255.0))];
-  });
+  for (int ink = 0; ink < 256; ++ink)
+    job_->limit->mostBlackUnder[ink] = static_cast<std::uint8_t>(255 * most.GetBlackBeside(ink / 255.0));
   for (const int channel : output_.doubleStrikes)
     if (channel >= 0) job_->limit->doubleStrikes.push_back(channel);
   return true;
@@ -208,7 +204,7 @@ std::vector<int> ConversionSetup::FindInksOverLink() const {
 }
 
 std::optional<TProcLinkPar> ConversionSetup::GetLinkWithinDestination(const InkChoice& choice) const {
-  auto request = MakeLinkPar(converter_, choice, {}, inkMask_);
+  auto request = MakeLinkPar(converter_, choice, inkMask_);
   request.illuminant = nullptr;
   return TProcLinkPar::Make({}, destination_, destination_, request);
 }
@@ -225,7 +221,7 @@ bool ConversionSetup::AddInputCurves() {
     }
     inks.push_back(std::move(input.curve));
   }
-  auto curves = MakeInputCurves(converter_, inks, request_.encoding);
+  auto curves = MakeInputCurves(converter_, inks);
   if (!curves) return false;
   job_->inputCurves = std::move(*curves);
   return true;
@@ -240,7 +236,7 @@ bool ConversionSetup::AddLastSteps() {
 bool ConversionSetup::AddOutputCurves() {
   std::vector<TQor::InkInfo> channels = destination_->GetInkInfo();
   std::ranges::copy(output_.GetFurtherInks(channels), std::back_inserter(channels));
-  auto curves = MakeOutputCurves(converter_, channels, request_.encoding);
+  auto curves = MakeOutputCurves(converter_, channels);
   if (!curves) return false;
   job_->outputCurves = std::move(*curves);
   return true;
@@ -254,9 +250,8 @@ void ConversionSetup::AddPress() {
   const auto refinement = TProcRefinement::Load(converter_.GetLibrary(), name);
   const bool suits = refinement && IsForInksOf(*refinement, *destination_);
   std::vector<int> barred = FindBarredInks();
-  auto converter = suits ? refinement->GetConverter(request_.encoding.outNoInk, request_.encoding.outSolid,
-                                                    TProcRefinement::ToneCurves::applied, barred)
-                         : nullptr;
+  auto converter =
+      suits ? refinement->GetConverter(0, 255, TProcRefinement::ToneCurves::applied, barred) : nullptr;
   if (!converter || !converter->Prepare()) {
     constexpr int kWarningLevel = 6;
     constexpr std::string_view kText =
@@ -273,7 +268,7 @@ std::shared_ptr<const LinkConverter> ConversionSetup::WithKeptBlack(
                           ? converter_.GetProcLink()->GetProcLinkPar().GetBlackAlone() == BlackAlone::kept
                           : settings_.process.blackGeneration == TQor::BlackGeneration::SamePure &&
                                 destination_->GetKInk() >= 0;
-  return isKept ? KeepBlackAlone(std::move(refinement), *destination_, request_.encoding) : refinement;
+  return isKept ? KeepBlackAlone(std::move(refinement), *destination_) : refinement;
 }
 
 std::vector<int> ConversionSetup::FindBarredInks() const {
@@ -299,21 +294,31 @@ bool ConversionSetup::HoldConverters() {
   };
   if ((job_->process && !hold(*job_->process)) || !std::ranges::all_of(job_->spots, hold))
     return Fail("Error creating the tables of a device link");
-  JoinSpotsToProcess();
+  JoinInksToProcess();
   return true;
 }
 
 // One pass over the samples takes less time than two.
-void ConversionSetup::JoinSpotsToProcess() {
-  if (!job_->process || job_->process->refinement || !job_->directInks.empty() || job_->spots.size() != 1 ||
-      !job_->background.empty())
-    return;
-  const Conversion::SpotRoad& spots = job_->spots.front();
+void ConversionSetup::JoinInksToProcess() {
   const bool needsBlackOfProcess = job_->limit && job_->limit->black >= 0;
-  if (!spots.hiding.empty() || needsBlackOfProcess) return;
-  auto joined = JoinLinks(job_->process->converter, spots.converter, request_.encoding);
-  if (!joined) return;
-  job_->process->converter = std::move(joined);
-  std::ranges::copy(spots.inputs, std::back_inserter(job_->process->inputs));
-  job_->spots.clear();
+  if (!job_->process || job_->process->refinement || !job_->directInks.empty() || !job_->background.empty() ||
+      needsBlackOfProcess)
+    return;
+  const auto join = [&](const std::shared_ptr<const LinkConverter>& over) {
+    auto joined = JoinLinks(job_->process->converter, over);
+    if (!joined) return false;
+    job_->process->converter = std::move(joined);
+    return true;
+  };
+  auto& inputs = job_->process->inputs;
+  if (job_->spots.size() == 1 && job_->spots[0].hiding.empty()) {
+    if (!join(job_->spots[0].converter)) return;
+    std::ranges::copy(job_->spots[0].inputs, std::back_inserter(inputs));
+    job_->spots.clear();
+  } else if (job_->spots.empty() && !job_->opaqueInks.empty() && job_->opaqueHiding.empty() &&
+             !job_->outputRefinement && job_->channels == job_->destinationInks) {
+    if (!join(std::make_shared<PairsOfSolidInks>(job_->opaqueInks))) return;
+    for (const auto& ink : job_->opaqueInks) inputs.push_back({ink.input});
+    job_->opaqueInks.clear();
+  }
 }

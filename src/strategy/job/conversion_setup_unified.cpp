@@ -32,7 +32,7 @@ bool IsSame(const InkHandle& a, const InkHandle& b) {
 bool ConversionSetup::AddUnifiedLink() {
   const auto library = converter_.GetLibrary();
   // Process inks come this way, too, and are to look as through their own link. Its tables can be taken over.
-  auto par = converter_.MakeOwnLinkPar({.inkMask = inkMask_, .encoding = request_.encoding}, *source_);
+  auto par = converter_.MakeOwnLinkPar({.inkMask = inkMask_}, *source_);
   par.intent = intent_;
   par.blackMap = processLink_->GetProcLinkPar().blackMap;
   par.baseLink = processLink_;

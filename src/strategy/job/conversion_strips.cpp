@@ -7,13 +7,14 @@
 #include <optional>
 #include <span>
 
-#include "devicelink/table/table_sampling.h"
 #include "devicelink/tproc_link.h"
 #include "platform/numeric/bytes.h"
 #include "platform/parallel/parallel_for.h"
 #include "strategy/job/conversion_limit.h"
 #include "strategy/job/conversion_strips.h"
+#include "strategy/job/host_page.h"
 #include "strategy/job/ink_layers.h"
+#include "strategy/job/solid_inks.h"
 
 namespace {
 
@@ -48,26 +49,23 @@ std::vector<const ByteTable*> FindCurves(const std::vector<ByteTable>& tables, i
 // Prints planes over each other: what both leave free of the ground is multiplied.
 class Overprint {
  public:
-  explicit Overprint(InkCodes codes) {
-    const EncodingCurves curves({codes.solid, codes.noInk, codes.solid, codes.noInk});
-    std::ranges::copy(curves.in, toFree_);
-    std::ranges::copy(curves.out, fromFree_);
+  Overprint() {
+    for (int byte = 0; byte < 256; ++byte) free_[byte] = static_cast<std::uint8_t>(255 - byte);
   }
 
   void Print(Plane ink, std::uint8_t* printed, std::size_t count, Plane hiding = nullptr) const {
-    BlendMul(ink, 1, printed, 1, hiding, count, toFree_, fromFree_);
+    BlendMul(ink, 1, printed, 1, hiding, count, free_, free_);
   }
   // Over what is seen in place of what the ink hides, with the same bytes where that is bare.
   void Print(Plane ink, std::uint8_t* printed, std::size_t count, Plane hiding, Plane shown) const {
     for (std::size_t i = 0; i < count; ++i) {
-      const std::uint8_t added = toFree_[ink[i]], hidden = hiding[i], open = 255 - hidden;
-      printed[i] =
-          fromFree_[mul(mul(toFree_[printed[i]], added), open) + mul(hidden, mul(toFree_[shown[i]], added))];
+      const std::uint8_t added = free_[ink[i]], hidden = hiding[i], open = 255 - hidden;
+      printed[i] = free_[mul(mul(free_[printed[i]], added), open) + mul(hidden, mul(free_[shown[i]], added))];
     }
   }
 
  private:
-  std::uint8_t toFree_[256], fromFree_[256];
+  std::uint8_t free_[256];  // what an ink leaves, and the other way round
 };
 
 // Converts inks of the destination in place.
@@ -130,41 +128,26 @@ int ConvertByLink(const Run& run, const LinkPixels& pixels, std::size_t first) {
 
 // ---- all other jobs ----
 
+// How much an ink hides, for each of its bytes.
+ByteTable MakeHiding(double opacity) {
+  ByteTable hiding;
+  for (std::size_t amount = 0; amount < hiding.size(); ++amount)
+    hiding[amount] = static_cast<std::uint8_t>(static_cast<double>(amount) * opacity);
+  return hiding;
+}
+
 // What strips need beside the job itself.
 struct Tables {
   explicit Tables(const Conversion& job);
 
-  // How much an ink hides, for each of its bytes.
-  ByteTable GetHiding(double opacity) const {
-    ByteTable hiding;
-    std::ranges::transform(amounts, hiding.begin(),
-                           [=](int amount) { return static_cast<std::uint8_t>(amount * opacity); });
-    return hiding;
-  }
-
-  InkCodes in, out;
-  Overprint inputs, outputs;
-  ByteTable amounts, toOutput;                      // from the codes of inputs
-  std::vector<std::vector<std::uint8_t>> solids{};  // of each opaque ink in each channel
-  std::vector<ByteTable> extraHiding{};             // how much each extra ink hides
+  Overprint overprint{};
+  const SolidInks solids;
+  std::vector<ByteTable> extraHiding{};  // how much each extra ink hides
 };
 
-Tables::Tables(const Conversion& job)
-    : in{job.encoding.inNoInk, job.encoding.inSolid},
-      out{job.encoding.outNoInk, job.encoding.outSolid},
-      inputs(in),
-      outputs(out) {
-  const EncodingCurves codes(job.encoding);
-  amounts = codes.in;
-  toOutput = Join(codes.in, codes.out);
-  for (const auto& ink : job.opaqueInks) {
-    auto& solid = solids.emplace_back();
-    for (const double percent : ink.solid)
-      solid.push_back(
-          static_cast<std::uint8_t>(std::lround(out.noInk + percent * (out.solid - out.noInk) / 100)));
-  }
+Tables::Tables(const Conversion& job) : solids(job.opaqueInks) {
   for (const auto& ink : job.extraInks)
-    extraHiding.push_back(GetHiding(ink.opacity > kTransparent ? ink.opacity : 0));
+    extraHiding.push_back(MakeHiding(ink.opacity > kTransparent ? ink.opacity : 0));
 }
 
 // Takes samples through all stages, on one thread.
@@ -174,10 +157,11 @@ class Strip {
   enum class Writes { last, atOnce };
   Strip(const Run& run, const Tables& tables, Writes writes, std::size_t mostSamples);
 
-  int Convert(const LinkPixels& pixels, std::size_t first, std::size_t count);
+  // The pixels of the strip begin there on the page.
+  int Convert(const LinkPixels& pixels, std::size_t first);
 
  private:
-  void ReadInputs(const LinkPixels& pixels, std::ptrdiff_t first);
+  void ReadInputs(const LinkPixels& pixels);
   // Samples that nothing changes are read where they lie.
   void TakeOver(int input, std::ptrdiff_t step, const ByteTable* curve);
   // Whether it prints on nothing else.
@@ -213,8 +197,6 @@ class Strip {
   };
   int PrintOpaqueInks();
   void PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples samples);
-  // False when none of the inks prints there.
-  bool MakeLayer(const std::vector<Plane>& inks, std::size_t count, int channel);
   void PrintExtraInks();
   // Of what the process link printed, as much as the inks that came over it allow. Null for none.
   Plane GetKeptBlack();
@@ -228,7 +210,6 @@ class Strip {
             .count = count_,
             .end = &run_.end};
   }
-  Plane InOutputCodes(int input);
   std::vector<Plane> GetPlanes(const LinkInputs& inputs);
   // The next ones that any ink prints, from there on; none at the end.
   Samples FindInk(const std::vector<Plane>& inks, std::size_t from) const;
@@ -242,8 +223,7 @@ class Strip {
   std::vector<Plane> inputs_;
   std::vector<std::uint8_t*> printed_;  // where the output is made
   Planes ownInputs_, blended_, ownPrinted_, added_;
-  // Without ink in both codes.
-  Planes blankInput_, blankOutput_;
+  Planes blank_;  // without ink
   Planes scratch_, hiding_, covered_;
   Planes blackOfLink_;
 };
@@ -265,51 +245,48 @@ Strip::Strip(const Run& run, const Tables& tables, Writes writes, std::size_t mo
       blended_(CountLinkInputs(job_), most),
       ownPrinted_(writes == Writes::last ? job_.channels : 0, most),
       added_(job_.destinationInks, most),
-      blankInput_(1, most, job_.encoding.inNoInk),
-      blankOutput_(1, most, job_.encoding.outNoInk),
+      blank_(1, most, 0),
       scratch_(1, most),
       hiding_(1, most),
       covered_(1, most),
       blackOfLink_(job_.process && LimitsBlack(job_) ? 1 : 0, most) {}
 
-int Strip::Convert(const LinkPixels& pixels, std::size_t first, std::size_t count) {
-  count_ = count;
-  const auto start = static_cast<std::ptrdiff_t>(first);
-  ReadInputs(pixels, start);
-  std::vector<std::uint8_t*> out;
-  for (std::uint8_t* plane : pixels.out) out.push_back(plane + start * pixels.outStep);
-  if (IsOneLink(job_))
+int Strip::Convert(const LinkPixels& pixels, std::size_t first) {
+  count_ = pixels.count;
+  ReadInputs(pixels);
+  if (IsOneLink(job_)) {
+    const std::vector<Plane> inks = GetPlanes(job_.process->inputs);
     return ConvertByLink(run_,
-                         {.in = GetPlanes(job_.process->inputs),
+                         {.in = inks,
                           .inStep = 1,
-                          .out = out,
+                          .out = pixels.out,
                           .outStep = pixels.outStep,
-                          .count = count,
+                          .count = count_,
                           .end = &run_.end},
                          first);
+  }
 
   for (int channel = 0; channel < job_.channels; ++channel) {
-    printed_[channel] = writes_ == Writes::last ? ownPrinted_[channel] : out[channel];
-    if (channel >= job_.destinationInks) std::copy_n(blankOutput_[0], count, printed_[channel]);
+    printed_[channel] = writes_ == Writes::last ? ownPrinted_[channel] : pixels.out[channel];
+    if (channel >= job_.destinationInks) std::copy_n(blank_[0], count_, printed_[channel]);
   }
   if (PrintAllLinks(printed_) != 0 || PrintOpaqueInks() != 0) return -1;
   PrintExtraInks();
   const Plane keptBlack = GetKeptBlack();
-  TellKeptBlack(run_, keptBlack ? keptBlack : blankOutput_[0], first, count);
-  return WriteOutput(run_, printed_, 1, keptBlack,
-                     {.in = {}, .inStep = 1, .out = out, .outStep = pixels.outStep, .count = count});
+  TellKeptBlack(run_, keptBlack ? keptBlack : blank_[0], first, count_);
+  return WriteOutput(run_, printed_, 1, keptBlack, pixels);
 }
 
-void Strip::ReadInputs(const LinkPixels& pixels, std::ptrdiff_t first) {
+void Strip::ReadInputs(const LinkPixels& pixels) {
   for (int input = 0; input < job_.inputs; ++input) {
     const ByteTable* const curve = run_.inputCurves[input];
-    inputs_[input] = pixels.in[input] + first * pixels.inStep;
+    inputs_[input] = pixels.in[input];
     if (curve || pixels.inStep != 1) TakeOver(input, pixels.inStep, curve);
   }
   for (const auto& [by, strength, targets] : job_.knockOuts)
     for (const int target : targets) {
       if (inputs_[target] != ownInputs_[target]) TakeOver(target, 1, nullptr);
-      KnockOut(inputs_[by], strength, ownInputs_[target], count_, tables_.in);
+      KnockOut(inputs_[by], strength, ownInputs_[target], count_);
     }
 }
 
@@ -326,9 +303,9 @@ int Strip::PrintAllLinks(Printed printed) {
 
 int Strip::PrintLinks(Printed printed, std::size_t spotRoads) {
   for (int ink = 0; ink < job_.destinationInks && !IsProcessFirst(); ++ink)
-    std::copy_n(blankOutput_[0], count_, printed[ink]);
+    std::copy_n(blank_[0], count_, printed[ink]);
   for (const auto& [input, channel] : job_.directInks)
-    tables_.outputs.Print(InOutputCodes(input), printed[channel], count_);
+    tables_.overprint.Print(inputs_[input], printed[channel], count_);
   bool isFirst = job_.directInks.empty();  // what comes now is printed on nothing else
   if (job_.process) {
     const LinkPixels ofProcess = Into(IsProcessFirst() ? printed : added_.All());
@@ -338,7 +315,7 @@ int Strip::PrintLinks(Printed printed, std::size_t spotRoads) {
     if (isPage && LimitsBlack(job_)) std::copy_n(ofProcess.out[job_.limit->black], count_, blackOfLink_[0]);
     if (Refine(job_.process->refinement, ofProcess) != 0) return -1;
     for (int ink = 0; ink < job_.destinationInks && !isFirst; ++ink)
-      tables_.outputs.Print(added_[ink], printed[ink], count_);
+      tables_.overprint.Print(added_[ink], printed[ink], count_);
     isFirst = false;
   }
   for (std::size_t road = 0; road < spotRoads; ++road, isFirst = false)
@@ -352,7 +329,7 @@ int Strip::Hide(const std::vector<Conversion::HidingInk>& inks, Printed before, 
   const Planes hidden(1, count_);
   for (const auto& ink : inks) {
     if (!HasInk({&ink.input, 1})) continue;
-    const ByteTable hiding = tables_.GetHiding(ink.opacity);
+    const ByteTable hiding = MakeHiding(ink.opacity);
     Copy(inputs_[ink.input], 1, hidden[0], 1, count_, &hiding);
     if (cover.shown || HasInk(ink.above)) {
       if (!cover.shown) FillWithPaper(cover.shown.emplace(job_.channels, count_), cover.paper);
@@ -377,7 +354,7 @@ int Strip::PrintAbove(const Conversion::HidingInk& ink, Printed before, const Pr
     return 0;
   }
   const std::vector<Plane> all = inputs_;
-  for (const int under : ink.under) inputs_[under] = blankInput_[0];
+  for (const int under : ink.under) inputs_[under] = blank_[0];
   const int result = printBefore(above.All());
   inputs_ = all;
   return result;
@@ -386,12 +363,12 @@ int Strip::PrintAbove(const Conversion::HidingInk& ink, Printed before, const Pr
 bool Strip::HasInk(std::span<const int> inputs) const {
   std::vector<Plane> planes;
   for (const int input : inputs) planes.push_back(inputs_[input]);
-  return FindSamples(Find::ink, planes, tables_.in.noInk, 0, count_) < count_;
+  return FindSamples(Find::ink, planes, 0, count_) < count_;
 }
 
 void Strip::FillWithPaper(const Planes& planes, const std::vector<std::uint8_t>& paper) const {
   for (int channel = 0; channel < job_.channels; ++channel)
-    std::memset(planes[channel], paper.empty() ? tables_.out.noInk : paper[channel], count_);
+    std::memset(planes[channel], paper.empty() ? 0 : paper[channel], count_);
 }
 
 int Strip::PrintSpots(Printed printed, std::size_t number, bool isFirst) {
@@ -407,7 +384,7 @@ int Strip::PrintSpots(Printed printed, std::size_t number, bool isFirst) {
     return 0;
   };
   const bool sharePaper = !cover.paper.empty() && !isFirst;
-  const bool printsPaper = std::ranges::count(road.white, tables_.out.noInk) < std::ssize(road.white);
+  const bool printsPaper = std::ranges::count(road.white, 0) < std::ssize(road.white);
   if (printsPaper && !sharePaper) return print(pixels);
   for (Samples samples = FindInk(in, 0); samples.first < count_; samples = FindInk(in, samples.end))
     if (print(PartOfPixels(pixels, samples.first, samples.end).Get()) != 0) return -1;
@@ -423,11 +400,11 @@ void Strip::PrintOver(Printed printed, const Conversion::SpotRoad& road, const C
     const Plane shown = cover.GetShown(ink, first);
     if (!cover.paper.empty())
       PrintWithoutPaper(added.out[ink], {road.white[ink], cover.paper[ink]}, hiding, shown, under,
-                        added.count, tables_.out);
+                        added.count);
     else if (shown)
-      tables_.outputs.Print(added.out[ink], under, added.count, hiding, shown);
+      tables_.overprint.Print(added.out[ink], under, added.count, hiding, shown);
     else
-      tables_.outputs.Print(added.out[ink], under, added.count, road.hiding.empty() ? nullptr : hiding);
+      tables_.overprint.Print(added.out[ink], under, added.count, road.hiding.empty() ? nullptr : hiding);
   }
 }
 
@@ -450,31 +427,17 @@ void Strip::PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples
   const std::size_t count = samples.end - samples.first;
   const bool hides = !job_.opaqueHiding.empty(), hasPaper = !job_.background.empty();
   if (hasPaper) {
-    std::copy_n(blankInput_[0], count, covered_[0]);
-    for (const Plane ink : inks) AddInk(ink, covered_[0], count, tables_.in);
+    std::copy_n(blank_[0], count, covered_[0]);
+    for (const Plane ink : inks) AddInk(ink, covered_[0], count);
   }
   for (int channel = 0; channel < job_.channels; ++channel)
-    if (MakeLayer(inks, count, channel) || hides || hasPaper)
+    if (tables_.solids.Print(inks, count, channel, scratch_[0]) || hides || hasPaper)
       PrintLayer({.layer = scratch_[0],
                   .hiding = cover.hiding[0] + samples.first,
                   .shown = cover.GetShown(channel, samples.first),
-                  .covered = (hasPaper ? covered_ : blankInput_)[0],
-                  .coveredCodes = tables_.in,
-                  .paper = hasPaper ? job_.background[channel] : blankOutput_[0][0]},
-                 printed_[channel] + samples.first, count, tables_.out);
-}
-
-bool Strip::MakeLayer(const std::vector<Plane>& inks, std::size_t count, int channel) {
-  std::copy_n(blankOutput_[0], count, scratch_[0]);
-  bool hasInk = false;
-  for (std::size_t i = 0; i < inks.size(); ++i) {
-    const std::uint8_t solid = tables_.solids[i][channel];
-    if (std::memcmp(inks[i], blankInput_[0], count) == 0 || (!hasInk && solid == blankOutput_[0][0]))
-      continue;
-    PrintSolid({inks[i], tables_.in, job_.opaqueInks[i].opacity, solid}, scratch_[0], count, tables_.out);
-    hasInk = true;
-  }
-  return hasInk;
+                  .covered = (hasPaper ? covered_ : blank_)[0],
+                  .paper = hasPaper ? job_.background[channel] : std::uint8_t{0}},
+                 printed_[channel] + samples.first, count);
 }
 
 void Strip::PrintExtraInks() {
@@ -484,32 +447,23 @@ void Strip::PrintExtraInks() {
       Copy(inputs_[input], 1, hiding_[0], 1, count_, &tables_.extraHiding[i]);
       for (const auto& before : std::span(job_.extraInks).first(i))
         for (const int channel : before.channels)
-          tables_.outputs.Print(blankOutput_[0], printed_[channel], count_, hiding_[0]);
+          tables_.overprint.Print(blank_[0], printed_[channel], count_, hiding_[0]);
     }
-    for (const int channel : channels) tables_.outputs.Print(InOutputCodes(input), printed_[channel], count_);
+    for (const int channel : channels) tables_.overprint.Print(inputs_[input], printed_[channel], count_);
   }
 }
 
 Plane Strip::GetKeptBlack() {
   if (!job_.process || !LimitsBlack(job_)) return nullptr;
-  std::copy_n(blankInput_[0], count_, covered_[0]);
-  for (const int input : job_.limit->inksOverLink) AddInk(inputs_[input], covered_[0], count_, tables_.in);
+  std::copy_n(blank_[0], count_, covered_[0]);
+  for (const int input : job_.limit->inksOverLink) AddInk(inputs_[input], covered_[0], count_);
   std::uint8_t* const black = blackOfLink_[0];
-  const bool fallsWithInk = tables_.out.solid < tables_.out.noInk;
-  for (std::size_t i = 0; i < count_; ++i) {
-    const std::uint8_t most = job_.limit->mostBlackUnder[covered_[0][i]];
-    black[i] = fallsWithInk ? std::max(black[i], most) : std::min(black[i], most);
-  }
+  for (std::size_t i = 0; i < count_; ++i)
+    black[i] = std::min(black[i], job_.limit->mostBlackUnder[covered_[0][i]]);
   return black;
 }
 
 // ---- planes ----
-
-Plane Strip::InOutputCodes(int input) {
-  if (tables_.in == tables_.out) return inputs_[input];
-  Copy(inputs_[input], 1, scratch_[0], 1, count_, &tables_.toOutput);
-  return scratch_[0];
-}
 
 std::vector<Plane> Strip::GetPlanes(const LinkInputs& inputs) {
   std::vector<Plane> planes;
@@ -517,18 +471,18 @@ std::vector<Plane> Strip::GetPlanes(const LinkInputs& inputs) {
     if (ink.size() > 1) {
       std::uint8_t* const both = blended_[planes.size()];
       std::copy_n(inputs_[ink.front()], count_, both);
-      for (const int other : std::span(ink).subspan(1)) tables_.inputs.Print(inputs_[other], both, count_);
+      for (const int other : std::span(ink).subspan(1)) tables_.overprint.Print(inputs_[other], both, count_);
       planes.push_back(both);
     } else {
-      planes.push_back(ink.empty() ? blankInput_[0] : inputs_[ink.front()]);
+      planes.push_back(ink.empty() ? blank_[0] : inputs_[ink.front()]);
     }
   }
   return planes;
 }
 
 Strip::Samples Strip::FindInk(const std::vector<Plane>& inks, std::size_t from) const {
-  const std::size_t first = FindSamples(Find::ink, inks, tables_.in.noInk, from, count_);
-  return {first, FindSamples(Find::noInk, inks, tables_.in.noInk, first, count_)};
+  const std::size_t first = FindSamples(Find::ink, inks, from, count_);
+  return {first, FindSamples(Find::noInk, inks, first, count_)};
 }
 
 // ---- all strips ----
@@ -543,14 +497,17 @@ int OnAllCores(std::size_t samples, const Convert& convert) {
       strips, kThreshold);
 }
 
-// Calls convert(first, count) for one strip after the other, until one fails or the job ends.
+// Calls convert(pixels, first) for one strip after the other, until one fails or the job ends.
 template <class Convert>
-int InStrips(const Run& run, std::size_t first, std::size_t end, const Convert& convert) {
+int InStrips(const Run& run, const LinkPixels& pixels, std::size_t first, std::size_t end,
+             const Convert& convert) {
   using Clock = std::chrono::steady_clock;
   const auto start = Clock::now();
+  HostPage page(pixels, run.job.encoding, std::min(kStrip, end - first));
   for (std::size_t most = kShortStrip, count; first < end; first += count) {
     count = std::min(most, end - first);
-    if (run.end.stop_requested() || convert(first, count) != 0) return -1;
+    if (run.end.stop_requested() || convert(page.Read(first, first + count), first) != 0) return -1;
+    page.Finish();
     if (most < kStrip && Clock::now() - start < kLong) most = kStrip;
   }
   return 0;
@@ -562,9 +519,8 @@ int ConvertAllByLink(const Run& run, LinkPixels pixels) {
   pixels.in = inks;
   pixels.end = &run.end;
   return OnAllCores(pixels.count, [&](std::size_t first, std::size_t end) {
-    return InStrips(run, first, end, [&](std::size_t at, std::size_t count) {
-      return ConvertByLink(run, PartOfPixels(pixels, at, at + count).Get(), at);
-    });
+    return InStrips(run, pixels, first, end,
+                    [&](const LinkPixels& strip, std::size_t at) { return ConvertByLink(run, strip, at); });
   });
 }
 
@@ -587,8 +543,8 @@ int ConvertAll(const Run& run, const LinkPixels& pixels) {
                                                                                     : Strip::Writes::last;
   return OnAllCores(pixels.count, [&](std::size_t first, std::size_t end) {
     Strip strip(run, tables, writes, std::min(kStrip, end - first));
-    return InStrips(run, first, end,
-                    [&](std::size_t at, std::size_t count) { return strip.Convert(pixels, at, count); });
+    return InStrips(run, pixels, first, end,
+                    [&](const LinkPixels& part, std::size_t at) { return strip.Convert(part, at); });
   });
 }
 

@@ -107,7 +107,6 @@ class InkConverter : public TQorObj {
   struct LinkRequest {
     bool makesTables = false;
     std::vector<bool> inkMask{};  // empty: as the strategy leaves free
-    LinkEncoding encoding{};
     TProcLink::Progress progress{};
   };
   int LoadCMYKProcLink(const LinkRequest& request);
@@ -175,13 +174,11 @@ class InkConverter : public TQorObj {
   int GetRefineColorBuildFlags();
   // Whether the ink values come back from their own colour, within 0.3 for each ink.
   bool ValidateCustomValues(std::span<const double> values, const std::vector<bool>& inkMask = {});
-  // Turns tints of an ink into those that look even, for inputs of that encoding. The ink is told by what its
+  // Turns tints of an ink into those that look even. The ink is told by what its
   // solid prints with: shares of the destination's inks, 1.0 for solid.
-  std::optional<ByteTable> MakeSpotLinearizationCurve(std::span<const double> solid,
-                                                      const LinkEncoding& encoding);
+  std::optional<ByteTable> MakeSpotLinearizationCurve(std::span<const double> solid);
   // Makes a link follow the measured tints of an ink between the points of its table.
-  std::optional<ByteTable> MakeOptimizedInkCurve(const TInk& ink, const TProcLink& link,
-                                                 const LinkEncoding& encoding);
+  std::optional<ByteTable> MakeOptimizedInkCurve(const TInk& ink, const TProcLink& link);
   TColTransfInkSimulator& GetInkSimulator();
   InkHandle AdjustInkWhitePointToSource(const TInk& ink);
 

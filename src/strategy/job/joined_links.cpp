@@ -29,9 +29,8 @@ class TableOfOneInk : public PairConverter {
 
 class JoinedLinks : public LinkConverter {
  public:
-  JoinedLinks(Table process, Pairs spots, std::uint8_t solid)
-      : process_(std::move(process)), spots_(std::move(spots)), solid_(solid) {
-    for (int byte = 0; byte < 256; ++byte) free_[byte] = static_cast<std::uint8_t>(byte ^ solid_);
+  JoinedLinks(Table process, Pairs spots) : process_(std::move(process)), spots_(std::move(spots)) {
+    for (int byte = 0; byte < 256; ++byte) free_[byte] = static_cast<std::uint8_t>(255 - byte);
   }
 
   int Convert(const LinkPixels& pixels) const override {
@@ -49,7 +48,7 @@ class JoinedLinks : public LinkConverter {
       const PairOfInks pair(*spots_, spots, part, end);
       if (!pair.table) return -1;
       md_tetrab_interp(process, now.in.data(), 1, now.out.data(), now.outStep, now.count,
-                       {*pair.table, pair.planes.data(), solid_});
+                       {*pair.table, pair.planes.data(), 255});
     }
     return 0;
   }
@@ -82,8 +81,7 @@ class JoinedLinks : public LinkConverter {
 
   const Table process_;
   const Pairs spots_;
-  const std::uint8_t solid_;
-  std::uint8_t free_[256];
+  std::uint8_t free_[256];  // what an ink leaves, and the other way round
 };
 
 // Null when there is more to the link than its table.
@@ -92,21 +90,13 @@ Table GetTable(const std::shared_ptr<const LinkConverter>& link) {
   return table && table->GetContent().black < 0 ? table : nullptr;
 }
 
-Pairs GetPairs(const std::shared_ptr<const LinkConverter>& link, const LinkEncoding& encoding) {
-  if (auto table = GetTable(link); table && table->GetContent().table.inputs == 1)
-    return std::make_shared<TableOfOneInk>(std::move(table));
-  return encoding == LinkEncoding() ? std::dynamic_pointer_cast<const PairConverter>(link) : nullptr;
-}
-
 }  // namespace
 
 std::shared_ptr<const LinkConverter> JoinLinks(const std::shared_ptr<const LinkConverter>& process,
-                                               const std::shared_ptr<const LinkConverter>& spots,
-                                               const LinkEncoding& encoding) {
-  const auto [noInk, solid] = std::pair(encoding.outNoInk, encoding.outSolid);
-  const bool areWholeBytes = std::min(noInk, solid) == 0 && std::max(noInk, solid) == 255;
-  Table first = GetTable(process);
-  Pairs second = GetPairs(spots, encoding);
-  if (!first || !second || !areWholeBytes) return nullptr;
-  return std::make_shared<JoinedLinks>(std::move(first), std::move(second), static_cast<std::uint8_t>(solid));
+                                               const std::shared_ptr<const LinkConverter>& spots) {
+  Table first = GetTable(process), ofOneInk = GetTable(spots);
+  auto pairs = std::dynamic_pointer_cast<const PairConverter>(spots);
+  if (ofOneInk && ofOneInk->GetContent().table.inputs == 1)
+    pairs = std::make_shared<TableOfOneInk>(std::move(ofOneInk));
+  return first && pairs ? std::make_shared<JoinedLinks>(std::move(first), std::move(pairs)) : nullptr;
 }

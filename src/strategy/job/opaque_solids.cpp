@@ -49,7 +49,7 @@ Percents ConvertByTable(InkConverter& converter, const OpaqueInkSource& source,
 Percents ConvertByLink(InkConverter& converter, const InkHandle& ink, TProc& destination,
                        RenderingIntent intent, const std::vector<bool>& inkMask) {
   const StrategySettings& settings = converter.GetSettings();
-  auto request = MakeLinkPar(converter, settings.special, {}, inkMask);
+  auto request = MakeLinkPar(converter, settings.special, inkMask);
   request.intent = intent;
   const auto source = converter.GetLibrary()->GetProcFac()->MakeProc(
       {.inks = {ink}, .name = converter.GetSrcDstProfileNames().source, .illuminant = request.illuminant});
