@@ -135,7 +135,7 @@ class ConversionSetup {
   // That no road prints.
   std::vector<int> FindBarredInks() const;
   bool HoldConverters();
-  void JoinSpotsToProcess();
+  void JoinInksToProcess();
 
   // ---- conversion_setup_spots.cpp ----
   // Inks that lie on one paper print the same whichever others lie there, too.

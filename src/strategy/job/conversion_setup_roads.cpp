@@ -19,6 +19,7 @@
 #include "strategy/job/conversion_setup.h"
 #include "strategy/job/joined_links.h"
 #include "strategy/job/link_settings.h"
+#include "strategy/job/solid_inks.h"
 
 // What each road needs.
 
@@ -298,21 +299,31 @@ bool ConversionSetup::HoldConverters() {
   };
   if ((job_->process && !hold(*job_->process)) || !std::ranges::all_of(job_->spots, hold))
     return Fail("Error creating the tables of a device link");
-  JoinSpotsToProcess();
+  JoinInksToProcess();
   return true;
 }
 
 // One pass over the samples takes less time than two.
-void ConversionSetup::JoinSpotsToProcess() {
-  if (!job_->process || job_->process->refinement || !job_->directInks.empty() || job_->spots.size() != 1 ||
-      !job_->background.empty())
-    return;
-  const Conversion::SpotRoad& spots = job_->spots.front();
+void ConversionSetup::JoinInksToProcess() {
   const bool needsBlackOfProcess = job_->limit && job_->limit->black >= 0;
-  if (!spots.hiding.empty() || needsBlackOfProcess) return;
-  auto joined = JoinLinks(job_->process->converter, spots.converter);
-  if (!joined) return;
-  job_->process->converter = std::move(joined);
-  std::ranges::copy(spots.inputs, std::back_inserter(job_->process->inputs));
-  job_->spots.clear();
+  if (!job_->process || job_->process->refinement || !job_->directInks.empty() || !job_->background.empty() ||
+      needsBlackOfProcess)
+    return;
+  const auto join = [&](const std::shared_ptr<const LinkConverter>& over) {
+    auto joined = JoinLinks(job_->process->converter, over);
+    if (!joined) return false;
+    job_->process->converter = std::move(joined);
+    return true;
+  };
+  auto& inputs = job_->process->inputs;
+  if (job_->spots.size() == 1 && job_->spots[0].hiding.empty()) {
+    if (!join(job_->spots[0].converter)) return;
+    std::ranges::copy(job_->spots[0].inputs, std::back_inserter(inputs));
+    job_->spots.clear();
+  } else if (job_->spots.empty() && !job_->opaqueInks.empty() && job_->opaqueHiding.empty() &&
+             !job_->outputRefinement && job_->channels == job_->destinationInks) {
+    if (!join(std::make_shared<PairsOfSolidInks>(job_->opaqueInks))) return;
+    for (const auto& ink : job_->opaqueInks) inputs.push_back({ink.input});
+    job_->opaqueInks.clear();
+  }
 }

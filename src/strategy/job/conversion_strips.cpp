@@ -14,6 +14,7 @@
 #include "strategy/job/conversion_strips.h"
 #include "strategy/job/host_page.h"
 #include "strategy/job/ink_layers.h"
+#include "strategy/job/solid_inks.h"
 
 namespace {
 
@@ -140,16 +141,11 @@ struct Tables {
   explicit Tables(const Conversion& job);
 
   Overprint overprint{};
-  std::vector<std::vector<std::uint8_t>> solids{};  // of each opaque ink in each channel
-  std::vector<ByteTable> extraHiding{};             // how much each extra ink hides
+  const SolidInks solids;
+  std::vector<ByteTable> extraHiding{};  // how much each extra ink hides
 };
 
-Tables::Tables(const Conversion& job) {
-  for (const auto& ink : job.opaqueInks) {
-    auto& solid = solids.emplace_back();
-    for (const double percent : ink.solid)
-      solid.push_back(static_cast<std::uint8_t>(std::lround(percent * 255 / 100)));
-  }
+Tables::Tables(const Conversion& job) : solids(job.opaqueInks) {
   for (const auto& ink : job.extraInks)
     extraHiding.push_back(MakeHiding(ink.opacity > kTransparent ? ink.opacity : 0));
 }
@@ -201,8 +197,6 @@ class Strip {
   };
   int PrintOpaqueInks();
   void PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples samples);
-  // False when none of the inks prints there.
-  bool MakeLayer(const std::vector<Plane>& inks, std::size_t count, int channel);
   void PrintExtraInks();
   // Of what the process link printed, as much as the inks that came over it allow. Null for none.
   Plane GetKeptBlack();
@@ -437,25 +431,13 @@ void Strip::PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples
     for (const Plane ink : inks) AddInk(ink, covered_[0], count);
   }
   for (int channel = 0; channel < job_.channels; ++channel)
-    if (MakeLayer(inks, count, channel) || hides || hasPaper)
+    if (tables_.solids.Print(inks, count, channel, scratch_[0]) || hides || hasPaper)
       PrintLayer({.layer = scratch_[0],
                   .hiding = cover.hiding[0] + samples.first,
                   .shown = cover.GetShown(channel, samples.first),
                   .covered = (hasPaper ? covered_ : blank_)[0],
                   .paper = hasPaper ? job_.background[channel] : std::uint8_t{0}},
                  printed_[channel] + samples.first, count);
-}
-
-bool Strip::MakeLayer(const std::vector<Plane>& inks, std::size_t count, int channel) {
-  std::copy_n(blank_[0], count, scratch_[0]);
-  bool hasInk = false;
-  for (std::size_t i = 0; i < inks.size(); ++i) {
-    const std::uint8_t solid = tables_.solids[i][channel];
-    if (std::memcmp(inks[i], blank_[0], count) == 0 || (!hasInk && solid == 0)) continue;
-    PrintSolid({inks[i], job_.opaqueInks[i].opacity, solid}, scratch_[0], count);
-    hasInk = true;
-  }
-  return hasInk;
 }
 
 void Strip::PrintExtraInks() {

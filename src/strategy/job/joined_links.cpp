@@ -30,7 +30,7 @@ class TableOfOneInk : public PairConverter {
 class JoinedLinks : public LinkConverter {
  public:
   JoinedLinks(Table process, Pairs spots) : process_(std::move(process)), spots_(std::move(spots)) {
-    for (int byte = 0; byte < 256; ++byte) free_[byte] = static_cast<std::uint8_t>(byte ^ kSolid);
+    for (int byte = 0; byte < 256; ++byte) free_[byte] = static_cast<std::uint8_t>(255 - byte);
   }
 
   int Convert(const LinkPixels& pixels) const override {
@@ -48,14 +48,12 @@ class JoinedLinks : public LinkConverter {
       const PairOfInks pair(*spots_, spots, part, end);
       if (!pair.table) return -1;
       md_tetrab_interp(process, now.in.data(), 1, now.out.data(), now.outStep, now.count,
-                       {*pair.table, pair.planes.data(), kSolid});
+                       {*pair.table, pair.planes.data(), 255});
     }
     return 0;
   }
 
  private:
-  static constexpr std::uint8_t kSolid = 255;
-
   int ConvertApart(const LinkPixels& pixels) const {
     constexpr std::size_t kChunk = 1024, kMostInks = 4;
     const int inks = process_->GetContent().table.inputs;
@@ -83,7 +81,7 @@ class JoinedLinks : public LinkConverter {
 
   const Table process_;
   const Pairs spots_;
-  std::uint8_t free_[256];
+  std::uint8_t free_[256];  // what an ink leaves, and the other way round
 };
 
 // Null when there is more to the link than its table.
@@ -92,18 +90,13 @@ Table GetTable(const std::shared_ptr<const LinkConverter>& link) {
   return table && table->GetContent().IsTableAlone() ? table : nullptr;
 }
 
-Pairs GetPairs(const std::shared_ptr<const LinkConverter>& link) {
-  if (auto table = GetTable(link); table && table->GetContent().table.inputs == 1)
-    return std::make_shared<TableOfOneInk>(std::move(table));
-  return std::dynamic_pointer_cast<const PairConverter>(link);
-}
-
 }  // namespace
 
 std::shared_ptr<const LinkConverter> JoinLinks(const std::shared_ptr<const LinkConverter>& process,
                                                const std::shared_ptr<const LinkConverter>& spots) {
-  Table first = GetTable(process);
-  Pairs second = GetPairs(spots);
-  if (!first || !second) return nullptr;
-  return std::make_shared<JoinedLinks>(std::move(first), std::move(second));
+  Table first = GetTable(process), ofOneInk = GetTable(spots);
+  auto pairs = std::dynamic_pointer_cast<const PairConverter>(spots);
+  if (ofOneInk && ofOneInk->GetContent().table.inputs == 1)
+    pairs = std::make_shared<TableOfOneInk>(std::move(ofOneInk));
+  return first && pairs ? std::make_shared<JoinedLinks>(std::move(first), std::move(pairs)) : nullptr;
 }
