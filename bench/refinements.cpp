@@ -4,9 +4,14 @@
 // Prints a line for each case: its name, millions of pixels a second of both, their ratio. Rounds and links
 // are counted alike.
 //
-// Then how near refined charts come on presses that differ from their process: for each case its name, and
-// of eight prints the average difference (CIE 1976) from what is asked for, with the least that the inks
-// allow on the press as it is by then.
+// Then how near refined charts come on presses that differ from their process. For a print without a
+// correction, and for eight with one: the average difference (CIE 1976) from what is asked for, that of the
+// worst but one in twenty, and the largest; in brackets the same of the part that other inks would take away
+// on the press as it is by then. Further how many colours are worse by more than 1 than without a correction,
+// how far a colour has moved at most since the print before, and the byte of black that solid black prints;
+// -1 when other inks join it.
+//
+//   bench_refinements presses [NAME]    measures these alone, or those that have this in their names
 
 #include <algorithm>
 #include <boost/filesystem/operations.hpp>
@@ -17,14 +22,11 @@
 
 #include "measure.h"
 #include "platform/text/topic_text.h"
+#include "refined_prints.h"
 #include "refinement/pair_corrector.h"
 #include "refinement/pair_text.h"
-#include "refinement/tprocrefinement.h"
-#include "separation/ink_refinement.h"
 #include "separations.h"
 #include "strategy/tcoltransf.h"
-#include "support/charts.h"
-#include "support/measuring.h"
 #include "tqor/strategy_jobs.h"
 
 namespace {
@@ -52,96 +54,6 @@ Pairs RefineChart() {
     }
   return pairs;
 }
-
-// Prints more of each ink than its process says, on other paper, and is measured a little off.
-struct ChangedPress {
-  const char* name;
-  const char* process = Separations::kSource;
-  double strength = 1;      // of the inks
-  double trapping = 0;      // part of an ink that doesn't stick on a solid one
-  double blueOfPaper = 1;   // that is reflected
-  double lostOnce = 0;      // part of the strength, after the third print
-  double lostAlways = 0;    // after each print
-  std::size_t patches = 0;  // of a scattered chart; 0 for grids
-};
-
-class PrintedColours {
- public:
-  PrintedColours(const ChangedPress& press, TProc& process, const TLibrary& library)
-      : press_(press),
-        process_(process),
-        space_(process
-                   .GetLabSpace(TQor::RenderingIntent::Absolute, library.GetDefaultIlluminant(),
-                                library.GetDefaultObserver())
-                   .value()) {}
-
-  LabColour Ask(const Bytes& inks) const { return LabOf(DeviceValues(inks)); }
-
-  LabColour Print(std::span<const double> amounts) const {
-    constexpr double kGain = 0.32;
-    const double all = std::accumulate(amounts.begin(), amounts.end(), 0.0);
-    std::vector<double> device;
-    for (const double ink : amounts) {
-      const double spread = ink + kGain * ink * (1 - ink);
-      device.push_back(1 - std::min(spread * strength_ * (1 - press_.trapping * (all - ink) / 3), 1.0));
-    }
-    std::array<double, 3> lab = LabOf(device);
-    space_.LabToXYZ(lab, lab);
-    lab[2] *= press_.blueOfPaper;
-    space_.XYZToLab(lab, lab);
-    return lab;
-  }
-  LabColour Print(const Bytes& inks) const { return Print(AmountsOf(inks)); }
-
-  LabColour Measure(const Bytes& inks) {
-    LabColour lab = Print(inks);
-    for (double& value : lab) value += deviation_(random_);
-    return lab;
-  }
-
-  // The least difference from a colour, near what is printed for it now.
-  double FindLeast(const LabColour& asked, const Bytes& printed) const {
-    double least = Distance(Print(printed), asked);
-    // An extra ink prints in the place of the one opposite.
-    for (std::size_t extra = 3; extra < printed.size(); ++extra) {
-      std::array<std::size_t, 4> inks{0, 1, 2, 3};
-      if (extra > 3) inks[extra - 4] = extra;
-      std::vector<double> amounts(printed.size()), values;
-      for (const std::size_t ink : inks) values.push_back(printed[ink] / 255.0);
-      const auto print = [&](std::span<const double> tried, std::span<double> labs) {
-        for (std::size_t i = 0; i < labs.size() / 3; ++i) {
-          for (std::size_t ink = 0; ink < inks.size(); ++ink) amounts[inks[ink]] = tried[4 * i + ink];
-          std::ranges::copy(Print(amounts), &labs[3 * i]);
-        }
-        return true;
-      };
-      least = std::min(least, RefineInksFromAfar(print, asked, values));
-    }
-    return least;
-  }
-
-  void EndPrint(int number) { strength_ *= 1 - press_.lostAlways - (number == 3 ? press_.lostOnce : 0); }
-
- private:
-  static std::vector<double> AmountsOf(const Bytes& inks) {
-    std::vector<double> amounts;
-    for (const std::uint8_t ink : inks) amounts.push_back(ink / 255.0);
-    return amounts;
-  }
-
-  LabColour LabOf(std::span<const double> device) const {
-    LabColour lab;
-    Require(process_.ToLab(device, lab, {}) == 0, "The process can't convert.");
-    return lab;
-  }
-
-  const ChangedPress& press_;
-  TProc& process_;
-  const TLabSpace space_;
-  double strength_ = press_.strength;
-  std::mt19937 random_{1};
-  std::normal_distribution<double> deviation_{0, 0.3 / 1.596};  // 0.3 in the average of all three
-};
 
 struct Bench : Separations {
   void Store(const std::string& name, const Pairs& pairs, bool isGlobal) const {
@@ -217,52 +129,29 @@ struct Bench : Separations {
     }
     const auto correct = [&] {
       auto next = colours;
-      for (int i = 0; i < kColours; ++i) corrector->RefinePair(next[i], measured[i], 0);
+      for (int i = 0; i < kColours; ++i) corrector->Record(next[i], measured[i]);
+      corrector->RefineTogether(next, 0);
     };
     const auto link = MakeLink(kSource, kDestination);
     comparison.Run("a round of 1,000 colours", 1, correct,
                    [&] { link->MakeAcceleration(TProcLink::Tables::anew); });
   }
 
-  void MeasurePress(const ChangedPress& press) const {
+  void MeasurePress(const TodaysPress& press) const {
     constexpr int kPrints = 8;
-    const auto process = library->GetProcFac()->MakeProc(press.process);
-    const int inks = process->GetNrInks();
-    const std::string_view letters = std::string_view("cmykogv").substr(0, inks);
-    std::vector<Bytes> chart;
-    for (const auto& patch :
-         press.patches > 0 ? ScatteredChart(letters, press.patches) : ExtendedChart(letters)) {
-      Bytes colour;
-      for (const double percent : patch)
-        colour.push_back(static_cast<std::uint8_t>(std::lround(percent * 2.55)));
-      chart.push_back(std::move(colour));
-    }
-
-    PrintedColours colours(press, *process, *library);
-    TProcRefinement refinement(
-        library, {.inks = inks, .inkSet = inks == 4 ? TQor::InkSet::CMYK : TQor::InkSet::CMYKOGV});
-    Require(refinement.InitForProfile(press.process, false, "", "") == 0, "The press can't be refined.");
-    for (const Bytes& asked : chart) refinement.Generate(DeviceValues(asked), colours.Measure(asked));
-    std::printf("%s", press.name);
+    RefinedPrints prints(library, press);
+    const std::vector<double> without = prints.GetDifferences();
+    std::printf("%s\n  without\t%s\n", press.name, Summarise(without).c_str());
     for (int number = 1; number <= kPrints; ++number) {
-      Require(refinement.Iterate(1) == 0, "The round can't end.");
-      const auto converter = refinement.GetConverter(0, 255);
-      Require(converter != nullptr, "The refinement can't convert.");
-      double reached = 0, reachable = 0;
-      for (const Bytes& asked : chart) {
-        Bytes printed = asked;
-        const auto planes = PlanesOf(printed.data(), inks);
-        const std::vector<const std::uint8_t*> in(planes.begin(), planes.end());
-        converter->Convert({.in = in, .inStep = 1, .out = planes, .outStep = 1, .count = 1});
-        reached += Distance(colours.Print(printed), colours.Ask(asked));
-        reachable += colours.FindLeast(colours.Ask(asked), printed);
-        refinement.Generate(DeviceValues(asked), colours.Measure(printed));
-      }
-      const auto patches = static_cast<double>(chart.size());
-      std::printf("\t%.2f (%.2f)", reached / patches, reachable / patches);
-      colours.EndPrint(number);
+      const double moved = prints.GoOn();
+      const std::vector<double> differences = prints.GetDifferences();
+      int worse = 0;
+      for (std::size_t i = 0; i < without.size(); ++i) worse += differences[i] > without[i] + 1;
+      std::printf("  print %d\t%s\t(%s)\t%d worse\tmoved %.1f\tblack %d\n", number,
+                  Summarise(differences).c_str(), Summarise(prints.GetAvoidable()).c_str(), worse, moved,
+                  prints.GetSolidBlack());
+      prints.EndPrint(number);
     }
-    std::printf("\n");
   }
 
   const SampleCopy copy_;
@@ -271,19 +160,15 @@ struct Bench : Separations {
 }  // namespace
 
 int main(int argc, char** argv) {
-  const Comparison comparison(argc, argv);
-  RunOnOneCore([&] { Bench().MeasureImage(comparison, "one thread"); });
-  Bench().MeasureImage(comparison, "all threads");
-  Bench().MeasureRound(comparison);
-
-  const char* const seven = "Seven inks.icc";
-  const ChangedPress presses[] = {{.name = "more gain"},
-                                  {.name = "more gain, trapping", .trapping = 0.1},
-                                  {.name = "more gain, yellow paper", .blueOfPaper = 0.9},
-                                  {.name = "more gain, inks 10 % thinner", .strength = 0.9},
-                                  {.name = "loses 5 % after the third print", .lostOnce = 0.05},
-                                  {.name = "loses 2 % after each print", .lostAlways = 0.02},
-                                  {.name = "seven inks", .process = seven},
-                                  {.name = "seven inks, scattered chart", .process = seven, .patches = 300}};
-  for (const ChangedPress& press : presses) Bench().MeasurePress(press);
+  const std::vector<std::string_view> words(argv + 1, argv + argc);
+  const bool hasOnlyPresses = !words.empty() && words[0] == "presses";
+  if (!hasOnlyPresses) {
+    const Comparison comparison(argc, argv);
+    RunOnOneCore([&] { Bench().MeasureImage(comparison, "one thread"); });
+    Bench().MeasureImage(comparison, "all threads");
+    Bench().MeasureRound(comparison);
+  }
+  const std::string_view name = hasOnlyPresses && words.size() > 1 ? words[1] : "";
+  for (const TodaysPress& press : kPresses)
+    if (std::string_view(press.name).find(name) != std::string_view::npos) Bench().MeasurePress(press);
 }

@@ -43,7 +43,7 @@ struct Refinements : Separations {
  private:
   void Store(const char* name, const std::vector<std::array<int, 4>>& colours, bool isGlobal) {
     constexpr int kRounds = 3;
-    MeasuredPrint print(Press("cmyk", {.gain = 0.08, .density = 0.95}), 0);
+    MeasuredPrint print(Press("cmyk", {.gain = 0.18, .paper = 0.93, .density = 0.62}), 0);
     TProcRefinement refinement(library, {.inks = 4, .isGlobal = isGlobal});
     Require(refinement.InitForProfile(kDestination, false, "", "") == 0, "The press cannot be refined.");
     for (int round = 0; round < kRounds; ++round) {
@@ -52,7 +52,7 @@ struct Refinements : Separations {
         for (const int ink : colour) device.push_back(1 - ink / 255.0);
         refinement.Generate(device, print.Measure(device));
       }
-      refinement.Iterate(0);
+      Require(refinement.Iterate(0) == 0, "A round cannot end.");
     }
     Require(refinement.Save(name) == 0, "The refinement cannot be stored.");
   }
@@ -65,7 +65,7 @@ struct Bench : Separations {
 
   void Measure(const Comparison& comparison, const std::string& threads) {
     Planes planes = MakePhotographWithSpots(), printed = MakePlanes(4, planes[0].size());
-    const auto in = GetStarts<const std::uint8_t>(planes);
+    auto in = GetStarts<const std::uint8_t>(planes);
     const auto out = GetStarts<std::uint8_t>(printed);
     const auto count = static_cast<int>(planes[0].size());
     const auto link = MakeLink(kSource, kDestination);
@@ -100,16 +100,28 @@ struct Bench : Separations {
     compare("with two spot inks", strategy);
     withOpaqueInks->SetInksOrSolidsMatch(TQor::ColTransfMatch::Solids);
     compare("with two opaque inks", withOpaqueInks);
+    for (const char* name : {"Red", "Blue"}) inks.push_back(GetInk("ClassicColors", name));
+    planes.resize(4);
+    AddSpotsSideBySide(planes);
+    in = GetStarts<const std::uint8_t>(planes);
+    compare("with four spot inks side by side", strategy);
   }
 
-  // Four spot inks with all others, against the link for process inks alone.
+  // Four of them, each over a quarter of the width.
+  static void AddSpotsSideBySide(Planes& planes) {
+    const std::size_t count = planes[0].size(), process = planes.size(), quarter = kWidth / 4;
+    planes.resize(process + 4, std::vector<std::uint8_t>(count));
+    for (std::size_t i = 0; i < count; ++i)
+      planes[process + i % kWidth / quarter][i] = static_cast<std::uint8_t>(100 + i % 100);
+  }
+
+  // Four spot inks with all others, and none, against the link for process inks alone.
   void MeasureProofs(const Comparison& comparison, const std::string& threads) {
     std::vector<InkHandle> inks;
     for (const char* name : {"Cyan", "Magenta", "Yellow", "Black"}) inks.push_back(GetInk("process", name));
     for (const char* name : {"Orange", "Green", "Red", "Blue"}) inks.push_back(GetInk("ClassicColors", name));
     const auto proof = TColTransf::New(library, TQor::ColTransfType::Proof,
                                        {.product = "dorvu", .source = kSource, .destination = kDestination});
-    Require(proof->InitConvert({.inks = inks}) == 0, proof->GetError().text.c_str());
     const auto link = MakeLink(kSource, kDestination);
 
     Planes photograph = MakePhotographWithSpots();
@@ -117,8 +129,13 @@ struct Bench : Separations {
     const std::size_t count = photograph[0].size();
     Planes noise = MakeNoise(8, count), printed = MakePlanes(4, count);
     const auto out = GetStarts<std::uint8_t>(printed);
-    for (auto& [name, image] : {std::pair<const char*, Planes&>("proof of four spot inks, ", photograph),
+    Planes plain = photograph;
+    plain.resize(4);
+    for (auto& [name, image] : {std::pair<const char*, Planes&>("proof of four inks, ", plain),
+                                {"proof of four spot inks, ", photograph},
                                 {"proof of noise over eight inks, ", noise}}) {
+      const std::vector<InkHandle> ofImage(inks.begin(), inks.begin() + std::ssize(image));
+      Require(proof->InitConvert({.inks = ofImage}) == 0, proof->GetError().text.c_str());
       const auto in = GetStarts<const std::uint8_t>(image);
       const auto pixels = static_cast<int>(count);
       comparison.Run((name + threads).c_str(), static_cast<double>(count),

@@ -43,8 +43,7 @@ TQOR_EXPORT std::shared_ptr<const TProcLinkGCRPar> TQor_ProcLinkGCRParDBNew(
     std::shared_ptr<TQorLibrary> library, const char* name, double strength, double start, double maxK,
     double ucrSelection, const double* keep, const double* breaks, const double* endCMY, int smoothBlack,
     int singleColorBlack);
-// 0 when done, 1 for a set without a name, and -1 when its name is taken (1). Of a set that saves ink the
-// file keeps the name alone.
+// 0 when done, 1 for a set without a name, and -1 when its name is taken (1).
 TQOR_EXPORT int TQor_ProcLinkGCRParAddDB(std::shared_ptr<TQorLibrary> library,
                                          std::shared_ptr<const TProcLinkGCRPar> set);
 // Empty for an unknown name (empty).

@@ -94,7 +94,7 @@ TQOR_EXPORT int TQor_BlackGenerationVeltraPresetSave(std::shared_ptr<TGcrBlackGe
 // From its own file, for null, or from that of another name, which it takes.
 TQOR_EXPORT int TQor_BlackGenerationVeltraPresetReloadFromFile(
     std::shared_ptr<TGcrBlackGenerationVeltraPreset> preset, const char* name);
-// With its file. Whoever holds the preset goes on with it.
+// With its file, unless something stored goes by it. Whoever holds the preset goes on with it.
 TQOR_EXPORT int TQor_BlackGenerationVeltraPresetRemove(std::shared_ptr<TQorLibrary> library,
                                                        const char* name);
 // Of its file, in seconds since 1970; -1 for a preset that nobody has asked for.

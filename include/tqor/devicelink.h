@@ -39,6 +39,7 @@ struct ProcLinkPar {
   std::int32_t inNoInk = 0, inSolid = 255, outNoInk = 0, outSolid = 255;
 
   RenderingIntent intent = RenderingIntent::Relative;
+  // Text in black alone is printed with black, unless the table of a profile tells the inks.
   BlackGeneration blackMap = BlackGeneration::Separation;
   // Inks from the profile's own table, rather than from the inverse of its colours. Where the request asks
   // for a black of its own, the table tells the colours alone.

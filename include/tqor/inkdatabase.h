@@ -100,7 +100,8 @@ TQOR_EXPORT int TIDB_CreateInkBook(std::shared_ptr<TQorLibrary> library, const c
 TQOR_EXPORT int TIDB_SaveBook(std::shared_ptr<TQorLibrary> library, const char* book);
 // Forgets what is not saved; a book that never was is gone.
 TQOR_EXPORT int TIDB_CloseBook(std::shared_ptr<TQorLibrary> library, const char* book);
-// Deletes it with its files, but none that is protected. Unless forced, no process or strategy may use it.
+// Deletes it with its files, but none that is protected. Unless forced, no process or strategy may use it. No
+// job begins without the ink that its strategy prints on.
 TQOR_EXPORT int TIDB_RemoveBook(std::shared_ptr<TQorLibrary> library, const char* book, bool force = false);
 // A whole book goes into an archive, or comes out of one or a CIO file and is saved; an empty name leaves
 // the one it has there. After a failure `error`, unless null, tells why.

@@ -54,7 +54,7 @@ enum class TLinearizationChannelStatus : std::int32_t {
   HueOutOfTolerance = 3,
 };
 
-// What became of one colour, round by round.
+// What became of one colour, round by round: of many, in the first, the best and the last four.
 enum class RefinementStatus : std::int32_t { OnTarget = 0, GoesOn = 1, CannotGoOn = 2 };
 enum class RefinementStep : std::int32_t { Kept = 0, Refined = 1, Failed = 2, GridChart = 3, Reverted = 4 };
 
@@ -136,7 +136,9 @@ TQOR_EXPORT int TQor_ProcRefinementSetBaseChart(std::shared_ptr<TProcRefinement>
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_ProcRefinementGetBaseChart(
     std::shared_ptr<TProcRefinement> refinement);
 
-// The next functions take one measured colour and answer what was decided for it:
+// The next functions take one measured colour. What is printed next is decided for all of them together, when
+// the round ends: colours within tolerance keep their inks, and solid black stays solid, but in proofs. The
+// functions answer what the measurement asks for, in the numbers that logs and histories have:
 //
 //   -6  another colour decides what this one prints
 //   -5  it was refined in this round already
@@ -171,7 +173,8 @@ TQOR_EXPORT int TQor_ProcRefinementFinalize(std::shared_ptr<TProcRefinement> ref
                                             const double* deviceValues, const double* measuredLab);
 
 // Ends a round. With a mode other than 0, colours that follow from others stay as they are. Also -1, and a
-// message, for colours that can't stand for all others: the round goes on.
+// message, for colours that can't stand for all others: the round goes on. So it does for a sheet that can't
+// be this print, being turned, of another chart or of another press: it is as if nobody had measured it.
 TQOR_EXPORT int TQor_ProcRefinementIterate(std::shared_ptr<TProcRefinement> refinement, int mode = 0);
 // Some stored refinements go on with prints of neighbours, in the place of some colours. Answers for how many
 // colours; 0 for all others. For each of them the lists tell its number, how many neighbours, and the device

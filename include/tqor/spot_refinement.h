@@ -14,6 +14,7 @@
 //   1. asks for new patches with TQor_SpotColorRefinementGenerateGridCharts,
 //   2. prints what TQor_SpotColorRefinementGetInfo lists for each colour that is refined, and measures it,
 //   3. hands the Labs back with TQor_SpotColorRefinementProcessPoints.
+// A colour stops on target, or after two rounds in a row that find nothing nearer.
 //
 // A build is the device value of each ink of the press, 1.0 for none and 0.0 for solid. Labs are absolute.
 // Spot colours are told by their number, from 0 on. One thread at a time uses a refinement. Functions that

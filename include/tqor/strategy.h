@@ -71,7 +71,9 @@ struct ColTransfConversionParameters {
 TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfNew(std::shared_ptr<TQorLibrary> library,
                                                           TQor::ColTransfType type);
 // Between two processes, with device links of that product; without a destination to the source itself. The
-// inks are to be channels of their own; a warning names those that there are not.
+// inks are to be channels of their own; a warning names those that there are not, and tells of a destination
+// that can't print spot inks. By the black generation Separation, all kinds but Classic choose the one that
+// suits the press: set it afterwards to have it all the same.
 TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfNew(
     std::shared_ptr<TQorLibrary> library, TQor::ColTransfType type, const char* product, const char* source,
     const char* destination, TQor::Resolution resolution,

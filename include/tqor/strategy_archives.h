@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <map>
 #include <memory>
 #include <string>
@@ -20,6 +21,10 @@
 class TColTransf;
 
 namespace TQor {
+
+// When a library has other things of the names that an archive brings: an import refuses, and tells them all,
+// or the strategy prints with the library's own, and a warning tells them.
+enum class ColTransfImportIfOthers : std::int32_t { Refuse, Serve };
 
 // What an archive brings, and what of it a library has already: 1 when it is there, else 0.
 struct ColTransfImportInfo {
@@ -50,13 +55,14 @@ TQOR_EXPORT int TQor_ColTransfExport(std::shared_ptr<TColTransf> strategy, const
                                      const std::map<std::string, std::vector<char>>& sourceTags = {},
                                      const std::map<std::string, std::vector<char>>& destinationTags = {});
 // Into a strategy of the archive's kind, which is then called "_tmp_": save it under another name. What it
-// refers to is stored in its library, where that has nothing of the name; a warning tells what has other
-// content there, since the strategy then prints with that. A damaged archive changes nothing. The private
-// tags are told by process, unless that is null.
+// refers to is stored in its library, where that has nothing of the name. What the library has always stays;
+// unless that may serve, the strategy prints as at home, or is refused. A damaged archive changes nothing.
+// The private tags are told by process, unless that is null.
 TQOR_EXPORT int TQor_ColTransfImport(
     std::shared_ptr<TColTransf> strategy, const char* archive, void* context = nullptr,
     int (*progress)(void* context, float percent) = nullptr,
-    std::map<std::string, std::map<std::string, std::vector<char>>>* privateTags = nullptr);
+    std::map<std::string, std::map<std::string, std::vector<char>>>* privateTags = nullptr,
+    TQor::ColTransfImportIfOthers ifOthers = TQor::ColTransfImportIfOthers::Refuse);
 // The kind of the strategy in an archive (Unknown).
 TQOR_EXPORT TQor::ColTransfType TQor_ColTransfGetImportType(std::shared_ptr<TQorLibrary> library,
                                                             const char* archive);

@@ -87,7 +87,8 @@ TQOR_EXPORT int TQor_ColTransfInitOutputSpace(std::shared_ptr<TColTransf> strate
 
 // ---- what there is to convert ----
 
-// Whether inks have to be converted, or may pass into the output as they are (None).
+// Whether inks have to be converted, or may pass into the output as they are (None): each into the channel of
+// its name, with nothing else printed. Inks are as opaque as they tell themselves.
 TQOR_EXPORT TQor::ColTransfNeedsConvert TQor_ColTransfNeedsConvert(
     std::shared_ptr<TColTransf> strategy, const std::vector<std::shared_ptr<TInk>>& inks,
     const std::vector<bool>& inkMask = {});

@@ -88,6 +88,10 @@ TQOR_EXPORT void TQor_ColTransfSetProcLinkRefinementSpotColors(std::shared_ptr<T
 
 // ---- black ----
 
+// Text in black alone is printed with black whatever is set here. Only the table of a profile, which tells
+// the inks by Separation as long as there is no set, has its own way: by SamePure the text keeps to black
+// there, too.
+//
 // Device links print the same by Separation and by Maximum with a set that smooths black, and without a set
 // where more than four inks may print.
 TQOR_EXPORT void TQor_ColTransfSetBlackGeneration(std::shared_ptr<TColTransf> strategy,
@@ -173,7 +177,9 @@ TQOR_EXPORT void TQor_ColTransfSetGamutMappingTechniqueForSpecialInk(std::shared
 // The most ink of a job, in percent of one solid; 0 for any amount (0). It holds for all inks of the
 // destination together, whatever prints them: process inks, spot inks and solids with custom values, also one
 // over the other. Double strikes count, and keep their amount. Extra output inks neither count nor change:
-// varnish, or a white under the colours, is to leave these as they are.
+// varnish, or a white under the colours, is to leave these as they are. So is the plate of a brand colour
+// that is kept: where it lies over the others, a limit that is lower by its amount makes room for it, such as
+// 200 for one solid on a press that takes 300.
 TQOR_EXPORT int TQor_ColTransfGetMaxCoverage(std::shared_ptr<TColTransf> strategy);
 TQOR_EXPORT void TQor_ColTransfSetMaxCoverage(std::shared_ptr<TColTransf> strategy, int percent);
 // Whether process inks, too, take a unified device link.

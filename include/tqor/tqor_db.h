@@ -67,8 +67,8 @@ TQOR_EXPORT std::vector<std::shared_ptr<TProcLink>> TQorDB_ProcLinkList(
 // Into the same product when the new one is empty. A file that is there already stays, and the answer is -1.
 TQOR_EXPORT int TQorDB_ProcLinkCopy(std::shared_ptr<TQorLibrary> library, const char* product,
                                     const char* name, const char* newName, const char* newProduct);
-// Into an archive, with its tables and its refinement, for another library that has its processes. The word
-// tells the kind of the archive, and the error why it failed.
+// Into an archive, with its tables, refinement and preset, for another library that has its processes. The
+// word tells the kind of the archive, and the error why it failed.
 TQOR_EXPORT int TQorDB_ProcLinkExport(std::shared_ptr<TQorLibrary> library, const char* product,
                                       const char* name, const char* archive, const char* kind,
                                       std::string* error);

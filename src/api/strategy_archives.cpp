@@ -17,10 +17,12 @@ int TQor_ColTransfExport(StrategyHandle strategy, const char* archive, void* con
 
 int TQor_ColTransfImport(StrategyHandle strategy, const char* archive, void* context,
                          int (*progress)(void* context, float percent),
-                         std::map<std::string, std::map<std::string, std::vector<char>>>* privateTags) {
+                         std::map<std::string, std::map<std::string, std::vector<char>>>* privateTags,
+                         TQor::ColTransfImportIfOthers ifOthers) {
   std::map<std::string, StrategyArchive::Tags> tags;
   const int result = Exported(strategy, -1, [&](TColTransf& s) {
-    return ImportStrategy(s, Ostrel::FromUTF8String(View(archive)), ToProgress(progress, context), tags);
+    return ImportStrategy(s, Ostrel::FromUTF8String(View(archive)), ToProgress(progress, context), tags,
+                          ifOthers);
   });
   if (privateTags) *privateTags = std::move(tags);
   return result;

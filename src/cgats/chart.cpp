@@ -22,7 +22,6 @@ using TQor::InkSetInk;
 namespace {
 
 constexpr const char* kNoGrid = "The sampling doesn't match the vanu profile format.";
-constexpr const char* kNoPress = "The colours don't follow the amounts of ink: they belong to another chart.";
 constexpr const char* kNeverTogether =
     "Inks must print together: the chart needs patches of each with its neighbours and black, light to dark.";
 constexpr int kPatchesForInk = 12;
@@ -332,7 +331,7 @@ std::optional<Chart> Chart::FromTable(TLibrary& library, const Source& source, s
               .isSpectral = table.ContainsWaveLengths(),
               .grid = found->grid};
   if (AddPatches(library, table, found->rows, 0, chart)) return chart;
-  error = kNoPress;
+  error = kColoursOfOtherChart;
   return std::nullopt;
 }
 
@@ -379,7 +378,7 @@ std::optional<Chart> Chart::FromTables(TLibrary& library, std::span<const TCgats
               .grid = std::move(*grid)};
   int rowsBefore = 0;
   for (std::size_t i = 0; i < spread.size(); ++i) {
-    if (!AddPatches(library, spread[i], grids[i].rows, rowsBefore, chart)) return fail(kNoPress);
+    if (!AddPatches(library, spread[i], grids[i].rows, rowsBefore, chart)) return fail(kColoursOfOtherChart);
     rowsBefore += spread[i].GetNrSamples();
   }
   return chart;

@@ -7,6 +7,10 @@
 
 class TCgats;
 
+// What hosts hear of a table that is of no press.
+inline constexpr const char* kColoursOfOtherChart =
+    "The colours don't follow the amounts of ink: they belong to another chart.";
+
 // What a press prints for any amounts of ink, as the measured patches of a table tell it, wherever they lie.
 class PatchModel {
  public:

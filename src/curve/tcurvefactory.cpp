@@ -12,6 +12,7 @@
 #include "platform/curves/resource.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
+#include "platform/text/reasons.h"
 
 using TQor::CurveType;
 using TQor::ReferencedObjectType;
@@ -250,7 +251,10 @@ bool TCurveFactory::WriteCurveFromStream(const std::string& name, CurveType type
 bool TCurveFactory::RemoveCurve(const std::string& name, CurveType type) {
   const auto lock = GetLibrary()->LockLoading();
   const CurvePtr curve = files_ && !name.empty() ? GetCurve(name, type) : nullptr;
-  if (!curve) return false;
+  if (!curve) {
+    error_mess_fl(ThereIsNo("curve", name, ListResources(type, WithIssues::kept)));
+    return false;
+  }
   const fs::path file = curve->GetPathToCurveResource();
   if (IsExistingNonDirectory(file) && !TLibrary::RemoveFile(file)) return false;
   files_->Close({curve->GetName(), type == CurveType::Reference});

@@ -4,6 +4,7 @@
 #include <array>
 #include <functional>
 
+#include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/link_sources.h"
 #include "devicelink/tproc_link_entry.h"
 #include "devicelink/tproc_link_fac.h"
@@ -134,6 +135,7 @@ bool Unpack(const TLibrary& library, const PackedLink& packed, std::string_view 
 
   RdbTopic settings = packed.settings;
   settings.name = TQor_EncodeIllegalCharacters(name);
+  KeepPreset(library, settings);
   const auto make = [&] {
     auto link = MakeLinkOfItems(library, packed.product, packed.type, settings);
     return link && link->TakeFile(packed.tables) ? link : nullptr;
@@ -152,6 +154,8 @@ bool Unpack(const TLibrary& library, const PackedLink& packed, std::string_view 
   const bool isComplete = link && !(hasRefinement && link->GetProcLinkPar().refinementDigest.empty());
   if (!isComplete || !finish(link)) return Fail(error, "Cannot store the device link " + std::string(name));
   if (stored) stored->Keep();
+  if (const auto presets = library.GetBlackGenerationPresetFac())
+    presets->KeepPresetOf(*link->GetProcLinkPar().gcr);
   return true;
 }
 

@@ -7,8 +7,8 @@
 #include <utility>
 
 #include "devicelink/black/classic_black.h"
+#include "devicelink/black/inks_beside_black.h"
 #include "devicelink/black/pure_black.h"
-#include "devicelink/black/refined_black.h"
 #include "devicelink/black/tblackpointcompensation.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/black/tsmoothblack.h"
@@ -83,7 +83,7 @@ struct LinkPipeline::Stages {
   std::array<double, 3> paper{100, 0, 0};
   std::vector<double> inkOnPaper{};
   std::shared_ptr<const TProcLinkRefinement> refinement{};
-  std::unique_ptr<const RefinedBlack> refinedBlack{};  // where black alone is kept
+  std::optional<ColorCleaner> refinedBlack{};  // where black alone is kept
   std::optional<ColorCleaner> cleaner{};
   // Nothing comes after it.
   std::optional<LimitedInks> limit{};
@@ -299,19 +299,11 @@ class LinkPipeline::Conversion {
     const double before = black < 0 ? 1 : destination[black];
     std::ranges::copy(destination, black_.begin());
     stages_.refinement->Apply(destination);
-    if (stages_.refinedBlack) KeepBlackAlone(black_, destination);
+    if (stages_.refinedBlack) stages_.refinedBlack->ApplyToDevice(black_, destination);
     if (black >= 0)
       destination[black] =
           std::max(destination[black], std::min(before, 1 - stages_.processes->GetMostInk().black));
     return true;
-  }
-
-  void KeepBlackAlone(std::span<const double> printed, std::span<double> refined) const {
-    const RefinedBlack& kept = *stages_.refinedBlack;
-    const auto amountOf = [&](int ink) { return 1 - printed[ink]; };
-    const double share = kept.GetShare(amountOf), amount = amountOf(kept.GetBlack());
-    for (int ink = 0; share > 0 && ink < std::ssize(refined); ++ink)
-      refined[ink] = std::clamp(refined[ink] + share * kept.GetChange(ink, amount), 0.0, 1.0);
   }
 
   bool KeepLimit(std::span<double> destination) const {
@@ -567,9 +559,21 @@ bool LinkPipeline::MakeStages(Stages& stages) {
   if (auto limit = MakeCoverageLimit(processes)) stages.limit.emplace(*std::move(limit));
   stages.refinement = RefinementOf(par);
   if (stages.refinement && stages.blackAlone == BlackAlone::kept) {
-    constexpr int kLevels = 255;
-    stages.refinedBlack = std::make_unique<const RefinedBlack>(
-        *par.destination, kLevels, [&](std::span<double> device) { stages.refinement->Apply(device); });
+    const LinkSample refine = [&](std::span<const double> printed, std::span<double> refined, double*) {
+      std::ranges::copy(printed, refined.begin());
+      stages.refinement->Apply(refined);
+      return 0;
+    };
+    TProcLinkPar ofPress = par;
+    ofPress.source = par.destination;
+    ofPress.cleanColors = {};
+    stages.refinedBlack =
+        ColorCleaner::Make(ofPress, {.print = PrintBySample(
+                                         ofPress, [&] { return refine; }, false),
+                                     .mostInk = static_cast<double>(par.destination->GetNrInks()),
+                                     .solids = ColorCleaner::Solids::kept,
+                                     .hasCleanBlack = true});
+    if (!stages.refinedBlack) return false;
   }
   stages.inkSaver = NewSmoothBlackGCR(par);
   stages.isPrinted = stages.inkSaver && par.source == par.destination && par.HasFewInks();

@@ -1,6 +1,5 @@
 #include "devicelink/link_sources.h"
 
-#include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 #include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/tproc_link_entry.h"
@@ -24,19 +23,12 @@ std::string HashOf(TProc& proc) {
   return failed ? std::string(kUnknown) : hash;
 }
 
-// Links store presets by name, and other sets with their values. Null for these.
-std::shared_ptr<TGcrBlackGenerationVeltraPresetFac> FindPresetsFor(const TProcLinkPar& par) {
-  const bool isStored = par.gcr->GetKind() == TProcLinkGCRPar::Kind::Preset && !par.gcr->GetName().empty();
-  return isStored ? par.GetLibrary()->GetBlackGenerationPresetFac() : nullptr;
-}
-
-std::string ContentOf(const TGcrBlackGenerationVeltraPreset::Values& preset) {
-  std::string content;
-  for (const int value :
-       {preset.totalInkCoverage, preset.blackStart, preset.maxBlack, preset.blackCurve, preset.blackWidth,
-        int{preset.fullBlackSeparation}, int{preset.useIntelligentBlack}, int{preset.keepSingleColorBlack}})
-    content += " " + std::to_string(value);
-  return content;
+std::shared_ptr<const TProcLinkGCRPar> FindSetOf(const TProcLinkPar& par) {
+  const auto presets = par.GetLibrary()->GetBlackGenerationPresetFac();
+  const bool isFollowed = par.gcr->GetKind() == TProcLinkGCRPar::Kind::Preset && !par.gcr->GetName().empty();
+  return presets && isFollowed ? presets->FindForLink(par.gcr->GetName(), par.gcr->GetValuesText(),
+                                                      TGcrBlackGenerationVeltraPresetFac::Link::fromHere)
+                               : par.gcr;
 }
 
 // Another process that is listed under the name by now. One on a background belongs to whoever made it.
@@ -54,9 +46,7 @@ std::string DigestOfSources(const TProcLinkPar& par) {
   std::string content = HashOf(*par.source) + HashOf(*par.destination) + par.refinementDigest;
   const auto light = par.illuminant->GetSpectrum()->GetUniformSpectrum();
   content.append(reinterpret_cast<const char*>(light.data()), light.size_bytes());
-  const auto presets = FindPresetsFor(par);
-  if (const auto preset = presets ? presets->GetPreset(par.gcr->GetName()) : nullptr)
-    content += par.gcr->IsEqual(*preset->MakeSet()) ? ContentOf(preset->GetValues()) : std::string(kUnknown);
+  if (par.gcr->GetKind() == TProcLinkGCRPar::Kind::Preset) content += " " + par.gcr->GetValuesText();
   return MD5String(content);
 }
 
@@ -64,9 +54,7 @@ std::optional<TProcLinkPar> WithPresentSources(const TProcLinkPar& par) {
   TProcLinkPar present = par;
   for (const auto proc : {&TProcLinkPar::source, &TProcLinkPar::destination})
     if (auto successor = FindSuccessor(*(par.*proc))) present.*proc = std::move(successor);
-  if (const auto presets = FindPresetsFor(par))
-    if (auto set = presets->FindOrEmpty(par.gcr->GetName()); !set->IsEqual(*par.gcr))
-      present.gcr = std::move(set);
+  if (auto set = FindSetOf(par); !set->IsEqual(*par.gcr)) present.gcr = std::move(set);
   if (const auto light = par.GetLibrary()->GetIlluminant(par.illuminant->GetName()))
     present.illuminant = light;
   present.refinementDigest = DigestOfRefinement(*par.GetLibrary(), par.refinement);

@@ -4,7 +4,9 @@
 #include <ostream>
 #include <sstream>
 
+#include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
+#include "devicelink/setting_list.h"
 #include "devicelink/tproc_link.h"
 #include "devicelink/tproc_link_entry.h"
 #include "devicelink/tproc_link_fac.h"
@@ -107,6 +109,7 @@ struct StoredSettings {
   GCRFlags gcrFlags{};
   Classic::Values classic{};
   InkSave::Values inkSave{.range = 0};
+  std::string preset{};
 };
 
 // The one list for writing and reading, in the order that enters the digest of every link. Fields without a
@@ -123,16 +126,17 @@ void ForEachField(StoredSettings& link, const Visit& visit) {
   visit("date", par.date, true);
   visit("src_proc_name", Encoded{link.source}, true);
   visit("dst_proc_name", Encoded{link.destination}, true);
-  visit("use_b2a", par.useB2A, true);
-  visit("rendering_intent", par.intent, true);
-  visit("kmap", par.blackMap, true);
-  visit("gamut_mapping", par.gamutMapping, true);
-  visit("inks_mc", par.inkMask, !par.inkMask.empty());
-  visit("proc_link_refinement", Encoded{par.refinement}, true);
-  visit("black_point_compensation", par.blackPointCompensation, true);
-  visit("cmyk_policy", par.cmykPolicy, true);
-  visit("tolerance", par.tolerance, true);
-  visit("max_coverage", par.maxCoverage, true);
+  ForEachSetting([&](auto, std::string_view field, auto get) {
+    auto& value = get(par);
+    using Value = std::remove_reference_t<decltype(value)>;
+    if (field.empty()) return;
+    if constexpr (std::is_same_v<Value, std::string>)
+      visit(field, Encoded{value}, true);
+    else if constexpr (std::is_same_v<Value, std::vector<bool>>)
+      visit(field, value, !value.empty());
+    else
+      visit(field, value, true);
+  });
   visit("clean_colors_primaries", link.primaries, hasCleanColors);
   visit("clean_colors_secondaries", link.secondaries, hasCleanColors);
   visit("udl_reseparation_kend", link.oldBlack.end, true);
@@ -162,6 +166,7 @@ void ForEachField(StoredSettings& link, const Visit& visit) {
   visit("gcr_break", link.classic.breaks, isClassic);
   visit("gcr_end_cmy", link.classic.endCMY, isClassic);
   visit("gcr_range", link.inkSave.range, savesInk);
+  visit("gcr_preset", link.preset, !link.preset.empty());  // older programs know its name alone
 }
 
 void WriteSettings(std::ostream& out, const TProcLinkPar& par, ProcLink::FileType fileType) {
@@ -184,6 +189,8 @@ void WriteSettings(std::ostream& out, const TProcLinkPar& par, ProcLink::FileTyp
     link.classic.maxK = link.inkSave.maxK;
   }
 
+  if (link.gcrKind == Kind::Preset) link.preset = par.gcr->GetValuesText();
+
   out << OpenBracket;
   ForEachField(link, [&](std::string_view key, const auto& value, bool isWritten) {
     if (!isWritten) return;
@@ -194,9 +201,12 @@ void WriteSettings(std::ostream& out, const TProcLinkPar& par, ProcLink::FileTyp
   out << CloseBracket;
 }
 
-std::shared_ptr<const TProcLinkGCRPar> MakeGCRPar(const StoredSettings& link) {
+std::shared_ptr<const TProcLinkGCRPar> MakeGCRPar(const StoredSettings& link, const TLibrary& library) {
   if (link.gcrKind == Kind::Classic)
     return std::make_shared<Classic>(link.gcrName, link.classic, link.gcrFlags);
+  if (const auto presets = library.GetBlackGenerationPresetFac(); presets && link.gcrKind == Kind::Preset)
+    return presets->FindForLink(link.gcrName, link.preset,
+                                TGcrBlackGenerationVeltraPresetFac::Link::fromElsewhere);
   if (link.gcrKind != Kind::InkSaving) return TProcLinkGCRPar::NewDefault(link.gcrFlags);
   InkSave::Values values = link.inkSave;
   values.start = link.classic.start;
@@ -248,7 +258,12 @@ std::optional<TProcLinkPar> ReadSettings(std::istream& in, const TLibrary& libra
   } else {
     par.firstFourOnly = par.cmykPolicy == TQor::CmykPolicy::Always && par.destination->KnowsCmykAlone();
   }
-  par.gcr = MakeGCRPar(link);
+  par.gcr = MakeGCRPar(link, library);
+  if (!par.gcr) {
+    error_mess_fl("The device link " + par.name + " has lost its preset of black generation " + link.gcrName +
+                  ": single colours are converted without");
+    par.gcr = TProcLinkGCRPar::NewDefault(link.gcrFlags);
+  }
   par.cleanColors.PrimariesFromString(link.primaries);
   par.cleanColors.SecondariesFromString(link.secondaries);
   return std::move(par);

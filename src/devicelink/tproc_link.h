@@ -172,7 +172,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // ---- what a kind brings ----
   // All of it runs under the library's loading lock. Null when it cannot be done, with a message.
   virtual std::shared_ptr<const LinkConverter> ComputeTables();
-  // Tables that calculate only what colours need, with the same bytes. Null for a kind without such.
+  // Tables that calculate only what colours need, as exactly as those of images at least. Null for a kind
+  // without such.
   virtual std::shared_ptr<const LinkConverter> ComputeTablesOfColours() { return nullptr; }
   virtual bool CanComputeTables() const { return !GetProcLinkPar().isUserDefined; }
   // The field of the stream that holds the tables, and the marker that ends the link's own fields.

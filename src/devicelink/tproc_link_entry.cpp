@@ -6,6 +6,7 @@
 
 #include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
+#include "devicelink/setting_list.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_refinement.h"
 #include "devicelink/unified/tproc_link_unified.h"
@@ -23,9 +24,12 @@ using TQor::RenderingIntent;
 
 namespace {
 
+constexpr const char *kNameOfSetItem = "gcr_name", *kPresetItem = "gcr_preset";
+
 using Items = std::vector<std::pair<std::string, std::string>>;
 using Classic = TProcLinkGCRParClassic;
 using InkSave = TProcLinkGCRParInkSave;
+using Presets = TGcrBlackGenerationVeltraPresetFac;
 
 // ---- values as text ----
 
@@ -96,23 +100,14 @@ void TakeText(std::string_view text, std::vector<std::vector<double>>& lists) {
   }
 }
 
-// ---- items that hold a value as it is ----
+// ---- items that hold a value as it is, beside the settings ----
 
 template <class Par, class Visit>
-void ForEachSetting(Par& par, Visit&& visit) {
+void ForEachPlainItem(Par& par, Visit&& visit) {
   visit("date", par.date);
-  visit("useb2a", par.useB2A);
   visit("ucpl", par.ucpl);
-  visit("gamut mapping technique", par.gamutMapping);
-  visit("CMYK Policy", par.cmykPolicy);
-  visit("Output Channels", par.inkMask);
-  visit("black point compensation", par.blackPointCompensation);
 
   // Older programs neither write nor read these.
-  visit("black map", par.blackMap);
-  visit("tolerance", par.tolerance);
-  visit("maximum coverage", par.maxCoverage);
-  visit("resolution", par.resolution);
   visit("user defined", par.isUserDefined);
   visit("observer", par.observer);
   visit("geometry", par.geometry);
@@ -120,8 +115,6 @@ void ForEachSetting(Par& par, Visit&& visit) {
   visit("source solid", par.encoding.inSolid);
   visit("destination no ink", par.encoding.outNoInk);
   visit("destination solid", par.encoding.outSolid);
-  visit("unified mode", par.unifiedMode);
-  visit("solids", par.solids);
 }
 
 template <class Values, class Visit>
@@ -191,16 +184,18 @@ RenderingIntent ReadIntent(const Reader& read) {
   return intent == RenderingIntent::None ? RenderingIntent::Absolute : NormalizeRenderingIntent(intent);
 }
 
+// Null, with a message, when the library lacks a preset of which the entry tells the name alone.
 std::shared_ptr<const TProcLinkGCRPar> ReadGCRPar(const Reader& read, const TLibrary& library) {
   const bool hasValues = read.topic.Find("gcr_start");
   const GCRFlags flags{.smoothBlack = read.Get("usesmoothblack", false),
                        .singleColorBlack = read.Get("gcr_single_color_black",
                                                     hasValues && read.Get("singlecolorblack", false))};
-  const std::string name = read.GetDecoded("gcr_name");
+  const std::string name = read.GetDecoded(kNameOfSetItem);
   if (!hasValues) {
-    // Presets have their values in a file of their own.
-    const auto presets = name.empty() ? nullptr : library.GetBlackGenerationPresetFac();
-    return presets ? presets->FindOrEmpty(name) : TProcLinkGCRPar::NewDefault(flags);
+    const std::string ofPreset = read.Get(kPresetItem, std::string());
+    const auto presets = name.empty() && ofPreset.empty() ? nullptr : library.GetBlackGenerationPresetFac();
+    return presets ? presets->FindForLink(name, ofPreset, Presets::Link::fromHere)
+                   : TProcLinkGCRPar::NewDefault(flags);
   }
   if (read.Get("gcr_mode", -1) >= 0) {
     InkSave::Values values;
@@ -245,12 +240,16 @@ Items GetLinkItems(const TProcLink& link) {
   add("nobm", isBlackMap(BlackGeneration::SameAmount, BlackGeneration::SamePure));
   add("singlecolorblack", isBlackMap(BlackGeneration::SamePure));
   add("bgmc", UsesFurtherInks(par) && !isBlackMap(BlackGeneration::Maximum));
-  add("cmatch", par.intent);
   add("illum", par.illuminant->GetName());
-  add("devicelink refinement file", TQor_EncodeIllegalCharacters(par.refinement));
   add("clean primaries", par.cleanColors.PrimariesToString());
   add("clean secondaries", par.cleanColors.SecondariesToString());
-  ForEachSetting(par, add);
+  ForEachSetting([&](std::string_view item, auto, auto get) {
+    if constexpr (std::is_same_v<decltype(get(par)), std::string&>)
+      add(item, TQor_EncodeIllegalCharacters(get(par)));
+    else
+      add(item, get(par));
+  });
+  ForEachPlainItem(par, add);
   constexpr OldBlackSettings kOldBlack;
   add("udl_kend", kOldBlack.end);
   add("uld_kstart", kOldBlack.start);
@@ -260,14 +259,25 @@ Items GetLinkItems(const TProcLink& link) {
 
   add("usesmoothblack", par.gcr->GetUseSmoothBlack());
   add("gcr_single_color_black", par.gcr->GetSingleColorBlack());
-  add("gcr_name", TQor_EncodeIllegalCharacters(par.gcr->GetName()));
+  add(kNameOfSetItem, TQor_EncodeIllegalCharacters(par.gcr->GetName()));
   if (const auto* const classic = dynamic_cast<const Classic*>(par.gcr.get()))
     ForEachClassicValue(classic->GetValues(), add);
   if (const auto* const inkSave = dynamic_cast<const InkSave*>(par.gcr.get()))
     ForEachInkSavingValue(inkSave->GetValues(), add);
+  if (par.gcr->GetKind() == TProcLinkGCRPar::Kind::Preset) add(kPresetItem, par.gcr->GetValuesText());
   add("digest", link.GetStored().file);
   add("sources", link.GetStored().sources);
   return items;
+}
+
+void KeepPreset(const TLibrary& library, RdbTopic& topic) {
+  const Reader read{topic};
+  const std::string values = read.Get(kPresetItem, std::string());
+  const auto presets = values.empty() ? nullptr : library.GetBlackGenerationPresetFac();
+  const auto set =
+      presets ? presets->FindForLink(read.GetDecoded(kNameOfSetItem), values, Presets::Link::fromElsewhere)
+              : nullptr;
+  if (set && set->GetName().empty()) topic.Remove(kNameOfSetItem);
 }
 
 std::shared_ptr<TProcLink> MakeLinkOfItems(const TLibrary& library, std::string_view product,
@@ -288,20 +298,22 @@ std::shared_ptr<TProcLink> MakeLinkOfItems(const TLibrary& library, std::string_
                    .illuminant = library.GetIlluminant(read.Get("illum", std::string("CIE Illuminant D50"))),
                    .observer = *library.GetDefaultObserver(),
                    .geometry = *library.GetDefaultGeometry(),
-                   .intent = ReadIntent(read),
                    .gcr = ReadGCRPar(read, library),
                    .resolution = TQor::Resolution{2},
-                   .refinement = read.GetDecoded("devicelink refinement file"),
                    .unified = type == ProcLink::FileType::Unified};
   if (!par.source || !par.destination) {
     error_mess_fl("TProcLinkPar::TProcLinkPar : Cannot find source or destination process");
+    return nullptr;
+  }
+  if (!par.gcr) {
+    error_mess_fl("The device link " + par.name + " needs the preset of black generation " +
+                  read.GetDecoded(kNameOfSetItem) + ", which the library lacks");
     return nullptr;
   }
   if (!par.illuminant) {
     error_mess_fl("TProcLinkPar::TProcLinkPar : Cannot find the light " + read.Get("illum", std::string()));
     return nullptr;
   }
-  par.refinementDigest = DigestOfRefinement(library, par.refinement);
   par.cleanColors.PrimariesFromString(read.Get("clean primaries", std::string()));
   par.cleanColors.SecondariesFromString(read.Get("clean secondaries", std::string()));
   if (par.unified && !topic.Find("unified mode")) {
@@ -309,7 +321,15 @@ std::shared_ptr<TProcLink> MakeLinkOfItems(const TLibrary& library, std::string_
                                          FileName::encoded, ReportMissing::no);
     par.unifiedMode = TProcLinkUnified::ReadMode(file.path).value_or(par.unifiedMode);
   }
-  ForEachSetting(par, read);
+  ForEachSetting([&](std::string_view item, auto, auto get) {
+    if constexpr (std::is_same_v<decltype(get(par)), std::string&>)
+      get(par) = read.GetDecoded(item);
+    else
+      read(item, get(par));
+  });
+  ForEachPlainItem(par, read);
+  par.intent = ReadIntent(read);
+  par.refinementDigest = DigestOfRefinement(library, par.refinement);
   if (!par.destination->IsMCProc()) {
     par.cmykPolicy = CmykPolicy::Always;
     par.tolerance = 0;

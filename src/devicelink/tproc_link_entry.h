@@ -31,7 +31,11 @@ struct OldBlackSettings {
 // The settings of a stored link as the items of a topic, which registries and archives hold.
 std::vector<std::pair<std::string, std::string>> GetLinkItems(const TProcLink& link);
 
+// For the settings of a link from elsewhere: it keeps the black-generation preset that it was made with,
+// though the library has another one of that name.
+void KeepPreset(const TLibrary& library, RdbTopic& topic);
+
 // A link with the settings of the topic and the name that it tells, which has no tables yet. Null when the
-// library lacks a process or light of it.
+// library lacks a process, light or preset of it.
 std::shared_ptr<TProcLink> MakeLinkOfItems(const TLibrary& library, std::string_view product,
                                            ProcLink::FileType type, const RdbTopic& topic);

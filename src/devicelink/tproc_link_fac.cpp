@@ -296,8 +296,16 @@ bool TProcLinkFac::IsProcessReferenced(std::string_view process, TQor::ProcRefer
 
 bool TProcLinkFac::IsGCRParReferenced(std::string_view set) const {
   return FindFirst(Among::all, [&](const TProcLink& link) {
-           return link.GetProcLinkPar().gcr->GetName() == set;
+           return EqualsCi(link.GetProcLinkPar().gcr->GetName(), set);
          }) != nullptr;
+}
+
+std::string TProcLinkFac::FindLinkForPreset(std::string_view preset) const {
+  const auto user = FindFirst(Among::stored, [&](const TProcLink& link) {
+    const TProcLinkGCRPar& set = *link.GetProcLinkPar().gcr;
+    return set.GetKind() == TProcLinkGCRPar::Kind::Preset && EqualsCi(set.GetName(), preset);
+  });
+  return user ? user->GetFileName() : "";
 }
 
 void TProcLinkFac::DumpProcLinks(std::ostream& out) const {

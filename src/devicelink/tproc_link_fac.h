@@ -128,6 +128,8 @@ class TProcLinkFac : public TQorObjFac {
   // Links of a process; temporary ones, whose names begin with "_tmp_", don't count.
   bool IsProcessReferenced(std::string_view process, TQor::ProcReferences* names = nullptr) const;
   bool IsGCRParReferenced(std::string_view set) const;
+  // The name of a stored link that goes by the preset of black generation; empty when none does.
+  std::string FindLinkForPreset(std::string_view preset) const;
 
   // Of all stored links, by product.
   void DumpProcLinks(std::ostream& out) const;

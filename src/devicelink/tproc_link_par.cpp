@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
+#include "devicelink/setting_list.h"
 #include "devicelink/tproc_link_refinement.h"
 #include "ink/tprocunified.h"
 #include "library/tlibrary.h"
@@ -35,6 +36,26 @@ bool AreEqualMasks(const std::vector<bool>& a, const std::vector<bool>& b) {
   const auto isFull = [](const std::vector<bool>& mask) { return std::ranges::count(mask, false) == 0; };
   return a == b || ((a.empty() || b.empty()) && isFull(a) && isFull(b));
 }
+
+// Whether a setting makes no difference between links that are alike in all that has no setting.
+struct AreAlike {
+  bool hasBlack, isToProfile, isUnified;
+
+  bool operator()(const std::string& a, const std::string& b) const { return EqualsCi(a, b); }
+  bool operator()(const std::vector<bool>& a, const std::vector<bool>& b) const {
+    return AreEqualMasks(a, b);
+  }
+  bool operator()(BlackGeneration a, BlackGeneration b) const { return !hasBlack || a == b; }
+  // Profiles have a table for each intent; everywhere else all appearance intents are one.
+  bool operator()(RenderingIntent a, RenderingIntent b) const {
+    return a == b || (!isToProfile && IsAppearanceMatch(a) == IsAppearanceMatch(b));
+  }
+  bool operator()(TQor::UnifiedMode a, TQor::UnifiedMode b) const { return !isUnified || a == b; }
+  template <class T>
+  bool operator()(const T& a, const T& b) const {
+    return a == b;
+  }
+};
 
 }  // namespace
 
@@ -75,6 +96,16 @@ int MostInk::GetBytes() const {
   return std::isfinite(all) ? std::max(static_cast<int>(255 * all + kRounding), 1) : 0;
 }
 
+MostInk FindMostInk(TProc& press, const TProcLinkGCRPar& set, int maxCoverage) {
+  MostInk most{std::numeric_limits<double>::infinity(), 1 - set.GetMaxK()};
+  if (!press.IsPrintProc()) return most;
+  most.all = set.GetMostInk();
+  if (maxCoverage > 0) most.all = std::min(most.all, maxCoverage / 100.0);
+  if (const auto profile = std::dynamic_pointer_cast<TProcICCDev>(press.GetBaseProc()))
+    most.all = std::min(most.all, profile->GetMostInk());
+  return most;
+}
+
 std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::shared_ptr<TProc> source,
                                                std::shared_ptr<TProc> destination,
                                                const TQor::ProcLinkPar& request) {
@@ -103,23 +134,11 @@ std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::sh
                    .illuminant = illuminant,
                    .observer = request.observer ? *request.observer : *library.GetDefaultObserver(),
                    .geometry = request.geometry ? *request.geometry : *library.GetDefaultGeometry(),
-                   .intent = request.intent,
-                   .blackMap = request.blackMap,
                    .gcr = request.gcr ? request.gcr : TProcLinkGCRPar::NewDefault(),
-                   .useB2A = request.useB2A,
-                   .gamutMapping = request.gamutMapping,
-                   .resolution = request.resolution,
-                   .cmykPolicy = request.cmykPolicy,
-                   .tolerance = request.tolerance,
-                   .inkMask = request.inkMask,
-                   .maxCoverage = request.maxCoverage,
-                   .blackPointCompensation = request.blackPointCompensation,
-                   .refinement = request.refinement,
                    .refinementDigest = DigestOfRefinement(library, request.refinement),
                    .cleanColors = request.cleanColors ? *request.cleanColors : TCleanColorsSettings(),
-                   .unifiedMode = request.unifiedMode,
-                   .solids = request.solids,
                    .baseLink = request.baseLink};
+  ForEachSetting([&](auto, auto, auto get) { get(par) = get(request); });
   // Colours have no inks to be told apart.
   par.unified = request.unified && !par.source->IsPseudoProc() && !par.destination->IsPseudoProc();
   // A profile's own table has but one black.
@@ -150,19 +169,28 @@ BlackAlone TProcLinkPar::GetBlackAlone() const {
   const int black = destination->GetKInk();
   if (source->GetKInk() < 0 || black < 0) return BlackAlone::asAny;
   if (destination->GetNrInks() >= 4 && !MayPrint(black)) return BlackAlone::replaced;
-  // Ink is saved in rich colours.
-  const bool savesInk = gcr->GetKind() == TProcLinkGCRPar::Kind::InkSaving && !gcr->IsEmpty();
-  const bool isKept = blackMap == BlackGeneration::SamePure || (savesInk && source == destination);
+  if (blackMap == BlackGeneration::SamePure) return BlackAlone::kept;
+  // A set tells the black of rich colours. Without one there is as little as they can do with, where nothing
+  // else decides. Text would get the other inks.
+  const bool isBySeparation =
+      blackMap == BlackGeneration::Separation || blackMap == BlackGeneration::OfProcess;
+  const bool hasLeastBlack =
+      isBySeparation && !gcr->GetUseSmoothBlack() && !HasManyInks() && !UsesTableOfProfile();
+  const bool isKept = gcr->IsEmpty() ? hasLeastBlack : blackMap != BlackGeneration::Black;
   return isKept ? BlackAlone::kept : BlackAlone::asAny;
 }
 
-RenderingIntent TProcLinkPar::GetIntentInUse() const {
-  if (!IsForImages(intent)) return intent;
+bool TProcLinkPar::UsesTableOfProfile() const {
   auto* const profile = dynamic_cast<TProcICCDev*>(destination.get());
-  if (!profile || !profile->GetProfile()) return RenderingIntent::Relative;
-  const bool usesTable = profile->UsesProfileB2A(
-      {.prefersProfileTable = useB2A && !KeepsBlackApart(), .limits = GetInkLimits()});
-  return usesTable || !profile->IsPrintProc() ? intent : RenderingIntent::Relative;
+  return profile && profile->GetProfile() &&
+         profile->UsesProfileB2A(
+             {.prefersProfileTable = useB2A && !KeepsBlackApart(), .limits = GetInkLimits()});
+}
+
+RenderingIntent TProcLinkPar::GetIntentInUse() const {
+  if (!IsForImages(intent) || UsesTableOfProfile()) return intent;
+  auto* const profile = dynamic_cast<TProcICCDev*>(destination.get());
+  return profile && profile->GetProfile() && !profile->IsPrintProc() ? intent : RenderingIntent::Relative;
 }
 
 bool TProcLinkPar::HasManyInks() const {
@@ -199,28 +227,17 @@ bool TProcLinkPar::UsesBlackPointCompensation() const {
   return blackPointCompensation || (hasBlack && destination->IsCMYMask(inkMask));
 }
 
-MostInk TProcLinkPar::GetMostInk() const {
-  MostInk most{gcr->GetMostInk(), 1 - gcr->GetMaxK()};
-  if (maxCoverage > 0) most.all = std::min(most.all, maxCoverage / 100.0);
-  if (!destination->IsPrintProc()) most.all = std::numeric_limits<double>::infinity();
-  return most;
-}
-
 bool TProcLinkPar::DoesTheSameAs(const TProcLinkPar& other) const {
-  const auto settings = [](const TProcLinkPar& par) {
+  const auto beside = [](const TProcLinkPar& par) {
     return std::tie(par.source, par.destination, par.encoding, par.illuminant, par.observer, par.geometry,
-                    par.useB2A, par.gamutMapping, par.resolution, par.cmykPolicy, par.firstFourOnly,
-                    par.tolerance, par.maxCoverage, par.blackPointCompensation, par.cleanColors, par.unified,
-                    par.solids, par.refinementDigest);
+                    par.firstFourOnly, par.cleanColors, par.unified, par.refinementDigest);
   };
-  if (isUserDefined || other.isUserDefined || settings(*this) != settings(other)) return false;
-  const bool hasBlack = GetPressOfSource().GetKInk() >= 0 && destination->GetKInk() >= 0;
-  if (hasBlack && blackMap != other.blackMap) return false;
-  if (unified && unifiedMode != other.unifiedMode) return false;
-  // Profiles have a table for each intent; everywhere else all appearance intents are one.
-  const bool isSameIntent =
-      intent == other.intent ||
-      (!destination->IsICCProc() && IsAppearanceMatch(intent) == IsAppearanceMatch(other.intent));
-  return isSameIntent && gcr->IsEqual(*other.gcr) && EqualsCi(refinement, other.refinement) &&
-         AreEqualMasks(inkMask, other.inkMask);
+  if (isUserDefined || other.isUserDefined || beside(*this) != beside(other) || !gcr->IsEqual(*other.gcr))
+    return false;
+  const AreAlike areAlike{.hasBlack = GetPressOfSource().GetKInk() >= 0 && destination->GetKInk() >= 0,
+                          .isToProfile = destination->IsICCProc(),
+                          .isUnified = unified};
+  bool isSame = true;
+  ForEachSetting([&](auto, auto, auto get) { isSame = isSame && areAlike(get(*this), get(other)); });
+  return isSame;
 }

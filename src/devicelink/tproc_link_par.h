@@ -46,6 +46,10 @@ struct MostInk {
   }
 };
 
+// Of the press: that which its profile was made for, which a set of black generation tells, and which a host
+// asks for in percent, 0 for any. Every way to ink keeps to the least.
+MostInk FindMostInk(TProc& press, const TProcLinkGCRPar& set, int maxCoverage);
+
 // The light under which the colours of both are known, and under which a link between them is made: the
 // wanted one, where that is not null. Null, with the reason, when there is none.
 struct CommonLight {
@@ -130,6 +134,8 @@ struct TProcLinkPar {
   // Whether the black of the source goes its own way: the other inks of the destination print the rest.
   bool KeepsBlackApart() const;
   BlackAlone GetBlackAlone() const;
+  // Whether the table of a profile tells the inks, rather than the inverse of its colours.
+  bool UsesTableOfProfile() const;
   // The one by which both processes are asked. The tables for images of two profiles belong together: where
   // the inks of a press are found without, colours are relative.
   TQor::RenderingIntent GetIntentInUse() const;
@@ -149,8 +155,7 @@ struct TProcLinkPar {
     return firstFourOnly ? destination->KeepToCmyk(limits) : limits;
   }
   bool MayPrint(std::size_t ink) const { return GetInkLimits().Allows(ink); }
-  // By the request and its set of black generation. Every way to ink keeps to it.
-  MostInk GetMostInk() const;
+  MostInk GetMostInk() const { return FindMostInk(*destination, *gcr, maxCoverage); }
   // Whether a link with these settings does what the other ones ask for, whatever both are called.
   bool DoesTheSameAs(const TProcLinkPar& other) const;
 };

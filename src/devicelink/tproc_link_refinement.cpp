@@ -9,6 +9,7 @@
 #include "devicelink/table/tproc_link_pl.h"
 #include "devicelink/tproc_link_fac.h"
 #include "inkset/inksettable.h"
+#include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/text/digests.h"
@@ -363,6 +364,11 @@ int TProcLinkRefinementFactory::Save(const TProcLinkRefinement& refinement, std:
 }
 
 int TProcLinkRefinementFactory::Remove(std::string_view name) const {
+  if (const auto strategies = ListStrategiesForRefinement(*GetLibrary(), name); !strategies.empty()) {
+    error_mess_fl("The device-link refinement \"" + std::string(name) + "\" is in use by the strategy \"" +
+                  strategies.front() + "\".");
+    return -1;
+  }
   const fs::path file = Find(name);
   return !file.empty() && TLibrary::RemoveFile(file) ? 0 : -1;
 }

@@ -93,7 +93,9 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
       neededByOthers_.insert(GetText(info, Key::InkBookName, info.qorName) + " is to be updated, too");
     if (!found || !MayChange(*found) || TellOtherUsers(info)) return Decision::Conflict;
     const bool isOwn = info.type == DeviceLink || found->GetOrigin().wasCopy;
-    return allowReplace && isOwn && IsUsedByTopObject(info) ? Decision::UseCloud : Decision::Conflict;
+    if (allowReplace && isOwn && IsUsedByTopObject(info)) return Decision::UseCloud;
+    neededByOthers_.insert(info.qorName + " is another one here");
+    return Decision::Conflict;
   };
 
   Resolutions resolutions;

@@ -19,6 +19,8 @@ std::vector<std::string> ListStrategiesForLink(const TLibrary& library, std::str
                                                std::string_view link);
 std::vector<std::string> ListStrategiesForInkBook(const TLibrary& library, std::string_view book);
 std::vector<std::string> ListStrategiesOnSubstrate(const TLibrary& library, const TQor::InkInfo& ink);
+std::vector<std::string> ListStrategiesForPreset(const TLibrary& library, std::string_view ofBlack);
+std::vector<std::string> ListStrategiesForRefinement(const TLibrary& library, std::string_view ofDeviceLinks);
 std::vector<std::string> ListStrategiesForCurve(const TLibrary& library, std::string_view dotGainCurve);
 
 // What a strategy takes over from a change, before it is saved again.

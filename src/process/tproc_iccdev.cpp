@@ -1,8 +1,11 @@
 #include "process/tproc_iccdev.h"
 
 #include <algorithm>
+#include <limits>
+#include <numeric>
 #include <sstream>
 
+#include "devicelink/black/tproc_link_gcr_par.h"
 #include "library/tlibrary.h"
 #include "platform/icc/iccmethod.h"
 #include "platform/icc/iccprofile.h"
@@ -87,6 +90,14 @@ void TProcICCDev::Hold(std::shared_ptr<const TICCDeviceProf> profile) {
   const int levels = profile_->GetNrOfGridPointsMultidimLut(TICCTagTable::sA2B1).value_or(0);
   gridLevels_ = levels < 2 ? 16 : levels;
   PrepareWhiteAdaptation();
+  mostInk_ = FindMostInk();
+}
+
+double TProcICCDev::FindMostInk() const {
+  if (!profile_->IsVanu() || !tag_.isLimitUntold) return tag_.blackGeneration->GetMostInk();
+  const std::vector<double> black = FindOwnBlack();
+  const double ink = std::ssize(black) - std::reduce(black.begin(), black.end());
+  return ink > 0 ? ink : std::numeric_limits<double>::infinity();
 }
 
 void TProcICCDev::FreeLoadedData() {
@@ -138,6 +149,8 @@ const ICCPrivateTag* TProcICCDev::GetPrivateTag() { return Load() == 0 ? &tag_ :
 std::shared_ptr<const TProcLinkGCRPar> TProcICCDev::GetGCRPar() {
   return Load() == 0 ? tag_.blackGeneration : nullptr;
 }
+
+double TProcICCDev::GetMostInk() { return Load() == 0 ? mostInk_ : std::numeric_limits<double>::infinity(); }
 
 TQor::GamutMapping TProcICCDev::GetGamutMappingTechnique() {
   return Load() == 0 ? tag_.gamutMapping : TQor::GamutMapping::OfProcess;

@@ -48,6 +48,8 @@ class TProcICCDev : public TProc {
   // What the profile tells of its making. These load it, too; nothing or null without a profile.
   const ICCPrivateTag* GetPrivateTag();
   std::shared_ptr<const TProcLinkGCRPar> GetGCRPar();
+  // That a profile of this engine was made for, as an amount: 1 for one solid, and infinite for any.
+  double GetMostInk();
   TQor::GamutMapping GetGamutMappingTechnique() override;
   std::optional<int> GetNrOfGridPointsA2B();
   std::optional<int> GetNrOfGridPointsB2A();
@@ -111,6 +113,8 @@ class TProcICCDev : public TProc {
   std::shared_ptr<const TICCDeviceMethod> CreateToXYZMethod(int intent) const;
   std::shared_ptr<const TICCDeviceMethod> CreateFromXYZMethod(int intent) const;
   void PrepareWhiteAdaptation();
+  double FindMostInk() const;
+  std::vector<double> FindOwnBlack() const;
 
   int ConvertByTable(ColorIn xyz, std::span<double> device, double* quality, const FromXYZPar& par) const;
   // The colours are the same in any light.
@@ -120,6 +124,7 @@ class TProcICCDev : public TProc {
 
   std::shared_ptr<const TICCDeviceProf> profile_;
   ICCPrivateTag tag_;
+  double mostInk_ = 0;
   Methods toXYZ_, fromXYZ_;
   InkFinders inkFinders_;
   int gridLevels_ = 0;  // of the table towards colours

@@ -160,7 +160,11 @@ int TProcICCDev::FindInksByTable(ColorIn xyz, std::span<double> device, const Fr
 }
 
 std::vector<double> TProcICCDev::GetOwnBlack() {
-  const auto method = GetProfile() ? CreateFromXYZMethod(kAbsolute) : nullptr;
+  return GetProfile() ? FindOwnBlack() : std::vector<double>();
+}
+
+std::vector<double> TProcICCDev::FindOwnBlack() const {
+  const auto method = CreateFromXYZMethod(kAbsolute);
   std::vector<double> device(GetNrInks());
   if (!method || method->Convert(std::array<double, 3>{}, device) != 0) device.clear();
   return device;

@@ -78,10 +78,15 @@ struct BlackFields {
   std::string name;
   Classic::Values values;
   bool smoothBlack = false;
+  // Of other sets.
+  TProcLinkGCRPar::Kind kind{};
+  std::string valuesText;
 
+  // Null for one whose values are not told.
   std::shared_ptr<const TProcLinkGCRPar> MakeSet() const {
-    if (!isClassic) return TProcLinkGCRPar::NewDefault();
-    return std::make_shared<Classic>(name, values, GCRFlags{.smoothBlack = smoothBlack});
+    if (isClassic) return std::make_shared<Classic>(name, values, GCRFlags{.smoothBlack = smoothBlack});
+    if (name.empty() && valuesText.empty()) return TProcLinkGCRPar::NewDefault();
+    return TProcLinkGCRPar::FromValuesText(kind, valuesText, name, {.smoothBlack = true});
   }
 
   void Take(std::string_view key, std::string_view text) {
@@ -93,6 +98,10 @@ struct BlackFields {
       smoothBlack = ScanNumber<int>(text).value_or(0) != 0;
     } else if (key == "GCRNAME") {
       name = text == kNone ? "" : text;
+    } else if (key == "GCRKIND") {
+      kind = TProcLinkGCRPar::Kind{ScanNumber<int>(text).value_or(0)};
+    } else if (key == "GCRVALUES") {
+      valuesText = text;
     }
   }
 };
@@ -141,6 +150,10 @@ std::ostream& ICCPrivateTag::PrivateTagForBinaryStream(std::ostream& out) const 
   write("GAMUTMAP", FormatFixed(static_cast<int>(gamutMapping), 0, 3));
   write("GUINAME", OrNone(TQor_EncodeIllegalCharacters(guiName)));
   if (!measuredProfileHash.empty()) write("MPHASH", measuredProfileHash);
+  if (const std::string values = blackGeneration->GetValuesText(); !values.empty()) {
+    write("GCRKIND", std::to_string(static_cast<int>(blackGeneration->GetKind())));
+    write("GCRVALUES", values);
+  }
   return out << CloseBracket;
 }
 
@@ -177,7 +190,9 @@ std::istream& ICCPrivateTag::PrivateTagFromBinaryStream(std::istream& in) {
       black.Take(key, text);
     return FieldAnswer::taken;
   });
-  blackGeneration = black.MakeSet();
+  const auto set = black.MakeSet();
+  isLimitUntold = !set;
+  if (set) blackGeneration = set;
   return end == BlockEnd::closed ? in : BadInputOn(in);
 }
 

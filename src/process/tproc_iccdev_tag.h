@@ -21,6 +21,8 @@ struct ICCPrivateTag {
   std::vector<std::string> dotGainSimulationCurves, refinementCurves;
   std::vector<std::string> inkBooks, inkNames;
   std::shared_ptr<const TProcLinkGCRPar> blackGeneration;  // never null
+  // Whether it was another set, of which older programs have noted the name alone.
+  bool isLimitUntold = false;
   TQor::GamutMapping gamutMapping = TQor::GamutMapping::Default;
   std::string guiName;
 

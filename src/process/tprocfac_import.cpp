@@ -76,7 +76,8 @@ std::shared_ptr<TProc> TProcFac::MakeProcImport(const fs::path& file, IfExists i
     return fail("Damaged");
   std::istringstream in(*std::move(content));
   auto proc = MakeProcFromBinaryStream(in, name, ifExists);
-  if (proc && streams) *streams = ReadProcessList(in);
+  if (!proc) return fail("Cannot take a process from");
+  if (streams) *streams = ReadProcessList(in);
   return proc;
 }
 

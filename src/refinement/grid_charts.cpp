@@ -148,11 +148,14 @@ int TRefinementPair::PrintGrid(std::vector<std::vector<double>> points, int pred
   RefinementRound& last = rounds_.back();
   // Without any neighbours the next ones begin from the same inks.
   last.device = points.empty() ? GetNextDevice() : Device();
+  const RefinementAction decided = last.GetDecision();
   last.action = RefinementAction::GridChart;
   last.measured.reset();
+  last.missed = INFINITY;
   last.isWithinTolerance = false;
   std::vector<std::optional<LabColour>> labs(points.size());
-  last.grid = {std::move(points), std::move(labs), prediction};
+  last.grid = {
+      .points = std::move(points), .labs = std::move(labs), .prediction = prediction, .decided = decided};
   return 0;
 }
 

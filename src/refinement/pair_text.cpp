@@ -45,6 +45,7 @@ void WriteGrid(const RefinementGrid& grid, std::size_t round, const LabColour& a
   topic.Set(Numbered("NrGridPoints", round), number(grid.points.size()));
   if (grid.prediction >= 0) topic.Set(Numbered("PredictionGridPointIndex", round), number(grid.prediction));
   if (grid.selected >= 0) topic.Set(Numbered("SelectedGridPointIndex", round), number(grid.selected));
+  topic.Set(Numbered("DecidedBefore", round), number(static_cast<int>(grid.decided)));
   topic.Set(Numbered("Target", round), FormatList(aim));
   for (std::size_t point = 0; point < grid.points.size(); ++point) {
     topic.Set(Numbered(Numbered("GridPoint", round), point), FormatList(grid.points[point]));
@@ -118,6 +119,9 @@ RefinementGrid ReadGrid(Items& items, int round, int inks) {
   }
   grid.prediction = items.FindIndex(Numbered("PredictionGridPointIndex", round), count);
   grid.selected = items.FindIndex(Numbered("SelectedGridPointIndex", round), count);
+  // Earlier programs ended the work at the first decision that ends it.
+  const std::string decided = Numbered("DecidedBefore", round);
+  grid.decided = items.Has(decided) ? RefinementAction{items.GetNumber(decided)} : Kept;
   return grid;
 }
 
@@ -219,6 +223,8 @@ void WriteToRdb(const TRefinementPair& pair, RdbTopic& topic) {
   if (pair.GetInputValuesMeasured())
     topic.Set("InputValuesMeasured", FormatList(*pair.GetInputValuesMeasured()));
   topic.Set("NrIterations", std::to_string(rounds.size()));
+  if (pair.GetForgottenRounds() > 0)
+    topic.Set("NrForgottenIterations", std::to_string(pair.GetForgottenRounds()));
   topic.Set("Measured", isMeasured ? "1" : "0");
   for (std::size_t i = 0; i < rounds.size(); ++i) {
     const RefinementRound& round = rounds[i];
@@ -241,13 +247,16 @@ std::optional<TRefinementPair> ReadPair(const RdbTopic& topic, int inks, const R
   const auto ideal = items.FindLab("Ideal"), ofInput = items.FindLab("InputValuesMeasured");
   const int count = items.GetNumber("NrIterations");
   const bool isLastMeasured = items.GetNumber("Measured") == 1;
-  if (count < 1 || count > int{TRefinementPair::kMostRounds}) return std::nullopt;
+  const int forgotten = items.Has("NrForgottenIterations") ? items.GetNumber("NrForgottenIterations") : 0;
+  constexpr int kMostForgotten = 1'000'000;
+  if (count < 1 || count > int{TRefinementPair::kMostRounds} || forgotten < 0 || forgotten > kMostForgotten)
+    return std::nullopt;
   std::vector<RefinementRound> rounds;
   for (int i = 0; i < count && items.AreSound(); ++i)
     rounds.push_back(ReadRound(items, i, inks, i + 1 < count || isLastMeasured));
   if (!items.AreSound()) return std::nullopt;
 
-  TRefinementPair pair(std::move(input), std::move(output), target, std::move(rounds));
+  TRefinementPair pair(std::move(input), std::move(output), target, std::move(rounds), forgotten);
   if (ideal) pair.SetIdeal(*ideal);
   if (ofInput) pair.SetInputValuesMeasured(*ofInput);
   pair.JudgeMeasurements(rules);

@@ -10,7 +10,8 @@ using Eigen::MatrixXd;
 using Eigen::Vector3d;
 using Eigen::VectorXd;
 
-constexpr int kPaper = 3;  // factors of it, which come first
+constexpr int kPaper = 3;         // factors of it, which come first
+constexpr double kMostInk = 1.5;  // times the solid of the process
 
 // Paper changes the cube roots of X, Y and Z by the same part in all colours.
 LabColour PrintOn(std::span<const double> paper, const LabColour& lab) {
@@ -25,10 +26,27 @@ std::vector<double> Grow(std::span<const double> amounts, std::span<const double
   for (const double amount : amounts) {
     double growth = factors[0];
     for (std::size_t ink = 0; ink < amounts.size(); ++ink) growth += factors[1 + ink] * amounts[ink];
-    printed.push_back(std::clamp(amount * (1 + growth), 0.0, 1.0));
+    printed.push_back(std::clamp(amount * (1 + growth), 0.0, kMostInk));
     factors = factors.subspan(1 + amounts.size());
   }
   return printed;
+}
+
+// Denser inks print more than a solid of the process. What that changes is what it changes on the way there.
+PressModel::Process GoOnBeyondSolids(PressModel::Process process) {
+  return [process = std::move(process)](std::span<const double> amounts) -> std::optional<LabColour> {
+    std::vector<double> solid, before;
+    for (const double amount : amounts) {
+      solid.push_back(std::min(amount, 1.0));
+      before.push_back(2 * solid.back() - amount);
+    }
+    auto lab = process(solid);
+    if (!lab || before == solid) return lab;
+    const auto less = process(before);
+    if (!less) return std::nullopt;
+    for (int i = 0; i < 3; ++i) (*lab)[i] += (*lab)[i] - (*less)[i];
+    return lab;
+  };
 }
 
 double GetMedian(std::vector<double> values) {
@@ -54,7 +72,7 @@ VectorXd GoOn(std::span<const VectorXd> factors) {
 int PressModel::CountNeeded(int inks) { return kPaper + inks * (1 + inks); }
 
 PressModel::PressModel(int inks, Process process, std::span<const Print> prints)
-    : inks_(inks), process_(std::move(process)) {
+    : inks_(inks), process_(GoOnBeyondSolids(std::move(process))) {
   std::vector<Factors> factors;
   for (const Print& print : prints)
     factors.push_back(Fit(print, factors.empty() ? Factors::Zero(CountNeeded(inks)) : factors.back()));
@@ -105,7 +123,7 @@ std::optional<PressModel::Miss> PressModel::Compare(const Patch& patch, const Fa
     const double amount = patch.amounts[ink];
     if (amount == 0) continue;
     std::vector<double> more = printed, less = printed;
-    more[ink] = std::min(more[ink] + kBeside, 1.0);
+    more[ink] += kBeside;
     less[ink] = std::max(less[ink] - kBeside, 0.0);
     const auto above = process_(more), below = process_(less);
     if (!above || !below) return std::nullopt;

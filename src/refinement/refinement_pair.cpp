@@ -30,8 +30,12 @@ TRefinementPair::TRefinementPair(std::vector<std::uint8_t> input, std::vector<st
 }
 
 TRefinementPair::TRefinementPair(std::vector<std::uint8_t> input, std::vector<std::uint8_t> output,
-                                 const LabColour& target, std::vector<RefinementRound> rounds)
-    : input_(std::move(input)), output_(std::move(output)), target_(target), rounds_(std::move(rounds)) {}
+                                 const LabColour& target, std::vector<RefinementRound> rounds, int forgotten)
+    : input_(std::move(input)),
+      output_(std::move(output)),
+      target_(target),
+      rounds_(std::move(rounds)),
+      forgotten_(forgotten) {}
 
 std::vector<std::uint8_t> TRefinementPair::GetOutputWithout(std::span<const int> inks) const {
   const auto doesWithout = [&](const std::vector<std::uint8_t>& printed) {
@@ -71,25 +75,41 @@ int TRefinementPair::SetMeasurement(const LabColour& lab, const RefinementRules&
   if (last.isWithinTolerance) return -2;
   if (last.measured) return -1;
   last.measured = lab;
-  last.isWithinTolerance = IsWithinTolerance(lab, rules);
+  Judge(last, rules);
   return 0;
 }
 
+void TRefinementPair::TakeBackMeasurement() {
+  RefinementRound& last = rounds_.back();
+  if (!last.measured) return;
+  last.measured.reset();
+  last.missed = INFINITY;
+  last.isWithinTolerance = false;
+  if (rounds_.size() == 1) inputValuesMeasured_.reset();
+  if (!last.grid || last.grid->selected < 0) return;
+  last.grid->selected = -1;
+  last.device.clear();
+}
+
 void TRefinementPair::JudgeMeasurements(const RefinementRules& rules) {
-  for (RefinementRound& round : rounds_)
-    round.isWithinTolerance = round.measured && IsWithinTolerance(*round.measured, rules);
+  for (RefinementRound& round : rounds_) Judge(round, rules);
 }
 
-bool TRefinementPair::IsWithinTolerance(const LabColour& measured, const RefinementRules& rules) const {
-  const double square =
-      TLabSpace::CalcSquareDeltaEConvertedStatic(measured, GetReference(), rules.difference);
-  return square < rules.tolerance * rules.tolerance;
+void TRefinementPair::Judge(RefinementRound& round, const RefinementRules& rules) const {
+  round.missed = round.measured ? TLabSpace::CalcSquareDeltaEConvertedStatic(*round.measured, GetReference(),
+                                                                             rules.difference)
+                                : INFINITY;
+  round.isWithinTolerance = round.missed < rules.tolerance * rules.tolerance;
 }
 
-// A full history forgets its second round: the first one tells where the colour began.
 int TRefinementPair::Append(RefinementRound round) {
-  if (rounds_.size() == kMostRounds) rounds_.erase(rounds_.begin() + 1);
+  constexpr std::size_t kLast = 4, kKept = kLast + 2;
   rounds_.push_back(std::move(round));
+  if (rounds_.size() <= kKept) return 0;
+  const auto second = rounds_.begin() + 1, last = rounds_.end() - kLast;
+  std::iter_swap(second, std::ranges::min_element(second, last, {}, &RefinementRound::missed));
+  forgotten_ += static_cast<int>(last - second) - 1;
+  rounds_.erase(second + 1, last);
   return 0;
 }
 
@@ -107,9 +127,11 @@ int TRefinementPair::AddIterationWithValues(std::vector<double> device, const La
   return Append({.device = std::move(device), .aim = aim, .action = action});
 }
 
-void TRefinementPair::ChangeNext(RefinementRound next, const RefinementRules& rules) {
-  output_ = InkBytes(next.device, rules.rounding);
-  rounds_.back() = std::move(next);
+int TRefinementPair::KeepInput() {
+  const RefinementRound& last = GetLast();
+  if (!last.measured) return -1;
+  output_ = input_;
+  return Append({.device = DeviceValues(input_), .aim = last.aim, .action = RefinementAction::OnTarget});
 }
 
 int TRefinementPair::RevertTo(const RefinementRound& printed, const RefinementRules& rules) {

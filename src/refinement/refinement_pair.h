@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -44,9 +45,13 @@ struct RefinementRules {
   TQor::CmykPolicy cmykPolicy{};
   std::array<int, 4> cmyk{0, 1, 2, 3};  // the channels of cyan, magenta, yellow and black
   Rounding rounding = Rounding::down;   // of the bytes that are printed
+  int keptBlack = -1;                   // whose solid stays solid where it is alone; -1 for none
 
   bool MayVary(int ink) const { return ink >= std::ssize(inkMask) || inkMask[ink]; }
   bool IsExtraInk(int ink) const { return std::ranges::find(cmyk, ink) == cmyk.end(); }
+  bool IsKeptBlack(std::span<const std::uint8_t> inks) const {
+    return keptBlack >= 0 && inks[keptBlack] == 255 && std::ranges::count(inks, 0) + 1 == std::ssize(inks);
+  }
 };
 
 // The neighbours of a colour that are printed in its place, and what was measured of them.
@@ -55,6 +60,7 @@ struct RefinementGrid {
   std::vector<std::optional<LabColour>> labs;  // one for each point
   int prediction = -1;                         // the point that stands for the colour itself; -1 for none
   int selected = -1;                           // the best one, once they are measured
+  RefinementAction decided = RefinementAction::None;  // before it was to be printed
 };
 
 struct RefinementRound {
@@ -62,25 +68,29 @@ struct RefinementRound {
   LabColour aim{};               // what the process says that this gives
   RefinementAction action = RefinementAction::None;
   std::optional<LabColour> measured{};
+  double missed = INFINITY;  // by the measurement, squared
   bool isWithinTolerance = false;
   std::optional<RefinementGrid> grid{};
+
+  RefinementAction GetDecision() const { return grid ? grid->decided : action; }
 };
 
 // One colour of a refinement: what the host asks for, what is printed for it, and how that came about, round
-// by round. The last round is what is printed next, or has just been printed.
+// by round. The last round is what is printed next, or has just been printed. Of a long history the first,
+// the best and the last four rounds are kept.
 //
 // Functions that answer an int answer 0, -1 when a measurement or a grid is missing, and -2 when the last
 // round is within tolerance. Then nothing changes.
 class TRefinementPair {
  public:
-  static constexpr std::size_t kMostRounds = 128;
+  static constexpr std::size_t kMostRounds = 128;  // in files of earlier programs
 
   // Input and output as device values; the first round prints the output.
   TRefinementPair(std::vector<std::uint8_t> input, std::vector<std::uint8_t> output, const LabColour& target,
                   RefinementRound first);
-  // As it was stored, with one round at least.
+  // As it was stored, with one round at least, and others that were forgotten.
   TRefinementPair(std::vector<std::uint8_t> input, std::vector<std::uint8_t> output, const LabColour& target,
-                  std::vector<RefinementRound> rounds);
+                  std::vector<RefinementRound> rounds, int forgotten = 0);
 
   int GetNrChannels() const { return static_cast<int>(input_.size()); }
   // Bytes, 0 for no ink and 255 for solid.
@@ -98,6 +108,8 @@ class TRefinementPair {
 
   const std::vector<RefinementRound>& GetRounds() const { return rounds_; }  // one at least
   const RefinementRound& GetLast() const { return rounds_.back(); }
+  int GetForgottenRounds() const { return forgotten_; }
+  int CountRounds() const { return forgotten_ + static_cast<int>(rounds_.size()); }  // with those
   RefinementAction GetAction() const { return GetLast().action; }
   // Null when nothing was measured.
   const LabColour* GetLastMeasurement() const;
@@ -107,12 +119,14 @@ class TRefinementPair {
 
   // ---- a round ends ----
   int SetMeasurement(const LabColour& lab, const RefinementRules& rules);
+  // The print can be measured again.
+  void TakeBackMeasurement();
   // Whether each measurement is within tolerance, after it was read or the rules have changed.
   void JudgeMeasurements(const RefinementRules& rules);
   int AddIteration(RefinementAction action);  // the same is printed again
   int AddIterationWithValues(std::vector<double> device, const LabColour& aim, RefinementAction action,
                              const RefinementRules& rules);
-  void ChangeNext(RefinementRound next, const RefinementRules& rules);  // what was decided already
+  int KeepInput();  // what the host asks for is printed as it is
   int RevertTo(const RefinementRound& printed, const RefinementRules& rules);
   int RevertToPrevious(const RefinementRules& rules);  // to the best print that was measured
   // The colour waits with what is to be printed next. What is still printed as at first has its measurement.
@@ -136,7 +150,7 @@ class TRefinementPair {
   // Of a chart that isn't measured yet: what it was made around.
   const std::vector<double>& GetNextDevice() const;
   int PrintGrid(std::vector<std::vector<double>> points, int prediction);
-  bool IsWithinTolerance(const LabColour& measured, const RefinementRules& rules) const;
+  void Judge(RefinementRound& round, const RefinementRules& rules) const;
 
   std::vector<std::uint8_t> input_;
   std::vector<std::uint8_t> output_;
@@ -144,6 +158,7 @@ class TRefinementPair {
   std::optional<LabColour> ideal_;
   std::optional<LabColour> inputValuesMeasured_;
   std::vector<RefinementRound> rounds_;
+  int forgotten_ = 0;
 };
 
 // Ink bytes of device values, and back.

@@ -99,6 +99,8 @@ RefinementRules TProcRefinement::GetRules() const {
   constexpr double kTolerance = 0.5;
   RefinementRules rules{.difference = difference_, .tolerance = kTolerance, .rounding = Rounding::nearest};
   if (process_) rules.cmyk = process_->GetCmykInks();
+  // A proof shows the black of another press.
+  if (process_ && linkName_.empty()) rules.keptBlack = process_->GetKInk();
   return rules;
 }
 
@@ -110,8 +112,7 @@ int TProcRefinement::Refuse(std::string_view function, std::string_view reason) 
 int TProcRefinement::CountRounds() const {
   if (PrintsAsPrevious()) return previous_->CountRounds();
   int rounds = iteration_;
-  for (const TRefinementPair& pair : pairs_)
-    rounds = std::max(rounds, static_cast<int>(pair.GetRounds().size()));
+  for (const TRefinementPair& pair : pairs_) rounds = std::max(rounds, pair.CountRounds());
   return rounds;
 }
 

@@ -151,6 +151,9 @@ class TProcRefinement : public TQorObj {
   TProcLink* GetLink();                               // null without one
   bool IsDecided(const TRefinementPair& pair) const;  // in this round
   bool IsFinalized() const;                           // what is measured next belongs to another print
+  // What the host hears of a sheet that can't be this print; else empty. Then it can be measured anew.
+  std::string FindFaultOfPrint();
+  void TakeBackMeasurements();
   bool HasColours() const { return pairs_.size() > basePairs_; }
   // Colours that were refined on top of other curves print no tone correction twice.
   void ReplaceTones(ToneCorrection tones);

@@ -11,6 +11,7 @@
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
 #include "process/tproc.h"
+#include "refinement/measured_sheet.h"
 #include "refinement/section_converter.h"
 #include "refinement/tprocrefinement.h"
 
@@ -144,9 +145,7 @@ int TProcRefinement::SetBaseChart(const TCgats& table, int patches) {
   return 0;
 }
 
-bool TProcRefinement::IsDecided(const TRefinementPair& pair) const {
-  return std::ssize(pair.GetRounds()) > iteration_;
-}
+bool TProcRefinement::IsDecided(const TRefinementPair& pair) const { return pair.CountRounds() > iteration_; }
 
 bool TProcRefinement::IsFinalized() const {
   return std::ranges::any_of(pairs_, [&](const TRefinementPair& pair) {
@@ -161,8 +160,11 @@ int TProcRefinement::Generate(std::span<const double> device, const LabColour& m
   if (!corrector) return Refuse("Generate", kNoPress);
   const int index = FindPair(device);
   if (iteration_ > 0) {
-    if (index >= 0 && IsDecided(pairs_[index]) && IsFinalized()) ++iteration_;
-    return Number(index < 0 ? None : corrector->RefinePair(pairs_[index], measured, iteration_));
+    if (index < 0) return Number(None);
+    TRefinementPair& pair = pairs_[index];
+    if (pair.GetLast().measured) return Number(AlreadyRefined);
+    if (IsDecided(pair) && IsFinalized()) ++iteration_;
+    return Number(IsDecided(pair) ? AlreadyRefined : corrector->Record(pair, measured));
   }
   if (index >= 0) return Number(AlreadyRefined);
   if (!IsColour(measured)) return Number(None);
@@ -186,7 +188,7 @@ int TProcRefinement::Generate(std::span<const double> device, const LabColour& m
                                        .action = FirstMeasurement,
                                        .measured = RoundLab(measured)});
   pair.JudgeMeasurements(rules);
-  return Number(corrector->RefinePair(pairs_.emplace_back(std::move(pair)), measured, iteration_));
+  return Number(corrector->Record(pairs_.emplace_back(std::move(pair)), measured));
 }
 
 int TProcRefinement::GetNrSourceInks() {
@@ -231,7 +233,8 @@ int TProcRefinement::ProcessGridPoint(std::span<const double> device, std::span<
   if (!corrector) return Refuse("ProcessGridPoint", kNoPress);
   const int index = FindPair(device);
   if (index < 0) return -2;
-  const auto action = corrector->ProcessPoints(pairs_[index], labs, iteration_, mode != 0);
+  using enum PairCorrector::BestPoint;
+  const auto action = corrector->ProcessPoints(pairs_[index], labs, iteration_, mode != 0 ? kept : recorded);
   return action ? Number(*action) : -2;
 }
 
@@ -239,19 +242,48 @@ int TProcRefinement::Finalize(std::span<const double> device, const LabColour& m
   const PairCorrector* const corrector = GetCorrector();
   if (!corrector) return Refuse("Finalize", kNoPress);
   const int index = FindPair(device);
-  return Number(index < 0 ? None : corrector->EvaluatePair(pairs_[index], measured, iteration_));
+  if (index < 0) return Number(None);
+  TRefinementPair& pair = pairs_[index];
+  return Number(pair.GetLast().measured ? AlreadyRefined
+                                        : corrector->EvaluatePair(pair, measured, iteration_));
+}
+
+std::string TProcRefinement::FindFaultOfPrint() {
+  const PairCorrector* const corrector = GetCorrector();
+  std::vector<MeasuredPatch> patches;
+  for (const TRefinementPair& pair : pairs_) {
+    const RefinementRound& last = pair.GetLast();
+    const auto expected = corrector && last.measured ? corrector->Predict(last.device) : std::nullopt;
+    if (expected) patches.push_back({last.device, *expected, *last.measured});
+  }
+  return FindFaultOfSheet(patches);
+}
+
+void TProcRefinement::TakeBackMeasurements() {
+  // In the first round colours come with their measurement.
+  if (iteration_ == 0)
+    std::erase_if(pairs_, [](const TRefinementPair& pair) { return pair.GetLast().measured.has_value(); });
+  for (TRefinementPair& pair : pairs_) pair.TakeBackMeasurement();
 }
 
 int TProcRefinement::Iterate(int mode) {
   if (pairs_.empty()) return Refuse("Iterate", "No colour was measured.");
-  if (const PairCorrector* const corrector = GetCorrector()) corrector->RefineTogether(pairs_);
+  if (const std::string fault = FindFaultOfPrint(); !fault.empty()) {
+    TakeBackMeasurements();
+    return Refuse("Iterate", fault + " Measure the right one.");
+  }
+  const std::vector<TRefinementPair> measured = pairs_;
+  if (const PairCorrector* const corrector = GetCorrector()) corrector->RefineTogether(pairs_, iteration_);
   if (what_.isGlobal) {
     std::vector<std::vector<std::uint8_t>> printed;
     for (const TRefinementPair& pair : pairs_) printed.push_back(pair.GetOutput());
     const RefinedColours refined = GetColours(printed);
     std::string reason;
     const auto sections = SectionConverter::Make(refined, ImageCurves::Plain(what_.inks), reason);
-    if (!sections) return Refuse("Iterate", reason);
+    if (!sections) {
+      pairs_ = measured;
+      return Refuse("Iterate", reason);
+    }
     for (const auto& [number, printed] : FindMissedColours(*sections, refined.colours)) {
       TRefinementPair& pair = pairs_[number];
       if (!refined.colours[number].follows && !sections->IsSettled(pair.GetInput()))

@@ -173,8 +173,8 @@ int TSpotColorRefinement::ProcessPoints(int index, std::span<const LabColour> la
   if (index < 0 || index >= std::ssize(pairs_)) return kNoPatches;
   TRefinementPair& pair = pairs_[index];
   // Pauses have rounds of their own.
-  const int round = std::max(iteration_, static_cast<int>(pair.GetRounds().size()));
-  const auto action = corrector_->ProcessPoints(pair, labs, round, false);
+  const int round = std::max(iteration_, pair.CountRounds());
+  const auto action = corrector_->ProcessPoints(pair, labs, round, PairCorrector::BestPoint::refined);
   return action ? static_cast<int>(*action) : kNoPatches;
 }
 
@@ -207,7 +207,21 @@ bool TSpotColorRefinement::HasHeldColours() const {
 
 // ---- results ----
 
+namespace {
+
+// That nothing gets closer than what was printed.
+bool EndsWork(RefinementAction decision) {
+  return decision == BadRefinement || decision == OutOfGamut || decision == Reverted || decision == Kept ||
+         decision == NothingLeft;
+}
+
+}  // namespace
+
+// One wrong measurement must not end the work: the next one has to agree.
 SpotColorState TSpotColorRefinement::GetSpotState(const TRefinementPair& pair) {
+  const auto& rounds = pair.GetRounds();
+  if (EndsWork(pair.GetAction()) && rounds.size() > 1 && !EndsWork(rounds[rounds.size() - 2].GetDecision()))
+    return SpotColorState::Refining;
   switch (pair.GetAction()) {
     case OnTarget:
       return SpotColorState::OnTarget;
@@ -231,7 +245,7 @@ namespace {
 const RefinementRound* GetCurrentBuild(const TRefinementPair& pair) {
   const auto& rounds = pair.GetRounds();
   for (std::size_t i = rounds.size(); i-- > 0;) {
-    const bool wasTakenBack = i + 1 < rounds.size() && rounds[i + 1].action == Reverted;
+    const bool wasTakenBack = i + 1 < rounds.size() && rounds[i + 1].GetDecision() == Reverted;
     if (rounds[i].measured && rounds[i].action != OvershootCorrected && rounds[i].action != OutOfGamut &&
         !wasTakenBack)
       return &rounds[i];

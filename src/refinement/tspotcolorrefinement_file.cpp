@@ -89,8 +89,7 @@ int TSpotColorRefinement::ReadFromText(const TopicText& file) {
   if (!stored) return kDamaged;
   pairs_ = std::move(*stored);
   isFirstIteration_ = isFirst != 0;
-  for (const TRefinementPair& pair : pairs_)
-    iteration_ = std::max(iteration_, static_cast<int>(pair.GetRounds().size()));
+  for (const TRefinementPair& pair : pairs_) iteration_ = std::max(iteration_, pair.CountRounds());
   for (int number = 0; number < std::min(pauses, pairs); ++number) {
     int index = -1;
     if (!Read(*general, ItemOfPause(number), index) || index >= pairs) return kDamaged;

@@ -57,6 +57,9 @@ class TGamutMapFocus : public TGamutMap {
 
   LHC CuspAtHue(double hue) const;
   LHC StartPoint(const LHC& colour) const;
+  double FlatnessOver(const LHC& cusp) const;
+  template <class Reach>
+  bool GiveUpLightness(LHC& colour, double& missed, const Reach& reach) const;
   double EndOnAxis(const LHC& start) const;
 
   const TXYZ2DevMethod& method_;
@@ -67,17 +70,9 @@ class TGamutMapFocus : public TGamutMap {
   double lowestSlope_ = 0;  // of the lines from black to them: lightness for chroma
 };
 
-TLabSpace DefaultLabSpace(const TLibrary& library) {
-  std::array<double, 3> white;
-  library.GetWhiteXYZ(nullptr, nullptr, white);
-  return TLabSpace(white);
-}
-
 TGamutMapFocus::TGamutMapFocus(const TLibrary& library, const TXYZ2DevMethod& method)
-    : method_(method), modified_(ModifiedLab::Of(library)), labSpace_(DefaultLabSpace(library)) {
-  std::array<double, 3> paper;
-  labSpace_.XYZToLab(method.GetWhite(), paper);
-  white_ = ToModLHC(paper).L;
+    : method_(method), modified_(ModifiedLab::Of(library)), labSpace_(method.GetLabSpace()) {
+  white_ = ToModLHC(std::array{100.0, 0.0, 0.0}).L;
   black_ = ToModLHC(method.GetBlackPoint(labSpace_)).L;
   if (!(white_ > black_)) return;
 
@@ -126,6 +121,14 @@ LHC TGamutMapFocus::StartPoint(const LHC& colour) const {
   return {darkest > colour.L ? std::lerp(darkest, colour.L, kKept) : colour.L, colour.H, colour.C};
 }
 
+// How flat the gamut is above a hue, from 0 to 1: as over yellow, where the way to the axis would lose most
+// of the chroma for a little more lightness.
+double TGamutMapFocus::FlatnessOver(const LHC& cusp) const {
+  constexpr double kFlat = 0.25, kSteep = 0.7;
+  const double slope = (white_ - cusp.L) / cusp.C;
+  return std::clamp((kSteep - slope) / (kSteep - kFlat), 0.0, 1.0);
+}
+
 // The lightness at which the line from a colour to its focus meets the neutral axis: at most half the way
 // from the purest colour's to that of white or black.
 double TGamutMapFocus::EndOnAxis(const LHC& start) const {
@@ -169,17 +172,13 @@ template <class Look>
 bool GoToEdge(double length, double difference, const Look& look) {
   // The difference falls along the way, and ever more slowly as far as the gamut is convex: at the rate of
   // the last step the next one doesn't lead too far.
-  constexpr double kFastest = 1.1;  // methods measure on their own paper, which is not quite the same scale
+  constexpr double kFastest = 1.1;  // the modified Lab is not quite what methods measure in
   constexpr double kSlower = 1.2;
   constexpr int kMostSteps = 100;
-  // Beside a flat side of the gamut, as over light yellows, the way would lose a third of the chroma for a
-  // difference that hardly anybody sees. It ends outside then; only colours far away go on to the end.
-  const double farthest = std::min(1.0, difference * (1 + difference) / length);
   double outside = 0, inside = 1, excess = difference - kRemains, rate = kFastest * length;
   for (int i = 0; i < kMostSteps && (inside - outside) * length > kTolerance; ++i) {
     double next = outside + excess / rate;
     if (!(next > outside && next < inside)) next = (outside + inside) / 2;
-    next = std::min(next, farthest);
     const std::optional<double> found = look(next);
     if (!found) return false;
     const double left = *found - kRemains;
@@ -187,8 +186,6 @@ bool GoToEdge(double length, double difference, const Look& look) {
     if (left < 0) {
       inside = next;
       rate *= kSlower;
-    } else if (next == farthest) {
-      return true;
     } else {
       rate = std::min((excess - left) / (next - outside), kFastest * length);
       outside = next;
@@ -198,30 +195,59 @@ bool GoToEdge(double length, double difference, const Look& look) {
   return inside < 1;
 }
 
+// Where the side is that flat, a colour gives up as much lightness as it misses, again and again.
+template <class Reach>
+bool TGamutMapFocus::GiveUpLightness(LHC& colour, double& missed, const Reach& reach) const {
+  constexpr int kMostSteps = 4;
+  const LHC cusp = CuspAtHue(colour.H);
+  const double flatness = FlatnessOver(cusp);
+  double share = flatness;
+  for (int step = 0; step < kMostSteps && missed > kRemains; ++step, share *= flatness) {
+    const double less = share * std::clamp(colour.L - cusp.L, 0.0, missed);
+    if (less < kTolerance) break;
+    colour.L -= less;
+    const std::optional<double> left = reach(colour);
+    if (!left) return false;
+    missed = *left;
+  }
+  return true;
+}
+
 bool TGamutMapFocus::MapColour(const TMap& options, ColorIn xyz, std::span<double> device,
                                double& distance) const {
   if (distance >= -kRemains) return true;
   if (ring_.empty()) return false;
 
-  std::array<double, 3> lab;
-  labSpace_.XYZToLab(xyz, lab);
-  const LHC colour = ToModLHC(lab), start = StartPoint(colour);
-  const double end = EndOnAxis(start);
   const TMap nearest = WithoutMapping(options);
   std::vector<double> found(device.size());
-  double remains = distance;
-  const auto look = [&](double way) -> std::optional<double> {
+  // Answers by how much the inks miss it.
+  const auto reach = [&](const LHC& colour) -> std::optional<double> {
     std::array<double, 3> target;
-    ToXYZ({std::lerp(start.L, end, way), start.H, start.C * (1 - way)}, target);
-    if (!method_.Convert(nearest, target, found, remains)) return std::nullopt;
-    return -remains;
+    ToXYZ(colour, target);
+    double remains;
+    return method_.Convert(nearest, target, found, remains) ? std::optional(-remains) : std::nullopt;
   };
-  if (start.L != colour.L && !look(0)) return false;
-  if (remains < -kRemains && !GoToEdge(std::hypot(start.L - end, start.C), -remains, look)) return false;
+
+  std::array<double, 3> lab;
+  labSpace_.XYZToLab(xyz, lab);
+  const LHC colour = ToModLHC(lab);
+  LHC start = StartPoint(colour);
+  const double lightness = start.L;
+  std::optional<double> missed = start.L == colour.L ? -distance : reach(start);
+  if (!missed || !GiveUpLightness(start, *missed, reach)) return false;
+  if (missed > kRemains) {
+    // A little steeper, the way meets a flat side sooner.
+    constexpr double kSteeper = 3;
+    const double end = EndOnAxis(start) - std::min(lightness - start.L, kSteeper);
+    const auto look = [&](double way) {
+      return missed = reach({std::lerp(start.L, end, way), start.H, start.C * (1 - way)});
+    };
+    if (!GoToEdge(std::hypot(start.L - end, start.C), *missed, look)) return false;
+  }
 
   CleanUpInks(found, -distance);
   std::ranges::copy(found, device.begin());
-  distance = remains;
+  distance = -*missed;
   return true;
 }
 

@@ -257,7 +257,13 @@ bool IsException(const AdvOptItem& item, const TColTransf& changed) {
                                   : !OffersInkOption(changed.GetType(), item.option);
 }
 
-// Modified inks and exceptions. Nothing, with a message, when one has no name.
+// Whether a change of the ink's colour leaves what its item prints.
+bool IsPrintedAsTold(const AdvOptItem& item) {
+  return item.IsKeepInOutput() || item.option == TQor::ColTransfInkOption::DoNotProof ||
+         (item.UsesValues() && !item.values.empty());
+}
+
+// Modified inks and exceptions, each once. Nothing, with a message, when one has no name.
 std::optional<std::vector<TQor::InkInfo>> FindInksToFreeze(const TColTransf& changed, const TColTransf& old) {
   const auto& modifications = changed.GetSettings().inkModifications;
   const auto& items = old.GetSettings().items;
@@ -269,8 +275,11 @@ std::optional<std::vector<TQor::InkInfo>> FindInksToFreeze(const TColTransf& cha
            std::string(what) + " " + std::to_string(index) + " for strategy " + changed.GetName());
     return false;
   };
-  for (const TInkModification& modification : modifications)
+  for (const TInkModification& modification : modifications) {
+    const AdvOptItem* const item = old.GetAdvItem(old.AdvItemFindInk(modification.ink));
+    if (item && (IsPrintedAsTold(*item) || IsException(*item, changed))) continue;
     if (!add(modification.ink, "ink modification", &modification - modifications.data())) return std::nullopt;
+  }
   for (const AdvOptItem& item : items)
     if (IsException(item, changed) && !add(item.ink, "exception", &item - items.data())) return std::nullopt;
   return inks;
@@ -311,8 +320,8 @@ bool FreezeFeatures(TColTransf& changed, TColTransf& old) {
     if (!frozen) return false;
     values.push_back(*frozen);
   }
-  for (const AdvOptItem& item : old.GetSettings().items)
-    if (IsException(item, changed)) changed.AdvItemDelete(changed.AdvItemFindInk(item.ink));
+  for (const TQor::InkInfo& ink : *inks)
+    if (const int index = changed.AdvItemFindInk(ink); index >= 0) changed.AdvItemDelete(index);
   for (std::size_t i = 0; i < values.size(); ++i)
     if (changed.AdvItemAdd(-1, {.ink = (*inks)[i], .values = values[i]},
                            TQor::ColTransfInkOption::CustomValues) != 0)

@@ -44,6 +44,15 @@ std::vector<std::string> ListStrategiesOnSubstrate(const TLibrary& library, cons
   return names;
 }
 
+std::vector<std::string> ListStrategiesForPreset(const TLibrary& library, std::string_view ofBlack) {
+  return Ask(library, &TColTransfFac::ListForPreset, ofBlack);
+}
+
+std::vector<std::string> ListStrategiesForRefinement(const TLibrary& library,
+                                                     std::string_view ofDeviceLinks) {
+  return Ask(library, &TColTransfFac::ListForProcLinkRefinementFile, ofDeviceLinks);
+}
+
 std::vector<std::string> ListStrategiesForCurve(const TLibrary& library, std::string_view dotGainCurve) {
   return Ask(library, &TColTransfFac::ListForDGC, dotGainCurve);
 }

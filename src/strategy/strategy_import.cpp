@@ -21,6 +21,7 @@
 #include "strategy/tcoltransf.h"
 
 using Policy = TQor::ColTransfDeviceLinkPolicy;
+using IfOthers = TQor::ColTransfImportIfOthers;
 using TQor::CurveType;
 
 namespace {
@@ -56,8 +57,9 @@ namespace {
 // stored is whole in itself: a program that is killed leaves a library that opens.
 class Importing {
  public:
-  Importing(TColTransf& strategy, StrategyArchive archive, const TransferProgress& progress)
-      : strategy_(strategy),
+  Importing(TColTransf& strategy, StrategyArchive archive, const TransferProgress& progress, IfOthers others)
+      : others_(others),
+        strategy_(strategy),
         library_(*strategy.GetLibrary()),
         text_(StrategyFile::Parse(archive.text)),
         archive_(std::move(archive)),
@@ -66,7 +68,7 @@ class Importing {
   bool Import() {
     Report(10);
     const bool isSound = CheckText() && CheckPresets() && CheckBooks() && CheckProfiles() &&
-                         CheckRefinements() && CheckLink() && CheckCurves();
+                         CheckRefinements() && CheckLink() && CheckCurves() && CheckOthers();
     if (!isSound) return false;
     Report(15);
     return StorePresets() && StoreBooks() && StoreProfiles() && StoreRefinements() && StoreLink() &&
@@ -85,9 +87,15 @@ class Importing {
   }
   void Advance() { Report(percent_ + 5); }
 
-  // What the library has stays. The strategy then works, but may print otherwise than at home.
+  // What the library has stays. With another one than at home the strategy would print otherwise.
   void Keep(const std::string& what, bool isTheSame) {
-    if (!isTheSame) warnings_.push_back("The library uses its own " + what + ", which is not the same.");
+    if (!isTheSame) warnings_.push_back("The library has its own " + what + ", which is not the same.");
+  }
+  bool CheckOthers() {
+    if (others_ == IfOthers::Serve || warnings_.empty()) return true;
+    std::string all;
+    for (const std::string& text : warnings_) all += " " + text;
+    return Fail("Nothing was imported." + all);
   }
 
   // The strategy itself.
@@ -99,6 +107,10 @@ class Importing {
       return Fail("The strategy needs a newer version of the engine");
     std::string product;
     str_search_rdb(text_.text, "Default Conversions", "CMYK Product", product);
+    const std::string light = ReadSettings(text_.text, archive_.type, library_).illuminant;
+    // The strategy tells it by itself, once it has come.
+    if (others_ == IfOthers::Refuse && !light.empty() && !library_.GetIlluminant(light))
+      warnings_.push_back("The library lacks the light " + light + ".");
     return product.empty() || CheckProduct(product);
   }
   bool TakeText() {
@@ -262,33 +274,48 @@ class Importing {
     for (const auto& [name, text, measurements] : archive_.refinements)
       if (name.empty() || !TProcRefinement::AreSound(strategy_.GetLibrary(), {name, text, measurements}))
         return FailAbout("refinement", name);
+    CompareRefinements();
     return true;
   }
-  bool StoreRefinements() {
-    const auto refinements = library_.GetProcLinkRefinementFactory();
+  void CompareRefinements() {
+    const auto linkRefinements = library_.GetProcLinkRefinementFactory();
     if (linkRefinement_) {
       const std::string name = WithoutExtension(archive_.linkRefinement->name);
-      if (!refinements->Find(name).empty()) {
-        const auto own = refinements->Load(name);
+      if (!linkRefinements->Find(name).empty()) {
+        const auto own = linkRefinements->Load(name);
         Keep("device link refinement " + name, own && own->ToText() == linkRefinement_->ToText());
-      } else if (refinements->Save(*linkRefinement_, name) != 0) {
-        return FailToStore("device link refinement", name);
+        linkRefinement_.reset();
       }
-      Advance();
     }
     for (const auto& [name, text, measurements] : archive_.refinements) {
       const TProcRefinement::StoredFiles files{name, text, measurements};
       if (TProcRefinement::Load(strategy_.GetLibrary(), name))
         Keep("refinement " + name, TProcRefinement::ReadFiles(library_, name) == files);
-      else if (TProcRefinement::Store(library_, files) != 0)
-        return FailToStore("refinement", name);
+      else
+        refinements_.push_back(files);
     }
+  }
+  bool StoreRefinements() {
+    if (linkRefinement_) {
+      const std::string name = WithoutExtension(archive_.linkRefinement->name);
+      if (library_.GetProcLinkRefinementFactory()->Save(*linkRefinement_, name) != 0)
+        return FailToStore("device link refinement", name);
+      Advance();
+    }
+    for (const auto& files : refinements_)
+      if (TProcRefinement::Store(library_, files) != 0) return FailToStore("refinement", files.name);
     return true;
   }
 
   // ---- the device link ----
 
-  bool CheckLink() { return !archive_.link || CheckProduct(archive_.link->product); }
+  bool CheckLink() {
+    if (!archive_.link) return true;
+    if (!CheckProduct(archive_.link->product)) return false;
+    const StrategySettings settings = ReadSettings(text_.text, archive_.type, library_);
+    hasLink_ = settings.linkPolicy == Policy::Named && KeepLink(archive_.link->product, settings.linkName);
+    return true;
+  }
   bool CheckProduct(const std::string& product) {
     return IsForLinks(library_, product) ||
            Fail("Could not import device link - Product " + product + " is not for device links");
@@ -296,11 +323,11 @@ class Importing {
   bool StoreLink() {
     if (!archive_.link) return true;
     const StrategySettings settings = ReadSettings(text_.text, archive_.type, library_);
-    const std::string &product = archive_.link->product, &name = settings.linkName;
+    const std::string& name = settings.linkName;
     std::string error;
     const auto fail = [&] { return Fail("Could not import device link " + name + " - " + error); };
     if (settings.linkPolicy == Policy::Named) {
-      if (!KeepLink(product, name) && !UnpackLink(library_, *archive_.link, name, error)) return fail();
+      if (!hasLink_ && !UnpackLink(library_, *archive_.link, name, error)) return fail();
     } else if (settings.linkPolicy == Policy::Cached) {
       auto link = UnpackLoosely(library_, *archive_.link, error);
       if (!link) return fail();
@@ -374,6 +401,7 @@ class Importing {
   }
   static std::string WithoutExtension(const std::string& file) { return file.substr(0, file.rfind('.')); }
 
+  const IfOthers others_;
   TColTransf& strategy_;
   TLibrary& library_;
   const StrategyFile text_;
@@ -387,6 +415,8 @@ class Importing {
   std::vector<std::shared_ptr<TInkBookJson>> books_;
   std::vector<std::shared_ptr<TProc>> processes_;
   std::optional<TProcLinkRefinement> linkRefinement_;
+  std::vector<TProcRefinement::StoredFiles> refinements_;
+  bool hasLink_ = false;  // the library, of that name
   std::shared_ptr<TProcLink> cachedLink_;
   struct Curve {
     std::string name;
@@ -407,7 +437,7 @@ std::string ExplainFailure(const ArchiveFailure& failure, const fs::path& file) 
 }  // namespace
 
 int ImportStrategy(TColTransf& strategy, const fs::path& file, const TransferProgress& progress,
-                   std::map<std::string, StrategyArchive::Tags>& privateTags) {
+                   std::map<std::string, StrategyArchive::Tags>& privateTags, IfOthers others) {
   privateTags.clear();
   const auto loaded = strategy.GetLibrary()->StayLoaded();
   if (!strategy.GetLibrary()->IsLoaded()) return strategy.Fail("TColTransf::Import : The library is closed.");
@@ -415,7 +445,7 @@ int ImportStrategy(TColTransf& strategy, const fs::path& file, const TransferPro
   auto archive = ReadStrategyArchive(file, ArchivePart::all, failure);
   if (!archive) return strategy.Fail("TColTransf::Import : " + ExplainFailure(failure, file));
   auto tags = std::move(archive->privateTags);
-  if (!Importing(strategy, *std::move(archive), progress).Import()) return -1;
+  if (!Importing(strategy, *std::move(archive), progress, others).Import()) return -1;
   privateTags = std::move(tags);
   if (progress) progress(100);
   return 0;

@@ -7,6 +7,7 @@
 
 #include "platform/files/paths.h"
 #include "strategy/strategy_archive.h"
+#include "tqor/strategy_archives.h"
 
 class TColTransf;
 
@@ -26,7 +27,8 @@ int ExportStrategy(TColTransf& strategy, const fs::path& archive, const Strategy
 // The strategy becomes the one in the archive, under the name "_tmp_". What the library has already stays; a
 // damaged archive changes nothing. The private tags are told by process.
 int ImportStrategy(TColTransf& strategy, const fs::path& archive, const TransferProgress& progress,
-                   std::map<std::string, StrategyArchive::Tags>& privateTags);
+                   std::map<std::string, StrategyArchive::Tags>& privateTags,
+                   TQor::ColTransfImportIfOthers ifOthers = TQor::ColTransfImportIfOthers::Refuse);
 
 // The settings alone, as the file of a strategy holds them. The name stays.
 std::string ExportToStream(TColTransf& strategy);

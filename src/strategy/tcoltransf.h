@@ -258,8 +258,8 @@ class TColTransf : public InkConverter {
   int InitOutputSpace(std::span<const InkHandle> inks);
 
   // Whether inks have to be converted, or may pass into the output as they are. Inks that cannot be told have
-  // to. An empty mask is that of the strategy for a list, and of all inks for one.
-  TQor::ColTransfNeedsConvert NeedsConvert(std::span<const InkHandle> inks, std::vector<bool> inkMask);
+  // to. An empty mask is that of the strategy.
+  TQor::ColTransfNeedsConvert NeedsConvert(std::span<const InkHandle> inks, const std::vector<bool>& inkMask);
   // One value for each ink of the job that is prepared.
   bool SampleNeedsConvert(const int* sample) const;
   bool InitGetUseCurves() const;
@@ -358,7 +358,7 @@ class TColTransf : public InkConverter {
   // What the file does not tell, or tells only for the inks of the destination; null without that.
   void CompleteBlackGeneration(const TopicText& text, const TProc* destination);
   // Takes over what has become of its presets, and warns of one that the library lacks.
-  void FollowBlackPresets(const std::string& function);
+  void FollowBlackPresets();
   void CheckStoredTables();
 
   // ---- tcoltransf_save.cpp ----

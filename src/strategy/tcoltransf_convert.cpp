@@ -1,9 +1,12 @@
+#include <boost/filesystem/operations.hpp>
+#include <chrono>
 #include <cstdint>
 #include <new>
 #include <optional>
 #include <tuple>
 
 #include "library/tlibrary.h"
+#include "platform/files/files.h"
 #include "strategy/job/conversion_setup.h"
 #include "strategy/tcoltransf.h"
 #include "tqor/conversion_log.h"
@@ -68,7 +71,7 @@ std::shared_ptr<ConversionJob> TColTransf::PrepareJob(ConversionRequest request)
   for (int i = 0, changeNumber = -1; i < kMostTimes && changeNumber != GetLibrary()->GetChangeNumber(); ++i) {
     changeNumber = GetLibrary()->GetChangeNumber();
     error_ = before;
-    FollowBlackPresets("InitConvert");
+    FollowBlackPresets();
     prepared.conversion = setup.emplace(*this, request).Make();
   }
   if (!prepared.conversion && progress.IsCancelled()) {
@@ -79,8 +82,7 @@ std::shared_ptr<ConversionJob> TColTransf::PrepareJob(ConversionRequest request)
     if (const std::string problem = GetLightProblem(); !problem.empty()) error_.text += ". " + problem;
     return nullptr;
   }
-  const auto mask = request.inkMask.empty() ? GetMcChannelMask() : request.inkMask;
-  for (const InkHandle& ink : request.inks) prepared.inputNeedsConvert.push_back(InkNeedsConvert(ink, mask));
+  prepared.inputNeedsConvert = FindChangedInks(request.inks, request.opacities, setup->GetOutputSpace());
   prepared.isAbsolute = GetIntent() == TQor::RenderingIntent::Absolute;
   prepared.time = Clock::now() - start;
   return std::make_shared<ConversionJob>(setup->GetOutputSpace(), std::move(prepared));
@@ -91,8 +93,13 @@ std::unique_ptr<ColTransfLogger> TColTransf::StartLog(const ConversionRequest& r
   std::vector<double> opacities = request.opacities;
   opacities.resize(inks.size());
   const auto now = std::chrono::system_clock::now().time_since_epoch();
-  const auto time = std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
-  logPath_ = GetLibrary()->GetPath("coltrfrmlog", "log_" + std::to_string(time), "txt", "w");
+  auto time = std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
+  // Jobs that begin at the same time have a log each, whichever program they belong to.
+  do {
+    logPath_ = GetLibrary()->GetPath("coltrfrmlog", "log_" + std::to_string(time++), "txt", "w");
+    boost::system::error_code failure;
+    fs::create_directories(logPath_.parent_path(), failure);
+  } while (!CreateNewFile(logPath_) && IsExistingNonDirectory(logPath_));
   auto log = std::make_unique<ColTransfLogger>();
   log->StartLogging(logPath_.native());
   log->LogInitConvert(inks, opacities.data(), static_cast<int>(inks.size()));

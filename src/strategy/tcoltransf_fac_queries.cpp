@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 
 #include "cloud/cloud_state.h"
 #include "exchange/version_record.h"
@@ -195,6 +196,15 @@ std::vector<std::string> TColTransfFac::ListForGCRPar(std::string_view set) cons
   return Select(IfUsable([&](TColTransf& strategy) {
     const StrategySettings& settings = strategy.GetSettings();
     return EqualsCi(settings.process.gcr->GetName(), set) || EqualsCi(settings.special.gcr->GetName(), set);
+  }));
+}
+
+std::vector<std::string> TColTransfFac::ListForPreset(std::string_view ofBlack) const {
+  return Select(IfUsable([&](TColTransf& strategy) {
+    const StrategySettings& settings = strategy.GetSettings();
+    return std::ranges::any_of(std::array{settings.process.gcr, settings.special.gcr}, [&](const auto& set) {
+      return set->GetKind() == TProcLinkGCRPar::Kind::Preset && EqualsCi(set->GetName(), ofBlack);
+    });
   }));
 }
 

@@ -83,6 +83,11 @@ StrategyHandle TColTransf::New(std::shared_ptr<TLibrary> library, Type type, con
   const auto strategy = std::make_shared<TColTransf>(std::move(library), type);
   strategy->Begin(processes);
   strategy->SetKindDefaults();
+  // Other kinds than Classic have chosen one, unless they were told.
+  if (processes.blackGeneration != Black::Separation) {
+    strategy->SetBlackGeneration(processes.blackGeneration);
+    strategy->UpdateSpecialBlackGeneration(Update::FromDestination);
+  }
   return strategy;
 }
 

@@ -151,9 +151,8 @@ void TColTransf::TakeSettings(const TopicText& text, StrategySettings settings) 
     settings_.putOpaqueInksLast = EqualsCi(name_, "linear");
   CloseGaps(settings_.extraOutputInks);
   if (const std::string& light = settings_.illuminant; !light.empty() && !GetLibrary()->GetIlluminant(light))
-    Warn("TColTransf::LoadColTransf : The library lacks the light " + light +
-         ". Colours are converted for the default one.");
-  FollowBlackPresets("LoadColTransf");
+    Warn("TColTransf::LoadColTransf : The library lacks the light " + light + ". No job begins without.");
+  FollowBlackPresets();
 
   // The rest asks for processes, which are the same on any substrate: that ink need not be made.
   TQor::InkInfo substrate = std::exchange(settings_.substrate, {});
@@ -180,19 +179,16 @@ void TColTransf::CompleteBlackGeneration(const TopicText& text, const TProc* des
   special.blackGeneration = GetUntoldSpecialBlack();
 }
 
-void TColTransf::FollowBlackPresets(const std::string& function) {
+void TColTransf::FollowBlackPresets() {
   const auto presets = GetLibrary()->GetBlackGenerationPresetFac();
-  const auto warnOf = [&](const std::string& preset) {
-    Warn("TColTransf::" + function + " : The library lacks the black-generation preset " + preset +
-         ". Black is made as by default.");
-  };
   for (auto* const set : {&settings_.process.gcr, &settings_.special.gcr}) {
     const std::string name = (*set)->GetName();
     if (!presets || name.empty() || (*set)->GetKind() != TProcLinkGCRPar::Kind::Preset) continue;
     auto present = presets->Find(name);
     if (!present) {
       present = TGcrBlackGenerationVeltraPreset::MakeEmptySet(name);
-      warnOf(name);
+      Warn("TColTransf::LoadColTransf : The library lacks the black-generation preset " + name +
+           ". No job begins without.");
     }
     if (!present->IsEqual(**set)) *set = std::move(present);
   }

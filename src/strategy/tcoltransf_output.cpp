@@ -23,33 +23,38 @@ std::vector<bool> FindInksOfLink(TColTransf& strategy, TProc& destination) {
 }
 
 // Which inks of the destination a job prints. Where that depends on the colours, all of them.
-std::vector<bool> FindUsedInks(TColTransf& strategy, const std::vector<InkHandle>& job) {
-  const auto source = strategy.LoadSrcProc(), destination = strategy.LoadDstProc();
+std::vector<bool> FindUsedInks(TColTransf& strategy, const OutputSpace& job) {
+  const auto destination = strategy.LoadDstProc();
   if (!destination) return {};
-  const std::vector<bool> all(destination->GetNrInks(), true);
-  if (!source || !(strategy.IsOrlend() || strategy.IsDigital())) return all;
+  const std::vector<TQor::InkInfo> inks = destination->GetInkInfo();
+  const std::vector<bool> all(inks.size(), true);
+  if (!strategy.IsOrlend() && !strategy.IsDigital()) return all;
 
-  std::vector<bool> used(all.size());
-  const bool isSame = source == destination;
-  const auto isProcessInk = [&](const InkHandle& ink) { return strategy.InkIsProcessInk(ink->GetInkInfo()); };
-  if (std::ranges::any_of(job, isProcessInk)) {
-    if (strategy.IsOrlend() && isSame && !strategy.GetSettings().linkName.empty()) return all;
-    if (strategy.IsDigital() && strategy.GetDstInkSetExcludingInksMC() == TQor::InkSet::CMY) {
-      std::fill_n(used.begin(), 3, true);
-      return used;
+  std::vector<bool> used(inks.size());
+  for (std::size_t i = 0; i < job.inputs.size(); ++i) {
+    const TQor::InkInfo ink = job.inputs[i]->GetInkInfo();
+    if (job.roads[i] == InkRoad::ownInk) {
+      for (std::size_t channel = 0; channel < used.size(); ++channel)
+        if (inks[channel] == ink) used[channel] = true;
+    } else if (job.roads[i] == InkRoad::link && strategy.InkIsProcessInk(ink)) {
+      if (strategy.GetSettings().linkPolicy == TQor::ColTransfDeviceLinkPolicy::Named) return all;
+      const std::vector<bool> ofLink = FindInksOfLink(strategy, *destination);
+      for (std::size_t channel = 0; channel < used.size(); ++channel)
+        if (ofLink[channel]) used[channel] = true;
+    } else if (job.roads[i] == InkRoad::link) {
+      const auto values = strategy.GetValuesOfInk(ink);
+      for (std::size_t channel = 0; values && channel < used.size(); ++channel)
+        if ((*values)[channel] > 0) used[channel] = true;
     }
-    if (!isSame) used = FindInksOfLink(strategy, *destination);
   }
-  for (const InkHandle& ink : job) {
-    const int own = strategy.GetProcessInkIndex(ink->GetInkInfo());
-    if (own >= 0) {
-      if (isSame) used[own] = true;
-      continue;
-    }
-    const auto values = strategy.GetValuesOfInk(ink->GetInkInfo());
-    for (std::size_t i = 0; values && i < used.size(); ++i)
-      if ((*values)[i] > 0) used[i] = true;
-  }
+  // Where there is too much of all others, black replaces them.
+  const auto cmyk = destination->GetCmykInks();
+  const bool areOwnInks = std::ranges::all_of(
+      job.roads, [](InkRoad road) { return road == InkRoad::none || road == InkRoad::ownInk; });
+  const auto isUsed = [&](int ink) { return used[ink] || ink == destination->GetKInk(); };
+  if (destination->HasCmykBlack() && std::ranges::all_of(cmyk, isUsed) &&
+      strategy.MayReduceInks(std::ranges::count(used, true), areOwnInks, {}))
+    used[destination->GetKInk()] = true;
   return used;
 }
 
@@ -79,7 +84,7 @@ std::vector<TQor::InkInfo> TColTransf::GetNamesOfOutputInks(Channels channels, M
   const std::vector<TQor::InkInfo> destination = GetNamesOfDstProcInks();
   std::vector<bool> isPrinted(destination.size(), true);
   const auto output = GetOutputSpace();
-  if (output && channels == Channels::used) isPrinted = FindUsedInks(*this, output->inputs);
+  if (output && channels == Channels::used) isPrinted = FindUsedInks(*this, *output);
   std::vector<TQor::InkInfo> names;
   for (std::size_t i = 0; i < isPrinted.size(); ++i)
     if (isPrinted[i] && (mcInks == McInks::included || !Contains(settings_.mcInks, destination[i])))

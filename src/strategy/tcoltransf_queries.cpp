@@ -16,32 +16,26 @@ int TColTransf::InitOutputSpace(std::span<const InkHandle> inks) {
 }
 
 bool TColTransf::InkNeedsConvert(const InkHandle& ink, const std::vector<bool>& inkMask) {
-  // An ink that cannot be mapped comes back as null, which is another one, too.
-  if (!ink || GetSubstrateWfc() || DoInkMap(ink) != ink || !settings_.defaultDgc.empty()) return true;
-  if (!settings_.tuningCurves.empty()) {
-    const auto printed = GetNamesOfDstProcInks();
-    const auto tuned = std::ranges::find_first_of(printed, settings_.tuningCurves, {}, {}, &InkCurve::ink);
-    if (printed.empty() || tuned != printed.end()) return true;
-  }
-  const TQor::InkInfo info = ink->GetInkInfo();
-  const auto dotGain = std::ranges::find(settings_.inkBasedDgcs, info, &InkCurve::ink);
-  if (dotGain != settings_.inkBasedDgcs.end() && !dotGain->curve.empty()) return true;
-
-  const int index = GetProcessInkIndex(info);
-  if (index < 0) return !IsExtraOutputInk(info);
-  const bool isFree = inkMask.empty() || (std::cmp_less(index, inkMask.size()) && inkMask[index]);
-  return !isFree || NeedsDeviceLink();
+  const auto output = ink ? MakeOutputSpace({&ink, 1}, Mappings::applied, inkMask) : std::nullopt;
+  return !output || FindChangedInks({&ink, 1}, {}, *output).front();
 }
 
 TQor::ColTransfNeedsConvert TColTransf::NeedsConvert(std::span<const InkHandle> inks,
-                                                     std::vector<bool> inkMask) {
+                                                     const std::vector<bool>& inkMask) {
   using enum TQor::ColTransfNeedsConvert;
-  const bool canExceed =
-      settings_.maxCoverage > 0 && std::cmp_greater(100 * inks.size(), settings_.maxCoverage);
-  if (settings_.intent == TQor::RenderingIntent::Absolute || canExceed) return All;
-  if (inkMask.empty()) inkMask = GetMcChannelMask();
-  const auto converted = std::ranges::count_if(
-      NameInksOfJob(inks), [&](const InkHandle& ink) { return InkNeedsConvert(ink, inkMask); });
+  if (GetIntent() == TQor::RenderingIntent::Absolute) return All;
+  if (inks.empty()) return None;
+  const bool areOwnInks = std::ranges::all_of(
+      inks, [this](const InkHandle& ink) { return ink && InkIsProcessInk(ink->GetInkInfo()); });
+  if (MayReduceInks(std::ssize(inks), areOwnInks, inkMask)) return All;
+  const std::vector<InkHandle> named = NameInksOfJob(inks);
+  const bool hasAll = std::ranges::count(named, nullptr) == 0;
+  const auto output = hasAll ? MakeOutputSpace(named, Mappings::applied, inkMask) : std::nullopt;
+  // No job can begin with an ink that is missing. The others still tell what would become of them.
+  const auto converted =
+      output
+          ? std::ranges::count(FindChangedInks(named, {}, *output), true)
+          : std::ranges::count_if(named, [&](const InkHandle& ink) { return InkNeedsConvert(ink, inkMask); });
   if (converted == 0) return None;
   return std::cmp_equal(converted, inks.size()) ? All : Some;
 }

@@ -73,6 +73,8 @@ void TColTransf::SetSrcDstProfiles(std::string_view source, std::string_view des
     if (!GetRelatedInkSets(newInks, kSharedInks).contains(oldInks))
       level = std::max(level, Recalculate::WithValues);
   }
+  if (const std::string problem = GetProblemOfSpotInks(); !problem.empty())
+    Warn("TColTransf::SetSrcDstProfiles : " + problem);
   ApplyProfileUpdateSettings(update, oldInks, newInks, old.destination);
   if (level != Recalculate::None || hasOtherInks) AdvItemUpdateAll(level, progress);
 }

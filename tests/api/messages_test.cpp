@@ -8,6 +8,8 @@
 #include "support/library_tree.h"
 #include "support/sample_library.h"
 #include "tqor/cgats.h"
+#include "tqor/curve.h"
+#include "tqor/curves.h"
 #include "tqor/illuminants.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/inklimit.h"
@@ -100,6 +102,15 @@ TEST(Mistakes, LeaveATextThatHelps) {
          return TIDB_GetColorInk(l, "isocoated", cyan) != nullptr;
        },
        "There is no process \"isocoated\"; there is \"ISOCoated_v2_eci.icc\"."},
+      // Curves
+      {[](auto& l) {
+         try {
+           return TQor_RemoveCurve(l, "gain5.dgc", TQor::CurveType::DotGain) == TQor::CurveWarning::Done;
+         } catch (const TQor::CurveException&) {
+           return false;
+         }
+       },
+       "There is no curve \"gain5.dgc\"."},
       // Strategies and jobs
       {[](auto& l) { return TQor_ColTransfSetIlluminantName(Between(l, kCoated, kUncoated), "D51") == 0; },
        "There is no light \"D51\"; there is \"D50\"."},

@@ -45,14 +45,19 @@ class SpotRefinement : public testing::Test {
   const std::string file_ = (folder_.Path() / "colours.txt").string();
 };
 
-// Prints and measures what the refinement asks for.
-void MeasureRound(const Refinement& refinement, MeasuredPrint& press) {
+// Prints and measures what the refinement asks for. Some colours may get the measurements of the next one.
+enum class Read { right, swapped };
+void MeasureRound(const Refinement& refinement, MeasuredPrint& press, Read read = Read::right) {
   const auto info = TQor_SpotColorRefinementGetInfo(refinement, nullptr, nullptr);
   for (int i = 0; i < info->GetNrSpotColors(); ++i) {
     if (info->GetState(i) != SpotColorState::Refining) continue;
     std::vector<Lab> labs;
-    for (int patch = 0; patch < info->GetNrPatches(i); ++patch)
-      labs.push_back(press.Measure(std::span(info->GetPatch(i, patch), info->GetNrInks())));
+    const int other = read == Read::swapped ? (i + 1) % info->GetNrSpotColors() : i;
+    for (int patch = 0; patch < info->GetNrPatches(i); ++patch) {
+      const int printed = std::min(patch, info->GetNrPatches(other) - 1);
+      labs.push_back(press.Measure(std::span(
+          printed < 0 ? info->GetCurrentBuild(other) : info->GetPatch(other, printed), info->GetNrInks())));
+    }
     std::vector<const double*> pointers;
     for (const Lab& lab : labs) pointers.push_back(lab.data());
     EXPECT_GE(TQor_SpotColorRefinementProcessPoints(refinement, i, pointers.data()), -1);
@@ -114,6 +119,23 @@ TEST_F(SpotRefinement, FindsBuildsInFiveRoundsThatAreInterruptedAndStored) {
   EXPECT_LT(differences.front(), 1) << "nearly black";
   EXPECT_LT(std::reduce(differences.begin(), differences.end()) / count, 0.6);
   EXPECT_GE(std::ranges::count_if(differences, [](double difference) { return difference < 1; }), 90);
+}
+
+TEST_F(SpotRefinement, GoesOnAfterOneWrongMeasurement) {
+  for (int wrong = 0; wrong < 6; ++wrong) {
+    MeasuredPrint press(Press("cmyk", {.gain = 0.08, .density = 0.95}), 0.3);
+    const auto colours = RoughBuilds(press);
+    const int count = static_cast<int>(colours.size());
+    const auto refinement = Make(colours, 5 * count);
+    for (int round = 0; round < 7; ++round) {
+      ASSERT_EQ(TQor_SpotColorRefinementGenerateGridCharts(refinement, nullptr, nullptr), 0);
+      MeasureRound(refinement, press, round == wrong ? Read::swapped : Read::right);
+    }
+    const auto info = TQor_SpotColorRefinementGetInfo(refinement, nullptr, nullptr);
+    for (int i = 0; i < count; ++i)
+      EXPECT_LT(Distance(colours[i].target, press.LabOf(std::span(info->GetCurrentBuild(i), 4))), 2)
+          << "colour " << i << ", wrong in round " << wrong;
+  }
 }
 
 TEST_F(SpotRefinement, SharesThePatchesOfARound) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <new>
+#include <set>
 
 #include "strategy/strategies.h"
 #include "tqor/conversion_log.h"
@@ -86,15 +87,20 @@ TEST_F(Jobs, LeaveNothingBehindWhenTheHostStopsThem) {
 
 TEST_F(Jobs, AreLogged) {
   TQor_ColTransfSetLogging(strategy, true);
-  ASSERT_EQ(Begin({.out = 4, .isInterleaved = 1}), 0);
-  const Bytes in{10, 20, 30, 40};
-  Bytes out(8);
-  EXPECT_EQ(TQor_ColTransfConvertAligned(strategy, in.data(), out.data(), 2), 0);
-  EXPECT_EQ(TQor_ColTransfEndConvert(strategy, false), 0);
-  const ColTransfLog log = ColTransfLogger::ReadLog(TQor_ColTransfGetLogPath(strategy));
-  ASSERT_EQ(log.inks.size(), 2);
-  EXPECT_EQ(log.inks[1], TQor::InkInfo("process", "Black"));
-  EXPECT_EQ(log.records, std::vector<Bytes>{in});
+  std::set<std::string> files;
+  for (std::uint8_t job = 0; job < 10; ++job) {
+    ASSERT_EQ(Begin({.out = 4, .isInterleaved = 1}), 0);
+    const Bytes in{job, 20, 30, 40};
+    Bytes out(8);
+    EXPECT_EQ(TQor_ColTransfConvertAligned(strategy, in.data(), out.data(), 2), 0);
+    EXPECT_EQ(TQor_ColTransfEndConvert(strategy, false), 0);
+    const auto [file, isNew] = files.insert(TQor_ColTransfGetLogPath(strategy));
+    EXPECT_TRUE(isNew) << *file;
+    const ColTransfLog log = ColTransfLogger::ReadLog(*file);
+    ASSERT_EQ(log.inks.size(), 2);
+    EXPECT_EQ(log.inks[1], TQor::InkInfo("process", "Black"));
+    EXPECT_EQ(log.records, std::vector<Bytes>{in});
+  }
 }
 
 TEST_F(Jobs, TellWhatNeedsToBeConverted) {

@@ -203,6 +203,22 @@ TEST_F(ComputedProfile, HasTheNameAndTheMostInkThatTheHostWants) {
   EXPECT_FALSE(make(300)) << "no ink at all";
 }
 
+// Older programs noted the name of a set that saves ink, without its values.
+TEST_F(ComputedProfile, OfOlderProgramsKeepsItsMostInk) {
+  const auto made = std::dynamic_pointer_cast<TProcICCDev>(TQor_ProcMakeICCProfile(
+      processes_->MakeProc("Uncoated press.icc"), nullptr, nullptr, nullptr, {}, TQor::Resolution{666},
+      nullptr, nullptr, nullptr, TQor_ProcLinkGCRParNewInkSaving("240 %", {}, 0.4, 0, 0, 0.5)));
+  ASSERT_TRUE(made);
+  EXPECT_DOUBLE_EQ(made->GetMostInk(), 2.4);
+  TICCDeviceProf profile(*made->GetProfile());
+  std::string tag(*profile.GetVanuPrivateTag());
+  const auto values = tag.find("GCRVALUES");
+  ASSERT_NE(values, tag.npos);
+  tag.replace(values, 3, "OLD");
+  ASSERT_EQ(profile.CreateQVBDTag(tag), 0);
+  EXPECT_NEAR(TProcICCDev(made->GetLibrary(), profile.GetProfile()).GetMostInk(), 2.4, 0.05);
+}
+
 // Also of a press that has a table of its own, made elsewhere.
 TEST_F(ComputedProfile, MapsColoursBeyondThePressAsTheHostWants) {
   constexpr TQor::GamutMapping kOther{1};

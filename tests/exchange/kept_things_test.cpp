@@ -99,6 +99,28 @@ TEST_P(KeptThings, PrintTheSameInOtherLibraries) {
     }
 }
 
+TEST_P(KeptThings, RefuseCutArchives) {
+  const KeptThing& thing = GetParam();
+  if (!thing.importFrom) return;
+  const SampleCopy home("/dev/shm"), there("/dev/shm");
+  const std::string archive = (home.root / "thing.zip").string();
+  {
+    const Library library = Open(home.root);
+    ASSERT_EQ(Store(thing, library) | thing.exportTo(library, archive), 0) << TQor_TakeMessages();
+  }
+  const Library other = Open(there.root);
+  const auto before = ContentOf(there.root.parent_path());
+  const std::string whole = ReadFile(archive).value();
+  for (const std::size_t size : {std::size_t{0}, whole.size() / 2, whole.size() - 3}) {
+    SCOPED_TRACE(std::to_string(size) + " bytes");
+    ASSERT_TRUE(SaveFile(archive, whole.substr(0, size)));
+    TQor_TakeMessages();
+    EXPECT_NE(thing.importFrom(other, archive), 0);
+    EXPECT_THAT(TQor_TakeMessages(), testing::HasSubstr(archive));
+    EXPECT_TRUE(ContentOf(there.root.parent_path()) == before);
+  }
+}
+
 TEST_P(KeptThings, PrintTheSameFromARepository) {
   const KeptThing& thing = GetParam();
   if (thing.shared.empty()) return;
@@ -119,7 +141,9 @@ TEST_P(KeptThings, PrintTheSameFromARepository) {
     if (areTaken && thing.takeNames) thing.takeNames(there.Handle());
     TQor_TakeMessages();
     const auto& [name, type] = thing.shared.back();
-    const auto [result, message] = there.Download({name, type, cloud.north});
+    TQor::Cloud::TDownloadOptions options;  // by themselves they let the library's own things serve
+    options.defaultConflictResolution = TQor::ReferencedObjectConflictResolution::Conflict;
+    const auto [result, message] = there.Download({name, type, cloud.north}, {}, options);
     if (result != DownloadResult::Success)
       ExpectSameOrReason(thing, {}, expected, message);
     else

@@ -231,7 +231,7 @@ TEST(ChangedSources, ChangeWhateverIsMadeOfThem) {
     }
 }
 
-TEST(ChangedSources, GoOnForTheSamePressWhenTheirLightIsGone) {
+TEST(ChangedSources, PrintAgainOnceTheirLightIsBack) {
   const SampleCopy sample;
   const std::string root = sample.root.string();
   const Library library = OpenAnew(root);
@@ -245,8 +245,7 @@ TEST(ChangedSources, GoOnForTheSamePressWhenTheirLightIsGone) {
     ASSERT_TRUE(isThere ? SaveFile(file, light) : fs::remove(file));
     EXPECT_EQ(TQor_Synchronize(library), TQor::SynchronizationResult::Synchronized);
     const Values after = ConvertUnderLight(library, held);
-    EXPECT_EQ(after.size(), 7u);
-    EXPECT_EQ(after == before, isThere);
+    EXPECT_EQ(after, isThere ? before : Values());
     EXPECT_EQ(after, ConvertUnderLight(OpenAnew(root), held));
     // Saved meanwhile, it waits for its light.
     const auto copy = TQor_ColTransfDBNewCopy(library, kJob);

@@ -58,6 +58,23 @@ TEST(IccPrivateTag, ReadsBackWhole) {
   EXPECT_EQ(read.guiName, tag.guiName);
 }
 
+TEST(IccPrivateTag, TellsTheValuesOfEverySet) {
+  const std::shared_ptr<const TProcLinkGCRPar> sets[] = {
+      std::make_shared<TProcLinkGCRParInkSave>(
+          "Saving",
+          TProcLinkGCRParInkSave::Values{.mode = TQor::BlackGenMode{1}, .maxK = 0.1, .tac = 1 / 3.0}),
+      std::make_shared<TProcLinkGCRParPreset>(
+          "", TProcLinkGCRParPreset::Values{.totalInkCoverage = 250, .useIntelligentBlack = false})};
+  for (const auto& set : sets) {
+    ICCPrivateTag tag = FullTag(), read;
+    tag.blackGeneration = set;
+    std::istringstream in(TextOf(tag));
+    ASSERT_TRUE(read.PrivateTagFromBinaryStream(in));
+    EXPECT_TRUE(read.blackGeneration->IsEqual(*set)) << set->GetValuesText();
+    EXPECT_EQ(read.blackGeneration->GetMostInk(), set->GetMostInk());
+  }
+}
+
 TEST(IccPrivateTag, KeepsWhatStandsBeforeADamage) {
   const std::string text = TextOf(FullTag());
   for (std::size_t size = 0; size < text.size() - 1; ++size) {

@@ -20,6 +20,7 @@ namespace {
 using enum RefinementAction;
 
 constexpr RefinementRules kRules{.tolerance = 0.5};
+constexpr auto kRefined = PairCorrector::BestPoint::refined;
 
 class PairCorrection : public testing::Test {
  protected:
@@ -108,9 +109,12 @@ TEST_F(PairCorrection, FollowsAPressThatChanges) {
       if (print >= c.from) {
         EXPECT_LT(MeanDifference(pairs, press), c.most) << c.what << ", " << print;
       }
-      for (auto& pair : pairs)
-        corrector->RefinePair(pair, press.Measure(pair.GetOutput()), print == 0 ? 0 : print + 1);
-      if (c.isChart) corrector->RefineTogether(pairs);
+      const int round = print == 0 ? 0 : print + 1;
+      for (auto& pair : pairs) {
+        const LabColour lab = press.Measure(pair.GetOutput());
+        c.isChart ? corrector->Record(pair, lab) : corrector->RefinePair(pair, lab, round);
+      }
+      if (c.isChart) corrector->RefineTogether(pairs, round);
       density *= 1 - c.always - (print == 3 ? c.once : 0);
     }
     // The last print stays, though earlier ones were nearer in their time.
@@ -184,9 +188,9 @@ TEST_F(PairCorrection, GoesOnFromTheBestNeighbourOrBackToTheBestPrint) {
     const std::vector<double> best = pair.GetRounds()[1].device;
     ASSERT_EQ(pair.GenerateGridChartAround(5, {}, kRules), 0);
     std::vector<LabColour> labs(pair.GetLast().grid->points.size(), Off(pair, {8, 0, 0}));
-    EXPECT_FALSE(corrector->ProcessPoints(pair, std::span(labs).first(1), 3, false)) << "too few";
+    EXPECT_FALSE(corrector->ProcessPoints(pair, std::span(labs).first(1), 3, kRefined)) << "too few";
     labs[1] = Off(pair, {c.second, 0, 0});
-    EXPECT_EQ(corrector->ProcessPoints(pair, labs, 3, false), c.decision);
+    EXPECT_EQ(corrector->ProcessPoints(pair, labs, 3, kRefined), c.decision);
     EXPECT_EQ(pair.GetRounds()[2].grid->selected, 1);
     if (c.decision == Reverted) {
       EXPECT_EQ(pair.GetLast().device, best);

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <random>
 
@@ -30,8 +32,13 @@ TEST(PressModel, TellsWhatAPressPrintsNext) {
   std::mt19937 random(1);
   std::uniform_real_distribution<> any(0, 1);
   std::normal_distribution<> deviation(0, kNoise);
-  for (const double loss : {0.0, 0.02}) {
-    double density = 0.95;
+  // Nobody has measured more than solid inks.
+  const auto process = [](std::span<const double> amounts) {
+    return PrintProcess(std::array{std::min(amounts[0], 1.0), std::min(amounts[1], 1.0)});
+  };
+  const struct { double density, loss; } cases[] = {{0.95, 0}, {0.95, 0.02}, {1.1, 0}};
+  for (auto [density, loss] : cases) {
+    SCOPED_TRACE(density);
     std::vector<PressModel::Print> prints(4);
     for (auto& print : prints) {
       for (int patch = 0; patch < 300; ++patch) {
@@ -44,7 +51,7 @@ TEST(PressModel, TellsWhatAPressPrintsNext) {
       print[1].reset();                // nobody measured it
       density -= loss;
     }
-    const PressModel press(2, PrintProcess, prints);
+    const PressModel press(2, process, prints);
     double sum = 0;
     constexpr int kColours = 100;
     for (int colour = 0; colour < kColours; ++colour) {

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <boost/filesystem/operations.hpp>
 #include <random>
 #include <set>
 #include <string_view>
@@ -125,7 +126,6 @@ class RefinedCharts : public testing::Test {
             MeanDifference(print, *process, others, converter.get())};
   }
 
- private:
   static Bytes Print(const LinkConverter* converter, Bytes colour) {
     const auto planes = PlanesOf(colour.data(), static_cast<int>(colour.size()));
     const std::vector<const std::uint8_t*> in(planes.begin(), planes.end());
@@ -194,10 +194,12 @@ TEST_F(RefinedCharts, NeedNoGrid) {
 // Before somebody prints the next one.
 TEST_F(RefinedCharts, AreRefusedWithAReason) {
   TProcRefinement refinement(opened_->Get(), {.inks = 4, .inkSet = TQor::InkSet::CMYK});
-  ASSERT_EQ(refinement.InitForProfile("ISOCoated_v2_eci.icc", false, "", ""), 0);
+  constexpr const char* kPress = "ISOCoated_v2_eci.icc";
+  ASSERT_EQ(refinement.InitForProfile(kPress, false, "", ""), 0);
+  const ChangedPress print(*TQor_ProcDBNew(opened_, kPress));
   const auto add = [&](std::string_view inks, const std::vector<Levels>& levels) {
     for (const Bytes& colour : MakeChart({inks, TQor::InkSet::CMYK, levels}))
-      refinement.Generate(DeviceValues(colour), {50, 0, 0});
+      refinement.Generate(DeviceValues(colour), print.LabOf(colour));
   };
   const Levels ends{0, 100};
   add("cmyk", {ends, ends, ends, {0, 50}});
@@ -210,6 +212,71 @@ TEST_F(RefinedCharts, AreRefusedWithAReason) {
 
   add("cmyk", {ends, ends, ends, {100}});
   EXPECT_EQ(refinement.Iterate(0), 0);
+}
+
+// They print as if nobody had handed over the wrong sheets.
+TEST_F(RefinedCharts, TakeNoSheetThatWasReadFromItsOtherEnd) {
+  const auto process = MakePress("cmyk", "Press");
+  const std::set<Bytes> all =
+      MakeChart({"cmyk", TQor::InkSet::CMYK, {{0, 50, 100}, {0, 100}, {0, 100}, {0, 100}}});
+  const std::vector<Bytes> chart(all.begin(), all.end());
+  std::vector<std::vector<Bytes>> outputs;
+  for (const bool isTurned : {false, true}) {
+    ChangedPress print(*process);
+    TProcRefinement refinement(opened_->Get(), {.inks = 4, .inkSet = TQor::InkSet::CMYK});
+    ASSERT_EQ(refinement.InitForProfile("Press", false, "", ""), 0);
+    std::vector<Bytes> printed = chart;
+    for (int round = 0; round < 3; ++round) {
+      std::vector<LabColour> sheet;
+      for (const Bytes& colour : printed) sheet.push_back(print.Measure(colour));
+      const auto handOver = [&] {
+        for (std::size_t i = 0; i < chart.size(); ++i) refinement.Generate(DeviceValues(chart[i]), sheet[i]);
+        return refinement.Iterate(1);
+      };
+      if (isTurned) {
+        std::ranges::reverse(sheet);
+        TakeMessages();
+        EXPECT_EQ(handOver(), -1);
+        EXPECT_NE(TakeMessages().back().text.find("other end"), std::string::npos);
+        std::ranges::reverse(sheet);
+      }
+      ASSERT_EQ(handOver(), 0);
+      const auto converter = refinement.GetConverter(0, 255);
+      std::ranges::transform(chart, printed.begin(),
+                             [&](const Bytes& colour) { return Print(converter.get(), colour); });
+    }
+    outputs.push_back(printed);
+  }
+  EXPECT_EQ(outputs[0], outputs[1]);
+}
+
+// A year has two hundred sheets.
+TEST_F(RefinedCharts, StaySmallAndGoOnAsTheyBegan) {
+  const auto process = MakePress("ck", "Press");
+  ChangedPress print(*process);
+  auto refinement = std::make_shared<TProcRefinement>(
+      opened_->Get(), TProcRefinement::NewRefinement{.inks = 2, .inkSet = TQor::InkSet::DuoTone});
+  ASSERT_EQ(refinement->InitForProfile("Press", false, "", ""), 0);
+  const std::set<Bytes> chart =
+      MakeChart({"ck", TQor::InkSet::DuoTone, {{0, 30, 65, 100}, {0, 25, 50, 75, 100}}});
+  const fs::path file = copy_.root / "w/procref/Year.procref";
+  std::uintmax_t ofSixth = 0;
+  for (int sheet = 1; sheet <= 200; ++sheet) {
+    const auto converter = refinement->GetConverter(0, 255);
+    for (const Bytes& colour : chart) {
+      const LabColour lab = print.Measure(Print(converter.get(), colour));
+      EXPECT_NE(refinement->Generate(DeviceValues(colour), lab), -5);
+      EXPECT_EQ(refinement->Generate(DeviceValues(colour), lab), -5) << "the same sheet again";
+    }
+    ASSERT_EQ(refinement->Iterate(1), 0);
+    if (sheet % 50 != 0 && sheet != 6) continue;
+    EXPECT_LT(MeanDifference(print, *process, chart, refinement->GetConverter(0, 255).get()), 0.5) << sheet;
+    ASSERT_EQ(refinement->Save("Year"), 0);
+    if (ofSixth == 0) ofSixth = fs::file_size(file);
+    EXPECT_LT(fs::file_size(file), 1.1 * ofSixth) << sheet;
+    refinement = TProcRefinement::Load(opened_->Get(), "Year");
+    ASSERT_TRUE(refinement);
+  }
 }
 
 // Only those need patches that decide what is printed.

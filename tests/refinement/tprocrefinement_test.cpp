@@ -178,6 +178,46 @@ TEST_F(ProcRefinement, BringsAllColoursOfAPressToItsProfile) {
   }
 }
 
+// On any day: nothing gets worse, what is right stays as it is, and so does black text.
+TEST_F(ProcRefinement, ImprovesAPressFromTheFirstCorrection) {
+  constexpr const char* kMeasured = "Sample press";
+  const Bytes black{0, 0, 0, 255};
+  const struct {
+    Press::Settings press;
+    double most;  // in the average after a correction
+  } cases[] = {
+      {{.gain = 0.12, .density = 1.05}, 0.4}, {{.gain = 0.16}, 0.4}, {{.gain = 0.14, .density = 0.95}, 0.8}};
+  for (const auto& [press, most] : cases) {
+    SCOPED_TRACE(testing::Message() << press.gain << ' ' << press.density);
+    print_ = {Press("cmyk", press), 0.3};
+    TProcRefinement refinement(GetLibrary(), {.inks = 4});
+    ASSERT_EQ(refinement.InitForProfile(kMeasured, false, "", ""), 0);
+    for (const auto& patch : FullGrid(4, {0, 30, 60, 100}))
+      refinement.Generate(DeviceOf(patch), print_.Measure(DeviceOf(patch)));
+    for (int round = 0; round < 2; ++round) {
+      const std::vector<TRefinementPair> before = refinement.GetPairs();
+      ASSERT_EQ(refinement.Iterate(1), 0);
+      for (std::size_t i = 0; i < before.size(); ++i) {
+        const TRefinementPair& pair = refinement.GetPairs()[i];
+        const auto differenceOf = [&](const Bytes& inks) {
+          return Distance(print_.LabOf(inks), pair.GetTarget());
+        };
+        if (before[i].GetLast().isWithinTolerance) {
+          EXPECT_EQ(pair.GetOutput(), before[i].GetOutput());
+        }
+        EXPECT_LT(differenceOf(pair.GetOutput()), differenceOf(before[i].GetOutput()) + 1)
+            << testing::PrintToString(pair.GetInput());
+        if (pair.GetInput() == black) {
+          EXPECT_EQ(pair.GetOutput(), black);
+        }
+      }
+      EXPECT_LT(MeanDifference(refinement), most);
+      for (const TRefinementPair& pair : refinement.GetPairs())
+        refinement.Generate(DeviceValues(pair.GetInput()), print_.Measure(pair.GetOutput()));
+    }
+  }
+}
+
 // Reds that the press prints too pale get orange, which some jobs may not use.
 TEST_F(ProcRefinement, CorrectsJobsThatLackAnInk) {
   constexpr int kOrange = 4;

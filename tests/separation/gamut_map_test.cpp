@@ -94,6 +94,23 @@ TEST_F(GamutMaps, AlongTheHueKeepMoreLightnessThanToTheNearest) {
   EXPECT_LT(lightnessLost, 0.6 * lostByClosest);
 }
 
+// Newsprint and brown board are darker than yellow ink on white paper.
+TEST_F(GamutMaps, LightCleanColoursStayCleanOnAnyPaper) {
+  for (const Press::Settings& settings : {Press::Settings{.paper = 0.65}, {.paper = 0.8, .brown = 0.7}}) {
+    const TXYZ2DevClgMethod press(SetupOf(Press("cmy", settings), -1), 16, 3);
+    const auto focus = Make(press, kFocus), closest = Make(press, kClosest);
+    double before = 0;
+    for (const double amount : {0.5, 0.6, 0.7, 0.8, 0.9, 1.0}) {
+      const Colour asked = Press("cmy").Lab(std::array{1.0, 1.0, 1 - amount});
+      const Colour printed = Map(press, *focus, asked).lab;
+      SCOPED_TRACE(testing::PrintToString(asked) + " prints as " + testing::PrintToString(printed));
+      EXPECT_GT(printed[2], before - 0.5);
+      EXPECT_GT(printed[2], 0.8 * Map(press, *closest, asked).lab[2]);
+      before = printed[2];
+    }
+  }
+}
+
 TEST_F(GamutMaps, NearlyPrintedColoursStayNearlyThemselves) {
   const auto focus = Make(press_, kFocus);
   const Colour yellow = Press("cmy").Lab(std::array{1.0, 1.0, 0.0});

@@ -176,7 +176,7 @@ TEST(Synchronization, BringsStrategiesWhatTheyLacked) {
   ASSERT_TRUE(SavePreset(other, 300));
   ASSERT_EQ(TQor_ColTransfSetProcessGCRByName(strategy, "Dark"), 0);
   ASSERT_EQ(TQor_ColTransfSave(strategy, "Job", nullptr, false, false), 0);
-  ASSERT_EQ(TQor_BlackGenerationVeltraPresetRemove(other, "Dark"), 0);
+  ASSERT_TRUE(fs::remove(sample.root / "w/gcr/Dark.json"));  // which the strategy needs
   ASSERT_EQ(TQor_Synchronize(library), SynchronizationResult::Synchronized);
   const auto lacking = TQor_ColTransfDBNew(library, "Job");
   EXPECT_NE(TQor_ColTransfGetError(lacking, nullptr), "");

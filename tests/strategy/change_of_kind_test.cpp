@@ -24,7 +24,7 @@ namespace {
 
 constexpr const char *kMeasured = "Sample press", *kDay = "Day", *kNight = "Night";
 const InkInfo kBrick("pms1000c", "Brick"), kSand("pms1000c", "Sand"), kPlum("pms1000c", "Plum"),
-    kBlue("ClassicColors", "Blue");
+    kBlue("ClassicColors", "Blue"), kGreen("ClassicColors", "Green"), kOrange("ClassicColors", "Orange");
 
 struct ChangeOfKind : testing::Test {
   // A Classic strategy that a Digital one can do all the same.
@@ -135,6 +135,7 @@ TEST_F(ChangeOfKind, KeepsWhatModifiedInksAndExceptionsPrint) {
                {kMeasured, Digital},
                {kUncoated, Proof},
                {kUncoated, Orlend}};
+  constexpr std::array halfCyan{0.5, 1.0, 1.0, 1.0};
   for (const auto& [destination, type] : cases) {
     SCOPED_TRACE(testing::Message() << destination << " as kind " << static_cast<int>(type));
     const auto strategy = library.New(kCoated, destination);
@@ -144,6 +145,11 @@ TEST_F(ChangeOfKind, KeepsWhatModifiedInksAndExceptionsPrint) {
     // The book has a table for all inks without an option of their own.
     ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kSand}, Option::OutputProfile), 0);
     ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kPlum}, Option::SmallestDeltaE), 0);
+    // An ink may have both.
+    for (const InkInfo& ink : {kSand, kPlum, kGreen, kOrange})
+      ASSERT_EQ(strategy->SetInkModification({ink, {{100, {-8, 5, 0}}}}), 0);
+    ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kGreen}, Option::DoNotProof), 0);
+    ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kOrange, .values = halfCyan}, Option::CustomValues), 0);
     // Both inks change places, and so do their exceptions.
     ASSERT_EQ(strategy->AddInkMapping({kSand, kPlum}), 0);
     ASSERT_EQ(strategy->AddInkMapping({kPlum, kSand}), 0);
@@ -154,10 +160,7 @@ TEST_F(ChangeOfKind, KeepsWhatModifiedInksAndExceptionsPrint) {
     ASSERT_TRUE(changed);
     Save(changed, kNight);
     const auto read = TColTransf::Load(library.Get(), type, kNight);
-    std::vector<InkInfo> inks{kBrick, kBlue};
-    // A proof has an output profile of its own.
-    if (type != Proof) inks.insert(inks.end(), {kSand, kPlum});
-    for (const InkInfo& ink : inks) {
+    for (const InkInfo& ink : {kBrick, kBlue, kSand, kPlum, kGreen, kOrange}) {
       const std::vector<int> before = Print(strategy, ink);
       EXPECT_THAT(Print(read, ink),
                   testing::Pointwise(testing::Truly([](const auto& pair) {
@@ -271,12 +274,6 @@ TEST_F(ChangeOfKind, AnswersWithoutAChange) {
   EXPECT_FALSE(TQor_ColTransfNewConvertType(nullptr, kDay, Digital, nullptr, {}));
   EXPECT_THAT(*TQor_ColTransfGetUnsupportedFeatures(nullptr, Digital), IsEmpty());
   EXPECT_THAT(*TQor_ColTransfGetUnsupportedFeatures(strategy, Proof), IsEmpty());
-
-  // An ink has one option.
-  ASSERT_EQ(strategy->SetInkModification({kBrick, {{100, {20, 0, 0}}}}), 0);
-  ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick}, Option::DoNotProof), 0);
-  Save(strategy, kDay);
-  EXPECT_FALSE(Change(Digital));
 }
 
 }  // namespace

@@ -85,8 +85,7 @@ Thing StrategyThing(const char* name, ColTransfType type) {
   };
   const auto get = [=](const Library& library, const char* strategy) {
     const auto stored = TColTransf::Load(library->Get(), type, strategy);
-    // For other bytes than those that it was stored for.
-    EXPECT_EQ(stored->LoadCMYKProcLink({.makesTables = true, .encoding = {255, 0, 255, 0}}), 0);
+    EXPECT_EQ(stored->LoadCMYKProcLink({.makesTables = true}), 0);
     return stored->GetProcLink();
   };
   return {name, save, get};

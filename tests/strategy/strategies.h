@@ -16,8 +16,12 @@ inline constexpr const char *kCoated = "ISOCoated_v2_eci.icc", *kUncoated = "Unc
 
 // A copy of the sample library that a program has open.
 struct StrategyLibrary {
+  static std::shared_ptr<TQorLibrary> Open(const SampleCopy& copy) {
+    return TQor_Init(copy.root.string(), "", nullptr, false, true);
+  }
+
   SampleCopy copy;
-  std::shared_ptr<TQorLibrary> handle = TQor_Init(copy.root.string(), "", nullptr, false, true);
+  std::shared_ptr<TQorLibrary> handle = Open(copy);
 
   std::shared_ptr<TLibrary> Get() const { return handle->Get(); }
   InkHandle Ink(std::string_view book, std::string_view ink) const {

@@ -26,6 +26,7 @@
 namespace {
 
 using TQor::ColTransfType;
+using IfOthers = TQor::ColTransfImportIfOthers;
 using Policy = TQor::ColTransfDeviceLinkPolicy;
 using Strategy = std::shared_ptr<TColTransf>;
 
@@ -93,10 +94,10 @@ struct Receiver : StrategyLibrary {
     handle = TQor_Init(copy.root.string(), "", nullptr, false, true);
   }
 
-  Strategy Import(const fs::path& archive, ColTransfType type) const {
+  Strategy Import(const fs::path& archive, ColTransfType type, IfOthers others = IfOthers::Refuse) const {
     auto strategy = TColTransf::New(Get(), type);
     std::map<std::string, StrategyArchive::Tags> tags;
-    EXPECT_EQ(ImportStrategy(*strategy, archive, {}, tags), 0) << strategy->GetError().text;
+    EXPECT_EQ(ImportStrategy(*strategy, archive, {}, tags, others), 0) << strategy->GetError().text;
     return strategy;
   }
 };
@@ -270,8 +271,11 @@ TEST(StrategyArchives, LeaveWhatALibraryHas) {
 
   const auto arrived = TColTransf::New(handle->Get(), ColTransfType::Classic);
   std::map<std::string, StrategyArchive::Tags> tags;
-  ASSERT_EQ(ImportStrategy(*arrived, archive, {}, tags), 0) << arrived->GetError().text;
-  EXPECT_TRUE(ContentOf(receiver.copy.root) == before);
+  for (const IfOthers others : {IfOthers::Refuse, IfOthers::Serve}) {
+    ASSERT_EQ(ImportStrategy(*arrived, archive, {}, tags, others), others == IfOthers::Serve ? 0 : -1)
+        << arrived->GetError().text;
+    EXPECT_TRUE(ContentOf(receiver.copy.root) == before);
+  }
   // Tables that were made for other processes are made anew.
   ASSERT_EQ(arrived->LoadCMYKProcLink({.makesTables = true}), 0);
   EXPECT_EQ(arrived->GetProcLink()->GetProcLinkPar().destination,
@@ -296,9 +300,8 @@ TEST(StrategyArchives, TellWhatALibraryUsesInTheirPlace) {
 
   const Receiver receiver;
   const auto library = receiver.Get();
-  EXPECT_EQ(receiver.Import(archive, ColTransfType::Classic)->GetError().text,
-            "TColTransf::LoadColTransf : The library lacks the light House light. Colours are converted for "
-            "the default one.");
+  EXPECT_EQ(receiver.Import(archive, ColTransfType::Classic, IfOthers::Serve)->GetError().text,
+            "TColTransf::LoadColTransf : The library lacks the light House light. No job begins without.");
   const auto inks = library->GetInkDatabase();
   for (const char* const ink : {"House Brick", "House Petrol"})
     ASSERT_TRUE(
@@ -319,17 +322,23 @@ TEST(StrategyArchives, TellWhatALibraryUsesInTheirPlace) {
   link->SetName("Swap");
   ASSERT_EQ(library->GetProcLinkFac()->SaveProcLinkInDB(link), 0);
 
-  const auto arrived = receiver.Import(archive, ColTransfType::Classic);
+  const auto arrived = receiver.Import(archive, ColTransfType::Classic, IfOthers::Serve),
+             refused = TColTransf::New(library, ColTransfType::Classic);
+  std::map<std::string, StrategyArchive::Tags> tags;
+  EXPECT_EQ(ImportStrategy(*refused, archive, {}, tags), -1);
   EXPECT_TRUE(arrived->GetError().isWarning);
   EXPECT_EQ(ReadFile(curve), set);
+  EXPECT_THAT(refused->GetError().text, testing::HasSubstr("The library lacks the light House light."));
   for (const std::string other :
        {"ink House Brick and 1 more in book House colours", "black preset Much black. 2", "curve gain15",
         "process Uncoated press.icc", "device link refinement Less red, 1.5", "refinement Night shift",
         "device link Swap"})
-    EXPECT_THAT(arrived->GetError().text,
-                testing::HasSubstr("The library uses its own " + other + ", which is not the same."));
-  EXPECT_THAT(arrived->GetError().text,
-              testing::HasSubstr("The protected book House colours lacks ink House Moss."));
+    for (const auto& each : {arrived, refused})
+      EXPECT_THAT(each->GetError().text,
+                  testing::HasSubstr("The library has its own " + other + ", which is not the same."));
+  for (const auto& each : {arrived, refused})
+    EXPECT_THAT(each->GetError().text,
+                testing::HasSubstr("The protected book House colours lacks ink House Moss."));
 }
 
 TEST(StrategyArchives, CanBeImportedTwiceAtOnce) {

@@ -81,6 +81,18 @@ TEST_F(StrategyKinds, BeginInTheirOwnWay) {
   }
 }
 
+TEST_F(StrategyKinds, HaveTheBlackThatIsGiven) {
+  for (const Type type : {Classic, Orlend, Digital, Proof})
+    for (const char* const press : {kMeasured, kUncoated})
+      for (const Black black : {Black::Black, Black::SameAmount, Black::SamePure, Black::Maximum}) {
+        const auto strategy = TColTransf::New(
+            library_.Get(), type,
+            {.product = "dorvu", .source = kCoated, .destination = press, .blackGeneration = black});
+        EXPECT_EQ(strategy->GetSettings().process.blackGeneration, black)
+            << press << ", kind " << static_cast<int>(type);
+      }
+}
+
 TEST_F(StrategyKinds, FollowAPressWithMoreInks) {
   AddManyInkPress();
   const struct {

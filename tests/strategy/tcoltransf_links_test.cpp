@@ -113,13 +113,11 @@ TEST_F(StrategyLinks, FollowWhatIsAskedFor) {
   const auto usual = LinkOf(*strategy);
   EXPECT_EQ(LinkOf(*strategy), usual);
   // They stay at hand for the next job.
-  const TColTransf::LinkRequest otherBytes{.encoding = {255, 0, 255, 0}},
-      withoutBlack{.inkMask = {true, true, true, false}};
-  const auto inverted = LinkOf(*strategy, otherBytes), coloured = LinkOf(*strategy, withoutBlack);
-  EXPECT_EQ(inverted->GetProcLinkPar().encoding, otherBytes.encoding);
+  const TColTransf::LinkRequest withoutBlack{.inkMask = {true, true, true, false}};
+  const auto coloured = LinkOf(*strategy, withoutBlack);
   EXPECT_EQ(coloured->GetProcLinkPar().inkMask, withoutBlack.inkMask);
   EXPECT_EQ(LinkOf(*strategy), usual);
-  EXPECT_EQ(LinkOf(*strategy, otherBytes), inverted);
+  EXPECT_EQ(LinkOf(*strategy, withoutBlack), coloured);
 
   strategy->SetBlackGeneration(TQor::BlackGeneration::Maximum);
   EXPECT_EQ(strategy->GetProcLink(), nullptr);

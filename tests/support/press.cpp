@@ -39,6 +39,7 @@ constexpr Ink kInks[] = {
     {'m', "Magenta", {{1.46, 538, 54}, {0.747, 493, 49}, {0.277, 425, 42}}},
     {'y', "Yellow", {{1.65, 437, 52}, {0.501, 400, 40}, {0.022, 600, 100}}},
     {'k', "Black", {{1.741, 550, 600}, {0.111, 400, 100}, {0.088, 700, 100}}},
+    {'w', "Warm black", {{1.64, 550, 600}, {0.25, 400, 100}, {0, 0, 1}}},
     {'r', "Red", {{1.913, 527, 53}, {1.479, 441, 61}, {0, 0, 1}}},
     {'o', "Orange", {{3.054, 494, 49}, {0.707, 425, 52}, {0, 0, 1}}},
     {'g', "Green", {{1.959, 656, 70}, {1.295, 431, 47}, {0.158, 531, 42}}},
@@ -168,7 +169,8 @@ Press::Press(std::string_view inks, const Settings& settings)
   for (const auto& [letter, most] : settings.mostOfInk) mostOfInk_.at(inks_.find(letter)) = most;
   for (int i = 0; i < TSpectrum::kCount; ++i) {
     const double wavelength = TSpectrum::kFirst + i * TSpectrum::kStep;
-    const double paper = settings.paper * (kPaperLevel + SumAt(kPaper, wavelength));
+    const double brown = Band{settings.brown, 380, 150}.At(wavelength);
+    const double paper = settings.paper * (1 - brown) * (kPaperLevel + SumAt(kPaper, wavelength));
     for (std::size_t overprint = 0; overprint < overprints_.size(); ++overprint) {
       double squares = 0;
       for (std::size_t ink = 0; ink < inks_.size(); ++ink)

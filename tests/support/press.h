@@ -18,13 +18,15 @@ class Press {
   struct Settings {
     double gain = 0;     // of the dots, 0 to 0.24
     double paper = 1;    // how much light the paper reflects: 0.2 is grey, 0.02 a black backing
+    double brown = 0;    // of the blue light it reflects less: 0.7 as brown board
     double density = 1;  // of the inks: rough paper swallows a third of it
     // What more ink than that loses colour again: of one ink, by its letter, and of all together.
     std::map<char, double> mostOfInk{};
     double mostInk = 9;
   };
 
-  // The inks, a letter for each channel: c, m, y, k, and r, o, g, b, v for red, orange, green, blue, violet.
+  // The inks, a letter for each channel: c, m, y, k, and r, o, g, b, v for red, orange, green, blue, violet;
+  // w is a black of another maker.
   explicit Press(std::string_view inks = "cmyk") : Press(inks, Settings()) {}
   Press(std::string_view inks, const Settings& settings);
 

@@ -3,13 +3,11 @@
 #include <algorithm>
 #include <array>
 #include <boost/filesystem/operations.hpp>
-#include <cmath>
 #include <ctime>
 #include <nlohmann/json.hpp>
 #include <optional>
 #include <variant>
 
-#include "devicelink/black/tproc_link_gcr_par.h"
 #include "library/json_files.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
@@ -22,44 +20,7 @@ using nlohmann::json;
 namespace {
 
 using Values = TGcrBlackGenerationVeltraPreset::Values;
-
-constexpr Values kNoValues{0, 0, 0, 0, 0, false, false, false};
-
-class PresetSet : public TProcLinkGCRPar {
- public:
-  PresetSet(std::string name, const Values& values, GCRFlags flags)
-      : TProcLinkGCRPar(Kind::Preset, std::move(name), flags), values_(values) {}
-
-  bool IsEmpty() const override { return values_ == kNoValues; }
-  double GetMaxK() const override { return IsEmpty() ? 0 : 1 - Fraction(values_.maxBlack); }
-  double GetMostInk() const override {
-    const int percent = values_.totalInkCoverage;
-    return percent > 0 && percent < kAnyCoverage ? percent / 100.0 : TProcLinkGCRPar::GetMostInk();
-  }
-  // The defaults as a whole have always left black to the press.
-  bool AsksForBlack() const override {
-    const bool isDefault =
-        values_.blackStart == Values().blackStart && GetMaxK() == 0 && std::isinf(GetMostInk());
-    return !IsEmpty() && !isDefault;
-  }
-  // Straight from the start to the most.
-  double BlackOfGrey(double grey) const override {
-    const double start = Fraction(values_.blackStart);
-    if (!AsksForBlack() || grey <= start) return 0;
-    return Fraction(values_.maxBlack) * (grey - start) / (1 - start);
-  }
-
- protected:
-  bool HasValuesOf(const TProcLinkGCRPar& other) const override {
-    return values_ == static_cast<const PresetSet&>(other).values_;
-  }
-
- private:
-  static constexpr int kAnyCoverage = 400;
-  static double Fraction(int percent) { return std::clamp(percent, 0, 100) / 100.0; }
-
-  const Values values_;
-};
+constexpr Values kNoValues = TProcLinkGCRParPreset::kNoValues;
 
 // ---- the file ----
 
@@ -122,11 +83,11 @@ std::int64_t TimeOf(const fs::path& file) {
 }  // namespace
 
 std::shared_ptr<const TProcLinkGCRPar> TGcrBlackGenerationVeltraPreset::MakeSet() const {
-  return std::make_shared<PresetSet>(name_, values_, GCRFlags{.smoothBlack = true});
+  return std::make_shared<TProcLinkGCRParPreset>(name_, values_);
 }
 
 std::shared_ptr<const TProcLinkGCRPar> TGcrBlackGenerationVeltraPreset::MakeEmptySet(std::string name) {
-  return std::make_shared<PresetSet>(std::move(name), kNoValues, GCRFlags{});
+  return std::make_shared<TProcLinkGCRParPreset>(std::move(name), kNoValues, GCRFlags{});
 }
 
 int TGcrBlackGenerationVeltraPreset::Fail(std::string error) {

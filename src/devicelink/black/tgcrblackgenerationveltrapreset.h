@@ -5,22 +5,14 @@
 #include <string>
 #include <string_view>
 
+#include "devicelink/black/tproc_link_gcr_par.h"
 #include "library/tqorobj.h"
-
-class TProcLinkGCRPar;
 
 // A named choice of how black is made, with a file of its own. Whoever changes one sees to it that nobody
 // uses it meanwhile. Functions that answer an int answer 0 when done, and -1 with nothing changed when not.
 class TGcrBlackGenerationVeltraPreset : public TQorObj {
  public:
-  // Any numbers will do.
-  struct Values {
-    int totalInkCoverage = 400;
-    int blackStart = 30, maxBlack = 100, blackCurve = 4, blackWidth = 50;
-    bool fullBlackSeparation = false, useIntelligentBlack = true, keepSingleColorBlack = true;
-
-    bool operator==(const Values&) const = default;
-  };
+  using Values = TProcLinkGCRParPreset::Values;
 
   // Reads nothing. Without a name it belongs to no file.
   explicit TGcrBlackGenerationVeltraPreset(std::shared_ptr<TLibrary> library, std::string name = {})

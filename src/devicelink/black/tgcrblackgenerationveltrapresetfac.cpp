@@ -2,6 +2,8 @@
 
 #include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
+#include "devicelink/tproc_link_fac.h"
+#include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
 #include "platform/text/names.h"
@@ -103,6 +105,26 @@ std::shared_ptr<const TProcLinkGCRPar> TGcrBlackGenerationVeltraPresetFac::FindO
   return set ? set : TGcrBlackGenerationVeltraPreset::MakeEmptySet(std::string(name));
 }
 
+std::shared_ptr<const TProcLinkGCRPar> TGcrBlackGenerationVeltraPresetFac::FindForLink(
+    const std::string& name, std::string_view values, Link link) {
+  const auto ofLink = [&](const std::string& called) {
+    return TProcLinkGCRPar::FromValuesText(TProcLinkGCRPar::Kind::Preset, values, called,
+                                           {.smoothBlack = true});
+  };
+  const auto own = ofLink(name);
+  const bool isAsked = !own || FindFile(*GetLibrary(), name).status == 0;
+  const auto present = isAsked && !name.empty() ? Find(name) : nullptr;
+  if (!own || (present && link == Link::fromHere)) return present;
+  return present && present->GetValuesText() != own->GetValuesText() ? ofLink({}) : own;
+}
+
+void TGcrBlackGenerationVeltraPresetFac::KeepPresetOf(const TProcLinkGCRPar& set) {
+  const auto* const preset = dynamic_cast<const TProcLinkGCRParPreset*>(&set);
+  if (!preset || set.GetName().empty() || FindFile(*GetLibrary(), set.GetName()).status == 0) return;
+  SavePreset(std::make_shared<TGcrBlackGenerationVeltraPreset>(GetLibrary(), preset->GetValues()),
+             set.GetName(), Existing::keep);
+}
+
 std::int64_t TGcrBlackGenerationVeltraPresetFac::GetLastModificationDate(std::string_view name) const {
   const std::scoped_lock lock(mutex_);
   const auto found = presets_.find(name);
@@ -130,7 +152,20 @@ int TGcrBlackGenerationVeltraPresetFac::SavePreset(const Preset& preset, std::st
   return shared == preset ? 0 : shared->LoadPreset();
 }
 
+std::string TGcrBlackGenerationVeltraPresetFac::FindUser(std::string_view name) const {
+  if (const auto strategies = ListStrategiesForPreset(*GetLibrary(), name); !strategies.empty())
+    return "the strategy \"" + strategies.front() + "\"";
+  const auto links = GetLibrary()->GetProcLinkFac();
+  const std::string link = links ? links->FindLinkForPreset(name) : "";
+  return link.empty() ? link : "the device link \"" + link + "\"";
+}
+
 bool TGcrBlackGenerationVeltraPresetFac::Remove(std::string_view name) {
+  const auto loading = GetLibrary()->LockLoading();
+  if (const std::string user = FindUser(name); !user.empty()) {
+    error_mess_fl("The preset of black generation \"" + std::string(name) + "\" is in use by " + user + ".");
+    return false;
+  }
   const std::scoped_lock lock(mutex_);
   const FoundFile file = FindFile(*GetLibrary(), SpellingOf(name));
   if (file.status == 0 && !TLibrary::RemoveFile(file.path)) return false;

@@ -35,8 +35,17 @@ class TGcrBlackGenerationVeltraPresetFac : public TQorObj {
   Preset GetPreset(std::string_view name);
   // The same as it is now, for device links.
   std::shared_ptr<const TProcLinkGCRPar> Find(std::string_view name);
-  // For what is stored with the name of a preset: one that makes no black of its own when there is none.
+  // For strategies that are stored with the name of a preset: one that makes no black of its own when there
+  // is none.
   std::shared_ptr<const TProcLinkGCRPar> FindOrEmpty(std::string_view name);
+  // For device links, which are stored with the name of their preset and the values that it had: what has the
+  // name here, else those values. A link from elsewhere keeps its values, and the name only where that stands
+  // for them or for nothing. Null, with a message, when there are neither.
+  enum class Link { fromHere, fromElsewhere };
+  std::shared_ptr<const TProcLinkGCRPar> FindForLink(const std::string& name, std::string_view values,
+                                                     Link link);
+  // Stores the preset of a link from elsewhere, where the library has nothing of its name.
+  void KeepPresetOf(const TProcLinkGCRPar& set);
   // Of its file, in seconds since 1970; -1 for a preset that is not loaded.
   std::int64_t GetLastModificationDate(std::string_view name) const;
 
@@ -44,7 +53,10 @@ class TGcrBlackGenerationVeltraPresetFac : public TQorObj {
   // preset's own. 0, or -1 for the reason that the preset then tells.
   enum class Existing { keep, replace };
   int SavePreset(const Preset& preset, std::string_view name, Existing existing);
-  // With its file; false without one. Whoever holds the preset goes on with it.
+  // What stored thing goes by it, as 'the strategy "Adverts"'; else empty.
+  std::string FindUser(std::string_view name) const;
+  // With its file; false without one, and while something stored goes by it. Whoever holds the preset goes on
+  // with it.
   bool Remove(std::string_view name);
 
   // ---- archives, with the blocks that a host adds: preset_archive.cpp ----

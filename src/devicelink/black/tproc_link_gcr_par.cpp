@@ -3,8 +3,12 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <tuple>
+#include <type_traits>
+#include <vector>
 
 #include "platform/text/fold.h"
+#include "platform/text/numbers.h"
 
 namespace {
 
@@ -29,7 +33,47 @@ TProcLinkGCRParInkSave::Values WithinRange(TProcLinkGCRParInkSave::Values values
   return values;
 }
 
+double OfPercent(int percent) { return std::clamp(percent, 0, 100) / 100.0; }
+
+// ---- values as text ----
+
+// In the order of the text.
+auto FieldsOf(auto& values) {
+  if constexpr (std::is_same_v<std::remove_cvref_t<decltype(values)>, TProcLinkGCRParPreset::Values>)
+    return std::tie(values.totalInkCoverage, values.blackStart, values.maxBlack, values.blackCurve,
+                    values.blackWidth, values.fullBlackSeparation, values.useIntelligentBlack,
+                    values.keepSingleColorBlack);
+  else
+    return std::tie(values.mode, values.start, values.maxK, values.range, values.tac);
+}
+
+std::string AsText(const auto& values) {
+  const auto numbers = std::apply(
+      [](const auto&... field) { return std::vector{static_cast<double>(field)...}; }, FieldsOf(values));
+  return str_itemstr_from_double(numbers);
+}
+
+// False when one is missing.
+bool Read(std::string_view text, auto& values) {
+  const auto read = [&](auto& field) {
+    using Field = std::remove_cvref_t<decltype(field)>;
+    const auto number = ScanNumber<std::conditional_t<std::is_floating_point_v<Field>, double, int>>(text);
+    if (number) field = static_cast<Field>(*number);
+    return number.has_value();
+  };
+  return std::apply([&](auto&... field) { return (read(field) && ...); }, FieldsOf(values));
+}
+
 }  // namespace
+
+std::shared_ptr<const TProcLinkGCRPar> TProcLinkGCRPar::FromValuesText(Kind kind, std::string_view text,
+                                                                       std::string name, GCRFlags flags) {
+  if (TProcLinkGCRParInkSave::Values values; kind == Kind::InkSaving && Read(text, values))
+    return std::make_shared<TProcLinkGCRParInkSave>(std::move(name), values, flags.singleColorBlack);
+  if (TProcLinkGCRParPreset::Values values; kind == Kind::Preset && Read(text, values))
+    return std::make_shared<TProcLinkGCRParPreset>(std::move(name), values, flags);
+  return nullptr;
+}
 
 std::shared_ptr<const TProcLinkGCRPar> TProcLinkGCRPar::NewDefault(GCRFlags flags) {
   return std::shared_ptr<const TProcLinkGCRPar>(new TProcLinkGCRPar(Kind::None, {}, flags));
@@ -100,4 +144,33 @@ bool TProcLinkGCRParInkSave::HasValuesOf(const TProcLinkGCRPar& other) const {
   return values_.mode == theirs.mode && isNear(values_.start, theirs.start) &&
          isNear(values_.maxK, theirs.maxK) && isNear(values_.range, theirs.range) &&
          isNear(values_.tac, theirs.tac);
+}
+
+std::string TProcLinkGCRParInkSave::GetValuesText() const { return AsText(values_); }
+
+double TProcLinkGCRParPreset::GetMaxK() const { return IsEmpty() ? 0 : 1 - OfPercent(values_.maxBlack); }
+
+double TProcLinkGCRParPreset::GetMostInk() const {
+  constexpr int kAnyCoverage = 400;
+  const int percent = values_.totalInkCoverage;
+  return percent > 0 && percent < kAnyCoverage ? percent / 100.0 : TProcLinkGCRPar::GetMostInk();
+}
+
+// The defaults as a whole have always left black to the press.
+bool TProcLinkGCRParPreset::AsksForBlack() const {
+  const bool isDefault =
+      values_.blackStart == Values().blackStart && GetMaxK() == 0 && std::isinf(GetMostInk());
+  return !IsEmpty() && !isDefault;
+}
+
+double TProcLinkGCRParPreset::BlackOfGrey(double grey) const {
+  const double start = OfPercent(values_.blackStart);
+  if (!AsksForBlack() || grey <= start) return 0;
+  return OfPercent(values_.maxBlack) * (grey - start) / (1 - start);
+}
+
+std::string TProcLinkGCRParPreset::GetValuesText() const { return AsText(values_); }
+
+bool TProcLinkGCRParPreset::HasValuesOf(const TProcLinkGCRPar& other) const {
+  return values_ == static_cast<const TProcLinkGCRParPreset&>(other).values_;
 }

@@ -5,6 +5,7 @@
 #include <limits>
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "tqor/rendering.h"
 
@@ -44,6 +45,13 @@ class TProcLinkGCRPar {
 
   // Names in any letter case. Empty sets differ by their flags alone, unless they are of one kind.
   bool IsEqual(const TProcLinkGCRPar& other) const;
+
+  // The values of ink saving and of presets as one text, for what tells the kind beside it; empty for other
+  // sets.
+  virtual std::string GetValuesText() const { return {}; }
+  // Null for other kinds, and for a text that lacks values.
+  static std::shared_ptr<const TProcLinkGCRPar> FromValuesText(Kind kind, std::string_view values,
+                                                               std::string name, GCRFlags flags);
 
   // Of the stored form: 1.0 to 3.0, and the first build of the engine that reads it.
   double GetVersion() const;
@@ -119,6 +127,38 @@ class TProcLinkGCRParInkSave : public TProcLinkGCRPar {
   double GetTAC() const { return values_.tac; }
   // In any mode.
   bool IsEmpty() const override;
+  std::string GetValuesText() const override;
+
+ protected:
+  bool HasValuesOf(const TProcLinkGCRPar& other) const override;
+
+ private:
+  const Values values_;
+};
+
+// What a preset told when the set was made. Black grows straight from its start to the most.
+class TProcLinkGCRParPreset : public TProcLinkGCRPar {
+ public:
+  // Any numbers will do.
+  struct Values {
+    int totalInkCoverage = 400;
+    int blackStart = 30, maxBlack = 100, blackCurve = 4, blackWidth = 50;
+    bool fullBlackSeparation = false, useIntelligentBlack = true, keepSingleColorBlack = true;
+
+    bool operator==(const Values&) const = default;
+  };
+  static constexpr Values kNoValues{0, 0, 0, 0, 0, false, false, false};
+
+  TProcLinkGCRParPreset(std::string name, const Values& values, GCRFlags flags = {.smoothBlack = true})
+      : TProcLinkGCRPar(Kind::Preset, std::move(name), flags), values_(values) {}
+
+  const Values& GetValues() const { return values_; }
+  bool IsEmpty() const override { return values_ == kNoValues; }
+  double GetMaxK() const override;
+  double GetMostInk() const override;
+  bool AsksForBlack() const override;
+  double BlackOfGrey(double grey) const override;
+  std::string GetValuesText() const override;
 
  protected:
   bool HasValuesOf(const TProcLinkGCRPar& other) const override;

@@ -60,14 +60,17 @@ double ReadNumber(const RdbTopic& topic, std::string_view key) {
 // Null for one of a later version.
 std::shared_ptr<const TProcLinkGCRPar> SetOf(const RdbTopic& topic) {
   if (ReadNumber(topic, "version") > kLatestVersion) return nullptr;
-  Values values;
-  for (const Item& item : kItems) ReadNumbers(topic, item.key, NumbersOf(values, item));
   const GCRFlags flags{.smoothBlack = ReadNumber(topic, "smoothblack") != 0,
                        .singleColorBlack = ReadNumber(topic, "singlecolorblack") != 0};
+  if (const std::string* const text = topic.Find("gcr_values")) {
+    const auto kind = TProcLinkGCRPar::Kind{static_cast<int>(ReadNumber(topic, "gcr_kind"))};
+    if (auto set = TProcLinkGCRPar::FromValuesText(kind, *text, NameOf(topic), flags)) return set;
+  }
+  Values values;
+  for (const Item& item : kItems) ReadNumbers(topic, item.key, NumbersOf(values, item));
   return std::make_shared<Classic>(NameOf(topic), values, flags);
 }
 
-// Of other kinds than the classic one only the flags.
 void Write(TCacheFile& file, const TProcLinkGCRPar& set) {
   const auto add = [&](std::string_view key, std::span<const double> numbers, int decimals) {
     std::string text;
@@ -80,6 +83,9 @@ void Write(TCacheFile& file, const TProcLinkGCRPar& set) {
   if (const auto* const classic = dynamic_cast<const Classic*>(&set)) {
     Values values = classic->GetValues();
     for (const Item& item : kItems) add(item.key, NumbersOf(values, item), item.decimals);
+  } else if (const std::string values = set.GetValuesText(); !values.empty()) {
+    file.AddItem(set.GetName(), "gcr_kind", static_cast<int>(set.GetKind()), Form::plain);
+    file.AddItem(set.GetName(), "gcr_values", values, Form::plain, Form::stored);
   }
   file.AddItem(set.GetName(), "singlecolorblack", set.GetSingleColorBlack(), Form::plain);
   file.AddItem(set.GetName(), "smoothblack", set.GetUseSmoothBlack(), Form::plain);

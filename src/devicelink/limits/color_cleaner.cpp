@@ -47,8 +47,8 @@ int FindProcessInk(TProc& proc, int number) {
 }
 
 // How much of other inks there may be beside one until it counts as mixed: a part of that ink, but not more
-// than 25.
-double MostBeside(double ink) { return std::min(0.8 * ink, 25.0); }
+// than the most.
+double MostBeside(double ink) { return std::min<double>(0.8 * ink, ColorCleaner::kMostBeside); }
 
 // On the grid of one or two inks, whose last one moves fastest.
 int CountPlaces(std::size_t inks) { return inks == 1 ? kLevels : kLevels * kLevels; }
@@ -190,6 +190,12 @@ std::optional<ColorCleaner> ColorCleaner::Make(const TProcLinkPar& par, const Re
   };
   for (const int number : par.cleanColors.GetPrimaries()) add(singles, {number});
   for (const auto& [first, second] : par.cleanColors.GetSecondaries()) add(pairs, {first, second});
+  if (request.hasCleanBlack) {
+    const int black = par.source->GetKInk(), printed = par.destination->GetKInk();
+    if (black >= 0 && printed >= 0 &&
+        std::ranges::find(singles, std::vector{black}, &Group::inks) == singles.end())
+      singles.push_back({.inks = {black}, .printed = {printed}});
+  }
   if (singles.empty() && pairs.empty()) return cleaner;
 
   const Search search(par, request.mostInk);

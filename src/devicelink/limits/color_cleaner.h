@@ -30,12 +30,16 @@ class ColorCleaner {
     Print print;     // as the link prints without it
     double mostInk;  // on a spot, 1 for one solid
     Solids solids = Solids::matched;
+    bool hasCleanBlack = false;  // which no set of clean colours has to name
   };
   // Nothing when a colour fails. Not for the body of a parallel loop.
   static std::optional<ColorCleaner> Make(const TProcLinkPar& par, const Request& request);
 
   // Without it nothing changes.
   bool HasCleanColours() const { return !groups_.empty(); }
+  bool HasPairs() const { return !groups_.empty() && groups_.front().inks.size() == 2; }
+  // With as much of another ink a colour is as it would be without it.
+  static constexpr int kMostBeside = 25;
   // One colour, and what the link prints for it. False when nothing changes.
   bool Apply(std::span<const float> inks, std::span<float> printed) const;
   // The same for device values.

@@ -9,8 +9,13 @@ InkReduction::InkReduction(const TProcLinkPar& par)
   if (!par.destination->HasCmykBlack() || !par.MayPrint(black)) return;
   black_ = black;
   mostBlack_ = static_cast<int>(255 * most_.black);
-  for (const int ink : par.destination->GetCmykInks())
-    if (ink != black) ofGrey_.push_back(ink);
+  for (const int ink : par.destination->GetCmykInks()) {
+    if (ink == black) continue;
+    if (par.MayPrint(ink))
+      ofGrey_.push_back(ink);
+    else
+      printsGrey_ = false;
+  }
 }
 
 bool InkReduction::ReduceBlack(std::span<int> inks, int sum, int keptBlack) const {
@@ -33,7 +38,7 @@ bool InkReduction::Apply(std::span<int> inks, int most, int keptBlack) const {
   if (excess <= 0) return isBlackReduced;
   int none = 0;
   int& black = black_ < 0 ? none : inks[black_];
-  int replaced = std::clamp(mostBlack_ - black, 0, (excess + 1) / 2);  // three inks by one
+  int replaced = printsGrey_ ? std::clamp(mostBlack_ - black, 0, (excess + 1) / 2) : 0;  // three inks by one
   for (const int ink : ofGrey_) replaced = std::min(replaced, inks[ink]);
   for (const int ink : ofGrey_) inks[ink] -= replaced;
 

@@ -22,5 +22,6 @@ class InkReduction {
   const bool isPrint_;
   const MostInk most_;
   int black_ = -1, mostBlack_ = 0;
-  std::vector<int> ofGrey_{};  // that black can replace
+  std::vector<int> ofGrey_{};  // cyan, magenta and yellow, as far as they may print
+  bool printsGrey_ = true;     // with all of them, which black can replace
 };

@@ -20,8 +20,8 @@ constexpr int kPoints = FineCells::kPoints, kSteps = kPoints - 1;
 // Neighbours that differ by more of an ink, of 255, may print something else together. Their colours tell.
 constexpr int kJump = 48;
 // Lab differences: of a mixture that needs more points, and of one with more points that still needs other
-// inks.
-constexpr double kMostOff = 2.5, kMostOffWithPoints = 2;
+// inks. Four inks and fewer hardly ever need any, and their tables are faster without.
+constexpr double kMostOff = 2.5, kMostOffOfFewInks = 3, kMostOffWithPoints = 2;
 // A colour that misses by more is beyond the inks, and changes on its way there.
 constexpr double kInGamut = 2;
 
@@ -176,6 +176,7 @@ class Search {
   }
 
   bool TestMixtures(Press& press, int vertex) {
+    const double most = press.Inks() > kFewInks ? kMostOff : kMostOffOfFewInks;
     for (std::size_t set = 1; set <= grid_.All(); ++set) {
       if ((changes_[vertex] >> set & 1) == 0) continue;
       const int next = vertex + grid_.Step(set);
@@ -183,7 +184,7 @@ class Search {
       Lab mixture;
       if (!a.isInGamut && !b.isInGamut) continue;
       if (!press.PrintMixture(At(vertex), At(next), mixture)) return false;
-      if (Distance(mixture, Middle(a.lab, b.lab)) > kMostOff) TakeCells(vertex, set);
+      if (Distance(mixture, Middle(a.lab, b.lab)) > most) TakeCells(vertex, set);
     }
     return true;
   }
@@ -222,8 +223,9 @@ class Filler {
       if ((IsCorner(vertex) || vertex == middle_) && !FindPoint(cell, vertex, points)) return false;
     FillBetween(points);
     // However near they are, neighbours may have other inks. Those in the middle often print the whole cell.
+    // Up to four inks change steadily, and are to do so at its edges, too.
     std::vector<std::uint8_t> same;
-    if (par_.cleanColors.IsEmpty()) {
+    if (par_.cleanColors.IsEmpty() && press_.Inks() > kFewInks) {
       same.assign(points, points + grid_.Vertices() * press_.Inks());
       if (!UseInksOfMiddle(same)) return false;
       const auto off = FindMostOff(same.data());
@@ -375,6 +377,18 @@ class Filler {
 
 std::size_t FineCells::CountVertices(int inputs) { return ::CountVertices({.points = kPoints}, inputs); }
 
+bool FineCells::Fit(const md_tetrab& table) const {
+  if (table.inputs > kMostInputs ||
+      vertices.size() != cells.size() * CountVertices(table.inputs) * table.outputs)
+    return false;
+  const auto lies = [&](std::uint32_t cell) {
+    if (cell >= md_tetrab_get_nrpoints(table)) return false;
+    return std::ranges::max(IndexOfVertex(table, static_cast<int>(cell))) < table.points - 1;
+  };
+  return std::ranges::adjacent_find(cells, std::greater_equal()) == cells.end() &&
+         std::ranges::all_of(cells, lies);
+}
+
 std::optional<FineCells> FineCells::Find(const md_tetrab& table, const TableLayout& layout,
                                          const LinkPipeline& pipeline, TableProgress& progress) {
   const TProcLinkPar& par = pipeline.GetProcesses().GetPar();
@@ -382,7 +396,7 @@ std::optional<FineCells> FineCells::Find(const md_tetrab& table, const TableLayo
   const int inks = par.destination->GetNrInks();
   constexpr int kMostPoints = 128;  // with more of them no byte lies between
   if (table.inputs > kMostInputs || table.points > kMostPoints || table.outputs != inks ||
-      inks <= static_cast<int>(kFewInks) || par.destination->IsPseudoProc())
+      par.destination->IsPseudoProc())
     return fine;
   const SourceOfTable source(*par.source, layout);
   auto cells = Search(table, source, pipeline).FindCells();

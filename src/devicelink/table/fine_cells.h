@@ -9,7 +9,8 @@
 // Cells of a table that have points of their own between those of the table.
 //
 // Images get a mixture of the inks at neighbouring points. Presses of more than four inks can print these
-// with quite different ones, and then the mixture has another colour than either.
+// with quite different ones, and then the mixture has another colour than either. So it is where black takes
+// the place of three others within a few steps of lightness, as on brown board.
 struct FineCells {
   static constexpr int kMostInputs = 4;
   static constexpr int kPoints = 3;  // on each input, with those of the table at both ends
@@ -19,8 +20,11 @@ struct FineCells {
 
   static std::size_t CountVertices(int inputs);  // of a cell
 
-  // Those that the table of a layout needs. Only those for more than four inks have any. Nothing
-  // when a colour cannot be converted or the callback stops the work.
+  // Whether they can be cells of that table.
+  bool Fit(const md_tetrab& table) const;
+
+  // Those that the table of a layout needs. Nothing when a colour cannot be converted or the callback stops
+  // the work.
   static std::optional<FineCells> Find(const md_tetrab& table, const TableLayout& layout,
                                        const LinkPipeline& pipeline, TableProgress& progress);
 };

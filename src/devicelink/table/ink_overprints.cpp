@@ -7,6 +7,42 @@
 
 namespace {
 
+constexpr std::array<double, 3> kWhite{1, 1, 1};
+constexpr double kGamma = 2.2, kFull = 100;  // of the screen
+
+}  // namespace
+
+LightOnPaper::LightOnPaper(ColorIn paper) {
+  constexpr double kLeast = 1e-3;
+  TLabSpace(kWhite).LabToXYZ(paper, paper_);
+  for (double& value : paper_) value = std::max(value, kLeast);
+}
+
+void LightOnPaper::FromLab(ColorIn lab, ColorOut light) const {
+  const SFM_MON& screen = GetWideGamutMonitor();
+  std::array<double, 3> xyz;
+  TLabSpace(kWhite).LabToXYZ(lab, xyz);
+  for (int i = 0; i < 3; ++i) xyz[i] *= screen.white[i] / paper_[i];
+  for (int i = 0; i < 3; ++i) {
+    const double* const row = &screen.toLuminances[3 * i];
+    const double luminance = row[0] * xyz[0] + row[1] * xyz[1] + row[2] * xyz[2];
+    light[i] = std::pow(std::max(kFull * luminance / screen.full[i], 0.0), 1 / kGamma);
+  }
+}
+
+void LightOnPaper::ToLab(ColorIn light, ColorOut lab) const {
+  const SFM_MON& screen = GetWideGamutMonitor();
+  std::array<double, 3> xyz{};
+  for (int i = 0; i < 3; ++i) {
+    const double luminance = std::pow(light[i], kGamma) * screen.full[i] / kFull;
+    for (int row = 0; row < 3; ++row)
+      xyz[row] += screen.toXYZ[3 * row + i] * luminance * paper_[row] / screen.white[row];
+  }
+  TLabSpace(kWhite).XYZToLab(xyz, lab);
+}
+
+namespace {
+
 using Light = InkOverprints::Light;
 using Process = InkOverprints::Process;
 using Tint = InkOverprints::Tint;
@@ -20,15 +56,9 @@ std::uint8_t AmountAt(int point, int points = kPoints) {
   return static_cast<std::uint8_t>(std::lround(255.0 * point / (points - 1)));
 }
 
-TLabSpace SpaceOfScreen() {
-  const auto& white = GetWideGamutMonitor().white;
-  return TLabSpace(std::array{100 * white[0], 100 * white[1], 100 * white[2]});
-}
-
 // What the source prints. Empty when that fails.
-std::vector<Light> Print(const TProc& source, const LinkPipeline& pipeline,
+std::vector<Light> Print(const TProc& source, const LinkPipeline& pipeline, const LightOnPaper& lights,
                          const std::vector<Colour>& colours, TableProgress& progress) {
-  const TLabSpace space = SpaceOfScreen();
   std::vector<Light> printed(colours.size(), Light{1, 1, 1, 1});
   const auto print = [&](int first, int end) {
     const auto sample = pipeline.MakeColourSample();
@@ -37,10 +67,9 @@ std::vector<Light> Print(const TProc& source, const LinkPipeline& pipeline,
     for (int i = first; i < end; ++i) {
       source.BytesToDevice(colours[i], 0, 255, device);
       if (!sample(device, colour)) return -1;
-      space.LabToXYZ(colour, colour);
-      ClipToMonitor(GetWideGamutMonitor(), colour, colour);
+      lights.FromLab(colour, colour);
       for (int p = 0; p < kPrimaries; ++p)
-        printed[i][p] = std::max(kLeastLight, static_cast<float>(colour[p] / 255));
+        printed[i][p] = std::max(kLeastLight, static_cast<float>(colour[p]));
     }
     return 0;
   };
@@ -84,13 +113,13 @@ std::array<float, kPoints> FindPassing(std::span<const Light> printed, int inks,
   int dark = 0;
   for (int other = 1; other < ink; ++other)
     if (solidOf(other) < solidOf(dark)) dark = other;
-  const float paper = printed[0][primary], darkened = paper - solidOf(dark);
-  if (ink == 0 || darkened < (1 - kDark) * paper) return passing;
+  const float darkened = 1 - solidOf(dark);
+  if (ink == 0 || darkened < 1 - kDark) return passing;
   const auto grid = printed.subspan(kAmounts * inks + kGrid * InkOverprints::PairOf(ink, dark), kGrid);
   for (int point = 0; point < kPoints; ++point) {
     const float alone = printed[kAmounts * ink + AmountAt(point)][primary];
     const float over = grid[(point + 1) * kPoints - 1][primary];
-    passing[point] = std::clamp((alone - over) / darkened * paper / alone, 0.0F, 1.0F);
+    passing[point] = std::clamp((alone - over) / darkened / alone, 0.0F, 1.0F);
   }
   if (std::ranges::min(passing) > kClear) passing.fill(1);
   return passing;
@@ -105,7 +134,7 @@ void AddTints(std::span<const Light> printed, int ink, InkOverprints& made) {
     const Light alone = printed[kAmounts * ink + amount];
     Light share{1, 1, 1, 1};
     for (int i = 0; i < kPrimaries; ++i) share[i] = std::lerp(passing[i][below], passing[i][below + 1], part);
-    made.tints.push_back({share * alone / made.paper, (1 - share) * alone});
+    made.tints.push_back({share * alone, (1 - share) * alone});
   }
 }
 
@@ -123,7 +152,7 @@ void AddCorrections(std::span<const Light> grid, int above, int below, InkOverpr
   for (int i = 0; i < kGrid; ++i) {
     const Tint &lower = made.tints[kAmounts * below + AmountAt(i % kPoints)],
                &upper = made.tints[kAmounts * above + AmountAt(i / kPoints)];
-    const Light expected = (made.paper * lower.passes + lower.adds) * upper.passes + upper.adds;
+    const Light expected = (lower.passes + lower.adds) * upper.passes + upper.adds;
     for (int p = 0; p < kPrimaries; ++p) most = std::max(most, std::abs(grid[i][p] - expected[p]));
     corrections.push_back(Compare(grid[i], expected));
   }
@@ -136,13 +165,12 @@ void AddCorrections(std::span<const Light> grid, int above, int below, InkOverpr
 bool AddProcess(const TProc& source, const LinkPipeline& pipeline, TableProgress& progress,
                 InkOverprints& made) {
   Process& process = made.process;
-  process.passes =
-      Print(source, pipeline, ListProcessColours(made.inks, process.inks, Process::kColourPoints), progress);
+  process.passes = Print(source, pipeline, made.onPaper,
+                         ListProcessColours(made.inks, process.inks, Process::kColourPoints), progress);
   if (process.passes.empty()) return false;
-  for (Light& light : process.passes) light /= made.paper;
 
   const auto grounds = ListProcessColours(made.inks, process.inks, Process::kCorrectionPoints);
-  const std::vector<Light> printed = Print(source, pipeline, grounds, progress);
+  const std::vector<Light> printed = Print(source, pipeline, made.onPaper, grounds, progress);
   if (printed.empty()) return false;
   process.corrections.resize(made.inks);
   for (int ink = 0; ink < made.inks; ++ink) {
@@ -150,15 +178,14 @@ bool AddProcess(const TProc& source, const LinkPipeline& pipeline, TableProgress
     std::vector<Colour> colours;
     for (const Colour& ground : grounds)
       for (int point = 0; point < kPoints; ++point) colours.emplace_back(ground)[ink] = AmountAt(point);
-    auto& corrections = process.corrections[ink] = Print(source, pipeline, colours, progress);
+    auto& corrections = process.corrections[ink] = Print(source, pipeline, made.onPaper, colours, progress);
     if (corrections.empty()) return false;
     const bool isAbove = ink > process.inks.back();
     for (std::size_t i = 0; i < corrections.size(); ++i) {
       const Tint& tint = made.tints[kAmounts * ink + colours[i][ink]];
       const Light beneath = printed[i / kPoints];
-      corrections[i] =
-          Compare(corrections[i], isAbove ? beneath * tint.passes + tint.adds
-                                          : (made.paper * tint.passes + tint.adds) * beneath / made.paper);
+      corrections[i] = Compare(
+          corrections[i], isAbove ? beneath * tint.passes + tint.adds : (tint.passes + tint.adds) * beneath);
     }
   }
   return true;
@@ -169,9 +196,15 @@ bool AddProcess(const TProc& source, const LinkPipeline& pipeline, TableProgress
 std::optional<InkOverprints> InkOverprints::Make(const TProc& source, std::span<const int> processInks,
                                                  const LinkPipeline& pipeline, TableProgress& progress) {
   const int inks = source.GetNrInks();
-  const std::vector<Light> printed = ::Print(source, pipeline, ListColours(inks), progress);
+  std::array<double, kPrimaries> paper;
+  std::vector<double> noInk(inks);
+  source.BytesToDevice(Colour(inks), 0, 255, noInk);
+  if (!pipeline.MakeColourSample()(noInk, paper)) return std::nullopt;
+  InkOverprints made{.inks = inks, .onPaper = LightOnPaper(paper)};
+  const std::vector<Light> printed = ::Print(source, pipeline, made.onPaper, ListColours(inks), progress);
   if (printed.empty()) return std::nullopt;
-  InkOverprints made{.inks = inks, .paper = printed.front()};
+  for (const Light& light : printed)
+    for (int p = 0; p < kPrimaries; ++p) made.brightest = std::max(made.brightest, light[p]);
   for (int ink = 0; ink < inks; ++ink) AddTints(printed, ink, made);
   auto grids = std::span(printed).subspan(made.tints.size());
   for (int above = 0; above < inks; ++above)
@@ -182,10 +215,17 @@ std::optional<InkOverprints> InkOverprints::Make(const TProc& source, std::span<
   return made;
 }
 
-void InkOverprints::ToLab(std::span<const std::uint8_t> point, int points, ColorOut lab) {
-  std::array<double, kPrimaries> device;
+float InkOverprints::GetBrightest(int points) const {
+  constexpr float kRounding = 1e-3F;
+  const float cells = static_cast<float>(points - 1);
+  const float above = std::ceil(cells * (1 - 1 / brightest) - kRounding * cells);
+  return cells / (cells - std::min(above, cells - 1));
+}
+
+void InkOverprints::ToLab(std::span<const std::uint8_t> point, int points, ColorOut lab) const {
+  const double cells = points - 1;
+  std::array<double, kPrimaries> light;
   for (int p = 0; p < kPrimaries; ++p)
-    device[p] = 255 - 255 * std::round(point[p] * (points - 1) / 255.0) / (points - 1);
-  sfm_mon_XYZ_from_dev(GetWideGamutMonitor(), device, lab);
-  SpaceOfScreen().XYZToLab(lab, lab);
+    light[p] = GetBrightest(points) * (1 - std::round(point[p] * cells / 255) / cells);
+  onPaper.ToLab(light, lab);
 }

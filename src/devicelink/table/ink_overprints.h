@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <optional>
 #include <span>
@@ -12,6 +13,19 @@
 inline bool HasInk(const std::uint8_t* plane, std::size_t count) {
   return count > 0 && (plane[0] != 0 || std::memcmp(plane, plane + 1, count - 1) != 0);
 }
+
+// Light of the primaries of a wide screen, each as a share of what bare paper reflects: nearly all that inks
+// leave of it lies between 0 and 1, whatever the paper. The shares run evenly to the eye.
+class LightOnPaper {
+ public:
+  explicit LightOnPaper(ColorIn paper);  // its Lab
+
+  void FromLab(ColorIn lab, ColorOut light) const;
+  void ToLab(ColorIn light, ColorOut lab) const;
+
+ private:
+  std::array<double, 3> paper_{};  // XYZ
+};
 
 // The colours that many inks print over each other, where a table over all of them would have too few points.
 // Each ink lets a part of the light pass that comes from below, and adds its own. What two of them print
@@ -26,17 +40,19 @@ struct InkOverprints {
                                            const LinkPipeline& pipeline, TableProgress& progress);
 
   // From amounts, where 255 is solid, to places on a table with so many points on each primary, in 255ths of
-  // a cell. They run from white to black.
+  // a cell. They run from the brightest light to none, and bare paper lies on a point.
   void Print(std::span<const std::uint8_t* const> inks, int points, std::span<std::uint16_t* const> colours,
              std::size_t count) const;
+  // The light at which such a table begins.
+  float GetBrightest(int points) const;
   // The colour of a point of such a table, which bytes tell rounded.
-  static void ToLab(std::span<const std::uint8_t> point, int points, ColorOut lab);
+  void ToLab(std::span<const std::uint8_t> point, int points, ColorOut lab) const;
 
   // ---- what it consists of ----
   static constexpr int kAmounts = 256, kPrimaries = 3;
   static constexpr int kPoints = 17, kGrid = kPoints * kPoints;  // of the amounts of two inks
 
-  // What the primaries of a wide screen are set to, from 0 to 1. The fourth value fills the register.
+  // As LightOnPaper tells it. The fourth value fills the register.
   using Light = float __attribute__((vector_size(16)));
   struct Tint {
     Light passes, adds;
@@ -65,7 +81,8 @@ struct InkOverprints {
   };
 
   int inks;
-  Light paper;
+  LightOnPaper onPaper;
+  float brightest = 1;        // of all primaries: opaque inks can be lighter than the paper
   std::vector<Tint> tints{};  // all of each ink
   std::vector<bool> hides{};  // for each ink
   // By how much more light there is than the tints tell, and where the grid of each pair begins there; -1 for

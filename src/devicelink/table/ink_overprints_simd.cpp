@@ -103,13 +103,13 @@ class Block {
 
   void Begin(std::size_t count) {
     count_ = count;
-    std::fill_n(light_, count, model_.paper);
+    std::fill_n(light_, count, Light{1, 1, 1, 1});
   }
   // Those of its ink, from this pixel on.
   void TakeAmounts(Planes inks, std::size_t first, Layer& layer);
   void Print(const Layer& layer, std::span<Layer> below);
-  // From 0 for white to so much for black.
-  void Tell(float black, std::span<std::uint16_t* const> colours, std::size_t first) const;
+  // From 0 for the brightest light to so much for black.
+  void Tell(float brightest, float black, std::span<std::uint16_t* const> colours, std::size_t first) const;
 
  private:
   // By how much more light there is than the tints of two layers tell.
@@ -202,10 +202,11 @@ void Block::Print(const Layer& layer, std::span<Layer> below) {
   });
 }
 
-void Block::Tell(float black, std::span<std::uint16_t* const> colours, std::size_t first) const {
+void Block::Tell(float brightest, float black, std::span<std::uint16_t* const> colours,
+                 std::size_t first) const {
   const Light none{}, all = none + 1;
   for (std::size_t pixel = 0; pixel < count_; ++pixel) {
-    Light light = light_[pixel];
+    Light light = light_[pixel] / brightest;
     light = light < none ? none : light;
     light = light > all ? all : light;
     const Light place = black - black * light + 0.5F;
@@ -229,9 +230,10 @@ std::vector<Layer> ListLayers(const InkOverprints& model, Planes inks, std::size
   return layers;
 }
 
-void Print(const InkOverprints& model, Planes inks, float black, std::span<std::uint16_t* const> colours,
+void Print(const InkOverprints& model, Planes inks, int points, std::span<std::uint16_t* const> colours,
            std::size_t count) {
   std::vector<Layer> layers = ListLayers(model, inks, count);
+  const float brightest = model.GetBrightest(points), black = static_cast<float>(255 * (points - 1));
   Block block(model);
   for (std::size_t first = 0; first < count; first += kBlock) {
     block.Begin(std::min(count - first, kBlock));
@@ -239,7 +241,7 @@ void Print(const InkOverprints& model, Planes inks, float black, std::span<std::
       block.TakeAmounts(inks, first, layers[i]);
       block.Print(layers[i], std::span(layers).first(i));
     }
-    block.Tell(black, colours, first);
+    block.Tell(brightest, black, colours, first);
   }
 }
 
@@ -254,6 +256,6 @@ HWY_EXPORT(Print);
 
 void InkOverprints::Print(std::span<const std::uint8_t* const> inks, int points,
                           std::span<std::uint16_t* const> colours, std::size_t count) const {
-  HWY_DYNAMIC_DISPATCH(Print)(*this, inks, static_cast<float>(255 * (points - 1)), colours, count);
+  HWY_DYNAMIC_DISPATCH(Print)(*this, inks, points, colours, count);
 }
 #endif

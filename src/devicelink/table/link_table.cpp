@@ -26,12 +26,18 @@ LinkTable::LinkTable(Content content, const LinkEncoding& encoding) : content_(s
     for (const ByteCurve& curve : curves) pointers.push_back(curve.data());
     return pointers;
   };
+  if (!content_.fine.cells.empty()) {
+    fine_.emplace(content_.table, content_.fine, toPointers(in), toPointers(out));
+    return;
+  }
   md_tetrab_LUT(content_.table, toPointers(in), toPointers(out));
   md_tetrab_expand_pairs(content_.table);
 }
 
 int LinkTable::Convert(const LinkPixels& pixels) const {
-  if (content_.black >= 0)
+  if (fine_)
+    fine_->Convert(pixels);
+  else if (content_.black >= 0)
     ConvertWithBlackApart(pixels);
   else
     md_tetrab_interp(content_.table, pixels.in.data(), pixels.inStep, pixels.out.data(), pixels.outStep,

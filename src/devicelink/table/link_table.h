@@ -2,10 +2,12 @@
 
 #include <iosfwd>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "devicelink/table/fine_table.h"
 #include "devicelink/table/table_sampling.h"
 
 // The table of a link between processes of up to four inks. Bytes of ink are 0 for none and 255 for solid
@@ -18,6 +20,9 @@ class LinkTable : public LinkConverter {
     std::vector<ByteCurve> sourceCurves{}, destinationCurves{};
     // Black that goes to black alone, past the table, through its curves. -1 when it is an ink as the others.
     int sourceBlack = -1, black = -1;
+    FineCells fine{};
+
+    bool IsTableAlone() const { return black < 0 && fine.cells.empty(); }
   };
   LinkTable(Content content, const LinkEncoding& encoding);
 
@@ -28,6 +33,7 @@ class LinkTable : public LinkConverter {
   void ConvertWithBlackApart(const LinkPixels& pixels) const;
 
   Content content_;
+  std::optional<FineTable> fine_{};  // in place of a table that needs them
   ByteCurve blackCurve_{};
 };
 

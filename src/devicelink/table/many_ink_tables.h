@@ -5,7 +5,7 @@
 #include <optional>
 #include <vector>
 
-#include "devicelink/black/refined_black.h"
+#include "devicelink/black/inks_beside_black.h"
 #include "devicelink/limits/ink_reduction.h"
 #include "devicelink/link_pixels.h"
 #include "devicelink/table/fine_table.h"

@@ -4,8 +4,8 @@
 #include <array>
 #include <bit>
 #include <climits>
-#include <functional>
-#include <numeric>
+#include <iterator>
+#include <ranges>
 #include <utility>
 
 #include "devicelink/table/table_resolution.h"
@@ -18,11 +18,10 @@ struct OverprintConverter::Planes {
   }
   std::vector<const std::uint8_t*> Read() const { return {planes.begin(), planes.end()}; }
   // These pixels of other planes, one after the other.
-  void Take(const Planes& all, std::span<const std::uint16_t> pixels, std::size_t firstPlane = 0) const {
+  void Take(Inks all, std::span<const std::uint16_t> pixels, std::size_t firstPlane = 0) const {
     for (std::size_t i = firstPlane; i < planes.size(); ++i)
-      std::ranges::transform(pixels, planes[i], [plane = all.planes[i - firstPlane]](std::uint16_t pixel) {
-        return plane[pixel];
-      });
+      std::ranges::transform(pixels, planes[i],
+                             [plane = all[i - firstPlane]](std::uint16_t pixel) { return plane[pixel]; });
   }
   std::unique_ptr<std::uint8_t[]> bytes;
   std::vector<std::uint8_t*> planes;
@@ -30,67 +29,100 @@ struct OverprintConverter::Planes {
 
 // What the pixels of a chunk consist of, where several inks print.
 struct OverprintConverter::Mix {
-  struct Part {
-    std::uint16_t pixel;
-    std::int16_t factor;
-    bool hasFirst, hasSecond;
-  };
-  // Some pixels of a chunk.
-  class Pixels {
-   public:
-    template <class IsOne>
-    void List(std::size_t count, const IsOne& isOne) {
-      size_ = 0;
-      for (std::size_t i = 0; i < count; ++i) {
-        numbers_[size_] = static_cast<std::uint16_t>(i);
-        size_ += isOne(i);
-      }
-    }
-    std::span<const std::uint16_t> Get() const { return {numbers_.data(), size_}; }
-
-   private:
-    std::array<std::uint16_t, kChunk> numbers_;
-    std::size_t size_ = 0;
-  };
-  Mix(std::size_t inks, std::stop_token end) : end(std::move(end)), pairs(inks * inks) {}
+  Mix(const OverprintConverter& converter, std::stop_token end)
+      : converter(converter),
+        end(std::move(end)),
+        inks(converter.inks_),
+        process(converter.process_ ? converter.printedInks_ : 0),
+        pairs(converter.pairs_.size()) {}
 
   // How much each pixel has of one ink more than a table knows: of a third one, or of another one beside
-  // process inks.
-  void FindShares(const Planes& inks, std::span<const int> process, std::span<const int> spots,
-                  std::size_t count);
+  // process inks. And which spot inks come first and last there.
+  void Find(Inks all, std::span<const int> processInks, std::span<const int> spots, std::size_t count);
+  std::vector<std::uint16_t> List(std::size_t count, int least, int most) const;
 
+  // Of two inks that meet, or of one. Null when it is missing.
+  const md_tetrab* GetPair(int first, int second) {
+    const md_tetrab*& pair = pairs[first * converter.inks_ + second];
+    if (!pair)
+      pair = converter.GetPair(
+          first, second, [] { return true; }, end);
+    return pair;
+  }
+
+  const OverprintConverter& converter;
   const std::stop_token end;
-  std::vector<std::vector<Part>> pairs;
-  std::array<std::uint8_t, kChunk> shares{};  // of what all inks print together, up to kWhole
-  Pixels together{}, apart{};                 // what has a share, and what has something else, too
-  std::vector<int> sums{};                    // of the pairs, a plane for each printed ink
+  const Planes inks, process;  // copies, as pixels may be converted in place; and what process inks print
+  std::vector<const md_tetrab*> pairs;
+  using Bytes = std::array<std::uint8_t, kChunk>;
+  Bytes shares;  // of what all inks print together, up to kWhole
+  Bytes ofProcess, mostSpot;
+  Bytes firstSpot, lastSpot;
+  std::vector<std::uint16_t> together{}, apart{};  // what has a share, and what has something else, too
 };
 
-void OverprintConverter::Mix::FindShares(const Planes& inks, std::span<const int> process,
-                                         std::span<const int> spots, std::size_t count) {
+void OverprintConverter::Mix::Find(Inks all, std::span<const int> processInks, std::span<const int> spots,
+                                   std::size_t count) {
   // By value, as compilers need it to take many pixels at once.
   const auto less = [](std::uint8_t a, std::uint8_t b) { return a < b ? a : b; };
   const auto more = [](std::uint8_t a, std::uint8_t b) { return a < b ? b : a; };
-  std::array<std::uint8_t, kChunk> ofProcess{}, firsts{}, seconds{}, thirds{};
-  for (const int ink : process) {
-    const std::uint8_t* const plane = inks.planes[ink];
+  Bytes seconds{}, thirds{};
+  ofProcess.fill(0);
+  mostSpot.fill(0);
+  for (const int ink : processInks) {
+    const std::uint8_t* const plane = all[ink];
     for (std::size_t i = 0; i < count; ++i) ofProcess[i] = more(ofProcess[i], plane[i]);
   }
   for (const int ink : spots) {
-    const std::uint8_t* const plane = inks.planes[ink];
+    const std::uint8_t* const plane = all[ink];
     for (std::size_t i = 0; i < count; ++i) {
-      const std::uint8_t amount = plane[i], notFirst = less(firsts[i], amount),
+      const std::uint8_t amount = plane[i], notFirst = less(mostSpot[i], amount),
                          notSecond = less(seconds[i], notFirst);
-      firsts[i] = more(firsts[i], amount);
+      mostSpot[i] = more(mostSpot[i], amount);
       seconds[i] = more(seconds[i], notFirst);
       thirds[i] = more(thirds[i], notSecond);
     }
   }
   for (std::size_t i = 0; i < count; ++i)
-    shares[i] = less(more(less(ofProcess[i], firsts[i]), thirds[i]), kWhole);
-  together.List(count, [&](std::size_t i) { return shares[i] > 0; });
-  apart.List(count, [&](std::size_t i) { return shares[i] < kWhole; });
+    shares[i] = less(more(less(ofProcess[i], mostSpot[i]), thirds[i]), kWhole);
+
+  const auto findLast = [&](auto&& inOrder, Bytes& last) {
+    last.fill(static_cast<std::uint8_t>(spots.front()));
+    for (const int ink : inOrder) {
+      const std::uint8_t* const plane = all[ink];
+      const auto number = static_cast<std::uint8_t>(ink);
+      for (std::size_t i = 0; i < count; ++i) last[i] = plane[i] ? number : last[i];
+    }
+  };
+  findLast(spots, lastSpot);
+  findLast(spots | std::views::reverse, firstSpot);
 }
+
+std::vector<std::uint16_t> OverprintConverter::Mix::List(std::size_t count, int least, int most) const {
+  std::vector<std::uint16_t> pixels(count + 1);
+  std::size_t size = 0;
+  for (std::size_t i = 0; i < count; ++i) {
+    pixels[size] = static_cast<std::uint16_t>(i);
+    size += shares[i] >= least && shares[i] <= most;
+  }
+  pixels.resize(size);
+  return pixels;
+}
+
+namespace {
+
+std::unique_ptr<md_tetrab> LookUpAll(const LinkConverter& converter, int inks, int printedInks) {
+  return md_tetrab_of_pairs(inks, printedInks,
+                            [&](const auto* const* in, auto* const* out, std::ptrdiff_t outStep) {
+                              converter.Convert({.in = {in, static_cast<std::size_t>(inks)},
+                                                 .inStep = 1,
+                                                 .out = {out, static_cast<std::size_t>(printedInks)},
+                                                 .outStep = outStep,
+                                                 .count = 256});
+                            });
+}
+
+}  // namespace
 
 OverprintConverter::OverprintConverter(const TProcLinkPar& par, std::vector<int> processInks,
                                        Pipelines pipelines)
@@ -99,12 +131,14 @@ OverprintConverter::OverprintConverter(const TProcLinkPar& par, std::vector<int>
       pipelines_(std::move(pipelines)),
       inks_(par.source->GetNrInks()),
       printedInks_(par.destination->GetNrInks()),
+      takesAmounts_(par.encoding == LinkEncoding()),
       curves_(par.encoding),
       reduction_(par),
       mostInk_(par.GetMostInk().GetBytes() > 0 ? par.GetMostInk().GetBytes() : INT_MAX),
       isLimited_(mostInk_ < INT_MAX || par.GetMostInk().black < 1),
-      tables_(static_cast<std::size_t>(inks_) * inks_) {
+      pairs_(static_cast<std::size_t>(inks_) * inks_) {
   par_.encoding = {};
+  for (const int ink : processInks_) processSet_ |= std::uint64_t{1} << ink;
   for (int ink = 0; ink < inks_; ++ink)
     if (std::ranges::count(processInks_, ink) == 0) spotInks_.push_back(ink);
 }
@@ -119,7 +153,7 @@ bool OverprintConverter::MakeProcessTable(TableProgress& progress) {
   if (!process_) return false;
   const Planes noInk(inks_), printed(printedInks_);
   for (std::uint8_t* const plane : noInk.planes) *plane = 0;
-  if (!PrintProcess(noInk, printed, 1)) return false;
+  if (!PrintProcess(noInk.Read(), printed.planes, 1)) return false;
   for (const std::uint8_t* const plane : printed.planes) paper_.push_back(*plane);
   return true;
 }
@@ -147,14 +181,42 @@ OverprintConverter::Converter OverprintConverter::MakeTable(std::span<const int>
   return converter->Prepare() ? std::move(converter) : nullptr;
 }
 
-const ManyInkConverter* OverprintConverter::GetTable(int first, int second,
-                                                     const std::stop_token& end) const {
-  const Converter* const table = tables_[first * inks_ + second].Get(end, [&] {
+const md_tetrab* OverprintConverter::GetPair(int first, int second, const DoMeet& doMeet,
+                                             const std::stop_token& end) const {
+  Pair& pair = pairs_[first * inks_ + second];
+  const auto* const table = pair.table.Get(end, [&] { return MakePair(first, second, end); });
+  if (!table || !*table) return nullptr;
+  if (first == second || (!pair.hasBoth.IsMade() && !doMeet())) return table->get();
+  // Whoever reads the rest meanwhile doesn't see it.
+  const bool* const hasBoth = pair.hasBoth.Get(end, [&] { return AddBoth(first, second, **table, end); });
+  return hasBoth && *hasBoth ? table->get() : nullptr;
+}
+
+std::unique_ptr<md_tetrab> OverprintConverter::MakePair(int first, int second,
+                                                        const std::stop_token& end) const {
+  if (first == second) {
     TableProgress progress(end);
-    const std::array both{first, second};
-    return MakeTable(std::span(both).first(first == second ? 1 : 2), progress);
+    const auto converter = MakeTable(std::span(&first, 1), progress);
+    return converter ? LookUpAll(*converter, 1, printedInks_) : nullptr;
+  }
+  const md_tetrab* const one = GetPair(first, first, {}, end);
+  const md_tetrab* const other = one ? GetPair(second, second, {}, end) : nullptr;
+  if (!other) return nullptr;
+  // Pixels with both get what the second one prints, until they are there.
+  return md_tetrab_of_pairs(2, printedInks_, [&](const auto* const* in, auto* const* out, auto outStep) {
+    const bool isFirst = *in[1] == 0;
+    md_tetrab_interp(isFirst ? *one : *other, isFirst ? in : in + 1, 1, out, outStep, 256);
   });
-  return table ? table->get() : nullptr;
+}
+
+bool OverprintConverter::AddBoth(int first, int second, md_tetrab& pair, const std::stop_token& end) const {
+  TableProgress progress(end);
+  const auto converter = MakeTable(std::array{first, second}, progress);
+  if (!converter) return false;
+  const auto both = LookUpAll(*converter, 2, printedInks_);
+  for (std::size_t i = 0; i < both->pairs.size(); ++i)
+    if (i % 256 != 0 && i % pair.CountPairs() >= 256) pair.pairs[i] = both->pairs[i];
+  return true;
 }
 
 const OverprintConverter::Together* OverprintConverter::GetTogether(const std::stop_token& end) const {
@@ -172,8 +234,8 @@ OverprintConverter::Together OverprintConverter::MakeTogether(const std::stop_to
   if (!made.colours) return {};
   const auto sample = [&](const Pipeline& pipeline, bool hasQuality) {
     const WayOverLab way(par_, pipeline, 0);
-    const auto toLab = [points = way.GetPointsOfLab()](std::span<const std::uint8_t> point, ColorOut lab) {
-      InkOverprints::ToLab(point, points, lab);
+    const auto toLab = [&, points = way.GetPointsOfLab()](std::span<const std::uint8_t> point, ColorOut lab) {
+      made.colours->ToLab(point, points, lab);
     };
     return way.SamplePrinted(toLab, hasQuality, progress);
   };
@@ -186,190 +248,145 @@ OverprintConverter::Together OverprintConverter::MakeTogether(const std::stop_to
 }
 
 int OverprintConverter::Convert(const LinkPixels& pixels) const {
-  const Planes inks(inks_), printed(printedInks_);
-  Mix mix(inks_, pixels.GetEnd());
+  Mix mix(*this, pixels.GetEnd());
+  const bool isDirect = takesAmounts_ && pixels.inStep == 1 && pixels.outStep == 1 &&
+                        std::ranges::count(pixels.out, nullptr) == 0;
+  const Planes inks(isDirect ? 0 : inks_), printed(isDirect ? 0 : printedInks_);
+  const auto amounts = inks.Read();
   for (std::size_t first = 0; first < pixels.count; first += kChunk) {
     const PartOfPixels part(pixels, first, std::min(first + kChunk, pixels.count));
     const auto& [in, inStep, out, outStep, count, end] = part.Get();
+    if (isDirect) {
+      if (!ConvertChunk(in, out, count, mix)) return -1;
+      continue;
+    }
     for (int ink = 0; ink < inks_; ++ink)
       LookUpBytes(in[ink], inStep, inks.planes[ink], 1, count, curves_.in.data());
-    if (!ConvertChunk(inks, printed, count, mix)) return -1;
+    if (!ConvertChunk(amounts, printed.planes, count, mix)) return -1;
     for (int ink = 0; ink < printedInks_; ++ink)
       if (out[ink]) LookUpBytes(printed.planes[ink], 1, out[ink], outStep, count, curves_.out.data());
   }
   return 0;
 }
 
-bool OverprintConverter::ConvertChunk(const Planes& inks, const Planes& printed, std::size_t count,
-                                      Mix& mix) const {
-  const auto prints = [&](int ink) { return HasInk(inks.planes[ink], count); };
-  std::vector<int> spots;
-  std::ranges::copy_if(spotInks_, std::back_inserter(spots), prints);
-  const bool hasProcess = std::ranges::any_of(processInks_, prints);
-  if (spots.empty() && process_) return PrintProcess(inks, printed, count);
-  if (spots.empty()) spots.push_back(spotInks_.front());
-  if (!hasProcess && spots.size() == 1)
-    return PrintByTable(spots[0], spots[0], inks, printed, count, mix.end);
-  if (!hasProcess && spots.size() == 2) return PrintTwo(spots[0], spots[1], inks, printed, count, mix.end);
+bool OverprintConverter::ConvertChunk(Inks inks, Printed printed, std::size_t count, Mix& mix) const {
+  std::vector<const std::uint8_t*> in(inks.size());
+  std::vector<std::uint8_t*> out(printed.size());
+  for (const PartWithInks& part : FindParts(inks, count, processSet_)) {
+    const std::size_t size = part.end - part.first;
+    std::ranges::transform(inks, in.begin(), [&](auto* plane) { return plane + part.first; });
+    std::ranges::transform(printed, out.begin(), [&](auto* plane) { return plane + part.first; });
+    const bool hasOnlyProcess = process_ && (part.inks & ~processSet_) == 0;
+    if (!part.IsSimple(processSet_)) {
+      if (!PrintMixed(in, part.inks, out, size, mix)) return false;
+    } else if (hasOnlyProcess) {
+      if (!PrintProcess(in, out, size)) return false;
+    } else {
+      const PairOfInks pair(*this, inks, part, mix.end);
+      if (!pair.table) return false;
+      md_tetrab_interp(*pair.table, pair.planes.data(), 1, out.data(), 1, size);
+    }
+  }
+  return true;
+}
 
-  mix.FindShares(inks, hasProcess ? processInks_ : std::vector<int>(), spots, count);
-  if (!PrintApart(spots, hasProcess, inks, printed, mix) || !PrintTogether(mix, inks, printed)) return false;
+bool OverprintConverter::PrintProcess(Inks inks, Printed printed, std::size_t count) const {
+  std::vector<const std::uint8_t*> in;
+  for (const int ink : processInks_) in.push_back(inks[ink]);
+  return process_->Convert({.in = in, .inStep = 1, .out = printed, .outStep = 1, .count = count}) == 0;
+}
+
+// Most pixels have few of the inks. Tables print these, and what has no more than traces of others.
+bool OverprintConverter::PrintMixed(Inks inks, std::uint64_t printing, Printed printed, std::size_t count,
+                                    Mix& mix) const {
+  static constexpr Mix::Bytes kNone{};
+  std::vector<const std::uint8_t*> in(inks_, kNone.data());
+  for (std::uint64_t rest = printing; rest != 0; rest &= rest - 1) {
+    const int ink = std::countr_zero(rest);
+    std::copy_n(inks[ink], count, mix.inks.planes[ink]);
+    in[ink] = mix.inks.planes[ink];
+  }
+  std::vector<int> spots;
+  std::ranges::copy_if(spotInks_, std::back_inserter(spots), [&](int ink) { return printing >> ink & 1; });
+  const bool hasProcess = (printing & processSet_) != 0;
+  mix.Find(in, hasProcess ? processInks_ : std::vector<int>(), spots, count);
+
+  if (!PrintByPairs(in, printed, count, mix)) return false;
+  if (hasProcess) {
+    if (!PrintProcess(in, mix.process.planes, count)) return false;
+    for (int ink = 0; ink < printedInks_; ++ink)
+      for (std::size_t i = 0; i < count; ++i)
+        printed[ink][i] = mix.mostSpot[i] ? printed[ink][i] : mix.process.planes[ink][i];
+  }
+  mix.apart = mix.List(count, 1, kWhole - 1);
+  mix.together = mix.List(count, 1, kWhole);
+  if (!PrintSums(in, spots, printed, mix) || !PrintTogether(mix, in, printed)) return false;
   if (isLimited_) KeepLimit(mix, printed);
   return true;
 }
 
-// Tables print most pixels of pages, and traces of further inks add to that.
-bool OverprintConverter::PrintApart(std::span<const int> spots, bool hasProcess, const Planes& inks,
-                                    const Planes& printed, Mix& mix) const {
-  const auto pixels = mix.apart.Get();
-  if (pixels.empty()) return true;
-  const Planes in(inks_), out(printedInks_);
-  in.Take(inks, pixels);
-  if (!PrintSpots(spots, in, out, pixels.size(), mix) || (hasProcess && !AddProcess(in, out, pixels.size())))
-    return false;
-  for (int ink = 0; ink < printedInks_; ++ink)
-    for (std::size_t i = 0; i < pixels.size(); ++i) printed.planes[ink][pixels[i]] = out.planes[ink][i];
+bool OverprintConverter::PrintByPairs(Inks inks, Printed printed, std::size_t count, Mix& mix) const {
+  std::array<const md_tetrab*, kChunk> tables;
+  Mix::Bytes first, second;
+  const int any = mix.firstSpot[0];
+  for (std::size_t i = 0; i < count; ++i) {
+    // Something else prints the others.
+    const int one = mix.shares[i] ? any : mix.firstSpot[i], other = mix.shares[i] ? any : mix.lastSpot[i];
+    tables[i] = mix.GetPair(one, other);
+    if (!tables[i]) return false;
+    first[i] = inks[one][i];
+    second[i] = one == other ? 0 : inks[other][i];
+  }
+  md_tetrab_interp(tables.data(), first.data(), second.data(), printed.data(), count);
   return true;
 }
 
-bool OverprintConverter::PrintProcess(const Planes& inks, const Planes& printed, std::size_t count) const {
-  std::vector<const std::uint8_t*> in;
-  for (const int ink : processInks_) in.push_back(inks.planes[ink]);
-  return process_->Convert({.in = in, .inStep = 1, .out = printed.planes, .outStep = 1, .count = count}) == 0;
-}
-
-// Beside a trace of the others, what process inks print is added to that.
-bool OverprintConverter::AddProcess(const Planes& inks, const Planes& printed, std::size_t count) const {
-  const Planes process(printedInks_);
-  if (!PrintProcess(inks, process, count)) return false;
-  for (int ink = 0; ink < printedInks_; ++ink) {
-    const std::uint8_t* const added = process.planes[ink];
-    std::uint8_t* const plane = printed.planes[ink];
-    const int paper = paper_[ink];
-    for (std::size_t i = 0; i < count; ++i)
-      plane[i] = static_cast<std::uint8_t>(std::clamp(plane[i] + added[i] - paper, 0, 255));
+// With a trace of further inks, each pair adds what it prints otherwise than its inks alone, and process inks
+// what they print otherwise than paper.
+bool OverprintConverter::PrintSums(Inks inks, std::span<const int> spots, Printed printed, Mix& mix) const {
+  std::vector<int> ofPixel, sums(printedInks_);
+  for (const std::uint16_t pixel : mix.apart) {
+    ofPixel.clear();
+    std::ranges::copy_if(spots, std::back_inserter(ofPixel), [&](int ink) { return inks[ink][pixel] != 0; });
+    std::ranges::fill(sums, 0);
+    // The second amount is 0 for an ink alone.
+    const auto add = [&](int one, int other, int amount, int amountOfOther, int factor) {
+      const md_tetrab* const pair = mix.GetPair(one, other);
+      for (int ink = 0; pair && ink < printedInks_; ++ink)
+        sums[ink] += factor * (pair->GetPairs(ink / 4)[amount + 256 * amountOfOther] >> 8 * (ink % 4) & 255);
+      return pair != nullptr;
+    };
+    const int count = static_cast<int>(ofPixel.size());
+    bool isThere = add(ofPixel[0], ofPixel[0], 0, 0, (count - 1) * (count - 2) / 2);
+    for (int i = 0; i < count; ++i) {
+      const int ink = ofPixel[i], amount = inks[ink][pixel];
+      isThere = isThere && add(ink, ink, amount, 0, 2 - count);
+      for (int k = 0; k < i; ++k)
+        isThere = isThere && add(ofPixel[k], ink, inks[ofPixel[k]][pixel], amount, 1);
+    }
+    if (!isThere) return false;
+    const bool hasProcess = mix.ofProcess[pixel] != 0;
+    for (int ink = 0; ink < printedInks_; ++ink) {
+      const int ofSpots = std::clamp(sums[ink], 0, 255);
+      const int added = hasProcess ? mix.process.planes[ink][pixel] - paper_[ink] : 0;
+      printed[ink][pixel] = static_cast<std::uint8_t>(std::clamp(ofSpots + added, 0, 255));
+    }
   }
   return true;
 }
 
 // Each table keeps to the limit by itself; sums of them may exceed it.
-void OverprintConverter::KeepLimit(const Mix& mix, const Planes& printed) const {
+void OverprintConverter::KeepLimit(const Mix& mix, Printed printed) const {
   std::vector<int> inks(printedInks_);
-  for (const std::uint16_t pixel : mix.together.Get()) {
-    for (int ink = 0; ink < printedInks_; ++ink) inks[ink] = printed.planes[ink][pixel];
+  for (const std::uint16_t pixel : mix.together) {
+    for (int ink = 0; ink < printedInks_; ++ink) inks[ink] = printed[ink][pixel];
     if (!reduction_.Apply(inks, mostInk_)) continue;
-    for (int ink = 0; ink < printedInks_; ++ink)
-      printed.planes[ink][pixel] = static_cast<std::uint8_t>(inks[ink]);
+    for (int ink = 0; ink < printedInks_; ++ink) printed[ink][pixel] = static_cast<std::uint8_t>(inks[ink]);
   }
 }
 
-bool OverprintConverter::PrintSpots(std::span<const int> printing, const Planes& inks, const Planes& printed,
-                                    std::size_t count, Mix& mix) const {
-  if (printing.size() == 1) return PrintByTable(printing[0], printing[0], inks, printed, count, mix.end);
-  if (printing.size() == 2) return PrintTwo(printing[0], printing[1], inks, printed, count, mix.end);
-  mix.sums.assign(count * printedInks_, 0);
-  std::array<std::uint64_t, kChunk> sets{};  // of the inks that each pixel has, by their place in the list
-  for (std::size_t i = 0; i < printing.size(); ++i) {
-    const std::uint8_t* const plane = inks.planes[printing[i]];
-    for (std::size_t pixel = 0; pixel < count; ++pixel) sets[pixel] |= std::uint64_t{plane[pixel] != 0} << i;
-  }
-  std::vector<int> ofPixel;
-  for (std::size_t pixel = 0; pixel < count; ++pixel) {
-    ofPixel.clear();
-    for (std::uint64_t set = sets[pixel]; set != 0; set &= set - 1)
-      ofPixel.push_back(printing[std::countr_zero(set)]);
-    Add(mix, pixel, ofPixel);
-  }
-  if (!PrintPairs(mix, inks, count)) return false;
-  for (int ink = 0; ink < printedInks_; ++ink)
-    std::transform(&mix.sums[ink * count], &mix.sums[ink * count] + count, printed.planes[ink],
-                   [](int sum) { return static_cast<std::uint8_t>(std::clamp(sum, 0, 255)); });
-  return true;
-}
-
-bool OverprintConverter::PrintByTable(int first, int second, const Planes& inks, const Planes& printed,
-                                      std::size_t count, const std::stop_token& end) const {
-  const auto* const table = GetTable(first, second, end);
-  const std::array<const std::uint8_t*, 2> in{inks.planes[first], inks.planes[second]};
-  return table && table->Convert({.in = std::span(in).first(first == second ? 1 : 2),
-                                  .inStep = 1,
-                                  .out = printed.planes,
-                                  .outStep = 1,
-                                  .count = count}) == 0;
-}
-
-bool OverprintConverter::PrintTwo(int first, int second, const Planes& inks, const Planes& printed,
-                                  std::size_t count, const std::stop_token& end) const {
-  const auto isBoth = [](std::uint8_t one, std::uint8_t other) { return one && other; };
-  const bool printTogether = std::inner_product(inks.planes[first], inks.planes[first] + count,
-                                                inks.planes[second], false, std::logical_or(), isBoth);
-  if (printTogether && !PrintByTable(first, second, inks, printed, count, end)) return false;
-  const Planes alone(printedInks_);
-  for (const auto& [ink, absent] : {std::pair(first, second), std::pair(second, first)}) {
-    const std::uint8_t* const other = inks.planes[absent];
-    if (std::find(other, other + count, 0) == other + count) continue;
-    if (!PrintByTable(ink, ink, inks, alone, count, end)) return false;
-    for (int channel = 0; channel < printedInks_; ++channel)
-      for (std::size_t i = 0; i < count; ++i)
-        printed.planes[channel][i] = other[i] ? printed.planes[channel][i] : alone.planes[channel][i];
-  }
-  return true;
-}
-
-// With a trace of further inks, each pair adds what it prints otherwise than its inks alone.
-void OverprintConverter::Add(Mix& mix, std::size_t pixel, std::span<const int> inks) const {
-  const auto number = static_cast<std::uint16_t>(pixel);
-  const auto add = [&](int first, int second, int factor, bool hasFirst = true, bool hasSecond = true) {
-    mix.pairs[first * inks_ + second].push_back(
-        {number, static_cast<std::int16_t>(factor), hasFirst, hasSecond});
-  };
-  const int count = static_cast<int>(inks.size());
-  if (count == 0) add(spotInks_[0], spotInks_[0], 1, false);
-  if (count == 1) add(inks[0], inks[0], 1);
-  for (int i = 0; i < count; ++i)
-    for (int k = 0; k < i; ++k) add(inks[k], inks[i], 1);
-  if (count <= 2) return;
-  for (int i = 0; i < count; ++i) {
-    const int other = inks[i == 0];
-    add(std::min(inks[i], other), std::max(inks[i], other), 2 - count, i == 0, i != 0);
-  }
-  add(inks[0], inks[1], (count - 1) * (count - 2) / 2, false, false);
-}
-
-bool OverprintConverter::PrintPairs(Mix& mix, const Planes& inks, std::size_t count) const {
-  const Planes in(2), out(printedInks_);
-  const auto planes = in.Read();
-  for (int number = 0; number < inks_ * inks_; ++number) {
-    auto& parts = mix.pairs[number];
-    if (parts.empty()) continue;
-    const int above = number % inks_, below = number / inks_;
-    const auto* const converter = GetTable(below, above, mix.end);
-    if (!converter) return false;
-    for (std::size_t first = 0; first < parts.size(); first += kChunk) {
-      const auto some = std::span(parts).subspan(first, std::min(kChunk, parts.size() - first));
-      for (std::size_t i = 0; i < some.size(); ++i) {
-        in.planes[0][i] = some[i].hasFirst ? inks.planes[below][some[i].pixel] : 0;
-        in.planes[1][i] = some[i].hasSecond ? inks.planes[above][some[i].pixel] : 0;
-      }
-      if (converter->Convert({.in = std::span(planes).first(below == above ? 1 : 2),
-                              .inStep = 1,
-                              .out = out.planes,
-                              .outStep = 1,
-                              .count = some.size()}) != 0)
-        return false;
-      for (int ink = 0; ink < printedInks_; ++ink) {
-        int* const sums = &mix.sums[ink * count];
-        const std::uint8_t* next = out.planes[ink];
-        for (const Mix::Part& part : some) sums[part.pixel] += part.factor * *next++;
-      }
-    }
-    parts.clear();
-  }
-  return true;
-}
-
-bool OverprintConverter::PrintTogether(const Mix& mix, const Planes& inks, const Planes& printed) const {
-  const auto pixels = mix.together.Get();
+bool OverprintConverter::PrintTogether(const Mix& mix, Inks inks, Printed printed) const {
+  const auto& pixels = mix.together;
   if (pixels.empty()) return true;
   const Together* const together = GetTogether(mix.end);
   if (!together) return false;
@@ -390,7 +407,7 @@ bool OverprintConverter::PrintTogether(const Mix& mix, const Planes& inks, const
   PrintColours(*together, std::vector<const std::uint16_t*>(colours.begin(), colours.end()), out, count);
 
   for (int ink = 0; ink < printedInks_; ++ink) {
-    std::uint8_t* const plane = printed.planes[ink];
+    std::uint8_t* const plane = printed[ink];
     const std::uint8_t* next = out.planes[ink];
     for (const std::uint16_t pixel : pixels) {
       const unsigned share = mix.shares[pixel];

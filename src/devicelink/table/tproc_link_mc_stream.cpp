@@ -71,26 +71,16 @@ void WriteFineCells(std::ostream& out, const FineCells& fine) {
 }
 
 bool ReadFineCells(std::istream& in, int inks, int outputs, FineCells& fine) {
-  int count = 0, last = -1;
+  int count = 0;
   if (inks > FineCells::kMostInputs || !ReadCount(in, kMostFineCells, count)) return false;
-  for (int cell; count > 0; --count, last = cell) {
-    if (!ReadInt(in, cell) || cell <= last) return false;
+  for (int cell; count > 0; --count) {
+    if (!ReadInt(in, cell)) return false;
     fine.cells.push_back(cell);
   }
   std::string bytes;
   if (!ReadBytes(in, fine.cells.size() * FineCells::CountVertices(inks) * outputs, bytes)) return false;
   fine.vertices.assign(bytes.begin(), bytes.end());
   return true;
-}
-
-// The one table that they belong to has these cells.
-bool Fits(const FineCells& fine, const std::vector<md_tetrab>& all) {
-  if (all.size() != 1) return false;
-  return std::ranges::all_of(fine.cells, [&](std::uint32_t cell) {
-    if (cell >= md_tetrab_get_nrpoints(all[0])) return false;
-    const auto index = IndexOfVertex(all[0], static_cast<int>(cell));
-    return std::ranges::max(index) < all[0].points - 1;
-  });
 }
 
 // The tables as their fields tell them.
@@ -108,7 +98,7 @@ struct StoredTables {
   bool AreWhole() const {
     return !all.empty() && all.back().inputs == inks && all.size() == (pointsOfLab ? 2 : 1) &&
            (!pointsOfLab || !groups.empty()) && Fit(groups, ofGroups) &&
-           (fine.cells.empty() || Fits(fine, all));
+           (fine.cells.empty() || (all.size() == 1 && fine.Fit(all[0])));
   }
   ManyInkTables Take();
 };

@@ -70,19 +70,23 @@ bool TProcLinkPl::MayPassBlack() const {
 std::shared_ptr<const LinkConverter> TProcLinkPl::ComputeTables() {
   const auto pipeline = GetPipeline();
   if (!pipeline) return nullptr;
-  const auto content = MakeContent(TableColours(pipeline));
+  const auto content = MakeContent(TableColours(pipeline), pipeline.get());
   if (!content) return nullptr;
   return std::make_shared<LinkTable>(std::move(*content), GetProcLinkPar().encoding);
 }
 
+TableProgress TProcLinkPl::MakeProgress(const TableLayout& layout) {
+  return {*this, GetProgress(), CountVertices(layout, GetProcLinkPar().source->GetNrInks())};
+}
+
 std::unique_ptr<md_tetrab> TProcLinkPl::Sample(const TableLayout& layout, const TableColours& colours,
-                                               const Progress& ask) {
+                                               TableProgress progress) const {
   const TProcLinkPar& par = GetProcLinkPar();
-  TableProgress progress(*this, ask, CountVertices(layout, par.source->GetNrInks()));
   return SampleTable(*par.source, *par.destination, layout, colours, progress);
 }
 
-std::unique_ptr<LinkTable::Content> TProcLinkPl::MakeContent(const TableColours& colours) {
+std::unique_ptr<LinkTable::Content> TProcLinkPl::MakeContent(const TableColours& colours,
+                                                             const LinkPipeline* pipeline) {
   const TProcLinkPar& par = GetProcLinkPar();
   const int inks = par.source->GetNrInks();
   if (MayPassBlack()) {
@@ -92,10 +96,15 @@ std::unique_ptr<LinkTable::Content> TProcLinkPl::MakeContent(const TableColours&
       return MakeContentWithBlackApart(colours);
   }
   const TableLayout layout{.points = GetTablePoints(par, inks), .scale = GetInputScale(par)};
-  auto table = Sample(layout, colours, GetProgress());
+  TableProgress progress = MakeProgress(layout);
+  auto table = SampleTable(*par.source, *par.destination, layout, colours, progress);
   if (!table) return nullptr;
+  auto fine = pipeline ? FineCells::Find(*table, layout, *pipeline, progress) : FineCells();
+  if (!fine) return nullptr;
   return std::make_unique<LinkTable::Content>(
-      LinkTable::Content{std::move(*table), MakeInputCurves(*par.source, layout.scale)});
+      LinkTable::Content{.table = std::move(*table),
+                         .sourceCurves = MakeInputCurves(*par.source, layout.scale),
+                         .fine = std::move(*fine)});
 }
 
 std::unique_ptr<LinkTable::Content> TProcLinkPl::MakeContentWithBlackApart(const TableColours& colours) {
@@ -107,7 +116,7 @@ std::unique_ptr<LinkTable::Content> TProcLinkPl::MakeContentWithBlackApart(const
     ofOthers.inputs.push_back(ink == sourceBlack ? kHeldAtNoInk : ink - (ink > sourceBlack));
   TableLayout ofBlack{.points = 256, .inputs = std::vector(inks, kHeldAtNoInk)};
   ofBlack.inputs[sourceBlack] = 0;
-  auto others = Sample(ofOthers, colours, GetProgress());
+  auto others = Sample(ofOthers, colours, MakeProgress(ofOthers));
   const auto ramp = others ? Sample(ofBlack, colours, {}) : nullptr;
   if (!ramp) return nullptr;
 

@@ -32,9 +32,11 @@ class TProcLinkPl : public TProcLink {
 
  private:
   bool MayPassBlack() const;
-  // Null when a colour fails or the callback stops the work.
-  std::unique_ptr<LinkTable::Content> MakeContent(const TableColours& colours);
+  // Null when a colour fails or the callback stops the work. A pipeline tells where a table needs fine cells.
+  std::unique_ptr<LinkTable::Content> MakeContent(const TableColours& colours,
+                                                  const LinkPipeline* pipeline = nullptr);
   std::unique_ptr<LinkTable::Content> MakeContentWithBlackApart(const TableColours& colours);
+  TableProgress MakeProgress(const TableLayout& layout);
   std::unique_ptr<md_tetrab> Sample(const TableLayout& layout, const TableColours& colours,
-                                    const Progress& ask);
+                                    TableProgress progress) const;
 };

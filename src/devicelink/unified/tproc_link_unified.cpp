@@ -4,6 +4,7 @@
 #include <array>
 #include <utility>
 
+#include "devicelink/table/table_resolution.h"
 #include "devicelink/unified/unified_colours.h"
 #include "devicelink/unified/unified_tables.h"
 #include "ink/tprocunified.h"
@@ -114,7 +115,20 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
     constexpr int kTotal = 100;
     return !GetProgress() || GetProgress()(nullptr, kTotal, static_cast<int>(kTotal * done / all)) == 0;
   };
-  return (function_ || tables->CalculateAhead(advance)) && AddCorrections(*tables) ? tables : nullptr;
+  return (function_ || tables->CalculateAhead(advance)) && Finish(*tables) ? tables : nullptr;
+}
+
+bool TProcLinkUnified::Finish(UnifiedTables& tables) {
+  // Many inks print neighbouring colours with quite different ones, which a table must not mix.
+  constexpr int kFewInks = 4, kPointsToManyInks = 22;
+  if (!AddCorrections(tables)) return false;
+  const TProcLinkPar& par = GetProcLinkPar();
+  const auto inks = tables.GetGrid().inksAhead;
+  if (par.isUserDefined || inks == 0 || inks > kMostInksOfProcessTable) return true;
+  const int points = GetTablePoints(par, static_cast<int>(inks));
+  const bool toManyInks = inks == kFewInks && par.destination->GetNrInks() > kFewInks;
+  tables.UseProcessTable(toManyInks ? std::max(points, kPointsToManyInks) : points);
+  return true;
 }
 
 std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTablesOfColours() {

@@ -52,6 +52,9 @@ class TProcLinkUnified : public TProcLink {
   std::shared_ptr<UnifiedTables> MakeTables(UnifiedGrid grid,
                                             std::shared_ptr<const LabToProcTable> labToProc);
 
+  // The last steps, for tables of images.
+  bool Finish(UnifiedTables& tables);
+
   // That of the base link, when it is the same; else null.
   std::shared_ptr<const LabToProcTable> TakeLabToProcTable() const;
 

@@ -146,5 +146,5 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ReadTables(std::istream& 
   });
   if (end != BlockEnd::closed || !in || isLab != (labToProc != nullptr)) return nullptr;
   auto tables = MakeTables(std::move(grid), std::move(labToProc));
-  return tables && tables->SetValuesAhead(values) && AddCorrections(*tables) ? tables : nullptr;
+  return tables && tables->SetValuesAhead(values) && Finish(*tables) ? tables : nullptr;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -31,6 +32,10 @@ class UDLSolidCorrection {
   UDLSolidCorrection(int sourceInks, std::vector<Solid> solids, Opacities opacities);
 
   void Apply(const UnifiedPixels& colours) const;
+  // Whether colours around the solid of that ink become others.
+  bool Changes(int ink) const {
+    return std::ranges::any_of(bends_, [=](const Bend& bend) { return bend.solid.source == ink; });
+  }
 
  private:
   struct Bend {

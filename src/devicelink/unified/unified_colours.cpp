@@ -40,9 +40,7 @@ PointColours::Sample SampleInks(LinkSample sample, std::size_t sourceInks, std::
 bool IsToldByLab(const TProcLinkPar& par) {
   const int black = par.destination->GetKInk();
   if (par.source->GetKInk() < 0 || black < 0) return true;
-  const bool keepsBlackAlone = par.blackMap == TQor::BlackGeneration::SamePure,
-             hasBlack = par.MayPrint(black);
-  return !par.FollowsBlack() && !keepsBlackAlone && hasBlack;
+  return !par.FollowsBlack() && par.GetBlackAlone() == BlackAlone::asAny;
 }
 
 std::optional<PointColours> MakeLabPoints(const TProcLinkPar& par) {

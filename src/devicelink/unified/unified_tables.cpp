@@ -11,6 +11,7 @@
 
 #include <boost/unordered/unordered_flat_map.hpp>
 
+#include "devicelink/table/ink_overprints.h"
 #include "ink/tprocunified.h"
 #include "platform/numeric/bytes.h"
 #include "platform/numeric/lab_to_proc_table.h"
@@ -268,7 +269,7 @@ bool UnifiedTables::SetValuesAhead(std::span<const float> values) {
 struct UnifiedTables::Block {
   explicit Block(const UnifiedTables& tables)
       // Products need little sorting: fewer pixels stay in the nearest cache.
-      : size(tables.hasProducts_ ? kBlock / 8 : kBlock),
+      : size(GetSize(tables)),
         inks(tables.grid_.channels.size()),
         bytes((inks + tables.settings_.outputs) * size),
         sets(size),
@@ -279,6 +280,9 @@ struct UnifiedTables::Block {
     for (std::size_t ink = 0; ink < inks; ++ink) planes.push_back(&bytes[ink * size]);
     for (std::size_t ink = 0; ink < tables.settings_.outputs; ++ink)
       printed.push_back(&bytes[(inks + ink) * size]);
+  }
+  static std::size_t GetSize(const UnifiedTables& tables) {
+    return tables.hasProducts_ ? kBlock / 8 : kBlock;
   }
   std::array<float*, 3> GetLabs() { return {labs.data(), &labs[size], &labs[2 * size]}; }
 
@@ -556,36 +560,127 @@ std::optional<std::vector<float>> UnifiedTables::ConvertAmounts(std::span<const 
   return converted;
 }
 
+// ---- pixels without spot inks ----
+
+void UnifiedTables::UseProcessTable(int points) {
+  pointsOfProcess_ = settings_.labToProc ? points : 0;
+  const auto process = std::span(grid_.channels).first(grid_.inksAhead);
+  usesProcessTable_ = !process.empty() && process.size() <= kMostInksOfProcessTable &&
+                      std::ranges::none_of(process, [&](int ink) { return solids_.Changes(ink); });
+}
+
+const md_tetrab* UnifiedTables::GetProcessTable(const std::stop_token& end) const {
+  const auto* const table = processTable_.Get(end, [&] {
+    const auto print = [this](std::span<const std::uint8_t> colours) { return ConvertAmounts(colours); };
+    return MakeProcessTable(grid_, settings_.outputs, pointsOfProcess_, print, settings_.encoding);
+  });
+  return table ? table->get() : nullptr;
+}
+
+void UnifiedTables::FindSpots(const LinkPixels& pixels, std::vector<std::uint32_t>& found) const {
+  const bool areAmounts = settings_.encoding == LinkEncoding() && pixels.inStep == 1;
+  std::array<std::uint8_t, kBlock> sums{};
+  bool hasAny = false;
+  for (const int ink : std::span(grid_.channels).subspan(grid_.inksAhead)) {
+    const std::uint8_t* plane = pixels.in[ink];
+    if (areAmounts && !HasInk(plane, pixels.count)) continue;
+    hasAny = true;
+    for (std::size_t i = 0; i < pixels.count; ++i, plane += pixels.inStep) sums[i] |= fromCaller_[*plane];
+  }
+  found.resize(hasAny ? pixels.count + 1 : 0);
+  std::size_t count = 0;
+  for (std::size_t i = 0; hasAny && i < pixels.count; ++i) {
+    found[count] = static_cast<std::uint32_t>(i);
+    count += sums[i] != 0;
+  }
+  found.resize(count);
+}
+
 int UnifiedTables::Convert(const LinkPixels& pixels) const {
-  Block block(*this);
-  block.end = pixels.GetEnd();
-  block.keepsLab = settings_.labToProc && settings_.keepsLab && settings_.keepsLab();
+  const std::stop_token end = pixels.GetEnd();
+  const bool keepsLab = settings_.labToProc && settings_.keepsLab && settings_.keepsLab();
+  // It takes longer to make than some pixels to convert.
+  std::optional<Block> block;
+  const auto getBlock = [&]() -> Block& {
+    if (!block) {
+      block.emplace(*this);
+      block->end = end;
+      block->keepsLab = keepsLab;
+    }
+    return *block;
+  };
+  std::vector<std::uint32_t> withSpots;
+  const std::size_t size = Block::GetSize(*this);
+  for (std::size_t first = 0; first < pixels.count; first += size) {
+    const PartOfPixels chunk(pixels, first, std::min(first + size, pixels.count));
+    const LinkPixels& part = chunk.Get();
+    const bool usesTable = usesProcessTable_ && !keepsLab;
+    if (usesTable) FindSpots(part, withSpots);
+    if (!usesTable || withSpots.size() == part.count) {
+      if (!ConvertBlock(getBlock(), part)) return -1;
+      continue;
+    }
+    const md_tetrab* const table = GetProcessTable(end);
+    if (!table) return -1;
+    if (withSpots.empty())
+      PrintProcess(*table, part);
+    else if (!ConvertSome(getBlock(), part, withSpots, *table))
+      return -1;
+  }
+  return 0;
+}
+
+void UnifiedTables::PrintProcess(const md_tetrab& table, const LinkPixels& pixels) const {
+  std::array<const std::uint8_t*, kMostInksOfProcessTable> inks{};
+  for (std::size_t ink = 0; ink < grid_.inksAhead; ++ink) inks[ink] = pixels.in[grid_.channels[ink]];
+  md_tetrab_interp(table, inks.data(), pixels.inStep, pixels.out.data(), pixels.outStep, pixels.count);
+}
+
+bool UnifiedTables::ConvertSome(Block& block, const LinkPixels& pixels, std::span<const std::uint32_t> some,
+                                const md_tetrab& others) const {
+  block.count = some.size();
+  for (std::size_t ink = 0; ink < block.inks; ++ink) {
+    std::uint8_t* const amounts = &block.bytes[ink * block.size];
+    std::ranges::transform(some, amounts, [&, plane = pixels.in[ink]](std::uint32_t pixel) {
+      return fromCaller_[plane[pixel * pixels.inStep]];
+    });
+    block.planes[ink] = amounts;
+  }
+  // The planes may be those that are read.
+  PrintProcess(others, pixels);
+  if (!Interpolate(block)) return false;
+  SeparateAmounts(block.outputs.data(), static_cast<int>(block.printed.size()), block.count,
+                  block.printed.data());
+  for (std::size_t ink = 0; ink < block.printed.size(); ++ink)
+    for (std::size_t i = 0; pixels.out[ink] && i < block.count; ++i)
+      pixels.out[ink][some[block.pixels[i]] * pixels.outStep] = toCaller_[block.printed[ink][i]];
+  return true;
+}
+
+bool UnifiedTables::ConvertBlock(Block& block, const LinkPixels& pixels) const {
   const auto& [inNoInk, inSolid, outNoInk, outSolid] = settings_.encoding;
   const bool areAmounts = inNoInk == 0 && inSolid == 255 && pixels.inStep == 1;
   const bool takesAmounts =
       outNoInk == 0 && outSolid == 255 && pixels.outStep == 1 && std::ranges::count(pixels.out, nullptr) == 0;
-  for (std::size_t first = 0; first < pixels.count; first += block.size) {
-    const PartOfPixels part(pixels, first, std::min(first + block.size, pixels.count));
-    const auto& [in, inStep, out, outStep, count, end] = part.Get();
-    block.count = count;
-    if (areAmounts)
-      block.planes.assign(in.begin(), in.end());
-    else
-      for (std::size_t ink = 0; ink < block.inks; ++ink)
-        LookUpBytes(in[ink], inStep, &block.bytes[ink * block.size], 1, count, fromCaller_);
-    if (!Interpolate(block)) return -1;
-
-    const int inks = static_cast<int>(out.size());
-    const bool inOrder = std::ranges::is_sorted(std::span(block.pixels).first(count));
-    const bool isDone = inOrder && takesAmounts;
-    SeparateAmounts(block.outputs.data(), inks, count, isDone ? out.data() : block.printed.data());
-    for (std::size_t ink = 0; ink < out.size() && !isDone; ++ink) {
-      const std::uint8_t* const printed = block.printed[ink];
-      if (out[ink] && inOrder)
-        LookUpBytes(printed, 1, out[ink], outStep, count, toCaller_);
-      else if (out[ink])
-        for (std::size_t i = 0; i < count; ++i) out[ink][block.pixels[i] * outStep] = toCaller_[printed[i]];
-    }
+  const auto& [in, inStep, out, outStep, count, end] = pixels;
+  block.count = count;
+  for (std::size_t ink = 0; ink < block.inks; ++ink) {
+    std::uint8_t* const amounts = &block.bytes[ink * block.size];
+    block.planes[ink] = areAmounts ? in[ink] : amounts;
+    if (!areAmounts) LookUpBytes(in[ink], inStep, amounts, 1, count, fromCaller_);
   }
-  return 0;
+  if (!Interpolate(block)) return false;
+
+  const int inks = static_cast<int>(out.size());
+  const bool inOrder = std::ranges::is_sorted(std::span(block.pixels).first(count));
+  const bool isDone = inOrder && takesAmounts;
+  SeparateAmounts(block.outputs.data(), inks, count, isDone ? out.data() : block.printed.data());
+  for (std::size_t ink = 0; ink < out.size() && !isDone; ++ink) {
+    const std::uint8_t* const printed = block.printed[ink];
+    if (out[ink] && inOrder)
+      LookUpBytes(printed, 1, out[ink], outStep, count, toCaller_);
+    else if (out[ink])
+      for (std::size_t i = 0; i < count; ++i) out[ink][block.pixels[i] * outStep] = toCaller_[printed[i]];
+  }
+  return true;
 }

@@ -17,6 +17,7 @@
 #include "devicelink/limits/ink_reduction.h"
 #include "devicelink/link_pixels.h"
 #include "devicelink/tproc_link_par.h"
+#include "devicelink/unified/process_table.h"
 #include "devicelink/unified/udl_corrections.h"
 #include "platform/numeric/gradations.h"
 #include "platform/numeric/ink_products.h"
@@ -95,6 +96,10 @@ class UnifiedTables : public LinkConverter {
   // Before the first conversion.
   void SetCleaner(ColorCleaner cleaner) { cleaner_ = std::move(cleaner); }
   void SetSolidCorrection(UDLSolidCorrection solids) { solids_ = std::move(solids); }
+  // Images print process inks alone by a table, which is made with the first pixel that has no spot ink.
+  // Nothing happens where that table could not tell enough. Between Labs there is more to know than their
+  // grid holds: then it has so many points on each ink.
+  void UseProcessTable(int points);
 
   // Any number of colours, as amounts from 0 to 255 of the source's inks in its own order, to those of the
   // destination. Nothing when one fails.
@@ -142,7 +147,14 @@ class UnifiedTables : public LinkConverter {
   // Of process inks under a set of spot inks. Null where points tell more, and when
   // the job ends.
   std::shared_ptr<const InkProducts> GetProducts(std::uint32_t spots, const std::stop_token& end) const;
+  const md_tetrab* GetProcessTable(const std::stop_token& end) const;
+  void PrintProcess(const md_tetrab& table, const LinkPixels& pixels) const;
+  // The pixels that have any.
+  void FindSpots(const LinkPixels& pixels, std::vector<std::uint32_t>& found) const;
   // These are false when a point fails or the job ends.
+  bool ConvertBlock(Block& block, const LinkPixels& pixels) const;
+  bool ConvertSome(Block& block, const LinkPixels& pixels, std::span<const std::uint32_t> some,
+                   const md_tetrab& others) const;
   bool Interpolate(Block& block) const;
   bool FindLabs(Block& block) const;
   bool FindLabs(Block& block, const Run& run) const;
@@ -164,6 +176,10 @@ class UnifiedTables : public LinkConverter {
   std::uint8_t fromCaller_[256], toCaller_[256];
   ColorCleaner cleaner_;
   UDLSolidCorrection solids_;
+
+  int pointsOfProcess_ = 0;
+  bool usesProcessTable_ = false;
+  mutable MadeOnce<std::unique_ptr<md_tetrab>> processTable_;
 
   using Products = MadeOnce<std::unique_ptr<const InkProducts>>;
   // Not where process inks are too many, or points are no Labs.

@@ -141,12 +141,13 @@ void SyncFolder(const fs::path& folder) {
   close(descriptor);
 }
 
-bool CreateFileIfMissing(const fs::path& path) {
+bool CreateNewFile(const fs::path& path) {
   const int descriptor = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-  if (descriptor < 0) return IsExistingNonDirectory(path);
-  close(descriptor);
-  return true;
+  if (descriptor >= 0) close(descriptor);
+  return descriptor >= 0;
 }
+
+bool CreateFileIfMissing(const fs::path& path) { return CreateNewFile(path) || IsExistingNonDirectory(path); }
 
 bool TouchFile(const fs::path& path) {
   return utimensat(AT_FDCWD, path.c_str(), nullptr, AT_SYMLINK_NOFOLLOW) == 0;

@@ -63,6 +63,8 @@ void KeepAsBackup(const fs::path& file, const fs::path& backup);
 // Makes what was linked, renamed or removed in the folder outlast a power failure.
 void SyncFolder(const fs::path& folder);
 
+// False when there is one of that name already, or none can be made.
+bool CreateNewFile(const fs::path& path);
 // True when the file is there afterwards; never touches an existing one.
 bool CreateFileIfMissing(const fs::path& path);
 

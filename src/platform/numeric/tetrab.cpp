@@ -42,6 +42,23 @@ std::size_t Vertices(int inputs, int points) {
   return vertices;
 }
 
+// Each row has all bytes of the first input with one of the second.
+std::vector<std::uint32_t> MakePairs(const md_tetrab& table, const md_tetrab_row& convert) {
+  const std::size_t size = table.CountPairs();
+  std::vector<std::uint32_t> pairs(size * ((table.outputs + 3) / 4));
+  std::array<std::uint8_t, 256> all, second;
+  std::iota(all.begin(), all.end(), 0);
+  const std::array<const std::uint8_t*, 2> in{all.data(), second.data()};
+  std::vector<std::uint8_t*> out(table.outputs);
+  for (std::size_t row = 0; row < size; row += all.size()) {
+    second.fill(static_cast<std::uint8_t>(row / all.size()));
+    for (int j = 0; j < table.outputs; ++j)
+      out[j] = reinterpret_cast<std::uint8_t*>(&pairs[j / 4 * size + row]) + j % 4;
+    convert(in.data(), out.data(), sizeof pairs[0]);
+  }
+  return pairs;
+}
+
 }  // namespace
 
 md_tetrab::md_tetrab(int inputs, int outputs, int points)
@@ -141,18 +158,15 @@ void md_tetrab_place_points(md_tetrab& table, int input, std::span<const std::ui
 }
 
 void md_tetrab_expand_pairs(md_tetrab& table) {
-  if (table.inputs > 2 || table.outputs > 4) return;
+  if (table.inputs > 2) return;
   table.pairs.clear();
-  const std::size_t rows = table.inputs == 2 ? 256 : 1;
-  std::vector<std::uint32_t> pairs(256 * rows);
-  std::array<std::uint8_t, 256> all, second;
-  std::iota(all.begin(), all.end(), 0);
-  const std::array<const std::uint8_t*, 2> in{all.data(), second.data()};
-  for (std::size_t row = 0; row < rows; ++row) {
-    second.fill(static_cast<std::uint8_t>(row));
-    std::array<std::uint8_t*, 4> out{};
-    for (int j = 0; j < table.outputs; ++j) out[j] = reinterpret_cast<std::uint8_t*>(&pairs[256 * row]) + j;
-    md_tetrab_interp(table, in.data(), 1, out.data(), sizeof pairs[0], all.size());
-  }
-  table.pairs = std::move(pairs);
+  table.pairs = MakePairs(table, [&](const auto* const* in, auto* const* out, std::ptrdiff_t outStep) {
+    md_tetrab_interp(table, in, 1, out, outStep, 256);
+  });
+}
+
+std::unique_ptr<md_tetrab> md_tetrab_of_pairs(int inputs, int outputs, const md_tetrab_row& convert) {
+  auto table = md_tetrab_new(inputs, outputs, 2);
+  table->pairs = MakePairs(*table, convert);
+  return table;
 }

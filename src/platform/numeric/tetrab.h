@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 #include <vector>
@@ -58,8 +59,10 @@ class md_tetrab {
   std::vector<OutputCurves> outputCurves;
 
   // Empty, or what every pair of input bytes gives in the end, at first + 256 second, one byte for each
-  // output. A single input is the first one, beside zeros.
+  // output of a group of four; then the next group. A single input is the first one, beside zeros.
   std::vector<std::uint32_t> pairs;
+  std::size_t CountPairs() const { return inputs == 2 ? 65536 : 256; }
+  const std::uint32_t* GetPairs(int group) const { return &pairs[group * CountPairs()]; }
 };
 
 // A zeroed table of 1 to 32 inputs, 1 to 64 outputs and 2 to 256 points on every input. Null outside these
@@ -90,9 +93,14 @@ void md_tetrab_LUT(md_tetrab& table, std::span<const std::uint8_t* const> inputs
 void md_tetrab_place_points(md_tetrab& table, int input, std::span<const std::uint8_t> bytes,
                             const std::uint8_t* curve = nullptr);
 
-// Makes a table of one or two inputs and up to four outputs ready for images: each pixel takes one look-up.
-// This comes after the last change of the table, and does nothing for others.
+// Makes a table of one or two inputs ready for images: each pixel takes one look-up for four outputs. This
+// comes after the last change of the table, and does nothing for others.
 void md_tetrab_expand_pairs(md_tetrab& table);
+
+// A table of one or two inputs that holds such look-ups alone, of whatever converts 256 pixels at a time.
+using md_tetrab_row =
+    std::function<void(const std::uint8_t* const* in, std::uint8_t* const* out, std::ptrdiff_t outStep)>;
+std::unique_ptr<md_tetrab> md_tetrab_of_pairs(int inputs, int outputs, const md_tetrab_row& convert);
 
 // Converts pixels. Steps are the bytes between neighbouring pixels of a plane, any number, for inputs also 0.
 // A null output plane is skipped. An output plane may be an input plane with the same step; otherwise it must
@@ -106,6 +114,11 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std
 // no curves of the inputs, and wants all outputs.
 void md_tetrab_interp(const md_tetrab& table, const std::uint16_t* const* places, std::uint8_t* const* out,
                       std::size_t count);
+
+// Takes for each pixel what the pairs of a table of its own have. All of these have as many outputs; those of
+// one input stand beside a second byte of 0.
+void md_tetrab_interp(const md_tetrab* const* tables, const std::uint8_t* first, const std::uint8_t* second,
+                      std::uint8_t* const* out, std::size_t count);
 
 // Prints another table over the first one, which has up to four outputs: of the ground every output keeps
 // what both leave free.

@@ -131,16 +131,17 @@ namespace HWY_NAMESPACE {
 
 #if HWY_TARGET == HWY_SCALAR
 
-void LookUpPairs(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
+void LookUpPairs(const md_tetrab& table, int group, const std::uint8_t* const* in, std::ptrdiff_t step,
                  std::size_t count, std::uint32_t* found) {
+  const std::uint32_t* const pairs = table.GetPairs(group);
   for (std::ptrdiff_t p = 0; p < static_cast<std::ptrdiff_t>(count); ++p)
-    found[p] = table.pairs[in[0][p * step] + (table.inputs == 2 ? 256 * in[1][p * step] : 0)];
+    found[p] = pairs[in[0][p * step] + (table.inputs == 2 ? 256 * in[1][p * step] : 0)];
 }
 
 void Overprint(const md_tetrab_overprint& over, const std::uint8_t* const* in, std::ptrdiff_t step,
                std::size_t count, Block& block) {
   std::uint32_t added[kBlock];
-  LookUpPairs(over.table, in, step, count, added);
+  LookUpPairs(over.table, 0, in, step, count, added);
   const auto* const ink = reinterpret_cast<const std::uint8_t*>(added);
   auto* const printed = reinterpret_cast<std::uint8_t*>(block.outputs[0]);
   for (std::size_t i = 0; i < 4 * count; ++i)
@@ -153,7 +154,9 @@ void InterpolatePlaced(const md_tetrab& table, std::size_t count, Block& block) 
 
 void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
                  std::size_t count, Block& block) {
-  if (!table.pairs.empty()) return LookUpPairs(table, in, step, count, block.outputs[0]);
+  for (int group = 0; !table.pairs.empty() && 4 * group < table.outputs; ++group)
+    if (block.isWanted[group]) LookUpPairs(table, group, in, step, count, block.outputs[group]);
+  if (!table.pairs.empty()) return;
   LookUpPositions(table, in, step, count, block);
   InterpolatePlaced(table, count, block);
 }
@@ -407,7 +410,7 @@ void InterpolateInputs(const md_tetrab& table, std::size_t count, Block& block) 
 
 // Passes on what is there already for every pair of bytes, a vector at a time.
 template <class Take>
-void LookUpPairs(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
+void LookUpPairs(const md_tetrab& table, int group, const std::uint8_t* const* in, std::ptrdiff_t step,
                  std::size_t count, Block& block, const Take& take) {
   const Lanes d;
   const hn::Repartition<std::uint8_t, Lanes> d8;
@@ -427,14 +430,14 @@ void LookUpPairs(const md_tetrab& table, const std::uint8_t* const* in, std::ptr
     planes[i] = bytes;
   }
 
-  const auto* const pairs = reinterpret_cast<const std::uint8_t*>(table.pairs.data());
+  const std::uint32_t* const pairs = table.GetPairs(group);
   std::uint32_t* const offsets = block.offsets[0];
   for (std::size_t p = 0; p < count; p += hn::Lanes(d8)) {
     const std::uint8_t *const first = planes[0] + p, *const second = planes[1] + p;
     const auto isFirst = hn::Eq(hn::LoadU(d8, first), hn::Set(d8, *first)),
                isSecond = hn::Eq(hn::LoadU(d8, second), hn::Set(d8, *second));
     if (hn::AllTrue(d8, hn::And(isFirst, isSecond))) {
-      const Vector found = hn::Set(d, table.pairs[*first + 256 * *second]);
+      const Vector found = hn::Set(d, pairs[*first + 256 * *second]);
       for (std::size_t i = 0; i < hn::Lanes(d8); i += kLanes) take(p + i, found);
       continue;
     }
@@ -443,7 +446,8 @@ void LookUpPairs(const md_tetrab& table, const std::uint8_t* const* in, std::ptr
       const Vector pair = hn::Add(row, hn::PromoteTo(d, hn::LoadU(quarter, first + i)));
       hn::Store(hn::ShiftLeft<2>(pair), d, offsets + i);
     }
-    for (std::size_t i = 0; i < hn::Lanes(d8); i += kLanes) take(p + i, Fetch(d, pairs, offsets + i));
+    for (std::size_t i = 0; i < hn::Lanes(d8); i += kLanes)
+      take(p + i, Fetch(d, reinterpret_cast<const std::uint8_t*>(pairs), offsets + i));
   }
 }
 
@@ -452,7 +456,7 @@ void Overprint(const md_tetrab_overprint& over, const std::uint8_t* const* in, s
   const Lanes d;
   const hn::Repartition<std::uint8_t, Lanes> d8;
   const auto solid = hn::Set(d8, over.solid), all = hn::Set(d8, 255);
-  LookUpPairs(over.table, in, step, count, block, [&](std::size_t p, Vector found) HWY_ATTR {
+  LookUpPairs(over.table, 0, in, step, count, block, [&](std::size_t p, Vector found) HWY_ATTR {
     const auto free = hn::Xor(hn::BitCast(d8, found), solid);
     if (hn::AllTrue(d8, hn::Eq(free, all))) return;
     std::uint32_t* const pixels = block.outputs[0] + p;
@@ -474,9 +478,11 @@ void InterpolatePlaced(const md_tetrab& table, std::size_t count, Block& block) 
 void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
                  std::size_t count, Block& block) {
   if (!table.pairs.empty()) {
-    LookUpPairs(table, in, step, count, block, [&](std::size_t p, Vector found) HWY_ATTR {
-      hn::Store(found, Lanes(), block.outputs[0] + p);
-    });
+    for (int group = 0; 4 * group < table.outputs; ++group)
+      if (block.isWanted[group])
+        LookUpPairs(table, group, in, step, count, block, [&](std::size_t p, Vector found) HWY_ATTR {
+          hn::Store(found, Lanes(), block.outputs[group] + p);
+        });
     return;
   }
   FindPositions(table, in, step, count, block);
@@ -610,6 +616,22 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint16_t* const* places
       std::uint8_t* planes[4] = {};
       for (int k = 0; k < std::min(4, table.outputs - j); ++k) planes[k] = out[j + k] + first;
       HWY_DYNAMIC_DISPATCH(WriteGroup)(block.outputs[j / 4], planes, 1, static_cast<std::ptrdiff_t>(size));
+    }
+  }
+}
+
+void md_tetrab_interp(const md_tetrab* const* tables, const std::uint8_t* first, const std::uint8_t* second,
+                      std::uint8_t* const* out, std::size_t count) {
+  std::uint32_t found[kBlock];
+  for (std::size_t start = 0, size; start < count; start += size) {
+    size = std::min(count - start, kBlock);
+    for (int j = 0; j < tables[0]->outputs; j += 4) {
+      for (std::size_t p = 0; p < size; ++p)
+        found[p] = tables[start + p]->GetPairs(j / 4)[first[start + p] + 256 * second[start + p]];
+      std::uint8_t* planes[4] = {};
+      for (int k = 0; k < std::min(4, tables[0]->outputs - j); ++k)
+        if (out[j + k]) planes[k] = out[j + k] + start;
+      HWY_DYNAMIC_DISPATCH(WriteGroup)(found, planes, 1, static_cast<std::ptrdiff_t>(size));
     }
   }
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <mutex>
 #include <stop_token>
@@ -13,9 +14,10 @@ class MadeOnce {
   // The make function ends early when that is requested: its answer doesn't count then, and this one is null.
   template <class Make>
   const Made* Get(const std::stop_token& end, const Make& make) {
+    if (IsMade()) return &made_;
     std::unique_lock lock(mutex_);
     if (!changed_.wait(lock, end, [this] { return state_ != State::inWork; })) return nullptr;
-    if (state_ == State::made) return &made_;
+    if (IsMade()) return &made_;
     if (end.stop_requested()) return nullptr;
     state_ = State::inWork;
     lock.unlock();
@@ -36,10 +38,12 @@ class MadeOnce {
     return reached == State::made ? &made_ : nullptr;
   }
 
+  bool IsMade() const { return state_ == State::made; }
+
  private:
   enum class State { none, inWork, made };
   std::mutex mutex_;
   std::condition_variable_any changed_;
-  State state_ = State::none;
+  std::atomic<State> state_ = State::none;
   Made made_{};
 };

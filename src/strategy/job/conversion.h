@@ -41,9 +41,22 @@ struct ConversionRequest {
   }
 };
 
+// Lies under all inks of a job, whatever its place there.
+inline const TQor::InkInfo& kWhiteInk = *new TQor::InkInfo("designer", "HPI-White");
+
+// What becomes of an ink of a job. Jobs and all who ask about them go by it.
+enum class InkRoad {
+  none,          // it is not printed
+  extraChannel,  // as it is, into a channel of its own behind the inks of the destination
+  ownInk,        // as it is, into the same ink of the destination
+  link,          // through a device link
+  solid          // over all others, as tints of what its solid prints with; jobs choose it in place of a link
+};
+
 // The channels that a job prints: the inks of the destination, the extra inks, and the double strikes.
 struct OutputSpace {
-  std::vector<InkHandle> inputs{};
+  std::vector<InkHandle> inputs{};  // after the mappings
+  std::vector<InkRoad> roads{};     // of each; a link also where a job may choose a solid
   int destinationInks = 0;
   std::vector<TQor::InkInfo> extraInks{};
   // For each ink of the destination the channel that prints what is above 100 percent, or -1.
@@ -61,6 +74,7 @@ struct OutputSpace {
 // any number of threads. Inputs and channels are told by number; the inks of the destination are the first
 // channels.
 struct Conversion {
+  // The host's codes for no ink and for solid, which only the ends of a job know: inside they are 0 and 255.
   LinkEncoding encoding;
   std::ptrdiff_t inStep, outStep;
   int inputs, destinationInks, channels;
@@ -158,6 +172,11 @@ struct Conversion {
     std::vector<int> inksOverLink;
     ByteTable mostBlackUnder;
     std::vector<int> doubleStrikes;  // channels that count with them, and stay
+
+    // Whether so many inks could be too much, whatever their amounts.
+    static bool MayReduce(std::ptrdiff_t inks, int mostInk, bool limitsBlack) {
+      return 255 * inks > mostInk || (limitsBlack && inks > 1);
+    }
   };
   std::optional<Limit> limit{};
   ConversionRequest::Finish finish{};

@@ -24,26 +24,26 @@ const ByteTable& Unchanged() {
   return unchanged;
 }
 
-ByteTable LiftLightTints(const CurveInput::Bump& bump, const LinkEncoding& encoding) {
+ByteTable LiftLightTints(const CurveInput::Bump& bump) {
   if (bump.cutoff == 1) return Unchanged();
   const double lift = 100 * (1 - bump.cutoff), end = 100 * (1 - bump.lightest);
   const auto lifted = [=](double percent) {
     return percent <= 0 || percent >= end ? percent : percent + lift * (1 - percent / end);
   };
-  return MakeByteTable(lifted, encoding.inNoInk, encoding.inSolid);
+  return MakeByteTable(lifted);
 }
 
 // What makes the tints of a spot ink look as they should, whichever way it is converted.
-Curve CorrectTints(InkConverter& converter, const CurveInput& input, const LinkEncoding& encoding) {
+Curve CorrectTints(InkConverter& converter, const CurveInput& input) {
   const StrategySettings& settings = converter.GetSettings();
   const bool optimizes = settings.useOptimizedDgc && (!converter.IsProof() || settings.linearizeSpotColors);
   Curve curve = Unchanged();
   if (optimizes && input.link && input.spotInk && input.spotInk->IsRealInk())
-    curve = converter.MakeOptimizedInkCurve(*input.spotInk, *input.link, encoding);
+    curve = converter.MakeOptimizedInkCurve(*input.spotInk, *input.link);
   else if (settings.linearizeSpotColors && !input.opaqueSolid.empty()) {
     std::vector<double> solid = input.opaqueSolid;
     for (double& ink : solid) ink /= 100;
-    curve = converter.MakeSpotLinearizationCurve(solid, encoding);
+    curve = converter.MakeSpotLinearizationCurve(solid);
   }
   if (curve) return curve;
   return Fail(converter, "Dgc could not be generated", input.mapped->GetInkInfo());
@@ -51,12 +51,12 @@ Curve CorrectTints(InkConverter& converter, const CurveInput& input, const LinkE
 
 // The curve that an ink has among these, or else the general one. Unchanged for none.
 Curve FindDotGain(const TLibrary& library, const std::vector<InkCurve>& curves, const TQor::InkInfo& ink,
-                  const std::optional<TCorrectionPit>& general, int noInk, int solid) {
+                  const std::optional<TCorrectionPit>& general) {
   const auto own = std::ranges::find(curves, ink, &InkCurve::ink);
-  if (own == curves.end()) return general ? general->GetByteTable(noInk, solid) : Unchanged();
+  if (own == curves.end()) return general ? general->GetByteTable(0, 255) : Unchanged();
   if (own->curve.empty()) return Unchanged();
   const TCorrectionPit curve(library, own->curve);
-  return curve.HasDotGain() ? Curve(curve.GetByteTable(noInk, solid)) : std::nullopt;
+  return curve.HasDotGain() ? Curve(curve.GetByteTable(0, 255)) : std::nullopt;
 }
 
 // A job without curves runs faster.
@@ -68,8 +68,7 @@ std::vector<ByteTable> DropUnchanged(std::vector<ByteTable> tables) {
 }  // namespace
 
 std::optional<std::vector<ByteTable>> MakeInputCurves(InkConverter& converter,
-                                                      std::span<const CurveInput> inputs,
-                                                      const LinkEncoding& encoding) {
+                                                      std::span<const CurveInput> inputs) {
   const StrategySettings& settings = converter.GetSettings();
   std::optional<TCorrectionPit> general;
   if (!settings.defaultDgc.empty()) {
@@ -77,29 +76,23 @@ std::optional<std::vector<ByteTable>> MakeInputCurves(InkConverter& converter,
     if (!general->HasDotGain())
       return Fail(converter, "Dgc file " + settings.defaultDgc + " could not be loaded for strategy ");
   }
-  // A job may hold bytes beyond no ink and solid: they count as these.
-  const ByteTable withinInk = MakeByteTable({}, encoding.inNoInk, encoding.inSolid);
   std::vector<ByteTable> tables;
   for (const CurveInput& input : inputs) {
     const TQor::InkInfo ink = input.mapped->GetInkInfo();
-    const Curve tints = CorrectTints(converter, input, encoding);
+    const Curve tints = CorrectTints(converter, input);
     if (!tints) return std::nullopt;
-    const Curve dotGain = FindDotGain(*converter.GetLibrary(), settings.inkBasedDgcs, ink, general,
-                                      encoding.inNoInk, encoding.inSolid);
+    const Curve dotGain = FindDotGain(*converter.GetLibrary(), settings.inkBasedDgcs, ink, general);
     if (!dotGain) return Fail(converter, "Dgc file could not be loaded", ink);
-    const ByteTable lifted = Join(withinInk, LiftLightTints(input.bump, encoding));
-    tables.push_back(Join(Join(lifted, *tints), *dotGain));
+    tables.push_back(Join(Join(LiftLightTints(input.bump), *tints), *dotGain));
   }
   return DropUnchanged(std::move(tables));
 }
 
 std::optional<std::vector<ByteTable>> MakeOutputCurves(InkConverter& converter,
-                                                       std::span<const TQor::InkInfo> channels,
-                                                       const LinkEncoding& encoding) {
+                                                       std::span<const TQor::InkInfo> channels) {
   std::vector<ByteTable> tables;
   for (const TQor::InkInfo& ink : channels) {
-    const Curve curve = FindDotGain(*converter.GetLibrary(), converter.GetSettings().tuningCurves, ink, {},
-                                    encoding.outNoInk, encoding.outSolid);
+    const Curve curve = FindDotGain(*converter.GetLibrary(), converter.GetSettings().tuningCurves, ink, {});
     if (!curve) return Fail(converter, "Tuning Curve could not be loaded", ink);
     tables.push_back(*curve);
   }

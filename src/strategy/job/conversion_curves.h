@@ -5,7 +5,6 @@
 #include <span>
 #include <vector>
 
-#include "devicelink/tproc_link_par.h"
 #include "ink/tink.h"
 #include "platform/curves/tonecurve.h"
 #include "tqor/inkinfo.h"
@@ -30,10 +29,8 @@ struct CurveInput {
 // All that happens to the samples of each ink before they are converted, in one table; none at all when
 // nothing does. Nothing, with the strategy's error set, when a curve is missing.
 std::optional<std::vector<ByteTable>> MakeInputCurves(InkConverter& converter,
-                                                      std::span<const CurveInput> inputs,
-                                                      const LinkEncoding& encoding);
+                                                      std::span<const CurveInput> inputs);
 
 // The tuning curves of the output channels, in the same way.
 std::optional<std::vector<ByteTable>> MakeOutputCurves(InkConverter& converter,
-                                                       std::span<const TQor::InkInfo> channels,
-                                                       const LinkEncoding& encoding);
+                                                       std::span<const TQor::InkInfo> channels);

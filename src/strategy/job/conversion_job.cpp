@@ -65,9 +65,9 @@ bool ConversionJob::SampleNeedsConvert(const int* sample) const {
   if (prepared_.isAbsolute || (job && job->press)) return true;
   for (std::size_t i = 0; i < prepared_.inputNeedsConvert.size(); ++i)
     if (prepared_.inputNeedsConvert[i] && sample[i] != 0) return true;
-  // Whatever the amounts are: the inks of the sample could exceed the limit.
+  const auto printed = job ? job->inputs - std::count(sample, sample + job->inputs, 0) : 0;
   return job && job->limit &&
-         255 * (job->inputs - std::count(sample, sample + job->inputs, 0)) > job->limit->mostInk;
+         Conversion::Limit::MayReduce(printed, job->limit->mostInk, job->limit->black >= 0);
 }
 
 bool ConversionJob::UsesCurves() const {

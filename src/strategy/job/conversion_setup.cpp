@@ -16,10 +16,10 @@ using By = OpaqueInkSource::By;
 std::unique_ptr<Conversion> ConversionSetup::Make() {
   const int changeNumber = converter_.GetLibrary()->GetChangeNumber();
   if (!LoadProcesses() || !LoadInks()) return nullptr;
-  if (!part_) WarnOfMissingResources();
+  if (!part_ && !HasResources()) return nullptr;
   spots_ = converter_.GetSpotInks(changeNumber);
   job_ = std::make_unique<Conversion>(
-      Conversion{.encoding = request_.encoding,
+      Conversion{.encoding = part_ ? LinkEncoding() : request_.encoding,
                  .inStep = request_.inStep,
                  .outStep = request_.outStep != 0 ? request_.outStep : output_.GetNrChannels(),
                  .inputs = static_cast<int>(inputs_.size()),
@@ -28,7 +28,7 @@ std::unique_ptr<Conversion> ConversionSetup::Make() {
                  .fixedCount = request_.fixedCount,
                  .finish = part_ ? nullptr : request_.finish});
   for (Input& input : inputs_)
-    if (!ChooseRoad(input)) return nullptr;
+    if (input.IsSpot() && input.road == Road::link && !ChooseSolid(input)) return nullptr;
   if (part_)
     TakePart();
   else if (const auto grounds = FindGrounds(); !grounds.empty())
@@ -73,7 +73,7 @@ bool ConversionSetup::LoadInks() {
     return Fail("Could not load ink nr " + std::to_string(missing - inks.begin()) + " in strategy " +
                 converter_.GetName() + reason);
   }
-  auto output = converter_.MakeOutputSpace(inks, InkConverter::Mappings::applied);
+  auto output = converter_.MakeOutputSpace(inks, InkConverter::Mappings::applied, inkMask_);
   if (!output) return false;
   output_ = *std::move(output);
 
@@ -82,7 +82,10 @@ bool ConversionSetup::LoadInks() {
     input.processInk = converter_.GetProcessInkIndex(input.info);
     input.item = converter_.GetAdvItem(converter_.AdvItemFindInk(input.info));
     input.opacity = input.info == kWhiteInk ? 0 : GetOpacityOfInk(input);
+    input.road = output_.roads[NumberOf(input)];
   }
+  if (std::ranges::any_of(inputs_, &Input::IsSpot))
+    if (const std::string problem = converter_.GetProblemOfSpotInks(); !problem.empty()) return Fail(problem);
   // The link has all inks of the source, whether the job has them or not, and may have them again.
   std::set<int> ofProcess;
   for (const Input& input : inputs_)
@@ -93,42 +96,19 @@ bool ConversionSetup::LoadInks() {
 }
 
 double ConversionSetup::GetOpacityOfInk(const Input& input) const {
-  const std::size_t number = &input - inputs_.data();
-  if (!input.IsSpot()) return 0;
-  const InkHandle modified = converter_.ModifyInk(input.ink);
-  const double own = (modified ? modified : input.ink)->GetOpacity();
-  // The host tells about the ink of the job, which another one may print in its place.
-  const bool isOfJob = input.ink == request_.inks[number] && modified == input.ink;
-  return isOfJob && number < request_.opacities.size() ? std::max(own, request_.opacities[number]) : own;
+  const std::size_t number = NumberOf(input);
+  return converter_.GetOpacityOfInk(input.ink, request_.inks[number],
+                                    number < request_.opacities.size() ? request_.opacities[number] : 0);
 }
 
 // ---- roads ----
 
-// The rules stand in their order: the first that applies decides.
-bool ConversionSetup::ChooseRoad(Input& input) {
-  const auto& extraInks = output_.extraInks;
-  const Option option = input.item ? input.item->option : Option::Default;
-  // Without a link, the inks of the source are those of the destination.
-  const auto isFree = [&] {
-    const std::size_t ink = input.processInk;
-    return ink >= inkMask_.size() || inkMask_[ink];
-  };
-
-  if (option == Option::DoNotProof) {
-    input.road = Road::none;
-  } else if (std::ranges::count(extraInks, input.info) > 0) {
-    input.road = Road::extraChannel;
-  } else if (option == Option::KeepInOutput) {
-    input.road = Road::ownInk;
-  } else if (!input.IsSpot()) {
-    input.road = needsLink_ || !isFree() ? Road::link : Road::ownInk;
-  } else {
-    if (input.item)
-      ChooseSolidOfItem(input);
-    else if (!ChooseSolidOfBook(input))
-      return false;
-    input.road = input.solid && !input.solid->onlyExtraInks ? Road::solid : Road::link;
-  }
+bool ConversionSetup::ChooseSolid(Input& input) {
+  if (input.item)
+    ChooseSolidOfItem(input);
+  else if (!ChooseSolidOfBook(input))
+    return false;
+  if (input.solid && !input.solid->onlyExtraInks) input.road = Road::solid;
   return true;
 }
 

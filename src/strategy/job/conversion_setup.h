@@ -42,9 +42,6 @@ struct SpotInks {
   std::vector<OnInk> onInks{};
 };
 
-// Lies under all inks of a job, whatever its place there.
-inline const TQor::InkInfo& kWhiteInk = *new TQor::InkInfo("designer", "HPI-White");
-
 // Makes a job ready: decides by which road each ink comes into the output, and prepares what the roads need.
 class ConversionSetup {
  public:
@@ -62,13 +59,7 @@ class ConversionSetup {
   const OutputSpace& GetOutputSpace() const { return output_; }
 
  private:
-  enum class Road {
-    none,          // it is not printed
-    extraChannel,  // as it is, into a channel of its own behind the inks of the destination
-    ownInk,        // as it is, into the same ink of the destination
-    link,          // through a device link
-    solid          // over all others, as tints of what its solid prints with
-  };
+  using Road = InkRoad;
   struct Input {
     InkHandle ink;  // after the mappings
     TQor::InkInfo info{};
@@ -88,8 +79,9 @@ class ConversionSetup {
   bool LoadProcesses();
   bool LoadInks();
   double GetOpacityOfInk(const Input& input) const;
-  // False, with the error set, when an ink cannot be printed as the strategy is set to.
-  bool ChooseRoad(Input& input);
+  // Of spot inks that a link would print. False, with the error set, when one cannot be printed as the
+  // strategy is set to.
+  bool ChooseSolid(Input& input);
   void ChooseSolidOfItem(Input& input);
   bool ChooseSolidOfBook(Input& input);
   // When the ink is printed, beside others.
@@ -120,7 +112,9 @@ class ConversionSetup {
   Conversion::LinkInputs GetInputsOfProcess() const;
   bool AddProcessLink();
   bool AddRefinement();
-  void WarnOfMissingResources();  // without which the job goes on
+  // False, with the error set, without something that the strategy prints with. A refinement may be missing,
+  // with a warning, but not damaged.
+  bool HasResources();
   std::shared_ptr<TProcLink> MakeRefinementLink(const std::string& name);
   bool AddBackground();
   bool AddSolids();
@@ -128,20 +122,20 @@ class ConversionSetup {
   bool AddLimit();
   // The inputs that print over what the process link makes.
   std::vector<int> FindInksOverLink() const;
-  // What limits the inks that are printed for such colours.
-  std::optional<TProcLinkPar> GetLinkWithinDestination(const InkChoice& choice) const;
   bool AddInputCurves();
   // Tuning curves, and the refinement of the press.
   bool AddLastSteps();
   bool AddOutputCurves();
   // A refinement that is of no use for the job is left out, with a warning.
   void AddPress();
-  // The same refinement; with black alone kept where the process link keeps it, or would.
-  std::shared_ptr<const LinkConverter> WithKeptBlack(std::shared_ptr<const LinkConverter> refinement) const;
+  // The same refinement, prepared, which keeps clean what the links keep clean, or would. Null when it can't
+  // convert.
+  std::shared_ptr<const LinkConverter> WithCleanColours(
+      std::shared_ptr<const LinkConverter> refinement) const;
   // That no road prints.
   std::vector<int> FindBarredInks() const;
   bool HoldConverters();
-  void JoinSpotsToProcess();
+  void JoinInksToProcess();
 
   // ---- conversion_setup_spots.cpp ----
   // Inks that lie on one paper print the same whichever others lie there, too.
@@ -154,6 +148,7 @@ class ConversionSetup {
 
   // ---- conversion_setup_unified.cpp: process and spot inks through one link ----
   bool AddUnifiedLink();
+  std::vector<Input*> OrderUnifiedInks();
   bool GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<std::vector<double>>& solids,
                          Conversion::LinkInputs& inputs);
   std::shared_ptr<TProc> MakeUnifiedProc(const TProcFac::Unified& wanted);

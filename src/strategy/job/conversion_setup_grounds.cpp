@@ -67,7 +67,7 @@ double Reach(const std::vector<double>& values, double value) {
 
 // The bytes that a job prints without ink.
 std::vector<std::uint8_t> PrintGround(const Conversion& job) {
-  const std::vector<std::uint8_t> noInk(job.inputs, static_cast<std::uint8_t>(job.encoding.inNoInk));
+  const std::vector<std::uint8_t> noInk(job.inputs);
   std::vector<std::uint8_t> printed(job.channels);
   const auto in = PlanesOf(noInk.data(), job.inputs);
   const auto out = PlanesOf(printed.data(), job.channels);
@@ -173,26 +173,23 @@ std::optional<ByteTable> ConversionSetup::FindVisible(const Input& ink, const Co
   constexpr int kSteps = 16;
   const auto from = PrintGround(under), to = PrintGround(onInk);
   if (from.empty() || to.empty()) return std::nullopt;
-  const int solid = request_.encoding.outSolid, range = request_.encoding.outNoInk - solid;
   const std::size_t inks = destination_->GetNrInks();
   std::vector<double> device, colours(3 * (kSteps + 1));
   for (int step = 0; step <= kSteps; ++step)
     for (std::size_t i = 0; i < inks; ++i)
-      device.push_back((std::lerp(from[i], to[i], step / double{kSteps}) - solid) / range);
+      device.push_back(1 - std::lerp(from[i], to[i], step / double{kSteps}) / 255);
   if (destination_->ToXYZ(device, colours, {}) != 0) return std::nullopt;
   const std::vector<double> shares = FindWay(colours);
 
   const CurveInput own{.mapped = ink.ink};
-  const auto curves = MakeInputCurves(converter_, {&own, 1}, request_.encoding);
+  const auto curves = MakeInputCurves(converter_, {&own, 1});
   if (!curves) return std::nullopt;
   const auto dotGain = ink.ink->GetRealPit();
   const double opacity = GetOpacityOfInk(ink);
   ByteTable visible;
   for (std::size_t i = 0; i < visible.size(); ++i) {
     const int byte = curves->empty() ? static_cast<int>(i) : curves->front()[i];
-    const double free = std::clamp(static_cast<double>(byte - request_.encoding.inSolid) /
-                                       (request_.encoding.inNoInk - request_.encoding.inSolid),
-                                   0.0, 1.0);
+    const double free = 1 - byte / 255.0;
     const double hidden = opacity * (1 - (dotGain ? dotGain->NominalToPrinted(free) : free));
     visible[i] = static_cast<std::uint8_t>(std::lround(255 * Reach(shares, hidden)));
   }
@@ -235,7 +232,6 @@ void ConversionSetup::TakePart() {
 }
 
 void ConversionSetup::ChangeInksOfPart() {
-  const LinkEncoding& codes = request_.encoding;
   const auto change = [&](const Input& input, const ByteTable& table) {
     if (job_->inputCurves.empty()) job_->inputCurves.assign(inputs_.size(), MakeByteTable({}));
     ByteTable& curve = job_->inputCurves[NumberOf(input)];
@@ -243,14 +239,12 @@ void ConversionSetup::ChangeInksOfPart() {
   };
   for (const Input& input : inputs_) {
     if (input.hiding > kTransparent)
-      change(input, MakeByteTable(
-                        [hiding = input.hiding](double percent) {
-                          return percent * (1 - hiding) / (1 - hiding * percent / 100);
-                        },
-                        codes.inNoInk, codes.inSolid));
+      change(input, MakeByteTable([hiding = input.hiding](double percent) {
+               return percent * (1 - hiding) / (1 - hiding * percent / 100);
+             }));
     if (!part_->isGround && NumberOf(input) == part_->ground) {
       ByteTable solid;
-      solid.fill(static_cast<std::uint8_t>(codes.inSolid));
+      solid.fill(255);
       change(input, solid);
     }
   }

@@ -2,8 +2,9 @@
 #include <iterator>
 #include <ranges>
 
-#include "devicelink/black/refined_black.h"
+#include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
+#include "devicelink/limits/clean_refinement.h"
 #include "devicelink/limits/ink_reduction.h"
 #include "devicelink/table/table_sampling.h"
 #include "devicelink/table/tproc_link_pl.h"
@@ -18,6 +19,7 @@
 #include "strategy/job/conversion_setup.h"
 #include "strategy/job/joined_links.h"
 #include "strategy/job/link_settings.h"
+#include "strategy/job/solid_inks.h"
 
 // What each road needs.
 
@@ -71,7 +73,6 @@ bool ConversionSetup::AddProcessLink() {
   if (!needsLink_ && !isUsed) return true;
   if (converter_.MakeProcLink({.makesTables = request_.makesTables && isUsed,
                                .inkMask = inkMask_,
-                               .encoding = request_.encoding,
                                .progress = request_.progress}) != 0)
     return false;
   processLink_ = converter_.GetProcLink();
@@ -85,44 +86,48 @@ bool ConversionSetup::AddRefinement() {
   if (!needsLink_ || name.empty() || EqualsCi(processLink_->GetProcLinkPar().refinement, name)) return true;
   const auto link = MakeRefinementLink(name);
   if (!link || (!settings_.refinesSpotColors && !job_->process)) return true;
-  const auto converter = link->GetConverter();
-  if (!converter || !converter->Prepare()) return Fail("Unable to load the refinement of device links");
-  (settings_.refinesSpotColors ? job_->outputRefinement : job_->process->refinement) =
-      WithKeptBlack(converter);
+  auto converter = WithCleanColours(link->GetConverter());
+  if (!converter) return Fail("Unable to load the refinement of device links");
+  (settings_.refinesSpotColors ? job_->outputRefinement : job_->process->refinement) = std::move(converter);
   return true;
 }
 
-void ConversionSetup::WarnOfMissingResources() {
-  const auto warn = [this](const std::string& what, const std::string& instead = "without") {
-    converter_.Warn("TColTransf::InitConvert : The library lacks " + what + ". Colours are converted " +
-                    instead + ".");
-  };
+bool ConversionSetup::HasResources() {
+  const auto library = converter_.GetLibrary();
+  const auto fail = [this](const std::string& what) { return Fail("The library lacks " + what); };
   const std::string& light = settings_.illuminant;
-  if (!light.empty() && !converter_.GetLibrary()->GetIlluminant(light))
-    warn("the light " + light, "for the default one");
+  if (!light.empty() && !library->GetIlluminant(light)) return fail("the light " + light);
   const TQor::InkInfo& substrate = settings_.substrate;
   if (!substrate.IsEmpty() && !converter_.GetSubstrateWfc())
-    warn("the substrate " + substrate.GetBookName() + " " + substrate.GetInkName());
+    return fail("the substrate " + substrate.GetInkName() + " of the ink book " + substrate.GetBookName());
+  for (const auto& set : {settings_.process.gcr, settings_.special.gcr})
+    if (set->GetKind() == TProcLinkGCRPar::Kind::Preset && !set->GetName().empty() &&
+        !library->GetBlackGenerationPresetFac()->Find(set->GetName()))
+      return fail("the black-generation preset " + set->GetName());
   const std::string& refinement = settings_.linkRefinement;
-  if (needsLink_ && !refinement.empty() && DigestOfRefinement(*converter_.GetLibrary(), refinement).empty())
-    warn("the device-link refinement " + refinement);
+  const auto refinements = library->GetProcLinkRefinementFactory();
+  if (!needsLink_ || refinement.empty()) return true;
+  if (refinements->Find(refinement).empty())
+    converter_.Warn("TColTransf::InitConvert : The library lacks the device-link refinement " + refinement +
+                    ". Colours are converted without.");
+  else if (!refinements->Load(refinement))
+    return Fail("The device-link refinement " + refinement + " is damaged");
+  return true;
 }
 
 // From the destination to itself. Null for a refinement that the library lacks, or that is for other inks.
 std::shared_ptr<TProcLink> ConversionSetup::MakeRefinementLink(const std::string& name) {
-  const LinkEncoding& ofJob = request_.encoding;
-  const LinkEncoding encoding{ofJob.outNoInk, ofJob.outSolid, ofJob.outNoInk, ofJob.outSolid};
   const auto library = converter_.GetLibrary();
   const std::string digest = DigestOfRefinement(*library, name);
   for (const auto& link : spots_->links) {
     const TProcLinkPar& par = link->GetProcLinkPar();
     if (par.isUserDefined && par.refinement == name && par.refinementDigest == digest &&
-        par.destination == destination_ && par.encoding == encoding)
+        par.destination == destination_)
       return link;
   }
   const auto refinement = library->GetProcLinkRefinementFactory()->Load(name);
   if (!refinement) return nullptr;
-  auto par = MakeLinkPar(converter_, settings_.process, encoding, {});
+  auto par = MakeLinkPar(converter_, settings_.process, {});
   par.refinement = name;
   auto link = ::MakeRefinementLink(*refinement, settings_.linkProduct, destination_, par);
   if (link) Remember(spots_->links, link);
@@ -134,7 +139,7 @@ bool ConversionSetup::AddBackground() {
   if (!job_->process || intent_ != TQor::RenderingIntent::Absolute) return true;
   std::vector<std::uint8_t> paper = PrintPaper(*job_->process->link, request_.GetUse());
   if (paper.empty()) return Fail("Error generating background separation");
-  paper.resize(job_->channels, static_cast<std::uint8_t>(request_.encoding.outNoInk));
+  paper.resize(job_->channels);
   const auto refine = [&](const std::shared_ptr<const LinkConverter>& refinement) {
     const auto inks = PlanesOf(paper.data(), destination_->GetNrInks());
     if (refinement)
@@ -167,10 +172,11 @@ bool ConversionSetup::AddSolids() {
 // ---- the most ink ----
 
 bool ConversionSetup::AddLimit() {
-  auto par = GetLinkWithinDestination(settings_.process);
+  const auto par = converter_.GetLimitsOfJobs(inkMask_);
   if (!par) return Fail("Error creating device linkfor spot color conversion");
-  // Black generation is for what a link prints.
-  if (!needsLink_) par->gcr = TProcLinkGCRPar::NewDefault();
+  // Pages for this very press pass as they are, unless the host wants less ink.
+  const bool passes = !needsLink_ && job_->spots.empty() && job_->opaqueInks.empty();
+  if (passes && settings_.maxCoverage <= 0) return true;
   const MostInk most = par->GetMostInk();
   const int solids = 255 * destination_->GetNrInks(), mostInk = most.GetBytes();
   if (mostInk == 0 && most.black >= 1) return true;
@@ -186,10 +192,8 @@ bool ConversionSetup::AddLimit() {
                  .inksOverLink = FindInksOverLink(),
                  .mostBlackUnder = {},
                  .doubleStrikes = {}};
-  const EncodingCurves codes(request_.encoding);
-  std::ranges::transform(codes.in, job_->limit->mostBlackUnder.begin(), [&](int ink) {
-    return codes.out[static_cast<std::uint8_t>(255 * most.GetBlackBeside(ink / 255.0))];
-  });
+  for (int ink = 0; ink < 256; ++ink)
+    job_->limit->mostBlackUnder[ink] = static_cast<std::uint8_t>(255 * most.GetBlackBeside(ink / 255.0));
   for (const int channel : output_.doubleStrikes)
     if (channel >= 0) job_->limit->doubleStrikes.push_back(channel);
   return true;
@@ -207,12 +211,6 @@ std::vector<int> ConversionSetup::FindInksOverLink() const {
   return inputs;
 }
 
-std::optional<TProcLinkPar> ConversionSetup::GetLinkWithinDestination(const InkChoice& choice) const {
-  auto request = MakeLinkPar(converter_, choice, {}, inkMask_);
-  request.illuminant = nullptr;
-  return TProcLinkPar::Make({}, destination_, destination_, request);
-}
-
 // ---- curves ----
 
 bool ConversionSetup::AddInputCurves() {
@@ -225,7 +223,7 @@ bool ConversionSetup::AddInputCurves() {
     }
     inks.push_back(std::move(input.curve));
   }
-  auto curves = MakeInputCurves(converter_, inks, request_.encoding);
+  auto curves = MakeInputCurves(converter_, inks);
   if (!curves) return false;
   job_->inputCurves = std::move(*curves);
   return true;
@@ -240,7 +238,7 @@ bool ConversionSetup::AddLastSteps() {
 bool ConversionSetup::AddOutputCurves() {
   std::vector<TQor::InkInfo> channels = destination_->GetInkInfo();
   std::ranges::copy(output_.GetFurtherInks(channels), std::back_inserter(channels));
-  auto curves = MakeOutputCurves(converter_, channels, request_.encoding);
+  auto curves = MakeOutputCurves(converter_, channels);
   if (!curves) return false;
   job_->outputCurves = std::move(*curves);
   return true;
@@ -254,31 +252,33 @@ void ConversionSetup::AddPress() {
   const auto refinement = TProcRefinement::Load(converter_.GetLibrary(), name);
   const bool suits = refinement && IsForInksOf(*refinement, *destination_);
   std::vector<int> barred = FindBarredInks();
-  auto converter = suits ? refinement->GetConverter(request_.encoding.outNoInk, request_.encoding.outSolid,
-                                                    TProcRefinement::ToneCurves::applied, barred)
-                         : nullptr;
-  if (!converter || !converter->Prepare()) {
+  auto converter =
+      suits ? WithCleanColours(refinement->GetConverter(0, 255, TProcRefinement::ToneCurves::applied, barred))
+            : nullptr;
+  if (!converter) {
     constexpr int kWarningLevel = 6;
     constexpr std::string_view kText =
         "TColTransf::InitConvert : Profile refinement ignored - failed to load the refinement file.";
     converter_.Warn(kText, kWarningLevel);
     return;
   }
-  job_->press = {.refinement = WithKeptBlack(std::move(converter)), .barred = std::move(barred)};
+  job_->press = {.refinement = std::move(converter), .barred = std::move(barred)};
 }
 
-std::shared_ptr<const LinkConverter> ConversionSetup::WithKeptBlack(
+std::shared_ptr<const LinkConverter> ConversionSetup::WithCleanColours(
     std::shared_ptr<const LinkConverter> refinement) const {
-  const bool isKept = needsLink_
-                          ? converter_.GetProcLink()->GetProcLinkPar().GetBlackAlone() == BlackAlone::kept
-                          : settings_.process.blackGeneration == TQor::BlackGeneration::SamePure &&
-                                destination_->GetKInk() >= 0;
-  return isKept ? KeepBlackAlone(std::move(refinement), *destination_, request_.encoding) : refinement;
+  const auto par = converter_.GetLinkWithinDestination(settings_.process, inkMask_);
+  if (!par || !refinement || !refinement->Prepare()) return nullptr;
+  const BlackAlone black = needsLink_ ? converter_.GetProcLink()->GetProcLinkPar().GetBlackAlone()
+                           : settings_.process.blackGeneration == TQor::BlackGeneration::SamePure
+                               ? BlackAlone::kept
+                               : BlackAlone::asAny;
+  return KeepCleanColours(std::move(refinement), *par, black);
 }
 
 std::vector<int> ConversionSetup::FindBarredInks() const {
-  const auto ofProcess = GetLinkWithinDestination(settings_.process),
-             ofSpots = GetLinkWithinDestination(settings_.special);
+  const auto ofProcess = converter_.GetLinkWithinDestination(settings_.process, inkMask_),
+             ofSpots = converter_.GetLinkWithinDestination(settings_.special, inkMask_);
   const auto inks = destination_->GetInkInfo();
   std::vector<int> barred;
   for (int ink = 0; ink < std::ssize(inks); ++ink) {
@@ -299,22 +299,31 @@ bool ConversionSetup::HoldConverters() {
   };
   if ((job_->process && !hold(*job_->process)) || !std::ranges::all_of(job_->spots, hold))
     return Fail("Error creating the tables of a device link");
-  JoinSpotsToProcess();
+  JoinInksToProcess();
   return true;
 }
 
 // One pass over the samples takes less time than two.
-void ConversionSetup::JoinSpotsToProcess() {
-  if (!job_->process || job_->process->refinement || !job_->directInks.empty() || job_->spots.size() != 1 ||
-      !job_->background.empty())
-    return;
-  const InkCodes codes{request_.encoding.outNoInk, request_.encoding.outSolid};
-  const Conversion::SpotRoad& spots = job_->spots.front();
+void ConversionSetup::JoinInksToProcess() {
   const bool needsBlackOfProcess = job_->limit && job_->limit->black >= 0;
-  if (!spots.hiding.empty() || needsBlackOfProcess) return;
-  auto joined = JoinLinks(job_->process->converter, spots.converter, codes);
-  if (!joined) return;
-  job_->process->converter = std::move(joined);
-  std::ranges::copy(spots.inputs, std::back_inserter(job_->process->inputs));
-  job_->spots.clear();
+  if (!job_->process || job_->process->refinement || !job_->directInks.empty() || !job_->background.empty() ||
+      needsBlackOfProcess)
+    return;
+  const auto join = [&](const std::shared_ptr<const LinkConverter>& over) {
+    auto joined = JoinLinks(job_->process->converter, over);
+    if (!joined) return false;
+    job_->process->converter = std::move(joined);
+    return true;
+  };
+  auto& inputs = job_->process->inputs;
+  if (job_->spots.size() == 1 && job_->spots[0].hiding.empty()) {
+    if (!join(job_->spots[0].converter)) return;
+    std::ranges::copy(job_->spots[0].inputs, std::back_inserter(inputs));
+    job_->spots.clear();
+  } else if (job_->spots.empty() && !job_->opaqueInks.empty() && job_->opaqueHiding.empty() &&
+             !job_->outputRefinement && job_->channels == job_->destinationInks) {
+    if (!join(std::make_shared<PairsOfSolidInks>(job_->opaqueInks))) return;
+    for (const auto& ink : job_->opaqueInks) inputs.push_back({ink.input});
+    job_->opaqueInks.clear();
+  }
 }

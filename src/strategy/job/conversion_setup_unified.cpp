@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cmath>
 #include <map>
 #include <utility>
 
@@ -8,6 +7,7 @@
 #include "ink/tinkmodification.h"
 #include "ink/tprocunified.h"
 #include "library/tlibrary.h"
+#include "platform/numeric/geometry.h"
 #include "process/tprocfac.h"
 #include "strategy/coltransf_ink_simulator.h"
 #include "strategy/job/conversion_setup.h"
@@ -32,7 +32,7 @@ bool IsSame(const InkHandle& a, const InkHandle& b) {
 bool ConversionSetup::AddUnifiedLink() {
   const auto library = converter_.GetLibrary();
   // Process inks come this way, too, and are to look as through their own link. Its tables can be taken over.
-  auto par = converter_.MakeOwnLinkPar({.inkMask = inkMask_, .encoding = request_.encoding}, *source_);
+  auto par = converter_.MakeOwnLinkPar({.inkMask = inkMask_}, *source_);
   par.intent = intent_;
   par.blackMap = processLink_->GetProcLinkPar().blackMap;
   par.baseLink = processLink_;
@@ -59,6 +59,30 @@ bool ConversionSetup::AddUnifiedLink() {
     if (input.curve.spotInk) input.curve.link = road.link;
   job_->process = std::move(road);
   return true;
+}
+
+// A press prints its own inks in one order, and a job may tell them in any. Only opaque inks keep them apart:
+// others lie between them, and change nothing where they don't print.
+std::vector<ConversionSetup::Input*> ConversionSetup::OrderUnifiedInks() {
+  std::vector<Input*> order, ofPress;
+  std::vector<std::size_t> places;
+  const auto arrange = [&] {
+    std::ranges::stable_sort(ofPress, {}, &Input::processInk);
+    for (std::size_t i = 0; i < places.size(); ++i) order[places[i]] = ofPress[i];
+    places.clear();
+    ofPress.clear();
+  };
+  for (Input& input : inputs_) {
+    if (input.road != Road::link) continue;
+    if (input.opacity > kTransparent) arrange();
+    if (!input.IsSpot()) {
+      places.push_back(order.size());
+      ofPress.push_back(&input);
+    }
+    order.push_back(&input);
+  }
+  arrange();
+  return order;
 }
 
 // As they lie on one another. All process inks take part, whether the job has them or not. Those between two
@@ -89,9 +113,9 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
     }
     hasMissing = true;
   };
-  for (Input& input : inputs_) {
+  for (Input* const next : OrderUnifiedInks()) {
+    Input& input = *next;
     const int number = NumberOf(input);
-    if (input.road != Road::link) continue;
     if (!input.IsSpot()) {
       together[input.processInk].push_back(number);
       continue;
@@ -137,6 +161,7 @@ bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const Input& input) {
   if (leavesItToLink) return true;
 
   ink.solid = input.customValues;
+  bool isReached = true;
   if (ink.solid.empty()) {
     auto build = converter_.GenerateColorimetricConversion(
         ink.printed, inkMask_, InkConverter::Stabilize::asSet, InkConverter::Mappings::ignored);
@@ -144,8 +169,12 @@ bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const Input& input) {
     build->values.resize(destination_->GetNrInks());
     if (!converter_.ValidateCustomValues(build->values, inkMask_)) return true;
     ink.solid = std::move(build->values);
+    const auto printed = build->wanted ? PrintSolid(ink.solid) : std::nullopt;
+    isReached = !printed || vect_distance(printed->data(), build->wanted->data(), 3) < kSameSolid;
   }
-  ink.printed = AdjustInkToCustomValues(ink.printed, ink.solid);
+  // Beyond the inks of a press there are several compromises. Overprints that it does print don't follow
+  // them.
+  if (isReached) ink.printed = AdjustInkToCustomValues(ink.printed, ink.solid);
   // The destination has no substrate that its tints could lie on.
   if (settings_.tintBehavior == TQor::UnprofiledInksTintBehavior::OfDestination &&
       !converter_.GetSubstrateWfc())
@@ -181,8 +210,7 @@ InkHandle ConversionSetup::AdjustInkToCustomValues(const InkHandle& ink, std::sp
   const auto found = values ? PrintSolid(*values) : std::nullopt, wanted = PrintSolid(solid);
   if (!own || !found || !wanted) return ink;
 
-  const double difference =
-      std::hypot((*wanted)[0] - (*found)[0], (*wanted)[1] - (*found)[1], (*wanted)[2] - (*found)[2]);
+  const double difference = vect_distance(wanted->data(), found->data(), 3);
   const double weight = std::min(1.0, (difference - kSameSolid) / (kOtherSolid - kSameSolid));
   if (weight <= 0) return ink;
   const double shareOfInk = std::clamp((difference - kOtherSolid) / (kOtherInk - kOtherSolid), 0.0, 1.0);

@@ -102,6 +102,13 @@ std::string InkConverter::GetLightProblem() const {
   return FindCommonLight(*source, *destination, GetLibrary()->GetIlluminant(settings_.illuminant)).reason;
 }
 
+std::string InkConverter::GetProblemOfSpotInks() {
+  const auto destination = LoadDstProc();
+  return destination && destination->IsPseudoProc()
+             ? destination->GetName() + " has colours in place of inks, and can't print spot inks"
+             : "";
+}
+
 std::shared_ptr<const TWFC> InkConverter::GetSubstrateWfc() const {
   const int changeNumber = GetLibrary()->GetChangeNumber();
   if (settings_.substrate.IsEmpty() || (substrate_.wfc && substrate_.changeNumber == changeNumber))
@@ -159,7 +166,8 @@ bool InkConverter::IsExtraOutputInk(const TQor::InkInfo& ink) const {
   return std::ranges::count(settings_.extraOutputInks, ink, &ExtraOutputInk::ink) > 0;
 }
 
-std::optional<OutputSpace> InkConverter::MakeOutputSpace(std::span<const InkHandle> inks, Mappings mappings) {
+std::optional<OutputSpace> InkConverter::MakeOutputSpace(std::span<const InkHandle> inks, Mappings mappings,
+                                                         const std::vector<bool>& inkMask) {
   const std::vector<TQor::InkInfo> destination = GetNamesOfDstProcInks();
   if (destination.empty()) return std::nullopt;
   const std::size_t count = destination.size();
@@ -194,5 +202,6 @@ std::optional<OutputSpace> InkConverter::MakeOutputSpace(std::span<const InkHand
 
   for (std::size_t i = 0; i < count; ++i)
     if (isAboveSolid[i]) output.doubleStrikes[i] = output.GetNrChannels();
+  output.roads = ChooseRoads(output, inkMask);
   return output;
 }

@@ -80,6 +80,11 @@ class InkConverter : public TQorObj {
   std::shared_ptr<const TWFC> GetSubstrateWfc() const;
   // Why nothing can be converted between them under the light that is set; empty when it can.
   std::string GetLightProblem() const;
+  // Why the destination can print no spot inks; empty when it can.
+  std::string GetProblemOfSpotInks();
+
+  // The most ink of a job on the destination, in percent; 0 for any amount.
+  int GetMaxCoverage();
 
   int GetProcessInkIndex(const TQor::InkInfo& ink);  // among the inks of the source, or -1
   bool InkIsProcessInk(const TQor::InkInfo& ink) { return GetProcessInkIndex(ink) >= 0; }
@@ -96,8 +101,17 @@ class InkConverter : public TQorObj {
   bool IsExtraOutputInk(const TQor::InkInfo& ink) const;  // by name: no book need have it
   enum class Mappings { applied, ignored };
   // What these inks print, some of them by values of their own. They are told as the job has them, or as the
-  // mappings left them. Nothing when an ink is missing.
-  std::optional<OutputSpace> MakeOutputSpace(std::span<const InkHandle> inks, Mappings mappings);
+  // mappings left them. Nothing when an ink is missing. An empty mask is that of the strategy.
+  std::optional<OutputSpace> MakeOutputSpace(std::span<const InkHandle> inks, Mappings mappings,
+                                             const std::vector<bool>& inkMask = {});
+
+  // ---- what becomes of the inks of a job: ink_roads.cpp ----
+  // How much it hides of the inks before it, 0 to 1. The host tells the least for the ink of the job, which
+  // another one may print in its place.
+  double GetOpacityOfInk(const InkHandle& printed, const InkHandle& ofJob, double least);
+  // Which planes can print anything but their own bytes, or change what others print.
+  std::vector<bool> FindChangedInks(std::span<const InkHandle> ofJob, std::span<const double> opacities,
+                                    const OutputSpace& output);
 
   // ---- device links: ink_converter_links.cpp ----
   // Whether process inks are converted at all.
@@ -107,7 +121,6 @@ class InkConverter : public TQorObj {
   struct LinkRequest {
     bool makesTables = false;
     std::vector<bool> inkMask{};  // empty: as the strategy leaves free
-    LinkEncoding encoding{};
     TProcLink::Progress progress{};
   };
   int LoadCMYKProcLink(const LinkRequest& request);
@@ -115,6 +128,13 @@ class InkConverter : public TQorObj {
   int MakeProcLink(const LinkRequest& request);
   const std::shared_ptr<TProcLink>& GetProcLink() const { return links_.process; }
   TQor::ProcLinkPar MakeOwnLinkPar(const LinkRequest& request, const TProc& source);
+  // What limits the inks that are printed for such colours, and those of whole jobs. Nothing without a
+  // destination.
+  std::optional<TProcLinkPar> GetLinkWithinDestination(const InkChoice& choice, std::vector<bool> inkMask);
+  std::optional<TProcLinkPar> GetLimitsOfJobs(std::vector<bool> inkMask);
+  // Whether a job could print too much of so many inks. Pages of the press's own inks alone pass as they are,
+  // unless the host wants less ink.
+  bool MayReduceInks(std::ptrdiff_t inks, bool areOwnInks, const std::vector<bool>& inkMask);
   // Whether process and spot inks go through one link. The static form does not count inks.
   bool UseUnifiedDeviceLinkForProcessAndSpot(std::size_t inks);
   static bool UseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType type, TProc& source,
@@ -161,6 +181,7 @@ class InkConverter : public TQorObj {
   struct ColorBuild {
     std::vector<double> values;  // with one for each extra custom ink
     bool isStabilized;
+    std::optional<std::array<double, 3>> wanted{};  // the Lab in the light that they were found for
   };
   std::optional<ColorBuild> GenerateColorimetricConversion(const InkHandle& ink,
                                                            const std::vector<bool>& inkMask = {},
@@ -175,17 +196,16 @@ class InkConverter : public TQorObj {
   int GetRefineColorBuildFlags();
   // Whether the ink values come back from their own colour, within 0.3 for each ink.
   bool ValidateCustomValues(std::span<const double> values, const std::vector<bool>& inkMask = {});
-  // Turns tints of an ink into those that look even, for inputs of that encoding. The ink is told by what its
+  // Turns tints of an ink into those that look even. The ink is told by what its
   // solid prints with: shares of the destination's inks, 1.0 for solid.
-  std::optional<ByteTable> MakeSpotLinearizationCurve(std::span<const double> solid,
-                                                      const LinkEncoding& encoding);
+  std::optional<ByteTable> MakeSpotLinearizationCurve(std::span<const double> solid);
   // Makes a link follow the measured tints of an ink between the points of its table.
-  std::optional<ByteTable> MakeOptimizedInkCurve(const TInk& ink, const TProcLink& link,
-                                                 const LinkEncoding& encoding);
+  std::optional<ByteTable> MakeOptimizedInkCurve(const TInk& ink, const TProcLink& link);
   TColTransfInkSimulator& GetInkSimulator();
   InkHandle AdjustInkWhitePointToSource(const TInk& ink);
 
  protected:
+  std::vector<InkRoad> ChooseRoads(const OutputSpace& output, std::vector<bool> inkMask);
   // What cannot be done as asked for, but says nothing about the strategy, is told in the error list alone.
   // Answers -1.
   static int Refuse(std::string_view text);

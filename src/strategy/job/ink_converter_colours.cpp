@@ -28,7 +28,7 @@ TProc::FromLabOptions OptionsOf(InkConverter& converter, const TProc& press,
           .illuminant = converter.GetLibrary()->GetIlluminant(settings.illuminant),
           .resolution = kFine,
           .limits = {.mask = inkMask.empty() ? converter.GetMcChannelMask() : inkMask,
-                     .maxCoverage = settings.maxCoverage},
+                     .maxCoverage = converter.GetMaxCoverage()},
           .prefersProfileTable = choice.useB2A,
           .cmykPolicy = choice.GetPolicyFor(press),
           .tolerance = choice.tolerance,
@@ -58,6 +58,14 @@ std::optional<std::array<double, 3>> ToAbsolute(ColorIn lab, TProc& paper, const
 }
 
 }  // namespace
+
+int InkConverter::GetMaxCoverage() {
+  const auto limits = GetLimitsOfJobs({});
+  if (!limits) return settings_.maxCoverage;
+  constexpr double kRounding = 1e-6;
+  const double most = limits->GetMostInk().all;
+  return std::isfinite(most) ? std::max(static_cast<int>(100 * most + kRounding), 1) : 0;
+}
 
 InkConverter::InkValues InkConverter::OutputProfileConversion(const TInk& ink,
                                                               const std::vector<bool>& inkMask) {
@@ -99,8 +107,9 @@ std::optional<InkConverter::ColorBuild> InkConverter::GenerateColorimetricConver
   }
   if (ComparesOnPaper()) target = ToAbsolute(*target, *destination, options.illuminant);
   if (!target) return std::nullopt;
+  build.wanted = target;
 
-  TStabilizer stabilizer(destination);
+  TStabilizer stabilizer(destination, TStabilizer::Inks::any);
   const bool isStable =
       stabilize == Stabilize::asSet ? settings_.useStabilizedBuilds != 0 : stabilize == Stabilize::yes;
   const int flags = GetRefineColorBuildFlags();

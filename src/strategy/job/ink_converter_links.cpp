@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <limits>
 
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/unified/tproc_link_unified.h"
@@ -107,16 +108,12 @@ int MakeLinkTables(TProcLink& link, const TProcLink::Progress& progress) {
 }
 
 TQor::ProcLinkPar MakeLinkPar(const InkConverter& converter, const InkChoice& choice,
-                              const LinkEncoding& encoding, std::vector<bool> inkMask) {
+                              std::vector<bool> inkMask) {
   const StrategySettings& settings = converter.GetSettings();
   const auto processes = converter.GetLibrary()->GetProcFac();
   const auto press =
       processes ? processes->FindProc(converter.GetSrcDstProfileNames().WithDefaults().destination) : nullptr;
   return {.illuminant = converter.GetLibrary()->GetIlluminant(settings.illuminant),
-          .inNoInk = encoding.inNoInk,
-          .inSolid = encoding.inSolid,
-          .outNoInk = encoding.outNoInk,
-          .outSolid = encoding.outSolid,
           .intent = settings.intent,
           .blackMap = choice.blackGeneration,
           .useB2A = choice.useB2A,
@@ -132,8 +129,7 @@ TQor::ProcLinkPar MakeLinkPar(const InkConverter& converter, const InkChoice& ch
 
 std::vector<std::uint8_t> PrintPaper(TProcLink& link, TProcLink::Use use) {
   const TProcLinkPar& par = link.GetProcLinkPar();
-  const std::vector<std::uint8_t> noInk(par.source->GetNrInks(),
-                                        static_cast<std::uint8_t>(par.encoding.inNoInk));
+  const std::vector<std::uint8_t> noInk(par.source->GetNrInks());
   std::vector<std::uint8_t> printed(par.destination->GetNrInks());
   const auto converter = link.GetConverter(use);
   const auto in = PlanesOf(noInk.data(), par.source->GetNrInks());
@@ -167,8 +163,7 @@ std::shared_ptr<TProcLink> InkConverter::LoadStoredLink(const LinkRequest& reque
   const bool isCached = settings_.linkPolicy == Policy::Cached;
   if (isCached && GetSubstrateWfc()) return MakeOwnLink(request);
   const auto links = GetLibrary()->GetProcLinkFac();
-  auto link =
-      links ? links->MakeProcLink(settings_.linkProduct, settings_.linkName, request.encoding) : nullptr;
+  auto link = links ? links->MakeProcLink(settings_.linkProduct, settings_.linkName, {}) : nullptr;
   if (!link) {
     Fail("TColTransf::LoadCMYKProcLink : Unable to load device link " + settings_.linkName);
     return nullptr;
@@ -202,8 +197,8 @@ std::shared_ptr<TProcLink> InkConverter::MakeOwnLink(const LinkRequest& request)
 
 TQor::ProcLinkPar InkConverter::MakeOwnLinkPar(const LinkRequest& request, const TProc& source) {
   const bool isForced = settings_.unifiedForProcess;
-  auto par = MakeLinkPar(*this, settings_.process, request.encoding,
-                         request.inkMask.empty() ? GetMcChannelMask() : request.inkMask);
+  auto par =
+      MakeLinkPar(*this, settings_.process, request.inkMask.empty() ? GetMcChannelMask() : request.inkMask);
   par.intent = GetIntent();
   par.blackPointCompensation = settings_.blackPointCompensation;
   par.unified = isForced || IsProof() || (IsOrlend() && source.IsMCProc());
@@ -217,6 +212,32 @@ TQor::ProcLinkPar InkConverter::MakeOwnLinkPar(const LinkRequest& request, const
   if (settings_.linkPolicy == Policy::FromSettings && !par.unified && !settings_.refinesSpotColors)
     par.refinement = settings_.linkRefinement;
   return par;
+}
+
+std::optional<TProcLinkPar> InkConverter::GetLinkWithinDestination(const InkChoice& choice,
+                                                                   std::vector<bool> inkMask) {
+  const auto destination = LoadDstProc();
+  if (!destination) return std::nullopt;
+  auto request = MakeLinkPar(*this, choice, std::move(inkMask));
+  request.illuminant = nullptr;
+  return TProcLinkPar::Make({}, destination, destination, request);
+}
+
+std::optional<TProcLinkPar> InkConverter::GetLimitsOfJobs(std::vector<bool> inkMask) {
+  auto par = GetLinkWithinDestination(settings_.process, std::move(inkMask));
+  // Black generation is for what a link prints.
+  if (par && !NeedsDeviceLink()) par->gcr = TProcLinkGCRPar::NewDefault();
+  return par;
+}
+
+bool InkConverter::MayReduceInks(std::ptrdiff_t inks, bool areOwnInks, const std::vector<bool>& inkMask) {
+  if (areOwnInks && !NeedsDeviceLink() && settings_.maxCoverage <= 0) return false;
+  const auto limits = GetLimitsOfJobs(inkMask);
+  if (!limits) return false;
+  const MostInk most = limits->GetMostInk();
+  const int bytes = most.GetBytes();
+  return Conversion::Limit::MayReduce(inks, bytes > 0 ? bytes : std::numeric_limits<int>::max(),
+                                      most.black < 1);
 }
 
 std::shared_ptr<SpotInks> InkConverter::GetSpotInks(int changeNumber) {

@@ -23,13 +23,10 @@ lin_interp_double Identity() {
 }
 
 // Of a curve between device values.
-ByteTable ToBytes(const lin_interp_double& curve, const LinkEncoding& encoding) {
-  const double solid = encoding.inSolid, range = encoding.inNoInk - solid;
+ByteTable ToBytes(const lin_interp_double& curve) {
   ByteTable table;
-  for (std::size_t byte = 0; byte < table.size(); ++byte) {
-    const double device = *curve.inter((static_cast<double>(byte) - solid) / range);
-    table[byte] = static_cast<std::uint8_t>(std::lround(solid + device * range));
-  }
+  for (int byte = 0; byte < 256; ++byte)
+    table[byte] = static_cast<std::uint8_t>(std::lround(255 - 255 * *curve.inter((255 - byte) / 255.0)));
   return table;
 }
 
@@ -70,8 +67,7 @@ std::optional<double> ShareBetween(const Lab& from, const Lab& to, const Lab& co
 
 }  // namespace
 
-std::optional<ByteTable> InkConverter::MakeSpotLinearizationCurve(std::span<const double> solid,
-                                                                  const LinkEncoding& encoding) {
+std::optional<ByteTable> InkConverter::MakeSpotLinearizationCurve(std::span<const double> solid) {
   constexpr int kSteps = 100;
   const auto destination = LoadDstProc();
   if (!destination) return std::nullopt;
@@ -91,16 +87,15 @@ std::optional<ByteTable> InkConverter::MakeSpotLinearizationCurve(std::span<cons
     toneValues.insert(1 - static_cast<double>(step) / kSteps,
                       1 - TLabSpace::CalcSCTV(labOf(step), labOf(0), labOf(kSteps)));
   const lin_interp_double curve = toneValues.invert();
-  return ToBytes(curve.num() > 1 ? curve : Identity(), encoding);  // it may print nothing that can be seen
+  return ToBytes(curve.num() > 1 ? curve : Identity());  // it may print nothing that can be seen
 }
 
-std::optional<ByteTable> InkConverter::MakeOptimizedInkCurve(const TInk& ink, const TProcLink& link,
-                                                             const LinkEncoding& encoding) {
+std::optional<ByteTable> InkConverter::MakeOptimizedInkCurve(const TInk& ink, const TProcLink& link) {
   const auto measured = ink.GetRealInk();
   if (!measured) return std::nullopt;
   lin_interp_double curve = Identity();
   const double cells = link.GetTableResolution() - 1;
-  if (cells < 1) return ToBytes(curve, encoding);  // no table to make up for
+  if (cells < 1) return ToBytes(curve);  // no table to make up for
 
   for (int node = 1; node < cells; ++node) curve.insert(node / cells, node / cells);
   constexpr double kHalfByte = 0.5 / 255;
@@ -115,5 +110,5 @@ std::optional<ByteTable> InkConverter::MakeOptimizedInkCurve(const TInk& ink, co
     last = std::max(last, (node + *share) / cells);
     curve.insert(tint.fraction, last);
   }
-  return ToBytes(curve, encoding);
+  return ToBytes(curve);
 }

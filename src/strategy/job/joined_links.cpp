@@ -1,45 +1,102 @@
 #include "strategy/job/joined_links.h"
 
 #include <algorithm>
+#include <array>
+#include <utility>
+#include <vector>
 
+#include "devicelink/table/ink_pairs.h"
 #include "devicelink/table/link_table.h"
+#include "platform/numeric/bytes.h"
 
 namespace {
 
 using Table = std::shared_ptr<const LinkTable>;
+using Pairs = std::shared_ptr<const PairConverter>;
+
+class TableOfOneInk : public PairConverter {
+ public:
+  explicit TableOfOneInk(Table table) : table_(std::move(table)) {}
+
+  int Convert(const LinkPixels& pixels) const override { return table_->Convert(pixels); }
+  const md_tetrab* GetPair(int, int, const DoMeet&, const std::stop_token&) const override {
+    return &table_->GetContent().table;
+  }
+
+ private:
+  const Table table_;
+};
 
 class JoinedLinks : public LinkConverter {
  public:
-  JoinedLinks(Table process, Table spots, std::uint8_t solid)
-      : process_(std::move(process)), spots_(std::move(spots)), solid_(solid) {}
+  JoinedLinks(Table process, Pairs spots) : process_(std::move(process)), spots_(std::move(spots)) {
+    for (int byte = 0; byte < 256; ++byte) free_[byte] = static_cast<std::uint8_t>(255 - byte);
+  }
 
   int Convert(const LinkPixels& pixels) const override {
     const md_tetrab& process = process_->GetContent().table;
-    md_tetrab_interp(process, pixels.in.data(), pixels.inStep, pixels.out.data(), pixels.outStep,
-                     pixels.count, {spots_->GetContent().table, pixels.in.data() + process.inputs, solid_});
+    const std::stop_token end = pixels.GetEnd();
+    const auto spots = pixels.in.subspan(process.inputs);
+    if (pixels.inStep != 1) return ConvertApart(pixels);
+    for (const PartWithInks& part : FindParts(spots, pixels.count)) {
+      const PartOfPixels some(pixels, part.first, part.end);
+      const LinkPixels& now = some.Get();
+      if (!part.IsSimple()) {
+        if (ConvertApart(now) != 0) return -1;
+        continue;
+      }
+      const PairOfInks pair(*spots_, spots, part, end);
+      if (!pair.table) return -1;
+      md_tetrab_interp(process, now.in.data(), 1, now.out.data(), now.outStep, now.count,
+                       {*pair.table, pair.planes.data(), 255});
+    }
     return 0;
   }
 
  private:
-  const Table process_, spots_;
-  const std::uint8_t solid_;
+  int ConvertApart(const LinkPixels& pixels) const {
+    constexpr std::size_t kChunk = 1024, kMostInks = 4;
+    const int inks = process_->GetContent().table.inputs;
+    std::array<std::uint8_t, kMostInks * kChunk> printed;
+    std::array<std::uint8_t*, kMostInks> planes;
+    for (std::size_t ink = 0; ink < planes.size(); ++ink) planes[ink] = &printed[ink * kChunk];
+    for (std::size_t first = 0; first < pixels.count; first += kChunk) {
+      const PartOfPixels chunk(pixels, first, std::min(first + kChunk, pixels.count));
+      LinkPixels part = chunk.Get();
+      const auto in = part.in;
+      const auto out = part.out;
+      const std::ptrdiff_t outStep = std::exchange(part.outStep, 1);
+      part.in = in.subspan(inks);
+      part.out = std::span(planes).first(out.size());
+      if (spots_->Convert(part) != 0) return -1;
+      part.in = in.first(inks);
+      part.out = out;
+      part.outStep = outStep;
+      if (process_->Convert(part) != 0) return -1;
+      for (std::size_t ink = 0; ink < out.size(); ++ink)
+        if (out[ink]) BlendMul(planes[ink], 1, out[ink], outStep, nullptr, part.count, free_, free_);
+    }
+    return 0;
+  }
+
+  const Table process_;
+  const Pairs spots_;
+  std::uint8_t free_[256];  // what an ink leaves, and the other way round
 };
 
 // Null when there is more to the link than its table.
 Table GetTable(const std::shared_ptr<const LinkConverter>& link) {
   auto table = std::dynamic_pointer_cast<const LinkTable>(link);
-  return table && table->GetContent().black < 0 ? table : nullptr;
+  return table && table->GetContent().IsTableAlone() ? table : nullptr;
 }
 
 }  // namespace
 
 std::shared_ptr<const LinkConverter> JoinLinks(const std::shared_ptr<const LinkConverter>& process,
-                                               const std::shared_ptr<const LinkConverter>& spots,
-                                               InkCodes codes) {
-  Table first = GetTable(process), second = GetTable(spots);
-  const bool areWholeBytes =
-      std::min(codes.noInk, codes.solid) == 0 && std::max(codes.noInk, codes.solid) == 255;
-  if (!first || !second || second->GetContent().table.pairs.empty() || !areWholeBytes) return nullptr;
-  return std::make_shared<JoinedLinks>(std::move(first), std::move(second),
-                                       static_cast<std::uint8_t>(codes.solid));
+                                               const std::shared_ptr<const LinkConverter>& spots) {
+  Table first = GetTable(process), ofOneInk = GetTable(spots);
+  auto pairs = std::dynamic_pointer_cast<const PairConverter>(spots);
+  if (ofOneInk && ofOneInk->GetContent().table.inputs == 1)
+    pairs = std::make_shared<TableOfOneInk>(std::move(ofOneInk));
+  return first && pairs ? std::make_shared<JoinedLinks>(std::move(first), std::move(pairs)) : nullptr;
 }

@@ -3,10 +3,9 @@
 #include <memory>
 
 #include "devicelink/link_pixels.h"
-#include "strategy/job/ink_layers.h"
 
 // A link for process inks and one for spot inks, which are printed over them, as one link with the inks of
-// both. Null unless each of them is a single table.
+// both. Null unless the first one is a single table, and the second one has a table for each pair of its
+// inks.
 std::shared_ptr<const LinkConverter> JoinLinks(const std::shared_ptr<const LinkConverter>& process,
-                                               const std::shared_ptr<const LinkConverter>& spots,
-                                               InkCodes codes);
+                                               const std::shared_ptr<const LinkConverter>& spots);

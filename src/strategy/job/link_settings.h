@@ -13,7 +13,7 @@ struct InkChoice;
 // What a strategy asks of every link that it makes: its light, its limits, and how these colours become inks.
 // An empty mask leaves all inks free.
 TQor::ProcLinkPar MakeLinkPar(const InkConverter& converter, const InkChoice& choice,
-                              const LinkEncoding& encoding, std::vector<bool> inkMask);
+                              std::vector<bool> inkMask);
 
 // Holds the last links that were used, so that their factory finds them.
 void Remember(std::vector<std::shared_ptr<TProcLink>>& recent, const std::shared_ptr<TProcLink>& link);

@@ -49,7 +49,7 @@ Percents ConvertByTable(InkConverter& converter, const OpaqueInkSource& source,
 Percents ConvertByLink(InkConverter& converter, const InkHandle& ink, TProc& destination,
                        RenderingIntent intent, const std::vector<bool>& inkMask) {
   const StrategySettings& settings = converter.GetSettings();
-  auto request = MakeLinkPar(converter, settings.special, {}, inkMask);
+  auto request = MakeLinkPar(converter, settings.special, inkMask);
   request.intent = intent;
   const auto source = converter.GetLibrary()->GetProcFac()->MakeProc(
       {.inks = {ink}, .name = converter.GetSrcDstProfileNames().source, .illuminant = request.illuminant});
@@ -74,7 +74,7 @@ Percents FindSmallestDeltaE(InkConverter& converter, const InkHandle& ink, const
                               .start = matchesSolids
                                            ? PercentsOf(converter.OutputProfileConversion(*ink, inkMask))
                                            : ConvertByLink(converter, ink, *destination, intent, inkMask),
-                              .limits = {.mask = inkMask, .maxCoverage = settings.maxCoverage}};
+                              .limits = {.mask = inkMask, .maxCoverage = converter.GetMaxCoverage()}};
   const auto lab = ink->GetLabValue(converter.GetLibrary()->GetIlluminant(settings.illuminant), nullptr,
                                     options.relative ? TInk::RelativeTo::paper : TInk::RelativeTo::light);
   if (!options.start || !lab) return std::nullopt;

@@ -28,12 +28,27 @@ constexpr double kWeight = 0.1, kWeightOfBlack = 10;
 // The difference to a colour that the process cannot tell is a million, or no number.
 bool IsColour(double difference) { return difference < 1e6; }
 
-// Which standard ink each one is; fewer for inks that make no set.
-std::vector<InkSetInk> StandardInksOf(const TProc& proc) {
+struct NamedInks {
+  std::vector<InkSetInk> inks;  // which standard ink each one is; None for others
+  bool makeSet;
+};
+
+NamedInks NameInks(const TProc& proc) {
+  const std::size_t count = proc.GetNrInks();
   const auto ofSet = GetInkSetInksInInkSet(proc.GetInkSet(true));
   // They may stand in another order than in the set.
   auto own = GetInkSetInks(*proc.GetLibrary(), proc.GetInkInfo(), true);
-  return std::ranges::is_permutation(own, ofSet) ? own : ofSet;
+  const bool makeSet = ofSet.size() == count && count <= kMostStandardInks;
+  if (makeSet && !std::ranges::is_permutation(own, ofSet)) return {ofSet, true};
+  own.resize(count, InkSetInk::None);
+  return {std::move(own), makeSet};
+}
+
+// The inks that a build has, in any amount.
+InkRanges RangesOf(const InkAmounts& inks) {
+  InkRanges ranges;
+  for (const double amount : inks) ranges.push_back({0, amount > 0 ? 1.0 : 0.0});
+  return ranges;
 }
 
 // Whether only cyan, magenta, yellow and black count for a build.
@@ -64,13 +79,13 @@ bool UsesOthers(const InkAmounts& inks, const BuildCombinations& combinations) {
 
 }  // namespace
 
-TStabilizer::TStabilizer(std::shared_ptr<TProc> proc) : proc_(std::move(proc)) {
-  const std::size_t count = proc_->GetNrInks();
-  inks_ = StandardInksOf(*proc_);
-  if (proc_->IsPseudoProc() || count == 0 || count > kMostStandardInks || inks_.size() != count) return;
+TStabilizer::TStabilizer(std::shared_ptr<TProc> proc, Inks accepted) : proc_(std::move(proc)) {
+  auto [inks, makeSet] = NameInks(*proc_);
+  inks_ = std::move(inks);
+  if (proc_->IsPseudoProc() || inks_.empty() || !(makeSet || accepted == Inks::any)) return;
   const auto black = std::ranges::find(inks_, InkSetInk::Black);
   if (black != inks_.end()) black_ = static_cast<int>(black - inks_.begin());
-  combinations_ = MakeBuildCombinations(*proc_, inks_);
+  if (makeSet) combinations_ = MakeBuildCombinations(*proc_, inks_);
   status_ = done;
 }
 
@@ -93,7 +108,7 @@ BuildCombinations TStabilizer::GetCombinations(const Options& options, const Ink
       KeepsToCmyk(*proc_, options, inks) ? proc_->KeepToCmyk(options.limits) : options.limits;
   std::vector<bool> left;
   for (std::size_t ink = 0; ink < inks.size(); ++ink) left.push_back(!limits.Allows(ink));
-  return WithoutInks(combinations_, left);
+  return WithoutInks(combinations_.empty() ? BuildCombinations{RangesOf(inks)} : combinations_, left);
 }
 
 std::optional<Build> TStabilizer::Refine(DifferenceFunction difference, ColorIn lab, const InkAmounts& inks,

@@ -27,8 +27,10 @@ class TStabilizer {
   // what these can, as long as all of them may print.
   static Options WithDefaultPolicy(Options options, const TProc& proc);
 
-  // Unknown inks are those that belong to no ink set, or more than seven.
-  explicit TStabilizer(std::shared_ptr<TProc> proc);
+  // Unknown inks are those that belong to no ink set, or more than seven. Where they are accepted, a build
+  // keeps to the inks of its match, and rules for single inks hold for those that have a name in an ink set.
+  enum class Inks { ofInkSets, any };
+  explicit TStabilizer(std::shared_ptr<TProc> proc, Inks accepted = Inks::ofInkSets);
   Status GetStatus() const { return status_; }
 
   // What TProc::MatchLabGuess finds, refined. By the policy WithinTolerance further inks join the first four
@@ -62,7 +64,7 @@ class TStabilizer {
   std::shared_ptr<TProc> proc_;
   std::vector<TQor::InkSetInk> inks_;  // which standard ink each one is
   int black_ = -1;
-  BuildCombinations combinations_;
+  BuildCombinations combinations_;  // none for unknown inks
   Status status_ = unknownInks;
 };
 

@@ -37,12 +37,12 @@ struct Sample {
 
 TEST(BlackGenerationSets, AreAsTheyWereAfterARestart) {
   const Sample sample;
-  const Set set = MakeClassic("My set/1", {.singleColorBlack = true});
+  const Set set = MakeClassic("My set/1", {.singleColorBlack = true}),
+            saving = TQor_ProcLinkGCRParNewInkSaving("Saving", {}, 0.5, 0, 0, 0);
   {
     const auto library = sample.Open();
     ASSERT_EQ(TQor_ProcLinkGCRParAddDB(library, set), 0);
-    ASSERT_EQ(TQor_ProcLinkGCRParAddDB(library, TQor_ProcLinkGCRParNewInkSaving("Saving", {}, 0.5, 0, 0, 0)),
-              0);
+    ASSERT_EQ(TQor_ProcLinkGCRParAddDB(library, saving), 0);
     EXPECT_EQ(TQor_ProcLinkGCRParFind(library, "MY SET/1"), set);
     EXPECT_EQ(sample.Stored(), "");
     ASSERT_EQ(TQor_ProcLinkGCRParSave(library), 0);
@@ -61,6 +61,8 @@ singlecolorblack=1
 smoothblack=0
 [Saving]
 version=2.000
+gcr_kind=1
+gcr_values=0 0 0 0 0.5
 singlecolorblack=0
 smoothblack=1
 end
@@ -70,11 +72,9 @@ end
   const Set found = TQor_ProcLinkGCRParFind(library, "my set/1");
   ASSERT_TRUE(found);
   EXPECT_TRUE(found->IsEqual(*set));
-  // Of a set that saves ink the file holds no values.
-  const Set saving = TQor_ProcLinkGCRParFind(library, "saving");
-  ASSERT_TRUE(saving);
-  EXPECT_EQ(TQor_ProcLinkGCRParIsEmpty(saving), 1);
-  EXPECT_EQ(saving->GetVersion(), 1.2);
+  const Set foundSaving = TQor_ProcLinkGCRParFind(library, "saving");
+  ASSERT_TRUE(foundSaving);
+  EXPECT_TRUE(foundSaving->IsEqual(*saving));
 }
 
 TEST(BlackGenerationSets, OfTheReadAreaWinAndStay) {

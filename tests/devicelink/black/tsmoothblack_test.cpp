@@ -131,7 +131,8 @@ TEST_F(SmoothBlack, RisesWithoutJumps) {
   };
   constexpr double kJump = 0.045;
   for (const auto& [name, end] : ramps) {
-    EXPECT_GT(mostGrowth(TProcLinkGCRPar::NewDefault(), end), kJump) << name;
+    const bool isBlackAlone = end[0] == 1;  // which stays so without it
+    EXPECT_EQ(mostGrowth(TProcLinkGCRPar::NewDefault(), end) < kJump, isBlackAlone) << name;
     EXPECT_LT(mostGrowth(smooth, end), kJump) << name;
   }
 }

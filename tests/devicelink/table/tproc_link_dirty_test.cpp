@@ -83,7 +83,8 @@ TEST_F(CompositeLinks, PrintInksAloneAsTheirOwnLinksDo) {
   for (std::size_t i = 0; i < alone.size(); ++i) EXPECT_NEAR(printed[i], alone[i], 1) << i;
 }
 
-// Also by the absolute intent, which prints the colour of the ground once.
+// Also by the absolute intent, which prints the colour of the ground once. Inks on white paper are then
+// lighter than that of the press.
 TEST_F(CompositeLinks, PrintInksOverEachOther) {
   const auto ground = database->NewColorInk("lab", std::vector{80.0, 3.0, 12.0}, 0);
   const auto onGround = std::make_shared<TWFC>(std::make_shared<TBackground>(ground));
@@ -95,18 +96,20 @@ TEST_F(CompositeLinks, PrintInksOverEachOther) {
     std::string_view what;
     const Inks& inks;
     TQor::ProcLinkPar request{.useB2A = false};
+    std::shared_ptr<const TWFC> ground{};
   } cases[] = {
-      {"relative", inks},
-      {"absolute", inks, {.intent = RenderingIntent::Absolute, .useB2A = false}},
-      {"as much black", inks, {.blackMap = TQor::BlackGeneration::SameAmount, .useB2A = false}},
-      {"black apart", inks, {.blackMap = TQor::BlackGeneration::Black, .useB2A = false}},
-      {"clean cyan", inks, {.useB2A = false, .cleanColors = cleanCyan}},
-      {"an ink that hides", hiding},
+      {"relative", inks, {.useB2A = false}, onGround},
+      {"absolute", inks, {.intent = RenderingIntent::Absolute, .useB2A = false}, onGround},
+      {"absolute, on white", inks, {.intent = RenderingIntent::Absolute, .useB2A = false}},
+      {"as much black", inks, {.blackMap = TQor::BlackGeneration::SameAmount, .useB2A = false}, onGround},
+      {"black apart", inks, {.blackMap = TQor::BlackGeneration::Black, .useB2A = false}, onGround},
+      {"clean cyan", inks, {.useB2A = false, .cleanColors = cleanCyan}, onGround},
+      {"an ink that hides", hiding, {.useB2A = false}, onGround},
   };
   constexpr int kPixels = 600;
   const Bytes pixels = RandomPixels(kPixels, 6);
-  for (const auto& [what, printedInks, request] : cases) {
-    const auto link = MakeLink(printedInks, 3, request, onGround);
+  for (const auto& [what, printedInks, request, ground] : cases) {
+    const auto link = MakeLink(printedInks, 3, request, ground);
     ASSERT_TRUE(link) << what;
     const Bytes printed = Convert(*link, pixels);
     std::vector<double> differences;
@@ -183,6 +186,29 @@ TEST_F(CompositeLinks, GiveTheSameBytesOnEveryTargetHoweverAnImageIsCut) {
   for (std::size_t i = 0; i < kPixels; ++i)
     ASSERT_THAT(std::span(&onOneThread[6 * i], 4), ElementsAreArray(&printed[4 * i], 4)) << i;
   OnEveryTarget([&] { EXPECT_TRUE(Convert(*link, pixels) == printed); });
+}
+
+// Tables grow with what pages need: first each ink alone, then those of pairs that meet.
+TEST_F(CompositeLinks, PrintTheSameWhateverTheyPrintedBefore) {
+  const Inks spots = MakeInks({{"ClassicColors", "Orange"},
+                               {"ClassicColors", "Green"},
+                               {"ClassicColors", "Red"},
+                               {"ClassicColors", "Blue"}});
+  constexpr std::size_t kPixels = 3000;
+  std::mt19937 random(2);
+  Bytes apart(4 * kPixels), together = RandomPixels(kPixels, 4);
+  for (std::size_t i = 0; i < kPixels; ++i)  // stripes, then parts of their own
+    apart[4 * i + (i < 1000 ? i / 20 % 4 : i / 500 % 4)] = static_cast<std::uint8_t>(random());
+  const TProcLinkPar par = MakeLink(spots, -1)->GetProcLinkPar();
+  const auto first = std::make_shared<TProcLinkDirty>(par), second = std::make_shared<TProcLinkDirty>(par);
+  const Bytes printedApart = Convert(*first, apart), printedTogether = Convert(*second, together);
+  EXPECT_TRUE(Convert(*first, together) == printedTogether);
+  EXPECT_TRUE(Convert(*second, apart) == printedApart);
+  for (std::size_t i = 0; i < kPixels; i += 100) {
+    const auto* const pixel = &apart[4 * i];
+    const Bytes alone = Convert(*first, Bytes(pixel, pixel + 4));
+    EXPECT_THAT(std::span(&printedApart[4 * i], 4), ElementsAreArray(alone)) << i;
+  }
 }
 
 TEST_F(CompositeLinks, TellHostsOfTheTablesOfTheirParts) {

@@ -8,7 +8,9 @@
 #include "devicelink/tproc_link_fac.h"
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
+#include "support/charts.h"
 #include "support/sample_library.h"
+#include "tqor/measured.h"
 
 namespace {
 
@@ -171,6 +173,36 @@ TEST_F(StoredTableLink, IsReadAgainAndComputedAgainWhenItsFileIsDamaged) {
   }
 }
 
+// On brown board black takes the place of the others within some steps of dark grey.
+TEST_F(StoredTableLink, PrintsDarkGreysOfBrownBoardAsSingleColours) {
+  constexpr const char* kBoard = "Brown board";
+  const auto chart = std::make_shared<TCgats>(
+      Measure(Press("cmyk", {.gain = 0.12, .paper = 0.8, .brown = 0.85}), SmallChart("cmyk")));
+  ASSERT_TRUE(TQor_ProcNewImportCGATS(TQor_Init(sample.root.string()), chart, false, kBoard, false, nullptr,
+                                      nullptr, {}, TQor::InkSet::CMYK));
+  Save([&](const auto& library) { return MakeLink(library, kCoated, kBoard); });
+  bool madeAgain = true;
+  EXPECT_EQ(ConvertStored(madeAgain), converted);
+  EXPECT_FALSE(madeAgain);
+
+  const auto library = TQor_Init(sample.root.string());
+  const auto link = library->Get()->GetProcLinkFac()->FindProcLink("dorvu", name);
+  ASSERT_TRUE(link);
+  Bytes ramp;
+  for (int black = 200; black < 256; black += 2)
+    ramp.insert(ramp.end(), {0, 0, 0, static_cast<std::uint8_t>(black)});
+  TProc &source = *link->GetProcLinkPar().source, &board = *link->GetProcLinkPar().destination;
+  const auto device = ToDevice(source, ramp), printed = ToDevice(board, Convert(*link, ramp));
+  for (std::size_t i = 0; i < device.size(); i += 4) {
+    std::array<double, 4> exact;
+    std::array<double, 3> expected, lab;
+    ASSERT_EQ(link->CalculateSamples(std::span(device).subspan(i, 4), exact), 0);
+    ASSERT_EQ(board.ToLab(exact, expected, {}), 0);
+    ASSERT_EQ(board.ToLab(std::span(printed).subspan(i, 4), lab, {}), 0);
+    EXPECT_LT(vect_distance(lab.data(), expected.data(), 3), 3) << static_cast<int>(ramp[i + 3]);
+  }
+}
+
 TEST_F(StoredTableLink, OfAHostIsReadAgainAndRefusedWhenItsFileIsDamaged) {
   // Half the first ink of the source, and no more than half of the last one of the destination.
   std::vector<double> source(4 * 256), destination;
@@ -230,6 +262,28 @@ TEST(LinkTableFile, IsReadOnlyWhereItsNumbersFitWhatIsThere) {
     std::string damaged = file;
     damaged[position] = damaged[position + 1] = '\x7f';
     EXPECT_FALSE(ReadLinkTable(damaged, 4, 4)) << what;
+  }
+}
+
+TEST(LinkTableFile, HasFineCellsOfItsTableAlone) {
+  LinkTable::Content content{.table = *md_tetrab_new(3, 4, 3)};
+  content.fine = {.cells = {1, 4}, .vertices = Bytes(2 * FineCells::CountVertices(3) * 4, 7)};
+  std::ostringstream out;
+  WriteLinkTable(out, content, {});
+  const std::string file = std::move(out).str();
+  const auto read = ReadLinkTable(file, 3, 4);
+  ASSERT_TRUE(read);
+  EXPECT_EQ(read->fine.cells, content.fine.cells);
+  EXPECT_EQ(read->fine.vertices, content.fine.vertices);
+  const std::size_t count = file.size() - content.fine.vertices.size() - 12;
+  const struct {
+    std::size_t position;
+    char byte;
+  } cases[]{{count, 1}, {count, 3}, {count + 3, 127}, {count + 4, 4}, {count + 8, 5}, {count + 10, 1}};
+  for (const auto& [position, byte] : cases) {
+    std::string damaged = file;
+    damaged[position] = byte;
+    EXPECT_FALSE(ReadLinkTable(damaged, 3, 4)) << position - count << " is " << int{byte};
   }
 }
 

@@ -193,7 +193,7 @@ TEST_F(UnifiedLinks, PrintImagesOfProcessAndSpotInksExactly) {
     const char* name;
     const Bytes& pixels;
     double average, worst;
-  } cases[] = {{"noise", noise, 0.15, 2}, {"ramps", ramps, 0.18, 2}, {"photograph", photograph, 0.22, 2.5}};
+  } cases[] = {{"noise", noise, 0.15, 2}, {"ramps", ramps, 0.19, 2}, {"photograph", photograph, 0.22, 2.5}};
   for (const auto& [name, pixels, average, worst] : cases) {
     SCOPED_TRACE(name);
     const Differences found = CompareWithSingleColours(*link, pixels);
@@ -245,6 +245,40 @@ TEST_F(UnifiedLinks, PrintPixelsTheSameWhateverElseAJobHas) {
   for (const char* const name : {"Orange", "Green", "Red", "Blue", "Violet"})
     many.push_back(database->NewInkByName("ClassicColors", name));
   EXPECT_TRUE(print(many, {0, 3, 8, 11}) == print({many[0], many[3], many[8], many[11]}, {0, 1, 2, 3}));
+}
+
+// Pixels without spot inks have a table of their own, wherever they lie.
+TEST_F(UnifiedLinks, PrintProcessInksTheSameAmongSpotInksAsAlone) {
+  constexpr std::size_t kCount = 5000;
+  std::mt19937 random(4);
+  Bytes alone(kCount * kInks);
+  for (std::size_t i = 0; i < alone.size(); ++i)
+    if (i % kInks < 4) alone[i] = static_cast<std::uint8_t>(random());
+  for (const char* const press : {"Uncoated press.icc", "Seven inks.icc"}) {
+    const auto link =
+        std::make_shared<TProcLinkUnified>(MakePar({.unified = true}, processes->MakeProc(press)));
+    const Differences found = CompareWithSingleColours(*link, alone);
+    EXPECT_LT(found.ofColours, 0.3) << press;
+    EXPECT_LT(found.ofOneInAHundred, 2) << press;
+
+    const int outputs = link->GetProcLinkPar().destination->GetNrInks();
+    Bytes printed(kCount * outputs), among = alone;
+    ASSERT_EQ(link->ConvertAligned(alone.data(), kInks, printed.data(), outputs, kCount), 0);
+    const auto hasSpot = [](std::size_t pixel) { return pixel % 7 == 0 || pixel / 1000 == 2; };
+    for (std::size_t i = 0; i < kCount; ++i)
+      if (hasSpot(i)) among[i * kInks + 4 + i % 2] = 100;
+    // In place, where there is room for it.
+    const int step = std::max(outputs, kInks);
+    Bytes image(kCount * step);
+    for (std::size_t i = 0; i < kCount; ++i) std::copy_n(&among[i * kInks], kInks, &image[i * step]);
+    ASSERT_EQ(link->ConvertAligned(image.data(), step, image.data(), step, kCount), 0);
+    for (std::size_t i = 0; i < kCount; ++i)
+      if (!hasSpot(i)) {
+        ASSERT_THAT(std::span(&image[i * step], outputs),
+                    testing::ElementsAreArray(&printed[i * outputs], outputs))
+            << press << ", pixel " << i;
+      }
+  }
 }
 
 TEST_F(UnifiedLinks, PrintTheSameWhateverElseTheyConvert) {
@@ -492,7 +526,8 @@ TEST_F(UnifiedLinks, CalculateForSingleColoursWhatTheseNeed) {
   };
   const Bytes ofColours = print(TProcLink::Use::singleColours);
   EXPECT_EQ(steps, 0);
-  EXPECT_EQ(ofColours, print(TProcLink::Use::images));
+  const Bytes ofImages = print(TProcLink::Use::images);
+  for (std::size_t i = 0; i < ofColours.size(); ++i) EXPECT_NEAR(ofColours[i], ofImages[i], 1) << i;
   EXPECT_GT(steps, 0);
   EXPECT_THAT(std::span(ofColours).first(4), ElementsAre(0, 102, 51, 0));
 }

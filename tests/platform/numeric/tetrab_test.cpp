@@ -153,23 +153,51 @@ TEST(ByteTable, ConvertsOnePixelAsItDoesMany) {
 
 TEST(ByteTable, ConvertsTheSameBytesByPairs) {
   std::mt19937 random(7);
-  for (const std::size_t count : {1, 100, 1000}) {
-    for (const auto& [inputs, step] : std::vector<std::pair<int, std::ptrdiff_t>>{{1, 1}, {2, 1}, {2, 2}}) {
-      const auto table = RandomTable({inputs, 3, 86}, random);
+  for (const auto& [inputs, outputs, step] :
+       std::vector<std::array<int, 3>>{{1, 3, 1}, {2, 3, 1}, {2, 3, 2}, {2, 7, 1}}) {
+    for (const std::size_t count : {1, 100, 1000}) {
+      const auto table = RandomTable({inputs, outputs, 86}, random);
       const Bytes pixels = RandomPixels(inputs, count, random), curve = RandomBytes(256, random);
       const auto in = PlanesOf(pixels.data(), inputs, step == 1 ? static_cast<std::ptrdiff_t>(count) : 1);
       const std::vector<const std::uint8_t*> curves{curve.data(), nullptr, curve.data()};
       md_tetrab_LUT(*table, std::span(curves).first(inputs), curves);
-      const auto convert = [&] {
-        Bytes printed(3 * count);
-        md_tetrab_interp(*table, in.data(), step, PlanesOf(printed.data(), 3, count).data(), 1, count);
+      const auto convert = [&, outputs = outputs, step = step] {
+        Bytes printed(outputs * count);
+        md_tetrab_interp(*table, in.data(), step, PlanesOf(printed.data(), outputs, count).data(), 1, count);
         return printed;
       };
       const Bytes expected = convert();
       md_tetrab_expand_pairs(*table);
       ASSERT_FALSE(table->pairs.empty());
-      OnEveryTarget([&] { EXPECT_TRUE(convert() == expected) << count << " pixels, step " << step; });
+      OnEveryTarget([&] {
+        EXPECT_TRUE(convert() == expected) << count << " pixels, " << outputs << " outputs, step " << step;
+      });
     }
+  }
+}
+
+TEST(ByteTable, TakesEachPixelFromATableOfItsOwn) {
+  constexpr std::size_t kCount = 1000;
+  std::mt19937 random(9);
+  for (const int outputs : {2, 7}) {
+    std::vector<std::unique_ptr<md_tetrab>> tables;
+    for (const int inputs : {1, 2, 2}) {
+      tables.push_back(RandomTable({inputs, outputs, 9}, random));
+      md_tetrab_expand_pairs(*tables.back());
+    }
+    Bytes pixels = RandomBytes(2 * kCount, random), expected(outputs * kCount), printed(expected.size());
+    std::vector<const md_tetrab*> ofPixels;
+    for (std::size_t i = 0; i < kCount; ++i) {
+      const md_tetrab& table = *ofPixels.emplace_back(tables[random() % 3].get());
+      if (table.inputs == 1) pixels[kCount + i] = 0;
+      const std::uint8_t* const in[] = {&pixels[i], &pixels[kCount + i]};
+      md_tetrab_interp(table, in, 1, PlanesOf(&expected[i], outputs, kCount).data(), 1, 1);
+    }
+    OnEveryTarget([&] {
+      md_tetrab_interp(ofPixels.data(), pixels.data(), &pixels[kCount],
+                       PlanesOf(printed.data(), outputs, kCount).data(), kCount);
+      EXPECT_TRUE(printed == expected) << outputs << " outputs";
+    });
   }
 }
 

@@ -16,9 +16,8 @@ const ByteTable kSame = MakeByteTable({});
 class ConversionCurves : public testing::Test {
  protected:
   // "gain15" prints 65 percent for 50.
-  static ByteTable Gain(const LinkEncoding& codes = {}) {
-    return MakeByteTable([](double percent) { return percent < 50 ? 1.3 * percent : 30 + 0.7 * percent; },
-                         codes.inNoInk, codes.inSolid);
+  static ByteTable Gain() {
+    return MakeByteTable([](double percent) { return percent < 50 ? 1.3 * percent : 30 + 0.7 * percent; });
   }
 
   // The table of their link has points beside the tints that were measured.
@@ -35,17 +34,13 @@ class ConversionCurves : public testing::Test {
 };
 
 TEST_F(ConversionCurves, SimulateDotGainUnlessAnInkHasNone) {
-  EXPECT_EQ(MakeInputCurves(*strategy_, std::array{cyan_, green_}, {}), Tables());
+  EXPECT_EQ(MakeInputCurves(*strategy_, std::array{cyan_, green_}), Tables());
   strategy_->SetDefaultDGC("gain15");
   ASSERT_EQ(strategy_->SetInkBasedDGC({"ClassicColors", "Green"}, ""), 0);
-  for (const LinkEncoding& codes : {LinkEncoding{}, {255, 0, 255, 0}, {0, 100, 0, 100}}) {
-    // Bytes beyond no ink and solid count as these.
-    const ByteTable same = MakeByteTable({}, codes.inNoInk, codes.inSolid);
-    EXPECT_EQ(MakeInputCurves(*strategy_, std::array{cyan_, green_}, codes), (Tables{Gain(codes), same}));
-  }
+  EXPECT_EQ(MakeInputCurves(*strategy_, std::array{cyan_, green_}), (Tables{Gain(), kSame}));
 
   strategy_->SetDefaultDGC("missing");
-  EXPECT_EQ(MakeInputCurves(*strategy_, std::array{cyan_}, {}), std::nullopt);
+  EXPECT_EQ(MakeInputCurves(*strategy_, std::array{cyan_}), std::nullopt);
   EXPECT_EQ(strategy_->GetError().text,
             "TColTransf::InitConvert : Dgc file missing could not be loaded for strategy ");
 }
@@ -57,46 +52,41 @@ TEST_F(ConversionCurves, CorrectTheTintsOfSpotInksBeforeTheirDotGain) {
       library_.Get()->GetProcLinkFac()->MakeProcLink("dorvu", MakeThreeSpots(), strategy_->LoadDstProc(), {});
   opaque.opaqueSolid = {80, 0, 100, 0};
   const std::array inputs{spot, opaque, cyan_};
-  const auto optimized = strategy_->MakeOptimizedInkCurve(*spot.spotInk, *spot.link, {}),
-             linear = strategy_->MakeSpotLinearizationCurve(std::array{0.8, 0.0, 1.0, 0.0}, {});
+  const auto optimized = strategy_->MakeOptimizedInkCurve(*spot.spotInk, *spot.link),
+             linear = strategy_->MakeSpotLinearizationCurve(std::array{0.8, 0.0, 1.0, 0.0});
   ASSERT_NE(optimized, kSame);
   ASSERT_NE(linear, kSame);
 
-  EXPECT_EQ(MakeInputCurves(*strategy_, inputs, {}), (Tables{*optimized, kSame, kSame}));
+  EXPECT_EQ(MakeInputCurves(*strategy_, inputs), (Tables{*optimized, kSame, kSame}));
   strategy_->SetUseOptimizedDGC(false);
-  EXPECT_EQ(MakeInputCurves(*strategy_, inputs, {}), Tables());
+  EXPECT_EQ(MakeInputCurves(*strategy_, inputs), Tables());
   strategy_->SetLinearizeSpotColors(true);
-  EXPECT_EQ(MakeInputCurves(*strategy_, inputs, {}), (Tables{kSame, *linear, kSame}));
+  EXPECT_EQ(MakeInputCurves(*strategy_, inputs), (Tables{kSame, *linear, kSame}));
   strategy_->SetDefaultDGC("gain15");
-  EXPECT_EQ(MakeInputCurves(*strategy_, inputs, {}), (Tables{Gain(), Join(*linear, Gain()), Gain()}));
+  EXPECT_EQ(MakeInputCurves(*strategy_, inputs), (Tables{Gain(), Join(*linear, Gain()), Gain()}));
 }
 
 TEST_F(ConversionCurves, LiftTheLightestTints) {
   CurveInput lifted = cyan_;
   lifted.bump = {.cutoff = 0.9, .lightest = 0.8};
-  const auto up = MakeInputCurves(*strategy_, std::array{lifted}, {});
-  const auto down = MakeInputCurves(*strategy_, std::array{lifted}, {255, 0, 255, 0});
-  ASSERT_TRUE(up && down);
+  const auto up = MakeInputCurves(*strategy_, std::array{lifted});
+  ASSERT_TRUE(up);
   struct {
     int asked, printed;
   } const cases[] = {{0, 0}, {1, 26}, {25, 38}, {50, 50}, {51, 51}, {200, 200}, {255, 255}};
-  for (const auto& [asked, printed] : cases) {
-    EXPECT_EQ(up->front()[asked], printed);
-    EXPECT_NEAR(down->front()[255 - asked], 255 - printed, 1);
-  }
+  for (const auto& [asked, printed] : cases) EXPECT_EQ(up->front()[asked], printed);
 }
 
 TEST_F(ConversionCurves, TuneTheChannelsThatHaveOne) {
   const std::array<TQor::InkInfo, 2> channels{{{"process", "Cyan"}, {"process", "Magenta"}}};
-  EXPECT_EQ(MakeOutputCurves(*strategy_, channels, {}), Tables());
+  EXPECT_EQ(MakeOutputCurves(*strategy_, channels), Tables());
   ASSERT_EQ(strategy_->SetTuningCurve(channels[1], "gain15"), 0);
-  EXPECT_EQ(MakeOutputCurves(*strategy_, channels, {}), (Tables{kSame, Gain()}));
-  EXPECT_EQ(MakeOutputCurves(*strategy_, channels, {0, 255, 255, 0}), (Tables{kSame, Gain({255, 0})}));
+  EXPECT_EQ(MakeOutputCurves(*strategy_, channels), (Tables{kSame, Gain()}));
 
   // What the curve desires is for those who ask for its compensation.
   const auto curve = MavelResourceOpen(library_.Get()->GetCurveFiles(), "gain15.dgc", false);
   ASSERT_EQ(MavelDGCSetReference(curve, "Wanted"), 0);
-  EXPECT_EQ(MakeOutputCurves(*strategy_, channels, {}), (Tables{kSame, Gain()}));
+  EXPECT_EQ(MakeOutputCurves(*strategy_, channels), (Tables{kSame, Gain()}));
 }
 
 TEST_F(ConversionCurves, AreThoseThatTheirFilesHoldByNow) {
@@ -104,8 +94,8 @@ TEST_F(ConversionCurves, AreThoseThatTheirFilesHoldByNow) {
   ASSERT_EQ(strategy_->SetInkBasedDGC(channels[0], "gain15"), 0);
   ASSERT_EQ(strategy_->SetTuningCurve(channels[0], "gain15"), 0);
   const auto getBoth = [&] {
-    return std::array{MakeInputCurves(*strategy_, std::array{cyan_}, {}).value(),
-                      MakeOutputCurves(*strategy_, channels, {}).value()};
+    return std::array{MakeInputCurves(*strategy_, std::array{cyan_}).value(),
+                      MakeOutputCurves(*strategy_, channels).value()};
   };
   EXPECT_THAT(getBoth(), testing::Each(Tables{Gain()}));
   const fs::path curves = library_.Get()->GetCurveRoot();

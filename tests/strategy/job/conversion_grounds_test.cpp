@@ -218,7 +218,8 @@ TEST_F(ConversionGrounds, MatchedSolidsKeepTheirColourOnDarkSubstrates) {
 }
 
 TEST_F(ConversionGrounds, TracesOfSpotInksLeaveBlackOnSubstrates) {
-  const auto strategy = New(ColTransfType::Proof, Opaque({53, -12, 36}));
+  const InkHandle substrate = Opaque({53, -12, 36});
+  const auto strategy = New(ColTransfType::Proof, substrate);
   const Inks inks{library_.Ink("process", "Black"), library_.Ink("pms1000c", "Petrol")};
   for (const auto tints :
        {TQor::UnprofiledInksTintBehavior::OfInk, TQor::UnprofiledInksTintBehavior::OfDestination}) {

@@ -21,20 +21,27 @@ std::uint8_t Floor(double level) { return static_cast<std::uint8_t>(std::floor(l
 // The same job pixel by pixel, as the formulas stand in the books.
 class Reference {
  public:
-  explicit Reference(const Conversion& job)
-      : job_(job),
-        N0(job.encoding.inNoInk),
-        N1(job.encoding.inSolid),
-        W(job.encoding.outNoInk),
-        F(job.encoding.outSolid) {}
+  explicit Reference(const Conversion& job) : job_(job) {}
 
   Bytes Convert(Bytes in) const {
+    const auto& [inNoInk, inSolid, outNoInk, outSolid] = job_.encoding;
+    for (std::uint8_t& byte : in)
+      byte = static_cast<std::uint8_t>(
+          std::clamp(std::lround(255.0 * (byte - inNoInk) / (inSolid - inNoInk)), 0L, 255L));
+    Bytes out = Print(std::move(in));
+    for (std::uint8_t& byte : out)
+      byte = static_cast<std::uint8_t>(std::lround(outNoInk + byte / 255.0 * (outSolid - outNoInk)));
+    return out;
+  }
+
+ private:
+  Bytes Print(Bytes in) const {
     for (std::size_t i = 0; i < job_.inputCurves.size(); ++i) in[i] = job_.inputCurves[i][in[i]];
     for (const auto& [by, strength, targets] : job_.knockOuts)
-      for (const int t : targets) in[t] = Floor(N0 + (in[t] - N0) * (1 - strength * Amount(in[by])) + 0.5);
+      for (const int t : targets) in[t] = Floor(in[t] * (1 - strength * Amount(in[by])) + 0.5);
 
-    Bytes out(kChannels, static_cast<std::uint8_t>(W));
-    for (const auto& [input, channel] : job_.directInks) Print(ToOutput(in[input]), out[channel]);
+    Bytes out(kChannels);
+    for (const auto& [input, channel] : job_.directInks) Print(in[input], out[channel]);
     bool isFirst = job_.directInks.empty();
     if (job_.process) {
       Bytes printed = Through(job_.process->link, Collect(job_.process->inputs, in));
@@ -67,27 +74,19 @@ class Reference {
     return out;
   }
 
- private:
-  double Amount(int in) const { return (in - N0) / (N1 - N0); }
-  std::uint8_t ToOutput(int in) const {
-    return static_cast<std::uint8_t>(std::lround(Amount(in) * (F - W) + W));
-  }
-
-  static std::uint8_t Blend(int added, int under, double noInk, double solid, int m) {
-    const auto free = [&](int v) { return std::lround((v - solid) * 255 / (noInk - solid)); };
+  static double Amount(int in) { return in / 255.0; }
+  static void Print(int added, std::uint8_t& out, double hidden = 0) {
+    const auto m = static_cast<long>(hidden);
     const auto mul = [](long a, long b) { return static_cast<long>((a * b + 127.5) / 255); };
-    const long both = mul(mul(free(under), free(added)), 255 - m) + mul(m, free(added));
-    return static_cast<std::uint8_t>(std::lround(both * (noInk - solid) / 255 + solid));
-  }
-  void Print(int added, std::uint8_t& out, double m = 0) const {
-    out = Blend(added, out, W, F, static_cast<int>(m));
+    const long free = mul(mul(255 - out, 255 - added), 255 - m) + mul(m, 255 - added);
+    out = static_cast<std::uint8_t>(255 - free);
   }
 
-  Bytes Collect(const Conversion::LinkInputs& inputs, const Bytes& in) const {
+  static Bytes Collect(const Conversion::LinkInputs& inputs, const Bytes& in) {
     Bytes inks;
     for (const auto& ink : inputs) {
-      inks.push_back(static_cast<std::uint8_t>(N0));
-      for (const int input : ink) inks.back() = Blend(in[input], inks.back(), N0, N1, 0);
+      inks.push_back(0);
+      for (const int input : ink) Print(in[input], inks.back());
     }
     return inks;
   }
@@ -112,11 +111,10 @@ class Reference {
     return 255 - open;
   }
 
-  std::uint8_t OnOnePaper(double r, double o, double Q, double m) const {
-    if (F < W) return Floor(std::min(W, o * (r / W) * (W / Q) * (W - m) / W + m * (r / W) + 0.5));
+  static std::uint8_t OnOnePaper(double r, double o, double Q, double m) {
     const double D = (F - Q) / F * (F - m) + m, g = F / D;
     return Floor(
-        std::max(W, (F - (1 - r / F) * (F - o) * (255 - m) / F - (F - r) * m / F) * g + (D - F) * g + 0.5));
+        std::max(0.0, (F - (1 - r / F) * (F - o) * (F - m) / F - (F - r) * m / F) * g + (D - F) * g + 0.5));
   }
 
   void PrintOpaqueInks(const Bytes& in, Bytes& out) const {
@@ -124,32 +122,31 @@ class Reference {
     for (const auto& ink : job_.opaqueInks) a = std::min(1.0, a + Amount(in[ink.input]));
     const double m = Hidden(job_.opaqueHiding, in);
     for (int c = 0; c < kChannels; ++c) {
-      double L = W;
+      double L = 0;
       for (const auto& ink : job_.opaqueInks) {
-        const double v = Floor((ink.solid[c] - 100) * (W - F) / -100 + F + 0.5), o = ink.opacity;
-        const double u = (in[ink.input] - N1) / (N0 - N1);
-        L = Floor((1 - u) * ((L - F) * (v - F) * (1 - o) / (W - F) + F + (v - F) * o) + u * L);
+        const double v = Floor(ink.solid[c] * F / 100 + 0.5), o = ink.opacity, u = 1 - Amount(in[ink.input]);
+        L = Floor((1 - u) * ((L - F) * (v - F) * (1 - o) / -F + F + (v - F) * o) + u * L);
       }
-      const double P = job_.background.empty() ? W : job_.background[c];
-      const double k = (1 - a) / (W - F) + a / (P - F);
-      const double v = k * (out[c] - F) * (L - F) * (255 - m) / 255 + m / 255 * (L - F) + F;
-      out[c] = Floor((F <= W ? std::min(W, v) : std::max(W, v)) + 0.5);
+      const double P = job_.background.empty() ? 0 : job_.background[c];
+      const double k = (1 - a) / -F + a / (P - F);
+      const double v = k * (out[c] - F) * (L - F) * (F - m) / F + m / F * (L - F) + F;
+      out[c] = Floor(std::max(0.0, v) + 0.5);
     }
   }
 
   void PrintExtraInks(const Bytes& in, Bytes& out) const {
     for (std::size_t k = 0; k < job_.extraInks.size(); ++k) {
       const auto& [input, opacity, channels] = job_.extraInks[k];
-      for (const int channel : channels) Print(ToOutput(in[input]), out[channel]);
+      for (const int channel : channels) Print(in[input], out[channel]);
       if (opacity <= 0.02) continue;
       for (std::size_t before = 0; before < k; ++before)
         for (const int channel : job_.extraInks[before].channels)
-          Print(static_cast<int>(W), out[channel], Floor(Amount(in[input]) * 255 * opacity));
+          Print(0, out[channel], Floor(Amount(in[input]) * 255 * opacity));
     }
   }
 
+  static constexpr double F = 255;
   const Conversion& job_;
-  const double N0, N1, W, F;
 };
 
 // Planes, or pixels with all inks side by side.
@@ -166,27 +163,20 @@ struct Image {
   std::size_t count;
 };
 
-// The links that jobs with these codes go through.
-struct LinksOf {
-  LinksOf(const StrategyLibrary& library, const LinkEncoding& codes) : codes(codes) {
+struct LinksOfJobs {
+  explicit LinksOfJobs(const StrategyLibrary& library) {
     const auto processes = library.Get()->GetProcFac();
     const auto coated = processes->MakeProc(kCoated), uncoated = processes->MakeProc(kUncoated);
     const auto twoInks = processes->MakeProc(kCoated, std::array{0, 1});
-    const LinkEncoding inOutput{codes.outNoInk, codes.outSolid, codes.outNoInk, codes.outSolid};
-    process = Make(coated, uncoated, codes, 0.95);
-    spots = {Make(twoInks, uncoated, codes, 1), Make(twoInks, uncoated, codes, 0.9)};
-    output = Make(uncoated, uncoated, inOutput, 1);
+    process = Make(coated, uncoated, 0.95);
+    spots = {Make(twoInks, uncoated, 1), Make(twoInks, uncoated, 0.9)};
+    output = Make(uncoated, uncoated, 1);
   }
 
   // With less than 1 it prints something for the paper, too.
   static std::shared_ptr<TProcLink> Make(const std::shared_ptr<TProc>& source,
-                                         const std::shared_ptr<TProc>& destination, const LinkEncoding& codes,
-                                         double paper) {
-    const auto par = TProcLinkPar::Make("dorvu", source, destination,
-                                        {.inNoInk = codes.inNoInk,
-                                         .inSolid = codes.inSolid,
-                                         .outNoInk = codes.outNoInk,
-                                         .outSolid = codes.outSolid});
+                                         const std::shared_ptr<TProc>& destination, double paper) {
+    const auto par = TProcLinkPar::Make("dorvu", source, destination, {});
     return TProcLinkPl::MakeUserDefined(*par, [=](auto in, auto out, double*) {
       for (std::size_t ink = 0; ink < out.size(); ++ink)
         out[ink] = paper * (0.2 + 0.8 * in[ink % in.size()]) * (0.9 + 0.1 * in.back());
@@ -194,14 +184,13 @@ struct LinksOf {
     });
   }
 
-  Bytes PrintPaper(const std::shared_ptr<TProcLink>& link) const {
-    const Bytes noInk(kInks, static_cast<std::uint8_t>(codes.inNoInk));
+  static Bytes PrintPaper(const std::shared_ptr<TProcLink>& link) {
+    const Bytes noInk(kInks);
     Bytes paper(kInks);
     link->ConvertAligned(noInk.data(), 1, paper.data(), 1, 1);
     return paper;
   }
 
-  LinkEncoding codes;
   std::shared_ptr<TProcLink> process, output;
   std::vector<std::shared_ptr<TProcLink>> spots;
 };
@@ -215,8 +204,7 @@ class Dice {
 };
 
 // Any of the stages that a job can have.
-Conversion MakeJob(const LinksOf& links, Dice& any) {
-  const LinkEncoding& codes = links.codes;
+Conversion MakeJob(const LinksOfJobs& links, Dice& any, const LinkEncoding& codes = {}) {
   const auto curve = [&](int) {
     ByteTable table;
     const int shift = any(20);
@@ -249,7 +237,7 @@ Conversion MakeJob(const LinksOf& links, Dice& any) {
     if (any(2)) job.process->inputs = {{0, 4}, {1}, {}, {3}};
     if (any(2)) job.process->refinement = links.output->GetConverter();
     if (any(2)) job.background = {links.PrintPaper(links.process)};
-    job.background.resize(job.background.empty() ? 0 : kChannels, static_cast<std::uint8_t>(codes.outNoInk));
+    job.background.resize(job.background.empty() ? 0 : kChannels);
     job.backgroundOfSpots = job.background;
   }
   for (int road = any(3); road > 0; --road) {
@@ -319,12 +307,13 @@ TEST(ConversionRun, TakesEachPixelThroughAllStages) {
   const StrategyLibrary library;
   Dice any;
   constexpr std::size_t kPixels = 9001;
-  for (const LinkEncoding& codes : {LinkEncoding{0, 255, 0, 255}, {255, 0, 255, 0}, {0, 255, 255, 0}}) {
-    const LinksOf links(library, codes);
-    for (int number = 0; number < 40; ++number) {
+  const LinksOfJobs links(library);
+  for (const LinkEncoding& codes :
+       {LinkEncoding{0, 255, 0, 255}, {255, 0, 255, 0}, {0, 255, 255, 0}, {200, 10, 20, 240}}) {
+    for (int number = 0; number < 30; ++number) {
       SCOPED_TRACE(testing::Message()
                    << "no ink " << codes.inNoInk << ", " << codes.outNoInk << ", job " << number);
-      const Conversion job = MakeJob(links, any);
+      const Conversion job = MakeJob(links, any, codes);
       Image image = MakeImage(kPixels, codes, any);
       const Reference reference(job);
       Image expected(kChannels, kPixels, false);
@@ -349,7 +338,7 @@ TEST(ConversionRun, TakesEachPixelThroughAllStages) {
 
 TEST(ConversionRun, GivesTheSameOnAllCoresAsOnOne) {
   const StrategyLibrary library;
-  const LinksOf links(library, {});
+  const LinksOfJobs links(library);
   Dice any;
   constexpr std::size_t kPixels = 300'000;
   std::vector<std::size_t> cuts;  // parts that are not worth more than one thread
@@ -364,7 +353,7 @@ TEST(ConversionRun, GivesTheSameOnAllCoresAsOnOne) {
 
 TEST(ConversionRun, EndsWithTheStepOfTheHost) {
   const StrategyLibrary library;
-  const LinksOf links(library, {});
+  const LinksOfJobs links(library);
   Dice any;
   Conversion job = MakeJob(links, any);
   int calls = 0;

@@ -306,52 +306,42 @@ TEST_F(ConversionSetup, JobsAreTheSameForAnyBytesPlanesAndStrips) {
   for (const ColTransfType type : {ColTransfType::Classic, ColTransfType::Proof}) {
     const auto strategy = New(type);
     strategy->AddExtraOutputInk({"pms1000c", "Moss"});
+    strategy->SetDefaultDGC("gain15");
+    strategy->SetTuningCurve({"process", "Cyan"}, "gain15");
+    strategy->SetMaxCoverage(200);
     const Bytes wanted = Convert(*strategy, request, pixels);
     for (const int inNoInk : {0, 255})
       for (const int outNoInk : {0, 255})
         for (const bool isPacked : {false, true}) {
           request.encoding = {inNoInk, 255 - inNoInk, outNoInk, 255 - outNoInk};
-          const Bytes printed = ConvertInStrips(*strategy, request, pixels, isPacked);
-          ASSERT_EQ(printed.size(), wanted.size());
-          int most = 0;
-          for (std::size_t i = 0; i < wanted.size(); ++i)
-            most = std::max(most, std::abs(printed[i] - wanted[i]));
-          // Parts of a level are dropped towards the other end.
-          EXPECT_LE(most, 2) << inNoInk << " " << outNoInk;
+          EXPECT_EQ(ConvertInStrips(*strategy, request, pixels, isPacked), wanted)
+              << inNoInk << " " << outNoInk;
         }
     request.encoding = {};
   }
 }
 
-// However the job comes to them: bytes that are no whole ones take another way.
 TEST_F(ConversionSetup, SpotInksPrintOverProcessInksAsOnTheirOwn) {
   std::mt19937 random(3);
-  for (const LinkEncoding encoding : {LinkEncoding{0, 255, 0, 255}, {255, 0, 255, 0}, {0, 200, 0, 200}}) {
-    const auto strategy = New(ColTransfType::Classic);
-    const int range = encoding.inSolid - encoding.inNoInk;
-    const auto print = [&](const std::vector<InkHandle>& inks, const Bytes& pixels) {
-      return Convert(*strategy, {.inks = inks, .encoding = encoding}, pixels);
-    };
-    std::vector<InkHandle> spots{Spot("Brick"), Spot("Moss")}, all = ProcessInks();
-    std::ranges::copy(spots, std::back_inserter(all));
-    Bytes ofProcess, ofSpots, together;
-    for (int i = 0; i < 3000 * 6; ++i) {
-      const auto byte =
-          static_cast<std::uint8_t>(encoding.inNoInk + static_cast<int>(random() % 101) * range / 100);
-      (i % 6 < 4 ? ofProcess : ofSpots).push_back(byte);
-      together.push_back(byte);
-    }
-    const Bytes under = print(ProcessInks(), ofProcess), over = print(spots, ofSpots),
-                printed = print(all, together);
-    ASSERT_EQ(printed.size(), under.size());
-    // Each of the three is rounded to a level.
-    constexpr double kMostRounded = 1.5;
-    const auto freeOf = [&](int byte) { return static_cast<double>(encoding.outSolid - byte) / range; };
-    double most = 0;
-    for (std::size_t i = 0; i < printed.size(); ++i)
-      most = std::max(most, std::abs(freeOf(printed[i]) - freeOf(under[i]) * freeOf(over[i])));
-    EXPECT_LT(most * std::abs(range), kMostRounded) << encoding.outNoInk << " " << encoding.outSolid;
+  const auto strategy = New(ColTransfType::Classic);
+  std::vector<InkHandle> spots{Spot("Brick"), Spot("Moss")}, all = ProcessInks();
+  std::ranges::copy(spots, std::back_inserter(all));
+  Bytes ofProcess, ofSpots, together;
+  for (int i = 0; i < 3000 * 6; ++i) {
+    const auto byte = static_cast<std::uint8_t>(random());
+    (i % 6 < 4 ? ofProcess : ofSpots).push_back(byte);
+    together.push_back(byte);
   }
+  const Bytes under = Convert(*strategy, {.inks = ProcessInks()}, ofProcess),
+              over = Convert(*strategy, {.inks = spots}, ofSpots),
+              printed = Convert(*strategy, {.inks = all}, together);
+  ASSERT_EQ(printed.size(), under.size());
+  // Each of the three is rounded to a level.
+  constexpr double kMostRounded = 1.5;
+  double most = 0;
+  for (std::size_t i = 0; i < printed.size(); ++i)
+    most = std::max(most, std::abs(255 - printed[i] - (255 - under[i]) * (255 - over[i]) / 255.0));
+  EXPECT_LT(most, kMostRounded);
 }
 
 TEST_F(ConversionSetup, InksTakeTheRoadThatTheyAreSetTo) {
@@ -501,9 +491,8 @@ TEST_F(ConversionSetup, RepeatedJobsMakeNoTables) {
       return std::exchange(tables, 0);
     };
     EXPECT_GT(begin(0), 0);
-    EXPECT_GT(begin(255), 0);
     EXPECT_EQ(begin(0), 0);
-    EXPECT_EQ(begin(255), 0);
+    EXPECT_EQ(begin(255), 0) << "only the host's codes are others";
   }
 }
 
@@ -732,6 +721,25 @@ TEST_F(ConversionSetup, SpotInksPrintTheSameWhereverProcessInksAreListed) {
     EXPECT_TRUE(Convert(*strategy, {.inks = between}, reordered) ==
                 Convert(*strategy, {.inks = last}, pixels));
   }
+}
+
+// Also where the model of overprints tells what each ink does on the ones before it.
+TEST_F(ConversionSetup, EmptyPlatesBetweenProcessInksChangeNothing) {
+  const auto silver = library->Get()->GetInkDatabase()->NewColorInk("lab", std::array{70.0, 0.0, 2.0}, 0.9);
+  const Inks process = ProcessInks(), inks{silver, process[1], process[0], process[2], process[3]},
+             withPlate{silver, process[1], Spot("Plum"), process[0], process[2], process[3]};
+  std::mt19937 random(1);
+  Bytes pixels, pixelsWithPlate;
+  for (int i = 0; i < 300 * 5; ++i) {
+    if (i % 5 == 2) pixelsWithPlate.push_back(0);
+    pixels.push_back(random() % 2 ? 0 : static_cast<std::uint8_t>(random()));
+    pixelsWithPlate.push_back(pixels.back());
+  }
+  const auto strategy = New(ColTransfType::Proof, RenderingIntent::Relative, kCoated, "Sample press");
+  strategy->SetOverprintModel(TQor::OverprintModel::Generic);
+  EXPECT_LE(FindMostChange(Convert(*strategy, {.inks = inks}, pixels),
+                           Convert(*strategy, {.inks = withPlate}, pixelsWithPlate)),
+            1);
 }
 
 TEST_F(ConversionSetup, AbsoluteColoursComeWithThePaperOfTheSource) {

@@ -9,19 +9,12 @@ namespace {
 
 using Lab = std::array<double, 3>;
 
-constexpr LinkEncoding kInk{}, kFree{.inNoInk = 255, .inSolid = 0};
-
 Lab PrintAt(TProc& proc, const std::vector<double>& solid, double tint) {
   std::vector<double> device(proc.GetNrInks(), 1.0);
   for (std::size_t ink = 0; ink < solid.size(); ++ink) device[ink] = 1 - tint * solid[ink];
   Lab lab;
   EXPECT_EQ(proc.ToLab(device, lab, {.intent = TQor::RenderingIntent::Relative}), 0);
   return lab;
-}
-
-// The same curve for jobs that encode no ink as 255.
-void ExpectMirrored(const ByteTable& curve, const ByteTable& mirrored) {
-  for (int byte = 0; byte < 256; ++byte) EXPECT_NEAR(mirrored[byte], 255 - curve[255 - byte], 1) << byte;
 }
 
 ByteTable Identity() { return MakeByteTable({}); }
@@ -33,16 +26,15 @@ TEST(InkCurves, MakeTintsLookEven) {
     const auto strategy = library.New(kCoated, press);
     const auto proc = strategy->LoadDstProc();
     for (const auto& solid : solids) {
-      const auto curve = strategy->MakeSpotLinearizationCurve(solid, kInk);
+      const auto curve = strategy->MakeSpotLinearizationCurve(solid);
       ASSERT_TRUE(curve);
       const Lab paper = PrintAt(*proc, solid, 0), whole = PrintAt(*proc, solid, 1);
       for (int byte = 0; byte < 256; ++byte) {
         const Lab tint = PrintAt(*proc, solid, (*curve)[byte] / 255.0);
         EXPECT_NEAR(TLabSpace::CalcSCTV(tint, paper, whole), byte / 255.0, 0.005) << press << ' ' << byte;
       }
-      ExpectMirrored(*curve, *strategy->MakeSpotLinearizationCurve(solid, kFree));
     }
-    EXPECT_EQ(strategy->MakeSpotLinearizationCurve(std::vector{0.0}, kInk), Identity()) << "nothing to see";
+    EXPECT_EQ(strategy->MakeSpotLinearizationCurve(std::vector{0.0}), Identity()) << "nothing to see";
   }
 }
 
@@ -69,10 +61,10 @@ struct SpotLink {
     in[ink] = converted;
     EXPECT_EQ(link->MakeAcceleration(), 0);
     EXPECT_EQ(link->GetConverter()->Convert({.in = PlanesOf(std::as_const(in).data(), 4),
-                                                     .inStep = 4,
-                                                     .out = PlanesOf(out.data(), 4),
-                                                     .outStep = 4,
-                                                     .count = 1}),
+                                             .inStep = 4,
+                                             .out = PlanesOf(out.data(), 4),
+                                             .outStep = 4,
+                                             .count = 1}),
               0);
     std::vector<double> byTable;
     for (const std::uint8_t byte : out) byTable.push_back(1 - byte / 255.0);
@@ -93,7 +85,7 @@ TEST(InkCurves, LetTablesFollowMeasuredTints) {
   const SpotLink spots(library, tints);
   ASSERT_TRUE(spots.link);
   for (std::size_t ink = 0; ink < spots.inks.size(); ++ink) {
-    const auto curve = strategy->MakeOptimizedInkCurve(*spots.inks[ink], *spots.link, kInk);
+    const auto curve = strategy->MakeOptimizedInkCurve(*spots.inks[ink], *spots.link);
     ASSERT_TRUE(curve);
     double plain = 0, optimized = 0;
     for (const double tint : tints) {
@@ -102,7 +94,6 @@ TEST(InkCurves, LetTablesFollowMeasuredTints) {
       optimized += spots.Miss(ink, byte, (*curve)[byte]);
     }
     EXPECT_LT(optimized, plain / 2) << ink;
-    ExpectMirrored(*curve, *strategy->MakeOptimizedInkCurve(*spots.inks[ink], *spots.link, kFree));
   }
 }
 
@@ -112,9 +103,9 @@ TEST(InkCurves, LeaveTintsThatTablesHold) {
   const double tints[] = {0, 0.2, 0.4, 0.6, 0.8, 1}, others[] = {0, 0.5, 1};
   const SpotLink exact(library, tints), other(library, others);
   const TProcLink withoutTable(exact.link->GetProcLinkPar());
-  EXPECT_EQ(strategy->MakeOptimizedInkCurve(*exact.inks[0], *exact.link, kInk), Identity());
-  EXPECT_EQ(strategy->MakeOptimizedInkCurve(*other.inks[0], withoutTable, kInk), Identity());
-  EXPECT_FALSE(strategy->MakeOptimizedInkCurve(*library.Ink("pms1000c", "Brick"), *exact.link, kInk))
+  EXPECT_EQ(strategy->MakeOptimizedInkCurve(*exact.inks[0], *exact.link), Identity());
+  EXPECT_EQ(strategy->MakeOptimizedInkCurve(*other.inks[0], withoutTable), Identity());
+  EXPECT_FALSE(strategy->MakeOptimizedInkCurve(*library.Ink("pms1000c", "Brick"), *exact.link))
       << "has no measured tints";
 }
 

@@ -182,6 +182,36 @@ TEST_F(PressRefinement, KeepsToWhatMayBePrinted) {
   EXPECT_GT(most, kMost * 255 / 100 - 10);
 }
 
+// The refinement would print a little of all inks everywhere.
+TEST_F(PressRefinement, LeavesCleanColoursClean) {
+  constexpr int kMagenta = 1, kYellow = 2, kMost = 255;
+  TCleanColorsSettings clean;
+  clean.AddPrimary(kMagenta);
+  clean.AddSecondary(kMagenta, kYellow);
+  // Tints of magenta alone, then with more and more yellow.
+  Bytes pixels(kInks * kPixels);
+  for (int i = 0; i <= 2 * kMost; ++i) {
+    pixels[kMagenta * kPixels + i] = static_cast<std::uint8_t>(std::min(i, kMost));
+    pixels[kYellow * kPixels + i] = static_cast<std::uint8_t>(std::max(i - kMost, 0));
+  }
+  const struct {
+    const char* source;
+    ColTransfType type = ColTransfType::Classic;
+  } cases[] = {{kCoated}, {kUncoated}, {kUncoated, ColTransfType::Proof}};
+  for (const auto& [source, type] : cases) {
+    SCOPED_TRACE(testing::Message() << source << ' ' << static_cast<int>(type));
+    const auto strategy = library_.New(source, kCoated, type);
+    strategy->SetCleanColorsSettings(clean);
+    const Bytes printed = Print(*strategy, {.inks = ProcessInks(), .refinement = kName}, pixels);
+    for (int i = 0; i <= 2 * kMost; ++i) {
+      EXPECT_EQ(printed[i], 0) << "cyan in " << i;
+      EXPECT_EQ(printed[3 * kPixels + i], 0) << "black in " << i;
+      EXPECT_FALSE(i <= kMost && printed[kYellow * kPixels + i] > 0) << "yellow in " << i;
+    }
+    EXPECT_GT(printed[kMagenta * kPixels + kMost], 200);
+  }
+}
+
 // Both refinements print less black, and other inks with it.
 TEST_F(PressRefinement, LeavesTextInBlackAlone) {
   constexpr const char* kOfLinks = "Lighter text";

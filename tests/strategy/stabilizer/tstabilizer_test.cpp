@@ -493,6 +493,13 @@ TEST_F(Stabilizer, KnowsInksByTheirNames) {
   EXPECT_EQ(
       TStabilizer(proc).StabilizeBestMatchColorBuild(par, LabOf(*proc, build), build, stable, {}, changed),
       TStabilizer::unknownInks);
+
+  // Strategies print with any inks. Rules hold for those that have a name.
+  par.dropForceRules.push_back({kSingle, Orange, true, 5});
+  EXPECT_EQ(TStabilizer(proc, TStabilizer::Inks::any)
+                .StabilizeBestMatchColorBuild(par, LabOf(*proc, build), build, stable, {}, changed),
+            TStabilizer::done);
+  EXPECT_EQ(ToPercents(stable), (Percents{0, 50, 0, 0, 3, 0, 0}));
 }
 
 TEST_F(Stabilizer, RefusesWhatIsNoColour) {

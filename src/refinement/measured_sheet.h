@@ -1,0 +1,18 @@
+#pragma once
+
+#include <span>
+#include <string>
+#include <vector>
+
+#include "refinement/refinement_pair.h"
+
+// Finds sheets that aren't the printed chart, before corrections are learnt from them.
+
+struct MeasuredPatch {
+  std::vector<double> device;    // what was printed
+  LabColour expected, measured;  // by the process, and of the sheet
+};
+
+// What looks wrong with a sheet, whose patches stand in the order in which the host handed them over. Empty
+// for one that a press can have printed on a bad day, and for too few patches to tell.
+std::string FindFaultOfSheet(std::span<const MeasuredPatch> patches);

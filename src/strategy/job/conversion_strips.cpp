@@ -1,0 +1,574 @@
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <cstring>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+
+#include "devicelink/tproc_link.h"
+#include "platform/numeric/bytes.h"
+#include "platform/parallel/parallel_for.h"
+#include "strategy/job/conversion_limit.h"
+#include "strategy/job/conversion_strips.h"
+#include "strategy/job/host_page.h"
+#include "strategy/job/ink_layers.h"
+#include "strategy/job/solid_inks.h"
+
+namespace {
+
+// Where samples take long, only so few come between two questions whether to go on.
+constexpr std::size_t kShortStrip = 256;
+constexpr std::chrono::milliseconds kLong(1);
+// Fewer strips than these are not worth waking other threads.
+constexpr int kThreshold = 8;
+
+using Converter = std::shared_ptr<const LinkConverter>;
+using LinkInputs = Conversion::LinkInputs;
+
+void Copy(Plane in, std::ptrdiff_t inStep, std::uint8_t* out, std::ptrdiff_t outStep, std::size_t count,
+          const ByteTable* curve) {
+  if (curve)
+    LookUpBytes(in, inStep, out, outStep, count, curve->data());
+  else if (inStep == 1 && outStep == 1)
+    std::copy_n(in, count, out);
+  else
+    for (std::size_t i = 0; i < count; ++i, in += inStep, out += outStep) *out = *in;
+}
+
+// For each plane its curve, or null where bytes stay as they are.
+std::vector<const ByteTable*> FindCurves(const std::vector<ByteTable>& tables, int planes) {
+  static const ByteTable same = MakeByteTable({});
+  std::vector<const ByteTable*> curves(planes);
+  for (std::size_t i = 0; i < tables.size(); ++i)
+    if (tables[i] != same) curves[i] = &tables[i];
+  return curves;
+}
+
+// Prints planes over each other: what both leave free of the ground is multiplied.
+class Overprint {
+ public:
+  Overprint() {
+    for (int byte = 0; byte < 256; ++byte) free_[byte] = static_cast<std::uint8_t>(255 - byte);
+  }
+
+  void Print(Plane ink, std::uint8_t* printed, std::size_t count, Plane hiding = nullptr) const {
+    BlendMul(ink, 1, printed, 1, hiding, count, free_, free_);
+  }
+  // Over what is seen in place of what the ink hides, with the same bytes where that is bare.
+  void Print(Plane ink, std::uint8_t* printed, std::size_t count, Plane hiding, Plane shown) const {
+    for (std::size_t i = 0; i < count; ++i) {
+      const std::uint8_t added = free_[ink[i]], hidden = hiding[i], open = 255 - hidden;
+      printed[i] = free_[mul(mul(free_[printed[i]], added), open) + mul(hidden, mul(free_[shown[i]], added))];
+    }
+  }
+
+ private:
+  std::uint8_t free_[256];  // what an ink leaves, and the other way round
+};
+
+// Converts inks of the destination in place.
+int Refine(const Converter& refinement, const LinkPixels& printed) {
+  if (!refinement) return 0;
+  const std::vector<Plane> in(printed.out.begin(), printed.out.end());
+  return refinement->Convert({.in = in,
+                              .inStep = printed.outStep,
+                              .out = printed.out,
+                              .outStep = printed.outStep,
+                              .count = printed.count});
+}
+
+void TellKeptBlack(const Run& run, Plane black, std::size_t first, std::size_t count) {
+  if (run.part && run.part->keptBlack) std::copy_n(black, count, run.part->keptBlack + first);
+}
+
+// ---- the last steps ----
+
+int RefineForPress(const Conversion& job, const LinkPixels& output) {
+  if (!job.press) return 0;
+  const auto& [refinement, barred] = *job.press;
+  const auto inks = output.out.first(job.destinationInks);
+  const std::vector<Plane> in(inks.begin(), inks.end());
+  std::vector<std::uint8_t*> out(inks.begin(), inks.end());
+  for (const int ink : barred) out[ink] = nullptr;
+  const LinkPixels pixels{in, output.outStep, out, output.outStep, output.count};
+  const bool isStrip = output.count <= kStrip;
+  return isStrip ? refinement->Convert(pixels) : ConvertPixels(*refinement, pixels);
+}
+
+// ---- process inks alone ----
+
+// Whether the process link makes the whole output, so that it can write where the caller wants that.
+bool IsOneLink(const Conversion& job) {
+  return job.process && job.directInks.empty() && job.spots.empty() && job.opaqueInks.empty() &&
+         job.extraInks.empty() && job.channels == job.destinationInks;
+}
+
+// Whether it can read there, too.
+bool TakesInputs(const Run& run) {
+  return run.job.knockOuts.empty() && std::ranges::all_of(run.job.process->inputs, [&](const auto& ink) {
+           return ink.size() == 1 && !run.inputCurves[ink.front()];
+         });
+}
+
+// From the inks of the link to the whole output, for the samples from there on.
+int ConvertByLink(const Run& run, const LinkPixels& pixels, std::size_t first) {
+  if (run.job.process->converter->Convert(pixels) != 0) return -1;
+  std::vector<std::uint8_t> black;
+  if (LimitsBlack(run.job)) {
+    black.resize(pixels.count);
+    Copy(pixels.out[run.job.limit->black], pixels.outStep, black.data(), 1, pixels.count, nullptr);
+    TellKeptBlack(run, black.data(), first, pixels.count);
+  }
+  if (Refine(run.job.process->refinement, pixels) != 0 || Refine(run.job.outputRefinement, pixels) != 0)
+    return -1;
+  return WriteOutput(run, pixels.out, pixels.outStep, black.data(), pixels);
+}
+
+// ---- all other jobs ----
+
+// How much an ink hides, for each of its bytes.
+ByteTable MakeHiding(double opacity) {
+  ByteTable hiding;
+  for (std::size_t amount = 0; amount < hiding.size(); ++amount)
+    hiding[amount] = static_cast<std::uint8_t>(static_cast<double>(amount) * opacity);
+  return hiding;
+}
+
+// What strips need beside the job itself.
+struct Tables {
+  explicit Tables(const Conversion& job);
+
+  Overprint overprint{};
+  const SolidInks solids;
+  std::vector<ByteTable> extraHiding{};  // how much each extra ink hides
+};
+
+Tables::Tables(const Conversion& job) : solids(job.opaqueInks) {
+  for (const auto& ink : job.extraInks)
+    extraHiding.push_back(MakeHiding(ink.opacity > kTransparent ? ink.opacity : 0));
+}
+
+// Takes samples through all stages, on one thread.
+class Strip {
+ public:
+  // When the planes of the caller are written: last, where they may be those that are read.
+  enum class Writes { last, atOnce };
+  Strip(const Run& run, const Tables& tables, Writes writes, std::size_t mostSamples);
+
+  // The pixels of the strip begin there on the page.
+  int Convert(const LinkPixels& pixels, std::size_t first);
+
+ private:
+  void ReadInputs(const LinkPixels& pixels);
+  // Samples that nothing changes are read where they lie.
+  void TakeOver(int input, std::ptrdiff_t step, const ByteTable* curve);
+  // Whether it prints on nothing else.
+  bool IsProcessFirst() const { return job_.process && job_.directInks.empty(); }
+  using Printed = std::span<std::uint8_t* const>;
+  // Of spot inks those of the first roads, into the inks of the destination.
+  int PrintLinks(Printed printed, std::size_t spotRoads);
+  int PrintAllLinks(Printed printed);
+  // What opaque inks do to all that was printed before them.
+  struct Cover {
+    Cover(std::size_t count, const std::vector<std::uint8_t>& paper) : paper(paper), hiding(1, count, 0) {}
+    Plane GetShown(int channel, std::size_t first) const {
+      return shown ? (*shown)[channel] + first : nullptr;
+    }
+    const std::vector<std::uint8_t>& paper;  // below them; empty for none
+    Planes hiding;
+    std::optional<Planes> shown{};  // in its place, unless that is bare everywhere
+  };
+  template <class Print>
+  int Hide(const std::vector<Conversion::HidingInk>& inks, Printed before, const Print& printBefore,
+           Cover& cover);
+  // What lies above the ink, without all that lies under it.
+  template <class Print>
+  int PrintAbove(const Conversion::HidingInk& ink, Printed before, const Print& printBefore,
+                 const Planes& above);
+  bool HasInk(std::span<const int> inputs) const;
+  void FillWithPaper(const Planes& planes, const std::vector<std::uint8_t>& paper) const;
+  int PrintSpots(Printed printed, std::size_t number, bool isFirst);
+  void PrintOver(Printed printed, const Conversion::SpotRoad& road, const Cover& cover,
+                 const LinkPixels& added) const;
+  struct Samples {
+    std::size_t first, end;
+  };
+  int PrintOpaqueInks();
+  void PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples samples);
+  void PrintExtraInks();
+  // Of what the process link printed, as much as the inks that came over it allow. Null for none.
+  Plane GetKeptBlack();
+
+  // The inks of the destination.
+  LinkPixels Into(std::span<std::uint8_t* const> printed, std::span<const Plane> in = {}) const {
+    return {.in = in,
+            .inStep = 1,
+            .out = printed.first(job_.destinationInks),
+            .outStep = 1,
+            .count = count_,
+            .end = &run_.end};
+  }
+  std::vector<Plane> GetPlanes(const LinkInputs& inputs);
+  // The next ones that any ink prints, from there on; none at the end.
+  Samples FindInk(const std::vector<Plane>& inks, std::size_t from) const;
+
+  const Run& run_;
+  const Conversion& job_;
+  const Tables& tables_;
+  const Writes writes_;
+
+  std::size_t count_ = 0;
+  std::vector<Plane> inputs_;
+  std::vector<std::uint8_t*> printed_;  // where the output is made
+  Planes ownInputs_, blended_, ownPrinted_, added_;
+  Planes blank_;  // without ink
+  Planes scratch_, hiding_, covered_;
+  Planes blackOfLink_;
+};
+
+std::size_t CountLinkInputs(const Conversion& job) {
+  std::size_t most = job.process ? job.process->inputs.size() : 0;
+  for (const auto& road : job.spots) most = std::max(most, road.inputs.size());
+  return most;
+}
+
+Strip::Strip(const Run& run, const Tables& tables, Writes writes, std::size_t most)
+    : run_(run),
+      job_(run.job),
+      tables_(tables),
+      writes_(writes),
+      inputs_(job_.inputs),
+      printed_(job_.channels),
+      ownInputs_(job_.inputs, most),
+      blended_(CountLinkInputs(job_), most),
+      ownPrinted_(writes == Writes::last ? job_.channels : 0, most),
+      added_(job_.destinationInks, most),
+      blank_(1, most, 0),
+      scratch_(1, most),
+      hiding_(1, most),
+      covered_(1, most),
+      blackOfLink_(job_.process && LimitsBlack(job_) ? 1 : 0, most) {}
+
+int Strip::Convert(const LinkPixels& pixels, std::size_t first) {
+  count_ = pixels.count;
+  ReadInputs(pixels);
+  if (IsOneLink(job_)) {
+    const std::vector<Plane> inks = GetPlanes(job_.process->inputs);
+    return ConvertByLink(run_,
+                         {.in = inks,
+                          .inStep = 1,
+                          .out = pixels.out,
+                          .outStep = pixels.outStep,
+                          .count = count_,
+                          .end = &run_.end},
+                         first);
+  }
+
+  for (int channel = 0; channel < job_.channels; ++channel) {
+    printed_[channel] = writes_ == Writes::last ? ownPrinted_[channel] : pixels.out[channel];
+    if (channel >= job_.destinationInks) std::copy_n(blank_[0], count_, printed_[channel]);
+  }
+  if (PrintAllLinks(printed_) != 0 || PrintOpaqueInks() != 0) return -1;
+  PrintExtraInks();
+  const Plane keptBlack = GetKeptBlack();
+  TellKeptBlack(run_, keptBlack ? keptBlack : blank_[0], first, count_);
+  return WriteOutput(run_, printed_, 1, keptBlack, pixels);
+}
+
+void Strip::ReadInputs(const LinkPixels& pixels) {
+  for (int input = 0; input < job_.inputs; ++input) {
+    const ByteTable* const curve = run_.inputCurves[input];
+    inputs_[input] = pixels.in[input];
+    if (curve || pixels.inStep != 1) TakeOver(input, pixels.inStep, curve);
+  }
+  for (const auto& [by, strength, targets] : job_.knockOuts)
+    for (const int target : targets) {
+      if (inputs_[target] != ownInputs_[target]) TakeOver(target, 1, nullptr);
+      KnockOut(inputs_[by], strength, ownInputs_[target], count_);
+    }
+}
+
+void Strip::TakeOver(int input, std::ptrdiff_t step, const ByteTable* curve) {
+  Copy(inputs_[input], step, ownInputs_[input], 1, count_, curve);
+  inputs_[input] = ownInputs_[input];
+}
+
+// ---- links, and what goes past them into the inks of the destination ----
+
+int Strip::PrintAllLinks(Printed printed) {
+  return PrintLinks(printed, job_.spots.size()) == 0 ? Refine(job_.outputRefinement, Into(printed)) : -1;
+}
+
+int Strip::PrintLinks(Printed printed, std::size_t spotRoads) {
+  for (int ink = 0; ink < job_.destinationInks && !IsProcessFirst(); ++ink)
+    std::copy_n(blank_[0], count_, printed[ink]);
+  for (const auto& [input, channel] : job_.directInks)
+    tables_.overprint.Print(inputs_[input], printed[channel], count_);
+  bool isFirst = job_.directInks.empty();  // what comes now is printed on nothing else
+  if (job_.process) {
+    const LinkPixels ofProcess = Into(IsProcessFirst() ? printed : added_.All());
+    const std::vector<Plane> inks = GetPlanes(job_.process->inputs);
+    if (job_.process->converter->Convert(Into(ofProcess.out, inks)) != 0) return -1;
+    const bool isPage = printed.data() == printed_.data();  // not what shows above an ink that hides
+    if (isPage && LimitsBlack(job_)) std::copy_n(ofProcess.out[job_.limit->black], count_, blackOfLink_[0]);
+    if (Refine(job_.process->refinement, ofProcess) != 0) return -1;
+    for (int ink = 0; ink < job_.destinationInks && !isFirst; ++ink)
+      tables_.overprint.Print(added_[ink], printed[ink], count_);
+    isFirst = false;
+  }
+  for (std::size_t road = 0; road < spotRoads; ++road, isFirst = false)
+    if (PrintSpots(printed, road, isFirst) != 0) return -1;
+  return 0;
+}
+
+template <class Print>
+int Strip::Hide(const std::vector<Conversion::HidingInk>& inks, Printed before, const Print& printBefore,
+                Cover& cover) {
+  const Planes hidden(1, count_);
+  for (const auto& ink : inks) {
+    if (!HasInk({&ink.input, 1})) continue;
+    const ByteTable hiding = MakeHiding(ink.opacity);
+    Copy(inputs_[ink.input], 1, hidden[0], 1, count_, &hiding);
+    if (cover.shown || HasInk(ink.above)) {
+      if (!cover.shown) FillWithPaper(cover.shown.emplace(job_.channels, count_), cover.paper);
+      const Planes above(job_.channels, count_);
+      FillWithPaper(above, cover.paper);
+      if (PrintAbove(ink, before, printBefore, above) != 0) return -1;
+      for (int channel = 0; channel < job_.channels; ++channel)
+        Show(above[channel], hidden[0], cover.hiding[0], (*cover.shown)[channel], count_);
+    }
+    ::Hide(hidden[0], cover.hiding[0], count_);
+  }
+  return 0;
+}
+
+template <class Print>
+int Strip::PrintAbove(const Conversion::HidingInk& ink, Printed before, const Print& printBefore,
+                      const Planes& above) {
+  if (!HasInk(ink.above)) return 0;
+  if (!HasInk(ink.under)) {
+    for (int channel = 0; channel < job_.destinationInks; ++channel)
+      std::copy_n(before[channel], count_, above[channel]);
+    return 0;
+  }
+  const std::vector<Plane> all = inputs_;
+  for (const int under : ink.under) inputs_[under] = blank_[0];
+  const int result = printBefore(above.All());
+  inputs_ = all;
+  return result;
+}
+
+bool Strip::HasInk(std::span<const int> inputs) const {
+  std::vector<Plane> planes;
+  for (const int input : inputs) planes.push_back(inputs_[input]);
+  return FindSamples(Find::ink, planes, 0, count_) < count_;
+}
+
+void Strip::FillWithPaper(const Planes& planes, const std::vector<std::uint8_t>& paper) const {
+  for (int channel = 0; channel < job_.channels; ++channel)
+    std::memset(planes[channel], paper.empty() ? 0 : paper[channel], count_);
+}
+
+int Strip::PrintSpots(Printed printed, std::size_t number, bool isFirst) {
+  const Conversion::SpotRoad& road = job_.spots[number];
+  Cover cover(count_, job_.backgroundOfSpots);
+  const auto printBefore = [&](Printed before) { return PrintLinks(before, number); };
+  if (!isFirst && Hide(road.hiding, printed, printBefore, cover) != 0) return -1;
+  const std::vector<Plane> in = GetPlanes(road.inputs);
+  const LinkPixels pixels = Into(isFirst ? printed : added_.All(), in);
+  const auto print = [&](const LinkPixels& part) {
+    if (road.converter->Convert(part) != 0) return -1;
+    if (!isFirst) PrintOver(printed, road, cover, part);
+    return 0;
+  };
+  const bool sharePaper = !cover.paper.empty() && !isFirst;
+  const bool printsPaper = std::ranges::count(road.white, 0) < std::ssize(road.white);
+  if (printsPaper && !sharePaper) return print(pixels);
+  for (Samples samples = FindInk(in, 0); samples.first < count_; samples = FindInk(in, samples.end))
+    if (print(PartOfPixels(pixels, samples.first, samples.end).Get()) != 0) return -1;
+  return 0;
+}
+
+void Strip::PrintOver(Printed printed, const Conversion::SpotRoad& road, const Cover& cover,
+                      const LinkPixels& added) const {
+  const std::size_t first = added.out[0] - added_[0];
+  const Plane hiding = cover.hiding[0] + first;
+  for (int ink = 0; ink < job_.destinationInks; ++ink) {
+    std::uint8_t* const under = printed[ink] + first;
+    const Plane shown = cover.GetShown(ink, first);
+    if (!cover.paper.empty())
+      PrintWithoutPaper(added.out[ink], {road.white[ink], cover.paper[ink]}, hiding, shown, under,
+                        added.count);
+    else if (shown)
+      tables_.overprint.Print(added.out[ink], under, added.count, hiding, shown);
+    else
+      tables_.overprint.Print(added.out[ink], under, added.count, road.hiding.empty() ? nullptr : hiding);
+  }
+}
+
+// ---- inks over all others ----
+
+int Strip::PrintOpaqueInks() {
+  std::vector<Plane> inks;
+  for (const auto& ink : job_.opaqueInks) inks.push_back(inputs_[ink.input]);
+  Samples samples = FindInk(inks, 0);
+  if (samples.first == count_) return 0;
+  Cover cover(count_, job_.background);
+  const auto printBefore = [this](Printed before) { return PrintAllLinks(before); };
+  if (Hide(job_.opaqueHiding, printed_, printBefore, cover) != 0) return -1;
+  for (; samples.first < count_; samples = FindInk(inks, samples.end)) PrintOpaqueInks(inks, cover, samples);
+  return 0;
+}
+
+void Strip::PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples samples) {
+  for (Plane& ink : inks) ink += samples.first;
+  const std::size_t count = samples.end - samples.first;
+  const bool hides = !job_.opaqueHiding.empty(), hasPaper = !job_.background.empty();
+  if (hasPaper) {
+    std::copy_n(blank_[0], count, covered_[0]);
+    for (const Plane ink : inks) AddInk(ink, covered_[0], count);
+  }
+  for (int channel = 0; channel < job_.channels; ++channel)
+    if (tables_.solids.Print(inks, count, channel, scratch_[0]) || hides || hasPaper)
+      PrintLayer({.layer = scratch_[0],
+                  .hiding = cover.hiding[0] + samples.first,
+                  .shown = cover.GetShown(channel, samples.first),
+                  .covered = (hasPaper ? covered_ : blank_)[0],
+                  .paper = hasPaper ? job_.background[channel] : std::uint8_t{0}},
+                 printed_[channel] + samples.first, count);
+}
+
+void Strip::PrintExtraInks() {
+  for (std::size_t i = 0; i < job_.extraInks.size(); ++i) {
+    const auto& [input, opacity, channels] = job_.extraInks[i];
+    if (opacity > kTransparent) {
+      Copy(inputs_[input], 1, hiding_[0], 1, count_, &tables_.extraHiding[i]);
+      for (const auto& before : std::span(job_.extraInks).first(i))
+        for (const int channel : before.channels)
+          tables_.overprint.Print(blank_[0], printed_[channel], count_, hiding_[0]);
+    }
+    for (const int channel : channels) tables_.overprint.Print(inputs_[input], printed_[channel], count_);
+  }
+}
+
+Plane Strip::GetKeptBlack() {
+  if (!job_.process || !LimitsBlack(job_)) return nullptr;
+  std::copy_n(blank_[0], count_, covered_[0]);
+  for (const int input : job_.limit->inksOverLink) AddInk(inputs_[input], covered_[0], count_);
+  std::uint8_t* const black = blackOfLink_[0];
+  for (std::size_t i = 0; i < count_; ++i)
+    black[i] = std::min(black[i], job_.limit->mostBlackUnder[covered_[0][i]]);
+  return black;
+}
+
+// ---- planes ----
+
+std::vector<Plane> Strip::GetPlanes(const LinkInputs& inputs) {
+  std::vector<Plane> planes;
+  for (const auto& ink : inputs) {
+    if (ink.size() > 1) {
+      std::uint8_t* const both = blended_[planes.size()];
+      std::copy_n(inputs_[ink.front()], count_, both);
+      for (const int other : std::span(ink).subspan(1)) tables_.overprint.Print(inputs_[other], both, count_);
+      planes.push_back(both);
+    } else {
+      planes.push_back(ink.empty() ? blank_[0] : inputs_[ink.front()]);
+    }
+  }
+  return planes;
+}
+
+Strip::Samples Strip::FindInk(const std::vector<Plane>& inks, std::size_t from) const {
+  const std::size_t first = FindSamples(Find::ink, inks, from, count_);
+  return {first, FindSamples(Find::noInk, inks, first, count_)};
+}
+
+// ---- all strips ----
+
+template <class Convert>
+int OnAllCores(std::size_t samples, const Convert& convert) {
+  const auto strips = static_cast<std::int32_t>((samples + kStrip - 1) / kStrip);
+  return TQor::ParallelFor(
+      [&](std::int32_t first, std::int32_t end) {
+        return convert(first * kStrip, std::min(end * kStrip, samples));
+      },
+      strips, kThreshold);
+}
+
+// Calls convert(pixels, first) for one strip after the other, until one fails or the job ends.
+template <class Convert>
+int InStrips(const Run& run, const LinkPixels& pixels, std::size_t first, std::size_t end,
+             const Convert& convert) {
+  using Clock = std::chrono::steady_clock;
+  const auto start = Clock::now();
+  HostPage page(pixels, run.job.encoding, std::min(kStrip, end - first));
+  for (std::size_t most = kShortStrip, count; first < end; first += count) {
+    count = std::min(most, end - first);
+    if (run.end.stop_requested() || convert(page.Read(first, first + count), first) != 0) return -1;
+    page.Finish();
+    if (most < kStrip && Clock::now() - start < kLong) most = kStrip;
+  }
+  return 0;
+}
+
+int ConvertAllByLink(const Run& run, LinkPixels pixels) {
+  std::vector<Plane> inks;
+  for (const auto& ink : run.job.process->inputs) inks.push_back(pixels.in[ink.front()]);
+  pixels.in = inks;
+  pixels.end = &run.end;
+  return OnAllCores(pixels.count, [&](std::size_t first, std::size_t end) {
+    return InStrips(run, pixels, first, end,
+                    [&](const LinkPixels& strip, std::size_t at) { return ConvertByLink(run, strip, at); });
+  });
+}
+
+// Whether output planes share bytes with others that are read.
+bool Overlap(const LinkPixels& pixels) {
+  const auto size = static_cast<std::ptrdiff_t>(pixels.count);
+  const auto liesIn = [](const std::uint8_t* byte, const std::uint8_t* plane, std::ptrdiff_t bytes) {
+    return std::less_equal()(plane, byte) && std::less()(byte, plane + bytes);
+  };
+  return std::ranges::any_of(pixels.out, [&](const std::uint8_t* out) {
+    return std::ranges::any_of(pixels.in, [&](Plane in) {
+      return liesIn(in, out, size) || liesIn(out, in, size * std::max<std::ptrdiff_t>(1, pixels.inStep));
+    });
+  });
+}
+
+int ConvertAll(const Run& run, const LinkPixels& pixels) {
+  const Tables tables(run.job);
+  const auto writes = pixels.outStep == 1 && pixels.inStep >= 0 && !Overlap(pixels) ? Strip::Writes::atOnce
+                                                                                    : Strip::Writes::last;
+  return OnAllCores(pixels.count, [&](std::size_t first, std::size_t end) {
+    Strip strip(run, tables, writes, std::min(kStrip, end - first));
+    return InStrips(run, pixels, first, end,
+                    [&](const LinkPixels& part, std::size_t at) { return strip.Convert(part, at); });
+  });
+}
+
+}  // namespace
+
+Run::Run(const Conversion& job, const std::stop_token& end, const OfPart* part)
+    : job(job),
+      end(end),
+      part(part),
+      inputCurves(FindCurves(job.inputCurves, job.inputs)),
+      outputCurves(FindCurves(job.outputCurves, job.channels)) {}
+
+int WriteOutput(const Run& run, std::span<std::uint8_t* const> printed, std::ptrdiff_t step, Plane keptBlack,
+                const LinkPixels& output) {
+  for (int channel = 0; channel < run.job.channels; ++channel) {
+    std::uint8_t* const out = output.out[channel];
+    if (const ByteTable* const curve = run.outputCurves[channel]; curve || printed[channel] != out)
+      Copy(printed[channel], step, out, output.outStep, output.count, curve);
+  }
+  if (RefineForPress(run.job, output) != 0) return -1;
+  if (run.job.limit && !run.part) LimitInks(run.job, keptBlack, output);
+  return 0;
+}
+
+int ConvertInks(const Run& run, const LinkPixels& pixels) {
+  return IsOneLink(run.job) && TakesInputs(run) ? ConvertAllByLink(run, pixels) : ConvertAll(run, pixels);
+}

@@ -1,0 +1,65 @@
+#include "strategy/job/solid_inks.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "devicelink/table/ink_overprints.h"
+#include "strategy/job/ink_layers.h"
+
+SolidInks::SolidInks(const std::vector<Conversion::OpaqueInk>& inks) {
+  for (const auto& ink : inks) {
+    auto& solid = inks_.emplace_back(Ink{ink.opacity, {}}).solid;
+    for (const double percent : ink.solid)
+      solid.push_back(static_cast<std::uint8_t>(std::lround(percent * 255 / 100)));
+  }
+}
+
+bool SolidInks::Print(std::span<const std::uint8_t* const> inks, std::size_t count, int channel,
+                      std::uint8_t* layer) const {
+  std::fill_n(layer, count, 0);
+  bool hasInk = false;
+  for (std::size_t i = 0; i < inks.size(); ++i) {
+    const auto& [opacity, solid] = inks_[i];
+    if ((!hasInk && solid[channel] == 0) || !HasInk(inks[i], count)) continue;
+    PrintSolid({inks[i], opacity, solid[channel]}, layer, count);
+    hasInk = true;
+  }
+  return hasInk;
+}
+
+int PairsOfSolidInks::Convert(const LinkPixels& pixels) const {
+  constexpr std::size_t kChunk = 1024;
+  std::vector<std::uint8_t> bytes((pixels.in.size() + 1) * kChunk);
+  std::vector<const std::uint8_t*> inks;
+  for (std::size_t ink = 0; ink < pixels.in.size(); ++ink) inks.push_back(&bytes[ink * kChunk]);
+  std::uint8_t* const layer = &bytes[pixels.in.size() * kChunk];
+  for (std::size_t first = 0; first < pixels.count; first += kChunk) {
+    const PartOfPixels part(pixels, first, std::min(first + kChunk, pixels.count));
+    const auto& [in, inStep, out, outStep, size, end] = part.Get();
+    const auto count = static_cast<std::ptrdiff_t>(size);
+    for (std::size_t ink = 0; ink < in.size(); ++ink)
+      for (std::ptrdiff_t i = 0; i < count; ++i) bytes[ink * kChunk + i] = in[ink][i * inStep];
+    for (std::size_t channel = 0; channel < out.size(); ++channel) {
+      if (!out[channel]) continue;
+      solids_.Print(inks, size, static_cast<int>(channel), layer);
+      for (std::ptrdiff_t i = 0; i < count; ++i) out[channel][i * outStep] = layer[i];
+    }
+  }
+  return 0;
+}
+
+const md_tetrab* PairsOfSolidInks::GetPair(int first, int second, const DoMeet&,
+                                           const std::stop_token& end) const {
+  const auto make = [&] {
+    constexpr std::uint8_t kNone[256]{};
+    const auto convert = [&](const auto* const* in, auto* const* out, std::ptrdiff_t outStep) {
+      std::vector<const std::uint8_t*> inks(count_, kNone);
+      inks[first] = in[0];
+      if (second != first) inks[second] = in[1];
+      Convert({.in = inks, .inStep = 1, .out = {out, channels_}, .outStep = outStep, .count = 256});
+    };
+    return md_tetrab_of_pairs(first == second ? 1 : 2, static_cast<int>(channels_), convert);
+  };
+  const auto* const pair = pairs_[first * count_ + second].Get(end, make);
+  return pair ? pair->get() : nullptr;
+}

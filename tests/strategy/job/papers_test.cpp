@@ -1,0 +1,129 @@
+#include <algorithm>
+#include <random>
+
+#include "platform/files/files.h"
+#include "platform/numeric/geometry.h"
+#include "strategy/strategies.h"
+#include "support/charts.h"
+#include "support/press_profile.h"
+#include "tqor/measured.h"
+
+namespace {
+
+using TQor::ColTransfType;
+using TQor::RenderingIntent;
+using Bytes = std::vector<std::uint8_t>;
+using Inks = std::vector<InkHandle>;
+
+constexpr const char *kNewsprint = "Newsprint.icc", *kBoard = "Brown board.icc";
+constexpr int kSpots = 4, kProcess = 4;
+
+// One to four spot inks over each other, and every other time on process inks, which come first.
+Bytes MakeOverprints(int count) {
+  std::mt19937 random(1);
+  const auto amount = [&](bool isPrinted) {
+    return static_cast<std::uint8_t>(isPrinted ? random() % 200 : 0);
+  };
+  Bytes pixels;
+  for (int i = 0; i < count; ++i) {
+    for (int ink = 0; ink < kProcess; ++ink) pixels.push_back(amount(i % 2 > 0));
+    for (int ink = 0; ink < kSpots; ++ink) pixels.push_back(amount(ink <= i / 2 % kSpots));
+  }
+  return pixels;
+}
+
+// The Lab of each pixel, whatever the paper.
+std::vector<double> Print(TColTransf& strategy, const Inks& inks, const Bytes& pixels, bool makesTables) {
+  const auto press =
+      strategy.GetLibrary()->GetProcFac()->MakeProc(strategy.GetSrcDstProfileNames().destination);
+  const int printedInks = press->GetNrInks(), count = static_cast<int>(pixels.size() / inks.size());
+  Bytes printed(count * printedInks);
+  EXPECT_EQ(
+      strategy.InitConvert(
+          {.inks = inks, .inStep = std::ssize(inks), .outStep = printedInks, .makesTables = makesTables}),
+      0)
+      << strategy.GetError().text;
+  EXPECT_EQ(strategy.ConvertAligned(pixels.data(), printed.data(), count), 0);
+  strategy.EndConvert();
+  std::vector<double> device(printed.size()), labs(3 * count);
+  press->BytesToDevice(printed, 0, 255, device);
+  EXPECT_EQ(press->ToLab(device, labs, {}), 0);
+  return labs;
+}
+
+class Papers : public testing::Test {
+ protected:
+  Papers() {
+    library_.handle.reset();
+    const auto add = [&](const char* name, const Press::Settings& settings) {
+      EXPECT_TRUE(SaveFile(library_.copy.root / "w/icc" / name, ProfileOf(Press("cmyk", settings), name)));
+    };
+    add(kNewsprint, {.gain = 0.2, .paper = 0.65, .density = 0.75});
+    add(kBoard, {.gain = 0.12, .paper = 0.8, .brown = 0.7});
+    library_.handle = StrategyLibrary::Open(library_.copy);
+  }
+
+  StrategyLibrary library_;
+  const Inks inks_{library_.Ink("process", "Cyan"),       library_.Ink("process", "Magenta"),
+                   library_.Ink("process", "Yellow"),     library_.Ink("process", "Black"),
+                   library_.Ink("ClassicColors", "Blue"), library_.Ink("pms1000c", "Sand"),
+                   library_.Ink("goec", "Moss"),          library_.Ink("ClassicColors", "Orange")};
+};
+
+TEST_F(Papers, ShowInImagesTheColoursThatPixelsHaveByThemselves) {
+  constexpr int kPixels = 80;
+  const Bytes pixels = MakeOverprints(kPixels);
+  for (const char* const paper : {kCoated, kNewsprint, kBoard})
+    for (const auto intent : {RenderingIntent::Relative, RenderingIntent::Absolute})
+      for (const auto kind :
+           {ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital, ColTransfType::Proof}) {
+        const auto strategy =
+            TColTransf::New(library_.Get(), kind,
+                            {.product = "dorvu", .source = kCoated, .destination = paper, .intent = intent});
+        const auto images = Print(*strategy, inks_, pixels, true),
+                   single = Print(*strategy, inks_, pixels, false);
+        double sum = 0, most = 0;
+        for (int i = 0; i < 3 * kPixels; i += 3) {
+          const double off = vect_distance(&images[i], &single[i], 3);
+          sum += off;
+          most = std::max(most, off);
+        }
+        const auto where = testing::Message() << paper << ", intent " << static_cast<int>(intent) << ", kind "
+                                              << static_cast<int>(kind);
+        EXPECT_LT(sum / kPixels, 1) << where;
+        EXPECT_LT(most, 3) << where;
+      }
+}
+
+// On board most solids are beyond the inks. What the press does print of their overprints stays exact.
+TEST(MeasuredPapers, ShowInProofsTheOverprintsOfInksWhoseSolidsNobodyPrints) {
+  const StrategyLibrary library;
+  const auto chart = std::make_shared<TCgats>(
+      Measure(Press("cmyk", {.gain = 0.12, .paper = 0.8, .brown = 0.7}), SmallChart("cmyk")));
+  ASSERT_TRUE(TQor_ProcNewImportCGATS(library.handle, chart, false, kBoard, false));
+  const Inks inks{library.Ink("ClassicColors", "Blue"), library.Ink("pms1000c", "Sand"),
+                  library.Ink("goec", "Moss"), library.Ink("ClassicColors", "Orange")};
+  constexpr int kPixels = 60;
+  std::mt19937 random(1);
+  Bytes pixels(kPixels * inks.size());
+  for (auto& byte : pixels) byte = static_cast<std::uint8_t>(random() % 200);
+  const auto print = [&](const char* paper, ColTransfType kind) {
+    const auto strategy = TColTransf::New(
+        library.Get(), kind,
+        {.product = "dorvu", .source = kCoated, .destination = paper, .intent = RenderingIntent::Absolute});
+    return Print(*strategy, inks, pixels, false);
+  };
+  const auto asked = print(kCoated, ColTransfType::Classic), reached = print(kBoard, ColTransfType::Classic),
+             proof = print(kBoard, ColTransfType::Proof);
+  double sum = 0;
+  int count = 0;
+  for (int i = 0; i < 3 * kPixels; i += 3) {
+    if (vect_distance(&reached[i], &asked[i], 3) > 1) continue;
+    sum += vect_distance(&proof[i], &asked[i], 3);
+    ++count;
+  }
+  EXPECT_GT(count, kPixels / 4);
+  EXPECT_LT(sum / count, 1.5);
+}
+
+}  // namespace
