@@ -25,7 +25,7 @@ double GetAgreement(std::span<const MeasuredPatch> patches,
       all += std::pow(patches[k].expected[i] - expected, 2);
     }
   }
-  constexpr double kBadDay = 6;
+  constexpr double kBadDay = 9;
   return missed <= count * kBadDay * kBadDay ? 1 : 1 - missed / all;
 }
 

@@ -34,6 +34,14 @@ TEST(MeasuredSheets, MayHoldColoursThatAreMuchAlike) {
   EXPECT_THAT(FindFaultOfSheet(Print(Patches(30, {40, 40, 40, 0}), today, profiled)), IsEmpty());
 }
 
+TEST(MeasuredSheets, MayHoldTheDarkHalfOfABadPrint) {
+  const Press profiled("cmyk", {.gain = 0.12}), today("cmyk", {.gain = 0.25, .density = 0.7});
+  Patches dark;
+  for (const auto& patch : FullGrid(4, {0, 33, 67, 100}))
+    if (patch[3] > 50) dark.push_back(patch);
+  EXPECT_THAT(FindFaultOfSheet(Print(dark, today, profiled)), IsEmpty());
+}
+
 TEST(MeasuredSheets, AreRefusedWhenTheyCannotBeThePrint) {
   const Press profiled("cmyk", {.gain = 0.12}), today("cmyk", {.gain = 0.15, .density = 1.05});
   const struct {
