@@ -203,7 +203,7 @@ TEST_F(TablesOfLinks, PrintBlackOverSpotInksAsSingleColours) {
         pixel[spot] = 0;
         pixels.insert(pixels.end(), pixel.begin(), pixel.end());
       }
-  EXPECT_LT(MeanOf(CompareWithSingleColours(*link, pixels)), 6);
+  EXPECT_LT(MeanOf(CompareWithSingleColours(*link, pixels)), 0.5);
 }
 
 }  // namespace
