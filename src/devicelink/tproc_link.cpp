@@ -367,6 +367,8 @@ void TProcLink::UnloadAcceleration() {
   const std::scoped_lock lock(madeMutex_);
   tables_.reset();
   tablesOfColours_.reset();
+  // Hosts unload the processes, too, and with them what a pipeline had prepared there.
+  pipelines_ = {};
 }
 
 int TProcLink::Recalculate() {

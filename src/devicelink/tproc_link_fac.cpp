@@ -185,6 +185,7 @@ std::shared_ptr<TProcLink> TProcLinkFac::BuildProcLink(TProcLinkPar par, Existin
   // The tables of unified and composite links are smaller for few inks.
   if (process == par.source || par.unified || TProcLinkDirty::IsNeededFor(ofProcess))
     return MakeLinkOfKind(std::move(par));
+  ofProcess.unified = ofProcess.NeedsUnifiedLink();
   auto whole = MakeProcLink(std::move(ofProcess), existing);
   return whole ? std::make_shared<TProcLinkPart>(std::move(par), std::move(whole)) : nullptr;
 }
@@ -205,6 +206,7 @@ TProcLinkPar MakeHostPar(TProcLinkPar par, TQor::BlackGeneration blackMap) {
   par.date.clear();
   par.blackMap = blackMap;
   par.resolution = TQor::Resolution{2};
+  par.unified = false;
   par.isUserDefined = true;
   par.ucpl = 1;
   return par;

@@ -7,6 +7,7 @@
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/setting_list.h"
 #include "devicelink/tproc_link_refinement.h"
+#include "devicelink/unified/tproc_link_unified.h"
 #include "ink/tprocunified.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
@@ -139,8 +140,6 @@ std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::sh
                    .cleanColors = request.cleanColors ? *request.cleanColors : TCleanColorsSettings(),
                    .baseLink = request.baseLink};
   ForEachSetting([&](auto, auto, auto get) { get(par) = get(request); });
-  // Colours have no inks to be told apart.
-  par.unified = request.unified && !par.source->IsPseudoProc() && !par.destination->IsPseudoProc();
   // A profile's own table has but one black.
   if (par.source == par.destination && !par.gcr->IsEmpty()) par.useB2A = false;
   par.firstFourOnly = par.cmykPolicy == CmykPolicy::Always && par.destination->KnowsCmykAlone();
@@ -148,12 +147,20 @@ std::optional<TProcLinkPar> TProcLinkPar::Make(std::string_view product, std::sh
     par.cmykPolicy = CmykPolicy::Always;
     par.tolerance = 0;
   }
+  // Colours have no inks to be told apart.
+  par.unified = (request.unified || par.NeedsUnifiedLink()) && !par.source->IsPseudoProc() &&
+                !par.destination->IsPseudoProc();
   if (par.destination->IsCMYMask(par.inkMask)) {
     par.blackMap = BlackGeneration::Separation;
     if (EqualsCi(par.source->GetName(), par.destination->GetName()))
       par.cleanColors = TCleanColorsSettings(par.destination->GetNrInks());
   }
   return par;
+}
+
+bool TProcLinkPar::NeedsUnifiedLink() const {
+  return source->IsUnifiedProc() && !destination->IsPseudoProc() && !PrefersFirstFour() &&
+         source->GetNrInks() <= TProcLinkUnified::GetMaxInks();
 }
 
 bool TProcLinkPar::KeepsBlackApart() const {

@@ -128,6 +128,9 @@ struct TProcLinkPar {
     return !unified && !HasFewInks() && cmykPolicy == TQor::CmykPolicy::WithinTolerance &&
            destination->HasCMYSeries();
   }
+  // Whether the link is a unified one though nobody asks for it: one table over process and spot inks has too
+  // few points to tell black under these.
+  bool NeedsUnifiedLink() const;
   TProc::ToXYZPar ToXYZ(TQor::RenderingIntent intent) const {
     return {.intent = intent, .illuminant = illuminant, .observer = &observer, .geometry = &geometry};
   }

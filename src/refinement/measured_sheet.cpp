@@ -1,7 +1,9 @@
 #include "refinement/measured_sheet.h"
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
+#include <numeric>
 
 #include "cgats/patch_model.h"
 #include "platform/colour/tcgats.h"
@@ -25,15 +27,25 @@ double GetAgreement(std::span<const MeasuredPatch> patches,
       all += std::pow(patches[k].expected[i] - expected, 2);
     }
   }
-  constexpr double kBadDay = 6;
+  constexpr double kBadDay = 9;
   return missed <= count * kBadDay * kBadDay ? 1 : 1 - missed / all;
 }
 
-double GetAverageDifference(std::span<const MeasuredPatch> patches) {
-  double sum = 0;
+// Rising.
+std::vector<double> GetDifferences(std::span<const MeasuredPatch> patches) {
+  std::vector<double> differences;
   for (const auto& [device, expected, measured] : patches)
-    sum += std::hypot(measured[0] - expected[0], measured[1] - expected[1], measured[2] - expected[2]);
-  return sum / static_cast<double>(patches.size());
+    differences.push_back(
+        std::hypot(measured[0] - expected[0], measured[1] - expected[1], measured[2] - expected[2]));
+  std::ranges::sort(differences);
+  return differences;
+}
+
+// Patches that are far off where most are not: a strip that was missed, or read twice.
+std::ptrdiff_t CountMisread(std::span<const double> differences) {
+  constexpr double kBadDay = 8, kFar = 20;
+  if (differences[differences.size() / 2] > kBadDay) return 0;
+  return differences.end() - std::ranges::upper_bound(differences, kFar);
 }
 
 // As imports of charts judge them.
@@ -56,7 +68,14 @@ std::string FindFaultOfSheet(std::span<const MeasuredPatch> patches) {
   if (patches.size() < kFewPatches || GetAgreement(patches, asRead) >= kLeast) return {};
   if (GetAgreement(patches, fromOtherEnd) >= kLeast)
     return "The sheet was read from its other end: the colours fit the patches in reverse order.";
+  const std::vector<double> differences = GetDifferences(patches);
+  constexpr std::ptrdiff_t kFew = 5;  // one of so many
+  if (const auto misread = CountMisread(differences); misread > 0 && misread * kFew <= std::ssize(patches))
+    return std::to_string(misread) + " of " + std::to_string(patches.size()) +
+           " colours are far from those of their patches, and the others are not: a part was misread.";
   if (!FollowInks(patches)) return kColoursOfOtherChart;
   return "The sheet was printed by another press, or on another paper: its colours are off by " +
-         std::to_string(std::lround(GetAverageDifference(patches))) + " on average.";
+         std::to_string(std::lround(std::reduce(differences.begin(), differences.end()) /
+                                    static_cast<double>(differences.size()))) +
+         " on average.";
 }

@@ -349,8 +349,8 @@ std::optional<InkSearch::Found> PairCorrector::FindInks(const TRefinementPair& p
 // What is printed now was measured. The farther other inks and their colour are from it, the less is known of
 // them: where much changes for a little gain, half of the way is better, or none.
 void PairCorrector::RefineBy(const PressModel& press, TRefinementPair& pair) const {
-  constexpr double kUnknownOfInk = 1,
-                   kUnknownOfLab = 0.3;  // Lab difference for a whole ink, and for one of 1
+  // Lab differences for a whole ink, for one that nobody measured in such amounts, and for a difference of 1.
+  constexpr double kUnknownOfInk = 1, kUnknownOfUnprinted = 200, kUnknownOfLab = 0.3;
   constexpr double kParts[] = {1, 0.5, 0.25};
   const RefinementRound& last = pair.GetLast();
   const LabColour& wanted = pair.GetReference();
@@ -373,6 +373,7 @@ void PairCorrector::RefineBy(const PressModel& press, TRefinementPair& pair) con
   for (const double part : kParts) {
     std::vector<double> tried = ChooseBytes(GoTowards(last.device, found->device, part), missedBy);
     const double unknown = kUnknownOfInk * GetChange(last.device, tried) +
+                           kUnknownOfUnprinted * press.GetUnprinted(Complement(tried)) +
                            kUnknownOfLab * Distance(*now, print(tried).value_or(*now));
     if (missedBy(tried) + unknown >= least) continue;
     least = missedBy(tried) + unknown;

@@ -72,7 +72,13 @@ VectorXd GoOn(std::span<const VectorXd> factors) {
 int PressModel::CountNeeded(int inks) { return kPaper + inks * (1 + inks); }
 
 PressModel::PressModel(int inks, Process process, std::span<const Print> prints)
-    : inks_(inks), process_(GoOnBeyondSolids(std::move(process))) {
+    : inks_(inks), process_(GoOnBeyondSolids(std::move(process))), least_(inks, 1), most_(inks, 0) {
+  for (const Print& print : prints)
+    for (const auto& patch : print)
+      for (int ink = 0; patch && ink < inks; ++ink) {
+        least_[ink] = std::min(least_[ink], patch->amounts[ink]);
+        most_[ink] = std::max(most_[ink], patch->amounts[ink]);
+      }
   std::vector<Factors> factors;
   for (const Print& print : prints)
     factors.push_back(Fit(print, factors.empty() ? Factors::Zero(CountNeeded(inks)) : factors.back()));
@@ -86,6 +92,13 @@ std::optional<LabColour> PressModel::Predict(std::span<const double> amounts) co
   if (rest_) rest_->At(amounts, rest);
   for (int i = 0; lab && i < 3; ++i) (*lab)[i] += rest[i];
   return lab;
+}
+
+double PressModel::GetUnprinted(std::span<const double> amounts) const {
+  double unprinted = 0;
+  for (int ink = 0; ink < inks_; ++ink)
+    unprinted += std::pow(amounts[ink] - std::clamp(amounts[ink], least_[ink], most_[ink]), 2);
+  return unprinted;
 }
 
 std::vector<double> PressModel::FindAmounts(std::span<const double> asked) const {

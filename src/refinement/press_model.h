@@ -31,6 +31,10 @@ class PressModel {
   // What is printed next. What has changed alike in the last two prints changes so once more.
   std::optional<LabColour> Predict(std::span<const double> amounts) const;
 
+  // How far amounts lie outside of those that were printed, more than the most of an ink or less than the
+  // least: the squares of all inks together.
+  double GetUnprinted(std::span<const double> amounts) const;
+
   // Of which the press prints as much as it is asked for, as far as it can.
   std::vector<double> FindAmounts(std::span<const double> asked) const;
 
@@ -52,5 +56,6 @@ class PressModel {
   int inks_;
   Process process_;
   Factors next_;
+  std::vector<double> least_, most_;  // of each ink that was printed
   std::optional<ScatteredValues> rest_;
 };

@@ -147,7 +147,10 @@ void TColTransf::SetRenderingIntent(TQor::RenderingIntent intent) {
 
 int TColTransf::SetIlluminantName(std::string_view name) {
   if (name.empty() || EqualsCi(name, settings_.illuminant)) return 0;
-  if (!GetLibrary()->FindIlluminant(name)) return -1;
+  if (!GetLibrary()->FindIlluminant(name)) {
+    TellProblem("SetIlluminantName", ThereIsNo("light", name, {}));
+    return -1;
+  }
   Put(settings_.illuminant, std::string(name), kLinks);
   TellProblem("SetIlluminantName", GetLightProblem());
   return 0;
@@ -159,8 +162,8 @@ int TColTransf::SetOverruleSubstrateColor(std::string_view book, std::string_vie
     const auto inks = GetLibrary()->GetInkDatabase();
     const InkHandle found = inks ? inks->NewInkByName(book, ink) : nullptr;
     if (!found) {
-      error_mess_fl("TColTransf::SetOverruleSubstrateColor : Unable to load the substrate color " +
-                    std::string(book) + " " + std::string(ink));
+      TellProblem("SetOverruleSubstrateColor",
+                  "Unable to load the substrate color " + std::string(book) + " " + std::string(ink));
       return -1;
     }
     substrate = found->GetInkInfo();

@@ -1,9 +1,12 @@
+#include <gmock/gmock.h>
+
 #include <array>
 #include <cstdlib>
 #include <map>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "strategy/strategies.h"
+#include "tqor/strategy.h"
 #include "tqor/strategy_settings.h"
 
 using StrategyHandle = std::shared_ptr<TColTransf>;
@@ -230,6 +233,13 @@ TEST_F(HostsOfStrategies, SetASubstrate) {
   EXPECT_EQ(TQor_ColTransfGetOverruleSubstrateColor(strategy_, book.data(), ink.data()), 0);
   EXPECT_STREQ(book.data(), "process");
   EXPECT_STREQ(ink.data(), "Yellow");
+}
+
+TEST_F(HostsOfStrategies, HearWhyASettingIsRefused) {
+  EXPECT_EQ(TQor_ColTransfSetIlluminantName(strategy_, "Nowhere"), -1);
+  EXPECT_THAT(TQor_ColTransfGetError(strategy_), testing::HasSubstr("light \"Nowhere\""));
+  EXPECT_EQ(TQor_ColTransfSetOverruleSubstrateColor(strategy_, "process", "Sand"), -1);
+  EXPECT_THAT(TQor_ColTransfGetError(strategy_), testing::HasSubstr("process Sand"));
 }
 
 // A few single colours: black, greys, and tints of two spot inks; only one of these was measured. Proofs,

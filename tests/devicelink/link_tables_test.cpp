@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <random>
 
@@ -203,7 +204,15 @@ TEST_F(TablesOfLinks, PrintBlackOverSpotInksAsSingleColours) {
         pixel[spot] = 0;
         pixels.insert(pixels.end(), pixel.begin(), pixel.end());
       }
-  EXPECT_LT(MeanOf(CompareWithSingleColours(*link, pixels)), 6);
+  EXPECT_LT(MeanOf(CompareWithSingleColours(*link, pixels)), 0.5);
+
+  const auto part = library->GetProcFac()->MakePart(source, std::array{3, 4, 5});
+  const auto ofPart = MakeLink(part, Find("Seven inks.icc"), {.blackMap = TQor::BlackGeneration::SamePure});
+  const Bytes some{110, 80, 180}, all{0, 0, 0, 110, 80, 180, 0};
+  Bytes printed(7), whole(7);
+  ASSERT_EQ(ofPart->ConvertAligned(some.data(), 3, printed.data(), 7, 1), 0);
+  ASSERT_EQ(link->ConvertAligned(all.data(), 7, whole.data(), 7, 1), 0);
+  EXPECT_EQ(printed, whole);
 }
 
 }  // namespace

@@ -34,6 +34,14 @@ TEST(MeasuredSheets, MayHoldColoursThatAreMuchAlike) {
   EXPECT_THAT(FindFaultOfSheet(Print(Patches(30, {40, 40, 40, 0}), today, profiled)), IsEmpty());
 }
 
+TEST(MeasuredSheets, MayHoldTheDarkHalfOfABadPrint) {
+  const Press profiled("cmyk", {.gain = 0.12}), today("cmyk", {.gain = 0.25, .density = 0.7});
+  Patches dark;
+  for (const auto& patch : FullGrid(4, {0, 33, 67, 100}))
+    if (patch[3] > 50) dark.push_back(patch);
+  EXPECT_THAT(FindFaultOfSheet(Print(dark, today, profiled)), IsEmpty());
+}
+
 TEST(MeasuredSheets, AreRefusedWhenTheyCannotBeThePrint) {
   const Press profiled("cmyk", {.gain = 0.12}), today("cmyk", {.gain = 0.15, .density = 1.05});
   const struct {
@@ -49,6 +57,8 @@ TEST(MeasuredSheets, AreRefusedWhenTheyCannotBeThePrint) {
       {"newsprint", Press("cmyk", {.gain = 0.2, .paper = 0.6, .density = 0.6}), {}, HasSubstr("paper")},
       {"other inks", Press("rgvk", {.gain = 0.12}), {}, HasSubstr("another press")},
       {"turned", today, [](auto i, auto count) { return count - 1 - i; }, HasSubstr("other end")},
+      {"a strip read twice", today, [](auto i, auto count) { return i < count / 6 ? i + count / 2 : i; },
+       HasSubstr("misread")},
       {"one late", today, [](auto i, auto) { return i + 1; }, HasSubstr("another chart")},
       {"another order", today, [](auto i, auto) { return i * 7919; }, HasSubstr("another chart")},
   };

@@ -10,6 +10,7 @@
 
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
+#include "support/charts.h"
 #include "support/measuring.h"
 #include "support/sample_library.h"
 #include "tqor/library.h"
@@ -123,6 +124,29 @@ TEST_F(PairCorrection, FollowsAPressThatChanges) {
     for (auto& pair : pairs) corrector->EvaluatePair(pair, press.Measure(pair.GetOutput()), 11);
     EXPECT_LT(MeanDifference(pairs, press), before + 0.05) << c.what;
   }
+}
+
+// Of a press that runs thin, only the half of a chart with little black is measured. How much of it would
+// make up for the other inks, nobody knows.
+TEST_F(PairCorrection, PrintsNoAmountsOnAGuess) {
+  const auto corrector = MakeFor("ISOCoated_v2_eci.icc");
+  ASSERT_TRUE(corrector);
+  const MeasuredPrint press(Press("cmyk", {.gain = 0.16, .density = 0.7}), 0);
+  std::vector<TRefinementPair> pairs;
+  for (const double black : {1., 0.67})
+    for (const auto& percents : FullGrid(3, {0, 50, 80, 100}))
+      pairs.push_back(StartPair(
+          *corrector, {1 - percents[0] / 100, 1 - percents[1] / 100, 1 - percents[2] / 100, black}));
+  std::vector<double> before;
+  for (auto& pair : pairs) {
+    const LabColour printed = press.LabOf(pair.GetOutput());
+    before.push_back(Distance(pair.GetTarget(), printed));
+    corrector->Record(pair, printed);
+  }
+  corrector->RefineTogether(pairs, 0);
+  for (std::size_t i = 0; i < pairs.size(); ++i)
+    EXPECT_LT(Distance(pairs[i].GetTarget(), press.LabOf(pairs[i].GetOutput())), before[i] + 1)
+        << testing::PrintToString(pairs[i].GetInput()) << testing::PrintToString(pairs[i].GetOutput());
 }
 
 // As far from the target as the offset tells.

@@ -210,6 +210,24 @@ TEST_F(RunningJobs, KeepTheLinkOfAStrategyThatSomebodyReplaces) {
   EXPECT_EQ(print(TQor_ColTransfDBNew(other, "Night")), before);
 }
 
+// Both convert with one link.
+TEST_F(RunningJobs, BeginAgainAfterOneOfTwoStrategiesAlikeIsUnloaded) {
+  const Strategy first = library.New(), second = library.New();
+  const std::vector<InkHandle> page = inks;
+  Bytes before;
+  for (const Strategy& strategy : {first, second}) {
+    ASSERT_EQ(Begin(strategy, page), 0);
+    before = Convert(strategy, 4);
+    TQor_ColTransfEndConvert(strategy, false);
+  }
+  TQor_ColTransfUnload(second);
+  for (const Strategy& strategy : {second, first}) {
+    ASSERT_EQ(Begin(strategy, page), 0) << TQor_ColTransfGetError(strategy, nullptr);
+    EXPECT_EQ(Convert(strategy, 4), before);
+    TQor_ColTransfEndConvert(strategy, false);
+  }
+}
+
 // As in a pool: one thread begins the job, others convert it, and the first one may be gone by then.
 TEST_F(RunningJobs, OutliveTheThreadThatBeganThem) {
   const Strategy day = TQor_ColTransfDBNew(library.handle, "Day");

@@ -320,8 +320,9 @@ void ConversionSetup::JoinInksToProcess() {
     if (!join(job_->spots[0].converter)) return;
     std::ranges::copy(job_->spots[0].inputs, std::back_inserter(inputs));
     job_->spots.clear();
-  } else if (job_->spots.empty() && !job_->opaqueInks.empty() && job_->opaqueHiding.empty() &&
-             !job_->outputRefinement && job_->channels == job_->destinationInks) {
+  } else if (job_->spots.empty() && !job_->opaqueInks.empty() && job_->opaqueInks.size() <= kMostInks &&
+             job_->opaqueHiding.empty() && !job_->outputRefinement &&
+             job_->channels == job_->destinationInks) {
     if (!join(std::make_shared<PairsOfSolidInks>(job_->opaqueInks))) return;
     for (const auto& ink : job_->opaqueInks) inputs.push_back({ink.input});
     job_->opaqueInks.clear();

@@ -95,6 +95,9 @@ bool ConversionSetup::AddSpotLinks() {
     wanted.inks.push_back(input.curve.spotInk = PutOnPaper(FindSpotInk(input.ink, input.opacity)));
   }
   if (inputs.empty()) return true;
+  if (inputs.size() > kMostInks)
+    return Fail("A job converts no more than " + std::to_string(kMostInks) + " spot inks, and this one has " +
+                std::to_string(inputs.size()));
 
   const auto process = converter_.GetLibrary()->GetProcFac()->MakeProc(wanted);
   if (!process) return Fail("Error creating source profile for spot color conversion");

@@ -91,7 +91,8 @@ std::optional<InkConverter::ColorBuild> InkConverter::GenerateColorimetricConver
   const std::span values = std::span(build.values).first(destination->GetNrInks());
 
   const bool mayStay = IsOrlend() && std::ranges::count(settings_.mcInks, ink->GetInkInfo()) == 0;
-  if (const int own = mayStay ? FindInk(*destination, ink->GetInkInfo()) : -1; own >= 0) {
+  if (const int own = mayStay ? FindInk(*destination, ink->GetInkInfo()) : -1;
+      own >= 0 && InkLimits{.mask = inkMask}.Allows(own)) {
     values[own] = 0;
     return build;
   }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <ranges>
 
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
@@ -87,6 +88,31 @@ Percents FindSmallestDeltaE(InkConverter& converter, const InkHandle& ink, const
   return destination->FindBestMatch(*lab, options).inks;
 }
 
+// Values of a host or of a table can need inks that the job bars. The others then print what is nearest to
+// their colour. Inks that the strategy itself leaves free are left by converted colours alone.
+Percents WithoutBarredInks(InkConverter& converter, Percents percents, const std::vector<bool>& inkMask) {
+  if (!percents || inkMask.empty() || inkMask == converter.GetMcChannelMask()) return percents;
+  const auto destination = converter.LoadDstProc();
+  if (!destination) return std::nullopt;
+  const std::size_t inks = std::min<std::size_t>(destination->GetNrInks(), percents->size());
+  const InkLimits limits{.mask = inkMask, .maxCoverage = converter.GetMaxCoverage()};
+  bool needsBarred = false;
+  for (std::size_t ink = 0; ink < inks; ++ink) needsBarred |= (*percents)[ink] > 0 && !limits.Allows(ink);
+  if (!needsBarred) return percents;
+
+  const StrategySettings& settings = converter.GetSettings();
+  std::vector<double> device = FromPercents(std::span(*percents).first(inks));
+  for (double& value : device) value = std::max(value, 0.0);  // double strikes
+  std::array<double, 3> lab;
+  const TProc::ToXYZPar par{.intent = RenderingIntent::Absolute,
+                            .illuminant = converter.GetLibrary()->GetIlluminant(settings.illuminant)};
+  if (destination->ToLab(device, lab, par) != 0) return std::nullopt;
+  const auto nearest =
+      destination->MatchLabGuess(lab, {.limits = limits}, {.illuminant = par.illuminant}).inks;
+  std::ranges::copy(nearest | std::views::take(inks), percents->begin());
+  return percents;
+}
+
 Percents Find(InkConverter& converter, const OpaqueInkSource& source, const std::vector<bool>& inkMask) {
   switch (source.by) {
     case By::customValues: {
@@ -110,7 +136,7 @@ Percents Find(InkConverter& converter, const OpaqueInkSource& source, const std:
 std::optional<std::vector<double>> FindOpaqueSolid(InkConverter& converter, const OpaqueInkSource& source,
                                                    const OutputSpace& output,
                                                    const std::vector<bool>& inkMask) {
-  Percents percents = Find(converter, source, inkMask);
+  Percents percents = WithoutBarredInks(converter, Find(converter, source, inkMask), inkMask);
   if (!percents) {
     // Unless a step has told why.
     if (converter.IsUsable())

@@ -843,4 +843,10 @@ TEST_F(ConversionSetup, TellsWhyAJobCannotBeMadeReady) {
   }
 }
 
+TEST_F(ConversionSetup, MoreSpotInksThanAProcessCanHaveAreRefused) {
+  const auto strategy = New(ColTransfType::Classic);
+  EXPECT_EQ(strategy->InitConvert({.inks = Inks(65, Spot("Brick"))}), -1);
+  EXPECT_NE(strategy->GetError().text.find("64 spot inks"), std::string::npos) << strategy->GetError().text;
+}
+
 }  // namespace

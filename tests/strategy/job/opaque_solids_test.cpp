@@ -48,7 +48,6 @@ TEST(OpaqueSolids, TakeTheValuesOfATableForTheInksThatAreFree) {
     std::vector<bool> inkMask;
     Percents solid;
   } const cases[] = {{kUncoated, {}, {c, m, y, k}},
-                     {kUncoated, {true, true, false, true}, {c, m, y, k}},
                      {kSevenInks, {}, {c, m, y, k, 0, 0, 0}},
                      {kSevenInks, {true, false, true, true, false, true, false}, {c, 0, m, y, 0, k, 0}}};
   for (const auto& [destination, inkMask, solid] : cases) {
@@ -63,6 +62,38 @@ TEST(OpaqueSolids, TakeTheValuesOfATableForTheInksThatAreFree) {
     ASSERT_TRUE(byProfile && converted);
     for (std::size_t channel = 0; channel < converted->size(); ++channel)
       EXPECT_NEAR((*converted)[channel], 100 - 100 * (*byProfile)[channel], 1e-9);
+  }
+}
+
+// The host's own values, those of a table, and those that a strategy found before it knew of the mask.
+TEST(OpaqueSolids, PrintWithTheInksThatMayPrintInTheJob) {
+  const StrategyLibrary library;
+  const InkHandle green = library.Ink("ClassicColors", "Green"), brick = library.Ink("pms1000c", "Brick");
+  const std::string table =
+      library.Get()->GetInkDatabase()->GetConversionTables("pms1000c", TQor::InkSet::CMYK).at(0).name;
+  const std::vector<bool> inkMask{true, false, true, true};
+  const struct {
+    const char* what;
+    OpaqueInkSource source;
+    TQor::ColTransfInkOption option;
+    Percents values;
+  } cases[] = {{"values of the host",
+                {By::customValues, green},
+                TQor::ColTransfInkOption::CustomValues,
+                {1.0, 0.6, 0.2, 1.0}},
+               {"found by colour", {By::customValues, brick}, TQor::ColTransfInkOption::BestMatch, {}},
+               {"table", {By::conversionTable, brick, table}, TQor::ColTransfInkOption::Default, {}}};
+  for (const auto& [what, source, option, values] : cases) {
+    const auto strategy = library.New(kCoated, kUncoated, TQor::ColTransfType::Orlend);
+    ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = source.ink->GetInkInfo(), .values = values}, option), 0);
+    const auto output = strategy->MakeOutputSpace(std::array{source.ink}, TColTransf::Mappings::applied);
+    ASSERT_TRUE(output);
+    const auto free = FindOpaqueSolid(*strategy, source, *output, {}),
+               barred = FindOpaqueSolid(*strategy, source, *output, inkMask);
+    ASSERT_TRUE(free && barred) << what;
+    EXPECT_GT((*free)[1], 30) << what;
+    EXPECT_EQ((*barred)[1], 0) << what;
+    EXPECT_GT((*barred)[2], 30) << what;
   }
 }
 
