@@ -283,6 +283,8 @@ void InkLattice::PrintTints(const TXYZ2DevMethod& process) {
   std::vector<double> device(count, 1.0);
   std::array<double, 3> lab{};
   for (int ink = 0; ink < count; ++ink) {
+    const auto isPrinted = [&](const auto& bounds) { return bounds.high[ink] > 0; };
+    if (std::ranges::none_of(bounds_, isPrinted)) continue;
     for (int tint = 0; tint <= kTints; ++tint) {
       device[ink] = 1 - static_cast<double>(tint) / kTints;
       process.ToLab(device, lab);
@@ -293,14 +295,12 @@ void InkLattice::PrintTints(const TXYZ2DevMethod& process) {
 }
 
 // Tints of one ink are printed with it alone. The nearer a colour is to them, the more it is one.
-void InkLattice::GoToTints(const Colour& lab, Start& start) const {
+void InkLattice::GoToTints(const Colour& lab, InkObjective::Home& home) const {
   constexpr double kReach = 0.2;  // by the tint's difference from the paper
   constexpr double kNone = 1e-3, kLight = 35, kDarkest = 20;
-  const Depths& high = bounds_[start.known].high;
-  Depths sum = start.depths;
+  Depths sum = home.depths;
   double weights = 1;
   for (int ink = 0; ink < std::ssize(tints_); ++ink) {
-    if (!(high[ink] > 0)) continue;
     double nearest = kNever, amount = 0, reach = 0;
     const int steps = static_cast<int>(tints_[ink].size()) - 1;
     for (int i = 0; i < steps; ++i) {
@@ -322,35 +322,53 @@ void InkLattice::GoToTints(const Colour& lab, Start& start) const {
     sum[ink] += weight * objective_.DepthOf(ink, amount);
     weights += weight;
   }
-  start.depths = sum / weights;
-  start.certainty = weights;
+  home = {sum / weights, Depths::Constant(sum.size(), weights)};
 }
 
-std::vector<InkLattice::Start> InkLattice::FindStarts(const Colour& lab) const {
+// Where a set of inks takes over from another one, both have ended what the other lacks. So plates don't
+// jump.
+void InkLattice::KeepApart(InkObjective::Home& home) const {
+  constexpr double kFirm = 100, kSome = 0.01;
+  const Depths mixture = home.depths;
+  for (int ink = 0; ink < mixture.size(); ++ink) {
+    double rival = 0;
+    for (int other = 0; other < mixture.size(); ++other) {
+      const auto haveMet = [&](const auto& bounds) { return bounds.high[ink] > 0 && bounds.high[other] > 0; };
+      if (mixture[other] > rival && std::ranges::none_of(bounds_, haveMet)) rival = mixture[other];
+    }
+    home.depths[ink] = std::max(0.0, mixture[ink] - rival);
+    home.hold[ink] += kFirm * rival / (mixture[ink] + rival + kSome);
+  }
+}
+
+std::vector<int> InkLattice::WithMostOf(const Depths& depths) const {
+  constexpr double kNothing = 1e-3;
+  const auto lackOf = [&](const auto& bounds) { return (bounds.high > 0).select(0, depths).sum(); };
+  const double least = lackOf(*std::ranges::min_element(bounds_, {}, lackOf));
+  std::vector<int> known;
+  for (int i = 0; i < std::ssize(bounds_); ++i)
+    if (lackOf(bounds_[i]) <= least + kNothing) known.push_back(i);
+  return known;
+}
+
+InkLattice::Start InkLattice::FindStart(const Colour& lab) const {
   constexpr double kPrinted = 1;
   Colour way;
   const int cell = CellOf(lab, way);
-  std::vector<Start> starts;
+  Start start;
+  start.home.depths = Depths::Zero(points_[cell].depths.size());
   for (int corner = 0; corner < 8; ++corner) {
     const Point& point = points_[CornerOf(cell, corner)];
     double share = 1;
     for (int i = 0; i < 3; ++i) share *= corner >> i & 1 ? way[i] : 1 - way[i];
     if (share == 0) continue;
-    auto start = std::ranges::find(starts, point.known, &Start::known);
-    if (start == starts.end())
-      start = starts.insert(start, Start{.known = point.known,
-                                         .isInside = true,
-                                         .share = 0,
-                                         .depths = Depths::Zero(point.depths.size())});
-    start->isInside &= point.missed < kPrinted;
-    start->share += share;
-    start->depths += share * point.depths;
+    start.isInside &= point.missed < kPrinted;
+    start.home.depths += share * point.depths;
   }
-  for (Start& start : starts) {
-    start.depths /= start.share;
-    GoToTints(lab, start);
-  }
-  return starts;
+  GoToTints(lab, start.home);
+  if (bounds_.size() > 1) KeepApart(start.home);
+  start.known = WithMostOf(start.home.depths);
+  return start;
 }
 
 std::vector<const InkLattice::Corner*> InkLattice::FindCornersNear(const Colour& lab) const {

@@ -157,12 +157,14 @@ bool InkObjective::PrintWithSlopes(Place& place) const {
 }
 
 // Beside the inks of similar colours all are dearer, and most of all those of which there is next to nothing.
-InkObjective::Depths InkObjective::PricesFor(const Black& black, const Depths* home) const {
-  constexpr double kDearer = 5, kOfTraces = 3, kTrace = 0.3;
+// Inks that were measured a few at a time are few without that, and a low price doesn't lead them astray.
+InkObjective::Depths InkObjective::PricesFor(const Black& black, const Home* home) const {
+  constexpr double kOfTraces = 3, kTrace = 0.3;
+  const double dearer = process_.GetKnownInks().size() > 1 ? 0.2 : 5;
   Depths prices = prices_;
   if (home)
     for (int ink = 0; ink < prices.size(); ++ink)
-      prices[ink] *= kDearer * (1 + kOfTraces * std::max(0.0, 1 - AmountOf(ink, (*home)[ink]) / kTrace));
+      prices[ink] *= dearer * (1 + kOfTraces * std::max(0.0, 1 - AmountOf(ink, home->depths[ink]) / kTrace));
   if (black_ >= 0) prices[black_] = black.price;
   return prices;
 }
@@ -178,10 +180,10 @@ double InkObjective::CostOfInks(const Depths& depths, const Black& black) const 
 
 double InkObjective::CostOf(const Wish& wish, const Depths& prices, const Place& place) const {
   const double excess = ExcessOf(place.depths, wish.bounds),
-               fromHome = wish.home ? (place.depths - *wish.home).square().sum() : 0;
+               fromHome =
+                   wish.home ? (wish.home->hold * (place.depths - wish.home->depths).square()).sum() : 0;
   return (wish.view * (wish.lab - place.lab)).squaredNorm() / 2 +
-         CostOfInks(place.depths, wish.black, prices) + kExcess / 2 * excess * excess +
-         kHome / 2 * wish.certainty * fromHome;
+         CostOfInks(place.depths, wish.black, prices) + kExcess / 2 * excess * excess + kHome / 2 * fromHome;
 }
 
 // The excess is one more ink, which has no colour and makes room.
@@ -204,8 +206,8 @@ BoundedStep::Task InkObjective::StepFrom(const Place& place, const Wish& wish, c
   task.low(inks) = bounds.low - place.depths;
   task.high(inks) = bounds.high - place.depths;
   if (wish.home) {
-    task.prices(inks) += kHome * wish.certainty * (place.depths - *wish.home);
-    task.bends(inks) += kHome * wish.certainty;
+    task.prices(inks) += kHome * wish.home->hold * (place.depths - wish.home->depths);
+    task.bends(inks) += kHome * wish.home->hold;
   }
   if (black_ >= 0) {
     const double size = task.sizes[black_];
@@ -259,11 +261,11 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
   return {now.depths, cost, (wish.lab - now.lab).norm()};
 }
 
-// Prices keep colours a little short of what is wanted. The inks that are printed make up for it, those of
-// which there is little by little, so that none begins at once.
+// Prices keep colours a little short of what is wanted. Small changes make up for it: the rest isn't worth
+// large ones, which would differ from colour to colour.
 void InkObjective::Close(const Wish& wish, Place& place) const {
   constexpr int kMostSteps = 4;
-  constexpr double kMet = 0.02, kFar = 3, kStiffness = 0.01, kTrace = 0.01;
+  constexpr double kMet = 0.02, kFar = 3, kStiffness = 5;
   BoundedStep::Task task;
   for (int step = 0; step < kMostSteps; ++step) {
     const double missed = (wish.lab - place.lab).norm();
@@ -271,7 +273,7 @@ void InkObjective::Close(const Wish& wish, Place& place) const {
     task.slopes = place.slopes;
     task.rest = wish.lab - place.lab;
     task.prices = Depths::Zero(place.depths.size());
-    task.bends = kStiffness / (place.depths + kTrace);
+    task.bends = Depths::Constant(place.depths.size(), kStiffness);
     task.low = wish.bounds.low - place.depths;
     task.high = (wish.bounds.high - place.depths).min(place.depths);
     const double sum = SumOf(place.depths);

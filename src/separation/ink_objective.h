@@ -34,13 +34,15 @@ class InkObjective {
   // Of those that are known to print together, by their number in the process.
   Bounds BoundsOf(int known) const;
 
+  // The inks of similar colours, and how firmly each is held near to them: 1 or more.
+  struct Home {
+    Depths depths, hold;
+  };
   struct Wish {
     Colour lab;
     const Bounds& bounds;
     Black black;
-    // Inks for similar colours, which these shall resemble. Null without any.
-    const Depths* home = nullptr;
-    double certainty = 1;                                // of them
+    const Home* home = nullptr;                          // without any
     Eigen::Matrix3d view = Eigen::Matrix3d::Identity();  // what counts of a difference in L, a and b
   };
   struct Found {
@@ -61,7 +63,7 @@ class InkObjective {
   bool Print(const Depths& depths, Colour& lab) const;
   bool PrintWithSlopes(Place& place) const;
 
-  Depths PricesFor(const Black& black, const Depths* home) const;
+  Depths PricesFor(const Black& black, const Home* home) const;
   double CostOfInks(const Depths& depths, const Black& black, const Depths& prices) const;
   double CostOf(const Wish& wish, const Depths& prices, const Place& place) const;
   BoundedStep::Task StepFrom(const Place& place, const Wish& wish, const Depths& prices,

@@ -23,7 +23,7 @@ enum BackProjection { kKeepsHue = 0, kToNearest = 1 };
 
 // Lab differences from which on other sets of inks, and other starts, are worth a try. Inks change at once
 // there.
-constexpr double kMissedBySet = 0.3, kMissed = 1;
+constexpr double kMissedBySet = 0.5, kMissed = 1;
 
 // Differences in hue count more, where the hue is to be kept.
 Eigen::Matrix3d ViewAlongHue(ColorIn lab) {
@@ -61,16 +61,16 @@ struct TXYZ2DevMcMethod::Parts {
 
   bool Search(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const;
   InkObjective::Found SearchFrom(const TMap& options, const Colour& lab, int known, const Depths& depths,
-                                 const InkLattice::Start* home) const;
-  void TryOtherStarts(const TMap& options, const Colour& lab, std::span<const InkLattice::Start> starts,
+                                 const InkObjective::Home* home) const;
+  void TryOtherStarts(const TMap& options, const Colour& lab, const Depths& start,
                       InkObjective::Found& best) const;
   // How much black is wanted, and may be printed.
-  InkObjective::Black BlackFor(const TMap& options, const Colour& lab, const InkLattice::Start* home,
+  InkObjective::Black BlackFor(const TMap& options, const Colour& lab, const InkObjective::Home* home,
                                InkObjective::Bounds& bounds) const;
 };
 
 InkObjective::Black TXYZ2DevMcMethod::Parts::BlackFor(const TMap& options, const Colour& lab,
-                                                      const InkLattice::Start* home,
+                                                      const InkObjective::Home* home,
                                                       InkObjective::Bounds& bounds) const {
   constexpr double kPull = 5;
   if (black < 0) return {};
@@ -92,21 +92,16 @@ InkObjective::Black TXYZ2DevMcMethod::Parts::BlackFor(const TMap& options, const
 
 InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const TMap& options, const Colour& lab, int known,
                                                         const Depths& depths,
-                                                        const InkLattice::Start* home) const {
+                                                        const InkObjective::Home* home) const {
   InkObjective::Bounds bounds = objective.BoundsOf(known);
   const InkObjective::Black wanted = BlackFor(options, lab, home, bounds);
-  InkObjective::Wish wish{.lab = lab, .bounds = bounds, .black = wanted};
+  InkObjective::Wish wish{.lab = lab, .bounds = bounds, .black = wanted, .home = home};
   if (options.backProjection == kKeepsHue) wish.view = ViewAlongHue(std::array{lab[0], lab[1], lab[2]});
-  if (home) {
-    wish.home = &home->depths;
-    wish.certainty = home->certainty;
-  }
   return objective.Descend(wish, depths);
 }
 
 // Some corners lie off the way.
-void TXYZ2DevMcMethod::Parts::TryOtherStarts(const TMap& options, const Colour& lab,
-                                             std::span<const InkLattice::Start> starts,
+void TXYZ2DevMcMethod::Parts::TryOtherStarts(const TMap& options, const Colour& lab, const Depths& start,
                                              InkObjective::Found& best) const {
   constexpr double kLeastGain = 0.1;
   const auto tryOther = [&](int known, const Depths& depths) {
@@ -115,7 +110,7 @@ void TXYZ2DevMcMethod::Parts::TryOtherStarts(const TMap& options, const Colour& 
     if (found.missed < best.missed - kLeastGain) best = std::move(found);
   };
   const auto sets = std::ssize(process.GetKnownInks());
-  for (int known = 0; sets > 1 && known < sets; ++known) tryOther(known, starts[0].depths);
+  for (int known = 0; sets > 1 && known < sets; ++known) tryOther(known, start);
   if (best.missed < kMissed) return;
   for (const InkLattice::Corner* const corner : lattice->FindCornersNear(lab))
     tryOther(corner->known, corner->depths);
@@ -128,21 +123,20 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span
   if (!AllFinite(asked)) return false;
   const Colour lab = Colour::Map(asked.data());
   InkObjective::Found best{.depths{}, .cost = std::numeric_limits<double>::infinity(), .missed = 0};
-  const auto starts = lattice->FindStarts(lab);
-  for (const InkLattice::Start& start : starts)
-    if (auto found = SearchFrom(options, lab, start.known, start.depths, &start); found.cost < best.cost)
+  const InkLattice::Start start = lattice->FindStart(lab);
+  for (const int known : start.known)
+    if (auto found = SearchFrom(options, lab, known, start.home.depths, &start.home); found.cost < best.cost)
       best = std::move(found);
   if (!std::isfinite(best.cost)) return false;
   const bool keepsHue = options.backProjection == kKeepsHue;
-  if (!keepsHue) TryOtherStarts(options, lab, starts, best);
+  if (!keepsHue) TryOtherStarts(options, lab, start.home.depths, best);
 
   for (std::size_t ink = 0; ink < device.size(); ++ink)
     device[ink] = std::clamp(1 - objective.AmountOf(static_cast<int>(ink), best.depths[ink]), 0.0, 1.0);
   // What is left of a colour among those that are printed is due to the steps of some processes.
   constexpr double kStep = 1, kMet = 0.1, kSome = 0.002;
   const auto isFree = [&](double value) { return value > kSome && value < 1 - kSome; };
-  const bool isInside = !keepsHue && (std::ranges::count_if(device, isFree) >= 3 ||
-                                      std::ranges::all_of(starts, &InkLattice::Start::isInside));
+  const bool isInside = !keepsHue && (start.isInside || std::ranges::count_if(device, isFree) >= 3);
   distance = best.missed <= (isInside ? kStep : kMet) ? 0 : -best.missed;
   return true;
 }
