@@ -297,7 +297,7 @@ void InkLattice::PrintTints(const TXYZ2DevMethod& process) {
 // Tints of one ink are printed with it alone. The nearer a colour is to them, the more it is one.
 void InkLattice::GoToTints(const Colour& lab, InkObjective::Home& home) const {
   constexpr double kReach = 0.2;  // by the tint's difference from the paper
-  constexpr double kNone = 1e-3, kLight = 35, kDarkest = 20;
+  constexpr double kNone = 1e-3;
   Depths sum = home.depths;
   double weights = 1;
   for (int ink = 0; ink < std::ssize(tints_); ++ink) {
@@ -315,10 +315,7 @@ void InkLattice::GoToTints(const Colour& lab, InkObjective::Home& home) const {
       }
     }
     if (!(nearest < reach)) continue;
-    // Black alone only where hardly any light is left: its dots show.
-    const double share =
-        ink == objective_.GetBlack() ? std::clamp((kLight - lab[0]) / (kLight - kDarkest), 0.0, 1.0) : 1;
-    const double weight = share * (reach / std::max(nearest, kNone) - 1);
+    const double weight = reach / std::max(nearest, kNone) - 1;
     sum[ink] += weight * objective_.DepthOf(ink, amount);
     weights += weight;
   }
@@ -342,7 +339,7 @@ void InkLattice::KeepApart(InkObjective::Home& home) const {
 }
 
 std::vector<int> InkLattice::WithMostOf(const Depths& depths) const {
-  constexpr double kNothing = 1e-3;
+  constexpr double kNothing = 0.003;
   const auto lackOf = [&](const auto& bounds) { return (bounds.high > 0).select(0, depths).sum(); };
   const double least = lackOf(*std::ranges::min_element(bounds_, {}, lackOf));
   std::vector<int> known;
@@ -351,16 +348,30 @@ std::vector<int> InkLattice::WithMostOf(const Depths& depths) const {
   return known;
 }
 
+std::array<InkLattice::Share, 27> InkLattice::FindShares(const Colour& lab) const {
+  const Colour axes = ToAxes(lab);
+  std::array<Share, 27> shares;
+  shares.fill({0, 1});
+  for (int i = 0, every = 1; i < 3; ++i, every *= 3) {
+    const double place = std::clamp((axes[i] - low_[i]) / steps_[i], 0.0, sizes_[i] - 1.0);
+    const int nearest = static_cast<int>(std::lround(place));
+    const double way = place - nearest;
+    const std::array parts{(0.5 - way) * (0.5 - way) / 2, 0.75 - way * way, (0.5 + way) * (0.5 + way) / 2};
+    for (int number = 0; number < std::ssize(shares); ++number) {
+      const int side = number / every % 3;
+      shares[number].point += strides_[i] * std::clamp(nearest + side - 1, 0, sizes_[i] - 1);
+      shares[number].part *= parts[side];
+    }
+  }
+  return shares;
+}
+
 InkLattice::Start InkLattice::FindStart(const Colour& lab) const {
   constexpr double kPrinted = 1;
-  Colour way;
-  const int cell = CellOf(lab, way);
   Start start;
-  start.home.depths = Depths::Zero(points_[cell].depths.size());
-  for (int corner = 0; corner < 8; ++corner) {
-    const Point& point = points_[CornerOf(cell, corner)];
-    double share = 1;
-    for (int i = 0; i < 3; ++i) share *= corner >> i & 1 ? way[i] : 1 - way[i];
+  start.home.depths = Depths::Zero(points_.front().depths.size());
+  for (const auto& [number, share] : FindShares(lab)) {
+    const Point& point = points_[number];
     if (share == 0) continue;
     start.isInside &= point.missed < kPrinted;
     start.home.depths += share * point.depths;

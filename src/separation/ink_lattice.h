@@ -60,6 +60,12 @@ class InkLattice {
   Point Solve(int point, int known, const Depths& start) const;
   Depths Apart(const Point& a, const Point& b) const;  // as amounts
 
+  // The points around a colour, with shares that grow and fall smoothly as it moves.
+  struct Share {
+    int point;
+    double part;
+  };
+  std::array<Share, 27> FindShares(const Colour& lab) const;
   Colour ColourOf(int point) const;
   int CellOf(const Colour& lab, Colour& way) const;  // its first corner, and how far it is to the last one
   int CornerOf(int cell, int corner) const;

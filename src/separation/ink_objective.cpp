@@ -71,7 +71,7 @@ InkObjective::InkObjective(const TXYZ2DevMethod& process, int black) : process_(
     device[ink] = 1;
     taken_[ink] = std::clamp(1 - std::exp(-solids[ink].maxCoeff()), kLeastTaken, kMostTaken);
     solids_[ink] = DepthOf(ink, 1);
-    prices_[ink] = kPrice / solids_[ink];
+    prices_[ink] = ink == black ? 0 : kPrice / solids_[ink];
   }
   for (int ink = 0; ink < count; ++ink) {
     if (ink == black) continue;
@@ -107,13 +107,10 @@ void InkObjective::KeepWithin(const Bounds& bounds, Depths& depths) const {
 }
 
 InkObjective::Black InkObjective::UsualBlack(const Colour& lab) const {
-  constexpr double kPull = 0.1, kLightest = 60, kDarkest = 15, kMost = 0.95;
-  constexpr double kPriceInLights = 0.2, kPriceInCleanLights = 1;
+  constexpr double kPull = 0.15, kNearlyClean = 0.002;
   if (process_.GetKnownInks().size() > 1) return {};
-  const double depth = std::clamp((kLightest - lab[0]) / (kLightest - kDarkest), 0.0, 1.0);
-  const double clean = Smooth(lab[0], 60, 80) * Smooth(lab.tail<2>().norm(), 5, 20);
-  return {kMost * depth * depth, kPull,
-          kPriceInLights * Smooth(lab[0], 35, 75) + kPriceInCleanLights * clean};
+  const double clean = Smooth(lab[0], 60, 80) * Smooth(lab.tail<2>().norm(), 0, 15);
+  return {0, kPull * clean / (1 - clean + kNearlyClean)};
 }
 
 InkObjective::Bounds InkObjective::BoundsOf(int known) const {
@@ -158,14 +155,13 @@ bool InkObjective::PrintWithSlopes(Place& place) const {
 
 // Beside the inks of similar colours all are dearer, and most of all those of which there is next to nothing.
 // Inks that were measured a few at a time are few without that, and a low price doesn't lead them astray.
-InkObjective::Depths InkObjective::PricesFor(const Black& black, const Home* home) const {
+InkObjective::Depths InkObjective::PricesFor(const Home* home) const {
   constexpr double kOfTraces = 3, kTrace = 0.3;
-  const double dearer = process_.GetKnownInks().size() > 1 ? 0.2 : 5;
+  const double dearer = process_.GetKnownInks().size() > 1 ? 0.2 : 3;
   Depths prices = prices_;
   if (home)
     for (int ink = 0; ink < prices.size(); ++ink)
       prices[ink] *= dearer * (1 + kOfTraces * std::max(0.0, 1 - AmountOf(ink, home->depths[ink]) / kTrace));
-  if (black_ >= 0) prices[black_] = black.price;
   return prices;
 }
 
@@ -175,7 +171,7 @@ double InkObjective::CostOfInks(const Depths& depths, const Black& black, const 
 }
 
 double InkObjective::CostOfInks(const Depths& depths, const Black& black) const {
-  return CostOfInks(depths, black, PricesFor(black, nullptr));
+  return CostOfInks(depths, black, prices_);
 }
 
 double InkObjective::CostOf(const Wish& wish, const Depths& prices, const Place& place) const {
@@ -226,10 +222,10 @@ BoundedStep::Task InkObjective::StepFrom(const Place& place, const Wish& wish, c
 }
 
 InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start) const {
-  constexpr int kSteps = 6;
+  constexpr int kSteps = 8;
   constexpr double kFar = 0.5;  // for slopes to hold
   constexpr double kNoStep = 1e-3, kDamping = 0.03, kShorter = 4;
-  const Depths prices = PricesFor(wish.black, wish.home);
+  const Depths prices = PricesFor(wish.home);
   Place now{.depths = start};
   KeepWithin(wish.bounds, now.depths);
   if (!PrintWithSlopes(now)) return {now.depths, kNever, kNever};

@@ -17,12 +17,11 @@ class InkObjective {
   // Without a black ink it is -1.
   InkObjective(const TXYZ2DevMethod& process, int black);
 
-  // An amount of black that is wanted for a colour, how much that counts, and what black costs.
+  // An amount of black that is wanted for a colour, and how much that counts.
   struct Black {
-    double wanted, pull, price;
+    double wanted, pull;
   };
-  // None in light colours, and more and more in the shadows. Where inks never met, black takes every grey, so
-  // that what sets of them don't share ends before they change.
+  // Black costs nothing, but its dots show in light clean colours. The cleaner these are, the less they get.
   Black UsualBlack(const Colour& lab) const;
 
   // The depths that inks may have.
@@ -63,7 +62,7 @@ class InkObjective {
   bool Print(const Depths& depths, Colour& lab) const;
   bool PrintWithSlopes(Place& place) const;
 
-  Depths PricesFor(const Black& black, const Home* home) const;
+  Depths PricesFor(const Home* home) const;
   double CostOfInks(const Depths& depths, const Black& black, const Depths& prices) const;
   double CostOf(const Wish& wish, const Depths& prices, const Place& place) const;
   BoundedStep::Task StepFrom(const Place& place, const Wish& wish, const Depths& prices,

@@ -27,7 +27,7 @@ constexpr double kMissedBySet = 0.5, kMissed = 1;
 
 // Differences in hue count more, where the hue is to be kept.
 Eigen::Matrix3d ViewAlongHue(ColorIn lab) {
-  constexpr double kOfHue = 10;
+  constexpr double kOfHue = 15;
   const double chroma = std::hypot(lab[1], lab[2]);
   Eigen::Matrix3d view = Eigen::Matrix3d::Identity();
   if (chroma > 0)
@@ -65,12 +65,10 @@ struct TXYZ2DevMcMethod::Parts {
   void TryOtherStarts(const TMap& options, const Colour& lab, const Depths& start,
                       InkObjective::Found& best) const;
   // How much black is wanted, and may be printed.
-  InkObjective::Black BlackFor(const TMap& options, const Colour& lab, const InkObjective::Home* home,
-                               InkObjective::Bounds& bounds) const;
+  InkObjective::Black BlackFor(const TMap& options, const Colour& lab, InkObjective::Bounds& bounds) const;
 };
 
 InkObjective::Black TXYZ2DevMcMethod::Parts::BlackFor(const TMap& options, const Colour& lab,
-                                                      const InkObjective::Home* home,
                                                       InkObjective::Bounds& bounds) const {
   constexpr double kPull = 5;
   if (black < 0) return {};
@@ -81,20 +79,17 @@ InkObjective::Black TXYZ2DevMcMethod::Parts::BlackFor(const TMap& options, const
     low = std::min(high, objective.DepthOf(black, std::clamp(least, 0.0, 1.0)));
   };
   keepTo(0, 1 - options.blackFloor);
-  if (!options.blackValue) {
-    const InkObjective::Black usual = objective.UsualBlack(lab);
-    return home ? InkObjective::Black{0, 0, usual.price} : usual;
-  }
+  if (!options.blackValue) return objective.UsualBlack(lab);
   const double wanted = 1 - std::max(*options.blackValue, options.blackFloor);
   if (options.blackReach) keepTo(wanted - *options.blackReach, wanted + *options.blackReach);
-  return {.wanted = wanted, .pull = kPull, .price = 0};
+  return {.wanted = wanted, .pull = kPull};
 }
 
 InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const TMap& options, const Colour& lab, int known,
                                                         const Depths& depths,
                                                         const InkObjective::Home* home) const {
   InkObjective::Bounds bounds = objective.BoundsOf(known);
-  const InkObjective::Black wanted = BlackFor(options, lab, home, bounds);
+  const InkObjective::Black wanted = BlackFor(options, lab, bounds);
   InkObjective::Wish wish{.lab = lab, .bounds = bounds, .black = wanted, .home = home};
   if (options.backProjection == kKeepsHue) wish.view = ViewAlongHue(std::array{lab[0], lab[1], lab[2]});
   return objective.Descend(wish, depths);
