@@ -189,11 +189,14 @@ TQOR_EXPORT void TQor_ColTransfSetForceUseUnifiedDeviceLinksForProcess(std::shar
                                                                        bool force);
 
 // By which inks are found for single colours: special inks that share a link with process inks, and the
-// solids that Orlend and Digital strategies match.
+// solids that Orlend and Digital strategies match. By CIE2000, colours beyond the press keep their lightness
+// and lose chroma instead, which people see less.
 TQOR_EXPORT TQor::DifferenceFunction TQor_ColTransfGetDifferenceFunction(
     std::shared_ptr<TColTransf> strategy);  // (CIE1976)
 TQOR_EXPORT int TQor_ColTransfSetDifferenceFunction(std::shared_ptr<TColTransf> strategy,
                                                     TQor::DifferenceFunction function);
+// Brand colours that are measured on the sheet want Solids. By Inks, with which Classic strategies and Proofs
+// begin, they follow the paper, and miss by 3 to 7 (CIE1976) on usual ones.
 TQOR_EXPORT void TQor_ColTransfGetInksOrSolidsMatch(std::shared_ptr<TColTransf> strategy,
                                                     TQor::ColTransfMatch* match);
 TQOR_EXPORT void TQor_ColTransfSetInksOrSolidsMatch(std::shared_ptr<TColTransf> strategy,
