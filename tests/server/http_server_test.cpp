@@ -227,6 +227,17 @@ TEST(HttpServer, FindsThingsAmongThoseWithMuchAboutThem) {
   EXPECT_EQ(found.result().hits, std::vector<nlohmann::json>({{{"note", std::string(300'000, 'c')}}}));
 }
 
+TEST(HttpServer, TakesManyChangesAtOnce) {
+  const CloudRepository cloud;
+  const TestServer server(cloud, {.answer = 1'000'000});
+  const auto repository = server.As(cloud.traveller).GetRepoAPI(cloud.north.repositoryId);
+  const auto path = Cloud::CalibrationRoot() / "InkBooks" / "book";
+  std::vector<Request> requests{repository.AddNode(path, Node("Color:InkBook"))};
+  for (int i = 0; i < 1000; ++i) requests.push_back(repository.SetProperty(path, {"note", i}));
+  const auto answer = Answer(repository.Bulk(Cloud::BulkMode::AllOrNothing, requests));
+  EXPECT_EQ(answer.status(), 200) << answer.message();
+}
+
 TEST(HttpServer, LetsOthersInWhateverOneUserHasBegun) {
   const CloudRepository cloud;
   const TestServer server(cloud, {.connections = 20, .requests = 3});

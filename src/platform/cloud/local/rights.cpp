@@ -121,7 +121,9 @@ const Standing& Standings::Of(const std::string& node) {
   if (known != known_.end()) return known->second;
   const Place place = Find(node);
   const Standing standing = At(place);
-  database_.Take(MemoryOf(standing, place.storesRights));
+  const std::size_t memory = MemoryOf(standing, place.storesRights);
+  database_.Take(memory);
+  memory_ += memory;
   return known_.emplace(node, standing).first->second;
 }
 

@@ -319,8 +319,7 @@ class Reader {
  public:
   Reader(Database& database, const std::vector<View>& views, const Condition& condition, std::string after)
       : database_(database), views_(views), condition_(condition), last_(std::move(after)) {
-    for (const View& view : views)
-      accounts_.try_emplace(view.account.accountId, &view, Standings(database, view));
+    for (const View& view : views) accounts_.try_emplace(view.account.accountId, database, view);
   }
 
   // Empty when there are no more.
@@ -355,7 +354,7 @@ class Reader {
   }
 
   void Read(const Rows& row, std::vector<FoundNode>& nodes) {
-    auto& [view, standings] = accounts_.at(row.Text(kAccount));
+    Standings& standings = accounts_.at(row.Text(kAccount));
     const Place place{row.Text(kId), row.Text(kParent), row.Text(kName), row.Text(kCreator),
                       row.Number(kHasRights) != 0};
     Standing own;
@@ -368,13 +367,13 @@ class Reader {
     node.state = row.Number(kState);
     node.date = row.Number(kDate);
     node.temporary = standing->folder == kTemporary && !standing->maker.empty();
-    node.view = view;
+    node.view = &standings.GetView();
   }
 
   Database& database_;
   const std::vector<View>& views_;
   const Condition& condition_;
-  std::map<std::string, std::pair<const View*, Standings>> accounts_;
+  std::map<std::string, Standings> accounts_;
   std::string last_;  // identifier
   std::optional<Rows> rows_;
   std::int64_t read_ = 0;
