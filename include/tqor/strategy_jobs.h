@@ -56,10 +56,11 @@ using TQorFinishConversion = int (*)(void* context, const std::uint8_t* const* i
 // With a count above 0 a call converts so many samples when it gives no count of its own, at most so many
 // when it does, and always with these steps. `progress` is told of the tables of device links; anything but 0
 // stops the work, which TQor_ColTransfGetError tells from a failure. The mask tells which inks of the
-// destination may print; an empty one is that of the strategy. `refinement` names a refinement of the
-// destination's press, null or "None" for none; one that cannot be read, or is for other inks, is left out,
-// with a warning. `finish` may be null. `withoutTables` suits a few single colours: the whole job takes the
-// exact way, which is slow for images.
+// destination may print converted colours; an empty one is that of the strategy. An ink that is kept in the
+// output has its plate all the same. `refinement` names a refinement of the destination's press, null or
+// "None" for none; one that cannot be read, or is for other inks, is left out, with a warning. `finish` may
+// be null. `withoutTables` suits a few single colours: the whole job takes the exact way, which is slow for
+// images.
 TQOR_EXPORT int TQor_ColTransfInitConvert(std::shared_ptr<TColTransf> strategy,
                                           const std::vector<std::shared_ptr<TInk>>& inks,
                                           const double* opacities = nullptr, int inStep = 0, int inNoInk = 0,

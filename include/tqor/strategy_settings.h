@@ -88,12 +88,14 @@ TQOR_EXPORT void TQor_ColTransfSetProcLinkRefinementSpotColors(std::shared_ptr<T
 
 // ---- black ----
 
-// Text in black alone is printed with black whatever is set here. Only the table of a profile, which tells
-// the inks by Separation as long as there is no set, has its own way: by SamePure the text keeps to black
-// there, too.
+// By SamePure, text in black alone is printed with black alone on every press, and other colours have as much
+// black as in the source. By other values, further inks can lie under the text: where the black of the press
+// is lighter than that of the source, and where the table of a profile has its own way, as it does by
+// Separation without a set. Orlend strategies to measured presses of more than four inks begin with Maximum:
+// choose SamePure there when text matters more than the deepest black.
 //
-// Device links print the same by Separation and by Maximum with a set that smooths black, and without a set
-// where more than four inks may print.
+// Measured presses print the same by Separation and by Maximum with a set that smooths black, and without a
+// set where more than four inks may print.
 TQOR_EXPORT void TQor_ColTransfSetBlackGeneration(std::shared_ptr<TColTransf> strategy,
                                                   TQor::BlackGeneration blackGeneration);
 // Special inks that share a link with process inks have the black of these instead. Others have no black of

@@ -389,8 +389,10 @@ TEST_F(ConversionSetup, InksTakeTheRoadThatTheyAreSetTo) {
   const TQor::InkInfo orange("ClassicColors", "Orange");
   ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = orange}, Option::KeepInOutput), 0);
   strategy->RemoveExtraOutputInk(orange);
-  EXPECT_EQ(Convert(*strategy, {.inks = {library->Ink("ClassicColors", "Orange")}}, {200}),
-            Bytes({0, 0, 0, 0, 200, 0, 0}));
+  // It keeps its plate, which a mask leaves free of converted colours.
+  for (const std::vector<bool>& mask : {std::vector<bool>(), {true, true, true, true, false, true, true}})
+    EXPECT_EQ(Convert(*strategy, {.inks = {library->Ink("ClassicColors", "Orange")}, .inkMask = mask}, {200}),
+              Bytes({0, 0, 0, 0, 200, 0, 0}));
 }
 
 TEST_F(ConversionSetup, InksOfSpecialBooksPrintByTheirTable) {
