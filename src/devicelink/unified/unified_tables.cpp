@@ -279,7 +279,7 @@ struct UnifiedTables::Block {
       printed.push_back(&bytes[(inks + ink) * size]);
   }
   static std::size_t GetSize(const UnifiedTables& tables) {
-    return tables.hasProducts_ ? kBlock / 8 : kBlock;
+    return tables.hasProducts_ ? kBlock / 2 : kBlock;
   }
   std::array<float*, 3> GetLabs() { return {labs.data(), &labs[size], &labs[2 * size]}; }
 
