@@ -120,9 +120,9 @@ Differences::Differences(const ManyInkTables& tables, const std::vector<bool>& i
 // Colours of black nearly alone can be printed in another way than all others, which the tables over all inks
 // don't know. The groups tell what becomes of black alone, and over each of the inks that don't count beside
 // it.
-class BlackAlone {
+class BlackByItself {
  public:
-  BlackAlone(const ManyInkTables& tables, int black, const InksBesideBlack& others)
+  BlackByItself(const ManyInkTables& tables, int black, const InksBesideBlack& others)
       : others_(others), outputs_(tables.all.back().outputs) {
     const int inks = tables.all.front().inputs, points = tables.groups.front().table.points;
     for (int point = 0; point < points; ++point) amounts_.push_back(ByteOfPoint(point, points) / 255.0);
@@ -211,7 +211,7 @@ std::vector<Correction> ListCorrections(const ManyInkTables& tables) {
 }
 
 // What they add to the colours of the tables over all inks and to those of black alone.
-std::vector<Differences> FindCorrections(const ManyInkTables& tables, const BlackAlone& blackAlone) {
+std::vector<Differences> FindCorrections(const ManyInkTables& tables, const BlackByItself& blackAlone) {
   const int points = tables.groups.front().table.points, outputs = tables.all.back().outputs;
   std::vector<Differences> found;
   for (const Correction& correction : ListCorrections(tables)) {
@@ -246,7 +246,7 @@ std::unique_ptr<md_tetrab> JoinTables(const ManyInkTables& tables, int black, co
   const int points = tables.groups.front().table.points;
   auto joined = md_tetrab_new(inks, outputs, points);
   if (!joined) return nullptr;
-  const BlackAlone blackAlone(tables, black, others);
+  const BlackByItself blackAlone(tables, black, others);
   const auto corrections = FindCorrections(tables, blackAlone);
   const int mostInk = MostInkOf(tables, printedInks);
 
