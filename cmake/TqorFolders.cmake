@@ -31,6 +31,8 @@ function(tqor_precompile kind target)
   endif()
 endfunction()
 
+include(TqorJoinedSources)
+
 # tqor_folder(platform/text LINKS ...) makes the library tqor_text from src/platform/text, unless another NAME is given.
 function(tqor_folder folder)
   cmake_parse_arguments(arg "" "NAME" "LINKS" ${ARGN})
@@ -41,6 +43,7 @@ function(tqor_folder folder)
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/${folder}/*.cpp)
   add_library(tqor_${name} STATIC ${sources})
   target_link_libraries(tqor_${name} PUBLIC tqor_settings ${arg_LINKS})
+  tqor_join_sources(tqor_${name} ${sources})
   tqor_precompile(folders tqor_${name} <boost/filesystem.hpp> <fstream> <nlohmann/json.hpp>)
   set_property(GLOBAL APPEND PROPERTY TQOR_FOLDERS tqor_${name})
 endfunction()

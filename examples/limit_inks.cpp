@@ -7,18 +7,22 @@
 #include <tqor/process.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <fstream>
+#include <numeric>
 #include <stdexcept>
 #include <string>
 
+#include "page.h"
+#include "photograph.h"
 #include "picture.h"
 #include "press.h"
 
 namespace {
 
 using Limit = std::shared_ptr<TInkLimit>;
-using Planes = std::vector<Page::Plane>;
+using Numbers = std::vector<double>;
 using QorInkLimit::Step;
 
 constexpr int kInks = 4, kWidth = 420, kHeight = 520, kPhotograph = 300;
@@ -70,41 +74,64 @@ Limit FindLimits(const std::shared_ptr<TQorLibrary>& library, Press& press, cons
   return limit;
 }
 
-// A photograph, then ramps of each ink and of dark colours with much of it.
-Planes MakePage(const std::shared_ptr<TProc>& press) {
-  Page page(kWidth, kHeight);
-  Require(PaintPhotograph(page, kWidth, kPhotograph, press), "The photograph cannot be separated.");
-  constexpr Page::Colour kRamps[]{{1}, {0, 1}, {0, 0, 1}, {0, 0, 0, 1}, {1, 1}, {1, 1, 1}, {1, 1, 1, 1}};
-  constexpr double kMargin = 24, kStep = 28;
-  for (std::size_t i = 0; i < std::size(kRamps); ++i)
-    page.PaintBox({kMargin, kPhotograph + 14 + i * kStep, kWidth - 2 * kMargin, kStep - 6}, {}, kRamps[i]);
-  Planes planes = page.GetPlanes();
-  planes.resize(kInks);
-  return planes;
+std::uint8_t ToByte(double part) {
+  return static_cast<std::uint8_t>(std::lround(255 * std::clamp(part, 0.0, 1.0)));
 }
 
-Planes Convert(const Limit& limit, Planes page) {
-  std::vector<std::uint8_t*> planes;
-  for (auto& plane : page) planes.push_back(plane.data());
+// Separates a photograph for the press.
+void PaintPhotograph(Page& page, const std::shared_ptr<TProc>& press) {
+  const Numbers labs = Photograph(kWidth, kPhotograph);
+  Numbers device(std::size_t{kInks} * kWidth * kPhotograph);
+  Require(TQor_ProcFromLAB(press, true, labs.data(), device.data(), nullptr, nullptr, {}, {},
+                           kWidth * kPhotograph, nullptr, TQor::CmykPolicy::Always, 0,
+                           TQor::BlackGeneration::Separation, true) == 0,
+          "The photograph cannot be separated.");
+  std::ranges::transform(device, page.bytes.begin(), [](double value) { return ToByte(1 - value); });
+}
+
+// A photograph, then ramps of each ink and of dark colours with much of it.
+Page MakePage(const std::shared_ptr<TProc>& press) {
+  Page page(kWidth, kHeight, kInks);
+  PaintPhotograph(page, press);
+  constexpr Page::Colour kRamps[]{{1}, {0, 1}, {0, 0, 1}, {0, 0, 0, 1}, {1, 1}, {1, 1, 1}, {1, 1, 1, 1}};
+  constexpr double kMargin = 24, kStep = 28, kLength = kWidth - 2 * kMargin;
+  for (std::size_t i = 0; i < std::size(kRamps); ++i)
+    page.Paint(Box(kMargin, kPhotograph + 14 + i * kStep, kLength, kStep - 6),
+               [&](double x, double) { return Mix({}, kRamps[i], (x - kMargin) / kLength); });
+  return page;
+}
+
+Page Convert(const Limit& limit, Page page) {
+  std::vector<std::uint8_t*> inks;
+  for (int ink = 0; ink < kInks; ++ink) inks.push_back(&page.bytes[ink]);
   Require(TQorIL_InkLimitInitConvert(limit) == 0 &&
-              TQorIL_InkLimitConvert(limit, planes.data(), 1, planes.data(), 1,
-                                     static_cast<int>(page[0].size())) == 0,
+              TQorIL_InkLimitConvert(limit, inks.data(), kInks, inks.data(), kInks, kWidth * kHeight) == 0,
           "The page cannot be converted.");
   return page;
 }
 
 // The colours that the press prints, relative to its paper.
-Numbers Print(const Press& press, const Planes& page) {
+Numbers Print(const Press& press, const Page& page) {
   Numbers device;
-  for (std::size_t pixel = 0; pixel < page[0].size(); ++pixel)
-    for (const auto& plane : page) device.push_back(1 - plane[pixel] / 255.0);
+  for (const std::uint8_t ink : page.bytes) device.push_back(1 - ink / 255.0);
   return press.PrintOnWhite(device);
 }
 
-double MostInkOf(const Planes& page) {
+std::vector<std::uint8_t> Show(const std::shared_ptr<TProc>& screen, const Numbers& labs) {
+  Numbers colours(labs.size());
+  Require(TQor_ProcFromLAB(screen, true, labs.data(), colours.data(), nullptr, nullptr, {}, {},
+                           static_cast<int>(labs.size() / 3), nullptr, {}, 0, TQor::BlackGeneration::None,
+                           false) == 0,
+          "The screen shows nothing.");
+  std::vector<std::uint8_t> bytes(colours.size());
+  std::ranges::transform(colours, bytes.begin(), ToByte);
+  return bytes;
+}
+
+double MostInkOf(const Page& page) {
   int most = 0;
-  for (std::size_t pixel = 0; pixel < page[0].size(); ++pixel)
-    most = std::max(most, page[0][pixel] + page[1][pixel] + page[2][pixel] + page[3][pixel]);
+  for (auto pixel = page.bytes.begin(); pixel != page.bytes.end(); pixel += kInks)
+    most = std::max(most, std::accumulate(pixel, pixel + kInks, 0));
   return most / 2.55;
 }
 
@@ -119,12 +146,13 @@ int main(int count, char** arguments) try {
   Press press(coated, {.gain = 0.1, .mostOfInk = {0.85, 1, 1, 0.95}, .mostInk = 3});
 
   const Limit limit = FindLimits(library, press, std::string(arguments[2]) + ".txt");
-  const Planes page = MakePage(coated), limited = Convert(limit, page);
+  const Page page = MakePage(coated), limited = Convert(limit, page);
   constexpr int kGap = 20;
-  Picture picture(2 * kWidth + 3 * kGap, kHeight + 2 * kGap);
-  picture.Place(Show(screen, Print(press, page)), kWidth, kGap, kGap);
-  picture.Place(Show(screen, Print(press, limited)), kWidth, kWidth + 2 * kGap, kGap);
-  Require(picture.Write(arguments[2]), std::string("Cannot write ") + arguments[2]);
+  Page both(2 * kWidth + 3 * kGap, kHeight + 2 * kGap, kInks);
+  both.Place(page, kGap, kGap);
+  both.Place(limited, kWidth + 2 * kGap, kGap);
+  Require(WritePicture(arguments[2], both.width, Show(screen, Print(press, both))),
+          std::string("Cannot write ") + arguments[2]);
 
   std::vector<double> cutOff, totals;
   TQorIL_GetValues(limit, Step::SingleInks, cutOff);

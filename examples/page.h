@@ -2,39 +2,37 @@
 
 #include <array>
 #include <cstdint>
-#include <string_view>
 #include <vector>
 
-// A page of a print job: a plane of bytes for each ink, 0 for none and 255 for solid.
-class Page {
- public:
-  static constexpr int kInks = 6;            // cyan, magenta, yellow, black and two spot colours
-  using Colour = std::array<double, kInks>;  // parts of a solid
+#include "shapes.h"
 
-  using Plane = std::vector<std::uint8_t>;
+// A page of a print job: a byte for each ink of a pixel, side by side, 0 for none and 255 for solid.
+struct Page {
+  static constexpr int kMostInks = 12;
+  using Colour = std::array<double, kMostInks>;  // parts of a solid
 
-  Page(int width, int height)
-      : width_(width), height_(height), planes_(kInks, Plane(std::size_t{1} * width * height)) {}
+  Page(int width, int height, int inks)
+      : width(width), height(height), inks(inks), bytes(std::size_t{1} * width * height * inks) {}
 
-  std::vector<Plane>& GetPlanes() { return planes_; }
+  std::uint8_t* At(int column, int row) { return &bytes[(std::size_t{1} * row * width + column) * inks]; }
+  const std::uint8_t* At(int column, int row) const { return const_cast<Page*>(this)->At(column, row); }
 
-  // In pixels, from the upper left corner. What lies below is left out.
-  struct Box {
-    double x, y, width, height;
-  };
-  // From one colour at the left to another one at the right.
-  void PaintBox(const Box& box, const Colour& left, const Colour& right);
-  void PaintBox(const Box& box, const Colour& colour) { PaintBox(box, colour, colour); }
-  void PaintDisc(double x, double y, double radius, const Colour& colour);
-  // Capital letters that high; the place is the upper left corner of the first one.
-  void PaintText(std::string_view text, double x, double y, double height, const Colour& colour);
-  static double GetWidthOf(std::string_view text, double height);
+  // Covers what lies below, which is left out.
+  void Paint(const Shape& shape, const Colour& colour);
+  void Paint(const Shape& shape, const std::function<Colour(double x, double y)>& colourAt);
+  void Paint(const std::vector<Shape>& shapes, const Colour& colour);
+  // Another page with the same inks.
+  void Place(const Page& page, int left, int top);
+  // Prints one ink over what lies below.
+  void Overprint(const std::vector<Shape>& shapes, int ink);
+
+  const int width, height, inks;
+  std::vector<std::uint8_t> bytes;
 
  private:
-  void Cover(int column, int row, double part, const Colour& colour);
-  template <class PartAt, class ColourAt>
-  void Paint(const Box& around, PartAt partAt, ColourAt colourAt);
-
-  const int width_, height_;
-  std::vector<Plane> planes_;
+  template <class Print>
+  void ForEachPixel(const Shape& shape, Print print);
 };
+
+// From one colour to another.
+Page::Colour Mix(const Page::Colour& from, const Page::Colour& to, double part);

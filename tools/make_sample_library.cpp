@@ -1,8 +1,9 @@
 // make_sample_library ROOT: writes a library to try the engine on into a new folder. Beside it come its
-// curves, in the folder zel_data_dgc_v010, and newspaper.txt, the measured chart of a press that the library
-// doesn't have.
+// curves, in the folder zel_data_dgc_v010, and carton_press.txt, the measured chart of a press that the
+// library doesn't have: it prints orange and green beside cyan, magenta, yellow and black.
 
 #include <boost/filesystem/operations.hpp>
+#include <fstream>
 #include <iostream>
 
 #include "support/charts.h"
@@ -17,10 +18,11 @@ int main(int count, char** arguments) {
   try {
     if (fs::exists(root) && !fs::is_empty(root)) throw std::runtime_error(root.string() + " is not empty");
     WriteSampleLibrary(root);
-    const Press newspaper("cmyk", {.gain = 0.2, .paper = 0.65, .density = 0.75});
-    const fs::path chart = root.parent_path() / "newspaper.txt";
-    if (TCgats(Measure(newspaper, StandardChart())).SaveAs(chart) != 0)
-      throw std::runtime_error("Cannot write " + chart.string());
+    const Press cartons("cmykog", {.gain = 0.1, .paper = 0.95});
+    const fs::path chart = root.parent_path() / "carton_press.txt";
+    std::ofstream file(chart.string());
+    file << WriteFile(Measure(cartons, ExtendedChart("cmykog"), {.noise = 0.1}), {.inks = "CMYKOG"});
+    if (!file.flush()) throw std::runtime_error("Cannot write " + chart.string());
   } catch (const std::exception& failure) {
     std::cerr << failure.what() << "\n";
     return 1;

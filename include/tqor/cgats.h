@@ -16,9 +16,8 @@
 // To make a press of a chart, see TQor_ProcNewImportCGATS in measured.h, which tells what charts will do.
 //
 // The inks of the columns, which may stand in any order, are named
-//   by fields like CMYKOG_O: behind "_" the letter of the ink, before it those of all, beginning with CMY. K
-//   is
-//     black, and R, O, G, B and V are red, orange, green, blue and violet;
+//   by fields like CMYKOG_O: behind "_" the letter of the ink, before it those of all, beginning with CMY;
+//     K is black, and R, O, G, B and V are red, orange, green, blue and violet;
 //   by colorants, the keywords TQOR_COLORANT_1 and so on under TQOR_COLORANTS "custom": "Cyan", "Magenta",
 //     "Yellow", "Black", "Red", "Orange", "Green", "Blue", "Violet", or "book/ink" for any other.
 // Fields like 6CLR_1, and SPOT_1 beside those with letters, only count them. Then they are the inks of the

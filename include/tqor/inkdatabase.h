@@ -31,12 +31,14 @@ TQOR_EXPORT std::shared_ptr<TInk> TIDB_SearchForInk(std::shared_ptr<TQorLibrary>
                                                     const char* firstBook, const char* ink,
                                                     const char* const* books, int count, char* foundBook);
 // An ink of the colour that a process prints: a value for each of its inks, from 1.0 for none to 0.0. Those
-// of "lab", "xyz" and "spec" are the colour itself. An ink keeps the colour that the process prints now, in
-// books, archives and other libraries, too, whether the process goes, is measured anew, or another one has
-// its name; where that prints the same with these values, jobs print them. The ink belongs to no book: name
-// and book, which may be null, are what jobs call it. A strategy that has an item for an ink of that name
-// prints it so; without a book it is looked for in "nonsaveable". `error`, unless null, receives a text that
-// stays good, or null (an empty one).
+// of "lab", "xyz" and "spec" are the colour itself, the last by 36 reflectances from 0 to 1, for 380 to 730
+// nm in steps of 10. For the very colour on the sheet, whatever its paper, see
+// TQor_ColTransfSetInksOrSolidsMatch. An ink keeps the colour that the process prints now, in books, archives
+// and other libraries, too, whether the process goes, is measured anew, or another one has its name; where
+// that prints the same with these values, jobs print them. The ink belongs to no book: name and book, which
+// may be null, are what jobs call it. A strategy that has an item for an ink of that name prints it so;
+// without a book it is looked for in "nonsaveable". `error`, unless null, receives a text that stays good, or
+// null (an empty one).
 TQOR_EXPORT std::shared_ptr<TInk> TIDB_GetColorInk(std::shared_ptr<TQorLibrary> library, const char* process,
                                                    const double* values, double opacity = 0,
                                                    const char* book = nullptr, const char** error = nullptr,
@@ -77,6 +79,7 @@ TQOR_EXPORT int TIDB_PSNameToQVNameOfInk(std::shared_ptr<TQorLibrary> library, c
 // By name; of PositionFile all.
 TQOR_EXPORT std::vector<std::string> TIDB_GetBooks(std::shared_ptr<TQorLibrary> library,
                                                    TQor::InkBookType type = TQor::InkBookType::PositionFile);
+// By name, not in the order in which they were added.
 TQOR_EXPORT std::vector<TQor::InkInfo> TIDB_GetInksInBook(std::shared_ptr<TQorLibrary> library,
                                                           const char* book);
 TQOR_EXPORT bool TIDB_BookExists(std::shared_ptr<TQorLibrary> library, const char* book);  // (false)

@@ -7,6 +7,8 @@
 
 #include "tqor/export.h"
 
+// For this header alone, programs need nlohmann/json to build: "nlohmann-json3-dev" in Debian.
+
 namespace TQor {
 
 // How a JSON document lies on disk: as text, or enciphered with the keys of this installation.

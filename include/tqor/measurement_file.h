@@ -46,8 +46,8 @@ struct fdbtyp;
 // 100 behind the last colour, and -1 for a file that is none or is damaged, which is then closed.
 TQOR_EXPORT int sfm_read_from_raw_data_file(std::shared_ptr<fdbtyp>& file, const char* path,
                                             SFM_PROC_ID& header, int index, double* xyz);
-// The ink amounts of a colour of the chart, one for each ink with black last, and for a colour of the grid the
-// number of its step on each ink that the grid has. Answers 0, and -1 behind the last colour.
+// The ink amounts of a colour of the chart, one for each ink with black last, and for a colour of the grid
+// the number of its step on each ink that the grid has. Answers 0, and -1 behind the last colour.
 TQOR_EXPORT int sfm_det_dev_coord(int index, const SFM_PROC_ID& header, double* amounts, int* steps);
 // 0
 TQOR_EXPORT int sfm_close_file(std::shared_ptr<fdbtyp>& file);

@@ -134,7 +134,9 @@ TQOR_EXPORT double TQor_ProcMatchLabGuess(
 // ---- storing ----
 
 // Into the library, under that name, which `overwrite` may take from another process. Whoever holds that one
-// goes on with it as it was; who asks for the name gets the new one. `progress` must not wait for a thread
+// goes on with it as it was; who asks for the name gets the new one. Other sites go on with the former one of
+// a shared press until TQor_PublishCloudColorObjectChanges has sent the new one, and they fetch it, or a
+// strategy that needs it, by TQor_DownloadChangedCloudContent. `progress` must not wait for a thread
 // that uses the library.
 TQOR_EXPORT int TQor_ProcSave(std::shared_ptr<TProc> proc, const char* name, bool overwrite = false,
                               void* context = nullptr,
@@ -143,7 +145,8 @@ TQOR_EXPORT int TQor_ProcSave(std::shared_ptr<TProc> proc, const char* name, boo
 TQOR_EXPORT int TQor_ProcExport(std::shared_ptr<TProc> proc, const char* path,
                                 const std::map<std::string, std::vector<char>>& streams = {},
                                 const std::function<void(int percent)>& progress = {});
-// Frees the colour data, which come back when they are needed. Nobody may convert with the process meanwhile.
+// Frees the colour data, which come back when they are needed. As long as a job, a link or another handle
+// uses the process they stay. Nobody may convert with this handle meanwhile.
 TQOR_EXPORT int TQor_ProcUnload(std::shared_ptr<TProc> proc);
 // Device values and their colours, as a table that can be written to a measurement file (empty).
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_ProcToCgats(std::shared_ptr<TQorLibrary> library,

@@ -123,7 +123,8 @@ TQOR_EXPORT int TQor_ColTransfSave(std::shared_ptr<TColTransf> strategy, const c
 // Takes the settings of its own file, for null, or of another strategy. Answers 0; the error tells more.
 TQOR_EXPORT int TQor_ColTransfReloadFromFile(std::shared_ptr<TColTransf> strategy,
                                              const char* name = nullptr);
-// Frees memory. What is needed again is loaded again.
+// Frees the memory that nobody else uses: running jobs and other strategies go on. What is needed again is
+// loaded again.
 TQOR_EXPORT void TQor_ColTransfUnload(std::shared_ptr<TColTransf> strategy);
 
 // ---- what a strategy is ----

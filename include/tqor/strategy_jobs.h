@@ -50,15 +50,17 @@ using TQorFinishConversion = int (*)(void* context, const std::uint8_t* const* i
 // those that spot inks have at least, from 0 to 1; null for none. Steps are the bytes between neighbouring
 // samples of a plane; input that is interleaved has as many as there are inks, and output with a step of 0 as
 // many as there are channels. Two bytes tell for the input, and two for the output, what stands for no ink
-// and for solid.
+// and for solid. In RGB these are 255 and 0: a proof for the screen is a negative without. Pictures in RGB go
+// to a press by TQor_ProcLinkNew.
 //
 // With a count above 0 a call converts so many samples when it gives no count of its own, at most so many
 // when it does, and always with these steps. `progress` is told of the tables of device links; anything but 0
 // stops the work, which TQor_ColTransfGetError tells from a failure. The mask tells which inks of the
-// destination may print; an empty one is that of the strategy. `refinement` names a refinement of the
-// destination's press, null or "None" for none; one that cannot be read, or is for other inks, is left out,
-// with a warning. `finish` may be null. `withoutTables` suits a few single colours: the whole job takes the
-// exact way, which is slow for images.
+// destination may print converted colours; an empty one is that of the strategy. An ink that is kept in the
+// output has its plate all the same. `refinement` names a refinement of the destination's press, null or
+// "None" for none; one that cannot be read, or is for other inks, is left out, with a warning. `finish` may
+// be null. `withoutTables` suits a few single colours: the whole job takes the exact way, which is slow for
+// images.
 TQOR_EXPORT int TQor_ColTransfInitConvert(std::shared_ptr<TColTransf> strategy,
                                           const std::vector<std::shared_ptr<TInk>>& inks,
                                           const double* opacities = nullptr, int inStep = 0, int inNoInk = 0,

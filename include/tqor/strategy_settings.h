@@ -88,12 +88,14 @@ TQOR_EXPORT void TQor_ColTransfSetProcLinkRefinementSpotColors(std::shared_ptr<T
 
 // ---- black ----
 
-// Text in black alone is printed with black whatever is set here. Only the table of a profile, which tells
-// the inks by Separation as long as there is no set, has its own way: by SamePure the text keeps to black
-// there, too.
+// By SamePure, text in black alone is printed with black alone on every press, and other colours have as much
+// black as in the source. By other values, further inks can lie under the text: where the black of the press
+// is lighter than that of the source, and where the table of a profile has its own way, as it does by
+// Separation without a set. Orlend strategies to measured presses of more than four inks begin with Maximum:
+// choose SamePure there when text matters more than the deepest black.
 //
-// Device links print the same by Separation and by Maximum with a set that smooths black, and without a set
-// where more than four inks may print.
+// Measured presses print the same by Separation and by Maximum with a set that smooths black, and without a
+// set where more than four inks may print.
 TQOR_EXPORT void TQor_ColTransfSetBlackGeneration(std::shared_ptr<TColTransf> strategy,
                                                   TQor::BlackGeneration blackGeneration);
 // Special inks that share a link with process inks have the black of these instead. Others have no black of
@@ -189,11 +191,14 @@ TQOR_EXPORT void TQor_ColTransfSetForceUseUnifiedDeviceLinksForProcess(std::shar
                                                                        bool force);
 
 // By which inks are found for single colours: special inks that share a link with process inks, and the
-// solids that Orlend and Digital strategies match.
+// solids that Orlend and Digital strategies match. By CIE2000, colours beyond the press keep their lightness
+// and lose chroma instead, which people see less.
 TQOR_EXPORT TQor::DifferenceFunction TQor_ColTransfGetDifferenceFunction(
     std::shared_ptr<TColTransf> strategy);  // (CIE1976)
 TQOR_EXPORT int TQor_ColTransfSetDifferenceFunction(std::shared_ptr<TColTransf> strategy,
                                                     TQor::DifferenceFunction function);
+// Brand colours that are measured on the sheet want Solids. By Inks, with which Classic strategies and Proofs
+// begin, they follow the paper, and miss by up to 7 (CIE1976) on usual ones.
 TQOR_EXPORT void TQor_ColTransfGetInksOrSolidsMatch(std::shared_ptr<TColTransf> strategy,
                                                     TQor::ColTransfMatch* match);
 TQOR_EXPORT void TQor_ColTransfSetInksOrSolidsMatch(std::shared_ptr<TColTransf> strategy,

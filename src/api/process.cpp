@@ -349,7 +349,8 @@ int TQor_ProcExport(ProcHandle proc, const char* path,
 }
 
 int TQor_ProcUnload(ProcHandle proc) {
-  return Do(proc, [](TProc& p) { p.Unload(); });
+  constexpr int kHandles = 2;  // that of the host, and this copy
+  return Do(proc, [](TProc& p) { p.Unload(kHandles); });
 }
 
 std::shared_ptr<TCgats> TQor_ProcToCgats(LibraryHandle library, ProcHandle proc, bool fourInksOnly) {

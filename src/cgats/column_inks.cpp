@@ -252,6 +252,9 @@ std::string TellNoDeviceValues(const TCgats& table) {
   if (table.GetErrorCode() != 0) return table.GetErrorText();
   std::string columns;
   for (const std::string& field : table.GetUnreadFields()) columns += (columns.empty() ? "" : ", ") + field;
+  if (!GetInkNames(table).empty())
+    return "Columns of ink that can't be read: " + columns +
+           ". Fields name all inks, as CMYKOG_O does, or count them, as SPOT_1.";
   return kNoDeviceValues + (columns.empty() ? "" : " Columns that can't be read: " + columns + ".");
 }
 
@@ -266,7 +269,8 @@ std::optional<TableInks> FindTableInks(TLibrary& library, const TCgats& table, I
     error = std::move(reason);
     return std::nullopt;
   };
-  if (table.GetErrorCode() != 0 || GetInkNames(table).empty()) return fail(TellNoDeviceValues(table));
+  if (table.GetErrorCode() != 0 || GetInkNames(table).empty() || !table.GetUnreadFields().empty())
+    return fail(TellNoDeviceValues(table));
   if (table.IsCMYKDefined())
     return TableInks{InkSet::CMYK, GetInkSetInksInInkSet(InkSet::CMYK), GetInksInInkSet(InkSet::CMYK)};
   auto [names, unknown] = FindNames(library, table);

@@ -97,8 +97,9 @@ class TCloudAPI {
   // Whether the repository tells that it has nothing newer than the local copy with that record.
   bool IsColorObjectUpToDate(const Key& key,
                              const std::shared_ptr<const TCloudColorObjectMetaData>& local) const;
-  // Those of these nodes that the user may read, in any account. Null when the repository does not tell.
-  std::shared_ptr<const Cloud::TPresentObjects> FindNodes(const std::set<std::string>& nodes) const;
+  // Those of these nodes that the user may read, in any account. In the place of one that is gone stands what
+  // has its name by now. Null when the repository does not tell.
+  std::shared_ptr<const Cloud::TPresentObjects> FindNodes(const std::map<std::string, Key>& nodes) const;
   // With the values of `more` among the properties; null for what the object lacks. Given the record of the
   // local copy, UpToDate for what is no newer: fetching that again would undo local changes.
   Cloud::TDownloaded DownloadColorObject(

@@ -148,7 +148,7 @@ const std::vector<Kind>& GetKinds() {
 
 std::pair<std::vector<Info>, int> TCloudAPI::ListAllColorObjects(const std::string& accountId,
                                                                  ColorObjectType type) const {
-  constexpr std::size_t kPage = 1000;
+  constexpr int kTooLarge = 413;
   const auto [accounts, status] = GetListOfOrganizations(connection_->GetIamAPI(), false);
   if (status != 200) return {{}, status};
   const auto kind = std::ranges::find(GetKinds(), type, &Kind::type);
@@ -161,11 +161,18 @@ std::pair<std::vector<Info>, int> TCloudAPI::ListAllColorObjects(const std::stri
 
   std::vector<Info> objects;
   std::string last;
-  for (std::size_t found = kPage; found == kPage;) {
-    const auto page = connection_->GetSearchAPI().QueryAndSelect(accountId, query, fields, kPage, last).get();
+  std::size_t most = 1000;
+  for (bool isDone = false; !isDone;) {
+    const auto page = connection_->GetSearchAPI()
+                          .QueryAndSelect(accountId, query, fields, static_cast<int>(most), last)
+                          .get();
+    if (page.status() == kTooLarge && most > 1) {  // some of them are described at length
+      most /= 10;
+      continue;
+    }
     if (page.status() != 200) return {{}, page.status()};
     const auto& hits = page.result().hits;
-    found = hits.size();
+    isDone = hits.size() < most;
     for (const json& hit : hits) {
       last = TextOf(hit, "nodeId");
       const auto account = std::ranges::find_if(accounts, [&](const ::Cloud::UbaInfo& known) {

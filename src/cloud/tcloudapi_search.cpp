@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_names.h"
@@ -29,7 +30,8 @@ using Cloud::TextOf;
 namespace {
 
 constexpr const char *kContent = "content", *kModified = "contentCreationInfo.lastModifiedDate";
-constexpr int kDone = 200, kNotFound = 404, kSeveral = 409;
+constexpr int kDone = 200, kForbidden = 403, kNotFound = 404, kSeveral = 409;
+constexpr int kNone[] = {kForbidden, kNotFound, kSeveral};  // that the user could fetch
 
 std::int64_t DateOf(const json& hit) { return Cloud::ParseIsoDateTime(TextOf(hit, kModified)); }
 
@@ -84,7 +86,8 @@ bool TCloudAPI::IsColorObjectUpToDate(const Key& key,
          local->IsUpToDateWith(present.result()->nodeId, present.result()->lastModifiedDate);
 }
 
-std::shared_ptr<const Cloud::TPresentObjects> TCloudAPI::FindNodes(const std::set<std::string>& nodes) const {
+std::shared_ptr<const Cloud::TPresentObjects> TCloudAPI::FindNodes(
+    const std::map<std::string, Key>& nodes) const {
   constexpr std::size_t kMostAtOnce = 50;
   const auto search = connection_->GetSearchAPI();
   const auto fields = Cloud::DescriptionFields(
@@ -94,7 +97,7 @@ std::shared_ptr<const Cloud::TPresentObjects> TCloudAPI::FindNodes(const std::se
   for (auto node = nodes.begin(); node != nodes.end();) {
     Query any = Query::sEmpty;
     for (std::size_t count = 0; count < kMostAtOnce && node != nodes.end(); ++count, ++node)
-      any = any || Field(PropertyType::Attribute, "nodeId") == *node;
+      any = any || Field(PropertyType::Attribute, "nodeId") == node->first;
     const auto found = search.QueryAndSelect({}, any && Cloud::IsPublished(), fields).get();
     if (found.status() != kDone) return nullptr;
     for (const json& hit : found.result().hits) {
@@ -105,6 +108,17 @@ std::shared_ptr<const Cloud::TPresentObjects> TCloudAPI::FindNodes(const std::se
       info.type = *type;
       info.accountInfo.accountId = TextOf(hit, "repo-accountNumber");
       info.accountInfo.repositoryId = TextOf(hit, "repo-repositoryID");
+    }
+  }
+  for (const auto& [node, key] : nodes) {
+    if (present->contains(node)) continue;
+    const auto successor = GetColorObjectInfo(key);
+    if (successor.status() == kDone) {
+      Cloud::TColorObjectInfo& info = *successor.result();
+      info.accountInfo = GetUbaInfoForAccount(key.accountInfo.accountId);
+      (*present)[node] = (*present)[info.nodeId] = info;
+    } else if (!std::ranges::count(kNone, successor.status())) {
+      return nullptr;
     }
   }
   return present;

@@ -15,3 +15,9 @@ bool RecalculateLink(const TLibrary& library, std::string_view product, std::str
   const bool stays = !place || place->IsReadOnly() || link->GetProcLinkPar().isUserDefined;
   return stays || link->Recalculate() == 0;
 }
+
+void WhileUnusedLinksRest(const TLibrary& library, const TProc& process,
+                          const std::function<void(int handles)>& function) {
+  const auto links = library.GetProcLinkFac();
+  links ? links->WhileUnusedRest(process, function) : function(0);
+}

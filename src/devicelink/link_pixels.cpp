@@ -16,6 +16,14 @@ void Shift(std::span<Byte* const> planes, std::ptrdiff_t offset, Byte** shifted)
   std::ranges::transform(planes, shifted, [=](Byte* plane) { return plane ? plane + offset : nullptr; });
 }
 
+void CopyPlane(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out, std::ptrdiff_t outStep,
+               std::size_t count) {
+  if (inStep == 1 && outStep == 1)
+    std::copy_n(in, count, out);
+  else
+    for (std::size_t i = 0; i < count; ++i, in += inStep, out += outStep) *out = *in;
+}
+
 }  // namespace
 
 PartOfPixels::PartOfPixels(const LinkPixels& all, std::size_t first, std::size_t end)
@@ -27,6 +35,32 @@ PartOfPixels::PartOfPixels(const LinkPixels& all, std::size_t first, std::size_t
               .end = all.end} {
   Shift(all.in, static_cast<std::ptrdiff_t>(first) * all.inStep, in_.data());
   Shift(all.out, static_cast<std::ptrdiff_t>(first) * all.outStep, out_.data());
+}
+
+ChunkOfPixels::ChunkOfPixels(std::size_t inks, std::size_t printedInks, std::size_t size)
+    : size_(size), bytes_((inks + printedInks) * size) {
+  for (std::size_t i = 0; i < inks + printedInks; ++i)
+    (i < inks ? inks_ : printed_).push_back(&bytes_[i * size]);
+}
+
+int ChunkOfPixels::ConvertAll(const LinkPixels& pixels, const Convert& convert) {
+  std::vector<const std::uint8_t*> in(inks_.size());
+  for (std::size_t first = 0; first < pixels.count; first += size_) {
+    const PartOfPixels part(pixels, first, std::min(first + size_, pixels.count));
+    const LinkPixels& chunk = part.Get();
+    for (std::size_t ink = 0; ink < in.size(); ++ink) {
+      in[ink] = chunk.in[ink];
+      if (chunk.inStep == 1 && chunk.count == size_) continue;
+      CopyPlane(chunk.in[ink], chunk.inStep, inks_[ink], 1, chunk.count);
+      in[ink] = inks_[ink];
+    }
+    const int result = convert(
+        {.in = in, .inStep = 1, .out = printed_, .outStep = 1, .count = chunk.count, .end = chunk.end});
+    if (result != 0) return result;
+    for (std::size_t ink = 0; ink < chunk.out.size(); ++ink)
+      if (chunk.out[ink]) CopyPlane(printed_[ink], 1, chunk.out[ink], chunk.outStep, chunk.count);
+  }
+  return 0;
 }
 
 int ConvertPixels(const LinkConverter& converter, const LinkPixels& pixels) {

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 #include <stop_token>
@@ -56,6 +57,22 @@ class PartOfPixels {
   std::array<const std::uint8_t*, kMostInks> in_;
   std::array<std::uint8_t*, kMostInks> out_;
   LinkPixels pixels_;
+};
+
+// Pixels side by side, whatever their steps on a page, which may be converted in place. One thread uses it.
+class ChunkOfPixels {
+ public:
+  // So many pixels at once, of so many planes. Behind its pixels every plane has room for a whole chunk.
+  ChunkOfPixels(std::size_t inks, std::size_t printedInks, std::size_t size);
+
+  // From planes without gaps to others without gaps. Any answer but 0 is a failure.
+  using Convert = std::function<int(const LinkPixels& chunk)>;
+  int ConvertAll(const LinkPixels& pixels, const Convert& convert);
+
+ private:
+  const std::size_t size_;
+  std::vector<std::uint8_t> bytes_;
+  std::vector<std::uint8_t*> inks_{}, printed_{};
 };
 
 // Converts on all cores.

@@ -38,9 +38,11 @@ bool AsksForBlack(const TProcLinkPar& par) {
 }
 
 bool ChangesBlackOf(const TProcLinkPar& par) {
+  // A measured press finds the most black by itself.
+  const bool asksForMost = par.blackMap == BlackGeneration::Maximum && par.destination->IsICCProc();
   return par.HasManyInks() && par.blackMap != BlackGeneration::Black && par.destination->HasCmykBlack() &&
          par.MayPrint(par.destination->GetKInk()) &&
-         (par.gcr->AsksForBlack() || par.FollowsBlack() || par.GetMostInk().black < 1);
+         (asksForMost || par.gcr->AsksForBlack() || par.FollowsBlack() || par.GetMostInk().black < 1);
 }
 
 // What the settings come to between these two processes.

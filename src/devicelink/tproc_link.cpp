@@ -24,6 +24,13 @@ namespace {
 
 std::uint8_t ToByte(int value) { return static_cast<std::uint8_t>(std::clamp(value, 0, 255)); }
 
+// False once a process has forgotten what it prepared, as when its colours change. Then another one is made.
+bool IsReady(const LinkPipeline& pipeline) {
+  const TProcLinkPar& par = pipeline.GetProcesses().GetPar();
+  return par.source->IsToXYZInitialised(par.ToXYZ(par.intent)) &&
+         par.destination->IsToXYZInitialised(par.ToXYZ(TQor::RenderingIntent::Absolute));
+}
+
 // How single colours are printed.
 struct ExactWay {
   std::shared_ptr<const LinkPipeline> all;
@@ -172,7 +179,7 @@ std::shared_ptr<const LinkPipeline> TProcLink::GetPipeline(std::shared_ptr<const
                                                            bool firstFourOnly) {
   const auto get = [&] {
     const std::scoped_lock lock(madeMutex_);
-    return pipeline;
+    return pipeline && IsReady(*pipeline) ? pipeline : nullptr;
   };
   if (auto made = get()) return made;
   const auto loading = GetLibrary()->LockLoading();
@@ -367,7 +374,7 @@ void TProcLink::UnloadAcceleration() {
   const std::scoped_lock lock(madeMutex_);
   tables_.reset();
   tablesOfColours_.reset();
-  // Hosts unload the processes, too, and with them what a pipeline had prepared there.
+  // They hold the processes, which hosts unload, too.
   pipelines_ = {};
 }
 
@@ -512,6 +519,14 @@ void TProcLink::ShareFile(const TProcLink& other) {
 void TProcLink::SetName(std::string_view name) { Put(&TProcLinkPar::name, std::string(name)); }
 
 void TProcLink::SetUCPL(int ucpl) { Put(&TProcLinkPar::ucpl, ucpl); }
+
+int TProcLink::CountHandlesOf(const TProc& process) const {
+  const std::scoped_lock lock(madeMutex_);
+  int handles = 0;
+  for (const TProcLinkPar& par : pars_)
+    handles += (par.source.get() == &process) + (par.destination.get() == &process);
+  return handles;
+}
 
 bool TProcLink::ReplaceProcesses(std::shared_ptr<TProc> source, std::shared_ptr<TProc> destination) {
   const auto areEqual = [](TProc& a, TProc& b) {

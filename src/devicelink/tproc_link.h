@@ -165,6 +165,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // ---- changing it ----
   void SetName(std::string_view name);
   void SetUCPL(int ucpl);
+  // By which its settings, present and former, hold the process.
+  int CountHandlesOf(const TProc& process) const;
   // By others with the same content. False when they are not.
   bool ReplaceProcesses(std::shared_ptr<TProc> source, std::shared_ptr<TProc> destination);
 

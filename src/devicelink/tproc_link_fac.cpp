@@ -272,6 +272,15 @@ void TProcLinkFac::Change(const std::function<void()>& assign) const {
   assign();
 }
 
+void TProcLinkFac::WhileUnusedRest(const TProc& process,
+                                   const std::function<void(int handles)>& function) const {
+  const std::scoped_lock lock(mutex_);
+  int handles = 0;
+  for (const auto& link : stored_)
+    if (link.use_count() == 1) handles += link->CountHandlesOf(process);
+  function(handles);
+}
+
 // ---- asking by name ----
 
 std::optional<TProcLinkFac::ProcNames> TProcLinkFac::GetProcNames(std::string_view product,

@@ -136,6 +136,9 @@ class TProcLinkFac : public TQorObjFac {
 
   // A link that others may look at meanwhile is changed in here. The body only assigns.
   void Change(const std::function<void()>& assign) const;
+  // With the number of handles by which stored links hold the process that nobody else holds. Meanwhile
+  // nobody gets such a link.
+  void WhileUnusedRest(const TProc& process, const std::function<void(int handles)>& function) const;
 
  private:
   using Links = std::vector<std::shared_ptr<TProcLink>>;

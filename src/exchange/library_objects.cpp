@@ -103,6 +103,10 @@ std::string GetText(const ReferencedObjectInfo& info, Key key, std::string_view 
   return text && !text->empty() ? *text : std::string(otherwise);
 }
 
+Cloud::ColorObjectType SharedTypeOf(ReferencedObjectType type) {
+  return SecondOf(kSharedTypes, type, kNotShared);
+}
+
 std::unique_ptr<LibraryObject> LibraryObject::Find(const TLibrary& library,
                                                    const ReferencedObjectInfo& info) {
   const std::string& name = info.qorName;
@@ -117,7 +121,7 @@ std::unique_ptr<LibraryObject> LibraryObject::Find(const TLibrary& library,
     InkHandle ink = inks->NewInkByName(book, name);
     return ink ? std::make_unique<InkObject>(inks, book, std::move(ink)) : nullptr;
   }
-  auto object = Cloud::FindSharedObjectAsListed(library, SecondOf(kSharedTypes, info.type, kNotShared), name);
+  auto object = Cloud::FindSharedObjectAsListed(library, SharedTypeOf(info.type), name);
   if (!object || !object->Exists()) return nullptr;
   return object;
 }

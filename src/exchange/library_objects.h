@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "tqor/cloud_objects.h"
 #include "tqor/referenced_objects.h"
 
 class TLibrary;
@@ -22,6 +23,9 @@ inline constexpr std::string_view kCachedLinks = "coltrfrmpl";
 // What is also told of an object; `otherwise` when there is no such text.
 std::string GetText(const ReferencedObjectInfo& info, ReferencedObjectExtraMetaDataKey key,
                     std::string_view otherwise = {});
+
+// What repositories call it; of those that they have none of, any that libraries don't share.
+Cloud::ColorObjectType SharedTypeOf(ReferencedObjectType type);
 
 // A strategy, a curve, a process or a device link that needs another object.
 struct ObjectUser {

@@ -1,7 +1,7 @@
 #include "exchange/repository_objects.h"
 
+#include <map>
 #include <nlohmann/json.hpp>
-#include <set>
 #include <span>
 #include <utility>
 
@@ -32,7 +32,7 @@ TColorObjectInfoWithLocalState WithLocalState(const TLibrary& library,
 bool CompareNeeds(const TLibrary& library, std::span<TColorObjectInfoWithLocalState> objects) {
   using Record = TReferencedObjectsVersionInfo;
   std::vector<std::pair<TColorObjectInfoWithLocalState*, std::shared_ptr<Record>>> records;
-  std::set<std::string> nodes;
+  std::map<std::string, TColorObjectTypeNameAndUBA> nodes;
   for (auto& object : objects) {
     if (object.downloadState != DownloadState::Downloaded) continue;
     auto record = FindSharedObjectAsListed(library, object.info->type, object.info->name)->LoadRecord();

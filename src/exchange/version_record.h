@@ -96,7 +96,8 @@ class TReferencedObjectsVersionInfo {
   std::vector<ReferencedObjectInfo> GetReferencedObjectsInfo(ReferencedObjectType type) const;
 
   // ---- what the repository has of it by now: version_record_news.cpp ----
-  std::set<std::string> GetNodes() const;  // of the shared objects among it
+  // Of the shared objects among it, with what they are.
+  std::map<std::string, Cloud::TColorObjectTypeNameAndUBA> GetNodes() const;
   // What the questions below go by. Null for none of them.
   void SetPresentObjects(std::shared_ptr<const Cloud::TPresentObjects> present);
   // Those of which others have published more since the library got them, each once. They are fetched by

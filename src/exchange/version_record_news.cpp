@@ -32,7 +32,8 @@ std::optional<Compared> Compare(const TLibrary& library, const Cloud::TPresentOb
   const auto local = Cloud::FindSharedObjectAsListed(library, there.type, info.qorName);
   if (!local || !local->Exists()) return std::nullopt;
   if (const auto copy = local->GetCopy()) {
-    if (copy->nodeId != there.nodeId) return std::nullopt;
+    // An account has one object of a name at a time: a copy of another one is of an earlier one.
+    if (!IsCopyOf(copy, {info.qorName, there.type, there.accountInfo}, {})) return std::nullopt;
     return Compared{there, true, !copy->IsUpToDateWith(there.nodeId, there.lastModifiedDate),
                     local->HasLocalChanges()};
   }
@@ -40,15 +41,22 @@ std::optional<Compared> Compare(const TLibrary& library, const Cloud::TPresentOb
   // It came along with others, whose record tells how old it is. Older clients leave that out.
   const std::int64_t date =
       object.cloudObjectDate >= 0 ? object.cloudObjectDate : info.contentStreamLastModificationDate;
-  return Compared{there, false, there.lastModifiedDate > date, false};
+  const bool isAnother = there.nodeId != info.cloudObjectNodeId;
+  return Compared{there, false, isAnother || there.lastModifiedDate > date, false};
 }
 
 }  // namespace
 
-std::set<std::string> Record::GetNodes() const {
-  std::set<std::string> nodes;
-  for (const ReferencedObject& object : referencedObjects_)
-    if (!object.info.cloudObjectNodeId.empty()) nodes.insert(object.info.cloudObjectNodeId);
+std::map<std::string, Cloud::TColorObjectTypeNameAndUBA> Record::GetNodes() const {
+  std::map<std::string, Cloud::TColorObjectTypeNameAndUBA> nodes;
+  for (const auto& object : referencedObjects_) {
+    const ReferencedObjectInfo& info = object.info;
+    if (info.cloudObjectNodeId.empty()) continue;
+    Cloud::TColorObjectTypeNameAndUBA& key = nodes[info.cloudObjectNodeId];
+    key.name = info.qorName;
+    key.type = SharedTypeOf(info.type);
+    key.accountInfo.accountId = info.cloudObjectVanuCloudAccount;
+  }
   return nodes;
 }
 

@@ -8,7 +8,7 @@ namespace {
 
 using QorInkLimit::Step;
 
-constexpr std::size_t kMostInks = 8;
+constexpr std::size_t kMostLimitedInks = 8;
 
 std::uint64_t NextNumber() {
   static std::atomic<std::uint64_t> last{0};
@@ -26,7 +26,7 @@ InkLimiter::InkLimiter(const InkLimitValues& values)
     : values_(values), singleInks_(values), totalInk_(values, singleInks_), number_(NextNumber()) {}
 
 void InkLimiter::Convert(std::span<const double> in, std::span<double> out) const {
-  std::array<double, kMostInks> room;
+  std::array<double, kMostLimitedInks> room;
   const std::span inks = std::span(room).first(values_.singleLimits.size());
   std::ranges::transform(in.first(inks.size()), inks.begin(),
                          [](double value) { return std::clamp(1 - value, 0.0, 1.0); });

@@ -66,6 +66,10 @@ TProcFileData* TProcData::Edit() {
 void TProcData::Changed() {
   ForgetColours();
   SetLoaded();
+  NotesChanged();
+}
+
+void TProcData::NotesChanged() {
   hasUnsavedData_ = true;
   Touch();
 }
@@ -116,7 +120,7 @@ int TProcData::SetOnce(std::string TQor::ProcInfo::*text, void (TProcFileData::*
   if (!GetData()) return 0;
   if (!(data_->GetInfo().*text).empty()) return -1;
   (Edit()->*set)(name);
-  Changed();
+  NotesChanged();
   return 1;
 }
 
@@ -124,7 +128,7 @@ void TProcData::SetProofer(std::string_view name) {
   TProc::SetProofer(name);
   if (name.empty() || !data_) return;
   Edit()->SetProoferName(name);
-  Changed();
+  NotesChanged();
 }
 
 TQor::InkInfo TProcData::NameWhenMeasured(const TQor::InkInfo& ink) const {
@@ -141,7 +145,7 @@ std::pair<double, double> TProcData::GetBump(const TQor::InkInfo& ink) {
 bool TProcData::SetBump(const TQor::InkInfo& ink, double cutoff) {
   TProcFileData* const data = Edit();
   if (!data || !data->SetBump(NameWhenMeasured(ink), cutoff)) return false;
-  Changed();
+  NotesChanged();
   return true;
 }
 

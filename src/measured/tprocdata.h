@@ -117,9 +117,10 @@ class TProcData : public TProc {
               std::string_view name);
   TQor::InkInfo NameWhenMeasured(const TQor::InkInfo& ink) const;
   // The measurements for this process alone, to be changed; null when it cannot load. Changed tells that they
-  // are.
+  // are, and NotesChanged that their colours stay.
   TProcFileData* Edit();
   void Changed();
+  void NotesChanged();
   void ForgetColours();
   int GetMeasuredGridSize() const;
   const Light* FindLight(const TIlluminant* illuminant, const TObserver* observer) const;

@@ -15,6 +15,7 @@
 #include "platform/colour/tcgats.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
+#include "platform/text/numbers.h"
 #include "platform/text/words.h"
 #include "process/tproc_xyzdev.h"
 #include "process/tprocfac.h"
@@ -126,7 +127,7 @@ std::string TellMissed(TProc& press, const TProcFac::Charts& charts, std::span<c
   }
   if (missed.empty()) return {};
   return TellRows(missed) + (missed.size() == 1 ? " is" : " are") + " missed by the press, by up to " +
-         std::to_string(std::lround(farthest)) + ".";
+         FormatFixed(farthest, 1) + ".";
 }
 
 }  // namespace

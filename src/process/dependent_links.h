@@ -1,8 +1,10 @@
 #pragma once
 
+#include <functional>
 #include <string_view>
 
 class TLibrary;
+class TProc;
 namespace TQor {
 struct ProcReferences;
 }
@@ -15,3 +17,7 @@ bool IsUsedByLinks(const TLibrary& library, std::string_view process, TQor::Proc
 // After a change of one of its processes. A link with settings of its own cannot be made anew, and one that
 // is shipped stays: that is no failure.
 bool RecalculateLink(const TLibrary& library, std::string_view product, std::string_view name);
+// Calls the function with the number of handles by which stored links hold the process that nobody uses.
+// Meanwhile nobody gets such a link.
+void WhileUnusedLinksRest(const TLibrary& library, const TProc& process,
+                          const std::function<void(int handles)>& function);

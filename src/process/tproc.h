@@ -318,8 +318,9 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // Reads what the header leaves out, once for all threads; converting does it by itself. Inside the
   // library's parallel loops only loaded processes may be asked.
   int Load();
-  // Frees it again, where the library can bring it back. What was not saved stays.
-  void Unload();
+  // Frees it again, where the library can bring it back and nobody but the caller, with so many handles, uses
+  // the process. What was not saved stays.
+  void Unload(int handles = 1);
   // Forgets the header, too.
   virtual void Clear();
   // Into the library, under that name; 0 or -1. A listed process that gets another name is copied. What the

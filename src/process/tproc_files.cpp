@@ -54,12 +54,14 @@ void TProc::FreeLoadedData() {
   derivedInks_.clear();
 }
 
-void TProc::Unload() {
+void TProc::Unload(int handles) {
   const auto factory = GetLibrary()->GetProcFac();
-  const bool canComeBack = IsDatabaseProc() && factory && factory->FindProc(GetName()).get() == this;
-  if (!canComeBack || HasUnsavedData()) return;
-  FreeLoadedData();
-  SetError(0);
+  if (!factory || !IsDatabaseProc()) return;
+  factory->ChangeUnused(*this, handles, [this] {
+    if (HasUnsavedData()) return;
+    FreeLoadedData();
+    SetError(0);
+  });
 }
 
 void TProc::LeaveLibrary() {

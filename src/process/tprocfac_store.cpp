@@ -7,6 +7,7 @@
 #include "platform/text/messages.h"
 #include "platform/text/names.h"
 #include "platform/text/words.h"
+#include "process/dependent_links.h"
 #include "process/missing_process.h"
 #include "process/tprocfac.h"
 
@@ -163,6 +164,17 @@ int TProcFac::RemoveProc(std::string_view name, InUse inUse) {
   proc->LeaveLibrary();
   GetLibrary()->RaiseChangeNumber();
   return 0;
+}
+
+// ---- those that nobody uses ----
+
+void TProcFac::ChangeUnused(const TProc& proc, int handles, const std::function<void()>& change) const {
+  WhileUnusedLinksRest(*GetLibrary(), proc, [&](int ofLinks) {
+    const std::scoped_lock lock(mutex_);
+    const auto listed = procs_.Find(proc.GetName());
+    const int known = 2 + handles + ofLinks;  // the list has one, too
+    if (listed.get() == &proc && listed.use_count() <= known) change();
+  });
 }
 
 // ---- counting links ----

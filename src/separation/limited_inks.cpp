@@ -13,9 +13,9 @@ namespace {
 
 constexpr double kDamping = 20;  // of changes, in squares of Lab
 constexpr double kNear = 2;
-using BoundedStep::Amounts;
-using BoundedStep::Colour;
-using BoundedStep::Slopes;
+using Amounts = BoundedStep::Amounts;
+using Colour = BoundedStep::Colour;
+using Slopes = BoundedStep::Slopes;
 
 bool Print(const LimitedInks::Press& press, std::span<const double> device, Colour& lab) {
   return press.toLab(device, std::span<double, 3>(lab.data(), 3));

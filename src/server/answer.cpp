@@ -11,7 +11,7 @@ namespace {
 
 Deed ToDeed(const Cloud::RepoAPIFunction& request) {
   auto [operation, target, child, done] = Cloud::Describe(request);
-  constexpr std::size_t kLongest = 1000;  // clients may ask for nodes by names of any length
+  constexpr std::size_t kLongest = 300;  // clients may ask for nodes by names of any length
   if (target.size() > kLongest) target = target.substr(0, kLongest) + "...";
   return {std::move(operation), std::move(target), request.GetResponse().get().status()};
 }

@@ -14,7 +14,9 @@
 namespace Server {
 namespace {
 
-constexpr std::size_t kMostWaiting = 4'000'000;  // bytes
+// Bytes. Lines that come together find room together, however many they are: nobody hides what he does by
+// doing much at once.
+constexpr std::size_t kMostWaiting = 4'000'000;
 
 std::size_t CountLines(std::string_view text) { return std::ranges::count(text, '\n'); }
 
@@ -34,7 +36,7 @@ Log::~Log() {
 void Log::Add(const std::string& lines) {
   {
     const std::scoped_lock lock(mutex_);
-    if (waiting_.size() + lines.size() > kMostWaiting)
+    if (waiting_.size() > kMostWaiting)
       lost_ += CountLines(lines);
     else
       waiting_ += lines;

@@ -65,10 +65,14 @@ void TColTransf::DeleteCachedDeviceLink() {
 }
 
 void TColTransf::Unload() {
-  if (links_.process) links_.process->UnloadAcceleration();
+  auto link = links_.process;
   links_ = {};
-  for (const auto& proc : {LoadSrcProc(), LoadDstProc()})
-    if (proc) proc->Unload();
+  if (simulator_) simulator_->Reset();
+  // The list of stored links has it, too. Others go on with its tables.
+  if (link && link.use_count() <= 2) link->UnloadAcceleration();
+  link.reset();
+  if (const auto source = LoadSrcProc()) source->Unload();
+  if (const auto destination = LoadDstProc()) destination->Unload();
 }
 
 void TColTransf::ReleaseLoadedObjects() {

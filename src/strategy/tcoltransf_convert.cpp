@@ -19,23 +19,22 @@ namespace {
 // than before.
 class JobProgress {
  public:
-  explicit JobProgress(ConversionRequest::Progress& progress) {
+  JobProgress(ConversionRequest::Progress& progress, bool& isStopped) : isStopped_(isStopped) {
     if (!progress) return;
     progress = [this, host = std::move(progress)](TProcLink* link, int total, int done) {
       const bool isFurther = std::int64_t{done} * total_ > std::int64_t{done_} * total;
       if (total_ == 0 || isFurther) std::tie(total_, done_) = std::pair(total, done);
       const int answer = host(link, total_, done_);
-      isCancelled_ |= answer != 0;
+      isStopped_ |= answer != 0;
       return answer;
     };
   }
   JobProgress(const JobProgress&) = delete;
-
-  bool IsCancelled() const { return isCancelled_; }
+  ~JobProgress() { isStopped_ = false; }
 
  private:
+  bool& isStopped_;  // by the host
   int total_ = 0, done_ = 0;
-  bool isCancelled_ = false;
 };
 
 }  // namespace
@@ -59,7 +58,7 @@ std::shared_ptr<ConversionJob> TColTransf::PrepareJob(ConversionRequest request)
   const auto start = Clock::now();
   const auto loaded = GetLibrary()->StayLoaded();
   if (!HasProcesses()) return nullptr;
-  const JobProgress progress(request.progress);
+  const JobProgress progress(request.progress, isStopped_);
   request.inks = NameInksOfJob(request.inks);
   ConversionJob::Prepared prepared;
   logs_ |= IsLoggingAsked();
@@ -74,12 +73,9 @@ std::shared_ptr<ConversionJob> TColTransf::PrepareJob(ConversionRequest request)
     FollowBlackPresets();
     prepared.conversion = setup.emplace(*this, request).Make();
   }
-  if (!prepared.conversion && progress.IsCancelled()) {
-    SetError("TColTransf::InitConvert : The preparation of the job was canceled.", false);
-    return nullptr;
-  }
   if (!prepared.conversion) {
-    if (const std::string problem = GetLightProblem(); !problem.empty()) error_.text += ". " + problem;
+    if (const std::string problem = GetLightProblem(); !problem.empty() && !isStopped_)
+      error_.text += ". " + problem;
     return nullptr;
   }
   prepared.inputNeedsConvert = FindChangedInks(request.inks, request.opacities, setup->GetOutputSpace());

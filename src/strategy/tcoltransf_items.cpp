@@ -100,6 +100,12 @@ bool AreNumbers(std::span<const double> values) {
   return std::ranges::all_of(values, [](double value) { return std::isfinite(value); });
 }
 
+// Percents of ink in the place of device values. Solid is 0, and a double strike -1.
+bool ArePercents(std::span<const double> values) {
+  constexpr double kMost = 1.01;
+  return std::ranges::any_of(values, [](double value) { return std::abs(value) > kMost; });
+}
+
 // The ink that gets a channel of its own; empty for none.
 TQor::InkInfo GetKeptInk(const AdvOptItem& item) {
   return item.IsKeepInOutput() ? item.ink : TQor::InkInfo();
@@ -235,6 +241,8 @@ int TColTransf::AdvItemAdd(int position, const NewItem& item, Option option) {
   if (const std::string why = WhyUnknown(*GetLibrary(), added.ink, item.values); !why.empty())
     return Fail("TColTransf::AdvItemAdd : " + why);
   if (!AreNumbers(item.values)) return Fail("TColTransf::AdvItemAdd : The values are not all numbers");
+  if (ArePercents(item.values))
+    return Fail("TColTransf::AdvItemAdd : Values are 1 for no ink and 0 for solid here, not percents");
 
   const bool isGiven = OffersInkOption(type_, option);
   if (isGiven && added.UsesValues() && !added.IsConverted() && item.values.empty()) return -1;

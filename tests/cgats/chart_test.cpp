@@ -440,6 +440,9 @@ TEST_F(Charts, TellWhatATableLacks) {
   } cases[] = {
       {"Dear reader,\nthis is a letter.\n", "device coordinates"},
       {"BEGIN_DATA_FORMAT\nSPOT_1 SPOT_2\nEND_DATA_FORMAT\nBEGIN_DATA\n1 2\nEND_DATA\n", "SPOT_1, SPOT_2"},
+      {"BEGIN_DATA_FORMAT\nCMYK_C CMYK_M CMYK_Y CMYK_K CMYK_O\nEND_DATA_FORMAT\nBEGIN_DATA\n0 0 0 0 "
+       "9\nEND_DATA\n",
+       "can't be read: CMYK_O."},
       {"BEGIN_DATA_FORMAT\nCMYK_C\nEND_DATA_FORMAT\nBEGIN_DATA\n1 2\nEND_DATA\n", "Line 5"},
       {TCgats(TCgats::Lists{.lab = lists.lab}).WriteToBuffer(), "device coordinates"},
       {TCgats(TCgats::Lists{.device = lists.device}).WriteToBuffer(), "Lab or spectral data"},

@@ -212,3 +212,17 @@ TEST_F(SharedColours, TellWhoMayEditManyOfThemInFewRequests) {
   for (const auto& [each, right] : rights)
     EXPECT_EQ(right, each == key ? EditRightsResult::CanEdit : EditRightsResult::NotFound) << each.name;
 }
+
+TEST_F(SharedColours, AreListedFewAtATimeWhenTheirDescriptionsAreLong) {
+  ASSERT_EQ(Publish("one").result, PublishResult::Success);
+  const TQor::TCloudAPI::Key other{"Other", key.type, key.accountInfo};
+  ASSERT_EQ(author.PublishColorObjectDataWithContentStreams(other, Content("two"), {}).result,
+            PublishResult::Success);
+  int refusals = 3;
+  const ScriptGuard script([&](const Exchange& exchange) -> std::optional<Refusal> {
+    if (exchange.operation != "QueryAndSelect" || exchange.done || refusals == 0) return std::nullopt;
+    --refusals;
+    return Refusal{413, "The answer is too large: ask for less at once"};
+  });
+  EXPECT_EQ(author.ListAllColorObjects({}, key.type).first.size(), 2);
+}

@@ -173,6 +173,16 @@ TEST_F(BlackOfLinks, IsThatOfTheSourceOnPressesOfManyInksToo) {
       }
 }
 
+TEST_F(BlackOfLinks, ReplacesMoreGreyWhereAProfileOfManyInksIsAskedForTheMost) {
+  const Link link = Make(kCoated, kSeven, {.blackMap = BlackGeneration::Maximum}),
+             plain = Make(kCoated, kSeven, {});
+  for (const Values& colour : {Values{0.4, 0.5, 0.5, 1}, {0.7, 0.4, 0.5, 0.8}, {0.9, 0.9, 0.9, 0.6}}) {
+    const Values inks = link(colour), ofTable = plain(colour);
+    EXPECT_LT(inks[kBlack], ofTable[kBlack] - 0.1) << testing::PrintToString(ofTable);
+    EXPECT_LT(Distance(link.Printed(inks), plain.Printed(ofTable)), 0.5);
+  }
+}
+
 TEST_F(BlackOfLinks, IsThatOfTheSeparationWhereItCannotGoItsOwnWay) {
   const auto processes = library->GetProcFac();
   const auto coated = processes->MakeProc(kCoated);

@@ -278,6 +278,27 @@ TEST_F(SharedStrategies, FollowTheObjectsThatTheyPrintWith) {
   EXPECT_EQ(Print(guest), Print(here));
 }
 
+TEST_F(SharedStrategies, FollowAPressThatWasPublishedAnew) {
+  Publish();
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
+  const Site::Key press{kDestination, ColorObjectType::Profile, cloud.north};
+  const auto repository =
+      cloud.As(cloud.northPeople[Cloud::Role::Users]).GetRepoAPI(cloud.north.repositoryId);
+  // First it is a press that came along, and then a copy.
+  for (const char* const next : {"Sample press", "crom_offs", "Sample press"}) {
+    SCOPED_TRACE(next);
+    const auto path = TQor::Cloud::ColorObjectPath(press.name, press.type);
+    ASSERT_EQ((*repository.DeleteNode(path))().get().status(), 200);
+    EXPECT_TRUE(there.IsUpToDate(key));
+    ASSERT_EQ(here.Profiles().FindProc(next)->Copy(kDestination)->Save(kDestination, true), 0);
+    ASSERT_EQ(here.Publish(press).first, PublishResult::Success);
+    EXPECT_FALSE(there.IsUpToDate(key));
+    EXPECT_EQ(there.DownloadChanges(key), std::pair(DownloadResult::Success, std::string()));
+    EXPECT_EQ(Print(there), Print(here));
+    EXPECT_TRUE(there.IsUpToDate(key));
+  }
+}
+
 TEST_F(SharedStrategies, PrintAsBeforeUntilANewPressIsWhole) {
   Publish();
   const Site::Key press{kDestination, ColorObjectType::Profile, cloud.north};

@@ -271,6 +271,18 @@ TEST_F(SavedProcesses, ReplaceOthersOnlyWhenTold) {
   EXPECT_NE(FileOf(file), before);
 }
 
+TEST_F(SavedProcesses, AreUnloadedWhenNobodyElseUsesThem) {
+  const auto note = Write("hello");
+  ASSERT_EQ(note->Save("Press 1", false), 0);
+  auto user = note;
+  for (const int loaded : {0, 1}) {
+    note->Unload();
+    EXPECT_EQ(note->GetText(), "hello");
+    EXPECT_EQ(note->timesLoaded, loaded);
+    user.reset();
+  }
+}
+
 TEST_F(SavedProcesses, LeaveNothingOfAnotherKind) {
   const auto note = Write("hello");
   ASSERT_EQ(note->Save("Press 1", false), 0);

@@ -203,6 +203,41 @@ TEST(HttpServer, RefusesWhatCostsTooMuch) {
   }
 }
 
+TEST(HttpServer, FindsThingsAmongThoseWithMuchAboutThem) {
+  const CloudRepository cloud;
+  const TestServer server(cloud, {.answer = 1'000'000});
+  const auto repository = server.As(cloud.traveller).GetRepoAPI(cloud.north.repositoryId);
+  std::vector<std::pair<std::string, std::string>> list(100, {std::string(500, 'x'), std::string(500, 'x')});
+  list[0] = {"Role:Calibration Users", "allow-read"};
+  const auto pathOf = [](int i) { return Cloud::CalibrationRoot() / "Profiles" / std::to_string(i); };
+  for (int i = 0; i < 20; ++i) {
+    const Node node({{"note", std::string(300'000, static_cast<char>('a' + i))}}, "Color:Profile");
+    ASSERT_EQ(Answer(repository.AddNode(pathOf(i), node)).status(), 200);
+    ASSERT_EQ(Answer(repository.SetACL(pathOf(i), list)).status(), 200);
+  }
+  list.emplace_back();
+  EXPECT_THAT(Answer(repository.SetACL(pathOf(0), list)).message(), HasSubstr("at most 100 entries"));
+
+  const Cloud::Field note(Cloud::PropertyType::Text, "note");
+  const auto found = server.As(cloud.northPeople.at(Cloud::Role::Users))
+                         .GetSearchAPI()
+                         .QueryAndSelect(cloud.north.accountId, note == std::string(300'000, 'c'), {note})
+                         .get();
+  ASSERT_EQ(found.status(), 200) << found.message();
+  EXPECT_EQ(found.result().hits, std::vector<nlohmann::json>({{{"note", std::string(300'000, 'c')}}}));
+}
+
+TEST(HttpServer, TakesManyChangesAtOnce) {
+  const CloudRepository cloud;
+  const TestServer server(cloud, {.answer = 1'000'000});
+  const auto repository = server.As(cloud.traveller).GetRepoAPI(cloud.north.repositoryId);
+  const auto path = Cloud::CalibrationRoot() / "InkBooks" / "book";
+  std::vector<Request> requests{repository.AddNode(path, Node("Color:InkBook"))};
+  for (int i = 0; i < 1000; ++i) requests.push_back(repository.SetProperty(path, {"note", i}));
+  const auto answer = Answer(repository.Bulk(Cloud::BulkMode::AllOrNothing, requests));
+  EXPECT_EQ(answer.status(), 200) << answer.message();
+}
+
 TEST(HttpServer, LetsOthersInWhateverOneUserHasBegun) {
   const CloudRepository cloud;
   const TestServer server(cloud, {.connections = 20, .requests = 3});

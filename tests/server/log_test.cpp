@@ -46,6 +46,16 @@ TEST(Log, WaitsForNobodyWhoStandsStillOrHasEnded) {
   for (int i = 0; i < 10; ++i) log.Add("nobody reads this\n");
 }
 
+TEST(Log, KeepsAllThatIsDoneInOneCall) {
+  const TemporaryFolder folder;
+  const std::string path = (folder.Path() / "log").string();
+  const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, S_IRUSR | S_IWUSR);
+  ASSERT_GE(file, 0);
+  const std::string lines = std::string(9'999'999, 'x') + '\n';
+  Server::Log(file).Add(lines);
+  EXPECT_TRUE(ReadFile(path) == lines);
+}
+
 TEST(Log, GoesOnWhenTheDiskHasRoomAgain) {
   const TemporaryFolder folder;
   const std::string path = (folder.Path() / "log").string();

@@ -228,6 +228,90 @@ TEST_F(RunningJobs, BeginAgainAfterOneOfTwoStrategiesAlikeIsUnloaded) {
   }
 }
 
+// Jobs without tables ask the processes for each colour.
+TEST_F(RunningJobs, GoOnWhileStrategiesToTheSamePressAreUnloaded) {
+  constexpr int kColours = 50;
+  const Bytes page = [&] {
+    Bytes colours(kColours * inks.size());
+    for (std::size_t i = 0; i < colours.size(); ++i) colours[i] = static_cast<std::uint8_t>(i * i / 7);
+    return colours;
+  }();
+  const auto begin = [&](const Strategy& strategy) {
+    return TQor_ColTransfInitConvert(strategy, inks, nullptr, 1, 0, 255, 4, 0, 255, 1, 0, {}, {}, nullptr,
+                                     nullptr, nullptr, true);
+  };
+  const auto convert = [&](const Strategy& strategy) {
+    Bytes out(kColours * 4);
+    return TQor_ColTransfConvertAligned(strategy, page.data(), out.data(), kColours) == 0 ? out : Bytes();
+  };
+  const auto ask = [&] {
+    const std::array grey{0.5, 0.6, 0.6, 0.9};
+    std::array<double, 3> lab{};
+    const auto press = TQor_ProcDBNew(library.handle, "Press.icc");
+    return TQor_ProcToLAB(press, false, grey.data(), lab.data(), nullptr, 1) == 0 ? lab : decltype(lab){};
+  };
+  std::vector<Strategy> strategies;
+  for (const int most : {0, 150, 200}) {
+    strategies.push_back(library.New(kCoated, "Press.icc"));
+    TQor_ColTransfSetMaxCoverage(strategies.back(), most);
+  }
+  const auto &running = strategies[0], &unloaded = strategies[2];
+  std::vector<Bytes> wanted;
+  for (const Strategy& strategy : strategies) {
+    ASSERT_EQ(begin(strategy), 0);
+    wanted.push_back(convert(strategy));
+    ASSERT_FALSE(wanted.back().empty());
+    if (strategy != running) TQor_ColTransfEndConvert(strategy, false);
+  }
+  TQor_ColTransfUnload(unloaded);
+  EXPECT_EQ(convert(running), wanted[0]);
+  TQor_ColTransfEndConvert(running, false);
+  const auto colour = ask();
+
+  std::atomic<int> wrong = 0;
+  std::atomic<bool> ends = false;
+  const auto repeat = [&](const std::function<bool()>& isRight) {
+    return std::jthread([&, isRight] {
+      while (!ends) wrong += !isRight();
+    });
+  };
+  {
+    const auto print = [&](int number) {
+      return repeat([&, number] {
+        const Strategy& strategy = strategies[number];
+        const bool isRight = begin(strategy) == 0 && convert(strategy) == wanted[number] &&
+                             convert(strategy) == wanted[number];
+        TQor_ColTransfEndConvert(strategy, false);
+        return isRight;
+      });
+    };
+    const std::jthread threads[]{print(0), print(1), repeat([&] { return ask() == colour; })};
+    for (int round = 0; round < 15; ++round) {
+      EXPECT_EQ(begin(unloaded), 0) << TQor_ColTransfGetError(unloaded, nullptr);
+      EXPECT_EQ(convert(unloaded), wanted[2]);
+      TQor_ColTransfEndConvert(unloaded, false);
+      for (const Strategy& strategy : strategies) TQor_ColTransfUnload(strategy);
+    }
+    ends = true;
+  }
+  EXPECT_EQ(wrong, 0);
+}
+
+TEST_F(RunningJobs, GoOnWhenAPressGetsNotes) {
+  const auto press = TQor_ProcDBNew(library.handle, "Sample press");
+  const std::vector<InkHandle> page = TQor_ProcGetInks(press);
+  for (const Strategy& strategy : {library.New("Sample press"), library.New(kCoated, "Sample press")}) {
+    ASSERT_EQ(Begin(strategy, page), 0) << TQor_ColTransfGetError(strategy, nullptr);
+    const Bytes before = Convert(strategy, 4);
+    EXPECT_EQ(TQor_ProcSetProoferSettings(press, "A proofer", "", ""), 0);
+    EXPECT_EQ(Convert(strategy, 4), before);
+    TQor_ColTransfEndConvert(strategy, false);
+    ASSERT_EQ(Begin(strategy, page), 0);
+    EXPECT_EQ(Convert(strategy, 4), before);
+    TQor_ColTransfEndConvert(strategy, false);
+  }
+}
+
 // As in a pool: one thread begins the job, others convert it, and the first one may be gone by then.
 TEST_F(RunningJobs, OutliveTheThreadThatBeganThem) {
   const Strategy day = TQor_ColTransfDBNew(library.handle, "Day");

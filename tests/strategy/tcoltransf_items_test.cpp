@@ -263,6 +263,8 @@ TEST_F(StrategyItems, HaveNumbersForValues) {
   const std::array values{0.5, std::numeric_limits<double>::quiet_NaN(), 1.0, 1.0};
   EXPECT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick, .values = values}, Option::CustomValues), -1);
   EXPECT_EQ(strategy->GetError().text, "TColTransf::AdvItemAdd : The values are not all numbers");
+  const std::array percents{0.0, 100.0, 90.0, 0.0};
+  EXPECT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick, .values = percents}, Option::CustomValues), -1);
   ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick}, Option::Default), 0);
   const int custom = strategy->AdvItemMapOption(0, Option::CustomValues);
   EXPECT_EQ(strategy->AdvItemChange(0, {.ink = {}, .values = values}, custom), -1);

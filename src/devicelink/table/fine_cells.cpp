@@ -15,13 +15,12 @@
 namespace {
 
 constexpr std::size_t kFewInks = 4;
-constexpr int kPoints = FineCells::kPoints, kSteps = kPoints - 1;
 
 // Neighbours that differ by more of an ink, of 255, may print something else together. Their colours tell.
 constexpr int kJump = 48;
 // Lab differences: of a mixture that needs more points, and of one with more points that still needs other
 // inks. Four inks and fewer hardly ever need any, and their tables are faster without.
-constexpr double kMostOff = 2.5, kMostOffOfFewInks = 3, kMostOffWithPoints = 2;
+constexpr double kMostOff = 2.5, kMostOffOfFewInks = 3, kMostOffWithPoints = 2, kMostOffOfHalf = 2;
 // A colour that misses by more is beyond the inks, and changes on its way there.
 constexpr double kInGamut = 2;
 
@@ -214,33 +213,32 @@ class Filler {
         par_(pipeline.GetProcesses().GetPar()),
         press_(pipeline),
         ofTable_(table.inputs, table.points),
-        grid_(table.inputs, kPoints),
+        steps_(FineCells::GetPoints(table.inputs, table.outputs) - 1),
+        grid_(table.inputs, steps_ + 1),
         labs_(grid_.Vertices()),
         device_(press_.Inks()) {}
 
   bool Fill(int cell, std::uint8_t* points) {
-    for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
-      if ((IsCorner(vertex) || vertex == middle_) && !FindPoint(cell, vertex, points)) return false;
+    if (steps_ > 2) return FillByHalves(cell, points);
+    // Up to four inks change steadily, and are to do so at the edges of a cell, too.
+    if (press_.Inks() <= kFewInks || !par_.cleanColors.IsEmpty())
+      return FindPoints(cell, points, [](int) { return true; });
+    const auto isFirst = [this](int vertex) { return IsCorner(vertex) || vertex == middle_; };
+    if (!FindPoints(cell, points, isFirst)) return false;
     FillBetween(points);
     // However near they are, neighbours may have other inks. Those in the middle often print the whole cell.
-    // Up to four inks change steadily, and are to do so at its edges, too.
-    std::vector<std::uint8_t> same;
-    if (par_.cleanColors.IsEmpty() && press_.Inks() > kFewInks) {
-      same.assign(points, points + grid_.Vertices() * press_.Inks());
-      if (!UseInksOfMiddle(same)) return false;
-      const auto off = FindMostOff(same.data());
-      if (!off) return false;
-      if (*off <= kMostOffWithPoints) {
-        std::ranges::copy(same, points);
-        return true;
-      }
+    std::vector<std::uint8_t> same(points, points + grid_.Vertices() * press_.Inks());
+    if (!UseInksOfMiddle(same)) return false;
+    const auto ofSame = FindMostOff(same.data());
+    if (!ofSame) return false;
+    if (*ofSame > kMostOffWithPoints) {
+      if (!FindPoints(cell, points, std::not_fn(isFirst))) return false;
+      const auto off = FindMostOff(points), again = FindMostOff(same.data());
+      if (!off || !again) return false;
+      if (*off <= *again) return true;
     }
-    for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
-      if (!IsCorner(vertex) && vertex != middle_ && !FindPoint(cell, vertex, points)) return false;
-    if (same.empty()) return true;
-    const auto off = FindMostOff(points), ofSame = FindMostOff(same.data());
-    if (off && ofSame && *ofSame < *off) std::ranges::copy(same, points);
-    return off && ofSame;
+    std::ranges::copy(same, points);
+    return true;
   }
 
  private:
@@ -248,6 +246,53 @@ class Filler {
   bool IsCorner(int vertex) const {
     // It has points on one side alone of each input.
     return (grid_.Before(vertex) ^ grid_.Behind(vertex)) == grid_.All();
+  }
+
+  // Every other point is exact. Those between are, too, where mixtures would show another colour.
+  bool FillByHalves(int cell, std::uint8_t* points) {
+    const auto isBetween = [this](int vertex, std::size_t input) { return grid_.IndexOf(vertex, input) % 2; };
+    const std::size_t inputs = table_.inputs;
+    std::vector<bool> isExact(grid_.Vertices());
+    const auto find = [&](int vertex) {
+      if (isExact[vertex]) return true;
+      isExact[vertex] = true;
+      return FindPoint(cell, vertex, points);
+    };
+    for (int vertex = 0; vertex < grid_.Vertices(); ++vertex) {
+      std::size_t between = 0;
+      for (std::size_t input = 0; input < inputs; ++input) between += isBetween(vertex, input);
+      if (between == 0 && !find(vertex)) return false;
+    }
+    for (std::size_t input = 0; input < inputs; ++input)
+      for (int vertex = 0; vertex < grid_.Vertices(); ++vertex) {
+        bool isNext = isBetween(vertex, input);
+        for (std::size_t later = input + 1; later < inputs; ++later) isNext &= !isBetween(vertex, later);
+        const int step = grid_.Step(std::size_t{1} << input);
+        for (std::size_t ink = 0; isNext && ink < press_.Inks(); ++ink)
+          At(points, vertex)[ink] =
+              std::midpoint(At(points, vertex - step)[ink], At(points, vertex + step)[ink]);
+      }
+    const std::vector<std::uint8_t> mixed(points, points + grid_.Vertices() * press_.Inks());
+    for (int vertex = 0; vertex < grid_.Vertices(); ++vertex) {
+      bool isMiddle = true;
+      for (std::size_t input = 0; input < inputs; ++input) isMiddle &= isBetween(vertex, input);
+      if (!isMiddle) continue;
+      Lab mixture;
+      if (!find(vertex) || !press_.Print(&mixed[vertex * press_.Inks()], mixture)) return false;
+      if (Distance(mixture, labs_[vertex]) <= kMostOffOfHalf) continue;
+      // Around it lie points at all combinations of one step back, none and one on.
+      for (std::size_t back = 0; back <= grid_.All(); ++back)
+        for (std::size_t on = 0; on <= grid_.All(); ++on)
+          if ((back & on) == 0 && !find(vertex - grid_.Step(back) + grid_.Step(on))) return false;
+    }
+    return true;
+  }
+
+  template <class Which>
+  bool FindPoints(int cell, std::uint8_t* points, const Which& which) {
+    for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
+      if (which(vertex) && !FindPoint(cell, vertex, points)) return false;
+    return true;
   }
 
   bool FindPoint(int cell, int vertex, std::uint8_t* points) {
@@ -260,7 +305,7 @@ class Filler {
       for (std::size_t input = 0; input < bytes.size(); ++input) {
         const int index = ofTable_.IndexOf(cell, input);
         bytes[input] = std::lerp(ByteOfPoint(index, table_.points), ByteOfPoint(index + 1, table_.points),
-                                 static_cast<double>(grid_.IndexOf(vertex, input)) / kSteps);
+                                 static_cast<double>(grid_.IndexOf(vertex, input)) / steps_);
       }
       source_.Find(bytes, device);
       if (!press_.FindInks(device, inks)) return false;
@@ -302,7 +347,7 @@ class Filler {
         // The longest ways are enough.
         if (std::popcount(grid_.All() - set) > 1 || (set & ~grid_.Behind(vertex)) != 0) continue;
         const int next = vertex + grid_.Step(set);
-        if (!press_.Differ(At(points, vertex), At(points, next), kJump / kSteps)) continue;
+        if (!press_.Differ(At(points, vertex), At(points, next), kJump / steps_)) continue;
         if (!press_.PrintMixture(At(points, vertex), At(points, next), lab)) return std::nullopt;
         most = std::max(most, Distance(lab, Middle(labs_[vertex], labs_[next])));
       }
@@ -367,7 +412,9 @@ class Filler {
   const SourceOfTable& source_;
   const TProcLinkPar& par_;
   Press press_;
-  const Grid ofTable_, grid_;
+  const Grid ofTable_;
+  const int steps_;
+  const Grid grid_;
   const int middle_ = grid_.Vertices() / 2;
   std::vector<Lab> labs_;  // of the points
   std::vector<double> device_;
@@ -375,11 +422,13 @@ class Filler {
 
 }  // namespace
 
-std::size_t FineCells::CountVertices(int inputs) { return ::CountVertices({.points = kPoints}, inputs); }
+std::size_t FineCells::CountVertices(int inputs, int printedInks) {
+  return ::CountVertices({.points = GetPoints(inputs, printedInks)}, inputs);
+}
 
 bool FineCells::Fit(const md_tetrab& table) const {
   if (table.inputs > kMostInputs ||
-      vertices.size() != cells.size() * CountVertices(table.inputs) * table.outputs)
+      vertices.size() != cells.size() * CountVertices(table.inputs, table.outputs) * table.outputs)
     return false;
   const auto lies = [&](std::uint32_t cell) {
     if (cell >= md_tetrab_get_nrpoints(table)) return false;
@@ -402,7 +451,7 @@ std::optional<FineCells> FineCells::Find(const md_tetrab& table, const TableLayo
   auto cells = Search(table, source, pipeline).FindCells();
   if (!cells) return std::nullopt;
   fine.cells = std::move(*cells);
-  const std::size_t bytes = CountVertices(table.inputs) * inks;
+  const std::size_t bytes = CountVertices(table.inputs, inks) * inks;
   fine.vertices.resize(fine.cells.size() * bytes);
   const auto fill = [&](int first, int end) {
     Filler filler(table, source, pipeline);

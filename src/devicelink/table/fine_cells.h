@@ -13,12 +13,16 @@
 // the place of three others within a few steps of lightness, as on brown board.
 struct FineCells {
   static constexpr int kMostInputs = 4;
-  static constexpr int kPoints = 3;  // on each input, with those of the table at both ends
+  // On each input, with those of the table at both ends. On up to four inks black takes the place of the
+  // others within a part of a cell between four inks, which is large.
+  static constexpr int GetPoints(int inputs, int printedInks) {
+    return inputs == kMostInputs && printedInks <= 4 ? 5 : 3;
+  }
 
   std::vector<std::uint32_t> cells{};    // by the number of their first vertex, rising
   std::vector<std::uint8_t> vertices{};  // of one cell after the other, as tables hold them
 
-  static std::size_t CountVertices(int inputs);  // of a cell
+  static std::size_t CountVertices(int inputs, int printedInks);  // of a cell
 
   // Whether they can be cells of that table.
   bool Fit(const md_tetrab& table) const;

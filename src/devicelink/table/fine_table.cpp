@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr int kPoints = FineCells::kPoints, kWeights = 255;  // of places in a cell
+constexpr int kWeights = 255;  // of places in a cell
 constexpr std::size_t kChunk = 1024;
 
 // The same table with one more output: 255 at all corners of the cells, else 0.
@@ -33,22 +33,23 @@ FineTable::FineTable(md_tetrab table, const FineCells& fine, Curves in, Curves o
   md_tetrab_LUT(table_, in, out);
   if (fine.cells.empty()) return;
 
-  const int inputs = table_.inputs, outputs = table_.outputs - 1, points = table_.points;
+  const int inputs = table_.inputs, outputs = table_.outputs - 1, points = table_.points,
+            ofCell = FineCells::GetPoints(inputs, outputs);
   numbers_.resize(md_tetrab_get_nrpoints(table_));
   int onInput = 1;
   while (std::pow(onInput, inputs) < static_cast<double>(fine.cells.size())) ++onInput;
-  auto cells = md_tetrab_new(inputs, outputs, onInput * kPoints);
-  const std::size_t vertices = FineCells::CountVertices(inputs);
+  auto cells = md_tetrab_new(inputs, outputs, onInput * ofCell);
+  const std::size_t vertices = FineCells::CountVertices(inputs, outputs);
   std::vector<std::int32_t> index(inputs);
   for (std::size_t number = 0; number < fine.cells.size(); ++number) {
     numbers_[fine.cells[number]] = static_cast<std::uint32_t>(number + 1);
     Places& start = starts_.emplace_back();
     for (std::size_t input = inputs, place = number; input-- > 0; place /= onInput)
-      start[input] = static_cast<std::uint16_t>(kWeights * kPoints * (place % onInput));
+      start[input] = static_cast<std::uint16_t>(kWeights * ofCell * (place % onInput));
     for (std::size_t vertex = 0; vertex < vertices; ++vertex) {
       std::size_t place = number, point = vertex;
-      for (int input = inputs; input-- > 0; place /= onInput, point /= kPoints)
-        index[input] = static_cast<std::int32_t>(place % onInput * kPoints + point % kPoints);
+      for (int input = inputs; input-- > 0; place /= onInput, point /= ofCell)
+        index[input] = static_cast<std::int32_t>(place % onInput * ofCell + point % ofCell);
       std::copy_n(&fine.vertices[(number * vertices + vertex) * outputs], outputs,
                   md_tetrab_vertex_get(*cells, index.data()));
     }
@@ -62,7 +63,7 @@ FineTable::FineTable(md_tetrab table, const FineCells& fine, Curves in, Curves o
     for (int byte = 0; byte < 256; ++byte) {
       const int position = table_.positions[input][byte], cell = std::min(position / kWeights, points - 2);
       places_[input][byte] = {cell * step,
-                              static_cast<std::uint16_t>((kPoints - 1) * (position - kWeights * cell))};
+                              static_cast<std::uint16_t>((ofCell - 1) * (position - kWeights * cell))};
     }
 }
 

@@ -120,9 +120,9 @@ Differences::Differences(const ManyInkTables& tables, const std::vector<bool>& i
 // Colours of black nearly alone can be printed in another way than all others, which the tables over all inks
 // don't know. The groups tell what becomes of black alone, and over each of the inks that don't count beside
 // it.
-class BlackAlone {
+class BlackByItself {
  public:
-  BlackAlone(const ManyInkTables& tables, int black, const InksBesideBlack& others)
+  BlackByItself(const ManyInkTables& tables, int black, const InksBesideBlack& others)
       : others_(others), outputs_(tables.all.back().outputs) {
     const int inks = tables.all.front().inputs, points = tables.groups.front().table.points;
     for (int point = 0; point < points; ++point) amounts_.push_back(ByteOfPoint(point, points) / 255.0);
@@ -211,7 +211,7 @@ std::vector<Correction> ListCorrections(const ManyInkTables& tables) {
 }
 
 // What they add to the colours of the tables over all inks and to those of black alone.
-std::vector<Differences> FindCorrections(const ManyInkTables& tables, const BlackAlone& blackAlone) {
+std::vector<Differences> FindCorrections(const ManyInkTables& tables, const BlackByItself& blackAlone) {
   const int points = tables.groups.front().table.points, outputs = tables.all.back().outputs;
   std::vector<Differences> found;
   for (const Correction& correction : ListCorrections(tables)) {
@@ -246,7 +246,7 @@ std::unique_ptr<md_tetrab> JoinTables(const ManyInkTables& tables, int black, co
   const int points = tables.groups.front().table.points;
   auto joined = md_tetrab_new(inks, outputs, points);
   if (!joined) return nullptr;
-  const BlackAlone blackAlone(tables, black, others);
+  const BlackByItself blackAlone(tables, black, others);
   const auto corrections = FindCorrections(tables, blackAlone);
   const int mostInk = MostInkOf(tables, printedInks);
 
@@ -334,24 +334,13 @@ int ManyInkConverter::Convert(const LinkPixels& pixels) const {
     table_->Convert(pixels);
     return 0;
   }
-  // The second table needs the source once more, which may lie where the first one writes.
+  // The second table needs the source once more, which may lie where the first one writes. It tells by how
+  // much it misses, too.
   constexpr std::size_t kChunk = 1024;
-  std::vector<std::uint8_t> bytes((pixels.in.size() + inks_ + 1) * kChunk);
-  std::vector<const std::uint8_t*> source;
-  std::vector<std::uint8_t*> printed;
-  for (std::size_t plane = 0; plane < pixels.in.size(); ++plane) source.push_back(&bytes[plane * kChunk]);
-  for (int ink = 0; ink <= inks_; ++ink) printed.push_back(&bytes[(pixels.in.size() + ink) * kChunk]);
-  for (std::size_t first = 0; first < pixels.count; first += kChunk) {
-    const PartOfPixels chunk(pixels, first, std::min(first + kChunk, pixels.count));
-    const auto& [in, inStep, out, outStep, size, end] = chunk.Get();
-    const auto count = static_cast<std::ptrdiff_t>(size);
-    for (std::size_t ink = 0; ink < in.size(); ++ink)
-      for (std::ptrdiff_t i = 0; i < count; ++i) bytes[ink * kChunk + i] = in[ink][i * inStep];
-    const LinkPixels ofChunk{.in = source, .inStep = 1, .out = printed, .outStep = 1, .count = size};
-    tableOfFirstFour_->Convert(ofChunk);
-    table_->Convert(ofChunk, printed.back(), kBytesOfDifference * firstFour_->tolerance);
-    for (int ink = 0; ink < inks_; ++ink)
-      for (std::ptrdiff_t i = 0; out[ink] && i < count; ++i) out[ink][i * outStep] = printed[ink][i];
-  }
-  return 0;
+  ChunkOfPixels chunks(pixels.in.size(), inks_ + 1, kChunk);
+  return chunks.ConvertAll(pixels, [&](const LinkPixels& chunk) {
+    tableOfFirstFour_->Convert(chunk);
+    table_->Convert(chunk, chunk.out.back(), kBytesOfDifference * firstFour_->tolerance);
+    return 0;
+  });
 }

@@ -78,7 +78,8 @@ bool ReadFineCells(std::istream& in, int inks, int outputs, FineCells& fine) {
     fine.cells.push_back(cell);
   }
   std::string bytes;
-  if (!ReadBytes(in, fine.cells.size() * FineCells::CountVertices(inks) * outputs, bytes)) return false;
+  if (!ReadBytes(in, fine.cells.size() * FineCells::CountVertices(inks, outputs) * outputs, bytes))
+    return false;
   fine.vertices.assign(bytes.begin(), bytes.end());
   return true;
 }

@@ -4,6 +4,7 @@
 #include <array>
 #include <bit>
 #include <cmath>
+#include <cstring>
 #include <functional>
 #include <iterator>
 #include <numeric>
@@ -14,6 +15,7 @@
 #include "devicelink/table/ink_overprints.h"
 #include "ink/tprocunified.h"
 #include "platform/numeric/bytes.h"
+#include "platform/numeric/known_colours.h"
 #include "platform/numeric/lab_to_proc_table.h"
 #include "platform/parallel/parallel_for.h"
 
@@ -152,16 +154,11 @@ UnifiedTables::UnifiedTables(UnifiedGrid grid, PointColours colours, Settings se
 }
 
 bool UnifiedTables::CalculateOne(std::span<const double> device, std::span<float> values) const {
-  std::unique_lock lock(samplesMutex_);
-  if (samples_.empty()) samples_.push_back(colours_.makeSample());
-  if (!colours_.isParallel) return samples_.back()(device, values);
-  auto sample = std::move(samples_.back());
-  samples_.pop_back();
-  lock.unlock();
-  const bool isDone = sample(device, values);
-  lock.lock();
-  samples_.push_back(std::move(sample));
-  return isDone;
+  std::unique_lock lock(sampleMutex_, std::defer_lock);
+  if (!colours_.isParallel) lock.lock();
+  const auto sample =
+      samples_.Take([this] { return std::make_unique<PointColours::Sample>(colours_.makeSample()); });
+  return (*sample)(device, values);
 }
 
 std::unique_ptr<VariableResolutionTable> UnifiedTables::MakeTable(std::uint32_t inks) const {
@@ -282,7 +279,7 @@ struct UnifiedTables::Block {
       printed.push_back(&bytes[(inks + ink) * size]);
   }
   static std::size_t GetSize(const UnifiedTables& tables) {
-    return tables.hasProducts_ ? kBlock / 8 : kBlock;
+    return tables.hasProducts_ ? kBlock / 2 : kBlock;
   }
   std::array<float*, 3> GetLabs() { return {labs.data(), &labs[size], &labs[2 * size]}; }
 
@@ -345,6 +342,8 @@ void UnifiedTables::Block::ShowLab() {
     for (std::size_t k = 0; k < std::min(kLab, inksOut); ++k)
       outputs[i * inksOut + k] = static_cast<std::uint8_t>(std::lround(labs[k * size + i]));
 }
+
+UnifiedTables::~UnifiedTables() = default;
 
 void UnifiedTables::ForgetPoints() const {
   const std::scoped_lock alone(pointsMutex_);
@@ -596,35 +595,97 @@ void UnifiedTables::FindSpots(const LinkPixels& pixels, std::vector<std::uint32_
   found.resize(count);
 }
 
+// What spot inks print takes long to calculate: images get it from memory where they can.
+struct UnifiedTables::Memory {
+  Memory(std::size_t inks, std::size_t printedInks)
+      : chunks(inks, printedInks, kBlock), known(inks, printedInks), bytes((inks + printedInks) * kBlock) {
+    for (std::size_t i = 0; i < inks; ++i) newColours.push_back(&bytes[i * kBlock]);
+    for (std::size_t i = 0; i < printedInks; ++i) printed.push_back(&bytes[(inks + i) * kBlock]);
+  }
+  ChunkOfPixels chunks;
+  KnownColours known;
+  std::vector<std::uint8_t> bytes;
+  std::vector<std::uint8_t*> newColours{}, printed{};
+
+  // Noise hardly ever repeats a colour. After some parts with mostly new ones many go without memory.
+  bool IsOfUse() { return without == 0 || --without == 0; }
+  void Judge(std::size_t colours) {
+    constexpr int kParts = 4, kWithout = 28;
+    ofParts += colours;
+    if (++parts < kParts) return;
+    if (2 * ofParts > kParts * kBlock) without = kWithout;
+    parts = 0;
+    ofParts = 0;
+  }
+  int parts = 0, without = 0;
+  std::size_t ofParts = 0;
+};
+
+bool UnifiedTables::HasSpots(const LinkPixels& pixels) const {
+  const auto spots = std::span(grid_.channels).subspan(grid_.inksAhead);
+  return std::ranges::any_of(spots, [&, count = pixels.count](int ink) {
+    const std::uint8_t* plane = pixels.in[ink];
+    if (pixels.inStep == 1) return fromCaller_[*plane] != 0 || std::memcmp(plane, plane + 1, count - 1) != 0;
+    for (std::size_t i = 0; i < count; ++i, plane += pixels.inStep)
+      if (fromCaller_[*plane] != 0) return true;
+    return false;
+  });
+}
+
 int UnifiedTables::Convert(const LinkPixels& pixels) const {
-  const std::stop_token end = pixels.GetEnd();
-  const bool keepsLab = settings_.labToProc && settings_.keepsLab && settings_.keepsLab();
-  // It takes longer to make than some pixels to convert.
-  std::optional<Block> block;
-  const auto getBlock = [&]() -> Block& {
-    if (!block) {
-      block.emplace(*this);
-      block->end = end;
-      block->keepsLab = keepsLab;
-    }
-    return *block;
-  };
+  if (settings_.labToProc && settings_.keepsLab && settings_.keepsLab())
+    return ConvertColours(pixels, Shown::labs);
+  const auto memory =
+      memories_.Take([this] { return std::make_unique<Memory>(grid_.channels.size(), settings_.outputs); });
+  for (std::size_t first = 0; first < pixels.count; first += kBlock) {
+    const PartOfPixels part(pixels, first, std::min(first + kBlock, pixels.count));
+    const bool isKnown = (!usesProcessTable_ || HasSpots(part.Get())) && memory->IsOfUse();
+    const int result = isKnown ? ConvertWith(*memory, part.Get()) : ConvertColours(part.Get(), Shown::inks);
+    if (result != 0) return result;
+  }
+  return 0;
+}
+
+int UnifiedTables::ConvertWith(Memory& memory, const LinkPixels& pixels) const {
+  return memory.chunks.ConvertAll(pixels, [&](const LinkPixels& chunk) {
+    const auto newColours = memory.known.Find(chunk.in.data(), chunk.count, chunk.out.data());
+    memory.Judge(newColours.size());
+    if (newColours.empty()) return 0;
+    for (std::size_t ink = 0; ink < chunk.in.size(); ++ink)
+      std::ranges::transform(newColours, memory.newColours[ink],
+                             [plane = chunk.in[ink]](std::uint32_t pixel) { return plane[pixel]; });
+    const std::vector<const std::uint8_t*> in(memory.newColours.begin(), memory.newColours.end());
+    const LinkPixels some{.in = in,
+                          .inStep = 1,
+                          .out = memory.printed,
+                          .outStep = 1,
+                          .count = newColours.size(),
+                          .end = chunk.end};
+    if (ConvertColours(some, Shown::inks) != 0) return -1;
+    memory.known.Add(memory.printed.data(), chunk.out.data());
+    return 0;
+  });
+}
+
+int UnifiedTables::ConvertColours(const LinkPixels& pixels, Shown shown) const {
+  const auto block = blocks_.Take([this] { return std::make_unique<Block>(*this); });
+  block->end = pixels.GetEnd();
+  block->keepsLab = shown == Shown::labs;
   std::vector<std::uint32_t> withSpots;
-  const std::size_t size = Block::GetSize(*this);
-  for (std::size_t first = 0; first < pixels.count; first += size) {
-    const PartOfPixels chunk(pixels, first, std::min(first + size, pixels.count));
+  const bool usesTable = usesProcessTable_ && shown == Shown::inks;
+  for (std::size_t first = 0; first < pixels.count; first += block->size) {
+    const PartOfPixels chunk(pixels, first, std::min(first + block->size, pixels.count));
     const LinkPixels& part = chunk.Get();
-    const bool usesTable = usesProcessTable_ && !keepsLab;
     if (usesTable) FindSpots(part, withSpots);
     if (!usesTable || withSpots.size() == part.count) {
-      if (!ConvertBlock(getBlock(), part)) return -1;
+      if (!ConvertBlock(*block, part)) return -1;
       continue;
     }
-    const md_tetrab* const table = GetProcessTable(end);
+    const md_tetrab* const table = GetProcessTable(block->end);
     if (!table) return -1;
     if (withSpots.empty())
       PrintProcess(*table, part);
-    else if (!ConvertSome(getBlock(), part, withSpots, *table))
+    else if (!ConvertSome(*block, part, withSpots, *table))
       return -1;
   }
   return 0;

@@ -24,6 +24,7 @@
 #include "platform/numeric/lab_black_table.h"
 #include "platform/numeric/link_tables.h"
 #include "platform/parallel/made_once.h"
+#include "platform/parallel/spares.h"
 
 class LabToProcTable;
 
@@ -90,6 +91,7 @@ class UnifiedTables : public LinkConverter {
     std::size_t mostMemory = std::size_t{1} << 29;  // in bytes; each thread may add what some pixels need
   };
   UnifiedTables(UnifiedGrid grid, PointColours colours, Settings settings);
+  ~UnifiedTables() override;
 
   int Convert(const LinkPixels& pixels) const override;
 
@@ -124,6 +126,8 @@ class UnifiedTables : public LinkConverter {
  private:
   class PointCalculation;
   struct Block;
+  struct Memory;
+  enum class Shown { inks, labs };
   // Pixels that have the same set of inks.
   struct Run {
     std::uint32_t set;
@@ -149,6 +153,10 @@ class UnifiedTables : public LinkConverter {
   std::shared_ptr<const InkProducts> GetProducts(std::uint32_t spots, const std::stop_token& end) const;
   const md_tetrab* GetProcessTable(const std::stop_token& end) const;
   void PrintProcess(const md_tetrab& table, const LinkPixels& pixels) const;
+  bool HasSpots(const LinkPixels& pixels) const;
+  // From memory, as far as it knows their colours, or all of them anew: with the same bytes.
+  int ConvertWith(Memory& memory, const LinkPixels& pixels) const;
+  int ConvertColours(const LinkPixels& pixels, Shown shown) const;
   // The pixels that have any.
   void FindSpots(const LinkPixels& pixels, std::vector<std::uint32_t>& found) const;
   // These are false when a point fails or the job ends.
@@ -192,9 +200,10 @@ class UnifiedTables : public LinkConverter {
   std::unique_ptr<SharedBuffer> points_;
   // Shared by all who use points, and taken alone by who forgets them.
   mutable std::shared_mutex pointsMutex_;
-  // Those that no thread is using.
-  mutable std::vector<PointColours::Sample> samples_;
-  mutable std::mutex samplesMutex_;
+  mutable Spares<PointColours::Sample> samples_;
+  mutable std::mutex sampleMutex_;  // where only one thread may ask
+  mutable Spares<Block> blocks_;
+  mutable Spares<Memory> memories_;
 
   // By the set of their inks, the first ink in the lowest bit.
   mutable std::unordered_map<std::uint32_t, std::unique_ptr<VariableResolutionTable>> tables_;

@@ -113,6 +113,7 @@ class TCgats {
   const std::string& GetInkLetters() const { return inks_; }
 
   // The fields of a file that has no device values by any known name, but for those that mean something else.
+  // Of others those of further inks that were printed, by names that nobody knows.
   const std::vector<std::string>& GetUnreadFields() const { return unreadFields_; }
 
   // What both tell of the device values, of which the other table has as many.
@@ -167,7 +168,7 @@ class TCgats {
   std::vector<int> wavelengths_;
   std::vector<std::string> sampleNames_, books_;  // empty, or one for each sample
   std::string inks_;                              // empty, or a letter for each device value
-  std::vector<std::string> unreadFields_;         // none with device values
+  std::vector<std::string> unreadFields_;
   Colorants colorantKind_ = Colorants::unnamed;
   std::vector<std::string> colorants_;  // unless unnamed, one for each device value
   TQor::TLayoutInfo layout_;

@@ -336,6 +336,21 @@ std::vector<std::string> FindUnreadFields(const Fields& fields, const Columns& c
   return {names.begin(), names.end()};
 }
 
+// Fields beside those of a set of inks that name an ink outside it, such as "CMYK_O", or a spot ink instead
+// of counting it. Other sets may tell the same amounts once more.
+std::vector<std::pair<int, std::string>> FindStrayInkFields(const Fields& fields,
+                                                            const DeviceFields& device) {
+  std::vector<std::pair<int, std::string>> stray;
+  const std::string set = device.inks.substr(0, device.inks.find(kCountedInk));
+  if (set.empty()) return stray;
+  for (const auto& [name, place] : fields.places)
+    if ((StartsWithCi(name, set + '_') || StartsWithCi(name, "SPOT_")) &&
+        std::ranges::find(device.places, place) == device.places.end())
+      stray.emplace_back(place, name);
+  std::ranges::sort(stray);
+  return stray;
+}
+
 // Answers how many samples there are; instead, what is wrong with one.
 std::variant<int, std::string> ReadSamples(Lines& lines, std::size_t fieldCount, const Columns& columns) {
   const auto wrong = [&lines](std::string_view what) {
@@ -430,9 +445,15 @@ void TCgats::ReadText(std::string_view bytes) {
     columns.texts.emplace_back(field, &sampleNames_);
   for (const int field : FindFields(header.fields, {"TQOR_BOOK"})) columns.texts.emplace_back(field, &books_);
   if (device.places.empty()) unreadFields_ = FindUnreadFields(header.fields, columns);
+  const auto stray = FindStrayInkFields(header.fields, device);
+  std::vector<std::vector<std::string>> strayAmounts(stray.size());
+  for (std::size_t i = 0; i < stray.size(); ++i) columns.texts.emplace_back(stray[i].first, &strayAmounts[i]);
 
   const auto samples = ReadSamples(lines, header.fields.count, columns);
   if (const auto* wrong = std::get_if<std::string>(&samples)) return SetError(kNoValidText, *wrong);
+  const auto prints = [](const std::string& amount) { return ReadNumber(amount).value_or(0) != 0; };
+  for (std::size_t i = 0; i < stray.size(); ++i)
+    if (std::ranges::any_of(strayAmounts[i], prints)) unreadFields_.push_back(stray[i].second);
   nrSamples_ = std::get<int>(samples);
   nrTables_ = 1;
 

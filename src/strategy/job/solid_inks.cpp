@@ -29,23 +29,12 @@ bool SolidInks::Print(std::span<const std::uint8_t* const> inks, std::size_t cou
 
 int PairsOfSolidInks::Convert(const LinkPixels& pixels) const {
   constexpr std::size_t kChunk = 1024;
-  std::vector<std::uint8_t> bytes((pixels.in.size() + 1) * kChunk);
-  std::vector<const std::uint8_t*> inks;
-  for (std::size_t ink = 0; ink < pixels.in.size(); ++ink) inks.push_back(&bytes[ink * kChunk]);
-  std::uint8_t* const layer = &bytes[pixels.in.size() * kChunk];
-  for (std::size_t first = 0; first < pixels.count; first += kChunk) {
-    const PartOfPixels part(pixels, first, std::min(first + kChunk, pixels.count));
-    const auto& [in, inStep, out, outStep, size, end] = part.Get();
-    const auto count = static_cast<std::ptrdiff_t>(size);
-    for (std::size_t ink = 0; ink < in.size(); ++ink)
-      for (std::ptrdiff_t i = 0; i < count; ++i) bytes[ink * kChunk + i] = in[ink][i * inStep];
-    for (std::size_t channel = 0; channel < out.size(); ++channel) {
-      if (!out[channel]) continue;
-      solids_.Print(inks, size, static_cast<int>(channel), layer);
-      for (std::ptrdiff_t i = 0; i < count; ++i) out[channel][i * outStep] = layer[i];
-    }
-  }
-  return 0;
+  ChunkOfPixels chunks(pixels.in.size(), pixels.out.size(), kChunk);
+  return chunks.ConvertAll(pixels, [&](const LinkPixels& chunk) {
+    for (std::size_t channel = 0; channel < chunk.out.size(); ++channel)
+      solids_.Print(chunk.in, chunk.count, static_cast<int>(channel), chunk.out[channel]);
+    return 0;
+  });
 }
 
 const md_tetrab* PairsOfSolidInks::GetPair(int first, int second, const DoMeet&,

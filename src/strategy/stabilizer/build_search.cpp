@@ -14,8 +14,8 @@
 namespace {
 
 constexpr double kSameTotal = 1e-4;  // amounts are rounded
-using BoundedStep::Amounts;
-using BoundedStep::Slopes;
+using Amounts = BoundedStep::Amounts;
+using Slopes = BoundedStep::Slopes;
 
 // How the square of the difference changes beside a Lab: by slope * d + d * curve * d.
 struct Bowl {

@@ -61,7 +61,7 @@ bool KeepsToCmyk(const TProc& proc, const TProc::FromLabOptions& options, const 
 
 // What a build may print in all. Bytes are rounded, which must not take it beyond the limit: then the job
 // would reduce what is stable. A build that keeps the limit may stay as it is.
-double MostInk(const InkLimits& limits, const InkAmounts& given) {
+double MostInkOfBuild(const InkLimits& limits, const InkAmounts& given) {
   constexpr double kHalfByte = 0.5 / 255;
   if (limits.maxCoverage <= 0) return std::numeric_limits<double>::infinity();
   const double most = limits.maxCoverage / 100.0;
@@ -129,7 +129,7 @@ std::optional<Build> TStabilizer::Refine(DifferenceFunction difference, ColorIn 
                       difference,
                       inks,
                       std::vector(inks.size(), kWeight),
-                      MostInk(options.limits, inks)},
+                      MostInkOfBuild(options.limits, inks)},
                      std::move(combinations));
   std::vector<Rule> rules;
   if (refineFlags & avoidTraces) rules.push_back(PayForTraces());
@@ -199,7 +199,7 @@ TStabilizer::Status TStabilizer::StabilizeBestMatchColorBuild(const TStabilizePa
                              par.difference,
                              given,
                              std::vector(given.size(), kWeight),
-                             MostInk(options.limits, given)};
+                             MostInkOfBuild(options.limits, given)};
   const bool isByOptions = par.rulesMode == TStabilizePar::RulesMode::ClassicOrlend;
   if (isByOptions && black_ >= 0) target.weights[black_] = kWeightOfBlack;
   BuildSearch withBlack(*proc_, target, combinations);

@@ -191,6 +191,12 @@ TEST_F(StoredTableLink, PrintsDarkGreysOfBrownBoardAsSingleColours) {
   Bytes ramp;
   for (int black = 200; black < 256; black += 2)
     ramp.insert(ramp.end(), {0, 0, 0, static_cast<std::uint8_t>(black)});
+  // On the last steps before all three are solid, that happens within a part of a cell.
+  const std::size_t withoutBlack = ramp.size();
+  for (int solid = 240; solid < 256; ++solid) {
+    ramp.insert(ramp.end(), 3, static_cast<std::uint8_t>(solid));
+    ramp.push_back(0);
+  }
   TProc &source = *link->GetProcLinkPar().source, &board = *link->GetProcLinkPar().destination;
   const auto device = ToDevice(source, ramp), printed = ToDevice(board, Convert(*link, ramp));
   for (std::size_t i = 0; i < device.size(); i += 4) {
@@ -199,7 +205,8 @@ TEST_F(StoredTableLink, PrintsDarkGreysOfBrownBoardAsSingleColours) {
     ASSERT_EQ(link->CalculateSamples(std::span(device).subspan(i, 4), exact), 0);
     ASSERT_EQ(board.ToLab(exact, expected, {}), 0);
     ASSERT_EQ(board.ToLab(std::span(printed).subspan(i, 4), lab, {}), 0);
-    EXPECT_LT(vect_distance(lab.data(), expected.data(), 3), 3) << static_cast<int>(ramp[i + 3]);
+    EXPECT_LT(vect_distance(lab.data(), expected.data(), 3), i < withoutBlack ? 3 : 2)
+        << static_cast<int>(ramp[i]) << ' ' << static_cast<int>(ramp[i + 3]);
   }
 }
 
@@ -267,7 +274,7 @@ TEST(LinkTableFile, IsReadOnlyWhereItsNumbersFitWhatIsThere) {
 
 TEST(LinkTableFile, HasFineCellsOfItsTableAlone) {
   LinkTable::Content content{.table = *md_tetrab_new(3, 4, 3)};
-  content.fine = {.cells = {1, 4}, .vertices = Bytes(2 * FineCells::CountVertices(3) * 4, 7)};
+  content.fine = {.cells = {1, 4}, .vertices = Bytes(2 * FineCells::CountVertices(3, 4) * 4, 7)};
   std::ostringstream out;
   WriteLinkTable(out, content, {});
   const std::string file = std::move(out).str();

@@ -70,6 +70,10 @@ TEST(Identity, MembersAreFoundByNameAndInPages) {
   EXPECT_EQ(users.GetListOfUsersForUBA(folder.south, {}, nullptr, {}, "").first,
             Cloud::ListOfUsersForUBAResult::RequestFailed);
 
+  // Who has left still has a name where his identifier stands.
+  const auto owner = folder.As(folder.northPeople[Role::Owner]).GetRepoAPI(folder.north.repositoryId);
+  ASSERT_EQ(Send(owner.JsonPatchNode(Cloud::CalibrationRoot(), {"Calibration Users", {press}})).status(),
+            200);
   ASSERT_TRUE(folder.Administration().SetMembership(folder.north.accountId, press, Role::None));
   const auto iam = folder.As(folder.northPeople[Role::ReadOnly]).GetIamAPI();
   const auto known = iam.GetUserInfoForIds(folder.north.accountId, {"none", press, "Owner"}).result();
@@ -86,6 +90,7 @@ TEST(Identity, MembersAreFoundByNameAndInPages) {
 TEST(Identity, NamesInAnotherEncodingBecomeUtf8) {
   CloudRepository folder;
   const auto id = *folder.Administration().AddPrincipal(Cloud::UserType::User, "J\xF6rg", "M\xFCller", "");
+  ASSERT_TRUE(folder.Administration().SetMembership(folder.north.accountId, id, Role::Users));
   const auto iam = folder.As(folder.traveller).GetIamAPI();
   const auto users = iam.GetUserInfoForIds(folder.north.accountId, {id}).result();
   EXPECT_EQ(users.at(0).name, "M\xC3\xBCller, J\xC3\xB6rg");

@@ -262,6 +262,7 @@ TEST_F(Rights, PeopleAreKnownToTheirAccountAlone) {
   } cases[] = {{folder_.northPeople[Role::ReadOnly], folder_.north.accountId, 9, 2, 2},
                {folder_.northPeople[Role::Owner], standard, 6, 2, 5},
                {stranger, standard, 4, 1, 0},
+               {folder_.southPeople[Role::Owner], folder_.south.accountId, 9, 1, 0},
                {stranger, folder_.north.accountId, -403, -403, -403}};
   ASSERT_EQ(Send(As(Role::Users).AddNode(kBooks / "book", Node("Color:InkBook"))).status(), 200);
   const auto count = [](const auto& answer, const auto& list) {
@@ -342,12 +343,22 @@ TEST_F(Rights, AMoveGivesNone) {
   EXPECT_EQ(Send(user.MoveNode(book, CalibrationRoot() / "Temp")).status(), 200);
 }
 
-TEST_F(Rights, EverybodyReadsTheStandardColourData) {
-  const auto repository =
-      folder_.As(folder_.northPeople[Role::ReadOnly]).GetRepoAPI(folder_.standardColorData.repositoryId);
-  EXPECT_EQ(Send(repository.GetProperty(kBooks / "standard inks" / "cyan", "caseSensitiveName")).result(),
-            "Cyan");
-  EXPECT_EQ(Send(repository.SetProperty(kBooks / "standard inks", {"note", 1})).status(), 403);
+TEST_F(Rights, EverybodyIsAReaderOfStandardColourData) {
+  const std::string& id = folder_.standardColorData.repositoryId;
+  const Person maker = folder_.AddPerson("Mara", "Maker"), stranger = folder_.AddPerson("Stella", "Stranger");
+  ASSERT_TRUE(
+      folder_.Administration().SetMembership(folder_.standardColorData.accountId, maker.id, Role::Users));
+  const auto owner = folder_.As(maker).GetRepoAPI(id);
+  for (const Operation& operation : kOperations) {
+    Object object{kBooks / operation.name, {}, {}};
+    object.id = Send(owner.AddNode(object.path, Node({{"note", 1}}, "Color:InkBook"))).result().at("id");
+    ASSERT_EQ(StoreStream(owner, object.path, "content", "old"), 200);
+    for (const Person& person : {stranger, folder_.northPeople[Role::Owner]}) {
+      const int status = Send(operation.prepare(folder_.As(person).GetRepoAPI(id), object)).status();
+      EXPECT_EQ(status == 303 ? 200 : status, operation.allowed.contains(Role::ReadOnly) ? 200 : 403)
+          << operation.name;
+    }
+  }
 }
 
 }  // namespace

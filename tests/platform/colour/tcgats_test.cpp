@@ -196,6 +196,23 @@ TEST(Cgats, ReadsTheFilesOfOthers) {
   EXPECT_EQ(table.GetSampleName(3), "Warm Grey 2");
 }
 
+TEST(Cgats, TellPrintedInksThatTheirFieldsDontName) {
+  const struct {
+    std::string fields, values;
+    std::vector<std::string> unread;
+  } cases[] = {{"CMYK_O CMYK_G", "0 40", {"CMYK_G"}},
+               {"SPOT_1 SPOT_ORANGE", "0 100", {"SPOT_ORANGE"}},
+               {"SPOT_NAME REMARK", "Orange 7", {}},
+               {"RGB_R 5CLR_1", "255 30", {}}};
+  for (const auto& [fields, values, unread] : cases) {
+    const TCgats table =
+        TCgats::FromText("BEGIN_DATA_FORMAT\nCMYK_C CMYK_M CMYK_Y CMYK_K " + fields +
+                         "\nEND_DATA_FORMAT\nBEGIN_DATA\n10 0 0 0 " + values + "\nEND_DATA\n");
+    ASSERT_EQ(table.GetErrorCode(), 0) << table.GetErrorText();
+    EXPECT_EQ(table.GetUnreadFields(), unread) << fields;
+  }
+}
+
 TEST(Cgats, KnowAnInkThatIsAloneByItsLetter) {
   const struct {
     std::string field, inks;

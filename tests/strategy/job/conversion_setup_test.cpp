@@ -11,6 +11,7 @@
 #include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 #include "devicelink/tproc_link_refinement.h"
 #include "ink/database/tinkdatabase.h"
+#include "platform/text/messages.h"
 #include "strategy/strategies.h"
 #include "support/photograph.h"
 #include "tqor/measured.h"
@@ -388,8 +389,10 @@ TEST_F(ConversionSetup, InksTakeTheRoadThatTheyAreSetTo) {
   const TQor::InkInfo orange("ClassicColors", "Orange");
   ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = orange}, Option::KeepInOutput), 0);
   strategy->RemoveExtraOutputInk(orange);
-  EXPECT_EQ(Convert(*strategy, {.inks = {library->Ink("ClassicColors", "Orange")}}, {200}),
-            Bytes({0, 0, 0, 0, 200, 0, 0}));
+  // It keeps its plate, which a mask leaves free of converted colours.
+  for (const std::vector<bool>& mask : {std::vector<bool>(), {true, true, true, true, false, true, true}})
+    EXPECT_EQ(Convert(*strategy, {.inks = {library->Ink("ClassicColors", "Orange")}, .inkMask = mask}, {200}),
+              Bytes({0, 0, 0, 0, 200, 0, 0}));
 }
 
 TEST_F(ConversionSetup, InksOfSpecialBooksPrintByTheirTable) {
@@ -840,6 +843,19 @@ TEST_F(ConversionSetup, TellsWhyAJobCannotBeMadeReady) {
     Bytes sample(8, 7);
     EXPECT_EQ(strategy->ConvertAligned(sample.data(), sample.data(), 1), -1);
     EXPECT_EQ(sample, Bytes(8, 7));
+  }
+}
+
+TEST_F(ConversionSetup, AHostThatStopsAJobHearsOfNoError) {
+  for (const Inks& inks : {ProcessInks(), Inks{Spot("Brick")}}) {
+    TakeMessages();
+    EXPECT_EQ(New(ColTransfType::Classic)
+                  ->InitConvert({.inks = inks, .progress = [](TProcLink*, int, int) { return 1; }}),
+              -1);
+    const auto messages = TakeMessages();
+    ASSERT_FALSE(messages.empty());
+    for (const auto& message : messages)
+      EXPECT_EQ(message.text, "TColTransf::InitConvert : The preparation of the job was canceled.");
   }
 }
 

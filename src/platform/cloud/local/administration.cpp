@@ -57,6 +57,10 @@ bool Administration::Transact(const std::function<void(Database&)>& work) {
   return IsDone(storage_->Transact(Storage::Purpose::Write, work));
 }
 
+bool Administration::Read(const std::function<void(Database&)>& work) {
+  return IsDone(storage_->Transact(Storage::Purpose::Read, work));
+}
+
 std::optional<UbaInfo> Administration::AddAccount(const std::string& name, const std::string& companyCode,
                                                   bool standardColorData) {
   UbaInfo account;
@@ -119,13 +123,13 @@ bool Administration::RevokeTokens(const std::string& principal) {
 
 std::optional<std::vector<Account>> Administration::ListAccounts() {
   std::vector<Account> accounts;
-  const bool done = Transact([&](Database& database) { accounts = ListAllAccounts(database); });
+  const bool done = Read([&](Database& database) { accounts = ListAllAccounts(database); });
   return done ? std::optional(accounts) : std::nullopt;
 }
 
 std::optional<std::vector<Person>> Administration::ListPeople() {
   std::vector<Person> people;
-  const bool done = Transact([&](Database& database) { people = Local::ListPeople(database); });
+  const bool done = Read([&](Database& database) { people = Local::ListPeople(database); });
   return done ? std::optional(people) : std::nullopt;
 }
 

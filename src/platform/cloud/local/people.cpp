@@ -1,6 +1,5 @@
 #include "platform/cloud/local/people.h"
 
-#include <optional>
 #include <set>
 
 #include "platform/cloud/identity_api.h"
@@ -20,11 +19,6 @@ UserInfo ReadPrincipal(const Rows& row) {
   user.email = row.Text(4);
   if (user.type == UserType::Equipment) user.equipmentType = RefineEquipmentType(row.Text(5));
   return user;
-}
-
-std::optional<UserInfo> ReadPrincipal(Database& database, const std::string& id) {
-  Rows row(database, std::string(kPrincipals) + "WHERE id = ?", id);
-  return row.Next() ? std::optional(ReadPrincipal(row)) : std::nullopt;
 }
 
 // Every account has the same four.
@@ -55,7 +49,9 @@ std::string TheOnly(const std::set<std::string>& ids, const char* kind, const st
 
 SignedInUser DescribeSignedInUser(Database& database, const std::string& user) {
   SignedInUser signedIn;
-  signedIn.user = ReadPrincipal(database, user).value();
+  Rows row(database, std::string(kPrincipals) + "WHERE id = ?", user);
+  if (!row.Next()) throw Refused{401, "Not signed in"};
+  signedIn.user = ReadPrincipal(row);
   Rows role(database, "SELECT DISTINCT role FROM member WHERE principal = ? ORDER BY role", user);
   while (role.Next()) signedIn.groups.push_back(RoleName(static_cast<Role>(role.Number(0))));
   return signedIn;
@@ -83,12 +79,21 @@ std::vector<UserInfo> ListMembers(Database& database, const View& view) {
 std::vector<UserInfo> ListPrincipals(Database& database, const View& view,
                                      const std::vector<std::string>& ids) {
   const std::set<std::string> wanted(ids.begin(), ids.end());
-  std::vector<UserInfo> principals;
-  for (const UserInfo& group : Groups())
-    if (wanted.contains(group.id)) principals.push_back(group);
-  if (!view.account.member) return principals;
-  for (const std::string& id : wanted)
-    if (const auto principal = ReadPrincipal(database, id)) principals.push_back(*principal);
+  std::vector<UserInfo> principals = ListMembers(database, view);
+  std::erase_if(principals, [&](const UserInfo& principal) { return !wanted.contains(principal.id); });
+  if (!view.account.member || principals.size() == wanted.size()) return principals;
+
+  std::set<std::string> former = wanted;
+  for (const UserInfo& principal : principals) former.erase(principal.id);
+  for (const std::string& id : former) {
+    Rows row(
+        database,
+        std::string(kPrincipals) +
+            "WHERE id = ?1 AND (EXISTS (SELECT 1 FROM node WHERE account = ?2 AND creator = ?1) OR EXISTS "
+            "(SELECT 1 FROM role JOIN node ON node.id = role.node WHERE account = ?2 AND principal = ?1))",
+        id, view.account.accountId);
+    if (row.Next()) principals.push_back(ReadPrincipal(row));
+  }
   return principals;
 }
 

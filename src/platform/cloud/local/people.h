@@ -14,7 +14,7 @@ SignedInUser DescribeSignedInUser(Database& database, const std::string& user);
 std::vector<Account> ListAccounts(Database& database, const std::string& user);
 // Members and groups. Who does not belong to the account learns of the groups alone, here and below.
 std::vector<UserInfo> ListMembers(Database& database, const View& view);
-// Those of the principals that are known, once.
+// Those of them that have these identifiers, once, and who has left the account but not its objects.
 std::vector<UserInfo> ListPrincipals(Database& database, const View& view,
                                      const std::vector<std::string>& ids);
 

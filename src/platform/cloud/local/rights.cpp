@@ -54,6 +54,17 @@ View ViewOne(Database& database, const std::string& user, const std::string& con
   return view;
 }
 
+// Bytes, about.
+std::size_t MemoryOf(const Standing& standing, bool hasOwnLists) {
+  constexpr std::size_t kStanding = 500, kEntry = 100;
+  std::size_t memory = kStanding;
+  if (!hasOwnLists) return memory;
+  for (const auto& [role, principals] : *standing.roles) memory += kEntry * principals.size();
+  for (const auto& [principal, rights] : *standing.accessList)
+    memory += kEntry + principal.size() + rights.size();
+  return memory;
+}
+
 }  // namespace
 
 std::string RightsText(Rights rights) {
@@ -107,7 +118,13 @@ std::string RootOf(Database& database, const std::string& accountId) {
 
 const Standing& Standings::Of(const std::string& node) {
   const auto known = known_.find(node);
-  return known != known_.end() ? known->second : known_.emplace(node, At(Find(node))).first->second;
+  if (known != known_.end()) return known->second;
+  const Place place = Find(node);
+  const Standing standing = At(place);
+  const std::size_t memory = MemoryOf(standing, place.storesRights);
+  database_.Take(memory);
+  memory_ += memory;
+  return known_.emplace(node, standing).first->second;
 }
 
 Place Standings::Find(const std::string& node) {
@@ -141,11 +158,7 @@ const Standing* Standings::Inherited(const Place& place) {
 void Standings::ReadStored(const std::string& node, Standing& standing) {
   Roles roles;
   Rows role(database_, "SELECT name, principal FROM role WHERE node = ? ORDER BY name, principal", node);
-  constexpr std::size_t kEntry = 100;  // bytes, besides its texts
-  while (role.Next()) {
-    database_.Take(kEntry + role.Bytes(1).size());
-    roles[role.Text(0)].push_back(role.Text(1));
-  }
+  while (role.Next()) roles[role.Text(0)].push_back(role.Text(1));
   if (!roles.empty()) {
     standing.rolesNode = node;
     standing.roles = std::make_shared<const Roles>(std::move(roles));
@@ -153,10 +166,7 @@ void Standings::ReadStored(const std::string& node, Standing& standing) {
 
   AccessList accessList;
   Rows entry(database_, "SELECT principal, rights FROM access WHERE node = ? ORDER BY position", node);
-  while (entry.Next()) {
-    database_.Take(kEntry + entry.Bytes(0).size() + entry.Bytes(1).size());
-    accessList.emplace_back(entry.Text(0), entry.Text(1));
-  }
+  while (entry.Next()) accessList.emplace_back(entry.Text(0), entry.Text(1));
   if (!accessList.empty()) standing.accessList = std::make_shared<const AccessList>(std::move(accessList));
 }
 

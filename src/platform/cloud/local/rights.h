@@ -71,6 +71,10 @@ inline constexpr const char* kStoresRights =
 class Standings {
  public:
   Standings(Database& database, const View& view) : database_(database), view_(view) {}
+  ~Standings() { database_.GiveBack(memory_); }
+  Standings(const Standings&) = delete;
+
+  const View& GetView() const { return view_; }
   const Standing& Of(const std::string& node);
   Standing At(const Place& place);
   // That of the node above, when it holds there as well; null otherwise.
@@ -84,6 +88,7 @@ class Standings {
   Database& database_;
   const View& view_;
   std::map<std::string, Standing> known_;
+  std::size_t memory_ = 0;  // of these
 };
 
 }  // namespace Cloud::Local

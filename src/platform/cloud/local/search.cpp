@@ -52,16 +52,22 @@ struct FoundNode {
 class Batch {
  public:
   static constexpr std::size_t kMost = 256;
+  static constexpr std::int64_t kLarge = 50'000;  // characters of a value
 
   // They are ordered by identifier.
-  Batch(Database& database, std::span<const FoundNode> nodes) : database_(database), nodes_(nodes) {}
+  enum class For { test, answer };
+  Batch(Database& database, std::span<const FoundNode> nodes, For use)
+      : database_(database), nodes_(nodes), use_(use) {}
+  // What goes into the answer still needs its memory.
+  ~Batch() {
+    if (use_ == For::test) database_.GiveBack(memory_ + large_.memory);
+  }
+  Batch(const Batch&) = delete;
 
-  // Gives back the memory of what was looked at. Not called for what goes into the answer.
-  void Forget() { database_.GiveBack(memory_); }
-
-  // Null when the node lacks the field.
-  const json* Value(std::size_t node, const Field& field) {
-    if (field.Type() != PropertyType::Nested) return Top(node, field.Name());
+  // Null when the node lacks the field, or has one that is too long to equal the other value. It holds until
+  // the next call.
+  const json* Value(std::size_t node, const Field& field, const json* other = nullptr) {
+    if (field.Type() != PropertyType::Nested) return Top(node, field.Name(), other);
     const std::string& path = field.Name();
     std::size_t end = path.find('.');
     const json* value = Top(node, path.substr(0, end));
@@ -121,24 +127,46 @@ class Batch {
   }
 
  private:
-  const json* Top(std::size_t node, const std::string& name) {
+  const json* Top(std::size_t node, const std::string& name, const json* other = nullptr) {
     auto known = values_.find(name);
     if (known == values_.end()) known = values_.emplace(name, Load(name)).first;
     const auto& value = known->second[node];
-    return value ? &*value : nullptr;
+    if (value) return &*value;
+    if (!areLarge_.contains({node, name}) || (other && IsShort(*other))) return nullptr;
+    return Large(node, name);
   }
   Values Load(const std::string& name);
 
   Values Properties(const std::string& name) {
     Values values(nodes_.size());
     const auto read = [&](const Rows& row, std::size_t node) {
+      if (row.IsNull(1)) return void(areLarge_.emplace(node, name));
       const std::size_t memory = MeasureJson(row.Bytes(1)).memory;
       database_.Take(memory);
       memory_ += memory;
       values[node] = JsonFromText(row.Text(1));
     };
-    ForEachRow("SELECT node, value FROM property WHERE name = ? AND node", "", read, name);
+    ForEachRow(
+        "SELECT node, CASE WHEN length(value) < ? THEN value END FROM property WHERE name = ? AND node", "",
+        read, kLarge, name);
     return values;
+  }
+  // However its numbers are written, it equals no large one.
+  static bool IsShort(const json& value) {
+    return std::cmp_less(4 * value.dump(-1, ' ', false, json::error_handler_t::replace).size(), kLarge);
+  }
+  // Large values are read one at a time: some databases hand over all of an answer at once.
+  const json* Large(std::size_t node, const std::string& name) {
+    if (large_.node != node || large_.name != name) {
+      if (use_ == For::test) database_.GiveBack(large_.memory);
+      large_ = {};
+      Rows row(database_, "SELECT value FROM property WHERE node = ? AND name = ?", nodes_[node].Id(), name);
+      row.Next();
+      const std::size_t memory = MeasureJson(row.Bytes(0)).memory;
+      database_.Take(memory);
+      large_ = {node, name, memory, JsonFromText(row.Text(0))};
+    }
+    return large_.value ? &*large_.value : nullptr;
   }
 
   template <class Read>
@@ -160,8 +188,16 @@ class Batch {
 
   Database& database_;
   std::span<const FoundNode> nodes_;
+  const For use_;
   std::map<std::string, Values> values_;
   std::size_t memory_ = 0;
+  std::set<std::pair<std::size_t, std::string>> areLarge_;  // nodes and their properties
+  struct {
+    std::size_t node = 0;
+    std::string name{};
+    std::size_t memory = 0;
+    std::optional<json> value{};
+  } large_;  // the last one
 };
 
 struct RepositoryField {
@@ -193,7 +229,9 @@ Batch::Values Batch::Load(const std::string& name) {
 
 // One of them.
 struct Candidate {
-  const json* Value(const Field& field) { return batch.Value(index, field); }
+  const json* Value(const Field& field, const json* other = nullptr) {
+    return batch.Value(index, field, other);
+  }
 
   Batch& batch;
   std::size_t index;
@@ -210,9 +248,9 @@ bool Matches(const Query::Term& term, Candidate& node) {
   const auto matches = [&](const std::shared_ptr<const Query::Term>& part) { return Matches(*part, node); };
   switch (term.kind) {
     case Query::Term::Kind::Equal:
-      return IsEqual(term, node.Value(term.field));
+      return IsEqual(term, node.Value(term.field, &term.value));
     case Query::Term::Kind::Unequal:
-      return !IsEqual(term, node.Value(term.field));
+      return !IsEqual(term, node.Value(term.field, &term.value));
     case Query::Term::Kind::All:
       return std::ranges::all_of(term.parts, matches);
     case Query::Term::Kind::Any:
@@ -281,8 +319,7 @@ class Reader {
  public:
   Reader(Database& database, const std::vector<View>& views, const Condition& condition, std::string after)
       : database_(database), views_(views), condition_(condition), last_(std::move(after)) {
-    for (const View& view : views)
-      accounts_.try_emplace(view.account.accountId, &view, Standings(database, view));
+    for (const View& view : views) accounts_.try_emplace(view.account.accountId, database, view);
   }
 
   // Empty when there are no more.
@@ -317,7 +354,7 @@ class Reader {
   }
 
   void Read(const Rows& row, std::vector<FoundNode>& nodes) {
-    auto& [view, standings] = accounts_.at(row.Text(kAccount));
+    Standings& standings = accounts_.at(row.Text(kAccount));
     const Place place{row.Text(kId), row.Text(kParent), row.Text(kName), row.Text(kCreator),
                       row.Number(kHasRights) != 0};
     Standing own;
@@ -330,13 +367,13 @@ class Reader {
     node.state = row.Number(kState);
     node.date = row.Number(kDate);
     node.temporary = standing->folder == kTemporary && !standing->maker.empty();
-    node.view = view;
+    node.view = &standings.GetView();
   }
 
   Database& database_;
   const std::vector<View>& views_;
   const Condition& condition_;
-  std::map<std::string, std::pair<const View*, Standings>> accounts_;
+  std::map<std::string, Standings> accounts_;
   std::string last_;  // identifier
   std::optional<Rows> rows_;
   std::int64_t read_ = 0;
@@ -363,7 +400,7 @@ std::vector<json> SelectAll(Database& database, const std::vector<FoundNode>& no
   std::vector<json> hits;
   for (std::size_t first = 0; first < nodes.size(); first += Batch::kMost) {
     const std::size_t count = std::min(Batch::kMost, nodes.size() - first);
-    Batch batch(database, std::span(nodes).subspan(first, count));
+    Batch batch(database, std::span(nodes).subspan(first, count), Batch::For::answer);
     for (std::size_t i = 0; i < count; ++i) {
       Candidate node{batch, i};
       hits.push_back(Select(node, fields));
@@ -420,7 +457,7 @@ Hits Search(Database& database, Pages& pages, const std::vector<View>& views, co
   while (!isDone()) {
     const auto nodes = reader.Next(Batch::kMost);
     if (nodes.empty()) break;
-    Batch batch(database, nodes);
+    Batch batch(database, nodes, Batch::For::test);
     for (std::size_t i = 0; i < nodes.size() && !isDone(); ++i) {
       database.CheckTime();
       if (!condition.Holds({batch, i})) continue;
@@ -430,7 +467,6 @@ Hits Search(Database& database, Pages& pages, const std::vector<View>& views, co
       hits.push_back(nodes[i]);
       page.matches = matches;
     }
-    batch.Forget();
   }
   if (!isDone()) page.total = matches;
   if (!hits.empty() && page.matches < page.total) pages.Keep(key, hits.back().Id(), page);

@@ -34,17 +34,15 @@ std::string Text(const nlohmann::json& value) {
 }
 
 // Not every database keeps zero bytes.
-void CheckText(const std::string& text) {
+void CheckText(const std::string& text, const char* what, std::size_t longest) {
+  if (text.size() > longest)
+    throw Refused{413, std::string(what) + " has at most " + std::to_string(longest) + " bytes"};
   if (text.find('\0') != std::string::npos) throw Refused{422, "Text with a zero byte"};
   Text(text);
 }
 
 // Of nodes, properties and streams, by which databases find them: not every one takes longer ones.
-void CheckKey(const std::string& name) {
-  constexpr std::size_t kLongest = 2000;
-  if (name.size() > kLongest) throw Refused{413, "A name has at most " + std::to_string(kLongest) + " bytes"};
-  CheckText(name);
-}
+void CheckKey(const std::string& name) { CheckText(name, "A name", 2000); }
 
 void CheckName(const std::string& name) {
   if (name.empty()) throw Refused{404, "No node can have an empty name"};
@@ -119,9 +117,7 @@ int Tree::LevelsBelow(const std::string& node) {
 
 std::string Tree::Insert(const std::string& parent, const std::string& name, const std::string& type) {
   CheckName(name);
-  constexpr std::size_t kLongestType = 500;
-  if (type.size() > kLongestType) throw Refused{413, "The type of \"" + name + "\" is too long"};
-  CheckText(type);
+  CheckText(type, "The type of a node", 500);
   if (Child(parent, name)) throw Refused{409, "The name \"" + name + "\" is taken"};
   std::string id = RandomId();
   Change(database_, "INSERT INTO node VALUES (?, ?, ?, ?, ?, 1, ?, ?)", id, view_.account.accountId, parent,
@@ -130,8 +126,13 @@ std::string Tree::Insert(const std::string& parent, const std::string& name, con
 }
 
 std::string Tree::Add(const Found& parent, const std::string& name, const Node& node) {
-  if (parent.parent == root_ && parent.name == kTemporary)  // what publications that never ended left there
-    Change(database_, "DELETE FROM node WHERE parent = ? AND modified < ?", parent.id, Now() - 7 * kDay);
+  // What publications that never ended left there, some at a time: nobody waits for all that somebody put
+  // there.
+  if (parent.parent == root_ && parent.name == kTemporary)
+    Change(database_,
+           "DELETE FROM node WHERE modified < ? AND id IN "
+           "(SELECT id FROM node WHERE parent = ? ORDER BY name LIMIT 100)",
+           Now() - 7 * kDay, parent.id);
 
   std::string id = Insert(parent.id, name, node.Type());
   for (const Property& property : node.Properties()) Store(id, property);
@@ -383,13 +384,16 @@ Response Tree::Do(const Requests::GetACL& request) {
 }
 
 Response Tree::Do(const Requests::SetACL& request) {
+  // Everybody's searches read it.
+  constexpr std::size_t kMostEntries = 100;
+  if (request.entries.size() > kMostEntries)
+    throw Refused{413, "An access list has at most " + std::to_string(kMostEntries) + " entries"};
   const Found node = Get(request.path);
   Need(kManage, node);
   Change(database_, "DELETE FROM access WHERE node = ?", node.id);
   std::int64_t position = 0;
   for (const auto& [principal, rights] : request.entries) {
-    CheckText(principal);
-    CheckText(rights);
+    for (const std::string& text : {principal, rights}) CheckText(text, "Text in an access list", 500);
     Change(database_, "INSERT INTO access VALUES (?, ?, ?, ?)", node.id, position++, principal, rights);
   }
   Touch(node.id);

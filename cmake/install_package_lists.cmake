@@ -1,0 +1,18 @@
+# Installs for each of the `files` into the folder `lists` what it needs to run, which only Debian can tell.
+find_program(DPKG_QUERY dpkg-query)
+if(NOT DPKG_QUERY)
+  return()
+endif()
+foreach(file ${files})
+  get_filename_component(name ${file} NAME_WE)
+  set(list $ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}/${lists}/${name}.packages)
+  execute_process(COMMAND ${CMAKE_CURRENT_LIST_DIR}/../tools/needed_packages ${file}
+    OUTPUT_VARIABLE packages RESULT_VARIABLE failed)
+  if(failed)
+    message(WARNING "There is no list of the packages that ${file} needs.")
+    file(REMOVE ${list})
+  else()
+    message(STATUS "Installing: ${list}")
+    file(WRITE ${list} ${packages})
+  endif()
+endforeach()
