@@ -155,7 +155,7 @@ bool InkObjective::PrintWithSlopes(Place& place) const {
 
 // Beside the inks of similar colours all are dearer, and most of all those of which there is next to nothing.
 InkObjective::Depths InkObjective::PricesFor(const Depths* home) const {
-  constexpr double kDearer = 3, kOfTraces = 3, kTrace = 0.3;
+  constexpr double kDearer = 2.5, kOfTraces = 3, kTrace = 0.3;
   Depths prices = prices_;
   if (home)
     for (int ink = 0; ink < prices.size(); ++ink)
@@ -259,7 +259,7 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
 // large ones, which would differ from colour to colour.
 void InkObjective::Close(const Wish& wish, Place& place) const {
   constexpr int kMostSteps = 4;
-  constexpr double kMet = 0.02, kFar = 3, kStiffness = 5;
+  constexpr double kMet = 0.02, kFar = 3, kStiffness = 1;
   BoundedStep::Task task;
   for (int step = 0; step < kMostSteps; ++step) {
     const double missed = (wish.lab - place.lab).norm();
