@@ -157,7 +157,7 @@ bool InkObjective::PrintWithSlopes(Place& place) const {
 // Inks that were measured a few at a time are few without that, and a low price doesn't lead them astray.
 InkObjective::Depths InkObjective::PricesFor(const Home* home) const {
   constexpr double kOfTraces = 3, kTrace = 0.3;
-  const double dearer = process_.GetKnownInks().size() > 1 ? 0.2 : 3;
+  const double dearer = process_.GetKnownInks().size() > 1 ? 0.2 : 2.5;
   Depths prices = prices_;
   if (home)
     for (int ink = 0; ink < prices.size(); ++ink)
@@ -261,7 +261,7 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
 // large ones, which would differ from colour to colour.
 void InkObjective::Close(const Wish& wish, Place& place) const {
   constexpr int kMostSteps = 4;
-  constexpr double kMet = 0.02, kFar = 3, kStiffness = 5;
+  constexpr double kMet = 0.02, kFar = 3, kStiffness = 1;
   BoundedStep::Task task;
   for (int step = 0; step < kMostSteps; ++step) {
     const double missed = (wish.lab - place.lab).norm();

@@ -99,13 +99,14 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const TMap& options, con
 void TXYZ2DevMcMethod::Parts::TryOtherStarts(const TMap& options, const Colour& lab, const Depths& start,
                                              InkObjective::Found& best) const {
   constexpr double kLeastGain = 0.1;
+  constexpr double kBeyondAll = 5;  // hardly any other set comes nearer, and there may be many
   const auto tryOther = [&](int known, const Depths& depths) {
     if (best.missed < kMissedBySet) return;
     auto found = SearchFrom(options, lab, known, depths, nullptr);
     if (found.missed < best.missed - kLeastGain) best = std::move(found);
   };
   const auto sets = std::ssize(process.GetKnownInks());
-  for (int known = 0; sets > 1 && known < sets; ++known) tryOther(known, start);
+  for (int known = 0; sets > 1 && best.missed < kBeyondAll && known < sets; ++known) tryOther(known, start);
   if (best.missed < kMissed) return;
   for (const InkLattice::Corner* const corner : lattice->FindCornersNear(lab))
     tryOther(corner->known, corner->depths);
