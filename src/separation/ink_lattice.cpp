@@ -375,6 +375,7 @@ InkLattice::Start InkLattice::FindStart(const Colour& lab) const {
     if (share == 0) continue;
     start.isInside &= point.missed < kPrinted;
     start.home.depths += share * point.depths;
+    if (bounds_.size() > 1) start.around.insert(point.known);
   }
   GoToTints(lab, start.home);
   if (bounds_.size() > 1) KeepApart(start.home);

@@ -3,6 +3,7 @@
 #include <array>
 #include <functional>
 #include <memory>
+#include <set>
 #include <span>
 #include <vector>
 
@@ -21,6 +22,7 @@ class InkLattice {
   // left.
   struct Start {
     std::vector<int> known;  // the sets of inks, known together, that hold most of them
+    std::set<int> around;    // those that print the colours around
     bool isInside = true;    // whether all the colours around are printed
     InkObjective::Home home;
   };

@@ -62,7 +62,7 @@ struct TXYZ2DevMcMethod::Parts {
   bool Search(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const;
   InkObjective::Found SearchFrom(const TMap& options, const Colour& lab, int known, const Depths& depths,
                                  const InkObjective::Home* home) const;
-  void TryOtherStarts(const TMap& options, const Colour& lab, const Depths& start,
+  void TryOtherStarts(const TMap& options, const Colour& lab, const InkLattice::Start& start,
                       InkObjective::Found& best) const;
   // How much black is wanted, and may be printed.
   InkObjective::Black BlackFor(const TMap& options, const Colour& lab, InkObjective::Bounds& bounds) const;
@@ -96,7 +96,8 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const TMap& options, con
 }
 
 // Some corners lie off the way.
-void TXYZ2DevMcMethod::Parts::TryOtherStarts(const TMap& options, const Colour& lab, const Depths& start,
+void TXYZ2DevMcMethod::Parts::TryOtherStarts(const TMap& options, const Colour& lab,
+                                             const InkLattice::Start& start,
                                              InkObjective::Found& best) const {
   constexpr double kLeastGain = 0.1;
   constexpr double kBeyondAll = 5;  // hardly any other set comes nearer, and there may be many
@@ -106,7 +107,9 @@ void TXYZ2DevMcMethod::Parts::TryOtherStarts(const TMap& options, const Colour& 
     if (found.missed < best.missed - kLeastGain) best = std::move(found);
   };
   const auto sets = std::ssize(process.GetKnownInks());
-  for (int known = 0; sets > 1 && best.missed < kBeyondAll && known < sets; ++known) tryOther(known, start);
+  for (const int known : start.around) tryOther(known, start.home.depths);
+  for (int known = 0; sets > 1 && best.missed < kBeyondAll && known < sets; ++known)
+    if (!start.around.contains(known)) tryOther(known, start.home.depths);
   if (best.missed < kMissed) return;
   for (const InkLattice::Corner* const corner : lattice->FindCornersNear(lab))
     tryOther(corner->known, corner->depths);
@@ -125,7 +128,7 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span
       best = std::move(found);
   if (!std::isfinite(best.cost)) return false;
   const bool keepsHue = options.backProjection == kKeepsHue;
-  if (!keepsHue) TryOtherStarts(options, lab, start.home.depths, best);
+  if (!keepsHue) TryOtherStarts(options, lab, start, best);
 
   for (std::size_t ink = 0; ink < device.size(); ++ink)
     device[ink] = std::clamp(1 - objective.AmountOf(static_cast<int>(ink), best.depths[ink]), 0.0, 1.0);

@@ -401,7 +401,8 @@ class Filler {
       }
       return true;
     };
-    const ValueLimits limits{.last = hasBlack ? most.black : 1, .sum = most.all - others};
+    const double rounding = 0.5 / 255 * static_cast<double>(inks.size());
+    const ValueLimits limits{.last = hasBlack ? most.black : 1, .sum = most.all - others - rounding};
     if (!std::isfinite(RefineInks(print, lab, amounts, {}, limits))) return false;
     for (std::size_t i = 0; i < inks.size(); ++i)
       point[inks[i]] = static_cast<std::uint8_t>(std::lround(255 * std::clamp(amounts[i], 0.0, 1.0)));
