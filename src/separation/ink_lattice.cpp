@@ -338,6 +338,18 @@ void InkLattice::KeepApart(InkObjective::Home& home) const {
   }
 }
 
+// Three colours beside black are enough. Where a fourth takes the place of one of them, both have ended.
+void InkLattice::KeepToThree(Depths& depths) const {
+  constexpr int kMost = 3, kSteepness = 4;
+  Depths colours = depths;
+  if (objective_.GetBlack() >= 0) colours[objective_.GetBlack()] = 0;
+  std::ranges::sort(colours, std::greater());
+  const double fourth = colours.size() > kMost ? colours[kMost] : 0;
+  for (int ink = 0; fourth > 0 && ink < depths.size(); ++ink)
+    if (ink != objective_.GetBlack())
+      depths[ink] *= std::max(0.0, 1 - std::pow(fourth / depths[ink], kSteepness));
+}
+
 std::vector<int> InkLattice::WithMostOf(const Depths& depths) const {
   constexpr double kNothing = 0.003;
   const auto lackOf = [&](const auto& bounds) { return (bounds.high > 0).select(0, depths).sum(); };
@@ -378,7 +390,10 @@ InkLattice::Start InkLattice::FindStart(const Colour& lab) const {
     if (bounds_.size() > 1) start.around.insert(point.known);
   }
   GoToTints(lab, start.home);
-  if (bounds_.size() > 1) KeepApart(start.home);
+  if (bounds_.size() > 1)
+    KeepApart(start.home);
+  else
+    KeepToThree(start.home.depths);
   start.known = WithMostOf(start.home.depths);
   return start;
 }

@@ -18,8 +18,7 @@ class InkLattice {
   // Null when the process fails. Takes all cores; what it finds doesn't depend on them.
   static std::unique_ptr<InkLattice> Make(const TXYZ2DevMethod& process, const InkObjective& objective);
 
-  // The mixture of the inks for the colours around. Of those that never met only the one that prevails is
-  // left.
+  // The inks of the colours around, mixed. Of those that never met only the one that prevails is left.
   struct Start {
     std::vector<int> known;  // the sets of inks, known together, that hold most of them
     std::set<int> around;    // those that print the colours around
@@ -52,6 +51,7 @@ class InkLattice {
   void PrintTints(const TXYZ2DevMethod& process);
   void GoToTints(const Colour& lab, InkObjective::Home& home) const;
   void KeepApart(InkObjective::Home& home) const;
+  void KeepToThree(Depths& depths) const;
   std::vector<int> WithMostOf(const Depths& depths) const;  // of the sets of inks
   void Place(std::span<const Sample> samples);
   void Begin(std::span<const Sample> samples);
