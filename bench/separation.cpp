@@ -5,15 +5,14 @@
 // process of four measured inks and through one of seven, on all threads against one: a line for each, with
 // its name, millions of colours a second on all threads and on one, their ratio.
 //
-//   --every N   of the random presses each N-th alone, and nothing else
-//   --press N   this one alone, with the colours that it prints worst
-//   --all-inks  the search for the inks beside another one, and nothing else; goes with --every, too
+//   --every N  of the random presses each N-th alone, and nothing else
+//   --press N  this one alone, with the colours that it prints worst
+//   --jumps N  only the jumps of plates, on more ways; each N has others. With --press, which jumps
 
 #include <cstring>
 #include <iostream>
 #include <string>
 
-#include "all_inks/all_inks_table.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/tprocink.h"
 #include "library/tlibrary.h"
@@ -72,15 +71,15 @@ void MeasureInks(const Comparison& comparison, const std::string& name, int coun
 
 int main(int argc, char** argv) {
   constexpr int kColours = 33 * 33 * 33, kColoursOfManyInks = 10'000;
-  int every = 0;
+  int every = 0, press = -1, jumps = -1;
   for (int i = 1; i + 1 < argc; ++i) {
     const int number = std::atoi(argv[i + 1]);
-    if (std::strcmp(argv[i], "--press") == 0) return ShowPress(number), 0;
+    if (std::strcmp(argv[i], "--press") == 0) press = number;
+    if (std::strcmp(argv[i], "--jumps") == 0) jumps = number;
     if (std::strcmp(argv[i], "--every") == 0) every = std::max(number, 1);
   }
-  const bool isOfAllInks = std::any_of(argv + 1, argv + argc,
-                                       [](const char* word) { return std::strcmp(word, "--all-inks") == 0; });
-  if (isOfAllInks) return ShowAllInksTable(std::max(every, 1)), 0;
+  if (press >= 0) return jumps < 0 ? ShowPress(press) : ShowJumpsOfPress(press, jumps), 0;
+  if (jumps >= 0) return ShowJumps(std::max(every, 1), jumps), 0;
   ShowSeparationTable(std::max(every, 1));
   if (every > 0) return 0;
 

@@ -25,7 +25,7 @@ namespace separation_table {
 
 using Values = std::vector<double>;
 
-constexpr int kColours = 250, kWays = 5;
+constexpr int kColours = 250, kWays = 5, kWaysAlone = 25;
 constexpr double kStep = 0.25;    // Lab, between neighbours on a way
 constexpr double kJump = 0.12;    // of a plate
 constexpr double kPrints = 0.02;  // less of an ink doesn't count
@@ -78,12 +78,10 @@ inline Values ToLab(TProc& proc, const Values& device) {
   return lab;
 }
 
-// Finds the inks of colours relative to the paper. False when it fails.
-using Finder = std::function<bool(std::span<const double> labs, std::span<double> device)>;
-
 class Examination {
  public:
-  Examination(const RandomPress& press, int number) : press_(press), number_(number), dice_(1000 + number) {}
+  Examination(const RandomPress& press, int number, int seed = 0)
+      : press_(press), number_(number), dice_(1000 * (seed + 1) + number) {}
 
   Result Run(std::vector<Case>* cases) {
     for (const Question question : {allInks, someBarred, limited}) {
@@ -91,17 +89,18 @@ class Examination {
       if (question == someBarred) BarInks();
       if (question == limited) options_.limits.maxCoverage = kLimit;
       Ask(question, cases);
-      if (question == allInks) FollowWays();
+      if (question == allInks) FollowWays(kWays);
     }
     if (number_ % kPressesWithoutImages == 0 || cases) PrintImage(cases);
     return result_;
   }
 
-  // Only colours that all inks may print, found by something else than the press.
-  Result RunWith(Finder finder) {
-    find_ = std::move(finder);
-    Ask(allInks, nullptr);
-    FollowWays();
+  // More ways from patch to patch, and nothing else.
+  struct Jump {
+    Values lab, before, after;
+  };
+  Result RunWays(std::vector<Jump>* jumps) {
+    FollowWays(kWaysAlone, jumps);
     return result_;
   }
 
@@ -137,10 +136,14 @@ class Examination {
     return patch;
   }
 
+  // Relative to the paper. False when it fails.
+  bool Find(std::span<const double> labs, std::span<double> device) const {
+    return press_.proc->FromLab(labs, device, {}, options_) == 0;
+  }
   Values Convert(const Values& labs) {
     Values device(labs.size() / 3 * Inks());
     const double begin = Now();
-    Require(find_(labs, device), "A press finds no inks.");
+    Require(Find(labs, device), "A press finds no inks.");
     result_.conversion += Now() - begin;
     result_.converted += static_cast<int>(labs.size() / 3);
     return device;
@@ -156,7 +159,7 @@ class Examination {
     // The first colour finds everything made.
     Values first(Inks());
     const double begin = Now();
-    find_(std::span(labs).first(3), first);
+    Find(std::span(labs).first(3), first);
     if (question == allInks) result_.setUp = Now() - begin;
 
     const Values found = Convert(labs), printed = ToLab(*press_.proc, found);
@@ -188,8 +191,8 @@ class Examination {
   }
 
   // From one patch towards another one.
-  void FollowWays() {
-    for (int way = 0; way < kWays; ++way) {
+  void FollowWays(int ways, std::vector<Jump>* jumps = nullptr) {
+    for (int way = 0; way < ways; ++way) {
       const auto& group = RollGroup();
       const Values labs = PlaceEvenly(RollPatch(RollInks(group)), RollPatch(RollInks(group))),
                    found = Convert(labs);
@@ -199,6 +202,10 @@ class Examination {
           most = std::max(most, std::abs(found[i + ink] - found[i + ink - Inks()]));
         ++result_.steps;
         result_.jumps += most > kJump;
+        if (jumps && most > kJump) {
+          const auto end = found.begin() + i, lab = labs.begin() + i / Inks() * 3;
+          jumps->push_back({{lab, lab + 3}, {end - Inks(), end}, {end, end + Inks()}});
+        }
       }
     }
   }
@@ -265,9 +272,6 @@ class Examination {
   TProc::FromLabOptions options_{.intent = TQor::RenderingIntent::Relative,
                                  .resolution = TQor::Resolution{2},
                                  .blackGeneration = TQor::BlackGeneration::Separation};
-  Finder find_ = [this](std::span<const double> labs, std::span<double> device) {
-    return press_.proc->FromLab(labs, device, {}, options_) == 0;
-  };
   Result result_{};
 };
 
@@ -377,6 +381,33 @@ inline void ShowSeparationTable(int every) {
   using namespace separation_table;
   ShowResults(ExamineAll(
       every, [](const RandomPress& press, int number) { return Examination(press, number).Run(nullptr); }));
+}
+
+// Only how often plates jump on the way from colour to colour. Each seed has other ways.
+inline void ShowJumps(int every, int seed) {
+  using namespace separation_table;
+  ShowResults(ExamineAll(every, [&](const RandomPress& press, int number) {
+    return Examination(press, number, seed).RunWays(nullptr);
+  }));
+}
+
+inline void ShowJumpsOfPress(int number, int seed) {
+  using namespace separation_table;
+  const auto handle = TQor_Init(SampleLibrary().string());
+  const RandomPress press = MakeRandomPress(handle->Get(), number);
+  std::vector<Examination::Jump> jumps;
+  Examination(press, number, seed).RunWays(&jumps);
+  std::printf("press %d: %s\n", number, press.inks.c_str());
+  const auto show = [](const Values& device) {
+    for (const double value : device) std::printf(" %.0f", 100 * (1 - value));
+  };
+  for (const auto& jump : jumps) {
+    std::printf("%.1f %.1f %.1f:", jump.lab[0], jump.lab[1], jump.lab[2]);
+    show(jump.before);
+    std::printf(" becomes");
+    show(jump.after);
+    std::printf("\n");
+  }
 }
 
 inline void ShowPress(int number) {

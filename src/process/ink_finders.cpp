@@ -31,6 +31,14 @@ void Spread(std::span<const double> values, const std::vector<bool>& mayPrint, s
     device[i] = mayPrint[i % all] ? values[next++] : 1;
 }
 
+// Whether what is printed with these is printed with the others, too.
+bool IsCovered(const KnownInks& inks, const KnownInks& others) {
+  return std::ranges::includes(others.printed, inks.printed) &&
+         std::ranges::includes(inks.solid, others.solid) && std::ranges::all_of(inks.solid, [&](int ink) {
+           return std::ranges::count(others.printed, ink) + std::ranges::count(others.solid, ink) > 0;
+         });
+}
+
 // What was measured together of the inks that print. Nothing where that is all of them.
 std::vector<KnownInks> FindKnownInks(TProc& proc, std::span<const int> printing) {
   constexpr int kSolid = -2, kAbsent = -1;
@@ -45,6 +53,13 @@ std::vector<KnownInks> FindKnownInks(TProc& proc, std::span<const int> printing)
     if (!inks.printed.empty() && std::ranges::count(keys, kSolid) == std::ssize(inks.solid))
       known.push_back(std::move(inks));
   }
+  // Parts of other combinations print nothing new.
+  for (std::size_t i = known.size(); i-- > 0;)
+    for (std::size_t other = 0; other < known.size(); ++other)
+      if (other != i && IsCovered(known[i], known[other])) {
+        known.erase(known.begin() + i);
+        break;
+      }
   return known;
 }
 

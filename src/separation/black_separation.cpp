@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "separation/ink_combinations.h"
+#include "separation/black_ink.h"
 #include "separation/tsep2sep.h"
 
 namespace {

@@ -96,15 +96,6 @@ bool TXYZ2DevClgMethod::Convert(const TMap& options, ColorIn xyz, std::span<doub
   return true;
 }
 
-std::optional<double> TXYZ2DevClgMethod::FindNearer(ColorIn lab, Among colours, double limit,
-                                                    std::span<double> device) const {
-  std::ranges::fill(device, 1.0);
-  if (!clusters_) return std::nullopt;
-  std::array<double, 4> plane{};
-  if (colours == Among::sameHue) plane = {0, -lab[2], lab[1], 0};
-  return clusters_->InterpolateWithin(lab, plane, limit, device);
-}
-
 bool TXYZ2DevClgMethod::IsInGamut(const TMap&, ColorIn xyz) const {
   std::array<double, 3> lab;
   GetLabSpace().XYZToLab(xyz, lab);

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 
 #include "platform/numeric/cluster_group.h"
 #include "separation/txyz2devmethod.h"
@@ -17,11 +16,6 @@ class TXYZ2DevClgMethod : public TXYZ2DevMethod {
 
   bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const override;
   bool IsInGamut(const TMap& options, ColorIn xyz) const override;
-
-  // The channels for the nearest colour of all, or of the same hue, and minus its distance. Nothing if it is
-  // not nearer than `limit`; a small one makes the search fast. The Lab is relative to the paper.
-  enum class Among { all, sameHue };
-  std::optional<double> FindNearer(ColorIn lab, Among colours, double limit, std::span<double> device) const;
 
   std::vector<std::array<double, 3>> GetHueBoundary(const TLabSpace& labSpace) const override;
   std::array<double, 3> GetBlackPoint(const TLabSpace& labSpace) const override;

@@ -7,13 +7,13 @@
 #include <utility>
 
 #include "library/tconfig.h"
-#include "separation/group_search.h"
+#include "separation/black_separation.h"
 #include "separation/ink_amounts.h"
 
 namespace {
 
 constexpr int kBlack = 3, kFirstExtra = 4;
-constexpr double kReached = -0.05;  // the distance of a colour that is printed
+constexpr double kReached = -0.1;  // the distance of a colour that is printed
 
 // From 0 to 1 between the two.
 double Ramp(double value, double from, double to) {
@@ -73,47 +73,40 @@ std::unique_ptr<const MinimalBlackSeparation> MinimalBlackSeparation::Make(const
 
 MinimalBlackSeparation::MinimalBlackSeparation(const TXYZ2DevMethod& process, const Channels& channels,
                                                bool isOld)
-    : process_(process),
-      channels_(channels),
-      isOld_(isOld),
-      cmyk_(MakeGroup({0, 1, 2, kBlack})),
-      cmyTriples_{MakeGroup({1, 2, kBlack}), MakeGroup({0, 2, kBlack}), MakeGroup({0, 1, kBlack})},
-      cmyHues_{InkHue(0), InkHue(1), InkHue(2)} {
+    : process_(process), channels_(channels), isOld_(isOld), cmyk_(MakeGroup({0, 1, 2, kBlack})) {
   for (int i = 0; i < 3; ++i) {
     const auto [first, second] = BesideExtra(i);
     const int extra = kFirstExtra + i;
-    if (channels[extra] < 0 || !process.AreKnownTogether(std::array{channels[first], channels[second],
+    if (channels[extra] >= 0 && process.AreKnownTogether(std::array{channels[first], channels[second],
                                                                     channels[kBlack], channels[extra]}))
-      continue;
-    extras_[i] = {{MakeGroup({first, extra, kBlack}), MakeGroup({second, extra, kBlack})},
-                  MakeGroup({first, second, kBlack, extra})};
+      extras_[i] = MakeGroup({first, second, kBlack, extra});
+  }
+  for (int between = 0; isOld && between < 3; ++between) {
+    const auto [first, second] = BesideExtra(between);
+    if (extras_[first].method && extras_[second].method &&
+        process.AreKnownTogether(std::array{channels[kFirstExtra + first], channels[kFirstExtra + second],
+                                            channels[between], channels[kBlack]}))
+      betweenExtras_.push_back(MakeGroup({kFirstExtra + first, kFirstExtra + second, between, kBlack}));
   }
 }
 
-InkGroup MinimalBlackSeparation::MakeGroup(std::initializer_list<int> inks) const {
+MinimalBlackSeparation::~MinimalBlackSeparation() = default;
+
+MinimalBlackSeparation::Group MinimalBlackSeparation::MakeGroup(const std::array<int, 4>& inks) const {
   constexpr int kGridLevels = 9;
-  std::vector<int> channels;
-  for (const int ink : inks) channels.push_back(channels_[ink]);
-  return MakeInkGroup(process_, std::move(channels), kGridLevels);
-}
-
-double MinimalBlackSeparation::InkHue(int ink) const {
-  std::vector<double> device(process_.GetNrChannels(), 1.0);
-  device[channels_[ink]] = 0;
-  std::array<double, 3> colour{};
-  process_.ToXYZ(device, colour);
-  process_.GetLabSpace().XYZToLHC(colour, colour);
-  return colour[1];
-}
-
-std::array<int, 3> MinimalBlackSeparation::NearestHues(ColorIn xyz) const {
-  std::array<double, 3> lhc;
-  process_.GetLabSpace().XYZToLHC(xyz, lhc);
-  std::array inks{0, 1, 2};
-  std::ranges::sort(inks, {}, [&](int ink) {
-    return std::abs(std::remainder(lhc[1] - cmyHues_[ink], 2 * std::numbers::pi));
-  });
-  return inks;
+  const auto print = [this, inks](std::span<const double> values, std::span<double> xyz) {
+    std::vector<double> devices;
+    for (; !values.empty(); values = values.subspan(inks.size())) {
+      devices.resize(devices.size() + process_.GetNrChannels(), 1.0);
+      for (std::size_t i = 0; i < inks.size(); ++i)
+        *(devices.end() - process_.GetNrChannels() + channels_[inks[i]]) = values[i];
+    }
+    return process_.ToXYZ(devices, xyz) ? 0 : -1;
+  };
+  TXYZ2DevSetup setup{.channels = 4, .blackChannel = 3, .toXYZ = print};
+  setup.paper.emplace();
+  std::ranges::copy(process_.GetWhite(), setup.paper->begin());
+  return {inks, std::make_unique<TXYZ2DevS2SMethod>(std::move(setup), kGridLevels)};
 }
 
 MinimalBlackSeparation::Amounts MinimalBlackSeparation::AmountsOf(std::span<const double> device) const {
@@ -136,68 +129,20 @@ double MinimalBlackSeparation::PrintedChroma(const Amounts& amounts) const {
   return ChromaOf(lab);
 }
 
-MinimalBlackSeparation::Answer MinimalBlackSeparation::ConvertWith(const InkGroup& group, const TMap& options,
-                                                                   ColorIn xyz) const {
-  constexpr int kToNearest = 1;
+MinimalBlackSeparation::Answer MinimalBlackSeparation::Separate(const Group& group, double amount,
+                                                                const TMap& options, ColorIn xyz) const {
   TMap asked = options;
-  asked.backProjection = kToNearest;
-  std::vector<double> device(process_.GetNrChannels());
-  const auto nearest = SearchSubMethods(process_, std::span(&group, 1), nullptr, asked, xyz, device);
-  return nearest ? Answer{AmountsOf(device), nearest->distance} : Answer();
-}
-
-MinimalBlackSeparation::Answer MinimalBlackSeparation::BestOf(std::initializer_list<const InkGroup*> groups,
-                                                              const TMap& options, ColorIn xyz) const {
-  Answer best;
-  for (const InkGroup* const group : groups) {
-    if (best.distance >= kReached) break;
-    const Answer answer = ConvertWith(*group, options, xyz);
-    if (answer.distance > best.distance) best = answer;
-  }
-  return best;
-}
-
-// With all the black that the colour takes.
-MinimalBlackSeparation::Answer MinimalBlackSeparation::SeparateCMYK(const TMap& options, ColorIn xyz) const {
-  constexpr double kMuchBlack = 0.8;
-  const auto [nearest, second, farthest] = NearestHues(xyz);
-  const Answer best =
-      BestOf({&cmyTriples_[farthest], &cmyTriples_[second], &cmyTriples_[nearest]}, options, xyz);
-  if (best.distance >= kReached || best.amounts[kBlack] <= kMuchBlack) return best;
-
-  // Too dark for two colours and black.
-  TMap dark = options;
-  dark.blackValue = 0;
-  dark.blackReach = 1 - kMuchBlack;
-  const Answer darker = ConvertWith(cmyk_, dark, xyz);
-  return darker.distance > best.distance ? darker : best;
-}
-
-MinimalBlackSeparation::Answer MinimalBlackSeparation::SeparateWithBlack(double black, const TMap& options,
-                                                                         ColorIn xyz) const {
-  TMap asked = options;
-  asked.blackValue = 1 - black;
-  return ConvertWith(cmyk_, asked, xyz);
-}
-
-// With all of the extra ink that the colour takes.
-MinimalBlackSeparation::Answer MinimalBlackSeparation::SeparateWithExtraInk(const Extra& extra,
-                                                                            const TMap& options,
-                                                                            ColorIn xyz) const {
-  const auto& [first, second] = extra.triples;
-  const Answer best = BestOf({&first, &second}, options, xyz);
-  if (best.distance >= kReached) return best;
-  const Answer darker = SeparateWithAmount(extra, 1, options, xyz);
-  return darker.distance > best.distance - kReached ? darker : best;
-}
-
-// With that much of the extra ink, or the nearest amount that allows the colour.
-MinimalBlackSeparation::Answer MinimalBlackSeparation::SeparateWithAmount(const Extra& extra, double amount,
-                                                                          const TMap& options,
-                                                                          ColorIn xyz) const {
-  TMap asked = options;
+  asked.backProjection = 1;
   asked.blackValue = 1 - amount;
-  return ConvertWith(extra.quad, asked, xyz);
+  std::array<double, 4> values;
+  std::array<double, 3> lab, printed;
+  Answer answer;
+  if (!group.method->Convert(asked, xyz, values, answer.distance) || !group.method->ToLab(values, printed))
+    return {};
+  process_.GetLabSpace().XYZToLab(xyz, lab);
+  answer.distance = -std::hypot(printed[0] - lab[0], printed[1] - lab[1], printed[2] - lab[2]);
+  for (std::size_t i = 0; i < values.size(); ++i) answer.amounts[group.inks[i]] = 1 - values[i];
+  return answer;
 }
 
 // Nothing when the colour needs no extra ink.
@@ -210,8 +155,8 @@ MinimalBlackSeparation::Answer MinimalBlackSeparation::AddExtraInk(const Answer&
   // A colour beyond a single ink may lie on either side of it.
   for (const InkAmount& missing : std::span(sorted).first(isReached ? 1 : 2)) {
     const int candidate = missing.channel;
-    if (!extras_[candidate]) continue;
-    const Answer answer = SeparateWithExtraInk(*extras_[candidate], options, xyz);
+    if (!extras_[candidate].method) continue;
+    const Answer answer = Separate(extras_[candidate], 1, options, xyz);
     if (answer.distance <= pure.distance - (extra < 0 ? 0 : kReached)) continue;
     pure = answer;
     extra = candidate;
@@ -231,12 +176,12 @@ MinimalBlackSeparation::Answer MinimalBlackSeparation::AddExtraInk(const Answer&
   const double share = way * way * (3 - 2 * way) * Ramp(1 - most.amounts[kBlack], 0, 0.1);
   if (share <= 0 && isReached) return {};
   if (share >= 1) return pure;
-  return SeparateWithAmount(*extras_[extra], pure.amounts[kFirstExtra + extra] * share, options, xyz);
+  return Separate(extras_[extra], pure.amounts[kFirstExtra + extra] * share, options, xyz);
 }
 
 MinimalBlackSeparation::Answer MinimalBlackSeparation::MinimalBlack(const TMap& options, ColorIn xyz) const {
   constexpr double kWorse = 0.5;  // by how much an answer with extra ink may miss the colour
-  const Answer most = SeparateCMYK(options, xyz);
+  const Answer most = Separate(cmyk_, 1, options, xyz);
   if (most.distance == kNothing) return most;
 
   const Balance balance = FindBalance(most.amounts, 1 - options.blackValue.value_or(1));
@@ -244,7 +189,7 @@ MinimalBlackSeparation::Answer MinimalBlackSeparation::MinimalBlack(const TMap& 
   if (most.distance < kReached || balance.saturation >= balance.most)
     answer = AddExtraInk(most, balance.most, options, xyz);
   if (answer.distance >= most.distance - kWorse) return answer;
-  return balance.black < most.amounts[kBlack] ? SeparateWithBlack(balance.black, options, xyz) : most;
+  return balance.black < most.amounts[kBlack] ? Separate(cmyk_, balance.black, options, xyz) : most;
 }
 
 // The chroma up to which the four inks print a lightness and hue.
@@ -272,31 +217,44 @@ MinimalBlackSeparation::Answer MinimalBlackSeparation::MinimalBlackOld(const TMa
   process_.GetLabSpace().XYZToLHC(xyz, lhc);
   const double purest = FindPurest(lhc);
   const double askedBlack = 1 - options.blackValue.value_or(1);
-  if (purest <= 0 || lhc[2] <= kAsked * purest) return SeparateWithBlack(askedBlack, options, xyz);
+  if (purest <= 0 || lhc[2] <= kAsked * purest) return Separate(cmyk_, askedBlack, options, xyz);
 
+  // By the groups of the colours inside, as far as these reach, so that the inks stay the same at the edge.
   const auto searchAll = [&](ColorIn colour) {
+    Answer best;
+    for (const Group& extra : extras_)
+      if (extra.method)
+        if (const Answer answer = Separate(extra, 1, options, colour); answer.distance > best.distance)
+          best = answer;
+    for (const Group& group : betweenExtras_) {
+      if (best.distance >= kReached) return best;
+      const Answer answer = Separate(group, 1, options, colour);
+      if (answer.distance > best.distance - kReached) best = answer;
+    }
+    if (best.distance >= kReached) return best;
     std::vector<double> device(process_.GetNrChannels());
     double distance;
-    return search(options, colour, device, distance) ? Answer{AmountsOf(device), distance} : Answer();
+    const bool isBetter = search(options, colour, device, distance) && distance > best.distance - kReached;
+    return isBetter ? Answer{AmountsOf(device), distance} : best;
   };
   if (lhc[2] > purest) return searchAll(xyz);
 
   const double part = lhc[2] / purest;
   if (part < kBlackest) {
-    const Answer asked = SeparateWithBlack(askedBlack, options, ToXYZ(lhc, kAsked * purest));
-    const Answer blackest = SeparateCMYK(options, ToXYZ(lhc, kBlackest * purest));
+    const Answer asked = Separate(cmyk_, askedBlack, options, ToXYZ(lhc, kAsked * purest));
+    const Answer blackest = Separate(cmyk_, 1, options, ToXYZ(lhc, kBlackest * purest));
     if (asked.distance == kNothing || blackest.distance == kNothing) return {};
     const double black =
         std::lerp(asked.amounts[kBlack], blackest.amounts[kBlack], Ramp(part, kAsked, kBlackest));
-    return SeparateWithBlack(black, options, xyz);
+    return Separate(cmyk_, black, options, xyz);
   }
 
   const Answer pure = searchAll(ToXYZ(lhc, purest));
   if (pure.distance == kNothing) return pure;
-  for (int i = 0; i < 3; ++i)
-    if (const double amount = pure.amounts[kFirstExtra + i]; extras_[i] && amount > 0)
-      return SeparateWithAmount(*extras_[i], amount * Ramp(part, kBlackest, 1), options, xyz);
-  return SeparateCMYK(options, xyz);
+  const auto extra = std::max_element(pure.amounts.begin() + kFirstExtra, pure.amounts.end());
+  const auto& group = extras_[extra - pure.amounts.begin() - kFirstExtra];
+  if (!group.method || *extra <= 0) return Separate(cmyk_, 1, options, xyz);
+  return Separate(group, *extra * Ramp(part, kBlackest, 1), options, xyz);
 }
 
 bool MinimalBlackSeparation::Convert(const TMap& options, ColorIn xyz, std::span<double> device,

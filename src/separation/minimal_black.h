@@ -3,10 +3,10 @@
 #include <array>
 #include <functional>
 #include <memory>
-#include <optional>
 #include <span>
+#include <vector>
 
-#include "separation/ink_groups.h"
+#include "separation/txyz2devmethod.h"
 
 class TLibrary;
 
@@ -27,6 +27,7 @@ class MinimalBlackSeparation {
   // As TXYZ2DevMethod::Convert, for colours up to the nearest one that the inks print.
   bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
                const Search& search) const;
+  ~MinimalBlackSeparation();
 
  private:
   // Of cyan, magenta, yellow and black, and of red, green and blue in the order of their opposites.
@@ -37,28 +38,23 @@ class MinimalBlackSeparation {
     Amounts amounts{};
     double distance = kNothing;  // this one when nothing was found
   };
-  struct Extra {
-    std::array<InkGroup, 2> triples;  // with black and either of the two beside it
-    InkGroup quad;                    // with both, and itself in the part of black
+  // Four inks that print alone. The last one is their black: most colours can be had with more or less of it.
+  struct Group {
+    std::array<int, 4> inks;
+    std::unique_ptr<const TXYZ2DevMethod> method{};  // null for inks that are missing or never met
   };
 
   MinimalBlackSeparation(const TXYZ2DevMethod& process, const Channels& channels, bool isOld);
-  InkGroup MakeGroup(std::initializer_list<int> inks) const;
+  Group MakeGroup(const std::array<int, 4>& inks) const;
 
-  double InkHue(int ink) const;
-  std::array<int, 3> NearestHues(ColorIn xyz) const;
   Amounts AmountsOf(std::span<const double> device) const;
   void ToDevice(const Amounts& amounts, std::span<double> device) const;
   double PrintedChroma(const Amounts& amounts) const;
   double FindPurest(ColorIn lhc) const;
   std::array<double, 3> ToXYZ(ColorIn lhc, double chroma) const;
 
-  Answer ConvertWith(const InkGroup& group, const TMap& options, ColorIn xyz) const;
-  Answer BestOf(std::initializer_list<const InkGroup*> groups, const TMap& options, ColorIn xyz) const;
-  Answer SeparateCMYK(const TMap& options, ColorIn xyz) const;
-  Answer SeparateWithBlack(double black, const TMap& options, ColorIn xyz) const;
-  Answer SeparateWithExtraInk(const Extra& extra, const TMap& options, ColorIn xyz) const;
-  Answer SeparateWithAmount(const Extra& extra, double amount, const TMap& options, ColorIn xyz) const;
+  // With that much of the last ink, or the nearest amount that allows the colour.
+  Answer Separate(const Group& group, double amount, const TMap& options, ColorIn xyz) const;
   Answer AddExtraInk(const Answer& most, double saturation, const TMap& options, ColorIn xyz) const;
   Answer MinimalBlack(const TMap& options, ColorIn xyz) const;
   // Decides by the chroma alone: the black that is asked for up to half of what the four inks reach, then
@@ -69,8 +65,8 @@ class MinimalBlackSeparation {
   const TXYZ2DevMethod& process_;
   const Channels channels_;
   const bool isOld_;
-  InkGroup cmyk_;
-  std::array<InkGroup, 3> cmyTriples_;          // of black and two colours, by the one left out
-  std::array<double, 3> cmyHues_;               // of the solids, in radians
-  std::array<std::optional<Extra>, 3> extras_;  // by their opposites
+  Group cmyk_;
+  std::array<Group, 3> extras_;  // with both inks beside them and black, by their opposites
+  // Two extra inks, the one between them, and black: the purest dark colours. For old separations alone.
+  std::vector<Group> betweenExtras_;
 };

@@ -1,53 +1,39 @@
 #include "separation/txyz2devmcmethod.h"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 #include <mutex>
+#include <utility>
 
+#include "platform/numeric/finite.h"
+#include "separation/black_ink.h"
 #include "separation/far_colours.h"
 #include "separation/gamut_map.h"
-#include "separation/group_search.h"
-#include "separation/ink_combinations.h"
-#include "separation/ink_groups.h"
-#include "separation/ink_refinement.h"
+#include "separation/ink_lattice.h"
+#include "separation/ink_objective.h"
 #include "separation/minimal_black.h"
 
 namespace {
 
-// Black looks grainy in light clean colours, where it takes the place of a third one. Cyan, magenta and
-// yellow do that instead, if it is known what they print with the inks that are there.
-void PrintLightsWithoutBlack(const TXYZ2DevMethod& process, ColorIn lab, std::span<double> device) {
-  using enum TQor::InkSetInk;
-  constexpr double kMet = 0.1, kUnseen = 0.002;
-  const auto rise = [](double value, double from, double to) {
-    const double t = std::clamp((value - from) / (to - from), 0.0, 1.0);
-    return t * t * (3 - 2 * t);
-  };
-  const std::array inks{process.GetInkChannel(Cyan), process.GetInkChannel(Magenta),
-                        process.GetInkChannel(Yellow), process.GetInkChannel(Black)};
-  if (std::ranges::count(inks, -1) > 0) return;
-  const double before = 1 - device[inks[3]],
-               less = before * rise(lab[0], 60, 80) * rise(std::hypot(lab[1], lab[2]), 5, 20);
-  if (less < kUnseen) return;
-  std::vector<int> together(inks.begin(), inks.end());
-  for (int ink = 0; ink < std::ssize(device); ++ink)
-    if (device[ink] < 1 && std::ranges::count(inks, ink) == 0) together.push_back(ink);
-  if (!process.AreKnownTogether(together)) return;
+using Colour = InkObjective::Colour;
+using Depths = InkObjective::Depths;
 
-  const auto spread = [&](std::span<const double> amounts, std::span<double> all) {
-    for (std::size_t i = 0; i < inks.size(); ++i) all[inks[i]] = 1 - amounts[i];
-  };
-  const auto print = [&](std::span<const double> amounts, std::span<double> labs) {
-    std::vector<double> devices;
-    for (std::size_t i = 0; i < labs.size() / 3; ++i) {
-      devices.insert(devices.end(), device.begin(), device.end());
-      spread(amounts.subspan(i * inks.size(), inks.size()), std::span(devices).last(device.size()));
-    }
-    return process.ToLab(devices, labs);
-  };
-  std::array<double, 4> amounts;
-  for (std::size_t i = 0; i < inks.size(); ++i) amounts[i] = std::min(1.0, 1 - device[inks[i]] + less);
-  amounts[3] = before - less;
-  if (RefineInksFromAfar(print, lab, amounts, before - less) < kMet) spread(amounts, device);
+enum BackProjection { kKeepsHue = 0, kToNearest = 1 };
+
+// Lab differences from which on other sets of inks, and other starts, are worth a try. Inks change at once
+// there.
+constexpr double kMissedBySet = 0.5, kMissed = 1;
+
+// Differences in hue count more, where the hue is to be kept.
+Eigen::Matrix3d ViewAlongHue(ColorIn lab) {
+  constexpr double kOfHue = 15;
+  const double chroma = std::hypot(lab[1], lab[2]);
+  Eigen::Matrix3d view = Eigen::Matrix3d::Identity();
+  if (chroma > 0)
+    view.bottomRightCorner<2, 2>() << lab[1] / chroma, lab[2] / chroma, -kOfHue * lab[2] / chroma,
+        kOfHue * lab[1] / chroma;
+  return view;
 }
 
 }  // namespace
@@ -55,9 +41,11 @@ void PrintLightsWithoutBlack(const TXYZ2DevMethod& process, ColorIn lab, std::sp
 struct TXYZ2DevMcMethod::Parts {
   const TXYZ2DevMcMethod& process;
   const TLibrary& library;
-  InkGroups inks;
+  int black;
+  InkObjective objective;
+  std::unique_ptr<InkLattice> lattice{};
   // Where the library is set to print with little black.
-  std::unique_ptr<const MinimalBlackSeparation> minimalBlack;
+  std::unique_ptr<const MinimalBlackSeparation> minimalBlack{};
 
   // Made on first use.
   struct Mapping {
@@ -70,15 +58,106 @@ struct TXYZ2DevMcMethod::Parts {
     std::call_once(once, [&] { map = TGamutMap::Make(library, process, mapping); });
     return *map;
   }
+
+  bool Search(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const;
+  InkObjective::Found SearchFrom(const TMap& options, const Colour& lab, int known, const Depths& depths,
+                                 const InkObjective::Home* home) const;
+  void TryOtherStarts(const TMap& options, const Colour& lab, const InkLattice::Start& start,
+                      InkObjective::Found& best) const;
+  // How much black is wanted, and may be printed.
+  InkObjective::Black BlackFor(const TMap& options, const Colour& lab, InkObjective::Bounds& bounds) const;
 };
 
-TXYZ2DevMcMethod::TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup, int gridLevels)
+InkObjective::Black TXYZ2DevMcMethod::Parts::BlackFor(const TMap& options, const Colour& lab,
+                                                      InkObjective::Bounds& bounds) const {
+  constexpr double kPull = 5;
+  if (black < 0) return {};
+  const auto keepTo = [&](double least, double most) {
+    double &low = bounds.low[black], &high = bounds.high[black];
+    if (low == high) return;
+    high = std::min(high, objective.DepthOf(black, std::clamp(most, 0.0, 1.0)));
+    low = std::min(high, objective.DepthOf(black, std::clamp(least, 0.0, 1.0)));
+  };
+  keepTo(0, 1 - options.blackFloor);
+  if (!options.blackValue) return objective.UsualBlack(lab);
+  const double wanted = 1 - std::max(*options.blackValue, options.blackFloor);
+  if (options.blackReach) keepTo(wanted - *options.blackReach, wanted + *options.blackReach);
+  return {.wanted = wanted, .pull = kPull};
+}
+
+InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const TMap& options, const Colour& lab, int known,
+                                                        const Depths& depths,
+                                                        const InkObjective::Home* home) const {
+  InkObjective::Bounds bounds = objective.BoundsOf(known);
+  const InkObjective::Black wanted = BlackFor(options, lab, bounds);
+  InkObjective::Wish wish{.lab = lab, .bounds = bounds, .black = wanted, .home = home};
+  if (options.backProjection == kKeepsHue) wish.view = ViewAlongHue(std::array{lab[0], lab[1], lab[2]});
+  return objective.Descend(wish, depths);
+}
+
+// Some corners lie off the way.
+void TXYZ2DevMcMethod::Parts::TryOtherStarts(const TMap& options, const Colour& lab,
+                                             const InkLattice::Start& start,
+                                             InkObjective::Found& best) const {
+  constexpr double kLeastGain = 0.1;
+  constexpr double kBeyondAll = 5;  // hardly any other set comes nearer, and there may be many
+  const auto tryOther = [&](int known, const Depths& depths) {
+    if (best.missed < kMissedBySet) return;
+    auto found = SearchFrom(options, lab, known, depths, nullptr);
+    if (found.missed < best.missed - kLeastGain) best = std::move(found);
+  };
+  const auto sets = std::ssize(process.GetKnownInks());
+  for (const int known : start.around) tryOther(known, start.home.depths);
+  for (int known = 0; sets > 1 && best.missed < kBeyondAll && known < sets; ++known)
+    if (!start.around.contains(known)) tryOther(known, start.home.depths);
+  if (best.missed < kMissed) return;
+  for (const InkLattice::Corner* const corner : lattice->FindCornersNear(lab))
+    tryOther(corner->known, corner->depths);
+}
+
+bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span<double> device,
+                                     double& distance) const {
+  std::array<double, 3> asked;
+  process.GetLabSpace().XYZToLab(xyz, asked);
+  if (!AllFinite(asked)) return false;
+  const Colour lab = Colour::Map(asked.data());
+  InkObjective::Found best{.depths{}, .cost = std::numeric_limits<double>::infinity(), .missed = 0};
+  const InkLattice::Start start = lattice->FindStart(lab);
+  for (const int known : start.known)
+    if (auto found = SearchFrom(options, lab, known, start.home.depths, &start.home); found.cost < best.cost)
+      best = std::move(found);
+  if (!std::isfinite(best.cost)) return false;
+  const bool keepsHue = options.backProjection == kKeepsHue;
+  if (!keepsHue) TryOtherStarts(options, lab, start, best);
+
+  for (std::size_t ink = 0; ink < device.size(); ++ink)
+    device[ink] = std::clamp(1 - objective.AmountOf(static_cast<int>(ink), best.depths[ink]), 0.0, 1.0);
+  // What is left of a colour among those that are printed is due to the steps of some processes.
+  constexpr double kStep = 1, kMet = 0.1, kSome = 0.002;
+  const auto isFree = [&](double value) { return value > kSome && value < 1 - kSome; };
+  const bool isInside = !keepsHue && (start.isInside || std::ranges::count_if(device, isFree) >= 3);
+  distance = best.missed <= (isInside ? kStep : kMet) ? 0 : -best.missed;
+  return true;
+}
+
+TXYZ2DevMcMethod::TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup, int)
     : TXYZ2DevMethod(std::move(setup)) {
   if (!IsUsable()) return;
   int black = GetBlackChannel();
   if (const int darkest = FindBlackInk(*this); black < 0 && IsBlack(*this, darkest)) black = darkest;
-  parts_.reset(new Parts{*this, library, BuildSubMethods(*this, black, gridLevels),
-                         MinimalBlackSeparation::Make(library, *this)});
+  std::unique_ptr<Parts> parts(new Parts{*this, library, black, InkObjective(*this, black)});
+  parts->lattice = InkLattice::Make(*this, parts->objective);
+  if (!parts->lattice) return;
+  parts->lattice->FindCorners([&](const Colour& lab) {
+    std::array<double, 3> xyz;
+    GetLabSpace().LabToXYZ(std::array{lab[0], lab[1], lab[2]}, xyz);
+    std::vector<double> device(GetNrChannels());
+    double distance = 0;
+    parts->Search({.backProjection = kToNearest}, xyz, device, distance);
+    return -distance;
+  });
+  parts->minimalBlack = MinimalBlackSeparation::Make(library, *this);
+  parts_ = std::move(parts);
 }
 
 TXYZ2DevMcMethod::~TXYZ2DevMcMethod() = default;
@@ -90,18 +169,14 @@ bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<doubl
   distance = 0;
   if (!parts_) return false;
   if (IsWhite(xyz)) return true;
-  const auto searchGroups = [&](const TMap& asked, ColorIn colour, std::span<double> found,
-                                double& remaining) {
-    const auto nearest =
-        SearchSubMethods(*this, parts_->inks.groups, &parts_->inks.ungrouped, asked, colour, found);
-    if (nearest) remaining = nearest->isInside ? 0 : nearest->distance;
-    return nearest.has_value();
+  const auto searchAll = [&](const TMap& asked, ColorIn colour, std::span<double> found, double& remaining) {
+    return parts_->Search(asked, colour, found, remaining);
   };
   const bool savesBlack = parts_->minimalBlack && options.multichannel;
   const auto search = [&](const TMap& asked, std::span<double> found, double& remaining) {
-    const bool keepsHue = asked.backProjection == 0;
-    if (!(savesBlack && !keepsHue ? parts_->minimalBlack->Convert(asked, xyz, found, remaining, searchGroups)
-                                  : searchGroups(asked, xyz, found, remaining)))
+    const bool keepsHue = asked.backProjection == kKeepsHue;
+    if (!(savesBlack && !keepsHue ? parts_->minimalBlack->Convert(asked, xyz, found, remaining, searchAll)
+                                  : searchAll(asked, xyz, found, remaining)))
       return false;
     if (remaining >= kReached) remaining = 0;
     return true;
@@ -111,13 +186,14 @@ bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<doubl
   };
   std::array<double, 3> lab;
   GetLabSpace().XYZToLab(xyz, lab);
-  if (!FindInksOfAny(options, lab, device, distance, search, map)) return false;
-  if (distance == 0 && !options.blackValue && !savesBlack) PrintLightsWithoutBlack(*this, lab, device);
-  return true;
+  return FindInksOfAny(options, lab, device, distance, search, map);
 }
 
 bool TXYZ2DevMcMethod::IsInGamut(const TMap& options, ColorIn xyz) const {
-  return parts_ && std::ranges::any_of(parts_->inks.groups, [&](const InkGroup& group) {
-           return group.method->IsInGamut(options, xyz);
-         });
+  constexpr double kInside = -0.5;
+  TMap nearest = options;
+  nearest.backProjection = kToNearest;
+  std::vector<double> device(GetNrChannels());
+  double distance = 0;
+  return parts_ && (IsWhite(xyz) || (parts_->Search(nearest, xyz, device, distance) && distance >= kInside));
 }

@@ -6,7 +6,8 @@
 
 class TLibrary;
 
-// Reverses a process of many inks through methods over a few of them each, and takes the best answer.
+// Reverses a process of many inks. It weighs all of them at once: it begins with what the colours around are
+// printed with, and goes to the cheapest inks near there. The grid levels make no difference to it.
 class TXYZ2DevMcMethod : public TXYZ2DevMethod {
  public:
   TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup, int gridLevels);

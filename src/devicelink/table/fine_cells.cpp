@@ -20,7 +20,7 @@ constexpr std::size_t kFewInks = 4;
 constexpr int kJump = 48;
 // Lab differences: of a mixture that needs more points, and of one with more points that still needs other
 // inks. Four inks and fewer hardly ever need any, and their tables are faster without.
-constexpr double kMostOff = 2.5, kMostOffOfFewInks = 3, kMostOffWithPoints = 2, kMostOffOfHalf = 2;
+constexpr double kMostOff = 1.5, kMostOffOfFewInks = 3, kMostOffWithPoints = 1.2, kMostOffOfHalf = 2;
 // A colour that misses by more is beyond the inks, and changes on its way there.
 constexpr double kInGamut = 2;
 
@@ -401,7 +401,8 @@ class Filler {
       }
       return true;
     };
-    const ValueLimits limits{.last = hasBlack ? most.black : 1, .sum = most.all - others};
+    const double rounding = 0.5 / 255 * static_cast<double>(inks.size());
+    const ValueLimits limits{.last = hasBlack ? most.black : 1, .sum = most.all - others - rounding};
     if (!std::isfinite(RefineInks(print, lab, amounts, {}, limits))) return false;
     for (std::size_t i = 0; i < inks.size(); ++i)
       point[inks[i]] = static_cast<std::uint8_t>(std::lround(255 * std::clamp(amounts[i], 0.0, 1.0)));

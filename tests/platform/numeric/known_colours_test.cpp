@@ -59,7 +59,9 @@ TEST(KnownColours, GivePixelsWhatTheirColoursPrintedAndAskForNewOnesAlone) {
           for (std::size_t i = 0; i < count; ++i)
             ASSERT_EQ(printed[ink][i], Print(page, i, ink)) << "page " << number << ", pixel " << i;
       }
-      if (colours < count) EXPECT_LE(asked, colours);
+      if (colours < count) {
+        EXPECT_LE(asked, colours);
+      }
     });
 }
 

@@ -1,4 +1,4 @@
-#include "ink_objective.h"
+#include "separation/ink_objective.h"
 
 #include <algorithm>
 #include <array>
@@ -71,7 +71,7 @@ InkObjective::InkObjective(const TXYZ2DevMethod& process, int black) : process_(
     device[ink] = 1;
     taken_[ink] = std::clamp(1 - std::exp(-solids[ink].maxCoeff()), kLeastTaken, kMostTaken);
     solids_[ink] = DepthOf(ink, 1);
-    prices_[ink] = kPrice / solids_[ink];
+    prices_[ink] = ink == black ? 0 : kPrice / solids_[ink];
   }
   for (int ink = 0; ink < count; ++ink) {
     if (ink == black) continue;
@@ -106,11 +106,11 @@ void InkObjective::KeepWithin(const Bounds& bounds, Depths& depths) const {
     depths[ink] = DepthOf(ink, AmountOf(ink, depths[ink]) * bounds.mostInk / sum);
 }
 
-InkObjective::Black InkObjective::UsualBlack(double lightness) {
-  constexpr double kPull = 0.1, kPriceInLights = 0.2;
-  constexpr double kNone = 75, kFree = 35, kLightest = 60, kDarkest = 15, kMost = 0.95;
-  const double depth = std::clamp((kLightest - lightness) / (kLightest - kDarkest), 0.0, 1.0);
-  return {kMost * depth * depth, kPull, kPriceInLights * Smooth(lightness, kFree, kNone)};
+InkObjective::Black InkObjective::UsualBlack(const Colour& lab) const {
+  constexpr double kPull = 0.15, kNearlyClean = 0.002;
+  if (process_.GetKnownInks().size() > 1) return {};
+  const double clean = Smooth(lab[0], 60, 80) * Smooth(lab.tail<2>().norm(), 0, 15);
+  return {0, kPull * clean / (1 - clean + kNearlyClean)};
 }
 
 InkObjective::Bounds InkObjective::BoundsOf(int known) const {
@@ -136,9 +136,7 @@ bool InkObjective::Print(const Depths& depths, Colour& lab) const {
 bool InkObjective::PrintWithSlopes(Place& place) const {
   constexpr double kBeside = 0.03;
   const auto count = place.depths.size();
-  thread_local std::vector<double> devices, labs;
-  devices.resize(count * (count + 1));
-  labs.resize(3 * (count + 1));
+  std::vector<double> devices(count * (count + 1)), labs(3 * (count + 1));
   for (int ink = 0; ink < count; ++ink) devices[ink] = 1 - AmountOf(ink, place.depths[ink]);
   Depths changes(count);
   for (int ink = 0; ink < count; ++ink) {
@@ -156,13 +154,14 @@ bool InkObjective::PrintWithSlopes(Place& place) const {
 }
 
 // Beside the inks of similar colours all are dearer, and most of all those of which there is next to nothing.
-InkObjective::Depths InkObjective::PricesFor(const Black& black, const Depths* home) const {
-  constexpr double kDearer = 5, kOfTraces = 3, kTrace = 0.3;
+// Inks that were measured a few at a time are few without that, and a low price doesn't lead them astray.
+InkObjective::Depths InkObjective::PricesFor(const Home* home) const {
+  constexpr double kOfTraces = 3, kTrace = 0.3;
+  const double dearer = process_.GetKnownInks().size() > 1 ? 0.2 : 2.5;
   Depths prices = prices_;
   if (home)
     for (int ink = 0; ink < prices.size(); ++ink)
-      prices[ink] *= kDearer * (1 + kOfTraces * std::max(0.0, 1 - AmountOf(ink, (*home)[ink]) / kTrace));
-  if (black_ >= 0) prices[black_] = black.price;
+      prices[ink] *= dearer * (1 + kOfTraces * std::max(0.0, 1 - AmountOf(ink, home->depths[ink]) / kTrace));
   return prices;
 }
 
@@ -172,15 +171,15 @@ double InkObjective::CostOfInks(const Depths& depths, const Black& black, const 
 }
 
 double InkObjective::CostOfInks(const Depths& depths, const Black& black) const {
-  return CostOfInks(depths, black, PricesFor(black, nullptr));
+  return CostOfInks(depths, black, prices_);
 }
 
 double InkObjective::CostOf(const Wish& wish, const Depths& prices, const Place& place) const {
   const double excess = ExcessOf(place.depths, wish.bounds),
-               fromHome = wish.home ? (place.depths - *wish.home).square().sum() : 0;
+               fromHome =
+                   wish.home ? (wish.home->hold * (place.depths - wish.home->depths).square()).sum() : 0;
   return (wish.view * (wish.lab - place.lab)).squaredNorm() / 2 +
-         CostOfInks(place.depths, wish.black, prices) + kExcess / 2 * excess * excess +
-         kHome / 2 * wish.certainty * fromHome;
+         CostOfInks(place.depths, wish.black, prices) + kExcess / 2 * excess * excess + kHome / 2 * fromHome;
 }
 
 // The excess is one more ink, which has no colour and makes room.
@@ -203,8 +202,8 @@ BoundedStep::Task InkObjective::StepFrom(const Place& place, const Wish& wish, c
   task.low(inks) = bounds.low - place.depths;
   task.high(inks) = bounds.high - place.depths;
   if (wish.home) {
-    task.prices(inks) += kHome * wish.certainty * (place.depths - *wish.home);
-    task.bends(inks) += kHome * wish.certainty;
+    task.prices(inks) += kHome * wish.home->hold * (place.depths - wish.home->depths);
+    task.bends(inks) += kHome * wish.home->hold;
   }
   if (black_ >= 0) {
     const double size = task.sizes[black_];
@@ -223,10 +222,10 @@ BoundedStep::Task InkObjective::StepFrom(const Place& place, const Wish& wish, c
 }
 
 InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start) const {
-  constexpr int kSteps = 6;
+  constexpr int kSteps = 8;
   constexpr double kFar = 0.5;  // for slopes to hold
   constexpr double kNoStep = 1e-3, kDamping = 0.03, kShorter = 4;
-  const Depths prices = PricesFor(wish.black, wish.home);
+  const Depths prices = PricesFor(wish.home);
   Place now{.depths = start};
   KeepWithin(wish.bounds, now.depths);
   if (!PrintWithSlopes(now)) return {now.depths, kNever, kNever};
@@ -258,10 +257,11 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
   return {now.depths, cost, (wish.lab - now.lab).norm()};
 }
 
-// Prices keep colours a little short of what is wanted. The inks that are printed make up for it.
+// Prices keep colours a little short of what is wanted. Small changes make up for it: the rest isn't worth
+// large ones, which would differ from colour to colour.
 void InkObjective::Close(const Wish& wish, Place& place) const {
-  constexpr int kMostSteps = 2;
-  constexpr double kMet = 0.02, kFar = 3, kLooseness = 0.01;
+  constexpr int kMostSteps = 4;
+  constexpr double kMet = 0.02, kFar = 3, kStiffness = 1;
   BoundedStep::Task task;
   for (int step = 0; step < kMostSteps; ++step) {
     const double missed = (wish.lab - place.lab).norm();
@@ -269,9 +269,12 @@ void InkObjective::Close(const Wish& wish, Place& place) const {
     task.slopes = place.slopes;
     task.rest = wish.lab - place.lab;
     task.prices = Depths::Zero(place.depths.size());
-    task.bends = Depths::Constant(place.depths.size(), kLooseness);
+    task.bends = Depths::Constant(place.depths.size(), kStiffness);
     task.low = wish.bounds.low - place.depths;
-    task.high = (place.depths > 0).select(wish.bounds.high - place.depths, 0);
+    task.high = (wish.bounds.high - place.depths).min(place.depths);
+    const double sum = SumOf(place.depths);
+    task.sizes = (-place.depths).exp() / taken_;
+    task.room = std::abs(wish.bounds.usualInk - sum);
     const Depths change = BoundedStep::Find(task);
     const double length = change.square().sum();
     if (!(length > 0)) return;

@@ -1,4 +1,4 @@
-#include "ink_lattice.h"
+#include "separation/ink_lattice.h"
 
 #include <algorithm>
 #include <cmath>
@@ -89,7 +89,7 @@ std::vector<InkLattice::Sample> InkLattice::Print(const TXYZ2DevMethod& process,
   if (!process.ToLab(devices, labs)) return {};
   for (std::size_t i = 0; i < samples.size(); ++i) {
     samples[i].lab = Colour::Map(&labs[3 * i]);
-    samples[i].cost = objective.CostOfInks(samples[i].depths, InkObjective::UsualBlack(samples[i].lab[0]));
+    samples[i].cost = objective.CostOfInks(samples[i].depths, objective.UsualBlack(samples[i].lab));
   }
   return samples;
 }
@@ -168,8 +168,8 @@ void InkLattice::Place(std::span<const Sample> samples) {
 
 InkLattice::Point InkLattice::Solve(int point, int known, const Depths& start) const {
   const Colour lab = ColourOf(point);
-  const auto found = objective_.Descend(
-      {.lab = lab, .bounds = bounds_[known], .black = InkObjective::UsualBlack(lab[0])}, start);
+  const auto found =
+      objective_.Descend({.lab = lab, .bounds = bounds_[known], .black = objective_.UsualBlack(lab)}, start);
   return {found.depths, known, found.cost, found.missed};
 }
 
@@ -283,6 +283,8 @@ void InkLattice::PrintTints(const TXYZ2DevMethod& process) {
   std::vector<double> device(count, 1.0);
   std::array<double, 3> lab{};
   for (int ink = 0; ink < count; ++ink) {
+    const auto isPrinted = [&](const auto& bounds) { return bounds.high[ink] > 0; };
+    if (std::ranges::none_of(bounds_, isPrinted)) continue;
     for (int tint = 0; tint <= kTints; ++tint) {
       device[ink] = 1 - static_cast<double>(tint) / kTints;
       process.ToLab(device, lab);
@@ -293,14 +295,12 @@ void InkLattice::PrintTints(const TXYZ2DevMethod& process) {
 }
 
 // Tints of one ink are printed with it alone. The nearer a colour is to them, the more it is one.
-void InkLattice::GoToTints(const Colour& lab, Start& start) const {
+void InkLattice::GoToTints(const Colour& lab, InkObjective::Home& home) const {
   constexpr double kReach = 0.2;  // by the tint's difference from the paper
-  constexpr double kNone = 1e-3, kLight = 35, kDarkest = 20;
-  const Depths& high = bounds_[start.known].high;
-  Depths sum = start.depths;
+  constexpr double kNone = 1e-3;
+  Depths sum = home.depths;
   double weights = 1;
   for (int ink = 0; ink < std::ssize(tints_); ++ink) {
-    if (!(high[ink] > 0)) continue;
     double nearest = kNever, amount = 0, reach = 0;
     const int steps = static_cast<int>(tints_[ink].size()) - 1;
     for (int i = 0; i < steps; ++i) {
@@ -315,42 +315,72 @@ void InkLattice::GoToTints(const Colour& lab, Start& start) const {
       }
     }
     if (!(nearest < reach)) continue;
-    // Black alone only where hardly any light is left: its dots show.
-    const double share =
-        ink == objective_.GetBlack() ? std::clamp((kLight - lab[0]) / (kLight - kDarkest), 0.0, 1.0) : 1;
-    const double weight = share * (reach / std::max(nearest, kNone) - 1);
+    const double weight = reach / std::max(nearest, kNone) - 1;
     sum[ink] += weight * objective_.DepthOf(ink, amount);
     weights += weight;
   }
-  start.depths = sum / weights;
-  start.certainty = weights;
+  home = {sum / weights, Depths::Constant(sum.size(), weights)};
 }
 
-std::vector<InkLattice::Start> InkLattice::FindStarts(const Colour& lab) const {
+// Where a set of inks takes over from another one, both have ended what the other lacks. So plates don't
+// jump.
+void InkLattice::KeepApart(InkObjective::Home& home) const {
+  constexpr double kFirm = 100, kSome = 0.01;
+  const Depths mixture = home.depths;
+  for (int ink = 0; ink < mixture.size(); ++ink) {
+    double rival = 0;
+    for (int other = 0; other < mixture.size(); ++other) {
+      const auto haveMet = [&](const auto& bounds) { return bounds.high[ink] > 0 && bounds.high[other] > 0; };
+      if (mixture[other] > rival && std::ranges::none_of(bounds_, haveMet)) rival = mixture[other];
+    }
+    home.depths[ink] = std::max(0.0, mixture[ink] - rival);
+    home.hold[ink] += kFirm * rival / (mixture[ink] + rival + kSome);
+  }
+}
+
+std::vector<int> InkLattice::WithMostOf(const Depths& depths) const {
+  constexpr double kNothing = 0.003;
+  const auto lackOf = [&](const auto& bounds) { return (bounds.high > 0).select(0, depths).sum(); };
+  const double least = lackOf(*std::ranges::min_element(bounds_, {}, lackOf));
+  std::vector<int> known;
+  for (int i = 0; i < std::ssize(bounds_); ++i)
+    if (lackOf(bounds_[i]) <= least + kNothing) known.push_back(i);
+  return known;
+}
+
+std::array<InkLattice::Share, 27> InkLattice::FindShares(const Colour& lab) const {
+  const Colour axes = ToAxes(lab);
+  std::array<Share, 27> shares;
+  shares.fill({0, 1});
+  for (int i = 0, every = 1; i < 3; ++i, every *= 3) {
+    const double place = std::clamp((axes[i] - low_[i]) / steps_[i], 0.0, sizes_[i] - 1.0);
+    const int nearest = static_cast<int>(std::lround(place));
+    const double way = place - nearest;
+    const std::array parts{(0.5 - way) * (0.5 - way) / 2, 0.75 - way * way, (0.5 + way) * (0.5 + way) / 2};
+    for (int number = 0; number < std::ssize(shares); ++number) {
+      const int side = number / every % 3;
+      shares[number].point += strides_[i] * std::clamp(nearest + side - 1, 0, sizes_[i] - 1);
+      shares[number].part *= parts[side];
+    }
+  }
+  return shares;
+}
+
+InkLattice::Start InkLattice::FindStart(const Colour& lab) const {
   constexpr double kPrinted = 1;
-  Colour way;
-  const int cell = CellOf(lab, way);
-  std::vector<Start> starts;
-  for (int corner = 0; corner < 8; ++corner) {
-    const Point& point = points_[CornerOf(cell, corner)];
-    double share = 1;
-    for (int i = 0; i < 3; ++i) share *= corner >> i & 1 ? way[i] : 1 - way[i];
+  Start start;
+  start.home.depths = Depths::Zero(points_.front().depths.size());
+  for (const auto& [number, share] : FindShares(lab)) {
+    const Point& point = points_[number];
     if (share == 0) continue;
-    auto start = std::ranges::find(starts, point.known, &Start::known);
-    if (start == starts.end())
-      start = starts.insert(start, Start{.known = point.known,
-                                         .isInside = true,
-                                         .share = 0,
-                                         .depths = Depths::Zero(point.depths.size())});
-    start->isInside &= point.missed < kPrinted;
-    start->share += share;
-    start->depths += share * point.depths;
+    start.isInside &= point.missed < kPrinted;
+    start.home.depths += share * point.depths;
+    if (bounds_.size() > 1) start.around.insert(point.known);
   }
-  for (Start& start : starts) {
-    start.depths /= start.share;
-    GoToTints(lab, start);
-  }
-  return starts;
+  GoToTints(lab, start.home);
+  if (bounds_.size() > 1) KeepApart(start.home);
+  start.known = WithMostOf(start.home.depths);
+  return start;
 }
 
 std::vector<const InkLattice::Corner*> InkLattice::FindCornersNear(const Colour& lab) const {

@@ -3,10 +3,11 @@
 #include <array>
 #include <functional>
 #include <memory>
+#include <set>
 #include <span>
 #include <vector>
 
-#include "ink_objective.h"
+#include "separation/ink_objective.h"
 
 // The best inks for colours all over Lab, from which those between them are found.
 class InkLattice {
@@ -17,15 +18,15 @@ class InkLattice {
   // Null when the process fails. Takes all cores; what it finds doesn't depend on them.
   static std::unique_ptr<InkLattice> Make(const TXYZ2DevMethod& process, const InkObjective& objective);
 
-  // The mixture of the inks for the colours around, one for each set of inks that are known together.
+  // The mixture of the inks for the colours around. Of those that never met only the one that prevails is
+  // left.
   struct Start {
-    int known;
-    bool isInside;       // whether all of them are printed
-    double share;        // of the colours around
-    double certainty{};  // from 1 on, without end for tints of a single ink
-    Depths depths;
+    std::vector<int> known;  // the sets of inks, known together, that hold most of them
+    std::set<int> around;    // those that print the colours around
+    bool isInside = true;    // whether all the colours around are printed
+    InkObjective::Home home;
   };
-  std::vector<Start> FindStarts(const Colour& lab) const;
+  Start FindStart(const Colour& lab) const;
 
   // Overprints of solids that those starts don't lead to.
   struct Corner {
@@ -49,7 +50,9 @@ class InkLattice {
   explicit InkLattice(const InkObjective& objective) : objective_(objective) {}
   static std::vector<Sample> Print(const TXYZ2DevMethod& process, const InkObjective& objective);
   void PrintTints(const TXYZ2DevMethod& process);
-  void GoToTints(const Colour& lab, Start& start) const;
+  void GoToTints(const Colour& lab, InkObjective::Home& home) const;
+  void KeepApart(InkObjective::Home& home) const;
+  std::vector<int> WithMostOf(const Depths& depths) const;  // of the sets of inks
   void Place(std::span<const Sample> samples);
   void Begin(std::span<const Sample> samples);
   void AskNeighbours();
@@ -59,6 +62,12 @@ class InkLattice {
   Point Solve(int point, int known, const Depths& start) const;
   Depths Apart(const Point& a, const Point& b) const;  // as amounts
 
+  // The points around a colour, with shares that grow and fall smoothly as it moves.
+  struct Share {
+    int point;
+    double part;
+  };
+  std::array<Share, 27> FindShares(const Colour& lab) const;
   Colour ColourOf(int point) const;
   int CellOf(const Colour& lab, Colour& way) const;  // its first corner, and how far it is to the last one
   int CornerOf(int cell, int corner) const;

@@ -17,12 +17,12 @@ class InkObjective {
   // Without a black ink it is -1.
   InkObjective(const TXYZ2DevMethod& process, int black);
 
-  // An amount of black that is wanted for a colour, how much that counts, and what black costs.
+  // An amount of black that is wanted for a colour, and how much that counts.
   struct Black {
-    double wanted, pull, price;
+    double wanted, pull;
   };
-  // None in light colours, and more and more in the shadows.
-  static Black UsualBlack(double lightness);
+  // Black costs nothing, but its dots show in light clean colours. The cleaner these are, the less they get.
+  Black UsualBlack(const Colour& lab) const;
 
   // The depths that inks may have.
   struct Bounds {
@@ -33,13 +33,15 @@ class InkObjective {
   // Of those that are known to print together, by their number in the process.
   Bounds BoundsOf(int known) const;
 
+  // The inks of similar colours, and how firmly each is held near to them: 1 or more.
+  struct Home {
+    Depths depths, hold;
+  };
   struct Wish {
     Colour lab;
     const Bounds& bounds;
     Black black;
-    // Inks for similar colours, which these shall resemble. Null without any.
-    const Depths* home = nullptr;
-    double certainty = 1;                                // of them
+    const Home* home = nullptr;                          // without any
     Eigen::Matrix3d view = Eigen::Matrix3d::Identity();  // what counts of a difference in L, a and b
   };
   struct Found {
@@ -60,7 +62,7 @@ class InkObjective {
   bool Print(const Depths& depths, Colour& lab) const;
   bool PrintWithSlopes(Place& place) const;
 
-  Depths PricesFor(const Black& black, const Depths* home) const;
+  Depths PricesFor(const Home* home) const;
   double CostOfInks(const Depths& depths, const Black& black, const Depths& prices) const;
   double CostOf(const Wish& wish, const Depths& prices, const Place& place) const;
   BoundedStep::Task StepFrom(const Place& place, const Wish& wish, const Depths& prices,
