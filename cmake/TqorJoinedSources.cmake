@@ -1,6 +1,7 @@
 # Headers take most of the time of a build from nothing. So the compiler reads them once for several sources of a folder,
-# unless ccache keeps what single sources became. A new name may be one that a source joined with it has, too: then CMake
-# joins others when it runs again. What a header has for all sources of a folder, none of them calls something else.
+# unless ccache keeps what single sources became. A new name may be one that a source joined with it has, too: so CMake
+# runs again after each change, and joins others then. What a header has for all sources of a folder, none of them calls
+# something else.
 set(join ON)
 if(CCACHE AND NOT DEFINED ENV{CCACHE_DISABLE})
   set(join OFF)
@@ -49,6 +50,7 @@ function(tqor_join_sources target)
     set_source_files_properties(${source} PROPERTIES UNITY_GROUP ${group})
   endforeach()
   set_target_properties(${target} PROPERTIES UNITY_BUILD ON UNITY_BUILD_MODE GROUP)
+  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${ARGN})
   # GCC takes a joined source for a header, whose types others would see.
   target_compile_options(${target} PRIVATE $<$<CXX_COMPILER_ID:GNU>:-Wno-subobject-linkage>)
 endfunction()

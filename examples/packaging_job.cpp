@@ -95,9 +95,9 @@ void JudgeBrandColours(const Library& library, const Strategy& strategy, const I
   TQor::FindBestInkSetStruct found;
   Require(TQor_ColTransfFindBestInkSet(strategy, kMostDifference, Find(library, brand), &found,
                                        TQor::DifferenceFunction::CIE2000) == 0);
+  const InkNames press = TQor_ColTransfGetNamesOfDstProcInks(strategy);
   std::printf("        missed by");
-  for (const auto& ink : TQor_ColTransfGetNamesOfDstProcInks(strategy))
-    std::printf("%9s", ink.GetInkNamePtr());
+  for (const auto& ink : press) std::printf("%9s", ink.GetInkNamePtr());
   for (std::size_t i = 0; i < brand.size(); ++i) {
     if (found.category[i] == found.KeptInOutput) continue;  // varnish
     std::printf("\n%-8s%9.1f", brand[i].GetInkNamePtr(), found.deltaE[i]);

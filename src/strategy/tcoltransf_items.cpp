@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 #include <ctime>
+#include <iterator>
 #include <numeric>
 #include <utility>
 
@@ -52,13 +53,23 @@ bool Choose(TColTransf& strategy, AdvOptItem& item) {
 
 bool HasValues(const AdvOptItem& item) { return item.UsesValues() || item.IsConversionTable(); }
 
+// No ink and solid as they are, whatever rounding has left: each trace beyond them would get a plate of its
+// own.
+double WithoutTrace(double percent) {
+  constexpr double kTrace = 1e-3;
+  for (const double end : {0.0, 100.0})
+    if (std::abs(percent - end) < kTrace) return end;
+  return percent;
+}
+
 // Gives an item values for the option that was chosen for it. Without some of the user they are calculated,
 // or go on from what the ink had before. False when the ink cannot be converted.
 bool FindValues(TColTransf& strategy, AdvOptItem& item, std::span<const double> percents,
                 const AdvOptItem& before) {
   if (!item.UsesValues()) return true;
   if (!percents.empty()) {
-    item.values.assign(percents.begin(), percents.end());
+    item.values.clear();
+    std::ranges::transform(percents, std::back_inserter(item.values), WithoutTrace);
     item.values.resize(strategy.GetNrCustomChannels());
     return true;
   }

@@ -71,7 +71,8 @@ TEST(OutputChannels, OfAJobAreThoseThatItsInksReach) {
   strategy->AddExtraOutputInk(kMoss);
   ASSERT_EQ(strategy->AddExtraOutputInkToCustomValues(1), 4);
   ASSERT_EQ(strategy->AddExtraOutputInkToCustomValues(0), 5);
-  SetPercents(*strategy, kBrick, {130, 50, 0, 101, 20});
+  const double solid = 100.00001;  // as rounding leaves it
+  SetPercents(*strategy, kBrick, {130, 50, solid, 101, 20});
   SetPercents(*strategy, {"goec", "Brick"}, {120, 0, 0, 0, 0, 10});
 
   ASSERT_EQ(strategy->InitOutputSpace(Job(library, {kCyan, kBrick, kSand, {"goec", "Brick"}})), 0);

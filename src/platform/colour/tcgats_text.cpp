@@ -351,6 +351,19 @@ std::vector<std::pair<int, std::string>> FindStrayInkFields(const Fields& fields
   return stray;
 }
 
+// Whether the column holds amounts of ink, some above none. Others sum, count or name the inks: their cells
+// are texts, or go beyond a solid.
+bool PrintsInk(const std::vector<std::string>& cells) {
+  constexpr double kSolid = 100.5;  // percent, as far as rounding goes
+  bool prints = false;
+  for (const std::string& cell : cells) {
+    const auto amount = cell.empty() ? 0 : ReadNumber(cell);
+    if (!amount || *amount > kSolid) return false;
+    prints = prints || *amount > 0;
+  }
+  return prints;
+}
+
 // Answers how many samples there are; instead, what is wrong with one.
 std::variant<int, std::string> ReadSamples(Lines& lines, std::size_t fieldCount, const Columns& columns) {
   const auto wrong = [&lines](std::string_view what) {
@@ -451,9 +464,8 @@ void TCgats::ReadText(std::string_view bytes) {
 
   const auto samples = ReadSamples(lines, header.fields.count, columns);
   if (const auto* wrong = std::get_if<std::string>(&samples)) return SetError(kNoValidText, *wrong);
-  const auto prints = [](const std::string& amount) { return ReadNumber(amount).value_or(0) != 0; };
   for (std::size_t i = 0; i < stray.size(); ++i)
-    if (std::ranges::any_of(strayAmounts[i], prints)) unreadFields_.push_back(stray[i].second);
+    if (PrintsInk(strayAmounts[i])) unreadFields_.push_back(stray[i].second);
   nrSamples_ = std::get<int>(samples);
   nrTables_ = 1;
 

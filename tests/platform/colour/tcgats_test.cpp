@@ -203,6 +203,7 @@ TEST(Cgats, TellPrintedInksThatTheirFieldsDontName) {
   } cases[] = {{"CMYK_O CMYK_G", "0 40", {"CMYK_G"}},
                {"SPOT_1 SPOT_ORANGE", "0 100", {"SPOT_ORANGE"}},
                {"SPOT_NAME REMARK", "Orange 7", {}},
+               {"SPOT_NAME CMYK_SUM", "485 310", {}},
                {"RGB_R 5CLR_1", "255 30", {}}};
   for (const auto& [fields, values, unread] : cases) {
     const TCgats table =
