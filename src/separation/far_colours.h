@@ -8,6 +8,9 @@
 #include "library/tmap.h"
 #include "tqor/colour.h"
 
+// Distances of colours that are printed; those beyond the inks are less.
+constexpr double kReachedDistance = -0.1;
+
 // How much a colour beyond the inks keeps its hue, at the price of a larger difference: from 0 for the
 // nearest colour to 1. It grows with the distance, which is below 0, and with the chroma: a grey has no hue
 // to keep, and any other grey would get quite another one.
@@ -26,11 +29,10 @@ template <class Search, class Map>
 bool FindInksOfAny(const TMap& request, ColorIn lab, std::span<double> device, double& distance,
                    const Search& search, const Map& map) {
   enum BackProjection { keepsHue = 0, goesToNearest = 1 };
-  constexpr double kReached = -0.1;
   TMap options = request;
   options.backProjection = goesToNearest;
   if (!search(options, device, distance)) return false;
-  if (distance >= kReached || device.size() < 3) return true;
+  if (distance >= kReachedDistance || device.size() < 3) return true;
   double mapped = distance;
   if (options.gamutMapping > TQor::GamutMapping::Default && map(options, device, mapped)) return true;
 

@@ -8,12 +8,12 @@
 
 #include "library/tconfig.h"
 #include "separation/black_separation.h"
+#include "separation/far_colours.h"
 #include "separation/ink_amounts.h"
 
 namespace {
 
 constexpr int kBlack = 3, kFirstExtra = 4;
-constexpr double kReached = -0.1;  // the distance of a colour that is printed
 
 // From 0 to 1 between the two.
 double Ramp(double value, double from, double to) {
@@ -148,7 +148,7 @@ MinimalBlackSeparation::Answer MinimalBlackSeparation::Separate(const Group& gro
 // Nothing when the colour needs no extra ink.
 MinimalBlackSeparation::Answer MinimalBlackSeparation::AddExtraInk(const Answer& most, double saturation,
                                                                    const TMap& options, ColorIn xyz) const {
-  const bool isReached = most.distance >= kReached;
+  const bool isReached = most.distance >= kReachedDistance;
   const auto sorted = SortCMYByAmount(most.amounts);
   int extra = -1;
   Answer pure;
@@ -157,7 +157,7 @@ MinimalBlackSeparation::Answer MinimalBlackSeparation::AddExtraInk(const Answer&
     const int candidate = missing.channel;
     if (!extras_[candidate].method) continue;
     const Answer answer = Separate(extras_[candidate], 1, options, xyz);
-    if (answer.distance <= pure.distance - (extra < 0 ? 0 : kReached)) continue;
+    if (answer.distance <= pure.distance - (extra < 0 ? 0 : kReachedDistance)) continue;
     pure = answer;
     extra = candidate;
   }
@@ -186,7 +186,7 @@ MinimalBlackSeparation::Answer MinimalBlackSeparation::MinimalBlack(const TMap& 
 
   const Balance balance = FindBalance(most.amounts, 1 - options.blackValue.value_or(1));
   Answer answer;
-  if (most.distance < kReached || balance.saturation >= balance.most)
+  if (most.distance < kReachedDistance || balance.saturation >= balance.most)
     answer = AddExtraInk(most, balance.most, options, xyz);
   if (answer.distance >= most.distance - kWorse) return answer;
   return balance.black < most.amounts[kBlack] ? Separate(cmyk_, balance.black, options, xyz) : most;
@@ -227,14 +227,15 @@ MinimalBlackSeparation::Answer MinimalBlackSeparation::MinimalBlackOld(const TMa
         if (const Answer answer = Separate(extra, 1, options, colour); answer.distance > best.distance)
           best = answer;
     for (const Group& group : betweenExtras_) {
-      if (best.distance >= kReached) return best;
+      if (best.distance >= kReachedDistance) return best;
       const Answer answer = Separate(group, 1, options, colour);
-      if (answer.distance > best.distance - kReached) best = answer;
+      if (answer.distance > best.distance - kReachedDistance) best = answer;
     }
-    if (best.distance >= kReached) return best;
+    if (best.distance >= kReachedDistance) return best;
     std::vector<double> device(process_.GetNrChannels());
     double distance;
-    const bool isBetter = search(options, colour, device, distance) && distance > best.distance - kReached;
+    const bool isBetter =
+        search(options, colour, device, distance) && distance > best.distance - kReachedDistance;
     return isBetter ? Answer{AmountsOf(device), distance} : best;
   };
   if (lhc[2] > purest) return searchAll(xyz);

@@ -164,7 +164,6 @@ TXYZ2DevMcMethod::~TXYZ2DevMcMethod() = default;
 
 bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<double> device,
                                double& distance) const {
-  constexpr double kReached = -0.1;
   std::ranges::fill(device, 1.0);
   distance = 0;
   if (!parts_) return false;
@@ -178,7 +177,7 @@ bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<doubl
     if (!(savesBlack && !keepsHue ? parts_->minimalBlack->Convert(asked, xyz, found, remaining, searchAll)
                                   : searchAll(asked, xyz, found, remaining)))
       return false;
-    if (remaining >= kReached) remaining = 0;
+    if (remaining >= kReachedDistance) remaining = 0;
     return true;
   };
   const auto map = [&](const TMap& asked, std::span<double> found, double& remaining) {
