@@ -32,6 +32,8 @@ constexpr double kPrints = 0.02;  // less of an ink doesn't count
 constexpr int kLimit = 280;       // percent
 // Images take longer than everything else: every so many presses print some.
 constexpr int kPressesWithoutImages = 5, kPixels = 4000, kPixelsForSpeed = 1'000'000;
+// Where each ink of a page changes by a byte at most, from one pixel to the next.
+constexpr int kGradients = 50, kPixelsOfGradient = 256, kRange = 100;
 enum Question { allInks, someBarred, limited, images, kQuestions };
 constexpr std::array<const char*, kQuestions> kQuestionNames{"all inks", "one or two barred", "280 %",
                                                              "images"};
@@ -47,6 +49,7 @@ struct Result {
   double setUp, conversion;  // seconds of processor time
   int converted;
   double tables, pixels;  // of images
+  int stepsInGradients, jumpsOfImages, jumpsOfSingles;
   bool hasImages;
 };
 
@@ -91,7 +94,10 @@ class Examination {
       Ask(question, cases);
       if (question == allInks) FollowWays(kWays);
     }
-    if (number_ % kPressesWithoutImages == 0 || cases) PrintImage(cases);
+    if (number_ % kPressesWithoutImages == 0 || cases) {
+      PrintImage(cases);
+      PrintGradients();
+    }
     return result_;
   }
 
@@ -197,9 +203,8 @@ class Examination {
       const Values labs = PlaceEvenly(RollPatch(RollInks(group)), RollPatch(RollInks(group))),
                    found = Convert(labs);
       for (std::size_t i = Inks(); i < found.size(); i += Inks()) {
-        double most = 0;
-        for (int ink = 0; ink < Inks(); ++ink)
-          most = std::max(most, std::abs(found[i + ink] - found[i + ink - Inks()]));
+        const auto inks = std::span(found).subspan(i - Inks(), 2 * Inks());
+        const double most = FindMostChange(inks.first(Inks()), inks.last(Inks()));
         ++result_.steps;
         result_.jumps += most > kJump;
         if (jumps && most > kJump) {
@@ -231,39 +236,102 @@ class Examination {
     return labs;
   }
 
-  // Random pixels of CMYK that the press can print, through tables and as single colours.
+  // From pages of CMYK, through tables and as single colours.
+  struct Images {
+    Images(const RandomPress& press, TQor::BlackGeneration black) : press(*press.proc) {
+      TLibrary& library = *press.proc->GetLibrary();
+      source = library.GetProcFac()->MakeProc("ISOCoated_v2_eci.icc");
+      link = library.GetProcLinkFac()->MakeProcLink("dorvu", source, press.proc, {.blackMap = black});
+      pipeline = link ? link->GetPipeline() : nullptr;
+      tables = pipeline ? link->GetConverter() : nullptr;
+      Require(tables != nullptr, "A press prints no images.");
+      sample = pipeline->MakeSample();
+    }
+
+    void Print(std::vector<std::uint8_t>& page, std::vector<std::uint8_t>& printed) const {
+      const int inks = press.GetNrInks();
+      Require(tables->Convert({.in = PlanesOf<const std::uint8_t>(page.data(), 4),
+                               .inStep = 4,
+                               .out = PlanesOf(printed.data(), inks),
+                               .outStep = inks,
+                               .count = page.size() / 4}) == 0,
+              "An image cannot be printed.");
+    }
+    // Of one pixel. Tells minus the difference that remains.
+    double PrintSingle(std::span<const std::uint8_t> pixel, Values& colour, Values& printed) const {
+      double quality = 0;
+      source->BytesToDevice(pixel, 0, 255, colour);
+      Require(sample(colour, printed, &quality) == 0, "A press finds no inks.");
+      return quality;
+    }
+
+    TProc& press;
+    std::shared_ptr<TProc> source;
+    std::shared_ptr<TProcLink> link;
+    std::shared_ptr<const LinkPipeline> pipeline;
+    std::shared_ptr<const LinkConverter> tables;
+    LinkSample sample;
+  };
+
+  // Random pixels that the press can print.
   void PrintImage(std::vector<Case>* cases) {
-    TLibrary& library = *press_.proc->GetLibrary();
-    const auto source = library.GetProcFac()->MakeProc("ISOCoated_v2_eci.icc");
-    const auto link = library.GetProcLinkFac()->MakeProcLink("dorvu", source, press_.proc, {});
     double begin = Now();
-    const auto pipeline = link ? link->GetPipeline() : nullptr;
-    const auto tables = pipeline ? link->GetConverter() : nullptr;
-    Require(tables != nullptr, "A press prints no images.");
+    const Images made(press_, TQor::BlackGeneration::Separation);
     result_.tables = Now() - begin;
     result_.hasImages = true;
 
     std::vector<std::uint8_t> page(4 * kPixelsForSpeed), printed(std::size_t(Inks()) * kPixelsForSpeed);
     for (std::uint8_t& byte : page) byte = static_cast<std::uint8_t>(dice_.Below(256));
     begin = Now();
-    Require(tables->Convert({.in = PlanesOf<const std::uint8_t>(page.data(), 4),
-                             .inStep = 4,
-                             .out = PlanesOf(printed.data(), Inks()),
-                             .outStep = Inks(),
-                             .count = kPixelsForSpeed}) == 0,
-            "An image cannot be printed.");
+    made.Print(page, printed);
     result_.pixels = Now() - begin;
 
-    const LinkSample sample = pipeline->MakeSample();
     Values colour(4), single(Inks()), image(Inks());
     for (int i = 0; i < kPixels; ++i) {
-      source->BytesToDevice(std::span(page).subspan(4 * i, 4), 0, 255, colour);
-      double quality = 0;
-      Require(sample(colour, single, &quality) == 0, "A press finds no inks.");
-      if (quality < -1) continue;
+      if (made.PrintSingle(std::span(page).subspan(4 * i, 4), colour, single) < -1) continue;
       press_.proc->BytesToDevice(std::span(printed).subspan(Inks() * i, Inks()), 0, 255, image);
       Note(images, i, ToLab(*press_.proc, single), ToLab(*press_.proc, image), colour, image, cases);
     }
+  }
+
+  // With the black of the page.
+  void PrintGradients() {
+    const Images made(press_, TQor::BlackGeneration::SameAmount);
+    std::vector<std::uint8_t> page;
+    for (int gradient = 0; gradient < kGradients; ++gradient) {
+      std::array<int, 4> from, to;
+      for (int ink = 0; ink < 4; ++ink) {
+        from[ink] = ink < 3 || dice_.Below(2) ? dice_.Below(256) : 0;
+        to[ink] = std::clamp(from[ink] + dice_.Below(2 * kRange + 1) - kRange, 0, 255);
+      }
+      for (int i = 0; i < kPixelsOfGradient; ++i)
+        for (int ink = 0; ink < 4; ++ink)
+          page.push_back(static_cast<std::uint8_t>(
+              std::lround(std::lerp(from[ink], to[ink], i / (kPixelsOfGradient - 1.0)))));
+    }
+    std::vector<std::uint8_t> printed(page.size() / 4 * Inks());
+    made.Print(page, printed);
+    Values colour(4), image(Inks()), imageBefore, single(Inks()), singleBefore;
+    bool isPrinted = false;
+    for (int i = 0; i < kGradients * kPixelsOfGradient; ++i) {
+      press_.proc->BytesToDevice(std::span(printed).subspan(Inks() * i, Inks()), 0, 255, image);
+      const bool wasPrinted =
+          std::exchange(isPrinted, made.PrintSingle(std::span(page).subspan(4 * i, 4), colour, single) > -1);
+      if (i % kPixelsOfGradient > 0 && wasPrinted && isPrinted) {
+        ++result_.stepsInGradients;
+        result_.jumpsOfImages += FindMostChange(image, imageBefore) > kJump;
+        result_.jumpsOfSingles += FindMostChange(single, singleBefore) > kJump;
+      }
+      imageBefore = image;
+      singleBefore = single;
+    }
+  }
+
+  static double FindMostChange(std::span<const double> before, std::span<const double> after) {
+    double most = 0;
+    for (std::size_t ink = 0; ink < before.size(); ++ink)
+      most = std::max(most, std::abs(after[ink] - before[ink]));
+    return most;
   }
 
   const RandomPress& press_;
@@ -369,6 +437,11 @@ inline void ShowResults(const Results& results) {
   ratio("set-up, seconds of processor time", 3, 1, std::mem_fn(&Result::setUp), one);
   if (const auto hasImages = std::mem_fn(&Result::hasImages); isAny(hasImages)) {
     ratio("images: tables, seconds of processor time", 2, 1, std::mem_fn(&Result::tables), hasImages);
+    const auto jumps = [&](const char* name, int Result::*count) {
+      ratio(name, 2, 1000, std::mem_fn(count), std::mem_fn(&Result::stepsInGradients));
+    };
+    jumps("images: jumps over 12 % in 1,000 pixels", &Result::jumpsOfImages);
+    jumps("the same as single colours", &Result::jumpsOfSingles);
     ratio("images: nanoseconds a pixel", 1, 1e9 / kPixelsForSpeed, std::mem_fn(&Result::pixels), hasImages);
   }
   std::fflush(stdout);

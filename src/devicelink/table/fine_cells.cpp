@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <bit>
 #include <cmath>
 #include <functional>
 #include <numeric>
@@ -18,9 +17,11 @@ constexpr std::size_t kFewInks = 4;
 
 // Neighbours that differ by more of an ink, of 255, may print something else together. Their colours tell.
 constexpr int kJump = 48;
-// Lab differences: of a mixture that needs more points, and of one with more points that still needs other
-// inks. Four inks and fewer hardly ever need any, and their tables are faster without.
-constexpr double kMostOff = 1.5, kMostOffOfFewInks = 3, kMostOffWithPoints = 1.2, kMostOffOfHalf = 2;
+// Lab differences of mixtures that need more points. Four inks and fewer hardly ever need any, and their
+// tables are faster without.
+constexpr double kMostOff = 1, kMostOffOfFewInks = 3;
+// Of those points: from where on a mixture is changed, and up to where it may keep its inks.
+constexpr double kSame = 0.3, kMostOffOfPoint = 1;
 // A colour that misses by more is beyond the inks, and changes on its way there.
 constexpr double kInGamut = 2;
 
@@ -96,7 +97,46 @@ class Press {
     return false;
   }
 
+  // Prints the colour as far as these inks reach it.
+  bool ChangeInks(const Lab& lab, std::uint8_t* point) {
+    const TProcLinkPar& par = processes_.GetPar();
+    const int black = destination_.GetKInk();
+    const std::vector<int> inks = FindInksToChange({point, Inks()}, black, black >= 0 && par.FollowsBlack());
+    if (inks.empty()) return true;
+    for (std::size_t ink = 0; ink < Inks(); ++ink) device_[ink] = 1 - point[ink] / 255.0;
+    std::vector<double> amounts;
+    for (const int ink : inks) amounts.push_back(point[ink] / 255.0);
+    const double all = std::accumulate(point, point + Inks(), 0) / 255.0,
+                 others = all - std::accumulate(amounts.begin(), amounts.end(), 0.0);
+    const MostInk most = par.GetMostInk();
+    const bool hasBlack = inks.back() == black;
+    const auto print = [&](std::span<const double> values, std::span<double> labs) {
+      for (; !labs.empty(); labs = labs.subspan(3), values = values.subspan(inks.size())) {
+        for (std::size_t i = 0; i < inks.size(); ++i) device_[inks[i]] = 1 - values[i];
+        if (!Print(device_, labs.first<3>())) return false;
+      }
+      return true;
+    };
+    const double rounding = 0.5 / 255 * static_cast<double>(inks.size());
+    const ValueLimits limits{.last = hasBlack ? most.black : 1, .sum = most.all - others - rounding};
+    if (!std::isfinite(RefineInksFromAfar(print, lab, amounts, {}, limits))) return false;
+    for (std::size_t i = 0; i < inks.size(); ++i)
+      point[inks[i]] = static_cast<std::uint8_t>(std::lround(255 * std::clamp(amounts[i], 0.0, 1.0)));
+    return true;
+  }
+
  private:
+  // As many as can be changed at once, black last.
+  static std::vector<int> FindInksToChange(std::span<const std::uint8_t> start, int black, bool keepsBlack) {
+    std::vector<int> inks;
+    for (int ink = 0; ink < std::ssize(start); ++ink)
+      if (start[ink] > 0 && !(keepsBlack && ink == black)) inks.push_back(ink);
+    std::ranges::stable_sort(inks, std::greater(), [&](int ink) { return start[ink]; });
+    inks.resize(std::min(inks.size(), kFewInks));
+    std::ranges::stable_partition(inks, [&](int ink) { return ink != black; });
+    return inks;
+  }
+
   const LinkProcesses& processes_;
   const TProc& destination_;
   const LinkSample findInks_;
@@ -204,221 +244,148 @@ class Search {
   std::vector<Colour> colours_;
 };
 
-// Gives cells their points. Each thread has its own.
-class Filler {
+// Gives fine cells their points. Cells that touch have the same ones there, so that images pass smoothly from
+// one to the next.
+class Refinement {
  public:
-  Filler(const md_tetrab& table, const SourceOfTable& source, const LinkPipeline& pipeline)
+  Refinement(const md_tetrab& table, const SourceOfTable& source, const LinkPipeline& pipeline,
+             FineCells& fine)
       : table_(table),
         source_(source),
-        par_(pipeline.GetProcesses().GetPar()),
-        press_(pipeline),
+        pipeline_(pipeline),
+        fine_(fine),
         ofTable_(table.inputs, table.points),
         steps_(FineCells::GetPoints(table.inputs, table.outputs) - 1),
         grid_(table.inputs, steps_ + 1),
-        labs_(grid_.Vertices()),
-        device_(press_.Inks()) {}
-
-  bool Fill(int cell, std::uint8_t* points) {
-    if (steps_ > 2) return FillByHalves(cell, points);
-    // Up to four inks change steadily, and are to do so at the edges of a cell, too.
-    if (press_.Inks() <= kFewInks || !par_.cleanColors.IsEmpty())
-      return FindPoints(cell, points, [](int) { return true; });
-    const auto isFirst = [this](int vertex) { return IsCorner(vertex) || vertex == middle_; };
-    if (!FindPoints(cell, points, isFirst)) return false;
-    FillBetween(points);
-    // However near they are, neighbours may have other inks. Those in the middle often print the whole cell.
-    std::vector<std::uint8_t> same(points, points + grid_.Vertices() * press_.Inks());
-    if (!UseInksOfMiddle(same)) return false;
-    const auto ofSame = FindMostOff(same.data());
-    if (!ofSame) return false;
-    if (*ofSame > kMostOffWithPoints) {
-      if (!FindPoints(cell, points, std::not_fn(isFirst))) return false;
-      const auto off = FindMostOff(points), again = FindMostOff(same.data());
-      if (!off || !again) return false;
-      if (*off <= *again) return true;
+        numbers_(ofTable_.Vertices()) {
+    fine.vertices.resize(fine.cells.size() * grid_.Vertices() * table.outputs);
+    for (int number = 0; number < std::ssize(fine.cells); ++number) {
+      numbers_[fine.cells[number]] = number + 1;
+      TakeCorners(number);
     }
-    std::ranges::copy(same, points);
+  }
+
+  // False when a colour fails or the callback stops the work.
+  bool Run(TableProgress& progress) {
+    constexpr int kAtOnce = 256;
+    const int count = static_cast<int>(fine_.cells.size());
+    for (int step = steps_ / 2; step > 0; step /= 2) {
+      for (int first = 0; first < count; first += kAtOnce) {
+        const int part = std::min(kAtOnce, count - first);
+        const auto add = [&](int from, int to) { return AddPoints(first + from, first + to, step) ? 0 : -1; };
+        // The callback knows the vertices of the table alone.
+        if ((pipeline_.IsParallel() ? TQor::ParallelFor(add, part, 1) : add(0, part)) != 0 ||
+            !progress.Advance(0))
+          return false;
+      }
+      for (int number = 0; number < count; ++number) TakePointsOfOthers(number, step);
+    }
     return true;
   }
 
  private:
-  std::uint8_t* At(std::uint8_t* points, int vertex) const { return points + vertex * press_.Inks(); }
-  bool IsCorner(int vertex) const {
-    // It has points on one side alone of each input.
-    return (grid_.Before(vertex) ^ grid_.Behind(vertex)) == grid_.All();
+  std::uint8_t* At(int number, int vertex) const {
+    return &fine_.vertices[(static_cast<std::size_t>(number) * grid_.Vertices() + vertex) * table_.outputs];
   }
 
-  // Every other point is exact. Those between are, too, where mixtures would show another colour.
-  bool FillByHalves(int cell, std::uint8_t* points) {
-    const auto isBetween = [this](int vertex, std::size_t input) { return grid_.IndexOf(vertex, input) % 2; };
-    const std::size_t inputs = table_.inputs;
-    std::vector<bool> isExact(grid_.Vertices());
-    const auto find = [&](int vertex) {
-      if (isExact[vertex]) return true;
-      isExact[vertex] = true;
-      return FindPoint(cell, vertex, points);
-    };
-    for (int vertex = 0; vertex < grid_.Vertices(); ++vertex) {
-      std::size_t between = 0;
-      for (std::size_t input = 0; input < inputs; ++input) between += isBetween(vertex, input);
-      if (between == 0 && !find(vertex)) return false;
+  // The inputs on which a point lies halfway between others that are two steps apart.
+  std::size_t FindBetween(int vertex, int step) const {
+    std::size_t between = 0;
+    for (int input = 0; input < table_.inputs; ++input) {
+      const int index = grid_.IndexOf(vertex, input);
+      if (index % step != 0) return 0;
+      between |= static_cast<std::size_t>(index / step % 2) << input;
     }
-    for (std::size_t input = 0; input < inputs; ++input)
+    return between;
+  }
+
+  void TakeCorners(int number) {
+    for (std::size_t corner = 0; corner <= grid_.All(); ++corner) {
+      const std::size_t vertex = fine_.cells[number] + ofTable_.Step(corner);
+      std::copy_n(&table_.vertices[vertex * table_.outputs], table_.outputs,
+                  At(number, steps_ * grid_.Step(corner)));
+    }
+  }
+
+  bool AddPoints(int first, int end, int step) {
+    Press press(pipeline_);
+    for (int number = first; number < end; ++number)
       for (int vertex = 0; vertex < grid_.Vertices(); ++vertex) {
-        bool isNext = isBetween(vertex, input);
-        for (std::size_t later = input + 1; later < inputs; ++later) isNext &= !isBetween(vertex, later);
-        const int step = grid_.Step(std::size_t{1} << input);
-        for (std::size_t ink = 0; isNext && ink < press_.Inks(); ++ink)
-          At(points, vertex)[ink] =
-              std::midpoint(At(points, vertex - step)[ink], At(points, vertex + step)[ink]);
+        const std::size_t between = FindBetween(vertex, step);
+        if (between == 0) continue;
+        const int way = step * grid_.Step(between);
+        Mix(At(number, vertex - way), At(number, vertex + way), At(number, vertex));
+        if (FindOwner(number, vertex).number == number && !Correct(press, number, vertex)) return false;
       }
-    const std::vector<std::uint8_t> mixed(points, points + grid_.Vertices() * press_.Inks());
+    return true;
+  }
+
+  // As the table does. What is left of one ink goes to the next, so that all together keep their limit.
+  void Mix(const std::uint8_t* a, const std::uint8_t* b, std::uint8_t* mixture) const {
+    for (int ink = 0, halves = 0; ink < table_.outputs; ++ink, halves %= 2) {
+      halves += a[ink] + b[ink];
+      mixture[ink] = static_cast<std::uint8_t>(halves / 2);
+    }
+  }
+
+  void TakePointsOfOthers(int number, int step) {
     for (int vertex = 0; vertex < grid_.Vertices(); ++vertex) {
-      bool isMiddle = true;
-      for (std::size_t input = 0; input < inputs; ++input) isMiddle &= isBetween(vertex, input);
-      if (!isMiddle) continue;
-      Lab mixture;
-      if (!find(vertex) || !press_.Print(&mixed[vertex * press_.Inks()], mixture)) return false;
-      if (Distance(mixture, labs_[vertex]) <= kMostOffOfHalf) continue;
-      // Around it lie points at all combinations of one step back, none and one on.
-      for (std::size_t back = 0; back <= grid_.All(); ++back)
-        for (std::size_t on = 0; on <= grid_.All(); ++on)
-          if ((back & on) == 0 && !find(vertex - grid_.Step(back) + grid_.Step(on))) return false;
+      if (FindBetween(vertex, step) == 0) continue;
+      const Owner owner = FindOwner(number, vertex);
+      if (owner.number >= 0 && owner.number != number)
+        std::copy_n(At(owner.number, owner.vertex), table_.outputs, At(number, vertex));
     }
-    return true;
   }
 
-  template <class Which>
-  bool FindPoints(int cell, std::uint8_t* points, const Which& which) {
-    for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
-      if (which(vertex) && !FindPoint(cell, vertex, points)) return false;
-    return true;
+  // Of the cells that have a point the first one, and the point there. None when not all of them are fine:
+  // there it has to stay a mixture.
+  struct Owner {
+    int number, vertex;
+  };
+  Owner FindOwner(int number, int vertex) const {
+    const int cell = static_cast<int>(fine_.cells[number]), last = cell + ofTable_.Step(ofTable_.All());
+    const std::size_t before = ofTable_.Before(cell) & ~grid_.Before(vertex),
+                      behind = ofTable_.Behind(last) & ~grid_.Behind(vertex);
+    for (std::size_t set = 1; set <= grid_.All(); ++set)
+      if ((set & ~(before | behind)) == 0 &&
+          numbers_[cell - ofTable_.Step(set & before) + ofTable_.Step(set & behind)] == 0)
+        return {-1, 0};
+    return {numbers_[cell - ofTable_.Step(before)] - 1, vertex + steps_ * grid_.Step(before)};
   }
 
-  bool FindPoint(int cell, int vertex, std::uint8_t* points) {
-    std::uint8_t* const inks = At(points, vertex);
-    if (IsCorner(vertex)) {
-      const std::size_t corner = cell + ofTable_.Step(grid_.Before(vertex));
-      std::copy_n(&table_.vertices[corner * table_.outputs], press_.Inks(), inks);
-    } else {
-      std::vector<double> bytes(table_.inputs), device(source_.CountInks());
-      for (std::size_t input = 0; input < bytes.size(); ++input) {
-        const int index = ofTable_.IndexOf(cell, input);
-        bytes[input] = std::lerp(ByteOfPoint(index, table_.points), ByteOfPoint(index + 1, table_.points),
-                                 static_cast<double>(grid_.IndexOf(vertex, input)) / steps_);
-      }
-      source_.Find(bytes, device);
-      if (!press_.FindInks(device, inks)) return false;
+  // Changes a mixture that prints another colour.
+  bool Correct(Press& press, int number, int vertex) const {
+    const int cell = static_cast<int>(fine_.cells[number]);
+    std::vector<double> bytes(table_.inputs), device(source_.CountInks());
+    for (std::size_t input = 0; input < bytes.size(); ++input) {
+      const int index = ofTable_.IndexOf(cell, input);
+      bytes[input] = std::lerp(ByteOfPoint(index, table_.points), ByteOfPoint(index + 1, table_.points),
+                               static_cast<double>(grid_.IndexOf(vertex, input)) / steps_);
     }
-    return press_.Print(inks, labs_[vertex]);
-  }
-
-  // What is expected between the corners and the middle.
-  void FillBetween(std::uint8_t* points) {
-    const Lab middle = labs_[middle_];
-    const std::vector<std::uint8_t> inks(At(points, middle_), At(points, middle_ + 1));
-    std::size_t done = 0;
-    for (int input = 0; input < table_.inputs; ++input, done = 2 * done + 1)
-      for (int vertex = 0; vertex < grid_.Vertices(); ++vertex) {
-        const std::size_t between = grid_.Before(vertex) & grid_.Behind(vertex),
-                          here = std::size_t{1} << input;
-        if ((between & here) == 0 || (between & ~(done | here)) != 0) continue;
-        const int before = vertex - grid_.Step(here), behind = vertex + grid_.Step(here);
-        labs_[vertex] = Middle(labs_[before], labs_[behind]);
-        for (std::size_t ink = 0; ink < press_.Inks(); ++ink)
-          At(points, vertex)[ink] = std::midpoint(At(points, before)[ink], At(points, behind)[ink]);
-      }
-    const Lab expected = std::exchange(labs_[middle_], middle);
-    std::ranges::copy(inks, At(points, middle_));
-    for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
-      for (int i = 0; vertex != middle_ && i < 3; ++i)
-        labs_[vertex][i] += (middle[i] - expected[i]) *
-                            std::popcount(grid_.Before(vertex) & grid_.Behind(vertex)) / table_.inputs;
-  }
-
-  // By how much mixtures and the points themselves miss the colours of the points as they were found.
-  std::optional<double> FindMostOff(std::uint8_t* points) {
-    double most = 0;
-    Lab lab;
-    for (int vertex = 0; vertex < grid_.Vertices(); ++vertex) {
-      if (!press_.Print(At(points, vertex), lab)) return std::nullopt;
-      most = std::max(most, Distance(lab, labs_[vertex]));
-      for (std::size_t set = 1; set <= grid_.All(); ++set) {
-        // The longest ways are enough.
-        if (std::popcount(grid_.All() - set) > 1 || (set & ~grid_.Behind(vertex)) != 0) continue;
-        const int next = vertex + grid_.Step(set);
-        if (!press_.Differ(At(points, vertex), At(points, next), kJump / steps_)) continue;
-        if (!press_.PrintMixture(At(points, vertex), At(points, next), lab)) return std::nullopt;
-        most = std::max(most, Distance(lab, Middle(labs_[vertex], labs_[next])));
-      }
-    }
-    return most;
-  }
-
-  // The colours stay, as far as these inks reach them. So does black that follows the source, and black
-  // alone.
-  bool UseInksOfMiddle(std::vector<std::uint8_t>& points) {
-    const int black = par_.destination->GetKInk();
-    const std::uint8_t* const middle = At(points.data(), middle_);
-    std::vector<std::uint8_t> start(middle, middle + press_.Inks());
-    const bool keepsBlack = black >= 0 && par_.FollowsBlack();
-    const std::vector<int> inks = FindInksToChange(start, black, keepsBlack);
-    for (int vertex = 0; !inks.empty() && vertex < grid_.Vertices(); ++vertex) {
-      std::uint8_t* const point = At(points.data(), vertex);
-      const int ofBlack = black >= 0 ? point[black] : 0;
-      if (std::accumulate(point, point + press_.Inks(), 0) == ofBlack) continue;
-      if (keepsBlack) start[black] = point[black];
-      std::ranges::copy(start, point);
-      if (!ChangeInks(inks, labs_[vertex], point)) return false;
-    }
-    return true;
-  }
-
-  // As many as can be changed at once, black last.
-  static std::vector<int> FindInksToChange(const std::vector<std::uint8_t>& start, int black,
-                                           bool keepsBlack) {
-    std::vector<int> inks;
-    for (int ink = 0; ink < std::ssize(start); ++ink)
-      if (start[ink] > 0 && !(keepsBlack && ink == black)) inks.push_back(ink);
-    std::ranges::stable_sort(inks, std::greater(), [&](int ink) { return start[ink]; });
-    inks.resize(std::min(inks.size(), kFewInks));
-    std::ranges::stable_partition(inks, [&](int ink) { return ink != black; });
-    return inks;
-  }
-
-  bool ChangeInks(const std::vector<int>& inks, const Lab& lab, std::uint8_t* point) {
-    for (std::size_t ink = 0; ink < press_.Inks(); ++ink) device_[ink] = 1 - point[ink] / 255.0;
-    std::vector<double> amounts;
-    for (const int ink : inks) amounts.push_back(point[ink] / 255.0);
-    const double all = std::accumulate(point, point + press_.Inks(), 0) / 255.0,
-                 others = all - std::accumulate(amounts.begin(), amounts.end(), 0.0);
-    const MostInk most = par_.GetMostInk();
-    const bool hasBlack = inks.back() == par_.destination->GetKInk();
-    const auto print = [&](std::span<const double> values, std::span<double> labs) {
-      for (; !labs.empty(); labs = labs.subspan(3), values = values.subspan(inks.size())) {
-        for (std::size_t i = 0; i < inks.size(); ++i) device_[inks[i]] = 1 - values[i];
-        if (!press_.Print(device_, labs.first<3>())) return false;
-      }
-      return true;
-    };
-    const double rounding = 0.5 / 255 * static_cast<double>(inks.size());
-    const ValueLimits limits{.last = hasBlack ? most.black : 1, .sum = most.all - others - rounding};
-    if (!std::isfinite(RefineInks(print, lab, amounts, {}, limits))) return false;
-    for (std::size_t i = 0; i < inks.size(); ++i)
-      point[inks[i]] = static_cast<std::uint8_t>(std::lround(255 * std::clamp(amounts[i], 0.0, 1.0)));
+    source_.Find(bytes, device);
+    std::uint8_t* const inks = At(number, vertex);
+    Lab asked, now;
+    if (!press.FindColour(device, asked) || !press.Print(inks, now)) return false;
+    if (Distance(asked, now) < kSame) return true;
+    std::vector<std::uint8_t> changed(inks, inks + press.Inks());
+    if (!press.FindInks(device, inks)) return false;
+    // Up to four inks change steadily. Of more of them a single colour may get others than its neighbours.
+    if (press.Inks() <= kFewInks) return true;
+    if (!press.Print(inks, asked) || !press.ChangeInks(asked, changed.data()) ||
+        !press.Print(changed.data(), now))
+      return false;
+    if (Distance(asked, now) < kMostOffOfPoint) std::ranges::copy(changed, inks);
     return true;
   }
 
   const md_tetrab& table_;
   const SourceOfTable& source_;
-  const TProcLinkPar& par_;
-  Press press_;
+  const LinkPipeline& pipeline_;
+  FineCells& fine_;
   const Grid ofTable_;
   const int steps_;
   const Grid grid_;
-  const int middle_ = grid_.Vertices() / 2;
-  std::vector<Lab> labs_;  // of the points
-  std::vector<double> device_;
+  std::vector<int> numbers_;  // of the cells that are fine, from 1 on
 };
 
 }  // namespace
@@ -452,23 +419,6 @@ std::optional<FineCells> FineCells::Find(const md_tetrab& table, const TableLayo
   auto cells = Search(table, source, pipeline).FindCells();
   if (!cells) return std::nullopt;
   fine.cells = std::move(*cells);
-  const std::size_t bytes = CountVertices(table.inputs, inks) * inks;
-  fine.vertices.resize(fine.cells.size() * bytes);
-  const auto fill = [&](int first, int end) {
-    Filler filler(table, source, pipeline);
-    for (int i = first; i < end; ++i)
-      if (!filler.Fill(static_cast<int>(fine.cells[i]), &fine.vertices[i * bytes])) return -1;
-    return 0;
-  };
-  // The callback knows the vertices of the table alone.
-  constexpr int kAtOnce = 64;
-  const int count = static_cast<int>(fine.cells.size());
-  for (int first = 0; first < count; first += kAtOnce) {
-    const int part = std::min(kAtOnce, count - first);
-    const auto fillPart = [&](int from, int to) { return fill(first + from, first + to); };
-    if ((pipeline.IsParallel() ? TQor::ParallelFor(fillPart, part, 1) : fillPart(0, part)) != 0 ||
-        !progress.Advance(0))
-      return std::nullopt;
-  }
+  if (!Refinement(table, source, pipeline, fine).Run(progress)) return std::nullopt;
   return fine;
 }

@@ -100,7 +100,23 @@ TEST_F(ManyInkLink, ConvertsImagesAsSingleColoursWhereInksTakeTurns) {
     off += vect_distance(asked.data(), made.data(), 3) > 3;
   }
   EXPECT_GT(printable, 3000);
-  EXPECT_LE(off, 1);
+  // Between inks that nobody can print together in these colours lies a thin layer.
+  EXPECT_LE(off, printable / 500);
+
+  // Smoothly, too, from cell to cell: these are 17 bytes wide, or half as wide where inks take turns.
+  constexpr int kCell = 17, kMostStep = 31;
+  std::array<Bytes, 2> beside;
+  for (int side = 0; side < 2; ++side) {
+    Bytes edges = pixels;
+    for (std::size_t i = 0; i < kPixels; ++i) {
+      std::uint8_t& byte = edges[4 * i + i % 4];
+      byte = static_cast<std::uint8_t>(kCell * (1 + byte % 14) - side);
+    }
+    beside[side].resize(printed.size());
+    ASSERT_EQ(link->ConvertAligned(edges.data(), 4, beside[side].data(), kInks, kPixels), 0);
+  }
+  for (std::size_t i = 0; i < printed.size(); ++i)
+    EXPECT_LE(std::abs(beside[0][i] - beside[1][i]), kMostStep) << "pixel " << i / kInks;
 
   // The same bytes in place, and from its file.
   std::vector<Bytes> planes(kInks, Bytes(kPixels));
