@@ -427,5 +427,6 @@ void OverprintConverter::PrintColours(const Together& together, std::span<const 
   const std::uint8_t* const missed = withFirstFour.planes.back();
   for (int ink = 0; ink < printedInks_; ++ink)
     for (std::size_t i = 0; i < count; ++i)
-      if (missed[i] <= par_.tolerance) printed.planes[ink][i] = withFirstFour.planes[ink][i];
+      if (missed[i] <= kBytesOfDifference * par_.tolerance)
+        printed.planes[ink][i] = withFirstFour.planes[ink][i];
 }

@@ -248,6 +248,25 @@ TEST_F(CompositeLinks, PrintProcessInksTogetherWhereverTheyStand) {
 }
 
 // Inks that lie on one another in the same order, as part of several lists.
+// They print solid orange 27 off, and half of it much less.
+TEST_F(CompositeLinks, KeepToFourInksWithinTheTolerance) {
+  constexpr int kPrinted = 7;
+  const auto processes = library->GetProcFac();
+  const auto link = library->GetProcLinkFac()->MakeProcLink(
+      "dorvu", processes->MakeProc({.inks = inks, .kInk = 3, .name = "spots"}),
+      processes->MakeProc("CMYKOGV_ClassicColors"),
+      {.cmykPolicy = TQor::CmykPolicy::WithinTolerance, .tolerance = 15});
+  ASSERT_TRUE(link);
+  // Alone, and with traces of others.
+  for (const std::uint8_t trace : {0, 20})
+    for (const std::uint8_t orange : {255, 130}) {
+      const Bytes pixel{0, trace, 0, 0, orange, trace};
+      std::array<std::uint8_t, kPrinted> printed;
+      ASSERT_EQ(link->ConvertAligned(pixel.data(), 6, printed.data(), kPrinted, 1), 0);
+      EXPECT_EQ(printed[4] > 0, orange == 255) << testing::PrintToString(pixel);
+    }
+}
+
 TEST_F(CompositeLinks, PrintPixelsByTheirOwnInksAlone) {
   const std::string_view all = "cmykogvr";
   const Inks known = MakeInks({{"process", "Cyan"},
