@@ -246,7 +246,9 @@ struct Overprint::Printer::State {
   using Sheet = TPrintingTechnique::Sheet;
 
   explicit State(const Prepared& overprint)
-      : made(overprint), bare{overprint.ground}, steps(made.inks.size()) {}
+      : made(overprint),
+        bare{overprint.ground},
+        steps(std::make_unique_for_overwrite<Step[]>(made.inks.size())) {}
 
   // The spectral inks. Others are left out.
   const Sheet& Print(std::span<const double> device);
@@ -264,7 +266,7 @@ struct Overprint::Printer::State {
     Sheet sheet;
     const Sheet* after;  // that sheet, or the one before it when the ink is left out
   };
-  std::vector<Step> steps;
+  std::unique_ptr<Step[]> steps;  // without zeros, which take long
 };
 
 const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<const double> device) {

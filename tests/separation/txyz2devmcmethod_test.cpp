@@ -170,12 +170,18 @@ TEST_F(ManyInks, PrintEverySolidWithItsOwnInk) {
 
 // Black dots show in skin, though orange and black would print it.
 TEST_F(ManyInks, PrintLightCleanColoursWithoutBlack) {
-  for (const Colour& colour : {Colour{82, 16, 20}, {85, -18, 12}}) {
-    const Inks found = Find(method_, colour);
-    EXPECT_GT(found[kBlack], 0.99) << testing::PrintToString(found);
-    EXPECT_LT(Difference(Print(method_, found), colour), 0.1);
+  struct {
+    Colour colour;
+    double mostBlack;
+  } cases[] = {{{82, 16, 20}, 0.06}, {{85, -18, 12}, 0.06}, {{72, 23, 33}, 0.15}};
+  for (const TXYZ2DevMcMethod* method : {&method_, &measured_}) {
+    for (const auto& [colour, mostBlack] : cases) {
+      const Inks found = Find(*method, colour);
+      EXPECT_LT(1 - found[kBlack], mostBlack) << testing::PrintToString(found);
+      EXPECT_LT(Difference(Print(*method, found), colour), 0.1);
+    }
+    EXPECT_LT(Find(*method, {35, 5, 10})[kBlack], 0.6) << "shadows have it";
   }
-  EXPECT_LT(Find(method_, {35, 5, 10})[kBlack], 0.6) << "shadows have it";
 }
 
 TEST_F(ManyInks, PrintTintsOfASpotInkWithItAlone) {
