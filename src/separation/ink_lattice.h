@@ -1,7 +1,6 @@
 #pragma once
 
 #include <array>
-#include <functional>
 #include <memory>
 #include <set>
 #include <span>
@@ -32,14 +31,10 @@ class InkLattice {
     int known;
     Depths depths;
     Colour lab;
-    bool isMissed = false;  // those starts don't lead to it
   };
-  // Where a search may begin again that has found these inks: the nearest ones that it misses, and, where it
-  // nearly met the colour, those without its main ink.
+  // Where a search may begin again that has found these inks: the nearest ones, and, where it nearly met the
+  // colour, those without its main ink.
   std::vector<const Corner*> FindCornersNear(const Colour& lab, const InkObjective::Found& found) const;
-  // With what finds the inks of a colour, and tells what it misses.
-  using Missed = std::function<double(const Colour& lab)>;
-  void FindCorners(const Missed& missed);
 
  private:
   struct Point {

@@ -246,20 +246,18 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
     if (!(isFar ? PrintWithSlopes(next, change) : Print(next.depths, next.lab)))
       return {now.depths, kNever, kNever};
     const double found = CostOf(wish, prices, next);
-    const bool isBetter = found < cost;
-    if (!isFar || !isBetter) {
-      // What the step has shown of the slopes.
-      const Colour unknown = next.lab - now.lab - now.slopes * change.matrix();
-      now.slopes += unknown * change.matrix().transpose() / change.square().sum();
-      next.slopes = now.slopes;
-    }
-    if (isBetter) {
-      now = next;
-      cost = found;
-    } else {
+    if (found >= cost) {
       damping *= kShorter;
       if (!PrintWithSlopes(now, change)) return {now.depths, kNever, kNever};
+      continue;
     }
+    if (!isFar) {
+      // What the step has shown of the slopes.
+      const Colour unknown = next.lab - now.lab - now.slopes * change.matrix();
+      next.slopes = now.slopes + unknown * change.matrix().transpose() / change.square().sum();
+    }
+    now = next;
+    cost = found;
   }
   Close(wish, now);
   return {now.depths, cost, (wish.lab - now.lab).norm()};

@@ -64,11 +64,6 @@ struct TXYZ2DevMcMethod::Parts {
                                  const InkObjective::Home* home) const;
   void TryOtherStarts(const TMap& options, const Colour& lab, const InkLattice::Start& start,
                       InkObjective::Found& best) const;
-  InkObjective::Found SearchNearest(const TMap& options, const Colour& lab,
-                                    const InkLattice::Start& start) const;
-  // From the inks of the nearest colour.
-  InkObjective::Found SearchAlongHue(const TMap& options, const Colour& lab, const InkLattice::Start& start,
-                                     std::span<const double> nearest) const;
   // How much black is wanted, and may be printed.
   InkObjective::Black BlackFor(const TMap& options, const Colour& lab, InkObjective::Bounds& bounds) const;
 };
@@ -125,33 +120,6 @@ void TXYZ2DevMcMethod::Parts::TryOtherStarts(const TMap& options, const Colour& 
       best = std::move(found);
 }
 
-InkObjective::Found TXYZ2DevMcMethod::Parts::SearchNearest(const TMap& options, const Colour& lab,
-                                                           const InkLattice::Start& start) const {
-  InkObjective::Found best{.depths{}, .cost = std::numeric_limits<double>::infinity(), .missed = 0};
-  for (const int known : start.known)
-    if (auto found = SearchFrom(options, lab, known, start.home.depths, &start.home); found.cost < best.cost)
-      best = std::move(found);
-  if (std::isfinite(best.cost)) TryOtherStarts(options, lab, start, best);
-  return best;
-}
-
-// A grey has any hue, and nothing leads from there to vivid colours: so the nearest colour is a start, too.
-// Any set of inks may print it.
-InkObjective::Found TXYZ2DevMcMethod::Parts::SearchAlongHue(const TMap& options, const Colour& lab,
-                                                            const InkLattice::Start& start,
-                                                            std::span<const double> nearest) const {
-  InkObjective::Found best{.depths{}, .cost = std::numeric_limits<double>::infinity(), .missed = 0};
-  const auto tryFrom = [&](int known, const Depths& depths, const InkObjective::Home* home) {
-    if (auto found = SearchFrom(options, lab, known, depths, home); found.cost < best.cost)
-      best = std::move(found);
-  };
-  for (const int known : start.known) tryFrom(known, start.home.depths, &start.home);
-  Depths depths = start.home.depths;
-  for (int ink = 0; ink < depths.size(); ++ink) depths[ink] = objective.DepthOf(ink, 1 - nearest[ink]);
-  for (int known = 0; known < std::ssize(process.GetKnownInks()); ++known) tryFrom(known, depths, nullptr);
-  return best;
-}
-
 bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span<double> device,
                                      double& distance) const {
   std::array<double, 3> asked;
@@ -159,10 +127,22 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span
   if (!AllFinite(asked)) return false;
   const Colour lab = Colour::Map(asked.data());
   const InkLattice::Start start = lattice->FindStart(lab);
+  InkObjective::Found best{.depths{}, .cost = std::numeric_limits<double>::infinity(), .missed = 0};
+  const auto tryFrom = [&](int known, const Depths& depths, const InkObjective::Home* home) {
+    if (auto found = SearchFrom(options, lab, known, depths, home); found.cost < best.cost)
+      best = std::move(found);
+  };
+  for (const int known : start.known) tryFrom(known, start.home.depths, &start.home);
   const bool keepsHue = options.backProjection == kKeepsHue;
-  const InkObjective::Found best =
-      keepsHue ? SearchAlongHue(options, lab, start, device) : SearchNearest(options, lab, start);
+  if (keepsHue) {
+    // A grey has any hue, and nothing leads from there to vivid colours: so the nearest colour is a start,
+    // too. Any set of inks may print it.
+    Depths nearest(std::ssize(device));
+    for (int ink = 0; ink < nearest.size(); ++ink) nearest[ink] = objective.DepthOf(ink, 1 - device[ink]);
+    for (int known = 0; known < std::ssize(process.GetKnownInks()); ++known) tryFrom(known, nearest, nullptr);
+  }
   if (!std::isfinite(best.cost)) return false;
+  if (!keepsHue) TryOtherStarts(options, lab, start, best);
 
   for (std::size_t ink = 0; ink < device.size(); ++ink)
     device[ink] = std::clamp(1 - objective.AmountOf(static_cast<int>(ink), best.depths[ink]), 0.0, 1.0);
@@ -182,14 +162,6 @@ TXYZ2DevMcMethod::TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup,
   std::unique_ptr<Parts> parts(new Parts{*this, library, black, InkObjective(*this, black)});
   parts->lattice = InkLattice::Make(*this, parts->objective);
   if (!parts->lattice) return;
-  parts->lattice->FindCorners([&](const Colour& lab) {
-    std::array<double, 3> xyz;
-    GetLabSpace().LabToXYZ(std::array{lab[0], lab[1], lab[2]}, xyz);
-    std::vector<double> device(GetNrChannels());
-    double distance = 0;
-    parts->Search({.backProjection = kToNearest}, xyz, device, distance);
-    return -distance;
-  });
   parts->minimalBlack = MinimalBlackSeparation::Make(library, *this);
   parts_ = std::move(parts);
 }
