@@ -353,7 +353,7 @@ class Refinement {
     return {numbers_[cell - ofTable_.Step(before)] - 1, vertex + steps_ * grid_.Step(before)};
   }
 
-  // Changes a mixture that prints another colour.
+  // Where the mixture prints another colour, its inks change as far as they reach the right one.
   bool Correct(Press& press, int number, int vertex) const {
     const int cell = static_cast<int>(fine_.cells[number]);
     std::vector<double> bytes(table_.inputs), device(source_.CountInks());
@@ -364,17 +364,18 @@ class Refinement {
     }
     source_.Find(bytes, device);
     std::uint8_t* const inks = At(number, vertex);
-    Lab asked, now;
-    if (!press.FindColour(device, asked) || !press.Print(inks, now)) return false;
-    if (Distance(asked, now) < kSame) return true;
+    Lab asked, printed;
+    if (!press.FindColour(device, asked) || !press.Print(inks, printed)) return false;
+    if (Distance(asked, printed) < kSame) return true;
     std::vector<std::uint8_t> changed(inks, inks + press.Inks());
     if (!press.FindInks(device, inks)) return false;
     // Up to four inks change steadily. Of more of them a single colour may get others than its neighbours.
     if (press.Inks() <= kFewInks) return true;
-    if (!press.Print(inks, asked) || !press.ChangeInks(asked, changed.data()) ||
-        !press.Print(changed.data(), now))
+    Lab single;
+    if (!press.Print(inks, single) || !press.ChangeInks(single, changed.data()) ||
+        !press.Print(changed.data(), printed))
       return false;
-    if (Distance(asked, now) < kMostOffOfPoint) std::ranges::copy(changed, inks);
+    if (Distance(single, printed) < kMostOffOfPoint) std::ranges::copy(changed, inks);
     return true;
   }
 
