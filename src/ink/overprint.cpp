@@ -104,7 +104,9 @@ struct Overprint::Prepared {
   };
 
   explicit Prepared(const std::shared_ptr<TLibrary>& of)
-      : library(of), light(*of->GetDefaultIlluminant(), *of->GetDefaultObserver()) {}
+      : library(of), light(*of->GetDefaultIlluminant(), *of->GetDefaultObserver()) {
+    light.GetXYZWhite(lightWhite);
+  }
 
   bool PrepareRGB(std::span<const InkHandle> handles, Ground ground);  // false when a colour has none
   RGB GetRGB(const Spectrum& spectrum) const;
@@ -113,6 +115,7 @@ struct Overprint::Prepared {
 
   std::shared_ptr<TLibrary> library;
   TIlluminantAndObserver light;  // in which all is mixed that is no spectrum
+  XYZ lightWhite;
   ColourHandle substrate;
   std::shared_ptr<const TPrintingTechnique> technique;  // null when no ink needs it
   std::vector<Ink> inks;
@@ -121,6 +124,7 @@ struct Overprint::Prepared {
   // Unless everything is spectral: of the substrate, and of the white of its process.
   RGB groundRGB{};
   XYZ white{};
+  XYZ bare{};  // of a substrate without a spectrum
 };
 
 const TRealInk::Layer* Overprint::Prepared::Ink::GetLayer(double free, TRealInk::Layer& own) const {
@@ -189,9 +193,8 @@ std::shared_ptr<const Overprint> Overprint::Make(const ColourHandle& substrate, 
 }
 
 RGB Overprint::Prepared::GetRGB(const Spectrum& spectrum) const {
-  XYZ xyz, lightWhite;
+  XYZ xyz;
   light.GetXYZ(spectrum, xyz);
-  light.GetXYZWhite(lightWhite);
   return ToRGB(xyz, lightWhite);
 }
 
@@ -204,11 +207,15 @@ bool Overprint::Prepared::PrepareRGB(std::span<const InkHandle> handles, Ground 
     ink.onWhiteRGB = *onWhite;
     ink.filterRGB = ink.isSpectral ? GetRGB(ink.filter) : *onWhite;
   }
-  if (on == Ground::paper && !cdb_color_is_spec(substrate)) {
+  if (!cdb_color_is_spec(substrate)) {
     const auto paper = cdb_color_get_xyz(substrate, nullptr, nullptr, RenderingIntent::Absolute);
-    groundRGB.fill(kWhite);
-    white = paper.value_or(XYZ());
-    return paper.has_value();
+    if (!paper) return false;
+    bare = *paper;
+    if (on == Ground::paper) {
+      groundRGB.fill(kWhite);
+      white = bare;
+      return true;
+    }
   }
   const auto ofGround = ::GetRGB(cdb_color_get_values(substrate, "lab"));
   const auto processes = library->GetProcFac();
@@ -239,10 +246,14 @@ struct Overprint::Printer::State {
   using Sheet = TPrintingTechnique::Sheet;
 
   explicit State(const Prepared& overprint)
-      : made(overprint), bare{overprint.ground}, steps(made.inks.size()) {}
+      : made(overprint),
+        bare{overprint.ground},
+        steps(std::make_unique_for_overwrite<Step[]>(made.inks.size())) {}
 
   // The spectral inks. Others are left out.
   const Sheet& Print(std::span<const double> device);
+  // All inks, as XYZ. Nothing where the bare substrate or a spectrum tells the colour.
+  std::optional<XYZ> Mix(std::span<const double> device);
 
   const Prepared& made;
   const Sheet bare;
@@ -255,7 +266,7 @@ struct Overprint::Printer::State {
     Sheet sheet;
     const Sheet* after;  // that sheet, or the one before it when the ink is left out
   };
-  std::vector<Step> steps;
+  std::unique_ptr<Step[]> steps;  // without zeros, which take long
 };
 
 const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<const double> device) {
@@ -283,6 +294,42 @@ const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<cons
   return *sheet;
 }
 
+std::optional<XYZ> Overprint::Printer::State::Mix(std::span<const double> device) {
+  RGB mixed{};
+  // Prints what lies above, over a share of the area.
+  const auto add = [&](std::size_t first, RGB colour, double share) {
+    for (std::size_t i = first; i < made.inks.size(); ++i) made.inks[i].Print(device[i], colour);
+    for (std::size_t c = 0; c < mixed.size(); ++c) mixed[c] += share * colour[c];
+  };
+
+  if (!cdb_color_is_spec(made.substrate)) {
+    if (std::ranges::count(device, 1.0) == std::ssize(device)) return std::nullopt;
+    add(0, made.groundRGB, 1);
+  } else {
+    const Spectrum& printed = Print(device).printed;
+    // An ink without a spectrum covers a share of the area. There all that lies above it mixes without
+    // spectra, too; the rest of the area doesn't know of it.
+    double rest = 1;
+    for (std::size_t i = 0; i < made.inks.size(); ++i) {
+      const Prepared::Ink& ink = made.inks[i];
+      if (ink.isSpectral || device[i] == 1) continue;
+      RGB colour = made.GetRGB(steps[i].after->printed);
+      ink.Print(0, colour);
+      add(i + 1, colour, rest * (1 - device[i]));
+      rest *= device[i];
+    }
+    if (rest == 1) return std::nullopt;
+    const RGB spectral = made.GetRGB(printed);
+    for (std::size_t c = 0; c < mixed.size(); ++c) mixed[c] += rest * spectral[c];
+  }
+
+  // The same colour beside the white of the substrate.
+  XYZ xyz;
+  sfm_mon_XYZ_from_dev(GetWideGamutMonitor(), mixed, xyz);
+  TLabSpace::XYZToLabToXYZ(WhiteOfMonitor(), made.white, xyz);
+  return xyz;
+}
+
 Overprint::Printer::Printer(const Overprint& overprint)
     : state_(std::make_unique<State>(*overprint.prepared_)) {}
 
@@ -292,42 +339,21 @@ void Overprint::Printer::Print(std::span<const double> device, Spectrum& printed
   printed = state_->Print(device).printed;
 }
 
-// ---- any colours ----
+void Overprint::Printer::PrintXYZ(std::span<const double> device, ColorOut xyz) {
+  const Prepared& made = state_->made;
+  if (const auto mixed = state_->Mix(device))
+    std::ranges::copy(*mixed, xyz.begin());
+  else if (cdb_color_is_spec(made.substrate))
+    made.light.GetXYZ(state_->Print(device).printed, xyz);
+  else
+    std::ranges::copy(made.bare, xyz.begin());
+}
 
 ColourHandle Overprint::Print(std::span<const double> device) const {
   const Prepared& made = *prepared_;
-  RGB mixed{};
-  // Prints what lies above, over a share of the area.
-  const auto add = [&](std::size_t first, RGB colour, double share) {
-    for (std::size_t i = first; i < made.inks.size(); ++i) made.inks[i].Print(device[i], colour);
-    for (std::size_t c = 0; c < mixed.size(); ++c) mixed[c] += share * colour[c];
-  };
-
-  if (!cdb_color_is_spec(made.substrate)) {
-    if (std::ranges::count(device, 1.0) == std::ssize(device)) return made.substrate;
-    add(0, made.groundRGB, 1);
-  } else {
-    Printer printer(*this);
-    const Spectrum& printed = printer.state_->Print(device).printed;
-    // An ink without a spectrum covers a share of the area. There all that lies above it mixes without
-    // spectra, too; the rest of the area doesn't know of it.
-    double rest = 1;
-    for (std::size_t i = 0; i < made.inks.size(); ++i) {
-      const Prepared::Ink& ink = made.inks[i];
-      if (ink.isSpectral || device[i] == 1) continue;
-      RGB colour = made.GetRGB(printer.state_->steps[i].after->printed);
-      ink.Print(0, colour);
-      add(i + 1, colour, rest * (1 - device[i]));
-      rest *= device[i];
-    }
-    if (rest == 1) return cdbi_color_new(made.library, printed, "spec");
-    const RGB spectral = made.GetRGB(printed);
-    for (std::size_t c = 0; c < mixed.size(); ++c) mixed[c] += rest * spectral[c];
-  }
-
-  // The same colour beside the white of the substrate.
-  XYZ xyz;
-  sfm_mon_XYZ_from_dev(GetWideGamutMonitor(), mixed, xyz);
-  TLabSpace::XYZToLabToXYZ(WhiteOfMonitor(), made.white, xyz);
-  return cdbi_color_new(made.library, xyz, "xyz");
+  Printer::State printer(made);
+  if (const auto mixed = printer.Mix(device)) return cdbi_color_new(made.library, *mixed, "xyz");
+  return cdb_color_is_spec(made.substrate)
+             ? cdbi_color_new(made.library, printer.Print(device).printed, "spec")
+             : made.substrate;
 }

@@ -25,18 +25,19 @@ class Overprint {
                                                Ground ground = Ground::anything);
   ~Overprint();
 
-  // Whether everything is spectral; only then a Printer may be made.
+  // Whether everything is spectral; only then a Printer tells spectra.
   bool IsSpectral() const;
 
   // One colour, in the process of the substrate or in "xyz". Null, with a message, when that fails.
   ColourHandle Print(std::span<const double> device) const;
 
-  // Prints many spectra on one thread, and remembers tints that return. The overprint outlives it.
+  // Prints many colours on one thread, and remembers tints that return. The overprint outlives it.
   class Printer {
    public:
     explicit Printer(const Overprint& overprint);
     ~Printer();
     void Print(std::span<const double> device, Spectrum& printed);
+    void PrintXYZ(std::span<const double> device, ColorOut xyz);  // in the library's light
 
    private:
     friend class Overprint;

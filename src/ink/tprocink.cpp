@@ -10,6 +10,7 @@
 #include "library/tlibrary.h"
 #include "platform/colour/illuminantandobserver.h"
 #include "platform/files/files.h"
+#include "platform/numeric/finite.h"
 #include "platform/streams/field_stream.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
@@ -62,13 +63,10 @@ int Print(const Overprint* overprint, std::span<const double> device, std::size_
     }
     return 0;
   }
-  for (std::size_t i = 0; i < xyz.size() / 3; ++i) {
-    const auto colour = cdb_color_get_xyz(overprint->Print(device.subspan(i * inks, inks)), nullptr, nullptr,
-                                          TQor::RenderingIntent::Absolute);
-    if (!colour) return -1;
-    std::ranges::copy(*colour, &xyz[3 * i]);
-  }
-  return 0;
+  Overprint::Printer printer(*overprint);
+  for (std::size_t i = 0; i < xyz.size() / 3; ++i)
+    printer.PrintXYZ(device.subspan(i * inks, inks), xyz.subspan(3 * i).first<3>());
+  return AllFinite(xyz) ? 0 : -1;
 }
 
 }  // namespace
@@ -287,15 +285,11 @@ int TProcInk::InitializePrintingTechnique() {
   return -1;
 }
 
-int TProcInk::InitToXYZ(const ToXYZPar& par) {
+int TProcInk::InitToXYZ(const ToXYZPar&) {
   if (Load() != 0 || inks_.empty() || InitializePrintingTechnique() != 0) return -1;
   if (!onPaper_) onPaper_ = Overprint::Make(PaperOf(inks_), inks_, technique_, Overprint::Ground::paper);
   if (background_) onBackground_ = Overprint::Make(background_->background->GetColour(), inks_, technique_);
-
-  // Colours that are no spectra belong to processes. These load now, since no parallel loop may do it.
-  const std::vector<double> halftone(inks_.size(), 0.5);
-  std::array<double, 3> xyz;
-  if (DoToXYZ(halftone, xyz, par) != 0 || DoToXYZVariant(halftone, xyz, par) != 0) return -1;
+  if (!onPaper_ || (background_ && !onBackground_)) return -1;
   isReady_ = true;
   return 0;
 }

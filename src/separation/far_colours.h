@@ -21,7 +21,8 @@ inline double WeightOfHue(ColorIn lab, double distance) {
 }
 
 // Finds the inks of any colour, also of those that the inks miss. `search` looks for them by the options it
-// is given: bool(const TMap&, std::span<double> device, double& distance). `map` does what the request's
+// is given: bool(const TMap&, std::span<double> device, double& distance); where these are to keep the hue,
+// `device` begins with the inks of the nearest colour. `map` does what the request's
 // gamut mapping asks for, starting with the values of the nearest colour; it takes the same arguments, and
 // changes nothing when it answers false. The distance that comes back is that of the colour before it was
 // mapped.
@@ -39,7 +40,7 @@ bool FindInksOfAny(const TMap& request, ColorIn lab, std::span<double> device, d
   const double weight = WeightOfHue(lab, distance);
   if (weight == 0) return true;
   options.backProjection = keepsHue;
-  std::vector<double> ofHue(device.size());
+  std::vector<double> ofHue(device.begin(), device.end());
   double distanceOfHue;
   if (!search(options, ofHue, distanceOfHue)) return true;
   for (std::size_t i = 0; i < device.size(); ++i) device[i] = std::lerp(device[i], ofHue[i], weight);

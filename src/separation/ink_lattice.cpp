@@ -398,28 +398,43 @@ InkLattice::Start InkLattice::FindStart(const Colour& lab) const {
   return start;
 }
 
-std::vector<const InkLattice::Corner*> InkLattice::FindCornersNear(const Colour& lab) const {
-  constexpr double kNear = 20;
-  constexpr std::size_t kMost = 3;
-  std::vector<std::pair<double, const Corner*>> near;
-  for (const Corner& corner : corners_)
-    if (const double apart = (corner.lab - lab).norm(); apart < kNear) near.emplace_back(apart, &corner);
-  std::ranges::sort(near);
-  near.resize(std::min(near.size(), kMost));
+std::vector<const InkLattice::Corner*> InkLattice::FindCornersNear(const Colour& lab,
+                                                                   const InkObjective::Found& found) const {
+  constexpr double kNear = 20, kNearOfOthers = 60, kNearlyMet = 10;
+  constexpr std::size_t kMost = 3, kMostOfOthers = 2;
+  using Near = std::vector<std::pair<double, const Corner*>>;
+  const auto keepNearest = [](Near& near, std::size_t most) {
+    std::ranges::sort(near);
+    near.resize(std::min(near.size(), most));
+  };
+  const int black = objective_.GetBlack();
+  Depths colours = found.depths;
+  if (black >= 0) colours[black] = 0;
+  const auto main = std::ranges::max_element(colours) - colours.begin();
+  Near missed, ofOthers;
+  for (const Corner& corner : corners_) {
+    const double apart = (corner.lab - lab).norm();
+    const bool isOfOthers = corner.depths[main] == 0 && (black < 0 || corner.depths[black] == 0);
+    if (corner.isMissed && apart < kNear)
+      missed.emplace_back(apart, &corner);
+    else if (found.missed < kNearlyMet && isOfOthers && apart < kNearOfOthers)
+      ofOthers.emplace_back(apart, &corner);
+  }
+  keepNearest(missed, kMost);
+  keepNearest(ofOthers, kMostOfOthers);
   std::vector<const Corner*> corners;
-  for (const auto& [apart, corner] : near) corners.push_back(corner);
+  for (const Near& near : {missed, ofOthers})
+    for (const auto& [apart, corner] : near) corners.push_back(corner);
   return corners;
 }
 
 void InkLattice::FindCorners(const Missed& missed) {
   constexpr double kMissed = 0.3;
-  const std::vector<Corner> all = std::exchange(corners_, {});
-  std::vector<char> isMissed(all.size());
+  std::vector<Corner> all = std::exchange(corners_, {});
   const auto ask = [&](int first, int end) {
-    for (int i = first; i < end; ++i) isMissed[i] = missed(all[i].lab) > kMissed;
+    for (int i = first; i < end; ++i) all[i].isMissed = missed(all[i].lab) > kMissed;
     return 0;
   };
   TQor::ParallelFor(ask, static_cast<int>(all.size()), 1);
-  for (std::size_t i = 0; i < all.size(); ++i)
-    if (isMissed[i]) corners_.push_back(all[i]);
+  corners_ = std::move(all);
 }

@@ -27,13 +27,16 @@ class InkLattice {
   };
   Start FindStart(const Colour& lab) const;
 
-  // Overprints of solids that those starts don't lead to.
+  // Overprints of solids.
   struct Corner {
     int known;
     Depths depths;
     Colour lab;
+    bool isMissed = false;  // those starts don't lead to it
   };
-  std::vector<const Corner*> FindCornersNear(const Colour& lab) const;  // the nearest first
+  // Where a search may begin again that has found these inks: the nearest ones that it misses, and, where it
+  // nearly met the colour, those without its main ink.
+  std::vector<const Corner*> FindCornersNear(const Colour& lab, const InkObjective::Found& found) const;
   // With what finds the inks of a colour, and tells what it misses.
   using Missed = std::function<double(const Colour& lab)>;
   void FindCorners(const Missed& missed);

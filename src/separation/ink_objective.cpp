@@ -107,9 +107,8 @@ void InkObjective::KeepWithin(const Bounds& bounds, Depths& depths) const {
 }
 
 InkObjective::Black InkObjective::UsualBlack(const Colour& lab) const {
-  constexpr double kPull = 0.15, kNearlyClean = 0.002;
-  if (process_.GetKnownInks().size() > 1) return {};
-  const double clean = Smooth(lab[0], 60, 80) * Smooth(lab.tail<2>().norm(), 0, 15);
+  constexpr double kPull = 0.5, kNearlyClean = 0.002;
+  const double clean = Smooth(lab[0], 50, 75) * Smooth(lab.tail<2>().norm(), 0, 15);
   return {0, kPull * clean / (1 - clean + kNearlyClean)};
 }
 

@@ -64,6 +64,11 @@ struct TXYZ2DevMcMethod::Parts {
                                  const InkObjective::Home* home) const;
   void TryOtherStarts(const TMap& options, const Colour& lab, const InkLattice::Start& start,
                       InkObjective::Found& best) const;
+  InkObjective::Found SearchNearest(const TMap& options, const Colour& lab,
+                                    const InkLattice::Start& start) const;
+  // From the inks of the nearest colour.
+  InkObjective::Found SearchAlongHue(const TMap& options, const Colour& lab, const InkLattice::Start& start,
+                                     std::span<const double> nearest) const;
   // How much black is wanted, and may be printed.
   InkObjective::Black BlackFor(const TMap& options, const Colour& lab, InkObjective::Bounds& bounds) const;
 };
@@ -111,8 +116,40 @@ void TXYZ2DevMcMethod::Parts::TryOtherStarts(const TMap& options, const Colour& 
   for (int known = 0; sets > 1 && best.missed < kBeyondAll && known < sets; ++known)
     if (!start.around.contains(known)) tryOther(known, start.home.depths);
   if (best.missed < kMissed) return;
-  for (const InkLattice::Corner* const corner : lattice->FindCornersNear(lab))
-    tryOther(corner->known, corner->depths);
+  // Colours beyond the inks gain a little here and there: they stay with the inks of their neighbours.
+  constexpr double kOfLost = 0.5;
+  const double most = kOfLost * best.missed;
+  for (const InkLattice::Corner* const corner : lattice->FindCornersNear(lab, best))
+    if (auto found = SearchFrom(options, lab, corner->known, corner->depths, nullptr);
+        found.missed < std::min(best.missed, most))
+      best = std::move(found);
+}
+
+InkObjective::Found TXYZ2DevMcMethod::Parts::SearchNearest(const TMap& options, const Colour& lab,
+                                                           const InkLattice::Start& start) const {
+  InkObjective::Found best{.depths{}, .cost = std::numeric_limits<double>::infinity(), .missed = 0};
+  for (const int known : start.known)
+    if (auto found = SearchFrom(options, lab, known, start.home.depths, &start.home); found.cost < best.cost)
+      best = std::move(found);
+  if (std::isfinite(best.cost)) TryOtherStarts(options, lab, start, best);
+  return best;
+}
+
+// A grey has any hue, and nothing leads from there to vivid colours: so the nearest colour is a start, too.
+// Any set of inks may print it.
+InkObjective::Found TXYZ2DevMcMethod::Parts::SearchAlongHue(const TMap& options, const Colour& lab,
+                                                            const InkLattice::Start& start,
+                                                            std::span<const double> nearest) const {
+  InkObjective::Found best{.depths{}, .cost = std::numeric_limits<double>::infinity(), .missed = 0};
+  const auto tryFrom = [&](int known, const Depths& depths, const InkObjective::Home* home) {
+    if (auto found = SearchFrom(options, lab, known, depths, home); found.cost < best.cost)
+      best = std::move(found);
+  };
+  for (const int known : start.known) tryFrom(known, start.home.depths, &start.home);
+  Depths depths = start.home.depths;
+  for (int ink = 0; ink < depths.size(); ++ink) depths[ink] = objective.DepthOf(ink, 1 - nearest[ink]);
+  for (int known = 0; known < std::ssize(process.GetKnownInks()); ++known) tryFrom(known, depths, nullptr);
+  return best;
 }
 
 bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span<double> device,
@@ -121,14 +158,11 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span
   process.GetLabSpace().XYZToLab(xyz, asked);
   if (!AllFinite(asked)) return false;
   const Colour lab = Colour::Map(asked.data());
-  InkObjective::Found best{.depths{}, .cost = std::numeric_limits<double>::infinity(), .missed = 0};
   const InkLattice::Start start = lattice->FindStart(lab);
-  for (const int known : start.known)
-    if (auto found = SearchFrom(options, lab, known, start.home.depths, &start.home); found.cost < best.cost)
-      best = std::move(found);
-  if (!std::isfinite(best.cost)) return false;
   const bool keepsHue = options.backProjection == kKeepsHue;
-  if (!keepsHue) TryOtherStarts(options, lab, start, best);
+  const InkObjective::Found best =
+      keepsHue ? SearchAlongHue(options, lab, start, device) : SearchNearest(options, lab, start);
+  if (!std::isfinite(best.cost)) return false;
 
   for (std::size_t ink = 0; ink < device.size(); ++ink)
     device[ink] = std::clamp(1 - objective.AmountOf(static_cast<int>(ink), best.depths[ink]), 0.0, 1.0);

@@ -100,6 +100,25 @@ TEST_F(Overprints, DoNotDependOnWhatWasPrintedBefore) {
   }
 }
 
+TEST_F(Overprints, TellTheXYZOfTheirColours) {
+  const InkHandle red = NewInk(Lab({48, 68, 46})), cyan = MeasureInk(library_, 'c', {0, 0.5, 1}),
+                  grey = NewInk(Spectral(Flat(0.5)));
+  for (const ColourHandle& ground : {Spectral(paper_), Lab({90, 2, -3})})
+    for (const std::vector<InkHandle>& inks : {std::vector{cyan, red, grey}, {grey, cyan}, {red, red}}) {
+      const auto overprint = Overprint::Make(ground, inks);
+      Overprint::Printer printer(*overprint);
+      std::mt19937 random(1);
+      for (int i = 0; i < 50; ++i) {
+        Device device(inks.size());
+        for (double& value : device) value = random() % 3 / 2.0;
+        std::array<double, 3> xyz;
+        printer.PrintXYZ(device, xyz);
+        EXPECT_EQ(xyz, cdb_color_get_xyz(overprint->Print(device), nullptr, nullptr,
+                                         TQor::RenderingIntent::Absolute));
+      }
+    }
+}
+
 TEST_F(Overprints, OfInksKnownByOneSpectrumHideTheirGroundAsFarAsTheyAreOpaque) {
   const ColourHandle half = Spectral(Flat(0.5));
   const double paper = cdb_color_new_white(half)->GetStoredValues()[20];

@@ -147,6 +147,17 @@ TEST_F(ManyInks, ReachColoursBetweenTheStepsOfAProcess) {
   }
 }
 
+TEST_F(ManyInks, PrintColoursThatTheNearestInkMisses) {
+  // Red is near to what magenta and orange print together, but can't print it.
+  const Press press("cmykor");
+  const TXYZ2DevMcMethod method(*library_, SetupOf(press, kBlack), 5);
+  for (const double magenta : {0.4, 0.5, 0.6})
+    for (const double orange : {0.4, 0.5, 0.6}) {
+      const Colour wanted = Print(method, {1, magenta, 1, 1, orange, 1});
+      EXPECT_LT(Difference(Print(method, Find(method, wanted)), wanted), 1) << magenta << " " << orange;
+    }
+}
+
 TEST_F(ManyInks, PrintEverySolidWithItsOwnInk) {
   for (int ink = 0; ink < method_.GetNrChannels(); ++ink) {
     Inks solid(method_.GetNrChannels(), 1.0);
@@ -159,12 +170,18 @@ TEST_F(ManyInks, PrintEverySolidWithItsOwnInk) {
 
 // Black dots show in skin, though orange and black would print it.
 TEST_F(ManyInks, PrintLightCleanColoursWithoutBlack) {
-  for (const Colour& colour : {Colour{82, 16, 20}, {85, -18, 12}}) {
-    const Inks found = Find(method_, colour);
-    EXPECT_GT(found[kBlack], 0.99) << testing::PrintToString(found);
-    EXPECT_LT(Difference(Print(method_, found), colour), 0.1);
+  struct {
+    Colour colour;
+    double mostBlack;
+  } cases[] = {{{82, 16, 20}, 0.06}, {{85, -18, 12}, 0.06}, {{72, 23, 33}, 0.15}};
+  for (const TXYZ2DevMcMethod* method : {&method_, &measured_}) {
+    for (const auto& [colour, mostBlack] : cases) {
+      const Inks found = Find(*method, colour);
+      EXPECT_LT(1 - found[kBlack], mostBlack) << testing::PrintToString(found);
+      EXPECT_LT(Difference(Print(*method, found), colour), 0.1);
+    }
+    EXPECT_LT(Find(*method, {35, 5, 10})[kBlack], 0.6) << "shadows have it";
   }
-  EXPECT_LT(Find(method_, {35, 5, 10})[kBlack], 0.6) << "shadows have it";
 }
 
 TEST_F(ManyInks, PrintTintsOfASpotInkWithItAlone) {
@@ -189,6 +206,18 @@ TEST_F(ManyInks, KeepTheHueOfFarColours) {
       EXPECT_LT(std::abs(std::remainder(std::atan2(printed[2], printed[1]) - hue, kTurn)), 0.1) << hue;
     }
   }
+}
+
+TEST_F(ManyInks, PrintFarColoursVivid) {
+  // Cyan has that hue with magenta alone, and green is in the other set.
+  constexpr double kHue = 4.28;
+  const TXYZ2DevMcMethod method(*library_, SetupOfMeasured({{{0, 1, 2, 3}}, {{0, 2, 3, 5}}}), 5);
+  for (const double lightness : {10, 30, 60})
+    for (const double chroma : {105, 150, 180}) {
+      const Colour printed =
+          Print(method, Find(method, {lightness, chroma * std::cos(kHue), chroma * std::sin(kHue)}));
+      EXPECT_GT(std::hypot(printed[1], printed[2]), 35) << lightness << " " << chroma;
+    }
 }
 
 TEST_F(ManyInks, ChangeSteadilyFromColourToColour) {
