@@ -297,10 +297,11 @@ void InkLattice::PrintTints(const TXYZ2DevMethod& process) {
 // Tints of one ink are printed with it alone. The nearer a colour is to them, the more it is one.
 void InkLattice::GoToTints(const Colour& lab, InkObjective::Home& home) const {
   constexpr double kReach = 0.2;  // by the tint's difference from the paper
-  constexpr double kNone = 1e-3;
+  constexpr double kNone = 1e-3, kPalest = 5;
   Depths sum = home.depths;
   double weights = 1;
   for (int ink = 0; ink < std::ssize(tints_); ++ink) {
+    if (tints_[ink].empty()) continue;
     double nearest = kNever, amount = 0, reach = 0;
     const int steps = static_cast<int>(tints_[ink].size()) - 1;
     for (int i = 0; i < steps; ++i) {
@@ -314,6 +315,8 @@ void InkLattice::GoToTints(const Colour& lab, InkObjective::Home& home) const {
         reach = kReach * (tint - tints_[ink][0]).norm();
       }
     }
+    // Those of inks that hardly differ from the paper would come and go at once.
+    reach *= std::clamp((tints_[ink].back() - tints_[ink].front()).norm() / kPalest - 1, 0.0, 1.0);
     if (!(nearest < reach)) continue;
     const double weight = reach / std::max(nearest, kNone) - 1;
     sum[ink] += weight * objective_.DepthOf(ink, amount);

@@ -16,7 +16,7 @@ constexpr double kNever = std::numeric_limits<double>::infinity();
 constexpr double kPrice = 0.1;   // of each depth, for an ink whose solid has the depth 1
 constexpr double kBend = 0.005;  // of its square: halves of two inks cost a little less than one
 constexpr double kExcess = 5;    // of the square of what is beyond the usual ink
-constexpr double kHome = 0.6;    // of the square of the way from the inks of similar colours
+constexpr double kHome = 5;      // of the square of each change of a solid from the inks of similar colours
 
 double Smooth(double value, double from, double to) {
   const double t = std::clamp((value - from) / (to - from), 0.0, 1.0);
@@ -58,19 +58,21 @@ struct InkObjective::Place {
 };
 
 InkObjective::InkObjective(const TXYZ2DevMethod& process, int black) : process_(process), black_(black) {
-  constexpr double kLeastTaken = 0.02, kMostTaken = 0.97;
+  constexpr double kLeastTaken = 0.02, kMostTaken = 0.8;
   const int count = process.GetNrChannels();
   std::vector<Eigen::Array3d> solids;
   std::vector<double> device(count, 1.0);
   taken_.resize(count);
   solids_.resize(count);
   prices_.resize(count);
+  stiffness_.resize(count);
   for (int ink = 0; ink < count; ++ink) {
     device[ink] = 0;
     solids.push_back(DepthsOf(process, device));
     device[ink] = 1;
     taken_[ink] = std::clamp(1 - std::exp(-solids[ink].maxCoeff()), kLeastTaken, kMostTaken);
     solids_[ink] = DepthOf(ink, 1);
+    stiffness_[ink] = 1 / (solids_[ink] * solids_[ink]);
     prices_[ink] = ink == black ? 0 : kPrice / solids_[ink];
   }
   for (int ink = 0; ink < count; ++ink) {
@@ -156,7 +158,7 @@ bool InkObjective::PrintWithSlopes(Place& place) const {
 // Inks that were measured a few at a time are few without that, and a low price doesn't lead them astray.
 InkObjective::Depths InkObjective::PricesFor(const Home* home) const {
   constexpr double kOfTraces = 3, kTrace = 0.3;
-  const double dearer = process_.GetKnownInks().size() > 1 ? 0.2 : 2.5;
+  const double dearer = process_.GetKnownInks().size() > 1 ? 0.2 : 3.5;
   Depths prices = prices_;
   if (home)
     for (int ink = 0; ink < prices.size(); ++ink)
@@ -176,7 +178,9 @@ double InkObjective::CostOfInks(const Depths& depths, const Black& black) const 
 double InkObjective::CostOf(const Wish& wish, const Depths& prices, const Place& place) const {
   const double excess = ExcessOf(place.depths, wish.bounds),
                fromHome =
-                   wish.home ? (wish.home->hold * (place.depths - wish.home->depths).square()).sum() : 0;
+                   wish.home
+                       ? (stiffness_ * wish.home->hold * (place.depths - wish.home->depths).square()).sum()
+                       : 0;
   return (wish.view * (wish.lab - place.lab)).squaredNorm() / 2 +
          CostOfInks(place.depths, wish.black, prices) + kExcess / 2 * excess * excess + kHome / 2 * fromHome;
 }
@@ -201,8 +205,8 @@ BoundedStep::Task InkObjective::StepFrom(const Place& place, const Wish& wish, c
   task.low(inks) = bounds.low - place.depths;
   task.high(inks) = bounds.high - place.depths;
   if (wish.home) {
-    task.prices(inks) += kHome * wish.home->hold * (place.depths - wish.home->depths);
-    task.bends(inks) += kHome * wish.home->hold;
+    task.prices(inks) += kHome * stiffness_ * wish.home->hold * (place.depths - wish.home->depths);
+    task.bends(inks) += kHome * stiffness_ * wish.home->hold;
   }
   if (black_ >= 0) {
     const double size = task.sizes[black_];
@@ -260,7 +264,7 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
 // large ones, which would differ from colour to colour.
 void InkObjective::Close(const Wish& wish, Place& place) const {
   constexpr int kMostSteps = 4;
-  constexpr double kMet = 0.02, kFar = 3, kStiffness = 1;
+  constexpr double kMet = 0.02, kFar = 3, kStiffness = 120;
   BoundedStep::Task task;
   for (int step = 0; step < kMostSteps; ++step) {
     const double missed = (wish.lab - place.lab).norm();
@@ -268,7 +272,7 @@ void InkObjective::Close(const Wish& wish, Place& place) const {
     task.slopes = place.slopes;
     task.rest = wish.lab - place.lab;
     task.prices = Depths::Zero(place.depths.size());
-    task.bends = Depths::Constant(place.depths.size(), kStiffness);
+    task.bends = kStiffness * stiffness_;
     task.low = wish.bounds.low - place.depths;
     task.high = (wish.bounds.high - place.depths).min(place.depths);
     const double sum = SumOf(place.depths);
