@@ -133,8 +133,9 @@ bool InkObjective::Print(const Depths& depths, Colour& lab) const {
   return process_.ToLab(std::span(device).first(depths.size()), std::span(lab.data(), 3));
 }
 
-// The colour, and what a little more or less of each ink does to it.
-bool InkObjective::PrintWithSlopes(Place& place) const {
+// The colour, and what a little more or less of each ink does to it, as it is to change: many presses bend
+// where they were measured.
+bool InkObjective::PrintWithSlopes(Place& place, const Depths& change) const {
   constexpr double kBeside = 0.03;
   const auto count = place.depths.size();
   std::vector<double> devices(count * (count + 1)), labs(3 * (count + 1));
@@ -143,7 +144,9 @@ bool InkObjective::PrintWithSlopes(Place& place) const {
   for (int ink = 0; ink < count; ++ink) {
     double* const device = &devices[(ink + 1) * count];
     std::copy_n(devices.begin(), count, device);
-    device[ink] += device[ink] < 0.5 ? kBeside : -kBeside;
+    const bool isMore = change[ink] == 0 ? device[ink] >= 0.5 : change[ink] > 0;
+    const double beside = device[ink] + (isMore ? -kBeside : kBeside);
+    device[ink] = beside == std::clamp(beside, 0.0, 1.0) ? beside : 2 * device[ink] - beside;
     changes[ink] = DepthOf(ink, 1 - device[ink]) - place.depths[ink];
   }
   if (!process_.ToLab(devices, labs)) return false;
@@ -231,7 +234,7 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
   const Depths prices = PricesFor(wish.home);
   Place now{.depths = start};
   KeepWithin(wish.bounds, now.depths);
-  if (!PrintWithSlopes(now)) return {now.depths, kNever, kNever};
+  if (!PrintWithSlopes(now, Depths::Zero(start.size()))) return {now.depths, kNever, kNever};
   double cost = CostOf(wish, prices, now), damping = kDamping;
   for (int step = 0; step < kSteps; ++step) {
     const Depths change = BoundedStep::Find(StepFrom(now, wish, prices, damping)).head(start.size());
@@ -240,7 +243,8 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
 
     Place next{.depths = (now.depths + change).max(wish.bounds.low).min(wish.bounds.high)};
     const bool isFar = largest > kFar;
-    if (!(isFar ? PrintWithSlopes(next) : Print(next.depths, next.lab))) return {now.depths, kNever, kNever};
+    if (!(isFar ? PrintWithSlopes(next, change) : Print(next.depths, next.lab)))
+      return {now.depths, kNever, kNever};
     const double found = CostOf(wish, prices, next);
     const bool isBetter = found < cost;
     if (!isFar || !isBetter) {
@@ -254,6 +258,7 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
       cost = found;
     } else {
       damping *= kShorter;
+      if (!PrintWithSlopes(now, change)) return {now.depths, kNever, kNever};
     }
   }
   Close(wish, now);
@@ -264,7 +269,7 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
 // large ones, which would differ from colour to colour.
 void InkObjective::Close(const Wish& wish, Place& place) const {
   constexpr int kMostSteps = 4;
-  constexpr double kMet = 0.02, kFar = 3, kStiffness = 120;
+  constexpr double kMet = 0.02, kFar = 3, kStiffness = 60;
   BoundedStep::Task task;
   for (int step = 0; step < kMostSteps; ++step) {
     const double missed = (wish.lab - place.lab).norm();

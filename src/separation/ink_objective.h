@@ -60,7 +60,7 @@ class InkObjective {
  private:
   struct Place;
   bool Print(const Depths& depths, Colour& lab) const;
-  bool PrintWithSlopes(Place& place) const;
+  bool PrintWithSlopes(Place& place, const Depths& change) const;
 
   Depths PricesFor(const Home* home) const;
   double CostOfInks(const Depths& depths, const Black& black, const Depths& prices) const;

@@ -167,7 +167,7 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span
   for (std::size_t ink = 0; ink < device.size(); ++ink)
     device[ink] = std::clamp(1 - objective.AmountOf(static_cast<int>(ink), best.depths[ink]), 0.0, 1.0);
   // What is left of a colour among those that are printed is due to the steps of some processes.
-  constexpr double kStep = 1, kMet = 0.1, kSome = 0.002;
+  constexpr double kStep = 1, kMet = 0.15, kSome = 0.002;
   const auto isFree = [&](double value) { return value > kSome && value < 1 - kSome; };
   const bool isInside = !keepsHue && (start.isInside || std::ranges::count_if(device, isFree) >= 3);
   distance = best.missed <= (isInside ? kStep : kMet) ? 0 : -best.missed;
