@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <bit>
 #include <cmath>
 #include <functional>
 #include <numeric>
@@ -22,6 +23,8 @@ constexpr int kJump = 48;
 constexpr double kMostOff = 1, kMostOffOfFewInks = 3;
 // Of those points: from where on a mixture is changed, and up to where it may keep its inks.
 constexpr double kSame = 0.3, kMostOffOfPoint = 1;
+// Of a whole cell: plates rather jump at its borders than that mixtures between its points miss by more.
+constexpr double kMostOffOfCell = 3;
 // A colour that misses by more is beyond the inks, and changes on its way there.
 constexpr double kInGamut = 2;
 
@@ -267,23 +270,35 @@ class Refinement {
 
   // False when a colour fails or the callback stops the work.
   bool Run(TableProgress& progress) {
+    for (int step = steps_ / 2; step > 0; step /= 2) {
+      if (!ForCells(progress, [&](Press& press, int number) { return AddPoints(press, number, step); }))
+        return false;
+      for (int number = 0; number < std::ssize(fine_.cells); ++number) TakePointsOfOthers(number, step);
+    }
+    return ForCells(progress, [&](Press& press, int number) { return KeepColours(press, number); });
+  }
+
+ private:
+  template <class Work>
+  bool ForCells(TableProgress& progress, const Work& work) const {
     constexpr int kAtOnce = 256;
     const int count = static_cast<int>(fine_.cells.size());
-    for (int step = steps_ / 2; step > 0; step /= 2) {
-      for (int first = 0; first < count; first += kAtOnce) {
-        const int part = std::min(kAtOnce, count - first);
-        const auto add = [&](int from, int to) { return AddPoints(first + from, first + to, step) ? 0 : -1; };
-        // The callback knows the vertices of the table alone.
-        if ((pipeline_.IsParallel() ? TQor::ParallelFor(add, part, 1) : add(0, part)) != 0 ||
-            !progress.Advance(0))
-          return false;
-      }
-      for (int number = 0; number < count; ++number) TakePointsOfOthers(number, step);
+    for (int first = 0; first < count; first += kAtOnce) {
+      const auto part = [&](int from, int to) {
+        Press press(pipeline_);
+        for (int number = first + from; number < first + to; ++number)
+          if (!work(press, number)) return -1;
+        return 0;
+      };
+      const int size = std::min(kAtOnce, count - first);
+      // The callback knows the vertices of the table alone.
+      if ((pipeline_.IsParallel() ? TQor::ParallelFor(part, size, 1) : part(0, size)) != 0 ||
+          !progress.Advance(0))
+        return false;
     }
     return true;
   }
 
- private:
   std::uint8_t* At(int number, int vertex) const {
     return &fine_.vertices[(static_cast<std::size_t>(number) * grid_.Vertices() + vertex) * table_.outputs];
   }
@@ -307,16 +322,14 @@ class Refinement {
     }
   }
 
-  bool AddPoints(int first, int end, int step) {
-    Press press(pipeline_);
-    for (int number = first; number < end; ++number)
-      for (int vertex = 0; vertex < grid_.Vertices(); ++vertex) {
-        const std::size_t between = FindBetween(vertex, step);
-        if (between == 0) continue;
-        const int way = step * grid_.Step(between);
-        Mix(At(number, vertex - way), At(number, vertex + way), At(number, vertex));
-        if (FindOwner(number, vertex).number == number && !Correct(press, number, vertex)) return false;
-      }
+  bool AddPoints(Press& press, int number, int step) const {
+    for (int vertex = 0; vertex < grid_.Vertices(); ++vertex) {
+      const std::size_t between = FindBetween(vertex, step);
+      if (between == 0) continue;
+      const int way = step * grid_.Step(between);
+      Mix(At(number, vertex - way), At(number, vertex + way), At(number, vertex));
+      if (FindOwner(number, vertex).number == number && !Correct(press, number, vertex)) return false;
+    }
     return true;
   }
 
@@ -353,7 +366,7 @@ class Refinement {
     return {numbers_[cell - ofTable_.Step(before)] - 1, vertex + steps_ * grid_.Step(before)};
   }
 
-  // Changes a mixture that prints another colour.
+  // Where the mixture prints another colour, its inks change as far as they reach the right one.
   bool Correct(Press& press, int number, int vertex) const {
     const int cell = static_cast<int>(fine_.cells[number]);
     std::vector<double> bytes(table_.inputs), device(source_.CountInks());
@@ -364,17 +377,84 @@ class Refinement {
     }
     source_.Find(bytes, device);
     std::uint8_t* const inks = At(number, vertex);
-    Lab asked, now;
-    if (!press.FindColour(device, asked) || !press.Print(inks, now)) return false;
-    if (Distance(asked, now) < kSame) return true;
+    Lab asked, printed;
+    if (!press.FindColour(device, asked) || !press.Print(inks, printed)) return false;
+    if (Distance(asked, printed) < kSame) return true;
     std::vector<std::uint8_t> changed(inks, inks + press.Inks());
     if (!press.FindInks(device, inks)) return false;
     // Up to four inks change steadily. Of more of them a single colour may get others than its neighbours.
     if (press.Inks() <= kFewInks) return true;
-    if (!press.Print(inks, asked) || !press.ChangeInks(asked, changed.data()) ||
-        !press.Print(changed.data(), now))
+    Lab single;
+    if (!press.Print(inks, single) || !press.ChangeInks(single, changed.data()) ||
+        !press.Print(changed.data(), printed))
       return false;
-    if (Distance(asked, now) < kMostOffOfPoint) std::ranges::copy(changed, inks);
+    if (Distance(single, printed) < kMostOffOfPoint) std::ranges::copy(changed, inks);
+    return true;
+  }
+
+  // Where mixtures of its points print other colours, a cell prints them all with the inks of one of them, if
+  // these reach the colours better. Plates jump at its borders then, and colours don't.
+  bool KeepColours(Press& press, int number) const {
+    // Clean colours have inks of their own.
+    if (press.Inks() <= kFewInks || !pipeline_.GetProcesses().GetPar().cleanColors.IsEmpty()) return true;
+    std::vector<Lab> labs(grid_.Vertices());
+    for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
+      if (!press.Print(At(number, vertex), labs[vertex])) return false;
+    std::uint8_t* const points = At(number, 0);
+    auto least = FindMostOff(press, points, labs);
+    if (!least) return false;
+    if (*least <= kMostOffOfCell) return true;
+    const std::vector<std::uint8_t> shared(points, points + grid_.Vertices() * press.Inks());
+    for (const int start : {grid_.Vertices() / 2, 0, grid_.Vertices() - 1}) {
+      std::vector<std::uint8_t> same = shared;
+      if (!UseInksOf(press, start, labs, same)) return false;
+      const auto off = FindMostOff(press, same.data(), labs);
+      if (!off) return false;
+      if (*off >= *least) continue;
+      least = off;
+      std::ranges::copy(same, points);
+    }
+    return true;
+  }
+
+  // By how much mixtures and the points themselves miss the colours of the points.
+  std::optional<double> FindMostOff(Press& press, const std::uint8_t* points,
+                                    const std::vector<Lab>& labs) const {
+    double most = 0;
+    Lab lab;
+    for (int vertex = 0; vertex < grid_.Vertices(); ++vertex) {
+      const std::uint8_t* const point = points + vertex * press.Inks();
+      if (!press.Print(point, lab)) return std::nullopt;
+      most = std::max(most, Distance(lab, labs[vertex]));
+      for (std::size_t set = 1; set <= grid_.All(); ++set) {
+        // The longest ways are enough.
+        if (std::popcount(grid_.All() - set) > 1 || (set & ~grid_.Behind(vertex)) != 0) continue;
+        const int next = vertex + grid_.Step(set);
+        if (!press.Differ(point, points + next * press.Inks(), kJump / steps_)) continue;
+        if (!press.PrintMixture(point, points + next * press.Inks(), lab)) return std::nullopt;
+        most = std::max(most, Distance(lab, Middle(labs[vertex], labs[next])));
+      }
+    }
+    return most;
+  }
+
+  // Black that follows the source stays, and so do black alone and points that would get too much ink.
+  bool UseInksOf(Press& press, int start, const std::vector<Lab>& labs,
+                 std::vector<std::uint8_t>& points) const {
+    const TProcLinkPar& par = pipeline_.GetProcesses().GetPar();
+    const int black = par.destination->GetKInk();
+    const double most = 255 * par.GetMostInk().all;
+    const auto first = points.begin() + start * press.Inks();
+    const std::vector<std::uint8_t> inks(first, first + press.Inks());
+    for (int vertex = 0; vertex < grid_.Vertices(); ++vertex) {
+      std::uint8_t* const point = &points[vertex * press.Inks()];
+      const std::uint8_t ofBlack = black >= 0 ? point[black] : 0;
+      if (std::accumulate(point, point + press.Inks(), 0) == ofBlack) continue;
+      std::vector<std::uint8_t> changed = inks;
+      if (black >= 0 && par.FollowsBlack()) changed[black] = ofBlack;
+      if (!press.ChangeInks(labs[vertex], changed.data())) return false;
+      if (std::accumulate(changed.begin(), changed.end(), 0) <= most) std::ranges::copy(changed, point);
+    }
     return true;
   }
 

@@ -11,6 +11,9 @@
 // Images get a mixture of the inks at neighbouring points. Presses of more than four inks can print these
 // with quite different ones, and then the mixture has another colour than either. So it is where black takes
 // the place of three others within a few steps of lightness, as on brown board.
+//
+// Images change smoothly from cell to cell: two that touch print the same there. Only where no mixture prints
+// the colours between two sets of inks does a cell keep to one of them, and plates jump at its borders.
 struct FineCells {
   static constexpr int kMostInputs = 4;
   // On each input, with those of the table at both ends. On up to four inks black takes the place of the

@@ -115,8 +115,22 @@ TEST_F(ManyInkLink, ConvertsImagesAsSingleColoursWhereInksTakeTurns) {
     beside[side].resize(printed.size());
     ASSERT_EQ(link->ConvertAligned(edges.data(), 4, beside[side].data(), kInks, kPixels), 0);
   }
-  for (std::size_t i = 0; i < printed.size(); ++i)
-    EXPECT_LE(std::abs(beside[0][i] - beside[1][i]), kMostStep) << "pixel " << i / kInks;
+  // A plate may jump there only where the colour doesn't.
+  const auto before = ToDevice(*press, beside[1]), behind = ToDevice(*press, beside[0]);
+  int jumps = 0;
+  for (std::size_t i = 0; i < printed.size(); i += kInks) {
+    int most = 0;
+    for (std::size_t ink = i; ink < i + kInks; ++ink)
+      most = std::max(most, std::abs(beside[0][ink] - beside[1][ink]));
+    if (most <= kMostStep) continue;
+    ++jumps;
+    std::array<double, 3> from, to;
+    const TProc::ToXYZPar relative{.intent = TQor::RenderingIntent::Relative};
+    ASSERT_EQ(press->ToLab(std::span(before).subspan(i, kInks), from, relative), 0);
+    ASSERT_EQ(press->ToLab(std::span(behind).subspan(i, kInks), to, relative), 0);
+    EXPECT_LT(vect_distance(from.data(), to.data(), 3), 3) << "pixel " << i / kInks;
+  }
+  EXPECT_LE(jumps, static_cast<int>(kPixels / 500));
 
   // The same bytes in place, and from its file.
   std::vector<Bytes> planes(kInks, Bytes(kPixels));
@@ -135,6 +149,36 @@ TEST_F(ManyInkLink, ConvertsImagesAsSingleColoursWhereInksTakeTurns) {
   ASSERT_EQ(link->ConvertAligned(pixels.data(), 4, after.data(), kInks, kPixels), 0);
   EXPECT_FALSE(isComputed);
   EXPECT_EQ(after, printed);
+}
+
+// A green ink takes the place of cyan and yellow there, and no mixture of all three is as vivid.
+TEST_F(ManyInkLink, KeepsVignettesVividWhereInksTakeTurns) {
+  constexpr std::size_t kPixels = 256, kInks = 5;
+  TProcInk::Inks inks = MeasuredInks({});
+  inks.inks.push_back(library->GetInkDatabase()->NewColorInk("lab", std::array{58.0, -70.0, 25.0}, 0));
+  const auto source = Find(kCoated);
+  const auto press = std::make_shared<TProcInk>(library, inks);
+  const auto link = MakeLink(source, press);
+  const auto sample = link->GetPipeline()->MakeSample();
+  for (const int cyan : {200, 220, 240, 255}) {
+    Bytes page, printed(kInks * kPixels);
+    for (std::size_t i = 0; i < kPixels; ++i)
+      for (const std::size_t byte : {std::size_t(cyan), std::size_t{0}, i, std::size_t{0}})
+        page.push_back(static_cast<std::uint8_t>(byte));
+    ASSERT_EQ(link->ConvertAligned(page.data(), 4, printed.data(), kInks, kPixels), 0);
+    const auto colours = ToDevice(*source, page), ofImage = ToDevice(*press, printed);
+    double worst = 0;
+    for (std::size_t i = 0; i < kPixels; ++i) {
+      std::array<double, kInks> single;
+      std::array<double, 3> asked, made;
+      ASSERT_EQ(sample(std::span(colours).subspan(4 * i, 4), single, nullptr), 0);
+      const TProc::ToXYZPar relative{.intent = TQor::RenderingIntent::Relative};
+      ASSERT_EQ(press->ToLab(single, asked, relative), 0);
+      ASSERT_EQ(press->ToLab(std::span(ofImage).subspan(kInks * i, kInks), made, relative), 0);
+      worst = std::max(worst, vect_distance(asked.data(), made.data(), 3));
+    }
+    EXPECT_LT(worst, 5) << "cyan " << cyan;
+  }
 }
 
 TEST_F(ManyInkLink, IsTheSameAfterItWasStored) {
