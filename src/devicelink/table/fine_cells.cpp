@@ -25,8 +25,8 @@ constexpr double kMostOff = 1, kMostOffOfFewInks = 3;
 constexpr double kSame = 0.3, kMostOffOfPoint = 1;
 // Of a whole cell: plates rather jump at its borders than that mixtures between its points miss by more.
 constexpr double kMostOffOfCell = 3;
-// A colour that misses by more is beyond the inks, and changes on its way there.
-constexpr double kInGamut = 2;
+// A colour that misses by more is beyond the inks, and changes on its way there: mixtures may miss by more.
+constexpr double kInGamut = 2, kMostOffBeyond = 8;
 
 using Lab = std::array<double, 3>;
 
@@ -218,14 +218,16 @@ class Search {
   }
 
   bool TestMixtures(Press& press, int vertex) {
-    const double most = press.Inks() > kFewInks ? kMostOff : kMostOffOfFewInks;
+    const bool hasManyInks = press.Inks() > kFewInks;
     for (std::size_t set = 1; set <= grid_.All(); ++set) {
       if ((changes_[vertex] >> set & 1) == 0) continue;
       const int next = vertex + grid_.Step(set);
       const Colour &a = colours_[vertex], &b = colours_[next];
       Lab mixture;
-      if (!a.isInGamut && !b.isInGamut) continue;
+      const bool isBeyond = !a.isInGamut && !b.isInGamut;
+      if (isBeyond && !hasManyInks) continue;
       if (!press.PrintMixture(At(vertex), At(next), mixture)) return false;
+      const double most = isBeyond ? kMostOffBeyond : hasManyInks ? kMostOff : kMostOffOfFewInks;
       if (Distance(mixture, Middle(a.lab, b.lab)) > most) TakeCells(vertex, set);
     }
     return true;

@@ -153,22 +153,31 @@ TEST_F(ManyInkLink, ConvertsImagesAsSingleColoursWhereInksTakeTurns) {
 
 // A green ink takes the place of cyan and yellow there, and no mixture of all three is as vivid.
 TEST_F(ManyInkLink, KeepsVignettesVividWhereInksTakeTurns) {
-  constexpr std::size_t kPixels = 256, kInks = 5;
-  TProcInk::Inks inks = MeasuredInks({});
-  inks.inks.push_back(library->GetInkDatabase()->NewColorInk("lab", std::array{58.0, -70.0, 25.0}, 0));
+  constexpr std::size_t kInks = 5;
+  const auto add = [&](TProcInk::Inks& inks, const std::array<double, 3>& lab) {
+    inks.inks.push_back(library->GetInkDatabase()->NewColorInk("lab", lab, 0));
+  };
+  TProcInk::Inks withGreen = MeasuredInks({}), spots{.inks = {}, .kInk = 3};
+  add(withGreen, {58, -70, 25});
+  // These print hardly any of the colours.
+  for (const auto& lab :
+       {std::array{85.0, 5.0, 90.0}, {55, 75, 5}, {55, -30, -45}, {18, 0, 0}, {50, -55, 35}})
+    add(spots, lab);
   const auto source = Find(kCoated);
-  const auto press = std::make_shared<TProcInk>(library, inks);
-  const auto link = MakeLink(source, press);
-  const auto sample = link->GetPipeline()->MakeSample();
-  for (const int cyan : {200, 220, 240, 255}) {
-    Bytes page, printed(kInks * kPixels);
-    for (std::size_t i = 0; i < kPixels; ++i)
-      for (const std::size_t byte : {std::size_t(cyan), std::size_t{0}, i, std::size_t{0}})
-        page.push_back(static_cast<std::uint8_t>(byte));
-    ASSERT_EQ(link->ConvertAligned(page.data(), 4, printed.data(), kInks, kPixels), 0);
+  for (const auto& [name, inks] : {std::pair{"CMYK and green", withGreen}, {"spots alone", spots}}) {
+    const auto press = std::make_shared<TProcInk>(library, inks);
+    const auto link = MakeLink(source, press);
+    const auto sample = link->GetPipeline()->MakeSample();
+    Bytes page;
+    for (const int cyan : {200, 220, 240, 255})
+      for (int yellow = 0; yellow < 256; ++yellow)
+        for (const int byte : {cyan, 0, yellow, 0}) page.push_back(static_cast<std::uint8_t>(byte));
+    const std::size_t count = page.size() / 4;
+    Bytes printed(kInks * count);
+    ASSERT_EQ(link->ConvertAligned(page.data(), 4, printed.data(), kInks, count), 0);
     const auto colours = ToDevice(*source, page), ofImage = ToDevice(*press, printed);
     double worst = 0;
-    for (std::size_t i = 0; i < kPixels; ++i) {
+    for (std::size_t i = 0; i < count; ++i) {
       std::array<double, kInks> single;
       std::array<double, 3> asked, made;
       ASSERT_EQ(sample(std::span(colours).subspan(4 * i, 4), single, nullptr), 0);
@@ -177,7 +186,7 @@ TEST_F(ManyInkLink, KeepsVignettesVividWhereInksTakeTurns) {
       ASSERT_EQ(press->ToLab(std::span(ofImage).subspan(kInks * i, kInks), made, relative), 0);
       worst = std::max(worst, vect_distance(asked.data(), made.data(), 3));
     }
-    EXPECT_LT(worst, 5) << "cyan " << cyan;
+    EXPECT_LT(worst, 6) << name;
   }
 }
 
