@@ -273,13 +273,17 @@ TEST_F(Programs, KilledWhileTheyImportStrategiesLeaveNothingHalf) {
   const std::string archive = PackStrategies(folder.Path())[0];
   std::mt19937 random(std::random_device{}());
   std::set<int> found;  // how many of the things that come along
-  const auto start = std::chrono::steady_clock::now();
-  ASSERT_EQ(Run("import", {archive, "A"}), 0);
-  const auto longest = std::chrono::steady_clock::now() - start;
+  std::chrono::steady_clock::duration usual{};
+  const auto import = [&](const std::string& library) {
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(ResultOf(StartOn(library, "import", {archive, "A"})), 0);
+    usual = std::chrono::steady_clock::now() - start;
+  };
+  import(root);
   for (int round = 0; round < 50; ++round) {
     const SampleCopy target;
     const pid_t program = StartOn(target.root.string(), "import", {archive, "A"});
-    std::this_thread::sleep_for(longest * (random() % 100) / 100);
+    std::this_thread::sleep_for(usual * (random() % 100) / 100);
     kill(program, SIGKILL);
     ResultOf(program);
     const auto library = TQor_Init(target.root.string(), "", nullptr, false, true);
@@ -295,7 +299,7 @@ TEST_F(Programs, KilledWhileTheyImportStrategiesLeaveNothingHalf) {
       EXPECT_TRUE(fs::exists(target.root / "w/coltrfrmpl/A.pl"));
       EXPECT_EQ(TQor_ColTransfGetError(strategy, nullptr), "");
     }
-    EXPECT_EQ(ResultOf(StartOn(target.root.string(), "import", {archive, "A"})), 0) << "round " << round;
+    import(target.root.string());
     found.insert((press != nullptr) + hasBook + (strategy != nullptr));
   }
   EXPECT_GT(found.size(), 1u);
