@@ -25,4 +25,6 @@ struct TMap {
   std::optional<double> blackReach{};
   // Below which black never goes. 1: there is no black at all, and the other inks do all.
   double blackFloor = 0;
+  // Of all inks together, 1 for a solid. Up to four inks don't heed it.
+  double mostInk = 100;
 };

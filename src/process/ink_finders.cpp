@@ -146,7 +146,8 @@ int InkFinders::Convert(const TProc& proc, const Condition& condition, ColorIn x
   const Finder* const finder = FindFinder(condition);
   if (!finder) return -1;
   const TXYZ2DevMethod& method = *finder->method;
-  const TMap& map = par.map ? *par.map : finder->map;
+  TMap map = par.map ? *par.map : finder->map;
+  if (par.limits.maxCoverage > 0 && proc.IsPrintProc()) map.mostInk = par.limits.maxCoverage / 100.0;
   if (method.GetNrChannels() == std::ssize(device)) {
     if (!method.Convert(map, xyz, device, quality)) return -1;
   } else {

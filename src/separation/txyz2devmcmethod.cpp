@@ -89,6 +89,8 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const TMap& options, con
                                                         const Depths& depths,
                                                         const InkObjective::Home* home) const {
   InkObjective::Bounds bounds = objective.BoundsOf(known);
+  bounds.mostInk = std::min(bounds.mostInk, options.mostInk);
+  bounds.usualInk = std::min(bounds.usualInk, options.mostInk);
   const InkObjective::Black wanted = BlackFor(options, lab, bounds);
   InkObjective::Wish wish{.lab = lab, .bounds = bounds, .black = wanted, .home = home};
   if (options.backProjection == kKeepsHue) wish.view = ViewAlongHue(std::array{lab[0], lab[1], lab[2]});
