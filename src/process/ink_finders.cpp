@@ -31,6 +31,10 @@ void Spread(std::span<const double> values, const std::vector<bool>& mayPrint, s
     device[i] = mayPrint[i % all] ? values[next++] : 1;
 }
 
+double SumOf(std::span<const double> device) {
+  return std::ssize(device) - std::accumulate(device.begin(), device.end(), 0.0);
+}
+
 // Whether what is printed with these is printed with the others, too.
 bool IsCovered(const KnownInks& inks, const KnownInks& others) {
   return std::ranges::includes(others.printed, inks.printed) &&
@@ -146,14 +150,21 @@ int InkFinders::Convert(const TProc& proc, const Condition& condition, ColorIn x
   const Finder* const finder = FindFinder(condition);
   if (!finder) return -1;
   const TXYZ2DevMethod& method = *finder->method;
-  TMap map = par.map ? *par.map : finder->map;
-  if (par.limits.maxCoverage > 0 && proc.IsPrintProc()) map.mostInk = par.limits.maxCoverage / 100.0;
-  if (method.GetNrChannels() == std::ssize(device)) {
-    if (!method.Convert(map, xyz, device, quality)) return -1;
-  } else {
+  const auto find = [&](const TMap& map) {
+    if (method.GetNrChannels() == std::ssize(device)) return method.Convert(map, xyz, device, quality);
     std::vector<double> values(method.GetNrChannels());
-    if (!method.Convert(map, xyz, values, quality)) return -1;
+    if (!method.Convert(map, xyz, values, quality)) return false;
     Spread(values, condition.mayPrint, device);
+    return true;
+  };
+  TMap map = par.map ? *par.map : finder->map;
+  if (!find(map)) return -1;
+  // Many inks have others for the same colour, which may be less.
+  constexpr double kHalfByte = 0.5 / 255;
+  const double most = par.limits.maxCoverage / 100.0;
+  if (method.GetNrChannels() > 4 && most > 0 && SumOf(device) > most && proc.IsPrintProc()) {
+    map.mostInk = most - kHalfByte * static_cast<double>(device.size());
+    if (!find(map)) return -1;
   }
   return KeepCoverage(proc, device, quality, par);
 }
@@ -161,8 +172,7 @@ int InkFinders::Convert(const TProc& proc, const Condition& condition, ColorIn x
 int KeepCoverage(const TProc& proc, std::span<double> device, double& quality, const TProc::FromXYZPar& par) {
   constexpr double kReached = 0.1;
   const double most = par.limits.maxCoverage / 100.0;
-  const double sum = std::ssize(device) - std::accumulate(device.begin(), device.end(), 0.0);
-  if (most <= 0 || sum <= most || !proc.IsPrintProc()) return 0;
+  if (most <= 0 || SumOf(device) <= most || !proc.IsPrintProc()) return 0;
   const TProc::ToXYZPar toXYZ{
       .illuminant = par.illuminant, .observer = par.observer, .geometry = par.geometry};
   std::array<double, 3> white, wanted, printed;
