@@ -16,7 +16,9 @@ constexpr double kNever = std::numeric_limits<double>::infinity();
 constexpr double kPrice = 0.1;   // of each depth, for an ink whose solid has the depth 1
 constexpr double kBend = 0.005;  // of its square: halves of two inks cost a little less than one
 constexpr double kExcess = 5;    // of the square of what is beyond the usual ink
-constexpr double kHome = 5;      // of the square of each change of a solid from the inks of similar colours
+// Of the square of the way from the inks of similar colours. It counts as parts of the solids, since pale
+// inks would have to change a lot to mend a little.
+constexpr double kHome = 5;
 
 double Smooth(double value, double from, double to) {
   const double t = std::clamp((value - from) / (to - from), 0.0, 1.0);
@@ -65,14 +67,12 @@ InkObjective::InkObjective(const TXYZ2DevMethod& process, int black) : process_(
   taken_.resize(count);
   solids_.resize(count);
   prices_.resize(count);
-  stiffness_.resize(count);
   for (int ink = 0; ink < count; ++ink) {
     device[ink] = 0;
     solids.push_back(DepthsOf(process, device));
     device[ink] = 1;
     taken_[ink] = std::clamp(1 - std::exp(-solids[ink].maxCoeff()), kLeastTaken, kMostTaken);
     solids_[ink] = DepthOf(ink, 1);
-    stiffness_[ink] = 1 / (solids_[ink] * solids_[ink]);
     prices_[ink] = ink == black ? 0 : kPrice / solids_[ink];
   }
   for (int ink = 0; ink < count; ++ink) {
@@ -182,7 +182,7 @@ double InkObjective::CostOf(const Wish& wish, const Depths& prices, const Place&
   const double excess = ExcessOf(place.depths, wish.bounds),
                fromHome =
                    wish.home
-                       ? (stiffness_ * wish.home->hold * (place.depths - wish.home->depths).square()).sum()
+                       ? (wish.home->hold * ((place.depths - wish.home->depths) / solids_).square()).sum()
                        : 0;
   return (wish.view * (wish.lab - place.lab)).squaredNorm() / 2 +
          CostOfInks(place.depths, wish.black, prices) + kExcess / 2 * excess * excess + kHome / 2 * fromHome;
@@ -208,8 +208,8 @@ BoundedStep::Task InkObjective::StepFrom(const Place& place, const Wish& wish, c
   task.low(inks) = bounds.low - place.depths;
   task.high(inks) = bounds.high - place.depths;
   if (wish.home) {
-    task.prices(inks) += kHome * stiffness_ * wish.home->hold * (place.depths - wish.home->depths);
-    task.bends(inks) += kHome * stiffness_ * wish.home->hold;
+    task.prices(inks) += kHome * wish.home->hold / solids_.square() * (place.depths - wish.home->depths);
+    task.bends(inks) += kHome * wish.home->hold / solids_.square();
   }
   if (black_ >= 0) {
     const double size = task.sizes[black_];
@@ -275,7 +275,7 @@ void InkObjective::Close(const Wish& wish, Place& place) const {
     task.slopes = place.slopes;
     task.rest = wish.lab - place.lab;
     task.prices = Depths::Zero(place.depths.size());
-    task.bends = kStiffness * stiffness_;
+    task.bends = kStiffness / solids_.square();
     task.low = wish.bounds.low - place.depths;
     task.high = (wish.bounds.high - place.depths).min(place.depths);
     const double sum = SumOf(place.depths);

@@ -78,6 +78,4 @@ class InkObjective {
   Depths taken_;   // the part of the light that each solid takes away where it takes most
   Depths solids_;  // their depths
   Depths prices_;
-  Depths stiffness_;  // Changes count as parts of the solids. Pale inks would have to change a lot to mend a
-                      // little.
 };

@@ -78,12 +78,12 @@ class ManyInks : public testing::Test {
     return lab;
   }
 
-  static Inks Find(const TXYZ2DevMethod& method, const Colour& lab) {
+  static Inks Find(const TXYZ2DevMethod& method, const Colour& lab, const TMap& options = {}) {
     Colour xyz;
     method.GetLabSpace().LabToXYZ(lab, xyz);
     Inks inks(method.GetNrChannels());
     double distance;
-    EXPECT_TRUE(method.Convert(TMap(), xyz, inks, distance));
+    EXPECT_TRUE(method.Convert(options, xyz, inks, distance));
     return inks;
   }
 };
@@ -124,6 +124,23 @@ TEST_F(ManyInks, PrintDarkBrownsOfAMeasuredPressWithoutBlack) {
             0);
   ASSERT_EQ(press->ToLab(inks, printed, {.intent = kRelative}), 0);
   EXPECT_LT(Difference(printed, brown), 1) << testing::PrintToString(inks);
+}
+
+TEST_F(ManyInks, PrintColoursWithinALimitWhereOthersDo) {
+  constexpr double kMostInk = 2;
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> anyValue(0, 1);
+  for (int i = 0; i < 300; ++i) {
+    // A solid, a tint and black.
+    Inks inks(method_.GetNrChannels(), 1.0);
+    inks[i % kBlack] = 0;
+    inks[4 + i % 2] = anyValue(random);
+    inks[kBlack] = 1 - inks[4 + i % 2];
+    const Colour wanted = Print(method_, inks);
+    const Inks found = Find(method_, wanted, {.mostInk = kMostInk});
+    EXPECT_LT(Difference(Print(method_, found), wanted), 1) << testing::PrintToString(inks);
+    EXPECT_GE(std::accumulate(found.begin(), found.end(), 0.0), method_.GetNrChannels() - kMostInk - 1e-9);
+  }
 }
 
 TEST_F(ManyInks, ReachColoursBetweenTheStepsOfAProcess) {

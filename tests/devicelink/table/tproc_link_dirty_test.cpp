@@ -247,7 +247,6 @@ TEST_F(CompositeLinks, PrintProcessInksTogetherWhereverTheyStand) {
   }
 }
 
-// Inks that lie on one another in the same order, as part of several lists.
 // They print solid orange 27 off, and half of it much less.
 TEST_F(CompositeLinks, KeepToFourInksWithinTheTolerance) {
   constexpr int kPrinted = 7;
@@ -267,6 +266,7 @@ TEST_F(CompositeLinks, KeepToFourInksWithinTheTolerance) {
     }
 }
 
+// Inks that lie on one another in the same order, as part of several lists.
 TEST_F(CompositeLinks, PrintPixelsByTheirOwnInksAlone) {
   const std::string_view all = "cmykogvr";
   const Inks known = MakeInks({{"process", "Cyan"},
