@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <ranges>
 #include <set>
 #include <utility>
 
@@ -101,13 +102,13 @@ std::unique_ptr<InkLattice> InkLattice::Make(const TXYZ2DevMethod& process, cons
   std::unique_ptr<InkLattice> lattice(new InkLattice(objective));
   for (int known = 0; known < std::ssize(process.GetKnownInks()); ++known)
     lattice->bounds_.push_back(objective.BoundsOf(known));
-  lattice->PrintTints(process);
   lattice->Place(samples);
   lattice->Begin(samples);
   lattice->AskNeighbours();
   lattice->Agree();
   lattice->FillOutside();
   lattice->candidates_.clear();
+  lattice->FindTints(process);
   for (const Sample& sample : samples)
     if (sample.isOfSolids) lattice->corners_.push_back({sample.known, sample.depths, sample.lab});
   return lattice;
@@ -276,53 +277,68 @@ void InkLattice::FillOutside() {
   }
 }
 
-void InkLattice::PrintTints(const TXYZ2DevMethod& process) {
+// Only of inks that differ from the paper and from each other, where others would take their place. Those of
+// inks that were measured a few at a time would part what the sets have in common.
+void InkLattice::FindTints(const TXYZ2DevMethod& process) {
   constexpr int kTints = 16;
+  constexpr double kDiffers = 20, kOther = 0.1;
   const int count = process.GetNrChannels();
-  tints_.resize(count);
+  if (bounds_.size() > 1) return;
+  std::vector<std::vector<Colour>> tints(count);
   std::vector<double> device(count, 1.0);
-  std::array<double, 3> lab{};
+  std::vector<Colour> solids(1);
   for (int ink = 0; ink < count; ++ink) {
-    const auto isPrinted = [&](const auto& bounds) { return bounds.high[ink] > 0; };
-    if (std::ranges::none_of(bounds_, isPrinted)) continue;
     for (int tint = 0; tint <= kTints; ++tint) {
       device[ink] = 1 - static_cast<double>(tint) / kTints;
-      process.ToLab(device, lab);
-      tints_[ink].push_back(Colour::Map(lab.data()));
+      process.ToLab(device, std::span(tints[ink].emplace_back().data(), 3));
     }
     device[ink] = 1;
+    solids.push_back(tints[ink].back());
   }
+  solids.front() = tints.front().front();
+  const auto isReplaced = [&](int ink, int tint) {
+    const Colour& lab = tints[ink][tint];
+    const InkObjective::Home home = FindStart(lab).home;
+    const auto found = objective_.Descend(
+        {.lab = lab, .bounds = bounds_[0], .black = objective_.UsualBlack(lab), .home = &home}, home.depths);
+    return std::abs(objective_.AmountOf(ink, found.depths[ink]) - static_cast<double>(tint) / kTints) > kOther;
+  };
+  std::vector<Tints> replaced;
+  for (int ink = 0; ink < count; ++ink) {
+    const auto isNear = [&](const Colour& solid) { return (solid - tints[ink].back()).norm() < kDiffers; };
+    const auto all = std::views::iota(1, kTints + 1);
+    if (std::ranges::count_if(solids, isNear) == 1 &&
+        std::ranges::any_of(all, [&](int tint) { return isReplaced(ink, tint); }))
+      replaced.push_back({ink, std::move(tints[ink])});
+  }
+  tints_ = std::move(replaced);
 }
 
 // Tints of one ink are printed with it alone. The nearer a colour is to them, the more it is one.
-void InkLattice::GoToTints(const Colour& lab, InkObjective::Home& home) const {
+void InkLattice::GoToTints(const Colour& lab, Depths& depths) const {
   constexpr double kReach = 0.2;  // by the tint's difference from the paper
-  constexpr double kNone = 1e-3, kPalest = 5;
-  Depths sum = home.depths;
+  constexpr double kNone = 1e-3;
   double weights = 1;
-  for (int ink = 0; ink < std::ssize(tints_); ++ink) {
-    if (tints_[ink].empty()) continue;
+  for (const auto& [ink, tints] : tints_) {
     double nearest = kNever, amount = 0, reach = 0;
-    const int steps = static_cast<int>(tints_[ink].size()) - 1;
+    const int steps = static_cast<int>(tints.size()) - 1;
     for (int i = 0; i < steps; ++i) {
-      const Colour &from = tints_[ink][i], way = tints_[ink][i + 1] - from;
+      const Colour &from = tints[i], way = tints[i + 1] - from;
       const double length = way.squaredNorm(),
                    part = length > 0 ? std::clamp(way.dot(lab - from) / length, 0.0, 1.0) : 0;
       const Colour tint = from + part * way;
       if (const double apart = (lab - tint).norm(); apart < nearest) {
         nearest = apart;
         amount = (i + part) / steps;
-        reach = kReach * (tint - tints_[ink][0]).norm();
+        reach = kReach * (tint - tints[0]).norm();
       }
     }
-    // Those of inks that hardly differ from the paper would come and go at once.
-    reach *= std::clamp((tints_[ink].back() - tints_[ink].front()).norm() / kPalest - 1, 0.0, 1.0);
     if (!(nearest < reach)) continue;
     const double weight = reach / std::max(nearest, kNone) - 1;
-    sum[ink] += weight * objective_.DepthOf(ink, amount);
+    depths[ink] += weight * objective_.DepthOf(ink, amount);
     weights += weight;
   }
-  home = {sum / weights, Depths::Constant(sum.size(), weights)};
+  depths /= weights;
 }
 
 // Where a set of inks takes over from another one, both have ended what the other lacks. So plates don't
@@ -392,7 +408,8 @@ InkLattice::Start InkLattice::FindStart(const Colour& lab) const {
     start.home.depths += share * point.depths;
     if (bounds_.size() > 1) start.around.insert(point.known);
   }
-  GoToTints(lab, start.home);
+  start.home.hold = Depths::Ones(start.home.depths.size());
+  GoToTints(lab, start.home.depths);
   if (bounds_.size() > 1)
     KeepApart(start.home);
   else

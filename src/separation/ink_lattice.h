@@ -46,8 +46,8 @@ class InkLattice {
 
   explicit InkLattice(const InkObjective& objective) : objective_(objective) {}
   static std::vector<Sample> Print(const TXYZ2DevMethod& process, const InkObjective& objective);
-  void PrintTints(const TXYZ2DevMethod& process);
-  void GoToTints(const Colour& lab, InkObjective::Home& home) const;
+  void FindTints(const TXYZ2DevMethod& process);
+  void GoToTints(const Colour& lab, Depths& depths) const;
   void KeepApart(InkObjective::Home& home) const;
   void KeepToThree(Depths& depths) const;
   std::vector<int> WithMostOf(const Depths& depths) const;  // of the sets of inks
@@ -78,5 +78,10 @@ class InkLattice {
   std::vector<Point> points_;
   std::vector<std::vector<Point>> candidates_;  // of each point, while the lattice is made
   std::vector<Corner> corners_;
-  std::vector<std::vector<Colour>> tints_;  // of each ink, from the paper to the solid
+  // Of an ink, from the paper to the solid.
+  struct Tints {
+    int ink;
+    std::vector<Colour> colours;
+  };
+  std::vector<Tints> tints_;
 };
