@@ -287,7 +287,11 @@ void InkObjective::Close(const Wish& wish, Place& place) const {
     Depths next = place.depths + change;
     KeepWithin(wish.bounds, next);
     Colour lab;
-    if (!Print(next, lab) || !((wish.lab - lab).norm() < missed)) return;
+    if (!Print(next, lab)) return;
+    if (!((wish.lab - lab).norm() < missed)) {
+      if (!PrintWithSlopes(place, change)) return;  // the press bends here
+      continue;
+    }
     place.slopes += (lab - place.lab - place.slopes * change.matrix()) * change.matrix().transpose() / length;
     place.depths = next;
     place.lab = lab;

@@ -94,6 +94,9 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const TMap& options, con
   const InkObjective::Black wanted = BlackFor(options, lab, bounds);
   InkObjective::Wish wish{.lab = lab, .bounds = bounds, .black = wanted, .home = home};
   if (options.backProjection == kKeepsHue) wish.view = ViewAlongHue(std::array{lab[0], lab[1], lab[2]});
+  // A set of inks gives way to another one where it misses a colour: each comes as near as it can.
+  constexpr double kOfSets = 2;
+  if (process.GetKnownInks().size() > 1) wish.view *= kOfSets;
   return objective.Descend(wish, depths);
 }
 
@@ -103,15 +106,12 @@ void TXYZ2DevMcMethod::Parts::TryOtherStarts(const TMap& options, const Colour& 
                                              InkObjective::Found& best) const {
   constexpr double kLeastGain = 0.1;
   constexpr double kBeyondAll = 5;  // hardly any other set comes nearer, and there may be many
-  const auto tryOther = [&](int known, const Depths& depths) {
-    if (best.missed < kMissedBySet) return;
-    auto found = SearchFrom(options, lab, known, depths, nullptr);
-    if (found.missed < best.missed - kLeastGain) best = std::move(found);
-  };
   const auto sets = std::ssize(process.GetKnownInks());
-  for (const int known : start.around) tryOther(known, start.home.depths);
-  for (int known = 0; sets > 1 && best.missed < kBeyondAll && known < sets; ++known)
-    if (!start.around.contains(known)) tryOther(known, start.home.depths);
+  for (int known = 0; sets > 1 && known < sets && best.missed >= kMissedBySet; ++known) {
+    if (best.missed >= kBeyondAll && !start.around.contains(known)) continue;
+    auto found = SearchFrom(options, lab, known, start.home.depths, nullptr);
+    if (found.missed < best.missed - kLeastGain) best = std::move(found);
+  }
   if (best.missed < kMissed) return;
   // Colours beyond the inks gain a little here and there: they stay with the inks of their neighbours.
   constexpr double kOfLost = 0.5;
