@@ -58,6 +58,20 @@ struct AreAlike {
   }
 };
 
+// Whether cyan, magenta and yellow stand for black. Without one of them they have a colour: then all inks
+// print what they can, if there are enough for a grey.
+bool MayReplaceBlack(const TProcLinkPar& par) {
+  constexpr int kInksOfGrey = 3;
+  const TProc& press = *par.destination;
+  int inks = 0, colours = 0;
+  for (int ink = 0; ink < press.GetNrInks(); ++ink) {
+    if (ink == press.GetKInk() || !par.MayPrint(ink)) continue;
+    ++inks;
+    colours += press.IsCmykInk(ink);
+  }
+  return colours == kInksOfGrey || inks < kInksOfGrey;
+}
+
 }  // namespace
 
 CommonLight FindCommonLight(const TProc& source, const TProc& destination, const TIlluminant* wanted) {
@@ -175,7 +189,8 @@ bool TProcLinkPar::KeepsBlackApart() const {
 BlackAlone TProcLinkPar::GetBlackAlone() const {
   const int black = destination->GetKInk();
   if (source->GetKInk() < 0 || black < 0) return BlackAlone::asAny;
-  if (destination->GetNrInks() >= 4 && !MayPrint(black)) return BlackAlone::replaced;
+  if (destination->GetNrInks() >= 4 && !MayPrint(black))
+    return MayReplaceBlack(*this) ? BlackAlone::replaced : BlackAlone::asAny;
   if (blackMap == BlackGeneration::SamePure) return BlackAlone::kept;
   // A set tells the black of rich colours. Without one there is as little as they can do with, where nothing
   // else decides. Text would get the other inks.

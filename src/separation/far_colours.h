@@ -20,6 +20,13 @@ inline double WeightOfHue(ColorIn lab, double distance) {
          std::min(std::hypot(lab[1], lab[2]) / kGrey, 1.0);
 }
 
+// Of a hue that no inks print there is next to nothing but paper, or a grey: from 1 where the hue costs
+// little more than the nearest colour to 0.
+inline double WorthOfHue(double distance, double distanceOfHue) {
+  constexpr double kCheap = 1.25, kDear = 1.6;
+  return std::clamp((kDear - distanceOfHue / distance) / (kDear - kCheap), 0.0, 1.0);
+}
+
 // Finds the inks of any colour, also of those that the inks miss. `search` looks for them by the options it
 // is given: bool(const TMap&, std::span<double> device, double& distance); where these are to keep the hue,
 // `device` begins with the inks of the nearest colour. `map` does what the request's
@@ -37,12 +44,13 @@ bool FindInksOfAny(const TMap& request, ColorIn lab, std::span<double> device, d
   double mapped = distance;
   if (options.gamutMapping > TQor::GamutMapping::Default && map(options, device, mapped)) return true;
 
-  const double weight = WeightOfHue(lab, distance);
+  double weight = WeightOfHue(lab, distance);
   if (weight == 0) return true;
   options.backProjection = keepsHue;
   std::vector<double> ofHue(device.begin(), device.end());
   double distanceOfHue;
   if (!search(options, ofHue, distanceOfHue)) return true;
+  weight *= WorthOfHue(distance, distanceOfHue);
   for (std::size_t i = 0; i < device.size(); ++i) device[i] = std::lerp(device[i], ofHue[i], weight);
   distance = std::lerp(distance, distanceOfHue, weight);
   return true;

@@ -168,14 +168,18 @@ constexpr double kRemains = 0.12, kTolerance = 0.02;
 // Goes from a colour that misses the gamut by `difference` to its edge; the way ends inside, after `length`.
 // `look` answers the difference at a part of the way, from 0 to 1, and what it looked at last is the result.
 // False when it answers nothing, or the gamut is nowhere.
+//
+// Methods miss some colours among their own by a little, too: a small difference isn't worth a long way.
 template <class Look>
 bool GoToEdge(double length, double difference, const Look& look) {
   // The difference falls along the way, and ever more slowly as far as the gamut is convex: at the rate of
   // the last step the next one doesn't lead too far.
   constexpr double kFastest = 1.1;  // the modified Lab is not quite what methods measure in
   constexpr double kSlower = 1.2;
+  constexpr double kLongest = 3;  // times the difference
   constexpr int kMostSteps = 100;
-  double outside = 0, inside = 1, excess = difference - kRemains, rate = kFastest * length;
+  double outside = 0, inside = std::min(1.0, kLongest * difference / length), excess = difference - kRemains,
+         rate = kFastest * length;
   for (int i = 0; i < kMostSteps && (inside - outside) * length > kTolerance; ++i) {
     double next = outside + excess / rate;
     if (!(next > outside && next < inside)) next = (outside + inside) / 2;

@@ -11,19 +11,29 @@ TEST(FarColours, KeepTheirHueTheMoreTheFartherTheyAre) {
     std::array<double, 3> lab;
     double distance;
     TQor::GamutMapping mapping;
-    double ink, remaining;  // 0.2 for the nearest colour, 0.8 for the hue, 0.5 as mapped
+    double ink, remaining;   // 0.2 for the nearest colour, 0.8 for the hue, 0.5 as mapped
+    double costOfHue = 1.2;  // how much farther off the hue is
   } cases[] = {
-      {blue, 0, {}, 0.2, 0},     {blue, -0.05, kMapped, 0.2, -0.05}, {blue, -5, kMapped, 0.5, -5},
-      {blue, -20, {}, 0.2, -20}, {blue, -35, {}, 0.5, -42.5},        {blue, -42.5, {}, 0.65, -48.125},
-      {blue, -50, {}, 0.8, -50}, {blue, -90, {}, 0.8, -50},          {grey, -90, {}, 0.2, -90},
-      {pale, -90, {}, 0.5, -70},
+      {blue, 0, {}, 0.2, 0},
+      {blue, -0.05, kMapped, 0.2, -0.05},
+      {blue, -5, kMapped, 0.5, -5},
+      {blue, -20, {}, 0.2, -20},
+      {blue, -35, {}, 0.5, -38.5},
+      {blue, -42.5, {}, 0.65, -48.875},
+      {blue, -50, {}, 0.8, -60},
+      {blue, -90, {}, 0.8, -108},
+      {grey, -90, {}, 0.2, -90},
+      {pale, -90, {}, 0.5, -99},
+      // No ink has the hue: paper would be left.
+      {blue, -60, {}, 0.2, -60, 1.6},
+      {blue, -60, {}, 0.5, -72.75, 1.425},
   };
-  for (const auto& [lab, distance, mapping, ink, remaining] : cases) {
+  for (const auto& [lab, distance, mapping, ink, remaining, costOfHue] : cases) {
     std::array<double, 4> device{};
     double found = 0;
     const auto search = [&](const TMap& options, std::span<double> result, double& left) {
       std::ranges::fill(result, options.backProjection == 1 ? 0.2 : 0.8);
-      left = options.backProjection == 1 ? distance : -50;
+      left = options.backProjection == 1 ? distance : costOfHue * distance;
       return true;
     };
     const auto map = [](const TMap&, std::span<double> result, double&) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <numbers>
@@ -73,6 +74,17 @@ class SameInks : public TXYZ2DevMethod {
   const std::vector<double> device_;
 };
 
+// Reaches nothing but greys quite, as measured presses that find most colours with a small difference.
+class MissesByALittle : public TXYZ2DevClgMethod {
+ public:
+  using TXYZ2DevClgMethod::TXYZ2DevClgMethod;
+  bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const override {
+    const bool isFound = TXYZ2DevClgMethod::Convert(options, xyz, device, distance);
+    if (std::ranges::max(device) - std::ranges::min(device) > 0.1) distance = std::min(distance, -0.4);
+    return isFound;
+  }
+};
+
 }  // namespace
 
 TEST_F(GamutMaps, AlongTheHueKeepMoreLightnessThanToTheNearest) {
@@ -118,6 +130,16 @@ TEST_F(GamutMaps, NearlyPrintedColoursStayNearlyThemselves) {
     const Colour asked{yellow[0] + lighter, yellow[1], yellow[2]};
     const auto printed = Map(press_, *focus, asked).lab;
     EXPECT_LT(std::hypot(printed[0] - asked[0], printed[1] - asked[1], printed[2] - asked[2]), 4 * lighter);
+  }
+}
+
+TEST_F(GamutMaps, ColoursThatAreMissedByALittleStayNearlyThemselves) {
+  const MissesByALittle press(SetupOf(Press("cmy"), -1), 16, 3);
+  const auto focus = Make(press, kFocus);
+  for (const auto& inks : {std::array{1.0, 0.1, 0.4}, {0.5, 0.2, 1.0}, {0.1, 0.3, 0.8}}) {
+    const Colour asked = Press("cmy").Lab(inks);
+    const auto printed = Map(press, *focus, asked).lab;
+    EXPECT_LT(std::hypot(printed[0] - asked[0], printed[1] - asked[1], printed[2] - asked[2]), 2);
   }
 }
 
