@@ -6,6 +6,7 @@
 #include <bit>
 #include <cmath>
 #include <functional>
+#include <limits>
 #include <numeric>
 #include <utility>
 
@@ -27,6 +28,8 @@ constexpr double kSame = 0.3, kMostOffOfPoint = 1;
 constexpr double kMostOffOfCell = 3;
 // A colour that misses by more is beyond the inks, and changes on its way there: mixtures may miss by more.
 constexpr double kInGamut = 2, kMostOffBeyond = 8;
+
+constexpr double kNever = std::numeric_limits<double>::infinity();
 
 using Lab = std::array<double, 3>;
 
@@ -316,6 +319,8 @@ class Refinement {
     return between;
   }
 
+  bool IsCorner(int vertex) const { return (grid_.Before(vertex) & grid_.Behind(vertex)) == 0; }
+
   void TakeCorners(int number) {
     for (std::size_t corner = 0; corner <= grid_.All(); ++corner) {
       const std::size_t vertex = fine_.cells[number] + ofTable_.Step(corner);
@@ -403,31 +408,32 @@ class Refinement {
     for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
       if (!press.Print(At(number, vertex), labs[vertex])) return false;
     std::uint8_t* const points = At(number, 0);
-    auto least = FindMostOff(press, points, labs);
+    auto least = FindMostOff(press, points, labs, kNever);
     if (!least) return false;
     if (*least <= kMostOffOfCell) return true;
     const std::vector<std::uint8_t> shared(points, points + grid_.Vertices() * press.Inks());
     for (const int start : {grid_.Vertices() / 2, 0, grid_.Vertices() - 1}) {
       std::vector<std::uint8_t> same = shared;
-      if (!UseInksOf(press, start, labs, same)) return false;
-      const auto off = FindMostOff(press, same.data(), labs);
-      if (!off) return false;
-      if (*off >= *least) continue;
-      least = off;
+      const auto ofPoints = UseInksOf(press, start, labs, *least, same);
+      if (!ofPoints) return false;
+      if (*ofPoints >= *least) continue;
+      const auto ofMixtures = FindMostOff(press, same.data(), labs, *least);
+      if (!ofMixtures) return false;
+      if (*ofMixtures >= *least) continue;
+      least = std::max(*ofPoints, *ofMixtures);
       std::ranges::copy(same, points);
     }
     return true;
   }
 
-  // By how much mixtures and the points themselves miss the colours of the points.
-  std::optional<double> FindMostOff(Press& press, const std::uint8_t* points,
-                                    const std::vector<Lab>& labs) const {
+  // By how much mixtures of the points miss the colours between theirs. It doesn't look on when that is
+  // `enough`.
+  std::optional<double> FindMostOff(Press& press, const std::uint8_t* points, const std::vector<Lab>& labs,
+                                    double enough) const {
     double most = 0;
     Lab lab;
     for (int vertex = 0; vertex < grid_.Vertices(); ++vertex) {
       const std::uint8_t* const point = points + vertex * press.Inks();
-      if (!press.Print(point, lab)) return std::nullopt;
-      most = std::max(most, Distance(lab, labs[vertex]));
       for (std::size_t set = 1; set <= grid_.All(); ++set) {
         // The longest ways are enough.
         if (std::popcount(grid_.All() - set) > 1 || (set & ~grid_.Behind(vertex)) != 0) continue;
@@ -435,29 +441,40 @@ class Refinement {
         if (!press.Differ(point, points + next * press.Inks(), kJump / steps_)) continue;
         if (!press.PrintMixture(point, points + next * press.Inks(), lab)) return std::nullopt;
         most = std::max(most, Distance(lab, Middle(labs[vertex], labs[next])));
+        if (most >= enough) return most;
       }
     }
     return most;
   }
 
-  // Black that follows the source stays, and so do black alone and points that would get too much ink.
-  bool UseInksOf(Press& press, int start, const std::vector<Lab>& labs,
-                 std::vector<std::uint8_t>& points) const {
+  // Black that follows the source stays, and so do black alone and points that would get too much ink. Tells
+  // by how much the points miss their colours, and goes no further when that is `enough`.
+  std::optional<double> UseInksOf(Press& press, int start, const std::vector<Lab>& labs, double enough,
+                                  std::vector<std::uint8_t>& points) const {
     const TProcLinkPar& par = pipeline_.GetProcesses().GetPar();
     const int black = par.destination->GetKInk();
-    const double most = 255 * par.GetMostInk().all;
+    const double mostInk = 255 * par.GetMostInk().all;
     const auto first = points.begin() + start * press.Inks();
     const std::vector<std::uint8_t> inks(first, first + press.Inks());
-    for (int vertex = 0; vertex < grid_.Vertices(); ++vertex) {
-      std::uint8_t* const point = &points[vertex * press.Inks()];
-      const std::uint8_t ofBlack = black >= 0 ? point[black] : 0;
-      if (std::accumulate(point, point + press.Inks(), 0) == ofBlack) continue;
-      std::vector<std::uint8_t> changed = inks;
-      if (black >= 0 && par.FollowsBlack()) changed[black] = ofBlack;
-      if (!press.ChangeInks(labs[vertex], changed.data())) return false;
-      if (std::accumulate(changed.begin(), changed.end(), 0) <= most) std::ranges::copy(changed, point);
-    }
-    return true;
+    double most = 0;
+    Lab lab;
+    // Corners are the farthest.
+    for (const bool areCorners : {true, false})
+      for (int vertex = 0; vertex < grid_.Vertices(); ++vertex) {
+        if (IsCorner(vertex) != areCorners) continue;
+        std::uint8_t* const point = &points[vertex * press.Inks()];
+        const std::uint8_t ofBlack = black >= 0 ? point[black] : 0;
+        if (std::accumulate(point, point + press.Inks(), 0) == ofBlack) continue;
+        std::vector<std::uint8_t> changed = inks;
+        if (black >= 0 && par.FollowsBlack()) changed[black] = ofBlack;
+        if (!press.ChangeInks(labs[vertex], changed.data())) return std::nullopt;
+        if (std::accumulate(changed.begin(), changed.end(), 0) > mostInk) continue;
+        std::ranges::copy(changed, point);
+        if (!press.Print(point, lab)) return std::nullopt;
+        most = std::max(most, Distance(lab, labs[vertex]));
+        if (most >= enough) return most;
+      }
+    return most;
   }
 
   const md_tetrab& table_;
