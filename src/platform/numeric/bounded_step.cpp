@@ -24,7 +24,7 @@ class Market {
     gains_.row(3).setZero();
     if (!isLimited_) return;
     gains_.row(3) = -task.sizes;
-    wanted_[3] = kFull / 2 - task.room;
+    wanted_[3] = kFull - task.room;
   }
 
   Amounts Find() {
