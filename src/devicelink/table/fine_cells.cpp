@@ -208,7 +208,7 @@ class Search {
     if (!isNeeded_[vertex]) return true;
     std::vector<double> bytes(table_.inputs), device(source_.CountInks());
     for (std::size_t input = 0; input < bytes.size(); ++input)
-      bytes[input] = ByteOfPoint(grid_.IndexOf(vertex, input), table_.points);
+      bytes[input] = source_.ByteOf(input, grid_.IndexOf(vertex, input));
     source_.Find(bytes, device);
     Lab asked;
     auto& [lab, isInGamut] = colours_[vertex];
@@ -374,7 +374,7 @@ class Refinement {
     std::vector<double> bytes(table_.inputs), device(source_.CountInks());
     for (std::size_t input = 0; input < bytes.size(); ++input) {
       const int index = ofTable_.IndexOf(cell, input);
-      bytes[input] = std::lerp(ByteOfPoint(index, table_.points), ByteOfPoint(index + 1, table_.points),
+      bytes[input] = std::lerp(source_.ByteOf(input, index), source_.ByteOf(input, index + 1),
                                static_cast<double>(grid_.IndexOf(vertex, input)) / steps_);
     }
     source_.Find(bytes, device);
