@@ -282,8 +282,7 @@ class Refinement {
     return {numbers_[cell - ofTable_.Step(before)] - 1, vertex + steps_ * grid_.Step(before)};
   }
 
-  // Where the mixture prints another colour, its inks change as far as they reach the right one.
-  bool Correct(Press& press, int number, int vertex) const {
+  std::vector<double> FindSource(int number, int vertex) const {
     const int cell = static_cast<int>(fine_.cells[number]);
     std::vector<double> bytes(table_.inputs), device(source_.CountInks());
     for (std::size_t input = 0; input < bytes.size(); ++input) {
@@ -292,6 +291,12 @@ class Refinement {
                                static_cast<double>(grid_.IndexOf(vertex, input)) / steps_);
     }
     source_.Find(bytes, device);
+    return device;
+  }
+
+  // Where the mixture prints another colour, its inks change as far as they reach the right one.
+  bool Correct(Press& press, int number, int vertex) const {
+    const std::vector<double> device = FindSource(number, vertex);
     std::uint8_t* const inks = At(number, vertex);
     Lab asked, printed;
     if (!press.FindColour(device, asked) || !press.Print(inks, printed)) return false;
@@ -309,13 +314,18 @@ class Refinement {
   }
 
   bool KeepColours(Press& press, int number) const {
-    // Clean colours have inks of their own.
-    if (press.Inks() <= Press::kFewInks || !pipeline_.GetProcesses().GetPar().cleanColors.IsEmpty())
-      return true;
+    if (press.Inks() <= Press::kFewInks) return true;
+    std::vector<bool> areClean;
+    if (!pipeline_.GetProcesses().GetPar().cleanColors.IsEmpty())
+      for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
+        areClean.push_back(pipeline_.IsClean(FindSource(number, vertex)));
     const std::array starts{grid_.Vertices() / 2, 0, grid_.Vertices() - 1};
-    return press.KeepColours(
-        {.pairs = pairs_, .starts = starts, .jump = Press::kJump / steps_, .most = kMostOffOfCell},
-        {At(number, 0), static_cast<std::size_t>(grid_.Vertices()) * press.Inks()});
+    return press.KeepColours({.pairs = pairs_,
+                              .starts = starts,
+                              .jump = Press::kJump / steps_,
+                              .most = kMostOffOfCell,
+                              .kept = std::move(areClean)},
+                             {At(number, 0), static_cast<std::size_t>(grid_.Vertices()) * press.Inks()});
   }
 
   // The points of a cell that are mixed. The longest ways are enough.

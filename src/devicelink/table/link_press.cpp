@@ -2,26 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <limits>
 #include <numeric>
-
-#include "separation/ink_refinement.h"
-
-namespace {
-
-// As many as can be changed at once, black last.
-std::vector<int> FindInksToChange(std::span<const std::uint8_t> start, int black, bool keepsBlack) {
-  std::vector<int> inks;
-  for (int ink = 0; ink < std::ssize(start); ++ink)
-    if (start[ink] > 0 && !(keepsBlack && ink == black)) inks.push_back(ink);
-  std::ranges::stable_sort(inks, std::greater(), [&](int ink) { return start[ink]; });
-  inks.resize(std::min(inks.size(), LinkPress::kFewInks));
-  std::ranges::stable_partition(inks, [&](int ink) { return ink != black; });
-  return inks;
-}
-
-}  // namespace
 
 double Distance(const LinkPress::Lab& a, const LinkPress::Lab& b) {
   return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
@@ -56,29 +38,10 @@ bool LinkPress::Differ(const std::uint8_t* a, const std::uint8_t* b, int most) c
 }
 
 bool LinkPress::ChangeInks(const Lab& lab, std::uint8_t* point) {
-  const TProcLinkPar& par = processes_.GetPar();
-  const int black = destination_.GetKInk();
-  const std::vector<int> inks = FindInksToChange({point, Inks()}, black, black >= 0 && par.FollowsBlack());
-  if (inks.empty()) return true;
   for (std::size_t ink = 0; ink < Inks(); ++ink) device_[ink] = 1 - point[ink] / 255.0;
-  std::vector<double> amounts;
-  for (const int ink : inks) amounts.push_back(point[ink] / 255.0);
-  const double all = std::accumulate(point, point + Inks(), 0) / 255.0,
-               others = all - std::accumulate(amounts.begin(), amounts.end(), 0.0);
-  const MostInk most = par.GetMostInk();
-  const bool hasBlack = inks.back() == black;
-  const auto print = [&](std::span<const double> values, std::span<double> labs) {
-    for (; !labs.empty(); labs = labs.subspan(3), values = values.subspan(inks.size())) {
-      for (std::size_t i = 0; i < inks.size(); ++i) device_[inks[i]] = 1 - values[i];
-      if (!processes_.PrintedToLab(device_, labs.first<3>())) return false;
-    }
-    return true;
-  };
-  const double rounding = 0.5 / 255 * static_cast<double>(inks.size());
-  const ValueLimits limits{.last = hasBlack ? most.black : 1, .sum = most.all - others - rounding};
-  if (!std::isfinite(RefineInksFromAfar(print, lab, amounts, {}, limits))) return false;
-  for (std::size_t i = 0; i < inks.size(); ++i)
-    point[inks[i]] = static_cast<std::uint8_t>(std::lround(255 * std::clamp(amounts[i], 0.0, 1.0)));
+  if (!processes_.ChangeInks(lab, device_)) return false;
+  for (std::size_t ink = 0; ink < Inks(); ++ink)
+    point[ink] = static_cast<std::uint8_t>(std::lround(255 * (1 - device_[ink])));
   return true;
 }
 
@@ -92,7 +55,7 @@ bool LinkPress::KeepColours(const Mixtures& mixtures, std::span<std::uint8_t> po
   const std::vector<std::uint8_t> mixed(points.begin(), points.end());
   for (const int start : mixtures.starts) {
     std::vector<std::uint8_t> same = mixed;
-    const auto ofPoints = UseInksOf(start, labs, *least, same);
+    const auto ofPoints = UseInksOf(start, mixtures.kept, labs, *least, same);
     if (!ofPoints) return false;
     if (*ofPoints >= *least) continue;
     const auto ofMixtures = FindMostOff(mixtures, same, labs, *least);
@@ -118,7 +81,8 @@ std::optional<double> LinkPress::FindMostOff(const Mixtures& mixtures, std::span
   return most;
 }
 
-std::optional<double> LinkPress::UseInksOf(int start, std::span<const Lab> labs, double enough,
+std::optional<double> LinkPress::UseInksOf(int start, const std::vector<bool>& kept,
+                                           std::span<const Lab> labs, double enough,
                                            std::span<std::uint8_t> points) {
   const TProcLinkPar& par = processes_.GetPar();
   const int black = destination_.GetKInk();
@@ -128,7 +92,7 @@ std::optional<double> LinkPress::UseInksOf(int start, std::span<const Lab> labs,
   // The farthest colours are the first to be missed.
   std::vector<std::pair<double, int>> order;
   for (int point = 0; point < std::ssize(labs); ++point)
-    order.emplace_back(-Distance(labs[point], labs[start]), point);
+    if (kept.empty() || !kept[point]) order.emplace_back(-Distance(labs[point], labs[start]), point);
   std::ranges::sort(order);
   double most = 0;
   Lab lab;

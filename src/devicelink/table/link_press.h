@@ -43,6 +43,7 @@ class LinkPress {
     std::span<const int> starts;  // points whose inks are tried
     int jump;                     // pairs that differ by no more are left alone
     double most;
+    std::vector<bool> kept{};  // points whose inks are settled; empty for none
   };
   bool KeepColours(const Mixtures& mixtures, std::span<std::uint8_t> points);
 
@@ -52,8 +53,8 @@ class LinkPress {
   std::optional<double> FindMostOff(const Mixtures& mixtures, std::span<const std::uint8_t> points,
                                     std::span<const Lab> labs, double enough);
   // Black that follows the source stays, and so do black alone and points that would get too much ink.
-  std::optional<double> UseInksOf(int start, std::span<const Lab> labs, double enough,
-                                  std::span<std::uint8_t> points);
+  std::optional<double> UseInksOf(int start, const std::vector<bool>& kept, std::span<const Lab> labs,
+                                  double enough, std::span<std::uint8_t> points);
 
   const LinkProcesses& processes_;
   const TProc& destination_;
