@@ -48,6 +48,10 @@ bool IsParallel(const TProcLinkPar& par) {
 // What is prepared once and read by all threads. Stages that a link does without are null.
 struct LinkPipeline::Stages {
   const TProcLinkPar& GetPar() const { return processes->GetPar(); }
+  void RemoveBlack(std::span<double> source) const {
+    for (std::size_t ink = 0; ink < source.size(); ++ink)
+      if (mainChannels[ink] == sourceBlack) source[ink] = 1;
+  }
 
   std::unique_ptr<const LinkProcesses> processes{};
   // The destination, when its own table finds the inks: it knows nothing of black, and nobody reads its
@@ -101,7 +105,7 @@ class LinkPipeline::Conversion {
 
   bool Convert(std::span<const double> source, std::span<double> destination) {
     if (!Print(source, destination)) return false;
-    if (stages_.cleaner) Clean(source, destination);
+    if (stages_.cleaner && !Clean(source, destination)) return false;
     return KeepLimit(destination);
   }
 
@@ -113,7 +117,7 @@ class LinkPipeline::Conversion {
 
   bool FindColour(std::span<const double> source, ColorOut lab) {
     std::ranges::copy(source, colour_.begin());
-    if (stages_.passesBlack) RemoveBlack(colour_);
+    if (stages_.passesBlack) stages_.RemoveBlack(colour_);
     return FindLab(colour_, lab);
   }
 
@@ -318,7 +322,7 @@ class LinkPipeline::Conversion {
 
   bool PrintSource(std::span<const double> source, std::span<double> destination) {
     std::ranges::copy(source, colour_.begin());
-    if (stages_.passesBlack) RemoveBlack(colour_);
+    if (stages_.passesBlack) stages_.RemoveBlack(colour_);
     const auto visible = GetVisible(source);
     const bool isKept = stages_.blackAlone == BlackAlone::kept &&
                         IsBlackAlone(visible, stages_.sourceBlack) && ShareOfBlackAlone(visible) == 1;
@@ -358,13 +362,25 @@ class LinkPipeline::Conversion {
   }
 
   // Black that goes its own way belongs to no clean colour.
-  void Clean(std::span<const double> source, std::span<double> device) {
+  bool Clean(std::span<const double> source, std::span<double> device) {
     std::ranges::copy(source, colour_.begin());
-    if (!stages_.passesBlack) return stages_.cleaner->ApplyToDevice(colour_, device);
-    RemoveBlack(colour_);
+    if (!stages_.passesBlack) return CleanColour(device);
+    stages_.RemoveBlack(colour_);
     const double black = std::exchange(device[stages_.black], 1);
-    stages_.cleaner->ApplyToDevice(colour_, device);
+    const bool isClean = CleanColour(device);
     device[stages_.black] = black;
+    return isClean;
+  }
+
+  // Halfway between clean inks and others, a press of many inks would print another colour than with either.
+  bool CleanColour(std::span<double> device) {
+    std::ranges::copy(device, black_.begin());
+    std::array<double, 3> change, lab;
+    if (!stages_.cleaner->ApplyToDevice(colour_, device, change) || std::ssize(device) <= kInksWithBlack)
+      return true;
+    if (!stages_.processes->PrintedToLab(black_, lab)) return false;
+    for (int i = 0; i < 3; ++i) lab[i] += change[i];
+    return stages_.processes->ChangeInks(lab, device);
   }
 
   bool PrintColour(std::span<const double> source, std::span<double> device) {
@@ -380,11 +396,6 @@ class LinkPipeline::Conversion {
       if (const std::size_t main = stages_.mainChannels[ink]; main != ink)
         visible[main] *= std::exchange(visible[ink], 1.0);
     return visible;
-  }
-
-  void RemoveBlack(std::span<double> source) const {
-    for (std::size_t ink = 0; ink < source.size(); ++ink)
-      if (stages_.mainChannels[ink] == stages_.sourceBlack) source[ink] = 1;
   }
 
   // The device value to ask the separation for; nothing where that decides.
@@ -639,6 +650,13 @@ LinkSample LinkPipeline::MakeSample() const {
     if (difference) *quality = -*difference;
     return difference ? 0 : -1;
   };
+}
+
+bool LinkPipeline::IsClean(std::span<const double> source) const {
+  if (!stages_->cleaner) return false;
+  std::vector<double> colour(source.begin(), source.end());
+  if (stages_->passesBlack) stages_->RemoveBlack(colour);
+  return stages_->cleaner->IsClean(colour);
 }
 
 LinkPipeline::ColourSample LinkPipeline::MakeColourSample() const {

@@ -27,6 +27,9 @@ class LinkPipeline {
   // A way to convert with working memory of its own: each thread has one. The pipeline outlives it.
   LinkSample MakeSample() const;
 
+  // Whether the colour of a source is a clean one, which own inks alone print.
+  bool IsClean(std::span<const double> source) const;
+
   // ---- for tables of many inks: the way in two halves ----
   // First the Lab on the paper that a colour is to have.
   using ColourSample = std::function<bool(std::span<const double> source, ColorOut lab)>;

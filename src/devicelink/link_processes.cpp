@@ -1,11 +1,13 @@
 #include "devicelink/link_processes.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "library/tlibrary.h"
 #include "process/tproc_iccdev.h"
+#include "separation/ink_refinement.h"
 
 using TQor::BlackGeneration;
 
@@ -159,6 +161,37 @@ bool LinkProcesses::PrintedToLab(std::span<const double> device, ColorOut lab) c
   const auto options = par_.ToXYZ(TQor::RenderingIntent::Absolute);
   if (par_.destination->ToXYZOneInit(device, lab, options) != 0) return false;
   onPaper_.XYZToLab(lab, lab);
+  return true;
+}
+
+bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device) const {
+  constexpr std::size_t kMostAtOnce = 4;
+  const int black = par_.destination->GetKInk();
+  const bool keepsBlack = black >= 0 && par_.FollowsBlack();
+  std::vector<int> inks;
+  for (int ink = 0; ink < std::ssize(device); ++ink)
+    if (device[ink] < 1 && !(keepsBlack && ink == black)) inks.push_back(ink);
+  if (inks.empty()) return true;
+  std::ranges::stable_sort(inks, {}, [&](int ink) { return device[ink]; });
+  inks.resize(std::min(inks.size(), kMostAtOnce));
+  std::ranges::stable_partition(inks, [&](int ink) { return ink != black; });
+
+  std::vector<double> amounts, changed(device.begin(), device.end());
+  double others = std::ssize(device) - std::accumulate(device.begin(), device.end(), 0.0);
+  for (const int ink : inks) others -= amounts.emplace_back(1 - device[ink]);
+  const auto print = [&](std::span<const double> values, std::span<double> labs) {
+    for (; !labs.empty(); labs = labs.subspan(3), values = values.subspan(inks.size())) {
+      for (std::size_t i = 0; i < inks.size(); ++i) changed[inks[i]] = 1 - values[i];
+      if (!PrintedToLab(changed, labs.first<3>())) return false;
+    }
+    return true;
+  };
+  const MostInk most = par_.GetMostInk();
+  const double rounding = 0.5 / 255 * static_cast<double>(inks.size());
+  const ValueLimits limits{.last = inks.back() == black ? most.black : 1,
+                           .sum = most.all - others - rounding};
+  if (!std::isfinite(RefineInksFromAfar(print, lab, amounts, {}, limits))) return false;
+  for (std::size_t i = 0; i < inks.size(); ++i) device[inks[i]] = 1 - std::clamp(amounts[i], 0.0, 1.0);
   return true;
 }
 

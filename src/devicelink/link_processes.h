@@ -40,6 +40,9 @@ class LinkProcesses {
   // To the Lab that SourceToLab tells.
   void FromShown(ColorOut lab) const;
   bool PrintedToLab(std::span<const double> device, ColorOut lab) const;
+  // Changes up to four of the inks that a colour has, until it is printed as far as they reach it. Black that
+  // follows the source stays.
+  bool ChangeInks(ColorIn lab, std::span<double> device) const;
 
  private:
   explicit LinkProcesses(const TProcLinkPar& par);

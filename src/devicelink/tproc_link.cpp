@@ -257,7 +257,7 @@ std::shared_ptr<const LinkConverter> TProcLink::GetConverter(Use use) {
 std::shared_ptr<const LinkConverter> TProcLink::GetTablesOfColours() {
   const auto find = [&] {
     const std::scoped_lock lock(madeMutex_);
-    return tables_ ? tables_ : tablesOfColours_;
+    return tablesOfColours_;
   };
   if (auto tables = find()) return tables;
   if (IsPermanent() || HoldsFile()) return nullptr;

@@ -50,6 +50,8 @@ int FindProcessInk(TProc& proc, int number) {
 // than the most.
 double MostBeside(double ink) { return std::min<double>(0.8 * ink, ColorCleaner::kMostBeside); }
 
+float ToAmount(double device) { return static_cast<float>(kSolid * (1 - device)); }
+
 // On the grid of one or two inks, whose last one moves fastest.
 int CountPlaces(std::size_t inks) { return inks == 1 ? kLevels : kLevels * kLevels; }
 int LevelOf(int place, std::size_t inks, std::size_t ink) {
@@ -80,6 +82,18 @@ class ColorCleaner::Search {
       TQor::ParallelFor(find, places, 1);
     else
       find(0, places);
+  }
+
+  // Up to four inks change steadily.
+  void FindChanges(Group& group) const {
+    if (inks_ <= kUsualInks) return;
+    for (std::size_t place = 0; place < group.clean.size(); place += inks_) {
+      const auto labOf = [&](const std::vector<float>& amounts) {
+        return ToLab(DeviceOf(std::span(amounts).subspan(place, inks_)));
+      };
+      const auto from = labOf(group.before), to = labOf(group.clean);
+      for (int i = 0; i < 3; ++i) group.changes.push_back(static_cast<float>(to[i] - from[i]));
+    }
   }
 
   bool IsOtherPaper(std::span<const float> ground) const {
@@ -227,6 +241,7 @@ std::optional<ColorCleaner> ColorCleaner::Make(const TProcLinkPar& par, const Re
   }
   cleaner.groups_ = std::move(pairs);
   std::ranges::move(singles, std::back_inserter(cleaner.groups_));
+  for (Group& group : cleaner.groups_) search.FindChanges(group);
   return cleaner;
 }
 
@@ -243,16 +258,33 @@ double ColorCleaner::ShareOf(const Group& group, std::span<const float> inks, do
   return share;
 }
 
-bool ColorCleaner::Apply(std::span<const float> inks, std::span<float> printed) const {
-  std::vector<float> once;
-  if (!repeated_.empty()) {
-    once.assign(inks.begin(), inks.end());
-    for (const auto& [channel, main] : repeated_) {
-      const float again = std::exchange(once[channel], 0.0F);
-      once[main] += again * (1 - once[main] / static_cast<float>(kSolid));
-    }
-    inks = once;
+// Channels of the same ink as one.
+std::vector<float> ColorCleaner::CountOnce(std::span<const float> inks) const {
+  std::vector<float> once(inks.begin(), inks.end());
+  for (const auto& [channel, main] : repeated_) {
+    const float again = std::exchange(once[channel], 0.0F);
+    once[main] += again * (1 - once[main] / static_cast<float>(kSolid));
   }
+  return once;
+}
+
+bool ColorCleaner::IsClean(std::span<const double> source) const {
+  constexpr double kAll = 0.999;
+  std::vector<float> inks(source.size());
+  std::ranges::transform(source, inks.begin(), ToAmount);
+  inks = CountOnce(inks);
+  const double all = std::reduce(inks.begin(), inks.end(), 0.0);
+  return std::ranges::any_of(groups_, [&](const Group& group) {
+    double others = all;
+    for (const int ink : group.inks) others -= inks[ink];
+    return ShareOf(group, inks, others) > kAll;
+  });
+}
+
+bool ColorCleaner::Apply(std::span<const float> inks, std::span<float> printed, std::span<double> lab) const {
+  std::ranges::fill(lab, 0.0);
+  std::vector<float> once;
+  if (!repeated_.empty()) inks = once = CountOnce(inks);
   const double all = std::reduce(inks.begin(), inks.end(), 0.0);
   double rest = 1;
   for (const Group& group : groups_) {
@@ -271,30 +303,34 @@ bool ColorCleaner::Apply(std::span<const float> inks, std::span<float> printed) 
       place = place * kLevels + below;
       to[i] = level - below;
     }
-    const std::size_t size = printed.size(), next = size, row = size * kLevels;
-    const auto at = [&](const std::vector<float>& grid, std::size_t ink) {
-      const float* const from = &grid[place * size + ink];
-      if (group.inks.size() == 1) return std::lerp<double>(from[0], from[next], to[0]);
-      return std::lerp(std::lerp<double>(from[0], from[next], to[1]),
-                       std::lerp<double>(from[row], from[row + next], to[1]), to[0]);
+    const auto at = [&](const std::vector<float>& grid, std::size_t size, std::size_t i) {
+      const float* const from = &grid[place * size + i];
+      if (group.inks.size() == 1) return std::lerp<double>(from[0], from[size], to[0]);
+      const float* const next = from + size * kLevels;
+      return std::lerp(std::lerp<double>(from[0], from[size], to[1]),
+                       std::lerp<double>(next[0], next[size], to[1]), to[0]);
     };
+    const std::size_t size = printed.size();
     for (std::size_t ink = 0; ink < size; ++ink) {
       // Of what the colour is printed with, the part that the clean one would have, too.
-      const double own = std::lerp(at(group.before, ink), printed[ink], alone);
-      printed[ink] =
-          static_cast<float>(std::clamp(printed[ink] + share * (at(group.clean, ink) - own), 0.0, kSolid));
+      const double own = std::lerp(at(group.before, size, ink), printed[ink], alone);
+      printed[ink] = static_cast<float>(
+          std::clamp(printed[ink] + share * (at(group.clean, size, ink) - own), 0.0, kSolid));
     }
+    for (std::size_t i = 0; !group.changes.empty() && i < lab.size(); ++i)
+      lab[i] += share * at(group.changes, lab.size(), i);
   }
   return rest < 1;
 }
 
-void ColorCleaner::ApplyToDevice(std::span<const double> source, std::span<double> device) const {
-  const auto toAmount = [](double value) { return static_cast<float>(kSolid * (1 - value)); };
+bool ColorCleaner::ApplyToDevice(std::span<const double> source, std::span<double> device,
+                                 std::span<double> lab) const {
   std::vector<float> inks(source.size()), printed(device.size());
-  std::ranges::transform(source, inks.begin(), toAmount);
-  std::ranges::transform(device, printed.begin(), toAmount);
-  if (Apply(inks, printed))
-    std::ranges::transform(printed, device.begin(), [](float amount) { return 1 - amount / kSolid; });
+  std::ranges::transform(source, inks.begin(), ToAmount);
+  std::ranges::transform(device, printed.begin(), ToAmount);
+  if (!Apply(inks, printed, lab)) return false;
+  std::ranges::transform(printed, device.begin(), [](float amount) { return 1 - amount / kSolid; });
+  return true;
 }
 
 ColorCleaner::Print PrintBySample(const TProcLinkPar& par, std::function<LinkSample()> makeSample,

@@ -41,9 +41,15 @@ class ColorCleaner {
   // With as much of another ink a colour is as it would be without it.
   static constexpr int kMostBeside = 25;
   // One colour, and what the link prints for it. False when nothing changes.
-  bool Apply(std::span<const float> inks, std::span<float> printed) const;
+  //
+  // Between clean inks and others the colour goes from that of these to that of those: `lab` tells by how
+  // much it is to change, wherever the mixture of both sets of inks leads. Only presses of many inks tell.
+  bool Apply(std::span<const float> inks, std::span<float> printed, std::span<double> lab = {}) const;
   // The same for device values.
-  void ApplyToDevice(std::span<const double> source, std::span<double> device) const;
+  bool ApplyToDevice(std::span<const double> source, std::span<double> device,
+                     std::span<double> lab = {}) const;
+  // Whether own inks alone print this colour of the source.
+  bool IsClean(std::span<const double> source) const;
 
  private:
   class Search;
@@ -53,8 +59,10 @@ class ColorCleaner {
     std::array<bool, 2> isCleanAlone{};  // whether each is a group by itself
     // At each place of a grid over its inks, for all of the destination.
     std::vector<float> before{}, clean{};
+    std::vector<float> changes{};  // of L, a and b between these
   };
 
+  std::vector<float> CountOnce(std::span<const float> inks) const;
   double ShareOf(const Group& group, std::span<const float> inks, double others) const;
 
   std::vector<Group> groups_;  // pairs come first

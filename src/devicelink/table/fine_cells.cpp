@@ -9,15 +9,11 @@
 #include <numeric>
 #include <utility>
 
+#include "devicelink/table/link_press.h"
 #include "platform/parallel/parallel_for.h"
-#include "separation/ink_refinement.h"
 
 namespace {
 
-constexpr std::size_t kFewInks = 4;
-
-// Neighbours that differ by more of an ink, of 255, may print something else together. Their colours tell.
-constexpr int kJump = 48;
 // Lab differences of mixtures that need more points. Four inks and fewer hardly ever need any, and their
 // tables are faster without.
 constexpr double kMostOff = 1, kMostOffOfFewInks = 3;
@@ -28,12 +24,8 @@ constexpr double kMostOffOfCell = 3;
 // A colour that misses by more is beyond the inks, and changes on its way there: mixtures may miss by more.
 constexpr double kInGamut = 2, kMostOffBeyond = 8;
 
-using Lab = std::array<double, 3>;
-
-double Distance(const Lab& a, const Lab& b) { return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]); }
-Lab Middle(const Lab& a, const Lab& b) {
-  return {std::midpoint(a[0], b[0]), std::midpoint(a[1], b[1]), std::midpoint(a[2], b[2])};
-}
+using Press = LinkPress;
+using Lab = Press::Lab;
 
 // Points on a grid, of which a table mixes those that differ by one step on some inputs. Sets of inputs are
 // bits.
@@ -66,85 +58,6 @@ class Grid {
   const int points_;
   int vertices_ = 1;
   std::vector<int> ofInput_, ofSet_;
-};
-
-// A link as one thread asks it. Amounts of ink are bytes.
-class Press {
- public:
-  explicit Press(const LinkPipeline& pipeline)
-      : processes_(pipeline.GetProcesses()),
-        destination_(*processes_.GetPar().destination),
-        findInks_(pipeline.MakeSample()),
-        findColour_(pipeline.MakeColourSample()),
-        device_(destination_.GetNrInks()) {}
-
-  std::size_t Inks() const { return device_.size(); }
-  bool FindColour(std::span<const double> source, Lab& lab) const { return findColour_(source, lab); }
-  bool FindInks(std::span<const double> source, std::uint8_t* inks) {
-    if (findInks_(source, device_, nullptr) == -1) return false;
-    destination_.DeviceToBytes(device_, 0, 255, std::span(inks, Inks()));
-    return true;
-  }
-  bool Print(const std::uint8_t* inks, Lab& lab) { return PrintMixture(inks, inks, lab); }
-  // Of both in equal parts.
-  bool PrintMixture(const std::uint8_t* a, const std::uint8_t* b, Lab& lab) {
-    for (std::size_t ink = 0; ink < Inks(); ++ink) device_[ink] = 1 - (a[ink] + b[ink]) / 510.0;
-    return processes_.PrintedToLab(device_, lab);
-  }
-  bool Print(std::span<const double> device, ColorOut lab) const {
-    return processes_.PrintedToLab(device, lab);
-  }
-  bool Differ(const std::uint8_t* a, const std::uint8_t* b, int most) const {
-    for (std::size_t ink = 0; ink < Inks(); ++ink)
-      if (std::abs(a[ink] - b[ink]) > most) return true;
-    return false;
-  }
-
-  // Prints the colour as far as these inks reach it.
-  bool ChangeInks(const Lab& lab, std::uint8_t* point) {
-    const TProcLinkPar& par = processes_.GetPar();
-    const int black = destination_.GetKInk();
-    const std::vector<int> inks = FindInksToChange({point, Inks()}, black, black >= 0 && par.FollowsBlack());
-    if (inks.empty()) return true;
-    for (std::size_t ink = 0; ink < Inks(); ++ink) device_[ink] = 1 - point[ink] / 255.0;
-    std::vector<double> amounts;
-    for (const int ink : inks) amounts.push_back(point[ink] / 255.0);
-    const double all = std::accumulate(point, point + Inks(), 0) / 255.0,
-                 others = all - std::accumulate(amounts.begin(), amounts.end(), 0.0);
-    const MostInk most = par.GetMostInk();
-    const bool hasBlack = inks.back() == black;
-    const auto print = [&](std::span<const double> values, std::span<double> labs) {
-      for (; !labs.empty(); labs = labs.subspan(3), values = values.subspan(inks.size())) {
-        for (std::size_t i = 0; i < inks.size(); ++i) device_[inks[i]] = 1 - values[i];
-        if (!Print(device_, labs.first<3>())) return false;
-      }
-      return true;
-    };
-    const double rounding = 0.5 / 255 * static_cast<double>(inks.size());
-    const ValueLimits limits{.last = hasBlack ? most.black : 1, .sum = most.all - others - rounding};
-    if (!std::isfinite(RefineInksFromAfar(print, lab, amounts, {}, limits))) return false;
-    for (std::size_t i = 0; i < inks.size(); ++i)
-      point[inks[i]] = static_cast<std::uint8_t>(std::lround(255 * std::clamp(amounts[i], 0.0, 1.0)));
-    return true;
-  }
-
- private:
-  // As many as can be changed at once, black last.
-  static std::vector<int> FindInksToChange(std::span<const std::uint8_t> start, int black, bool keepsBlack) {
-    std::vector<int> inks;
-    for (int ink = 0; ink < std::ssize(start); ++ink)
-      if (start[ink] > 0 && !(keepsBlack && ink == black)) inks.push_back(ink);
-    std::ranges::stable_sort(inks, std::greater(), [&](int ink) { return start[ink]; });
-    inks.resize(std::min(inks.size(), kFewInks));
-    std::ranges::stable_partition(inks, [&](int ink) { return ink != black; });
-    return inks;
-  }
-
-  const LinkProcesses& processes_;
-  const TProc& destination_;
-  const LinkSample findInks_;
-  const LinkPipeline::ColourSample findColour_;
-  std::vector<double> device_;
 };
 
 // Where a table prints other colours than its points around.
@@ -197,7 +110,7 @@ class Search {
     for (std::size_t set = 1; set <= grid_.All(); ++set) {
       if ((set & ~grid_.Behind(vertex)) != 0) continue;
       const int next = vertex + grid_.Step(set);
-      if (!press.Differ(At(vertex), At(next), kJump)) continue;
+      if (!press.Differ(At(vertex), At(next), Press::kJump)) continue;
       changes_[vertex] |= 1U << set;
       isNeeded_[vertex] = isNeeded_[next] = true;
     }
@@ -208,7 +121,7 @@ class Search {
     if (!isNeeded_[vertex]) return true;
     std::vector<double> bytes(table_.inputs), device(source_.CountInks());
     for (std::size_t input = 0; input < bytes.size(); ++input)
-      bytes[input] = ByteOfPoint(grid_.IndexOf(vertex, input), table_.points);
+      bytes[input] = source_.ByteOf(input, grid_.IndexOf(vertex, input));
     source_.Find(bytes, device);
     Lab asked;
     auto& [lab, isInGamut] = colours_[vertex];
@@ -218,7 +131,7 @@ class Search {
   }
 
   bool TestMixtures(Press& press, int vertex) {
-    const bool hasManyInks = press.Inks() > kFewInks;
+    const bool hasManyInks = press.Inks() > Press::kFewInks;
     for (std::size_t set = 1; set <= grid_.All(); ++set) {
       if ((changes_[vertex] >> set & 1) == 0) continue;
       const int next = vertex + grid_.Step(set);
@@ -262,6 +175,7 @@ class Refinement {
         ofTable_(table.inputs, table.points),
         steps_(FineCells::GetPoints(table.inputs, table.outputs) - 1),
         grid_(table.inputs, steps_ + 1),
+        pairs_(FindPairs()),
         numbers_(ofTable_.Vertices()) {
     fine.vertices.resize(fine.cells.size() * grid_.Vertices() * table.outputs);
     for (int number = 0; number < std::ssize(fine.cells); ++number) {
@@ -368,16 +282,21 @@ class Refinement {
     return {numbers_[cell - ofTable_.Step(before)] - 1, vertex + steps_ * grid_.Step(before)};
   }
 
-  // Where the mixture prints another colour, its inks change as far as they reach the right one.
-  bool Correct(Press& press, int number, int vertex) const {
+  std::vector<double> FindSource(int number, int vertex) const {
     const int cell = static_cast<int>(fine_.cells[number]);
     std::vector<double> bytes(table_.inputs), device(source_.CountInks());
     for (std::size_t input = 0; input < bytes.size(); ++input) {
       const int index = ofTable_.IndexOf(cell, input);
-      bytes[input] = std::lerp(ByteOfPoint(index, table_.points), ByteOfPoint(index + 1, table_.points),
+      bytes[input] = std::lerp(source_.ByteOf(input, index), source_.ByteOf(input, index + 1),
                                static_cast<double>(grid_.IndexOf(vertex, input)) / steps_);
     }
     source_.Find(bytes, device);
+    return device;
+  }
+
+  // Where the mixture prints another colour, its inks change as far as they reach the right one.
+  bool Correct(Press& press, int number, int vertex) const {
+    const std::vector<double> device = FindSource(number, vertex);
     std::uint8_t* const inks = At(number, vertex);
     Lab asked, printed;
     if (!press.FindColour(device, asked) || !press.Print(inks, printed)) return false;
@@ -385,7 +304,7 @@ class Refinement {
     std::vector<std::uint8_t> changed(inks, inks + press.Inks());
     if (!press.FindInks(device, inks)) return false;
     // Up to four inks change steadily. Of more of them a single colour may get others than its neighbours.
-    if (press.Inks() <= kFewInks) return true;
+    if (press.Inks() <= Press::kFewInks) return true;
     Lab single;
     if (!press.Print(inks, single) || !press.ChangeInks(single, changed.data()) ||
         !press.Print(changed.data(), printed))
@@ -394,70 +313,29 @@ class Refinement {
     return true;
   }
 
-  // Where mixtures of its points print other colours, a cell prints them all with the inks of one of them, if
-  // these reach the colours better. Plates jump at its borders then, and colours don't.
   bool KeepColours(Press& press, int number) const {
-    // Clean colours have inks of their own.
-    if (press.Inks() <= kFewInks || !pipeline_.GetProcesses().GetPar().cleanColors.IsEmpty()) return true;
-    std::vector<Lab> labs(grid_.Vertices());
+    if (press.Inks() <= Press::kFewInks) return true;
+    std::vector<bool> areClean;
+    if (!pipeline_.GetProcesses().GetPar().cleanColors.IsEmpty())
+      for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
+        areClean.push_back(pipeline_.IsClean(FindSource(number, vertex)));
+    const std::array starts{grid_.Vertices() / 2, 0, grid_.Vertices() - 1};
+    return press.KeepColours({.pairs = pairs_,
+                              .starts = starts,
+                              .jump = Press::kJump / steps_,
+                              .most = kMostOffOfCell,
+                              .kept = std::move(areClean)},
+                             {At(number, 0), static_cast<std::size_t>(grid_.Vertices()) * press.Inks()});
+  }
+
+  // The points of a cell that are mixed. The longest ways are enough.
+  std::vector<std::pair<int, int>> FindPairs() const {
+    std::vector<std::pair<int, int>> pairs;
     for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
-      if (!press.Print(At(number, vertex), labs[vertex])) return false;
-    std::uint8_t* const points = At(number, 0);
-    auto least = FindMostOff(press, points, labs);
-    if (!least) return false;
-    if (*least <= kMostOffOfCell) return true;
-    const std::vector<std::uint8_t> shared(points, points + grid_.Vertices() * press.Inks());
-    for (const int start : {grid_.Vertices() / 2, 0, grid_.Vertices() - 1}) {
-      std::vector<std::uint8_t> same = shared;
-      if (!UseInksOf(press, start, labs, same)) return false;
-      const auto off = FindMostOff(press, same.data(), labs);
-      if (!off) return false;
-      if (*off >= *least) continue;
-      least = off;
-      std::ranges::copy(same, points);
-    }
-    return true;
-  }
-
-  // By how much mixtures and the points themselves miss the colours of the points.
-  std::optional<double> FindMostOff(Press& press, const std::uint8_t* points,
-                                    const std::vector<Lab>& labs) const {
-    double most = 0;
-    Lab lab;
-    for (int vertex = 0; vertex < grid_.Vertices(); ++vertex) {
-      const std::uint8_t* const point = points + vertex * press.Inks();
-      if (!press.Print(point, lab)) return std::nullopt;
-      most = std::max(most, Distance(lab, labs[vertex]));
-      for (std::size_t set = 1; set <= grid_.All(); ++set) {
-        // The longest ways are enough.
-        if (std::popcount(grid_.All() - set) > 1 || (set & ~grid_.Behind(vertex)) != 0) continue;
-        const int next = vertex + grid_.Step(set);
-        if (!press.Differ(point, points + next * press.Inks(), kJump / steps_)) continue;
-        if (!press.PrintMixture(point, points + next * press.Inks(), lab)) return std::nullopt;
-        most = std::max(most, Distance(lab, Middle(labs[vertex], labs[next])));
-      }
-    }
-    return most;
-  }
-
-  // Black that follows the source stays, and so do black alone and points that would get too much ink.
-  bool UseInksOf(Press& press, int start, const std::vector<Lab>& labs,
-                 std::vector<std::uint8_t>& points) const {
-    const TProcLinkPar& par = pipeline_.GetProcesses().GetPar();
-    const int black = par.destination->GetKInk();
-    const double most = 255 * par.GetMostInk().all;
-    const auto first = points.begin() + start * press.Inks();
-    const std::vector<std::uint8_t> inks(first, first + press.Inks());
-    for (int vertex = 0; vertex < grid_.Vertices(); ++vertex) {
-      std::uint8_t* const point = &points[vertex * press.Inks()];
-      const std::uint8_t ofBlack = black >= 0 ? point[black] : 0;
-      if (std::accumulate(point, point + press.Inks(), 0) == ofBlack) continue;
-      std::vector<std::uint8_t> changed = inks;
-      if (black >= 0 && par.FollowsBlack()) changed[black] = ofBlack;
-      if (!press.ChangeInks(labs[vertex], changed.data())) return false;
-      if (std::accumulate(changed.begin(), changed.end(), 0) <= most) std::ranges::copy(changed, point);
-    }
-    return true;
+      for (std::size_t set = 1; set <= grid_.All(); ++set)
+        if (std::popcount(grid_.All() - set) <= 1 && (set & ~grid_.Behind(vertex)) == 0)
+          pairs.emplace_back(vertex, vertex + grid_.Step(set));
+    return pairs;
   }
 
   const md_tetrab& table_;
@@ -467,6 +345,7 @@ class Refinement {
   const Grid ofTable_;
   const int steps_;
   const Grid grid_;
+  const std::vector<std::pair<int, int>> pairs_;
   std::vector<int> numbers_;  // of the cells that are fine, from 1 on
 };
 

@@ -28,9 +28,12 @@ md_tetrab Mark(const md_tetrab& table, std::span<const std::uint32_t> cells) {
 
 }  // namespace
 
-FineTable::FineTable(md_tetrab table, const FineCells& fine, Curves in, Curves out)
+FineTable::FineTable(md_tetrab table, const FineCells& fine, Curves in, Curves out,
+                     std::span<const Gradations> levels)
     : table_(fine.cells.empty() ? std::move(table) : Mark(table, fine.cells)) {
   md_tetrab_LUT(table_, in, out);
+  for (std::size_t input = 0; input < levels.size(); ++input)
+    md_tetrab_place_points(table_, static_cast<int>(input), levels[input], in[input]);
   if (fine.cells.empty()) return;
 
   const int inputs = table_.inputs, outputs = table_.outputs - 1, points = table_.points,

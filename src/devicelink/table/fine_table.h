@@ -8,14 +8,17 @@
 
 #include "devicelink/link_pixels.h"
 #include "devicelink/table/fine_cells.h"
+#include "platform/numeric/gradations.h"
 #include "platform/numeric/tetrab.h"
 
 // A table and its fine cells, made ready for images. Without such cells it is as fast as the table alone.
 class FineTable {
  public:
   using Curves = std::span<const std::uint8_t* const>;
-  // The curves go before and behind it, as md_tetrab_LUT takes them.
-  FineTable(md_tetrab table, const FineCells& fine, Curves in, Curves out);
+  // The curves go before and behind it, as md_tetrab_LUT takes them. The points of each input lie at these
+  // levels, evenly without any.
+  FineTable(md_tetrab table, const FineCells& fine, Curves in, Curves out,
+            std::span<const Gradations> levels = {});
 
   // With hints, one byte for each pixel, only pixels whose hint is above the tolerance are written.
   void Convert(const LinkPixels& pixels, const std::uint8_t* hints = nullptr, double tolerance = 0) const;

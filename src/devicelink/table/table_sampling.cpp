@@ -76,7 +76,9 @@ int CountInputs(const std::vector<int>& inputs) {
 }
 
 SourceOfTable::SourceOfTable(const TProc& source, const TableLayout& layout)
-    : inputs_(layout.inputs),
+    : points_(layout.points),
+      levels_(layout.levels),
+      inputs_(layout.inputs),
       power_(layout.scale.power),
       noInk_(layout.scale.white.empty() ? DeviceOf(source, 0) : layout.scale.white),
       solid_(DeviceOf(source, 255)) {}
@@ -87,6 +89,12 @@ void SourceOfTable::Find(std::span<const double> bytes, std::span<double> device
     const double byte = input >= 0 ? bytes[input] : input == kHeldAtSolid ? 255 : 0;
     device[ink] = std::lerp(solid_[ink], noInk_[ink], std::pow(1 - byte / 255, power_));
   }
+}
+
+double SourceOfTable::ByteOf(std::size_t input, int point) const {
+  if (levels_.empty()) return ByteOfPoint(point, points_);
+  const Gradations& levels = levels_[input];
+  return levels[std::min<std::size_t>(point, levels.size() - 1)];
 }
 
 std::uint8_t DifferenceToByte(double difference) { return ToByte(kBytesOfDifference * difference); }

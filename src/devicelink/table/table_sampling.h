@@ -12,6 +12,7 @@
 
 #include "devicelink/link_pipeline.h"
 #include "devicelink/tproc_link.h"
+#include "platform/numeric/gradations.h"
 #include "platform/numeric/tetrab.h"
 
 // How the byte tables of device links come by their colours. In a table byte 0 is no ink and 255 solid.
@@ -89,6 +90,8 @@ struct TableLayout {
   // One more output: by how much the printed colour misses the one asked for, rounded down.
   bool hasQuality = false;
   InputScale scale{};
+  // Where the points of each input lie; evenly without any. The last level is that of all further points.
+  std::vector<Gradations> levels{};
 };
 
 int CountInputs(const std::vector<int>& inputs);
@@ -100,8 +103,12 @@ class SourceOfTable {
   // The device values of all inks where the inputs have these bytes, or anything between.
   void Find(std::span<const double> bytes, std::span<double> device) const;
   std::size_t CountInks() const { return solid_.size(); }
+  // The byte of a point of an input.
+  double ByteOf(std::size_t input, int point) const;
 
  private:
+  const int points_;
+  const std::vector<Gradations> levels_;
   const std::vector<int> inputs_;  // as the layout has them, for each ink
   const double power_;
   const std::vector<double> noInk_, solid_;

@@ -45,6 +45,12 @@ bool TProcLinkUnified::HasLab() const {
   return par.unifiedMode == TQor::UnifiedMode::Lab && IsToldByLab(par);
 }
 
+bool TProcLinkUnified::HasFewEnoughInks() const {
+  if (GetProcLinkPar().source->GetNrInks() <= GetMaxInks()) return true;
+  error_mess_fl("TProcLinkUnified::MakeAcceleration : Too many inks");
+  return false;
+}
+
 UnifiedGrid TProcLinkUnified::MakeGrid() const {
   const TProcLinkPar& par = GetProcLinkPar();
   return UnifiedGrid::Make(*par.source, par.isUserDefined ? UnifiedGrid::Ahead::allInks
@@ -54,10 +60,7 @@ UnifiedGrid TProcLinkUnified::MakeGrid() const {
 std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
                                                             std::shared_ptr<const LabToProcTable> labToProc) {
   const TProcLinkPar& par = GetProcLinkPar();
-  if (par.source->GetNrInks() > GetMaxInks()) {
-    error_mess_fl("TProcLinkUnified::MakeAcceleration : Too many inks");
-    return nullptr;
-  }
+  if (!HasFewEnoughInks()) return nullptr;
   std::optional<PointColours> colours;
   std::shared_ptr<const InksOfLabAndBlack> byLabAndBlack;
   if (par.isUserDefined) {
@@ -127,14 +130,31 @@ bool TProcLinkUnified::Finish(UnifiedTables& tables) {
   if (par.isUserDefined || inks == 0 || inks > kMostInksOfProcessTable) return true;
   const int points = GetTablePoints(par, static_cast<int>(inks));
   const bool toManyInks = inks == kFewInks && par.destination->GetNrInks() > kFewInks;
-  tables.UseProcessTable(toManyInks ? std::max(points, kPointsToManyInks) : points);
+  const auto pipeline = par.destination->GetNrInks() > kFewInks ? GetPipeline() : nullptr;
+  FindFineCells findFine;
+  if (pipeline)
+    findFine = [pipeline](const md_tetrab& table, const TableLayout& layout, const std::stop_token& end) {
+      TableProgress progress(end);
+      return FineCells::Find(table, layout, *pipeline, progress);
+    };
+  tables.UseProcessTable(toManyInks ? std::max(points, kPointsToManyInks) : points, std::move(findFine));
   return true;
 }
 
 std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTablesOfColours() {
   if (GetProcLinkPar().isUserDefined) return nullptr;  // those of images do the same
-  auto tables = MakeTables(MakeGrid(), nullptr);
-  return tables && AddCorrections(*tables) ? tables : nullptr;
+  const TProcLinkPar& par = GetProcLinkPar();
+  auto pipeline = GetPipeline();
+  if (!pipeline || !HasFewEnoughInks()) return nullptr;
+  auto tables = std::make_shared<UnifiedTables>(
+      MakeGrid(), MakeInkPoints(std::move(pipeline), par),
+      UnifiedTables::Settings{.outputs = static_cast<std::size_t>(par.destination->GetNrInks()),
+                              .encoding = par.encoding,
+                              .labToProc = nullptr,
+                              .mostInk = par.GetMostInk().GetBytes(),
+                              .reduction = InkReduction(par),
+                              .isExact = true});
+  return AddSolidCorrection(*tables) ? tables : nullptr;
 }
 
 int TProcLinkUnified::GetInkInfo(ColorIn lab, std::span<double> device, const TWFC* background) {

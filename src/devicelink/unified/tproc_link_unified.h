@@ -48,6 +48,8 @@ class TProcLinkUnified : public TProcLink {
   // Whether points hold Lab. They hold inks for colours of which a Lab doesn't tell enough, too.
   bool HasLab() const;
   UnifiedGrid MakeGrid() const;
+  // With a message when not.
+  bool HasFewEnoughInks() const;
   // Without any point yet. Null, with a message, when a process cannot convert.
   std::shared_ptr<UnifiedTables> MakeTables(UnifiedGrid grid,
                                             std::shared_ptr<const LabToProcTable> labToProc);
@@ -60,6 +62,7 @@ class TProcLinkUnified : public TProcLink {
 
   // ---- tproc_link_unified_corrections.cpp ----
   bool AddCorrections(UnifiedTables& tables);
+  bool AddSolidCorrection(UnifiedTables& tables);
   std::optional<ColorCleaner> MakeCleaner(const UnifiedTables& tables);
   std::optional<UDLSolidCorrection> MakeSolidCorrection(const UnifiedTables& tables) const;
 

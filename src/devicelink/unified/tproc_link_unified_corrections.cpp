@@ -44,6 +44,10 @@ bool TProcLinkUnified::AddCorrections(UnifiedTables& tables) {
     if (!cleaner) return false;
     tables.SetCleaner(std::move(*cleaner));
   }
+  return AddSolidCorrection(tables);
+}
+
+bool TProcLinkUnified::AddSolidCorrection(UnifiedTables& tables) {
   auto solids = MakeSolidCorrection(tables);
   if (!solids) return false;
   tables.SetSolidCorrection(std::move(*solids));

@@ -435,7 +435,19 @@ void UnifiedTables::ShowProducts(Block& block, const Run& run, const InkProducts
   products.Interpolate(inks.data(), count, labs);
 }
 
+bool UnifiedTables::CalculateAmounts(Block& block) const {
+  std::vector<double> device(block.inks);
+  for (std::size_t i = 0; i < block.count; ++i) {
+    if (block.end.stop_requested()) return false;
+    for (std::size_t ink = 0; ink < device.size(); ++ink) device[ink] = 1 - block.planes[ink][i] / 255.0;
+    if (!CalculateOne(device, std::span(block.outputs).subspan(i * settings_.outputs, settings_.outputs)))
+      return false;
+  }
+  return true;
+}
+
 bool UnifiedTables::FindAmounts(Block& block) const {
+  if (settings_.isExact) return CalculateAmounts(block);
   const auto pixels = std::span(block.pixels).first(block.count);
   float* outputs = block.outputs.data();
   if (!hasProducts_) return InterpolatePoints(block, pixels, outputs);
@@ -561,17 +573,19 @@ std::optional<std::vector<float>> UnifiedTables::ConvertAmounts(std::span<const 
 
 // ---- pixels without spot inks ----
 
-void UnifiedTables::UseProcessTable(int points) {
+void UnifiedTables::UseProcessTable(int points, FindFineCells findFine) {
+  findFine_ = std::move(findFine);
   pointsOfProcess_ = settings_.labToProc ? points : 0;
   const auto process = std::span(grid_.channels).first(grid_.inksAhead);
   usesProcessTable_ = !process.empty() && process.size() <= kMostInksOfProcessTable &&
                       std::ranges::none_of(process, [&](int ink) { return solids_.Changes(ink); });
 }
 
-const md_tetrab* UnifiedTables::GetProcessTable(const std::stop_token& end) const {
+const FineTable* UnifiedTables::GetProcessTable(const std::stop_token& end) const {
   const auto* const table = processTable_.Get(end, [&] {
     const auto print = [this](std::span<const std::uint8_t> colours) { return ConvertAmounts(colours); };
-    return MakeProcessTable(grid_, settings_.outputs, pointsOfProcess_, print, settings_.encoding);
+    return MakeProcessTable(grid_, settings_.outputs, pointsOfProcess_, print, findFine_, settings_.encoding,
+                            end);
   });
   return table ? table->get() : nullptr;
 }
@@ -681,7 +695,7 @@ int UnifiedTables::ConvertColours(const LinkPixels& pixels, Shown shown) const {
       if (!ConvertBlock(*block, part)) return -1;
       continue;
     }
-    const md_tetrab* const table = GetProcessTable(block->end);
+    const FineTable* const table = GetProcessTable(block->end);
     if (!table) return -1;
     if (withSpots.empty())
       PrintProcess(*table, part);
@@ -691,14 +705,16 @@ int UnifiedTables::ConvertColours(const LinkPixels& pixels, Shown shown) const {
   return 0;
 }
 
-void UnifiedTables::PrintProcess(const md_tetrab& table, const LinkPixels& pixels) const {
+void UnifiedTables::PrintProcess(const FineTable& table, const LinkPixels& pixels) const {
   std::array<const std::uint8_t*, kMostInksOfProcessTable> inks{};
   for (std::size_t ink = 0; ink < grid_.inksAhead; ++ink) inks[ink] = pixels.in[grid_.channels[ink]];
-  md_tetrab_interp(table, inks.data(), pixels.inStep, pixels.out.data(), pixels.outStep, pixels.count);
+  LinkPixels process = pixels;
+  process.in = std::span(inks).first(grid_.inksAhead);
+  table.Convert(process);
 }
 
 bool UnifiedTables::ConvertSome(Block& block, const LinkPixels& pixels, std::span<const std::uint32_t> some,
-                                const md_tetrab& others) const {
+                                const FineTable& others) const {
   block.count = some.size();
   for (std::size_t ink = 0; ink < block.inks; ++ink) {
     std::uint8_t* const amounts = &block.bytes[ink * block.size];

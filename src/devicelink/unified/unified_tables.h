@@ -88,6 +88,8 @@ class UnifiedTables : public LinkConverter {
     // Of all inks together, 255 for one solid; 0 for any amount.
     int mostInk = 0;
     std::optional<InkReduction> reduction{};
+    // Single colours aren't worth a point, nor what is lost between points.
+    bool isExact = false;
     std::size_t mostMemory = std::size_t{1} << 29;  // in bytes; each thread may add what some pixels need
   };
   UnifiedTables(UnifiedGrid grid, PointColours colours, Settings settings);
@@ -101,7 +103,7 @@ class UnifiedTables : public LinkConverter {
   // Images print process inks alone by a table, which is made with the first pixel that has no spot ink.
   // Nothing happens where that table could not tell enough. Between Labs there is more to know than their
   // grid holds: then it has so many points on each ink.
-  void UseProcessTable(int points);
+  void UseProcessTable(int points, FindFineCells findFine);
 
   // Any number of colours, as amounts from 0 to 255 of the source's inks in its own order, to those of the
   // destination. Nothing when one fails.
@@ -151,8 +153,8 @@ class UnifiedTables : public LinkConverter {
   // Of process inks under a set of spot inks. Null where points tell more, and when
   // the job ends.
   std::shared_ptr<const InkProducts> GetProducts(std::uint32_t spots, const std::stop_token& end) const;
-  const md_tetrab* GetProcessTable(const std::stop_token& end) const;
-  void PrintProcess(const md_tetrab& table, const LinkPixels& pixels) const;
+  const FineTable* GetProcessTable(const std::stop_token& end) const;
+  void PrintProcess(const FineTable& table, const LinkPixels& pixels) const;
   bool HasSpots(const LinkPixels& pixels) const;
   // From memory, as far as it knows their colours, or all of them anew: with the same bytes.
   int ConvertWith(Memory& memory, const LinkPixels& pixels) const;
@@ -162,7 +164,7 @@ class UnifiedTables : public LinkConverter {
   // These are false when a point fails or the job ends.
   bool ConvertBlock(Block& block, const LinkPixels& pixels) const;
   bool ConvertSome(Block& block, const LinkPixels& pixels, std::span<const std::uint32_t> some,
-                   const md_tetrab& others) const;
+                   const FineTable& others) const;
   bool Interpolate(Block& block) const;
   bool FindLabs(Block& block) const;
   bool FindLabs(Block& block, const Run& run) const;
@@ -171,6 +173,7 @@ class UnifiedTables : public LinkConverter {
                     std::array<float*, 3> labs) const;
   // To the outputs of the block, in the order of the pixels that it sorts.
   bool FindAmounts(Block& block) const;
+  bool CalculateAmounts(Block& block) const;
   bool PrintLabs(Block& block, const Run& run, float* outputs) const;
   // Of the process inks and some spot inks, in the order of the products.
   std::vector<int> GetChannels(std::uint32_t spots) const;
@@ -186,8 +189,9 @@ class UnifiedTables : public LinkConverter {
   UDLSolidCorrection solids_;
 
   int pointsOfProcess_ = 0;
+  FindFineCells findFine_;
   bool usesProcessTable_ = false;
-  mutable MadeOnce<std::unique_ptr<md_tetrab>> processTable_;
+  mutable MadeOnce<std::unique_ptr<const FineTable>> processTable_;
 
   using Products = MadeOnce<std::unique_ptr<const InkProducts>>;
   // Not where process inks are too many, or points are no Labs.

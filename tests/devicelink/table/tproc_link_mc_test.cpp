@@ -8,6 +8,7 @@
 #include <random>
 #include <sstream>
 
+#include "devicelink/limits/clean_colors_settings.h"
 #include "devicelink/table_accuracy.h"
 #include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
@@ -187,6 +188,40 @@ TEST_F(ManyInkLink, KeepsVignettesVividWhereInksTakeTurns) {
       worst = std::max(worst, vect_distance(asked.data(), made.data(), 3));
     }
     EXPECT_LT(worst, 6) << name;
+  }
+}
+
+// Cyan and yellow alone give way to green there, little by little: neither their mixtures nor those of the
+// table are dull.
+TEST_F(ManyInkLink, KeepsColoursBesideCleanOnes) {
+  constexpr std::size_t kInks = 5, kColours = 40;
+  TProcInk::Inks inks = MeasuredInks({});
+  inks.inks.push_back(library->GetInkDatabase()->NewColorInk("lab", std::array{58.0, -70.0, 25.0}, 0));
+  const auto press = std::make_shared<TProcInk>(library, inks);
+  const auto source = Find(kCoated);
+  const auto secondary = std::make_shared<TCleanColorsSettings>();
+  secondary->AddSecondary(0, 2);
+  const auto any = MakeLink(source, press)->GetPipeline();
+  const auto link = MakeLink(source, press, {.cleanColors = secondary});
+  const auto free = any->MakeSample(), clean = link->GetPipeline()->MakeSample();
+  for (const auto& [cyan, yellow] : {std::pair{150, 150}, {180, 140}, {120, 200}}) {
+    Bytes page, printed(kInks * kColours);
+    for (std::size_t magenta = 0; magenta < kColours; ++magenta)
+      for (const std::size_t byte : {std::size_t(cyan), magenta, std::size_t(yellow), std::size_t{0}})
+        page.push_back(static_cast<std::uint8_t>(byte));
+    ASSERT_EQ(link->ConvertAligned(page.data(), 4, printed.data(), kInks, kColours), 0);
+    EXPECT_EQ(printed[1] + printed[3] + printed[4], 0) << cyan << ' ' << yellow;
+    const auto colours = ToDevice(*source, page), ofImage = ToDevice(*press, printed);
+    for (std::size_t i = 0; i < kColours; ++i) {
+      std::vector<double> devices(2 * kInks), labs(9);
+      const auto colour = std::span(colours).subspan(4 * i, 4);
+      ASSERT_EQ(free(colour, std::span(devices).first(kInks), nullptr), 0);
+      ASSERT_EQ(clean(colour, std::span(devices).last(kInks), nullptr), 0);
+      devices.insert(devices.end(), &ofImage[kInks * i], &ofImage[kInks * i] + kInks);
+      ASSERT_EQ(press->ToLab(devices, labs, {.intent = TQor::RenderingIntent::Relative}), 0);
+      EXPECT_LT(vect_distance(&labs[3], &labs[0], 3), 3) << cyan << ' ' << yellow << " beside " << i;
+      EXPECT_LT(vect_distance(&labs[6], &labs[0], 3), 4) << cyan << ' ' << yellow << " beside " << i;
+    }
   }
 }
 

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "devicelink/link_pipeline.h"
+
+class TProc;
+
+// A link as one thread asks it, for tables that mix what their points print. Amounts of ink are bytes.
+class LinkPress {
+ public:
+  using Lab = std::array<double, 3>;
+  // Up to so many inks change steadily from colour to colour.
+  static constexpr std::size_t kFewInks = 4;
+  // Neighbours that differ by more of an ink, of 255, may print something else together. Their colours tell.
+  static constexpr int kJump = 48;
+
+  // The pipeline outlives it.
+  explicit LinkPress(const LinkPipeline& pipeline);
+
+  // Functions that answer a truth are false when the link fails.
+  std::size_t Inks() const { return device_.size(); }
+  bool FindColour(std::span<const double> source, Lab& lab) const { return findColour_(source, lab); }
+  bool FindInks(std::span<const double> source, std::uint8_t* inks);
+  bool Print(const std::uint8_t* inks, Lab& lab) { return PrintMixture(inks, inks, lab); }
+  // Of both in equal parts.
+  bool PrintMixture(const std::uint8_t* a, const std::uint8_t* b, Lab& lab);
+  bool Differ(const std::uint8_t* a, const std::uint8_t* b, int most) const;
+
+  // Prints the colour as far as these inks reach it.
+  bool ChangeInks(const Lab& lab, std::uint8_t* point);
+
+  // Points of a table of which some pairs are mixed. Where mixtures miss the colours between by more than
+  // `most`, all points are printed with the inks of one of them, if these reach the colours better: plates
+  // jump around them then, and colours don't.
+  struct Mixtures {
+    std::span<const std::pair<int, int>> pairs;
+    std::span<const int> starts;  // points whose inks are tried
+    int jump;                     // pairs that differ by no more are left alone
+    double most;
+    std::vector<bool> kept{};  // points whose inks are settled; empty for none
+  };
+  bool KeepColours(const Mixtures& mixtures, std::span<std::uint8_t> points);
+
+ private:
+  // By how much mixtures miss the colours between, and points their own. They look no further when that is
+  // `enough`. Nothing when the link fails.
+  std::optional<double> FindMostOff(const Mixtures& mixtures, std::span<const std::uint8_t> points,
+                                    std::span<const Lab> labs, double enough);
+  // Black that follows the source stays, and so do black alone and points that would get too much ink.
+  std::optional<double> UseInksOf(int start, const std::vector<bool>& kept, std::span<const Lab> labs,
+                                  double enough, std::span<std::uint8_t> points);
+
+  const LinkProcesses& processes_;
+  const TProc& destination_;
+  const LinkSample findInks_;
+  const LinkPipeline::ColourSample findColour_;
+  std::vector<double> device_;
+};
+
+double Distance(const LinkPress::Lab& a, const LinkPress::Lab& b);
+LinkPress::Lab Middle(const LinkPress::Lab& a, const LinkPress::Lab& b);
