@@ -91,7 +91,7 @@ bool LinkPress::KeepColours(const Mixtures& mixtures, std::span<std::uint8_t> po
   const std::vector<std::uint8_t> mixed(points.begin(), points.end());
   for (const int start : mixtures.starts) {
     std::vector<std::uint8_t> same = mixed;
-    if (!UseInksOf(start, labs, same)) return false;
+    if (!UseInksOf(start, mixtures.jump, labs, same)) return false;
     auto off = FindMostOff(mixtures, same, labs);
     Lab lab;
     for (std::size_t point = 0; off && *off < *least && point < labs.size(); ++point) {
@@ -119,7 +119,7 @@ std::optional<double> LinkPress::FindMostOff(const Mixtures& mixtures, std::span
   return most;
 }
 
-bool LinkPress::UseInksOf(int start, std::span<const Lab> labs, std::span<std::uint8_t> points) {
+bool LinkPress::UseInksOf(int start, int jump, std::span<const Lab> labs, std::span<std::uint8_t> points) {
   const TProcLinkPar& par = processes_.GetPar();
   const int black = destination_.GetKInk();
   const double most = 255 * par.GetMostInk().all;
@@ -128,7 +128,7 @@ bool LinkPress::UseInksOf(int start, std::span<const Lab> labs, std::span<std::u
   for (std::size_t number = 0; number < labs.size(); ++number) {
     std::uint8_t* const point = &points[number * Inks()];
     const std::uint8_t ofBlack = black >= 0 ? point[black] : 0;
-    if (std::accumulate(point, point + Inks(), 0) == ofBlack) continue;
+    if (std::accumulate(point, point + Inks(), 0) == ofBlack || !Differ(point, inks.data(), jump)) continue;
     std::vector<std::uint8_t> changed = inks;
     if (black >= 0 && par.FollowsBlack()) changed[black] = ofBlack;
     if (!ChangeInks(labs[number], changed.data())) return false;

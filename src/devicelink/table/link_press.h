@@ -51,7 +51,7 @@ class LinkPress {
   std::optional<double> FindMostOff(const Mixtures& mixtures, std::span<const std::uint8_t> points,
                                     std::span<const Lab> labs);
   // Black that follows the source stays, and so do black alone and points that would get too much ink.
-  bool UseInksOf(int start, std::span<const Lab> labs, std::span<std::uint8_t> points);
+  bool UseInksOf(int start, int jump, std::span<const Lab> labs, std::span<std::uint8_t> points);
 
   const LinkProcesses& processes_;
   const TProc& destination_;
