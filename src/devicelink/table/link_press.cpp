@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <limits>
 #include <numeric>
 
 #include "separation/ink_refinement.h"
@@ -85,29 +86,26 @@ bool LinkPress::KeepColours(const Mixtures& mixtures, std::span<std::uint8_t> po
   std::vector<Lab> labs(points.size() / Inks());
   for (std::size_t point = 0; point < labs.size(); ++point)
     if (!Print(&points[point * Inks()], labs[point])) return false;
-  auto least = FindMostOff(mixtures, points, labs);
+  auto least = FindMostOff(mixtures, points, labs, std::numeric_limits<double>::infinity());
   if (!least) return false;
   if (*least <= mixtures.most) return true;
   const std::vector<std::uint8_t> mixed(points.begin(), points.end());
   for (const int start : mixtures.starts) {
     std::vector<std::uint8_t> same = mixed;
-    if (!UseInksOf(start, mixtures.jump, labs, same)) return false;
-    auto off = FindMostOff(mixtures, same, labs);
-    Lab lab;
-    for (std::size_t point = 0; off && *off < *least && point < labs.size(); ++point) {
-      if (!Print(&same[point * Inks()], lab)) return false;
-      off = std::max(*off, Distance(lab, labs[point]));
-    }
-    if (!off) return false;
-    if (*off >= *least) continue;
-    least = off;
+    const auto ofPoints = UseInksOf(start, mixtures.jump, labs, *least, same);
+    if (!ofPoints) return false;
+    if (*ofPoints >= *least) continue;
+    const auto ofMixtures = FindMostOff(mixtures, same, labs, *least);
+    if (!ofMixtures) return false;
+    if (*ofMixtures >= *least) continue;
+    least = std::max(*ofPoints, *ofMixtures);
     std::ranges::copy(same, points.begin());
   }
   return true;
 }
 
 std::optional<double> LinkPress::FindMostOff(const Mixtures& mixtures, std::span<const std::uint8_t> points,
-                                             std::span<const Lab> labs) {
+                                             std::span<const Lab> labs, double enough) {
   double most = 0;
   Lab lab;
   for (const auto& [first, second] : mixtures.pairs) {
@@ -115,24 +113,37 @@ std::optional<double> LinkPress::FindMostOff(const Mixtures& mixtures, std::span
     if (!Differ(a, b, mixtures.jump)) continue;
     if (!PrintMixture(a, b, lab)) return std::nullopt;
     most = std::max(most, Distance(lab, Middle(labs[first], labs[second])));
+    if (most >= enough) break;
   }
   return most;
 }
 
-bool LinkPress::UseInksOf(int start, int jump, std::span<const Lab> labs, std::span<std::uint8_t> points) {
+std::optional<double> LinkPress::UseInksOf(int start, int jump, std::span<const Lab> labs, double enough,
+                                           std::span<std::uint8_t> points) {
   const TProcLinkPar& par = processes_.GetPar();
   const int black = destination_.GetKInk();
-  const double most = 255 * par.GetMostInk().all;
+  const double mostInk = 255 * par.GetMostInk().all;
   const auto first = points.subspan(start * Inks(), Inks());
   const std::vector<std::uint8_t> inks(first.begin(), first.end());
-  for (std::size_t number = 0; number < labs.size(); ++number) {
+  // The farthest colours are the first to be missed.
+  std::vector<std::pair<double, int>> order;
+  for (int point = 0; point < std::ssize(labs); ++point)
+    order.emplace_back(-Distance(labs[point], labs[start]), point);
+  std::ranges::sort(order);
+  double most = 0;
+  Lab lab;
+  for (const auto& [distance, number] : order) {
     std::uint8_t* const point = &points[number * Inks()];
     const std::uint8_t ofBlack = black >= 0 ? point[black] : 0;
     if (std::accumulate(point, point + Inks(), 0) == ofBlack || !Differ(point, inks.data(), jump)) continue;
     std::vector<std::uint8_t> changed = inks;
     if (black >= 0 && par.FollowsBlack()) changed[black] = ofBlack;
-    if (!ChangeInks(labs[number], changed.data())) return false;
-    if (std::accumulate(changed.begin(), changed.end(), 0) <= most) std::ranges::copy(changed, point);
+    if (!ChangeInks(labs[number], changed.data())) return std::nullopt;
+    if (std::accumulate(changed.begin(), changed.end(), 0) > mostInk) continue;
+    std::ranges::copy(changed, point);
+    if (!Print(point, lab)) return std::nullopt;
+    most = std::max(most, Distance(lab, labs[number]));
+    if (most >= enough) break;
   }
-  return true;
+  return most;
 }

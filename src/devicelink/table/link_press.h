@@ -47,11 +47,14 @@ class LinkPress {
   bool KeepColours(const Mixtures& mixtures, std::span<std::uint8_t> points);
 
  private:
-  // By how much mixtures miss the colours between. Nothing when the link fails.
+  // By how much mixtures miss the colours between, and points their own. They look no further when that is
+  // `enough`. Nothing when the link fails.
   std::optional<double> FindMostOff(const Mixtures& mixtures, std::span<const std::uint8_t> points,
-                                    std::span<const Lab> labs);
-  // Black that follows the source stays, and so do black alone and points that would get too much ink.
-  bool UseInksOf(int start, int jump, std::span<const Lab> labs, std::span<std::uint8_t> points);
+                                    std::span<const Lab> labs, double enough);
+  // Black that follows the source stays, and so do black alone, points with such inks already and those that
+  // would get too much.
+  std::optional<double> UseInksOf(int start, int jump, std::span<const Lab> labs, double enough,
+                                  std::span<std::uint8_t> points);
 
   const LinkProcesses& processes_;
   const TProc& destination_;

@@ -1,7 +1,12 @@
 #include "devicelink/table/way_over_lab.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
+#include <functional>
+#include <numeric>
+
+#include "platform/parallel/parallel_for.h"
 
 namespace {
 
@@ -11,6 +16,27 @@ constexpr int kPointsWithBlack = 20, kPoints = 42;
 
 std::uint8_t ToByte(double part) {
   return static_cast<std::uint8_t>(std::lround(255 * std::clamp(part, 0.0, 1.0)));
+}
+
+// Gives the others what the nearest of these points have.
+void FillOthers(md_tetrab& table, std::vector<bool> points) {
+  std::vector<std::size_t> known;
+  for (std::size_t point = 0; point < points.size(); ++point)
+    if (points[point]) known.push_back(point);
+  for (std::size_t next = 0; next < known.size(); ++next) {
+    const std::size_t from = known[next];
+    const auto fill = [&](std::size_t to) {
+      if (points[to]) return;
+      points[to] = true;
+      known.push_back(to);
+      std::copy_n(&table.vertices[from * table.outputs], table.outputs, &table.vertices[to * table.outputs]);
+    };
+    for (std::size_t step = 1; step < points.size(); step *= table.points) {
+      const std::size_t place = from / step % table.points;
+      if (place > 0) fill(from - step);
+      if (place + 1 < static_cast<std::size_t>(table.points)) fill(from + step);
+    }
+  }
 }
 
 // Calls convert(coordinates, values) for each vertex of a part.
@@ -52,7 +78,7 @@ std::optional<std::vector<md_tetrab>> WayOverLab::Sample(bool hasQuality, TableP
     for (std::size_t i = 0; i < kLab; ++i)
       lab[i] = std::lerp(ranges[i].low, ranges[i].high, colour[i] / 255.0);
   };
-  auto printed = labs ? SamplePrinted(toLab, hasQuality, progress) : nullptr;
+  auto printed = labs ? SamplePrinted(toLab, hasQuality, progress, FindReached(*labs)) : nullptr;
   if (!printed) return std::nullopt;
   std::vector<md_tetrab> tables;
   tables.push_back(std::move(*labs));
@@ -91,8 +117,52 @@ std::unique_ptr<md_tetrab> WayOverLab::SampleLab(TableProgress& progress, std::v
   return table;
 }
 
+// Those next to the colours of some overprints, and around these. All others lie between.
+WayOverLab::Points WayOverLab::FindReached(const md_tetrab& labs) const {
+  constexpr int kAtOnce = 4096;
+  const bool hasBlack = inputsOfLab_ > static_cast<int>(kLab);
+  const int inks = labs.inputs;
+  std::vector<int> amounts(inks, hasBlack ? 7 : 9);
+  if (hasBlack) amounts[source_.GetKInk()] = pointsOfLab_;
+  std::vector<std::atomic<bool>> printed(CountPrinted());
+  const auto print = [&](int first, int end) {
+    std::vector<std::vector<std::uint8_t>> planes(inks + labs.outputs, std::vector<std::uint8_t>(kAtOnce));
+    std::vector<std::uint8_t*> all;
+    for (auto& plane : planes) all.push_back(plane.data());
+    const auto colours = all.begin() + inks;
+    for (; first < end; first += kAtOnce) {
+      const int count = std::min(kAtOnce, end - first);
+      for (int i = 0; i < count; ++i)
+        for (int ink = inks, rest = first + i; ink-- > 0; rest /= amounts[ink])
+          all[ink][i] = ByteOfPoint(rest % amounts[ink], amounts[ink]);
+      md_tetrab_interp(labs, all.data(), 1, &*colours, 1, count);
+      for (int i = 0; i < count; ++i) {
+        std::size_t point = 0;
+        for (int axis = 0; axis < labs.outputs; ++axis)
+          point = point * pointsOfLab_ + (colours[axis][i] * (pointsOfLab_ - 1) + 127) / 255;
+        printed[point].store(true, std::memory_order_relaxed);
+      }
+    }
+    return 0;
+  };
+  TQor::ParallelFor(print, std::accumulate(amounts.begin(), amounts.end(), 1, std::multiplies()), kAtOnce);
+
+  Points reached(printed.begin(), printed.end());
+  std::size_t step = reached.size();
+  for (std::size_t axis = 0; axis < kLab; ++axis) {
+    step /= pointsOfLab_;
+    const Points before = reached;
+    for (std::size_t point = 0; point < reached.size(); ++point) {
+      const std::size_t place = point / step % pointsOfLab_;
+      reached[point] = before[point] || (place > 0 && before[point - step]) ||
+                       (place + 1 < static_cast<std::size_t>(pointsOfLab_) && before[point + step]);
+    }
+  }
+  return reached;
+}
+
 std::unique_ptr<md_tetrab> WayOverLab::SamplePrinted(const ToLab& toLab, bool hasQuality,
-                                                     TableProgress& progress) const {
+                                                     TableProgress& progress, const Points& reached) const {
   const std::size_t inks = destination_.GetNrInks();
   auto table = md_tetrab_new(inputsOfLab_, static_cast<int>(inks) + hasQuality, pointsOfLab_);
   if (!table) return nullptr;
@@ -100,7 +170,8 @@ std::unique_ptr<md_tetrab> WayOverLab::SamplePrinted(const ToLab& toLab, bool ha
     const auto sample = pipeline_->MakePrintSample();
     std::vector<double> device(inks);
     std::vector<std::uint8_t> bytes(inks);
-    return ForVertices(*table, first, end, [&](const auto& place, std::uint8_t* values, std::size_t) {
+    return ForVertices(*table, first, end, [&](const auto& place, std::uint8_t* values, std::size_t vertex) {
+      if (!reached.empty() && !reached[vertex]) return true;
       std::array<double, kLab> lab;
       toLab(place, lab);
       const double black = place.size() > kLab ? 1 - place[kLab] / 255.0 : 1;
@@ -113,7 +184,8 @@ std::unique_ptr<md_tetrab> WayOverLab::SamplePrinted(const ToLab& toLab, bool ha
       return true;
     });
   };
-  return FillVertices(md_tetrab_get_nrpoints(*table), pipeline_->IsParallel(), convert, progress)
-             ? std::move(table)
-             : nullptr;
+  if (!FillVertices(md_tetrab_get_nrpoints(*table), pipeline_->IsParallel(), convert, progress))
+    return nullptr;
+  if (!reached.empty()) FillOthers(*table, reached);
+  return table;
 }

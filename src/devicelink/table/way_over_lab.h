@@ -25,8 +25,11 @@ class WayOverLab {
   using ToLab = std::function<void(std::span<const std::uint8_t> colour, ColorOut lab)>;
   int GetPointsOfLab() const { return pointsOfLab_; }  // on each of its inputs
   std::size_t CountPrinted() const;
-  std::unique_ptr<md_tetrab> SamplePrinted(const ToLab& toLab, bool hasQuality,
-                                           TableProgress& progress) const;
+  // Where it is told which points colours come near to, only these get inks of their own: such colours take
+  // time that nothing can print.
+  using Points = std::vector<bool>;
+  std::unique_ptr<md_tetrab> SamplePrinted(const ToLab& toLab, bool hasQuality, TableProgress& progress,
+                                           const Points& reached = {}) const;
 
  private:
   // Of Lab that the inks can have.
@@ -34,6 +37,7 @@ class WayOverLab {
     double low, high;
   };
   std::unique_ptr<md_tetrab> SampleLab(TableProgress& progress, std::vector<Range>& ranges) const;
+  Points FindReached(const md_tetrab& labs) const;
 
   const TProc &source_, &destination_;
   const std::shared_ptr<const LinkPipeline> pipeline_;

@@ -25,7 +25,7 @@ struct Task {
 };
 
 // The changes for which half the square of what remains and their own costs are least. They depend steadily
-// on all that is given. Where even the lowest have no room, these.
+// on all that is given. Where even those that take least room have too little, these.
 Amounts Find(const Task& task);
 
 }  // namespace BoundedStep

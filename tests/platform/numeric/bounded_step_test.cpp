@@ -15,7 +15,8 @@ double CostOf(const BoundedStep::Task& task, const Amounts& changes) {
 
 }  // namespace
 
-// No ink, and no exchange of one for another, makes it better. Two of the inks are nearly the same.
+// No ink, and no exchange of one for another, makes it better. Two of the inks are nearly the same, and one
+// may make room for the others.
 TEST(BoundedStep, IsTheBestThatBoundsAndRoomAllow) {
   constexpr int kInks = 7;
   constexpr double kSmall = 1e-3, kSame = 1e-6;
@@ -35,21 +36,26 @@ TEST(BoundedStep, IsTheBestThatBoundsAndRoomAllow) {
         .sizes = Amounts::Ones(kInks)};
     task.slopes.col(1) = task.slopes.col(0) * 1.01;
     if (i % 2) task.room = 0.5 * (any(random) + 1);
+    if (i % 4 == 1) {
+      task.sizes[kInks - 1] = -1;
+      task.low.head(kInks - 1) /= 10;
+    }
+    const auto roomOf = [&](const Amounts& changes) { return (changes * task.sizes).sum(); };
     const Amounts best = BoundedStep::Find(task);
     ASSERT_TRUE((best >= task.low).all() && (best <= task.high).all()) << i;
-    ASSERT_LE(best.sum(), task.room + kSame) << i;
+    ASSERT_LE(roomOf(best), task.room + kSame) << i;
     for (int more = 0; more < kInks; ++more)
       for (int less = -1; less < kInks; ++less) {
         Amounts other = best;
         other[more] += kSmall;
         if (less >= 0) other[less] -= kSmall;
-        if ((other > task.high).any() || (other < task.low).any() || other.sum() > task.room) continue;
+        if ((other > task.high).any() || (other < task.low).any() || roomOf(other) > task.room) continue;
         EXPECT_GE(CostOf(task, other), CostOf(task, best) - kSame) << i << ' ' << more << ' ' << less;
       }
     for (int less = 0; less < kInks; ++less) {
       Amounts other = best;
       other[less] -= kSmall;
-      if (other[less] >= task.low[less]) {
+      if (other[less] >= task.low[less] && roomOf(other) <= task.room) {
         EXPECT_GE(CostOf(task, other), CostOf(task, best) - kSame) << i << ' ' << less;
       }
     }
