@@ -18,7 +18,7 @@ class CornerChanges {
   static constexpr std::size_t kMostCorners = 5;
   // Of the squares of how far the corners lie from the first one, of every fourth ink together. With less
   // they hardly ever print another colour together.
-  static constexpr float kFarApart = 80 * 80;
+  static constexpr float kFarApart = 100 * 100;
   // The amounts of all inks of one corner after the other, which stay where they may be mixed. Any number of
   // threads ask at once.
   using Change = std::function<void(std::span<float> corners)>;
@@ -40,7 +40,8 @@ class CornerChanges {
   }
 
   // What the corners with these numbers become, one after the other. There is room to read the last in fours.
-  void Find(std::span<const std::uint64_t> numbers, const float* const* corners,
+  // False where they stay.
+  bool Find(std::span<const std::uint64_t> numbers, const float* const* corners,
             std::vector<float>& changed) const;
 
  private:
@@ -54,7 +55,7 @@ class CornerChanges {
   };
   struct Part {
     std::mutex mutex;
-    std::unordered_map<Place, std::vector<float>, Hash> known;
+    std::unordered_map<Place, std::vector<float>, Hash> known;  // nothing for corners that stay
   };
 
   const std::size_t inks_;

@@ -83,9 +83,12 @@ LabBlackTable::LabBlackTable(std::size_t inks, MakePrint makePrint, CornerChange
       ofLabs_(MakeLargeTable<std::any>(kLabs + 1)) {
   if (!change) return;
   changes_.emplace(inks, [change = std::move(change)](std::span<float> corners) {
-    for (float& ink : corners) ink -= 1;
-    change(corners);
-    for (float& ink : corners) ink += 1;
+    std::vector<float> amounts(corners.begin(), corners.end());
+    for (float& ink : amounts) ink -= 1;
+    const std::vector<float> before = amounts;
+    change(amounts);
+    for (std::size_t i = 0; i < amounts.size(); ++i)
+      if (amounts[i] != before[i]) corners[i] = amounts[i] + 1;
   });
 }
 
@@ -110,7 +113,7 @@ void LabBlackTable::ChangeCorners(const ColourBlock& block, std::size_t colour, 
                                   std::vector<float>& changed) const {
   std::array<std::uint64_t, kInputs + 1> numbers;
   for (std::size_t k = 0; k < numbers.size(); ++k) numbers[k] = block.corners[k][colour];
-  changes_->Find(numbers, corners.data(), changed);
+  if (!changes_->Find(numbers, corners.data(), changed)) return;
   for (std::size_t k = 0; k < corners.size(); ++k) corners[k] = &changed[k * inks_];
 }
 
