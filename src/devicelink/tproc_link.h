@@ -174,8 +174,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // ---- what a kind brings ----
   // All of it runs under the library's loading lock. Null when it cannot be done, with a message.
   virtual std::shared_ptr<const LinkConverter> ComputeTables();
-  // Tables that calculate only what colours need, as exactly as those of images at least. Null for a kind
-  // without such.
+  // What single colours take where the exact way doesn't know all that the link does. Null for a kind that
+  // takes the tables of images.
   virtual std::shared_ptr<const LinkConverter> ComputeTablesOfColours() { return nullptr; }
   virtual bool CanComputeTables() const { return !GetProcLinkPar().isUserDefined; }
   // The field of the stream that holds the tables, and the marker that ends the link's own fields.
@@ -203,7 +203,7 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   std::shared_ptr<const LinkPipeline> GetPipeline(std::shared_ptr<const LinkPipeline>& pipeline,
                                                   bool firstFourOnly);
   std::shared_ptr<const LinkConverter> GetTables() const;
-  // Those of images, where they are there already or have a file.
+  // Null where those of images come from a file.
   std::shared_ptr<const LinkConverter> GetTablesOfColours();
   std::shared_ptr<const LinkConverter> MakeTables(Tables tables);
   std::shared_ptr<const LinkConverter> ReadFile();

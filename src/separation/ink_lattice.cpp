@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <ranges>
 #include <set>
 #include <utility>
 
@@ -277,40 +276,30 @@ void InkLattice::FillOutside() {
   }
 }
 
-// Only of inks that differ from the paper and from each other, where others would take their place. Those of
-// inks that were measured a few at a time would part what the sets have in common.
+// Of inks in whose place others would be printed. Those that are nearly the paper or another ink don't matter,
+// and measured ones would part what the sets of inks have in common.
 void InkLattice::FindTints(const TXYZ2DevMethod& process) {
   constexpr int kTints = 16;
-  constexpr double kDiffers = 20, kOther = 0.1;
-  const int count = process.GetNrChannels();
+  constexpr double kDiffers = 20, kMost = 0.9;
   if (bounds_.size() > 1) return;
-  std::vector<std::vector<Colour>> tints(count);
-  std::vector<double> device(count, 1.0);
-  std::vector<Colour> solids(1);
-  for (int ink = 0; ink < count; ++ink) {
+  std::vector<Tints> all(process.GetNrChannels());
+  std::vector<double> device(all.size(), 1.0);
+  for (int ink = 0; ink < std::ssize(all); ++ink) {
+    all[ink].ink = ink;
     for (int tint = 0; tint <= kTints; ++tint) {
       device[ink] = 1 - static_cast<double>(tint) / kTints;
-      process.ToLab(device, std::span(tints[ink].emplace_back().data(), 3));
+      process.ToLab(device, std::span(all[ink].colours.emplace_back().data(), 3));
     }
     device[ink] = 1;
-    solids.push_back(tints[ink].back());
   }
-  solids.front() = tints.front().front();
-  const auto isReplaced = [&](int ink, int tint) {
-    const Colour& lab = tints[ink][tint];
-    const InkObjective::Home home = FindStart(lab).home;
-    const auto found = objective_.Descend(
-        {.lab = lab, .bounds = bounds_[0], .black = objective_.UsualBlack(lab), .home = &home}, home.depths);
-    return std::abs(objective_.AmountOf(ink, found.depths[ink]) - static_cast<double>(tint) / kTints) > kOther;
+  const auto isReplaced = [&](const Tints& tints) {
+    const Colour &paper = tints.colours.front(), &solid = tints.colours.back();
+    const auto isNear = [&](const Tints& other) { return (other.colours.back() - solid).norm() < kDiffers; };
+    return (solid - paper).norm() >= kDiffers && std::ranges::count_if(all, isNear) == 1 &&
+           objective_.AmountOf(tints.ink, FindStart(solid).home.depths[tints.ink]) < kMost;
   };
   std::vector<Tints> replaced;
-  for (int ink = 0; ink < count; ++ink) {
-    const auto isNear = [&](const Colour& solid) { return (solid - tints[ink].back()).norm() < kDiffers; };
-    const auto all = std::views::iota(1, kTints + 1);
-    if (std::ranges::count_if(solids, isNear) == 1 &&
-        std::ranges::any_of(all, [&](int tint) { return isReplaced(ink, tint); }))
-      replaced.push_back({ink, std::move(tints[ink])});
-  }
+  std::ranges::copy_if(all, std::back_inserter(replaced), isReplaced);
   tints_ = std::move(replaced);
 }
 

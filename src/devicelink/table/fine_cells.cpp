@@ -17,8 +17,9 @@ namespace {
 // Lab differences of mixtures that need more points. Four inks and fewer hardly ever need any, and their
 // tables are faster without.
 constexpr double kMostOff = 1, kMostOffOfFewInks = 3;
-// Of those points: from where on a mixture is changed, and up to where it may keep its inks.
-constexpr double kSame = 0.3, kMostOffOfPoint = 1;
+// Of those points: from where on a mixture is changed, and up to where it may keep its inks, for the colour
+// asked for and for the one that is printed beyond the inks.
+constexpr double kSame = 0.3, kReached = 0.5, kMostOffOfPoint = 1;
 // Of a whole cell: plates rather jump at its borders than that mixtures between its points miss by more.
 constexpr double kMostOffOfCell = 3;
 // A colour that misses by more is beyond the inks, and changes on its way there: mixtures may miss by more.
@@ -176,7 +177,8 @@ class Refinement {
         steps_(FineCells::GetPoints(table.inputs, table.outputs) - 1),
         grid_(table.inputs, steps_ + 1),
         pairs_(FindPairs()),
-        numbers_(ofTable_.Vertices()) {
+        numbers_(ofTable_.Vertices()),
+        printsWhatIsAsked_(fine.cells.size()) {
     fine.vertices.resize(fine.cells.size() * grid_.Vertices() * table.outputs);
     for (int number = 0; number < std::ssize(fine.cells); ++number) {
       numbers_[fine.cells[number]] = number + 1;
@@ -186,6 +188,7 @@ class Refinement {
 
   // False when a colour fails or the callback stops the work.
   bool Run(TableProgress& progress) {
+    if (!ForCells(progress, [&](Press& press, int number) { return FindAim(press, number); })) return false;
     for (int step = steps_ / 2; step > 0; step /= 2) {
       if (!ForCells(progress, [&](Press& press, int number) { return AddPoints(press, number, step); }))
         return false;
@@ -282,6 +285,7 @@ class Refinement {
     return {numbers_[cell - ofTable_.Step(before)] - 1, vertex + steps_ * grid_.Step(before)};
   }
 
+  // The device values of the source there.
   std::vector<double> FindSource(int number, int vertex) const {
     const int cell = static_cast<int>(fine_.cells[number]);
     std::vector<double> bytes(table_.inputs), device(source_.CountInks());
@@ -294,6 +298,19 @@ class Refinement {
     return device;
   }
 
+  // The table of a profile prints other colours than those asked for, and so do shadows.
+  bool FindAim(Press& press, int number) {
+    bool isAskedFor = true;
+    for (const int corner : {0, grid_.Vertices() - 1}) {
+      Lab asked, printed;
+      if (!press.FindColour(FindSource(number, corner), asked) || !press.Print(At(number, corner), printed))
+        return false;
+      isAskedFor = isAskedFor && Distance(asked, printed) < kReached;
+    }
+    printsWhatIsAsked_[number] = isAskedFor;
+    return true;
+  }
+
   // Where the mixture prints another colour, its inks change as far as they reach the right one.
   bool Correct(Press& press, int number, int vertex) const {
     const std::vector<double> device = FindSource(number, vertex);
@@ -301,16 +318,25 @@ class Refinement {
     Lab asked, printed;
     if (!press.FindColour(device, asked) || !press.Print(inks, printed)) return false;
     if (Distance(asked, printed) < kSame) return true;
-    std::vector<std::uint8_t> changed(inks, inks + press.Inks());
-    if (!press.FindInks(device, inks)) return false;
     // Up to four inks change steadily. Of more of them a single colour may get others than its neighbours.
-    if (press.Inks() <= Press::kFewInks) return true;
+    if (press.Inks() <= Press::kFewInks) return press.FindInks(device, inks);
+    const std::vector<std::uint8_t> mixed(inks, inks + press.Inks());
+    const auto change = [&](const Lab& lab, double most) -> std::optional<bool> {
+      std::vector<std::uint8_t> changed = mixed;
+      if (!press.ChangeInks(lab, changed.data()) || !press.Print(changed.data(), printed))
+        return std::nullopt;
+      if (Distance(lab, printed) >= most) return false;
+      std::ranges::copy(changed, inks);
+      return true;
+    };
+    if (printsWhatIsAsked_[number]) {
+      const auto isReached = change(asked, kReached);
+      if (!isReached || *isReached) return isReached.has_value();
+    }
+    // It becomes what a single colour does, which takes longest to find.
     Lab single;
-    if (!press.Print(inks, single) || !press.ChangeInks(single, changed.data()) ||
-        !press.Print(changed.data(), printed))
-      return false;
-    if (Distance(single, printed) < kMostOffOfPoint) std::ranges::copy(changed, inks);
-    return true;
+    return press.FindInks(device, inks) && press.Print(inks, single) &&
+           change(single, kMostOffOfPoint).has_value();
   }
 
   bool KeepColours(Press& press, int number) const {
@@ -346,7 +372,8 @@ class Refinement {
   const int steps_;
   const Grid grid_;
   const std::vector<std::pair<int, int>> pairs_;
-  std::vector<int> numbers_;  // of the cells that are fine, from 1 on
+  std::vector<int> numbers_;                     // of the cells that are fine, from 1 on
+  std::vector<std::uint8_t> printsWhatIsAsked_;  // for each of these
 };
 
 }  // namespace

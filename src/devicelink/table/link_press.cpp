@@ -55,7 +55,7 @@ bool LinkPress::KeepColours(const Mixtures& mixtures, std::span<std::uint8_t> po
   const std::vector<std::uint8_t> mixed(points.begin(), points.end());
   for (const int start : mixtures.starts) {
     std::vector<std::uint8_t> same = mixed;
-    const auto ofPoints = UseInksOf(start, mixtures.kept, labs, *least, same);
+    const auto ofPoints = UseInksOf(start, mixtures, labs, *least, same);
     if (!ofPoints) return false;
     if (*ofPoints >= *least) continue;
     const auto ofMixtures = FindMostOff(mixtures, same, labs, *least);
@@ -81,9 +81,8 @@ std::optional<double> LinkPress::FindMostOff(const Mixtures& mixtures, std::span
   return most;
 }
 
-std::optional<double> LinkPress::UseInksOf(int start, const std::vector<bool>& kept,
-                                           std::span<const Lab> labs, double enough,
-                                           std::span<std::uint8_t> points) {
+std::optional<double> LinkPress::UseInksOf(int start, const Mixtures& mixtures, std::span<const Lab> labs,
+                                           double enough, std::span<std::uint8_t> points) {
   const TProcLinkPar& par = processes_.GetPar();
   const int black = destination_.GetKInk();
   const double mostInk = 255 * par.GetMostInk().all;
@@ -92,14 +91,16 @@ std::optional<double> LinkPress::UseInksOf(int start, const std::vector<bool>& k
   // The farthest colours are the first to be missed.
   std::vector<std::pair<double, int>> order;
   for (int point = 0; point < std::ssize(labs); ++point)
-    if (kept.empty() || !kept[point]) order.emplace_back(-Distance(labs[point], labs[start]), point);
+    if (mixtures.kept.empty() || !mixtures.kept[point])
+      order.emplace_back(-Distance(labs[point], labs[start]), point);
   std::ranges::sort(order);
   double most = 0;
   Lab lab;
   for (const auto& [distance, number] : order) {
     std::uint8_t* const point = &points[number * Inks()];
     const std::uint8_t ofBlack = black >= 0 ? point[black] : 0;
-    if (std::accumulate(point, point + Inks(), 0) == ofBlack) continue;
+    if (std::accumulate(point, point + Inks(), 0) == ofBlack || !Differ(point, inks.data(), mixtures.jump))
+      continue;
     std::vector<std::uint8_t> changed = inks;
     if (black >= 0 && par.FollowsBlack()) changed[black] = ofBlack;
     if (!ChangeInks(labs[number], changed.data())) return std::nullopt;

@@ -52,8 +52,9 @@ class LinkPress {
   // `enough`. Nothing when the link fails.
   std::optional<double> FindMostOff(const Mixtures& mixtures, std::span<const std::uint8_t> points,
                                     std::span<const Lab> labs, double enough);
-  // Black that follows the source stays, and so do black alone and points that would get too much ink.
-  std::optional<double> UseInksOf(int start, const std::vector<bool>& kept, std::span<const Lab> labs,
+  // Black that follows the source stays, and so do black alone, points with such inks already and those that
+  // would get too much.
+  std::optional<double> UseInksOf(int start, const Mixtures& mixtures, std::span<const Lab> labs,
                                   double enough, std::span<std::uint8_t> points);
 
   const LinkProcesses& processes_;

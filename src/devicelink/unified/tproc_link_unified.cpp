@@ -58,10 +58,11 @@ UnifiedGrid TProcLinkUnified::MakeGrid() const {
 }
 
 std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
-                                                            std::shared_ptr<const LabToProcTable> labToProc) {
+                                                            std::shared_ptr<LabToProcTable> ofFile) {
   const TProcLinkPar& par = GetProcLinkPar();
   if (!HasFewEnoughInks()) return nullptr;
   std::optional<PointColours> colours;
+  std::shared_ptr<const LabToProcTable> labToProc;
   std::shared_ptr<const InksOfLabAndBlack> byLabAndBlack;
   if (par.isUserDefined) {
     // Without the function all points come from the file.
@@ -69,9 +70,8 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
     colours = MakeInkPoints(function_ ? function_ : fail, par);
   } else if (HasLab()) {
     colours = MakeLabPoints(par);
-    if (!labToProc) labToProc = TakeLabToProcTable();
-    const auto pipeline = labToProc ? nullptr : GetPipeline();
-    if (pipeline) labToProc = MakeLabToProcTable(*pipeline, GetProgress());
+    labToProc = ofFile ? nullptr : TakeLabToProcTable();
+    if (!labToProc) labToProc = FinishLabToProcTable(std::move(ofFile));
     if (!labToProc) colours.reset();
   } else if (auto pipeline = GetPipeline()) {
     if (par.unifiedMode == TQor::UnifiedMode::Lab && grid.inksAhead < grid.channels.size())
@@ -90,6 +90,16 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
       UnifiedTables::Settings{static_cast<std::size_t>(par.destination->GetNrInks()), par.encoding,
                               std::move(labToProc), std::move(byLabAndBlack), keepsLab,
                               par.isUserDefined ? 0 : par.GetMostInk().GetBytes(), InkReduction(par)});
+}
+
+std::shared_ptr<const LabToProcTable> TProcLinkUnified::FinishLabToProcTable(
+    std::shared_ptr<LabToProcTable> ofFile) {
+  if (ofFile && !HasManyInks(GetProcLinkPar())) return ofFile;
+  const auto pipeline = GetPipeline();
+  if (!pipeline) return nullptr;
+  auto table = ofFile ? std::move(ofFile) : MakeLabToProcTable(*pipeline, GetProgress());
+  if (table) table->SetCornerChange(MakeCornerChange(pipeline));
+  return table;
 }
 
 std::shared_ptr<const LabToProcTable> TProcLinkUnified::TakeLabToProcTable() const {
@@ -122,22 +132,24 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
 }
 
 bool TProcLinkUnified::Finish(UnifiedTables& tables) {
-  // Many inks print neighbouring colours with quite different ones, which a table must not mix.
-  constexpr int kFewInks = 4, kPointsToManyInks = 22;
   if (!AddCorrections(tables)) return false;
   const TProcLinkPar& par = GetProcLinkPar();
   const auto inks = tables.GetGrid().inksAhead;
   if (par.isUserDefined || inks == 0 || inks > kMostInksOfProcessTable) return true;
-  const int points = GetTablePoints(par, static_cast<int>(inks));
-  const bool toManyInks = inks == kFewInks && par.destination->GetNrInks() > kFewInks;
-  const auto pipeline = par.destination->GetNrInks() > kFewInks ? GetPipeline() : nullptr;
   FindFineCells findFine;
-  if (pipeline)
+  if (HasManyInks(par)) {
+    const auto pipeline = GetPipeline();
+    if (!pipeline) return false;
     findFine = [pipeline](const md_tetrab& table, const TableLayout& layout, const std::stop_token& end) {
       TableProgress progress(end);
       return FineCells::Find(table, layout, *pipeline, progress);
     };
-  tables.UseProcessTable(toManyInks ? std::max(points, kPointsToManyInks) : points, std::move(findFine));
+  }
+  // Many inks bend between points. More of these cost little where a table of Labs tells them.
+  constexpr int kPointsToManyInks = 22;
+  int points = GetTablePoints(par, static_cast<int>(inks));
+  if (findFine) points = std::max(points, kPointsToManyInks);
+  tables.UseProcessTable(points, std::move(findFine));
   return true;
 }
 

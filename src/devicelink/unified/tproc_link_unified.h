@@ -51,12 +51,13 @@ class TProcLinkUnified : public TProcLink {
   // With a message when not.
   bool HasFewEnoughInks() const;
   // Without any point yet. Null, with a message, when a process cannot convert.
-  std::shared_ptr<UnifiedTables> MakeTables(UnifiedGrid grid,
-                                            std::shared_ptr<const LabToProcTable> labToProc);
+  std::shared_ptr<UnifiedTables> MakeTables(UnifiedGrid grid, std::shared_ptr<LabToProcTable> ofFile);
 
   // The last steps, for tables of images.
   bool Finish(UnifiedTables& tables);
 
+  // Makes it where there is none. Null when a process cannot convert or the callback stops the work.
+  std::shared_ptr<const LabToProcTable> FinishLabToProcTable(std::shared_ptr<LabToProcTable> ofFile);
   // That of the base link, when it is the same; else null.
   std::shared_ptr<const LabToProcTable> TakeLabToProcTable() const;
 

@@ -6,15 +6,21 @@
 #include <utility>
 
 #include "colourdb/tcolorrep.h"
+#include "devicelink/table/link_press.h"
 #include "ink/tbackground.h"
 #include "library/tconfig.h"
 #include "library/tlibrary.h"
 #include "platform/colour/labspace.h"
 #include "platform/numeric/lab_to_proc_table.h"
 #include "platform/parallel/parallel_for.h"
+#include "platform/parallel/spares.h"
 #include "separation/known_ends.h"
 
 using TQor::RenderingIntent;
+
+bool HasManyInks(const TProcLinkPar& par) {
+  return par.destination->GetNrInks() > static_cast<int>(LinkPress::kFewInks);
+}
 
 // ---- points ----
 
@@ -69,6 +75,38 @@ PointColours MakeInkPoints(std::shared_ptr<const LinkPipeline> pipeline, const T
           .isParallel = isParallel};
 }
 
+CornerChanges::Change MakeCornerChange(std::shared_ptr<const LinkPipeline> pipeline) {
+  if (!HasManyInks(pipeline->GetProcesses().GetPar())) return {};
+  const auto presses = std::make_shared<Spares<LinkPress>>();
+  return [=](std::span<float> corners) {
+    constexpr double kMostOff = 1;
+    const auto press = presses->Take([&] { return std::make_unique<LinkPress>(*pipeline); });
+    std::vector<std::uint8_t> mixed(corners.size());
+    std::ranges::transform(corners, mixed.begin(),
+                           [](float ink) { return static_cast<std::uint8_t>(std::lround(ink)); });
+    const std::size_t inks = press->Inks();
+    std::vector<std::pair<int, int>> pairs;
+    std::vector<int> alike(corners.size() / inks);
+    for (int a = 0; a < std::ssize(alike); ++a)
+      for (int b = 0; b < a; ++b) {
+        pairs.emplace_back(b, a);
+        if (press->Differ(&mixed[a * inks], &mixed[b * inks], LinkPress::kJump)) continue;
+        ++alike[a];
+        ++alike[b];
+      }
+    // The inks of most corners first, and then others.
+    const auto [others, usual] = std::ranges::minmax_element(alike);
+    const std::array starts{static_cast<int>(usual - alike.begin()),
+                            static_cast<int>(others - alike.begin())};
+    std::vector<std::uint8_t> changed = mixed;
+    // Where the press fails, so do the points of the table.
+    press->KeepColours({.pairs = pairs, .starts = starts, .jump = LinkPress::kJump, .most = kMostOff},
+                       changed);
+    for (std::size_t i = 0; i < mixed.size(); ++i)
+      if (changed[i] != mixed[i]) corners[i] = changed[i];
+  };
+}
+
 std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<const LinkPipeline> pipeline,
                                                                const TProcLinkPar& par) {
   if (!pipeline->IsToldByLabAndBlack() || !pipeline->IsParallel()) return nullptr;
@@ -99,11 +137,11 @@ std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<c
       return true;
     };
   };
-  return std::make_shared<InksOfLabAndBlack>(
-      InksOfLabAndBlack{.labs = *std::move(labs),
-                        .leastBlack = std::move(leastBlack),
-                        .findBlack = [=](auto amounts, auto black) { pipeline->FindBlack(amounts, black); },
-                        .toInks = std::make_shared<LabBlackTable>(inks, makePrint)});
+  return std::make_shared<InksOfLabAndBlack>(InksOfLabAndBlack{
+      .labs = *std::move(labs),
+      .leastBlack = std::move(leastBlack),
+      .findBlack = [=](auto amounts, auto black) { pipeline->FindBlack(amounts, black); },
+      .toInks = std::make_shared<LabBlackTable>(inks, makePrint, MakeCornerChange(pipeline))});
 }
 
 PointColours MakeInkPoints(LinkSample function, const TProcLinkPar& par) {
@@ -201,8 +239,8 @@ std::shared_ptr<LabToProcTable> NewLabToProcTable(int inks) {
   return std::make_shared<LabToProcTable>(inks, kLabStep, kLabStep, kLabStep, kLabReduction);
 }
 
-std::shared_ptr<const LabToProcTable> MakeLabToProcTable(const LinkPipeline& pipeline,
-                                                         const TProcLink::Progress& progress) {
+std::shared_ptr<LabToProcTable> MakeLabToProcTable(const LinkPipeline& pipeline,
+                                                   const TProcLink::Progress& progress) {
   const TProcLinkPar& par = pipeline.GetProcesses().GetPar();
   const auto printed = FindPrintedLabs(pipeline.GetProcesses());
   if (!printed) return nullptr;

@@ -9,6 +9,7 @@
 #include "devicelink/link_pipeline.h"
 #include "devicelink/tproc_link.h"
 #include "devicelink/unified/unified_tables.h"
+#include "platform/numeric/corner_changes.h"
 
 class LabToProcTable;
 struct TWFC;
@@ -19,10 +20,15 @@ struct TWFC;
 // counts, or is replaced on a press that does without.
 bool IsToldByLab(const TProcLinkPar& par);
 
+// On the press, which prints neighbouring colours with quite different ones: tables must not mix these.
+bool HasManyInks(const TProcLinkPar& par);
+
 // Points of Lab. Nothing when the source cannot convert.
 std::optional<PointColours> MakeLabPoints(const TProcLinkPar& par);
 // Points of inks, by the exact way.
 PointColours MakeInkPoints(std::shared_ptr<const LinkPipeline> pipeline, const TProcLinkPar& par);
+// For tables of the inks that the link prints. Empty for few inks.
+CornerChanges::Change MakeCornerChange(std::shared_ptr<const LinkPipeline> pipeline);
 // Null when more than that counts, and when a process cannot convert.
 std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<const LinkPipeline> pipeline,
                                                                const TProcLinkPar& par);
@@ -43,5 +49,5 @@ bool MoveToGroundOfSource(const TProcLinkPar& par, const TWFC& ground, ColorOut 
 inline constexpr int kLabStep = 2, kLabReduction = 4;
 std::shared_ptr<LabToProcTable> NewLabToProcTable(int inks);
 // Null when a process fails or the callback stops the work.
-std::shared_ptr<const LabToProcTable> MakeLabToProcTable(const LinkPipeline& pipeline,
-                                                         const TProcLink::Progress& progress);
+std::shared_ptr<LabToProcTable> MakeLabToProcTable(const LinkPipeline& pipeline,
+                                                   const TProcLink::Progress& progress);

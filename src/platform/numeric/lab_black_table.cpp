@@ -5,8 +5,6 @@
 #include <utility>
 #include <vector>
 
-#include "platform/numeric/corners.h"
-
 namespace {
 
 constexpr int kInputs = 4;
@@ -76,13 +74,23 @@ class LabBlackTable::Calculation {
   std::vector<float> inks_;
 };
 
-LabBlackTable::LabBlackTable(std::size_t inks, MakePrint makePrint)
+LabBlackTable::LabBlackTable(std::size_t inks, MakePrint makePrint, CornerChanges::Change change)
     : inks_(inks),
       stride_(InFours(inks)),
       makePrint_(std::move(makePrint)),
       rows_(MakeLargeTable<std::uint32_t>(kLabs)),
       values_(MakeLargeTable<float>((kLabs + 1) * kAxes.back().entries * stride_)),
-      ofLabs_(MakeLargeTable<std::any>(kLabs + 1)) {}
+      ofLabs_(MakeLargeTable<std::any>(kLabs + 1)) {
+  if (!change) return;
+  changes_.emplace(inks, [change = std::move(change)](std::span<float> corners) {
+    std::vector<float> amounts(corners.begin(), corners.end());
+    for (float& ink : amounts) ink -= 1;
+    const std::vector<float> before = amounts;
+    change(amounts);
+    for (std::size_t i = 0; i < amounts.size(); ++i)
+      if (amounts[i] != before[i]) corners[i] = amounts[i] + 1;
+  });
+}
 
 LabBlackTable::~LabBlackTable() { std::destroy_n(&ofLabs_[1], rowsUsed_.load()); }
 
@@ -101,11 +109,20 @@ float* LabBlackTable::GetValues(std::uint32_t row, std::size_t entry) const {
   return &values_[(row * std::size_t{kAxes.back().entries} + entry % kPerLab) * stride_];
 }
 
+void LabBlackTable::ChangeCorners(const ColourBlock& block, std::size_t colour, std::span<float*> corners,
+                                  std::vector<float>& changed) const {
+  std::array<std::uint64_t, kInputs + 1> numbers;
+  for (std::size_t k = 0; k < numbers.size(); ++k) numbers[k] = block.corners[k][colour];
+  if (!changes_->Find(numbers, corners.data(), changed)) return;
+  for (std::size_t k = 0; k < corners.size(); ++k) corners[k] = &changed[k * inks_];
+}
+
 bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t count, float* out,
                                 const std::stop_token& end) const {
   Calculation calculation(*this, end);
   ColourBlock block;
   float* corners[ColourBlock::kColours][kInputs + 1];
+  std::vector<float> changed;
   for (std::size_t size; count > 0; count -= size) {
     size = std::min(count, ColourBlock::kColours);
     for (int i = 0; i < kInputs; ++i) {
@@ -126,6 +143,7 @@ bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t 
           corner = calculation.Calculate(block.corners[k][p]);
           if (!corner) return false;
         }
+      if (changes_ && changes_->Concern(corners[p])) ChangeCorners(block, p, corners[p], changed);
       MixColour(block, p, kInputs, corners[p], inks_, out);
       for (std::size_t ink = 0; ink < inks_; ++ink) out[ink] -= 1;
     }

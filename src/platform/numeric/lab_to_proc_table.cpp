@@ -139,3 +139,17 @@ int LabToProcTable::FillTable(const std::vector<std::array<double, 3>>& points,
     }
   return 0;
 }
+
+void LabToProcTable::MixChanged(const std::array<Corner, 4>& corners, float* colour) const {
+  std::array<std::uint64_t, 4> numbers;
+  std::array<const float*, 4> values;
+  for (std::size_t k = 0; k < corners.size(); ++k) {
+    numbers[k] = corners[k].number;
+    values[k] = &values_[numbers[k] * outputs_];
+  }
+  std::vector<float> changed;
+  if (!changes_->Find(numbers, values.data(), changed)) return;
+  std::fill_n(colour, outputs_, 0.0F);
+  for (std::size_t k = 0; k < corners.size(); ++k)
+    for (int ink = 0; ink < outputs_; ++ink) colour[ink] += corners[k].share * changed[k * outputs_ + ink];
+}

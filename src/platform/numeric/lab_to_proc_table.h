@@ -5,8 +5,12 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
+#include <utility>
 #include <vector>
+
+#include "platform/numeric/corner_changes.h"
 
 // A table from Lab to device samples of 0 to 255, over L from 0 to 128 and a and b from -128 to 128.
 class LabToProcTable {
@@ -30,12 +34,24 @@ class LabToProcTable {
   int FillTable(const std::vector<std::array<double, 3>>& points, const LabToDevice& labToDevice,
                 bool approximate, int intermediate);
 
+  // Before the first colour. An empty one changes nothing.
+  void SetCornerChange(CornerChanges::Change change) {
+    if (change) changes_.emplace(outputs_, std::move(change));
+  }
+
   // Colours outside the table get what its nearest side holds.
   void Interpolate(const float* lab, float* out, std::size_t count) const;
   // The same from planes of L, a and b.
   void Interpolate(std::array<const float*, 3> planes, float* out, std::size_t count) const;
 
  private:
+  struct Corner {
+    std::uint32_t number;
+    float share;
+  };
+  // The colour between these, where they don't mix as they are.
+  void MixChanged(const std::array<Corner, 4>& corners, float* colour) const;
+
   struct Axis {
     double start;
     int step, entries;
@@ -74,4 +90,5 @@ class LabToProcTable {
   int outputs_, reduction_;
   std::array<Axis, 3> axes_;
   std::unique_ptr<float[]> values_;
+  std::optional<CornerChanges> changes_{};
 };

@@ -32,6 +32,7 @@ struct LabGrid {
 struct LabCorners {
   alignas(64) std::uint32_t numbers[4][kBlock];
   alignas(64) float shares[4][kBlock];
+  bool areApart[kBlock];  // told for more than four outputs
 };
 
 }  // namespace
@@ -71,17 +72,23 @@ void FindCorners(const LabGrid& grid, const float* const* planes, std::size_t co
 
 // The number of outputs is a constant where it is four, as it nearly always is.
 template <class Outputs>
-void MixValues(const float* values, Outputs outputs, const LabCorners& corners, std::size_t count,
-               float* out) {
+void MixValues(const float* values, Outputs outputs, LabCorners& corners, std::size_t count, float* out) {
   const hn::CappedTag<float, 4> d;
   const std::size_t perNumber = outputs == 4 ? 1 : outputs;
-  for (std::size_t p = 0; p < count; ++p)
+  for (std::size_t p = 0; p < count; ++p) {
+    auto apart = hn::Zero(d);
     for (std::size_t j = 0; j < outputs; j += hn::Lanes(d)) {
-      const auto partOf = [&](int k) HWY_ATTR {
-        return hn::Mul(hn::LoadU(d, values + corners.numbers[k][p] * perNumber + j),
-                       hn::Set(d, corners.shares[k][p]));
-      };
-      const auto sum = hn::Add(hn::Add(partOf(0), partOf(1)), hn::Add(partOf(2), partOf(3)));
+      const auto at = [&](int k)
+                          HWY_ATTR { return hn::LoadU(d, values + corners.numbers[k][p] * perNumber + j); };
+      const auto a = at(0), b = at(1), c = at(2), e = at(3);
+      const auto partOf = [&](auto corner, int k)
+                              HWY_ATTR { return hn::Mul(corner, hn::Set(d, corners.shares[k][p])); };
+      const auto sum = hn::Add(hn::Add(partOf(a, 0), partOf(b, 1)), hn::Add(partOf(c, 2), partOf(e, 3)));
+      if (perNumber > 1)
+        for (const auto& corner : {b, c, e}) {
+          const auto distance = hn::Sub(corner, a);
+          apart = hn::MulAdd(distance, distance, apart);
+        }
       const std::size_t room = outputs - j;
       if (outputs % 4 == 0 || room >= hn::Lanes(d)) {
         hn::StoreU(sum, d, out + p * outputs + j);
@@ -91,10 +98,13 @@ void MixValues(const float* values, Outputs outputs, const LabCorners& corners, 
         std::copy_n(rest, room, out + p * outputs + j);
       }
     }
+    if (perNumber > 1)
+      corners.areApart[p] = !hn::AllFalse(d, hn::Gt(apart, hn::Set(d, CornerChanges::kFarApart)));
+  }
 }
 
-void Interpolate(const LabGrid& grid, const float* const* planes, std::size_t count, float* out) {
-  LabCorners corners;
+void Interpolate(const LabGrid& grid, const float* const* planes, std::size_t count, LabCorners& corners,
+                 float* out) {
   FindCorners(grid, planes, count, corners);
   if (grid.outputs == 4)
     MixValues(grid.values, std::integral_constant<std::size_t, 4>(), corners, count, out);
@@ -117,6 +127,7 @@ void LabToProcTable::Interpolate(std::array<const float*, 3> planes, float* out,
     grid.axes[i] = {static_cast<float>(axes_[i].start), 1.0f / axes_[i].step,
                     static_cast<float>(axes_[i].entries - 1), axes_[i].stride};
   float copies[3][kBlock];
+  LabCorners corners;
   for (std::size_t size; count > 0; count -= size, out += size * outputs_) {
     size = std::min(count, kBlock);
     const float* next[3];
@@ -127,7 +138,14 @@ void LabToProcTable::Interpolate(std::array<const float*, 3> planes, float* out,
       std::fill(std::copy_n(next[i], size, copies[i]), std::end(copies[i]), 0.0f);
       next[i] = copies[i];
     }
-    HWY_DYNAMIC_DISPATCH(Interpolate)(grid, next, size, out);
+    HWY_DYNAMIC_DISPATCH(Interpolate)(grid, next, size, corners, out);
+    for (std::size_t p = 0; changes_ && p < size; ++p) {
+      if (!corners.areApart[p]) continue;
+      std::array<Corner, 4> around;
+      for (std::size_t k = 0; k < around.size(); ++k)
+        around[k] = {corners.numbers[k][p], corners.shares[k][p]};
+      MixChanged(around, out + p * outputs_);
+    }
   }
 }
 

@@ -65,17 +65,19 @@ struct Differences {
 };
 
 Differences CompareWithSingleColours(TProcLinkUnified& link, const Bytes& pixels = MakePixels(500)) {
-  const std::size_t count = pixels.size() / kInks;
+  const std::size_t ofSource = link.GetProcLinkPar().source->GetNrInks(), count = pixels.size() / ofSource;
   TProc& press = *link.GetProcLinkPar().destination;
   const std::size_t inks = press.GetNrInks();
   Bytes printed(inks * count);
-  EXPECT_EQ(link.ConvertAligned(pixels.data(), kInks, printed.data(), static_cast<int>(inks), count), 0);
+  EXPECT_EQ(link.ConvertAligned(pixels.data(), static_cast<int>(ofSource), printed.data(),
+                                static_cast<int>(inks), count),
+            0);
 
   const auto sample = link.GetPipeline()->MakeSample();
-  std::vector<double> colour(kInks), image, single(inks * count);
+  std::vector<double> colour(ofSource), image, single(inks * count);
   for (const int byte : printed) image.push_back(1 - byte / 255.0);
   for (std::size_t i = 0; i < count; ++i) {
-    for (int ink = 0; ink < kInks; ++ink) colour[ink] = 1 - pixels[i * kInks + ink] / 255.0;
+    for (std::size_t ink = 0; ink < ofSource; ++ink) colour[ink] = 1 - pixels[i * ofSource + ink] / 255.0;
     EXPECT_EQ(sample(colour, std::span(single).subspan(inks * i, inks), nullptr), 0);
   }
   Differences found;
@@ -199,6 +201,32 @@ TEST_F(UnifiedLinks, PrintImagesOfProcessAndSpotInksExactly) {
     const Differences found = CompareWithSingleColours(*link, pixels);
     EXPECT_LT(found.ofColours, average);
     EXPECT_LT(found.worst, worst);
+  }
+}
+
+// Greens that cyan and yellow print, or green in their place: what lies between these in a table has to be
+// one of them, since no mixture prints it.
+TEST_F(UnifiedLinks, PrintVividColoursWhereInksAreExchanged) {
+  const auto inks = GetSixInks(*library);
+  const auto ofLab = [&](std::vector<double> lab) {
+    return library->GetInkDatabase()->NewColorInk("lab", std::move(lab), 0);
+  };
+  auto printed = inks;
+  printed.resize(4);
+  printed.push_back(ofLab({58, -70, 25}));
+  TProcLinkPar par = MakePar({.blackMap = TQor::BlackGeneration::SameAmount, .unified = true},
+                             processes->MakeProc(TProcFac::Inks{.inks = printed, .kInk = 3}));
+  par.source = processes->MakeUnifiedProc({.inks = {inks[0], inks[2], inks[3], ofLab({99, 0, 0})},
+                                           .base = processes->MakeProc("ISOCoated_v2_eci.icc"),
+                                           .kInk = 2});
+  const auto link = std::make_shared<TProcLinkUnified>(par);
+  for (const std::uint8_t traceOfSpot : {0, 3}) {
+    Bytes greens;
+    for (int cyan = 215; cyan < 256; cyan += 4)
+      for (int yellow = 100; yellow < 256; yellow += 3)
+        greens.insert(greens.end(),
+                      {static_cast<std::uint8_t>(cyan), static_cast<std::uint8_t>(yellow), 0, traceOfSpot});
+    EXPECT_LT(CompareWithSingleColours(*link, greens).worst, 5) << int{traceOfSpot};
   }
 }
 
