@@ -18,7 +18,7 @@ constexpr double kBend = 0.005;  // of its square: halves of two inks cost a lit
 constexpr double kExcess = 5;    // of the square of what is beyond the usual ink
 // Of the square of the way from the inks of similar colours. It counts as parts of the solids, since pale
 // inks would have to change a lot to mend a little.
-constexpr double kHome = 5;
+constexpr double kHome = 3;
 
 double Smooth(double value, double from, double to) {
   const double t = std::clamp((value - from) / (to - from), 0.0, 1.0);
@@ -161,7 +161,7 @@ bool InkObjective::PrintWithSlopes(Place& place, const Depths& change) const {
 // Inks that were measured a few at a time are few without that, and a low price doesn't lead them astray.
 InkObjective::Depths InkObjective::PricesFor(const Home* home) const {
   constexpr double kOfTraces = 3, kTrace = 0.5;
-  const double dearer = process_.GetKnownInks().size() > 1 ? 0.2 : 5;
+  const double dearer = process_.GetKnownInks().size() > 1 ? 0.2 : 3.5;
   Depths prices = prices_;
   if (home)
     for (int ink = 0; ink < prices.size(); ++ink)
