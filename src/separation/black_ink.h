@@ -2,8 +2,5 @@
 
 class TXYZ2DevMethod;
 
-// The channel whose solid is the darkest.
-int FindBlackInk(const TXYZ2DevMethod& process);
-
-// Whether an ink can take the place of three others.
-bool IsBlack(const TXYZ2DevMethod& process, int channel);
+// The channel whose solid is the darkest. -1 when none is as neutral as that.
+int FindBlackInk(const TXYZ2DevMethod& process, double mostChroma);

@@ -31,7 +31,8 @@ TSep2Sep::BackProjection BackProjectionOf(const TMap& options) {
 
 TXYZ2DevS2SMethod::TXYZ2DevS2SMethod(TXYZ2DevSetup setup, int gridLevels) : TXYZ2DevMethod(std::move(setup)) {
   if (!IsUsable() || GetNrChannels() != InkGrid::kInks) return;
-  const int black = GetBlackChannel() >= 0 ? GetBlackChannel() : FindBlackInk(*this);
+  const int black = GetBlackChannel() >= 0 ? GetBlackChannel()
+                                           : FindBlackInk(*this, std::numeric_limits<double>::infinity());
   converter_ = TSep2Sep::Make(*this, black, gridLevels);
 }
 

@@ -276,39 +276,40 @@ void InkLattice::FillOutside() {
   }
 }
 
-// Of inks in whose place others would be printed. Those that are nearly the paper or another ink don't matter,
-// and measured ones would part what the sets of inks have in common.
+// Of inks in whose place others would be printed. Those that are nearly the paper or another ink don't
+// matter, and of measured ones only black does: others would part what the sets of inks have in common.
 void InkLattice::FindTints(const TXYZ2DevMethod& process) {
   constexpr int kTints = 16;
   constexpr double kDiffers = 20, kMost = 0.9;
-  if (bounds_.size() > 1) return;
-  std::vector<Tints> all(process.GetNrChannels());
+  std::vector<std::vector<Colour>> all(process.GetNrChannels());
   std::vector<double> device(all.size(), 1.0);
-  for (int ink = 0; ink < std::ssize(all); ++ink) {
-    all[ink].ink = ink;
+  for (std::size_t ink = 0; ink < all.size(); ++ink) {
     for (int tint = 0; tint <= kTints; ++tint) {
       device[ink] = 1 - static_cast<double>(tint) / kTints;
-      process.ToLab(device, std::span(all[ink].colours.emplace_back().data(), 3));
+      process.ToLab(device, std::span(all[ink].emplace_back().data(), 3));
     }
     device[ink] = 1;
   }
-  const auto isReplaced = [&](const Tints& tints) {
-    const Colour &paper = tints.colours.front(), &solid = tints.colours.back();
-    const auto isNear = [&](const Tints& other) { return (other.colours.back() - solid).norm() < kDiffers; };
+  const auto isReplaced = [&](int ink) {
+    if (bounds_.size() > 1) return ink == objective_.GetBlack();
+    const Colour &paper = all[ink].front(), &solid = all[ink].back();
+    const auto isNear = [&](const auto& tints) { return (tints.back() - solid).norm() < kDiffers; };
     return (solid - paper).norm() >= kDiffers && std::ranges::count_if(all, isNear) == 1 &&
-           objective_.AmountOf(tints.ink, FindStart(solid).home.depths[tints.ink]) < kMost;
+           objective_.AmountOf(ink, FindStart(solid).home.depths[ink]) < kMost;
   };
-  std::vector<Tints> replaced;
-  std::ranges::copy_if(all, std::back_inserter(replaced), isReplaced);
+  std::vector<std::vector<Colour>> replaced(all.size());
+  for (int ink = 0; ink < std::ssize(all); ++ink)
+    if (isReplaced(ink)) replaced[ink] = all[ink];
   tints_ = std::move(replaced);
 }
 
 // Tints of one ink are printed with it alone. The nearer a colour is to them, the more it is one.
-void InkLattice::GoToTints(const Colour& lab, Depths& depths) const {
+void InkLattice::GoToTints(const Colour& lab, InkObjective::Home& home) const {
   constexpr double kReach = 0.2;  // by the tint's difference from the paper
   constexpr double kNone = 1e-3;
   double weights = 1;
-  for (const auto& [ink, tints] : tints_) {
+  for (int ink = 0; ink < std::ssize(tints_); ++ink) {
+    const std::vector<Colour>& tints = tints_[ink];
     double nearest = kNever, amount = 0, reach = 0;
     const int steps = static_cast<int>(tints.size()) - 1;
     for (int i = 0; i < steps; ++i) {
@@ -324,10 +325,11 @@ void InkLattice::GoToTints(const Colour& lab, Depths& depths) const {
     }
     if (!(nearest < reach)) continue;
     const double weight = reach / std::max(nearest, kNone) - 1;
-    depths[ink] += weight * objective_.DepthOf(ink, amount);
+    home.depths[ink] += weight * objective_.DepthOf(ink, amount);
     weights += weight;
   }
-  depths /= weights;
+  home.depths /= weights;
+  home.hold = Depths::Constant(home.depths.size(), weights);
 }
 
 // Where a set of inks takes over from another one, both have ended what the other lacks. So plates don't
@@ -397,8 +399,7 @@ InkLattice::Start InkLattice::FindStart(const Colour& lab) const {
     start.home.depths += share * point.depths;
     if (bounds_.size() > 1) start.around.insert(point.known);
   }
-  start.home.hold = Depths::Ones(start.home.depths.size());
-  GoToTints(lab, start.home.depths);
+  GoToTints(lab, start.home);
   if (bounds_.size() > 1)
     KeepApart(start.home);
   else
@@ -407,8 +408,8 @@ InkLattice::Start InkLattice::FindStart(const Colour& lab) const {
   return start;
 }
 
-std::vector<const InkLattice::Corner*> InkLattice::FindCornersNear(const Colour& lab,
-                                                                   const InkObjective::Found& found) const {
+std::vector<std::pair<double, const InkLattice::Corner*>> InkLattice::FindCornersNear(
+    const Colour& lab, const InkObjective::Found& found) const {
   constexpr double kNear = 20, kNearOfOthers = 60, kNearlyMet = 10;
   constexpr std::size_t kMost = 5;
   const int black = objective_.GetBlack();
@@ -424,7 +425,5 @@ std::vector<const InkLattice::Corner*> InkLattice::FindCornersNear(const Colour&
   }
   std::ranges::sort(near);
   near.resize(std::min(near.size(), kMost));
-  std::vector<const Corner*> corners;
-  for (const auto& [apart, corner] : near) corners.push_back(corner);
-  return corners;
+  return near;
 }

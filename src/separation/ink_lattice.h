@@ -4,6 +4,7 @@
 #include <memory>
 #include <set>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "separation/ink_objective.h"
@@ -33,8 +34,9 @@ class InkLattice {
     Colour lab;
   };
   // Where a search may begin again that has found these inks: the nearest ones, and, where it nearly met the
-  // colour, those without its main ink.
-  std::vector<const Corner*> FindCornersNear(const Colour& lab, const InkObjective::Found& found) const;
+  // colour, those without its main ink. With their distances.
+  std::vector<std::pair<double, const Corner*>> FindCornersNear(const Colour& lab,
+                                                                const InkObjective::Found& found) const;
 
  private:
   struct Point {
@@ -47,7 +49,7 @@ class InkLattice {
   explicit InkLattice(const InkObjective& objective) : objective_(objective) {}
   static std::vector<Sample> Print(const TXYZ2DevMethod& process, const InkObjective& objective);
   void FindTints(const TXYZ2DevMethod& process);
-  void GoToTints(const Colour& lab, Depths& depths) const;
+  void GoToTints(const Colour& lab, InkObjective::Home& home) const;
   void KeepApart(InkObjective::Home& home) const;
   void KeepToThree(Depths& depths) const;
   std::vector<int> WithMostOf(const Depths& depths) const;  // of the sets of inks
@@ -78,10 +80,5 @@ class InkLattice {
   std::vector<Point> points_;
   std::vector<std::vector<Point>> candidates_;  // of each point, while the lattice is made
   std::vector<Corner> corners_;
-  // Of an ink, from the paper to the solid.
-  struct Tints {
-    int ink;
-    std::vector<Colour> colours;
-  };
-  std::vector<Tints> tints_;
+  std::vector<std::vector<Colour>> tints_;  // of some inks, from the paper to the solid
 };

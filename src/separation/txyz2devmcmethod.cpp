@@ -23,7 +23,7 @@ enum BackProjection { kKeepsHue = 0, kToNearest = 1 };
 
 // Lab differences from which on other sets of inks, and other starts, are worth a try. Inks change at once
 // there.
-constexpr double kMissedBySet = 0.5, kMissed = 1;
+constexpr double kMissedBySet = 0.4, kMissed = 1;
 
 // Differences in hue count more, where the hue is to be kept.
 Eigen::Matrix3d ViewAlongHue(ColorIn lab) {
@@ -94,9 +94,6 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const TMap& options, con
   const InkObjective::Black wanted = BlackFor(options, lab, bounds);
   InkObjective::Wish wish{.lab = lab, .bounds = bounds, .black = wanted, .home = home};
   if (options.backProjection == kKeepsHue) wish.view = ViewAlongHue(std::array{lab[0], lab[1], lab[2]});
-  // A set of inks gives way to another one where it misses a colour: each comes as near as it can.
-  constexpr double kOfSets = 2;
-  if (process.GetKnownInks().size() > 1) wish.view *= kOfSets;
   return objective.Descend(wish, depths);
 }
 
@@ -116,7 +113,7 @@ void TXYZ2DevMcMethod::Parts::TryOtherStarts(const TMap& options, const Colour& 
   // Colours beyond the inks gain a little here and there: they stay with the inks of their neighbours.
   constexpr double kOfLost = 0.5;
   const double most = kOfLost * best.missed;
-  for (const InkLattice::Corner* const corner : lattice->FindCornersNear(lab, best))
+  for (const auto& [apart, corner] : lattice->FindCornersNear(lab, best))
     if (auto found = SearchFrom(options, lab, corner->known, corner->depths, nullptr);
         found.missed < std::min(best.missed, most))
       best = std::move(found);
@@ -159,8 +156,8 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span
 TXYZ2DevMcMethod::TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup, int)
     : TXYZ2DevMethod(std::move(setup)) {
   if (!IsUsable()) return;
-  int black = GetBlackChannel();
-  if (const int darkest = FindBlackInk(*this); black < 0 && IsBlack(*this, darkest)) black = darkest;
+  constexpr double kMostChroma = 20;  // of an ink that can take the place of three others
+  const int black = GetBlackChannel() >= 0 ? GetBlackChannel() : FindBlackInk(*this, kMostChroma);
   std::unique_ptr<Parts> parts(new Parts{*this, library, black, InkObjective(*this, black)});
   parts->lattice = InkLattice::Make(*this, parts->objective);
   if (!parts->lattice) return;
