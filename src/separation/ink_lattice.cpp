@@ -276,11 +276,11 @@ void InkLattice::FillOutside() {
   }
 }
 
-// Of inks in whose place others would be printed. Those that are nearly the paper or another ink don't
-// matter, and of measured ones only black does: others would part what the sets of inks have in common.
+// Of inks in whose place others would be printed. Varnishes and near-copies of other inks don't matter, and
+// of measured ones only black does: others would part what the sets of inks have in common.
 void InkLattice::FindTints(const TXYZ2DevMethod& process) {
   constexpr int kTints = 16;
-  constexpr double kDiffers = 20, kMost = 0.9;
+  constexpr double kFromPaper = 8, kFromOthers = 15, kMost = 0.9;
   std::vector<std::vector<Colour>> all(process.GetNrChannels());
   std::vector<double> device(all.size(), 1.0);
   for (std::size_t ink = 0; ink < all.size(); ++ink) {
@@ -293,9 +293,13 @@ void InkLattice::FindTints(const TXYZ2DevMethod& process) {
   const auto isReplaced = [&](int ink) {
     if (bounds_.size() > 1) return ink == objective_.GetBlack();
     const Colour &paper = all[ink].front(), &solid = all[ink].back();
-    const auto isNear = [&](const auto& tints) { return (tints.back() - solid).norm() < kDiffers; };
-    return (solid - paper).norm() >= kDiffers && std::ranges::count_if(all, isNear) == 1 &&
-           objective_.AmountOf(ink, FindStart(solid).home.depths[ink]) < kMost;
+    const auto isNear = [&](const auto& tints) { return (tints.back() - solid).norm() < kFromOthers; };
+    if ((solid - paper).norm() < kFromPaper || std::ranges::count_if(all, isNear) > 1) return false;
+    bool isReplaced = false;
+    for (int tint = kTints / 4; tint <= kTints; tint += kTints / 4)
+      isReplaced |=
+          objective_.AmountOf(ink, FindStart(all[ink][tint]).home.depths[ink]) < kMost * tint / kTints;
+    return isReplaced;
   };
   std::vector<std::vector<Colour>> replaced(all.size());
   for (int ink = 0; ink < std::ssize(all); ++ink)

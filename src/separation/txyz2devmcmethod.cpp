@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 #include <mutex>
+#include <set>
 #include <utility>
 
 #include "platform/numeric/finite.h"
@@ -113,10 +114,14 @@ void TXYZ2DevMcMethod::Parts::TryOtherStarts(const TMap& options, const Colour& 
   // Colours beyond the inks gain a little here and there: they stay with the inks of their neighbours.
   constexpr double kOfLost = 0.5;
   const double most = kOfLost * best.missed;
-  for (const auto& [apart, corner] : lattice->FindCornersNear(lab, best))
-    if (auto found = SearchFrom(options, lab, corner->known, corner->depths, nullptr);
-        found.missed < std::min(best.missed, most))
-      best = std::move(found);
+  for (const auto& [apart, corner] : lattice->FindCornersNear(lab, best)) {
+    std::set<int> sets(start.known.begin(), start.known.end());
+    sets.insert(corner->known);
+    for (const int known : sets)
+      if (auto found = SearchFrom(options, lab, known, corner->depths, nullptr);
+          found.missed < std::min(best.missed, most))
+        best = std::move(found);
+  }
 }
 
 bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span<double> device,

@@ -52,12 +52,12 @@ class ManyInks : public testing::Test {
   }
 
   // The first inks of a press with orange, and brown, which orange and black print together.
-  static TXYZ2DevSetup SetupWithBrown(int inks) {
-    const auto print = [press = Press("cmyko"), inks](std::span<const double> device, std::span<double> xyz) {
+  static TXYZ2DevSetup SetupWithBrown(int inks, double strength = 1) {
+    const auto print = [=, press = Press("cmyko")](std::span<const double> device, std::span<double> xyz) {
       for (std::size_t i = 0; i < xyz.size() / 3; ++i, device = device.subspan(inks + 1)) {
         Inks printed(device.begin(), device.begin() + inks);
         printed.resize(press.InkCount(), 1.0);
-        const double brown = 1 - device[inks];
+        const double brown = strength * (1 - device[inks]);
         printed[3] *= 1 - 0.5 * brown;
         printed[4] *= 1 - 0.7 * brown;
         std::ranges::copy(press.XYZ(printed), &xyz[3 * i]);
@@ -202,11 +202,12 @@ TEST_F(ManyInks, PrintLightCleanColoursWithoutBlack) {
 }
 
 TEST_F(ManyInks, PrintTintsOfASpotInkWithItAlone) {
-  const TXYZ2DevMcMethod method(*library_, SetupWithBrown(5), 5);
-  for (const double value : {0.75, 0.5, 0.0}) {
-    const Inks tint{1, 1, 1, 1, 1, value}, found = Find(method, Print(method, tint));
-    for (int i = 0; i < 6; ++i) EXPECT_NEAR(found[i], tint[i], 0.01) << value << ' ' << i;
-  }
+  const TXYZ2DevMcMethod method(*library_, SetupWithBrown(5), 5), cream(*library_, SetupWithBrown(5, 0.2), 5);
+  for (const TXYZ2DevMcMethod* const press : {&method, &cream})
+    for (const double value : {0.75, 0.5, 0.0}) {
+      const Inks tint{1, 1, 1, 1, 1, value}, found = Find(*press, Print(*press, tint));
+      for (int i = 0; i < 6; ++i) EXPECT_NEAR(found[i], tint[i], 0.01) << value << ' ' << i;
+    }
   const Colour brighter{62, 45, 60};
   const Inks found = Find(method, brighter);
   EXPECT_EQ(found[5], 1);

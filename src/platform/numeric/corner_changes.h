@@ -27,8 +27,8 @@ class CornerChanges {
 
   // Whether corners are far apart. Values are read in fours, and what stands behind the last one counts, too:
   // zeros, or neighbours of the corner.
-  template <std::size_t corners>
-  bool Concern(const float* const (&values)[corners]) const {
+  template <class Value, std::size_t corners>
+  bool Concern(Value* const (&values)[corners]) const {
     float apart[4] = {};
     for (std::size_t j = 0; j < inks_; j += 4)
       for (std::size_t k = 1; k < corners; ++k)
