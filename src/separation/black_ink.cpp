@@ -1,6 +1,8 @@
 #include "separation/black_ink.h"
 
+#include <array>
 #include <cmath>
+#include <vector>
 
 #include "separation/txyz2devmethod.h"
 

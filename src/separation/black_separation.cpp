@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "separation/black_ink.h"
 #include "separation/tsep2sep.h"

@@ -295,11 +295,10 @@ void InkLattice::FindTints(const TXYZ2DevMethod& process) {
     const Colour &paper = all[ink].front(), &solid = all[ink].back();
     const auto isNear = [&](const auto& tints) { return (tints.back() - solid).norm() < kFromOthers; };
     if ((solid - paper).norm() < kFromPaper || std::ranges::count_if(all, isNear) > 1) return false;
-    bool isReplaced = false;
     for (int tint = kTints / 4; tint <= kTints; tint += kTints / 4)
-      isReplaced |=
-          objective_.AmountOf(ink, FindStart(all[ink][tint]).home.depths[ink]) < kMost * tint / kTints;
-    return isReplaced;
+      if (objective_.AmountOf(ink, FindStart(all[ink][tint]).home.depths[ink]) < kMost * tint / kTints)
+        return true;
+    return false;
   };
   std::vector<std::vector<Colour>> replaced(all.size());
   for (int ink = 0; ink < std::ssize(all); ++ink)
@@ -412,8 +411,8 @@ InkLattice::Start InkLattice::FindStart(const Colour& lab) const {
   return start;
 }
 
-std::vector<std::pair<double, const InkLattice::Corner*>> InkLattice::FindCornersNear(
-    const Colour& lab, const InkObjective::Found& found) const {
+std::vector<const InkLattice::Corner*> InkLattice::FindCornersNear(const Colour& lab,
+                                                                   const InkObjective::Found& found) const {
   constexpr double kNear = 20, kNearOfOthers = 60, kNearlyMet = 10;
   constexpr std::size_t kMost = 5;
   const int black = objective_.GetBlack();
@@ -429,5 +428,7 @@ std::vector<std::pair<double, const InkLattice::Corner*>> InkLattice::FindCorner
   }
   std::ranges::sort(near);
   near.resize(std::min(near.size(), kMost));
-  return near;
+  std::vector<const Corner*> corners;
+  for (const auto& [apart, corner] : near) corners.push_back(corner);
+  return corners;
 }

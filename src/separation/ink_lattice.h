@@ -4,7 +4,6 @@
 #include <memory>
 #include <set>
 #include <span>
-#include <utility>
 #include <vector>
 
 #include "separation/ink_objective.h"
@@ -34,9 +33,8 @@ class InkLattice {
     Colour lab;
   };
   // Where a search may begin again that has found these inks: the nearest ones, and, where it nearly met the
-  // colour, those without its main ink. With their distances.
-  std::vector<std::pair<double, const Corner*>> FindCornersNear(const Colour& lab,
-                                                                const InkObjective::Found& found) const;
+  // colour, those without its main ink.
+  std::vector<const Corner*> FindCornersNear(const Colour& lab, const InkObjective::Found& found) const;
 
  private:
   struct Point {

@@ -114,7 +114,7 @@ void TXYZ2DevMcMethod::Parts::TryOtherStarts(const TMap& options, const Colour& 
   // Colours beyond the inks gain a little here and there: they stay with the inks of their neighbours.
   constexpr double kOfLost = 0.5;
   const double most = kOfLost * best.missed;
-  for (const auto& [apart, corner] : lattice->FindCornersNear(lab, best)) {
+  for (const InkLattice::Corner* const corner : lattice->FindCornersNear(lab, best)) {
     std::set<int> sets(start.known.begin(), start.known.end());
     sets.insert(corner->known);
     for (const int known : sets)
