@@ -29,20 +29,21 @@ inline double WorthOfHue(double distance, double distanceOfHue) {
 
 // Finds the inks of any colour, also of those that the inks miss. `search` looks for them by the options it
 // is given: bool(const TMap&, std::span<double> device, double& distance); where these are to keep the hue,
-// `device` begins with the inks of the nearest colour. `map` does what the request's
-// gamut mapping asks for, starting with the values of the nearest colour; it takes the same arguments, and
-// changes nothing when it answers false. The distance that comes back is that of the colour before it was
-// mapped.
+// `device` begins with the inks of the nearest colour. `mapAlongHue` starts with these for requests of that
+// gamut mapping; it takes the same arguments, and changes nothing when it answers false. The distance that
+// comes back is that of the colour before it was mapped.
 template <class Search, class Map>
 bool FindInksOfAny(const TMap& request, ColorIn lab, std::span<double> device, double& distance,
-                   const Search& search, const Map& map) {
+                   const Search& search, const Map& mapAlongHue) {
+  constexpr TQor::GamutMapping kAlongHue{1};
   enum BackProjection { keepsHue = 0, goesToNearest = 1 };
   TMap options = request;
   options.backProjection = goesToNearest;
   if (!search(options, device, distance)) return false;
   if (distance >= kReachedDistance || device.size() < 3) return true;
+  if (options.gamutMapping > kAlongHue) return true;
   double mapped = distance;
-  if (options.gamutMapping > TQor::GamutMapping::Default && map(options, device, mapped)) return true;
+  if (options.gamutMapping == kAlongHue && mapAlongHue(options, device, mapped)) return true;
 
   double weight = WeightOfHue(lab, distance);
   if (weight == 0) return true;

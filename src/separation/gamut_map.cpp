@@ -8,67 +8,7 @@
 
 #include "library/tlibrary.h"
 #include "separation/modified_lab.h"
-
-namespace {
-
-// Lightness, hue and chroma, in the modified Lab.
-struct LHC {
-  double L, H, C;
-};
-
-// What a map asks of its method: the nearest colour, without any mapping of the method's own.
-TMap WithoutMapping(TMap options) {
-  constexpr int kNearest = 1;
-  options.backProjection = kNearest;
-  options.gamutMapping = TQor::GamutMapping::Default;
-  return options;
-}
-
-class TGamutMapClosest : public TGamutMap {
- public:
-  explicit TGamutMapClosest(const TXYZ2DevMethod& method) : method_(method) {}
-
-  bool MapColour(const TMap& options, ColorIn xyz, std::span<double> device,
-                 double& distance) const override {
-    std::vector<double> nearest(device.size());
-    double remains;
-    if (!method_.Convert(WithoutMapping(options), xyz, nearest, remains)) return false;
-    std::ranges::copy(nearest, device.begin());
-    distance = remains;
-    return true;
-  }
-
- private:
-  const TXYZ2DevMethod& method_;
-};
-
-// Leads a colour towards a point on the neutral axis, until the inks reach it. All such lines of a hue come
-// from a focus behind the axis, at the lightness of the purest colour: pure colours lose chroma rather than
-// lightness.
-class TGamutMapFocus : public TGamutMap {
- public:
-  TGamutMapFocus(const TLibrary& library, const TXYZ2DevMethod& method);
-
-  bool MapColour(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const override;
-
- private:
-  LHC ToModLHC(ColorIn lab) const;
-  void ToXYZ(const LHC& colour, ColorOut xyz) const;
-
-  LHC CuspAtHue(double hue) const;
-  LHC StartPoint(const LHC& colour) const;
-  double FlatnessOver(const LHC& cusp) const;
-  template <class Reach>
-  bool GiveUpLightness(LHC& colour, double& missed, const Reach& reach) const;
-  double EndOnAxis(const LHC& start) const;
-
-  const TXYZ2DevMethod& method_;
-  const std::shared_ptr<const ModifiedLab> modified_;
-  TLabSpace labSpace_;
-  double white_, black_;    // lightness
-  std::vector<LHC> ring_;   // the purest colours by hue, from before 0 to beyond 2 pi; or none
-  double lowestSlope_ = 0;  // of the lines from black to them: lightness for chroma
-};
+#include "separation/txyz2devmethod.h"
 
 TGamutMapFocus::TGamutMapFocus(const TLibrary& library, const TXYZ2DevMethod& method)
     : method_(method), modified_(ModifiedLab::Of(library)), labSpace_(method.GetLabSpace()) {
@@ -93,7 +33,7 @@ TGamutMapFocus::TGamutMapFocus(const TLibrary& library, const TXYZ2DevMethod& me
   ring_.push_back({first.L, first.H + kTurn, first.C});
 }
 
-LHC TGamutMapFocus::ToModLHC(ColorIn lab) const {
+TGamutMapFocus::LHC TGamutMapFocus::ToModLHC(ColorIn lab) const {
   std::array<double, 3> colour;
   modified_->LabToModLab(lab, colour);
   TLabSpace::LabToLHC(colour, colour);
@@ -107,7 +47,7 @@ void TGamutMapFocus::ToXYZ(const LHC& colour, ColorOut xyz) const {
   labSpace_.LabToXYZ(lab, xyz);
 }
 
-LHC TGamutMapFocus::CuspAtHue(double hue) const {
+TGamutMapFocus::LHC TGamutMapFocus::CuspAtHue(double hue) const {
   const auto after = std::ranges::upper_bound(ring_.begin() + 1, ring_.end() - 1, hue, {}, &LHC::H);
   const LHC &a = *(after - 1), &b = *after;
   const double t = (hue - a.H) / (b.H - a.H);
@@ -115,7 +55,7 @@ LHC TGamutMapFocus::CuspAtHue(double hue) const {
 }
 
 // Colours darker than any ink of their chroma start lighter, or they would all become black.
-LHC TGamutMapFocus::StartPoint(const LHC& colour) const {
+TGamutMapFocus::LHC TGamutMapFocus::StartPoint(const LHC& colour) const {
   constexpr double kOfSlope = 0.5, kKept = 0.2;
   const double darkest = black_ + kOfSlope * lowestSlope_ * colour.C;
   return {darkest > colour.L ? std::lerp(darkest, colour.L, kKept) : colour.L, colour.H, colour.C};
@@ -141,6 +81,8 @@ double TGamutMapFocus::EndOnAxis(const LHC& start) const {
   const double onAxis = above * behind / (behind + start.C * cusp.C);
   return focus + std::clamp(onAxis, -half / 2, half / 2);
 }
+
+namespace {
 
 // Small amounts of ink that come with a colour from far outside are noise to the eye.
 void CleanUpInks(std::span<double> device, double depth) {
@@ -199,6 +141,8 @@ bool GoToEdge(double length, double difference, const Look& look) {
   return inside < 1;
 }
 
+}  // namespace
+
 // Where the side is that flat, a colour gives up as much lightness as it misses, again and again.
 template <class Reach>
 bool TGamutMapFocus::GiveUpLightness(LHC& colour, double& missed, const Reach& reach) const {
@@ -222,7 +166,9 @@ bool TGamutMapFocus::MapColour(const TMap& options, ColorIn xyz, std::span<doubl
   if (distance >= -kRemains) return true;
   if (ring_.empty()) return false;
 
-  const TMap nearest = WithoutMapping(options);
+  TMap nearest = options;
+  nearest.backProjection = 1;
+  nearest.gamutMapping = TQor::GamutMapping::Default;
   std::vector<double> found(device.size());
   // Answers by how much the inks miss it.
   const auto reach = [&](const LHC& colour) -> std::optional<double> {
@@ -253,13 +199,4 @@ bool TGamutMapFocus::MapColour(const TMap& options, ColorIn xyz, std::span<doubl
   std::ranges::copy(found, device.begin());
   distance = -*missed;
   return true;
-}
-
-}  // namespace
-
-std::unique_ptr<const TGamutMap> TGamutMap::Make(const TLibrary& library, const TXYZ2DevMethod& method,
-                                                 TQor::GamutMapping mapping) {
-  constexpr TQor::GamutMapping kFocus{1};
-  if (mapping == kFocus) return std::make_unique<TGamutMapFocus>(library, method);
-  return std::make_unique<TGamutMapClosest>(method);
 }

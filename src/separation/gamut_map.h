@@ -2,22 +2,46 @@
 
 #include <memory>
 #include <span>
+#include <vector>
 
-#include "separation/txyz2devmethod.h"
+#include "library/tmap.h"
+#include "platform/colour/labspace.h"
 
+class ModifiedLab;
 class TLibrary;
+class TXYZ2DevMethod;
 
-// Brings colours that a method cannot reach into its gamut: to the nearest one, or along a line of constant
-// hue that keeps more of the lightness. There is one for each method and mapping, made on first use.
-class TGamutMap {
+// Brings colours that a method cannot reach into its gamut at constant hue: leads them towards a point on the
+// neutral axis, until the inks reach them. All such lines of a hue come from a focus behind the axis, at the
+// lightness of the purest colour: pure colours lose chroma rather than lightness.
+class TGamutMapFocus {
  public:
   // The method outlives it.
-  static std::unique_ptr<const TGamutMap> Make(const TLibrary& library, const TXYZ2DevMethod& method,
-                                               TQor::GamutMapping mapping);
-  virtual ~TGamutMap() = default;
+  TGamutMapFocus(const TLibrary& library, const TXYZ2DevMethod& method);
 
   // `device` and `distance` come in as the method found them for the colour, and leave as those of the mapped
   // one. False when the mapping gives up; both are then as they were.
-  virtual bool MapColour(const TMap& options, ColorIn xyz, std::span<double> device,
-                         double& distance) const = 0;
+  bool MapColour(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const;
+
+ private:
+  // Lightness, hue and chroma, in the modified Lab.
+  struct LHC {
+    double L, H, C;
+  };
+  LHC ToModLHC(ColorIn lab) const;
+  void ToXYZ(const LHC& colour, ColorOut xyz) const;
+
+  LHC CuspAtHue(double hue) const;
+  LHC StartPoint(const LHC& colour) const;
+  double FlatnessOver(const LHC& cusp) const;
+  template <class Reach>
+  bool GiveUpLightness(LHC& colour, double& missed, const Reach& reach) const;
+  double EndOnAxis(const LHC& start) const;
+
+  const TXYZ2DevMethod& method_;
+  const std::shared_ptr<const ModifiedLab> modified_;
+  TLabSpace labSpace_;
+  double white_, black_;    // lightness
+  std::vector<LHC> ring_;   // the purest colours by hue, from before 0 to beyond 2 pi; or none
+  double lowestSlope_ = 0;  // of the lines from black to them: lightness for chroma
 };

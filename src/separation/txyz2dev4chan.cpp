@@ -1,8 +1,8 @@
 #include "separation/txyz2dev4chan.h"
 
 #include <algorithm>
-#include <mutex>
 
+#include "platform/parallel/made_once.h"
 #include "separation/black_separation.h"
 #include "separation/cluster_inversion.h"
 #include "separation/far_colours.h"
@@ -11,22 +11,6 @@
 
 namespace {
 
-// Made by whichever thread needs it first.
-template <class T>
-class Lazy {
- public:
-  template <class Make>
-  const T& Get(const Make& make) {
-    std::call_once(once_, [&] { value_ = make(); });
-    return *value_;
-  }
-
- private:
-  std::once_flag once_;
-  std::unique_ptr<const T> value_;
-};
-
-constexpr TQor::GamutMapping kAlongHue{1};
 enum BackProjection { kKeepsHue = 0, kToNearest = 1 };
 
 // The samples of a grid alone may miss a colour by several units.
@@ -43,8 +27,8 @@ void Refine(const TXYZ2DevMethod& method, ColorIn lab, std::span<double> device,
 
 struct TXYZ2Dev4Chan::Parts {
   struct Way {
-    Lazy<TXYZ2DevMethod> method{};
-    Lazy<TGamutMap> toNearest{}, alongHue{};
+    MadeOnce<std::unique_ptr<const TXYZ2DevMethod>> method{};
+    MadeOnce<std::unique_ptr<const TGamutMapFocus>> alongHue{};
   };
 
   Way& WayFor(const TMap& options) {
@@ -52,15 +36,10 @@ struct TXYZ2Dev4Chan::Parts {
   }
 
   const TXYZ2DevMethod& GetMethod(Way& way) {
-    return way.method.Get([&]() -> std::unique_ptr<const TXYZ2DevMethod> {
+    return **way.method.Get({}, [&]() -> std::unique_ptr<const TXYZ2DevMethod> {
       if (&way == &withBlack) return std::make_unique<TXYZ2DevS2SMethod>(setup, gridLevels);
       return std::make_unique<TXYZ2DevClgMethod>(setup, gridLevels, std::min(setup.channels, 3));
     });
-  }
-
-  const TGamutMap& GetGamutMap(Way& way, TQor::GamutMapping mapping) {
-    auto& map = mapping == kAlongHue ? way.alongHue : way.toNearest;
-    return map.Get([&] { return TGamutMap::Make(library, GetMethod(way), mapping); });
   }
 
   const TLibrary& library;
@@ -94,10 +73,11 @@ bool TXYZ2Dev4Chan::Convert(const TMap& options, ColorIn xyz, std::span<double> 
       Refine(*this, lab, found, remaining);
     return true;
   };
-  const auto map = [&](const TMap& asked, std::span<double> found, double& remaining) {
-    return parts_->GetGamutMap(way, asked.gamutMapping).MapColour(asked, xyz, found, remaining);
+  const auto mapAlongHue = [&](const TMap& asked, std::span<double> found, double& remaining) {
+    const auto make = [&] { return std::make_unique<const TGamutMapFocus>(parts_->library, method); };
+    return (*way.alongHue.Get({}, make))->MapColour(asked, xyz, found, remaining);
   };
-  return FindInksOfAny(options, lab, device, distance, search, map);
+  return FindInksOfAny(options, lab, device, distance, search, mapAlongHue);
 }
 
 bool TXYZ2Dev4Chan::IsInGamut(const TMap& options, ColorIn xyz) const {

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <mutex>
 #include <set>
 #include <utility>
 
 #include "platform/numeric/finite.h"
+#include "platform/parallel/made_once.h"
 #include "separation/black_ink.h"
 #include "separation/far_colours.h"
 #include "separation/gamut_map.h"
@@ -47,18 +47,7 @@ struct TXYZ2DevMcMethod::Parts {
   std::unique_ptr<InkLattice> lattice{};
   // Where the library is set to print with little black.
   std::unique_ptr<const MinimalBlackSeparation> minimalBlack{};
-
-  // Made on first use.
-  struct Mapping {
-    std::once_flag once{};
-    std::unique_ptr<const TGamutMap> map{};
-  } toNearest{}, alongHue{};
-
-  const TGamutMap& GetGamutMap(TQor::GamutMapping mapping) {
-    auto& [once, map] = mapping == TQor::GamutMapping{1} ? alongHue : toNearest;
-    std::call_once(once, [&] { map = TGamutMap::Make(library, process, mapping); });
-    return *map;
-  }
+  MadeOnce<std::unique_ptr<const TGamutMapFocus>> alongHue{};
 
   bool Search(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const;
   InkObjective::Found SearchFrom(const TMap& options, const Colour& lab, int known, const Depths& depths,
@@ -190,12 +179,13 @@ bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<doubl
     if (remaining >= kReachedDistance) remaining = 0;
     return true;
   };
-  const auto map = [&](const TMap& asked, std::span<double> found, double& remaining) {
-    return parts_->GetGamutMap(asked.gamutMapping).MapColour(asked, xyz, found, remaining);
+  const auto mapAlongHue = [&](const TMap& asked, std::span<double> found, double& remaining) {
+    const auto make = [&] { return std::make_unique<const TGamutMapFocus>(parts_->library, *this); };
+    return (*parts_->alongHue.Get({}, make))->MapColour(asked, xyz, found, remaining);
   };
   std::array<double, 3> lab;
   GetLabSpace().XYZToLab(xyz, lab);
-  return FindInksOfAny(options, lab, device, distance, search, map);
+  return FindInksOfAny(options, lab, device, distance, search, mapAlongHue);
 }
 
 bool TXYZ2DevMcMethod::IsInGamut(const TMap& options, ColorIn xyz) const {

@@ -17,8 +17,6 @@ namespace {
 
 using Colour = std::array<double, 3>;
 
-constexpr TQor::GamutMapping kClosest = TQor::GamutMapping::Default, kFocus{1};
-
 struct Mapped {
   bool isMapped;
   std::vector<double> device;
@@ -28,9 +26,7 @@ struct Mapped {
 
 class GamutMaps : public testing::Test {
  protected:
-  std::unique_ptr<const TGamutMap> Make(const TXYZ2DevMethod& method, TQor::GamutMapping mapping) {
-    return TGamutMap::Make(*library_->Get(), method, mapping);
-  }
+  TGamutMapFocus Make(const TXYZ2DevMethod& method) { return {*library_->Get(), method}; }
 
   Colour XYZOf(const Colour& lab) const {
     Colour xyz;
@@ -39,10 +35,10 @@ class GamutMaps : public testing::Test {
   }
 
   // The way of every separation: the nearest colour first, which the map then replaces.
-  Mapped Map(const TXYZ2DevMethod& method, const TGamutMap& map, const Colour& lab) const {
+  Mapped Map(const TXYZ2DevMethod& method, const TGamutMapFocus* map, const Colour& lab) const {
     Mapped result{false, std::vector<double>(method.GetNrChannels()), {}, 0};
     EXPECT_TRUE(method.Convert({.backProjection = 1}, XYZOf(lab), result.device, result.distance));
-    result.isMapped = map.MapColour({}, XYZOf(lab), result.device, result.distance);
+    result.isMapped = map && map->MapColour({}, XYZOf(lab), result.device, result.distance);
     EXPECT_TRUE(method.ToXYZ(result.device, result.lab));
     space_.XYZToLab(result.lab, result.lab);
     return result;
@@ -88,12 +84,12 @@ class MissesByALittle : public TXYZ2DevClgMethod {
 }  // namespace
 
 TEST_F(GamutMaps, AlongTheHueKeepMoreLightnessThanToTheNearest) {
-  const auto focus = Make(press_, kFocus), closest = Make(press_, kClosest);
+  const auto focus = Make(press_);
   double lightnessLost = 0, lostByClosest = 0;
   for (const Colour& lab :
        {Colour{70, 60, 60}, {50, -90, 20}, {30, 60, -90}, {95, 0, 60}, {60, 80, 0}, {20, -30, 30}}) {
     SCOPED_TRACE(testing::PrintToString(lab));
-    const Mapped mapped = Map(press_, *focus, lab);
+    const Mapped mapped = Map(press_, &focus, lab);
     ASSERT_TRUE(mapped.isMapped);
     EXPECT_GT(mapped.distance, -0.2);
     const double chroma = std::hypot(mapped.lab[1], mapped.lab[2]);
@@ -101,7 +97,7 @@ TEST_F(GamutMaps, AlongTheHueKeepMoreLightnessThanToTheNearest) {
     EXPECT_GT(chroma, 15);
     EXPECT_LT(chroma * std::abs(std::remainder(turned, 2 * std::numbers::pi)), 0.5);
     lightnessLost += std::abs(mapped.lab[0] - lab[0]);
-    lostByClosest += std::abs(Map(press_, *closest, lab).lab[0] - lab[0]);
+    lostByClosest += std::abs(Map(press_, nullptr, lab).lab[0] - lab[0]);
   }
   EXPECT_LT(lightnessLost, 0.6 * lostByClosest);
 }
@@ -110,47 +106,47 @@ TEST_F(GamutMaps, AlongTheHueKeepMoreLightnessThanToTheNearest) {
 TEST_F(GamutMaps, LightCleanColoursStayCleanOnAnyPaper) {
   for (const Press::Settings& settings : {Press::Settings{.paper = 0.65}, {.paper = 0.8, .brown = 0.7}}) {
     const TXYZ2DevClgMethod press(SetupOf(Press("cmy", settings), -1), 16, 3);
-    const auto focus = Make(press, kFocus), closest = Make(press, kClosest);
+    const auto focus = Make(press);
     double before = 0;
     for (const double amount : {0.5, 0.6, 0.7, 0.8, 0.9, 1.0}) {
       const Colour asked = Press("cmy").Lab(std::array{1.0, 1.0, 1 - amount});
-      const Colour printed = Map(press, *focus, asked).lab;
+      const Colour printed = Map(press, &focus, asked).lab;
       SCOPED_TRACE(testing::PrintToString(asked) + " prints as " + testing::PrintToString(printed));
       EXPECT_GT(printed[2], before - 0.5);
-      EXPECT_GT(printed[2], 0.8 * Map(press, *closest, asked).lab[2]);
+      EXPECT_GT(printed[2], 0.8 * Map(press, nullptr, asked).lab[2]);
       before = printed[2];
     }
   }
 }
 
 TEST_F(GamutMaps, NearlyPrintedColoursStayNearlyThemselves) {
-  const auto focus = Make(press_, kFocus);
+  const auto focus = Make(press_);
   const Colour yellow = Press("cmy").Lab(std::array{1.0, 1.0, 0.0});
   for (const double lighter : {0.5, 1.0, 2.0}) {
     const Colour asked{yellow[0] + lighter, yellow[1], yellow[2]};
-    const auto printed = Map(press_, *focus, asked).lab;
+    const auto printed = Map(press_, &focus, asked).lab;
     EXPECT_LT(std::hypot(printed[0] - asked[0], printed[1] - asked[1], printed[2] - asked[2]), 4 * lighter);
   }
 }
 
 TEST_F(GamutMaps, ColoursThatAreMissedByALittleStayNearlyThemselves) {
   const MissesByALittle press(SetupOf(Press("cmy"), -1), 16, 3);
-  const auto focus = Make(press, kFocus);
+  const auto focus = Make(press);
   for (const auto& inks : {std::array{1.0, 0.1, 0.4}, {0.5, 0.2, 1.0}, {0.1, 0.3, 0.8}}) {
     const Colour asked = Press("cmy").Lab(inks);
-    const auto printed = Map(press, *focus, asked).lab;
+    const auto printed = Map(press, &focus, asked).lab;
     EXPECT_LT(std::hypot(printed[0] - asked[0], printed[1] - asked[1], printed[2] - asked[2]), 2);
   }
 }
 
 TEST_F(GamutMaps, NoInkJumpsAlongARampOutOfTheGamut) {
   constexpr int kSteps = 1000;
-  const auto map = Make(press_, kFocus);
+  const auto map = Make(press_);
   for (const Colour& end : {Colour{70, 80, 60}, {50, -90, 20}, {10, 60, -90}, {2, 10, 40}, {100, 0, 90}}) {
     std::vector<double> before;
     for (int step = 0; step <= kSteps; ++step) {
       const double t = double(step) / kSteps;
-      const auto device = Map(press_, *map, {std::lerp(50, end[0], t), t * end[1], t * end[2]}).device;
+      const auto device = Map(press_, &map, {std::lerp(50, end[0], t), t * end[1], t * end[2]}).device;
       for (std::size_t i = 0; i < before.size(); ++i)
         ASSERT_NEAR(device[i], before[i], 0.01) << testing::PrintToString(end) << " at " << t;
       before = device;
@@ -159,7 +155,7 @@ TEST_F(GamutMaps, NoInkJumpsAlongARampOutOfTheGamut) {
 }
 
 TEST_F(GamutMaps, EndWithAnyColour) {
-  const auto map = Make(press_, kFocus);
+  const auto map = Make(press_);
   const double infinite = std::numeric_limits<double>::infinity();
   const struct {
     Colour xyz;
@@ -176,7 +172,7 @@ TEST_F(GamutMaps, EndWithAnyColour) {
     constexpr double kFar = -1e6;
     std::vector<double> device(3, 0.25);
     double distance = kFar;
-    EXPECT_EQ(map->MapColour({}, xyz, device, distance), isMapped);
+    EXPECT_EQ(map.MapColour({}, xyz, device, distance), isMapped);
     if (isMapped) {
       EXPECT_GT(distance, -0.2);
     } else {
@@ -188,8 +184,8 @@ TEST_F(GamutMaps, EndWithAnyColour) {
 
 TEST_F(GamutMaps, GiveUpWithoutAHueToGoAlong) {
   const TXYZ2DevClgMethod twoColours(SetupOf(Press("cmk"), 2), 9, 3);
-  EXPECT_FALSE(Map(twoColours, *Make(twoColours, kFocus), {60, 0, 90}).isMapped);
-  EXPECT_TRUE(Map(twoColours, *Make(twoColours, kClosest), {60, 0, 90}).isMapped);
+  const auto map = Make(twoColours);
+  EXPECT_FALSE(Map(twoColours, &map, {60, 0, 90}).isMapped);
 }
 
 TEST_F(GamutMaps, LeaveOutTracesOfInkInColoursFromFarOutside) {
@@ -205,7 +201,7 @@ TEST_F(GamutMaps, LeaveOutTracesOfInkInColoursFromFarOutside) {
     for (double& ink : inks) ink = 1 - ink;
     const SameInks method("cmyog", inks);
     std::vector<double> device(inks.size());
-    ASSERT_TRUE(Make(method, kFocus)->MapColour({}, XYZOf({50, 90, 0}), device, distance));
+    ASSERT_TRUE(Make(method).MapColour({}, XYZOf({50, 90, 0}), device, distance));
     for (std::size_t i = 0; i < device.size(); ++i) EXPECT_NEAR(1 - device[i], cleaned[i], 1e-9) << i;
   }
 }
@@ -227,10 +223,10 @@ TEST_F(GamutMaps, KeepTheHueThatTheTablesOfTheLibraryTell) {
   const auto angle = [](const Colour& lab, double centre) { return std::atan2(lab[2], lab[1] - centre); };
   const auto makeTwo = [&] {
     TakeMessages();
-    const std::array maps{Make(press_, kFocus), Make(press_, kFocus)};
+    const std::array maps{Make(press_), Make(press_)};
     std::vector<std::string> texts;
     for (const LoggedMessage& message : TakeMessages()) texts.push_back(message.text);
-    return std::pair(Map(press_, *maps[1], wanted).lab, texts);
+    return std::pair(Map(press_, &maps[1], wanted).lab, texts);
   };
   const auto errors = [](const char* text) { return std::vector<std::string>{text}; };
 
