@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "library/tlibrary.h"
@@ -22,13 +23,18 @@ bool IsXYZ(const TProc& proc) { return proc.IsPseudoProc() && proc.GetType() == 
 enum class Table { asSettled, preferred };
 
 TProc::FromXYZPar OptionsOf(const TProcLinkPar& par, const TMap& map, Table table = Table::asSettled) {
+  const bool prefersTable = par.useB2A || table == Table::preferred;
+  InkLimits limits = par.GetInkLimits();
+  // Other inks can print the same with less. A table has only its own, which the link reduces in the end.
+  if (par.HasManyInks() && !(prefersTable && par.destination->IsICCProc()))
+    limits.maxCoverage = par.maxCoverage;
   return {.map = &map,
           .illuminant = par.illuminant,
           .observer = &par.observer,
           .geometry = &par.geometry,
           .resolution = par.resolution,
-          .prefersProfileTable = par.useB2A || table == Table::preferred,
-          .limits = par.GetInkLimits()};
+          .prefersProfileTable = prefersTable,
+          .limits = std::move(limits)};
 }
 
 // Whether the request tells how much black there is to be. A profile's own table would not listen.

@@ -164,6 +164,28 @@ TEST_F(LimitsOfLinks, LeaveAllInksToAPressThatIsMadeOfThem) {
   }
 }
 
+// There is room for these colours, if not for the inks that print them where there may be any amount.
+TEST_F(LimitsOfLinks, LeaveColoursThatOtherInksPrintWithLess) {
+  TProcFac::Inks inks{.inks = {}, .kInk = -1, .name = "inks"};
+  for (const auto name : {"Cyan", "Magenta", "Yellow"})
+    inks.inks.push_back(library->GetInkDatabase()->NewInkByName("process", name));
+  for (const auto& [L, a, b] : {std::array{68.0, 58.0, 85.0}, {58.0, -70.0, 25.0}, {25.0, 45.0, -55.0}})
+    inks.inks.push_back(library->GetInkDatabase()->NewColorInk("lab", std::vector{L, a, b}, 0));
+  const Process coated = processes->MakeProc("ISOCoated_v2_eci.icc"), press = processes->MakeProc(inks);
+  const auto make = [&](int most) {
+    return library->GetProcLinkFac()->MakeProcLink("dorvu", coated, press,
+                                                   {.reuse = false, .maxCoverage = most});
+  };
+  constexpr int kMost = 240, kMostBytes = kMost * 255 / 100;
+  const auto free = make(0), limited = make(kMost);
+  for (const Bytes& colour : {Bytes{182, 87, 205, 250}, {247, 194, 227, 214}, {224, 194, 173, 230}}) {
+    const Bytes wanted = ConvertOne(*free, colour), printed = ConvertOne(*limited, colour);
+    EXPECT_GT(std::reduce(wanted.begin(), wanted.end(), 0), kMostBytes);
+    EXPECT_LE(std::reduce(printed.begin(), printed.end(), 0), kMostBytes);
+    EXPECT_LE(Difference(*press, wanted, printed), 2) << testing::PrintToString(colour);
+  }
+}
+
 TEST_F(LimitsOfLinks, LeaveEveryColourToBlackAlone) {
   const Process coated = processes->MakeProc("ISOCoated_v2_eci.icc");
   for (const auto blackMap : {TQor::BlackGeneration::Separation, TQor::BlackGeneration::Black,
