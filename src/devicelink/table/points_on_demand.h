@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstddef>
@@ -8,6 +9,9 @@
 #include <mutex>
 #include <span>
 #include <vector>
+
+// Of a place on a table, in 255ths of a cell: a point ends the cell before it.
+inline std::uint32_t CellOfPlace(std::uint32_t place) { return (std::max(place, 1U) - 1) / 255; }
 
 // Which points of a table are there, where these are made when a colour first lies beside them: most never
 // are. The last input moves fastest.

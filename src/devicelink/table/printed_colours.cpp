@@ -90,11 +90,9 @@ std::unique_ptr<md_tetrab> PrintedColours::Sample(const std::vector<bool>& reach
 bool PrintedColours::Interpolate(std::span<const std::uint16_t* const> places, std::uint8_t* const* printed,
                                  std::size_t count, const std::stop_token& end) const {
   if (!table_) return false;
-  // A point ends the cell before it.
   std::vector<std::uint32_t> cells(count);
   for (const std::uint16_t* const plane : places.first(table_->inputs))
-    for (std::size_t i = 0; i < count; ++i)
-      cells[i] = cells[i] * table_->points + (std::max<std::uint32_t>(plane[i], 1) - 1) / 255;
+    for (std::size_t i = 0; i < count; ++i) cells[i] = cells[i] * table_->points + CellOfPlace(plane[i]);
   const auto print = prints_.Take([this] { return std::make_unique<Print>(MakePrint()); });
   if (!points_.Complete(cells, [&](std::size_t point) { return !end.stop_requested() && (*print)(point); }))
     return false;
