@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "devicelink/table/link_press.h"
+#include "devicelink/table/mixed_points.h"
 #include "platform/parallel/parallel_for.h"
 
 namespace {
@@ -345,17 +346,12 @@ class Refinement {
 
   bool KeepColours(Press& press, int number) const {
     if (press.Inks() <= Press::kFewInks) return true;
-    std::vector<bool> areClean;
+    MixedPoints points(press, {At(number, 0), static_cast<std::size_t>(grid_.Vertices()) * press.Inks()},
+                       pairs_, Press::kJump / steps_);
     if (!pipeline_.GetProcesses().GetPar().cleanColors.IsEmpty())
       for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
-        areClean.push_back(pipeline_.IsClean(FindSource(number, vertex)));
-    const std::array starts{grid_.Vertices() / 2, 0, grid_.Vertices() - 1};
-    return press.KeepColours({.pairs = pairs_,
-                              .starts = starts,
-                              .jump = Press::kJump / steps_,
-                              .most = kMostOffOfCell,
-                              .kept = std::move(areClean)},
-                             {At(number, 0), static_cast<std::size_t>(grid_.Vertices()) * press.Inks()});
+        if (pipeline_.IsClean(FindSource(number, vertex))) points.Settle(vertex);
+    return points.KeepColours(std::array{grid_.Vertices() / 2, 0, grid_.Vertices() - 1}, kMostOffOfCell);
   }
 
   // The points of a cell that are mixed. The longest ways are enough.
