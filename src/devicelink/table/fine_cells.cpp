@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "devicelink/table/link_press.h"
+#include "devicelink/table/mixed_points.h"
 #include "platform/parallel/parallel_for.h"
 
 namespace {
@@ -18,8 +19,11 @@ namespace {
 // tables are faster without.
 constexpr double kMostOff = 1, kMostOffOfFewInks = 3;
 // Of those points: from where on a mixture is changed, and up to where it may keep its inks, for the colour
-// asked for and for the one that is printed beyond the inks.
+// asked for and for the one that is printed instead.
 constexpr double kSame = 0.3, kReached = 0.5, kMostOffOfPoint = 1;
+// Shadows, tables of profiles and colours just beyond the inks print something else than what is asked for,
+// which changes evenly between points that miss by less.
+constexpr double kMostOffNearInks = 5;
 // Of a whole cell: plates rather jump at its borders than that mixtures between its points miss by more.
 constexpr double kMostOffOfCell = 3;
 // A colour that misses by more is beyond the inks, and changes on its way there: mixtures may miss by more.
@@ -177,8 +181,7 @@ class Refinement {
         steps_(FineCells::GetPoints(table.inputs, table.outputs) - 1),
         grid_(table.inputs, steps_ + 1),
         pairs_(FindPairs()),
-        numbers_(ofTable_.Vertices()),
-        printsWhatIsAsked_(fine.cells.size()) {
+        numbers_(ofTable_.Vertices()) {
     fine.vertices.resize(fine.cells.size() * grid_.Vertices() * table.outputs);
     for (int number = 0; number < std::ssize(fine.cells); ++number) {
       numbers_[fine.cells[number]] = number + 1;
@@ -188,7 +191,6 @@ class Refinement {
 
   // False when a colour fails or the callback stops the work.
   bool Run(TableProgress& progress) {
-    if (!ForCells(progress, [&](Press& press, int number) { return FindAim(press, number); })) return false;
     for (int step = steps_ / 2; step > 0; step /= 2) {
       if (!ForCells(progress, [&](Press& press, int number) { return AddPoints(press, number, step); }))
         return false;
@@ -247,7 +249,7 @@ class Refinement {
       if (between == 0) continue;
       const int way = step * grid_.Step(between);
       Mix(At(number, vertex - way), At(number, vertex + way), At(number, vertex));
-      if (FindOwner(number, vertex).number == number && !Correct(press, number, vertex)) return false;
+      if (FindOwner(number, vertex).number == number && !Correct(press, number, vertex, way)) return false;
     }
     return true;
   }
@@ -298,60 +300,58 @@ class Refinement {
     return device;
   }
 
-  // The table of a profile prints other colours than those asked for, and so do shadows.
-  bool FindAim(Press& press, int number) {
-    bool isAskedFor = true;
-    for (const int corner : {0, grid_.Vertices() - 1}) {
-      Lab asked, printed;
-      if (!press.FindColour(FindSource(number, corner), asked) || !press.Print(At(number, corner), printed))
-        return false;
-      isAskedFor = isAskedFor && Distance(asked, printed) < kReached;
-    }
-    printsWhatIsAsked_[number] = isAskedFor;
-    return true;
+  struct Colour {
+    Lab asked, printed;
+  };
+  std::optional<Colour> FindColour(Press& press, int number, int vertex) const {
+    Colour colour;
+    if (!press.FindColour(FindSource(number, vertex), colour.asked) ||
+        !press.Print(At(number, vertex), colour.printed))
+      return std::nullopt;
+    return colour;
   }
 
-  // Where the mixture prints another colour, its inks change as far as they reach the right one.
-  bool Correct(Press& press, int number, int vertex) const {
-    const std::vector<double> device = FindSource(number, vertex);
+  // Where the mixture of the points so far away prints another colour, its inks change as far as they reach
+  // the right one.
+  bool Correct(Press& press, int number, int vertex, int way) const {
+    const auto mixture = FindColour(press, number, vertex);
+    if (!mixture) return false;
+    if (Distance(mixture->asked, mixture->printed) < kSame) return true;
     std::uint8_t* const inks = At(number, vertex);
-    Lab asked, printed;
-    if (!press.FindColour(device, asked) || !press.Print(inks, printed)) return false;
-    if (Distance(asked, printed) < kSame) return true;
     // Up to four inks change steadily. Of more of them a single colour may get others than its neighbours.
-    if (press.Inks() <= Press::kFewInks) return press.FindInks(device, inks);
+    if (press.Inks() <= Press::kFewInks) return press.FindInks(FindSource(number, vertex), inks);
     const std::vector<std::uint8_t> mixed(inks, inks + press.Inks());
     const auto change = [&](const Lab& lab, double most) -> std::optional<bool> {
       std::vector<std::uint8_t> changed = mixed;
+      Lab printed;
       if (!press.ChangeInks(lab, changed.data()) || !press.Print(changed.data(), printed))
         return std::nullopt;
       if (Distance(lab, printed) >= most) return false;
       std::ranges::copy(changed, inks);
       return true;
     };
-    if (printsWhatIsAsked_[number]) {
-      const auto isReached = change(asked, kReached);
-      if (!isReached || *isReached) return isReached.has_value();
+    const auto a = FindColour(press, number, vertex - way), b = FindColour(press, number, vertex + way);
+    if (!a || !b) return false;
+    const double missed = std::max(Distance(a->asked, a->printed), Distance(b->asked, b->printed));
+    if (missed < kMostOffNearInks) {
+      const auto isReached = missed < kReached ? change(mixture->asked, kReached)
+                                               : change(Middle(a->printed, b->printed), kMostOffOfPoint);
+      if (isReached != false) return isReached.has_value();
     }
     // It becomes what a single colour does, which takes longest to find.
     Lab single;
-    return press.FindInks(device, inks) && press.Print(inks, single) &&
+    return press.FindInks(FindSource(number, vertex), inks) && press.Print(inks, single) &&
            change(single, kMostOffOfPoint).has_value();
   }
 
   bool KeepColours(Press& press, int number) const {
     if (press.Inks() <= Press::kFewInks) return true;
-    std::vector<bool> areClean;
+    MixedPoints points(press, {At(number, 0), static_cast<std::size_t>(grid_.Vertices()) * press.Inks()},
+                       pairs_, Press::kJump / steps_);
     if (!pipeline_.GetProcesses().GetPar().cleanColors.IsEmpty())
       for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
-        areClean.push_back(pipeline_.IsClean(FindSource(number, vertex)));
-    const std::array starts{grid_.Vertices() / 2, 0, grid_.Vertices() - 1};
-    return press.KeepColours({.pairs = pairs_,
-                              .starts = starts,
-                              .jump = Press::kJump / steps_,
-                              .most = kMostOffOfCell,
-                              .kept = std::move(areClean)},
-                             {At(number, 0), static_cast<std::size_t>(grid_.Vertices()) * press.Inks()});
+        if (pipeline_.IsClean(FindSource(number, vertex))) points.Settle(vertex);
+    return points.KeepColours(std::array{grid_.Vertices() / 2, 0, grid_.Vertices() - 1}, kMostOffOfCell);
   }
 
   // The points of a cell that are mixed. The longest ways are enough.
@@ -372,8 +372,7 @@ class Refinement {
   const int steps_;
   const Grid grid_;
   const std::vector<std::pair<int, int>> pairs_;
-  std::vector<int> numbers_;                     // of the cells that are fine, from 1 on
-  std::vector<std::uint8_t> printsWhatIsAsked_;  // for each of these
+  std::vector<int> numbers_;  // of the cells that are fine, from 1 on
 };
 
 }  // namespace

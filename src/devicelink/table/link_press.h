@@ -2,9 +2,7 @@
 
 #include <array>
 #include <cstdint>
-#include <optional>
 #include <span>
-#include <utility>
 #include <vector>
 
 #include "devicelink/link_pipeline.h"
@@ -35,28 +33,11 @@ class LinkPress {
   // Prints the colour as far as these inks reach it.
   bool ChangeInks(const Lab& lab, std::uint8_t* point);
 
-  // Points of a table of which some pairs are mixed. Where mixtures miss the colours between by more than
-  // `most`, all points are printed with the inks of one of them, if these reach the colours better: plates
-  // jump around them then, and colours don't.
-  struct Mixtures {
-    std::span<const std::pair<int, int>> pairs;
-    std::span<const int> starts;  // points whose inks are tried
-    int jump;                     // pairs that differ by no more are left alone
-    double most;
-    std::vector<bool> kept{};  // points whose inks are settled; empty for none
-  };
-  bool KeepColours(const Mixtures& mixtures, std::span<std::uint8_t> points);
+  // Gives a point of that colour other inks, changed in the same way. Black that follows the source stays,
+  // and so do black alone and a point that would get too much ink.
+  bool UseInks(std::span<const std::uint8_t> inks, const Lab& lab, std::uint8_t* point);
 
  private:
-  // By how much mixtures miss the colours between, and points their own. They look no further when that is
-  // `enough`. Nothing when the link fails.
-  std::optional<double> FindMostOff(const Mixtures& mixtures, std::span<const std::uint8_t> points,
-                                    std::span<const Lab> labs, double enough);
-  // Black that follows the source stays, and so do black alone, points with such inks already and those that
-  // would get too much.
-  std::optional<double> UseInksOf(int start, const Mixtures& mixtures, std::span<const Lab> labs,
-                                  double enough, std::span<std::uint8_t> points);
-
   const LinkProcesses& processes_;
   const TProc& destination_;
   const LinkSample findInks_;

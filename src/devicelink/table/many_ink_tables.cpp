@@ -6,7 +6,7 @@
 #include <numeric>
 #include <utility>
 
-#include "platform/parallel/parallel_for.h"
+#include "devicelink/table/points_on_demand.h"
 
 namespace {
 
@@ -139,14 +139,12 @@ class BlackByItself {
     }
   }
 
-  // Whether black is nearly alone at these points of the inks, or of the first so many.
-  bool IsNear(const std::vector<std::int32_t>& index, int inks) const {
-    return !parts_.empty() && GetShare(index, inks) > 0;
-  }
+  // Whether black is nearly alone at these points of the inks.
+  bool IsNear(const std::vector<std::int32_t>& index) const { return !parts_.empty() && GetShare(index) > 0; }
   // Adds what the colour at these points of the inks gets for that.
   template <class Value>
   void Add(const std::vector<std::int32_t>& index, Value* printed, int sign = 1) const {
-    const double share = parts_.empty() ? 0 : GetShare(index, static_cast<int>(index.size()));
+    const double share = parts_.empty() ? 0 : GetShare(index);
     if (share == 0) return;
     for (int output = 0; output < outputs_; ++output) {
       int difference = 0;
@@ -170,8 +168,8 @@ class BlackByItself {
                   });
   }
 
-  double GetShare(const std::vector<std::int32_t>& index, int inks) const {
-    return others_.GetShareOfBlack([&](int ink) { return ink < inks ? amounts_[index[ink]] : 0; });
+  double GetShare(const std::vector<std::int32_t>& index) const {
+    return others_.GetShareOfBlack([&](int ink) { return amounts_[index[ink]]; });
   }
 
   const InksBesideBlack& others_;
@@ -238,62 +236,116 @@ int MostInkOf(const ManyInkTables& tables, int inks) {
 
 // One table over all inks, with the points of the groups. Colours of inks that no group has together come
 // from the tables over all inks, corrected by what the groups know better, and have no more ink than those.
-// Null when it would be too large.
-std::unique_ptr<md_tetrab> JoinTables(const ManyInkTables& tables, int black, const InksBesideBlack& others,
-                                      int printedInks, const InkReduction& reduction) {
-  if (tables.groups.empty()) return std::make_unique<md_tetrab>(tables.all.front());
-  const int inks = tables.all.front().inputs, outputs = tables.all.back().outputs;
-  const int points = tables.groups.front().table.points;
-  auto joined = md_tetrab_new(inks, outputs, points);
-  if (!joined) return nullptr;
-  const BlackByItself blackAlone(tables, black, others);
-  const auto corrections = FindCorrections(tables, blackAlone);
-  const int mostInk = MostInkOf(tables, printedInks);
+//
+// Rows of its vertices, which differ in the first three inks alone, are joined when a pixel first needs them:
+// few pixels have many of the others. These are its first inputs.
+class JoinedTable {
+ public:
+  // The curves go before and behind it.
+  JoinedTable(const ManyInkTables& tables, int black, const InksBesideBlack& others, int printedInks,
+              const InkReduction& reduction, std::span<const std::uint8_t* const> in,
+              std::span<const std::uint8_t* const> out)
+      : tables_(tables),
+        printedInks_(printedInks),
+        reduction_(reduction),
+        blackAlone_(tables, black, others),
+        corrections_(FindCorrections(tables, blackAlone_)),
+        mostInk_(MostInkOf(tables, printedInks)),
+        inks_(tables.all.front().inputs),
+        points_(tables.groups.front().table.points),
+        fixed_(inks_ - kVarying),
+        row_(InputsOfRow(inks_), points_),
+        joined_(md_tetrab_new(inks_, tables.all.back().outputs, points_)),
+        rows_(fixed_, points_, true),
+        cells_(fixed_) {
+    if (!joined_) return;
+    md_tetrab_LUT(*joined_, InOrder(in), out);
+    for (int input = 0; input < fixed_; ++input)
+      for (int byte = 0; byte < 256; ++byte)
+        cells_[input][byte] = static_cast<std::uint32_t>(CellOfPlace(joined_->positions[input][byte]) *
+                                                         Power(points_, fixed_ - 1 - input));
+  }
 
-  // A row of vertices differs in the last inks alone.
-  constexpr int kVarying = 3;
-  const int fixed = inks - kVarying;
-  std::vector<int> inputs(inks, kHeldAtNoInk);
-  for (int input = 0; input < kVarying; ++input) inputs[fixed + input] = input;
-  const Grid row(inputs, points);
-  const std::size_t bytes = row.Vertices() * outputs;
-  const auto fill = [&](int first, int end) {
-    std::vector<std::int32_t> index(inks);
-    std::vector<int> sums(bytes);
-    for (int number = first; number < end; ++number) {
-      for (int rest = number, ink = fixed; ink-- > 0; rest /= points) index[ink] = rest % points;
-      std::uint8_t* const vertices = joined->vertices.data() + number * bytes;
-      row.Interpolate(tables, index, vertices);
-      std::copy_n(vertices, bytes, sums.begin());
-      for (std::size_t vertex = 0; blackAlone.IsNear(index, fixed) && vertex < row.Vertices(); ++vertex) {
-        std::size_t rest = vertex;
-        for (int ink = inks; ink-- > fixed; rest /= points)
-          index[ink] = static_cast<std::int32_t>(rest % points);
-        blackAlone.Add(index, &sums[vertex * outputs]);
+  // Not where it would be too large.
+  bool IsThere() const { return joined_ != nullptr; }
+
+  void Convert(const LinkPixels& pixels, const std::uint8_t* hints, double tolerance) {
+    constexpr std::size_t kChunk = 2048;
+    std::array<std::uint32_t, kChunk> cells;
+    for (std::size_t first = 0; first < pixels.count; first += kChunk) {
+      const PartOfPixels part(pixels, first, std::min(first + kChunk, pixels.count));
+      const auto& [inks, inStep, out, outStep, count, end] = part.Get();
+      const auto in = InOrder(inks);
+      cells.fill(0);
+      for (int input = 0; input < fixed_; ++input) {
+        const std::uint8_t* plane = in[input];
+        for (std::size_t i = 0; i < count; ++i, plane += inStep) cells[i] += cells_[input][*plane];
       }
-      for (const Differences& correction : corrections) {
-        std::size_t start = 0;
-        for (int ink = 0; ink < fixed; ++ink) start += index[ink] * correction.steps[ink];
-        const std::size_t* const steps = &correction.steps[fixed];
-        int* sum = sums.data();
-        for (int i = 0; i < points; ++i)
-          for (int j = 0; j < points; ++j)
-            for (int k = 0; k < points; ++k, sum += outputs) {
-              const std::int16_t* const difference =
-                  &correction.values[start + i * steps[0] + j * steps[1] + k * steps[2]];
-              for (int output = 0; output < outputs; ++output) sum[output] += difference[output];
-            }
-      }
-      for (int& sum : sums) sum = std::clamp(sum, 0, 255);
-      for (std::size_t vertex = 0; vertex < bytes; vertex += outputs)
-        reduction.Apply(std::span(sums).subspan(vertex, printedInks), mostInk);
-      std::ranges::copy(sums, vertices);
+      rows_.Complete(std::span(cells).first(count), [this](std::size_t row) {
+        JoinRow(row);
+        return true;
+      });
+      md_tetrab_interp(*joined_, in.data(), inStep, out.data(), outStep, count,
+                       hints ? hints + first : nullptr, tolerance);
     }
-    return 0;
-  };
-  TQor::ParallelFor(fill, static_cast<int>(Power(points, fixed)), 1);
-  return joined;
-}
+  }
+
+ private:
+  static constexpr int kVarying = 3;
+
+  static std::vector<int> InputsOfRow(int inks) {
+    std::vector<int> inputs(inks, kHeldAtNoInk);
+    std::iota(inputs.begin(), inputs.begin() + kVarying, 0);
+    return inputs;
+  }
+  static std::vector<const std::uint8_t*> InOrder(std::span<const std::uint8_t* const> inks) {
+    std::vector<const std::uint8_t*> inputs(inks.begin(), inks.end());
+    std::ranges::rotate(inputs, inputs.begin() + kVarying);
+    return inputs;
+  }
+
+  void JoinRow(std::size_t number) {
+    const int outputs = joined_->outputs;
+    const std::size_t bytes = row_.Vertices() * outputs;
+    std::vector<std::int32_t> index(inks_);
+    std::size_t rest = number;
+    for (int ink = inks_; ink-- > kVarying; rest /= points_)
+      index[ink] = static_cast<std::int32_t>(rest % points_);
+    std::uint8_t* const vertices = joined_->vertices.data() + number * bytes;
+    row_.Interpolate(tables_, index, vertices);
+    std::vector<int> sums(vertices, vertices + bytes);
+    const auto forVertices = [&](const auto& visit) {
+      int* sum = sums.data();
+      for (index[0] = 0; index[0] < points_; ++index[0])
+        for (index[1] = 0; index[1] < points_; ++index[1])
+          for (index[2] = 0; index[2] < points_; ++index[2], sum += outputs) visit(sum);
+      std::fill_n(index.begin(), kVarying, 0);
+    };
+    if (blackAlone_.IsNear(index)) forVertices([&](int* sum) { blackAlone_.Add(index, sum); });
+    for (const Differences& correction : corrections_)
+      forVertices([&, steps = correction.steps.data(), first = correction.At(index)](int* sum) {
+        const std::int16_t* const difference =
+            first + index[0] * steps[0] + index[1] * steps[1] + index[2] * steps[2];
+        for (int output = 0; output < outputs; ++output) sum[output] += difference[output];
+      });
+    for (int& sum : sums) sum = std::clamp(sum, 0, 255);
+    for (std::size_t vertex = 0; vertex < bytes; vertex += outputs)
+      reduction_.Apply(std::span(sums).subspan(vertex, printedInks_), mostInk_);
+    std::ranges::copy(sums, vertices);
+  }
+
+  const ManyInkTables& tables_;
+  const int printedInks_;
+  const InkReduction& reduction_;
+  const BlackByItself blackAlone_;
+  const std::vector<Differences> corrections_;
+  const int mostInk_, inks_, points_, fixed_;
+  const Grid row_;
+  const std::unique_ptr<md_tetrab> joined_;
+  PointsOnDemand rows_;
+  // What each byte of the first inputs adds to the number of a cell of rows.
+  std::vector<std::array<std::uint32_t, 256>> cells_;
+};
 
 }  // namespace
 
@@ -308,17 +360,24 @@ ManyInkConverter::ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par
       inks_(par.destination->GetNrInks()),
       reduction_(par) {}
 
-std::unique_ptr<const FineTable> ManyInkConverter::MakeTable(const ManyInkTables& tables) const {
-  auto table = JoinTables(tables, black_, besideBlack_, inks_, reduction_);
-  if (!table) return nullptr;
+ManyInkConverter::Table ManyInkConverter::MakeTable(const ManyInkTables& tables) const {
   const EncodingCurves encoding(encoding_);
-  std::vector<ByteCurve> curves(table->inputs, encoding.in);
+  std::vector<ByteCurve> curves(tables.all.front().inputs, encoding.in);
   for (std::size_t input = 0; input < scaleCurves_.size(); ++input)
     curves[input] = Join(encoding.in, scaleCurves_[input]);
   std::vector<const std::uint8_t*> in;
   for (const ByteCurve& curve : curves) in.push_back(curve.data());
   const std::vector<const std::uint8_t*> out(inks_, encoding.out.data());
-  return std::make_unique<const FineTable>(std::move(*table), tables.fine, in, out);
+  if (tables.groups.empty())
+    return [table = std::make_shared<const FineTable>(tables.all.front(), tables.fine, in, out)](
+               const LinkPixels& pixels, const std::uint8_t* hints, double tolerance) {
+      table->Convert(pixels, hints, tolerance);
+    };
+  const auto table = std::make_shared<JoinedTable>(tables, black_, besideBlack_, inks_, reduction_, in, out);
+  if (!table->IsThere()) return nullptr;
+  return [table](const LinkPixels& pixels, const std::uint8_t* hints, double tolerance) {
+    table->Convert(pixels, hints, tolerance);
+  };
 }
 
 bool ManyInkConverter::Prepare() const {
@@ -331,7 +390,7 @@ bool ManyInkConverter::Prepare() const {
 
 int ManyInkConverter::Convert(const LinkPixels& pixels) const {
   if (!firstFour_) {
-    table_->Convert(pixels);
+    table_(pixels, nullptr, 0);
     return 0;
   }
   // The second table needs the source once more, which may lie where the first one writes. It tells by how
@@ -339,8 +398,8 @@ int ManyInkConverter::Convert(const LinkPixels& pixels) const {
   constexpr std::size_t kChunk = 1024;
   ChunkOfPixels chunks(pixels.in.size(), inks_ + 1, kChunk);
   return chunks.ConvertAll(pixels, [&](const LinkPixels& chunk) {
-    tableOfFirstFour_->Convert(chunk);
-    table_->Convert(chunk, chunk.out.back(), kBytesOfDifference * firstFour_->tolerance);
+    tableOfFirstFour_(chunk, nullptr, 0);
+    table_(chunk, chunk.out.back(), kBytesOfDifference * firstFour_->tolerance);
     return 0;
   });
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -42,12 +43,13 @@ class ManyInkConverter : public LinkConverter {
   const ManyInkTables& GetTables() const { return tables_; }
   bool HasFirstFour() const { return firstFour_.has_value(); }
 
-  // Joins the tables, which can take hundreds of megabytes.
   bool Prepare() const override;
   int Convert(const LinkPixels& pixels) const override;
 
  private:
-  std::unique_ptr<const FineTable> MakeTable(const ManyInkTables& tables) const;
+  // As FineTable converts.
+  using Table = std::function<void(const LinkPixels& pixels, const std::uint8_t* hints, double tolerance)>;
+  Table MakeTable(const ManyInkTables& tables) const;
 
   const ManyInkTables tables_;
   const std::optional<FirstFour> firstFour_;
@@ -58,5 +60,5 @@ class ManyInkConverter : public LinkConverter {
   const int inks_;  // of the destination
   const InkReduction reduction_;
   mutable std::once_flag isPrepared_;
-  mutable std::unique_ptr<const FineTable> table_, tableOfFirstFour_;
+  mutable Table table_{}, tableOfFirstFour_{};
 };

@@ -9,7 +9,6 @@
 #include <utility>
 
 #include "devicelink/table/table_resolution.h"
-#include "devicelink/table/way_over_lab.h"
 #include "platform/numeric/bytes.h"
 
 struct OverprintConverter::Planes {
@@ -230,20 +229,16 @@ OverprintConverter::Together OverprintConverter::MakeTogether(const std::stop_to
   const TProc& source = *pipelines_.colours->GetProcesses().GetPar().source;
   std::vector<int> process = processInks_;
   for (int& ink : process) ink += source.GetNrInks() - inks_;
-  made.colours = InkOverprints::Make(source, process, *pipelines_.colours, progress);
-  if (!made.colours) return {};
-  const auto sample = [&](const Pipeline& pipeline, bool hasQuality) {
-    const WayOverLab way(par_, pipeline, 0);
-    const auto toLab = [&, points = way.GetPointsOfLab()](std::span<const std::uint8_t> point, ColorOut lab) {
-      made.colours->ToLab(point, points, lab);
-    };
-    return way.SamplePrinted(toLab, hasQuality, progress);
+  auto colours = InkOverprints::Make(source, process, *pipelines_.colours, progress);
+  if (!colours) return {};
+  made.colours = std::make_shared<const InkOverprints>(std::move(*colours));
+  const auto toLab = [colours = made.colours, points = PrintedColours::GetPoints(par_)](
+                         std::span<const std::uint8_t> point, ColorOut lab) {
+    colours->ToLab(point, points, lab);
   };
-  if (pipelines_.firstFour) {
-    made.firstFour = sample(pipelines_.firstFour, true);
-    if (!made.firstFour) return {};
-  }
-  made.all = sample(pipelines_.all, false);
+  if (pipelines_.firstFour)
+    made.firstFour = std::make_unique<const PrintedColours>(par_, pipelines_.firstFour, toLab, true);
+  made.all = std::make_unique<const PrintedColours>(par_, pipelines_.all, toLab, false);
   return made;
 }
 
@@ -390,7 +385,7 @@ bool OverprintConverter::PrintTogether(const Mix& mix, Inks inks, Printed printe
   if (pixels.empty()) return true;
   const Together* const together = GetTogether(mix.end);
   if (!together) return false;
-  const int below = together->colours->inks - inks_, points = together->all->points;
+  const int below = together->colours->inks - inks_;
   const Planes in(below + inks_), out(printedInks_);
   const std::size_t count = pixels.size();
   for (int ink = 0; ink < below; ++ink) std::fill_n(in.planes[ink], count, 0);
@@ -399,12 +394,15 @@ bool OverprintConverter::PrintTogether(const Mix& mix, Inks inks, Printed printe
   std::array<std::array<std::uint16_t, kChunk>, InkOverprints::kPrimaries + 1> places;
   std::array<std::uint16_t*, places.size()> colours;
   std::ranges::transform(places, colours.begin(), [](auto& plane) { return plane.data(); });
-  together->colours->Print(in.Read(), points, std::span(colours).first<InkOverprints::kPrimaries>(), count);
+  together->colours->Print(in.Read(), PrintedColours::GetPoints(par_),
+                           std::span(colours).first<InkOverprints::kPrimaries>(), count);
   if (par_.FollowsBlack())
     std::transform(in.planes[below + par_.source->GetKInk()],
                    in.planes[below + par_.source->GetKInk()] + count, colours.back(),
-                   [&](std::uint8_t black) { return together->all->positions.back()[black]; });
-  PrintColours(*together, std::vector<const std::uint16_t*>(colours.begin(), colours.end()), out, count);
+                   [&](std::uint8_t black) { return together->all->PlaceOf(black); });
+  if (!PrintColours(*together, std::vector<const std::uint16_t*>(colours.begin(), colours.end()), out, count,
+                    mix.end))
+    return false;
 
   for (int ink = 0; ink < printedInks_; ++ink) {
     std::uint8_t* const plane = printed[ink];
@@ -418,15 +416,17 @@ bool OverprintConverter::PrintTogether(const Mix& mix, Inks inks, Printed printe
   return true;
 }
 
-void OverprintConverter::PrintColours(const Together& together, std::span<const std::uint16_t* const> colours,
-                                      const Planes& printed, std::size_t count) const {
-  md_tetrab_interp(*together.all, colours.data(), printed.planes.data(), count);
-  if (!together.firstFour) return;
+bool OverprintConverter::PrintColours(const Together& together, std::span<const std::uint16_t* const> colours,
+                                      const Planes& printed, std::size_t count,
+                                      const std::stop_token& end) const {
+  if (!together.all->Interpolate(colours, printed.planes.data(), count, end)) return false;
+  if (!together.firstFour) return true;
   const Planes withFirstFour(printedInks_ + 1);
-  md_tetrab_interp(*together.firstFour, colours.data(), withFirstFour.planes.data(), count);
+  if (!together.firstFour->Interpolate(colours, withFirstFour.planes.data(), count, end)) return false;
   const std::uint8_t* const missed = withFirstFour.planes.back();
   for (int ink = 0; ink < printedInks_; ++ink)
     for (std::size_t i = 0; i < count; ++i)
       if (missed[i] <= kBytesOfDifference * par_.tolerance)
         printed.planes[ink][i] = withFirstFour.planes[ink][i];
+  return true;
 }

@@ -11,6 +11,7 @@
 #include "devicelink/table/ink_overprints.h"
 #include "devicelink/table/ink_pairs.h"
 #include "devicelink/table/many_ink_tables.h"
+#include "devicelink/table/printed_colours.h"
 #include "platform/parallel/made_once.h"
 
 // Converts any number of inks so that each pixel depends on its own inks alone, whichever others the source
@@ -54,8 +55,9 @@ class OverprintConverter : public PairConverter {
     MadeOnce<bool> hasBoth{};
   };
   struct Together {
-    std::optional<InkOverprints> colours{};
-    std::unique_ptr<const md_tetrab> all{}, firstFour{};  // the second one tells by how much these miss, too
+    std::shared_ptr<const InkOverprints> colours{};
+    // The second one tells by how much these miss, too.
+    std::unique_ptr<const PrintedColours> all{}, firstFour{};
   };
   struct Mix;
 
@@ -77,8 +79,8 @@ class OverprintConverter : public PairConverter {
   bool PrintSums(Inks inks, std::span<const int> spots, Printed printed, Mix& mix) const;
   bool PrintTogether(const Mix& mix, Inks inks, Printed printed) const;
   // From places on the tables.
-  void PrintColours(const Together& together, std::span<const std::uint16_t* const> colours,
-                    const Planes& printed, std::size_t count) const;
+  bool PrintColours(const Together& together, std::span<const std::uint16_t* const> colours,
+                    const Planes& printed, std::size_t count, const std::stop_token& end) const;
   void KeepLimit(const Mix& mix, Printed printed) const;
 
   TProcLinkPar par_;

@@ -6,37 +6,15 @@
 #include <functional>
 #include <numeric>
 
+#include "devicelink/table/printed_colours.h"
 #include "platform/parallel/parallel_for.h"
 
 namespace {
 
 constexpr std::size_t kLab = 3;
-// With black beside it, and without.
-constexpr int kPointsWithBlack = 20, kPoints = 42;
 
 std::uint8_t ToByte(double part) {
   return static_cast<std::uint8_t>(std::lround(255 * std::clamp(part, 0.0, 1.0)));
-}
-
-// Gives the others what the nearest of these points have.
-void FillOthers(md_tetrab& table, std::vector<bool> points) {
-  std::vector<std::size_t> known;
-  for (std::size_t point = 0; point < points.size(); ++point)
-    if (points[point]) known.push_back(point);
-  for (std::size_t next = 0; next < known.size(); ++next) {
-    const std::size_t from = known[next];
-    const auto fill = [&](std::size_t to) {
-      if (points[to]) return;
-      points[to] = true;
-      known.push_back(to);
-      std::copy_n(&table.vertices[from * table.outputs], table.outputs, &table.vertices[to * table.outputs]);
-    };
-    for (std::size_t step = 1; step < points.size(); step *= table.points) {
-      const std::size_t place = from / step % table.points;
-      if (place > 0) fill(from - step);
-      if (place + 1 < static_cast<std::size_t>(table.points)) fill(from + step);
-    }
-  }
 }
 
 // Calls convert(coordinates, values) for each vertex of a part.
@@ -56,29 +34,27 @@ int ForVertices(md_tetrab& table, int first, int end, const Convert& convert) {
 
 WayOverLab::WayOverLab(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline,
                        int pointsOfInks)
-    : source_(*par.source),
-      destination_(*par.destination),
+    : par_(par),
+      source_(*par.source),
       pipeline_(std::move(pipeline)),
       pointsOfInks_(pointsOfInks),
-      inputsOfLab_(kLab + par.FollowsBlack()),
-      pointsOfLab_(par.FollowsBlack() ? kPointsWithBlack : kPoints) {}
+      inputsOfLab_(PrintedColours::CountInputs(par)),
+      pointsOfLab_(PrintedColours::GetPoints(par)) {}
 
 std::size_t WayOverLab::CountVertices() const {
-  return ::CountVertices({.points = pointsOfInks_}, source_.GetNrInks()) + CountPrinted();
-}
-
-std::size_t WayOverLab::CountPrinted() const {
-  return ::CountVertices({.points = pointsOfLab_}, inputsOfLab_);
+  return ::CountVertices({.points = pointsOfInks_}, source_.GetNrInks()) +
+         PrintedColours::CountVertices(par_);
 }
 
 std::optional<std::vector<md_tetrab>> WayOverLab::Sample(bool hasQuality, TableProgress& progress) const {
   std::vector<Range> ranges;
   auto labs = SampleLab(progress, ranges);
+  if (!labs) return std::nullopt;
   const auto toLab = [&](std::span<const std::uint8_t> colour, ColorOut lab) {
     for (std::size_t i = 0; i < kLab; ++i)
       lab[i] = std::lerp(ranges[i].low, ranges[i].high, colour[i] / 255.0);
   };
-  auto printed = labs ? SamplePrinted(toLab, hasQuality, progress, FindReached(*labs)) : nullptr;
+  auto printed = PrintedColours(par_, pipeline_, toLab, hasQuality).Sample(FindReached(*labs), progress);
   if (!printed) return std::nullopt;
   std::vector<md_tetrab> tables;
   tables.push_back(std::move(*labs));
@@ -118,13 +94,13 @@ std::unique_ptr<md_tetrab> WayOverLab::SampleLab(TableProgress& progress, std::v
 }
 
 // Those next to the colours of some overprints, and around these. All others lie between.
-WayOverLab::Points WayOverLab::FindReached(const md_tetrab& labs) const {
+std::vector<bool> WayOverLab::FindReached(const md_tetrab& labs) const {
   constexpr int kAtOnce = 4096;
   const bool hasBlack = inputsOfLab_ > static_cast<int>(kLab);
   const int inks = labs.inputs;
   std::vector<int> amounts(inks, hasBlack ? 7 : 9);
   if (hasBlack) amounts[source_.GetKInk()] = pointsOfLab_;
-  std::vector<std::atomic<bool>> printed(CountPrinted());
+  std::vector<std::atomic<bool>> printed(PrintedColours::CountVertices(par_));
   const auto print = [&](int first, int end) {
     std::vector<std::vector<std::uint8_t>> planes(inks + labs.outputs, std::vector<std::uint8_t>(kAtOnce));
     std::vector<std::uint8_t*> all;
@@ -147,11 +123,11 @@ WayOverLab::Points WayOverLab::FindReached(const md_tetrab& labs) const {
   };
   TQor::ParallelFor(print, std::accumulate(amounts.begin(), amounts.end(), 1, std::multiplies()), kAtOnce);
 
-  Points reached(printed.begin(), printed.end());
+  std::vector<bool> reached(printed.begin(), printed.end());
   std::size_t step = reached.size();
   for (std::size_t axis = 0; axis < kLab; ++axis) {
     step /= pointsOfLab_;
-    const Points before = reached;
+    const std::vector<bool> before = reached;
     for (std::size_t point = 0; point < reached.size(); ++point) {
       const std::size_t place = point / step % pointsOfLab_;
       reached[point] = before[point] || (place > 0 && before[point - step]) ||
@@ -159,33 +135,4 @@ WayOverLab::Points WayOverLab::FindReached(const md_tetrab& labs) const {
     }
   }
   return reached;
-}
-
-std::unique_ptr<md_tetrab> WayOverLab::SamplePrinted(const ToLab& toLab, bool hasQuality,
-                                                     TableProgress& progress, const Points& reached) const {
-  const std::size_t inks = destination_.GetNrInks();
-  auto table = md_tetrab_new(inputsOfLab_, static_cast<int>(inks) + hasQuality, pointsOfLab_);
-  if (!table) return nullptr;
-  const auto convert = [&](int first, int end) {
-    const auto sample = pipeline_->MakePrintSample();
-    std::vector<double> device(inks);
-    std::vector<std::uint8_t> bytes(inks);
-    return ForVertices(*table, first, end, [&](const auto& place, std::uint8_t* values, std::size_t vertex) {
-      if (!reached.empty() && !reached[vertex]) return true;
-      std::array<double, kLab> lab;
-      toLab(place, lab);
-      const double black = place.size() > kLab ? 1 - place[kLab] / 255.0 : 1;
-      double difference = 0;
-      std::ranges::fill(device, 1.0);
-      if (!sample(lab, black, device, hasQuality ? &difference : nullptr)) return false;
-      destination_.DeviceToBytes(device, 0, 255, bytes);
-      std::ranges::copy(bytes, values);
-      if (hasQuality) values[inks] = DifferenceToByte(difference);
-      return true;
-    });
-  };
-  if (!FillVertices(md_tetrab_get_nrpoints(*table), pipeline_->IsParallel(), convert, progress))
-    return nullptr;
-  if (!reached.empty()) FillOthers(*table, reached);
-  return table;
 }

@@ -1,10 +1,8 @@
 #pragma once
 
 #include <cstddef>
-#include <functional>
 #include <memory>
 #include <optional>
-#include <span>
 #include <vector>
 
 #include "devicelink/table/table_sampling.h"
@@ -21,25 +19,17 @@ class WayOverLab {
   // cannot be converted or the callback stops the work.
   std::optional<std::vector<md_tetrab>> Sample(bool hasQuality, TableProgress& progress) const;
 
-  // The second table alone, for colours that come as three bytes in another way.
-  using ToLab = std::function<void(std::span<const std::uint8_t> colour, ColorOut lab)>;
-  int GetPointsOfLab() const { return pointsOfLab_; }  // on each of its inputs
-  std::size_t CountPrinted() const;
-  // Where it is told which points colours come near to, only these get inks of their own: such colours take
-  // time that nothing can print.
-  using Points = std::vector<bool>;
-  std::unique_ptr<md_tetrab> SamplePrinted(const ToLab& toLab, bool hasQuality, TableProgress& progress,
-                                           const Points& reached = {}) const;
-
  private:
   // Of Lab that the inks can have.
   struct Range {
     double low, high;
   };
   std::unique_ptr<md_tetrab> SampleLab(TableProgress& progress, std::vector<Range>& ranges) const;
-  Points FindReached(const md_tetrab& labs) const;
+  // The points of the second table that colours come near to. Others take time that nothing can print.
+  std::vector<bool> FindReached(const md_tetrab& labs) const;
 
-  const TProc &source_, &destination_;
+  const TProcLinkPar& par_;
+  const TProc& source_;
   const std::shared_ptr<const LinkPipeline> pipeline_;
   const int pointsOfInks_, inputsOfLab_, pointsOfLab_;
 };

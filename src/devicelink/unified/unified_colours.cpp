@@ -7,6 +7,7 @@
 
 #include "colourdb/tcolorrep.h"
 #include "devicelink/table/link_press.h"
+#include "devicelink/table/mixed_points.h"
 #include "ink/tbackground.h"
 #include "library/tconfig.h"
 #include "library/tlibrary.h"
@@ -100,8 +101,7 @@ CornerChanges::Change MakeCornerChange(std::shared_ptr<const LinkPipeline> pipel
                             static_cast<int>(others - alike.begin())};
     std::vector<std::uint8_t> changed = mixed;
     // Where the press fails, so do the points of the table.
-    press->KeepColours({.pairs = pairs, .starts = starts, .jump = LinkPress::kJump, .most = kMostOff},
-                       changed);
+    MixedPoints(*press, changed, pairs, LinkPress::kJump).KeepColours(starts, kMostOff);
     for (std::size_t i = 0; i < mixed.size(); ++i)
       if (changed[i] != mixed[i]) corners[i] = changed[i];
   };

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -9,6 +10,8 @@
 #include <unordered_map>
 #include <utility>
 #include <vector>
+
+#include "platform/numeric/corners.h"
 
 // What colours are mixed from where the corners around them have quite different amounts of ink: then a
 // mixture can print another colour than any of them. Who fills a table may change such corners, for the
@@ -25,24 +28,25 @@ class CornerChanges {
 
   CornerChanges(std::size_t inks, Change change) : inks_(inks), change_(std::move(change)) {}
 
-  // Whether corners are far apart. Values are read in fours, and what stands behind the last one counts, too:
-  // zeros, or neighbours of the corner.
+  // What each corner takes: its inks, and zeros up to a multiple of four.
+  std::size_t GetRoom() const { return InFours(inks_); }
+
+  // Whether corners, of such room, are far apart.
   template <class Value, std::size_t corners>
   bool Concern(Value* const (&values)[corners]) const {
     float apart[4] = {};
-    for (std::size_t j = 0; j < inks_; j += 4)
+    for (std::size_t j = 0; j < GetRoom(); j += 4)
       for (std::size_t k = 1; k < corners; ++k)
         for (int c = 0; c < 4; ++c) {
           const float distance = values[k][j + c] - values[0][j + c];
           apart[c] += distance * distance;
         }
-    return apart[0] > kFarApart || apart[1] > kFarApart || apart[2] > kFarApart || apart[3] > kFarApart;
+    return std::ranges::any_of(apart, [](float inks) { return inks > kFarApart; });
   }
 
-  // What the corners with these numbers become, one after the other. There is room to read the last in fours.
-  // False where they stay.
-  bool Find(std::span<const std::uint64_t> numbers, const float* const* corners,
-            std::vector<float>& changed) const;
+  // What the corners with these numbers become, one after the other in such room. Of what they are only the
+  // inks are read. Nothing where they stay.
+  std::vector<float> Find(std::span<const std::uint64_t> numbers, const float* const* corners) const;
 
  private:
   using Place = std::array<std::uint64_t, kMostCorners>;

@@ -113,8 +113,8 @@ void LabBlackTable::ChangeCorners(const ColourBlock& block, std::size_t colour, 
                                   std::vector<float>& changed) const {
   std::array<std::uint64_t, kInputs + 1> numbers;
   for (std::size_t k = 0; k < numbers.size(); ++k) numbers[k] = block.corners[k][colour];
-  if (!changes_->Find(numbers, corners.data(), changed)) return;
-  for (std::size_t k = 0; k < corners.size(); ++k) corners[k] = &changed[k * inks_];
+  changed = changes_->Find(numbers, corners.data());
+  for (std::size_t k = 0; !changed.empty() && k < corners.size(); ++k) corners[k] = &changed[k * stride_];
 }
 
 bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t count, float* out,

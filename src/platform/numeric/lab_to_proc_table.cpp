@@ -147,9 +147,10 @@ void LabToProcTable::MixChanged(const std::array<Corner, 4>& corners, float* col
     numbers[k] = corners[k].number;
     values[k] = &values_[numbers[k] * outputs_];
   }
-  std::vector<float> changed;
-  if (!changes_->Find(numbers, values.data(), changed)) return;
+  const std::vector<float> changed = changes_->Find(numbers, values.data());
+  if (changed.empty()) return;
   std::fill_n(colour, outputs_, 0.0F);
   for (std::size_t k = 0; k < corners.size(); ++k)
-    for (int ink = 0; ink < outputs_; ++ink) colour[ink] += corners[k].share * changed[k * outputs_ + ink];
+    for (int ink = 0; ink < outputs_; ++ink)
+      colour[ink] += corners[k].share * changed[k * changes_->GetRoom() + ink];
 }

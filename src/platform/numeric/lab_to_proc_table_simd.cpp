@@ -84,6 +84,7 @@ void MixValues(const float* values, Outputs outputs, LabCorners& corners, std::s
       const auto partOf = [&](auto corner, int k)
                               HWY_ATTR { return hn::Mul(corner, hn::Set(d, corners.shares[k][p])); };
       const auto sum = hn::Add(hn::Add(partOf(a, 0), partOf(b, 1)), hn::Add(partOf(c, 2), partOf(e, 3)));
+      // Behind the last output stand those of the next grid point: with them some more corners are looked at.
       if (perNumber > 1)
         for (const auto& corner : {b, c, e}) {
           const auto distance = hn::Sub(corner, a);

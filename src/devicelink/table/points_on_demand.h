@@ -1,0 +1,35 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <span>
+#include <vector>
+
+// Of a place on a table, in 255ths of a cell: a point ends the cell before it.
+inline std::uint32_t CellOfPlace(std::uint32_t place) { return (std::max(place, 1U) - 1) / 255; }
+
+// Which points of a table are there, where these are made when a colour first lies beside them: most never
+// are. The last input moves fastest.
+class PointsOnDemand {
+ public:
+  // Where only one thread may make points at a time, it isn't parallel.
+  PointsOnDemand(int inputs, int points, bool isParallel);
+
+  // Makes the points around cells, which are told by their first one, as far as they are missing. Any number
+  // of threads do so at once. False when one fails.
+  using Make = std::function<bool(std::size_t point)>;
+  bool Complete(std::span<const std::uint32_t> cells, const Make& make);
+
+ private:
+  std::vector<std::size_t> corners_;  // from the first point of a cell
+  std::vector<std::atomic<bool>> cells_;
+  std::vector<std::uint8_t> points_;  // each guarded by the lock of its part
+  // So many that threads seldom wait for each other.
+  std::array<std::mutex, 64> parts_{};
+  const std::size_t partsInUse_;
+};
