@@ -51,6 +51,21 @@ double LikenessTo(const std::vector<Eigen::Array3d>& solids, int other, int ink)
   return std::max(0.0, (cosine - kUnlike) / (1 - kUnlike));
 }
 
+// A white that hides other inks and can't be told from the paper. Colours could be had with more of the
+// others under it, which nobody wants.
+bool IsOpaqueWhite(const TXYZ2DevMethod& process, int ink) {
+  constexpr double kFromPaper = 8, kHides = 20;
+  const auto print = [&](const std::vector<double>& device) {
+    InkObjective::Colour lab;
+    return process.ToLab(device, std::span(lab.data(), 3)) ? lab : InkObjective::Colour(100, 0, 0);
+  };
+  std::vector<double> alone(process.GetNrChannels(), 1.0), others(alone.size(), 0.0), all(others);
+  const InkObjective::Colour paper = print(alone);
+  alone[ink] = 0;
+  others[ink] = 1;
+  return (print(alone) - paper).norm() < kFromPaper && print(all)[0] - print(others)[0] > kHides;
+}
+
 }  // namespace
 
 struct InkObjective::Place {
@@ -82,6 +97,7 @@ InkObjective::InkObjective(const TXYZ2DevMethod& process, int black) : process_(
       if (other != black && other != ink) alike = std::max(alike, LikenessTo(solids, other, ink));
     prices_[ink] *= (1 + DullnessOf(solids[ink])) * (1 + alike);
   }
+  for (int ink = 0; ink < count; ++ink) isUsed_.push_back(ink == black || !IsOpaqueWhite(process, ink));
 }
 
 double InkObjective::AmountOf(int ink, double depth) const {
@@ -122,7 +138,8 @@ InkObjective::Bounds InkObjective::BoundsOf(int known) const {
                 .high = Depths::Zero(solids_.size()),
                 .mostInk = kMostInk,
                 .usualInk = process_.GetKnownInks().size() > 1 ? kMostInk : kUsualInk};
-  for (const int ink : inks.printed) bounds.high[ink] = solids_[ink];
+  for (const int ink : inks.printed)
+    if (isUsed_[ink]) bounds.high[ink] = solids_[ink];
   for (const int ink : inks.solid) bounds.low[ink] = bounds.high[ink] = solids_[ink];
   return bounds;
 }

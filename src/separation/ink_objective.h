@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "platform/numeric/bounded_step.h"
 
 class TXYZ2DevMethod;
@@ -78,4 +80,5 @@ class InkObjective {
   Depths taken_;   // the part of the light that each solid takes away where it takes most
   Depths solids_;  // their depths
   Depths prices_;
+  std::vector<bool> isUsed_{};  // by ink
 };

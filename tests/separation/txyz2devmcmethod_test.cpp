@@ -143,6 +143,38 @@ TEST_F(ManyInks, PrintColoursWithinALimitWhereOthersDo) {
   }
 }
 
+// Solids under a white print tints that are a little more vivid.
+TEST_F(ManyInks, HideNoneUnderAnOpaqueWhite) {
+  constexpr double kWhite = 0.9;
+  const Press press("cmyko");
+  const int white = static_cast<int>(press.InkCount());
+  const auto paper = press.XYZ(Inks(white, 1.0));
+  TXYZ2DevSetup setup = SetupOf(press, kBlack);
+  setup.channels = white + 1;
+  setup.inks.push_back(TQor::InkSetInk::None);
+  setup.toXYZ = [&](std::span<const double> device, std::span<double> xyz) {
+    for (std::size_t i = 0; i < xyz.size(); i += 3, device = device.subspan(white + 1)) {
+      const auto below = press.XYZ(device.first(white));
+      for (int axis = 0; axis < 3; ++axis)
+        xyz[i + axis] =
+            std::pow(std::lerp(std::sqrt(kWhite * paper[axis]), std::sqrt(below[axis]), device[white]), 2);
+    }
+    return 0;
+  };
+  const TXYZ2DevMcMethod method(*library_, setup, 5);
+  for (int ink = 0; ink < kBlack; ++ink)
+    for (const double tint : {0.3, 0.5, 0.7})
+      for (const double other : {0.4, 0.6, 0.8}) {
+        constexpr double kMoreVivid = 1.1;
+        Inks inks(method.GetNrChannels(), 1.0);
+        inks[ink] = tint;
+        inks[(ink + 1) % kBlack] = other;
+        const Colour lab = Print(method, inks);
+        const Inks found = Find(method, {lab[0], kMoreVivid * lab[1], kMoreVivid * lab[2]});
+        EXPECT_EQ(found[white], 1) << testing::PrintToString(inks);
+      }
+}
+
 TEST_F(ManyInks, ReachColoursBetweenTheStepsOfAProcess) {
   const auto print = [whole = SetupOf(press_, kBlack).toXYZ](std::span<const double> device,
                                                              std::span<double> xyz) {
