@@ -23,7 +23,7 @@ constexpr double kMostOff = 1, kMostOffOfFewInks = 3;
 constexpr double kSame = 0.3, kReached = 0.5, kMostOffOfPoint = 1;
 // Shadows, tables of profiles and colours just beyond the inks print something else than what is asked for,
 // which changes evenly between points that miss by less.
-constexpr double kMostOffNearInks = 5;
+constexpr double kMostOffNearInks = 8;
 // Of a whole cell: plates rather jump at its borders than that mixtures between its points miss by more.
 constexpr double kMostOffOfCell = 3;
 // A colour that misses by more is beyond the inks, and changes on its way there: mixtures may miss by more.
@@ -332,12 +332,13 @@ class Refinement {
     };
     const auto a = FindColour(press, number, vertex - way), b = FindColour(press, number, vertex + way);
     if (!a || !b) return false;
-    const double missed = std::max(Distance(a->asked, a->printed), Distance(b->asked, b->printed));
-    if (missed < kMostOffNearInks) {
-      const auto isReached = missed < kReached ? change(mixture->asked, kReached)
-                                               : change(Middle(a->printed, b->printed), kMostOffOfPoint);
-      if (isReached != false) return isReached.has_value();
-    }
+    const auto [least, most] = std::minmax({Distance(a->asked, a->printed), Distance(b->asked, b->printed)});
+    const Lab between = Middle(a->printed, b->printed);
+    std::optional<bool> isReached = false;
+    if (most < kReached || (least < kReached && Distance(mixture->asked, between) < kInGamut))
+      isReached = change(mixture->asked, kReached);
+    if (isReached == false && most < kMostOffNearInks) isReached = change(between, kMostOffOfPoint);
+    if (isReached != false) return isReached.has_value();
     // It becomes what a single colour does, which takes longest to find.
     Lab single;
     return press.FindInks(FindSource(number, vertex), inks) && press.Print(inks, single) &&

@@ -256,9 +256,9 @@ class JoinedTable {
         fixed_(inks_ - kVarying),
         row_(InputsOfRow(inks_), points_),
         joined_(md_tetrab_new(inks_, tables.all.back().outputs, points_)),
-        rows_(fixed_, points_, true),
         cells_(fixed_) {
     if (!joined_) return;
+    rows_.emplace(*joined_, fixed_, true);
     md_tetrab_LUT(*joined_, InOrder(in), out);
     for (int input = 0; input < fixed_; ++input)
       for (int byte = 0; byte < 256; ++byte)
@@ -281,10 +281,12 @@ class JoinedTable {
         const std::uint8_t* plane = in[input];
         for (std::size_t i = 0; i < count; ++i, plane += inStep) cells[i] += cells_[input][*plane];
       }
-      rows_.Complete(std::span(cells).first(count), [this](std::size_t row) {
-        JoinRow(row);
-        return true;
-      });
+      rows_->Complete(std::span(cells).first(count),
+                      [this](std::size_t row, std::span<std::uint8_t> vertices) {
+                        JoinRow(row, vertices);
+                        return true;
+                      });
+      const auto inUse = rows_->Read();
       md_tetrab_interp(*joined_, in.data(), inStep, out.data(), outStep, count,
                        hints ? hints + first : nullptr, tolerance);
     }
@@ -304,16 +306,14 @@ class JoinedTable {
     return inputs;
   }
 
-  void JoinRow(std::size_t number) {
+  void JoinRow(std::size_t number, std::span<std::uint8_t> vertices) const {
     const int outputs = joined_->outputs;
-    const std::size_t bytes = row_.Vertices() * outputs;
     std::vector<std::int32_t> index(inks_);
     std::size_t rest = number;
     for (int ink = inks_; ink-- > kVarying; rest /= points_)
       index[ink] = static_cast<std::int32_t>(rest % points_);
-    std::uint8_t* const vertices = joined_->vertices.data() + number * bytes;
-    row_.Interpolate(tables_, index, vertices);
-    std::vector<int> sums(vertices, vertices + bytes);
+    row_.Interpolate(tables_, index, vertices.data());
+    std::vector<int> sums(vertices.begin(), vertices.end());
     const auto forVertices = [&](const auto& visit) {
       int* sum = sums.data();
       for (index[0] = 0; index[0] < points_; ++index[0])
@@ -329,9 +329,9 @@ class JoinedTable {
         for (int output = 0; output < outputs; ++output) sum[output] += difference[output];
       });
     for (int& sum : sums) sum = std::clamp(sum, 0, 255);
-    for (std::size_t vertex = 0; vertex < bytes; vertex += outputs)
+    for (std::size_t vertex = 0; vertex < sums.size(); vertex += outputs)
       reduction_.Apply(std::span(sums).subspan(vertex, printedInks_), mostInk_);
-    std::ranges::copy(sums, vertices);
+    std::ranges::copy(sums, vertices.begin());
   }
 
   const ManyInkTables& tables_;
@@ -342,7 +342,7 @@ class JoinedTable {
   const int mostInk_, inks_, points_, fixed_;
   const Grid row_;
   const std::unique_ptr<md_tetrab> joined_;
-  PointsOnDemand rows_;
+  std::optional<PointsOnDemand> rows_{};
   // What each byte of the first inputs adds to the number of a cell of rows.
   std::vector<std::array<std::uint32_t, 256>> cells_;
 };

@@ -7,29 +7,37 @@
 #include <cstdint>
 #include <functional>
 #include <mutex>
+#include <shared_mutex>
 #include <span>
 #include <vector>
+
+#include "platform/numeric/tetrab.h"
 
 // Of a place on a table, in 255ths of a cell: a point ends the cell before it.
 inline std::uint32_t CellOfPlace(std::uint32_t place) { return (std::max(place, 1U) - 1) / 255; }
 
-// Which points of a table are there, where these are made when a colour first lies beside them: most never
-// are. The last input moves fastest.
+// The points of a table that are made when a colour first lies beside them: most never are.
 class PointsOnDemand {
  public:
-  // Where only one thread may make points at a time, it isn't parallel.
-  PointsOnDemand(int inputs, int points, bool isParallel);
+  // A point on the first inputs alone has the vertices on all others. Where only one thread may make points
+  // at a time, it isn't parallel. The table outlives it.
+  PointsOnDemand(md_tetrab& table, int inputs, bool isParallel);
 
   // Makes the points around cells, which are told by their first one, as far as they are missing. Any number
   // of threads do so at once. False when one fails.
-  using Make = std::function<bool(std::size_t point)>;
+  using Make = std::function<bool(std::size_t point, std::span<std::uint8_t> vertices)>;
   bool Complete(std::span<const std::uint32_t> cells, const Make& make);
 
+  // Held by who reads the table: it reads more than it needs.
+  std::shared_lock<std::shared_mutex> Read() { return std::shared_lock(inUse_); }
+
  private:
+  md_tetrab& table_;
   std::vector<std::size_t> corners_;  // from the first point of a cell
   std::vector<std::atomic<bool>> cells_;
   std::vector<std::uint8_t> points_;  // each guarded by the lock of its part
   // So many that threads seldom wait for each other.
   std::array<std::mutex, 64> parts_{};
   const std::size_t partsInUse_;
+  std::shared_mutex inUse_{};
 };

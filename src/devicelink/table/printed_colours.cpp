@@ -52,15 +52,17 @@ PrintedColours::PrintedColours(const TProcLinkPar& par, std::shared_ptr<const Li
       toLab_(std::move(toLab)),
       hasQuality_(hasQuality),
       table_(md_tetrab_new(CountInputs(par), destination_.GetNrInks() + hasQuality, GetPoints(par))),
-      points_(CountInputs(par), GetPoints(par), pipeline_->IsParallel()) {}
+      points_(table_ ? std::make_unique<PointsOnDemand>(*table_, table_->inputs, pipeline_->IsParallel())
+                     : nullptr) {}
 
 PrintedColours::Print PrintedColours::MakePrint() const {
   const std::size_t inks = destination_.GetNrInks();
   return [this, sample = pipeline_->MakePrintSample(), device = std::vector<double>(inks),
-          bytes = std::vector<std::uint8_t>(inks),
-          place = std::vector<std::uint8_t>(table_->inputs)](std::size_t point) mutable {
+          bytes = std::vector<std::uint8_t>(inks), place = std::vector<std::uint8_t>(table_->inputs)](
+             std::size_t point, std::span<std::uint8_t> values) mutable {
     const auto index = IndexOfVertex(*table_, static_cast<int>(point));
-    std::uint8_t* const values = md_tetrab_vertex_get(*table_, index.data(), place.data());
+    std::ranges::transform(index, place.begin(),
+                           [&](std::int32_t i) { return ByteOfPoint(i, table_->points); });
     std::array<double, kLab> lab;
     toLab_(place, lab);
     const double black = place.size() > kLab ? 1 - place[kLab] / 255.0 : 1;
@@ -68,7 +70,7 @@ PrintedColours::Print PrintedColours::MakePrint() const {
     std::ranges::fill(device, 1.0);
     if (!sample(lab, black, device, hasQuality_ ? &difference : nullptr)) return false;
     destination_.DeviceToBytes(device, 0, 255, bytes);
-    std::ranges::copy(bytes, values);
+    std::ranges::copy(bytes, values.begin());
     if (hasQuality_) values[bytes.size()] = DifferenceToByte(difference);
     return true;
   };
@@ -78,8 +80,9 @@ std::unique_ptr<md_tetrab> PrintedColours::Sample(const std::vector<bool>& reach
                                                   TableProgress& progress) && {
   const auto convert = [&](int first, int end) {
     const auto print = MakePrint();
-    for (int point = first; point < end; ++point)
-      if (reached[point] && !print(point)) return -1;
+    const std::size_t outputs = table_->outputs;
+    for (std::size_t point = first; point < static_cast<std::size_t>(end); ++point)
+      if (reached[point] && !print(point, {&table_->vertices[point * outputs], outputs})) return -1;
     return 0;
   };
   if (!table_ || !FillVertices(reached.size(), pipeline_->IsParallel(), convert, progress)) return nullptr;
@@ -94,8 +97,11 @@ bool PrintedColours::Interpolate(std::span<const std::uint16_t* const> places, s
   for (const std::uint16_t* const plane : places.first(table_->inputs))
     for (std::size_t i = 0; i < count; ++i) cells[i] = cells[i] * table_->points + CellOfPlace(plane[i]);
   const auto print = prints_.Take([this] { return std::make_unique<Print>(MakePrint()); });
-  if (!points_.Complete(cells, [&](std::size_t point) { return !end.stop_requested() && (*print)(point); }))
-    return false;
+  const auto make = [&](std::size_t point, std::span<std::uint8_t> values) {
+    return !end.stop_requested() && (*print)(point, values);
+  };
+  if (!points_->Complete(cells, make)) return false;
+  const auto inUse = points_->Read();
   md_tetrab_interp(*table_, places.data(), printed, count);
   return true;
 }

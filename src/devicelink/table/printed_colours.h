@@ -37,8 +37,7 @@ class PrintedColours {
                    std::size_t count, const std::stop_token& end) const;
 
  private:
-  // Calculates a point; false when that fails.
-  using Print = std::function<bool(std::size_t point)>;
+  using Print = PointsOnDemand::Make;
   Print MakePrint() const;
 
   const TProc& destination_;
@@ -46,6 +45,6 @@ class PrintedColours {
   const ToLab toLab_;
   const bool hasQuality_;
   std::unique_ptr<md_tetrab> table_;  // null for more inks than tables take
-  mutable PointsOnDemand points_;
+  std::unique_ptr<PointsOnDemand> points_;
   mutable Spares<Print> prints_{};
 };

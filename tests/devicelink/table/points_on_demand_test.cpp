@@ -2,7 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include <numeric>
+#include <array>
+#include <vector>
 
 #include "platform/parallel/parallel_for.h"
 
@@ -11,10 +12,12 @@ namespace {
 using testing::ElementsAre;
 
 TEST(PointsOnDemand, MakeThoseAroundACellThatAreMissing) {
-  PointsOnDemand grid(2, 4, true);
+  md_tetrab table(3, 1, 4);
+  PointsOnDemand grid(table, 2, true);
   std::vector<std::size_t> made;
-  const auto make = [&](std::size_t point) {
+  const auto make = [&](std::size_t point, std::span<std::uint8_t> vertices) {
     made.push_back(point);
+    std::ranges::fill(vertices, static_cast<std::uint8_t>(point));
     return point != 11;
   };
   EXPECT_TRUE(grid.Complete(std::array{5u, 5u}, make));
@@ -22,19 +25,28 @@ TEST(PointsOnDemand, MakeThoseAroundACellThatAreMissing) {
   EXPECT_FALSE(grid.Complete(std::array{6u}, make));
   EXPECT_FALSE(grid.Complete(std::array{6u}, make)) << "what failed is tried again";
   EXPECT_THAT(made, ElementsAre(5, 6, 10, 9, 7, 11, 11));
+  EXPECT_THAT(std::span(table.vertices).subspan(4 * 5, 9), ElementsAre(5, 5, 5, 5, 6, 6, 6, 6, 7));
 }
 
 TEST(PointsOnDemand, AreMadeOnceForAllThreads) {
-  constexpr int kPoints = 30, kCells = kPoints - 1, kThreads = 64;
-  PointsOnDemand grid(1, kPoints, true);
-  std::vector<int> made(kPoints);  // threads that make a point twice, or read it before, are a data race
-  std::vector<std::uint32_t> cells(kCells);
-  std::iota(cells.begin(), cells.end(), 0);
+  constexpr int kPoints = 200, kThreads = 64;
+  md_tetrab table(1, 1, kPoints);
+  PointsOnDemand grid(table, 1, true);
+  const auto make = [&](std::size_t point, std::span<std::uint8_t> vertices) {
+    // A point that is made twice finds the first one.
+    vertices[0] = static_cast<std::uint8_t>(table.vertices[point] + 1);
+    return true;
+  };
   const auto ask = [&](int first, int end) {
     for (; first < end; ++first)
-      if (!grid.Complete(cells, [&](std::size_t point) { return ++made[point] == 1; }) ||
-          std::accumulate(made.begin(), made.end(), 0) != kPoints)
-        return -1;
+      for (std::uint32_t cell = 0; cell < kPoints - 1; ++cell) {
+        if (!grid.Complete(std::array{cell}, make)) return -1;
+        std::uint8_t printed = 0;
+        const auto inUse = grid.Read();
+        const std::uint16_t place = static_cast<std::uint16_t>(255 * cell + 99);
+        md_tetrab_interp(table, std::array{&place}.data(), std::array{&printed}.data(), 1);
+        if (printed != 1) return -1;
+      }
     return 0;
   };
   EXPECT_EQ(TQor::ParallelFor(ask, kThreads, 1), 0);

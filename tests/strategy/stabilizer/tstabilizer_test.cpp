@@ -475,6 +475,24 @@ TEST_F(Stabilizer, LeavesOutInksThatAreNotSelected) {
   EXPECT_LT(stable[0], 1);
 }
 
+// Orange and violet stand for a magenta that is left out, though the inks of a set don't print so otherwise.
+TEST_F(Stabilizer, PrintsColoursWithWhateverInksAreLeft) {
+  TProcFac::Inks inks{.inks = {}, .kInk = 3, .name = "inks"};
+  for (const auto name : {"Cyan", "Magenta", "Yellow", "Black"})
+    inks.inks.push_back(library->GetInkDatabase()->NewInkByName("process", name));
+  for (const auto name : {"Orange", "Green", "Violet"})
+    inks.inks.push_back(library->GetInkDatabase()->NewInkByName("ClassicColors", name));
+  const auto proc = library->GetProcFac()->MakeProc(inks);
+  constexpr int kRefine = 1;
+  const Lab lab = LabOf(*proc, ToDevice({0, 0, 0, 30, 65, 0, 60}));
+  std::vector<double> device(7);
+  ASSERT_EQ(TStabilizer(proc).GenerateBestMatchColorBuild(
+                {}, lab, device, {.limits = {.mask = {true, false, true, true, true, true, true}}},
+                kRefine | TStabilizer::keepInksOfCmyk),
+            TStabilizer::done);
+  EXPECT_LT(Difference(LabOf(*proc, device), lab), 1) << testing::PrintToString(ToPercents(device));
+}
+
 TEST_F(Stabilizer, KnowsInksByTheirNames) {
   const auto build = ToDevice({0, 50, 0, 0, 3, 4, 0});
   Par par(ColTransfType::Classic);
