@@ -20,6 +20,7 @@ bool PointsOnDemand::Complete(std::span<const std::uint32_t> cells, const Make& 
       if (points_[point]) continue;
       vertices.resize(bytes);
       if (!make(point, vertices)) return false;
+      const std::scoped_lock turn(turn_);
       const std::scoped_lock alone(inUse_);
       std::ranges::copy(vertices, &table_.vertices[point * bytes]);
       points_[point] = true;

@@ -29,7 +29,10 @@ class PointsOnDemand {
   bool Complete(std::span<const std::uint32_t> cells, const Make& make);
 
   // Held by who reads the table: it reads more than it needs.
-  std::shared_lock<std::shared_mutex> Read() { return std::shared_lock(inUse_); }
+  std::shared_lock<std::shared_mutex> Read() {
+    const std::scoped_lock turn(turn_);
+    return std::shared_lock(inUse_);
+  }
 
  private:
   md_tetrab& table_;
@@ -40,4 +43,7 @@ class PointsOnDemand {
   std::array<std::mutex, 64> parts_{};
   const std::size_t partsInUse_;
   std::shared_mutex inUse_{};
+  // Held by who waits for the table. Without it, threads that read would let no other write while any of them
+  // reads, which many do all the time.
+  std::mutex turn_{};
 };

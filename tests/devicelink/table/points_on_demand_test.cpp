@@ -3,6 +3,9 @@
 #include <gmock/gmock.h>
 
 #include <array>
+#include <atomic>
+#include <chrono>
+#include <thread>
 #include <vector>
 
 #include "platform/parallel/parallel_for.h"
@@ -50,6 +53,25 @@ TEST(PointsOnDemand, AreMadeOnceForAllThreads) {
     return 0;
   };
   EXPECT_EQ(TQor::ParallelFor(ask, kThreads, 1), 0);
+}
+
+TEST(PointsOnDemand, AreAddedWhileOthersReadAllTheTime) {
+  constexpr int kThreads = 8, kReads = 200;
+  md_tetrab table(1, 1, 2);
+  PointsOnDemand grid(table, 1, true);
+  std::atomic<int> reads = 0;
+  std::vector<std::jthread> readers;
+  for (int i = 0; i < kThreads; ++i)
+    readers.emplace_back([&] {
+      while (reads < kReads) {
+        const auto inUse = grid.Read();
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        ++reads;
+      }
+    });
+  while (reads < kThreads) std::this_thread::yield();
+  EXPECT_TRUE(grid.Complete(std::array{0u}, [](auto, auto) { return true; }));
+  EXPECT_LT(reads.exchange(kReads), kReads);
 }
 
 }  // namespace
