@@ -20,6 +20,12 @@ constexpr int kInksWithBlack = 4;
 // XYZ as device values are colours as they are, on whatever paper.
 bool IsXYZ(const TProc& proc) { return proc.IsPseudoProc() && proc.GetType() == "xyz"; }
 
+// As InkLimits tell it.
+int PercentOf(double most) {
+  constexpr double kRounding = 1e-6;
+  return std::isfinite(most) ? std::max(static_cast<int>(100 * most + kRounding), 1) : 0;
+}
+
 enum class Table { asSettled, preferred };
 
 TProc::FromXYZPar OptionsOf(const TProcLinkPar& par, const TMap& map, Table table = Table::asSettled) {
@@ -27,7 +33,7 @@ TProc::FromXYZPar OptionsOf(const TProcLinkPar& par, const TMap& map, Table tabl
   InkLimits limits = par.GetInkLimits();
   // Other inks can print the same with less. A table has only its own, which the link reduces in the end.
   if (par.HasManyInks() && !(prefersTable && par.destination->IsICCProc()))
-    limits.maxCoverage = par.maxCoverage;
+    limits.maxCoverage = PercentOf(par.GetMostInk().all);
   return {.map = &map,
           .illuminant = par.illuminant,
           .observer = &par.observer,

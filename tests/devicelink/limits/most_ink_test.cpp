@@ -81,7 +81,7 @@ TEST_F(MostInkOfLinks, OfPresetsIsThatOfTheSameRequest) {
                                  .blackWidth = 5,
                                  .fullBlackSeparation = true}),
             withoutLimit = MakeSet({.blackStart = 20});
-  for (const char* const press : {"Uncoated press.icc", "Seven inks.icc"}) {
+  for (const char* const press : {"Uncoated press.icc", "Seven inks.icc", "CMYKOGV_ClassicColors"}) {
     const auto preset = MakeLink(press, withLimit), request = MakeLink(press, withoutLimit, 220);
     for (const Device& source : {Device{0, 0, 0, 0}, {0.1, 0.2, 0.2, 1}, {0.5, 0.1, 0.9, 0.3}})
       EXPECT_EQ(Print(*preset, source), Print(*request, source)) << press;
