@@ -3,9 +3,12 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <numeric>
 #include <random>
+#include <stop_token>
+#include <thread>
 
 #include "devicelink/limits/clean_colors_settings.h"
 #include "devicelink/tproc_link_fac.h"
@@ -209,6 +212,30 @@ TEST_F(CompositeLinks, PrintTheSameWhateverTheyPrintedBefore) {
     const Bytes alone = Convert(*first, Bytes(pixel, pixel + 4));
     EXPECT_THAT(std::span(&printedApart[4 * i], 4), ElementsAreArray(alone)) << i;
   }
+}
+
+TEST_F(CompositeLinks, PrintTheSameAfterJobsThatEndedEarly) {
+  constexpr std::size_t kPixels = 3000;
+  const TProcLinkPar par = MakeLink(inks, 3)->GetProcLinkPar();
+  const Bytes pixels = RandomPixels(kPixels, 6);
+  const auto link = std::make_shared<TProcLinkDirty>(par);
+  const auto converter = link->GetConverter();
+  Bytes printed(4 * kPixels);
+  for (const int milliseconds : {0, 1, 2, 4, 8, 16}) {
+    std::stop_source job;
+    const std::stop_token end = job.get_token();
+    const std::jthread ending([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+      job.request_stop();
+    });
+    ConvertPixels(*converter, {.in = PlanesOf(pixels.data(), 6),
+                               .inStep = 6,
+                               .out = PlanesOf(printed.data(), 4),
+                               .outStep = 4,
+                               .count = kPixels,
+                               .end = &end});
+  }
+  EXPECT_TRUE(Convert(*link, pixels) == Convert(*std::make_shared<TProcLinkDirty>(par), pixels));
 }
 
 TEST_F(CompositeLinks, TellHostsOfTheTablesOfTheirParts) {
