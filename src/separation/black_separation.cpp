@@ -17,17 +17,6 @@ TSep2Sep::Black BlackOf(const TMap& options) {
   return {wanted, std::max(floor, wanted - reach), std::min(1.0, wanted + reach)};
 }
 
-TSep2Sep::BackProjection BackProjectionOf(const TMap& options) {
-  switch (options.backProjection) {
-    case 0:
-      return TSep2Sep::BackProjection::KeepHue;
-    case 2:
-      return TSep2Sep::BackProjection::KeepLightness;
-    default:
-      return TSep2Sep::BackProjection::Nearest;
-  }
-}
-
 }  // namespace
 
 TXYZ2DevS2SMethod::TXYZ2DevS2SMethod(TXYZ2DevSetup setup, int gridLevels) : TXYZ2DevMethod(std::move(setup)) {
@@ -48,7 +37,7 @@ bool TXYZ2DevS2SMethod::Convert(const TMap& options, ColorIn xyz, std::span<doub
   if (IsWhite(xyz)) return true;
   std::array<double, 3> lab;
   GetLabSpace().XYZToLab(xyz, lab);
-  const auto rest = converter_->Convert(lab, BlackOf(options), BackProjectionOf(options), device);
+  const auto rest = converter_->Convert(lab, BlackOf(options), options.backProjection, device);
   if (!rest) return false;
   if (*rest > kReached) distance = -*rest;
   return true;

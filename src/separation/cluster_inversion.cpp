@@ -78,13 +78,13 @@ bool TXYZ2DevClgMethod::Convert(const TMap& options, ColorIn xyz, std::span<doub
   const auto [L, a, b] = lab;
   std::optional<double> found;
   switch (options.backProjection) {
-    case 0:
+    case kKeepHue:
       found = clusters_->InterpolatePar(lab, std::array{0.0, -b, a, 0.0}, device);
       break;
-    case 1:
+    case kToNearest:
       found = clusters_->InterpolateNParPenal(lab, device);
       break;
-    case 2:
+    case kKeepLightness:
       found = clusters_->InterpolatePar(lab, std::array{1.0, 0.0, 0.0, -L}, device);
       break;
     default:

@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "library/tmap.h"
+#include "separation/txyz2devmethod.h"
 #include "tqor/colour.h"
 
 // Distances of colours that are printed; those beyond the inks are less.
@@ -36,9 +36,8 @@ template <class Search, class Map>
 bool FindInksOfAny(const TMap& request, ColorIn lab, std::span<double> device, double& distance,
                    const Search& search, const Map& mapAlongHue) {
   constexpr TQor::GamutMapping kAlongHue{1};
-  enum BackProjection { keepsHue = 0, goesToNearest = 1 };
   TMap options = request;
-  options.backProjection = goesToNearest;
+  options.backProjection = kToNearest;
   if (!search(options, device, distance)) return false;
   if (distance >= kReachedDistance || device.size() < 3) return true;
   if (options.gamutMapping > kAlongHue) return true;
@@ -47,7 +46,7 @@ bool FindInksOfAny(const TMap& request, ColorIn lab, std::span<double> device, d
 
   double weight = WeightOfHue(lab, distance);
   if (weight == 0) return true;
-  options.backProjection = keepsHue;
+  options.backProjection = kKeepHue;
   std::vector<double> ofHue(device.begin(), device.end());
   double distanceOfHue;
   if (!search(options, ofHue, distanceOfHue)) return true;

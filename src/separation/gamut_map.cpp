@@ -167,7 +167,7 @@ bool TGamutMapFocus::MapColour(const TMap& options, ColorIn xyz, std::span<doubl
   if (ring_.empty()) return false;
 
   TMap nearest = options;
-  nearest.backProjection = 1;
+  nearest.backProjection = kToNearest;
   nearest.gamutMapping = TQor::GamutMapping::Default;
   std::vector<double> found(device.size());
   // Answers by how much the inks miss it.

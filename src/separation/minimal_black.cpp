@@ -132,7 +132,7 @@ double MinimalBlackSeparation::PrintedChroma(const Amounts& amounts) const {
 MinimalBlackSeparation::Answer MinimalBlackSeparation::Separate(const Group& group, double amount,
                                                                 const TMap& options, ColorIn xyz) const {
   TMap asked = options;
-  asked.backProjection = 1;
+  asked.backProjection = kToNearest;
   asked.blackValue = 1 - amount;
   std::array<double, 4> values;
   std::array<double, 3> lab, printed;

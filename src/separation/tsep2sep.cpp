@@ -38,18 +38,17 @@ double WithoutTrace(double value) {
 
 // On which the answer for a colour beyond the inks has to lie. A lightness that no ink has becomes the
 // nearest.
-Plane PlaneFor(ColorIn lab, TSep2Sep::BackProjection mode, double darkest, double lightest) {
+Plane PlaneFor(ColorIn lab, int backProjection, double darkest, double lightest) {
   constexpr double kInside = 1e-3;
-  switch (mode) {
-    case TSep2Sep::BackProjection::KeepHue:
+  switch (backProjection) {
+    case kKeepHue:
       if (lab[1] == 0 && lab[2] == 0) return {0, 1, 0, 0};
       return {0, -lab[2], lab[1], 0};
-    case TSep2Sep::BackProjection::KeepLightness:
+    case kKeepLightness:
       return {1, 0, 0, -std::max(std::min(lab[0], lightest - kInside), darkest + kInside)};
-    case TSep2Sep::BackProjection::Nearest:
-      break;
+    default:
+      return kNoPlane;
   }
-  return kNoPlane;
 }
 
 // Nothing unless the slice has a colour nearer than `limit`, which becomes how near it is.
@@ -132,12 +131,13 @@ std::unique_ptr<const TSep2Sep> TSep2Sep::Make(const TXYZ2DevMethod& process, in
   return std::unique_ptr<const TSep2Sep>(new TSep2Sep(process, blackChannel, std::move(grid)));
 }
 
-std::optional<double> TSep2Sep::Convert(ColorIn lab, const Black& black, BackProjection mode,
+std::optional<double> TSep2Sep::Convert(ColorIn lab, const Black& black, int backProjection,
                                         std::span<double> device) const {
   constexpr double kMet = 0.1, kStep = 1;
   KnownEnds* const known = KnownEnds::inUse_;
   const bool isKept = known && (known->found_.empty() || std::ranges::equal(known->lab_, lab));
-  const auto ends = isKept ? FindAllEnds(lab, mode, *known) : FindEnds(lab, black.wanted, mode);
+  const auto ends =
+      isKept ? FindAllEnds(lab, backProjection, *known) : FindEnds(lab, black.wanted, backProjection);
   if (!ends) return std::nullopt;
   bool isReached = ends->isReached;
   const double least = ends->least[black_], most = ends->most[black_];
@@ -145,7 +145,7 @@ std::optional<double> TSep2Sep::Convert(ColorIn lab, const Black& black, BackPro
   Black request = black;
   Inks inks;
   if (value > least || value < most) {
-    inks = BeyondEnd(value > least ? ends->least : ends->most, value, lab, mode);
+    inks = BeyondEnd(value > least ? ends->least : ends->most, value, lab, backProjection);
     request.wanted = value;
     isReached = false;
   } else {
@@ -173,20 +173,19 @@ bool TSep2Sep::IsInGamut(ColorIn lab) const {
   return std::ranges::any_of(rim_, [&](const Slice* slice) { return slice->colours->IsInside(lab); });
 }
 
-std::optional<TSep2Sep::Ends> TSep2Sep::FindEnds(ColorIn lab, double wanted, BackProjection mode) const {
+std::optional<TSep2Sep::Ends> TSep2Sep::FindEnds(ColorIn lab, double wanted, int backProjection) const {
   if (const auto ends = FindEndsOfReached(lab, wanted)) return ends;
-  const auto nearest = FindNearest(lab, mode);
+  const auto nearest = FindNearest(lab, backProjection);
   return nearest ? std::optional<Ends>({*nearest, *nearest, false}) : std::nullopt;
 }
 
-std::optional<TSep2Sep::Ends> TSep2Sep::FindAllEnds(ColorIn lab, BackProjection mode,
-                                                    KnownEnds& known) const {
-  for (const auto& [inks, backProjection, ends] : known.found_)
-    if (inks == this && backProjection == static_cast<int>(mode)) return ends;
-  const auto ends = FindEnds(lab, kAnywhere, mode);
+std::optional<TSep2Sep::Ends> TSep2Sep::FindAllEnds(ColorIn lab, int backProjection, KnownEnds& known) const {
+  for (const auto& found : known.found_)
+    if (found.inks == this && found.backProjection == backProjection) return found.ends;
+  const auto ends = FindEnds(lab, kAnywhere, backProjection);
   if (!ends) return std::nullopt;
   std::ranges::copy(lab, known.lab_.begin());
-  known.found_.push_back({this, static_cast<int>(mode), *ends});
+  known.found_.push_back({this, backProjection, *ends});
   return ends;
 }
 
@@ -208,35 +207,35 @@ std::optional<TSep2Sep::Ends> TSep2Sep::FindEndsOfReached(ColorIn lab, double wa
   return ends;
 }
 
-std::optional<TSep2Sep::Inks> TSep2Sep::FindNearest(ColorIn lab, BackProjection mode) const {
+std::optional<TSep2Sep::Inks> TSep2Sep::FindNearest(ColorIn lab, int backProjection) const {
   std::optional<Inks> nearest;
   double limit = kAnywhere;
   const auto search = [&](const Plane& plane) {
     for (const Slice* slice : rim_)
       if (const auto inks = Project(*slice, lab, plane, limit)) nearest = inks;
   };
-  search(PlaneFor(lab, mode, darkest_, lightest_));
+  search(PlaneFor(lab, backProjection, darkest_, lightest_));
   if (!nearest) search(kNoPlane);
   return nearest;
 }
 
 // For an amount of black with which the colour cannot be had; `end` is the last one with which it can, or
 // with which its nearest can.
-TSep2Sep::Inks TSep2Sep::BeyondEnd(const Inks& end, double black, ColorIn lab, BackProjection mode) const {
+TSep2Sep::Inks TSep2Sep::BeyondEnd(const Inks& end, double black, ColorIn lab, int backProjection) const {
   const int last = grid_->GetLevels() - 1;
   const int level = std::clamp(static_cast<int>(black * last), 0, last - 1);
   const auto at = [&](const Slice& slice) {
     const bool isEndNearer = (end[black_] - black) * (end[black_] - slice.value) <= 0;
-    return isEndNearer ? end : NearestAt(slice, lab, mode);
+    return isEndNearer ? end : NearestAt(slice, lab, backProjection);
   };
   const Inks low = at(blackLevels_[level]), high = at(blackLevels_[level + 1]);
   const double span = high[black_] - low[black_];
   return Between(low, high, span > 0 ? (black - low[black_]) / span : 0);
 }
 
-TSep2Sep::Inks TSep2Sep::NearestAt(const Slice& blackLevel, ColorIn lab, BackProjection mode) const {
+TSep2Sep::Inks TSep2Sep::NearestAt(const Slice& blackLevel, ColorIn lab, int backProjection) const {
   double limit = kAnywhere;
-  const Plane plane = PlaneFor(lab, mode, blackLevel.darkest, blackLevel.lightest);
+  const Plane plane = PlaneFor(lab, backProjection, blackLevel.darkest, blackLevel.lightest);
   if (const auto inks = Project(blackLevel, lab, plane, limit)) return *inks;
   return Project(blackLevel, lab, kNoPlane, limit).value();
 }

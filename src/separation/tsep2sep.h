@@ -23,12 +23,10 @@ class TSep2Sep {
     double wanted;             // or the nearest with which the colour can be had
     double low = 0, high = 1;  // never beyond these, whatever that does to the colour
   };
-  // Where a colour beyond the inks goes: to the nearest colour of its hue, of all, or of its lightness.
-  enum class BackProjection { KeepHue, Nearest, KeepLightness };
 
   // How far the printed colour is from the one asked for. Nothing when the colour is no number or the process
   // fails.
-  std::optional<double> Convert(ColorIn lab, const Black& black, BackProjection mode,
+  std::optional<double> Convert(ColorIn lab, const Black& black, int backProjection,
                                 std::span<double> device) const;
   bool IsInGamut(ColorIn lab) const;
 
@@ -40,12 +38,12 @@ class TSep2Sep {
 
   TSep2Sep(const TXYZ2DevMethod& process, int black, std::unique_ptr<const InkGrid> grid);
 
-  std::optional<Ends> FindEnds(ColorIn lab, double wanted, BackProjection mode) const;
+  std::optional<Ends> FindEnds(ColorIn lab, double wanted, int backProjection) const;
   std::optional<Ends> FindEndsOfReached(ColorIn lab, double wanted) const;
-  std::optional<Ends> FindAllEnds(ColorIn lab, BackProjection mode, KnownEnds& known) const;
-  std::optional<Inks> FindNearest(ColorIn lab, BackProjection mode) const;
-  Inks BeyondEnd(const Inks& end, double black, ColorIn lab, BackProjection mode) const;
-  Inks NearestAt(const Slice& blackLevel, ColorIn lab, BackProjection mode) const;
+  std::optional<Ends> FindAllEnds(ColorIn lab, int backProjection, KnownEnds& known) const;
+  std::optional<Inks> FindNearest(ColorIn lab, int backProjection) const;
+  Inks BeyondEnd(const Inks& end, double black, ColorIn lab, int backProjection) const;
+  Inks NearestAt(const Slice& blackLevel, ColorIn lab, int backProjection) const;
   std::optional<Colour> Refine(const Colour& target, const Black& black, Inks& inks) const;
   double RefineCarefully(const Colour& target, const Black& black, Inks& inks) const;
   void Approach(const Colour& target, const Black& black, Inks& inks) const;

@@ -11,8 +11,6 @@
 
 namespace {
 
-enum BackProjection { kKeepsHue = 0, kToNearest = 1 };
-
 // The samples of a grid alone may miss a colour by several units.
 void Refine(const TXYZ2DevMethod& method, ColorIn lab, std::span<double> device, double& distance) {
   constexpr double kReached = 0.1, kStep = 1;  // some processes print in steps
@@ -67,7 +65,7 @@ bool TXYZ2Dev4Chan::Convert(const TMap& options, ColorIn xyz, std::span<double> 
   GetLabSpace().XYZToLab(xyz, lab);
   const auto search = [&](const TMap& asked, std::span<double> found, double& remaining) {
     // Of a hue that no inks print there is next to nothing but paper.
-    if (asked.backProjection == kKeepsHue && !parts_->hasAllHues) return false;
+    if (asked.backProjection == kKeepHue && !parts_->hasAllHues) return false;
     if (!method.Convert(asked, xyz, found, remaining)) return false;
     if (found.size() < 4 && asked.backProjection == kToNearest && !IsWhite(xyz))
       Refine(*this, lab, found, remaining);

@@ -20,8 +20,6 @@ namespace {
 using Colour = InkObjective::Colour;
 using Depths = InkObjective::Depths;
 
-enum BackProjection { kKeepsHue = 0, kToNearest = 1 };
-
 // Lab differences from which on other sets of inks, and other starts, are worth a try. Inks change at once
 // there.
 constexpr double kMissedBySet = 0.4, kMissed = 1;
@@ -83,7 +81,7 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const TMap& options, con
   bounds.usualInk = std::min(bounds.usualInk, options.mostInk);
   const InkObjective::Black wanted = BlackFor(options, lab, bounds);
   InkObjective::Wish wish{.lab = lab, .bounds = bounds, .black = wanted, .home = home};
-  if (options.backProjection == kKeepsHue) wish.view = ViewAlongHue(std::array{lab[0], lab[1], lab[2]});
+  if (options.backProjection == kKeepHue) wish.view = ViewAlongHue(std::array{lab[0], lab[1], lab[2]});
   return objective.Descend(wish, depths);
 }
 
@@ -126,7 +124,7 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span
       best = std::move(found);
   };
   for (const int known : start.known) tryFrom(known, start.home.depths, &start.home);
-  const bool keepsHue = options.backProjection == kKeepsHue;
+  const bool keepsHue = options.backProjection == kKeepHue;
   if (keepsHue) {
     // A grey has any hue, and nothing leads from there to vivid colours: so the nearest colour is a start,
     // too. Any set of inks may print it.
@@ -172,7 +170,7 @@ bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<doubl
   };
   const bool savesBlack = parts_->minimalBlack && options.multichannel;
   const auto search = [&](const TMap& asked, std::span<double> found, double& remaining) {
-    const bool keepsHue = asked.backProjection == kKeepsHue;
+    const bool keepsHue = asked.backProjection == kKeepHue;
     if (!(savesBlack && !keepsHue ? parts_->minimalBlack->Convert(asked, xyz, found, remaining, searchAll)
                                   : searchAll(asked, xyz, found, remaining)))
       return false;

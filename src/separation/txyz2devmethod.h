@@ -36,6 +36,10 @@ struct TXYZ2DevSetup {
   std::vector<KnownInks> known{};
 };
 
+// Where TMap::backProjection brings a colour beyond the inks: to the nearest one of its hue, of all, or of
+// its lightness.
+enum BackProjection { kKeepHue, kToNearest, kKeepLightness };
+
 // Finds the inks that print a colour: the reverse of what a process converts. Device values are 1.0 for no
 // ink and 0.0 for solid.
 //

@@ -19,7 +19,6 @@ using Colour = std::array<double, 3>;
 using Inks = std::array<double, 4>;
 
 constexpr int kBlack = 3, kGridLevels = 17;
-enum BackProjection { kKeepHue = 0, kNearest = 1, kKeepLightness = 2 };
 
 TXYZ2DevSetup SetupOfProfile() {
   const auto library = TQor_Init(SampleLibrary().string());
@@ -40,7 +39,7 @@ const TXYZ2DevS2SMethod& ProfileMethod() {
 
 TMap AskFor(std::optional<double> black) {
   TMap options;
-  options.backProjection = kNearest;
+  options.backProjection = kToNearest;
   options.blackValue = black;
   return options;
 }
@@ -224,7 +223,8 @@ TEST(BlackSeparation, BringsColoursBeyondTheInksToThoseAskedFor) {
       EXPECT_NEAR(answer.distance, -Difference(answer.lab, lab), 0.1);
       return answer;
     };
-    const Answer nearest = separate(kNearest), ofHue = separate(kKeepHue), asLight = separate(kKeepLightness);
+    const Answer nearest = separate(kToNearest), ofHue = separate(kKeepHue),
+                 asLight = separate(kKeepLightness);
     EXPECT_LT(nearest.distance, -5);
     EXPECT_LT(ofHue.distance, nearest.distance);
     EXPECT_LT(asLight.distance, nearest.distance);

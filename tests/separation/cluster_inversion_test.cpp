@@ -9,7 +9,7 @@
 
 namespace {
 
-enum BackProjection { kHue, kNearest, kLightness, kNone };
+constexpr int kNone = 3;  // no back projection
 
 constexpr int kLevels = 16;
 
@@ -38,7 +38,7 @@ TEST(ClusterInversion, FindsTheInksOfWhatItsChannelsPrint) {
                                                {1.0, 1.0, 1.0, 1.0}}) {
       std::vector<double> device(4, 0.5);
       double distance = 1;
-      ASSERT_TRUE(method.Convert({.backProjection = kNearest}, press.XYZ(printed), device, distance));
+      ASSERT_TRUE(method.Convert({.backProjection = kToNearest}, press.XYZ(printed), device, distance));
       EXPECT_EQ(distance, 0);
       EXPECT_EQ(device[3], 1) << "the fourth ink is not asked for";
       EXPECT_LT(Difference(LabOf(method, device), LabOf(method, printed)), 1);
@@ -57,15 +57,15 @@ TEST(ClusterInversion, KeepsOfAColourBeyondTheInksWhatTheRequestNames) {
 
   std::array<std::array<double, 3>, 4> found;
   std::array<double, 4> distance;
-  for (int mode : {kHue, kNearest, kLightness, kNone}) {
+  for (int mode = kKeepHue; mode <= kNone; ++mode) {
     std::vector<double> device(3);
     ASSERT_TRUE(method.Convert({.backProjection = mode}, xyz, device, distance[mode]));
     found[mode] = LabOf(method, device);
     EXPECT_NEAR(distance[mode], -Difference(found[mode], wanted), 1) << "mode " << mode;
   }
-  EXPECT_NEAR(std::atan2(found[kHue][2], found[kHue][1]), std::atan2(wanted[2], wanted[1]), 0.02);
-  EXPECT_NEAR(found[kLightness][0], wanted[0], 0.5);
-  EXPECT_GT(distance[kNearest], std::max(distance[kHue], distance[kLightness]));
+  EXPECT_NEAR(std::atan2(found[kKeepHue][2], found[kKeepHue][1]), std::atan2(wanted[2], wanted[1]), 0.02);
+  EXPECT_NEAR(found[kKeepLightness][0], wanted[0], 0.5);
+  EXPECT_GT(distance[kToNearest], std::max(distance[kKeepHue], distance[kKeepLightness]));
   EXPECT_NEAR(found[kNone][0], 100, 1e-9);
 }
 
@@ -88,7 +88,7 @@ TEST(ClusterInversion, AnswersFalseWithoutInkWhenThereIsNothingToFind) {
   for (const auto& [name, setup, xyz] : cases) {
     SCOPED_TRACE(name);
     const TXYZ2DevClgMethod method(setup, kLevels, 3);
-    for (int mode : {kHue, kNearest, kLightness, kNone}) {
+    for (int mode = kKeepHue; mode <= kNone; ++mode) {
       std::vector<double> device(3, 0.5);
       double distance;
       EXPECT_FALSE(method.Convert({.backProjection = mode}, xyz, device, distance));

@@ -6,7 +6,7 @@
 
 TEST(FarColours, KeepTheirHueTheMoreTheFartherTheyAre) {
   const std::array blue{40.0, 20.0, -60.0}, grey{140.0, 0.0, 0.0}, pale{140.0, 6.0, 8.0};
-  constexpr TQor::GamutMapping kMapped{1}, kToNearest{2};
+  constexpr TQor::GamutMapping kMapped{1}, kAlwaysNearest{2};
   const struct {
     std::array<double, 3> lab;
     double distance;
@@ -17,7 +17,7 @@ TEST(FarColours, KeepTheirHueTheMoreTheFartherTheyAre) {
       {blue, 0, {}, 0.2, 0},
       {blue, -0.05, kMapped, 0.2, -0.05},
       {blue, -5, kMapped, 0.5, -5},
-      {blue, -90, kToNearest, 0.2, -90},
+      {blue, -90, kAlwaysNearest, 0.2, -90},
       {blue, -20, {}, 0.2, -20},
       {blue, -35, {}, 0.5, -38.5},
       {blue, -42.5, {}, 0.65, -48.875},
@@ -33,8 +33,8 @@ TEST(FarColours, KeepTheirHueTheMoreTheFartherTheyAre) {
     std::array<double, 4> device{};
     double found = 0;
     const auto search = [&](const TMap& options, std::span<double> result, double& left) {
-      std::ranges::fill(result, options.backProjection == 1 ? 0.2 : 0.8);
-      left = options.backProjection == 1 ? distance : costOfHue * distance;
+      std::ranges::fill(result, options.backProjection == kToNearest ? 0.2 : 0.8);
+      left = options.backProjection == kToNearest ? distance : costOfHue * distance;
       return true;
     };
     const auto map = [](const TMap&, std::span<double> result, double&) {

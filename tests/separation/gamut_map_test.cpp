@@ -37,7 +37,7 @@ class GamutMaps : public testing::Test {
   // The way of every separation: the nearest colour first, which the map then replaces.
   Mapped Map(const TXYZ2DevMethod& method, const TGamutMapFocus* map, const Colour& lab) const {
     Mapped result{false, std::vector<double>(method.GetNrChannels()), {}, 0};
-    EXPECT_TRUE(method.Convert({.backProjection = 1}, XYZOf(lab), result.device, result.distance));
+    EXPECT_TRUE(method.Convert({.backProjection = kToNearest}, XYZOf(lab), result.device, result.distance));
     result.isMapped = map && map->MapColour({}, XYZOf(lab), result.device, result.distance);
     EXPECT_TRUE(method.ToXYZ(result.device, result.lab));
     space_.XYZToLab(result.lab, result.lab);

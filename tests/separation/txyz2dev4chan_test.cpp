@@ -15,7 +15,7 @@ namespace {
 using Colour = std::array<double, 3>;
 
 const TLibrary library("", "");
-constexpr TMap kToNearest{.separationMode = 1}, kWithoutBlack{};
+constexpr TMap kWithBlack{.separationMode = 1}, kWithoutBlack{};
 constexpr TMap kMapped{.separationMode = 1, .gamutMapping = TQor::GamutMapping{1}};
 
 }  // namespace
@@ -27,9 +27,9 @@ TEST(FourInks, AreFoundWithAndWithoutBlack) {
     const TXYZ2Dev4Chan& method;
     const TMap& options;
     std::vector<double> printed;
-  } cases[] = {{four, kToNearest, {0.4, 0.5, 0.6, 0.3}},
+  } cases[] = {{four, kWithBlack, {0.4, 0.5, 0.6, 0.3}},
                {four, kWithoutBlack, {0.4, 0.5, 0.6, 1}},
-               {three, kToNearest, {0.4, 0.5, 0.6}},
+               {three, kWithBlack, {0.4, 0.5, 0.6}},
                {three, kWithoutBlack, {1, 1, 1}}};
   for (const auto& [method, options, printed] : cases) {
     Colour xyz, again;
@@ -68,7 +68,7 @@ TEST(FourInks, PrintTheNearestColourWhereAHueIsMissing) {
     Colour xyz, device;
     method.GetLabSpace().LabToXYZ(lab, xyz);
     double distance;
-    ASSERT_TRUE(method.Convert(kToNearest, xyz, device, distance));
+    ASSERT_TRUE(method.Convert(kWithBlack, xyz, device, distance));
     EXPECT_LT(differenceOf(device), nearest + 0.5) << inks << " " << testing::PrintToString(lab);
   }
 }
@@ -82,7 +82,7 @@ TEST(FourInks, ChangeGraduallyForColoursBeyondThem) {
     std::uniform_real_distribution<double> lightness(0, 110), chroma(-130, 130);
     return Colour{lightness(random), chroma(random), chroma(random)};
   };
-  for (const TMap& options : {kToNearest, kMapped}) {
+  for (const TMap& options : {kWithBlack, kMapped}) {
     double largest = 0;
     Colour where;
     for (int line = 0; line < kLines; ++line) {
