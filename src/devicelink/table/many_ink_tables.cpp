@@ -262,7 +262,7 @@ class JoinedTable {
     md_tetrab_LUT(*joined_, InOrder(in), out);
     for (int input = 0; input < fixed_; ++input)
       for (int byte = 0; byte < 256; ++byte)
-        cells_[input][byte] = static_cast<std::uint32_t>(CellOfPlace(joined_->positions[input][byte]) *
+        cells_[input][byte] = static_cast<std::uint32_t>(md_tetrab::CellOf(joined_->positions[input][byte]) *
                                                          Power(points_, fixed_ - 1 - input));
   }
 

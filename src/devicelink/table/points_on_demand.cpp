@@ -1,5 +1,7 @@
 #include "devicelink/table/points_on_demand.h"
 
+#include <algorithm>
+
 PointsOnDemand::PointsOnDemand(md_tetrab& table, int inputs, bool isParallel)
     : table_(table), corners_{0}, partsInUse_(isParallel ? parts_.size() : 1) {
   std::size_t step = 1;

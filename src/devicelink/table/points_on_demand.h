@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstddef>
@@ -12,9 +11,6 @@
 #include <vector>
 
 #include "platform/numeric/tetrab.h"
-
-// Of a place on a table, in 255ths of a cell: a point ends the cell before it.
-inline std::uint32_t CellOfPlace(std::uint32_t place) { return (std::max(place, 1U) - 1) / 255; }
 
 // The points of a table that are made when a colour first lies beside them: most never are.
 class PointsOnDemand {

@@ -95,7 +95,8 @@ bool PrintedColours::Interpolate(std::span<const std::uint16_t* const> places, s
   if (!table_) return false;
   std::vector<std::uint32_t> cells(count);
   for (const std::uint16_t* const plane : places.first(table_->inputs))
-    for (std::size_t i = 0; i < count; ++i) cells[i] = cells[i] * table_->points + CellOfPlace(plane[i]);
+    for (std::size_t i = 0; i < count; ++i)
+      cells[i] = cells[i] * table_->points + md_tetrab::CellOf(plane[i]);
   const auto print = prints_.Take([this] { return std::make_unique<Print>(MakePrint()); });
   const auto make = [&](std::size_t point, std::span<std::uint8_t> values) {
     return !end.stop_requested() && (*print)(point, values);

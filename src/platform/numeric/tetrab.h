@@ -60,6 +60,8 @@ class md_tetrab {
   // the kernels compute that by themselves when every input has the curve value ^ inputFlip, that is no curve
   // or 255 - value.
   std::vector<std::array<std::uint16_t, 256>> positions;
+  // The cell of such a position. A grid point ends the cell before it, and the last one so has a cell, too.
+  static constexpr std::uint32_t CellOf(std::uint32_t position) { return position * 257 >> 16; }
   bool hasComputablePositions;
   std::uint8_t inputFlip;
 

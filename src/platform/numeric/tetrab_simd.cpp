@@ -37,10 +37,6 @@ struct Block {
   alignas(64) std::uint32_t outputs[16][kBlock];    // of each group of four, one byte for each
 };
 
-// The cell of a position: (position - 1) / 255, or 0 for 0. A grid point so ends the cell before it, and the
-// last one has a cell, too.
-unsigned CellOf(unsigned position) { return position * 257 >> 16; }
-
 // In vertices, to the next point on the first input.
 std::size_t LargestStep(const md_tetrab& table) {
   std::size_t vertices = 1;
@@ -85,7 +81,7 @@ void InterpolatePlainly(const md_tetrab& table, std::size_t count, Block& block)
     std::size_t step = table.outputs;
     for (int i = table.inputs - 1; i >= 0; --i, step *= table.points) {
       const unsigned position = block.positions[i][p];
-      const unsigned cell = CellOf(position);
+      const unsigned cell = md_tetrab::CellOf(position);
       corner += cell * step;
       sides[i] = {position - 255 * cell, step};
     }
@@ -192,7 +188,7 @@ void SeparatePixels(const std::uint8_t* pixels, int inputs, std::size_t count,
   }
 }
 
-// CellOf for vectors.
+// md_tetrab::CellOf for vectors.
 template <class V>
 HWY_INLINE V CellsOf(V positions) {
   return hn::MulHigh(positions, hn::Set(hn::DFromV<V>(), 257));
