@@ -441,10 +441,11 @@ TEST_F(RunningJobs, StopWhileTheyMakeTablesOfSpotInks) {
     auto converted = std::async(std::launch::async, [&] {
       return TQor_ColTransfConvert(strategy, planes.data(), out.data(), kPage, 1, 1);
     });
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    // A machine with other work may be through before this thread goes on.
+    const bool isOver = converted.wait_for(std::chrono::milliseconds(10)) == std::future_status::ready;
     const auto end = Clock::now();
     EXPECT_EQ(TQor_ColTransfEndConvert(strategy, false), 0);
-    EXPECT_EQ(converted.get(), -1) << static_cast<int>(type);
+    EXPECT_EQ(converted.get(), isOver ? 0 : -1) << static_cast<int>(type);
     EXPECT_LT(Clock::now() - end, std::chrono::seconds(1)) << static_cast<int>(type);
   }
 }
