@@ -233,7 +233,7 @@ void InkLattice::AskNeighbours() {
 
 // Where inks are nearly as good as others, those that the neighbours print are better.
 void InkLattice::Agree() {
-  constexpr double kOfNeighbour = 0.03;
+  constexpr double kOfNeighbour = 0.04;
   constexpr int kRounds = 4;
   for (int round = 0; round < kRounds; ++round)
     for (int point = 0; point < std::ssize(points_); ++point) {
@@ -309,7 +309,7 @@ void InkLattice::FindTints(const TXYZ2DevMethod& process) {
 // Tints of one ink are printed with it alone. The nearer a colour is to them, the more it is one.
 void InkLattice::GoToTints(const Colour& lab, InkObjective::Home& home) const {
   constexpr double kReach = 0.2;  // by the tint's difference from the paper
-  constexpr double kNone = 1e-3;
+  constexpr double kNone = 1e-3, kPull = 0.3;
   double weights = 1;
   for (int ink = 0; ink < std::ssize(tints_); ++ink) {
     const std::vector<Colour>& tints = tints_[ink];
@@ -327,7 +327,7 @@ void InkLattice::GoToTints(const Colour& lab, InkObjective::Home& home) const {
       }
     }
     if (!(nearest < reach)) continue;
-    const double weight = reach / std::max(nearest, kNone) - 1;
+    const double weight = kPull * (reach / std::max(nearest, kNone) - 1);
     home.depths[ink] += weight * objective_.DepthOf(ink, amount);
     weights += weight;
   }

@@ -13,9 +13,9 @@ namespace {
 constexpr double kNever = std::numeric_limits<double>::infinity();
 
 // What inks cost, against half the square of a Lab difference. Found by trying on random presses.
-constexpr double kPrice = 0.1;  // of each depth, for an ink whose solid has the depth 1
-constexpr double kBend = 0.02;  // of its square: halves of two inks cost a little less than one
-constexpr double kExcess = 5;   // of the square of what is beyond the usual ink
+constexpr double kPrice = 0.09;  // of each depth, for an ink whose solid has the depth 1
+constexpr double kBend = 0.02;   // of its square: halves of two inks cost a little less than one
+constexpr double kExcess = 5;    // of the square of what is beyond the usual ink
 // Of the square of the way from the inks of similar colours. It counts as parts of the solids, since pale
 // inks would have to change a lot to mend a little.
 constexpr double kHome = 3;
@@ -177,7 +177,7 @@ bool InkObjective::PrintWithSlopes(Place& place, const Depths& change) const {
 // Beside the inks of similar colours all are dearer, and most of all those of which there is next to nothing.
 // Inks that were measured a few at a time are few without that, and a low price doesn't lead them astray.
 InkObjective::Depths InkObjective::PricesFor(const Home* home) const {
-  constexpr double kOfTraces = 3, kTrace = 0.55;
+  constexpr double kOfTraces = 3.4, kTrace = 0.47;
   const double dearer = process_.GetKnownInks().size() > 1 ? 0.2 : 3.5;
   Depths prices = prices_;
   if (home)
