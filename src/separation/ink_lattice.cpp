@@ -335,6 +335,13 @@ void InkLattice::GoToTints(const Colour& lab, InkObjective::Home& home) const {
   home.hold = Depths::Constant(home.depths.size(), weights);
 }
 
+// Next to what these reach alone, a little more of the colour isn't worth a lot of other inks.
+void InkLattice::GoToPreferred(const Preferred& preferred, InkObjective::Home& home) {
+  constexpr double kFirm = 50;
+  home.depths += preferred.share * (preferred.depths - home.depths);
+  home.hold += kFirm * preferred.share;
+}
+
 // Where a set of inks takes over from another one, both have ended what the other lacks. So plates don't
 // jump.
 void InkLattice::KeepApart(InkObjective::Home& home) const {
@@ -391,7 +398,7 @@ std::array<InkLattice::Share, 27> InkLattice::FindShares(const Colour& lab) cons
   return shares;
 }
 
-InkLattice::Start InkLattice::FindStart(const Colour& lab) const {
+InkLattice::Start InkLattice::FindStart(const Colour& lab, const Preferred* preferred) const {
   constexpr double kPrinted = 1;
   Start start;
   start.home.depths = Depths::Zero(points_.front().depths.size());
@@ -403,6 +410,7 @@ InkLattice::Start InkLattice::FindStart(const Colour& lab) const {
     if (bounds_.size() > 1) start.around.insert(point.known);
   }
   GoToTints(lab, start.home);
+  if (preferred) GoToPreferred(*preferred, start.home);
   if (bounds_.size() > 1)
     KeepApart(start.home);
   else

@@ -24,7 +24,12 @@ class InkLattice {
     bool isInside = true;    // whether all the colours around are printed
     InkObjective::Home home;
   };
-  Start FindStart(const Colour& lab) const;
+  // Inks that are preferred to those, by a share from 0 to 1.
+  struct Preferred {
+    Depths depths;
+    double share;
+  };
+  Start FindStart(const Colour& lab, const Preferred* preferred = nullptr) const;
 
   // Overprints of solids.
   struct Corner {
@@ -48,6 +53,7 @@ class InkLattice {
   static std::vector<Sample> Print(const TXYZ2DevMethod& process, const InkObjective& objective);
   void FindTints(const TXYZ2DevMethod& process);
   void GoToTints(const Colour& lab, InkObjective::Home& home) const;
+  static void GoToPreferred(const Preferred& preferred, InkObjective::Home& home);
   void KeepApart(InkObjective::Home& home) const;
   void KeepToThree(Depths& depths) const;
   std::vector<int> WithMostOf(const Depths& depths) const;  // of the sets of inks
