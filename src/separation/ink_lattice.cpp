@@ -335,11 +335,13 @@ void InkLattice::GoToTints(const Colour& lab, InkObjective::Home& home) const {
   home.hold = Depths::Constant(home.depths.size(), weights);
 }
 
-// Next to what these reach alone, a little more of the colour isn't worth a lot of other inks.
-void InkLattice::GoToPreferred(const Preferred& preferred, InkObjective::Home& home) {
-  constexpr double kFirm = 50;
-  home.depths += preferred.share * (preferred.depths - home.depths);
-  home.hold += kFirm * preferred.share;
+// Their neighbours take over step by step. Next to what they reach, a little more of the colour isn't worth a
+// lot of these.
+void InkLattice::GoToPreferred(const InkObjective::Found& preferred, InkObjective::Home& home) {
+  constexpr double kFar = 8, kFirm = 50;
+  const double near = std::max(0.0, 1 - preferred.missed / kFar), share = near * near;
+  home.depths += share * (preferred.depths - home.depths);
+  home.hold += kFirm * share;
 }
 
 // Where a set of inks takes over from another one, both have ended what the other lacks. So plates don't
@@ -398,7 +400,7 @@ std::array<InkLattice::Share, 27> InkLattice::FindShares(const Colour& lab) cons
   return shares;
 }
 
-InkLattice::Start InkLattice::FindStart(const Colour& lab, const Preferred* preferred) const {
+InkLattice::Start InkLattice::FindStart(const Colour& lab, const InkObjective::Found* preferred) const {
   constexpr double kPrinted = 1;
   Start start;
   start.home.depths = Depths::Zero(points_.front().depths.size());

@@ -24,12 +24,8 @@ class InkLattice {
     bool isInside = true;    // whether all the colours around are printed
     InkObjective::Home home;
   };
-  // Inks that are preferred to those, by a share from 0 to 1.
-  struct Preferred {
-    Depths depths;
-    double share;
-  };
-  Start FindStart(const Colour& lab, const Preferred* preferred = nullptr) const;
+  // Others that were found for the colour can be preferred to those, as far as they reach it.
+  Start FindStart(const Colour& lab, const InkObjective::Found* preferred = nullptr) const;
 
   // Overprints of solids.
   struct Corner {
@@ -53,7 +49,7 @@ class InkLattice {
   static std::vector<Sample> Print(const TXYZ2DevMethod& process, const InkObjective& objective);
   void FindTints(const TXYZ2DevMethod& process);
   void GoToTints(const Colour& lab, InkObjective::Home& home) const;
-  static void GoToPreferred(const Preferred& preferred, InkObjective::Home& home);
+  static void GoToPreferred(const InkObjective::Found& preferred, InkObjective::Home& home);
   void KeepApart(InkObjective::Home& home) const;
   void KeepToThree(Depths& depths) const;
   std::vector<int> WithMostOf(const Depths& depths) const;  // of the sets of inks

@@ -26,7 +26,7 @@ enum BackProjection { kKeepsHue = 0, kToNearest = 1 };
 // Lab differences from which on other sets of inks, and other starts, are worth a try. Inks change at once
 // there.
 constexpr double kMissedBySet = 0.4, kMissed = 1;
-constexpr double kMet = 0.15;
+constexpr double kMet = 0.15;  // hardly any difference
 
 // Of cyan, magenta and yellow alone, with any black. Nothing where one is missing, or it isn't known what
 // they print together.
@@ -67,7 +67,7 @@ struct TXYZ2DevMcMethod::Parts {
   const TLibrary& library;
   int black;
   InkObjective objective;
-  std::optional<InkObjective::Bounds> cmy{};
+  std::optional<InkObjective::Bounds> boundsOfCmy{};
   std::unique_ptr<InkLattice> lattice{};
   // Where the library is set to print with little black.
   std::unique_ptr<const MinimalBlackSeparation> minimalBlack{};
@@ -76,7 +76,7 @@ struct TXYZ2DevMcMethod::Parts {
   bool Search(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const;
   InkObjective::Found SearchFrom(const TMap& options, const Colour& lab, InkObjective::Bounds bounds,
                                  const Depths& depths, const InkObjective::Home* home) const;
-  // Nothing where other inks are as good.
+  // Beside the black that is asked for. Nothing where other inks are as good.
   std::optional<InkObjective::Found> SearchCmy(const TMap& options, const Colour& lab) const;
   void TryOtherStarts(const TMap& options, const Colour& lab, const InkLattice::Start& start,
                       InkObjective::Found& best) const;
@@ -114,8 +114,8 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const TMap& options, con
 
 std::optional<InkObjective::Found> TXYZ2DevMcMethod::Parts::SearchCmy(const TMap& options,
                                                                       const Colour& lab) const {
-  if (!options.cmyFirst || !cmy || (black >= 0 && !options.blackValue)) return std::nullopt;
-  InkObjective::Bounds bounds = *cmy;
+  if (!options.cmyFirst || !boundsOfCmy || (black >= 0 && !options.blackValue)) return std::nullopt;
+  InkObjective::Bounds bounds = *boundsOfCmy;
   if (black >= 0) {
     const double amount = 1 - std::max(*options.blackValue, options.blackFloor);
     bounds.low[black] = bounds.high[black] = objective.DepthOf(black, std::clamp(amount, 0.0, 1.0));
@@ -159,20 +159,13 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span
     for (std::size_t ink = 0; ink < device.size(); ++ink)
       device[ink] = std::clamp(1 - objective.AmountOf(static_cast<int>(ink), depths[ink]), 0.0, 1.0);
   };
-  const auto ofCmy = SearchCmy(options, lab);
-  if (ofCmy && ofCmy->missed <= kMet) {
-    print(ofCmy->depths);
+  const auto withCmy = SearchCmy(options, lab);
+  if (withCmy && withCmy->missed <= kMet) {
+    print(withCmy->depths);
     distance = 0;
     return true;
   }
-  // Others take over from there.
-  constexpr double kFar = 8;
-  std::optional<InkLattice::Preferred> preferred;
-  if (ofCmy) {
-    const double rest = std::max(0.0, 1 - ofCmy->missed / kFar);
-    preferred = {ofCmy->depths, rest * rest};
-  }
-  const InkLattice::Start start = lattice->FindStart(lab, preferred ? &*preferred : nullptr);
+  const InkLattice::Start start = lattice->FindStart(lab, withCmy ? &*withCmy : nullptr);
   InkObjective::Found best{.depths{}, .cost = std::numeric_limits<double>::infinity(), .missed = 0};
   const auto tryFrom = [&](int known, const Depths& depths, const InkObjective::Home* home) {
     if (auto found = SearchFrom(options, lab, objective.BoundsOf(known), depths, home);
@@ -206,7 +199,7 @@ TXYZ2DevMcMethod::TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup,
   constexpr double kMostChroma = 20;  // of an ink that can take the place of three others
   const int black = GetBlackChannel() >= 0 ? GetBlackChannel() : FindBlackInk(*this, kMostChroma);
   std::unique_ptr<Parts> parts(new Parts{*this, library, black, InkObjective(*this, black)});
-  parts->cmy = FindBoundsOfCmy(*this, parts->objective);
+  parts->boundsOfCmy = FindBoundsOfCmy(*this, parts->objective);
   parts->lattice = InkLattice::Make(*this, parts->objective);
   if (!parts->lattice) return;
   parts->minimalBlack = MinimalBlackSeparation::Make(library, *this);
