@@ -24,7 +24,7 @@ class LinkProcesses {
   // That of the link, and of all inks no more than the profile's own table prints for black.
   const MostInk& GetMostInk() const { return mostInk_; }
   bool HasManyInks() const { return hasManyInks_; }
-  // Whether there is to be other black than the destination finds: with many inks it doesn't listen.
+  // Whether there is to be other black than the destination finds: with many inks it may not keep to it.
   bool ChangesBlack() const { return changesBlack_; }
   // What the destination is asked for, before any colour is known.
   const TMap& GetMap() const { return map_; }

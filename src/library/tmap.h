@@ -25,6 +25,9 @@ struct TMap {
   std::optional<double> blackReach{};
   // Below which black never goes. 1: there is no black at all, and the other inks do all.
   double blackFloor = 0;
+  // Of more than four inks cyan, magenta and yellow print what that black leaves of a colour, as on a page of
+  // four. Others join them for what these don't reach.
+  bool cmyFirst = false;
   // Of all inks together, 1 for a solid. Up to four inks don't heed it.
   double mostInk = 100;
 };

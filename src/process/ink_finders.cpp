@@ -150,23 +150,34 @@ int InkFinders::Convert(const TProc& proc, const Condition& condition, ColorIn x
   const Finder* const finder = FindFinder(condition);
   if (!finder) return -1;
   const TXYZ2DevMethod& method = *finder->method;
-  const auto find = [&](const TMap& map) {
-    if (method.GetNrChannels() == std::ssize(device)) return method.Convert(map, xyz, device, quality);
-    std::vector<double> values(method.GetNrChannels());
-    if (!method.Convert(map, xyz, values, quality)) return false;
-    Spread(values, condition.mayPrint, device);
-    return true;
-  };
   TMap map = par.map ? *par.map : finder->map;
-  if (!find(map)) return -1;
-  // Many inks have others for the same colour, which may be less.
-  constexpr double kHalfByte = 0.5 / 255;
-  const double most = par.limits.maxCoverage / 100.0;
-  if (method.GetNrChannels() > 4 && most > 0 && SumOf(device) > most && proc.IsPrintProc()) {
-    map.mostInk = most - kHalfByte * static_cast<double>(device.size());
-    if (!find(map)) return -1;
-  }
-  return KeepCoverage(proc, device, quality, par);
+  // Within the limit, where black makes room. Also tells what there was before that.
+  const auto find = [&](std::span<double> inks, double& reached, double& kept) {
+    if (method.GetNrChannels() == std::ssize(inks)) {
+      if (!method.Convert(map, xyz, inks, reached)) return false;
+    } else {
+      std::vector<double> values(method.GetNrChannels());
+      if (!method.Convert(map, xyz, values, reached)) return false;
+      Spread(values, condition.mayPrint, inks);
+    }
+    kept = reached;
+    return KeepCoverage(proc, inks, kept, par) == 0;
+  };
+  double reached = 0;
+  if (!find(device, reached, quality)) return -1;
+  // Many inks have others for the same colour, which may be less. All plates jump between these, so that they
+  // are to come much nearer. They would also do without black that is asked for.
+  constexpr double kNearer = 3, kHalfByte = 0.5 / 255;
+  const bool asksForBlack = map.blackValue && method.GetBlackChannel() >= 0;
+  if (method.GetNrChannels() <= 4 || asksForBlack || quality >= std::min(reached, 0.0) - kNearer) return 0;
+  map.mostInk = par.limits.maxCoverage / 100.0 - kHalfByte * static_cast<double>(device.size());
+  std::vector<double> others(device.size());
+  double ofOthers = 0;
+  if (!find(others, reached, ofOthers)) return -1;
+  if (ofOthers <= quality + kNearer) return 0;
+  std::ranges::copy(others, device.begin());
+  quality = ofOthers;
+  return 0;
 }
 
 int KeepCoverage(const TProc& proc, std::span<double> device, double& quality, const TProc::FromXYZPar& par) {

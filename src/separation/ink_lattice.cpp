@@ -335,6 +335,15 @@ void InkLattice::GoToTints(const Colour& lab, InkObjective::Home& home) const {
   home.hold = Depths::Constant(home.depths.size(), weights);
 }
 
+// Their neighbours take over step by step. Next to what they reach, a little more of the colour isn't worth a
+// lot of these.
+void InkLattice::GoToPreferred(const InkObjective::Found& preferred, InkObjective::Home& home) {
+  constexpr double kFar = 8, kFirm = 50;
+  const double near = std::max(0.0, 1 - preferred.missed / kFar), share = near * near;
+  home.depths += share * (preferred.depths - home.depths);
+  home.hold += kFirm * share;
+}
+
 // Where a set of inks takes over from another one, both have ended what the other lacks. So plates don't
 // jump.
 void InkLattice::KeepApart(InkObjective::Home& home) const {
@@ -391,7 +400,7 @@ std::array<InkLattice::Share, 27> InkLattice::FindShares(const Colour& lab) cons
   return shares;
 }
 
-InkLattice::Start InkLattice::FindStart(const Colour& lab) const {
+InkLattice::Start InkLattice::FindStart(const Colour& lab, const InkObjective::Found* preferred) const {
   constexpr double kPrinted = 1;
   Start start;
   start.home.depths = Depths::Zero(points_.front().depths.size());
@@ -403,6 +412,7 @@ InkLattice::Start InkLattice::FindStart(const Colour& lab) const {
     if (bounds_.size() > 1) start.around.insert(point.known);
   }
   GoToTints(lab, start.home);
+  if (preferred) GoToPreferred(*preferred, start.home);
   if (bounds_.size() > 1)
     KeepApart(start.home);
   else

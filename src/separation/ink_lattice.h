@@ -24,7 +24,8 @@ class InkLattice {
     bool isInside = true;    // whether all the colours around are printed
     InkObjective::Home home;
   };
-  Start FindStart(const Colour& lab) const;
+  // Others that were found for the colour can be preferred to those, as far as they reach it.
+  Start FindStart(const Colour& lab, const InkObjective::Found* preferred = nullptr) const;
 
   // Overprints of solids.
   struct Corner {
@@ -48,6 +49,7 @@ class InkLattice {
   static std::vector<Sample> Print(const TXYZ2DevMethod& process, const InkObjective& objective);
   void FindTints(const TXYZ2DevMethod& process);
   void GoToTints(const Colour& lab, InkObjective::Home& home) const;
+  static void GoToPreferred(const InkObjective::Found& preferred, InkObjective::Home& home);
   void KeepApart(InkObjective::Home& home) const;
   void KeepToThree(Depths& depths) const;
   std::vector<int> WithMostOf(const Depths& depths) const;  // of the sets of inks

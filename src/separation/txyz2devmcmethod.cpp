@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <optional>
 #include <set>
 #include <utility>
 
@@ -23,6 +24,28 @@ using Depths = InkObjective::Depths;
 // Lab differences from which on other sets of inks, and other starts, are worth a try. Inks change at once
 // there.
 constexpr double kMissedBySet = 0.4, kMissed = 1;
+constexpr double kMet = 0.15;  // hardly any difference
+
+// Of cyan, magenta and yellow alone, with any black. Nothing where one is missing, or it isn't known what
+// they print together.
+std::optional<InkObjective::Bounds> FindBoundsOfCmy(const TXYZ2DevMethod& process,
+                                                    const InkObjective& objective) {
+  using TQor::InkSetInk;
+  std::vector<int> inks;
+  for (const InkSetInk ink : {InkSetInk::Cyan, InkSetInk::Magenta, InkSetInk::Yellow})
+    inks.push_back(process.GetInkChannel(ink));
+  if (std::ranges::min(inks) < 0) return std::nullopt;
+  if (objective.GetBlack() >= 0) inks.push_back(objective.GetBlack());
+  for (int known = 0; known < std::ssize(process.GetKnownInks()); ++known) {
+    InkObjective::Bounds bounds = objective.BoundsOf(known);
+    const auto mayPrint = [&](int ink) { return bounds.high[ink] > 0; };
+    if (!std::ranges::all_of(inks, mayPrint) || (bounds.low > 0).any()) continue;
+    for (int ink = 0; ink < bounds.high.size(); ++ink)
+      if (std::ranges::count(inks, ink) == 0) bounds.high[ink] = 0;
+    return bounds;
+  }
+  return std::nullopt;
+}
 
 // Differences in hue count more, where the hue is to be kept.
 Eigen::Matrix3d ViewAlongHue(ColorIn lab) {
@@ -42,14 +65,17 @@ struct TXYZ2DevMcMethod::Parts {
   const TLibrary& library;
   int black;
   InkObjective objective;
+  std::optional<InkObjective::Bounds> boundsOfCmy{};
   std::unique_ptr<InkLattice> lattice{};
   // Where the library is set to print with little black.
   std::unique_ptr<const MinimalBlackSeparation> minimalBlack{};
   MadeOnce<std::unique_ptr<const TGamutMapFocus>> alongHue{};
 
   bool Search(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const;
-  InkObjective::Found SearchFrom(const TMap& options, const Colour& lab, int known, const Depths& depths,
-                                 const InkObjective::Home* home) const;
+  InkObjective::Found SearchFrom(const TMap& options, const Colour& lab, InkObjective::Bounds bounds,
+                                 const Depths& depths, const InkObjective::Home* home) const;
+  // Beside the black that is asked for. Nothing where other inks are as good.
+  std::optional<InkObjective::Found> SearchCmy(const TMap& options, const Colour& lab) const;
   void TryOtherStarts(const TMap& options, const Colour& lab, const InkLattice::Start& start,
                       InkObjective::Found& best) const;
   // How much black is wanted, and may be printed.
@@ -73,16 +99,26 @@ InkObjective::Black TXYZ2DevMcMethod::Parts::BlackFor(const TMap& options, const
   return {.wanted = wanted, .pull = kPull};
 }
 
-InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const TMap& options, const Colour& lab, int known,
-                                                        const Depths& depths,
+InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const TMap& options, const Colour& lab,
+                                                        InkObjective::Bounds bounds, const Depths& depths,
                                                         const InkObjective::Home* home) const {
-  InkObjective::Bounds bounds = objective.BoundsOf(known);
   bounds.mostInk = std::min(bounds.mostInk, options.mostInk);
   bounds.usualInk = std::min(bounds.usualInk, options.mostInk);
   const InkObjective::Black wanted = BlackFor(options, lab, bounds);
   InkObjective::Wish wish{.lab = lab, .bounds = bounds, .black = wanted, .home = home};
   if (options.backProjection == kKeepHue) wish.view = ViewAlongHue(std::array{lab[0], lab[1], lab[2]});
   return objective.Descend(wish, depths);
+}
+
+std::optional<InkObjective::Found> TXYZ2DevMcMethod::Parts::SearchCmy(const TMap& options,
+                                                                      const Colour& lab) const {
+  if (!options.cmyFirst || !boundsOfCmy || (black >= 0 && !options.blackValue)) return std::nullopt;
+  InkObjective::Bounds bounds = *boundsOfCmy;
+  if (black >= 0) {
+    const double amount = 1 - std::max(*options.blackValue, options.blackFloor);
+    bounds.low[black] = bounds.high[black] = objective.DepthOf(black, std::clamp(amount, 0.0, 1.0));
+  }
+  return SearchFrom(options, lab, bounds, bounds.high / 3, nullptr);
 }
 
 // Some corners lie off the way.
@@ -94,7 +130,7 @@ void TXYZ2DevMcMethod::Parts::TryOtherStarts(const TMap& options, const Colour& 
   const auto sets = std::ssize(process.GetKnownInks());
   for (int known = 0; sets > 1 && known < sets && best.missed >= kMissedBySet; ++known) {
     if (best.missed >= kBeyondAll && !start.around.contains(known)) continue;
-    auto found = SearchFrom(options, lab, known, start.home.depths, nullptr);
+    auto found = SearchFrom(options, lab, objective.BoundsOf(known), start.home.depths, nullptr);
     if (found.missed < best.missed - kLeastGain) best = std::move(found);
   }
   if (best.missed < kMissed) return;
@@ -105,7 +141,7 @@ void TXYZ2DevMcMethod::Parts::TryOtherStarts(const TMap& options, const Colour& 
     std::set<int> sets(start.known.begin(), start.known.end());
     sets.insert(corner->known);
     for (const int known : sets)
-      if (auto found = SearchFrom(options, lab, known, corner->depths, nullptr);
+      if (auto found = SearchFrom(options, lab, objective.BoundsOf(known), corner->depths, nullptr);
           found.missed < std::min(best.missed, most))
         best = std::move(found);
   }
@@ -117,10 +153,21 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span
   process.GetLabSpace().XYZToLab(xyz, asked);
   if (!AllFinite(asked)) return false;
   const Colour lab = Colour::Map(asked.data());
-  const InkLattice::Start start = lattice->FindStart(lab);
+  const auto print = [&](const Depths& depths) {
+    for (std::size_t ink = 0; ink < device.size(); ++ink)
+      device[ink] = std::clamp(1 - objective.AmountOf(static_cast<int>(ink), depths[ink]), 0.0, 1.0);
+  };
+  const auto withCmy = SearchCmy(options, lab);
+  if (withCmy && withCmy->missed <= kMet) {
+    print(withCmy->depths);
+    distance = 0;
+    return true;
+  }
+  const InkLattice::Start start = lattice->FindStart(lab, withCmy ? &*withCmy : nullptr);
   InkObjective::Found best{.depths{}, .cost = std::numeric_limits<double>::infinity(), .missed = 0};
   const auto tryFrom = [&](int known, const Depths& depths, const InkObjective::Home* home) {
-    if (auto found = SearchFrom(options, lab, known, depths, home); found.cost < best.cost)
+    if (auto found = SearchFrom(options, lab, objective.BoundsOf(known), depths, home);
+        found.cost < best.cost)
       best = std::move(found);
   };
   for (const int known : start.known) tryFrom(known, start.home.depths, &start.home);
@@ -135,10 +182,9 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span
   if (!std::isfinite(best.cost)) return false;
   if (!keepsHue) TryOtherStarts(options, lab, start, best);
 
-  for (std::size_t ink = 0; ink < device.size(); ++ink)
-    device[ink] = std::clamp(1 - objective.AmountOf(static_cast<int>(ink), best.depths[ink]), 0.0, 1.0);
+  print(best.depths);
   // What is left of a colour among those that are printed is due to the steps of some processes.
-  constexpr double kStep = 1, kMet = 0.15, kSome = 0.002;
+  constexpr double kStep = 1, kSome = 0.002;
   const auto isFree = [&](double value) { return value > kSome && value < 1 - kSome; };
   const bool isInside = !keepsHue && (start.isInside || std::ranges::count_if(device, isFree) >= 3);
   distance = best.missed <= (isInside ? kStep : kMet) ? 0 : -best.missed;
@@ -151,6 +197,7 @@ TXYZ2DevMcMethod::TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup,
   constexpr double kMostChroma = 20;  // of an ink that can take the place of three others
   const int black = GetBlackChannel() >= 0 ? GetBlackChannel() : FindBlackInk(*this, kMostChroma);
   std::unique_ptr<Parts> parts(new Parts{*this, library, black, InkObjective(*this, black)});
+  parts->boundsOfCmy = FindBoundsOfCmy(*this, parts->objective);
   parts->lattice = InkLattice::Make(*this, parts->objective);
   if (!parts->lattice) return;
   parts->minimalBlack = MinimalBlackSeparation::Make(library, *this);

@@ -173,6 +173,35 @@ TEST_F(BlackOfLinks, IsThatOfTheSourceOnPressesOfManyInksToo) {
       }
 }
 
+// Whoever looks at the plates of a picture finds its greys, skin and browns where a page of four inks has
+// them.
+TEST_F(BlackOfLinks, LeavesTonesToCyanMagentaAndYellowOnPressesOfManyInks) {
+  constexpr double kPrinted = 0.02, kMostOff = 1;
+  std::vector<InkHandle> inks;
+  for (const char* const ink : {"Cyan", "Magenta", "Yellow", "Black"})
+    inks.push_back(library->GetInkDatabase()->NewInkByName("process", ink));
+  for (const char* const ink : {"Orange", "Green", "Violet"})
+    inks.push_back(library->GetInkDatabase()->NewInkByName("ClassicColors", ink));
+  const std::shared_ptr<TProc> presses[]{TQor_ProcNew(handle, inks, kBlack, ""),
+                                         library->GetProcFac()->MakeProc("CMYKOGV_ClassicColors")};
+  const TQor::ProcLinkPar requests[]{{.blackMap = BlackGeneration::SameAmount},
+                                     {.gcr = ClassicSet(kOrdinary)}};
+  for (const auto& press : presses)
+    for (const auto& request : requests) {
+      const Link link = Make(library->GetProcFac()->MakeProc(kCoated), press, request);
+      for (const double cyan : {0.1, 0.3, 0.5})
+        for (const double magenta : {0.2, 0.4, 0.6})
+          for (const double yellow : {0.2, 0.4, 0.6})
+            for (const double black : {0.0, 0.3}) {
+              const Values tone{1 - cyan, 1 - magenta, 1 - yellow, 1 - black}, printed = link(tone);
+              const auto what = testing::PrintToString(tone) + ": " + testing::PrintToString(printed);
+              for (std::size_t ink = kBlack + 1; ink < printed.size(); ++ink)
+                EXPECT_GT(printed[ink], 1 - kPrinted) << what;
+              EXPECT_LT(Distance(link.Asked(tone), link.Printed(printed)), kMostOff) << what;
+            }
+    }
+}
+
 TEST_F(BlackOfLinks, ReplacesMoreGreyWhereAProfileOfManyInksIsAskedForTheMost) {
   const Link link = Make(kCoated, kSeven, {.blackMap = BlackGeneration::Maximum}),
              plain = Make(kCoated, kSeven, {});

@@ -186,6 +186,33 @@ TEST_F(LimitsOfLinks, LeaveColoursThatOtherInksPrintWithLess) {
   }
 }
 
+// Orange over cyan is dark, too, and prints these colours a little better than black does.
+TEST_F(LimitsOfLinks, LetBlackMakeRoomWhereOtherInksGainLittle) {
+  const Process coated = processes->MakeProc("ISOCoated_v2_eci.icc");
+  TProcFac::Inks inks{.inks = coated->GetInks(), .kInk = 3, .name = "inks"};
+  inks.inks.push_back(library->GetInkDatabase()->NewColorInk("lab", std::vector{68.0, 55.0, 75.0}, 0));
+  const Process press = processes->MakeProc(inks);
+  const auto make = [&](TQor::BlackGeneration blackMap) {
+    return library->GetProcLinkFac()->MakeProcLink(
+        "dorvu", coated, press, {.blackMap = blackMap, .reuse = false, .maxCoverage = 220});
+  };
+  const auto link = make(TQor::BlackGeneration::Separation);
+  constexpr int kSteps = 50;
+  Bytes before;
+  for (int step = 0; step <= kSteps; ++step) {
+    Bytes colour;
+    for (const auto& [from, to] : {std::pair{178, 227}, {58, 67}, {251, 231}, {181, 139}})
+      colour.push_back(static_cast<std::uint8_t>(from + (to - from) * step / kSteps));
+    const Bytes printed = ConvertOne(*link, colour);
+    for (std::size_t ink = 0; ink < before.size(); ++ink)
+      EXPECT_NEAR(printed[ink], before[ink], 10) << testing::PrintToString(colour);
+    before = printed;
+  }
+  // More of a gain isn't worth the black that is asked for.
+  constexpr int kBlack = 193;
+  EXPECT_GE(ConvertOne(*make(TQor::BlackGeneration::SameAmount), {230, 0, 247, kBlack})[3], kBlack - 20);
+}
+
 TEST_F(LimitsOfLinks, LeaveEveryColourToBlackAlone) {
   const Process coated = processes->MakeProc("ISOCoated_v2_eci.icc");
   for (const auto blackMap : {TQor::BlackGeneration::Separation, TQor::BlackGeneration::Black,
