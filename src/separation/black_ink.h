@@ -2,5 +2,7 @@
 
 class TXYZ2DevMethod;
 
-// The channel whose solid is the darkest. -1 when it has more chroma than that.
-int FindBlackInk(const TXYZ2DevMethod& process, double mostChroma);
+// The channel whose solid is the darkest.
+int FindDarkestInk(const TXYZ2DevMethod& process);
+// That one if it is grey and dark enough to take the place of three others, otherwise -1.
+int FindBlackInk(const TXYZ2DevMethod& process);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "separation/black_ink.h"
 #include "separation/tsep2sep.h"
@@ -21,8 +20,7 @@ TSep2Sep::Black BlackOf(const TMap& options) {
 
 TXYZ2DevS2SMethod::TXYZ2DevS2SMethod(TXYZ2DevSetup setup, int gridLevels) : TXYZ2DevMethod(std::move(setup)) {
   if (!IsUsable() || GetNrChannels() != InkGrid::kInks) return;
-  const int black = GetBlackChannel() >= 0 ? GetBlackChannel()
-                                           : FindBlackInk(*this, std::numeric_limits<double>::infinity());
+  const int black = GetBlackChannel() >= 0 ? GetBlackChannel() : FindDarkestInk(*this);
   converter_ = TSep2Sep::Make(*this, black, gridLevels);
 }
 

@@ -37,21 +37,11 @@ std::vector<Inks> CombinationsOf(const Inks& inks) {
 
 }  // namespace
 
-struct InkLattice::Sample {
-  int known;
-  int combination;
-  Depths depths;
-  Colour lab;
-  double cost;
-  bool isOfSolids = true;
-};
-
-// Overprints of up to three inks and black.
-std::vector<InkLattice::Sample> InkLattice::Print(const TXYZ2DevMethod& process,
-                                                  const InkObjective& objective) {
+std::vector<InkLattice::Overprint> InkLattice::Print(const TXYZ2DevMethod& process,
+                                                     const InkObjective& objective) {
   const std::vector<double> levels{0.3, 0.65, 1}, blacks{0, 0.4, 0.75, 1};
   const int count = process.GetNrChannels(), black = objective.GetBlack();
-  std::vector<Sample> samples;
+  std::vector<Overprint> overprints;
   std::vector<double> devices;
   std::set<std::pair<Inks, Inks>> seen;
   int combination = 0;
@@ -67,13 +57,12 @@ std::vector<InkLattice::Sample> InkLattice::Print(const TXYZ2DevMethod& process,
       const int mixtures = static_cast<int>(std::pow(levels.size(), inks.size()));
       for (const double ofBlack : std::span(blacks).first(hasBlack ? blacks.size() : 1))
         for (int mixture = 0; mixture < mixtures; ++mixture) {
-          Sample sample{known, combination, Depths::Zero(count), {}, 0};
+          Overprint overprint{known, combination, Depths::Zero(count), {}, 0};
           const std::size_t first = devices.size();
           devices.resize(first + count, 1.0);
           const auto put = [&](int ink, double amount) {
             devices[first + ink] = 1 - amount;
-            sample.depths[ink] = objective.DepthOf(ink, amount);
-            sample.isOfSolids &= amount == 0 || amount == 1;
+            overprint.depths[ink] = objective.DepthOf(ink, amount);
           };
           for (const int ink : together.solid) put(ink, 1);
           if (hasBlack) put(black, ofBlack);
@@ -81,35 +70,35 @@ std::vector<InkLattice::Sample> InkLattice::Print(const TXYZ2DevMethod& process,
             put(ink, levels[rest % levels.size()]);
             rest /= static_cast<int>(levels.size());
           }
-          samples.push_back(std::move(sample));
+          overprints.push_back(std::move(overprint));
         }
     }
   }
-  std::vector<double> labs(3 * samples.size());
+  std::vector<double> labs(3 * overprints.size());
   if (!process.ToLab(devices, labs)) return {};
-  for (std::size_t i = 0; i < samples.size(); ++i) {
-    samples[i].lab = Colour::Map(&labs[3 * i]);
-    samples[i].cost = objective.CostOfInks(samples[i].depths, objective.UsualBlack(samples[i].lab));
+  for (std::size_t i = 0; i < overprints.size(); ++i) {
+    Overprint& overprint = overprints[i];
+    overprint.lab = Colour::Map(&labs[3 * i]);
+    overprint.cost = objective.CostOfInks(overprint.depths, objective.UsualBlack(overprint.lab));
   }
-  return samples;
+  return overprints;
 }
 
 std::unique_ptr<InkLattice> InkLattice::Make(const TXYZ2DevMethod& process, const InkObjective& objective) {
-  const auto samples = Print(process, objective);
-  const auto isNumber = [](const Sample& sample) { return sample.lab.allFinite(); };
-  if (samples.empty() || !std::ranges::all_of(samples, isNumber)) return nullptr;
+  auto overprints = Print(process, objective);
+  const auto isNumber = [](const Overprint& overprint) { return overprint.lab.allFinite(); };
+  if (overprints.empty() || !std::ranges::all_of(overprints, isNumber)) return nullptr;
   std::unique_ptr<InkLattice> lattice(new InkLattice(objective));
+  lattice->overprints_ = std::move(overprints);
   for (int known = 0; known < std::ssize(process.GetKnownInks()); ++known)
     lattice->bounds_.push_back(objective.BoundsOf(known));
-  lattice->Place(samples);
-  lattice->Begin(samples);
+  lattice->Place();
+  lattice->Begin();
   lattice->AskNeighbours();
   lattice->Agree();
   lattice->FillOutside();
   lattice->candidates_.clear();
   lattice->FindTints(process);
-  for (const Sample& sample : samples)
-    if (sample.isOfSolids) lattice->corners_.push_back({sample.known, sample.depths, sample.lab});
   return lattice;
 }
 
@@ -146,11 +135,11 @@ std::vector<int> InkLattice::NeighboursOf(int point) const {
   return neighbours;
 }
 
-void InkLattice::Place(std::span<const Sample> samples) {
+void InkLattice::Place() {
   constexpr double kCell = 8, kLeastStep = 1e-3;
-  Colour high = low_ = ToAxes(samples.front().lab);
-  for (const Sample& sample : samples) {
-    const Colour axes = ToAxes(sample.lab);
+  Colour high = low_ = ToAxes(overprints_.front().lab);
+  for (const Overprint& overprint : overprints_) {
+    const Colour axes = ToAxes(overprint.lab);
     low_ = low_.cwiseMin(axes);
     high = high.cwiseMax(axes);
   }
@@ -174,17 +163,18 @@ InkLattice::Point InkLattice::Solve(int point, int known, const Depths& start) c
 }
 
 // Each point from the best overprints around it.
-void InkLattice::Begin(std::span<const Sample> samples) {
+void InkLattice::Begin() {
   constexpr double kOfDistance = 1.0 / 80;
   constexpr int kMostStarts = 2;
   std::vector<std::vector<std::pair<double, int>>> around(points_.size());
-  for (int number = 0; number < std::ssize(samples); ++number) {
-    const Sample& sample = samples[number];
+  for (int number = 0; number < std::ssize(overprints_); ++number) {
+    const Overprint& overprint = overprints_[number];
     Colour way;
-    const int cell = CellOf(sample.lab, way);
+    const int cell = CellOf(overprint.lab, way);
     for (int corner = 0; corner < 8; ++corner) {
       const int point = CornerOf(cell, corner);
-      around[point].emplace_back(kOfDistance * (sample.lab - ColourOf(point)).norm() + sample.cost, number);
+      around[point].emplace_back(kOfDistance * (overprint.lab - ColourOf(point)).norm() + overprint.cost,
+                                 number);
     }
   }
   const auto solve = [&](int first, int end) {
@@ -192,10 +182,10 @@ void InkLattice::Begin(std::span<const Sample> samples) {
       std::ranges::sort(around[point]);
       std::set<int> tried;
       for (const auto& [cost, number] : around[point]) {
-        const Sample& sample = samples[number];
+        const Overprint& overprint = overprints_[number];
         if (std::ssize(tried) == kMostStarts) break;
-        if (!tried.insert(sample.combination).second) continue;
-        const Point& found = candidates_[point].emplace_back(Solve(point, sample.known, sample.depths));
+        if (!tried.insert(overprint.combination).second) continue;
+        const Point& found = candidates_[point].emplace_back(Solve(point, overprint.known, overprint.depths));
         if (points_[point].known < 0 || found.cost < points_[point].cost) points_[point] = found;
       }
     }
@@ -421,24 +411,23 @@ InkLattice::Start InkLattice::FindStart(const Colour& lab, const InkObjective::F
   return start;
 }
 
-std::vector<const InkLattice::Corner*> InkLattice::FindCornersNear(const Colour& lab,
-                                                                   const InkObjective::Found& found) const {
-  constexpr double kNear = 20, kNearOfOthers = 60, kNearlyMet = 10;
-  constexpr std::size_t kMost = 5;
-  const int black = objective_.GetBlack();
-  Depths colours = found.depths;
-  if (black >= 0) colours[black] = 0;
-  const auto main = std::ranges::max_element(colours) - colours.begin();
-  std::vector<std::pair<double, const Corner*>> near;
-  for (const Corner& corner : corners_) {
-    const bool isOfOthers = corner.depths[main] == 0 && (black < 0 || corner.depths[black] == 0);
-    const double apart = (corner.lab - lab).norm();
-    if (apart < (isOfOthers && found.missed < kNearlyMet ? kNearOfOthers : kNear))
-      near.emplace_back(apart, &corner);
+std::vector<const InkLattice::Overprint*> InkLattice::FindOverprintsNear(const Colour& lab,
+                                                                         double asNear) const {
+  constexpr double kBetween = 20;  // hardly any colour is further from the nearest overprint
+  constexpr std::size_t kMost = 6;
+  std::vector<std::pair<double, const Overprint*>> near;
+  int combination = -1;
+  for (const Overprint& overprint : overprints_) {
+    const std::pair found((overprint.lab - lab).norm(), &overprint);
+    if (found.first > asNear + kBetween) continue;
+    if (std::exchange(combination, overprint.combination) != overprint.combination)
+      near.push_back(found);
+    else
+      near.back() = std::min(near.back(), found);
   }
   std::ranges::sort(near);
   near.resize(std::min(near.size(), kMost));
-  std::vector<const Corner*> corners;
-  for (const auto& [apart, corner] : near) corners.push_back(corner);
-  return corners;
+  std::vector<const Overprint*> overprints;
+  for (const auto& [apart, overprint] : near) overprints.push_back(overprint);
+  return overprints;
 }

@@ -27,15 +27,16 @@ class InkLattice {
   // Others that were found for the colour can be preferred to those, as far as they reach it.
   Start FindStart(const Colour& lab, const InkObjective::Found* preferred = nullptr) const;
 
-  // Overprints of solids.
-  struct Corner {
+  // Of up to three inks and black.
+  struct Overprint {
     int known;
+    int combination;
     Depths depths;
     Colour lab;
+    double cost;
   };
-  // Where a search may begin again that has found these inks: the nearest ones, and, where it nearly met the
-  // colour, those without its main ink.
-  std::vector<const Corner*> FindCornersNear(const Colour& lab, const InkObjective::Found& found) const;
+  // The nearest ones of other inks each, from which a search may come to within this of the colour.
+  std::vector<const Overprint*> FindOverprintsNear(const Colour& lab, double asNear) const;
 
  private:
   struct Point {
@@ -43,18 +44,17 @@ class InkLattice {
     int known = -1;  // as long as there is nothing
     double cost = 0, missed = 0;
   };
-  struct Sample;
 
   explicit InkLattice(const InkObjective& objective) : objective_(objective) {}
-  static std::vector<Sample> Print(const TXYZ2DevMethod& process, const InkObjective& objective);
+  static std::vector<Overprint> Print(const TXYZ2DevMethod& process, const InkObjective& objective);
   void FindTints(const TXYZ2DevMethod& process);
   void GoToTints(const Colour& lab, InkObjective::Home& home) const;
   static void GoToPreferred(const InkObjective::Found& preferred, InkObjective::Home& home);
   void KeepApart(InkObjective::Home& home) const;
   void KeepToThree(Depths& depths) const;
   std::vector<int> WithMostOf(const Depths& depths) const;  // of the sets of inks
-  void Place(std::span<const Sample> samples);
-  void Begin(std::span<const Sample> samples);
+  void Place();
+  void Begin();
   void AskNeighbours();
   void Agree();
   void FillOutside();
@@ -79,6 +79,6 @@ class InkLattice {
   Colour low_, steps_;
   std::vector<Point> points_;
   std::vector<std::vector<Point>> candidates_;  // of each point, while the lattice is made
-  std::vector<Corner> corners_;
-  std::vector<std::vector<Colour>> tints_;  // of some inks, from the paper to the solid
+  std::vector<Overprint> overprints_;           // those of a combination stand together
+  std::vector<std::vector<Colour>> tints_;      // of some inks, from the paper to the solid
 };

@@ -177,7 +177,7 @@ bool InkObjective::PrintWithSlopes(Place& place, const Depths& change) const {
 // Beside the inks of similar colours all are dearer, and most of all those of which there is next to nothing.
 // Inks that were measured a few at a time are few without that, and a low price doesn't lead them astray.
 InkObjective::Depths InkObjective::PricesFor(const Home* home) const {
-  constexpr double kOfTraces = 3.4, kTrace = 0.47;
+  constexpr double kOfTraces = 3.3, kTrace = 0.47;
   const double dearer = process_.GetKnownInks().size() > 1 ? 0.2 : 3.5;
   Depths prices = prices_;
   if (home)

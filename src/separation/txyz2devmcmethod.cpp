@@ -121,7 +121,7 @@ std::optional<InkObjective::Found> TXYZ2DevMcMethod::Parts::SearchCmy(const TMap
   return SearchFrom(options, lab, bounds, bounds.high / 3, nullptr);
 }
 
-// Some corners lie off the way.
+// Some colours lie off the way, or too far from the inks of their neighbours.
 void TXYZ2DevMcMethod::Parts::TryOtherStarts(const TMap& options, const Colour& lab,
                                              const InkLattice::Start& start,
                                              InkObjective::Found& best) const {
@@ -135,15 +135,16 @@ void TXYZ2DevMcMethod::Parts::TryOtherStarts(const TMap& options, const Colour& 
   }
   if (best.missed < kMissed) return;
   // Colours beyond the inks gain a little here and there: they stay with the inks of their neighbours.
-  constexpr double kOfLost = 0.5;
-  const double most = kOfLost * best.missed;
-  for (const InkLattice::Corner* const corner : lattice->FindCornersNear(lab, best)) {
-    std::set<int> sets(start.known.begin(), start.known.end());
-    sets.insert(corner->known);
-    for (const int known : sets)
-      if (auto found = SearchFrom(options, lab, objective.BoundsOf(known), corner->depths, nullptr);
-          found.missed < std::min(best.missed, most))
-        best = std::move(found);
+  const double most = best.missed / 2;
+  const auto tryFrom = [&](int known, const Depths& depths) {
+    auto found = SearchFrom(options, lab, objective.BoundsOf(known), depths, nullptr);
+    if (found.missed < std::min(best.missed, most)) best = std::move(found);
+  };
+  for (const int known : start.known) tryFrom(known, start.home.depths);
+  for (const InkLattice::Overprint* const overprint : lattice->FindOverprintsNear(lab, most)) {
+    std::set<int> tried(start.known.begin(), start.known.end());
+    tried.insert(overprint->known);
+    for (const int known : tried) tryFrom(known, overprint->depths);
   }
 }
 
@@ -194,8 +195,7 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span
 TXYZ2DevMcMethod::TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup, int)
     : TXYZ2DevMethod(std::move(setup)) {
   if (!IsUsable()) return;
-  constexpr double kMostChroma = 20;  // of an ink that can take the place of three others
-  const int black = GetBlackChannel() >= 0 ? GetBlackChannel() : FindBlackInk(*this, kMostChroma);
+  const int black = GetBlackChannel() >= 0 ? GetBlackChannel() : FindBlackInk(*this);
   std::unique_ptr<Parts> parts(new Parts{*this, library, black, InkObjective(*this, black)});
   parts->boundsOfCmy = FindBoundsOfCmy(*this, parts->objective);
   parts->lattice = InkLattice::Make(*this, parts->objective);

@@ -126,6 +126,26 @@ TEST_F(ManyInks, PrintDarkBrownsOfAMeasuredPressWithoutBlack) {
   EXPECT_LT(Difference(printed, brown), 1) << testing::PrintToString(inks);
 }
 
+// Where a job leaves out the dark ones, a beige is the darkest.
+TEST_F(ManyInks, TakeNoPaleInkForBlack) {
+  TXYZ2DevSetup setup = SetupOf(Press("cmy"), -1);
+  setup.inks = {TQor::InkSetInk::Magenta, TQor::InkSetInk::Yellow, TQor::InkSetInk::None};
+  setup.toXYZ = [press = Press("cmyko")](std::span<const double> device, std::span<double> xyz) {
+    for (std::size_t i = 0; i < xyz.size(); i += 3) {
+      const double beige = 1 - device[i + 2];
+      std::ranges::copy(press.XYZ(Inks{1, device[i], device[i + 1], 1 - 0.15 * beige, 1 - 0.1 * beige}),
+                        &xyz[i]);
+    }
+    return 0;
+  };
+  const TXYZ2DevMcMethod method(*library_, setup, 5);
+  for (const double magenta : {0.0, 0.1, 0.2, 0.3})
+    for (const double yellow : {0.0, 0.3, 0.6}) {
+      const Colour wanted = Print(method, {1 - magenta, 1 - yellow, 0});
+      EXPECT_LT(Difference(Print(method, Find(method, wanted)), wanted), 1) << magenta << ' ' << yellow;
+    }
+}
+
 TEST_F(ManyInks, PrintColoursWithinALimitWhereOthersDo) {
   constexpr double kMostInk = 2;
   std::mt19937 random(1);
