@@ -167,7 +167,7 @@ int InkFinders::Convert(const TProc& proc, const Condition& condition, ColorIn x
   if (!find(device, reached, quality)) return -1;
   // Many inks have others for the same colour, which may be less. All plates jump between these, so that they
   // are to come much nearer. They would also do without black that is asked for.
-  constexpr double kNearer = 1.25, kHalfByte = 0.5 / 255;
+  constexpr double kNearer = 2.5, kHalfByte = 0.5 / 255;
   const bool asksForBlack = map.blackValue && method.GetBlackChannel() >= 0;
   if (method.GetNrChannels() <= 4 || asksForBlack || quality >= std::min(reached, 0.0) - kNearer) return 0;
   map.mostInk = par.limits.maxCoverage / 100.0 - kHalfByte * static_cast<double>(device.size());
