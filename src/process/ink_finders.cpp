@@ -156,7 +156,9 @@ int InkFinders::Convert(const TProc& proc, const Condition& condition, ColorIn x
     if (method.GetNrChannels() == std::ssize(inks)) {
       if (!method.Convert(map, xyz, inks, reached)) return false;
     } else {
-      std::vector<double> values(method.GetNrChannels());
+      std::vector<double> values;
+      for (std::size_t ink = 0; ink < inks.size(); ++ink)
+        if (condition.mayPrint[ink]) values.push_back(inks[ink]);
       if (!method.Convert(map, xyz, values, reached)) return false;
       Spread(values, condition.mayPrint, inks);
     }
@@ -165,16 +167,15 @@ int InkFinders::Convert(const TProc& proc, const Condition& condition, ColorIn x
   };
   double reached = 0;
   if (!find(device, reached, quality)) return -1;
-  // Many inks have others for the same colour, which may be less. All plates jump between these, so that they
-  // are to come much nearer. They would also do without black that is asked for.
-  constexpr double kNearer = 2.5, kHalfByte = 0.5 / 255;
+  // Many inks may come nearer from there, though without black that is asked for.
+  constexpr double kNearlyMet = 0.1, kHalfByte = 0.5 / 255;
   const bool asksForBlack = map.blackValue && method.GetBlackChannel() >= 0;
-  if (method.GetNrChannels() <= 4 || asksForBlack || quality >= std::min(reached, 0.0) - kNearer) return 0;
+  if (method.GetNrChannels() <= 4 || asksForBlack || quality >= std::min(reached, 0.0) - kNearlyMet) return 0;
   map.mostInk = par.limits.maxCoverage / 100.0 - kHalfByte * static_cast<double>(device.size());
-  std::vector<double> others(device.size());
+  std::vector<double> others(device.begin(), device.end());
   double ofOthers = 0;
   if (!find(others, reached, ofOthers)) return -1;
-  if (ofOthers <= quality + kNearer) return 0;
+  if (ofOthers <= quality) return 0;
   std::ranges::copy(others, device.begin());
   quality = ofOthers;
   return 0;

@@ -27,6 +27,8 @@ class InkLattice {
   // Others that were found for the colour can be preferred to those, as far as they reach it.
   Start FindStart(const Colour& lab, const InkObjective::Found* preferred = nullptr) const;
 
+  std::vector<int> WithMostOf(const Depths& depths) const;  // of the sets of inks
+
   // Of up to three inks and black.
   struct Overprint {
     int known;
@@ -52,7 +54,6 @@ class InkLattice {
   static void GoToPreferred(const InkObjective::Found& preferred, InkObjective::Home& home);
   void KeepApart(InkObjective::Home& home) const;
   void KeepToThree(Depths& depths) const;
-  std::vector<int> WithMostOf(const Depths& depths) const;  // of the sets of inks
   void Place();
   void Begin();
   void AskNeighbours();

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <numeric>
 #include <optional>
 #include <set>
 #include <utility>
@@ -164,7 +165,18 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span
     distance = 0;
     return true;
   }
-  const InkLattice::Start start = lattice->FindStart(lab, withCmy ? &*withCmy : nullptr);
+  InkLattice::Start start = lattice->FindStart(lab, withCmy ? &*withCmy : nullptr);
+  Depths given(std::ssize(device));
+  for (int ink = 0; ink < given.size(); ++ink) given[ink] = objective.DepthOf(ink, 1 - device[ink]);
+  // Inks that keep to a limit change as little as it takes: plates would jump to others.
+  constexpr double kHold = 0.5, kRounding = 0.1;
+  const bool isLimited = options.mostInk < TMap{}.mostInk,
+             startsThere = isLimited && std::ssize(device) - std::reduce(device.begin(), device.end()) <
+                                            options.mostInk + kRounding;
+  if (startsThere) {
+    start.home = {.depths = given, .hold = Depths::Constant(given.size(), kHold)};
+    start.known = lattice->WithMostOf(given);
+  }
   InkObjective::Found best{.depths{}, .cost = std::numeric_limits<double>::infinity(), .missed = 0};
   const auto tryFrom = [&](int known, const Depths& depths, const InkObjective::Home* home) {
     if (auto found = SearchFrom(options, lab, objective.BoundsOf(known), depths, home);
@@ -176,12 +188,11 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span
   if (keepsHue) {
     // A grey has any hue, and nothing leads from there to vivid colours: so the nearest colour is a start,
     // too. Any set of inks may print it.
-    Depths nearest(std::ssize(device));
-    for (int ink = 0; ink < nearest.size(); ++ink) nearest[ink] = objective.DepthOf(ink, 1 - device[ink]);
-    for (int known = 0; known < std::ssize(process.GetKnownInks()); ++known) tryFrom(known, nearest, nullptr);
+    for (int known = 0; known < std::ssize(process.GetKnownInks()); ++known) tryFrom(known, given, nullptr);
   }
   if (!std::isfinite(best.cost)) return false;
-  if (!keepsHue) TryOtherStarts(options, lab, start, best);
+  constexpr double kWorthAJump = 2.4;
+  if (!keepsHue && (!startsThere || best.missed > kWorthAJump)) TryOtherStarts(options, lab, start, best);
 
   print(best.depths);
   // What is left of a colour among those that are printed is due to the steps of some processes.
@@ -208,10 +219,13 @@ TXYZ2DevMcMethod::~TXYZ2DevMcMethod() = default;
 
 bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<double> device,
                                double& distance) const {
-  std::ranges::fill(device, 1.0);
+  if (options.mostInk == TMap{}.mostInk) std::ranges::fill(device, 1.0);
   distance = 0;
   if (!parts_) return false;
-  if (IsWhite(xyz)) return true;
+  if (IsWhite(xyz)) {
+    std::ranges::fill(device, 1.0);
+    return true;
+  }
   const auto searchAll = [&](const TMap& asked, ColorIn colour, std::span<double> found, double& remaining) {
     return parts_->Search(asked, colour, found, remaining);
   };
