@@ -101,11 +101,3 @@ bool TXYZ2DevClgMethod::IsInGamut(const TMap&, ColorIn xyz) const {
   GetLabSpace().XYZToLab(xyz, lab);
   return clusters_ && clusters_->IsInside(lab);
 }
-
-std::vector<std::array<double, 3>> TXYZ2DevClgMethod::GetHueBoundary(const TLabSpace& labSpace) const {
-  return HueBoundaryOf(dimensions_, labSpace);
-}
-
-std::array<double, 3> TXYZ2DevClgMethod::GetBlackPoint(const TLabSpace& labSpace) const {
-  return BlackPointOf(dimensions_, labSpace);
-}

@@ -17,9 +17,6 @@ class TXYZ2DevClgMethod : public TXYZ2DevMethod {
   bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const override;
   bool IsInGamut(const TMap& options, ColorIn xyz) const override;
 
-  std::vector<std::array<double, 3>> GetHueBoundary(const TLabSpace& labSpace) const override;
-  std::array<double, 3> GetBlackPoint(const TLabSpace& labSpace) const override;
-
  private:
   int dimensions_;
   std::unique_ptr<const TClusterGroup> clusters_;  // null when the process cannot be sampled

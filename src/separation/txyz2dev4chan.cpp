@@ -36,7 +36,9 @@ struct TXYZ2Dev4Chan::Parts {
   const TXYZ2DevMethod& GetMethod(Way& way) {
     return **way.method.Get({}, [&]() -> std::unique_ptr<const TXYZ2DevMethod> {
       if (&way == &withBlack) return std::make_unique<TXYZ2DevS2SMethod>(setup, gridLevels);
-      return std::make_unique<TXYZ2DevClgMethod>(setup, gridLevels, std::min(setup.channels, 3));
+      TXYZ2DevSetup withoutBlack = setup;
+      if (setup.channels == 4) withoutBlack.known = {{{0, 1, 2}}};
+      return std::make_unique<TXYZ2DevClgMethod>(std::move(withoutBlack), gridLevels, 3);
     });
   }
 

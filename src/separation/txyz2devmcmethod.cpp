@@ -35,17 +35,12 @@ std::optional<InkObjective::Bounds> FindBoundsOfCmy(const TXYZ2DevMethod& proces
   std::vector<int> inks;
   for (const InkSetInk ink : {InkSetInk::Cyan, InkSetInk::Magenta, InkSetInk::Yellow})
     inks.push_back(process.GetInkChannel(ink));
-  if (std::ranges::min(inks) < 0) return std::nullopt;
   if (objective.GetBlack() >= 0) inks.push_back(objective.GetBlack());
-  for (int known = 0; known < std::ssize(process.GetKnownInks()); ++known) {
-    InkObjective::Bounds bounds = objective.BoundsOf(known);
-    const auto mayPrint = [&](int ink) { return bounds.high[ink] > 0; };
-    if (!std::ranges::all_of(inks, mayPrint) || (bounds.low > 0).any()) continue;
-    for (int ink = 0; ink < bounds.high.size(); ++ink)
-      if (std::ranges::count(inks, ink) == 0) bounds.high[ink] = 0;
-    return bounds;
-  }
-  return std::nullopt;
+  if (std::ranges::min(inks) < 0 || !process.AreKnownTogether(inks)) return std::nullopt;
+  InkObjective::Bounds bounds = objective.BoundsOf(0);
+  bounds.low = bounds.high = Depths::Zero(process.GetNrChannels());
+  for (const int ink : inks) bounds.high[ink] = objective.DepthOf(ink, 1);
+  return bounds;
 }
 
 // Differences in hue count more, where the hue is to be kept.
@@ -170,9 +165,8 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span
   for (int ink = 0; ink < given.size(); ++ink) given[ink] = objective.DepthOf(ink, 1 - device[ink]);
   // Inks that keep to a limit change as little as it takes: plates would jump to others.
   constexpr double kHold = 0.5, kRounding = 0.1;
-  const bool isLimited = options.mostInk < TMap{}.mostInk,
-             startsThere = isLimited && std::ssize(device) - std::reduce(device.begin(), device.end()) <
-                                            options.mostInk + kRounding;
+  const double sum = static_cast<double>(device.size()) - std::reduce(device.begin(), device.end());
+  const bool startsThere = options.mostInk < TMap{}.mostInk && sum < options.mostInk + kRounding;
   if (startsThere) {
     start.home = {.depths = given, .hold = Depths::Constant(given.size(), kHold)};
     start.known = lattice->WithMostOf(given);
@@ -184,12 +178,11 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span
       best = std::move(found);
   };
   for (const int known : start.known) tryFrom(known, start.home.depths, &start.home);
+  // A grey has any hue, and nothing leads from there to vivid colours: so the nearest colour is a start, too.
+  // Any set of inks may print it.
   const bool keepsHue = options.backProjection == kKeepHue;
-  if (keepsHue) {
-    // A grey has any hue, and nothing leads from there to vivid colours: so the nearest colour is a start,
-    // too. Any set of inks may print it.
-    for (int known = 0; known < std::ssize(process.GetKnownInks()); ++known) tryFrom(known, given, nullptr);
-  }
+  for (int known = 0; keepsHue && known < std::ssize(process.GetKnownInks()); ++known)
+    tryFrom(known, given, nullptr);
   if (!std::isfinite(best.cost)) return false;
   constexpr double kWorthAJump = 2.4;
   if (!keepsHue && (!startsThere || best.missed > kWorthAJump)) TryOtherStarts(options, lab, start, best);

@@ -65,14 +65,6 @@ bool SurroundsAxis(std::span<const Colour> labs) {
 }  // namespace
 
 std::vector<Colour> TXYZ2DevMethod::GetHueBoundary(const TLabSpace& labSpace) const {
-  return HueBoundaryOf(GetNrChannels(), labSpace);
-}
-
-Colour TXYZ2DevMethod::GetBlackPoint(const TLabSpace& labSpace) const {
-  return BlackPointOf(GetNrChannels(), labSpace);
-}
-
-std::vector<Colour> TXYZ2DevMethod::HueBoundaryOf(int channels, const TLabSpace& labSpace) const {
   constexpr int kSteps = 10;
   std::vector<double> device(GetNrChannels(), 1.0);
   const auto print = [&] {
@@ -86,8 +78,8 @@ std::vector<Colour> TXYZ2DevMethod::HueBoundaryOf(int channels, const TLabSpace&
     Colour lhc;
   };
   std::vector<Solid> solids;
-  for (int channel = 0; channel < channels; ++channel) {
-    if (channel == GetBlackChannel()) continue;
+  for (int channel = 0; channel < GetNrChannels(); ++channel) {
+    if (channel == GetBlackChannel() || !AreKnownTogether(std::array{channel})) continue;
     device[channel] = 0;
     solids.push_back({channel, print()});
     device[channel] = 1;
@@ -116,12 +108,12 @@ std::vector<Colour> TXYZ2DevMethod::HueBoundaryOf(int channels, const TLabSpace&
   return boundary;
 }
 
-Colour TXYZ2DevMethod::BlackPointOf(int channels, const TLabSpace& labSpace) const {
+Colour TXYZ2DevMethod::GetBlackPoint(const TLabSpace& labSpace) const {
   constexpr int kMostTried = 12;  // every further one doubles the overprints, and hardly darkens them
   Colour darkest{100, 0, 0};
   const auto distanceFromBlack = [](const Colour& lab) { return std::hypot(lab[0], lab[1], lab[2]); };
   std::vector<double> device(GetNrChannels(), 1.0);
-  channels = std::min(channels, kMostTried);
+  const int channels = std::min(GetNrChannels(), kMostTried);
   for (unsigned solids = 0; solids < 1u << channels; ++solids) {
     std::vector<int> printed;
     for (int i = 0; i < channels; ++i) {

@@ -77,14 +77,11 @@ class TXYZ2DevMethod {
   // The purest colours all around the neutral axis, as lightness, hue and chroma: every solid and its
   // mixtures with its neighbours. Empty for fewer than three chromatic inks, and when they don't surround the
   // axis.
-  virtual std::vector<std::array<double, 3>> GetHueBoundary(const TLabSpace& labSpace) const;
+  std::vector<std::array<double, 3>> GetHueBoundary(const TLabSpace& labSpace) const;
   // The Lab of the darkest overprint of solids.
-  virtual std::array<double, 3> GetBlackPoint(const TLabSpace& labSpace) const;
+  std::array<double, 3> GetBlackPoint(const TLabSpace& labSpace) const;
 
  protected:
-  // The same for the first channels alone.
-  std::vector<std::array<double, 3>> HueBoundaryOf(int channels, const TLabSpace& labSpace) const;
-  std::array<double, 3> BlackPointOf(int channels, const TLabSpace& labSpace) const;
   bool IsWhite(ColorIn xyz) const;
 
  private:
