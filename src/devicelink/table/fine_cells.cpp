@@ -25,7 +25,7 @@ constexpr double kSame = 0.3, kReached = 0.5, kMostOffOfPoint = 1;
 // which changes evenly between points that miss by less.
 constexpr double kMostOffNearInks = 8;
 // Of a whole cell: plates rather jump at its borders than that mixtures between its points miss by more.
-constexpr double kMostOffOfCell = 3;
+constexpr double kMostOffOfCell = 5;
 // A colour that misses by more is beyond the inks, and changes on its way there: mixtures may miss by more.
 constexpr double kInGamut = 2, kMostOffBeyond = 8;
 
