@@ -191,6 +191,29 @@ TEST_F(ManyInkLink, KeepsVignettesVividWhereInksTakeTurns) {
   }
 }
 
+// An ink of its own takes over from magenta, yellow and black within a few steps of a dull red, and goes
+// again.
+TEST_F(ManyInkLink, ConvertsGradientsAroundABrandColourWithoutJumps) {
+  constexpr int kInks = 6, kMostStep = 30;
+  TProcInk::Inks inks = MeasuredInks({});
+  for (const auto& lab : {std::array{48.0, -12.0, 30.0}, {35, 40, 8}})
+    inks.inks.push_back(library->GetInkDatabase()->NewColorInk("lab", lab, 0));
+  const auto link = MakeLink(Find(kCoated), std::make_shared<TProcInk>(library, inks));
+  const std::array red{20, 169, 60, 113}, reach{20, 50, 50, 50};
+  for (std::size_t changed = 0; changed < red.size(); ++changed) {
+    const int first = red[changed] - reach[changed], count = 2 * reach[changed];
+    Bytes page;
+    for (int i = 0; i < count; ++i)
+      for (std::size_t ink = 0; ink < red.size(); ++ink)
+        page.push_back(static_cast<std::uint8_t>(ink == changed ? first + i : red[ink]));
+    Bytes printed(kInks * count);
+    ASSERT_EQ(link->ConvertAligned(page.data(), 4, printed.data(), kInks, count), 0);
+    for (std::size_t i = kInks; i < printed.size(); ++i)
+      EXPECT_LE(std::abs(printed[i] - printed[i - kInks]), kMostStep)
+          << "ink " << i % kInks << " where ink " << changed << " of the source is " << first + i / kInks;
+  }
+}
+
 // Cyan and yellow alone give way to green there, little by little: neither their mixtures nor those of the
 // table are dull.
 TEST_F(ManyInkLink, KeepsColoursBesideCleanOnes) {
