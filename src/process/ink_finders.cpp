@@ -167,7 +167,7 @@ int InkFinders::Convert(const TProc& proc, const Condition& condition, ColorIn x
   };
   double reached = 0;
   if (!find(device, reached, quality)) return -1;
-  // Many inks may come nearer from there, though without black that is asked for.
+  // Many inks may come nearer from there, but would give up black that is asked for.
   constexpr double kNearlyMet = 0.1, kHalfByte = 0.5 / 255;
   const bool asksForBlack = map.blackValue && method.GetBlackChannel() >= 0;
   if (method.GetNrChannels() <= 4 || asksForBlack || quality >= std::min(reached, 0.0) - kNearlyMet) return 0;

@@ -1,7 +1,6 @@
 #include "separation/black_separation.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "separation/black_ink.h"
 #include "separation/tsep2sep.h"

@@ -3,7 +3,6 @@
 #include <array>
 #include <memory>
 #include <set>
-#include <span>
 #include <vector>
 
 #include "separation/ink_objective.h"

@@ -1,7 +1,5 @@
 #include "separation/txyz2dev4chan.h"
 
-#include <algorithm>
-
 #include "platform/parallel/made_once.h"
 #include "separation/black_separation.h"
 #include "separation/cluster_inversion.h"

@@ -2,8 +2,6 @@
 
 #include <array>
 #include <functional>
-#include <memory>
-#include <mutex>
 #include <optional>
 #include <span>
 #include <vector>

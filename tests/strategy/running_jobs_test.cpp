@@ -427,14 +427,19 @@ TEST_F(RunningJobs, StopWhileTheyMakeTablesOfSpotInks) {
   std::vector<InkHandle> job = inks;
   for (const char* const name : {"Orange", "Green", "Red", "Blue", "Violet"})
     job.push_back(library.Ink("ClassicColors", name));
-  Bytes in(job.size() * kPage);
-  for (std::size_t i = 0; i < in.size(); ++i) in[i] = static_cast<std::uint8_t>(i * i / 7);
+  // Every two inks meet somewhere, and that takes a table for each pair.
+  const std::size_t count = job.size();
+  Bytes in(count * kPage);
+  for (std::size_t ink = 0; ink < count; ++ink)
+    for (std::size_t pixel = 0; pixel < kPage; ++pixel)
+      if (pixel % count == ink || pixel / count % count == ink)
+        in[ink * kPage + pixel] = static_cast<std::uint8_t>(pixel * pixel / 7);
   for (const auto type : {TQor::ColTransfType::Classic, TQor::ColTransfType::Proof}) {
     const Strategy strategy = library.New(kCoated, kUncoated, type);
     ASSERT_TRUE(strategy);
     ASSERT_EQ(Begin(strategy, job), 0);
     std::vector<const std::uint8_t*> planes;
-    for (std::size_t ink = 0; ink < job.size(); ++ink) planes.push_back(&in[ink * kPage]);
+    for (std::size_t ink = 0; ink < count; ++ink) planes.push_back(&in[ink * kPage]);
     Bytes printed(4 * kPage);
     std::vector<std::uint8_t*> out;
     for (int ink = 0; ink < 4; ++ink) out.push_back(&printed[ink * kPage]);

@@ -6,7 +6,6 @@
 #include <bit>
 #include <cmath>
 #include <functional>
-#include <numeric>
 #include <utility>
 
 #include "devicelink/table/link_press.h"

@@ -5,6 +5,7 @@
 #include <bit>
 #include <climits>
 #include <iterator>
+#include <optional>
 #include <ranges>
 #include <utility>
 

@@ -155,10 +155,10 @@ std::optional<Build> TStabilizer::Match(DifferenceFunction difference, ColorIn l
   for (const double percent : match.inks) build.inks.push_back(ToAmount(percent / 100));
   if (refineFlags == dontRefine) return build;
   auto refined = Refine(difference, lab, build.inks, {}, options, refineFlags);
-  // Where inks are left out, others may print the colour that usually don't print together.
+  // Where inks are left out, the colour may need others that usually don't print together. It gets lost then.
   constexpr double kLost = 1;
-  const bool isBetter = refined && refined->difference <= build.difference + kLost;
-  return isBetter ? std::move(*refined) : build;
+  const bool keepsColour = refined && refined->difference <= build.difference + kLost;
+  return keepsColour ? std::move(*refined) : build;
 }
 
 TStabilizer::Status TStabilizer::GenerateBestMatchColorBuild(DifferenceFunction difference, ColorIn lab,

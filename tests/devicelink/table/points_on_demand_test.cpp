@@ -56,7 +56,7 @@ TEST(PointsOnDemand, AreMadeOnceForAllThreads) {
 }
 
 TEST(PointsOnDemand, AreAddedWhileOthersReadAllTheTime) {
-  constexpr int kThreads = 8, kReads = 200;
+  constexpr int kThreads = 8, kReads = 5000;  // a second of them
   md_tetrab table(1, 1, 2);
   PointsOnDemand grid(table, 1, true);
   std::atomic<int> reads = 0;
