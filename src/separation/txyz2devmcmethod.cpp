@@ -132,15 +132,13 @@ void TXYZ2DevMcMethod::Parts::TryOtherStarts(const TMap& options, const Colour& 
   if (best.missed < kMissed) return;
   // Colours beyond the inks gain a little here and there: they stay with the inks of their neighbours.
   const double most = best.missed / 2;
-  const auto tryFrom = [&](int known, const Depths& depths) {
-    auto found = SearchFrom(options, lab, objective.BoundsOf(known), depths, nullptr);
-    if (found.missed < std::min(best.missed, most)) best = std::move(found);
-  };
-  for (const int known : start.known) tryFrom(known, start.home.depths);
   for (const InkLattice::Overprint* const overprint : lattice->FindOverprintsNear(lab, most)) {
     std::set<int> tried(start.known.begin(), start.known.end());
     tried.insert(overprint->known);
-    for (const int known : tried) tryFrom(known, overprint->depths);
+    for (const int known : tried) {
+      auto found = SearchFrom(options, lab, objective.BoundsOf(known), overprint->depths, nullptr);
+      if (found.missed < std::min(best.missed, most)) best = std::move(found);
+    }
   }
 }
 
@@ -237,7 +235,9 @@ bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<doubl
   };
   std::array<double, 3> lab;
   GetLabSpace().XYZToLab(xyz, lab);
-  return FindInksOfAny(options, lab, device, distance, search, mapAlongHue);
+  if (FindInksOfAny(options, lab, device, distance, search, mapAlongHue)) return true;
+  std::ranges::fill(device, 1.0);
+  return false;
 }
 
 bool TXYZ2DevMcMethod::IsInGamut(const TMap& options, ColorIn xyz) const {
