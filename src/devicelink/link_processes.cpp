@@ -99,7 +99,7 @@ LinkProcesses::LinkProcesses(const TProcLinkPar& par)
       ofSource_(kAnyWhite),
       inLight_(WhiteOfLight(par)) {
   map_.blackFloor = 1 - mostInk_.black;
-  map_.cmyFirst = (changesBlack_ || par_.KeepsBlackApart()) && par_.blackMap != BlackGeneration::Maximum;
+  map_.cmyFirst = par_.FollowsBlack();
   if (par_.blackMap != BlackGeneration::Black) return;
   map_.separationMode = 0;
   map_.blackFloor = 1;

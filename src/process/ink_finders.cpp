@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
@@ -167,18 +168,28 @@ int InkFinders::Convert(const TProc& proc, const Condition& condition, ColorIn x
   };
   double reached = 0;
   if (!find(device, reached, quality)) return -1;
-  // Many inks may come nearer from there, but would give up black that is asked for.
   constexpr double kNearlyMet = 0.1, kHalfByte = 0.5 / 255;
-  const bool asksForBlack = map.blackValue && method.GetBlackChannel() >= 0;
-  if (method.GetNrChannels() <= 4 || asksForBlack || quality >= std::min(reached, 0.0) - kNearlyMet) return 0;
+  const auto isLimited = [&] {
+    return method.GetNrChannels() > 4 && quality < std::min(reached, 0.0) - kNearlyMet;
+  };
+  const auto tryAgain = [&] {
+    std::vector<double> others(device.begin(), device.end());
+    double ofOthers = 0;
+    if (!find(others, reached, ofOthers)) return false;
+    if (ofOthers > quality) {
+      std::ranges::copy(others, device.begin());
+      quality = ofOthers;
+    }
+    return true;
+  };
+  // Further inks may print the colour with less than cyan, magenta and yellow.
+  if (isLimited() && std::exchange(map.cmyFirst, false) && !tryAgain()) return -1;
+  if (!isLimited()) return 0;
+  // Many inks may come nearer from there, but are to keep the black that is asked for.
   map.mostInk = par.limits.maxCoverage / 100.0 - kHalfByte * static_cast<double>(device.size());
-  std::vector<double> others(device.begin(), device.end());
-  double ofOthers = 0;
-  if (!find(others, reached, ofOthers)) return -1;
-  if (ofOthers <= quality) return 0;
-  std::ranges::copy(others, device.begin());
-  quality = ofOthers;
-  return 0;
+  if (map.blackValue && proc.GetKInk() >= 0)
+    map.blackReach = std::abs(device[proc.GetKInk()] - std::max(*map.blackValue, map.blackFloor));
+  return tryAgain() ? 0 : -1;
 }
 
 int KeepCoverage(const TProc& proc, std::span<double> device, double& quality, const TProc::FromXYZPar& par) {

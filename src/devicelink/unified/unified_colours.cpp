@@ -80,7 +80,7 @@ CornerChanges::Change MakeCornerChange(std::shared_ptr<const LinkPipeline> pipel
   if (!HasManyInks(pipeline->GetProcesses().GetPar())) return {};
   const auto presses = std::make_shared<Spares<LinkPress>>();
   return [=](std::span<float> corners) {
-    constexpr double kMostOff = 1;
+    constexpr double kMostOff = 3;
     const auto press = presses->Take([&] { return std::make_unique<LinkPress>(*pipeline); });
     std::vector<std::uint8_t> mixed(corners.size());
     std::ranges::transform(corners, mixed.begin(),
