@@ -16,6 +16,17 @@ using BlackOfLinks = LinkPipelines;
 
 constexpr int kBlack = 3;
 
+// A press that knows each of them by itself.
+std::shared_ptr<TProc> MakeSevenInks(const std::shared_ptr<TQorLibrary>& library) {
+  const auto database = library->Get()->GetInkDatabase();
+  std::vector<InkHandle> inks;
+  for (const char* const ink : {"Cyan", "Magenta", "Yellow", "Black"})
+    inks.push_back(database->NewInkByName("process", ink));
+  for (const char* const ink : {"Orange", "Green", "Violet"})
+    inks.push_back(database->NewInkByName("ClassicColors", ink));
+  return TQor_ProcNew(library, inks, kBlack, "");
+}
+
 Values BlackAlone(int percent) { return {1, 1, 1, 1 - percent / 100.0}; }
 
 TEST_F(BlackOfLinks, KeepsWhatIsPrintedWithBlackAlone) {
@@ -177,12 +188,7 @@ TEST_F(BlackOfLinks, IsThatOfTheSourceOnPressesOfManyInksToo) {
 // them.
 TEST_F(BlackOfLinks, LeavesTonesToCyanMagentaAndYellowOnPressesOfManyInks) {
   constexpr double kPrinted = 0.02, kMostOff = 1;
-  std::vector<InkHandle> inks;
-  for (const char* const ink : {"Cyan", "Magenta", "Yellow", "Black"})
-    inks.push_back(library->GetInkDatabase()->NewInkByName("process", ink));
-  for (const char* const ink : {"Orange", "Green", "Violet"})
-    inks.push_back(library->GetInkDatabase()->NewInkByName("ClassicColors", ink));
-  const std::shared_ptr<TProc> presses[]{TQor_ProcNew(handle, inks, kBlack, ""),
+  const std::shared_ptr<TProc> presses[]{MakeSevenInks(handle),
                                          library->GetProcFac()->MakeProc("CMYKOGV_ClassicColors")};
   const TQor::ProcLinkPar requests[]{{.blackMap = BlackGeneration::SameAmount},
                                      {.gcr = ClassicSet(kOrdinary)}};
@@ -200,6 +206,29 @@ TEST_F(BlackOfLinks, LeavesTonesToCyanMagentaAndYellowOnPressesOfManyInks) {
               EXPECT_LT(Distance(link.Asked(tone), link.Printed(printed)), kMostOff) << what;
             }
     }
+}
+
+// These colours are just within and beyond what cyan, magenta and yellow print.
+TEST_F(BlackOfLinks, LetsFurtherInksJoinCyanMagentaAndYellowWithoutJumps) {
+  constexpr int kSteps = 60;
+  constexpr double kMostStep = 0.1;
+  const Link link = Make(library->GetProcFac()->MakeProc(kCoated), MakeSevenInks(handle),
+                         {.blackMap = BlackGeneration::SameAmount});
+  const std::pair<Values, Values> gradients[]{{{232, 29, 182, 5}, {249, 20, 178, 0}},
+                                              {{188, 21, 199, 50}, {175, 4, 208, 74}},
+                                              {{17, 156, 184, 17}, {0, 144, 174, 32}}};
+  for (const auto& [from, to] : gradients) {
+    Values last;
+    for (int step = 0; step <= kSteps; ++step) {
+      Values colour;
+      for (std::size_t ink = 0; ink < from.size(); ++ink)
+        colour.push_back(1 - std::lerp(from[ink], to[ink], static_cast<double>(step) / kSteps) / 255);
+      const Values printed = link(colour);
+      for (std::size_t ink = 0; ink < last.size(); ++ink)
+        EXPECT_NEAR(printed[ink], last[ink], kMostStep) << ink << " at " << testing::PrintToString(colour);
+      last = printed;
+    }
+  }
 }
 
 TEST_F(BlackOfLinks, ReplacesMoreGreyWhereAProfileOfManyInksIsAskedForTheMost) {

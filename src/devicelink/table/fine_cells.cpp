@@ -17,12 +17,8 @@ namespace {
 // Lab differences of mixtures that need more points. Four inks and fewer hardly ever need any, and their
 // tables are faster without.
 constexpr double kMostOff = 1, kMostOffOfFewInks = 3;
-// Of those points: from where on a mixture is changed, and up to where it may keep its inks, for the colour
-// asked for and for the one that is printed instead.
-constexpr double kSame = 0.3, kReached = 0.5, kMostOffOfPoint = 1;
-// Shadows, tables of profiles and colours just beyond the inks print something else than what is asked for,
-// which changes evenly between points that miss by less.
-constexpr double kMostOffNearInks = 8;
+// Of those points: from where on a mixture is changed, and up to where it may keep its inks.
+constexpr double kSame = 0.3, kMostOffOfPoint = 1;
 // Of a whole cell: plates rather jump at its borders than that mixtures between its points miss by more.
 constexpr double kMostOffOfCell = 5;
 // A colour that misses by more is beyond the inks, and changes on its way there: mixtures may miss by more.
@@ -248,7 +244,7 @@ class Refinement {
       if (between == 0) continue;
       const int way = step * grid_.Step(between);
       Mix(At(number, vertex - way), At(number, vertex + way), At(number, vertex));
-      if (FindOwner(number, vertex).number == number && !Correct(press, number, vertex, way)) return false;
+      if (FindOwner(number, vertex).number == number && !Correct(press, number, vertex)) return false;
     }
     return true;
   }
@@ -299,49 +295,23 @@ class Refinement {
     return device;
   }
 
-  struct Colour {
-    Lab asked, printed;
-  };
-  std::optional<Colour> FindColour(Press& press, int number, int vertex) const {
-    Colour colour;
-    if (!press.FindColour(FindSource(number, vertex), colour.asked) ||
-        !press.Print(At(number, vertex), colour.printed))
-      return std::nullopt;
-    return colour;
-  }
-
-  // Where the mixture of the points so far away prints another colour, its inks change as far as they reach
-  // the right one.
-  bool Correct(Press& press, int number, int vertex, int way) const {
-    const auto mixture = FindColour(press, number, vertex);
-    if (!mixture) return false;
-    if (Distance(mixture->asked, mixture->printed) < kSame) return true;
+  // Where the mixture of the points so far prints another colour, it becomes what a single colour does, with
+  // the inks of the mixture where they reach that.
+  bool Correct(Press& press, int number, int vertex) const {
     std::uint8_t* const inks = At(number, vertex);
+    const std::vector<double> source = FindSource(number, vertex);
+    Lab asked, printed, single;
+    if (!press.FindColour(source, asked) || !press.Print(inks, printed)) return false;
+    if (Distance(asked, printed) < kSame) return true;
+    std::vector<std::uint8_t> changed(inks, inks + press.Inks());
+    if (!press.FindInks(source, inks)) return false;
     // Up to four inks change steadily. Of more of them a single colour may get others than its neighbours.
-    if (press.Inks() <= Press::kFewInks) return press.FindInks(FindSource(number, vertex), inks);
-    const std::vector<std::uint8_t> mixed(inks, inks + press.Inks());
-    const auto change = [&](const Lab& lab, double most) -> std::optional<bool> {
-      std::vector<std::uint8_t> changed = mixed;
-      Lab printed;
-      if (!press.ChangeInks(lab, changed.data()) || !press.Print(changed.data(), printed))
-        return std::nullopt;
-      if (Distance(lab, printed) >= most) return false;
-      std::ranges::copy(changed, inks);
-      return true;
-    };
-    const auto a = FindColour(press, number, vertex - way), b = FindColour(press, number, vertex + way);
-    if (!a || !b) return false;
-    const auto [least, most] = std::minmax({Distance(a->asked, a->printed), Distance(b->asked, b->printed)});
-    const Lab between = Middle(a->printed, b->printed);
-    std::optional<bool> isReached = false;
-    if (most < kReached || (least < kReached && Distance(mixture->asked, between) < kInGamut))
-      isReached = change(mixture->asked, kReached);
-    if (isReached == false && most < kMostOffNearInks) isReached = change(between, kMostOffOfPoint);
-    if (isReached != false) return isReached.has_value();
-    // It becomes what a single colour does, which takes longest to find.
-    Lab single;
-    return press.FindInks(FindSource(number, vertex), inks) && press.Print(inks, single) &&
-           change(single, kMostOffOfPoint).has_value();
+    if (press.Inks() <= Press::kFewInks) return true;
+    if (!press.Print(inks, single) || !press.ChangeInks(single, changed.data()) ||
+        !press.Print(changed.data(), printed))
+      return false;
+    if (Distance(single, printed) < kMostOffOfPoint) std::ranges::copy(changed, inks);
+    return true;
   }
 
   bool KeepColours(Press& press, int number) const {

@@ -178,7 +178,8 @@ TEST_F(LimitsOfLinks, LeaveColoursThatOtherInksPrintWithLess) {
   };
   constexpr int kMost = 240, kMostBytes = kMost * 255 / 100;
   const auto free = make(0), limited = make(kMost);
-  for (const Bytes& colour : {Bytes{249, 201, 200, 225}, {222, 146, 12, 253}, {210, 62, 240, 255}}) {
+  for (const Bytes& colour :
+       {Bytes{249, 201, 200, 225}, {222, 146, 12, 253}, {210, 62, 240, 255}, {242, 130, 199, 254}}) {
     const Bytes wanted = ConvertOne(*free, colour), printed = ConvertOne(*limited, colour);
     EXPECT_GT(std::reduce(wanted.begin(), wanted.end(), 0), kMostBytes);
     EXPECT_LE(std::reduce(printed.begin(), printed.end(), 0), kMostBytes);
