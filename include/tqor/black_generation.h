@@ -14,10 +14,10 @@
 class TProcLinkGCRPar;
 
 // On a press of more than four inks black takes the place of cyan, magenta and yellow. These also print what
-// is left of a colour beside the black of the source, and further inks join them only for what they don't
-// reach, or reach with too much ink. Those that the own table of a profile prints stay. Everything that a
-// link prints keeps to the most black, and to the most ink of all together; lines and text in black alone may
-// keep theirs, and black with traces of other inks a part of it.
+// is left of a colour beside the black of a set or of the source, and further inks join them only for what
+// they don't reach, or reach with too much ink. Those that the own table of a profile prints stay. Everything
+// that a link prints keeps to the most black, and to the most ink of all together; lines and text in black
+// alone may keep theirs, and black with traces of other inks a part of it.
 
 // Replaces the grey of the other inks by black. `keep` and `breaks` have four values, `endCMY` has three.
 TQOR_EXPORT std::shared_ptr<const TProcLinkGCRPar> TQor_ProcLinkGCRParNew(

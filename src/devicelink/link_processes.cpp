@@ -28,12 +28,13 @@ int PercentOf(double most) {
 
 enum class Table { asSettled, preferred };
 
-TProc::FromXYZPar OptionsOf(const TProcLinkPar& par, const TMap& map, Table table = Table::asSettled) {
+TProc::FromXYZPar OptionsOf(const TProcLinkPar& par, const TMap& map, double mostInk,
+                            Table table = Table::asSettled) {
   const bool prefersTable = par.useB2A || table == Table::preferred;
   InkLimits limits = par.GetInkLimits();
   // Other inks can print the same with less. A table has only its own, which the link reduces in the end.
   if (par.HasManyInks() && !(prefersTable && par.destination->IsICCProc()))
-    limits.maxCoverage = PercentOf(par.GetMostInk().all);
+    limits.maxCoverage = PercentOf(mostInk);
   return {.map = &map,
           .illuminant = par.illuminant,
           .observer = &par.observer,
@@ -99,7 +100,7 @@ LinkProcesses::LinkProcesses(const TProcLinkPar& par)
       ofSource_(kAnyWhite),
       inLight_(WhiteOfLight(par)) {
   map_.blackFloor = 1 - mostInk_.black;
-  map_.cmyFirst = par_.FollowsBlack();
+  map_.cmyFirst = (changesBlack_ || par_.KeepsBlackApart()) && par_.blackMap != BlackGeneration::Maximum;
   if (par_.blackMap != BlackGeneration::Black) return;
   map_.separationMode = 0;
   map_.blackFloor = 1;
@@ -112,9 +113,9 @@ std::unique_ptr<const LinkProcesses> LinkProcesses::Make(const TProcLinkPar& par
       made->usesTableForColours_ || (made->changesBlack_ && par.destination->IsICCProc());
   if (par.source->PrepareToXYZ(par.ToXYZ(made->par_.intent)) != 0 ||
       par.destination->PrepareToXYZ(par.ToXYZ(TQor::RenderingIntent::Absolute)) != 0 ||
-      par.destination->PrepareFromXYZ(OptionsOf(made->par_, made->map_)) != 0 ||
-      (leavesTable &&
-       par.destination->PrepareFromXYZ(OptionsOf(made->par_, made->map_, Table::preferred)) != 0))
+      par.destination->PrepareFromXYZ(OptionsOf(made->par_, made->map_, made->mostInk_.all)) != 0 ||
+      (leavesTable && par.destination->PrepareFromXYZ(
+                          OptionsOf(made->par_, made->map_, made->mostInk_.all, Table::preferred)) != 0))
     return nullptr;
   const auto paper = made->FindWhite(*par.destination, TQor::RenderingIntent::Absolute);
   const auto white = made->isRelative_ ? made->FindWhite(*par.source, made->par_.intent) : paper;
@@ -211,8 +212,8 @@ bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device) const {
 LinkSeparation::LinkSeparation(const LinkProcesses& processes)
     : map(processes.GetMap()),
       processes_(processes),
-      options_(OptionsOf(processes.GetPar(), map)),
-      ofTable_(OptionsOf(processes.GetPar(), map, Table::preferred)) {}
+      options_(OptionsOf(processes.GetPar(), map, processes.GetMostInk().all)),
+      ofTable_(OptionsOf(processes.GetPar(), map, processes.GetMostInk().all, Table::preferred)) {}
 
 bool LinkSeparation::FindColourOfTable(ColorOut lab, std::span<double> device) const {
   double distance = 0;
