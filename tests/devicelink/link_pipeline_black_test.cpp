@@ -231,6 +231,21 @@ TEST_F(BlackOfLinks, LetsFurtherInksJoinCyanMagentaAndYellowWithoutJumps) {
   }
 }
 
+// There isn't room for as much cyan, magenta and yellow as these take, but for other inks.
+TEST_F(BlackOfLinks, KeepsDarkColoursWhereCyanMagentaAndYellowNeedTooMuchInk) {
+  constexpr double kMostOff = 3;
+  const auto press = MakeSevenInks(handle), profile = library->GetProcFac()->MakeProc(kSeven);
+  const TQor::ProcLinkPar littleBlack{.useB2A = false,
+                                      .gcr = ClassicSet({.strength = 0.5, .start = 0.3, .maxK = 0.3})},
+      limited{.blackMap = BlackGeneration::SameAmount, .maxCoverage = 220};
+  for (const auto& [destination, request] : {std::pair{profile, littleBlack}, {press, limited}}) {
+    const Link link = Make(library->GetProcFac()->MakeProc(kCoated), destination, request);
+    for (const Values& colour : {Values{0.38, 1, 0.1, 0.02}, {0.1, 0.2, 0.2, 0.16}, {0.12, 0.94, 0.31, 0.24}})
+      EXPECT_LT(Distance(link.Asked(colour), link.Printed(link(colour))), kMostOff)
+          << testing::PrintToString(link(colour));
+  }
+}
+
 TEST_F(BlackOfLinks, ReplacesMoreGreyWhereAProfileOfManyInksIsAskedForTheMost) {
   const Link link = Make(kCoated, kSeven, {.blackMap = BlackGeneration::Maximum}),
              plain = Make(kCoated, kSeven, {});
