@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numeric>
 #include <utility>
 
@@ -152,30 +153,28 @@ int InkFinders::Convert(const TProc& proc, const Condition& condition, ColorIn x
   if (!finder) return -1;
   const TXYZ2DevMethod& method = *finder->method;
   TMap map = par.map ? *par.map : finder->map;
-  // Within the limit, where black makes room. Also tells what there was before that.
-  const auto find = [&](std::span<double> inks, double& reached, double& kept) {
+  double reached = -std::numeric_limits<double>::infinity();  // by any inks, if there were no limit
+  // Within the limit, where black makes room.
+  const auto find = [&](std::span<double> inks, double& kept) {
     if (method.GetNrChannels() == std::ssize(inks)) {
-      if (!method.Convert(map, xyz, inks, reached)) return false;
+      if (!method.Convert(map, xyz, inks, kept)) return false;
     } else {
       std::vector<double> values;
       for (std::size_t ink = 0; ink < inks.size(); ++ink)
         if (condition.mayPrint[ink]) values.push_back(inks[ink]);
-      if (!method.Convert(map, xyz, values, reached)) return false;
+      if (!method.Convert(map, xyz, values, kept)) return false;
       Spread(values, condition.mayPrint, inks);
     }
-    kept = reached;
+    reached = std::max(reached, std::min(kept, 0.0));
     return KeepCoverage(proc, inks, kept, par) == 0;
   };
-  double reached = 0;
-  if (!find(device, reached, quality)) return -1;
+  if (!find(device, quality)) return -1;
   constexpr double kNearlyMet = 0.1, kHalfByte = 0.5 / 255;
-  const auto isLimited = [&] {
-    return method.GetNrChannels() > 4 && quality < std::min(reached, 0.0) - kNearlyMet;
-  };
+  const auto isLimited = [&] { return method.GetNrChannels() > 4 && quality < reached - kNearlyMet; };
   const auto tryAgain = [&] {
     std::vector<double> others(device.begin(), device.end());
     double ofOthers = 0;
-    if (!find(others, reached, ofOthers)) return false;
+    if (!find(others, ofOthers)) return false;
     if (ofOthers > quality) {
       std::ranges::copy(others, device.begin());
       quality = ofOthers;

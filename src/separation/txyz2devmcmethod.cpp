@@ -98,8 +98,8 @@ InkObjective::Black TXYZ2DevMcMethod::Parts::BlackFor(const TMap& options, const
 InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const TMap& options, const Colour& lab,
                                                         InkObjective::Bounds bounds, const Depths& depths,
                                                         const InkObjective::Home* home) const {
-  bounds.mostInk = std::min(bounds.mostInk, options.mostInk);
-  bounds.usualInk = std::min(bounds.usualInk, options.mostInk);
+  bounds.mostInk = std::min(bounds.mostInk, options.mostInk.value_or(bounds.mostInk));
+  bounds.usualInk = std::min(bounds.usualInk, bounds.mostInk);
   const InkObjective::Black wanted = BlackFor(options, lab, bounds);
   InkObjective::Wish wish{.lab = lab, .bounds = bounds, .black = wanted, .home = home};
   if (options.backProjection == kKeepHue) wish.view = ViewAlongHue(std::array{lab[0], lab[1], lab[2]});
@@ -164,7 +164,7 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span
   // Inks that keep to a limit change as little as it takes: plates would jump to others.
   constexpr double kHold = 0.5, kRounding = 0.1;
   const double sum = static_cast<double>(device.size()) - std::reduce(device.begin(), device.end());
-  const bool startsThere = options.mostInk < TMap{}.mostInk && sum < options.mostInk + kRounding;
+  const bool startsThere = options.mostInk && sum < *options.mostInk + kRounding;
   if (startsThere) {
     start.home = {.depths = given, .hold = Depths::Constant(given.size(), kHold)};
     start.known = lattice->WithMostOf(given);
@@ -210,7 +210,7 @@ TXYZ2DevMcMethod::~TXYZ2DevMcMethod() = default;
 
 bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<double> device,
                                double& distance) const {
-  if (options.mostInk == TMap{}.mostInk) std::ranges::fill(device, 1.0);
+  if (!options.mostInk) std::ranges::fill(device, 1.0);
   distance = 0;
   if (!parts_) return false;
   if (IsWhite(xyz)) {
