@@ -19,8 +19,6 @@ namespace {
 constexpr double kMostOff = 1, kMostOffOfFewInks = 3;
 // Of those points: from where on a mixture is changed, and up to where it may keep its inks.
 constexpr double kSame = 0.3, kMostOffOfPoint = 1;
-// Of a whole cell: plates rather jump at its borders than that mixtures between its points miss by more.
-constexpr double kMostOffOfCell = 5;
 // A colour that misses by more is beyond the inks, and changes on its way there: mixtures may miss by more.
 constexpr double kInGamut = 2, kMostOffBeyond = 8;
 
@@ -321,7 +319,7 @@ class Refinement {
     if (!pipeline_.GetProcesses().GetPar().cleanColors.IsEmpty())
       for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
         if (pipeline_.IsClean(FindSource(number, vertex))) points.Settle(vertex);
-    return points.KeepColours(std::array{grid_.Vertices() / 2, 0, grid_.Vertices() - 1}, kMostOffOfCell);
+    return points.KeepColours(std::array{grid_.Vertices() / 2, 0, grid_.Vertices() - 1});
   }
 
   // The points of a cell that are mixed. The longest ways are enough.

@@ -17,9 +17,10 @@ const MixedPoints::Lab* MixedPoints::FindColour(int point) {
   return &*colour;
 }
 
-bool MixedPoints::KeepColours(std::span<const int> starts, double most) {
+bool MixedPoints::KeepColours(std::span<const int> starts) {
+  constexpr double kALot = 5;  // with less, gradients jump around brand colours
   auto least = FindMostOff(points_, std::numeric_limits<double>::infinity());
-  if (!least || *least <= most) return least.has_value();
+  if (!least || *least <= kALot) return least.has_value();
   for (int point = 0; point < std::ssize(colours_); ++point)
     if (!FindColour(point)) return false;
   const std::vector<std::uint8_t> mixed(points_.begin(), points_.end());

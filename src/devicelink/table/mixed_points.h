@@ -18,10 +18,10 @@ class MixedPoints {
   // A point that keeps its inks.
   void Settle(int point) { isSettled_[point] = true; }
 
-  // Where mixtures miss the colours between by more than `most`, all points are printed with the inks of one
-  // of these, if they reach the colours better: plates jump around them then, and colours don't. False when
-  // the link fails.
-  bool KeepColours(std::span<const int> starts, double most);
+  // Where mixtures miss the colours between by a lot, all points are printed with the inks of one of these,
+  // if they reach the colours better: plates jump around them then, and colours don't. False when the link
+  // fails.
+  bool KeepColours(std::span<const int> starts);
 
  private:
   using Lab = LinkPress::Lab;

@@ -80,7 +80,6 @@ CornerChanges::Change MakeCornerChange(std::shared_ptr<const LinkPipeline> pipel
   if (!HasManyInks(pipeline->GetProcesses().GetPar())) return {};
   const auto presses = std::make_shared<Spares<LinkPress>>();
   return [=](std::span<float> corners) {
-    constexpr double kMostOff = 3;
     const auto press = presses->Take([&] { return std::make_unique<LinkPress>(*pipeline); });
     std::vector<std::uint8_t> mixed(corners.size());
     std::ranges::transform(corners, mixed.begin(),
@@ -101,7 +100,7 @@ CornerChanges::Change MakeCornerChange(std::shared_ptr<const LinkPipeline> pipel
                             static_cast<int>(others - alike.begin())};
     std::vector<std::uint8_t> changed = mixed;
     // Where the press fails, so do the points of the table.
-    MixedPoints(*press, changed, pairs, LinkPress::kJump).KeepColours(starts, kMostOff);
+    MixedPoints(*press, changed, pairs, LinkPress::kJump).KeepColours(starts);
     for (std::size_t i = 0; i < mixed.size(); ++i)
       if (changed[i] != mixed[i]) corners[i] = changed[i];
   };
