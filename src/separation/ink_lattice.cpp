@@ -135,17 +135,20 @@ std::vector<int> InkLattice::NeighboursOf(int point) const {
   return neighbours;
 }
 
+// On a dark paper the same inks lie much further apart. They take no more cells than on a white one.
 void InkLattice::Place() {
-  constexpr double kCell = 8, kLeastStep = 1e-3;
+  constexpr double kLeastCell = 8, kLeastStep = 1e-3, kMostCells = 8000;
   Colour high = low_ = ToAxes(overprints_.front().lab);
   for (const Overprint& overprint : overprints_) {
     const Colour axes = ToAxes(overprint.lab);
     low_ = low_.cwiseMin(axes);
     high = high.cwiseMax(axes);
   }
+  const double room = (high - low_).cwiseMax(kLeastCell).prod(),
+               cell = std::max(kLeastCell, std::cbrt(room / kMostCells));
   int count = 1;
   for (int i = 0; i < 3; ++i) {
-    const int cells = std::max(1, static_cast<int>(std::ceil((high[i] - low_[i]) / kCell)));
+    const int cells = std::max(1, static_cast<int>(std::ceil((high[i] - low_[i]) / cell)));
     steps_[i] = std::max((high[i] - low_[i]) / cells, kLeastStep);
     sizes_[i] = cells + 1;
     strides_[i] = count;
