@@ -248,6 +248,7 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
   constexpr int kSteps = 8;
   constexpr double kFar = 0.5;  // for slopes to hold
   constexpr double kNoStep = 1e-3, kDamping = 0.03, kShorter = 4;
+  constexpr double kClearly = 1.5;
   const Depths prices = PricesFor(wish.home);
   Place now{.depths = start};
   KeepWithin(wish.bounds, now.depths);
@@ -257,6 +258,9 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
     const Depths change = BoundedStep::Find(StepFrom(now, wish, prices, damping)).head(start.size());
     const double largest = change.abs().maxCoeff();
     if (largest < kNoStep) break;
+    if (largest <= kFar &&
+        (wish.lab - now.lab - now.slopes * change.matrix()).norm() > kClearly * wish.asNear)
+      return {now.depths, kNever, kNever};
 
     Place next{.depths = (now.depths + change).max(wish.bounds.low).min(wish.bounds.high)};
     const bool isFar = largest > kFar;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <limits>
 #include <vector>
 
 #include "platform/numeric/bounded_step.h"
@@ -45,6 +46,8 @@ class InkObjective {
     Black black;
     const Home* home = nullptr;                          // without any
     Eigen::Matrix3d view = Eigen::Matrix3d::Identity();  // what counts of a difference in L, a and b
+    // The search ends early, without an answer, where it clearly can't come that near.
+    double asNear = std::numeric_limits<double>::infinity();
   };
   struct Found {
     Depths depths;
@@ -58,6 +61,7 @@ class InkObjective {
   double CostOfInks(const Depths& depths, const Black& black) const;
   double AmountOf(int ink, double depth) const;
   double DepthOf(int ink, double amount) const;
+  double SumOf(const Depths& depths) const;  // of the amounts
 
  private:
   struct Place;
@@ -71,7 +75,6 @@ class InkObjective {
                              double damping) const;
   void Close(const Wish& wish, Place& place) const;
 
-  double SumOf(const Depths& depths) const;  // of the amounts
   double ExcessOf(const Depths& depths, const Bounds& bounds) const;
   void KeepWithin(const Bounds& bounds, Depths& depths) const;
 
