@@ -105,7 +105,7 @@ void CleanUpInks(std::span<double> device, double depth) {
 
 // A way ends where this Lab difference remains, give or take the tolerance. Methods call smaller ones 0, and
 // the same difference for all colours keeps neighbours together.
-constexpr double kRemains = 0.12, kTolerance = 0.02;
+constexpr double kRemains = 0.12, kTolerance = 0.05;
 
 // Goes from a colour that misses the gamut by `difference` to its edge; the way ends inside, after `length`.
 // `look` answers the difference at a part of the way, from 0 to 1, and what it looked at last is the result.
@@ -117,28 +117,41 @@ bool GoToEdge(double length, double difference, const Look& look) {
   // The difference falls along the way, and ever more slowly as far as the gamut is convex: at the rate of
   // the last step the next one doesn't lead too far.
   constexpr double kFastest = 1.1;  // the modified Lab is not quite what methods measure in
-  constexpr double kSlower = 1.2;
-  constexpr double kLongest = 3;  // times the difference
+  constexpr double kLongest = 3;    // times the difference
   constexpr int kMostSteps = 100;
   double outside = 0, inside = std::min(1.0, kLongest * difference / length), excess = difference - kRemains,
          rate = kFastest * length;
+  int timesInside = 0;  // one after the other
+  bool isInside = false;
   for (int i = 0; i < kMostSteps && (inside - outside) * length > kTolerance; ++i) {
-    double next = outside + excess / rate;
-    if (!(next > outside && next < inside)) next = (outside + inside) / 2;
+    const double straight = outside + excess / rate;
+    const bool leadsThere = straight > outside && straight < inside, isEnd = !leadsThere && !isInside;
+    double next = inside;
+    if (timesInside > 1) {
+      next = (outside + inside) / 2;
+    } else if (leadsThere && timesInside == 0) {
+      next = straight;
+    } else if (isInside) {
+      next = std::lerp(outside, inside, excess / (excess + kRemains));
+    }
     const std::optional<double> found = look(next);
     if (!found) return false;
     const double left = *found - kRemains;
-    if (std::abs(left) <= kTolerance) return true;
-    if (left < 0) {
+    if (std::abs(left) <= kTolerance && !isEnd) return true;
+    if (left <= kTolerance) {
+      timesInside += !isEnd;
+      isInside = true;
       inside = next;
-      rate *= kSlower;
+    } else if (next == inside) {
+      return inside < 1;
     } else {
       rate = std::min((excess - left) / (next - outside), kFastest * length);
       outside = next;
       excess = left;
+      timesInside = 0;
     }
   }
-  return inside < 1;
+  return isInside || inside < 1;
 }
 
 }  // namespace
