@@ -38,6 +38,8 @@ class InkLattice {
   };
   // The nearest ones of other inks each, from which a search may come to within this of the colour.
   std::vector<const Overprint*> FindOverprintsNear(const Colour& lab, double asNear) const;
+  const std::vector<Overprint>& GetOverprints() const { return overprints_; }
+  const std::vector<InkObjective::Bounds>& GetBounds() const { return bounds_; }  // of each set of inks
 
  private:
   struct Point {

@@ -15,6 +15,7 @@
 #include "separation/gamut_map.h"
 #include "separation/ink_lattice.h"
 #include "separation/ink_objective.h"
+#include "separation/ink_reach.h"
 #include "separation/minimal_black.h"
 
 namespace {
@@ -54,26 +55,51 @@ Eigen::Matrix3d ViewAlongHue(ColorIn lab) {
   return view;
 }
 
+// Whether amounts that hardly differ print the same.
+bool PrintsInSteps(const TXYZ2DevMethod& process) {
+  constexpr double kTint = 0.5001, kBeside = 0.5002;
+  const auto print = [&](int ink, double value) {
+    std::vector<double> device(process.GetNrChannels(), 1.0);
+    device[ink] = value;
+    std::array<double, 3> lab{};
+    process.ToLab(device, lab);
+    return lab;
+  };
+  for (int ink = 0; ink < process.GetNrChannels(); ++ink)
+    if (print(ink, kTint) == print(ink, kBeside) && print(ink, kTint) != print(ink, 1)) return true;
+  return false;
+}
+
 }  // namespace
+
+// Which searches a colour is worth.
+enum class Starts { ofNeighbours, all };
 
 struct TXYZ2DevMcMethod::Parts {
   const TXYZ2DevMcMethod& process;
   const TLibrary& library;
   int black;
   InkObjective objective;
+  bool printsInSteps = false;
   std::optional<InkObjective::Bounds> boundsOfCmy{};
   std::unique_ptr<InkLattice> lattice{};
+  std::unique_ptr<InkReach> reach{};
   // Where the library is set to print with little black.
   std::unique_ptr<const MinimalBlackSeparation> minimalBlack{};
+  std::unique_ptr<const TXYZ2DevMethod> onTheWay{};
   MadeOnce<std::unique_ptr<const TGamutMapFocus>> alongHue{};
 
-  bool Search(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const;
+  bool Search(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
+              Starts starts = Starts::all) const;
   InkObjective::Found SearchFrom(const TMap& options, const Colour& lab, InkObjective::Bounds bounds,
-                                 const Depths& depths, const InkObjective::Home* home) const;
+                                 const Depths& depths, const InkObjective::Home* home,
+                                 double asNear = std::numeric_limits<double>::infinity()) const;
   // Beside the black that is asked for. Nothing where other inks are as good.
   std::optional<InkObjective::Found> SearchCmy(const TMap& options, const Colour& lab) const;
-  void TryOtherStarts(const TMap& options, const Colour& lab, const InkLattice::Start& start,
-                      InkObjective::Found& best) const;
+  void TryOtherSets(const TMap& options, const Colour& lab, const InkLattice::Start& start,
+                    InkObjective::Found& best) const;
+  void TryOverprints(const TMap& options, const Colour& lab, const InkLattice::Start& start,
+                     InkObjective::Found& best) const;
   // How much black is wanted, and may be printed.
   InkObjective::Black BlackFor(const TMap& options, const Colour& lab, InkObjective::Bounds& bounds) const;
 };
@@ -97,11 +123,12 @@ InkObjective::Black TXYZ2DevMcMethod::Parts::BlackFor(const TMap& options, const
 
 InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const TMap& options, const Colour& lab,
                                                         InkObjective::Bounds bounds, const Depths& depths,
-                                                        const InkObjective::Home* home) const {
+                                                        const InkObjective::Home* home, double asNear) const {
   bounds.mostInk = std::min(bounds.mostInk, options.mostInk.value_or(bounds.mostInk));
   bounds.usualInk = std::min(bounds.usualInk, bounds.mostInk);
   const InkObjective::Black wanted = BlackFor(options, lab, bounds);
   InkObjective::Wish wish{.lab = lab, .bounds = bounds, .black = wanted, .home = home};
+  wish.asNear = asNear;
   if (options.backProjection == kKeepHue) wish.view = ViewAlongHue(std::array{lab[0], lab[1], lab[2]});
   return objective.Descend(wish, depths);
 }
@@ -117,33 +144,45 @@ std::optional<InkObjective::Found> TXYZ2DevMcMethod::Parts::SearchCmy(const TMap
   return SearchFrom(options, lab, bounds, bounds.high / 3, nullptr);
 }
 
-// Some colours lie off the way, or too far from the inks of their neighbours.
-void TXYZ2DevMcMethod::Parts::TryOtherStarts(const TMap& options, const Colour& lab,
-                                             const InkLattice::Start& start,
-                                             InkObjective::Found& best) const {
+// Some colours lie off the way.
+void TXYZ2DevMcMethod::Parts::TryOtherSets(const TMap& options, const Colour& lab,
+                                           const InkLattice::Start& start, InkObjective::Found& best) const {
   constexpr double kLeastGain = 0.1;
   constexpr double kBeyondAll = 5;  // hardly any other set comes nearer, and there may be many
   const auto sets = std::ssize(process.GetKnownInks());
+  const double mostInk = options.mostInk.value_or(std::numeric_limits<double>::infinity());
   for (int known = 0; sets > 1 && known < sets && best.missed >= kMissedBySet; ++known) {
     if (best.missed >= kBeyondAll && !start.around.contains(known)) continue;
-    auto found = SearchFrom(options, lab, objective.BoundsOf(known), start.home.depths, nullptr);
+    if (reach->IsBeyondSet(known, mostInk, lab, best.missed - kLeastGain)) continue;
+    auto found = SearchFrom(options, lab, objective.BoundsOf(known), start.home.depths, nullptr,
+                            best.missed - kLeastGain);
     if (found.missed < best.missed - kLeastGain) best = std::move(found);
   }
+}
+
+// Others lie too far from the inks of their neighbours.
+void TXYZ2DevMcMethod::Parts::TryOverprints(const TMap& options, const Colour& lab,
+                                            const InkLattice::Start& start, InkObjective::Found& best) const {
   if (best.missed < kMissed) return;
+  const double mostInk = options.mostInk.value_or(std::numeric_limits<double>::infinity());
   // Colours beyond the inks gain a little here and there: they stay with the inks of their neighbours.
   const double most = best.missed / 2;
   for (const InkLattice::Overprint* const overprint : lattice->FindOverprintsNear(lab, most)) {
+    const double asNear = std::min(best.missed, most);
+    if (reach->IsBeyondInksOf(*overprint, mostInk, lab, asNear)) continue;
     std::set<int> tried(start.known.begin(), start.known.end());
     tried.insert(overprint->known);
     for (const int known : tried) {
-      auto found = SearchFrom(options, lab, objective.BoundsOf(known), overprint->depths, nullptr);
+      if (reach->IsBeyondSet(known, mostInk, lab, std::min(best.missed, most))) continue;
+      auto found = SearchFrom(options, lab, objective.BoundsOf(known), overprint->depths, nullptr,
+                              std::min(best.missed, most));
       if (found.missed < std::min(best.missed, most)) best = std::move(found);
     }
   }
 }
 
 bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span<double> device,
-                                     double& distance) const {
+                                     double& distance, Starts starts) const {
   std::array<double, 3> asked;
   process.GetLabSpace().XYZToLab(xyz, asked);
   if (!AllFinite(asked)) return false;
@@ -183,26 +222,52 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span
     tryFrom(known, given, nullptr);
   if (!std::isfinite(best.cost)) return false;
   constexpr double kWorthAJump = 2.4;
-  if (!keepsHue && (!startsThere || best.missed > kWorthAJump)) TryOtherStarts(options, lab, start, best);
+  if (!keepsHue && (!startsThere || best.missed > kWorthAJump)) {
+    TryOtherSets(options, lab, start, best);
+    if (starts == Starts::all) TryOverprints(options, lab, start, best);
+  }
 
   print(best.depths);
   // What is left of a colour among those that are printed is due to the steps of some processes.
   constexpr double kStep = 1, kSome = 0.002;
   const auto isFree = [&](double value) { return value > kSome && value < 1 - kSome; };
-  const bool isInside = !keepsHue && (start.isInside || std::ranges::count_if(device, isFree) >= 3);
-  distance = best.missed <= (isInside ? kStep : kMet) ? 0 : -best.missed;
+  const bool isInside =
+      !keepsHue && (start.isInside || (printsInSteps && std::ranges::count_if(device, isFree) >= 3));
+  const double missed = isInside ? std::clamp(2 * (best.missed - kStep), 0.0, best.missed) : best.missed;
+  distance = missed <= -kReachedDistance ? 0 : -missed;
   return true;
 }
 
+// The nearest inks for who goes from colour to colour until these are printed.
+class TXYZ2DevMcMethod::OnTheWay : public TXYZ2DevMethod {
+ public:
+  OnTheWay(const Parts& parts, TXYZ2DevSetup setup) : TXYZ2DevMethod(std::move(setup)), parts_(parts) {}
+
+  bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const override {
+    if (!options.mostInk || IsWhite(xyz)) std::ranges::fill(device, 1.0);
+    distance = 0;
+    return IsWhite(xyz) || parts_.Search(options, xyz, device, distance, Starts::ofNeighbours);
+  }
+  bool IsInGamut(const TMap& options, ColorIn xyz) const override {
+    return parts_.process.IsInGamut(options, xyz);
+  }
+
+ private:
+  const Parts& parts_;
+};
+
 TXYZ2DevMcMethod::TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup, int)
-    : TXYZ2DevMethod(std::move(setup)) {
+    : TXYZ2DevMethod(setup) {
   if (!IsUsable()) return;
   const int black = GetBlackChannel() >= 0 ? GetBlackChannel() : FindBlackInk(*this);
   std::unique_ptr<Parts> parts(new Parts{*this, library, black, InkObjective(*this, black)});
+  parts->printsInSteps = PrintsInSteps(*this);
   parts->boundsOfCmy = FindBoundsOfCmy(*this, parts->objective);
   parts->lattice = InkLattice::Make(*this, parts->objective);
   if (!parts->lattice) return;
+  parts->reach = std::make_unique<InkReach>(parts->objective, *parts->lattice);
   parts->minimalBlack = MinimalBlackSeparation::Make(library, *this);
+  if (!parts->minimalBlack) parts->onTheWay = std::make_unique<OnTheWay>(*parts, std::move(setup));
   parts_ = std::move(parts);
 }
 
@@ -230,7 +295,8 @@ bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<doubl
     return true;
   };
   const auto mapAlongHue = [&](const TMap& asked, std::span<double> found, double& remaining) {
-    const auto make = [&] { return std::make_unique<const TGamutMapFocus>(parts_->library, *this); };
+    const TXYZ2DevMethod& method = parts_->onTheWay ? *parts_->onTheWay : *this;
+    const auto make = [&] { return std::make_unique<const TGamutMapFocus>(parts_->library, method); };
     return (*parts_->alongHue.Get({}, make))->MapColour(asked, xyz, found, remaining);
   };
   std::array<double, 3> lab;

@@ -19,5 +19,6 @@ class TXYZ2DevMcMethod : public TXYZ2DevMethod {
 
  private:
   struct Parts;
+  class OnTheWay;
   std::unique_ptr<Parts> parts_;
 };

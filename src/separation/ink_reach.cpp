@@ -1,0 +1,96 @@
+#include "separation/ink_reach.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numbers>
+#include <set>
+
+namespace {
+
+// Evenly over the sphere.
+std::vector<InkReach::Colour> Directions() {
+  constexpr int kCount = 500;
+  std::vector<InkReach::Colour> directions;
+  for (int i = 0; i < kCount; ++i) {
+    const double height = 1 - (2 * i + 1.0) / kCount, around = i * 2 * std::numbers::pi / std::numbers::phi,
+                 radius = std::sqrt(1 - height * height);
+    directions.emplace_back(height, radius * std::cos(around), radius * std::sin(around));
+  }
+  return directions;
+}
+
+}  // namespace
+
+InkReach::InkReach(const InkObjective& objective, const InkLattice& lattice)
+    : objective_(objective),
+      lattice_(lattice),
+      ofSets_(lattice.GetBounds().size()),
+      ofCombinations_(lattice.GetOverprints().back().combination + 1) {}
+
+template <class Find>
+const InkReach::Hull& InkReach::Get(Hulls& hulls, double mostInk, const Find& find) {
+  constexpr double kStep = 0.25;
+  const double steps = std::ceil(mostInk / kStep);
+  const int limit = steps < kLimits - 1 ? std::max(0, static_cast<int>(steps)) : kLimits - 1;
+  const double most = limit < kLimits - 1 ? limit * kStep : std::numeric_limits<double>::infinity();
+  return *hulls[limit].Get({}, [&] { return find(most); });
+}
+
+bool InkReach::IsBeyondSet(int known, double mostInk, const Colour& lab, double distance) const {
+  const auto find = [&](double most) { return FindHull(lattice_.GetBounds()[known], most); };
+  return IsBeyond(Get(ofSets_[known], mostInk, find), lab, distance);
+}
+
+bool InkReach::IsBeyondInksOf(const InkLattice::Overprint& overprint, double mostInk, const Colour& lab,
+                              double distance) const {
+  const auto find = [&](double most) {
+    InkObjective::Bounds bounds = lattice_.GetBounds()[overprint.known];
+    for (int ink = 0; ink < overprint.depths.size(); ++ink)
+      if (overprint.depths[ink] == 0 && ink != objective_.GetBlack()) bounds.high[ink] = 0;
+    return FindHull(bounds, most);
+  };
+  return IsBeyond(Get(ofCombinations_[overprint.combination], mostInk, find), lab, distance);
+}
+
+// The overprints go in steps of a third of a solid: those a little beyond the limit stand for what lies
+// between them.
+InkReach::Hull InkReach::FindHull(const InkObjective::Bounds& bounds, double mostInk) const {
+  constexpr double kBetween = 0.35;
+  std::vector<const InkLattice::Overprint*> printed;
+  for (const InkLattice::Overprint& overprint : lattice_.GetOverprints())
+    if ((overprint.depths >= bounds.low && overprint.depths <= bounds.high).all() &&
+        objective_.SumOf(overprint.depths) <= mostInk + kBetween)
+      printed.push_back(&overprint);
+  Hull labs(printed.size(), 3);
+  for (std::size_t i = 0; i < printed.size(); ++i) labs.row(i) = printed[i]->lab;
+  std::set<Eigen::Index> corners;
+  for (const Colour& direction : Directions()) {
+    Eigen::Index farthest = 0;
+    if (!printed.empty()) (labs * direction).maxCoeff(&farthest), corners.insert(farthest);
+  }
+  Hull hull(corners.size(), 3);
+  for (Eigen::Index next = 0; const Eigen::Index corner : corners) hull.row(next++) = labs.row(corner);
+  return hull;
+}
+
+bool InkReach::IsBeyond(const Hull& hull, const Colour& lab, double distance) {
+  constexpr int kSteps = 12;
+  constexpr double kRounding = 0.2;  // of the hull between the overprints
+  if (hull.rows() == 0) return false;
+  // Walks through the hull towards the colour, until a plane parts them or it is near enough.
+  Colour at = hull.colwise().mean();
+  for (int step = 0; step < kSteps; ++step) {
+    const Colour way = lab - at;
+    const double left = way.norm();
+    if (left <= distance) return false;
+    Eigen::Index corner = 0;
+    const double nearest = (hull * way).maxCoeff(&corner);
+    if (lab.dot(way) - nearest > (distance + kRounding) * left) return true;
+    const Colour towards = hull.row(corner).transpose() - at;
+    const double length = towards.squaredNorm();
+    if (!(length > 0)) return false;
+    at += std::clamp(towards.dot(way) / length, 0.0, 1.0) * towards;
+  }
+  return false;
+}
