@@ -89,6 +89,11 @@ void TProcICCDev::Hold(std::shared_ptr<const TICCDeviceProf> profile) {
   tag_ = ReadPrivateTag(*profile_);
   const int levels = profile_->GetNrOfGridPointsMultidimLut(TICCTagTable::sA2B1).value_or(0);
   gridLevels_ = levels < 2 ? 16 : levels;
+  // Greys and RGB can have formulas in its place.
+  constexpr int kMostByFormulas = 3;
+  hasTableToInks_ = profile_->GetNrOfGridPointsMultidimLut(TICCTagTable::sB2A1) ||
+                    (profile_->GetNrInks() <= kMostByFormulas &&
+                     profile_->GetMethod({TICCMethodContext::FromXYZ, TICCMethodContext::kAnyIntent}));
   PrepareWhiteAdaptation();
   mostInk_ = FindMostInk();
 }

@@ -64,7 +64,7 @@ class TProcICCDev : public TProc {
 
   // Inks are found by the reverse of the colours, or by the profile's own table: where the caller prefers
   // that of a profile made elsewhere, when it is forced, and for profiles over Lab. The table prints on the
-  // own paper with all inks: other requests always go the other way.
+  // own paper with all inks: other requests always go the other way, and all do where there is no table.
   void SetForceB2A(bool force) { forcesB2A_ = force; }
 
   // Whether XYZ are adapted from the profile's white to that of the library's default illuminant.
@@ -128,6 +128,7 @@ class TProcICCDev : public TProc {
   Methods toXYZ_, fromXYZ_;
   InkFinders inkFinders_;
   int gridLevels_ = 0;  // of the table towards colours
+  bool hasTableToInks_ = false;
   bool forcesB2A_ = false;
 
   struct WhiteAdaptation {

@@ -13,7 +13,7 @@ namespace {
 using TQor::RenderingIntent;
 
 // The intents of the ICC format are 0 to 3.
-constexpr int kAbsolute = 3, kAnyIntent = -1;
+constexpr int kAbsolute = 3, kAnyIntent = TICCMethodContext::kAnyIntent;
 
 // Any intent that the format lacks counts as the absolute one.
 int IntentNumber(RenderingIntent intent) {
@@ -125,7 +125,7 @@ int TProcICCDev::DoToXYZVariant(std::span<const double> device, ColorOut xyz, co
 
 bool TProcICCDev::UsesProfileB2A(const FromXYZPar& par) const {
   if (profile_->IsLabProfile()) return true;  // its paper is elsewhere than inks have it
-  if (background_) return false;
+  if (background_ || !hasTableToInks_) return false;
   for (int ink = 0; ink < GetNrInks(); ++ink)
     if (!par.limits.Allows(ink)) return false;
   return forcesB2A_ || (par.prefersProfileTable && !profile_->IsVanu());
@@ -164,6 +164,7 @@ std::vector<double> TProcICCDev::GetOwnBlack() {
 }
 
 std::vector<double> TProcICCDev::FindOwnBlack() const {
+  if (!hasTableToInks_) return {};
   const auto method = CreateFromXYZMethod(kAbsolute);
   std::vector<double> device(GetNrInks());
   if (!method || method->Convert(std::array<double, 3>{}, device) != 0) device.clear();

@@ -244,6 +244,10 @@ TProc::Match TProc::MatchLabGuess(ColorIn lab, MatchOptions match, FromLabOption
   if (match.start || (IsICCProc() && GetNrInks() > 4 && hasAllInks)) return FindBestMatch(lab, match);
   conversion.intent = match.relative ? RenderingIntent::Relative : RenderingIntent::Absolute;
   conversion.limits = match.limits;
+  if (match.withoutBlack && GetKInk() >= 0) {
+    conversion.limits.mask.resize(GetNrInks(), true);
+    conversion.limits.mask[GetKInk()] = false;
+  }
   conversion.cmykPolicy = match.cmykPolicy;
   conversion.difference = match.difference;
   std::vector<double> start(GetNrInks(), 1.0);

@@ -110,6 +110,9 @@ TEST_F(ProcessMatch, BeginsWithTheInksThatAreGuessed) {
   const auto press = std::make_shared<FilterPress>(library);
   const auto lab = LabOf(*press, {kLight, kDark, kDark, 0});
   EXPECT_LT(press->MatchLabGuess(lab, {}, {}).difference, 0.5);
+  const auto pure = press->MatchLabGuess(lab, {.withoutBlack = true}, {});
+  EXPECT_LT(pure.difference, 0.5);
+  EXPECT_EQ(pure.inks[3], 0);
   const auto guess = [](std::span<double> device, ColorIn) { std::ranges::fill(device, 0.8); };
   const auto match = press->MatchLabGuess(lab, {.withoutBlack = true}, {}, guess);
   EXPECT_NEAR(match.inks[3], 20, 0.5);

@@ -4,12 +4,14 @@
 #include <thread>
 
 #include "library/tlibrary.h"
+#include "platform/files/files.h"
 #include "platform/icc/iccmake.h"
 #include "platform/icc/iccprofile.h"
 #include "platform/text/messages.h"
 #include "process/tproc_iccdev.h"
 #include "process/tprocfac.h"
 #include "support/found_inks.h"
+#include "support/library_tree.h"
 #include "support/profiles.h"
 #include "support/sample_library.h"
 #include "tqor/library.h"
@@ -243,7 +245,23 @@ TEST_F(IccConversion, DoWithoutTheTablesThatAProfileLacks) {
   const auto oneWay = without({cmsSigBToA0Tag, cmsSigBToA1Tag, cmsSigBToA2Tag});
   EXPECT_EQ(oneWay->ToLab(device, lab, {}), 0);
   EXPECT_EQ(oneWay->FromLab(lab, device, {}, RenderingIntent::Absolute, {}), 0);
-  EXPECT_EQ(oneWay->FromLab(lab, device, {}, RenderingIntent::Absolute, {.prefersProfileTable = true}), -1);
+  std::vector<double> preferred(4);
+  EXPECT_EQ(oneWay->FromLab(lab, preferred, {}, RenderingIntent::Absolute, {.prefersProfileTable = true}), 0);
+  EXPECT_EQ(preferred, device);
+}
+
+TEST_F(IccConversion, RefusesAProfileWhosePaperHasNoColour) {
+  const auto profile = Open(ReadProfile(kPress));
+  const auto pipeline = cmsPipelineAlloc(nullptr, 4, 3);
+  cmsPipelineInsertStage(pipeline, cmsAT_END, cmsStageAllocCLut16bit(nullptr, 2, 4, 3, nullptr));
+  for (const auto tag : {cmsSigAToB0Tag, cmsSigAToB1Tag}) cmsWriteTag(profile.get(), tag, pipeline);
+  cmsPipelineFree(pipeline);
+  const LibraryTree tree;
+  EXPECT_TRUE(SaveFile(tree.root / "black.icc", BytesOf(profile)));
+  const auto library = tree.Open();
+  TakeMessages();
+  EXPECT_FALSE(library->Get()->GetProcFac()->ImportICCProfile(tree.root / "black.icc", "Black"));
+  EXPECT_NE(TakeMessages().back().text.find("paper"), std::string::npos);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
 #include <numbers>
 #include <numeric>
@@ -319,6 +320,30 @@ TEST_F(ManyInks, ChangeSteadilyFromColourToColour) {
       }
     }
   }
+}
+
+// What is printed to find inks takes most of the time of a job that begins.
+TEST_F(ManyInks, TakeFewTriesForDarkPapersAndColoursBeyondThem) {
+  std::atomic<int> printed = 0;
+  TXYZ2DevSetup setup = SetupOf(Press("cmkgv"), 2);
+  setup.toXYZ = [&, print = setup.toXYZ](std::span<const double> device, std::span<double> xyz) {
+    printed += static_cast<int>(xyz.size() / 3);
+    return print(device, xyz);
+  };
+  const TXYZ2DevMcMethod method(*library_, setup, 5);
+  const int ofWhite = printed.exchange(0);
+  constexpr int kColours = 100, kMostTries = 300;
+  for (int i = 0; i < kColours; ++i) {
+    Colour xyz;
+    method.GetLabSpace().LabToXYZ(Colour{30.0 + i % 10 * 5, i / 10 * 4.0 - 20, 30.0 + i % 7 * 5}, xyz);
+    Inks inks(5);
+    double distance;
+    EXPECT_TRUE(method.Convert({.gamutMapping = TQor::GamutMapping{1}}, xyz, inks, distance));
+  }
+  EXPECT_LT(printed.exchange(0), kColours * kMostTries) << "yellow without a yellow ink";
+  setup.paper = {0.01, 0.01, 0.01};  // others are hundreds of times as far apart
+  const TXYZ2DevMcMethod onBlack(*library_, setup, 5);
+  EXPECT_LT(printed, 10 * ofWhite);
 }
 
 TEST_F(ManyInks, AreFoundOnAllThreadsAsOnOne) {

@@ -9,7 +9,8 @@
 
 struct TICCMethodContext {
   enum Direction { ToXYZ = 1, FromXYZ = 4 } direction;
-  int intent;  // 0 to 3 as in the ICC format, -1 for any
+  static constexpr int kAnyIntent = -1;
+  int intent;  // 0 to 3 as in the ICC format, or that
 };
 
 // Converts single colours by a profile. Device values are 1.0 for no ink and 0.0 for solid, or Lab within 0
