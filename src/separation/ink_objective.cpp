@@ -248,7 +248,7 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
   constexpr int kSteps = 8;
   constexpr double kFar = 0.5;  // for slopes to hold
   constexpr double kNoStep = 1e-3, kDamping = 0.03, kShorter = 4;
-  constexpr double kClearly = 1.5;
+  constexpr double kClearly = 2.2;
   const Depths prices = PricesFor(wish.home);
   Place now{.depths = start};
   KeepWithin(wish.bounds, now.depths);
