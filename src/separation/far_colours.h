@@ -26,20 +26,26 @@ inline double WeightOfHue(ColorIn lab, double distance) {
 }
 
 // Of a hue that the inks don't print there is next to nothing but paper, or a grey, while others come near
-// the colour. From 1 where the colour that keeps the hue keeps the chroma, too, and costs no more than
-// colours beyond the inks usually do, to 0 where it is pale or far off beside the nearest one.
+// the colour. From 1 where the nearest colour of the hue keeps the chroma, too, to 0 where it is pale beside
+// the nearest one of all.
 inline double WorthOfHue(ColorIn lab, ColorIn nearest, ColorIn ofHue) {
   constexpr double kPale = 0.4, kClean = 0.6;  // of the chroma that the nearest one has towards the hue,
   constexpr double kLeast = 0.25;              // or of so much of the colour's own
-  constexpr double kUsual = 2, kDear = 3;      // times the difference of the nearest one
   const auto chroma = [&](ColorIn printed) { return printed[1] * lab[1] + printed[2] * lab[2]; };
+  const double most = std::max(chroma(nearest), kLeast * chroma(lab));
+  if (most <= 0) return 1;
+  return 1 - ShareOfHue(lab) * std::clamp((kClean - chroma(ofHue) / most) / (kClean - kPale), 0.0, 1.0);
+}
+
+// The same for what a way along the hue led to: it costs up to twice the difference of the nearest colour.
+// Where it costs far more, it led past the inks.
+inline double WorthOfWay(ColorIn lab, ColorIn nearest, ColorIn mapped) {
+  constexpr double kUsual = 2, kLost = 3;
   const auto missed = [&](ColorIn printed) {
     return std::hypot(printed[0] - lab[0], printed[1] - lab[1], printed[2] - lab[2]);
   };
-  const double most = std::max(chroma(nearest), kLeast * chroma(lab));
-  const double lost = most > 0 ? std::clamp((kClean - chroma(ofHue) / most) / (kClean - kPale), 0.0, 1.0) : 0;
-  const double cost = missed(ofHue) / std::max(missed(nearest), -kReachedDistance);
-  return (1 - lost * ShareOfHue(lab)) * std::clamp((kDear - cost) / (kDear - kUsual), 0.0, 1.0);
+  const double cost = missed(mapped) / std::max(missed(nearest), -kReachedDistance);
+  return std::clamp((kLost - cost) / (kLost - kUsual), 0.0, 1.0);
 }
 
 // Finds the inks of any colour, also of those that the inks miss. `search` looks for them by the options it
@@ -58,18 +64,28 @@ bool FindInksOfAny(const Process& process, const TMap& request, ColorIn lab, std
   if (distance >= kReachedDistance || device.size() < 3) return true;
   if (options.gamutMapping > kAlongHue) return true;
 
+  const bool isAlongHue = options.gamutMapping == kAlongHue;
+  double weight = isAlongHue ? 1 : WeightOfHue(lab, distance), distanceOfHue;
+  if (weight == 0) return true;
   std::vector<double> ofHue(device.begin(), device.end());
-  double distanceOfHue = distance, weight = 1;
-  if (options.gamutMapping == kAlongHue && mapAlongHue(options, ofHue, distanceOfHue)) {
-    distanceOfHue = distance;
-  } else {
-    weight = WeightOfHue(lab, distance);
-    options.backProjection = kKeepHue;
-    if (weight == 0 || !search(options, ofHue, distanceOfHue)) return true;
-  }
   std::array<double, 3> nearest, printed;
-  if (!process.ToLab(device, nearest) || !process.ToLab(ofHue, printed)) return false;
+  options.backProjection = kKeepHue;
+  if (!search(options, ofHue, distanceOfHue) || !process.ToLab(device, nearest) ||
+      !process.ToLab(ofHue, printed))
+    return true;
   weight *= WorthOfHue(lab, nearest, printed);
+  if (isAlongHue && weight > 0) {
+    std::vector<double> mapped(device.begin(), device.end());
+    double unused = distance;
+    options.backProjection = kToNearest;
+    if (mapAlongHue(options, mapped, unused) && process.ToLab(mapped, printed)) {
+      weight *= WorthOfWay(lab, nearest, printed);
+      ofHue = std::move(mapped);
+      distanceOfHue = distance;
+    } else {
+      weight *= WeightOfHue(lab, distance);
+    }
+  }
   for (std::size_t i = 0; i < device.size(); ++i) device[i] = std::lerp(device[i], ofHue[i], weight);
   distance = std::lerp(distance, distanceOfHue, weight);
   return true;

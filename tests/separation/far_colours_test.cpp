@@ -16,9 +16,9 @@ constexpr Colour kBlue{40, 20, -60}, kLessBlue{40, 10, -30}, kGreyBlue{40, 5, -1
 
 // Prints the nearest colour, and others that keep the hue.
 struct Process {
-  Colour nearest, ofHue;
+  Colour nearest, ofHue, mapped = ofHue;
   bool ToLab(std::span<const double> device, ColorOut lab) const {
-    std::ranges::copy(device[0] == kNearest ? nearest : ofHue, lab.begin());
+    std::ranges::copy(device[0] == kNearest ? nearest : device[0] == kOfHue ? ofHue : mapped, lab.begin());
     return true;
   }
 };
@@ -51,8 +51,8 @@ TEST(FarColours, KeepTheirHueTheMoreTheFartherTheyAre) {
       {kBlue, -60, {}, kNearest, -60, {kGreen, kPaper}},
       {kBlue, -60, {}, 0.5, -66, {kLessBlue, kGreyBlue}},
       {kBlue, -10, kAlongHue, 0.35, -10, {kLessBlue, kGreyBlue}},
-      // It would cost far more than the nearest colour.
-      {kBlue, -10, kAlongHue, kNearest, -10, {{40, 18, -54}, {60, 18, -54}}},
+      // The way along the hue led past the inks.
+      {kBlue, -10, kAlongHue, kNearest, -10, {{40, 18, -54}, {42, 18, -54}, {60, 18, -54}}},
       // Greys go their way, however little chroma is printed.
       {kGrey, -40, kAlongHue, kMapped, -40, {kPaper, kPaper}},
   };
