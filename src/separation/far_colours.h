@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <span>
 #include <vector>
@@ -11,46 +12,80 @@
 // Distances of colours that are printed; those beyond the inks are less.
 constexpr double kReachedDistance = -0.1;
 
-// How much a colour beyond the inks keeps its hue, at the price of a larger difference: from 0 for the
-// nearest colour to 1. It grows with the distance, which is below 0, and with the chroma: a grey has no hue
-// to keep, and any other grey would get quite another one.
-inline double WeightOfHue(ColorIn lab, double distance) {
-  constexpr double kNearestUpTo = -20, kHueFrom = -50, kGrey = 20;
-  return std::clamp((distance - kNearestUpTo) / (kHueFrom - kNearestUpTo), 0.0, 1.0) *
-         std::min(std::hypot(lab[1], lab[2]) / kGrey, 1.0);
+// Less chroma is a grey, which has no hue to keep: any other grey would get quite another one.
+inline double ShareOfHue(ColorIn lab) {
+  constexpr double kGrey = 20;
+  return std::min(std::hypot(lab[1], lab[2]) / kGrey, 1.0);
 }
 
-// Of a hue that no inks print there is next to nothing but paper, or a grey: from 1 where the hue costs
-// little more than the nearest colour to 0.
-inline double WorthOfHue(double distance, double distanceOfHue) {
-  constexpr double kCheap = 1.25, kDear = 1.6;
-  return std::clamp((kDear - distanceOfHue / distance) / (kDear - kCheap), 0.0, 1.0);
+// How much a colour beyond the inks keeps its hue, at the price of a larger difference: from 0 for the
+// nearest colour to 1. It grows with the distance, which is below 0.
+inline double WeightOfHue(ColorIn lab, double distance) {
+  constexpr double kNearestUpTo = -20, kHueFrom = -50;
+  return std::clamp((distance - kNearestUpTo) / (kHueFrom - kNearestUpTo), 0.0, 1.0) * ShareOfHue(lab);
+}
+
+// Of a hue that the inks don't print there is next to nothing but paper, or a grey, while others come near
+// the colour. From 1 where the nearest colour of the hue keeps the chroma, too, to 0 where it is pale beside
+// the nearest one of all.
+inline double WorthOfHue(ColorIn lab, ColorIn nearest, ColorIn ofHue) {
+  constexpr double kPale = 0.4, kClean = 0.6;  // of the chroma that the nearest one has towards the hue,
+  constexpr double kLeast = 0.25;              // or of so much of the colour's own
+  const auto chroma = [&](ColorIn printed) { return printed[1] * lab[1] + printed[2] * lab[2]; };
+  const double most = std::max(chroma(nearest), kLeast * chroma(lab));
+  if (most <= 0) return 1;
+  return 1 - ShareOfHue(lab) * std::clamp((kClean - chroma(ofHue) / most) / (kClean - kPale), 0.0, 1.0);
+}
+
+// The same for what a way along the hue led to: it costs up to twice the difference of the nearest colour.
+// Where it costs far more, it led past the inks.
+inline double WorthOfWay(ColorIn lab, ColorIn nearest, ColorIn mapped) {
+  constexpr double kUsual = 2, kLost = 3;
+  const auto missed = [&](ColorIn printed) {
+    return std::hypot(printed[0] - lab[0], printed[1] - lab[1], printed[2] - lab[2]);
+  };
+  const double cost = missed(mapped) / std::max(missed(nearest), -kReachedDistance);
+  return std::clamp((kLost - cost) / (kLost - kUsual), 0.0, 1.0);
 }
 
 // Finds the inks of any colour, also of those that the inks miss. `search` looks for them by the options it
 // is given: bool(const TMap&, std::span<double> device, double& distance); where these are to keep the hue,
 // `device` begins with the inks of the nearest colour. `mapAlongHue` starts with these for requests of that
-// gamut mapping; it takes the same arguments, and changes nothing when it answers false. The distance that
-// comes back is that of the colour before it was mapped.
-template <class Search, class Map>
-bool FindInksOfAny(const TMap& request, ColorIn lab, std::span<double> device, double& distance,
-                   const Search& search, const Map& mapAlongHue) {
+// gamut mapping; it takes the same arguments, and changes nothing when it answers false. Either way the hue
+// is kept as far as it is worth it by what the process prints. The distance that comes back is that of the
+// colour before it was mapped.
+template <class Process, class Search, class Map>
+bool FindInksOfAny(const Process& process, const TMap& request, ColorIn lab, std::span<double> device,
+                   double& distance, const Search& search, const Map& mapAlongHue) {
   constexpr TQor::GamutMapping kAlongHue{1};
   TMap options = request;
   options.backProjection = kToNearest;
   if (!search(options, device, distance)) return false;
   if (distance >= kReachedDistance || device.size() < 3) return true;
   if (options.gamutMapping > kAlongHue) return true;
-  double mapped = distance;
-  if (options.gamutMapping == kAlongHue && mapAlongHue(options, device, mapped)) return true;
 
-  double weight = WeightOfHue(lab, distance);
+  const bool isAlongHue = options.gamutMapping == kAlongHue;
+  double weight = isAlongHue ? 1 : WeightOfHue(lab, distance), distanceOfHue;
   if (weight == 0) return true;
-  options.backProjection = kKeepHue;
   std::vector<double> ofHue(device.begin(), device.end());
-  double distanceOfHue;
-  if (!search(options, ofHue, distanceOfHue)) return true;
-  weight *= WorthOfHue(distance, distanceOfHue);
+  std::array<double, 3> nearest, printed;
+  options.backProjection = kKeepHue;
+  if (!search(options, ofHue, distanceOfHue) || !process.ToLab(device, nearest) ||
+      !process.ToLab(ofHue, printed))
+    return true;
+  weight *= WorthOfHue(lab, nearest, printed);
+  if (isAlongHue && weight > 0) {
+    std::vector<double> mapped(device.begin(), device.end());
+    double unused = distance;
+    options.backProjection = kToNearest;
+    if (mapAlongHue(options, mapped, unused) && process.ToLab(mapped, printed)) {
+      weight *= WorthOfWay(lab, nearest, printed);
+      ofHue = std::move(mapped);
+      distanceOfHue = distance;
+    } else {
+      weight *= WeightOfHue(lab, distance);
+    }
+  }
   for (std::size_t i = 0; i < device.size(); ++i) device[i] = std::lerp(device[i], ofHue[i], weight);
   distance = std::lerp(distance, distanceOfHue, weight);
   return true;

@@ -75,7 +75,7 @@ bool TXYZ2Dev4Chan::Convert(const TMap& options, ColorIn xyz, std::span<double> 
     const auto make = [&] { return std::make_unique<const TGamutMapFocus>(parts_->library, method); };
     return (*way.alongHue.Get({}, make))->MapColour(asked, xyz, found, remaining);
   };
-  return FindInksOfAny(options, lab, device, distance, search, mapAlongHue);
+  return FindInksOfAny(*this, options, lab, device, distance, search, mapAlongHue);
 }
 
 bool TXYZ2Dev4Chan::IsInGamut(const TMap& options, ColorIn xyz) const {

@@ -301,7 +301,7 @@ bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<doubl
   };
   std::array<double, 3> lab;
   GetLabSpace().XYZToLab(xyz, lab);
-  if (FindInksOfAny(options, lab, device, distance, search, mapAlongHue)) return true;
+  if (FindInksOfAny(*this, options, lab, device, distance, search, mapAlongHue)) return true;
   std::ranges::fill(device, 1.0);
   return false;
 }

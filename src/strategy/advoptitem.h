@@ -32,7 +32,7 @@ struct AdvOptItem {
   bool UsesValues() const;
   bool IsConverted() const;
   // Whether values have to be made of its colour, which then somebody must know.
-  bool LacksValues() const { return IsConverted() && values.empty(); }
+  bool LacksValues() const { return UsesValues() && values.empty(); }
   bool NeedsRecalculation(TQor::ColTransfRecalculateAdvItem level) const;
 };
 

@@ -43,7 +43,7 @@ bool Choose(TColTransf& strategy, AdvOptItem& item) {
     AdvOptItem byTable = item;
     byTable.option = Option::ConversionTable;
     byTable.table = strategy.GetSettings().specialBooks[*strategy.FindSpecialBook(book)].table;
-    if (strategy.AdvItemGetValues(byTable)) {
+    if (strategy.GetTableValues(byTable.table, byTable.ink, {})) {
       item = std::move(byTable);
       return true;
     }
@@ -62,8 +62,8 @@ double WithoutTrace(double percent) {
   return percent;
 }
 
-// Gives an item values for the option that was chosen for it. Without some of the user they are calculated,
-// or go on from what the ink had before. False when the ink cannot be converted.
+// Gives an item values for the option that was chosen for it. Without some of the user they go on from what
+// the ink had before, or are calculated. False when the ink cannot be converted.
 bool FindValues(TColTransf& strategy, AdvOptItem& item, std::span<const double> percents,
                 const AdvOptItem& before) {
   if (!item.UsesValues()) return true;
@@ -79,9 +79,9 @@ bool FindValues(TColTransf& strategy, AdvOptItem& item, std::span<const double> 
   AdvOptItem start = before;
   start.ink = item.ink;
   if (!HasValues(start) && !strategy.ConvertItem(start, Stabilize::asSet)) return false;
-  const auto values = HasValues(start) ? strategy.AdvItemGetValues(start) : std::nullopt;
+  const auto values = strategy.AdvItemGetValues(HasValues(start) ? start : item);
   if (values) item.values = *values;
-  return true;
+  return values.has_value();
 }
 
 // The option at a position of the list that people see. Beyond it, the first one behind the tables.
@@ -256,7 +256,9 @@ int TColTransf::AdvItemAdd(int position, const NewItem& item, Option option) {
     return Fail("TColTransf::AdvItemAdd : Values are 1 for no ink and 0 for solid here, not percents");
 
   const bool isGiven = OffersInkOption(type_, option);
-  if (isGiven && added.UsesValues() && !added.IsConverted() && item.values.empty()) return -1;
+  if (isGiven && added.UsesValues() && !added.IsConverted() && item.values.empty())
+    return Fail("TColTransf::AdvItemAdd : The option \"" + std::string(GetInkOptionName(option)) +
+                "\" needs values for ink " + added.ink.GetInkName() + " " + book);
   if (!(isGiven ? FindValues(*this, added, ToPercents(item.values), {}) : Choose(*this, added)))
     return Fail("TColTransf::AdvItemAdd : Unified conversion failed for ink " + added.ink.GetInkName() + " " +
                 book + " .");

@@ -4,45 +4,73 @@
 
 #include <array>
 
+namespace {
+
+using Colour = std::array<double, 3>;
+
+// How the inks of a process are told apart here: 0.2 for the nearest colour, 0.8 for the hue, 0.5 as mapped.
+constexpr double kNearest = 0.2, kOfHue = 0.8, kMapped = 0.5;
+
+constexpr Colour kBlue{40, 20, -60}, kLessBlue{40, 10, -30}, kGreyBlue{40, 5, -15}, kGrey{140, 0, 0},
+    kPale{140, 6, 8}, kViolet{40, 40, -40}, kGreen{40, -60, 30}, kPaper{100, 0, 0};
+
+// Prints the nearest colour, and others that keep the hue.
+struct Process {
+  Colour nearest, ofHue, mapped = ofHue;
+  bool ToLab(std::span<const double> device, ColorOut lab) const {
+    std::ranges::copy(device[0] == kNearest ? nearest : device[0] == kOfHue ? ofHue : mapped, lab.begin());
+    return true;
+  }
+};
+
+}  // namespace
+
 TEST(FarColours, KeepTheirHueTheMoreTheFartherTheyAre) {
-  const std::array blue{40.0, 20.0, -60.0}, grey{140.0, 0.0, 0.0}, pale{140.0, 6.0, 8.0};
-  constexpr TQor::GamutMapping kMapped{1}, kAlwaysNearest{2};
+  constexpr TQor::GamutMapping kAlongHue{1}, kAlwaysNearest{2};
   const struct {
-    std::array<double, 3> lab;
+    Colour lab;
     double distance;
     TQor::GamutMapping mapping;
-    double ink, remaining;   // 0.2 for the nearest colour, 0.8 for the hue, 0.5 as mapped
-    double costOfHue = 1.2;  // how much farther off the hue is
+    double ink, remaining;
+    Process process = {kLessBlue, kLessBlue};
   } cases[] = {
-      {blue, 0, {}, 0.2, 0},
-      {blue, -0.05, kMapped, 0.2, -0.05},
-      {blue, -5, kMapped, 0.5, -5},
-      {blue, -90, kAlwaysNearest, 0.2, -90},
-      {blue, -20, {}, 0.2, -20},
-      {blue, -35, {}, 0.5, -38.5},
-      {blue, -42.5, {}, 0.65, -48.875},
-      {blue, -50, {}, 0.8, -60},
-      {blue, -90, {}, 0.8, -108},
-      {grey, -90, {}, 0.2, -90},
-      {pale, -90, {}, 0.5, -99},
-      // No ink has the hue: paper would be left.
-      {blue, -60, {}, 0.2, -60, 1.6},
-      {blue, -60, {}, 0.5, -72.75, 1.425},
+      {kBlue, 0, {}, kNearest, 0},
+      {kBlue, -0.05, kAlongHue, kNearest, -0.05},
+      {kBlue, -5, kAlongHue, kMapped, -5},
+      {kBlue, -90, kAlwaysNearest, kNearest, -90},
+      {kBlue, -20, {}, kNearest, -20},
+      {kBlue, -35, {}, 0.5, -38.5},
+      {kBlue, -42.5, {}, 0.65, -48.875},
+      {kBlue, -50, {}, kOfHue, -60},
+      {kBlue, -90, {}, kOfHue, -108},
+      {kGrey, -90, {}, kNearest, -90},
+      {kPale, -90, {}, 0.5, -99, {kPale, kPale}},
+      // No ink has the hue, with any mapping: paper would be left, or a grey.
+      {kBlue, -60, {}, kNearest, -60, {kViolet, kPaper}},
+      {kBlue, -60, kAlongHue, kNearest, -60, {kViolet, kPaper}},
+      {kBlue, -60, {}, kNearest, -60, {kGreen, kPaper}},
+      {kBlue, -60, {}, 0.5, -66, {kLessBlue, kGreyBlue}},
+      {kBlue, -10, kAlongHue, 0.35, -10, {kLessBlue, kGreyBlue}},
+      // The way along the hue led past the inks.
+      {kBlue, -10, kAlongHue, kNearest, -10, {{40, 18, -54}, {42, 18, -54}, {60, 18, -54}}},
+      // Greys go their way, however little chroma is printed.
+      {kGrey, -40, kAlongHue, kMapped, -40, {kPaper, kPaper}},
   };
-  for (const auto& [lab, distance, mapping, ink, remaining, costOfHue] : cases) {
+  for (const auto& [lab, distance, mapping, ink, remaining, process] : cases) {
+    SCOPED_TRACE(testing::Message() << "mapping " << static_cast<int>(mapping) << ", distance " << distance);
     std::array<double, 4> device{};
     double found = 0;
     const auto search = [&](const TMap& options, std::span<double> result, double& left) {
-      std::ranges::fill(result, options.backProjection == kToNearest ? 0.2 : 0.8);
-      left = options.backProjection == kToNearest ? distance : costOfHue * distance;
+      std::ranges::fill(result, options.backProjection == kToNearest ? kNearest : kOfHue);
+      left = options.backProjection == kToNearest ? distance : 1.2 * distance;
       return true;
     };
     const auto map = [](const TMap&, std::span<double> result, double&) {
-      std::ranges::fill(result, 0.5);
+      std::ranges::fill(result, kMapped);
       return true;
     };
-    ASSERT_TRUE(FindInksOfAny({.gamutMapping = mapping}, lab, device, found, search, map));
-    EXPECT_NEAR(device[3], ink, 1e-9) << distance;
-    EXPECT_NEAR(found, remaining, 1e-6) << distance;
+    ASSERT_TRUE(FindInksOfAny(process, {.gamutMapping = mapping}, lab, device, found, search, map));
+    EXPECT_NEAR(device[3], ink, 1e-9);
+    EXPECT_NEAR(found, remaining, 1e-6);
   }
 }

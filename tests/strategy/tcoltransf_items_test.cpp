@@ -142,6 +142,10 @@ TEST_F(StrategyItems, TakeValuesOfTheUser) {
   const AdvOptItem::Lab lab{50, 10, -20};
   for (const Option option : {Option::CustomValues, Option::RefinedOutputProfileValues})
     EXPECT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick}, option), -1);
+  EXPECT_EQ(
+      strategy->GetError().text,
+      "TColTransf::AdvItemAdd : The option \"Refined Output Profile Values\" needs values for ink Brick "
+      "pms1000c");
   ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick, .values = given}, Option::CustomValues), 0);
   EXPECT_THAT(ValuesOf(*strategy), ElementsAre(80, 0, 0, 0));
 
@@ -190,6 +194,35 @@ TEST_F(StrategyItems, FindValuesForAnOptionThatTheUserChooses) {
   EXPECT_EQ(OptionOf(*strategy), Option::BestMatch);
   EXPECT_THAT(ValuesOf(*strategy),
               Pointwise(DoubleNear(1e-9), Converted(*strategy, library.Ink("pms1000c", "Sand"))));
+}
+
+// As strategies convert the ink without an option of its own.
+TEST_F(StrategyItems, GetValuesForOptionsThatNeedSome) {
+  const InkHandle brick = library.Ink("pms1000c", "Brick");
+  for (const Type type : {Type::Classic, Type::Orlend, Type::Digital, Type::Proof}) {
+    for (const Option option : GetInkOptions(type)) {
+      const AdvOptItem item{.ink = kBrick, .option = option};
+      if (item.IsConverted()) continue;
+      SCOPED_TRACE(testing::Message()
+                   << "kind " << static_cast<int>(type) << ", " << GetInkOptionName(option));
+      // Chosen by a host, and read from a file that tells no values.
+      const auto chosen = New(type), read = New(type);
+      ASSERT_EQ(chosen->AdvItemAdd(-1, {.ink = kBrick}, Option::Default), 0);
+      ASSERT_EQ(chosen->AdvItemChange(0, {}, chosen->AdvItemMapOption(0, option)), 0);
+      read->ReadText(TopicText::Parse("[Row0]\nInk=Brick\nBook=pms1000c\nOption=" +
+                                      std::to_string(static_cast<int>(option))));
+      for (TColTransf* const strategy : {chosen.get(), read.get()}) {
+        ASSERT_EQ(OptionOf(*strategy), option);
+        const bool isByProfile = type == Type::Classic || type == Type::Proof;
+        const Values expected = !item.UsesValues() ? Values(4)
+                                : isByProfile ? Percents(strategy->OutputProfileConversion(*brick).value())
+                                              : Converted(*strategy, brick);
+        EXPECT_THAT(ValuesOf(*strategy), Pointwise(DoubleNear(1e-3), expected));
+        EXPECT_TRUE(strategy->PrepareJob({.inks = {brick}, .makesTables = false}))
+            << strategy->GetError().text;
+      }
+    }
+  }
 }
 
 TEST_F(StrategyItems, HaveAChannelForAnInkThatIsKept) {

@@ -152,10 +152,10 @@ class InkConverter : public TQorObj {
 
   int AdvItemFindInk(const TQor::InkInfo& ink) const;  // -1 without an item
   const AdvOptItem* GetAdvItem(int index) const;       // null
-  // Percent of each custom channel; those of a conversion table, too.
+  // Percent of each custom channel; by the colour of the ink where neither the item nor its table tells it.
   std::optional<std::vector<double>> AdvItemGetValues(const AdvOptItem& item);
   // Gives an item the option and the values by the colour of its ink, for kinds of strategies that do so. An
-  // unknown ink keeps its values. False when the ink cannot be converted.
+  // unknown ink keeps its values. False when it has none, or cannot be converted.
   enum class Stabilize { asSet, no, yes };
   bool ConvertItem(AdvOptItem& item, Stabilize stabilize);
 

@@ -34,6 +34,19 @@ InkHandle FindInOtherBook(const TInkDatabase& inks, const std::vector<InkBookMap
   return nullptr;
 }
 
+// The inks that print its colour, found as the kind of strategy finds them. Nothing for no ink.
+std::optional<InkConverter::ColorBuild> ConvertByColour(InkConverter& converter, const InkHandle& ink,
+                                                        InkConverter::Stabilize stabilize) {
+  if (!ink) return std::nullopt;
+  const bool sharesLink = converter.IsDigital() && converter.GetSettings().process.HasBlackPreset();
+  if (!sharesLink && (converter.IsOrlend() || converter.IsDigital()))
+    return converter.GenerateColorimetricConversion(ink, {}, stabilize);
+  auto values = sharesLink ? converter.GetUnifiedConversion(ink) : converter.OutputProfileConversion(*ink);
+  if (!values) return std::nullopt;
+  values->resize(converter.GetNrCustomChannels(), 1.0);
+  return InkConverter::ColorBuild{.values = *std::move(values), .isStabilized = false};
+}
+
 }  // namespace
 
 // ---- other inks ----
@@ -88,40 +101,35 @@ const AdvOptItem* InkConverter::GetAdvItem(int index) const {
 std::optional<std::vector<double>> InkConverter::AdvItemGetValues(const AdvOptItem& item) {
   const int channels = GetNrCustomChannels();
   if (item.IsConversionTable()) {
-    auto values = GetTableValues(item.table, item.ink, GetMcChannelMask());
-    if (values) values->resize(channels);
-    return values;
+    if (auto values = GetTableValues(item.table, item.ink, GetMcChannelMask())) {
+      values->resize(channels);
+      return values;
+    }
+  } else if (!item.UsesValues()) {
+    return std::vector<double>(channels);
+  } else if (!item.values.empty()) {
+    return FitToChannels(item.values);
   }
-  if (!item.UsesValues()) return std::vector<double>(channels);
-  if (!item.values.empty()) return FitToChannels(item.values);
-  // A file told of a table that there is no more.
-  AdvOptItem converted = item;
-  if (!item.IsConverted() || !ConvertItem(converted, Stabilize::asSet)) return std::nullopt;
-  return converted.values;
+  // A file told none, or a table has none of this ink.
+  const auto inks = GetLibrary()->GetInkDatabase();
+  const auto build = ConvertByColour(*this, inks ? inks->FindInkOfJobs(item.ink) : nullptr, Stabilize::asSet);
+  return build ? std::optional(ToPercents(build->values)) : std::nullopt;
 }
 
 bool InkConverter::ConvertItem(AdvOptItem& item, Stabilize stabilize) {
   item.option = GetInkOptions(type_).front();
   item.table.clear();
   if (!item.IsConverted()) return true;
-  const int channels = GetNrCustomChannels();
   const auto inks = GetLibrary()->GetInkDatabase();
   const InkHandle ink = inks ? inks->FindInkOfJobs(item.ink) : nullptr;
   if (!ink) {
-    item.values.resize(channels);
-    return true;
+    if (!item.values.empty()) item.values.resize(GetNrCustomChannels());
+    return !item.values.empty();
   }
-  if (IsDigital() && settings_.process.HasBlackPreset()) {
-    const auto values = GetUnifiedConversion(ink);
-    if (!values) return false;
-    item.values = ToPercents(*values);
-  } else {
-    const auto build = GenerateColorimetricConversion(ink, {}, stabilize);
-    if (!build) return false;
-    if (build->isStabilized) item.option = TQor::ColTransfInkOption::StabilizedColorBuild;
-    item.values = ToPercents(build->values);
-  }
-  item.values.resize(channels);
+  const auto build = ConvertByColour(*this, ink, stabilize);
+  if (!build) return false;
+  if (build->isStabilized) item.option = TQor::ColTransfInkOption::StabilizedColorBuild;
+  item.values = ToPercents(build->values);
   return true;
 }
 
