@@ -15,6 +15,19 @@ constexpr Spectrum kBlack{0.002, 0.0,  0.009, 0.023, 0.033, 0.035, 0.034, 0.032,
                           0.021, 0.02, 0.02,  0.019, 0.019, 0.019, 0.019, 0.02,  0.02,  0.02,  0.02,  0.02,
                           0.021, 0.02, 0.02,  0.021, 0.02,  0.021, 0.021, 0.021, 0.021, 0.021, 0.021, 0.021};
 
+// The standard grounds stand beside white paper. An ink on a darker one needs darker ones: on three that are
+// much alike, nothing tells what it does to any other.
+struct Grounds {
+  explicit Grounds(const Spectrum& paper) {
+    constexpr double kMostOfLighter = 0.5;
+    for (std::size_t i = 0; i < paper.size(); ++i) {
+      grey[i] = std::min(grey[i], kMostOfLighter * std::max(paper[i], 0.0));
+      black[i] = std::min(black[i], kMostOfLighter * grey[i]);
+    }
+  }
+  Spectrum grey = kGrey, black = kBlack;
+};
+
 Spectrum Times(Spectrum spectrum, double factor) {
   for (double& value : spectrum) value *= factor;
   return spectrum;
@@ -62,11 +75,11 @@ std::vector<TRealInk::Tint> BuildInkColoursFromMeasurements(std::vector<TintOnWh
   const Spectrum &solid = measured.front().spectrum, &paper = measured.back().spectrum;
   opacity = std::clamp(opacity, 0.0, 1.0);
 
-  Spectrum black = kBlack;
+  auto [grey, black] = Grounds(paper);
   const double solidY = LuminanceOf(solid);
   if (opacity >= kLeastOpacity && LuminanceOf(black) > solidY)
     black = Times(black, kDarker * solidY / LuminanceOf(black));
-  Spectrum onGrey = PrintSolid(solid, paper, kGrey, opacity),
+  Spectrum onGrey = PrintSolid(solid, paper, grey, opacity),
            onBlack = PrintSolid(solid, paper, black, opacity);
   if (const double y = LuminanceOf(onBlack); opacity >= kLeastOpacity && y > 0) {
     // The solid hides that much of the difference between the grounds in luminance, too.
@@ -79,7 +92,7 @@ std::vector<TRealInk::Tint> BuildInkColoursFromMeasurements(std::vector<TintOnWh
   std::vector<TRealInk::Tint> tints;
   for (const TintOnWhite& tint : measured) {
     const double covered = &tint == &measured.back() ? 0 : coverage(tint);
-    tints.push_back({1 - tint.percentage / 100, tint.spectrum, MixSpectra(kGrey, onGrey, covered),
+    tints.push_back({1 - tint.percentage / 100, tint.spectrum, MixSpectra(grey, onGrey, covered),
                      MixSpectra(black, onBlack, covered)});
   }
   return tints;

@@ -50,6 +50,20 @@ std::shared_ptr<const TRealInk> TRealInk::Make(std::vector<Tint> tints) {
   return std::shared_ptr<const TRealInk>(new TRealInk(std::move(tints)));
 }
 
+std::shared_ptr<const TRealInk> TRealInk::OnPaper(const Spectrum& paper) const {
+  std::vector<Tint> tints = tints_;
+  const Tint& bare = tints_.back();
+  for (std::size_t i = 0; i < paper.size(); ++i) {
+    const double change = bare.onWhite[i] > 0 ? paper[i] / bare.onWhite[i] - 1 : 0;
+    for (Tint& tint : tints) {
+      const double own = std::max(0.0, tint.onBlack[i] - bare.onBlack[i]);
+      for (Spectrum Tint::*const ground : {&Tint::onWhite, &Tint::onGrey, &Tint::onBlack})
+        (tint.*ground)[i] += change * ((tint.*ground)[i] - own);
+    }
+  }
+  return Make(std::move(tints));
+}
+
 TRealInk::TRealInk(std::vector<Tint> tints) : tints_(std::move(tints)) {
   constexpr double kSameGround = 0.0001;
   std::ranges::stable_sort(tints_, {}, &Tint::fraction);

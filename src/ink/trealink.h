@@ -29,6 +29,10 @@ class TRealInk {
   const Spectrum& GetSolid() const { return tints_.front().onWhite; }
   const Spectrum& GetWhite() const { return tints_.back().onWhite; }  // the paper
 
+  // The same ink on another paper. What it sends back by itself stays. The rest changes with the paper, as do
+  // the grey and the black ground: beside the paper, the ink does to them what it did before.
+  std::shared_ptr<const TRealInk> OnPaper(const Spectrum& paper) const;
+
   // What the ink, at one amount, does to the light from whatever lies under it.
   struct Layer {
     Spectrum absorption, exponent, scattering;

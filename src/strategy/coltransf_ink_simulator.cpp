@@ -82,11 +82,10 @@ InkHandle TColTransfInkSimulator::Print(InkHandle ink) {
   ink = converter_.ModifyInk(ink);
   if (!ink) return nullptr;
 
-  const bool isAbsolute = converter_.GetIntent() == RenderingIntent::Absolute;
+  // Beside its paper it looks the same on any.
+  if (converter_.GetIntent() != RenderingIntent::Absolute) return ink;
   const bool isUnified = converter_.UseUnifiedDeviceLinkForProcessAndSpot(1);
-  if (isUnified && IsOnPaperOf(*sourceOnSubstrate_, *ink, converter_))
-    return isAbsolute ? ink : TProcUnified::MakeAdjustedInk(*ink, *source_);
-  if (!isAbsolute && sourceOnSubstrate_ == source_) return ink;
+  if (isUnified && IsOnPaperOf(*sourceOnSubstrate_, *ink, converter_)) return ink;
   // The press prints the ink itself, also where its process inks cannot match it.
   return TProcUnified::MakeAdjustedInk(*ink, *sourceOnSubstrate_);
 }

@@ -14,10 +14,11 @@ Spectrum Flat(double value) {
 }
 
 // Tints of an ink of the press, the paper first.
-std::vector<TintOnWhite> Measure(char ink) {
+std::vector<TintOnWhite> Measure(char ink, double paper = 1) {
+  const Press press({&ink, 1}, {.paper = paper});
   std::vector<TintOnWhite> measured;
   for (const double percentage : {0, 30, 70, 100})
-    measured.push_back({percentage, Press({&ink, 1}).Print({{1 - percentage / 100}})});
+    measured.push_back({percentage, press.Print({{1 - percentage / 100}})});
   return measured;
 }
 
@@ -55,6 +56,28 @@ TEST(TintsOnOtherGrounds, HideTheGroundsAsFarAsTheInkIsOpaque) {
       EXPECT_LT(LuminanceOf(tints.back().onBlack), LuminanceOf(tints.front().onWhite)) << ink;
       for (std::size_t i = 0; opacity >= 1 && i < TSpectrum::kCount; ++i)
         EXPECT_NEAR(tints.front().onGrey[i], tints.front().onWhite[i], 1e-9) << ink;
+    }
+}
+
+// Measured on board, an ink filters others as it does when it was measured on white paper.
+TEST(TintsOnOtherGrounds, TellTheSameOfAnInkOnAnyPaper) {
+  const auto filter = [](char ink, double paper, std::size_t tint) {
+    const auto measured = TRealInk::Make(BuildInkColoursFromMeasurements(Measure(ink, paper), 0));
+    const Spectrum& white = measured->GetWhite();
+    Spectrum beneath = white, printed;
+    for (double& value : beneath) value *= 0.3;
+    measured->GetLayer(measured->GetTints()[tint].fraction, nullptr).Print(beneath, printed);
+    for (std::size_t i = 0; i < printed.size(); ++i) printed[i] /= white[i];
+    return printed;
+  };
+  for (const char ink : std::string_view("cmy"))
+    for (const std::size_t tint : {0, 1, 2}) {
+      const Spectrum onWhite = filter(ink, 1, tint);
+      for (const double paper : {0.7, 0.45, 0.4, 0.38, 0.35, 0.2}) {
+        const Spectrum onBoard = filter(ink, paper, tint);
+        for (std::size_t i = 0; i < onBoard.size(); ++i)
+          EXPECT_NEAR(onBoard[i], onWhite[i], 0.03) << ink << " on " << paper << " at " << i;
+      }
     }
 }
 

@@ -51,6 +51,26 @@ TEST(TRealInk, PrintsOnOtherPapersAsThePressDoes) {
   }
 }
 
+// Also where that reflects as much as the grey on which the ink was measured.
+TEST(TRealInk, DoesToLightOnAnotherPaperWhatItDoesOnItsOwn) {
+  const Spectrum white = Printed('y', 1, 1), print = Printed('y', 0.3, 1);
+  for (const char ink : std::string_view("cmk")) {
+    const auto measured = Measure(ink);
+    for (const double paper : {0.8, kGrey + 0.001, kGrey, 0.1}) {
+      const Spectrum board = Printed('y', 1, paper);
+      const auto moved = measured->OnPaper(board);
+      for (const double fraction : {0.0, 0.4, 0.75}) {
+        Spectrum own, beneath = print, onBoard;
+        measured->GetLayer(fraction, nullptr).Print(print, own);
+        for (std::size_t i = 0; i < beneath.size(); ++i) beneath[i] *= board[i] / white[i];
+        moved->GetLayer(fraction, nullptr).Print(beneath, onBoard);
+        for (std::size_t i = 0; i < own.size(); ++i)
+          EXPECT_NEAR(onBoard[i] / board[i], own[i] / white[i], 1e-9) << ink << " on " << paper;
+      }
+    }
+  }
+}
+
 TEST(TRealInk, TakesTheNearestTintBeyondItsEnds) {
   const auto ink = Measure('m', {1, 0.5, 0});  // in any order
   struct {

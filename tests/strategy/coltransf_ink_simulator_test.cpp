@@ -1,6 +1,5 @@
 #include "strategy/coltransf_ink_simulator.h"
 
-#include "ink/tprocunified.h"
 #include "platform/colour/labspace.h"
 #include "strategies.h"
 #include "tqor/process.h"
@@ -75,11 +74,10 @@ TEST_F(InkSimulator, PrintsInksAsTheSourceDoes) {
       ExpectNear(reference, printed, most, what);
     }
 
-  // Proofs show them on the paper of the source.
+  // Beside the paper of the source they look as beside their own, also in proofs.
   const auto proof = library.New(kUncoated, kCoated, ColTransfType::Proof);
-  const InkHandle onPaper = TProcUnified::MakeAdjustedInk(*brick, *proof->LoadSrcProc());
-  ExpectNear(proof->GetInkSimulator().GetReferenceLab(brick, Mappings::applied),
-             *onPaper->GetLabValue(nullptr, nullptr, TInk::RelativeTo::paper), 0.1, "a proof");
+  ExpectNear(proof->GetInkSimulator().GetReferenceLab(brick, Mappings::applied), OnPaper("Brick"), 0.1,
+             "a proof");
 }
 
 TEST_F(InkSimulator, AimsAtAdjustedTargets) {

@@ -113,8 +113,9 @@ std::shared_ptr<const LabToProcTable> TProcLinkUnified::TakeLabToProcTable() con
   like.encoding = par.encoding;
   like.cleanColors = par.cleanColors;
   like.solids = par.solids;
-  const bool isSamePress =
-      EqualsCi(process->GetName(), press->GetName()) && process->IsOnBackground(press->GetWFC().get());
+  // Beside their grounds, colours are the same on any.
+  const bool isSamePress = EqualsCi(process->GetName(), press->GetName()) &&
+                           (IsAppearanceMatch(par.intent) || process->IsOnBackground(press->GetWFC().get()));
   if (!isSamePress || !like.DoesTheSameAs(par)) return nullptr;
   const auto tables = std::static_pointer_cast<const UnifiedTables>(base->GetConverter());
   return tables ? tables->GetLabToProc() : nullptr;

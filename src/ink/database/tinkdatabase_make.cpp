@@ -235,15 +235,7 @@ InkHandle TInkDatabase::AdjustInkWhitePointToProfile(const TInk& ink, TProc& pro
   const auto measured = ink.GetRealInk();
   const auto paper = measured ? GetPaper(proc) : std::nullopt;
   if (!paper) return nullptr;
-  const double opacity = ink.GetOpacity();
-  std::vector<TRealInk::Tint> tints(measured->GetTints().begin(), measured->GetTints().end());
-  for (TRealInk::Tint& tint : tints)
-    for (std::size_t i = 0; i < paper->size(); ++i) {
-      const double own = measured->GetWhite()[i], ratio = own > 0 ? (*paper)[i] / own : 1;
-      // What the ink hides of the paper doesn't change with it.
-      tint.onWhite[i] *= std::lerp(ratio, 1, opacity * (1 - tint.fraction));
-    }
-  const auto adjusted = TRealInk::Make(std::move(tints));
+  const auto adjusted = measured->OnPaper(*paper);
   if (!adjusted) return nullptr;
   return AddToNonsaveableBook(TInk(GetLibrary(), ink.GetDescription(), adjusted, ink.GetRealPit()));
 }

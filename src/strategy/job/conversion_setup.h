@@ -138,8 +138,12 @@ class ConversionSetup {
   void JoinInksToProcess();
 
   // ---- conversion_setup_spots.cpp ----
-  // Inks that lie on one paper print the same whichever others lie there, too.
-  InkHandle PutOnPaper(SpotInks::Ink& ink);
+  // Whether spot inks print on white in place of the source's paper. A press that is made of inks prints
+  // another way there.
+  bool IsSeenOnWhite() const;
+  // On one paper with all others. There it looks as beside its own one; with an absolute intent, it keeps its
+  // colours.
+  InkHandle PutOnPaper(const InkHandle& ink);
   bool AddSpotLinks();
   std::shared_ptr<TProcLink> MakeSpotLink(const std::shared_ptr<TProc>& process,
                                           const TQor::ProcLinkPar& par);
@@ -147,6 +151,7 @@ class ConversionSetup {
   SpotInks::Ink& FindSpotInk(const InkHandle& ink, double opacity);
 
   // ---- conversion_setup_unified.cpp: process and spot inks through one link ----
+  std::shared_ptr<const TWFC> GetBackgroundOfUnifiedInks() const;
   bool AddUnifiedLink();
   std::vector<Input*> OrderUnifiedInks();
   bool GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<std::vector<double>>& solids,
@@ -154,7 +159,9 @@ class ConversionSetup {
   std::shared_ptr<TProc> MakeUnifiedProc(const TProcFac::Unified& wanted);
   bool MatchSolid(SpotInks::Ink& ink, const Input& input);
   using Lab = std::array<double, 3>;
-  std::optional<Lab> PrintSolid(std::span<const double> device, double tint = 1);
+  std::optional<Lab> PrintSolid(std::span<const double> device, TQor::RenderingIntent intent,
+                                double tint = 1);
+  TQor::RenderingIntent GetIntentOfInks() const;
   std::map<double, Lab> PrintTints(std::span<const double> solid);
   InkHandle AdjustInkToCustomValues(const InkHandle& ink, std::span<const double> solid);
 

@@ -53,6 +53,17 @@ InkHandle KeepColours(const TInk& ink, const InkHandle& onPaper, TQor::Rendering
   return library.GetInkDatabase()->GetInk(modification, onPaper);
 }
 
+// What is seen beside the paper doesn't depend on it: inks of all papers meet on one.
+InkHandle PutOnWhite(const TInk& ink) {
+  const auto measured = ink.GetRealInk();
+  Spectrum white;
+  white.fill(1);
+  auto onWhite = measured ? measured->OnPaper(white) : nullptr;
+  return onWhite ? std::make_shared<TInk>(ink.GetLibrary(), ink.GetDescription(), std::move(onWhite),
+                                          ink.GetRealPit())
+                 : nullptr;
+}
+
 }  // namespace
 
 SpotInks::Ink& ConversionSetup::FindSpotInk(const InkHandle& ink, double opacity) {
@@ -72,14 +83,20 @@ SpotInks::Ink& ConversionSetup::FindSpotInk(const InkHandle& ink, double opacity
   return spots_->inks.emplace_back(SpotInks::Ink{.ofJob = ink, .opacity = opacity, .printed = printed});
 }
 
-InkHandle ConversionSetup::PutOnPaper(SpotInks::Ink& ink) {
-  if (ink.onPaper) return ink.onPaper;
-  const auto measured = converter_.GetLibrary()->GetInkDatabase()->NewMeasuredInk(ink.printed);
-  const auto onPaper = measured ? converter_.AdjustInkWhitePointToSource(*measured) : nullptr;
-  // Not that of the link, which leaves out a paper that is there already.
-  const auto intent = converter_.GetIntent();
-  const auto kept = onPaper ? KeepColours(*measured, onPaper, intent) : nullptr;
-  return ink.onPaper = kept ? kept : ink.printed;
+// Not by the intent of the link, which leaves out a paper that is there already.
+bool ConversionSetup::IsSeenOnWhite() const {
+  return IsAppearanceMatch(converter_.GetIntent()) && !(isUnified_ && source_->IsInkDefined());
+}
+
+InkHandle ConversionSetup::PutOnPaper(const InkHandle& ink) {
+  const auto measured = converter_.GetLibrary()->GetInkDatabase()->NewMeasuredInk(ink);
+  if (!measured) return ink;
+  const auto onPaper =
+      IsSeenOnWhite()
+          ? PutOnWhite(*measured)
+          : converter_.GetLibrary()->GetInkDatabase()->AdjustInkWhitePointToProfile(*measured, *source_);
+  const auto kept = onPaper ? KeepColours(*measured, onPaper, converter_.GetIntent()) : nullptr;
+  return kept ? kept : ink;
 }
 
 bool ConversionSetup::AddSpotLinks() {
@@ -92,7 +109,9 @@ bool ConversionSetup::AddSpotLinks() {
   for (Input& input : inputs_) {
     if (!input.IsSpot() || input.road != Road::link) continue;
     inputs.push_back(&input);
-    wanted.inks.push_back(input.curve.spotInk = PutOnPaper(FindSpotInk(input.ink, input.opacity)));
+    SpotInks::Ink& ink = FindSpotInk(input.ink, input.opacity);
+    if (!ink.onPaper) ink.onPaper = PutOnPaper(ink.printed);
+    wanted.inks.push_back(input.curve.spotInk = ink.onPaper);
   }
   if (inputs.empty()) return true;
   if (inputs.size() > kMostInks)

@@ -4,6 +4,7 @@
 
 #include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
+#include "ink/tbackground.h"
 #include "ink/tinkmodification.h"
 #include "ink/tprocunified.h"
 #include "library/tlibrary.h"
@@ -23,11 +24,29 @@ using Lab = std::array<double, 3>;
 // from and to which more and more of the ink itself is changed for that.
 constexpr double kSameSolid = 2, kOtherSolid = 4, kOtherInk = 10;
 
+// An ink known by one colour, as if its solid had been measured on its paper. What tints it has, others tell.
+InkHandle MeasureSolid(const InkHandle& ink) {
+  if (ink->IsRealInk()) return ink;
+  const auto measured = ink->GetLibrary()->GetInkDatabase()->AddMeasuredInkLW(
+      TLooseInks::kBook, std::array{0.0, 100.0}, std::array{ink->GetWhite(), ink->GetInkOnWhite()},
+      ink->GetOpacity());
+  return measured ? measured : ink;
+}
+
 bool IsSame(const InkHandle& a, const InkHandle& b) {
   return a == b || (a->GetInkInfo() == b->GetInkInfo() && a->IsSameInk(*b));
 }
 
 }  // namespace
+
+// What is seen beside the paper is the same on any: all meets on white.
+std::shared_ptr<const TWFC> ConversionSetup::GetBackgroundOfUnifiedInks() const {
+  if (!IsSeenOnWhite()) return converter_.GetSubstrateWfc();
+  std::array<double, TSpectrum::kCount> white;
+  white.fill(1);
+  const auto ink = converter_.GetLibrary()->GetInkDatabase()->NewColorInk("spec", white, 1);
+  return std::make_shared<const TWFC>(TWFC{std::make_shared<const TBackground>(ink)});
+}
 
 bool ConversionSetup::AddUnifiedLink() {
   const auto library = converter_.GetLibrary();
@@ -40,7 +59,7 @@ bool ConversionSetup::AddUnifiedLink() {
   par.unifiedMode = TQor::UnifiedMode::Lab;
   par.refinement.clear();
 
-  const auto background = converter_.GetSubstrateWfc();
+  const auto background = GetBackgroundOfUnifiedInks();
   TProcFac::Unified wanted{.inks = {},
                            .base = library->GetProcFac()->MakeProc(source_, background),
                            .illuminant = par.illuminant,
@@ -122,6 +141,8 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
     }
     addProcessInks();
     SpotInks::Ink& ink = FindSpotInk(input.ink, input.opacity);
+    if (!ink.isMatched && IsAppearanceMatch(converter_.GetIntent()))
+      ink.printed = PutOnPaper(MeasureSolid(ink.printed));
     if (!ink.isMatched && !MatchSolid(ink, input)) return false;
     // Without its spectrum, the other inks would not follow the light either.
     if (!ink.printed->IsSpectralInk())
@@ -169,7 +190,8 @@ bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const Input& input) {
     build->values.resize(destination_->GetNrInks());
     if (!converter_.ValidateCustomValues(build->values, inkMask_)) return true;
     ink.solid = std::move(build->values);
-    const auto printed = build->wanted ? PrintSolid(ink.solid) : std::nullopt;
+    const auto printed =
+        build->wanted ? PrintSolid(ink.solid, TQor::RenderingIntent::Absolute) : std::nullopt;
     isReached = !printed || vect_distance(printed->data(), build->wanted->data(), 3) < kSameSolid;
   }
   // Beyond the inks of a press there are several compromises. Overprints that it does print don't follow
@@ -183,20 +205,27 @@ bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const Input& input) {
 }
 
 // What the destination prints with the values, under the light of the strategy.
-std::optional<ConversionSetup::Lab> ConversionSetup::PrintSolid(std::span<const double> device, double tint) {
+std::optional<ConversionSetup::Lab> ConversionSetup::PrintSolid(std::span<const double> device,
+                                                                TQor::RenderingIntent intent, double tint) {
   std::vector<double> values(device.begin(), device.end());
   for (double& value : values) value = 1 - (1 - value) * tint;
   Lab lab;
-  const TProc::ToXYZPar par{.intent = TQor::RenderingIntent::Absolute,
+  const TProc::ToXYZPar par{.intent = intent,
                             .illuminant = converter_.GetLibrary()->GetIlluminant(settings_.illuminant)};
   return destination_->ToLab(values, lab, par) == 0 ? std::optional(lab) : std::nullopt;
+}
+
+// That by which printed colours compare with those of the inks on their paper.
+TQor::RenderingIntent ConversionSetup::GetIntentOfInks() const {
+  return IsSeenOnWhite() ? TQor::RenderingIntent::Relative : TQor::RenderingIntent::Absolute;
 }
 
 std::map<double, ConversionSetup::Lab> ConversionSetup::PrintTints(std::span<const double> solid) {
   constexpr int kFirst = 25, kLast = 95, kStep = 5;  // percent
   std::map<double, Lab> tints;
   for (int percent = kFirst; percent <= kLast; percent += kStep)
-    if (const auto lab = PrintSolid(solid, percent / 100.0)) tints.emplace(percent / 100.0, *lab);
+    if (const auto lab = PrintSolid(solid, GetIntentOfInks(), percent / 100.0))
+      tints.emplace(percent / 100.0, *lab);
   return tints;
 }
 
@@ -207,7 +236,8 @@ InkHandle ConversionSetup::AdjustInkToCustomValues(const InkHandle& ink, std::sp
   const auto own = ink->GetLabValue(light, nullptr, TInk::RelativeTo::light);
   const auto reference = converter_.GetInkSimulator().GetReferenceLab(ink, InkConverter::Mappings::ignored);
   const auto values = reference ? converter_.LabToDstValues(*reference, inkMask_) : std::nullopt;
-  const auto found = values ? PrintSolid(*values) : std::nullopt, wanted = PrintSolid(solid);
+  const auto found = values ? PrintSolid(*values, GetIntentOfInks()) : std::nullopt,
+             wanted = PrintSolid(solid, GetIntentOfInks());
   if (!own || !found || !wanted) return ink;
 
   const double difference = vect_distance(wanted->data(), found->data(), 3);

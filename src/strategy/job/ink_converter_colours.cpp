@@ -166,6 +166,8 @@ TColTransfInkSimulator& InkConverter::GetInkSimulator() {
 }
 
 InkHandle InkConverter::AdjustInkWhitePointToSource(const TInk& ink) {
+  // Beside its paper an ink looks the same on any.
+  if (IsAppearanceMatch(GetIntent())) return nullptr;
   const auto source = LoadSrcProc();
   const auto inks = GetLibrary()->GetInkDatabase();
   return source && inks ? inks->AdjustInkWhitePointToProfile(ink, *source) : nullptr;

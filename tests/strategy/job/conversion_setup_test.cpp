@@ -11,6 +11,7 @@
 #include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 #include "devicelink/tproc_link_refinement.h"
 #include "ink/database/tinkdatabase.h"
+#include "platform/colour/labspace.h"
 #include "platform/text/messages.h"
 #include "strategy/strategies.h"
 #include "support/photograph.h"
@@ -233,6 +234,15 @@ TEST_F(ConversionSetup, ProofsShowHowSpotInksPrintOverProcessInks) {
     for (const auto intent : {RenderingIntent::Relative, RenderingIntent::Absolute}) {
       Inks inks = WithSpot("Sand");
       inks.back() = spots->NewChangedOpacity(*inks.back(), opacity);
+      // Beside the paper of the press it looks as beside its own.
+      if (intent == RenderingIntent::Relative) {
+        std::array<double, 3> paper, light, lab;
+        Process(kUncoated)->GetWhiteXYZ(nullptr, nullptr, paper);
+        library->Get()->GetWhiteXYZ(nullptr, nullptr, light);
+        const auto beside = inks.back()->GetLabValue(nullptr, nullptr, TInk::RelativeTo::paper);
+        TLabSpace::LabToLab(paper, light, beside.value(), lab);
+        inks.back() = spots->NewColorInk("lab", lab, opacity);
+      }
       const auto press = library->Get()->GetProcFac()->MakeUnifiedProc(
           {.inks = inks, .base = Process(kUncoated), .kInk = 3});
       const Bytes printed = Convert(*New(ColTransfType::Proof, intent),

@@ -15,7 +15,8 @@ using TQor::RenderingIntent;
 using Bytes = std::vector<std::uint8_t>;
 using Inks = std::vector<InkHandle>;
 
-constexpr const char *kNewsprint = "Newsprint.icc", *kBoard = "Brown board.icc";
+constexpr const char *kNewsprint = "Newsprint.icc", *kBoard = "Brown board.icc",
+                     *kGreyBoard = "Grey board.icc";
 constexpr int kSpots = 4, kProcess = 4;
 
 // One to four spot inks over each other, and every other time on process inks, which come first.
@@ -60,6 +61,7 @@ class Papers : public testing::Test {
     };
     add(kNewsprint, {.gain = 0.2, .paper = 0.65, .density = 0.75});
     add(kBoard, {.gain = 0.12, .paper = 0.8, .brown = 0.7});
+    add(kGreyBoard, {.gain = 0.12, .paper = 0.4});
     library_.handle = StrategyLibrary::Open(library_.copy);
   }
 
@@ -93,6 +95,32 @@ TEST_F(Papers, ShowInImagesTheColoursThatPixelsHaveByThemselves) {
         EXPECT_LT(sum / kPixels, 1) << where;
         EXPECT_LT(most, 3) << where;
       }
+}
+
+// Beside its paper a page looks the same, whatever press it was made for.
+TEST_F(Papers, OfThePressOfAPageDontChangeWhatSpotInksPrintOverEachOther) {
+  const auto database = library_.Get()->GetInkDatabase();
+  const Inks inks{database->NewColorInk("lab", std::array{48.0, -12.0, 30.0}, 0),
+                  database->NewColorInk("lab", std::array{35.0, 40.0, 8.0}, 0),
+                  library_.Ink("ClassicColors", "Blue"),
+                  database->NewColorInk("lab", std::array{70.0, 0.0, -3.0}, 0.7)};
+  constexpr int kPixels = 40;
+  std::mt19937 random(1);
+  Bytes pixels(kPixels * inks.size());
+  for (auto& byte : pixels) byte = static_cast<std::uint8_t>(random() % 2 ? random() % 256 : 0);
+  for (const auto kind :
+       {ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital, ColTransfType::Proof}) {
+    const auto print = [&](const char* source) {
+      return Print(*library_.New(source, kUncoated, kind), inks, pixels, false);
+    };
+    const auto fromWhite = print(kCoated);
+    for (const char* const paper : {kNewsprint, kBoard, kGreyBoard}) {
+      const auto printed = print(paper);
+      for (int i = 0; i < 3 * kPixels; i += 3)
+        EXPECT_LT(vect_distance(&printed[i], &fromWhite[i], 3), 0.5)
+            << paper << ", kind " << static_cast<int>(kind) << ", pixel " << i / 3;
+    }
+  }
 }
 
 // On board most solids are beyond the inks. What the press does print of their overprints stays exact.
