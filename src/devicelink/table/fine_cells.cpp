@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <bit>
 #include <cmath>
 #include <functional>
 #include <utility>
@@ -322,13 +321,12 @@ class Refinement {
     return points.KeepColours(std::array{grid_.Vertices() / 2, 0, grid_.Vertices() - 1});
   }
 
-  // The points of a cell that are mixed. The longest ways are enough.
+  // The points of a cell that are mixed, in every way in which its inputs do.
   std::vector<std::pair<int, int>> FindPairs() const {
     std::vector<std::pair<int, int>> pairs;
     for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
       for (std::size_t set = 1; set <= grid_.All(); ++set)
-        if (std::popcount(grid_.All() - set) <= 1 && (set & ~grid_.Behind(vertex)) == 0)
-          pairs.emplace_back(vertex, vertex + grid_.Step(set));
+        if ((set & ~grid_.Behind(vertex)) == 0) pairs.emplace_back(vertex, vertex + grid_.Step(set));
     return pairs;
   }
 
