@@ -6,9 +6,11 @@
 #include <utility>
 
 #include "colourdb/tcolorrep.h"
+#include "devicelink/black/inks_beside_black.h"
 #include "devicelink/table/link_press.h"
 #include "devicelink/table/mixed_points.h"
 #include "ink/tbackground.h"
+#include "ink/tprocunified.h"
 #include "library/tconfig.h"
 #include "library/tlibrary.h"
 #include "platform/colour/labspace.h"
@@ -50,22 +52,30 @@ bool IsToldByLab(const TProcLinkPar& par) {
   return !par.FollowsBlack() && par.GetBlackAlone() == BlackAlone::asAny;
 }
 
-std::optional<PointColours> MakeLabPoints(const TProcLinkPar& par) {
-  const std::shared_ptr<const LinkProcesses> processes = LinkProcesses::Make(par);
-  if (!processes) return std::nullopt;
+namespace {
+
+template <class Show>
+PointColours MakeLabPoints(const TProcLinkPar& par, const Show& show) {
   const auto makeSample = [=] {
     return
         [=, labs = std::vector<double>()](std::span<const double> device, std::span<float> values) mutable {
           labs.resize(values.size());
-          if (!processes->ShowSource(device, labs)) return false;
+          if (!show->ShowSource(device, labs)) return false;
           for (std::size_t i = 0; i < values.size(); ++i)
             values[i] = static_cast<float>(
                 std::clamp(labs[i], i % 3 == 0 ? 0 : -kMostChroma, i % 3 == 0 ? kMostLight : kMostChroma));
           return true;
         };
   };
-  return PointColours{
+  return {
       .valuesPerPoint = 3, .makeSample = makeSample, .isParallel = par.source->SupportsParallelConversion()};
+}
+
+}  // namespace
+
+std::optional<PointColours> MakeLabPoints(const TProcLinkPar& par) {
+  const std::shared_ptr<const LinkProcesses> processes = LinkProcesses::Make(par);
+  return processes ? std::optional(MakeLabPoints(par, processes)) : std::nullopt;
 }
 
 PointColours MakeInkPoints(std::shared_ptr<const LinkPipeline> pipeline, const TProcLinkPar& par) {
@@ -73,43 +83,122 @@ PointColours MakeInkPoints(std::shared_ptr<const LinkPipeline> pipeline, const T
   const bool isParallel = pipeline->IsParallel();
   return {.valuesPerPoint = inks,
           .makeSample = [=] { return SampleInks(pipeline->MakeSample(), sourceInks, inks); },
-          .isParallel = isParallel};
+          .isParallel = isParallel,
+          .change = MakeCornerChange(pipeline)};
 }
 
-CornerChanges::Change MakeCornerChange(std::shared_ptr<const LinkPipeline> pipeline) {
-  if (!HasManyInks(pipeline->GetProcesses().GetPar())) return {};
-  const auto presses = std::make_shared<Spares<LinkPress>>();
-  return [=](std::span<float> corners) {
-    const auto press = presses->Take([&] { return std::make_unique<LinkPress>(*pipeline); });
-    std::vector<std::uint8_t> mixed(corners.size());
-    std::ranges::transform(corners, mixed.begin(),
+namespace {
+
+// Corners of a table that have quite different inks, as bytes.
+class FarCorners {
+ public:
+  FarCorners(LinkPress& press, std::span<const float> corners) : press_(press), inks_(corners.size()) {
+    std::ranges::transform(corners, inks_.begin(),
                            [](float ink) { return static_cast<std::uint8_t>(std::lround(ink)); });
-    const std::size_t inks = press->Inks();
-    std::vector<std::pair<int, int>> pairs;
-    std::vector<int> alike(corners.size() / inks);
-    for (int a = 0; a < std::ssize(alike); ++a)
-      for (int b = 0; b < a; ++b) {
-        pairs.emplace_back(b, a);
-        if (press->Differ(&mixed[a * inks], &mixed[b * inks], LinkPress::kJump)) continue;
-        ++alike[a];
-        ++alike[b];
-      }
+    const int count = static_cast<int>(corners.size() / press.Inks());
+    for (int a = 0; a < count; ++a)
+      for (int b = 0; b < a; ++b) pairs_.emplace_back(b, a);
+  }
+
+  const std::vector<std::uint8_t>& GetInks() const { return inks_; }
+
+  // Finds what makes the mixtures halfway between two corners print the colour halfway, with the same inks.
+  // Answers by how much one of them still misses it; nothing when the press fails.
+  std::optional<double> CorrectMixtures(std::span<float> added) const {
+    constexpr double kSame = 0.3;
+    std::ranges::fill(added, 0.0F);
+    double most = 0;
+    for (const auto& [first, second] : pairs_) {
+      const std::span<float> ofPair = added.first(press_.Inks());
+      added = added.subspan(press_.Inks());
+      const std::uint8_t *const a = At(first), *const b = At(second);
+      if (!press_.Differ(a, b, static_cast<int>(CornerChanges::kJump))) continue;
+      LinkPress::Lab ofFirst, ofSecond, printed;
+      if (!press_.Print(a, ofFirst) || !press_.Print(b, ofSecond) || !press_.PrintMixture(a, b, printed))
+        return std::nullopt;
+      const LinkPress::Lab wanted = Middle(ofFirst, ofSecond);
+      if (Distance(printed, wanted) < kSame) continue;
+      std::vector<std::uint8_t> mixture(press_.Inks());
+      for (std::size_t ink = 0; ink < mixture.size(); ++ink)
+        mixture[ink] = static_cast<std::uint8_t>((a[ink] + b[ink] + 1) / 2);
+      if (!press_.ChangeInks(wanted, mixture.data()) || !press_.Print(mixture.data(), printed))
+        return std::nullopt;
+      most = std::max(most, Distance(printed, wanted));
+      for (std::size_t ink = 0; ink < mixture.size(); ++ink)
+        ofPair[ink] = static_cast<float>(mixture[ink]) - static_cast<float>(a[ink] + b[ink]) / 2;
+    }
+    return most;
+  }
+
+  // Prints all with the inks of one, if these reach the colours better.
+  void UseSameInks() {
+    std::vector<int> alike(inks_.size() / press_.Inks());
+    for (const auto& [a, b] : pairs_) {
+      if (press_.Differ(At(a), At(b), LinkPress::kJump)) continue;
+      ++alike[a];
+      ++alike[b];
+    }
     // The inks of most corners first, and then others.
     const auto [others, usual] = std::ranges::minmax_element(alike);
     const std::array starts{static_cast<int>(usual - alike.begin()),
                             static_cast<int>(others - alike.begin())};
-    std::vector<std::uint8_t> changed = mixed;
     // Where the press fails, so do the points of the table.
-    MixedPoints(*press, changed, pairs, LinkPress::kJump).KeepColours(starts);
-    for (std::size_t i = 0; i < mixed.size(); ++i)
-      if (changed[i] != mixed[i]) corners[i] = changed[i];
+    MixedPoints(press_, inks_, pairs_, LinkPress::kJump).KeepColours(starts);
+  }
+
+ private:
+  const std::uint8_t* At(int corner) const { return &inks_[corner * press_.Inks()]; }
+
+  LinkPress& press_;
+  std::vector<std::uint8_t> inks_;
+  std::vector<std::pair<int, int>> pairs_{};
+};
+
+}  // namespace
+
+CornerChanges::Change MakeCornerChange(std::shared_ptr<const LinkPipeline> pipeline) {
+  if (!HasManyInks(pipeline->GetProcesses().GetPar())) return {};
+  const auto presses = std::make_shared<Spares<LinkPress>>();
+  return [=](std::span<float> inks, std::span<float> added) {
+    constexpr double kReached = 1;
+    const auto press = presses->Take([&] { return std::make_unique<LinkPress>(*pipeline); });
+    FarCorners corners(*press, inks);
+    const auto missed = corners.CorrectMixtures(added);
+    if (!missed || *missed < kReached) return;
+    const std::vector<std::uint8_t> before = corners.GetInks();
+    corners.UseSameInks();
+    if (corners.GetInks() == before) return;
+    for (std::size_t i = 0; i < inks.size(); ++i)
+      if (corners.GetInks()[i] != before[i]) inks[i] = corners.GetInks()[i];
+    corners.CorrectMixtures(added);
   };
 }
+
+namespace {
+
+InksOfLabAndBlack::IsBlackAlone FindBlackAlone(const TProc& source) {
+  std::vector<int> hiding;
+  if (const auto* const unified = dynamic_cast<const TProcUnified*>(&source))
+    for (const auto& [ink, opacity] : unified->GetOpaqueSpotInks()) hiding.push_back(ink);
+  return [besideBlack = InksBesideBlack(source), mainChannels = TProcUnified::FindMainChannels(source),
+          black = source.GetKInk(), hiding = std::move(hiding)](InksOfLabAndBlack::Planes planes,
+                                                                std::size_t pixel) {
+    // They can hide all but black.
+    if (std::ranges::any_of(hiding, [&](int ink) { return planes[ink][pixel] != 0; })) return true;
+    bool hasBlack = false;
+    for (std::size_t ink = 0; ink < mainChannels.size() && !hasBlack; ++ink)
+      hasBlack = mainChannels[ink] == black && planes[ink][pixel] != 0;
+    return hasBlack && besideBlack.GetShareOfBlack([&](int ink) {
+      return mainChannels[ink] == black ? 0 : planes[ink][pixel] / kSolid;
+    }) > 0;
+  };
+}
+
+}  // namespace
 
 std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<const LinkPipeline> pipeline,
                                                                const TProcLinkPar& par) {
   if (!pipeline->IsToldByLabAndBlack() || !pipeline->IsParallel()) return nullptr;
-  auto labs = MakeLabPoints(par);
   // It changes gently over Lab.
   constexpr int kStep = 8;
   auto leastBlack = std::make_shared<LabToProcTable>(1, kStep, kStep, kStep, 1);
@@ -122,7 +211,7 @@ std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<c
     }
     return 0;
   };
-  if (!labs || leastBlack->FillTable({}, findLeast, false, 0) != 0) return nullptr;
+  if (leastBlack->FillTable({}, findLeast, false, 0) != 0) return nullptr;
 
   const std::size_t inks = par.destination->GetNrInks();
   const auto makePrint = [=] {
@@ -136,11 +225,13 @@ std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<c
       return true;
     };
   };
+  auto isBlackAlone = pipeline->HasBlackAlone() ? FindBlackAlone(*par.source) : nullptr;
   return std::make_shared<InksOfLabAndBlack>(InksOfLabAndBlack{
-      .labs = *std::move(labs),
+      .labs = MakeLabPoints(par, pipeline),
       .leastBlack = std::move(leastBlack),
       .findBlack = [=](auto amounts, auto black) { pipeline->FindBlack(amounts, black); },
-      .toInks = std::make_shared<LabBlackTable>(inks, makePrint, MakeCornerChange(pipeline))});
+      .toInks = std::make_shared<LabBlackTable>(inks, makePrint, MakeCornerChange(pipeline)),
+      .isBlackAlone = std::move(isBlackAlone)});
 }
 
 PointColours MakeInkPoints(LinkSample function, const TProcLinkPar& par) {

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <span>
 #include <unordered_map>
@@ -14,39 +15,42 @@
 #include "platform/numeric/corners.h"
 
 // What colours are mixed from where the corners around them have quite different amounts of ink: then a
-// mixture can print another colour than any of them. Who fills a table may change such corners, for the
-// colours between them alone. Each such place is looked at once, when a colour first lies there.
+// mixture can print another colour than any of them. Who fills a table tells what is added halfway between
+// two corners, which fades out towards both, so that neighbouring cells agree. It may change corners, too, for
+// the colours between them alone. Each such place is looked at once, when a colour first lies there.
 class CornerChanges {
  public:
-  static constexpr std::size_t kMostCorners = 5;
-  // Of the squares of how far the corners lie from the first one, of every fourth ink together. With less
-  // they hardly ever print another colour together.
-  static constexpr float kFarApart = 100 * 100;
-  // The amounts of all inks of one corner after the other, which stay where they may be mixed. Any number of
-  // threads ask at once.
-  using Change = std::function<void(std::span<float> corners)>;
+  static constexpr std::size_t kMostCorners = ColourBlock::kMostInputs + 1;
+  // Between corners that differ by no more of any ink nothing is added.
+  static constexpr float kJump = 48;
+
+  // The amounts of all inks of one corner after the other, and those that are added between two corners: for
+  // each corner with all before it. Any number of threads ask at once.
+  using Change = std::function<void(std::span<float> corners, std::span<float> added)>;
+  static constexpr std::size_t CountPairs(std::size_t corners) { return corners * (corners - 1) / 2; }
 
   CornerChanges(std::size_t inks, Change change) : inks_(inks), change_(std::move(change)) {}
 
-  // What each corner takes: its inks, and zeros up to a multiple of four.
-  std::size_t GetRoom() const { return InFours(inks_); }
-
-  // Whether corners, of such room, are far apart.
-  template <class Value, std::size_t corners>
-  bool Concern(Value* const (&values)[corners]) const {
+  // Whether some corners may be so far apart. What they hold takes a multiple of four.
+  template <std::size_t room, class Value>
+  bool Concern(Value* const (&corners)[room], std::size_t count = room) const {
     float apart[4] = {};
-    for (std::size_t j = 0; j < GetRoom(); j += 4)
-      for (std::size_t k = 1; k < corners; ++k)
+    for (std::size_t j = 0; j < inks_; j += 4)
+      for (std::size_t k = 1; k < count; ++k)
         for (int c = 0; c < 4; ++c) {
-          const float distance = values[k][j + c] - values[0][j + c];
+          const float distance = corners[k][j + c] - corners[0][j + c];
           apart[c] += distance * distance;
         }
     return std::ranges::any_of(apart, [](float inks) { return inks > kFarApart; });
   }
+  // Of the squares of how far the corners lie from the first one, of every fourth ink together: with less no
+  // two of them are that far apart.
+  static constexpr float kFarApart = kJump * kJump / 2;
 
-  // What the corners with these numbers become, one after the other in such room. Of what they are only the
-  // inks are read. Nothing where they stay.
-  std::vector<float> Find(std::span<const std::uint64_t> numbers, const float* const* corners) const;
+  // The colour between corners with these numbers. Of what they hold only the inks are read. False where
+  // their own mixture is right.
+  bool Mix(std::span<const std::uint64_t> numbers, const float* const* corners, const float* shares,
+           float* colour) const;
 
  private:
   using Place = std::array<std::uint64_t, kMostCorners>;
@@ -57,10 +61,13 @@ class CornerChanges {
       return hash ^ hash >> 32;
     }
   };
+  // The inks of all corners, and what is added between them. Nothing for corners whose own mixture is right.
+  using Changed = std::shared_ptr<const std::vector<float>>;
   struct Part {
     std::mutex mutex;
-    std::unordered_map<Place, std::vector<float>, Hash> known;  // nothing for corners that stay
+    std::unordered_map<Place, Changed, Hash> known;
   };
+  Changed Find(std::span<const std::uint64_t> numbers, const float* const* corners) const;
 
   const std::size_t inks_;
   const Change change_;

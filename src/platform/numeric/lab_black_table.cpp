@@ -82,11 +82,11 @@ LabBlackTable::LabBlackTable(std::size_t inks, MakePrint makePrint, CornerChange
       values_(MakeLargeTable<float>((kLabs + 1) * kAxes.back().entries * stride_)),
       ofLabs_(MakeLargeTable<std::any>(kLabs + 1)) {
   if (!change) return;
-  changes_.emplace(inks, [change = std::move(change)](std::span<float> corners) {
+  changes_.emplace(inks, [change = std::move(change)](std::span<float> corners, std::span<float> added) {
     std::vector<float> amounts(corners.begin(), corners.end());
     for (float& ink : amounts) ink -= 1;
     const std::vector<float> before = amounts;
-    change(amounts);
+    change(amounts, added);
     for (std::size_t i = 0; i < amounts.size(); ++i)
       if (amounts[i] != before[i]) corners[i] = amounts[i] + 1;
   });
@@ -109,12 +109,15 @@ float* LabBlackTable::GetValues(std::uint32_t row, std::size_t entry) const {
   return &values_[(row * std::size_t{kAxes.back().entries} + entry % kPerLab) * stride_];
 }
 
-void LabBlackTable::ChangeCorners(const ColourBlock& block, std::size_t colour, std::span<float*> corners,
-                                  std::vector<float>& changed) const {
+bool LabBlackTable::MixChanged(const ColourBlock& block, std::size_t colour, const float* const* corners,
+                               float* inks) const {
   std::array<std::uint64_t, kInputs + 1> numbers;
-  for (std::size_t k = 0; k < numbers.size(); ++k) numbers[k] = block.corners[k][colour];
-  changed = changes_->Find(numbers, corners.data());
-  for (std::size_t k = 0; !changed.empty() && k < corners.size(); ++k) corners[k] = &changed[k * stride_];
+  std::array<float, kInputs + 1> shares;
+  for (std::size_t k = 0; k < numbers.size(); ++k) {
+    numbers[k] = block.corners[k][colour];
+    shares[k] = block.shares[k][colour];
+  }
+  return changes_->Mix(numbers, corners, shares.data(), inks);
 }
 
 bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t count, float* out,
@@ -122,7 +125,6 @@ bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t 
   Calculation calculation(*this, end);
   ColourBlock block;
   float* corners[ColourBlock::kColours][kInputs + 1];
-  std::vector<float> changed;
   for (std::size_t size; count > 0; count -= size) {
     size = std::min(count, ColourBlock::kColours);
     for (int i = 0; i < kInputs; ++i) {
@@ -143,8 +145,8 @@ bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t 
           corner = calculation.Calculate(block.corners[k][p]);
           if (!corner) return false;
         }
-      if (changes_ && changes_->Concern(corners[p])) ChangeCorners(block, p, corners[p], changed);
-      MixColour(block, p, kInputs, corners[p], inks_, out);
+      if (!changes_ || !changes_->Concern(corners[p]) || !MixChanged(block, p, corners[p], out))
+        MixColour(block, p, kInputs, corners[p], inks_, out);
       for (std::size_t ink = 0; ink < inks_; ++ink) out[ink] -= 1;
     }
   }

@@ -39,8 +39,8 @@ class LabBlackTable {
  private:
   class Calculation;
 
-  void ChangeCorners(const ColourBlock& block, std::size_t colour, std::span<float*> corners,
-                     std::vector<float>& changed) const;
+  bool MixChanged(const ColourBlock& block, std::size_t colour, const float* const* corners,
+                  float* inks) const;
   std::uint32_t FindRow(std::size_t lab) const;
   std::uint32_t AddRow(std::size_t lab) const;
   float* GetValues(std::uint32_t row, std::size_t entry) const;

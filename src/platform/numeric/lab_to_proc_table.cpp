@@ -143,14 +143,11 @@ int LabToProcTable::FillTable(const std::vector<std::array<double, 3>>& points,
 void LabToProcTable::MixChanged(const std::array<Corner, 4>& corners, float* colour) const {
   std::array<std::uint64_t, 4> numbers;
   std::array<const float*, 4> values;
+  std::array<float, 4> shares;
   for (std::size_t k = 0; k < corners.size(); ++k) {
     numbers[k] = corners[k].number;
+    shares[k] = corners[k].share;
     values[k] = &values_[numbers[k] * outputs_];
   }
-  const std::vector<float> changed = changes_->Find(numbers, values.data());
-  if (changed.empty()) return;
-  std::fill_n(colour, outputs_, 0.0F);
-  for (std::size_t k = 0; k < corners.size(); ++k)
-    for (int ink = 0; ink < outputs_; ++ink)
-      colour[ink] += corners[k].share * changed[k * changes_->GetRoom() + ink];
+  changes_->Mix(numbers, values.data(), shares.data(), colour);
 }
