@@ -163,7 +163,6 @@ std::unique_ptr<VariableResolutionTable> GridPoints::MakeTable(std::uint32_t ink
   auto table =
       std::make_unique<VariableResolutionTable>(std::move(highest), std::move(gradations), *points_, isIn);
   table->SetSinglePointCalculationCallBack(std::make_unique<PointCalculation>(*this, inks));
-  table->SetCornerChange(colours_.change);
   return table;
 }
 

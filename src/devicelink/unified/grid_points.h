@@ -11,7 +11,6 @@
 #include <unordered_map>
 #include <vector>
 
-#include "platform/numeric/corner_changes.h"
 #include "platform/numeric/gradations.h"
 #include "platform/numeric/link_tables.h"
 #include "platform/parallel/spares.h"
@@ -47,8 +46,6 @@ struct PointColours {
   std::size_t valuesPerPoint;
   std::function<Sample()> makeSample;  // one for each thread
   bool isParallel;                     // whether more than one thread may ask at once
-  // Where neighbouring points may hold quite different inks.
-  CornerChanges::Change change{};
 };
 
 // Pixels that have the same set of inks, the first one in the lowest bit.

@@ -98,7 +98,7 @@ std::shared_ptr<const LabToProcTable> TProcLinkUnified::FinishLabToProcTable(
   const auto pipeline = GetPipeline();
   if (!pipeline) return nullptr;
   auto table = ofFile ? std::move(ofFile) : MakeLabToProcTable(*pipeline, GetProgress());
-  if (table) table->SetCornerChange(MakeCornerChange(pipeline));
+  if (table) table->SetCorrection(MakeCorrection(pipeline));
   return table;
 }
 

@@ -8,7 +8,6 @@
 #include "colourdb/tcolorrep.h"
 #include "devicelink/black/inks_beside_black.h"
 #include "devicelink/table/link_press.h"
-#include "devicelink/table/mixed_points.h"
 #include "ink/tbackground.h"
 #include "ink/tprocunified.h"
 #include "library/tconfig.h"
@@ -83,94 +82,32 @@ PointColours MakeInkPoints(std::shared_ptr<const LinkPipeline> pipeline, const T
   const bool isParallel = pipeline->IsParallel();
   return {.valuesPerPoint = inks,
           .makeSample = [=] { return SampleInks(pipeline->MakeSample(), sourceInks, inks); },
-          .isParallel = isParallel,
-          .change = MakeCornerChange(pipeline)};
+          .isParallel = isParallel};
 }
 
-namespace {
-
-// Corners of a table that have quite different inks, as bytes.
-class FarCorners {
- public:
-  FarCorners(LinkPress& press, std::span<const float> corners) : press_(press), inks_(corners.size()) {
-    std::ranges::transform(corners, inks_.begin(),
-                           [](float ink) { return static_cast<std::uint8_t>(std::lround(ink)); });
-    const int count = static_cast<int>(corners.size() / press.Inks());
-    for (int a = 0; a < count; ++a)
-      for (int b = 0; b < a; ++b) pairs_.emplace_back(b, a);
-  }
-
-  const std::vector<std::uint8_t>& GetInks() const { return inks_; }
-
-  // Finds what makes the mixtures halfway between two corners print the colour halfway, with the same inks.
-  // Answers by how much one of them still misses it; nothing when the press fails.
-  std::optional<double> CorrectMixtures(std::span<float> added) const {
-    constexpr double kSame = 0.3;
-    std::ranges::fill(added, 0.0F);
-    double most = 0;
-    for (const auto& [first, second] : pairs_) {
-      const std::span<float> ofPair = added.first(press_.Inks());
-      added = added.subspan(press_.Inks());
-      const std::uint8_t *const a = At(first), *const b = At(second);
-      if (!press_.Differ(a, b, static_cast<int>(CornerChanges::kJump))) continue;
-      LinkPress::Lab ofFirst, ofSecond, printed;
-      if (!press_.Print(a, ofFirst) || !press_.Print(b, ofSecond) || !press_.PrintMixture(a, b, printed))
-        return std::nullopt;
-      const LinkPress::Lab wanted = Middle(ofFirst, ofSecond);
-      if (Distance(printed, wanted) < kSame) continue;
-      std::vector<std::uint8_t> mixture(press_.Inks());
-      for (std::size_t ink = 0; ink < mixture.size(); ++ink)
-        mixture[ink] = static_cast<std::uint8_t>((a[ink] + b[ink] + 1) / 2);
-      if (!press_.ChangeInks(wanted, mixture.data()) || !press_.Print(mixture.data(), printed))
-        return std::nullopt;
-      most = std::max(most, Distance(printed, wanted));
-      for (std::size_t ink = 0; ink < mixture.size(); ++ink)
-        ofPair[ink] = static_cast<float>(mixture[ink]) - static_cast<float>(a[ink] + b[ink]) / 2;
-    }
-    return most;
-  }
-
-  // Prints all with the inks of one, if these reach the colours better.
-  void UseSameInks() {
-    std::vector<int> alike(inks_.size() / press_.Inks());
-    for (const auto& [a, b] : pairs_) {
-      if (press_.Differ(At(a), At(b), LinkPress::kJump)) continue;
-      ++alike[a];
-      ++alike[b];
-    }
-    // The inks of most corners first, and then others.
-    const auto [others, usual] = std::ranges::minmax_element(alike);
-    const std::array starts{static_cast<int>(usual - alike.begin()),
-                            static_cast<int>(others - alike.begin())};
-    // Where the press fails, so do the points of the table.
-    MixedPoints(press_, inks_, pairs_, LinkPress::kJump).KeepColours(starts);
-  }
-
- private:
-  const std::uint8_t* At(int corner) const { return &inks_[corner * press_.Inks()]; }
-
-  LinkPress& press_;
-  std::vector<std::uint8_t> inks_;
-  std::vector<std::pair<int, int>> pairs_{};
-};
-
-}  // namespace
-
-CornerChanges::Change MakeCornerChange(std::shared_ptr<const LinkPipeline> pipeline) {
+PointsBetween::Correct MakeCorrection(std::shared_ptr<const LinkPipeline> pipeline) {
   if (!HasManyInks(pipeline->GetProcesses().GetPar())) return {};
   const auto presses = std::make_shared<Spares<LinkPress>>();
-  return [=](std::span<float> inks, std::span<float> added) {
-    constexpr double kReached = 1;
+  return [=](std::span<const float> corners, std::span<const float> shares, std::span<float> mixture) {
+    constexpr double kSame = 0.3;
     const auto press = presses->Take([&] { return std::make_unique<LinkPress>(*pipeline); });
-    FarCorners corners(*press, inks);
-    const auto missed = corners.CorrectMixtures(added);
-    if (!missed || *missed < kReached) return;
-    const std::vector<std::uint8_t> before = corners.GetInks();
-    corners.UseSameInks();
-    if (corners.GetInks() == before) return;
-    for (std::size_t i = 0; i < inks.size(); ++i)
-      if (corners.GetInks()[i] != before[i]) inks[i] = corners.GetInks()[i];
-    corners.CorrectMixtures(added);
+    const std::size_t inks = press->Inks();
+    const auto print = [&](std::span<const float> amounts, LinkPress::Lab& lab) {
+      std::vector<std::uint8_t> bytes(inks);
+      std::ranges::transform(amounts, bytes.begin(),
+                             [](float ink) { return static_cast<std::uint8_t>(std::lround(ink)); });
+      return press->Print(bytes.data(), lab);
+    };
+    LinkPress::Lab wanted{}, printed;
+    for (std::size_t corner = 0; corner < shares.size(); ++corner) {
+      if (!print(corners.subspan(corner * inks, inks), printed)) return;
+      for (std::size_t i = 0; i < wanted.size(); ++i) wanted[i] += shares[corner] * printed[i];
+    }
+    if (!print(mixture, printed) || Distance(printed, wanted) < kSame) return;
+    std::vector<std::uint8_t> changed(inks);
+    std::ranges::transform(mixture, changed.begin(),
+                           [](float ink) { return static_cast<std::uint8_t>(std::lround(ink)); });
+    if (press->ChangeInks(wanted, changed.data())) std::ranges::copy(changed, mixture.begin());
   };
 }
 
@@ -230,7 +167,7 @@ std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<c
       .labs = MakeLabPoints(par, pipeline),
       .leastBlack = std::move(leastBlack),
       .findBlack = [=](auto amounts, auto black) { pipeline->FindBlack(amounts, black); },
-      .toInks = std::make_shared<LabBlackTable>(inks, makePrint, MakeCornerChange(pipeline)),
+      .toInks = std::make_shared<LabBlackTable>(inks, makePrint, MakeCorrection(pipeline)),
       .isBlackAlone = std::move(isBlackAlone)});
 }
 

@@ -74,21 +74,20 @@ class LabBlackTable::Calculation {
   std::vector<float> inks_;
 };
 
-LabBlackTable::LabBlackTable(std::size_t inks, MakePrint makePrint, CornerChanges::Change change)
+LabBlackTable::LabBlackTable(std::size_t inks, MakePrint makePrint, PointsBetween::Correct correct)
     : inks_(inks),
       stride_(InFours(inks)),
       makePrint_(std::move(makePrint)),
       rows_(MakeLargeTable<std::uint32_t>(kLabs)),
       values_(MakeLargeTable<float>((kLabs + 1) * kAxes.back().entries * stride_)),
       ofLabs_(MakeLargeTable<std::any>(kLabs + 1)) {
-  if (!change) return;
-  changes_.emplace(inks, [change = std::move(change)](std::span<float> corners, std::span<float> added) {
+  if (!correct) return;
+  between_.emplace(inks, kInputs, [correct = std::move(correct)](auto corners, auto shares, auto mixture) {
     std::vector<float> amounts(corners.begin(), corners.end());
     for (float& ink : amounts) ink -= 1;
-    const std::vector<float> before = amounts;
-    change(amounts, added);
-    for (std::size_t i = 0; i < amounts.size(); ++i)
-      if (amounts[i] != before[i]) corners[i] = amounts[i] + 1;
+    for (float& ink : mixture) ink -= 1;
+    correct(amounts, shares, mixture);
+    for (float& ink : mixture) ink += 1;
   });
 }
 
@@ -109,15 +108,24 @@ float* LabBlackTable::GetValues(std::uint32_t row, std::size_t entry) const {
   return &values_[(row * std::size_t{kAxes.back().entries} + entry % kPerLab) * stride_];
 }
 
-bool LabBlackTable::MixChanged(const ColourBlock& block, std::size_t colour, const float* const* corners,
+bool LabBlackTable::MixBetween(const ColourBlock& block, std::size_t colour, Calculation& calculation,
                                float* inks) const {
-  std::array<std::uint64_t, kInputs + 1> numbers;
-  std::array<float, kInputs + 1> shares;
-  for (std::size_t k = 0; k < numbers.size(); ++k) {
-    numbers[k] = block.corners[k][colour];
-    shares[k] = block.shares[k][colour];
+  PointsBetween::Place place{};
+  for (int i = 0; i < kInputs; ++i) {
+    const ColourBlock::Position position = block.positions[i][colour];
+    place.cell += ColourBlock::NumberOf(position);
+    place.parts[i] = static_cast<float>(ColourBlock::DistanceOf(position)) / ColourBlock::kWhole;
   }
-  return changes_->Mix(numbers, corners, shares.data(), inks);
+  return between_->Mix(
+      place,
+      [&](unsigned inputs) -> const float* {
+        std::uint64_t entry = place.cell;
+        for (int i = 0; i < kInputs; ++i)
+          if (inputs >> i & 1) entry += kSteps[i];
+        float* const values = GetValues(FindRow(entry / kPerLab), entry);
+        return IsThere(*values) ? values : calculation.Calculate(entry);
+      },
+      inks);
 }
 
 bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t count, float* out,
@@ -145,8 +153,10 @@ bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t 
           corner = calculation.Calculate(block.corners[k][p]);
           if (!corner) return false;
         }
-      if (!changes_ || !changes_->Concern(corners[p]) || !MixChanged(block, p, corners[p], out))
+      if (!between_ || !between_->Concern(corners[p]))
         MixColour(block, p, kInputs, corners[p], inks_, out);
+      else if (!MixBetween(block, p, calculation, out))
+        return false;
       for (std::size_t ink = 0; ink < inks_; ++ink) out[ink] -= 1;
     }
   }

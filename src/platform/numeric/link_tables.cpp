@@ -237,17 +237,6 @@ bool VariableResolutionTable::EnsureIteratorHasConversion(const VariableResTable
   return Calculate(at.gridIndices.data()) != nullptr;
 }
 
-bool VariableResolutionTable::MixChanged(const ColourBlock& block, std::size_t colour, int inks,
-                                         const float* const* points, float* out) const {
-  std::array<std::uint64_t, ColourBlock::kMostInputs + 1> numbers;
-  std::array<float, numbers.size()> shares;
-  for (int k = 0; k <= inks; ++k) {
-    numbers[k] = block.corners[k][colour];
-    shares[k] = block.shares[k][colour];
-  }
-  return changes_->Mix(std::span(numbers).first(inks + 1), points, shares.data(), out);
-}
-
 bool VariableResolutionTable::InterpolateNumbered(const std::uint8_t* const* planes, std::ptrdiff_t step,
                                                   float* out, std::size_t count,
                                                   const std::uint32_t* pixels) {
@@ -282,9 +271,7 @@ bool VariableResolutionTable::InterpolateNumbered(const std::uint8_t* const* pla
           points[p][k] = Calculate(block.corners[k][p]);
         if (!points[p][k]) return false;
       }
-      if (!changes_ || !changes_->Concern(points[p], inks + 1) ||
-          !MixChanged(block, p, inks, points[p], out))
-        MixColour(block, p, inks, points[p], valuesPerPoint, out);
+      MixColour(block, p, inks, points[p], valuesPerPoint, out);
     }
   }
   return true;

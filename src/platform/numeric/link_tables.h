@@ -6,12 +6,9 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <span>
 #include <unordered_map>
 #include <vector>
-
-#include "platform/numeric/corner_changes.h"
 
 namespace VariableResTable {
 
@@ -98,11 +95,6 @@ class VariableResolutionTable {
   void SetSinglePointCalculationCallBack(
       std::unique_ptr<VariableResTable::SinglePointCalculationCallBack> callback);
 
-  // Of tables of up to eight inks. Before the first colour; an empty one changes nothing.
-  void SetCornerChange(CornerChanges::Change change) {
-    if (change) changes_.emplace(buffer_.valuesPerPoint_, std::move(change));
-  }
-
   // The number of points, at most 2^64 - 1.
   std::uint64_t GetBufferSize() const;
 
@@ -135,8 +127,6 @@ class VariableResolutionTable {
   float* Calculate(std::uint64_t number);
   void VisitPoint(VariableResTable::Iterator& at);
 
-  bool MixChanged(const ColourBlock& block, std::size_t colour, int inks, const float* const* points,
-                  float* out) const;
   bool InterpolateNumbered(const std::uint8_t* const* planes, std::ptrdiff_t step, float* out,
                            std::size_t count, const std::uint32_t* pixels);
   bool InterpolateSearching(const std::uint8_t* const* planes, std::ptrdiff_t step, float* out,
@@ -147,7 +137,6 @@ class VariableResolutionTable {
   std::vector<std::vector<std::uint8_t>> gradations_;
   std::vector<Ink> inks_;
   std::unique_ptr<VariableResTable::SinglePointCalculationCallBack> callback_;
-  std::optional<CornerChanges> changes_{};
 
   // The rows of the shared buffer that conversions have met. Memory is taken only around these. Null for
   // tables of too many rows or inks, whose conversions search for points instead.
