@@ -41,15 +41,15 @@ class Separations {
     return library->GetInkDatabase()->NewInkByName(book, name);
   }
 
-  // The photograph on the source.
-  Planes MakePhotograph() const {
-    const auto link = MakeLink("lab", kSource);
+  // The photograph as that press gets it.
+  Planes MakePhotograph(const char* press = kSource) const {
+    const auto link = MakeLink("lab", press);
     const auto photograph = Photograph(kWidth, kHeight);
     std::vector<std::uint8_t> labs(photograph.size());
     for (std::size_t i = 0; i < labs.size(); i += 3)
       link->GetProcLinkPar().source->DeviceToBytes(std::span(photograph).subspan(i, 3), 0, 255,
                                                    std::span(labs).subspan(i, 3));
-    Planes planes = MakePlanes(4, labs.size() / 3);
+    Planes planes = MakePlanes(link->GetProcLinkPar().destination->GetNrInks(), labs.size() / 3);
     Require(link->Convert({.in = PlanesOf<const std::uint8_t>(labs.data(), 3),
                            .inStep = 3,
                            .out = GetStarts<std::uint8_t>(planes),

@@ -6,6 +6,7 @@
 #include <bit>
 #include <cmath>
 #include <functional>
+#include <numeric>
 #include <utility>
 
 #include "devicelink/table/link_press.h"
@@ -14,9 +15,11 @@
 
 namespace {
 
-// Lab differences of mixtures that need more points. Four inks and fewer hardly ever need any, and their
-// tables are faster without.
-constexpr double kMostOff = 1, kMostOffOfFewInks = 3;
+// Lab differences, halfway between two points, from which on these need more between them. The points miss
+// their own colours by some tenths, for their bytes. Cells of few inks get many points at once.
+constexpr double kMostOff = 0.7, kMostOffOfFewInks = 1;
+// By how many bytes an ink may leave its way from point to point. With less, the colour between hardly does.
+constexpr int kMostBend = 8;
 // Of those points: from where on a mixture is changed, and up to where it may keep its inks.
 constexpr double kSame = 0.3, kMostOffOfPoint = 1;
 // A colour that misses by more is beyond the inks, and changes on its way there: mixtures may miss by more.
@@ -58,7 +61,7 @@ class Grid {
   std::vector<int> ofInput_, ofSet_;
 };
 
-// Where a table prints other colours than its points around.
+// Where a table prints other colours between its points than single colours are.
 class Search {
  public:
   Search(const md_tetrab& table, const SourceOfTable& source, const LinkPipeline& pipeline)
@@ -84,8 +87,8 @@ class Search {
 
  private:
   struct Colour {
-    Lab lab;
-    bool isInGamut;
+    Lab lab;     // as it is printed
+    double off;  // from what is asked for
   };
 
   const std::uint8_t* At(int vertex) const {
@@ -108,40 +111,77 @@ class Search {
     for (std::size_t set = 1; set <= grid_.All(); ++set) {
       if ((set & ~grid_.Behind(vertex)) != 0) continue;
       const int next = vertex + grid_.Step(set);
-      if (!press.Differ(At(vertex), At(next), Press::kJump)) continue;
+      if (!press.Differ(At(vertex), At(next), Press::kJump) &&
+          !(std::has_single_bit(set) && Bends(vertex, set)))
+        continue;
       changes_[vertex] |= 1U << set;
       isNeeded_[vertex] = isNeeded_[next] = true;
     }
     return true;
   }
 
-  bool FindColour(Press& press, int vertex) {
-    if (!isNeeded_[vertex]) return true;
+  // Whether an ink changes otherwise before the step than behind it, as it does where it is solid from some
+  // colour on, or another one begins.
+  bool Bends(int vertex, std::size_t set) const {
+    const int step = grid_.Step(set), next = vertex + step;
+    const bool isFirst = (set & grid_.Before(vertex)) == 0, isLast = (set & grid_.Behind(next)) == 0;
+    const std::uint8_t *const from = At(isFirst ? vertex : vertex - step),
+                              *const to = At(isFirst ? next : vertex),
+                              *const fromNext = At(isLast ? vertex : next),
+                              *const toNext = At(isLast ? next : next + step);
+    for (int ink = 0; ink < table_.outputs; ++ink)
+      if (std::abs(to[ink] - from[ink] - toNext[ink] + fromNext[ink]) > kMostBend) return true;
+    return false;
+  }
+
+  // The device values of the source halfway between two vertices.
+  std::vector<double> FindSource(int vertex, int next) const {
     std::vector<double> bytes(table_.inputs), device(source_.CountInks());
     for (std::size_t input = 0; input < bytes.size(); ++input)
-      bytes[input] = source_.ByteOf(input, grid_.IndexOf(vertex, input));
+      bytes[input] = std::midpoint(source_.ByteOf(input, grid_.IndexOf(vertex, input)),
+                                   source_.ByteOf(input, grid_.IndexOf(next, input)));
     source_.Find(bytes, device);
+    return device;
+  }
+
+  bool FindColour(Press& press, int vertex) {
+    if (!isNeeded_[vertex]) return true;
     Lab asked;
-    auto& [lab, isInGamut] = colours_[vertex];
-    if (!press.FindColour(device, asked) || !press.Print(At(vertex), lab)) return false;
-    isInGamut = Distance(asked, lab) < kInGamut;
+    auto& [lab, off] = colours_[vertex];
+    if (!press.FindColour(FindSource(vertex, vertex), asked) || !press.Print(At(vertex), lab)) return false;
+    off = Distance(asked, lab);
     return true;
   }
 
   bool TestMixtures(Press& press, int vertex) {
-    const bool hasManyInks = press.Inks() > Press::kFewInks;
     for (std::size_t set = 1; set <= grid_.All(); ++set) {
       if ((changes_[vertex] >> set & 1) == 0) continue;
-      const int next = vertex + grid_.Step(set);
-      const Colour &a = colours_[vertex], &b = colours_[next];
-      Lab mixture;
-      const bool isBeyond = !a.isInGamut && !b.isInGamut;
-      if (isBeyond && !hasManyInks) continue;
-      if (!press.PrintMixture(At(vertex), At(next), mixture)) return false;
-      const double most = isBeyond ? kMostOffBeyond : hasManyInks ? kMostOff : kMostOffOfFewInks;
-      if (Distance(mixture, Middle(a.lab, b.lab)) > most) TakeCells(vertex, set);
+      const auto isOff = IsOff(press, vertex, vertex + grid_.Step(set));
+      if (!isOff) return false;
+      if (*isOff) TakeCells(vertex, set);
     }
     return true;
+  }
+
+  // Whether the table prints another colour halfway between two vertices. Nothing when the link fails.
+  std::optional<bool> IsOff(Press& press, int vertex, int next) const {
+    const bool hasManyInks = press.Inks() > Press::kFewInks;
+    const Colour &a = colours_[vertex], &b = colours_[next];
+    const bool isBeyond = std::min(a.off, b.off) >= kInGamut;
+    if (isBeyond && !hasManyInks) return false;
+    Lab mixture, single;
+    if (!press.PrintMixture(At(vertex), At(next), mixture)) return std::nullopt;
+    if (isBeyond) return Distance(mixture, Middle(a.lab, b.lab)) > kMostOffBeyond;
+
+    const double most = hasManyInks ? kMostOff : kMostOffOfFewInks;
+    const std::vector<double> source = FindSource(vertex, next);
+    if (!press.FindColour(source, single)) return std::nullopt;
+    if (Distance(mixture, single) <= most) return false;
+    if (std::max(a.off, b.off) < kSame) return true;
+    // At the edge of the inks single colours aren't what is asked for.
+    std::vector<std::uint8_t> inks(press.Inks());
+    if (!press.FindInks(source, inks.data()) || !press.Print(inks.data(), single)) return std::nullopt;
+    return Distance(mixture, single) > most;
   }
 
   // All that have both ends of the step.
@@ -155,7 +195,8 @@ class Search {
   const SourceOfTable& source_;
   const LinkPipeline& pipeline_;
   const Grid grid_;
-  std::vector<std::uint32_t> changes_;  // for each vertex the sets of inputs that lead to other inks
+  // For each vertex the sets of inputs that lead to other inks, or on which an ink leaves its way.
+  std::vector<std::uint32_t> changes_;
   std::vector<std::atomic<bool>> isNeeded_, isOff_;
   std::vector<Colour> colours_;
 };
@@ -294,21 +335,26 @@ class Refinement {
   }
 
   // Where the mixture of the points so far prints another colour, it becomes what a single colour does, with
-  // the inks of the mixture where they reach that.
+  // the inks of the mixture where they reach that. A single colour is asked for only where they don't.
   bool Correct(Press& press, int number, int vertex) const {
     std::uint8_t* const inks = At(number, vertex);
     const std::vector<double> source = FindSource(number, vertex);
     Lab asked, printed, single;
     if (!press.FindColour(source, asked) || !press.Print(inks, printed)) return false;
     if (Distance(asked, printed) < kSame) return true;
-    std::vector<std::uint8_t> changed(inks, inks + press.Inks());
-    if (!press.FindInks(source, inks)) return false;
     // Up to four inks change steadily. Of more of them a single colour may get others than its neighbours.
-    if (press.Inks() <= Press::kFewInks) return true;
-    if (!press.Print(inks, single) || !press.ChangeInks(single, changed.data()) ||
-        !press.Print(changed.data(), printed))
-      return false;
-    if (Distance(single, printed) < kMostOffOfPoint) std::ranges::copy(changed, inks);
+    if (press.Inks() <= Press::kFewInks) return press.FindInks(source, inks);
+    const std::vector<std::uint8_t> mixture(inks, inks + press.Inks());
+    std::vector<std::uint8_t> changed = mixture;
+    if (!press.ChangeInks(asked, changed.data()) || !press.Print(changed.data(), printed)) return false;
+    if (Distance(asked, printed) >= kSame || pipeline_.IsClean(source)) {
+      changed = mixture;
+      if (!press.FindInks(source, inks) || !press.Print(inks, single) ||
+          !press.ChangeInks(single, changed.data()) || !press.Print(changed.data(), printed))
+        return false;
+      if (Distance(single, printed) >= kMostOffOfPoint) return true;
+    }
+    std::ranges::copy(changed, inks);
     return true;
   }
 
@@ -322,13 +368,12 @@ class Refinement {
     return points.KeepColours(std::array{grid_.Vertices() / 2, 0, grid_.Vertices() - 1});
   }
 
-  // The points of a cell that are mixed. The longest ways are enough.
+  // The points of a cell that are mixed, in every way in which its inputs do.
   std::vector<std::pair<int, int>> FindPairs() const {
     std::vector<std::pair<int, int>> pairs;
     for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
       for (std::size_t set = 1; set <= grid_.All(); ++set)
-        if (std::popcount(grid_.All() - set) <= 1 && (set & ~grid_.Behind(vertex)) == 0)
-          pairs.emplace_back(vertex, vertex + grid_.Step(set));
+        if ((set & ~grid_.Behind(vertex)) == 0) pairs.emplace_back(vertex, vertex + grid_.Step(set));
     return pairs;
   }
 
