@@ -724,6 +724,8 @@ bool LinkPipeline::ShowSource(std::span<const double> device, std::span<double> 
   return stages_->processes->ShowSource(colours, labs);
 }
 
+bool LinkPipeline::NeedsLeastBlack() const { return stages_->spotBlack && stages_->FollowsBlack(); }
+
 LinkPipeline::LeastBlackSample LinkPipeline::MakeLeastBlackSample() const {
   return [conversion = std::make_shared<Conversion>(*stages_)](ColorIn shown) {
     return conversion->FindLeastBlack(shown);

@@ -50,7 +50,9 @@ class LinkPipeline {
   bool HasBlackAlone() const;
   // That Lab of any number of colours. Black that is printed apart doesn't show.
   bool ShowSource(std::span<const double> device, std::span<double> labs) const;
-  // The black that a colour cannot do without. Nothing when the destination fails.
+  // The black that a colour cannot do without, where FindBlack has to know it. Nothing when the destination
+  // fails.
+  bool NeedsLeastBlack() const;
   using LeastBlackSample = std::function<std::optional<double>(ColorIn shown)>;
   LeastBlackSample MakeLeastBlackSample() const;
   // What the inks of the source tell, beside that: their black, and what spot inks add to it. Of neighbouring

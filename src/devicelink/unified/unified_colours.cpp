@@ -131,16 +131,13 @@ InksOfLabAndBlack::IsBlackAlone FindBlackAlone(const TProc& source) {
   };
 }
 
-}  // namespace
-
-std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<const LinkPipeline> pipeline,
-                                                               const TProcLinkPar& par) {
-  if (!pipeline->IsToldByLabAndBlack() || !pipeline->IsParallel()) return nullptr;
+// Null when the destination fails.
+std::shared_ptr<const LabToProcTable> MakeLeastBlackTable(const LinkPipeline& pipeline) {
   // It changes gently over Lab.
   constexpr int kStep = 8;
-  auto leastBlack = std::make_shared<LabToProcTable>(1, kStep, kStep, kStep, 1);
-  const auto findLeast = [sample = pipeline->MakeLeastBlackSample()](const double* shown, std::size_t count,
-                                                                     double* black, double, double) {
+  auto table = std::make_shared<LabToProcTable>(1, kStep, kStep, kStep, 1);
+  const auto findLeast = [sample = pipeline.MakeLeastBlackSample()](const double* shown, std::size_t count,
+                                                                    double* black, double, double) {
     for (std::size_t i = 0; i < count; ++i) {
       const auto least = sample(std::span<const double, 3>(shown + 3 * i, 3));
       if (!least) return -1;
@@ -148,7 +145,19 @@ std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<c
     }
     return 0;
   };
-  if (leastBlack->FillTable({}, findLeast, false, 0) != 0) return nullptr;
+  return table->FillTable({}, findLeast, false, 0) == 0 ? table : nullptr;
+}
+
+}  // namespace
+
+std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<const LinkPipeline> pipeline,
+                                                               const TProcLinkPar& par) {
+  if (!pipeline->IsToldByLabAndBlack() || !pipeline->IsParallel()) return nullptr;
+  std::shared_ptr<const LabToProcTable> leastBlack;
+  if (pipeline->NeedsLeastBlack()) {
+    leastBlack = MakeLeastBlackTable(*pipeline);
+    if (!leastBlack) return nullptr;
+  }
 
   const std::size_t inks = par.destination->GetNrInks();
   const auto makePrint = [=] {

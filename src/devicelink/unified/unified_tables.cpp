@@ -227,11 +227,11 @@ bool UnifiedTables::FindAmounts(Block& block) const {
   float* const outputs = block.outputs.data();
   if (!labs_) return Interpolate(points_, block, pixels, outputs);
   std::size_t alone = 0;
-  if (const auto& isAlone = settings_.byLabAndBlack->isBlackAlone) {
-    const auto others =
-        std::ranges::stable_partition(pixels, [&](auto pixel) { return isAlone(block.planes, pixel); });
-    alone = others.begin() - pixels.begin();
-  }
+  const auto isAlone = [&](std::uint32_t pixel) {
+    return settings_.byLabAndBlack->isBlackAlone(block.planes, pixel);
+  };
+  if (settings_.byLabAndBlack->isBlackAlone && std::ranges::any_of(pixels, isAlone))
+    alone = std::ranges::stable_partition(pixels, isAlone).begin() - pixels.begin();
   return (alone == 0 || Interpolate(points_, block, pixels.first(alone), outputs)) &&
          (alone == pixels.size() ||
           PrintColours(block, pixels.subspan(alone), outputs + alone * settings_.outputs));
@@ -271,7 +271,8 @@ bool UnifiedTables::PrintLabs(Block& block, const Run& run, float* outputs) cons
 
   const InksOfLabAndBlack& printed = *settings_.byLabAndBlack;
   std::vector<float> blacks(pixels.size());
-  printed.leastBlack->Interpolate({labs[0], labs[1], labs[2]}, blacks.data(), blacks.size());
+  if (printed.leastBlack)
+    printed.leastBlack->Interpolate({labs[0], labs[1], labs[2]}, blacks.data(), blacks.size());
   Gather(block, run);
   std::vector<float> amounts(block.gathered.size());
   std::ranges::transform(block.gathered, amounts.begin(),

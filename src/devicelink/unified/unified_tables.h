@@ -33,8 +33,8 @@ struct InksOfLabAndBlack {
   using IsBlackAlone = std::function<bool(Planes planes, std::size_t pixel)>;
 
   PointColours labs;
-  // The device value of black that a Lab cannot do without, and that of colours beside it, by planes with the
-  // amount of each ink, or null for none.
+  // The device value of black that a Lab cannot do without, or null where nobody asks; and that of colours
+  // beside it, by planes with the amount of each ink, or null for none.
   std::shared_ptr<const LabToProcTable> leastBlack;
   std::function<void(std::span<const float* const> amounts, std::span<float> black)> findBlack;
   std::shared_ptr<const LabBlackTable> toInks;

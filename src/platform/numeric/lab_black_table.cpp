@@ -109,7 +109,7 @@ float* LabBlackTable::GetValues(std::uint32_t row, std::size_t entry) const {
 }
 
 bool LabBlackTable::MixBetween(const ColourBlock& block, std::size_t colour, Calculation& calculation,
-                               float* inks) const {
+                               PointsBetween::Recent& recent, float* inks) const {
   PointsBetween::Place place{};
   for (int i = 0; i < kInputs; ++i) {
     const ColourBlock::Position position = block.positions[i][colour];
@@ -125,12 +125,13 @@ bool LabBlackTable::MixBetween(const ColourBlock& block, std::size_t colour, Cal
         float* const values = GetValues(FindRow(entry / kPerLab), entry);
         return IsThere(*values) ? values : calculation.Calculate(entry);
       },
-      inks);
+      recent, inks);
 }
 
 bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t count, float* out,
                                 const std::stop_token& end) const {
   Calculation calculation(*this, end);
+  PointsBetween::Recent recent;
   ColourBlock block;
   float* corners[ColourBlock::kColours][kInputs + 1];
   for (std::size_t size; count > 0; count -= size) {
@@ -155,7 +156,7 @@ bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t 
         }
       if (!between_ || !between_->Concern(corners[p]))
         MixColour(block, p, kInputs, corners[p], inks_, out);
-      else if (!MixBetween(block, p, calculation, out))
+      else if (!MixBetween(block, p, calculation, recent, out))
         return false;
       for (std::size_t ink = 0; ink < inks_; ++ink) out[ink] -= 1;
     }

@@ -39,7 +39,8 @@ class LabBlackTable {
  private:
   class Calculation;
 
-  bool MixBetween(const ColourBlock& block, std::size_t colour, Calculation& calculation, float* inks) const;
+  bool MixBetween(const ColourBlock& block, std::size_t colour, Calculation& calculation,
+                  PointsBetween::Recent& recent, float* inks) const;
   std::uint32_t FindRow(std::size_t lab) const;
   std::uint32_t AddRow(std::size_t lab) const;
   float* GetValues(std::uint32_t row, std::size_t entry) const;

@@ -140,7 +140,8 @@ int LabToProcTable::FillTable(const std::vector<std::array<double, 3>>& points,
   return 0;
 }
 
-void LabToProcTable::MixBetween(const std::array<float, 3>& lab, float* colour) const {
+void LabToProcTable::MixBetween(const std::array<float, 3>& lab, PointsBetween::Recent& recent,
+                                float* colour) const {
   PointsBetween::Place place{};
   for (std::size_t i = 0; i < lab.size(); ++i) {
     const auto& [start, step, entries, stride] = axes_[i];
@@ -159,5 +160,5 @@ void LabToProcTable::MixBetween(const std::array<float, 3>& lab, float* colour) 
           if (inputs >> i & 1) entry += axes_[i].stride;
         return &values_[entry * outputs_];
       },
-      colour);
+      recent, colour);
 }

@@ -46,7 +46,7 @@ class LabToProcTable {
 
  private:
   // The colour of a Lab whose neighbours don't mix as they are.
-  void MixBetween(const std::array<float, 3>& lab, float* colour) const;
+  void MixBetween(const std::array<float, 3>& lab, PointsBetween::Recent& recent, float* colour) const;
 
   struct Axis {
     double start;

@@ -129,6 +129,7 @@ void LabToProcTable::Interpolate(std::array<const float*, 3> planes, float* out,
                     static_cast<float>(axes_[i].entries - 1), axes_[i].stride};
   float copies[3][kBlock];
   LabCorners corners;
+  PointsBetween::Recent recent;
   for (std::size_t size; count > 0; count -= size, out += size * outputs_) {
     size = std::min(count, kBlock);
     const float* next[3];
@@ -141,7 +142,7 @@ void LabToProcTable::Interpolate(std::array<const float*, 3> planes, float* out,
     }
     HWY_DYNAMIC_DISPATCH(Interpolate)(grid, next, size, corners, out);
     for (std::size_t p = 0; between_ && p < size; ++p)
-      if (corners.areApart[p]) MixBetween({next[0][p], next[1][p], next[2][p]}, out + p * outputs_);
+      if (corners.areApart[p]) MixBetween({next[0][p], next[1][p], next[2][p]}, recent, out + p * outputs_);
   }
 }
 

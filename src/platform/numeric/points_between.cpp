@@ -73,8 +73,8 @@ const float* PointsBetween::FindPoint(Cell& cell, const std::array<int, kMostInp
   return point;
 }
 
-bool PointsBetween::Mix(const Place& place, const Corner& corner, float* colour) const {
-  const auto cell = FindCell(place.cell);
+bool PointsBetween::Mix(const Place& place, const Corner& corner, Recent& recent, float* colour) const {
+  if (!recent.cell || recent.number != place.cell) recent = {place.cell, FindCell(place.cell)};
   std::array<int, kMostInputs> first{};
   std::array<float, kMostInputs> distances = place.parts;
   for (std::size_t i = 0; i < kLab; ++i) {
@@ -89,7 +89,7 @@ bool PointsBetween::Mix(const Place& place, const Corner& corner, float* colour)
         std::array<int, kMostInputs> index = first;
         for (std::size_t i = 0; i < inputs_; ++i) index[i] += static_cast<int>(set >> i & 1);
         shares[count] = share;
-        return (points[count++] = FindPoint(*cell, index, corner)) != nullptr;
+        return (points[count++] = FindPoint(*recent.cell, index, corner)) != nullptr;
       }))
     return false;
   const float* const nearest = points[std::ranges::max_element(shares) - shares.begin()];

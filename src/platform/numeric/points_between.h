@@ -53,13 +53,18 @@ class PointsBetween {
   // The inks of the table behind the first corner of the cell on a set of inputs, the first one in the lowest
   // bit. Null when they cannot be calculated.
   using Corner = std::function<const float*(unsigned inputs)>;
+  // The cell of the last colour, in which the next one often lies.
+  struct Cell;
+  struct Recent {
+    std::uint64_t number = 0;
+    std::shared_ptr<Cell> cell{};
+  };
   // False when a corner fails.
-  bool Mix(const Place& place, const Corner& corner, float* colour) const;
+  bool Mix(const Place& place, const Corner& corner, Recent& recent, float* colour) const;
 
  private:
   // On each axis of Lab, in so many parts of a cell.
   static constexpr int kParts = 4, kPoints = kParts + 1;
-  struct Cell;
   std::shared_ptr<Cell> FindCell(std::uint64_t number) const;
   // Null when a corner fails.
   const float* FindPoint(Cell& cell, const std::array<int, kMostInputs>& index, const Corner& corner) const;
