@@ -70,15 +70,20 @@ UnifiedGrid UnifiedGrid::Make(TProc& source, Ahead ahead) {
                                            source.IsInkUsable(ink) ? kLevels : kLevelsOfSpotInks));
   }
   const std::size_t inksAhead = ahead == Ahead::allInks ? grid.channels.size() : usable;
-  if (grid.CountPoints(inksAhead) <= kMostAhead) {
-    grid.inksAhead = inksAhead;
-    return grid;
+  if (grid.CountPoints(inksAhead) <= kMostAhead) grid.inksAhead = inksAhead;
+  return grid;
+}
+
+UnifiedGrid UnifiedGrid::WithTraces() const {
+  constexpr std::array<std::uint8_t, 3> kTraces{3, 8, 12};
+  UnifiedGrid grid = *this;
+  grid.inksAhead = 0;
+  for (Gradations& list : grid.gradations) {
+    list.insert(list.end(), kTraces.begin(), kTraces.end());
+    std::ranges::sort(list);
+    const auto [first, last] = std::ranges::unique(list);
+    list.erase(first, last);
   }
-  // With a trace of another ink, black alone gives way to quite different inks.
-  constexpr std::array<std::uint8_t, 2> kTraces{3, 8};
-  for (std::size_t ink = 0; ink < usable; ++ink)
-    if (Gradations& list = grid.gradations[ink]; list[1] > kTraces.back())
-      list.insert(list.begin() + 1, kTraces.begin(), kTraces.end());
   return grid;
 }
 

@@ -25,6 +25,9 @@ struct UnifiedGrid {
   enum class Ahead { inksThatPrintTogether, allInks };
   static UnifiedGrid Make(TProc& source, Ahead ahead);
 
+  // One that knows more of small amounts, and nothing ahead.
+  UnifiedGrid WithTraces() const;
+
   // Of the first so many inks; 2^64 - 1 for more than a number can tell.
   std::uint64_t CountPoints(std::size_t inks) const;
 

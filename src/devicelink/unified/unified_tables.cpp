@@ -33,7 +33,7 @@ std::uint8_t ToByte(double value) {
 UnifiedTables::UnifiedTables(UnifiedGrid grid, PointColours colours, Settings settings)
     : grid_(std::move(grid)),
       settings_(std::move(settings)),
-      points_(grid_, std::move(colours), settings_.mostMemory),
+      points_(grid_, colours, settings_.mostMemory),
       labs_(settings_.byLabAndBlack ? std::make_unique<const GridPoints>(
                                           grid_, settings_.byLabAndBlack->labs, settings_.mostMemory)
                                     : nullptr),
@@ -45,6 +45,11 @@ UnifiedTables::UnifiedTables(UnifiedGrid grid, PointColours colours, Settings se
                    [this](auto colours, auto labs, const auto& end) {
                      return (labs_ ? *labs_ : points_).Calculate(colours, labs, end);
                    }) {
+  if (labs_ && settings_.byLabAndBlack->isBlackAlone) {
+    gridOfBlackAlone_ = grid_.WithTraces();
+    blackAlone_ =
+        std::make_unique<const GridPoints>(gridOfBlackAlone_, std::move(colours), settings_.mostMemory);
+  }
   const auto& [inNoInk, inSolid, outNoInk, outSolid] = settings_.encoding;
   for (int byte = 0; byte < 256; ++byte) {
     fromCaller_[byte] = inSolid == inNoInk ? 0 : ToByte(255.0 * (byte - inNoInk) / (inSolid - inNoInk));
@@ -230,9 +235,9 @@ bool UnifiedTables::FindAmounts(Block& block) const {
   const auto isAlone = [&](std::uint32_t pixel) {
     return settings_.byLabAndBlack->isBlackAlone(block.planes, pixel);
   };
-  if (settings_.byLabAndBlack->isBlackAlone && std::ranges::any_of(pixels, isAlone))
+  if (blackAlone_ && std::ranges::any_of(pixels, isAlone))
     alone = std::ranges::stable_partition(pixels, isAlone).begin() - pixels.begin();
-  return (alone == 0 || Interpolate(points_, block, pixels.first(alone), outputs)) &&
+  return (alone == 0 || Interpolate(*blackAlone_, block, pixels.first(alone), outputs)) &&
          (alone == pixels.size() ||
           PrintColours(block, pixels.subspan(alone), outputs + alone * settings_.outputs));
 }

@@ -38,7 +38,8 @@ struct InksOfLabAndBlack {
   std::shared_ptr<const LabToProcTable> leastBlack;
   std::function<void(std::span<const float* const> amounts, std::span<float> black)> findBlack;
   std::shared_ptr<const LabBlackTable> toInks;
-  // Whether black is nearly alone, of which points of amounts tell more. Null where they don't.
+  // Whether black is nearly alone. With traces of other inks it gives way to quite different ones, of which
+  // points of amounts tell more. Null where it doesn't.
   IsBlackAlone isBlackAlone{};
 };
 
@@ -135,6 +136,8 @@ class UnifiedTables : public LinkConverter {
   const Settings settings_;
   GridPoints points_;
   const std::unique_ptr<const GridPoints> labs_;  // beside points of amounts
+  UnifiedGrid gridOfBlackAlone_{};
+  std::unique_ptr<const GridPoints> blackAlone_{};
   std::uint8_t fromCaller_[256], toCaller_[256];
   ColorCleaner cleaner_;
   UDLSolidCorrection solids_;
