@@ -53,6 +53,14 @@ struct LinkPipeline::Stages {
       if (mainChannels[ink] == sourceBlack) source[ink] = 1;
   }
 
+  // Whether there is to be as much black as the inks of the source tell, or what becomes of that smoothly.
+  bool KeepsAmountOfBlack() const {
+    return GetPar().blackMap == BlackGeneration::SameAmount || GetPar().blackMap == BlackGeneration::SamePure;
+  }
+  bool FollowsBlack() const {
+    return sourceBlack >= 0 && GetPar().gcr->IsEmpty() && (KeepsAmountOfBlack() || smoothBlack);
+  }
+
   std::unique_ptr<const LinkProcesses> processes{};
   // The destination, when its own table finds the inks: it knows nothing of black, and nobody reads its
   // quality.
@@ -160,16 +168,27 @@ class LinkPipeline::Conversion {
     return true;
   }
 
-  std::array<double, 3> FindLabOfShown(ColorIn shown) const {
+  std::array<double, 3> FindLabOfShown(ColorIn shown, double sourceBlack = 1) const {
     std::array<double, 3> lab{shown[0], shown[1], shown[2]};
     stages_.processes->FromShown(lab);
-    CompensateBlackPoint(lab, 1);
+    CompensateBlackPoint(lab, sourceBlack);
     return lab;
   }
 
+  // With what FindBlackOfSource tells.
   bool ConvertShown(ColorIn shown, double black, std::span<double> destination) {
-    blackAsked_ = black;
-    return ConvertLab(FindLabOfShown(shown), destination);
+    blackOfSource_ = stages_.passesBlack ? 1 : black;
+    const auto lab = FindLabOfShown(shown, *blackOfSource_);
+    if (!PrintLab(lab, {}, destination)) return false;
+    if (stages_.passesBlack) AddBlack(black, destination);
+    return Refine(destination, destination) && KeepLimit(destination);
+  }
+
+  // What is to be known of the black of a source beside its colour, which cannot do with more than `least`.
+  double FindBlackOfSource(std::span<const double> source, double least) const {
+    const std::vector<double> visible = GetVisible(source);
+    const bool isApart = stages_.passesBlack || stages_.blackAlone == BlackAlone::replaced;
+    return isApart ? visible[stages_.sourceBlack] : AskForBlack(visible, least).value_or(1);
   }
 
   std::optional<double> FindLeastBlack(ColorIn shown) {
@@ -398,9 +417,18 @@ class LinkPipeline::Conversion {
     return visible;
   }
 
+  // What the inks tell, unless the colour alone decides.
+  std::optional<double> AskForBlack(std::span<const double> source, double least) const {
+    if (!stages_.FollowsBlack()) return std::nullopt;
+    if (blackOfSource_ || source.empty()) return blackOfSource_;
+    const double black =
+        stages_.spotBlack ? stages_.spotBlack->PredictBlack(source, least) : source[stages_.sourceBlack];
+    return stages_.KeepsAmountOfBlack() ? black : stages_.smoothBlack->GetBlackOfSource(source, black);
+  }
+
   // The device value to ask the separation for; nothing where that decides.
   std::optional<double> BlackFor(ColorIn lab, std::span<const double> source) const {
-    auto black = blackAsked_ ? blackAsked_ : BlackBesideOthers(lab, source);
+    auto black = BlackBesideOthers(lab, source);
     // Where black stands nearly alone, it is to do most of the work already.
     if (black && stages_.blackAlone == BlackAlone::kept && stages_.pureBlack && !source.empty())
       black = std::lerp(*black, std::min(*black, stages_.pureBlack->At(source[stages_.sourceBlack])),
@@ -414,15 +442,9 @@ class LinkPipeline::Conversion {
     const bool hasManyInks = stages_.processes->HasManyInks();
     if (isMost && hasManyInks) return 0;
     const double ofSet = BlackOfSet(lab);
-    double wanted = ofSet;
-    if (par.gcr->IsEmpty() && stages_.sourceBlack >= 0 && !source.empty()) {
-      const double black =
-          stages_.spotBlack ? stages_.spotBlack->PredictBlack(source, ofSet) : source[stages_.sourceBlack];
-      if (par.blackMap == BlackGeneration::SameAmount || par.blackMap == BlackGeneration::SamePure)
-        return black;
-      if (stages_.smoothBlack) wanted = stages_.smoothBlack->GetBlackOfSource(source, black);
-    }
-    if (stages_.smoothBlack) return stages_.smoothBlack->GetBlack(lab, wanted);
+    const auto asked = AskForBlack(source, ofSet);
+    if (asked && stages_.KeepsAmountOfBlack()) return asked;
+    if (stages_.smoothBlack) return stages_.smoothBlack->GetBlack(lab, asked.value_or(ofSet));
     if (isMost) return 0;
     return hasManyInks && !par.gcr->AsksForBlack() ? std::nullopt : std::optional(ofSet);
   }
@@ -533,8 +555,8 @@ class LinkPipeline::Conversion {
   LinkSeparation separation_;
   const InksBesideBlack besideBlack_;
   std::vector<double> colour_, black_;
-  // In place of what the source and the settings tell.
-  std::optional<double> blackAsked_{};
+  // Where the inks aren't known any more.
+  std::optional<double> blackOfSource_{};
 };
 
 LinkPipeline::LinkPipeline(std::unique_ptr<const Stages> stages) : stages_(std::move(stages)) {}
@@ -689,11 +711,20 @@ LinkPipeline::ShownSample LinkPipeline::MakeShownSample() const {
 }
 
 bool LinkPipeline::IsToldByLabAndBlack() const {
-  const TProcLinkPar& par = stages_->GetPar();
-  return par.FollowsBlack() && par.gcr->IsEmpty() && par.blackMap == BlackGeneration::SameAmount &&
-         stages_->blackAlone == BlackAlone::asAny && !stages_->profile && !stages_->isPrinted &&
-         !stages_->cleaner;
+  return !stages_->GetPar().destination->IsPseudoProc() && !stages_->isPrinted && !stages_->cleaner;
 }
+
+bool LinkPipeline::HasBlackAlone() const { return stages_->blackAlone != BlackAlone::asAny; }
+
+bool LinkPipeline::ShowSource(std::span<const double> device, std::span<double> labs) const {
+  if (!stages_->passesBlack) return stages_->processes->ShowSource(device, labs);
+  std::vector<double> colours(device.begin(), device.end());
+  for (std::span<double> rest = colours; !rest.empty(); rest = rest.subspan(stages_->mainChannels.size()))
+    stages_->RemoveBlack(rest.first(stages_->mainChannels.size()));
+  return stages_->processes->ShowSource(colours, labs);
+}
+
+bool LinkPipeline::NeedsLeastBlack() const { return stages_->spotBlack && stages_->FollowsBlack(); }
 
 LinkPipeline::LeastBlackSample LinkPipeline::MakeLeastBlackSample() const {
   return [conversion = std::make_shared<Conversion>(*stages_)](ColorIn shown) {
@@ -702,9 +733,24 @@ LinkPipeline::LeastBlackSample LinkPipeline::MakeLeastBlackSample() const {
 }
 
 void LinkPipeline::FindBlack(std::span<const float* const> amounts, std::span<float> black) const {
-  if (stages_->spotBlack) return stages_->spotBlack->PredictBlack(amounts, black);
-  const float* const own = amounts[stages_->sourceBlack];
-  for (std::size_t i = 0; i < black.size(); ++i) black[i] = own ? 1 - own[i] : 1;
+  const bool isApart = stages_->passesBlack || stages_->blackAlone == BlackAlone::replaced;
+  if (!isApart && !stages_->FollowsBlack()) {
+    std::ranges::fill(black, 1.0F);
+    return;
+  }
+  if (!isApart && stages_->KeepsAmountOfBlack() && stages_->opaqueInks.empty()) {
+    if (stages_->spotBlack) return stages_->spotBlack->PredictBlack(amounts, black);
+    const float* const own = amounts[stages_->sourceBlack];
+    for (std::size_t i = 0; i < black.size(); ++i) black[i] = own ? 1 - own[i] : 1;
+    return;
+  }
+  const Conversion conversion(*stages_);
+  std::vector<double> source(amounts.size());
+  for (std::size_t i = 0; i < black.size(); ++i) {
+    for (std::size_t ink = 0; ink < source.size(); ++ink)
+      source[ink] = amounts[ink] ? 1 - static_cast<double>(amounts[ink][i]) : 1;
+    black[i] = static_cast<float>(conversion.FindBlackOfSource(source, black[i]));
+  }
 }
 
 LinkPipeline::ShownWithBlackSample LinkPipeline::MakeShownWithBlackSample() const {

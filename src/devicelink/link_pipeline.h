@@ -43,14 +43,19 @@ class LinkPipeline {
   using ShownSample = std::function<bool(ColorIn shown, std::span<double> destination, double* difference)>;
   ShownSample MakeShownSample() const;
 
-  // ---- for links that keep the amount of black ----
-  // Whether the Lab that the source shows and one amount of black tell all that is printed. Amounts are
-  // device values.
+  // ---- for tables from colours ----
+  // Whether the Lab that the source shows and one amount of black tell all that is printed, but for what is
+  // printed otherwise for black nearly alone. Amounts are device values.
   bool IsToldByLabAndBlack() const;
-  // What a colour cannot do without. Nothing when the destination fails.
+  bool HasBlackAlone() const;
+  // That Lab of any number of colours. Black that is printed apart doesn't show.
+  bool ShowSource(std::span<const double> device, std::span<double> labs) const;
+  // The black that a colour cannot do without, where FindBlack has to know it. Nothing when the destination
+  // fails.
+  bool NeedsLeastBlack() const;
   using LeastBlackSample = std::function<std::optional<double>(ColorIn shown)>;
   LeastBlackSample MakeLeastBlackSample() const;
-  // What is asked for, beside that: the black of the source, and what spot inks add to it. Of neighbouring
+  // What the inks of the source tell, beside that: their black, and what spot inks add to it. Of neighbouring
   // pixels, by planes with the amount of each ink, or null for none.
   void FindBlack(std::span<const float* const> amounts, std::span<float> black) const;
   using ShownWithBlackSample =

@@ -371,10 +371,11 @@ int WriteLinkReport(TProcLink& link, const fs::path& file) {
     isWritten = WriteTable(report.Stream(), par, *table);
   else if (const auto* const unified = dynamic_cast<const UnifiedTables*>(converter.get()))
     isWritten = WriteUnified(report.Stream(), par, *unified);
-  else if (const auto* const tables = dynamic_cast<const ManyInkConverter*>(converter.get()))
+  else if (const auto* const tables = dynamic_cast<const ManyInkConverter*>(converter.get());
+           tables && tables->GetTables())
     isWritten = WriteColours(
         report.Stream(), par, *tables,
-        ListAmounts(tables->GetTables(), MakeInputCurves(*par.source, GetInputScale(par))), Coverage::shown);
+        ListAmounts(*tables->GetTables(), MakeInputCurves(*par.source, GetInputScale(par))), Coverage::shown);
   return isWritten && report.Commit() ? 0 : -1;
 }
 

@@ -174,6 +174,27 @@ TEST_F(TablesOfLinks, PrintAsSingleColoursWhoeverTellsTheBlack) {
     }
 }
 
+// Neighbouring colours take quite different inks there, of which a mixture prints another colour.
+TEST_F(TablesOfLinks, PrintManyInksWithManyOthersAsSingleColours) {
+  using TQor::BlackGeneration;
+  const auto seven = Find("Seven inks.icc"), press = Find("CMYKOGV_ClassicColors");
+  Bytes pixels = MakePixels(7);
+  for (std::uint8_t black = 0; black <= 40; black += 4)
+    pixels.insert(pixels.end(), {152, 0, 0, black, 0, 242, 0});  // a brand green, and darker ones
+  for (const std::uint8_t trace : {1, 3, 6}) pixels.insert(pixels.end(), {trace, 0, 0, 231, 0, 0, trace});
+  const struct {
+    const char* name;
+    TQor::ProcLinkPar request;
+  } cases[]{{"same and pure", {.blackMap = BlackGeneration::SamePure}},
+            {"unified, same amount", {.blackMap = BlackGeneration::SameAmount, .unified = true}}};
+  for (const auto& [name, request] : cases) {
+    SCOPED_TRACE(name);
+    const auto differences = CompareWithSingleColours(*MakeLink(seven, press, request), pixels);
+    EXPECT_LT(differences[differences.size() * 98 / 100], 1);
+    EXPECT_LT(differences.back(), 3);
+  }
+}
+
 // Also where some inks hide others.
 TEST_F(TablesOfLinks, PrintAnyNumberOfInksAsSingleColours) {
   for (const std::size_t count : {9, 13, 20}) {

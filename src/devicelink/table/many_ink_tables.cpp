@@ -350,9 +350,26 @@ class JoinedTable {
 
 }  // namespace
 
+ManyInkConverter::ManyInkConverter(MakeTables makeTables, const TProcLinkPar& par, MakeImages makeImages)
+    : makeTables_(std::move(makeTables)),
+      makeImages_(std::move(makeImages)),
+      encoding_(par.encoding),
+      scaleCurves_(MakeInputCurves(*par.source, GetInputScale(par))),
+      black_(par.source->GetKInk()),
+      besideBlack_(*par.source),
+      inks_(par.destination->GetNrInks()),
+      reduction_(par) {}
+
+const ManyInkTables* ManyInkConverter::GetTables() const {
+  std::call_once(areTablesMade_, [this] {
+    if (!tables_) tables_ = makeTables_();
+  });
+  return tables_.get();
+}
+
 ManyInkConverter::ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par,
                                    std::optional<FirstFour> firstFour)
-    : tables_(std::move(tables)),
+    : tables_(std::make_unique<const ManyInkTables>(std::move(tables))),
       firstFour_(std::move(firstFour)),
       encoding_(par.encoding),
       scaleCurves_(MakeInputCurves(*par.source, GetInputScale(par))),
@@ -383,13 +400,16 @@ ManyInkConverter::Table ManyInkConverter::MakeTable(const ManyInkTables& tables)
 
 bool ManyInkConverter::Prepare() const {
   std::call_once(isPrepared_, [this] {
-    table_ = MakeTable(tables_);
+    if (makeImages_) images_ = makeImages_();
+    if (images_ || !GetTables()) return;
+    table_ = MakeTable(*GetTables());
     if (firstFour_) tableOfFirstFour_ = MakeTable(firstFour_->tables);
   });
-  return table_ && (!firstFour_ || tableOfFirstFour_);
+  return images_ || (table_ && (!firstFour_ || tableOfFirstFour_));
 }
 
 int ManyInkConverter::Convert(const LinkPixels& pixels) const {
+  if (images_) return images_->Convert(pixels);
   if (!firstFour_) {
     table_(pixels, nullptr, 0);
     return 0;

@@ -38,8 +38,15 @@ class ManyInkConverter : public LinkConverter {
     double tolerance;
   };
   ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par, std::optional<FirstFour> firstFour = {});
+  // Images know a better way, unless that answers null. The tables are for files and other programs, and are
+  // made when somebody wants them.
+  using MakeTables = std::function<std::unique_ptr<ManyInkTables>()>;
+  using MakeImages = std::function<std::shared_ptr<const LinkConverter>()>;
+  ManyInkConverter(MakeTables makeTables, const TProcLinkPar& par, MakeImages makeImages);
 
-  const ManyInkTables& GetTables() const { return tables_; }
+  // Null when they cannot be made.
+  const ManyInkTables* GetTables() const;
+  bool HasOtherImages() const { return makeImages_ != nullptr; }
   bool HasFirstFour() const { return firstFour_.has_value(); }
 
   bool Prepare() const override;
@@ -50,8 +57,12 @@ class ManyInkConverter : public LinkConverter {
   using Table = std::function<void(const LinkPixels& pixels, const std::uint8_t* hints, double tolerance)>;
   Table MakeTable(const ManyInkTables& tables) const;
 
-  const ManyInkTables tables_;
+  const MakeTables makeTables_;
+  mutable std::once_flag areTablesMade_;
+  mutable std::unique_ptr<const ManyInkTables> tables_{};
   const std::optional<FirstFour> firstFour_;
+  const MakeImages makeImages_{};
+  mutable std::shared_ptr<const LinkConverter> images_{};
   const LinkEncoding encoding_;
   const std::vector<ByteCurve> scaleCurves_;  // before tables whose source is colour
   const int black_;                           // of the source, or -1

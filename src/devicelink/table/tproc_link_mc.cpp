@@ -7,6 +7,7 @@
 #include "devicelink/limits/color_cleaner.h"
 #include "devicelink/table/table_resolution.h"
 #include "devicelink/table/way_over_lab.h"
+#include "devicelink/unified/images_by_colour.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
@@ -78,6 +79,12 @@ std::shared_ptr<const LinkConverter> TProcLinkMc::ComputeTables() {
     firstFour = {std::move(*tables), par.tolerance};
   }
   const auto pipeline = GetPipeline();
+  if (auto images = firstFour ? nullptr : MakeImagesByColour(par, pipeline)) {
+    const auto make = [par, pipeline] {
+      return std::make_shared<TProcLinkMc>(par)->MakeTables(TableColours(pipeline), pipeline);
+    };
+    return std::make_shared<ManyInkConverter>(make, par, [images = std::move(images)] { return images; });
+  }
   auto tables = pipeline ? MakeTables(TableColours(pipeline), pipeline) : nullptr;
   if (!tables) return nullptr;
   return std::make_shared<ManyInkConverter>(std::move(*tables), par, std::move(firstFour));

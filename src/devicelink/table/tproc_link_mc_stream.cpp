@@ -5,6 +5,7 @@
 #include <ostream>
 
 #include "devicelink/table/tproc_link_mc.h"
+#include "devicelink/unified/images_by_colour.h"
 #include "library/tlibrary.h"
 #include "platform/streams/field_stream.h"
 
@@ -88,6 +89,7 @@ bool ReadFineCells(std::istream& in, int inks, int outputs, FineCells& fine) {
 struct StoredTables {
   int inks, outputs;
   int points = 0, pointsOfLab = 0, pointsOfGroups = 0;
+  int byColour = 0;  // whether images know a better way
   std::vector<std::vector<int>> groups{};
   std::vector<md_tetrab> all{}, ofGroups{};  // the last one over all comes first
   FineCells fine{};
@@ -113,6 +115,7 @@ bool StoredTables::Read(std::istream& in) {
   };
   const std::map<std::string_view, std::function<bool()>> fields{
       {"version", [&] { return ReadInt(in, version) && version <= kNewestVersion; }},
+      {"bycolour", [&] { return ReadInt(in, byColour); }},
       {"resolution", readPoints},
       {"table", readTable},
       {"finecells", [&] { return ReadFineCells(in, inks, outputs, fine); }},
@@ -172,11 +175,13 @@ class Writer {
 bool TProcLinkMc::WriteTables(std::ostream& out, const LinkConverter& converter, StreamFor purpose) {
   const auto& made = dynamic_cast<const ManyInkConverter&>(converter);
   if (made.HasFirstFour()) return false;
-  const ManyInkTables& tables = made.GetTables();
+  if (!made.GetTables()) return false;
+  const ManyInkTables& tables = *made.GetTables();
   const auto loading = GetLibrary()->LockLoading();  // for the texts of the host
   Writer writer(out);
   out << OpenBracket;
   writer.Number("version", VersionOf(GetProcLinkPar(), tables, !privateTags_.empty()));
+  if (made.HasOtherImages()) writer.Number("bycolour", 1);
   writer.Field("name", [&](std::ostream& to) {
     WriteString(to, purpose == StreamFor::Hash ? std::string_view() : std::string_view(GetName()));
   });
@@ -224,5 +229,8 @@ std::shared_ptr<const LinkConverter> TProcLinkMc::ReadTables(std::istream& in) {
   // Those that came after the file was written stay.
   for (auto& tag : stored.tags)
     if (!FindPrivateTag(tag.first)) privateTags_.push_back(std::move(tag));
-  return std::make_shared<ManyInkConverter>(stored.Take(), par);
+  if (!stored.byColour) return std::make_shared<ManyInkConverter>(stored.Take(), par);
+  const auto tables = std::make_shared<ManyInkTables>(stored.Take());
+  return std::make_shared<ManyInkConverter>([tables] { return std::make_unique<ManyInkTables>(*tables); }, par,
+                                            [par] { return MakeImagesByColour(par, LinkPipeline::Make(par)); });
 }

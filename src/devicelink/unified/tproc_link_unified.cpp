@@ -74,7 +74,7 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
     if (!labToProc) labToProc = FinishLabToProcTable(std::move(ofFile));
     if (!labToProc) colours.reset();
   } else if (auto pipeline = GetPipeline()) {
-    if (par.unifiedMode == TQor::UnifiedMode::Lab && grid.inksAhead < grid.channels.size())
+    if (grid.inksAhead < grid.channels.size())
       byLabAndBlack = MakeInksOfLabAndBlack(pipeline, par);
     colours = MakeInkPoints(std::move(pipeline), par);
   }
@@ -98,7 +98,7 @@ std::shared_ptr<const LabToProcTable> TProcLinkUnified::FinishLabToProcTable(
   const auto pipeline = GetPipeline();
   if (!pipeline) return nullptr;
   auto table = ofFile ? std::move(ofFile) : MakeLabToProcTable(*pipeline, GetProgress());
-  if (table) table->SetCornerChange(MakeCornerChange(pipeline));
+  if (table) table->SetCorrection(MakeCorrection(pipeline));
   return table;
 }
 
@@ -129,7 +129,7 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
     constexpr int kTotal = 100;
     return !GetProgress() || GetProgress()(nullptr, kTotal, static_cast<int>(kTotal * done / all)) == 0;
   };
-  return (function_ || tables->CalculateAhead(advance)) && Finish(*tables) ? tables : nullptr;
+  return (function_ || tables->GetPoints().CalculateAhead(advance)) && Finish(*tables) ? tables : nullptr;
 }
 
 bool TProcLinkUnified::Finish(UnifiedTables& tables) {

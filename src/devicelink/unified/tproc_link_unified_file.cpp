@@ -64,7 +64,7 @@ bool TProcLinkUnified::WriteTables(std::ostream& out, const LinkConverter& conve
     return false;
   }
   if (!tables.Complete()) return false;
-  const auto values = tables.GetValuesAhead();
+  const auto values = tables.GetPoints().GetValuesAhead();
   const auto write = [&](std::string_view key, const auto& writeValue) {
     WriteWord(out, key);
     writeValue();
@@ -146,5 +146,5 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ReadTables(std::istream& 
   });
   if (end != BlockEnd::closed || !in || isLab != (labToProc != nullptr)) return nullptr;
   auto tables = MakeTables(std::move(grid), std::move(labToProc));
-  return tables && tables->SetValuesAhead(values) && Finish(*tables) ? tables : nullptr;
+  return tables && tables->GetPoints().SetValuesAhead(values) && Finish(*tables) ? tables : nullptr;
 }

@@ -6,9 +6,10 @@
 #include <utility>
 
 #include "colourdb/tcolorrep.h"
+#include "devicelink/black/inks_beside_black.h"
 #include "devicelink/table/link_press.h"
-#include "devicelink/table/mixed_points.h"
 #include "ink/tbackground.h"
+#include "ink/tprocunified.h"
 #include "library/tconfig.h"
 #include "library/tlibrary.h"
 #include "platform/colour/labspace.h"
@@ -50,22 +51,30 @@ bool IsToldByLab(const TProcLinkPar& par) {
   return !par.FollowsBlack() && par.GetBlackAlone() == BlackAlone::asAny;
 }
 
-std::optional<PointColours> MakeLabPoints(const TProcLinkPar& par) {
-  const std::shared_ptr<const LinkProcesses> processes = LinkProcesses::Make(par);
-  if (!processes) return std::nullopt;
+namespace {
+
+template <class Show>
+PointColours MakeLabPoints(const TProcLinkPar& par, const Show& show) {
   const auto makeSample = [=] {
     return
         [=, labs = std::vector<double>()](std::span<const double> device, std::span<float> values) mutable {
           labs.resize(values.size());
-          if (!processes->ShowSource(device, labs)) return false;
+          if (!show->ShowSource(device, labs)) return false;
           for (std::size_t i = 0; i < values.size(); ++i)
             values[i] = static_cast<float>(
                 std::clamp(labs[i], i % 3 == 0 ? 0 : -kMostChroma, i % 3 == 0 ? kMostLight : kMostChroma));
           return true;
         };
   };
-  return PointColours{
+  return {
       .valuesPerPoint = 3, .makeSample = makeSample, .isParallel = par.source->SupportsParallelConversion()};
+}
+
+}  // namespace
+
+std::optional<PointColours> MakeLabPoints(const TProcLinkPar& par) {
+  const std::shared_ptr<const LinkProcesses> processes = LinkProcesses::Make(par);
+  return processes ? std::optional(MakeLabPoints(par, processes)) : std::nullopt;
 }
 
 PointColours MakeInkPoints(std::shared_ptr<const LinkPipeline> pipeline, const TProcLinkPar& par) {
@@ -76,45 +85,59 @@ PointColours MakeInkPoints(std::shared_ptr<const LinkPipeline> pipeline, const T
           .isParallel = isParallel};
 }
 
-CornerChanges::Change MakeCornerChange(std::shared_ptr<const LinkPipeline> pipeline) {
+PointsBetween::Correct MakeCorrection(std::shared_ptr<const LinkPipeline> pipeline) {
   if (!HasManyInks(pipeline->GetProcesses().GetPar())) return {};
   const auto presses = std::make_shared<Spares<LinkPress>>();
-  return [=](std::span<float> corners) {
+  return [=](std::span<const float> corners, std::span<const float> shares, std::span<float> mixture) {
+    constexpr double kSame = 0.3;
     const auto press = presses->Take([&] { return std::make_unique<LinkPress>(*pipeline); });
-    std::vector<std::uint8_t> mixed(corners.size());
-    std::ranges::transform(corners, mixed.begin(),
-                           [](float ink) { return static_cast<std::uint8_t>(std::lround(ink)); });
     const std::size_t inks = press->Inks();
-    std::vector<std::pair<int, int>> pairs;
-    std::vector<int> alike(corners.size() / inks);
-    for (int a = 0; a < std::ssize(alike); ++a)
-      for (int b = 0; b < a; ++b) {
-        pairs.emplace_back(b, a);
-        if (press->Differ(&mixed[a * inks], &mixed[b * inks], LinkPress::kJump)) continue;
-        ++alike[a];
-        ++alike[b];
-      }
-    // The inks of most corners first, and then others.
-    const auto [others, usual] = std::ranges::minmax_element(alike);
-    const std::array starts{static_cast<int>(usual - alike.begin()),
-                            static_cast<int>(others - alike.begin())};
-    std::vector<std::uint8_t> changed = mixed;
-    // Where the press fails, so do the points of the table.
-    MixedPoints(*press, changed, pairs, LinkPress::kJump).KeepColours(starts);
-    for (std::size_t i = 0; i < mixed.size(); ++i)
-      if (changed[i] != mixed[i]) corners[i] = changed[i];
+    const auto print = [&](std::span<const float> amounts, LinkPress::Lab& lab) {
+      std::vector<std::uint8_t> bytes(inks);
+      std::ranges::transform(amounts, bytes.begin(),
+                             [](float ink) { return static_cast<std::uint8_t>(std::lround(ink)); });
+      return press->Print(bytes.data(), lab);
+    };
+    LinkPress::Lab wanted{}, printed;
+    for (std::size_t corner = 0; corner < shares.size(); ++corner) {
+      if (!print(corners.subspan(corner * inks, inks), printed)) return;
+      for (std::size_t i = 0; i < wanted.size(); ++i) wanted[i] += shares[corner] * printed[i];
+    }
+    if (!print(mixture, printed) || Distance(printed, wanted) < kSame) return;
+    std::vector<std::uint8_t> changed(inks);
+    std::ranges::transform(mixture, changed.begin(),
+                           [](float ink) { return static_cast<std::uint8_t>(std::lround(ink)); });
+    if (press->ChangeInks(wanted, changed.data())) std::ranges::copy(changed, mixture.begin());
   };
 }
 
-std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<const LinkPipeline> pipeline,
-                                                               const TProcLinkPar& par) {
-  if (!pipeline->IsToldByLabAndBlack() || !pipeline->IsParallel()) return nullptr;
-  auto labs = MakeLabPoints(par);
+namespace {
+
+InksOfLabAndBlack::IsBlackAlone FindBlackAlone(const TProc& source) {
+  std::vector<int> hiding;
+  if (const auto* const unified = dynamic_cast<const TProcUnified*>(&source))
+    for (const auto& [ink, opacity] : unified->GetOpaqueSpotInks()) hiding.push_back(ink);
+  return [besideBlack = InksBesideBlack(source), mainChannels = TProcUnified::FindMainChannels(source),
+          black = source.GetKInk(), hiding = std::move(hiding)](InksOfLabAndBlack::Planes planes,
+                                                                std::size_t pixel) {
+    // They can hide all but black.
+    if (std::ranges::any_of(hiding, [&](int ink) { return planes[ink][pixel] != 0; })) return true;
+    bool hasBlack = false;
+    for (std::size_t ink = 0; ink < mainChannels.size() && !hasBlack; ++ink)
+      hasBlack = mainChannels[ink] == black && planes[ink][pixel] != 0;
+    return hasBlack && besideBlack.GetShareOfBlack([&](int ink) {
+      return mainChannels[ink] == black ? 0 : planes[ink][pixel] / kSolid;
+    }) > 0;
+  };
+}
+
+// Null when the destination fails.
+std::shared_ptr<const LabToProcTable> MakeLeastBlackTable(const LinkPipeline& pipeline) {
   // It changes gently over Lab.
   constexpr int kStep = 8;
-  auto leastBlack = std::make_shared<LabToProcTable>(1, kStep, kStep, kStep, 1);
-  const auto findLeast = [sample = pipeline->MakeLeastBlackSample()](const double* shown, std::size_t count,
-                                                                     double* black, double, double) {
+  auto table = std::make_shared<LabToProcTable>(1, kStep, kStep, kStep, 1);
+  const auto findLeast = [sample = pipeline.MakeLeastBlackSample()](const double* shown, std::size_t count,
+                                                                    double* black, double, double) {
     for (std::size_t i = 0; i < count; ++i) {
       const auto least = sample(std::span<const double, 3>(shown + 3 * i, 3));
       if (!least) return -1;
@@ -122,7 +145,19 @@ std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<c
     }
     return 0;
   };
-  if (!labs || leastBlack->FillTable({}, findLeast, false, 0) != 0) return nullptr;
+  return table->FillTable({}, findLeast, false, 0) == 0 ? table : nullptr;
+}
+
+}  // namespace
+
+std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<const LinkPipeline> pipeline,
+                                                               const TProcLinkPar& par) {
+  if (!pipeline->IsToldByLabAndBlack() || !pipeline->IsParallel()) return nullptr;
+  std::shared_ptr<const LabToProcTable> leastBlack;
+  if (pipeline->NeedsLeastBlack()) {
+    leastBlack = MakeLeastBlackTable(*pipeline);
+    if (!leastBlack) return nullptr;
+  }
 
   const std::size_t inks = par.destination->GetNrInks();
   const auto makePrint = [=] {
@@ -136,11 +171,13 @@ std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<c
       return true;
     };
   };
+  auto isBlackAlone = pipeline->HasBlackAlone() ? FindBlackAlone(*par.source) : nullptr;
   return std::make_shared<InksOfLabAndBlack>(InksOfLabAndBlack{
-      .labs = *std::move(labs),
+      .labs = MakeLabPoints(par, pipeline),
       .leastBlack = std::move(leastBlack),
       .findBlack = [=](auto amounts, auto black) { pipeline->FindBlack(amounts, black); },
-      .toInks = std::make_shared<LabBlackTable>(inks, makePrint, MakeCornerChange(pipeline))});
+      .toInks = std::make_shared<LabBlackTable>(inks, makePrint, MakeCorrection(pipeline)),
+      .isBlackAlone = std::move(isBlackAlone)});
 }
 
 PointColours MakeInkPoints(LinkSample function, const TProcLinkPar& par) {

@@ -23,241 +23,38 @@ namespace {
 
 // Pixels that are sorted by their inks together.
 constexpr std::size_t kBlock = 4096;
-// More points than these come when a pixel needs them.
-constexpr std::uint64_t kMostAhead = 300'000;
-// Points that one thread takes at a time, and those between two questions whether to go on.
-constexpr std::int32_t kPointsAtOnce = 64;
-constexpr std::size_t kPointsPerStep = 8192;
-
-constexpr std::size_t kLevels = 17, kLevelsOfSpotInks = 33;
-
-// Rising from 0 to 255.
-Gradations GradationsOf(std::span<const double> levels, std::size_t count) {
-  Gradations list{0, 255};
-  for (const double level : levels)
-    list.push_back(static_cast<std::uint8_t>(std::lround((1 - std::clamp(level, 0.0, 1.0)) * 255)));
-  std::ranges::sort(list);
-  const auto [first, last] = std::ranges::unique(list);
-  list.erase(first, last);
-  if (list.size() >= 3) return ExpandGradations(ReduceGradations(std::move(list), count), count);
-  // Of an ink that is known at its ends alone.
-  const int step = count == kLevels ? 15 : 8;
-  list.clear();
-  for (int byte = 0; byte < 255; byte += step) list.push_back(static_cast<std::uint8_t>(byte));
-  list.push_back(255);
-  return list;
-}
-
-std::vector<std::uint8_t> CountsOf(const std::vector<Gradations>& gradations) {
-  std::vector<std::uint8_t> counts;
-  for (const auto& list : gradations) counts.push_back(static_cast<std::uint8_t>(list.size()));
-  return counts;
-}
-
+constexpr std::size_t kLab = 3;
 std::uint8_t ToByte(double value) {
   return static_cast<std::uint8_t>(std::lround(std::clamp(value, 0.0, 255.0)));
 }
 
 }  // namespace
 
-// ---- the grid ----
-
-UnifiedGrid UnifiedGrid::Make(TProc& source, Ahead ahead) {
-  UnifiedGrid grid;
-  std::vector<int> spotInks;
-  // A process ink that comes again over spot inks is like one of them.
-  const auto mainChannels = TProcUnified::FindMainChannels(source);
-  for (int ink = 0; ink < source.GetNrInks(); ++ink)
-    (source.IsInkUsable(ink) && mainChannels[ink] == ink ? grid.channels : spotInks).push_back(ink);
-  const std::size_t usable = grid.channels.size();
-  grid.channels.insert(grid.channels.end(), spotInks.begin(), spotInks.end());
-
-  if (const auto* const unified = dynamic_cast<const TProcUnified*>(&source))
-    for (const auto& [ink, opacity] : unified->GetOpaqueSpotInks())
-      grid.opaqueInks |= 1u << (std::ranges::find(spotInks, ink) - spotInks.begin());
-
-  for (std::size_t i = 0; i < spotInks.size(); ++i)
-    if (source.IsInkUsable(spotInks[i])) grid.repeatedInks |= 1u << i;
-
-  const auto levels = source.DoGetGridCombinations();
-  for (std::size_t i = 0; i < grid.channels.size(); ++i) {
-    const int ink = grid.channels[i];
-    grid.gradations.push_back(GradationsOf(ink < std::ssize(levels) ? levels[ink] : std::vector<double>(),
-                                           source.IsInkUsable(ink) ? kLevels : kLevelsOfSpotInks));
-  }
-  const std::size_t inksAhead = ahead == Ahead::allInks ? grid.channels.size() : usable;
-  if (grid.CountPoints(inksAhead) <= kMostAhead) grid.inksAhead = inksAhead;
-  return grid;
-}
-
-std::uint64_t UnifiedGrid::CountPoints(std::size_t inks) const {
-  std::uint64_t points = 1;
-  for (std::size_t i = 0; i < inks; ++i)
-    if (__builtin_mul_overflow(points, gradations[i].size(), &points)) return UINT64_MAX;
-  return points;
-}
-
-// ---- points ----
-
-class UnifiedTables::PointCalculation : public VariableResTable::SinglePointCalculationCallBack {
- public:
-  PointCalculation(const UnifiedTables& tables, std::uint32_t inks) : tables_(tables), inks_(inks) {}
-
-  // Tables are shared by all jobs: the thread tells for which one a point is calculated.
-  class OfJob {
-   public:
-    explicit OfJob(const std::stop_token& end) { end_ = &end; }
-    ~OfJob() { end_ = nullptr; }
-    OfJob(const OfJob&) = delete;
-  };
-
-  bool Calculate(const std::uint8_t* gridIndices, float* out) override {
-    if (end_ && end_->stop_requested()) return false;
-    std::array<double, SharedBuffer::kMostInks> device;
-    device.fill(1.0);
-    const UnifiedGrid& grid = tables_.grid_;
-    for (std::uint32_t rest = inks_; rest != 0; rest &= rest - 1) {
-      const int ink = std::countr_zero(rest);
-      device[grid.channels[ink]] = 1 - grid.gradations[ink][*gridIndices++] / 255.0;
-    }
-    return tables_.CalculateOne({device.data(), grid.channels.size()},
-                                {out, tables_.colours_.valuesPerPoint});
-  }
-
- private:
-  static inline thread_local const std::stop_token* end_ = nullptr;
-  const UnifiedTables& tables_;
-  const std::uint32_t inks_;
-};
-
 UnifiedTables::UnifiedTables(UnifiedGrid grid, PointColours colours, Settings settings)
     : grid_(std::move(grid)),
-      colours_(std::move(colours)),
       settings_(std::move(settings)),
-      hasProducts_((settings_.labToProc || settings_.byLabAndBlack) && grid_.inksAhead > 0 &&
+      points_(grid_, colours, settings_.mostMemory),
+      labs_(settings_.byLabAndBlack ? std::make_unique<const GridPoints>(
+                                          grid_, settings_.byLabAndBlack->labs, settings_.mostMemory)
+                                    : nullptr),
+      hasProducts_((settings_.labToProc || labs_) && grid_.inksAhead > 0 &&
                    grid_.inksAhead <= InkProducts::kMostProcessInks &&
                    grid_.inksAhead < grid_.channels.size()),
       printedInks_(static_cast<int>(grid_.inksAhead),
                    static_cast<int>(grid_.channels.size() - grid_.inksAhead),
                    [this](auto colours, auto labs, const auto& end) {
-                     return Calculate(settings_.byLabAndBlack ? settings_.byLabAndBlack->labs : colours_,
-                                      colours, labs, end);
+                     return (labs_ ? *labs_ : points_).Calculate(colours, labs, end);
                    }) {
-  std::uint32_t total;
-  points_ = std::make_unique<SharedBuffer>(CountsOf(grid_.gradations), total,
-                                           std::vector<std::vector<bool>>(), colours_.valuesPerPoint);
+  if (labs_ && settings_.byLabAndBlack->isBlackAlone) {
+    gridOfBlackAlone_ = grid_.WithTraces();
+    blackAlone_ =
+        std::make_unique<const GridPoints>(gridOfBlackAlone_, std::move(colours), settings_.mostMemory);
+  }
   const auto& [inNoInk, inSolid, outNoInk, outSolid] = settings_.encoding;
   for (int byte = 0; byte < 256; ++byte) {
     fromCaller_[byte] = inSolid == inNoInk ? 0 : ToByte(255.0 * (byte - inNoInk) / (inSolid - inNoInk));
     toCaller_[byte] = ToByte(byte / 255.0 * (outSolid - outNoInk) + outNoInk);
   }
-}
-
-bool UnifiedTables::CalculateOne(std::span<const double> device, std::span<float> values) const {
-  std::unique_lock lock(sampleMutex_, std::defer_lock);
-  if (!colours_.isParallel) lock.lock();
-  const auto sample =
-      samples_.Take([this] { return std::make_unique<PointColours::Sample>(colours_.makeSample()); });
-  return (*sample)(device, values);
-}
-
-std::unique_ptr<VariableResolutionTable> UnifiedTables::MakeTable(std::uint32_t inks) const {
-  std::vector<std::uint8_t> highest;
-  std::vector<Gradations> gradations;
-  std::vector<bool> isIn(grid_.channels.size());
-  for (std::size_t ink = 0; ink < isIn.size(); ++ink) {
-    if (!(inks >> ink & 1)) continue;
-    isIn[ink] = true;
-    gradations.push_back(grid_.gradations[ink]);
-    highest.push_back(static_cast<std::uint8_t>(gradations.back().size() - 1));
-  }
-  auto table =
-      std::make_unique<VariableResolutionTable>(std::move(highest), std::move(gradations), *points_, isIn);
-  table->SetSinglePointCalculationCallBack(std::make_unique<PointCalculation>(*this, inks));
-  return table;
-}
-
-VariableResolutionTable& UnifiedTables::GetTable(std::uint32_t inks) const {
-  const std::scoped_lock lock(tablesMutex_);
-  auto& place = tables_[inks];
-  if (!place) place = MakeTable(inks);
-  return *place;
-}
-
-bool UnifiedTables::Calculate(const PointColours& kind, std::span<const double> colours,
-                              std::span<float> values, const std::stop_token& end) const {
-  const std::size_t inks = grid_.channels.size(), perPoint = kind.valuesPerPoint;
-  const auto calculate = [&](std::int32_t first, std::int32_t last) {
-    const auto sample = kind.makeSample();
-    std::vector<double> device;
-    for (std::int32_t count; first < last; first += count) {
-      if (end.stop_requested()) return -1;
-      count = std::min(last - first, kPointsAtOnce);
-      device.resize(count * inks);
-      for (std::size_t i = 0; i < device.size(); ++i)
-        device[i / inks * inks + grid_.channels[i % inks]] = colours[first * inks + i];
-      if (!sample(device, values.subspan(first * perPoint, count * perPoint))) return -1;
-    }
-    return 0;
-  };
-  const auto count = static_cast<std::int32_t>(values.size() / perPoint);
-  return (kind.isParallel ? TQor::ParallelFor(calculate, count, kPointsAtOnce) : calculate(0, count)) == 0;
-}
-
-template <class Visit>
-bool UnifiedTables::VisitAhead(const Visit& visit) const {
-  if (grid_.inksAhead == 0) return true;
-  const std::shared_lock inUse(pointsMutex_);
-  VariableResolutionTable& table = GetTable((1u << grid_.inksAhead) - 1);
-  for (auto at = table.GetBufferStart(false); !at.end; table.GetNextBufferPoint(at))
-    if (!visit(table, at)) return false;
-  return true;
-}
-
-bool UnifiedTables::CalculateAhead(const Advance& advance) {
-  const std::size_t perPoint = colours_.valuesPerPoint;
-  std::vector<double> colours;
-  std::vector<float*> places;
-  std::size_t done = 0;
-  const auto calculate = [&] {
-    std::vector<float> values(places.size() * perPoint);
-    if (!Calculate(colours_, colours, values)) return false;
-    for (std::size_t i = 0; i < places.size(); ++i) std::copy_n(&values[i * perPoint], perPoint, places[i]);
-    done += places.size();
-    places.clear();
-    colours.clear();
-    return advance(done, grid_.CountPoints(grid_.inksAhead));
-  };
-  const bool isDone = VisitAhead([&](auto&, const auto& at) {
-    places.push_back(at.values);
-    colours.insert(colours.end(), at.device.begin(), at.device.end());
-    colours.resize(places.size() * grid_.channels.size(), 1.0);
-    return places.size() < kPointsPerStep || calculate();
-  });
-  return isDone && (places.empty() || calculate());
-}
-
-bool UnifiedTables::Complete() const {
-  return VisitAhead([](auto& table, const auto& at) { return table.EnsureIteratorHasConversion(at); });
-}
-
-std::vector<float> UnifiedTables::GetValuesAhead() const {
-  std::vector<float> all;
-  VisitAhead([&](auto&, const auto& at) {
-    all.insert(all.end(), at.values, at.values + colours_.valuesPerPoint);
-    return true;
-  });
-  return all;
-}
-
-bool UnifiedTables::SetValuesAhead(std::span<const float> values) {
-  const std::size_t perPoint = colours_.valuesPerPoint;
-  if (values.size() != (grid_.inksAhead ? grid_.CountPoints(grid_.inksAhead) * perPoint : 0)) return false;
-  return VisitAhead([&](auto&, const auto& at) {
-    std::ranges::copy(values.first(perPoint), at.values);
-    values = values.subspan(perPoint);
-    return true;
-  });
 }
 
 // ---- pixels ----
@@ -271,8 +68,8 @@ struct UnifiedTables::Block {
         bytes((inks + tables.settings_.outputs) * size),
         sets(size),
         pixels(size),
-        points(size * tables.colours_.valuesPerPoint),
-        labs(tables.settings_.labToProc || tables.hasProducts_ ? kLab * size : 0),
+        points(size * std::max(kLab, tables.settings_.outputs)),
+        labs(tables.settings_.labToProc || tables.labs_ ? kLab * size : 0),
         outputs(size * tables.settings_.outputs) {
     for (std::size_t ink = 0; ink < inks; ++ink) planes.push_back(&bytes[ink * size]);
     for (std::size_t ink = 0; ink < tables.settings_.outputs; ++ink)
@@ -291,7 +88,6 @@ struct UnifiedTables::Block {
   // Takes Lab for the amounts of the first three inks.
   void ShowLab();
 
-  static constexpr std::size_t kLab = 3;
   bool keepsLab = false;
   std::stop_token end{};
   const std::size_t size;  // the most pixels at once
@@ -345,16 +141,9 @@ void UnifiedTables::Block::ShowLab() {
 
 UnifiedTables::~UnifiedTables() = default;
 
-void UnifiedTables::ForgetPoints() const {
-  const std::scoped_lock alone(pointsMutex_);
-  if (points_->GetSize() <= settings_.mostMemory) return;
-  tables_.clear();
-  points_->Forget(grid_.inksAhead);
-}
-
 std::shared_ptr<const InkProducts> UnifiedTables::GetProducts(std::uint32_t spots,
                                                               const std::stop_token& end) const {
-  if ((spots & grid_.opaqueInks) || (spots & ~grid_.repeatedInks) == 0) return nullptr;
+  if (!hasProducts_ || (spots & grid_.opaqueInks) || (spots & ~grid_.repeatedInks) == 0) return nullptr;
   constexpr std::size_t kMostSets = 64;  // of three megabytes
   std::unique_lock lock(productsMutex_);
   if (products_.size() == kMostSets && !products_.contains(spots)) products_.clear();
@@ -366,31 +155,27 @@ std::shared_ptr<const InkProducts> UnifiedTables::GetProducts(std::uint32_t spot
   return {products, made ? made->get() : nullptr};
 }
 
-bool UnifiedTables::InterpolatePoints(Block& block, std::span<std::uint32_t> pixels, float* points) const {
-  if (points_->GetSize() > settings_.mostMemory) ForgetPoints();
-  const std::shared_lock inUse(pointsMutex_);
-  const PointCalculation::OfJob job(block.end);
+bool UnifiedTables::Interpolate(const GridPoints& points, Block& block, std::span<std::uint32_t> pixels,
+                                float* values) const {
   block.FindSets(grid_.channels);
-  std::array<const std::uint8_t*, SharedBuffer::kMostInks> planes;
-  for (const auto& [set, some] : block.Sort(pixels)) {
-    // Paper belongs to every set.
-    const std::uint32_t printing = std::max<std::uint32_t>(set, 1);
-    std::size_t inks = 0;
-    for (std::uint32_t rest = printing; rest != 0; rest &= rest - 1)
-      planes[inks++] = block.planes[grid_.channels[std::countr_zero(rest)]];
-    if (!GetTable(printing).RegularInterpolate(planes.data(), 1, points, some.size(), some.data()))
-      return false;
-    points += some.size() * colours_.valuesPerPoint;
-  }
-  return true;
+  return points.Interpolate(block.Sort(pixels), block.planes, values, block.end);
 }
 
 bool UnifiedTables::FindLabs(Block& block) const {
   auto pixels = std::span(block.pixels).first(block.count);
-  if (!hasProducts_) return FindLabs(block, {0, pixels});
+  const auto find = [&](const Run& run) {
+    const std::size_t count = run.pixels.size();
+    std::vector<float> found(kLab * count);
+    if (!FindLabs(block, run, {found.data(), &found[count], &found[2 * count]})) return false;
+    const auto labs = block.GetLabs();
+    for (std::size_t k = 0; k < kLab; ++k)
+      for (std::size_t i = 0; i < count; ++i) labs[k][run.pixels[i]] = found[k * count + i];
+    return true;
+  };
+  if (!hasProducts_) return find({0, pixels});
   const std::uint32_t all = block.FindSets(std::span(grid_.channels).subspan(grid_.inksAhead));
   const auto sets = std::span(block.sets).first(block.count);
-  if (all == 0) return FindLabs(block, {0, pixels});
+  if (all == 0) return find({0, pixels});
   // Where most pixels have all these inks, the others are converted with them, and then on their own.
   const auto like = std::ranges::count(sets, all);
   const auto products = 2 * like > std::ssize(sets) ? GetProducts(all, block.end) : nullptr;
@@ -400,30 +185,25 @@ bool UnifiedTables::FindLabs(Block& block) const {
     std::ranges::partition(pixels, [&](std::uint32_t pixel) { return sets[pixel] != all; });
     pixels = pixels.first(pixels.size() - like);
   }
-  return std::ranges::all_of(block.Sort(pixels), [&](const Run& run) { return FindLabs(block, run); });
+  return std::ranges::all_of(block.Sort(pixels), find);
 }
 
-bool UnifiedTables::FindLabs(Block& block, const Run& run) const {
-  const auto& [spots, pixels] = run;
-  const auto labs = block.GetLabs();
-  const auto products = spots ? GetProducts(spots, block.end) : nullptr;
+bool UnifiedTables::FindLabs(Block& block, const Run& run, std::array<float*, 3> labs) const {
+  const std::size_t count = run.pixels.size();
+  const auto products = GetProducts(run.set, block.end);
   if (block.end.stop_requested()) return false;
-  float* const points = block.points.data();
-  const std::size_t count = pixels.size();
-  if (!products) {
-    if (!InterpolatePoints(block, pixels, points)) return false;
-    for (std::size_t i = 0; i < count; ++i)
-      for (std::size_t k = 0; k < labs.size(); ++k) labs[k][pixels[i]] = points[i * labs.size() + k];
+  if (products) {
+    products->Interpolate(Gather(block, run).data(), count, labs);
     return true;
   }
-  ShowProducts(block, run, *products, {points, points + count, points + 2 * count});
-  for (std::size_t k = 0; k < labs.size(); ++k)
-    for (std::size_t i = 0; i < count; ++i) labs[k][pixels[i]] = points[k * count + i];
+  float* const points = block.points.data();
+  if (!Interpolate(labs_ ? *labs_ : points_, block, run.pixels, points)) return false;
+  for (std::size_t i = 0; i < count; ++i)
+    for (std::size_t k = 0; k < kLab; ++k) labs[k][i] = points[i * kLab + k];
   return true;
 }
 
-void UnifiedTables::ShowProducts(Block& block, const Run& run, const InkProducts& products,
-                                 std::array<float*, 3> labs) const {
+std::vector<const std::uint8_t*> UnifiedTables::Gather(Block& block, const Run& run) const {
   const std::size_t count = run.pixels.size();
   auto inks = GetPlanes(block, run.set);
   block.gathered.resize(inks.size() * count);
@@ -432,7 +212,7 @@ void UnifiedTables::ShowProducts(Block& block, const Run& run, const InkProducts
     for (std::size_t i = 0; i < count; ++i) some[i] = inks[ink][run.pixels[i]];
     inks[ink] = some;
   }
-  products.Interpolate(inks.data(), count, labs);
+  return inks;
 }
 
 bool UnifiedTables::CalculateAmounts(Block& block) const {
@@ -440,7 +220,7 @@ bool UnifiedTables::CalculateAmounts(Block& block) const {
   for (std::size_t i = 0; i < block.count; ++i) {
     if (block.end.stop_requested()) return false;
     for (std::size_t ink = 0; ink < device.size(); ++ink) device[ink] = 1 - block.planes[ink][i] / 255.0;
-    if (!CalculateOne(device, std::span(block.outputs).subspan(i * settings_.outputs, settings_.outputs)))
+    if (!points_.CalculateOne(device, std::span(block.outputs).subspan(i * settings_.outputs, settings_.outputs)))
       return false;
   }
   return true;
@@ -449,41 +229,56 @@ bool UnifiedTables::CalculateAmounts(Block& block) const {
 bool UnifiedTables::FindAmounts(Block& block) const {
   if (settings_.isExact) return CalculateAmounts(block);
   const auto pixels = std::span(block.pixels).first(block.count);
-  float* outputs = block.outputs.data();
-  if (!hasProducts_) return InterpolatePoints(block, pixels, outputs);
+  float* const outputs = block.outputs.data();
+  if (!labs_) return Interpolate(points_, block, pixels, outputs);
+  std::size_t alone = 0;
+  const auto isAlone = [&](std::uint32_t pixel) {
+    return settings_.byLabAndBlack->isBlackAlone(block.planes, pixel);
+  };
+  if (blackAlone_ && std::ranges::any_of(pixels, isAlone))
+    alone = std::ranges::stable_partition(pixels, isAlone).begin() - pixels.begin();
+  return (alone == 0 || Interpolate(*blackAlone_, block, pixels.first(alone), outputs)) &&
+         (alone == pixels.size() ||
+          PrintColours(block, pixels.subspan(alone), outputs + alone * settings_.outputs));
+}
+
+bool UnifiedTables::PrintColours(Block& block, std::span<std::uint32_t> pixels, float* outputs) const {
+  constexpr std::uint32_t kAllInks = ~0U;
+  if (!hasProducts_) return PrintLabs(block, {kAllInks, pixels}, outputs);
   const auto print = [&](std::span<std::uint32_t> some, float* printed) {
     return std::ranges::all_of(block.Sort(some), [&](const Run& run) {
       return PrintLabs(block, run, std::exchange(printed, printed + run.pixels.size() * settings_.outputs));
     });
   };
   const std::uint32_t all = block.FindSets(std::span(grid_.channels).subspan(grid_.inksAhead));
-  const auto sets = std::span(block.sets).first(block.count);
-  const auto like = static_cast<std::size_t>(std::ranges::count(sets, all));
-  if (2 * like <= sets.size() || like == sets.size() || !GetProducts(all, block.end))
+  const auto isOther = [&](std::uint32_t pixel) { return block.sets[pixel] != all; };
+  const auto different = static_cast<std::size_t>(std::ranges::count_if(pixels, isOther));
+  if (2 * different >= pixels.size() || different == 0 || !GetProducts(all, block.end))
     return print(pixels, outputs);
   // All pixels stay in their order when the few others are converted with most, and then on their own.
   if (!PrintLabs(block, {all, pixels}, outputs)) return false;
   std::vector<std::uint32_t> others;
-  std::ranges::copy_if(pixels, std::back_inserter(others), [&](auto pixel) { return sets[pixel] != all; });
+  std::ranges::copy_if(pixels, std::back_inserter(others), isOther);
   std::vector<float> ofOthers(others.size() * settings_.outputs);
   if (!print(others, ofOthers.data())) return false;
-  for (std::size_t i = 0; i < others.size(); ++i)
-    std::copy_n(&ofOthers[i * settings_.outputs], settings_.outputs, outputs + others[i] * settings_.outputs);
+  for (std::size_t i = 0; i < others.size(); ++i) {
+    const auto place = std::ranges::lower_bound(pixels, others[i]) - pixels.begin();
+    std::copy_n(&ofOthers[i * settings_.outputs], settings_.outputs, outputs + place * settings_.outputs);
+  }
   return true;
 }
 
 bool UnifiedTables::PrintLabs(Block& block, const Run& run, float* outputs) const {
   const auto& [spots, pixels] = run;
-  const auto products = spots ? GetProducts(spots, block.end) : nullptr;
-  if (block.end.stop_requested()) return false;
-  if (!products) return InterpolatePoints(block, pixels, outputs);
+  if (spots == 0) return Interpolate(points_, block, pixels, outputs);
   const auto labs = block.GetLabs();
-  ShowProducts(block, run, *products, labs);
+  if (!FindLabs(block, run, labs)) return false;
 
   const InksOfLabAndBlack& printed = *settings_.byLabAndBlack;
   std::vector<float> blacks(pixels.size());
-  printed.leastBlack->Interpolate({labs[0], labs[1], labs[2]}, blacks.data(), blacks.size());
-  // The block has gathered the inks of the run, one after the other.
+  if (printed.leastBlack)
+    printed.leastBlack->Interpolate({labs[0], labs[1], labs[2]}, blacks.data(), blacks.size());
+  Gather(block, run);
   std::vector<float> amounts(block.gathered.size());
   std::ranges::transform(block.gathered, amounts.begin(),
                          [](std::uint8_t ink) { return ink * (1 / 255.0F); });

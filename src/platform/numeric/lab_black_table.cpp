@@ -74,21 +74,20 @@ class LabBlackTable::Calculation {
   std::vector<float> inks_;
 };
 
-LabBlackTable::LabBlackTable(std::size_t inks, MakePrint makePrint, CornerChanges::Change change)
+LabBlackTable::LabBlackTable(std::size_t inks, MakePrint makePrint, PointsBetween::Correct correct)
     : inks_(inks),
       stride_(InFours(inks)),
       makePrint_(std::move(makePrint)),
       rows_(MakeLargeTable<std::uint32_t>(kLabs)),
       values_(MakeLargeTable<float>((kLabs + 1) * kAxes.back().entries * stride_)),
       ofLabs_(MakeLargeTable<std::any>(kLabs + 1)) {
-  if (!change) return;
-  changes_.emplace(inks, [change = std::move(change)](std::span<float> corners) {
+  if (!correct) return;
+  between_.emplace(inks, kInputs, [correct = std::move(correct)](auto corners, auto shares, auto mixture) {
     std::vector<float> amounts(corners.begin(), corners.end());
     for (float& ink : amounts) ink -= 1;
-    const std::vector<float> before = amounts;
-    change(amounts);
-    for (std::size_t i = 0; i < amounts.size(); ++i)
-      if (amounts[i] != before[i]) corners[i] = amounts[i] + 1;
+    for (float& ink : mixture) ink -= 1;
+    correct(amounts, shares, mixture);
+    for (float& ink : mixture) ink += 1;
   });
 }
 
@@ -109,20 +108,32 @@ float* LabBlackTable::GetValues(std::uint32_t row, std::size_t entry) const {
   return &values_[(row * std::size_t{kAxes.back().entries} + entry % kPerLab) * stride_];
 }
 
-void LabBlackTable::ChangeCorners(const ColourBlock& block, std::size_t colour, std::span<float*> corners,
-                                  std::vector<float>& changed) const {
-  std::array<std::uint64_t, kInputs + 1> numbers;
-  for (std::size_t k = 0; k < numbers.size(); ++k) numbers[k] = block.corners[k][colour];
-  changed = changes_->Find(numbers, corners.data());
-  for (std::size_t k = 0; !changed.empty() && k < corners.size(); ++k) corners[k] = &changed[k * stride_];
+bool LabBlackTable::MixBetween(const ColourBlock& block, std::size_t colour, Calculation& calculation,
+                               PointsBetween::Recent& recent, float* inks) const {
+  PointsBetween::Place place{};
+  for (int i = 0; i < kInputs; ++i) {
+    const ColourBlock::Position position = block.positions[i][colour];
+    place.cell += ColourBlock::NumberOf(position);
+    place.parts[i] = static_cast<float>(ColourBlock::DistanceOf(position)) / ColourBlock::kWhole;
+  }
+  return between_->Mix(
+      place,
+      [&](unsigned inputs) -> const float* {
+        std::uint64_t entry = place.cell;
+        for (int i = 0; i < kInputs; ++i)
+          if (inputs >> i & 1) entry += kSteps[i];
+        float* const values = GetValues(FindRow(entry / kPerLab), entry);
+        return IsThere(*values) ? values : calculation.Calculate(entry);
+      },
+      recent, inks);
 }
 
 bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t count, float* out,
                                 const std::stop_token& end) const {
   Calculation calculation(*this, end);
+  PointsBetween::Recent recent;
   ColourBlock block;
   float* corners[ColourBlock::kColours][kInputs + 1];
-  std::vector<float> changed;
   for (std::size_t size; count > 0; count -= size) {
     size = std::min(count, ColourBlock::kColours);
     for (int i = 0; i < kInputs; ++i) {
@@ -143,8 +154,10 @@ bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t 
           corner = calculation.Calculate(block.corners[k][p]);
           if (!corner) return false;
         }
-      if (changes_ && changes_->Concern(corners[p])) ChangeCorners(block, p, corners[p], changed);
-      MixColour(block, p, kInputs, corners[p], inks_, out);
+      if (!between_ || !between_->Concern(corners[p]))
+        MixColour(block, p, kInputs, corners[p], inks_, out);
+      else if (!MixBetween(block, p, calculation, recent, out))
+        return false;
       for (std::size_t ink = 0; ink < inks_; ++ink) out[ink] -= 1;
     }
   }

@@ -14,9 +14,9 @@
 #include <stop_token>
 #include <vector>
 
-#include "platform/numeric/corner_changes.h"
 #include "platform/numeric/corners.h"
 #include "platform/numeric/large_table.h"
+#include "platform/numeric/points_between.h"
 
 // A table from Lab and an amount of black to amounts of ink. Its entries are calculated when a colour first
 // needs them: most never are.
@@ -28,7 +28,7 @@ class LabBlackTable {
                                    std::span<float> inks)>;
   using MakePrint = std::function<Print()>;
 
-  LabBlackTable(std::size_t inks, MakePrint makePrint, CornerChanges::Change change = {});
+  LabBlackTable(std::size_t inks, MakePrint makePrint, PointsBetween::Correct correct = {});
   ~LabBlackTable();
 
   // From planes of L, a, b and black, of which 1 is solid, to all inks of one colour after the other. Any
@@ -39,15 +39,15 @@ class LabBlackTable {
  private:
   class Calculation;
 
-  void ChangeCorners(const ColourBlock& block, std::size_t colour, std::span<float*> corners,
-                     std::vector<float>& changed) const;
+  bool MixBetween(const ColourBlock& block, std::size_t colour, Calculation& calculation,
+                  PointsBetween::Recent& recent, float* inks) const;
   std::uint32_t FindRow(std::size_t lab) const;
   std::uint32_t AddRow(std::size_t lab) const;
   float* GetValues(std::uint32_t row, std::size_t entry) const;
 
   const std::size_t inks_, stride_;
   const MakePrint makePrint_;
-  std::optional<CornerChanges> changes_{};
+  std::optional<PointsBetween> between_{};
   // Each Lab gets a row when a colour first needs it. Others have row 0, where all is missing.
   const LargeTable<std::uint32_t> rows_;
   // Of all amounts of black in a row. One more than the amounts of ink: 0 tells that an entry is missing.

@@ -140,17 +140,25 @@ int LabToProcTable::FillTable(const std::vector<std::array<double, 3>>& points,
   return 0;
 }
 
-void LabToProcTable::MixChanged(const std::array<Corner, 4>& corners, float* colour) const {
-  std::array<std::uint64_t, 4> numbers;
-  std::array<const float*, 4> values;
-  for (std::size_t k = 0; k < corners.size(); ++k) {
-    numbers[k] = corners[k].number;
-    values[k] = &values_[numbers[k] * outputs_];
+void LabToProcTable::MixBetween(const std::array<float, 3>& lab, PointsBetween::Recent& recent,
+                                float* colour) const {
+  PointsBetween::Place place{};
+  for (std::size_t i = 0; i < lab.size(); ++i) {
+    const auto& [start, step, entries, stride] = axes_[i];
+    // As colours outside the table, NaN gets what its side holds.
+    const float at = std::min(std::max(0.0F, (lab[i] - static_cast<float>(start)) / static_cast<float>(step)),
+                              static_cast<float>(entries - 1));
+    const int cell = static_cast<int>(at);
+    place.cell += std::uint64_t{stride} * cell;
+    place.parts[i] = at - static_cast<float>(cell);
   }
-  const std::vector<float> changed = changes_->Find(numbers, values.data());
-  if (changed.empty()) return;
-  std::fill_n(colour, outputs_, 0.0F);
-  for (std::size_t k = 0; k < corners.size(); ++k)
-    for (int ink = 0; ink < outputs_; ++ink)
-      colour[ink] += corners[k].share * changed[k * changes_->GetRoom() + ink];
+  between_->Mix(
+      place,
+      [&](unsigned inputs) {
+        std::uint64_t entry = place.cell;
+        for (std::size_t i = 0; i < lab.size(); ++i)
+          if (inputs >> i & 1) entry += axes_[i].stride;
+        return &values_[entry * outputs_];
+      },
+      recent, colour);
 }

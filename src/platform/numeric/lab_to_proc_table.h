@@ -10,7 +10,7 @@
 #include <utility>
 #include <vector>
 
-#include "platform/numeric/corner_changes.h"
+#include "platform/numeric/points_between.h"
 
 // A table from Lab to device samples of 0 to 255, over L from 0 to 128 and a and b from -128 to 128.
 class LabToProcTable {
@@ -35,8 +35,8 @@ class LabToProcTable {
                 bool approximate, int intermediate);
 
   // Before the first colour. An empty one changes nothing.
-  void SetCornerChange(CornerChanges::Change change) {
-    if (change) changes_.emplace(outputs_, std::move(change));
+  void SetCorrection(PointsBetween::Correct correct) {
+    if (correct) between_.emplace(outputs_, PointsBetween::kLab, std::move(correct));
   }
 
   // Colours outside the table get what its nearest side holds.
@@ -45,12 +45,8 @@ class LabToProcTable {
   void Interpolate(std::array<const float*, 3> planes, float* out, std::size_t count) const;
 
  private:
-  struct Corner {
-    std::uint32_t number;
-    float share;
-  };
-  // The colour between these, where they don't mix as they are.
-  void MixChanged(const std::array<Corner, 4>& corners, float* colour) const;
+  // The colour of a Lab whose neighbours don't mix as they are.
+  void MixBetween(const std::array<float, 3>& lab, PointsBetween::Recent& recent, float* colour) const;
 
   struct Axis {
     double start;
@@ -90,5 +86,5 @@ class LabToProcTable {
   int outputs_, reduction_;
   std::array<Axis, 3> axes_;
   std::unique_ptr<float[]> values_;
-  std::optional<CornerChanges> changes_{};
+  std::optional<PointsBetween> between_{};
 };
