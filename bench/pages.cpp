@@ -373,8 +373,8 @@ class Jobs {
     const Printer printer(library, job);
     const auto cases = Compare(printer, Page(job, ReadPhotograph(job), options_.colours));
     result.seconds = static_cast<double>(std::clock() - begin) / CLOCKS_PER_SEC;
-    if ((result.failed = cases.empty()))
-      std::snprintf(result.error, sizeof result.error, "%s", printer.WhyNot().c_str());
+    result.failed = cases.empty();
+    if (result.failed) std::snprintf(result.error, sizeof result.error, "%s", printer.WhyNot().c_str());
     for (const Case& one : cases) {
       auto& count = result.counts[one.part];
       ++count.pixels;
@@ -434,6 +434,12 @@ class Jobs {
   const SampleCopy copy_;
 };
 
+constexpr std::array kSources{"CMYK by profile", "CMYK, measured", "six inks", "seven inks"};
+const char* SourceOf(const RandomJob& job) {
+  const int inks = RandomJob::CountInks(job.source);
+  return kSources[inks > 4 ? inks - 4 : !job.source.starts_with("profile")];
+}
+
 void ShowTable(const std::vector<RandomJob>& jobs, const std::vector<Result>& results) {
   std::printf("%-28s%6s%9s", "", "jobs", "seconds");
   for (const char* const part : kPartNames) std::printf("%12s    >1 %%   >3 %%  worst", part);
@@ -457,15 +463,11 @@ void ShowTable(const std::vector<RandomJob>& jobs, const std::vector<Result>& re
       std::printf("%12d%8.2f%7.2f%7.1f", pixels, 100.0 * over1 / pixels, 100.0 * over3 / pixels, worst);
     std::printf("\n");
   };
-  for (int kind = 0; kind < 4; ++kind)
-    for (const auto& [name, inks, isProfile] : {std::tuple("CMYK by profile", 4, true),
-                                                {"CMYK, measured", 4, false},
-                                                {"six inks", 6, false},
-                                                {"seven inks", 7, false}})
-      show(std::string(RandomJob::kKinds[kind]) + ", " + name, [&](const RandomJob& job) {
-        return job.kind == kind && RandomJob::CountInks(job.source) == inks &&
-               (inks > 4 || job.source.starts_with("profile") == isProfile);
-      });
+  for (std::size_t kind = 0; kind < RandomJob::kKinds.size(); ++kind)
+    for (const char* const source : kSources) {
+      const std::string row = RandomJob::kKinds[kind] + (", " + std::string(source));
+      show(row, [&](const RandomJob& job) { return job.kind == int(kind) && SourceOf(job) == source; });
+    }
   show("all", [](const RandomJob&) { return true; });
   for (std::size_t i = 0; i < jobs.size(); ++i)
     if (results[i].failed) std::printf("%s: %s\n", jobs[i].Describe().c_str(), results[i].error);
