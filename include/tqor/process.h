@@ -271,7 +271,7 @@ TQOR_EXPORT int TQor_ProcSetProoferSettings(std::shared_ptr<TProc> proc, const c
                                             const char* inkLimit, const char* eplName);
 TQOR_EXPORT void TQor_ProcSetIsEditedProc(std::shared_ptr<TProc> proc, bool isEdited);
 TQOR_EXPORT void TQor_ProcSetIsStandardized(std::shared_ptr<TProc> proc);
-// Has an ICC process always find inks by the profile's own table.
+// Has an ICC process always find inks by the profile's own table, where it has one.
 TQOR_EXPORT int TQor_ProcICCSetForceB2A(std::shared_ptr<TProc> proc, bool force);
 
 // ---- questions about the processes of a library ----

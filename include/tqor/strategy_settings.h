@@ -121,9 +121,9 @@ TQOR_EXPORT std::shared_ptr<const TProcLinkGCRPar> TQor_ColTransfGetSpecialGCRPa
 TQOR_EXPORT int TQor_ColTransfSetSpecialGCRParam(std::shared_ptr<TColTransf> strategy,
                                                  std::shared_ptr<const TProcLinkGCRPar> set);
 
-// Whether inks come from the profile's own table, rather than from the inverse of its colours. That for
-// special inks counts where a link of their own prints them. Where solids are matched, the table tells them
-// in Classic strategies and Proofs, and in others this is only where the search begins.
+// Whether inks come from the profile's own table, where it has one, rather than from the inverse of its
+// colours. That for special inks counts where a link of their own prints them. Where solids are matched, the
+// table tells them in Classic strategies and Proofs, and in others this is only where the search begins.
 TQOR_EXPORT bool TQor_ColTransfGetProcessUseB2A(std::shared_ptr<TColTransf> strategy);  // (false)
 TQOR_EXPORT int TQor_ColTransfSetProcessUseB2A(std::shared_ptr<TColTransf> strategy, bool use);
 TQOR_EXPORT bool TQor_ColTransfGetSpecialUseB2A(std::shared_ptr<TColTransf> strategy);  // (false)

@@ -115,23 +115,24 @@ constexpr double kRemains = 0.12, kTolerance = 0.05;
 template <class Look>
 bool GoToEdge(double length, double difference, const Look& look) {
   // The difference falls along the way, and ever more slowly as far as the gamut is convex: at the rate of
-  // the last step the next one doesn't lead too far.
+  // the last step the next one doesn't lead too far. Where it does, the edge is near there, or small
+  // differences count as none.
   constexpr double kFastest = 1.1;  // the modified Lab is not quite what methods measure in
   constexpr double kLongest = 3;    // times the difference
   constexpr int kMostSteps = 100;
   double outside = 0, inside = std::min(1.0, kLongest * difference / length), excess = difference - kRemains,
          rate = kFastest * length;
-  int timesInside = 0;  // one after the other
-  bool isInside = false;
+  bool isInside = false;  // as far as is known of the end
+  int tooFar = 0;         // steps, one after the other
   for (int i = 0; i < kMostSteps && (inside - outside) * length > kTolerance; ++i) {
     const double straight = outside + excess / rate;
-    const bool leadsThere = straight > outside && straight < inside, isEnd = !leadsThere && !isInside;
+    const bool isOnWay = straight > outside && straight < inside, isEnd = !isOnWay && !isInside;
     double next = inside;
-    if (timesInside > 1) {
+    if (tooFar > 1) {
       next = (outside + inside) / 2;
-    } else if (leadsThere && timesInside == 0) {
+    } else if (isOnWay && tooFar == 0) {
       next = straight;
-    } else if (isInside) {
+    } else if (!isEnd) {
       next = std::lerp(outside, inside, excess / (excess + kRemains));
     }
     const std::optional<double> found = look(next);
@@ -139,16 +140,16 @@ bool GoToEdge(double length, double difference, const Look& look) {
     const double left = *found - kRemains;
     if (std::abs(left) <= kTolerance && !isEnd) return true;
     if (left <= kTolerance) {
-      timesInside += !isEnd;
+      tooFar += !isEnd;
       isInside = true;
       inside = next;
-    } else if (next == inside) {
-      return inside < 1;
+    } else if (isEnd) {
+      break;
     } else {
       rate = std::min((excess - left) / (next - outside), kFastest * length);
       outside = next;
       excess = left;
-      timesInside = 0;
+      tooFar = 0;
     }
   }
   return isInside || inside < 1;

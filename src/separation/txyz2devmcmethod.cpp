@@ -72,7 +72,7 @@ bool PrintsInSteps(const TXYZ2DevMethod& process) {
 
 }  // namespace
 
-// Which searches a colour is worth.
+// Where searches for a colour begin: with the inks of its neighbours alone, or also with overprints.
 enum class Starts { ofNeighbours, all };
 
 struct TXYZ2DevMcMethod::Parts {
@@ -152,11 +152,11 @@ void TXYZ2DevMcMethod::Parts::TryOtherSets(const TMap& options, const Colour& la
   const auto sets = std::ssize(process.GetKnownInks());
   const double mostInk = options.mostInk.value_or(std::numeric_limits<double>::infinity());
   for (int known = 0; sets > 1 && known < sets && best.missed >= kMissedBySet; ++known) {
+    const double asNear = best.missed - kLeastGain;
     if (best.missed >= kBeyondAll && !start.around.contains(known)) continue;
-    if (reach->IsBeyondSet(known, mostInk, lab, best.missed - kLeastGain)) continue;
-    auto found = SearchFrom(options, lab, objective.BoundsOf(known), start.home.depths, nullptr,
-                            best.missed - kLeastGain);
-    if (found.missed < best.missed - kLeastGain) best = std::move(found);
+    if (reach->IsBeyondSet(known, mostInk, lab, asNear)) continue;
+    auto found = SearchFrom(options, lab, objective.BoundsOf(known), start.home.depths, nullptr, asNear);
+    if (found.missed < asNear) best = std::move(found);
   }
 }
 
@@ -166,17 +166,17 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const TMap& options, const Colour& l
   if (best.missed < kMissed) return;
   const double mostInk = options.mostInk.value_or(std::numeric_limits<double>::infinity());
   // Colours beyond the inks gain a little here and there: they stay with the inks of their neighbours.
-  const double most = best.missed / 2;
-  for (const InkLattice::Overprint* const overprint : lattice->FindOverprintsNear(lab, most)) {
-    const double asNear = std::min(best.missed, most);
+  double asNear = best.missed / 2;
+  for (const InkLattice::Overprint* const overprint : lattice->FindOverprintsNear(lab, asNear)) {
     if (reach->IsBeyondInksOf(*overprint, mostInk, lab, asNear)) continue;
     std::set<int> tried(start.known.begin(), start.known.end());
     tried.insert(overprint->known);
     for (const int known : tried) {
-      if (reach->IsBeyondSet(known, mostInk, lab, std::min(best.missed, most))) continue;
-      auto found = SearchFrom(options, lab, objective.BoundsOf(known), overprint->depths, nullptr,
-                              std::min(best.missed, most));
-      if (found.missed < std::min(best.missed, most)) best = std::move(found);
+      if (reach->IsBeyondSet(known, mostInk, lab, asNear)) continue;
+      auto found = SearchFrom(options, lab, objective.BoundsOf(known), overprint->depths, nullptr, asNear);
+      if (found.missed >= asNear) continue;
+      best = std::move(found);
+      asNear = best.missed;
     }
   }
 }
