@@ -19,6 +19,18 @@ double Luminance(double lightness) {
   return xyz[1];
 }
 
+// What lies on a ground is seen beside that, and not beside the paper below.
+int ToLab(TProc& process, const TProcLinkPar& par, TQor::RenderingIntent intent,
+          std::span<const double> devices, std::span<double> labs) {
+  const TProc::ToXYZPar how = par.ToXYZ(intent);
+  if (!process.GetWFC() || !IsAppearanceMatch(intent)) return process.ToLab(devices, labs, how);
+  std::array<double, 3> ground;
+  const std::vector<double> noInk(process.GetNrInks(), 1.0);
+  if (process.ToXYZ(noInk, ground, how) != 0 || process.ToXYZ(devices, labs, how) != 0) return -1;
+  TLabSpace(ground).XYZToLab(labs, labs);
+  return 0;
+}
+
 }  // namespace
 
 TBlackPointCompensation::TBlackPointCompensation(double darkestOfSource, double darkestPrinted) : scale_(1) {
@@ -44,7 +56,7 @@ std::optional<std::array<double, 3>> FindDarkestOverprint(TProc& process, const 
   for (std::size_t overprint = 0; overprint < overprints; ++overprint)
     for (std::size_t ink = 0; ink < solids; ++ink)
       if (overprint >> ink & 1) devices[overprint * inks + cmyk[ink]] = 0;
-  if (process.ToLab(devices, labs, par.ToXYZ(intent)) != 0) return std::nullopt;
+  if (ToLab(process, par, intent, devices, labs) != 0) return std::nullopt;
   std::size_t darkest = 0;
   for (std::size_t i = 0; i < labs.size(); i += 3)
     if (labs[i] < labs[darkest]) darkest = i;
@@ -58,7 +70,7 @@ std::optional<double> FindDarkestOfSource(const TProcLinkPar& par, TQor::Renderi
   auto* const profile = dynamic_cast<TProcICCDev*>(&press);
   if (profile && profile->IsPrintProc())
     if (const std::vector<double> black = profile->GetOwnBlack(); !black.empty())
-      return press.ToLab(black, lab, par.ToXYZ(intent)) == 0 ? std::optional(lab[0]) : std::nullopt;
+      return ToLab(press, par, intent, black, lab) == 0 ? std::optional(lab[0]) : std::nullopt;
   const auto darkest = FindDarkestOverprint(press, par, intent);
   return darkest ? std::optional((*darkest)[0]) : std::nullopt;
 }
