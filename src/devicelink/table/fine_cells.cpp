@@ -6,6 +6,7 @@
 #include <bit>
 #include <cmath>
 #include <functional>
+#include <memory>
 #include <numeric>
 #include <utility>
 
@@ -18,10 +19,10 @@ namespace {
 // Lab differences, halfway between two points, from which on these need more between them. The points miss
 // their own colours by some tenths, for their bytes. Cells of few inks get many points at once.
 constexpr double kMostOff = 0.7, kMostOffOfFewInks = 1;
+// The same for parts of cells, which seldom lie in an image.
+constexpr double kMostOffOfPart = 3;
 // By how many bytes an ink may leave its way from point to point. With less, the colour between hardly does.
 constexpr int kMostBend = 8;
-// Of those points: from where on a mixture is changed, and up to where it may keep its inks.
-constexpr double kSame = 0.3, kMostOffOfPoint = 1;
 // A colour that misses by more is beyond the inks, and changes on its way there: mixtures may miss by more.
 constexpr double kInGamut = 2, kMostOffBeyond = 8;
 
@@ -138,8 +139,7 @@ class Search {
   std::vector<double> FindSource(int vertex, int next) const {
     std::vector<double> bytes(table_.inputs), device(source_.CountInks());
     for (std::size_t input = 0; input < bytes.size(); ++input)
-      bytes[input] = std::midpoint(source_.ByteOf(input, grid_.IndexOf(vertex, input)),
-                                   source_.ByteOf(input, grid_.IndexOf(next, input)));
+      bytes[input] = source_.ByteOf(input, (grid_.IndexOf(vertex, input) + grid_.IndexOf(next, input)) / 2.0);
     source_.Find(bytes, device);
     return device;
   }
@@ -177,7 +177,7 @@ class Search {
     const std::vector<double> source = FindSource(vertex, next);
     if (!press.FindColour(source, single)) return std::nullopt;
     if (Distance(mixture, single) <= most) return false;
-    if (std::max(a.off, b.off) < kSame) return true;
+    if (std::max(a.off, b.off) < Press::kSame) return true;
     // At the edge of the inks single colours aren't what is asked for.
     std::vector<std::uint8_t> inks(press.Inks());
     if (!press.FindInks(source, inks.data()) || !press.Print(inks.data(), single)) return std::nullopt;
@@ -205,10 +205,12 @@ class Search {
 // one to the next.
 class Refinement {
  public:
-  Refinement(const md_tetrab& table, const SourceOfTable& source, const LinkPipeline& pipeline,
-             FineCells& fine)
+  // The table has so many points for each of the source.
+  Refinement(const md_tetrab& table, const SourceOfTable& source, int pointsOfOne,
+             const LinkPipeline& pipeline, FineCells& fine)
       : table_(table),
         source_(source),
+        pointsOfOne_(pointsOfOne),
         pipeline_(pipeline),
         fine_(fine),
         ofTable_(table.inputs, table.points),
@@ -230,7 +232,42 @@ class Refinement {
         return false;
       for (int number = 0; number < std::ssize(fine_.cells); ++number) TakePointsOfOthers(number, step);
     }
+    return true;
+  }
+
+  // Where no mixture of two sets of inks prints the colours between, a cell takes one of them.
+  bool KeepColours(TableProgress& progress) {
     return ForCells(progress, [&](Press& press, int number) { return KeepColours(press, number); });
+  }
+
+  // The table with the points of the cells between its own, as far as there are any.
+  std::unique_ptr<md_tetrab> MakeFinerTable() const {
+    auto finer = md_tetrab_new(table_.inputs, table_.outputs, steps_ * (table_.points - 1) + 1);
+    if (!finer) return nullptr;
+    const Grid ofFiner(finer->inputs, finer->points);
+    for (int number = 0; number < std::ssize(fine_.cells); ++number)
+      for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
+        std::copy_n(At(number, vertex), table_.outputs,
+                    &finer->vertices[FindInFiner(ofFiner, number, vertex) * table_.outputs]);
+    return finer;
+  }
+
+  // The cells of that table whose mixtures still miss a colour. Nothing when one fails or the callback stops
+  // the work.
+  std::optional<std::vector<std::uint32_t>> FindFinerCells(TableProgress& progress) const {
+    std::vector<std::uint8_t> isOff(fine_.cells.size() * grid_.Vertices());
+    if (!ForCells(progress, [&](Press& press, int number) {
+          return FindOff(press, number, &isOff[static_cast<std::size_t>(number) * grid_.Vertices()]);
+        }))
+      return std::nullopt;
+    const Grid ofFiner(table_.inputs, steps_ * (table_.points - 1) + 1);
+    std::vector<std::uint32_t> cells;
+    for (std::size_t i = 0; i < isOff.size(); ++i)
+      if (isOff[i])
+        cells.push_back(static_cast<std::uint32_t>(FindInFiner(
+            ofFiner, static_cast<int>(i / grid_.Vertices()), static_cast<int>(i % grid_.Vertices()))));
+    std::ranges::sort(cells);
+    return cells;
   }
 
  private:
@@ -283,7 +320,11 @@ class Refinement {
       if (between == 0) continue;
       const int way = step * grid_.Step(between);
       Mix(At(number, vertex - way), At(number, vertex + way), At(number, vertex));
-      if (FindOwner(number, vertex).number == number && !Correct(press, number, vertex)) return false;
+      if (FindOwner(number, vertex).number != number) continue;
+      const auto isMet = [&](int end) { return press.Meets(FindSource(number, end), At(number, end)); };
+      if (!press.Correct(FindSource(number, vertex), At(number, vertex),
+                         [&] { return isMet(vertex - way) && isMet(vertex + way); }))
+        return false;
     }
     return true;
   }
@@ -321,47 +362,55 @@ class Refinement {
     return {numbers_[cell - ofTable_.Step(before)] - 1, vertex + steps_ * grid_.Step(before)};
   }
 
+  std::size_t FindInFiner(const Grid& ofFiner, int number, int vertex) const {
+    std::size_t place = 0;
+    for (int input = 0; input < table_.inputs; ++input)
+      place += static_cast<std::size_t>(ofFiner.Step(std::size_t{1} << input)) *
+               (steps_ * ofTable_.IndexOf(static_cast<int>(fine_.cells[number]), input) +
+                grid_.IndexOf(vertex, input));
+    return place;
+  }
+
+  // Marks the first points of all parts of a cell in which a mixture misses the colours between.
+  bool FindOff(Press& press, int number, std::uint8_t* isOff) const {
+    for (const auto& [vertex, next] : pairs_) {
+      const std::uint8_t *const a = At(number, vertex), *const b = At(number, next);
+      if (!press.Differ(a, b, Press::kJump / steps_)) continue;
+      Lab first, second, mixture;
+      if (!press.Print(a, first) || !press.Print(b, second) || !press.PrintMixture(a, b, mixture))
+        return false;
+      if (Distance(mixture, Middle(first, second)) <= kMostOffOfPart) continue;
+      for (std::size_t back = 0; back <= grid_.All(); ++back) {
+        if ((back & ~grid_.Before(vertex)) != 0) continue;
+        const int part = vertex - grid_.Step(back);
+        // It has both of them.
+        if (grid_.Behind(part) == grid_.All() && HasPart(part, next)) isOff[part] = 1;
+      }
+    }
+    return true;
+  }
+  bool HasPart(int part, int vertex) const {
+    for (int input = 0; input < table_.inputs; ++input)
+      if (grid_.IndexOf(vertex, input) - grid_.IndexOf(part, input) > 1) return false;
+    return true;
+  }
+
   // The device values of the source there.
   std::vector<double> FindSource(int number, int vertex) const {
     const int cell = static_cast<int>(fine_.cells[number]);
     std::vector<double> bytes(table_.inputs), device(source_.CountInks());
-    for (std::size_t input = 0; input < bytes.size(); ++input) {
-      const int index = ofTable_.IndexOf(cell, input);
-      bytes[input] = std::lerp(source_.ByteOf(input, index), source_.ByteOf(input, index + 1),
-                               static_cast<double>(grid_.IndexOf(vertex, input)) / steps_);
-    }
+    for (std::size_t input = 0; input < bytes.size(); ++input)
+      bytes[input] = source_.ByteOf(input, (ofTable_.IndexOf(cell, input) +
+                                            static_cast<double>(grid_.IndexOf(vertex, input)) / steps_) /
+                                               pointsOfOne_);
     source_.Find(bytes, device);
     return device;
-  }
-
-  // Where the mixture of the points so far prints another colour, it becomes what a single colour does, with
-  // the inks of the mixture where they reach that. A single colour is asked for only where they don't.
-  bool Correct(Press& press, int number, int vertex) const {
-    std::uint8_t* const inks = At(number, vertex);
-    const std::vector<double> source = FindSource(number, vertex);
-    Lab asked, printed, single;
-    if (!press.FindColour(source, asked) || !press.Print(inks, printed)) return false;
-    if (Distance(asked, printed) < kSame) return true;
-    // Up to four inks change steadily. Of more of them a single colour may get others than its neighbours.
-    if (press.Inks() <= Press::kFewInks) return press.FindInks(source, inks);
-    const std::vector<std::uint8_t> mixture(inks, inks + press.Inks());
-    std::vector<std::uint8_t> changed = mixture;
-    if (!press.ChangeInks(asked, changed.data()) || !press.Print(changed.data(), printed)) return false;
-    if (Distance(asked, printed) >= kSame || pipeline_.IsClean(source)) {
-      changed = mixture;
-      if (!press.FindInks(source, inks) || !press.Print(inks, single) ||
-          !press.ChangeInks(single, changed.data()) || !press.Print(changed.data(), printed))
-        return false;
-      if (Distance(single, printed) >= kMostOffOfPoint) return true;
-    }
-    std::ranges::copy(changed, inks);
-    return true;
   }
 
   bool KeepColours(Press& press, int number) const {
     if (press.Inks() <= Press::kFewInks) return true;
     MixedPoints points(press, {At(number, 0), static_cast<std::size_t>(grid_.Vertices()) * press.Inks()},
-                       pairs_, Press::kJump / steps_);
+                       pairs_, Press::kJump / steps_ / pointsOfOne_);
     if (!pipeline_.GetProcesses().GetPar().cleanColors.IsEmpty())
       for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
         if (pipeline_.IsClean(FindSource(number, vertex))) points.Settle(vertex);
@@ -379,6 +428,7 @@ class Refinement {
 
   const md_tetrab& table_;
   const SourceOfTable& source_;
+  const int pointsOfOne_;
   const LinkPipeline& pipeline_;
   FineCells& fine_;
   const Grid ofTable_;
@@ -394,16 +444,35 @@ std::size_t FineCells::CountVertices(int inputs, int printedInks) {
   return ::CountVertices({.points = GetPoints(inputs, printedInks)}, inputs);
 }
 
-bool FineCells::Fit(const md_tetrab& table) const {
-  if (table.inputs > kMostInputs ||
-      vertices.size() != cells.size() * CountVertices(table.inputs, table.outputs) * table.outputs)
+bool FineCells::Fit(int inputs, int outputs, int points) const {
+  if (inputs > kMostInputs || vertices.size() != cells.size() * CountVertices(inputs, outputs) * outputs)
     return false;
   const auto lies = [&](std::uint32_t cell) {
-    if (cell >= md_tetrab_get_nrpoints(table)) return false;
-    return std::ranges::max(IndexOfVertex(table, static_cast<int>(cell))) < table.points - 1;
+    for (int input = 0; input < inputs; ++input, cell /= points)
+      if (static_cast<int>(cell % points) >= points - 1) return false;
+    return cell == 0;
   };
-  return std::ranges::adjacent_find(cells, std::greater_equal()) == cells.end() &&
-         std::ranges::all_of(cells, lies);
+  if (std::ranges::adjacent_find(cells, std::greater_equal()) != cells.end() ||
+      !std::ranges::all_of(cells, lies))
+    return false;
+  if (finer.empty()) return true;
+  const auto hasPart = [&](std::uint32_t part) {
+    return std::ranges::binary_search(cells, FindWhole(part, inputs, points).cell);
+  };
+  return finer.size() == 1 && GetPoints(inputs, outputs) == 3 && finer[0].finer.empty() &&
+         finer[0].Fit(inputs, outputs, 2 * points - 1) && std::ranges::all_of(finer[0].cells, hasPart);
+}
+
+FineCells::Part FineCells::FindWhole(std::uint32_t part, int inputs, int points) {
+  Part found{};
+  const std::uint32_t ofFiner = 2 * points - 1;
+  // From the last input on, as vertices are numbered.
+  for (std::uint32_t bit = 0, step = 1; bit < static_cast<std::uint32_t>(inputs); ++bit, step *= points) {
+    found.cell += part % ofFiner / 2 * step;
+    found.half |= part % ofFiner % 2 << bit;
+    part /= ofFiner;
+  }
+  return found;
 }
 
 std::optional<FineCells> FineCells::Find(const md_tetrab& table, const TableLayout& layout,
@@ -419,6 +488,18 @@ std::optional<FineCells> FineCells::Find(const md_tetrab& table, const TableLayo
   auto cells = Search(table, source, pipeline).FindCells();
   if (!cells) return std::nullopt;
   fine.cells = std::move(*cells);
-  if (!Refinement(table, source, pipeline, fine).Run(progress)) return std::nullopt;
+  Refinement ofCells(table, source, 1, pipeline, fine);
+  if (!ofCells.Run(progress)) return std::nullopt;
+  if (inks <= static_cast<int>(Press::kFewInks) || fine.cells.empty()) return fine;
+
+  FineCells parts;
+  auto numbers = ofCells.FindFinerCells(progress);
+  const auto finer = numbers && !numbers->empty() ? ofCells.MakeFinerTable() : nullptr;
+  if (!numbers) return std::nullopt;
+  if (!finer) return fine;
+  parts.cells = std::move(*numbers);
+  Refinement ofParts(*finer, source, 2, pipeline, parts);
+  if (!ofParts.Run(progress) || !ofParts.KeepColours(progress)) return std::nullopt;
+  fine.finer.push_back(std::move(parts));
   return fine;
 }

@@ -12,8 +12,9 @@
 // with quite different ones, and then the mixture has another colour than either. So it is where black takes
 // the place of three others within a few steps of lightness, as on brown board.
 //
-// Images change smoothly from cell to cell: two that touch print the same there. Only where no mixture prints
-// the colours between two sets of inks does a cell keep to one of them, and plates jump at its borders.
+// Images change smoothly from cell to cell: two that touch print the same there. Where mixtures still miss a
+// colour, parts of cells get points of their own, too. Only where no mixture prints the colours between two
+// sets of inks does such a part keep to one of them, and plates jump at its borders.
 struct FineCells {
   static constexpr int kMostInputs = 4;
   // On each input, with those of the table at both ends. On up to four inks black takes the place of the
@@ -24,11 +25,21 @@ struct FineCells {
 
   std::vector<std::uint32_t> cells{};    // by the number of their first vertex, rising
   std::vector<std::uint8_t> vertices{};  // of one cell after the other, as tables hold them
+  // One or none: of cells with three points on each input, parts between two of them. They have the numbers
+  // of cells in a table with as many points.
+  std::vector<FineCells> finer{};
 
   static std::size_t CountVertices(int inputs, int printedInks);  // of a cell
 
-  // Whether they can be cells of that table.
-  bool Fit(const md_tetrab& table) const;
+  // Whether they can be cells of a table.
+  bool Fit(int inputs, int outputs, int points) const;
+
+  // The cell that a finer one is part of, of a table with so many points, and on which inputs it lies in the
+  // second half of it: the first input is the highest bit.
+  struct Part {
+    std::uint32_t cell, half;
+  };
+  static Part FindWhole(std::uint32_t part, int inputs, int points);
 
   // Those that the table of a layout needs. Nothing when a colour cannot be converted or the callback stops
   // the work.

@@ -39,13 +39,24 @@ FineTable::FineTable(md_tetrab table, const FineCells& fine, Curves in, Curves o
   const int inputs = table_.inputs, outputs = table_.outputs - 1, points = table_.points,
             ofCell = FineCells::GetPoints(inputs, outputs);
   numbers_.resize(md_tetrab_get_nrpoints(table_));
+  const FineCells none, &finer = fine.finer.empty() ? none : fine.finer[0];
+  const std::size_t all = fine.cells.size() + finer.cells.size();
   int onInput = 1;
-  while (std::pow(onInput, inputs) < static_cast<double>(fine.cells.size())) ++onInput;
+  while (std::pow(onInput, inputs) < static_cast<double>(all)) ++onInput;
   auto cells = md_tetrab_new(inputs, outputs, onInput * ofCell);
   const std::size_t vertices = FineCells::CountVertices(inputs, outputs);
   std::vector<std::int32_t> index(inputs);
-  for (std::size_t number = 0; number < fine.cells.size(); ++number) {
+  for (std::size_t number = 0; number < fine.cells.size(); ++number)
     numbers_[fine.cells[number]] = static_cast<std::uint32_t>(number + 1);
+  if (!finer.cells.empty()) parts_.resize(fine.cells.size() << inputs);
+  for (std::size_t i = 0; i < finer.cells.size(); ++i) {
+    const auto [cell, half] = FineCells::FindWhole(finer.cells[i], inputs, points);
+    parts_[(numbers_[cell] - 1) << inputs | half] = static_cast<std::uint32_t>(fine.cells.size() + i + 1);
+  }
+  for (std::size_t number = 0; number < all; ++number) {
+    const std::uint8_t* const ofFine =
+        number < fine.cells.size() ? &fine.vertices[number * vertices * outputs]
+                                   : &finer.vertices[(number - fine.cells.size()) * vertices * outputs];
     Places& start = starts_.emplace_back();
     for (std::size_t input = inputs, place = number; input-- > 0; place /= onInput)
       start[input] = static_cast<std::uint16_t>(kWeights * ofCell * (place % onInput));
@@ -53,8 +64,7 @@ FineTable::FineTable(md_tetrab table, const FineCells& fine, Curves in, Curves o
       std::size_t place = number, point = vertex;
       for (int input = inputs; input-- > 0; place /= onInput, point /= ofCell)
         index[input] = static_cast<std::int32_t>(place % onInput * ofCell + point % ofCell);
-      std::copy_n(&fine.vertices[(number * vertices + vertex) * outputs], outputs,
-                  md_tetrab_vertex_get(*cells, index.data()));
+      std::copy_n(&ofFine[vertex * outputs], outputs, md_tetrab_vertex_get(*cells, index.data()));
     }
   }
   md_tetrab_LUT(*cells, {}, out);
@@ -127,8 +137,19 @@ void FineTable::ConvertFine(const LinkPixels& pixels, const std::uint8_t* marks)
       cell += place.cell;
       places[input][count] = place.inCell;
     }
-    const std::uint32_t number = numbers_[cell];
+    std::uint32_t number = numbers_[cell];
     if (number == 0) continue;
+    if (!parts_.empty()) {
+      std::uint32_t part = (number - 1) << inputs;
+      for (std::size_t input = 0; input < inputs; ++input)
+        part |= std::uint32_t{places[input][count] >= kWeights} << (inputs - 1 - input);
+      if (parts_[part] != 0) {
+        number = parts_[part];
+        for (std::size_t input = 0; input < inputs; ++input)
+          places[input][count] = static_cast<std::uint16_t>(
+              2 * (places[input][count] - (places[input][count] >= kWeights ? kWeights : 0)));
+      }
+    }
     for (std::size_t input = 0; input < inputs; ++input) places[input][count] += starts_[number - 1][input];
     found[count++] = pixel;
   }

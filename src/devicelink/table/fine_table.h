@@ -40,5 +40,7 @@ class FineTable {
   std::unique_ptr<const md_tetrab> fine_{};
   std::vector<Places> starts_{};
   std::vector<std::uint32_t> numbers_{};
+  // Of finer cells, for each fine one by the inputs on which they lie in its second half. Empty without any.
+  std::vector<std::uint32_t> parts_{};
   std::vector<std::array<Place, 256>> places_{};
 };

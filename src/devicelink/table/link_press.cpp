@@ -13,11 +13,17 @@ LinkPress::Lab Middle(const LinkPress::Lab& a, const LinkPress::Lab& b) {
 }
 
 LinkPress::LinkPress(const LinkPipeline& pipeline)
-    : processes_(pipeline.GetProcesses()),
+    : pipeline_(pipeline),
+      processes_(pipeline.GetProcesses()),
       destination_(*processes_.GetPar().destination),
       findInks_(pipeline.MakeSample()),
       findColour_(pipeline.MakeColourSample()),
       device_(destination_.GetNrInks()) {}
+
+bool LinkPress::FindColour(std::span<const double> source, Lab& lab) {
+  if (!processes_.GetPar().KeepsBlackApart()) return findColour_(source, lab);
+  return findInks_(source, device_, nullptr) != -1 && processes_.PrintedToLab(device_, lab);
+}
 
 bool LinkPress::FindInks(std::span<const double> source, std::uint8_t* inks) {
   if (findInks_(source, device_, nullptr) == -1) return false;
@@ -34,6 +40,37 @@ bool LinkPress::Differ(const std::uint8_t* a, const std::uint8_t* b, int most) c
   for (std::size_t ink = 0; ink < Inks(); ++ink)
     if (std::abs(a[ink] - b[ink]) > most) return true;
   return false;
+}
+
+bool LinkPress::Meets(std::span<const double> source, const std::uint8_t* point) {
+  Lab asked, printed;
+  return FindColour(source, asked) && Print(point, printed) && Distance(asked, printed) < kSame;
+}
+
+bool LinkPress::Correct(std::span<const double> source, std::uint8_t* point,
+                        const std::function<bool()>& areMet) {
+  constexpr double kMostOffOfOwnInks = 1;
+  Lab asked, printed, single;
+  if (!FindColour(source, asked) || !Print(point, printed)) return false;
+  if (Distance(asked, printed) < kSame) return true;
+  // Up to four inks change steadily. Of more of them a single colour may get others than its neighbours.
+  if (Inks() <= kFewInks) return FindInks(source, point);
+  const std::vector<std::uint8_t> own(point, point + Inks());
+  std::vector<std::uint8_t> changed = own;
+  const auto change = [&](const Lab& lab) {
+    changed = own;
+    return ChangeInks(lab, changed.data()) && Print(changed.data(), printed);
+  };
+  const bool isMet = !pipeline_.IsClean(source) && areMet();
+  if (isMet && !change(asked)) return false;
+  if (!isMet || Distance(asked, printed) >= kSame) {
+    if (!FindInks(source, point) || !Print(point, single)) return false;
+    // Inks that miss what the source has reach no single colour that meets it.
+    if ((!isMet || Distance(asked, single) >= kSame) && !change(single)) return false;
+    if (Distance(single, printed) >= kMostOffOfOwnInks) return true;
+  }
+  std::ranges::copy(changed, point);
+  return true;
 }
 
 bool LinkPress::ChangeInks(const Lab& lab, std::uint8_t* point) {

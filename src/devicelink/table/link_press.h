@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -17,18 +18,27 @@ class LinkPress {
   static constexpr std::size_t kFewInks = 4;
   // Neighbours that differ by more of an ink, of 255, may print something else together. Their colours tell.
   static constexpr int kJump = 48;
+  // The Lab difference that bytes make.
+  static constexpr double kSame = 0.3;
 
   // The pipeline outlives it.
   explicit LinkPress(const LinkPipeline& pipeline);
 
   // Functions that answer a truth are false when the link fails.
   std::size_t Inks() const { return device_.size(); }
-  bool FindColour(std::span<const double> source, Lab& lab) const { return findColour_(source, lab); }
+  // What the link is to print. Where black goes its own way over the other inks, only single colours tell.
+  bool FindColour(std::span<const double> source, Lab& lab);
   bool FindInks(std::span<const double> source, std::uint8_t* inks);
   bool Print(const std::uint8_t* inks, Lab& lab) { return PrintMixture(inks, inks, lab); }
   // Of both in equal parts.
   bool PrintMixture(const std::uint8_t* a, const std::uint8_t* b, Lab& lab);
   bool Differ(const std::uint8_t* a, const std::uint8_t* b, int most) const;
+
+  // A point that prints another colour than the source has becomes what a single colour does, with its own
+  // inks where they reach that. That takes less long where single colours around meet those of the source.
+  bool Correct(std::span<const double> source, std::uint8_t* point, const std::function<bool()>& areMet);
+  // Whether it prints the colour that the source has.
+  bool Meets(std::span<const double> source, const std::uint8_t* point);
 
   // Prints the colour as far as these inks reach it.
   bool ChangeInks(const Lab& lab, std::uint8_t* point);
@@ -38,6 +48,7 @@ class LinkPress {
   bool UseInks(std::span<const std::uint8_t> inks, const Lab& lab, std::uint8_t* point);
 
  private:
+  const LinkPipeline& pipeline_;
   const LinkProcesses& processes_;
   const TProc& destination_;
   const LinkSample findInks_;

@@ -215,7 +215,7 @@ bool ReadFineCells(std::string_view file, Section section, LinkTable::Content& c
     fine.cells.push_back(*ReadAt<std::uint32_t>(bytes, i * sizeof *count));
   const std::string_view vertices = bytes.substr((*count + std::size_t{1}) * sizeof *count);
   fine.vertices.assign(vertices.begin(), vertices.end());
-  return content.black < 0 && fine.Fit(content.table);
+  return content.black < 0 && fine.Fit(content.table.inputs, content.table.outputs, content.table.points);
 }
 
 }  // namespace

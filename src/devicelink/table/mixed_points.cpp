@@ -18,7 +18,7 @@ const MixedPoints::Lab* MixedPoints::FindColour(int point) {
 }
 
 bool MixedPoints::KeepColours(std::span<const int> starts) {
-  constexpr double kALot = 5;  // with less, gradients jump around brand colours
+  constexpr double kALot = 3;  // with less, gradients jump around brand colours
   auto least = FindMostOff(points_, std::numeric_limits<double>::infinity());
   if (!least || *least <= kALot) return least.has_value();
   for (int point = 0; point < std::ssize(colours_); ++point)
@@ -53,6 +53,7 @@ std::optional<double> MixedPoints::FindMostOff(Inks points, double enough) {
 }
 
 std::optional<double> MixedPoints::UseInksOf(int start, Inks points, double enough) {
+  constexpr double kMixes = 1;
   const Inks ofStart = At(points, start);
   const std::vector<std::uint8_t> inks(ofStart.begin(), ofStart.end());
   // The farthest colours are the first to be missed.
@@ -64,7 +65,10 @@ std::optional<double> MixedPoints::UseInksOf(int start, Inks points, double enou
   for (const auto& [distance, number] : order) {
     std::uint8_t* const point = At(points, number).data();
     if (!press_.Differ(point, inks.data(), jump_)) continue;
+    // What can be mixed with these inks stays, as neighbours have it.
     Lab printed;
+    if (!press_.PrintMixture(point, inks.data(), printed)) return std::nullopt;
+    if (Distance(printed, Middle(*colours_[number], *colours_[start])) < kMixes) continue;
     if (!press_.UseInks(inks, *colours_[number], point) || !press_.Print(point, printed)) return std::nullopt;
     most = std::max(most, Distance(printed, *colours_[number]));
     if (most >= enough) break;

@@ -91,10 +91,14 @@ void SourceOfTable::Find(std::span<const double> bytes, std::span<double> device
   }
 }
 
-double SourceOfTable::ByteOf(std::size_t input, int point) const {
-  if (levels_.empty()) return ByteOfPoint(point, points_);
-  const Gradations& levels = levels_[input];
-  return levels[std::min<std::size_t>(point, levels.size() - 1)];
+double SourceOfTable::ByteOf(std::size_t input, double point) const {
+  const auto byteOf = [&](int place) -> double {
+    if (levels_.empty()) return ByteOfPoint(std::min(place, points_ - 1), points_);
+    const Gradations& levels = levels_[input];
+    return levels[std::min<std::size_t>(place, levels.size() - 1)];
+  };
+  const int before = static_cast<int>(point);
+  return std::lerp(byteOf(before), byteOf(before + 1), point - before);
 }
 
 std::uint8_t DifferenceToByte(double difference) { return ToByte(kBytesOfDifference * difference); }

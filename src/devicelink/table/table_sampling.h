@@ -103,8 +103,8 @@ class SourceOfTable {
   // The device values of all inks where the inputs have these bytes, or anything between.
   void Find(std::span<const double> bytes, std::span<double> device) const;
   std::size_t CountInks() const { return solid_.size(); }
-  // The byte of a point of an input.
-  double ByteOf(std::size_t input, int point) const;
+  // The byte of a point of an input, or of a place between two of them.
+  double ByteOf(std::size_t input, double point) const;
 
  private:
   const int points_;

@@ -101,7 +101,7 @@ struct StoredTables {
   bool AreWhole() const {
     return !all.empty() && all.back().inputs == inks && all.size() == (pointsOfLab ? 2 : 1) &&
            (!pointsOfLab || !groups.empty()) && Fit(groups, ofGroups) &&
-           (fine.cells.empty() || (all.size() == 1 && fine.Fit(all[0])));
+           (fine.cells.empty() || (all.size() == 1 && fine.Fit(inks, outputs, all[0].points)));
   }
   ManyInkTables Take();
 };
@@ -119,6 +119,7 @@ bool StoredTables::Read(std::istream& in) {
       {"resolution", readPoints},
       {"table", readTable},
       {"finecells", [&] { return ReadFineCells(in, inks, outputs, fine); }},
+      {"finercells", [&] { return ReadFineCells(in, inks, outputs, fine.finer.emplace_back()); }},
       {"highresolution", [&] { return ReadCount(in, kMostPoints, pointsOfGroups); }},
       {"lowresolution", readPoints},
       {"inkmaps", [&] { return ReadGroups(in, inks, groups); }},
@@ -189,6 +190,8 @@ bool TProcLinkMc::WriteTables(std::ostream& out, const LinkConverter& converter,
     writer.Field("table", [&](std::ostream& to) { to << BytesOf(tables.all.front()); });
     if (!tables.fine.cells.empty())
       writer.Field("finecells", [&](std::ostream& to) { WriteFineCells(to, tables.fine); });
+    for (const FineCells& finer : tables.fine.finer)
+      writer.Field("finercells", [&](std::ostream& to) { WriteFineCells(to, finer); });
   } else {
     writer.Number("highresolution", tables.groups.front().table.points);
     writer.Number("lowresolution", tables.all.front().points);
