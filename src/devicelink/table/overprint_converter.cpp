@@ -384,6 +384,20 @@ void OverprintConverter::KeepLimit(const Mix& mix, Printed printed) const {
 bool OverprintConverter::PrintTogether(const Mix& mix, Inks inks, Printed printed) const {
   const auto& pixels = mix.together;
   if (pixels.empty()) return true;
+  if (pipelines_.overprints) {
+    const Planes in(inks_), out(printedInks_);
+    in.Take(inks, pixels);
+    const auto source = in.Read();
+    if (pipelines_.overprints->Convert({.in = source,
+                                        .inStep = 1,
+                                        .out = out.planes,
+                                        .outStep = 1,
+                                        .count = pixels.size(),
+                                        .end = &mix.end}) != 0)
+      return false;
+    AddTogether(mix, out, printed);
+    return true;
+  }
   const Together* const together = GetTogether(mix.end);
   if (!together) return false;
   const int below = together->colours->inks - inks_;
@@ -404,17 +418,20 @@ bool OverprintConverter::PrintTogether(const Mix& mix, Inks inks, Printed printe
   if (!PrintColours(*together, std::vector<const std::uint16_t*>(colours.begin(), colours.end()), out, count,
                     mix.end))
     return false;
+  AddTogether(mix, out, printed);
+  return true;
+}
 
+void OverprintConverter::AddTogether(const Mix& mix, const Planes& together, Printed printed) const {
   for (int ink = 0; ink < printedInks_; ++ink) {
     std::uint8_t* const plane = printed[ink];
-    const std::uint8_t* next = out.planes[ink];
-    for (const std::uint16_t pixel : pixels) {
+    const std::uint8_t* next = together.planes[ink];
+    for (const std::uint16_t pixel : mix.together) {
       const unsigned share = mix.shares[pixel];
       plane[pixel] = static_cast<std::uint8_t>(
           (plane[pixel] * (kWhole - share) + *next++ * share + kWhole / 2) / kWhole);
     }
   }
-  return true;
 }
 
 bool OverprintConverter::PrintColours(const Together& together, std::span<const std::uint16_t* const> colours,

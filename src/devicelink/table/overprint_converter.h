@@ -26,6 +26,8 @@ class OverprintConverter : public PairConverter {
     Pipeline all;
     Pipeline firstFour;  // of a link that prefers these within a tolerance; else null
     Pipeline colours;    // of inks over each other, maybe with further ones below them
+    // Takes and gives amounts. Where it is there, it prints what more inks do together than tables know.
+    std::shared_ptr<const LinkConverter> overprints{};
   };
   OverprintConverter(const TProcLinkPar& par, std::vector<int> processInks, Pipelines pipelines);
 
@@ -77,6 +79,8 @@ class OverprintConverter : public PairConverter {
   // Where some have a trace more.
   bool PrintSums(Inks inks, std::span<const int> spots, Printed printed, Mix& mix) const;
   bool PrintTogether(const Mix& mix, Inks inks, Printed printed) const;
+  // By their shares to what is printed already.
+  void AddTogether(const Mix& mix, const Planes& together, Printed printed) const;
   // From places on the tables.
   bool PrintColours(const Together& together, std::span<const std::uint16_t* const> colours,
                     const Planes& printed, std::size_t count, const std::stop_token& end) const;

@@ -6,6 +6,7 @@
 #include "devicelink/table/overprint_converter.h"
 #include "devicelink/table/table_resolution.h"
 #include "devicelink/tproc_link_fac.h"
+#include "devicelink/unified/images_by_colour.h"
 #include "ink/database/tinkdatabase.h"
 #include "inkset/inksettable.h"
 #include "library/tconfig.h"
@@ -71,6 +72,11 @@ std::shared_ptr<const LinkConverter> TProcLinkDirty::ComputeTables() {
   pipelines.colours = par.source->IsInkDefined() ? MakePipelineOverBlack(par) : pipelines.all;
   if (par.PrefersFirstFour()) pipelines.firstFour = GetPipelineOfFirstFour();
   if (!pipelines.colours || (par.PrefersFirstFour() && !pipelines.firstFour)) return nullptr;
+  if (!pipelines.firstFour) {
+    TProcLinkPar ofAmounts = par;
+    ofAmounts.encoding = {};
+    pipelines.overprints = MakeImagesByColour(ofAmounts, pipelines.all);
+  }
 
   const auto processInks = FindProcessInks();
   auto converter = std::make_shared<OverprintConverter>(par, processInks, std::move(pipelines));

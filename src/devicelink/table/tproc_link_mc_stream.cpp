@@ -231,6 +231,7 @@ std::shared_ptr<const LinkConverter> TProcLinkMc::ReadTables(std::istream& in) {
     if (!FindPrivateTag(tag.first)) privateTags_.push_back(std::move(tag));
   if (!stored.byColour) return std::make_shared<ManyInkConverter>(stored.Take(), par);
   const auto tables = std::make_shared<ManyInkTables>(stored.Take());
-  return std::make_shared<ManyInkConverter>([tables] { return std::make_unique<ManyInkTables>(*tables); }, par,
-                                            [par] { return MakeImagesByColour(par, LinkPipeline::Make(par)); });
+  return std::make_shared<ManyInkConverter>(
+      [tables] { return std::make_unique<ManyInkTables>(*tables); }, par,
+      [par] { return MakeImagesByColour(par, LinkPipeline::Make(par)); });
 }

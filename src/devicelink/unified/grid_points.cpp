@@ -160,7 +160,8 @@ bool GridPoints::Calculate(std::span<const double> colours, std::span<float> val
     return 0;
   };
   const auto count = static_cast<std::int32_t>(values.size() / perPoint);
-  return (colours_.isParallel ? TQor::ParallelFor(calculate, count, kPointsAtOnce) : calculate(0, count)) == 0;
+  return (colours_.isParallel ? TQor::ParallelFor(calculate, count, kPointsAtOnce) : calculate(0, count)) ==
+         0;
 }
 
 std::unique_ptr<VariableResolutionTable> GridPoints::MakeTable(std::uint32_t inks) const {

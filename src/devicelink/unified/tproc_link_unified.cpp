@@ -74,8 +74,7 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
     if (!labToProc) labToProc = FinishLabToProcTable(std::move(ofFile));
     if (!labToProc) colours.reset();
   } else if (auto pipeline = GetPipeline()) {
-    if (grid.inksAhead < grid.channels.size())
-      byLabAndBlack = MakeInksOfLabAndBlack(pipeline, par);
+    if (grid.inksAhead < grid.channels.size()) byLabAndBlack = MakeInksOfLabAndBlack(pipeline, par);
     colours = MakeInkPoints(std::move(pipeline), par);
   }
   if (!colours) {

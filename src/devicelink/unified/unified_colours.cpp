@@ -118,8 +118,8 @@ InksOfLabAndBlack::IsBlackAlone FindBlackAlone(const TProc& source) {
   if (const auto* const unified = dynamic_cast<const TProcUnified*>(&source))
     for (const auto& [ink, opacity] : unified->GetOpaqueSpotInks()) hiding.push_back(ink);
   return [besideBlack = InksBesideBlack(source), mainChannels = TProcUnified::FindMainChannels(source),
-          black = source.GetKInk(), hiding = std::move(hiding)](InksOfLabAndBlack::Planes planes,
-                                                                std::size_t pixel) {
+          black = source.GetKInk(),
+          hiding = std::move(hiding)](InksOfLabAndBlack::Planes planes, std::size_t pixel) {
     // They can hide all but black.
     if (std::ranges::any_of(hiding, [&](int ink) { return planes[ink][pixel] != 0; })) return true;
     bool hasBlack = false;
@@ -172,12 +172,12 @@ std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<c
     };
   };
   auto isBlackAlone = pipeline->HasBlackAlone() ? FindBlackAlone(*par.source) : nullptr;
-  return std::make_shared<InksOfLabAndBlack>(InksOfLabAndBlack{
-      .labs = MakeLabPoints(par, pipeline),
-      .leastBlack = std::move(leastBlack),
-      .findBlack = [=](auto amounts, auto black) { pipeline->FindBlack(amounts, black); },
-      .toInks = std::make_shared<LabBlackTable>(inks, makePrint, MakeCorrection(pipeline)),
-      .isBlackAlone = std::move(isBlackAlone)});
+  return std::make_shared<InksOfLabAndBlack>(
+      InksOfLabAndBlack{.labs = MakeLabPoints(par, pipeline),
+                        .leastBlack = std::move(leastBlack),
+                        .findBlack = [=](auto amounts, auto black) { pipeline->FindBlack(amounts, black); },
+                        .toInks = std::make_shared<LabBlackTable>(inks, makePrint, MakeCorrection(pipeline)),
+                        .isBlackAlone = std::move(isBlackAlone)});
 }
 
 PointColours MakeInkPoints(LinkSample function, const TProcLinkPar& par) {

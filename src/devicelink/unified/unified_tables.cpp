@@ -34,8 +34,8 @@ UnifiedTables::UnifiedTables(UnifiedGrid grid, PointColours colours, Settings se
     : grid_(std::move(grid)),
       settings_(std::move(settings)),
       points_(grid_, colours, settings_.mostMemory),
-      labs_(settings_.byLabAndBlack ? std::make_unique<const GridPoints>(
-                                          grid_, settings_.byLabAndBlack->labs, settings_.mostMemory)
+      labs_(settings_.byLabAndBlack ? std::make_unique<const GridPoints>(grid_, settings_.byLabAndBlack->labs,
+                                                                         settings_.mostMemory)
                                     : nullptr),
       hasProducts_((settings_.labToProc || labs_) && grid_.inksAhead > 0 &&
                    grid_.inksAhead <= InkProducts::kMostProcessInks &&
@@ -220,7 +220,8 @@ bool UnifiedTables::CalculateAmounts(Block& block) const {
   for (std::size_t i = 0; i < block.count; ++i) {
     if (block.end.stop_requested()) return false;
     for (std::size_t ink = 0; ink < device.size(); ++ink) device[ink] = 1 - block.planes[ink][i] / 255.0;
-    if (!points_.CalculateOne(device, std::span(block.outputs).subspan(i * settings_.outputs, settings_.outputs)))
+    if (!points_.CalculateOne(device,
+                              std::span(block.outputs).subspan(i * settings_.outputs, settings_.outputs)))
       return false;
   }
   return true;

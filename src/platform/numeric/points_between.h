@@ -15,8 +15,8 @@
 // mixture of these can print another colour than any of them. Each point is made when a colour first lies
 // beside it. Cells that touch have the same points there.
 //
-// Where even these have quite different inks, a colour gets those of the nearest ones: there a plate may jump,
-// and the colour doesn't.
+// Where even these have quite different inks, a colour gets those of the nearest ones: there a plate may
+// jump, and the colour doesn't.
 class PointsBetween {
  public:
   static constexpr std::size_t kLab = 3, kMostInputs = kLab + 1;
