@@ -11,8 +11,9 @@
 //   --only TEXT  of these the ones that have it in their description, such as Proof, limit or "cmykogv white
 //   to"
 //   --seed N     this job alone, with more of its pixels, and what becomes of them without each setting
+//   --worst N    so many of the worst jobs (30)
 //   --quick      a fifth of the colours of each job
-//   --threads N  on so many cores (8), with the lowest priority
+//   --threads N  on so many cores (all that the program may use), after whatever else runs there
 
 #include <sched.h>
 #include <sys/mman.h>
@@ -237,8 +238,14 @@ void Show(const Printer& printer, const RandomJob& job, const Case& one) {
 
 // ---- all jobs ----
 
+int CountCores() {
+  cpu_set_t cores;
+  sched_getaffinity(0, sizeof cores, &cores);
+  return CPU_COUNT(&cores);
+}
+
 struct Options {
-  int jobs = 200, from = 1, seed = -1, threads = 8, colours = 3000;
+  int jobs = 200, from = 1, seed = -1, threads = CountCores(), colours = 3000, shown = 30;
   std::string only{};
 };
 
@@ -262,16 +269,18 @@ class Jobs {
   }
 
   void ShowWorst(const std::vector<Result>& results) {
-    constexpr int kShown = 30;
     std::vector<int> order;
     for (std::size_t i = 0; i < results.size(); ++i)
       if (!results[i].failed && results[i].worst.off > 1) order.push_back(static_cast<int>(i));
     std::ranges::sort(order, std::greater(), [&](int number) { return results[number].worst.off; });
-    if (order.size() > kShown) order.resize(kShown);
+    order.resize(std::min<std::size_t>(order.size(), options_.shown));
     InPrograms(1, 1, [&] {
       const auto library = TQor_Init(copy_.root.string());
       for (const int number : order) {
-        std::printf("%s\n", jobs_[number].Describe().c_str());
+        int pixels = 0, over1 = 0;
+        for (const auto& count : results[number].counts) pixels += count.pixels, over1 += count.over1;
+        std::printf("%s: %.1f %% more than 1 off\n", jobs_[number].Describe().c_str(),
+                    100.0 * over1 / pixels);
         Show(Printer(library, jobs_[number]), jobs_[number], results[number].worst);
       }
     });
@@ -297,7 +306,7 @@ class Jobs {
   }
 
  private:
-  // Each on so many cores, at the lowest priority.
+  // Each on so many cores, as the command "nice" starts it.
   template <class Work>
   static void InPrograms(int programs, int cores, const Work& work) {
     std::fflush(stdout);
@@ -305,7 +314,7 @@ class Jobs {
     for (int i = 0; i < programs; ++i) {
       running.push_back(fork());
       if (running.back() != 0) continue;
-      if (nice(19) == -1) std::perror("nice");
+      if (nice(10) == -1) std::perror("nice");
       HaveThreads(cores);
       work();
       std::fflush(stdout);
@@ -364,8 +373,8 @@ class Jobs {
     const Printer printer(library, job);
     const auto cases = Compare(printer, Page(job, ReadPhotograph(job), options_.colours));
     result.seconds = static_cast<double>(std::clock() - begin) / CLOCKS_PER_SEC;
-    if ((result.failed = cases.empty()))
-      std::snprintf(result.error, sizeof result.error, "%s", printer.WhyNot().c_str());
+    result.failed = cases.empty();
+    if (result.failed) std::snprintf(result.error, sizeof result.error, "%s", printer.WhyNot().c_str());
     for (const Case& one : cases) {
       auto& count = result.counts[one.part];
       ++count.pixels;
@@ -425,6 +434,12 @@ class Jobs {
   const SampleCopy copy_;
 };
 
+constexpr std::array kSources{"CMYK by profile", "CMYK, measured", "six inks", "seven inks"};
+const char* SourceOf(const RandomJob& job) {
+  const int inks = RandomJob::CountInks(job.source);
+  return kSources[inks > 4 ? inks - 4 : !job.source.starts_with("profile")];
+}
+
 void ShowTable(const std::vector<RandomJob>& jobs, const std::vector<Result>& results) {
   std::printf("%-28s%6s%9s", "", "jobs", "seconds");
   for (const char* const part : kPartNames) std::printf("%12s    >1 %%   >3 %%  worst", part);
@@ -448,15 +463,11 @@ void ShowTable(const std::vector<RandomJob>& jobs, const std::vector<Result>& re
       std::printf("%12d%8.2f%7.2f%7.1f", pixels, 100.0 * over1 / pixels, 100.0 * over3 / pixels, worst);
     std::printf("\n");
   };
-  for (int kind = 0; kind < 4; ++kind)
-    for (const auto& [name, inks, isProfile] : {std::tuple("CMYK by profile", 4, true),
-                                                {"CMYK, measured", 4, false},
-                                                {"six inks", 6, false},
-                                                {"seven inks", 7, false}})
-      show(std::string(RandomJob::kKinds[kind]) + ", " + name, [&](const RandomJob& job) {
-        return job.kind == kind && RandomJob::CountInks(job.source) == inks &&
-               (inks > 4 || job.source.starts_with("profile") == isProfile);
-      });
+  for (std::size_t kind = 0; kind < RandomJob::kKinds.size(); ++kind)
+    for (const char* const source : kSources) {
+      const std::string row = RandomJob::kKinds[kind] + (", " + std::string(source));
+      show(row, [&](const RandomJob& job) { return job.kind == int(kind) && SourceOf(job) == source; });
+    }
   show("all", [](const RandomJob&) { return true; });
   for (std::size_t i = 0; i < jobs.size(); ++i)
     if (results[i].failed) std::printf("%s: %s\n", jobs[i].Describe().c_str(), results[i].error);
@@ -473,6 +484,7 @@ int main(int argc, char** argv) {
     if (std::strcmp(argv[i], "--jobs") == 0) options.jobs = number;
     if (std::strcmp(argv[i], "--from") == 0) options.from = number;
     if (std::strcmp(argv[i], "--seed") == 0) options.seed = number;
+    if (std::strcmp(argv[i], "--worst") == 0) options.shown = number;
     if (std::strcmp(argv[i], "--threads") == 0) options.threads = std::max(number, 1);
     if (std::strcmp(argv[i], "--only") == 0) options.only = argv[i + 1];
   }

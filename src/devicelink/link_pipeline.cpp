@@ -327,7 +327,8 @@ class LinkPipeline::Conversion {
     const bool isKept = stages_.blackAlone == BlackAlone::kept &&
                         IsBlackAlone(visible, stages_.sourceBlack) && ShareOfBlackAlone(visible) == 1;
     if (isKept) std::ranges::fill(destination, 1.0);
-    if (!isKept && !PrintColour(colour_, destination)) return false;
+    if (!isKept && !(stages_.passesBlack ? PrintUnderBlack(destination) : PrintColour(colour_, destination)))
+      return false;
     if (isKept || stages_.passesBlack) {
       AddBlack(visible[stages_.sourceBlack], destination);
       return true;
@@ -386,6 +387,19 @@ class LinkPipeline::Conversion {
   bool PrintColour(std::span<const double> source, std::span<double> device) {
     std::array<double, 3> lab;
     return FindLab(source, lab) && PrintLab(lab, GetVisible(source), device);
+  }
+
+  // The other inks don't depend on black that goes its own way, and tables ask for one amount of it after the
+  // other.
+  bool PrintUnderBlack(std::span<double> device) {
+    if (colour_ != colourUnderBlack_) {
+      inksUnderBlack_.assign(device.size(), 1);
+      colourUnderBlack_.clear();
+      if (!PrintColour(colour_, inksUnderBlack_)) return false;
+      colourUnderBlack_ = colour_;
+    }
+    std::ranges::copy(inksUnderBlack_, device.begin());
+    return true;
   }
 
   // Black depends on what can be seen of the inks.
@@ -533,6 +547,7 @@ class LinkPipeline::Conversion {
   LinkSeparation separation_;
   const InksBesideBlack besideBlack_;
   std::vector<double> colour_, black_;
+  std::vector<double> colourUnderBlack_{}, inksUnderBlack_{};  // the last ones
   // In place of what the source and the settings tell.
   std::optional<double> blackAsked_{};
 };

@@ -179,7 +179,8 @@ bool TProcLinkPar::NeedsUnifiedLink() const {
 
 bool TProcLinkPar::KeepsBlackApart() const {
   const int black = destination->GetKInk();
-  if (blackMap != BlackGeneration::Black || source->GetKInk() < 0 || black < 0) return false;
+  if (blackMap != BlackGeneration::Black || source->GetKInk() < 0 || black < 0 || !MayPrint(black))
+    return false;
   constexpr int kInksOfGrey = 3;
   int others = 0;
   for (int ink = 0; ink < destination->GetNrInks(); ++ink) others += ink != black && MayPrint(ink);

@@ -323,10 +323,13 @@ TEST_F(BlackOfLinks, IsReplacedWhereItMayNotBePrinted) {
     EXPECT_EQ(link({0.2, 0.3, 0.4, 0.3})[kBlack], 1);
   }
   // Cyan and yellow alone would be green.
-  const Link others = Make(kCoated, kSeven, {.useB2A = false, .inkMask = {1, 0, 1, 0, 1, 1, 1}});
-  for (const int percent : {30, 60, 85}) {
-    const Values grey = BlackAlone(percent);
-    EXPECT_LT(Distance(others.Printed(others(grey)), others.Asked(grey)), 1) << percent << " %";
+  for (const auto blackMap : {BlackGeneration::Separation, BlackGeneration::Black}) {
+    const Link others =
+        Make(kCoated, kSeven, {.blackMap = blackMap, .useB2A = false, .inkMask = {1, 0, 1, 0, 1, 1, 1}});
+    for (const int percent : {30, 60, 85}) {
+      const Values grey = BlackAlone(percent);
+      EXPECT_LT(Distance(others.Printed(others(grey)), others.Asked(grey)), 1) << percent << " %";
+    }
   }
 }
 

@@ -20,6 +20,11 @@ LinkPress::LinkPress(const LinkPipeline& pipeline)
       findColour_(pipeline.MakeColourSample()),
       device_(destination_.GetNrInks()) {}
 
+bool LinkPress::FindColour(std::span<const double> source, Lab& lab) {
+  if (!processes_.GetPar().KeepsBlackApart()) return findColour_(source, lab);
+  return findInks_(source, device_, nullptr) != -1 && processes_.PrintedToLab(device_, lab);
+}
+
 bool LinkPress::FindInks(std::span<const double> source, std::uint8_t* inks) {
   if (findInks_(source, device_, nullptr) == -1) return false;
   destination_.DeviceToBytes(device_, 0, 255, std::span(inks, Inks()));

@@ -26,7 +26,8 @@ class LinkPress {
 
   // Functions that answer a truth are false when the link fails.
   std::size_t Inks() const { return device_.size(); }
-  bool FindColour(std::span<const double> source, Lab& lab) const { return findColour_(source, lab); }
+  // What the link is to print. Where black goes its own way over the other inks, only single colours tell.
+  bool FindColour(std::span<const double> source, Lab& lab);
   bool FindInks(std::span<const double> source, std::uint8_t* inks);
   bool Print(const std::uint8_t* inks, Lab& lab) { return PrintMixture(inks, inks, lab); }
   // Of both in equal parts.

@@ -9,6 +9,7 @@
 #include <sstream>
 
 #include "devicelink/limits/clean_colors_settings.h"
+#include "devicelink/table/link_press.h"
 #include "devicelink/table_accuracy.h"
 #include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
@@ -90,6 +91,20 @@ TEST_F(ManyInkLink, ConvertsPhotographsAsSingleColours) {
     const auto [mean, of99Percent] = MeasureDifferences(*link);
     EXPECT_LT(mean, 1) << source->GetName() << " to " << destination->GetName();
     EXPECT_LT(of99Percent, 3) << source->GetName() << " to " << destination->GetName();
+  }
+}
+
+// Tables compare what they print with it.
+TEST_F(ManyInkLink, TellsColoursWithTheBlackThatGoesItsOwnWay) {
+  const auto link = MakeLink(Find(kCoated), Find(kSeven), {.blackMap = TQor::BlackGeneration::Black});
+  LinkPress press(*link->GetPipeline());
+  Bytes inks(press.Inks());
+  for (const double black : {1.0, 0.6, 0.2, 0.0}) {
+    const std::array source{0.7, 0.6, 0.8, black};
+    LinkPress::Lab told, printed;
+    ASSERT_TRUE(press.FindColour(source, told) && press.FindInks(source, inks.data()) &&
+                press.Print(inks.data(), printed));
+    EXPECT_LT(Distance(told, printed), 0.5) << black;
   }
 }
 
