@@ -16,11 +16,9 @@
 
 namespace {
 
-// Lab differences, halfway between two points, from which on these need more between them. The points miss
-// their own colours by some tenths, for their bytes. Cells of few inks get many points at once.
-constexpr double kMostOff = 0.7, kMostOffOfFewInks = 1;
-// The same for parts of cells, which seldom lie in an image.
-constexpr double kMostOffOfPart = 3;
+// Lab differences, halfway between two points, from which on these need more between them; and for parts of
+// cells, in which few colours lie.
+constexpr double kMostOff = 1, kMostOffOfPart = 3;
 // By how many bytes an ink may leave its way from point to point. With less, the colour between hardly does.
 constexpr int kMostBend = 8;
 // A colour that misses by more is beyond the inks, and changes on its way there: mixtures may miss by more.
@@ -171,17 +169,18 @@ class Search {
     if (isBeyond && !hasManyInks) return false;
     Lab mixture, single;
     if (!press.PrintMixture(At(vertex), At(next), mixture)) return std::nullopt;
-    if (isBeyond) return Distance(mixture, Middle(a.lab, b.lab)) > kMostOffBeyond;
+    // Where both miss what is asked for, so do single colours between.
+    if (std::min(a.off, b.off) >= kMostOff)
+      return Distance(mixture, Middle(a.lab, b.lab)) > (isBeyond ? kMostOffBeyond : kMostOff);
 
-    const double most = hasManyInks ? kMostOff : kMostOffOfFewInks;
     const std::vector<double> source = FindSource(vertex, next);
     if (!press.FindColour(source, single)) return std::nullopt;
-    if (Distance(mixture, single) <= most) return false;
+    if (Distance(mixture, single) <= kMostOff) return false;
     if (std::max(a.off, b.off) < Press::kSame) return true;
     // At the edge of the inks single colours aren't what is asked for.
     std::vector<std::uint8_t> inks(press.Inks());
     if (!press.FindInks(source, inks.data()) || !press.Print(inks.data(), single)) return std::nullopt;
-    return Distance(mixture, single) > most;
+    return Distance(mixture, single) > kMostOff;
   }
 
   // All that have both ends of the step.
@@ -373,22 +372,26 @@ class Refinement {
 
   // Marks the first points of all parts of a cell in which a mixture misses the colours between.
   bool FindOff(Press& press, int number, std::uint8_t* isOff) const {
+    std::vector<std::optional<Lab>> colours(grid_.Vertices());
+    const auto print = [&](int vertex) {
+      auto& colour = colours[vertex];
+      return colour || press.Print(At(number, vertex), colour.emplace());
+    };
     for (const auto& [vertex, next] : pairs_) {
       const std::uint8_t *const a = At(number, vertex), *const b = At(number, next);
       if (!press.Differ(a, b, Press::kJump / steps_)) continue;
-      Lab first, second, mixture;
-      if (!press.Print(a, first) || !press.Print(b, second) || !press.PrintMixture(a, b, mixture))
-        return false;
-      if (Distance(mixture, Middle(first, second)) <= kMostOffOfPart) continue;
+      Lab mixture;
+      if (!print(vertex) || !print(next) || !press.PrintMixture(a, b, mixture)) return false;
+      if (Distance(mixture, Middle(*colours[vertex], *colours[next])) <= kMostOffOfPart) continue;
       for (std::size_t back = 0; back <= grid_.All(); ++back) {
         if ((back & ~grid_.Before(vertex)) != 0) continue;
         const int part = vertex - grid_.Step(back);
-        // It has both of them.
         if (grid_.Behind(part) == grid_.All() && HasPart(part, next)) isOff[part] = 1;
       }
     }
     return true;
   }
+  // Whether a part, from its first point on, has that point.
   bool HasPart(int part, int vertex) const {
     for (int input = 0; input < table_.inputs; ++input)
       if (grid_.IndexOf(vertex, input) - grid_.IndexOf(part, input) > 1) return false;

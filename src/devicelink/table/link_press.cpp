@@ -53,8 +53,10 @@ bool LinkPress::Correct(std::span<const double> source, std::uint8_t* point,
   Lab asked, printed, single;
   if (!FindColour(source, asked) || !Print(point, printed)) return false;
   if (Distance(asked, printed) < kSame) return true;
-  // Up to four inks change steadily. Of more of them a single colour may get others than its neighbours.
-  if (Inks() <= kFewInks) return FindInks(source, point);
+  // Up to four inks change steadily, and those of a profile's table. Else a single colour may get others than
+  // its neighbours.
+  if (Inks() <= kFewInks || (processes_.GetPar().useB2A && destination_.IsICCProc()))
+    return FindInks(source, point);
   const std::vector<std::uint8_t> own(point, point + Inks());
   std::vector<std::uint8_t> changed = own;
   const auto change = [&](const Lab& lab) {

@@ -3,6 +3,13 @@
 #include <algorithm>
 #include <limits>
 
+namespace {
+
+// By how much a mixture may miss the colour between without harm.
+constexpr double kMixes = 1;
+
+}  // namespace
+
 MixedPoints::MixedPoints(LinkPress& press, std::span<std::uint8_t> points, Pairs pairs, int jump)
     : press_(press),
       points_(points),
@@ -34,6 +41,7 @@ bool MixedPoints::KeepColours(std::span<const int> starts) {
     if (*ofMixtures >= *least) continue;
     least = std::max(*ofPoints, *ofMixtures);
     std::ranges::copy(same, points_.begin());
+    if (*least < kMixes) break;
   }
   return true;
 }
@@ -53,7 +61,6 @@ std::optional<double> MixedPoints::FindMostOff(Inks points, double enough) {
 }
 
 std::optional<double> MixedPoints::UseInksOf(int start, Inks points, double enough) {
-  constexpr double kMixes = 1;
   const Inks ofStart = At(points, start);
   const std::vector<std::uint8_t> inks(ofStart.begin(), ofStart.end());
   // The farthest colours are the first to be missed.

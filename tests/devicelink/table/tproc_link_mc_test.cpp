@@ -53,6 +53,27 @@ class ManyInkLink : public testing::Test {
     return Find("Six inks.icc");
   }
 
+  // The largest Lab difference between an image and its pixels as single colours.
+  static double FindMostOff(TProcLink& link, const Bytes& page) {
+    TProc &source = *link.GetProcLinkPar().source, &press = *link.GetProcLinkPar().destination;
+    const std::size_t in = source.GetNrInks(), out = press.GetNrInks(), count = page.size() / in;
+    Bytes printed(out * count);
+    EXPECT_EQ(link.ConvertAligned(page.data(), in, printed.data(), out, count), 0);
+    const auto colours = ToDevice(source, page), ofImage = ToDevice(press, printed);
+    const auto sample = link.GetPipeline()->MakeSample();
+    double most = 0;
+    for (std::size_t i = 0; i < count; ++i) {
+      std::vector<double> single(out);
+      std::array<double, 3> asked, made;
+      EXPECT_EQ(sample(std::span(colours).subspan(in * i, in), single, nullptr), 0);
+      const TProc::ToXYZPar relative{.intent = TQor::RenderingIntent::Relative};
+      EXPECT_EQ(press.ToLab(single, asked, relative), 0);
+      EXPECT_EQ(press.ToLab(std::span(ofImage).subspan(out * i, out), made, relative), 0);
+      most = std::max(most, vect_distance(asked.data(), made.data(), 3));
+    }
+    return most;
+  }
+
   const SampleCopy sample;
   const std::shared_ptr<TQorLibrary> handle = TQor_Init(sample.root.string());
   const std::shared_ptr<TLibrary> library = handle->Get();
@@ -169,7 +190,6 @@ TEST_F(ManyInkLink, ConvertsImagesAsSingleColoursWhereInksTakeTurns) {
 
 // A green ink takes the place of cyan and yellow there, and no mixture of all three is as vivid.
 TEST_F(ManyInkLink, KeepsVignettesVividWhereInksTakeTurns) {
-  constexpr std::size_t kInks = 5;
   const auto add = [&](TProcInk::Inks& inks, const std::array<double, 3>& lab) {
     inks.inks.push_back(library->GetInkDatabase()->NewColorInk("lab", lab, 0));
   };
@@ -183,27 +203,23 @@ TEST_F(ManyInkLink, KeepsVignettesVividWhereInksTakeTurns) {
   for (const auto& [name, inks] : {std::pair{"CMYK and green", withGreen}, {"spots alone", spots}}) {
     const auto press = std::make_shared<TProcInk>(library, inks);
     const auto link = MakeLink(source, press);
-    const auto sample = link->GetPipeline()->MakeSample();
     Bytes page;
     for (const int cyan : {200, 220, 240, 255})
       for (int yellow = 0; yellow < 256; ++yellow)
         for (const int byte : {cyan, 0, yellow, 0}) page.push_back(static_cast<std::uint8_t>(byte));
-    const std::size_t count = page.size() / 4;
-    Bytes printed(kInks * count);
-    ASSERT_EQ(link->ConvertAligned(page.data(), 4, printed.data(), kInks, count), 0);
-    const auto colours = ToDevice(*source, page), ofImage = ToDevice(*press, printed);
-    double worst = 0;
-    for (std::size_t i = 0; i < count; ++i) {
-      std::array<double, kInks> single;
-      std::array<double, 3> asked, made;
-      ASSERT_EQ(sample(std::span(colours).subspan(4 * i, 4), single, nullptr), 0);
-      const TProc::ToXYZPar relative{.intent = TQor::RenderingIntent::Relative};
-      ASSERT_EQ(press->ToLab(single, asked, relative), 0);
-      ASSERT_EQ(press->ToLab(std::span(ofImage).subspan(kInks * i, kInks), made, relative), 0);
-      worst = std::max(worst, vect_distance(asked.data(), made.data(), 3));
-    }
-    EXPECT_LT(worst, 6) << name;
+    EXPECT_LT(FindMostOff(*link, page), 6) << name;
   }
+}
+
+// Orange takes the place of magenta and yellow on the way to their solids.
+TEST_F(ManyInkLink, ConvertsVignettesOfTwoInksAsSingleColours) {
+  TProcInk::Inks inks = MeasuredInks({});
+  inks.inks.push_back(library->GetInkDatabase()->NewColorInk("lab", std::array{64.0, 50.0, 60.0}, 0));
+  const auto link = MakeLink(Find(kCoated), std::make_shared<TProcInk>(library, inks));
+  Bytes page;
+  for (int magenta = 100; magenta < 256; ++magenta)
+    for (const int byte : {0, magenta, magenta * 7 / 10, 0}) page.push_back(static_cast<std::uint8_t>(byte));
+  EXPECT_LT(FindMostOff(*link, page), 1.5);
 }
 
 // An ink of its own takes over from magenta, yellow and black within a few steps of a dull red, and goes
