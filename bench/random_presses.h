@@ -33,12 +33,14 @@ class Dice {
 
 // A press whose inks nobody chose with care. Its number tells everything about it.
 struct RandomPress {
-  enum Kind { cmykAndSpots, spots, measured, kKinds };
-  static constexpr std::array<int, kKinds> kCounts{100, 30, 20};
-  static constexpr int kCount = 150;
+  enum Kind { cmykAndSpots, spots, measured, vivid, kKinds };
+  static constexpr std::array<int, kKinds> kCounts{100, 30, 20, 20};
+  static constexpr int kCount = 170;
 
   static Kind KindOf(int number) {
-    return number < kCounts[0] ? cmykAndSpots : number < kCounts[0] + kCounts[1] ? spots : measured;
+    int kind = 0;
+    for (; number >= kCounts[kind]; ++kind) number -= kCounts[kind];
+    return static_cast<Kind>(kind);
   }
 
   std::shared_ptr<TProc> proc;
@@ -78,6 +80,22 @@ inline Lab RollInk(Dice& dice) {
   }
 }
 
+// Two or three vivid inks beside CMYK, and every fourth time five all around the neutral axis alone.
+inline std::vector<Lab> RollVividInks(Dice& dice, bool hasCmyk) {
+  constexpr std::array<Lab, 5> kBesideCmyk{
+      {{64, 50, 60}, {48, 68, 45}, {55, -65, 30}, {28, 20, -58}, {30, 45, -50}}};
+  std::vector<Lab> inks(kBesideCmyk.begin(), kBesideCmyk.end());
+  if (hasCmyk) {
+    dice.Shuffle(inks);
+    inks.resize(2 + dice.Below(2));
+  } else {
+    std::copy_n(kCmyk.begin(), 3, inks.begin());  // with green and blue
+  }
+  for (Lab& lab : inks)
+    for (double& value : lab) value += dice.Between(-5, 5);
+  return inks;
+}
+
 // A chart of each group with black, as the press prints it.
 inline std::shared_ptr<TProc> Measure(const RandomPress& press) {
   using Grid = TProcDataStructure;
@@ -112,18 +130,20 @@ inline RandomPress MakeRandomPress(const std::shared_ptr<TLibrary>& library, int
   using random_presses::Lab;
   Dice dice(number + 1);
   const auto kind = RandomPress::KindOf(number);
-  const bool hasCmyk = kind != RandomPress::spots;
-  const int spots = kind == RandomPress::cmykAndSpots ? 1 + dice.Below(4)
-                    : kind == RandomPress::spots      ? 5 + dice.Below(3)
-                                                      : 1 + dice.Below(3);
+  const bool hasCmyk = kind == RandomPress::vivid ? number % 4 != 0 : kind != RandomPress::spots;
+  std::vector<Lab> colours;
+  if (kind == RandomPress::vivid) colours = random_presses::RollVividInks(dice, hasCmyk);
+  const int spots = kind == RandomPress::vivid          ? static_cast<int>(colours.size())
+                    : kind == RandomPress::cmykAndSpots ? 1 + dice.Below(4)
+                    : kind == RandomPress::spots        ? 5 + dice.Below(3)
+                                                        : 1 + dice.Below(3);
   RandomPress press{.proc{}, .groups{{}}, .black = hasCmyk ? 3 : -1, .inks = hasCmyk ? "CMYK" : ""};
   std::vector<InkHandle> inks;
   if (hasCmyk)
     for (const char* const ink : {"Cyan", "Magenta", "Yellow", "Black"})
       inks.push_back(library->GetInkDatabase()->NewInkByName("process", ink));
-  std::vector<Lab> colours;
-  for (int i = 0; i < spots; ++i) {
-    const Lab& lab = colours.emplace_back(random_presses::RollInk(dice));
+  while (std::ssize(colours) < spots) colours.push_back(random_presses::RollInk(dice));
+  for (const Lab& lab : colours) {
     inks.push_back(library->GetInkDatabase()->NewColorInk("lab", std::vector(lab.begin(), lab.end()), 0));
     for (const char* before = " ("; const double value : lab)
       press.inks += std::exchange(before, " ") + std::to_string(std::lround(value));

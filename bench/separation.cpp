@@ -8,6 +8,7 @@
 //   --every N  of the random presses each N-th alone, and nothing else
 //   --press N  this one alone, with the colours that it prints worst
 //   --jumps N  only the jumps of plates, on more ways; each N has others. With --press, which jumps
+//   --vignettes N  only images of vignettes on presses with vivid inks; each N has others
 
 #include <cstring>
 #include <iostream>
@@ -71,15 +72,17 @@ void MeasureInks(const Comparison& comparison, const std::string& name, int coun
 
 int main(int argc, char** argv) {
   constexpr int kColours = 33 * 33 * 33, kColoursOfManyInks = 10'000;
-  int every = 0, press = -1, jumps = -1;
+  int every = 0, press = -1, jumps = -1, vignettes = -1;
   for (int i = 1; i + 1 < argc; ++i) {
     const int number = std::atoi(argv[i + 1]);
     if (std::strcmp(argv[i], "--press") == 0) press = number;
     if (std::strcmp(argv[i], "--jumps") == 0) jumps = number;
+    if (std::strcmp(argv[i], "--vignettes") == 0) vignettes = number;
     if (std::strcmp(argv[i], "--every") == 0) every = std::max(number, 1);
   }
   if (press >= 0) return jumps < 0 ? ShowPress(press) : ShowJumpsOfPress(press, jumps), 0;
   if (jumps >= 0) return ShowJumps(std::max(every, 1), jumps), 0;
+  if (vignettes >= 0) return ShowVignettes(std::max(every, 1), vignettes), 0;
   ShowSeparationTable(std::max(every, 1));
   if (every > 0) return 0;
 

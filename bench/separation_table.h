@@ -34,6 +34,11 @@ constexpr int kLimit = 280;       // percent
 constexpr int kPressesWithoutImages = 5, kPixels = 4000, kPixelsForSpeed = 1'000'000;
 // Where each ink of a page changes by a byte at most, from one pixel to the next.
 constexpr int kGradients = 50, kPixelsOfGradient = 256, kRange = 100;
+// Of presses with vivid inks, from any colour to any other one, for each way to make black.
+constexpr int kVignettes = 100;
+constexpr int kLargeJump = 50, kSmallJump = 25;  // of 255
+constexpr std::array kWaysOfBlack{std::pair(TQor::BlackGeneration::SameAmount, "black kept"),
+                                  std::pair(TQor::BlackGeneration::Separation, "any black")};
 enum Question { allInks, someBarred, limited, images, kQuestions };
 constexpr std::array<const char*, kQuestions> kQuestionNames{"all inks", "one or two barred", "280 %",
                                                              "images"};
@@ -50,6 +55,10 @@ struct Result {
   int converted;
   double tables, pixels;  // of images
   int stepsInGradients, jumpsOfImages, jumpsOfSingles;
+  struct Vignettes {
+    int printed, withLargeJump, withSmallJump;
+  };
+  std::array<Vignettes, kWaysOfBlack.size()> vignettes;
   bool hasImages;
 };
 
@@ -98,6 +107,12 @@ class Examination {
       PrintImage(cases);
       PrintGradients();
     }
+    if (RandomPress::KindOf(number_) == RandomPress::vivid) PrintVignettes();
+    return result_;
+  }
+
+  Result RunVignettes() {
+    PrintVignettes();
     return result_;
   }
 
@@ -327,6 +342,40 @@ class Examination {
     }
   }
 
+  void PrintVignettes() {
+    for (std::size_t way = 0; way < kWaysOfBlack.size(); ++way) {
+      const Images made(press_, kWaysOfBlack[way].first);
+      auto& [printed, withLargeJump, withSmallJump] = result_.vignettes[way];
+      for (; printed < kVignettes; ++printed) {
+        const int change = FindMostChangeOf(made, RollVignette());
+        withLargeJump += change > kLargeJump;
+        withSmallJump += change > kSmallJump;
+      }
+    }
+  }
+  std::vector<std::uint8_t> RollVignette() {
+    std::array<std::array<int, 4>, 2> ends;
+    for (auto& end : ends)
+      end = {RollAmount(256, 2), RollAmount(256, 2), RollAmount(256, 2), RollAmount(120, 1)};
+    std::vector<std::uint8_t> page;
+    for (int i = 0; i < kPixelsOfGradient; ++i)
+      for (int ink = 0; ink < 4; ++ink)
+        page.push_back(static_cast<std::uint8_t>(
+            std::lround(std::lerp(ends[0][ink], ends[1][ink], i / (kPixelsOfGradient - 1.0)))));
+    return page;
+  }
+  // Of three ones so many are printed.
+  int RollAmount(int below, int printed) { return dice_.Below(3) < printed ? dice_.Below(below) : 0; }
+  // From pixel to pixel.
+  int FindMostChangeOf(const Images& made, std::vector<std::uint8_t> page) const {
+    std::vector<std::uint8_t> printed(page.size() / 4 * Inks());
+    made.Print(page, printed);
+    int most = 0;
+    for (std::size_t i = Inks(); i < printed.size(); ++i)
+      most = std::max(most, std::abs(printed[i] - printed[i - Inks()]));
+    return most;
+  }
+
   static double FindMostChange(std::span<const double> before, std::span<const double> after) {
     double most = 0;
     for (std::size_t ink = 0; ink < before.size(); ++ink)
@@ -406,7 +455,9 @@ inline void ShowResults(const Results& results) {
     });
   };
 
-  line("", [](int group) { return std::array{"CMYK and spots", "spots alone", "measured", "all"}[group]; });
+  line("", [](int group) {
+    return std::array{"CMYK and spots", "spots alone", "measured", "vivid", "all"}[group];
+  });
   const auto isAny = [&](const auto& value) {
     return std::ranges::any_of(results, [&](const auto& result) { return result && value(*result); });
   };
@@ -444,6 +495,17 @@ inline void ShowResults(const Results& results) {
     jumps("the same as single colours", &Result::jumpsOfSingles);
     ratio("images: nanoseconds a pixel", 1, 1e9 / kPixelsForSpeed, std::mem_fn(&Result::pixels), hasImages);
   }
+  for (std::size_t way = 0; way < kWaysOfBlack.size(); ++way) {
+    const auto printed = [&](const Result& r) { return r.vignettes[way].printed; };
+    if (!isAny(printed)) continue;
+    const auto share = [&](int jump, int Result::Vignettes::*with) {
+      ratio(
+          Text("vignettes, %s: jumps over %d (%%)", kWaysOfBlack[way].second, jump), 2, 100,
+          [&](const Result& r) { return r.vignettes[way].*with; }, printed);
+    };
+    share(kLargeJump, &Result::Vignettes::withLargeJump);
+    share(kSmallJump, &Result::Vignettes::withSmallJump);
+  }
   std::fflush(stdout);
 }
 
@@ -461,6 +523,15 @@ inline void ShowJumps(int every, int seed) {
   using namespace separation_table;
   ShowResults(ExamineAll(every, [&](const RandomPress& press, int number) {
     return Examination(press, number, seed).RunWays(nullptr);
+  }));
+}
+
+// Only those of presses with vivid inks.
+inline void ShowVignettes(int every, int seed) {
+  using namespace separation_table;
+  ShowResults(ExamineAll(every, [&](const RandomPress& press, int number) {
+    return RandomPress::KindOf(number) == RandomPress::vivid ? Examination(press, number, seed).RunVignettes()
+                                                             : Result{};
   }));
 }
 

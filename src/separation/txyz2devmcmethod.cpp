@@ -224,7 +224,11 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span
   constexpr double kWorthAJump = 2.4;
   if (!keepsHue && (!startsThere || best.missed > kWorthAJump)) {
     TryOtherSets(options, lab, start, best);
-    if (starts == Starts::all) TryOverprints(options, lab, start, best);
+    // The inks of the page print all its colours nearly. A little more of some isn't worth a plate that
+    // jumps.
+    constexpr double kFarFromCmy = 5;
+    const bool keepsCmy = withCmy && best.missed < kFarFromCmy;
+    if (starts == Starts::all && !keepsCmy) TryOverprints(options, lab, start, best);
   }
 
   print(best.depths);

@@ -267,6 +267,26 @@ TEST_F(ManyInks, PrintTintsOfASpotInkWithItAlone) {
   EXPECT_LT(Difference(Print(method, found), brighter), 0.1);
 }
 
+// In pictures that keep their black. Green alone would print a little more of the colour.
+TEST_F(ManyInks, KeepCyanMagentaAndYellowNextToWhatTheyReach) {
+  constexpr double kFurther = 4, kStep = 0.25;
+  for (const Inks& edge :
+       {Inks{0.1, 1, 0.2, 1, 1, 1, 1}, Inks{0.1, 1, 0.4, 1, 1, 1, 1}, Inks{0.2, 1, 0.1, 1, 1, 1, 1}}) {
+    const Colour reached = Print(method_, edge);
+    const double chroma = std::hypot(reached[1], reached[2]);
+    Inks before = edge;
+    for (double further = 0; further <= kFurther; further += kStep) {
+      const double larger = 1 + further / chroma;
+      const Colour colour{reached[0], larger * reached[1], larger * reached[2]};
+      const Inks found = Find(method_, colour, {.blackValue = 1, .cmyFirst = true});
+      for (std::size_t ink = 0; ink < found.size(); ++ink)
+        EXPECT_NEAR(found[ink], before[ink], 0.3) << ink << " at " << further;
+      EXPECT_LT(Difference(Print(method_, found), colour), further + 0.2);
+      before = found;
+    }
+  }
+}
+
 TEST_F(ManyInks, KeepTheHueOfFarColours) {
   constexpr double kTurn = 2 * std::numbers::pi;
   for (const TXYZ2DevMcMethod* method : {&method_, &measured_}) {
