@@ -74,6 +74,9 @@ struct TXYZ2DevMcMethod::Parts {
   std::optional<InkObjective::Found> SearchCmy(const TMap& options, const Colour& lab) const;
   void TryOtherStarts(const TMap& options, const Colour& lab, const InkLattice::Start& start,
                       InkObjective::Found& best) const;
+  double SumOf(const Depths& depths) const;  // of the amounts
+  // How much inks that are preferred count: 1 as long as they are far from the most, and nothing there.
+  double ShareWithin(const Depths& depths, std::optional<double> most) const;
   // How much black is wanted, and may be printed.
   InkObjective::Black BlackFor(const TMap& options, const Colour& lab, InkObjective::Bounds& bounds) const;
 };
@@ -117,6 +120,18 @@ std::optional<InkObjective::Found> TXYZ2DevMcMethod::Parts::SearchCmy(const TMap
   return SearchFrom(options, lab, bounds, bounds.high / 3, nullptr);
 }
 
+double TXYZ2DevMcMethod::Parts::SumOf(const Depths& depths) const {
+  double sum = 0;
+  for (int ink = 0; ink < depths.size(); ++ink) sum += objective.AmountOf(ink, depths[ink]);
+  return sum;
+}
+
+// Near to the most ink, others that print the same with less take over little by little.
+double TXYZ2DevMcMethod::Parts::ShareWithin(const Depths& depths, std::optional<double> most) const {
+  constexpr double kFar = 0.6;  // of the most
+  return most ? std::clamp((1 - SumOf(depths) / *most) / (1 - kFar), 0.0, 1.0) : 1;
+}
+
 // Some colours lie off the way, or too far from the inks of their neighbours.
 void TXYZ2DevMcMethod::Parts::TryOtherStarts(const TMap& options, const Colour& lab,
                                              const InkLattice::Start& start,
@@ -131,12 +146,21 @@ void TXYZ2DevMcMethod::Parts::TryOtherStarts(const TMap& options, const Colour& 
   }
   if (best.missed < kMissed) return;
   // Colours beyond the inks gain a little here and there: they stay with the inks of their neighbours.
-  const double most = best.missed / 2;
+  // Nor do those that only the limit keeps from it change over for less than this: it would show more.
+  constexpr double kWorthAJump = 2.4, kFull = 0.05;
+  const bool isFull = options.mostInk && SumOf(best.depths) > *options.mostInk - kFull;
+  const double most = isFull ? best.missed - kWorthAJump : best.missed / 2;
+  if (most <= 0) return;
+  // Nor is a gain worth more of the black that is asked for.
+  TMap asked = options;
+  if (isFull && asked.blackValue && black >= 0)
+    asked.blackReach = std::abs(objective.AmountOf(black, best.depths[black]) -
+                                (1 - std::max(*asked.blackValue, asked.blackFloor)));
   for (const InkLattice::Overprint* const overprint : lattice->FindOverprintsNear(lab, most)) {
     std::set<int> tried(start.known.begin(), start.known.end());
     tried.insert(overprint->known);
     for (const int known : tried) {
-      auto found = SearchFrom(options, lab, objective.BoundsOf(known), overprint->depths, nullptr);
+      auto found = SearchFrom(asked, lab, objective.BoundsOf(known), overprint->depths, nullptr);
       if (found.missed < std::min(best.missed, most)) best = std::move(found);
     }
   }
@@ -153,22 +177,15 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span
       device[ink] = std::clamp(1 - objective.AmountOf(static_cast<int>(ink), depths[ink]), 0.0, 1.0);
   };
   const auto withCmy = SearchCmy(options, lab);
-  if (withCmy && withCmy->missed <= kMet) {
+  const double share = withCmy ? ShareWithin(withCmy->depths, options.mostInk) : 0;
+  if (withCmy && withCmy->missed <= kMet && share == 1) {
     print(withCmy->depths);
     distance = 0;
     return true;
   }
-  InkLattice::Start start = lattice->FindStart(lab, withCmy ? &*withCmy : nullptr);
+  InkLattice::Start start = lattice->FindStart(lab, withCmy ? &*withCmy : nullptr, share);
   Depths given(std::ssize(device));
   for (int ink = 0; ink < given.size(); ++ink) given[ink] = objective.DepthOf(ink, 1 - device[ink]);
-  // Inks that keep to a limit change as little as it takes: plates would jump to others.
-  constexpr double kHold = 0.5, kRounding = 0.1;
-  const double sum = static_cast<double>(device.size()) - std::reduce(device.begin(), device.end());
-  const bool startsThere = options.mostInk && sum < *options.mostInk + kRounding;
-  if (startsThere) {
-    start.home = {.depths = given, .hold = Depths::Constant(given.size(), kHold)};
-    start.known = lattice->WithMostOf(given);
-  }
   InkObjective::Found best{.depths{}, .cost = std::numeric_limits<double>::infinity(), .missed = 0};
   const auto tryFrom = [&](int known, const Depths& depths, const InkObjective::Home* home) {
     if (auto found = SearchFrom(options, lab, objective.BoundsOf(known), depths, home);
@@ -182,8 +199,7 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span
   for (int known = 0; keepsHue && known < std::ssize(process.GetKnownInks()); ++known)
     tryFrom(known, given, nullptr);
   if (!std::isfinite(best.cost)) return false;
-  constexpr double kWorthAJump = 2.4;
-  if (!keepsHue && (!startsThere || best.missed > kWorthAJump)) TryOtherStarts(options, lab, start, best);
+  if (!keepsHue) TryOtherStarts(options, lab, start, best);
 
   print(best.depths);
   // What is left of a colour among those that are printed is due to the steps of some processes.
@@ -210,7 +226,7 @@ TXYZ2DevMcMethod::~TXYZ2DevMcMethod() = default;
 
 bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<double> device,
                                double& distance) const {
-  if (!options.mostInk) std::ranges::fill(device, 1.0);
+  std::ranges::fill(device, 1.0);
   distance = 0;
   if (!parts_) return false;
   if (IsWhite(xyz)) {
