@@ -152,43 +152,19 @@ int InkFinders::Convert(const TProc& proc, const Condition& condition, ColorIn x
   const Finder* const finder = FindFinder(condition);
   if (!finder) return -1;
   const TXYZ2DevMethod& method = *finder->method;
+  constexpr double kHalfByte = 0.5 / 255;
   TMap map = par.map ? *par.map : finder->map;
-  double reached = -std::numeric_limits<double>::infinity();  // by any inks, if there were no limit
-  // Within the limit, where black makes room.
-  const auto find = [&](std::span<double> inks, double& kept) {
-    if (method.GetNrChannels() == std::ssize(inks)) {
-      if (!method.Convert(map, xyz, inks, kept)) return false;
-    } else {
-      std::vector<double> values;
-      for (std::size_t ink = 0; ink < inks.size(); ++ink)
-        if (condition.mayPrint[ink]) values.push_back(inks[ink]);
-      if (!method.Convert(map, xyz, values, kept)) return false;
-      Spread(values, condition.mayPrint, inks);
-    }
-    reached = std::max(reached, std::min(kept, 0.0));
-    return KeepCoverage(proc, inks, kept, par) == 0;
-  };
-  if (!find(device, quality)) return -1;
-  constexpr double kNearlyMet = 0.1, kHalfByte = 0.5 / 255;
-  const auto isLimited = [&] { return method.GetNrChannels() > 4 && quality < reached - kNearlyMet; };
-  const auto tryAgain = [&] {
-    std::vector<double> others(device.begin(), device.end());
-    double ofOthers = 0;
-    if (!find(others, ofOthers)) return false;
-    if (ofOthers > quality) {
-      std::ranges::copy(others, device.begin());
-      quality = ofOthers;
-    }
-    return true;
-  };
-  // Further inks may print the colour with less than cyan, magenta and yellow.
-  if (isLimited() && std::exchange(map.cmyFirst, false) && !tryAgain()) return -1;
-  if (!isLimited()) return 0;
-  // Many inks may come nearer from there, but are to keep the black that is asked for.
-  map.mostInk = par.limits.maxCoverage / 100.0 - kHalfByte * static_cast<double>(device.size());
-  if (map.blackValue && proc.GetKInk() >= 0)
-    map.blackReach = std::abs(device[proc.GetKInk()] - std::max(*map.blackValue, map.blackFloor));
-  return tryAgain() ? 0 : -1;
+  // As bytes, each ink can be more by so much.
+  if (par.limits.maxCoverage > 0 && proc.IsPrintProc())
+    map.mostInk = par.limits.maxCoverage / 100.0 - kHalfByte * static_cast<double>(device.size());
+  if (method.GetNrChannels() == std::ssize(device)) {
+    if (!method.Convert(map, xyz, device, quality)) return -1;
+  } else {
+    std::vector<double> values(method.GetNrChannels());
+    if (!method.Convert(map, xyz, values, quality)) return -1;
+    Spread(values, condition.mayPrint, device);
+  }
+  return KeepCoverage(proc, device, quality, par);
 }
 
 int KeepCoverage(const TProc& proc, std::span<double> device, double& quality, const TProc::FromXYZPar& par) {

@@ -330,11 +330,11 @@ void InkLattice::GoToTints(const Colour& lab, InkObjective::Home& home) const {
 
 // Their neighbours take over step by step. Next to what they reach, a little more of the colour isn't worth a
 // lot of these.
-void InkLattice::GoToPreferred(const InkObjective::Found& preferred, InkObjective::Home& home) {
-  constexpr double kFar = 40, kFirm = 20;
+void InkLattice::GoToPreferred(const InkObjective::Found& preferred, double most, InkObjective::Home& home) {
+  constexpr double kFar = 40, kFirm = 20, kFirmer = 2;  // where they give way to others
   const double near = std::max(0.0, 1 - preferred.missed / kFar), share = near * near;
-  home.depths += share * (preferred.depths - home.depths);
-  home.hold += kFirm * share;
+  home.depths += most * share * (preferred.depths - home.depths);
+  home.hold += kFirm * share * (1 + kFirmer * (1 - most));
 }
 
 // Where a set of inks takes over from another one, both have ended what the other lacks. So plates don't
@@ -393,19 +393,20 @@ std::array<InkLattice::Share, 27> InkLattice::FindShares(const Colour& lab) cons
   return shares;
 }
 
-InkLattice::Start InkLattice::FindStart(const Colour& lab, const InkObjective::Found* preferred) const {
+InkLattice::Start InkLattice::FindStart(const Colour& lab, const InkObjective::Found* preferred,
+                                        double most) const {
   constexpr double kPrinted = 1;
   Start start;
   start.home.depths = Depths::Zero(points_.front().depths.size());
-  for (const auto& [number, share] : FindShares(lab)) {
+  for (const auto& [number, part] : FindShares(lab)) {
     const Point& point = points_[number];
-    if (share == 0) continue;
+    if (part == 0) continue;
     start.isInside &= point.missed < kPrinted;
-    start.home.depths += share * point.depths;
+    start.home.depths += part * point.depths;
     if (bounds_.size() > 1) start.around.insert(point.known);
   }
   GoToTints(lab, start.home);
-  if (preferred) GoToPreferred(*preferred, start.home);
+  if (preferred) GoToPreferred(*preferred, most, start.home);
   if (bounds_.size() > 1)
     KeepApart(start.home);
   else

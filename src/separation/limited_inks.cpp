@@ -151,7 +151,8 @@ bool LimitedInks::Apply(std::span<double> device) const {
     }
   const bool isAnyAllowed = most_ >= static_cast<double>(amounts.size());
   const double sum = amounts.sum(), allowed = isAnyAllowed ? most_ : most_ - FindRounding(amounts);
-  if (sum <= allowed && !unusable.any()) return true;
+  constexpr double kNoByte = 1e-5;  // what searches within the limit may be beyond it
+  if (sum <= allowed + kNoByte && !unusable.any()) return true;
   double black = 0, leastBlack = 0, mostBlack = 0;
   if (press_.black >= 0) {
     black = leastBlack = std::min(std::exchange(amounts[press_.black], 0), allowed);

@@ -100,6 +100,9 @@ struct TXYZ2DevMcMethod::Parts {
                     InkObjective::Found& best) const;
   void TryOverprints(const TMap& options, const Colour& lab, const InkLattice::Start& start,
                      InkObjective::Found& best) const;
+  double SumOf(const Depths& depths) const;  // of the amounts
+  // How much inks that are preferred count: 1 as long as they are far from the most, and nothing there.
+  double ShareWithin(const Depths& depths, std::optional<double> most) const;
   // How much black is wanted, and may be printed.
   InkObjective::Black BlackFor(const TMap& options, const Colour& lab, InkObjective::Bounds& bounds) const;
 };
@@ -144,6 +147,18 @@ std::optional<InkObjective::Found> TXYZ2DevMcMethod::Parts::SearchCmy(const TMap
   return SearchFrom(options, lab, bounds, bounds.high / 3, nullptr);
 }
 
+double TXYZ2DevMcMethod::Parts::SumOf(const Depths& depths) const {
+  double sum = 0;
+  for (int ink = 0; ink < depths.size(); ++ink) sum += objective.AmountOf(ink, depths[ink]);
+  return sum;
+}
+
+// Near to the most ink, others that print the same with less take over little by little.
+double TXYZ2DevMcMethod::Parts::ShareWithin(const Depths& depths, std::optional<double> most) const {
+  constexpr double kFar = 0.6;  // of the most
+  return most ? std::clamp((1 - SumOf(depths) / *most) / (1 - kFar), 0.0, 1.0) : 1;
+}
+
 // Some colours lie off the way.
 void TXYZ2DevMcMethod::Parts::TryOtherSets(const TMap& options, const Colour& lab,
                                            const InkLattice::Start& start, InkObjective::Found& best) const {
@@ -166,14 +181,23 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const TMap& options, const Colour& l
   if (best.missed < kMissed) return;
   const double mostInk = options.mostInk.value_or(std::numeric_limits<double>::infinity());
   // Colours beyond the inks gain a little here and there: they stay with the inks of their neighbours.
-  double asNear = best.missed / 2;
+  // Nor do those that only the limit keeps from it change over for less than this: it would show more.
+  constexpr double kWorthAJump = 2.4, kFull = 0.05;
+  const bool isFull = SumOf(best.depths) > mostInk - kFull;
+  double asNear = isFull ? best.missed - kWorthAJump : best.missed / 2;
+  if (asNear <= 0) return;
+  // Nor is a gain worth more of the black that is asked for.
+  TMap asked = options;
+  if (isFull && asked.blackValue && black >= 0)
+    asked.blackReach = std::abs(objective.AmountOf(black, best.depths[black]) -
+                                (1 - std::max(*asked.blackValue, asked.blackFloor)));
   for (const InkLattice::Overprint* const overprint : lattice->FindOverprintsNear(lab, asNear)) {
     if (reach->IsBeyondInksOf(*overprint, mostInk, lab, asNear)) continue;
     std::set<int> tried(start.known.begin(), start.known.end());
     tried.insert(overprint->known);
     for (const int known : tried) {
       if (reach->IsBeyondSet(known, mostInk, lab, asNear)) continue;
-      auto found = SearchFrom(options, lab, objective.BoundsOf(known), overprint->depths, nullptr, asNear);
+      auto found = SearchFrom(asked, lab, objective.BoundsOf(known), overprint->depths, nullptr, asNear);
       if (found.missed >= asNear) continue;
       best = std::move(found);
       asNear = best.missed;
@@ -192,22 +216,15 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span
       device[ink] = std::clamp(1 - objective.AmountOf(static_cast<int>(ink), depths[ink]), 0.0, 1.0);
   };
   const auto withCmy = SearchCmy(options, lab);
-  if (withCmy && withCmy->missed <= kMet) {
+  const double share = withCmy ? ShareWithin(withCmy->depths, options.mostInk) : 0;
+  if (withCmy && withCmy->missed <= kMet && share == 1) {
     print(withCmy->depths);
     distance = 0;
     return true;
   }
-  InkLattice::Start start = lattice->FindStart(lab, withCmy ? &*withCmy : nullptr);
+  InkLattice::Start start = lattice->FindStart(lab, withCmy ? &*withCmy : nullptr, share);
   Depths given(std::ssize(device));
   for (int ink = 0; ink < given.size(); ++ink) given[ink] = objective.DepthOf(ink, 1 - device[ink]);
-  // Inks that keep to a limit change as little as it takes: plates would jump to others.
-  constexpr double kHold = 0.5, kRounding = 0.1;
-  const double sum = static_cast<double>(device.size()) - std::reduce(device.begin(), device.end());
-  const bool startsThere = options.mostInk && sum < *options.mostInk + kRounding;
-  if (startsThere) {
-    start.home = {.depths = given, .hold = Depths::Constant(given.size(), kHold)};
-    start.known = lattice->WithMostOf(given);
-  }
   InkObjective::Found best{.depths{}, .cost = std::numeric_limits<double>::infinity(), .missed = 0};
   const auto tryFrom = [&](int known, const Depths& depths, const InkObjective::Home* home) {
     if (auto found = SearchFrom(options, lab, objective.BoundsOf(known), depths, home);
@@ -221,8 +238,7 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span
   for (int known = 0; keepsHue && known < std::ssize(process.GetKnownInks()); ++known)
     tryFrom(known, given, nullptr);
   if (!std::isfinite(best.cost)) return false;
-  constexpr double kWorthAJump = 2.4;
-  if (!keepsHue && (!startsThere || best.missed > kWorthAJump)) {
+  if (!keepsHue) {
     TryOtherSets(options, lab, start, best);
     // The inks of the page print all its colours nearly. A little more of some isn't worth a plate that
     // jumps.
@@ -248,7 +264,7 @@ class TXYZ2DevMcMethod::OnTheWay : public TXYZ2DevMethod {
   OnTheWay(const Parts& parts, TXYZ2DevSetup setup) : TXYZ2DevMethod(std::move(setup)), parts_(parts) {}
 
   bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const override {
-    if (!options.mostInk || IsWhite(xyz)) std::ranges::fill(device, 1.0);
+    std::ranges::fill(device, 1.0);
     distance = 0;
     return IsWhite(xyz) || parts_.Search(options, xyz, device, distance, Starts::ofNeighbours);
   }
@@ -279,13 +295,10 @@ TXYZ2DevMcMethod::~TXYZ2DevMcMethod() = default;
 
 bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<double> device,
                                double& distance) const {
-  if (!options.mostInk) std::ranges::fill(device, 1.0);
+  std::ranges::fill(device, 1.0);
   distance = 0;
   if (!parts_) return false;
-  if (IsWhite(xyz)) {
-    std::ranges::fill(device, 1.0);
-    return true;
-  }
+  if (IsWhite(xyz)) return true;
   const auto searchAll = [&](const TMap& asked, ColorIn colour, std::span<double> found, double& remaining) {
     return parts_->Search(asked, colour, found, remaining);
   };
