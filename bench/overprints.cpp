@@ -10,7 +10,7 @@
 // Prints a line for each kind and paper: the kind; the Lab of the paper; the mean and the largest difference
 // from the page for white paper; and those between images and single colours.
 //
-//   --quick  four papers, and one of 50 triples: a minute. All of it takes hours on one core
+//   --quick  four papers, and one of 50 triples
 
 #include <algorithm>
 #include <array>

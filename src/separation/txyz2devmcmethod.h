@@ -13,7 +13,6 @@ class TXYZ2DevMcMethod : public TXYZ2DevMethod {
   TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup, int gridLevels);
   ~TXYZ2DevMcMethod() override;
 
-  // Where all inks have a limit, and `device` keeps to it, the search begins there and stays near.
   bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const override;
   bool IsInGamut(const TMap& options, ColorIn xyz) const override;
 

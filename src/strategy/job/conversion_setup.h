@@ -24,7 +24,7 @@ struct SpotInks {
     InkHandle ofJob{};
     double opacity = 0;
     InkHandle printed{};
-    InkHandle onPaper{};  // of the source, where a link of its own prints it
+    InkHandle onPaper{};  // with all others, where links of their own print them
     // For a unified link, once it is matched: the device values that its solid is to become, and the colours
     // of its tints. Both may be empty.
     bool isMatched = false;

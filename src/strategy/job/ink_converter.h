@@ -202,6 +202,7 @@ class InkConverter : public TQorObj {
   // Makes a link follow the measured tints of an ink between the points of its table.
   std::optional<ByteTable> MakeOptimizedInkCurve(const TInk& ink, const TProcLink& link);
   TColTransfInkSimulator& GetInkSimulator();
+  // Null with an intent by which colours are seen beside their paper, and for an ink that was not measured.
   InkHandle AdjustInkWhitePointToSource(const TInk& ink);
 
  protected:
