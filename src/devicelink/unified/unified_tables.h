@@ -18,6 +18,7 @@
 #include "devicelink/link_pixels.h"
 #include "devicelink/tproc_link_par.h"
 #include "devicelink/unified/grid_points.h"
+#include "devicelink/unified/labs_of_inks.h"
 #include "devicelink/unified/process_table.h"
 #include "devicelink/unified/udl_corrections.h"
 #include "platform/numeric/ink_products.h"
@@ -84,7 +85,10 @@ class UnifiedTables : public LinkConverter {
   const std::shared_ptr<const LabToProcTable>& GetLabToProc() const { return settings_.labToProc; }
 
   // Of the points, in bytes.
-  std::size_t GetMemory() const { return points_.GetMemory() + (labs_ ? labs_->GetMemory() : 0); }
+  std::size_t GetMemory() const {
+    return points_.GetMemory() + (labs_ ? labs_->GetMemory() : 0) +
+           (labsOfAll_ ? labsOfAll_->GetMemory() : 0);
+  }
 
   GridPoints& GetPoints() { return points_; }
   const GridPoints& GetPoints() const { return points_; }
@@ -135,7 +139,8 @@ class UnifiedTables : public LinkConverter {
   const UnifiedGrid grid_;
   const Settings settings_;
   GridPoints points_;
-  const std::unique_ptr<const GridPoints> labs_;  // beside points of amounts
+  const std::unique_ptr<const GridPoints> labs_;   // beside points of amounts
+  std::unique_ptr<const LabsOfInks> labsOfAll_{};  // where there are no products
   UnifiedGrid gridOfBlackAlone_{};
   std::unique_ptr<const GridPoints> blackAlone_{};
   std::uint8_t fromCaller_[256], toCaller_[256];
