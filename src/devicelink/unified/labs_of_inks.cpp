@@ -23,6 +23,19 @@ std::array<SparsePoints::Place, 256> PlacesOn(const Gradations& gradations) {
   return places;
 }
 
+void LookUpPlaces(const std::array<SparsePoints::Place, 256>& places, const std::uint8_t* plane,
+                  std::size_t count, SparsePoints::Place* found) {
+  const SparsePoints::Place* const ofByte = places.data();
+  std::size_t p = 0;
+  // Compilers don't take four at a time by themselves.
+  for (; p + 4 <= count; p += 4) {
+    const SparsePoints::Place four[] = {ofByte[plane[p]], ofByte[plane[p + 1]], ofByte[plane[p + 2]],
+                                        ofByte[plane[p + 3]]};
+    std::copy_n(four, 4, found + p);
+  }
+  for (; p < count; ++p) found[p] = ofByte[plane[p]];
+}
+
 }  // namespace
 
 std::unique_ptr<const LabsOfInks> LabsOfInks::Make(const UnifiedGrid& grid, const GridPoints& points,
@@ -61,11 +74,8 @@ bool LabsOfInks::Find(std::span<const std::uint8_t* const> planes, std::size_t c
   SparsePoints::Colours colours;
   for (std::size_t first = 0; first < count; first += colours.count) {
     colours.count = std::min(count - first, SparsePoints::kColours);
-    for (std::size_t ink = 0; ink < places_.size(); ++ink) {
-      const std::uint8_t* const plane = planes[ink] + first;
-      SparsePoints::Place* const places = colours.places[ink];
-      for (std::size_t p = 0; p < colours.count; ++p) places[p] = places_[ink][plane[p]];
-    }
+    for (std::size_t ink = 0; ink < places_.size(); ++ink)
+      LookUpPlaces(places_[ink], planes[ink] + first, colours.count, colours.places[ink]);
     if (!table_.Interpolate(colours,
                             [&](std::uint32_t point) { return !end.stop_requested() && MakePoint(point); }))
       return false;

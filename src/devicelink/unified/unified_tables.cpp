@@ -281,9 +281,17 @@ bool UnifiedTables::PrintLabs(Block& block, const Run& run, float* outputs) cons
 
   const InksOfLabAndBlack& printed = *settings_.byLabAndBlack;
   std::vector<float> blacks(pixels.size());
+  if (printed.findBlack) FindBlacks(block, run, blacks);
+  return printed.toInks->Interpolate({labs[0], labs[1], labs[2], blacks.data()}, blacks.size(), outputs,
+                                     block.end);
+}
+
+void UnifiedTables::FindBlacks(Block& block, const Run& run, std::span<float> blacks) const {
+  const InksOfLabAndBlack& printed = *settings_.byLabAndBlack;
+  const auto labs = block.GetLabs();
   if (printed.leastBlack)
     printed.leastBlack->Interpolate({labs[0], labs[1], labs[2]}, blacks.data(), blacks.size());
-  const auto channels = GetChannels(spots);
+  const auto channels = GetChannels(run.set);
   const auto inks = Gather(block, run);
   std::vector<float> amounts(inks.size() * blacks.size());
   std::vector<const float*> planes(block.inks);
@@ -295,8 +303,6 @@ bool UnifiedTables::PrintLabs(Block& block, const Run& run, float* outputs) cons
   }
   printed.findBlack(planes, blacks);
   for (float& black : blacks) black = 1 - black;
-  return printed.toInks->Interpolate({labs[0], labs[1], labs[2], blacks.data()}, blacks.size(), outputs,
-                                     block.end);
 }
 
 std::vector<int> UnifiedTables::GetChannels(std::uint32_t spots) const {

@@ -32,12 +32,13 @@ class LabToProcTable;
 struct InksOfLabAndBlack {
   using Planes = std::span<const std::uint8_t* const>;
   using IsBlackAlone = std::function<bool(Planes planes, std::size_t pixel)>;
+  using FindBlack = std::function<void(std::span<const float* const> amounts, std::span<float> black)>;
 
   PointColours labs;
   // The device value of black that a Lab cannot do without, or null where nobody asks; and that of colours
-  // beside it, by planes with the amount of each ink, or null for none.
+  // beside it, by planes with the amount of each ink, or null for none. Null where black doesn't count.
   std::shared_ptr<const LabToProcTable> leastBlack;
-  std::function<void(std::span<const float* const> amounts, std::span<float> black)> findBlack;
+  FindBlack findBlack;
   std::shared_ptr<const LabBlackTable> toInks;
   // Whether black is nearly alone. With traces of other inks it gives way to quite different ones, of which
   // points of amounts tell more. Null where it doesn't.
@@ -127,6 +128,8 @@ class UnifiedTables : public LinkConverter {
   bool PrintColours(Block& block, std::span<std::uint32_t> pixels, float* outputs) const;
   bool CalculateAmounts(Block& block) const;
   bool PrintLabs(Block& block, const Run& run, float* outputs) const;
+  // 1 is solid. The Labs of the run are in the block.
+  void FindBlacks(Block& block, const Run& run, std::span<float> blacks) const;
   // Of the process inks and some spot inks, in the order of the products.
   std::vector<int> GetChannels(std::uint32_t spots) const;
   std::vector<const std::uint8_t*> GetPlanes(const Block& block, std::uint32_t spots) const;

@@ -1,6 +1,7 @@
 #include "platform/numeric/lab_black_table.h"
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 #include <vector>
 
@@ -63,19 +64,18 @@ bool LabBlackTable::MixBetween(const SparsePoints::Colours& colours, std::size_t
     place.cell += std::uint64_t{entries_.GetStep(kInputOf[i])} * (at >> SparsePoints::kPartBits);
     place.parts[i] = static_cast<float>(at % SparsePoints::kParts) / SparsePoints::kParts;
   }
-  std::vector<float> corner(inks_);
-  return between_->Mix(
-      place,
-      [&](unsigned inputs) -> const float* {
-        std::uint64_t entry = place.cell;
-        for (int i = 0; i < kInputs; ++i)
-          if (inputs >> i & 1) entry += entries_.GetStep(kInputOf[i]);
-        const auto number = static_cast<std::uint32_t>(entry);
-        const bool isThere =
-            entries_.Find(number, corner) || (calculation.Calculate(number) && entries_.Find(number, corner));
-        return isThere ? corner.data() : nullptr;
-      },
-      recent, inks);
+  std::vector<float> corner;
+  const auto findCorner = [&](unsigned inputs) -> const float* {
+    std::uint64_t entry = place.cell;
+    for (int i = 0; i < kInputs; ++i)
+      if (inputs >> i & 1) entry += entries_.GetStep(kInputOf[i]);
+    const auto number = static_cast<std::uint32_t>(entry);
+    corner.resize(inks_);
+    const bool isThere =
+        entries_.Find(number, corner) || (calculation.Calculate(number) && entries_.Find(number, corner));
+    return isThere ? corner.data() : nullptr;
+  };
+  return between_->Mix(place, std::ref(findCorner), recent, inks);
 }
 
 bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t count, float* out,

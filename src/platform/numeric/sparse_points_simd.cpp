@@ -180,18 +180,31 @@ bool Interpolate(const Kernel& table, int inputs, Kernel::Colours& colours) {
   return byInputs[inputs - 1](table, colours);
 }
 
+// As many as the vector has lanes.
+template <class D>
+HWY_INLINE hn::Vec<D> TakeValues(D d, const std::uint64_t* fours, std::size_t first) {
+  const hn::Rebind<std::int32_t, D> dInt;
+  const hn::Rebind<std::uint16_t, D> d16;
+  const auto held =
+      hn::PromoteTo(dInt, hn::LoadU(d16, reinterpret_cast<const std::uint16_t*>(fours) + first));
+  const auto values = hn::Max(hn::Sub(held, hn::Set(dInt, 1)), hn::Zero(dInt));
+  return hn::Mul(hn::ConvertTo(d, values), hn::Set(d, 1 / Kernel::kScale));
+}
+
 void TakePixels(const Kernel& table, const Kernel::Colours& colours, float* out) {
+  std::size_t p = 0;
+  if (table.values == 4) {
+    const hn::ScalableTag<float> d;
+    const std::size_t count = 4 * colours.count, lanes = hn::Lanes(d);
+    for (; p + lanes <= count; p += lanes) hn::StoreU(TakeValues(d, colours.values[0], p), d, out + p);
+    out += p;
+    p /= 4;
+  }
   const hn::CappedTag<float, 4> d;
-  const hn::Rebind<std::int32_t, decltype(d)> dInt;
-  const hn::Rebind<std::uint16_t, decltype(d)> d16;
-  const auto one = hn::Set(dInt, 1);
-  const auto scale = hn::Set(d, 1 / Kernel::kScale);
-  for (std::size_t p = 0; p < colours.count; ++p)
+  for (; p < colours.count; ++p)
     for (std::size_t i = 0, some; i < table.values; i += some, out += some) {
       some = std::min(hn::Lanes(d), table.values - i);
-      const auto* const four = reinterpret_cast<const std::uint16_t*>(&colours.values[i / 4][p]) + i % 4;
-      const auto values = hn::Sub(hn::PromoteTo(dInt, hn::LoadU(d16, four)), one);
-      const auto amounts = hn::Mul(hn::ConvertTo(d, hn::Max(values, hn::Zero(dInt))), scale);
+      const auto amounts = TakeValues(d, &colours.values[i / 4][p], i % 4);
       if (some == hn::Lanes(d)) {
         hn::StoreU(amounts, d, out);
       } else {
