@@ -172,10 +172,12 @@ std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<c
     };
   };
   auto isBlackAlone = pipeline->HasBlackAlone() ? FindBlackAlone(*par.source) : nullptr;
+  InksOfLabAndBlack::FindBlack findBlack;
+  if (!IsToldByLab(par)) findBlack = [=](auto amounts, auto black) { pipeline->FindBlack(amounts, black); };
   return std::make_shared<InksOfLabAndBlack>(
       InksOfLabAndBlack{.labs = MakeLabPoints(par, pipeline),
                         .leastBlack = std::move(leastBlack),
-                        .findBlack = [=](auto amounts, auto black) { pipeline->FindBlack(amounts, black); },
+                        .findBlack = std::move(findBlack),
                         .toInks = std::make_shared<LabBlackTable>(inks, makePrint, MakeCorrection(pipeline)),
                         .isBlackAlone = std::move(isBlackAlone)});
 }

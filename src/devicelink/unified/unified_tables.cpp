@@ -45,6 +45,7 @@ UnifiedTables::UnifiedTables(UnifiedGrid grid, PointColours colours, Settings se
                    [this](auto colours, auto labs, const auto& end) {
                      return (labs_ ? *labs_ : points_).Calculate(colours, labs, end);
                    }) {
+  if (labs_ && !hasProducts_) labsOfAll_ = LabsOfInks::Make(grid_, *labs_, settings_.mostMemory);
   if (labs_ && settings_.byLabAndBlack->isBlackAlone) {
     gridOfBlackAlone_ = grid_.WithTraces();
     blackAlone_ =
@@ -196,6 +197,7 @@ bool UnifiedTables::FindLabs(Block& block, const Run& run, std::array<float*, 3>
     products->Interpolate(Gather(block, run).data(), count, labs);
     return true;
   }
+  if (labsOfAll_) return labsOfAll_->Find(Gather(block, run), count, labs, block.end);
   float* const points = block.points.data();
   if (!Interpolate(labs_ ? *labs_ : points_, block, run.pixels, points)) return false;
   for (std::size_t i = 0; i < count; ++i)
@@ -206,6 +208,8 @@ bool UnifiedTables::FindLabs(Block& block, const Run& run, std::array<float*, 3>
 std::vector<const std::uint8_t*> UnifiedTables::Gather(Block& block, const Run& run) const {
   const std::size_t count = run.pixels.size();
   auto inks = GetPlanes(block, run.set);
+  // All pixels in their order need no copies.
+  if (count == block.count && std::ranges::is_sorted(run.pixels)) return inks;
   block.gathered.resize(inks.size() * count);
   for (std::size_t ink = 0; ink < inks.size(); ++ink) {
     std::uint8_t* const some = &block.gathered[ink * count];
@@ -277,19 +281,28 @@ bool UnifiedTables::PrintLabs(Block& block, const Run& run, float* outputs) cons
 
   const InksOfLabAndBlack& printed = *settings_.byLabAndBlack;
   std::vector<float> blacks(pixels.size());
-  if (printed.leastBlack)
-    printed.leastBlack->Interpolate({labs[0], labs[1], labs[2]}, blacks.data(), blacks.size());
-  Gather(block, run);
-  std::vector<float> amounts(block.gathered.size());
-  std::ranges::transform(block.gathered, amounts.begin(),
-                         [](std::uint8_t ink) { return ink * (1 / 255.0F); });
-  std::vector<const float*> planes(block.inks);
-  const float* next = amounts.data();
-  for (const int channel : GetChannels(spots)) planes[channel] = std::exchange(next, next + blacks.size());
-  printed.findBlack(planes, blacks);
-  for (float& black : blacks) black = 1 - black;
+  if (printed.findBlack) FindBlacks(block, run, blacks);
   return printed.toInks->Interpolate({labs[0], labs[1], labs[2], blacks.data()}, blacks.size(), outputs,
                                      block.end);
+}
+
+void UnifiedTables::FindBlacks(Block& block, const Run& run, std::span<float> blacks) const {
+  const InksOfLabAndBlack& printed = *settings_.byLabAndBlack;
+  const auto labs = block.GetLabs();
+  if (printed.leastBlack)
+    printed.leastBlack->Interpolate({labs[0], labs[1], labs[2]}, blacks.data(), blacks.size());
+  const auto channels = GetChannels(run.set);
+  const auto inks = Gather(block, run);
+  std::vector<float> amounts(inks.size() * blacks.size());
+  std::vector<const float*> planes(block.inks);
+  for (std::size_t i = 0; i < inks.size(); ++i) {
+    float* const some = &amounts[i * blacks.size()];
+    std::transform(inks[i], inks[i] + blacks.size(), some,
+                   [](std::uint8_t ink) { return ink * (1 / 255.0F); });
+    planes[channels[i]] = some;
+  }
+  printed.findBlack(planes, blacks);
+  for (float& black : blacks) black = 1 - black;
 }
 
 std::vector<int> UnifiedTables::GetChannels(std::uint32_t spots) const {

@@ -18,6 +18,7 @@
 #include "devicelink/link_pixels.h"
 #include "devicelink/tproc_link_par.h"
 #include "devicelink/unified/grid_points.h"
+#include "devicelink/unified/labs_of_inks.h"
 #include "devicelink/unified/process_table.h"
 #include "devicelink/unified/udl_corrections.h"
 #include "platform/numeric/ink_products.h"
@@ -31,12 +32,13 @@ class LabToProcTable;
 struct InksOfLabAndBlack {
   using Planes = std::span<const std::uint8_t* const>;
   using IsBlackAlone = std::function<bool(Planes planes, std::size_t pixel)>;
+  using FindBlack = std::function<void(std::span<const float* const> amounts, std::span<float> black)>;
 
   PointColours labs;
   // The device value of black that a Lab cannot do without, or null where nobody asks; and that of colours
-  // beside it, by planes with the amount of each ink, or null for none.
+  // beside it, by planes with the amount of each ink, or null for none. Null where black doesn't count.
   std::shared_ptr<const LabToProcTable> leastBlack;
-  std::function<void(std::span<const float* const> amounts, std::span<float> black)> findBlack;
+  FindBlack findBlack;
   std::shared_ptr<const LabBlackTable> toInks;
   // Whether black is nearly alone. With traces of other inks it gives way to quite different ones, of which
   // points of amounts tell more. Null where it doesn't.
@@ -84,7 +86,10 @@ class UnifiedTables : public LinkConverter {
   const std::shared_ptr<const LabToProcTable>& GetLabToProc() const { return settings_.labToProc; }
 
   // Of the points, in bytes.
-  std::size_t GetMemory() const { return points_.GetMemory() + (labs_ ? labs_->GetMemory() : 0); }
+  std::size_t GetMemory() const {
+    return points_.GetMemory() + (labs_ ? labs_->GetMemory() : 0) +
+           (labsOfAll_ ? labsOfAll_->GetMemory() : 0);
+  }
 
   GridPoints& GetPoints() { return points_; }
   const GridPoints& GetPoints() const { return points_; }
@@ -123,6 +128,8 @@ class UnifiedTables : public LinkConverter {
   bool PrintColours(Block& block, std::span<std::uint32_t> pixels, float* outputs) const;
   bool CalculateAmounts(Block& block) const;
   bool PrintLabs(Block& block, const Run& run, float* outputs) const;
+  // 1 is solid. The Labs of the run are in the block.
+  void FindBlacks(Block& block, const Run& run, std::span<float> blacks) const;
   // Of the process inks and some spot inks, in the order of the products.
   std::vector<int> GetChannels(std::uint32_t spots) const;
   std::vector<const std::uint8_t*> GetPlanes(const Block& block, std::uint32_t spots) const;
@@ -135,7 +142,8 @@ class UnifiedTables : public LinkConverter {
   const UnifiedGrid grid_;
   const Settings settings_;
   GridPoints points_;
-  const std::unique_ptr<const GridPoints> labs_;  // beside points of amounts
+  const std::unique_ptr<const GridPoints> labs_;   // beside points of amounts
+  std::unique_ptr<const LabsOfInks> labsOfAll_{};  // where there are no products
   UnifiedGrid gridOfBlackAlone_{};
   std::unique_ptr<const GridPoints> blackAlone_{};
   std::uint8_t fromCaller_[256], toCaller_[256];

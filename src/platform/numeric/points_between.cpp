@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <cmath>
-#include <numeric>
 #include <vector>
 
 namespace {
@@ -11,10 +10,14 @@ namespace {
 // the inputs are taken by falling distance from the first one. Ends with the first that answers false.
 template <class Visit>
 bool ForCorners(std::span<const float> distances, const Visit& visit) {
-  std::array<unsigned, PointsBetween::kMostInputs> order;
+  std::array<unsigned, PointsBetween::kMostInputs> order{};
   const auto inputs = std::span(order).first(distances.size());
-  std::iota(inputs.begin(), inputs.end(), 0U);
-  std::ranges::stable_sort(inputs, std::greater(), [&](unsigned input) { return distances[input]; });
+  for (unsigned input = 0; input < inputs.size(); ++input) {
+    std::size_t place = input;
+    for (; place > 0 && distances[inputs[place - 1]] < distances[input]; --place)
+      inputs[place] = inputs[place - 1];
+    inputs[place] = input;
+  }
   float before = 1;
   unsigned set = 0;
   for (const unsigned input : inputs) {
@@ -74,7 +77,11 @@ const float* PointsBetween::FindPoint(Cell& cell, const std::array<int, kMostInp
 }
 
 bool PointsBetween::Mix(const Place& place, const Corner& corner, Recent& recent, float* colour) const {
-  if (!recent.cell || recent.number != place.cell) recent = {place.cell, FindCell(place.cell)};
+  auto& [number, cell] = recent.cells[place.cell % recent.cells.size()];
+  if (!cell || number != place.cell) {
+    number = place.cell;
+    cell = FindCell(number);
+  }
   std::array<int, kMostInputs> first{};
   std::array<float, kMostInputs> distances = place.parts;
   for (std::size_t i = 0; i < kLab; ++i) {
@@ -89,7 +96,7 @@ bool PointsBetween::Mix(const Place& place, const Corner& corner, Recent& recent
         std::array<int, kMostInputs> index = first;
         for (std::size_t i = 0; i < inputs_; ++i) index[i] += static_cast<int>(set >> i & 1);
         shares[count] = share;
-        return (points[count++] = FindPoint(*recent.cell, index, corner)) != nullptr;
+        return (points[count++] = FindPoint(*cell, index, corner)) != nullptr;
       }))
     return false;
   const float* const nearest = points[std::ranges::max_element(shares) - shares.begin()];

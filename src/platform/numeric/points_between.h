@@ -53,11 +53,10 @@ class PointsBetween {
   // The inks of the table behind the first corner of the cell on a set of inputs, the first one in the lowest
   // bit. Null when they cannot be calculated.
   using Corner = std::function<const float*(unsigned inputs)>;
-  // The cell of the last colour, in which the next one often lies.
+  // Cells of the last colours, in which the next ones often lie.
   struct Cell;
   struct Recent {
-    std::uint64_t number = 0;
-    std::shared_ptr<Cell> cell{};
+    std::array<std::pair<std::uint64_t, std::shared_ptr<Cell>>, 61> cells{};
   };
   // False when a corner fails.
   bool Mix(const Place& place, const Corner& corner, Recent& recent, float* colour) const;

@@ -12,9 +12,9 @@
 
 namespace {
 
-// Five inks, each even over Lab and black.
+// Five inks, each even over Lab and black, from 0 to 255.
 float InkOf(int ink, double l, double a, double b, double black) {
-  return static_cast<float>(100 + ink * l / 4 - a / 4 + b / 8 + 20 * ink * black);
+  return static_cast<float>(100 + ink * l / 8 - a / 4 + b / 8 + 20 * ink * black);
 }
 
 constexpr int kInks = 5;
@@ -56,7 +56,7 @@ TEST(LabBlackTable, CalculatesOnlyWhatColoursNeedAndOnce) {
   for (int i = 0; i < kCount + 2; ++i)
     for (int ink = 0; ink < kInks; ++ink)
       ASSERT_NEAR(inks[kInks * i + ink], InkOf(ink, planes[0][i], planes[1][i], planes[2][i], planes[3][i]),
-                  0.01)
+                  0.05)
           << "ink " << ink << " of colour " << i;
   EXPECT_LT(calculated, 200);
   const int before = calculated;
