@@ -94,8 +94,8 @@ TQOR_EXPORT void TQor_ColTransfSetProcLinkRefinementSpotColors(std::shared_ptr<T
 // Separation without a set. Orlend strategies to measured presses of more than four inks begin with Maximum:
 // choose SamePure there when text matters more than the deepest black.
 //
-// Measured presses print the same by Separation and by Maximum with a set that smooths black, and without a
-// set where more than four inks may print.
+// Measured presses print the same by Separation and by Maximum: with a set that smooths black where four inks
+// may print, and without a set where more may.
 TQOR_EXPORT void TQor_ColTransfSetBlackGeneration(std::shared_ptr<TColTransf> strategy,
                                                   TQor::BlackGeneration blackGeneration);
 // Special inks that share a link with process inks have the black of these instead. Others have no black of

@@ -454,13 +454,17 @@ class LinkPipeline::Conversion {
     const TProcLinkPar& par = stages_.GetPar();
     const bool isMost = par.blackMap == BlackGeneration::Maximum;
     const bool hasManyInks = stages_.processes->HasManyInks();
-    if (isMost && hasManyInks) return 0;
+    // A measured press has the most already where nobody asks: all but the dots that show in light clean
+    // colours.
+    const bool isFree = hasManyInks && !par.gcr->AsksForBlack();
+    if (isMost && hasManyInks)
+      return isFree && !par.destination->IsICCProc() ? std::nullopt : std::optional(0.0);
     const double ofSet = BlackOfSet(lab);
     const auto asked = AskForBlack(source, ofSet);
     if (asked && stages_.KeepsAmountOfBlack()) return asked;
     if (stages_.smoothBlack) return stages_.smoothBlack->GetBlack(lab, asked.value_or(ofSet));
     if (isMost) return 0;
-    return hasManyInks && !par.gcr->AsksForBlack() ? std::nullopt : std::optional(ofSet);
+    return isFree ? std::nullopt : std::optional(ofSet);
   }
 
   double ShareOfBlackAlone(std::span<const double> source) const {

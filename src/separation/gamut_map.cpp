@@ -62,11 +62,14 @@ TGamutMapFocus::LHC TGamutMapFocus::StartPoint(const LHC& colour) const {
 }
 
 // How flat the gamut is above a hue, from 0 to 1: as over yellow, where the way to the axis would lose most
-// of the chroma for a little more lightness.
-double TGamutMapFocus::FlatnessOver(const LHC& cusp) const {
-  constexpr double kFlat = 0.25, kSteep = 0.7;
+// of the chroma for a little more lightness. From twice the chroma of the purest colour it would lose as much
+// over steeper sides, as those of cyan on brown board.
+double TGamutMapFocus::FlatnessOver(const LHC& cusp, double chroma) const {
+  constexpr double kFlat = 0.25, kSteep = 0.7, kSteepFromAfar = 1.1;
   const double slope = (white_ - cusp.L) / cusp.C;
-  return std::clamp((kSteep - slope) / (kSteep - kFlat), 0.0, 1.0);
+  const double far = chroma > cusp.C ? std::min(chroma / cusp.C - 1, 1.0) : 0;
+  const double steep = std::lerp(kSteep, kSteepFromAfar, far * far * (3 - 2 * far));
+  return std::clamp((steep - slope) / (steep - kFlat), 0.0, 1.0);
 }
 
 // The lightness at which the line from a colour to its focus meets the neutral axis: at most half the way
@@ -162,7 +165,7 @@ template <class Reach>
 bool TGamutMapFocus::GiveUpLightness(LHC& colour, double& missed, const Reach& reach) const {
   constexpr int kMostSteps = 4;
   const LHC cusp = CuspAtHue(colour.H);
-  const double flatness = FlatnessOver(cusp);
+  const double flatness = FlatnessOver(cusp, colour.C);
   double share = flatness;
   for (int step = 0; step < kMostSteps && missed > kRemains; ++step, share *= flatness) {
     const double less = share * std::clamp(colour.L - cusp.L, 0.0, missed);

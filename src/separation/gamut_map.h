@@ -33,7 +33,7 @@ class TGamutMapFocus {
 
   LHC CuspAtHue(double hue) const;
   LHC StartPoint(const LHC& colour) const;
-  double FlatnessOver(const LHC& cusp) const;
+  double FlatnessOver(const LHC& cusp, double chroma) const;
   template <class Reach>
   bool GiveUpLightness(LHC& colour, double& missed, const Reach& reach) const;
   double EndOnAxis(const LHC& start) const;

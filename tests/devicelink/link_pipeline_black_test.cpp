@@ -256,6 +256,15 @@ TEST_F(BlackOfLinks, ReplacesMoreGreyWhereAProfileOfManyInksIsAskedForTheMost) {
   }
 }
 
+// Its dots would show there.
+TEST_F(BlackOfLinks, StaysOutOfLightCleanColoursThoughTheMostIsAskedFor) {
+  const Link link = Make(kCoated, "CMYKOGV_ClassicColors", {.blackMap = BlackGeneration::Maximum});
+  for (const Values& clean : {Values{0.88, 0.7, 0.65, 1}, {0.92, 0.92, 0.65, 0.96}, {0.88, 0.76, 1, 1}})
+    EXPECT_GT(link(clean)[kBlack], 0.98) << testing::PrintToString(link(clean));
+  for (const Values& grey : {Values{0.5, 0.6, 0.6, 1}, {0.76, 0.82, 0.82, 1}})
+    EXPECT_LT(link(grey)[kBlack], grey[0] + 0.05) << testing::PrintToString(link(grey));
+}
+
 TEST_F(BlackOfLinks, IsThatOfTheSeparationWhereItCannotGoItsOwnWay) {
   const auto processes = library->GetProcFac();
   const auto coated = processes->MakeProc(kCoated);

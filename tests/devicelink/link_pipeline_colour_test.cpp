@@ -124,7 +124,7 @@ TEST_F(ColoursOfLinks, ReachTheDarkestOfTheDestinationWithCompensation) {
     const auto lightnessOf = [&](const Values& colour) { return link.Printed(link(colour))[0]; };
     EXPECT_THAT(link(Values(black.size(), 1.0)), Each(1.0));
     double last = lightnessOf(black);
-    EXPECT_NEAR(last, link.Printed({0, 0, 0, 0})[0], 1.2);
+    EXPECT_NEAR(last, link.Printed({0, 0, 0, 0})[0], 0.3);
     for (int i = 1; i <= 20; ++i) {
       Values lighter = black;
       for (double& value : lighter) value = std::lerp(value, 1.0, i / 100.0);

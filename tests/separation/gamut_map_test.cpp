@@ -119,6 +119,27 @@ TEST_F(GamutMaps, LightCleanColoursStayCleanOnAnyPaper) {
   }
 }
 
+// Cyan is far beyond what brown board shows of it.
+TEST_F(GamutMaps, VividColoursKeepTheirInkOnDarkPaperAndVignettesDarkenSteadily) {
+  constexpr int kSteps = 40;
+  constexpr double kMostMissing = 0.42;  // of the cyan
+  const TXYZ2DevClgMethod press(SetupOf(Press("cmy", {.paper = 0.5, .brown = 0.5}), -1), 16, 3);
+  const auto focus = Make(press);
+  for (const auto& [magenta, yellow] : {std::array{0.0, 0.0}, {0.2, 0.0}, {0.0, 0.2}}) {
+    std::vector<Mapped> vignette;
+    for (int i = 0; i <= kSteps; ++i) {
+      const double t = static_cast<double>(i) / kSteps;
+      vignette.push_back(
+          Map(press, &focus, Press("cmy").Lab(std::array{1 - t, 1 - magenta * t, 1 - yellow * t})));
+      if (i == 0) continue;
+      const Mapped &last = vignette[i - 1], &next = vignette[i];
+      EXPECT_LT(next.lab[0], last.lab[0] + 0.1) << magenta << ' ' << yellow << ' ' << t;
+      EXPECT_NEAR(next.device[0], last.device[0], 0.1) << magenta << ' ' << yellow << ' ' << t;
+    }
+    EXPECT_LT(vignette.back().device[0], kMostMissing) << magenta << ' ' << yellow;
+  }
+}
+
 TEST_F(GamutMaps, NearlyPrintedColoursStayNearlyThemselves) {
   const auto focus = Make(press_);
   const Colour yellow = Press("cmy").Lab(std::array{1.0, 1.0, 0.0});

@@ -33,18 +33,32 @@ int ToLab(TProc& process, const TProcLinkPar& par, TQor::RenderingIntent intent,
 
 }  // namespace
 
-TBlackPointCompensation::TBlackPointCompensation(double darkestOfSource, double darkestPrinted) : scale_(1) {
-  const double ofSource = Luminance(darkestOfSource), printed = Luminance(darkestPrinted);
+TBlackPointCompensation::TBlackPointCompensation(ColorIn darkestOfSource, double darkestPrinted)
+    : scale_(1), cast_(std::hypot(darkestOfSource[1], darkestOfSource[2])) {
+  const double ofSource = Luminance(darkestOfSource[0]), printed = Luminance(darkestPrinted);
   // A source that is nothing but white has no shadows to move.
   if (ofSource < 1 && printed < 1) scale_ = (1 - printed) / (1 - ofSource);
 }
 
 void TBlackPointCompensation::Apply(ColorOut lab, double share) const {
-  const double scale = std::lerp(1.0, scale_, share);
+  const double scale = std::lerp(1.0, scale_, share), chroma = std::hypot(lab[1], lab[2]);
   std::array<double, 3> xyz;
   kOnPaper.LabToXYZ(lab, xyz);
   for (double& value : xyz) value = 1 - scale * (1 - value);
   kOnPaper.XYZToLab(xyz, lab);
+  KeepCast(chroma, lab);
+}
+
+// The darker a colour becomes, the more chroma it gets. That suits colours, but would give the slight cast of
+// the source's black a hue that no inks print so dark.
+void TBlackPointCompensation::KeepCast(double chroma, ColorOut lab) const {
+  constexpr double kColourful = 4;  // times the cast
+  const double grown = std::hypot(lab[1], lab[2]);
+  if (grown <= chroma || chroma >= kColourful * cast_) return;
+  const double t = chroma / (kColourful * cast_), share = t * t * (3 - 2 * t);
+  const double kept = std::lerp(chroma / grown, 1.0, share);
+  lab[1] *= kept;
+  lab[2] *= kept;
 }
 
 std::optional<std::array<double, 3>> FindDarkestOverprint(TProc& process, const TProcLinkPar& par,
@@ -63,14 +77,14 @@ std::optional<std::array<double, 3>> FindDarkestOverprint(TProc& process, const 
   return std::array{labs[darkest], labs[darkest + 1], labs[darkest + 2]};
 }
 
-std::optional<double> FindDarkestOfSource(const TProcLinkPar& par, TQor::RenderingIntent intent) {
+std::optional<std::array<double, 3>> FindDarkestOfSource(const TProcLinkPar& par,
+                                                         TQor::RenderingIntent intent) {
   TProc& press = par.GetPressOfSource();
-  if (press.IsPseudoProc()) return 0;
-  std::array<double, 3> lab;
+  std::array<double, 3> lab{};
+  if (press.IsPseudoProc()) return lab;
   auto* const profile = dynamic_cast<TProcICCDev*>(&press);
   if (profile && profile->IsPrintProc())
     if (const std::vector<double> black = profile->GetOwnBlack(); !black.empty())
-      return ToLab(press, par, intent, black, lab) == 0 ? std::optional(lab[0]) : std::nullopt;
-  const auto darkest = FindDarkestOverprint(press, par, intent);
-  return darkest ? std::optional((*darkest)[0]) : std::nullopt;
+      return ToLab(press, par, intent, black, lab) == 0 ? std::optional(lab) : std::nullopt;
+  return FindDarkestOverprint(press, par, intent);
 }

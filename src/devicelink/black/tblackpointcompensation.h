@@ -10,17 +10,20 @@ class TProc;
 struct TProcLinkPar;
 
 // Brings the darkest colour of one process to that of another, all others in proportion, and leaves the paper
-// alone.
+// alone. Neutral greys stay neutral.
 class TBlackPointCompensation {
  public:
-  // The lightness of both darkest colours.
-  TBlackPointCompensation(double darkestOfSource, double darkestPrinted);
+  // The Lab of the darkest colour of the source, and how light the other one is.
+  TBlackPointCompensation(ColorIn darkestOfSource, double darkestPrinted);
 
   // Lab on the paper. A share below 1 takes the colour only a part of the way.
   void Apply(ColorOut lab, double share = 1) const;
 
  private:
+  void KeepCast(double chroma, ColorOut lab) const;
+
   double scale_;
+  double cast_;  // the chroma of the source's darkest colour
 };
 
 // The Lab of the darkest overprint of the first inks. All of them together can be lighter: some presses lose
@@ -28,7 +31,8 @@ class TBlackPointCompensation {
 std::optional<std::array<double, 3>> FindDarkestOverprint(TProc& process, const TProcLinkPar& par,
                                                           TQor::RenderingIntent intent);
 
-// The lightness of the black that the press of the source prints on its paper, by that intent: of the one
+// The Lab of the black that the press of the source prints on its paper, by that intent: of the one
 // that its profile makes, since images have none that is darker, or else of its darkest overprint. Nothing
 // when it fails.
-std::optional<double> FindDarkestOfSource(const TProcLinkPar& par, TQor::RenderingIntent intent);
+std::optional<std::array<double, 3>> FindDarkestOfSource(const TProcLinkPar& par,
+                                                         TQor::RenderingIntent intent);
