@@ -28,7 +28,6 @@ struct TMap {
   // Of more than four inks cyan, magenta and yellow print what that black leaves of a colour, as on a page of
   // four. Others join them for what these don't reach.
   bool cmyFirst = false;
-  // Of all inks together, 1 for a solid. Up to four inks don't heed it. Others change those that come in as
-  // the device values, no more than it takes.
+  // Of all inks together, 1 for a solid. Up to four inks don't heed it.
   std::optional<double> mostInk{};
 };

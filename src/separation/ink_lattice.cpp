@@ -331,10 +331,10 @@ void InkLattice::GoToTints(const Colour& lab, InkObjective::Home& home) const {
 // Their neighbours take over step by step. Next to what they reach, a little more of the colour isn't worth a
 // lot of these.
 void InkLattice::GoToPreferred(const InkObjective::Found& preferred, double most, InkObjective::Home& home) {
-  constexpr double kFar = 40, kFirm = 20, kFirmer = 2;  // where they give way to others
+  constexpr double kFar = 40, kFirm = 20, kFirmAtMost = 15;  // where they give way to others
   const double near = std::max(0.0, 1 - preferred.missed / kFar), share = near * near;
   home.depths += most * share * (preferred.depths - home.depths);
-  home.hold += kFirm * share * (1 + kFirmer * (1 - most));
+  home.hold += share * std::lerp(kFirmAtMost, kFirm, most);
 }
 
 // Where a set of inks takes over from another one, both have ended what the other lacks. So plates don't

@@ -120,8 +120,13 @@ void InkObjective::KeepWithin(const Bounds& bounds, Depths& depths) const {
   depths = depths.max(bounds.low).min(bounds.high);
   const double sum = SumOf(depths);
   if (sum <= bounds.mostInk) return;
-  for (int ink = 0; ink < depths.size(); ++ink)
-    depths[ink] = DepthOf(ink, AmountOf(ink, depths[ink]) * bounds.mostInk / sum);
+  // Inks keep what they must have, as long as there is room for it.
+  const double least = SumOf(bounds.low), share = (bounds.mostInk - least) / (sum - least);
+  for (int ink = 0; ink < depths.size(); ++ink) {
+    const double amount = AmountOf(ink, depths[ink]);
+    depths[ink] = DepthOf(ink, share < 0 ? amount * bounds.mostInk / sum
+                                         : std::lerp(AmountOf(ink, bounds.low[ink]), amount, share));
+  }
 }
 
 InkObjective::Black InkObjective::UsualBlack(const Colour& lab) const {

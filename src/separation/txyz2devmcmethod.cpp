@@ -89,25 +89,32 @@ struct TXYZ2DevMcMethod::Parts {
   std::unique_ptr<const TXYZ2DevMethod> onTheWay{};
   MadeOnce<std::unique_ptr<const TGamutMapFocus>> alongHue{};
 
+  struct Request : TMap {
+    double leastBlack = 0;  // as an amount
+  };
+
   bool Search(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
               Starts starts = Starts::all) const;
-  InkObjective::Found SearchFrom(const TMap& options, const Colour& lab, InkObjective::Bounds bounds,
+  InkObjective::Found SearchFrom(const Request& options, const Colour& lab, InkObjective::Bounds bounds,
                                  const Depths& depths, const InkObjective::Home* home,
                                  double asNear = std::numeric_limits<double>::infinity()) const;
   // Beside the black that is asked for. Nothing where other inks are as good.
-  std::optional<InkObjective::Found> SearchCmy(const TMap& options, const Colour& lab) const;
-  void TryOtherSets(const TMap& options, const Colour& lab, const InkLattice::Start& start,
+  std::optional<InkObjective::Found> SearchCmy(const Request& options, const Colour& lab) const;
+  void TryOtherSets(const Request& options, const Colour& lab, const InkLattice::Start& start,
                     InkObjective::Found& best) const;
-  void TryOverprints(const TMap& options, const Colour& lab, const InkLattice::Start& start,
+  void TryOverprints(const Request& options, const Colour& lab, const InkLattice::Start& start,
                      InkObjective::Found& best) const;
   double SumOf(const Depths& depths) const;  // of the amounts
   // How much inks that are preferred count: 1 as long as they are far from the most, and nothing there.
   double ShareWithin(const Depths& depths, std::optional<double> most) const;
+  bool IsFull(const TMap& options, const Depths& depths) const;  // hardly any more ink is allowed
+  // A limit takes no black away that is asked for, and that the colour is printed with where there is none.
+  double LeastBlackFor(const TMap& options, const Depths& ofSimilarColours) const;
   // How much black is wanted, and may be printed.
-  InkObjective::Black BlackFor(const TMap& options, const Colour& lab, InkObjective::Bounds& bounds) const;
+  InkObjective::Black BlackFor(const Request& options, const Colour& lab, InkObjective::Bounds& bounds) const;
 };
 
-InkObjective::Black TXYZ2DevMcMethod::Parts::BlackFor(const TMap& options, const Colour& lab,
+InkObjective::Black TXYZ2DevMcMethod::Parts::BlackFor(const Request& options, const Colour& lab,
                                                       InkObjective::Bounds& bounds) const {
   constexpr double kPull = 5;
   if (black < 0) return {};
@@ -117,14 +124,15 @@ InkObjective::Black TXYZ2DevMcMethod::Parts::BlackFor(const TMap& options, const
     high = std::min(high, objective.DepthOf(black, std::clamp(most, 0.0, 1.0)));
     low = std::min(high, objective.DepthOf(black, std::clamp(least, 0.0, 1.0)));
   };
-  keepTo(0, 1 - options.blackFloor);
+  keepTo(options.leastBlack, 1 - options.blackFloor);
   if (!options.blackValue) return objective.UsualBlack(lab);
   const double wanted = 1 - std::max(*options.blackValue, options.blackFloor);
-  if (options.blackReach) keepTo(wanted - *options.blackReach, wanted + *options.blackReach);
+  if (options.blackReach)
+    keepTo(std::max(wanted - *options.blackReach, options.leastBlack), wanted + *options.blackReach);
   return {.wanted = wanted, .pull = kPull};
 }
 
-InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const TMap& options, const Colour& lab,
+InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const Request& options, const Colour& lab,
                                                         InkObjective::Bounds bounds, const Depths& depths,
                                                         const InkObjective::Home* home, double asNear) const {
   bounds.mostInk = std::min(bounds.mostInk, options.mostInk.value_or(bounds.mostInk));
@@ -136,7 +144,7 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const TMap& options, con
   return objective.Descend(wish, depths);
 }
 
-std::optional<InkObjective::Found> TXYZ2DevMcMethod::Parts::SearchCmy(const TMap& options,
+std::optional<InkObjective::Found> TXYZ2DevMcMethod::Parts::SearchCmy(const Request& options,
                                                                       const Colour& lab) const {
   if (!options.cmyFirst || !boundsOfCmy || (black >= 0 && !options.blackValue)) return std::nullopt;
   InkObjective::Bounds bounds = *boundsOfCmy;
@@ -159,8 +167,20 @@ double TXYZ2DevMcMethod::Parts::ShareWithin(const Depths& depths, std::optional<
   return most ? std::clamp((1 - SumOf(depths) / *most) / (1 - kFar), 0.0, 1.0) : 1;
 }
 
+bool TXYZ2DevMcMethod::Parts::IsFull(const TMap& options, const Depths& depths) const {
+  constexpr double kLeft = 0.05;
+  return options.mostInk && SumOf(depths) > *options.mostInk - kLeft;
+}
+
+double TXYZ2DevMcMethod::Parts::LeastBlackFor(const TMap& options, const Depths& ofSimilarColours) const {
+  if (!options.mostInk || !options.blackValue || black < 0) return 0;
+  const double wanted = 1 - std::max(*options.blackValue, options.blackFloor);
+  return (1 - ShareWithin(ofSimilarColours, options.mostInk)) *
+         std::min(wanted, objective.AmountOf(black, ofSimilarColours[black]));
+}
+
 // Some colours lie off the way.
-void TXYZ2DevMcMethod::Parts::TryOtherSets(const TMap& options, const Colour& lab,
+void TXYZ2DevMcMethod::Parts::TryOtherSets(const Request& options, const Colour& lab,
                                            const InkLattice::Start& start, InkObjective::Found& best) const {
   constexpr double kLeastGain = 0.1;
   constexpr double kBeyondAll = 5;  // hardly any other set comes nearer, and there may be many
@@ -176,21 +196,23 @@ void TXYZ2DevMcMethod::Parts::TryOtherSets(const TMap& options, const Colour& la
 }
 
 // Others lie too far from the inks of their neighbours.
-void TXYZ2DevMcMethod::Parts::TryOverprints(const TMap& options, const Colour& lab,
+void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour& lab,
                                             const InkLattice::Start& start, InkObjective::Found& best) const {
   if (best.missed < kMissed) return;
   const double mostInk = options.mostInk.value_or(std::numeric_limits<double>::infinity());
   // Colours beyond the inks gain a little here and there: they stay with the inks of their neighbours.
-  // Nor do those that only the limit keeps from it change over for less than this: it would show more.
-  constexpr double kWorthAJump = 2.4, kFull = 0.05;
-  const bool isFull = SumOf(best.depths) > mostInk - kFull;
-  double asNear = isFull ? best.missed - kWorthAJump : best.missed / 2;
+  // Where only the limit keeps them from a colour, others join little by little. Inks that were never printed
+  // together can't, and take over at once where that gains more than the change shows.
+  constexpr double kJoinsFrom = kMissed, kTakesOverFrom = 5, kWorthAJump = 2.4;
+  const bool isFull = IsFull(options, best.depths), joins = isFull && lattice->GetBounds().size() == 1;
+  double asNear = joins ? best.missed - kJoinsFrom : isFull ? best.missed - kWorthAJump : best.missed / 2;
   if (asNear <= 0) return;
   // Nor is a gain worth more of the black that is asked for.
-  TMap asked = options;
+  Request asked = options;
   if (isFull && asked.blackValue && black >= 0)
-    asked.blackReach = std::abs(objective.AmountOf(black, best.depths[black]) -
-                                (1 - std::max(*asked.blackValue, asked.blackFloor)));
+    asked.leastBlack = std::max(
+        asked.leastBlack, std::min(1 - *asked.blackValue, objective.AmountOf(black, best.depths[black])));
+  std::optional<InkObjective::Found> nearest;
   for (const InkLattice::Overprint* const overprint : lattice->FindOverprintsNear(lab, asNear)) {
     if (reach->IsBeyondInksOf(*overprint, mostInk, lab, asNear)) continue;
     std::set<int> tried(start.known.begin(), start.known.end());
@@ -199,18 +221,29 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const TMap& options, const Colour& l
       if (reach->IsBeyondSet(known, mostInk, lab, asNear)) continue;
       auto found = SearchFrom(asked, lab, objective.BoundsOf(known), overprint->depths, nullptr, asNear);
       if (found.missed >= asNear) continue;
-      best = std::move(found);
-      asNear = best.missed;
+      asNear = found.missed;
+      nearest = std::move(found);
     }
   }
+  if (!nearest) return;
+  const double share = (best.missed - nearest->missed - kJoinsFrom) / (kTakesOverFrom - kJoinsFrom);
+  if (!joins || share >= 1) {
+    best = *std::move(nearest);
+    return;
+  }
+  constexpr double kFirm = 100;
+  const InkObjective::Home between{.depths = best.depths + share * (nearest->depths - best.depths),
+                                   .hold = Depths::Constant(best.depths.size(), kFirm)};
+  best = SearchFrom(options, lab, objective.BoundsOf(0), between.depths, &between);
 }
 
-bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span<double> device,
+bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<double> device,
                                      double& distance, Starts starts) const {
-  std::array<double, 3> asked;
-  process.GetLabSpace().XYZToLab(xyz, asked);
-  if (!AllFinite(asked)) return false;
-  const Colour lab = Colour::Map(asked.data());
+  Request options{asked};
+  std::array<double, 3> colour;
+  process.GetLabSpace().XYZToLab(xyz, colour);
+  if (!AllFinite(colour)) return false;
+  const Colour lab = Colour::Map(colour.data());
   const auto print = [&](const Depths& depths) {
     for (std::size_t ink = 0; ink < device.size(); ++ink)
       device[ink] = std::clamp(1 - objective.AmountOf(static_cast<int>(ink), depths[ink]), 0.0, 1.0);
@@ -223,6 +256,7 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span
     return true;
   }
   InkLattice::Start start = lattice->FindStart(lab, withCmy ? &*withCmy : nullptr, share);
+  options.leastBlack = LeastBlackFor(options, start.home.depths);
   Depths given(std::ssize(device));
   for (int ink = 0; ink < given.size(); ++ink) given[ink] = objective.DepthOf(ink, 1 - device[ink]);
   InkObjective::Found best{.depths{}, .cost = std::numeric_limits<double>::infinity(), .missed = 0};
@@ -243,13 +277,13 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& options, ColorIn xyz, std::span
     // The inks of the page print all its colours nearly. A little more of some isn't worth a plate that
     // jumps.
     constexpr double kFarFromCmy = 5;
-    const bool keepsCmy = withCmy && best.missed < kFarFromCmy;
+    const bool keepsCmy = withCmy && best.missed < kFarFromCmy && !IsFull(options, best.depths);
     if (starts == Starts::all && !keepsCmy) TryOverprints(options, lab, start, best);
   }
 
   print(best.depths);
-  // What is left of a colour among those that are printed is due to the steps of some processes. Who is on the
-  // way to the edge needs to see it.
+  // What is left of a colour among those that are printed is due to the steps of some processes. Who is on
+  // the way to the edge needs to see it.
   constexpr double kStep = 1, kSome = 0.002;
   const auto isFree = [&](double value) { return value > kSome && value < 1 - kSome; };
   const bool isOnWay = starts == Starts::ofNeighbours;
