@@ -408,16 +408,21 @@ class LinkPipeline::Conversion {
     return FindLab(source, lab) && PrintLab(lab, GetVisible(source), device);
   }
 
-  // The other inks don't depend on black that goes its own way, and tables ask for one amount of it after the
-  // other.
+  // The other inks don't depend on black that goes its own way, and tables ask for the same ones with many
+  // amounts of it.
   bool PrintUnderBlack(std::span<double> device) {
-    if (colour_ != colourUnderBlack_) {
-      inksUnderBlack_.assign(device.size(), 1);
-      colourUnderBlack_.clear();
-      if (!PrintColour(colour_, inksUnderBlack_)) return false;
-      colourUnderBlack_ = colour_;
+    constexpr std::size_t kRemembered = 1024;
+    underBlack_.resize(kRemembered);
+    std::size_t place = 0;
+    for (const double value : colour_) place = 31 * place + std::hash<double>()(value) % 8191;
+    auto& [colour, inks] = underBlack_[place % kRemembered];
+    if (colour_ != colour) {
+      inks.assign(device.size(), 1);
+      colour.clear();
+      if (!PrintColour(colour_, inks)) return false;
+      colour = colour_;
     }
-    std::ranges::copy(inksUnderBlack_, device.begin());
+    std::ranges::copy(inks, device.begin());
     return true;
   }
 
@@ -573,7 +578,10 @@ class LinkPipeline::Conversion {
   LinkSeparation separation_;
   const InksBesideBlack besideBlack_;
   std::vector<double> colour_, black_;
-  std::vector<double> colourUnderBlack_{}, inksUnderBlack_{};  // the last ones
+  struct UnderBlack {
+    std::vector<double> colour{}, inks{};
+  };
+  std::vector<UnderBlack> underBlack_{};  // some of the last ones
   // Where the inks aren't known any more.
   std::optional<double> blackOfSource_{};
 };
