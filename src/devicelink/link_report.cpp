@@ -364,7 +364,7 @@ bool WriteTable(std::ostream& out, const TProcLinkPar& par, const LinkTable& tab
 
 int WriteLinkReport(TProcLink& link, const fs::path& file) {
   const TProcLinkPar& par = link.GetProcLinkPar();
-  const auto converter = link.GetUnlimitedConverter();
+  const auto converter = link.GetConverter();
   AtomicFile report(file);
   bool isWritten = false;
   if (const auto* const table = dynamic_cast<const LinkTable*>(converter.get()))

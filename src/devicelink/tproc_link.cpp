@@ -7,7 +7,6 @@
 #include <sstream>
 
 #include "devicelink/host_values.h"
-#include "devicelink/limits/limited_converter.h"
 #include "devicelink/link_sources.h"
 #include "devicelink/table/table_sampling.h"
 #include "devicelink/table/tproc_link_part.h"
@@ -249,10 +248,6 @@ std::shared_ptr<const LinkConverter> TProcLink::GetTables() const {
 }
 
 std::shared_ptr<const LinkConverter> TProcLink::GetConverter(Use use) {
-  return LimitedConverter::Make(GetUnlimitedConverter(use), GetProcLinkPar());
-}
-
-std::shared_ptr<const LinkConverter> TProcLink::GetUnlimitedConverter(Use use) {
   if (TakesExactWay(use)) return MakeSampleConverter();
   auto tables = use == Use::singleColours ? GetTablesOfColours() : nullptr;
   if (!tables) tables = MakeTables(Tables::storedOrNew);

@@ -66,8 +66,6 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // cannot be made.
   enum class Use { images, singleColours };
   std::shared_ptr<const LinkConverter> GetConverter(Use use = Use::images);
-  // The same as it is made and stored, without the last look at the limit of all inks.
-  std::shared_ptr<const LinkConverter> GetUnlimitedConverter(Use use = Use::images);
 
   // ---- single colours ----
   // They are not worth the making of tables, and take the exact way in full precision; unless only the tables

@@ -87,14 +87,16 @@ Values SolidOf(const Library& library, const char* name, Held& held) {
   return lab;
 }
 
-template <TQor::ColTransfType type>
+using TQor::RenderingIntent;
+
+template <TQor::ColTransfType type, RenderingIntent intent = RenderingIntent::Relative>
 std::shared_ptr<TColTransf> GetStrategy(const Library& library, Held& held) {
-  const std::string name = "Job " + std::to_string(static_cast<int>(type));
+  const std::string name =
+      "Job " + std::to_string(static_cast<int>(type)) + ' ' + std::to_string(static_cast<int>(intent));
   auto strategy = TQor_ColTransfDBNew(library, name.c_str());
   if (!strategy) {
     strategy = TQor_ColTransfNew(library, type, "dorvu", "Press.icc", kUncoated, {},
-                                 TQor::BlackGeneration::Separation, TQor::RenderingIntent::Relative, 0,
-                                 nullptr, nullptr);
+                                 TQor::BlackGeneration::Separation, intent, 0, nullptr, nullptr);
     EXPECT_EQ(TQor_ColTransfSave(strategy, name.c_str(), nullptr, true, false), 0);
   }
   held.push_back(strategy);
@@ -107,12 +109,14 @@ Values AskForInk(const Library& library, Held&) {
   return TInk_GetLabValue(TIDB_GetInk(library, "Mine", name), false, lab.data()) == 0 ? lab : Values();
 }
 
+Values AskForInk(const std::shared_ptr<TColTransf>& strategy, const std::shared_ptr<TInk>& ink) {
+  Values lab(3);
+  return TQor_ColTransfGetReferenceLab(strategy, ink, lab.data()) == 0 ? lab : Values();
+}
+
 template <TQor::ColTransfType type>
 Values AskStrategyForInk(const Library& library, Held& held) {
-  Values lab(3);
-  const auto ink = TIDB_GetInk(library, "Mine", kBrand);
-  return TQor_ColTransfGetReferenceLab(GetStrategy<type>(library, held), ink, lab.data()) == 0 ? lab
-                                                                                               : Values();
+  return AskForInk(GetStrategy<type>(library, held), TIDB_GetInk(library, "Mine", kBrand));
 }
 
 // All inks half, or the only one solid.
@@ -134,6 +138,12 @@ template <TQor::ColTransfType type>
 Values ConvertInk(const Library& library, Held& held) {
   return Convert(GetStrategy<type>(library, held), {TIDB_GetInk(library, "Mine", kBrand)});
 }
+
+// Measured inks show their paper, unless the whole page is seen beside it.
+std::shared_ptr<TInk> GetMeasuredInk(const Library& library) {
+  return TIDB_GetInk(library, "ClassicColors", "Orange");
+}
+constexpr auto GetAbsoluteProof = GetStrategy<TQor::ColTransfType::Proof, RenderingIntent::Absolute>;
 
 constexpr const char* kJob = "Under the light";
 // Between measured presses, whose colours depend on the light.
@@ -176,12 +186,14 @@ constexpr struct {
     {"an ink for a proof", PutInk, AskStrategyForInk<Proof>},
     {"an ink for a digital press", PutInk, AskStrategyForInk<Digital>},
     {"an ink for Orlend", PutInk, AskStrategyForInk<Orlend>},
-    {"an ink on another paper", PutProfile, AskStrategyForInk<Proof>},
+    {"an ink on another paper", PutProfile,
+     [](const Library& l, Held& h) { return AskForInk(GetAbsoluteProof(l, h), GetMeasuredInk(l)); }},
     {"a classic job", PutInk, ConvertInk<Classic>},
     {"a proof job", PutInk, ConvertInk<Proof>},
     {"a digital job", PutInk, ConvertInk<Digital>},
     {"a job of Orlend", PutInk, ConvertInk<Orlend>},
-    {"a proof job from another press", PutProfile, ConvertInk<Proof>},
+    {"a proof job from another press", PutProfile,
+     [](const Library& l, Held& h) { return Convert(GetAbsoluteProof(l, h), {GetMeasuredInk(l)}); }},
     {"an ink told in amounts", PutProfile, AskForInk<kAmounts>, true},
     {"a stored job under a light", PutLight, ConvertUnderLight},
 };

@@ -116,7 +116,7 @@ std::shared_ptr<const LabToProcTable> TProcLinkUnified::TakeLabToProcTable() con
   const bool isSamePress = EqualsCi(process->GetName(), press->GetName()) &&
                            (IsAppearanceMatch(par.intent) || process->IsOnBackground(press->GetWFC().get()));
   if (!isSamePress || !like.DoesTheSameAs(par)) return nullptr;
-  const auto tables = std::static_pointer_cast<const UnifiedTables>(base->GetUnlimitedConverter());
+  const auto tables = std::static_pointer_cast<const UnifiedTables>(base->GetConverter());
   return tables ? tables->GetLabToProc() : nullptr;
 }
 
@@ -178,7 +178,7 @@ int TProcLinkUnified::GetInkInfo(ColorIn lab, std::span<double> device, const TW
     const auto pipeline = GetPipeline();
     return pipeline && FindInksOfLabs(*pipeline, colour, device) ? 0 : -1;
   }
-  const auto converter = std::static_pointer_cast<const UnifiedTables>(GetUnlimitedConverter());
+  const auto converter = std::static_pointer_cast<const UnifiedTables>(GetConverter());
   if (!converter) return -1;
   const std::array<float, 3> point{static_cast<float>(colour[0]), static_cast<float>(colour[1]),
                                    static_cast<float>(colour[2])};

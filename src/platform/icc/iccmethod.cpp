@@ -5,6 +5,7 @@
 
 #include "platform/colour/cie.h"
 #include "platform/icc/iccprofile.h"
+#include "platform/icc/ink_table.h"
 #include "platform/icc/littlecms.h"
 #include "platform/numeric/finite.h"
 
@@ -81,14 +82,18 @@ std::shared_ptr<const TICCDeviceMethod> TICCDeviceProf::GetMethod(TICCMethodCont
   const std::shared_ptr<TICCDeviceMethod> method(new TICCDeviceMethod(profile.get(), GetNrInks(), paper));
   const int table = context.intent == kAny || context.intent == kAbsolute ? kColorimetric : context.intent;
   const TransformMaker maker(profile.get(), GetNrInks());
+  const auto findColours = [&](int intent) {
+    method->table_ = InkTable::Read(profile.get(), intent);
+    if (!method->table_) method->fromDevice_ = maker.FromDevice(intent);
+  };
   if (toXYZ) {
-    method->fromDevice_ = maker.FromDevice(table);
-    return method->fromDevice_ ? method : nullptr;
+    findColours(table);
+    return method->FindsColours() ? method : nullptr;
   }
   method->toDevice_ = maker.ToDevice(table);
   if (!method->toDevice_) return nullptr;
   method->toNearest_ = table == kColorimetric ? method->toDevice_ : maker.ToDevice(kColorimetric);
-  if (method->toNearest_) method->fromDevice_ = maker.FromDevice(kColorimetric);
+  if (method->toNearest_) findColours(kColorimetric);
   return method;
 }
 
@@ -115,7 +120,7 @@ int TICCDeviceMethod::Convert(std::span<const double> in, std::span<double> out,
   FromXYZ(in.first<3>(), color);
   const std::span<double> device = out.first(inks_);
   ToDevice(toDevice_, color, device);
-  if (extra && fromDevice_) *extra = GamutDistance(color, device);
+  if (extra && FindsColours()) *extra = GamutDistance(color, device);
   return AllFinite(device) && (!extra || std::isfinite(*extra)) ? 0 : -1;
 }
 
@@ -138,6 +143,7 @@ void TICCDeviceMethod::FromXYZ(ColorIn xyz, ColorOut color) const {
 }
 
 void TICCDeviceMethod::FromDevice(std::span<const double> device, ColorOut color) const {
+  if (table_) return table_->ToLab(device, color);
   Device channels;
   if (channels_ == Channels::Ink) {
     for (int i = 0; i < inks_; ++i) channels[i] = 1 - device[i];

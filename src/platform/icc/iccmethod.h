@@ -7,6 +7,8 @@
 
 #include "platform/colour/labspace.h"
 
+class InkTable;
+
 struct TICCMethodContext {
   enum Direction { ToXYZ = 1, FromXYZ = 4 } direction;
   static constexpr int kAnyIntent = -1;
@@ -38,6 +40,7 @@ class TICCDeviceMethod {
   // Takes an open profile of Little CMS.
   TICCDeviceMethod(void* profile, int inks, const std::array<double, 3>& paper);
 
+  bool FindsColours() const { return table_ || fromDevice_; }
   bool ToXYZ(ColorOut color) const;  // false for colours without a finite XYZ
   void FromXYZ(ColorIn xyz, ColorOut color) const;
   void FromDevice(std::span<const double> device, ColorOut color) const;
@@ -56,4 +59,5 @@ class TICCDeviceMethod {
   // Towards XYZ only fromDevice_ is there. Backwards toDevice_ converts; the other two belong together and
   // tell the gamut, unless the profile has no data for them.
   Transform fromDevice_, toDevice_, toNearest_;
+  std::shared_ptr<const InkTable> table_;  // in the place of fromDevice_, where it can be
 };

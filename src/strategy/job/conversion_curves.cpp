@@ -39,7 +39,7 @@ Curve CorrectTints(InkConverter& converter, const CurveInput& input) {
   const bool optimizes = settings.useOptimizedDgc && (!converter.IsProof() || settings.linearizeSpotColors);
   Curve curve = Unchanged();
   if (optimizes && input.link && input.spotInk && input.spotInk->IsRealInk())
-    curve = converter.MakeOptimizedInkCurve(*input.spotInk, *input.link);
+    curve = converter.MakeOptimizedInkCurve(*input.spotInk, *input.link, input.channel);
   else if (settings.linearizeSpotColors && !input.opaqueSolid.empty()) {
     std::vector<double> solid = input.opaqueSolid;
     for (double& ink : solid) ink /= 100;

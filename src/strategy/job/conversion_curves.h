@@ -15,9 +15,11 @@ class TProcLink;
 // What the curve of one ink of a job depends on.
 struct CurveInput {
   InkHandle mapped;
-  // The link that converts the ink among spot inks, and the ink as that knows it; null for other inks.
+  // The ink among spot inks, as the link knows it that converts them, and its number there; null for other
+  // inks. Single colours need no link.
   InkHandle spotInk{};
   std::shared_ptr<TProcLink> link{};
+  int channel = -1;
   std::vector<double> opaqueSolid{};  // percent of ink in each channel; empty for other inks
   // Light tints may need more ink: the first one above none gets `cutoff`, and from `lightest` on all get
   // what they ask for. Device values.

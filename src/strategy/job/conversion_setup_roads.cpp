@@ -294,10 +294,8 @@ std::vector<int> ConversionSetup::FindBarredInks() const {
 // ---- what the links convert with ----
 
 bool ConversionSetup::HoldConverters() {
-  // A job with a limit of its own keeps it behind all of them.
-  const auto get = job_->limit ? &TProcLink::GetUnlimitedConverter : &TProcLink::GetConverter;
-  const auto hold = [&](auto& road) {
-    return (road.converter = (*road.link.*get)(request_.GetUse())) != nullptr;
+  const auto hold = [this](auto& road) {
+    return (road.converter = road.link->GetConverter(request_.GetUse())) != nullptr;
   };
   if ((job_->process && !hold(*job_->process)) || !std::ranges::all_of(job_->spots, hold))
     return Fail("Error creating the tables of a device link");

@@ -133,8 +133,9 @@ bool ConversionSetup::AddSpotLinks() {
   if (road.white.empty()) return Fail("Error converting white through partproclink");
   for (Input* const input : inputs) {
     AddHiding(*input, input->curve.spotInk->GetOpacity(), road.hiding);
+    if (request_.GetUse() == TProcLink::Use::images) input->curve.link = road.link;
+    input->curve.channel = static_cast<int>(road.inputs.size());
     road.inputs.push_back({NumberOf(*input)});
-    input->curve.link = road.link;
   }
   job_->spots.push_back(std::move(road));
   return true;

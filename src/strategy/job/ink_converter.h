@@ -199,8 +199,9 @@ class InkConverter : public TQorObj {
   // Turns tints of an ink into those that look even. The ink is told by what its
   // solid prints with: shares of the destination's inks, 1.0 for solid.
   std::optional<ByteTable> MakeSpotLinearizationCurve(std::span<const double> solid);
-  // Makes a link follow the measured tints of an ink between the points of its table.
-  std::optional<ByteTable> MakeOptimizedInkCurve(const TInk& ink, const TProcLink& link);
+  // Makes the images of a link follow the measured tints of an ink between the points of its table. The ink is
+  // told by its number in the source, too.
+  std::optional<ByteTable> MakeOptimizedInkCurve(const TInk& ink, TProcLink& link, int channel);
   TColTransfInkSimulator& GetInkSimulator();
   // Null with an intent by which colours are seen beside their paper, and for an ink that was not measured.
   InkHandle AdjustInkWhitePointToSource(const TInk& ink);

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 #include "devicelink/tproc_link.h"
 #include "ink/tpit.h"
@@ -30,39 +31,29 @@ ByteTable ToBytes(const lin_interp_double& curve) {
   return table;
 }
 
-// What an ink measured in print looks like at a device value.
-class MeasuredTints {
- public:
-  MeasuredTints(const TInk& ink, const TRealInk& measured)
-      : measured_(measured),
-        dotGain_(ink.GetRealPit()),
-        eyes_(*ink.GetLibrary()->GetDefaultIlluminant(), *ink.GetLibrary()->GetDefaultObserver()) {
-    eyes_.GetXYZWhite(white_);
-  }
+double Distance(const Lab& a, const Lab& b) { return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]); }
 
-  Lab At(double device) const {
-    Lab lab;
-    eyes_.GetXYZ(measured_.GetSpectrumAtTint(device, dotGain_.get()), lab);
-    TLabSpace(white_).XYZToLab(lab, lab);
-    return lab;
-  }
-
- private:
-  const TRealInk& measured_;
-  const std::shared_ptr<const TPit> dotGain_;
-  const TIlluminantAndObserver eyes_;
-  std::array<double, 3> white_;
-};
-
-// How far the colour lies on the way between two others, from 0 to 1. Nothing when these are alike.
-std::optional<double> ShareBetween(const Lab& from, const Lab& to, const Lab& colour) {
-  double along = 0, whole = 0;
-  for (std::size_t i = 0; i < colour.size(); ++i) {
-    along += (colour[i] - from[i]) * (to[i] - from[i]);
-    whole += (to[i] - from[i]) * (to[i] - from[i]);
-  }
-  if (whole == 0) return std::nullopt;
-  return std::clamp(along / whole, 0.0, 1.0);
+// What the images of a link print of one ink of its source, by the bytes of that ink. Empty when they fail.
+std::vector<Lab> PrintTints(TProcLink& link, int channel) {
+  constexpr std::size_t kTints = 256;
+  TProc& press = *link.GetProcLinkPar().destination;
+  const std::size_t inks = link.GetProcLinkPar().source->GetNrInks(), printedInks = press.GetNrInks();
+  std::vector<std::uint8_t> page(inks * kTints), printed(printedInks * kTints);
+  for (std::size_t byte = 0; byte < kTints; ++byte)
+    page[byte * inks + channel] = static_cast<std::uint8_t>(byte);
+  std::vector<const std::uint8_t*> in;
+  std::vector<std::uint8_t*> out;
+  for (std::size_t ink = 0; ink < inks; ++ink) in.push_back(&page[ink]);
+  for (std::size_t ink = 0; ink < printedInks; ++ink) out.push_back(&printed[ink]);
+  const auto inStep = static_cast<std::ptrdiff_t>(inks), outStep = static_cast<std::ptrdiff_t>(printedInks);
+  const auto images = link.GetConverter();
+  if (!images ||
+      images->Convert({.in = in, .inStep = inStep, .out = out, .outStep = outStep, .count = kTints}) != 0)
+    return {};
+  std::vector<double> device;
+  for (const std::uint8_t byte : printed) device.push_back(1 - byte / 255.0);
+  std::vector<Lab> labs(kTints);
+  return press.ToLab(device, {labs.front().data(), 3 * kTints}, {}) == 0 ? labs : std::vector<Lab>();
 }
 
 }  // namespace
@@ -90,24 +81,35 @@ std::optional<ByteTable> InkConverter::MakeSpotLinearizationCurve(std::span<cons
   return ToBytes(curve.num() > 1 ? curve : Identity());  // it may print nothing that can be seen
 }
 
-std::optional<ByteTable> InkConverter::MakeOptimizedInkCurve(const TInk& ink, const TProcLink& link) {
+std::optional<ByteTable> InkConverter::MakeOptimizedInkCurve(const TInk& ink, TProcLink& link, int channel) {
+  constexpr double kSame = 0.3;  // as far as bytes tell colours
   const auto measured = ink.GetRealInk();
   if (!measured) return std::nullopt;
   lin_interp_double curve = Identity();
-  const double cells = link.GetTableResolution() - 1;
+  const int cells = link.GetTableResolution() - 1;
   if (cells < 1) return ToBytes(curve);  // no table to make up for
+  const std::vector<Lab> printed = PrintTints(link, channel);
+  if (printed.empty()) return std::nullopt;
 
-  for (int node = 1; node < cells; ++node) curve.insert(node / cells, node / cells);
-  constexpr double kHalfByte = 0.5 / 255;
-  const MeasuredTints tints(ink, *measured);
+  for (int node = 1; node < cells; ++node)
+    curve.insert(static_cast<double>(node) / cells, static_cast<double>(node) / cells);
+  TProc& press = *link.GetProcLinkPar().destination;
+  std::vector<double> source(link.GetProcLinkPar().source->GetNrInks(), 1.0), device(press.GetNrInks());
   double last = 0;
   for (const TRealInk::Tint& tint : measured->GetTints()) {
-    const double place = tint.fraction * cells, node = std::floor(place);
-    if (std::abs(place - std::round(place)) / cells < kHalfByte) continue;
-    const auto share =
-        ShareBetween(tints.At(node / cells), tints.At((node + 1) / cells), tints.At(tint.fraction));
-    if (!share) continue;
-    last = std::max(last, (node + *share) / cells);
+    source[channel] = tint.fraction;
+    Lab wanted;
+    if (link.CalculateSamples(source, device) != 0 || press.ToLab(device, wanted, {}) != 0)
+      return std::nullopt;
+    const auto missed = [&](int byte) { return Distance(printed[byte], wanted); };
+    const int asked = static_cast<int>(std::lround(255 * (1 - tint.fraction)));
+    if (missed(asked) < kSame) continue;
+    // Between the points of the table around it.
+    const double node = std::floor(tint.fraction * cells);
+    const int from = static_cast<int>(std::ceil(255 * (1 - (node + 1) / cells))),
+              to = static_cast<int>(std::floor(255 * (1 - node / cells)));
+    const auto bytes = std::views::iota(std::max(from, 0), std::min(to, 255) + 1);
+    last = std::max(last, 1 - *std::ranges::min_element(bytes, {}, missed) / 255.0);
     curve.insert(tint.fraction, last);
   }
   return ToBytes(curve);

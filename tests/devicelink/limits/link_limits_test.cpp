@@ -164,28 +164,6 @@ TEST_F(LimitsOfLinks, LeaveAllInksToAPressThatIsMadeOfThem) {
   }
 }
 
-// Between the points of tables, and as each ink is rounded, there would be a little more.
-TEST_F(LimitsOfLinks, HoldToTheByteInImages) {
-  constexpr int kPixels = 20'000, kMost = 280, kMostBytes = kMost * 255 / 100;
-  const Process coated = processes->MakeProc("ISOCoated_v2_eci.icc");
-  Bytes page;
-  for (unsigned i = 0, random = 1; i < 4 * kPixels; ++i) {
-    random = random * 1664525 + 1013904223;
-    page.push_back(static_cast<std::uint8_t>(std::max(random >> 24, 100U)));
-  }
-  for (const auto name : {"Uncoated press.icc", "Seven inks.icc"}) {
-    const Process press = processes->MakeProc(name);
-    const auto link = library->GetProcLinkFac()->MakeProcLink("dorvu", coated, press,
-                                                              {.reuse = false, .maxCoverage = kMost});
-    const Bytes printed = Convert(*link, page, kPixels);
-    int most = 0;
-    for (auto pixel = printed.begin(); pixel != printed.end(); pixel += press->GetNrInks())
-      most = std::max(most, std::reduce(pixel, pixel + press->GetNrInks(), 0));
-    EXPECT_LE(most, kMostBytes) << name;
-    EXPECT_GT(most, kMostBytes - 10) << name;
-  }
-}
-
 // There is room for these colours, if not for the inks that print them where there may be any amount.
 TEST_F(LimitsOfLinks, LeaveColoursThatOtherInksPrintWithLess) {
   TProcFac::Inks inks{.inks = {}, .kInk = -1, .name = "inks"};

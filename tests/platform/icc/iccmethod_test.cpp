@@ -14,9 +14,10 @@ namespace {
 using Color = std::array<double, 3>;
 constexpr auto kToXYZ = TICCMethodContext::ToXYZ, kFromXYZ = TICCMethodContext::FromXYZ;
 
-// A press whose inks each take away light of their own, by tables of 16-bit numbers in both directions.
-std::string SevenInkProfile(cmsProfileClassSignature of = cmsSigOutputClass) {
-  const auto profile = NewProfile(of, cmsSig7colorData);
+// A press whose inks each take away light of their own, by curves around tables of 16-bit numbers in both
+// directions.
+std::string SevenInkProfile(cmsProfileClassSignature of = cmsSigOutputClass, double version = 2.4) {
+  const auto profile = NewProfile(of, cmsSig7colorData, version);
   const auto toLab = [](const cmsUInt16Number* inks, cmsUInt16Number* lab, void*) -> cmsInt32Number {
     double light[3] = {1, 1, 1};
     for (int i = 0; i < 7; ++i)
@@ -35,6 +36,14 @@ std::string SevenInkProfile(cmsProfileClassSignature of = cmsSigOutputClass) {
     cmsStage* const table = cmsStageAllocCLut16bit(nullptr, grid, inputs, outputs, nullptr);
     cmsStageSampleCLut16bit(table, sample, nullptr, 0);
     cmsPipelineInsertStage(pipeline, cmsAT_BEGIN, table);
+    const auto addCurves = [&](cmsStageLoc place, int channels, double gamma) {
+      cmsToneCurve* const curve = cmsBuildGamma(nullptr, gamma);
+      const std::vector<cmsToneCurve*> curves(channels, curve);
+      cmsPipelineInsertStage(pipeline, place, cmsStageAllocToneCurves(nullptr, channels, curves.data()));
+      cmsFreeToneCurve(curve);
+    };
+    addCurves(cmsAT_BEGIN, inputs, 1.3);
+    addCurves(cmsAT_END, outputs, 0.9);
     cmsWriteTag(profile.get(), tag, pipeline);
     cmsPipelineFree(pipeline);
   };
@@ -52,7 +61,7 @@ class Peer {
  public:
   Peer(const std::string& bytes, int intent) : profile_(Open(bytes)), xyz_(cmsCreateXYZProfile()) {
     // Version 4, which it would have, asks for black-point compensation.
-    cmsSetEncodedICCversion(xyz_.get(), 0x02400000);
+    for (const auto* end : {&profile_, &xyz_}) cmsSetEncodedICCversion(end->get(), 0x02400000);
     space_ = cmsGetColorSpace(profile_.get());
     const int channels = cmsChannelsOf(space_);
     const cmsUInt32Number device =
@@ -99,6 +108,7 @@ TEST_F(InstalledProfiles, ConvertAsLittleCmsDoesByEveryIntent) {
                                   ReadProfile("ghostscript/default_gray.icc"),
                                   ReadProfile("ghostscript/lab.icc"),
                                   SevenInkProfile(),
+                                  SevenInkProfile(cmsSigOutputClass, 4.3),
                                   SevenInkProfile(cmsSigColorSpaceClass)};
   for (const auto& bytes : profiles) {
     const auto profile = TICCDeviceProf::FromBytes(bytes);

@@ -48,11 +48,12 @@ TEST_F(ConversionCurves, SimulateDotGainUnlessAnInkHasNone) {
 TEST_F(ConversionCurves, CorrectTheTintsOfSpotInksBeforeTheirDotGain) {
   CurveInput spot = green_, opaque = green_;
   spot.spotInk = green_.mapped;
+  spot.channel = 2;
   spot.link =
       library_.Get()->GetProcLinkFac()->MakeProcLink("dorvu", MakeThreeSpots(), strategy_->LoadDstProc(), {});
   opaque.opaqueSolid = {80, 0, 100, 0};
   const std::array inputs{spot, opaque, cyan_};
-  const auto optimized = strategy_->MakeOptimizedInkCurve(*spot.spotInk, *spot.link),
+  const auto optimized = strategy_->MakeOptimizedInkCurve(*spot.spotInk, *spot.link, spot.channel),
              linear = strategy_->MakeSpotLinearizationCurve(std::array{0.8, 0.0, 1.0, 0.0});
   ASSERT_NE(optimized, kSame);
   ASSERT_NE(linear, kSame);

@@ -81,19 +81,22 @@ struct SpotLink {
 TEST(InkCurves, LetTablesFollowMeasuredTints) {
   const StrategyLibrary library;
   const auto strategy = library.New();
+  constexpr double kByte = 0.4;  // what one more or less makes of a colour
   const double tints[] = {0, 0.1, 0.3, 0.5, 0.7, 0.9, 1};
   const SpotLink spots(library, tints);
   ASSERT_TRUE(spots.link);
   for (std::size_t ink = 0; ink < spots.inks.size(); ++ink) {
-    const auto curve = strategy->MakeOptimizedInkCurve(*spots.inks[ink], *spots.link);
+    const auto curve = strategy->MakeOptimizedInkCurve(*spots.inks[ink], *spots.link, static_cast<int>(ink));
     ASSERT_TRUE(curve);
     double plain = 0, optimized = 0;
     for (const double tint : tints) {
       const auto byte = static_cast<std::uint8_t>(std::lround(255 * (1 - tint)));
       plain += spots.Miss(ink, byte, byte);
-      optimized += spots.Miss(ink, byte, (*curve)[byte]);
+      const double miss = spots.Miss(ink, byte, (*curve)[byte]);
+      EXPECT_LT(miss, kByte) << ink << " at " << tint;
+      optimized += miss;
     }
-    EXPECT_LT(optimized, plain / 2) << ink;
+    EXPECT_LT(optimized, plain) << ink;
   }
 }
 
@@ -102,10 +105,10 @@ TEST(InkCurves, LeaveTintsThatTablesHold) {
   const auto strategy = library.New();
   const double tints[] = {0, 0.2, 0.4, 0.6, 0.8, 1}, others[] = {0, 0.5, 1};
   const SpotLink exact(library, tints), other(library, others);
-  const TProcLink withoutTable(exact.link->GetProcLinkPar());
-  EXPECT_EQ(strategy->MakeOptimizedInkCurve(*exact.inks[0], *exact.link), Identity());
-  EXPECT_EQ(strategy->MakeOptimizedInkCurve(*other.inks[0], withoutTable), Identity());
-  EXPECT_FALSE(strategy->MakeOptimizedInkCurve(*library.Ink("pms1000c", "Brick"), *exact.link))
+  TProcLink withoutTable(exact.link->GetProcLinkPar());
+  EXPECT_EQ(strategy->MakeOptimizedInkCurve(*exact.inks[0], *exact.link, 0), Identity());
+  EXPECT_EQ(strategy->MakeOptimizedInkCurve(*other.inks[0], withoutTable, 0), Identity());
+  EXPECT_FALSE(strategy->MakeOptimizedInkCurve(*library.Ink("pms1000c", "Brick"), *exact.link, 0))
       << "has no measured tints";
 }
 
