@@ -141,12 +141,14 @@ TEST_F(StrategyLinks, OfThePaperGiveWayToASubstrate) {
 TEST_F(StrategyLinks, ThatAreCachedGoWithTheirStrategy) {
   const auto strategy = library.New();
   strategy->SetName("Press");
+  const auto fromSettings = LinkOf(*strategy);
   strategy->SetDeviceLinkPolicy(Policy::Cached, {}, {});
   ASSERT_EQ(strategy->Save("Press", "w"), 0) << strategy->GetError().text;
   const std::string product = strategy->GetSettings().linkProduct;
   const auto stored = links->FindProcLink(product, "Press");
   ASSERT_TRUE(stored);
   EXPECT_EQ(LinkOf(*strategy), stored);
+  EXPECT_TRUE(stored->GetProcLinkPar().DoesTheSameAs(fromSettings->GetProcLinkPar()));
 
   // Settings of another strategy don't make its link one's own.
   const auto other = library.New();

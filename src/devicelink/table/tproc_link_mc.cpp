@@ -79,7 +79,8 @@ std::shared_ptr<const LinkConverter> TProcLinkMc::ComputeTables() {
     firstFour = {std::move(*tables), par.tolerance};
   }
   const auto pipeline = GetPipeline();
-  if (auto images = firstFour ? nullptr : MakeImagesByColour(par, pipeline)) {
+  const bool hasFineTable = par.source->GetNrInks() <= kFewInks;
+  if (auto images = firstFour || hasFineTable ? nullptr : MakeImagesByColour(par, pipeline)) {
     const auto make = [par, pipeline] {
       return std::make_shared<TProcLinkMc>(par)->MakeTables(TableColours(pipeline), pipeline);
     };

@@ -7,9 +7,7 @@
 
 std::shared_ptr<const LinkConverter> MakeImagesByColour(const TProcLinkPar& par,
                                                         std::shared_ptr<const LinkPipeline> pipeline) {
-  constexpr int kFewInks = 4;
-  const int inks = par.source->GetNrInks();
-  if (!pipeline || inks <= kFewInks || inks > static_cast<int>(SharedBuffer::kMostInks)) return nullptr;
+  if (!pipeline || par.source->GetNrInks() > static_cast<int>(SharedBuffer::kMostInks)) return nullptr;
   auto byLabAndBlack = MakeInksOfLabAndBlack(pipeline, par);
   if (!byLabAndBlack) return nullptr;
   return std::make_shared<UnifiedTables>(

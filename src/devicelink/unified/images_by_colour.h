@@ -6,7 +6,7 @@ class LinkConverter;
 class LinkPipeline;
 struct TProcLinkPar;
 
-// Converts images from five inks and more by way of the colours that these show, which take few points, and
-// of their black. Null where that doesn't tell all that the link prints.
+// Converts images from many inks by way of the colours that these show, which take few points, and of their
+// black. Null where that doesn't tell all that the link prints.
 std::shared_ptr<const LinkConverter> MakeImagesByColour(const TProcLinkPar& par,
                                                         std::shared_ptr<const LinkPipeline> pipeline);

@@ -205,7 +205,7 @@ TQor::ProcLinkPar InkConverter::MakeOwnLinkPar(const LinkRequest& request, const
   // Spot inks that come later need Lab, too.
   const bool hasLab = isForced || (IsProof() && UseUnifiedDeviceLinkForProcessAndSpot(0));
   par.unifiedMode = hasLab ? TQor::UnifiedMode::Lab : TQor::UnifiedMode::DeviceValues;
-  if (settings_.linkPolicy != Policy::FromSettings && par.resolution != kFinest) par.resolution = kStored;
+  if (settings_.linkPolicy == Policy::Named && par.resolution != kFinest) par.resolution = kStored;
   par.reuse = settings_.linkPolicy != Policy::Cached;
   // What is stored would stay when the refinement changes, and links for spot inks take over tables of
   // unified ones without it.
