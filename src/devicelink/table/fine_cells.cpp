@@ -1,6 +1,7 @@
 #include "devicelink/table/fine_cells.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <bit>
 #include <cmath>
@@ -10,6 +11,7 @@
 #include <utility>
 
 #include "devicelink/table/link_press.h"
+#include "devicelink/table/mixed_points.h"
 #include "platform/parallel/parallel_for.h"
 
 namespace {
@@ -44,6 +46,13 @@ class Grid {
   std::size_t All() const { return ofSet_.size() - 1; }
   int Step(std::size_t set) const { return ofSet_[set]; }
   int IndexOf(int vertex, std::size_t input) const { return vertex / ofInput_[input] % points_; }
+  // The inputs that lead from one point to another one.
+  std::size_t FindSet(int vertex, int next) const {
+    std::size_t set = 0;
+    for (std::size_t input = 0; input < ofInput_.size(); ++input)
+      set |= std::size_t{IndexOf(vertex, input) != IndexOf(next, input)} << input;
+    return set;
+  }
   // The inputs on which there are points behind this one, and before it.
   std::size_t Behind(int vertex) const { return Except(vertex, points_ - 1); }
   std::size_t Before(int vertex) const { return Except(vertex, 0); }
@@ -217,7 +226,7 @@ class Refinement {
         ofTable_(table.inputs, table.points),
         steps_(FineCells::GetPoints(table.inputs, table.outputs) - 1),
         grid_(table.inputs, steps_ + 1),
-        between_(FindSteps()),
+        pairs_(FindPairs()),
         numbers_(ofTable_.Vertices()) {
     fine.vertices.resize(fine.cells.size() * grid_.Vertices() * table.outputs);
     for (int number = 0; number < std::ssize(fine.cells); ++number) {
@@ -234,6 +243,11 @@ class Refinement {
       for (int number = 0; number < std::ssize(fine_.cells); ++number) TakePointsOfOthers(number, step);
     }
     return true;
+  }
+
+  // Where no mixture of two sets of inks prints the colours between, a cell takes one of them.
+  bool KeepColours(TableProgress& progress) {
+    return ForCells(progress, [&](Press& press, int number) { return KeepColours(press, number); });
   }
 
   // The table with the points of the cells between its own, as far as there are any.
@@ -370,10 +384,11 @@ class Refinement {
       auto& colour = colours[vertex];
       return colour || press.Print(At(number, vertex), colour.emplace());
     };
-    for (const auto& [vertex, set] : between_) {
-      const int next = vertex + grid_.Step(set);
+    for (const auto& [vertex, next] : pairs_) {
       const std::uint8_t *const a = At(number, vertex), *const b = At(number, next);
-      if (!press.Differ(a, b, kJumpInPart) || HasEarlierCell(number, vertex, set)) continue;
+      if (!press.Differ(a, b, kJumpInPart)) continue;
+      const std::size_t set = grid_.FindSet(vertex, next);
+      if (HasEarlierCell(number, vertex, set)) continue;
       const int place = static_cast<int>(FindInFiner(ofFiner, number, vertex));
       bool isKnown = true;
       ofFiner.ForCellsWith(place, set, [&](int part) { isKnown = isKnown && isOff[part]; });
@@ -406,18 +421,26 @@ class Refinement {
     return device;
   }
 
-  // All steps between points of a cell that are mixed, first those that most parts have.
-  struct Step {
-    int vertex;
-    std::size_t set;
-  };
-  std::vector<Step> FindSteps() const {
-    std::vector<Step> steps;
-    for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
-      for (std::size_t set = 1; set <= grid_.All(); ++set)
-        if ((set & ~grid_.Behind(vertex)) == 0) steps.push_back({vertex, set});
-    std::ranges::stable_sort(steps, {}, [](const Step& step) { return std::popcount(step.set); });
-    return steps;
+  bool KeepColours(Press& press, int number) const {
+    if (press.Inks() <= Press::kFewInks) return true;
+    MixedPoints points(press, {At(number, 0), static_cast<std::size_t>(grid_.Vertices()) * press.Inks()},
+                       pairs_, kJumpInPart);
+    if (!pipeline_.GetProcesses().GetPar().cleanColors.IsEmpty())
+      for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
+        if (pipeline_.IsClean(FindSource(number, vertex))) points.Settle(vertex);
+    return points.KeepColours(std::array{grid_.Vertices() / 2, 0, grid_.Vertices() - 1});
+  }
+
+  // The points of a cell that are mixed, in every way in which its inputs do; first those that most parts
+  // have.
+  std::vector<std::pair<int, int>> FindPairs() const {
+    std::vector<std::pair<int, int>> pairs;
+    for (int inputs = 1; inputs <= table_.inputs; ++inputs)
+      for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
+        for (std::size_t set = 1; set <= grid_.All(); ++set)
+          if (std::popcount(set) == inputs && (set & ~grid_.Behind(vertex)) == 0)
+            pairs.emplace_back(vertex, vertex + grid_.Step(set));
+    return pairs;
   }
 
   const md_tetrab& table_;
@@ -428,7 +451,7 @@ class Refinement {
   const Grid ofTable_;
   const int steps_;
   const Grid grid_;
-  const std::vector<Step> between_;
+  const std::vector<std::pair<int, int>> pairs_;
   std::vector<int> numbers_;  // of the cells that are fine, from 1 on
 };
 
@@ -493,7 +516,7 @@ std::optional<FineCells> FineCells::Find(const md_tetrab& table, const TableLayo
   if (!finer) return fine;
   parts.cells = std::move(*numbers);
   Refinement ofParts(*finer, source, 2, pipeline, parts);
-  if (!ofParts.Run(progress)) return std::nullopt;
+  if (!ofParts.Run(progress) || !ofParts.KeepColours(progress)) return std::nullopt;
   fine.finer.push_back(std::move(parts));
   return fine;
 }

@@ -82,3 +82,16 @@ bool LinkPress::ChangeInks(const Lab& lab, std::uint8_t* point) {
     point[ink] = static_cast<std::uint8_t>(std::lround(255 * (1 - device_[ink])));
   return true;
 }
+
+bool LinkPress::UseInks(std::span<const std::uint8_t> inks, const Lab& lab, std::uint8_t* point) {
+  const TProcLinkPar& par = processes_.GetPar();
+  const int black = destination_.GetKInk();
+  const std::uint8_t ofBlack = black >= 0 ? point[black] : 0;
+  if (std::accumulate(point, point + Inks(), 0) == ofBlack) return true;
+  std::vector<std::uint8_t> changed(inks.begin(), inks.end());
+  if (black >= 0 && par.FollowsBlack()) changed[black] = ofBlack;
+  if (!ChangeInks(lab, changed.data())) return false;
+  if (std::accumulate(changed.begin(), changed.end(), 0) <= 255 * par.GetMostInk().all)
+    std::ranges::copy(changed, point);
+  return true;
+}

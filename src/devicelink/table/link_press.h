@@ -43,6 +43,10 @@ class LinkPress {
   // Prints the colour as far as these inks reach it.
   bool ChangeInks(const Lab& lab, std::uint8_t* point);
 
+  // Gives a point of that colour other inks, changed in the same way. Black that follows the source stays,
+  // and so do black alone and a point that would get too much ink.
+  bool UseInks(std::span<const std::uint8_t> inks, const Lab& lab, std::uint8_t* point);
+
  private:
   const LinkPipeline& pipeline_;
   const LinkProcesses& processes_;
