@@ -56,7 +56,7 @@ struct Result {
   double tables, pixels;  // of images
   int stepsInGradients, jumpsOfImages, jumpsOfSingles;
   struct Vignettes {
-    int printed, withLargeJump, withSmallJump;
+    int printed, withLargeJump, withSmallJump, compared, over1, over3;
   };
   std::array<Vignettes, kWaysOfBlack.size()> vignettes;
   bool hasImages;
@@ -345,11 +345,15 @@ class Examination {
   void PrintVignettes() {
     for (std::size_t way = 0; way < kWaysOfBlack.size(); ++way) {
       const Images made(press_, kWaysOfBlack[way].first);
-      auto& [printed, withLargeJump, withSmallJump] = result_.vignettes[way];
-      for (; printed < kVignettes; ++printed) {
-        const int change = FindMostChangeOf(made, RollVignette());
-        withLargeJump += change > kLargeJump;
-        withSmallJump += change > kSmallJump;
+      Result::Vignettes& vignettes = result_.vignettes[way];
+      for (; vignettes.printed < kVignettes; ++vignettes.printed) {
+        auto page = RollVignette();
+        std::vector<std::uint8_t> printed(page.size() / 4 * Inks());
+        made.Print(page, printed);
+        const int change = FindMostChange(printed);
+        vignettes.withLargeJump += change > kLargeJump;
+        vignettes.withSmallJump += change > kSmallJump;
+        Compare(made, page, printed, vignettes);
       }
     }
   }
@@ -367,13 +371,25 @@ class Examination {
   // Of three ones so many are printed.
   int RollAmount(int below, int printed) { return dice_.Below(3) < printed ? dice_.Below(below) : 0; }
   // From pixel to pixel.
-  int FindMostChangeOf(const Images& made, std::vector<std::uint8_t> page) const {
-    std::vector<std::uint8_t> printed(page.size() / 4 * Inks());
-    made.Print(page, printed);
+  int FindMostChange(std::span<const std::uint8_t> printed) const {
     int most = 0;
     for (std::size_t i = Inks(); i < printed.size(); ++i)
       most = std::max(most, std::abs(printed[i] - printed[i - Inks()]));
     return most;
+  }
+  // Some pixels with what they are as single colours.
+  void Compare(const Images& made, std::span<const std::uint8_t> page, std::span<const std::uint8_t> printed,
+               Result::Vignettes& vignettes) const {
+    constexpr int kEvery = 8;
+    Values colour(4), single(Inks()), image(Inks());
+    for (int i = kEvery / 2; i < kPixelsOfGradient; i += kEvery) {
+      if (made.PrintSingle(page.subspan(4 * i, 4), colour, single) < -1) continue;
+      press_.proc->BytesToDevice(printed.subspan(Inks() * i, Inks()), 0, 255, image);
+      const double off = Apart(ToLab(*press_.proc, single).data(), ToLab(*press_.proc, image).data());
+      ++vignettes.compared;
+      vignettes.over1 += off > 1;
+      vignettes.over3 += off > 3;
+    }
   }
 
   static double FindMostChange(std::span<const double> before, std::span<const double> after) {
@@ -505,6 +521,14 @@ inline void ShowResults(const Results& results) {
     };
     share(kLargeJump, &Result::Vignettes::withLargeJump);
     share(kSmallJump, &Result::Vignettes::withSmallJump);
+    const auto compared = [&](const Result& r) { return r.vignettes[way].compared; };
+    const auto off = [&](int most, int Result::Vignettes::*over) {
+      ratio(
+          Text("vignettes, %s: more than %d off (%%)", kWaysOfBlack[way].second, most), 2, 100,
+          [&](const Result& r) { return r.vignettes[way].*over; }, compared);
+    };
+    off(1, &Result::Vignettes::over1);
+    off(3, &Result::Vignettes::over3);
   }
   std::fflush(stdout);
 }

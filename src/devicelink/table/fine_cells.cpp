@@ -19,6 +19,9 @@ namespace {
 // Lab differences, halfway between two points, from which on these need more between them; and for parts of
 // cells, in which few colours lie.
 constexpr double kMostOff = 1, kMostOffOfPart = 3;
+// Inks that differ by fewer bytes make no mixture that misses by as much in a part. What it misses grows with
+// the square of that.
+constexpr int kJumpInPart = 80;
 // By how many bytes an ink may leave its way from point to point. With less, the colour between hardly does.
 constexpr int kMostBend = 8;
 // A colour that misses by more is beyond the inks, and changes on its way there: mixtures may miss by more.
@@ -43,9 +46,24 @@ class Grid {
   std::size_t All() const { return ofSet_.size() - 1; }
   int Step(std::size_t set) const { return ofSet_[set]; }
   int IndexOf(int vertex, std::size_t input) const { return vertex / ofInput_[input] % points_; }
+  // The inputs that lead from one point to another one.
+  std::size_t FindSet(int vertex, int next) const {
+    std::size_t set = 0;
+    for (std::size_t input = 0; input < ofInput_.size(); ++input)
+      set |= std::size_t{IndexOf(vertex, input) != IndexOf(next, input)} << input;
+    return set;
+  }
   // The inputs on which there are points behind this one, and before it.
   std::size_t Behind(int vertex) const { return Except(vertex, points_ - 1); }
   std::size_t Before(int vertex) const { return Except(vertex, 0); }
+
+  // Visits the first vertices of all cells that have both ends of a step.
+  template <class Visit>
+  void ForCellsWith(int vertex, std::size_t set, const Visit& visit) const {
+    const std::size_t before = Before(vertex) & ~set, behind = Behind(vertex);
+    for (std::size_t back = 0; back <= All(); ++back)
+      if ((back & ~before) == 0 && (back | behind) == All()) visit(vertex - Step(back));
+  }
 
  private:
   std::size_t Except(int vertex, int index) const {
@@ -156,7 +174,7 @@ class Search {
       if ((changes_[vertex] >> set & 1) == 0) continue;
       const auto isOff = IsOff(press, vertex, vertex + grid_.Step(set));
       if (!isOff) return false;
-      if (*isOff) TakeCells(vertex, set);
+      if (*isOff) grid_.ForCellsWith(vertex, set, [&](int cell) { isOff_[cell] = true; });
     }
     return true;
   }
@@ -181,13 +199,6 @@ class Search {
     std::vector<std::uint8_t> inks(press.Inks());
     if (!press.FindInks(source, inks.data()) || !press.Print(inks.data(), single)) return std::nullopt;
     return Distance(mixture, single) > kMostOff;
-  }
-
-  // All that have both ends of the step.
-  void TakeCells(int vertex, std::size_t set) {
-    const std::size_t before = grid_.Before(vertex) & ~set, behind = grid_.Behind(vertex);
-    for (std::size_t back = 0; back <= grid_.All(); ++back)
-      if ((back & ~before) == 0 && (back | behind) == grid_.All()) isOff_[vertex - grid_.Step(back)] = true;
   }
 
   const md_tetrab& table_;
@@ -254,18 +265,14 @@ class Refinement {
   // The cells of that table whose mixtures still miss a colour. Nothing when one fails or the callback stops
   // the work.
   std::optional<std::vector<std::uint32_t>> FindFinerCells(TableProgress& progress) const {
-    std::vector<std::uint8_t> isOff(fine_.cells.size() * grid_.Vertices());
-    if (!ForCells(progress, [&](Press& press, int number) {
-          return FindOff(press, number, &isOff[static_cast<std::size_t>(number) * grid_.Vertices()]);
-        }))
-      return std::nullopt;
     const Grid ofFiner(table_.inputs, steps_ * (table_.points - 1) + 1);
+    std::vector<std::atomic<bool>> isOff(ofFiner.Vertices());
+    const auto find = [&](Press& press, int number) { return FindOff(press, number, ofFiner, isOff); };
+    if (!ForCells(progress, find)) return std::nullopt;
     std::vector<std::uint32_t> cells;
-    for (std::size_t i = 0; i < isOff.size(); ++i)
-      if (isOff[i])
-        cells.push_back(static_cast<std::uint32_t>(FindInFiner(
-            ofFiner, static_cast<int>(i / grid_.Vertices()), static_cast<int>(i % grid_.Vertices()))));
-    std::ranges::sort(cells);
+    for (std::uint32_t cell = 0; cell < isOff.size(); ++cell)
+      if (isOff[cell] && numbers_[FineCells::FindWhole(cell, table_.inputs, table_.points).cell] != 0)
+        cells.push_back(cell);
     return cells;
   }
 
@@ -370,8 +377,8 @@ class Refinement {
     return place;
   }
 
-  // Marks the first points of all parts of a cell in which a mixture misses the colours between.
-  bool FindOff(Press& press, int number, std::uint8_t* isOff) const {
+  // Marks all parts in which a mixture of points of the cell misses the colours between.
+  bool FindOff(Press& press, int number, const Grid& ofFiner, std::vector<std::atomic<bool>>& isOff) const {
     std::vector<std::optional<Lab>> colours(grid_.Vertices());
     const auto print = [&](int vertex) {
       auto& colour = colours[vertex];
@@ -379,23 +386,27 @@ class Refinement {
     };
     for (const auto& [vertex, next] : pairs_) {
       const std::uint8_t *const a = At(number, vertex), *const b = At(number, next);
-      if (!press.Differ(a, b, Press::kJump / steps_)) continue;
+      if (!press.Differ(a, b, kJumpInPart)) continue;
+      const std::size_t set = grid_.FindSet(vertex, next);
+      if (HasEarlierCell(number, vertex, set)) continue;
+      const int place = static_cast<int>(FindInFiner(ofFiner, number, vertex));
+      bool isKnown = true;
+      ofFiner.ForCellsWith(place, set, [&](int part) { isKnown = isKnown && isOff[part]; });
+      if (isKnown) continue;
       Lab mixture;
       if (!print(vertex) || !print(next) || !press.PrintMixture(a, b, mixture)) return false;
-      if (Distance(mixture, Middle(*colours[vertex], *colours[next])) <= kMostOffOfPart) continue;
-      for (std::size_t back = 0; back <= grid_.All(); ++back) {
-        if ((back & ~grid_.Before(vertex)) != 0) continue;
-        const int part = vertex - grid_.Step(back);
-        if (grid_.Behind(part) == grid_.All() && HasPart(part, next)) isOff[part] = 1;
-      }
+      if (Distance(mixture, Middle(*colours[vertex], *colours[next])) > kMostOffOfPart)
+        ofFiner.ForCellsWith(place, set, [&](int part) { isOff[part] = true; });
     }
     return true;
   }
-  // Whether a part, from its first point on, has that point.
-  bool HasPart(int part, int vertex) const {
-    for (int input = 0; input < table_.inputs; ++input)
-      if (grid_.IndexOf(vertex, input) - grid_.IndexOf(part, input) > 1) return false;
-    return true;
+  // Whether another fine cell, which comes first, has both ends of the step.
+  bool HasEarlierCell(int number, int vertex, std::size_t set) const {
+    const int cell = static_cast<int>(fine_.cells[number]);
+    const std::size_t before = ofTable_.Before(cell) & ~grid_.Before(vertex) & ~set;
+    for (std::size_t back = before; back != 0; back = (back - 1) & before)
+      if (numbers_[cell - ofTable_.Step(back)] != 0) return true;
+    return false;
   }
 
   // The device values of the source there.
@@ -413,19 +424,22 @@ class Refinement {
   bool KeepColours(Press& press, int number) const {
     if (press.Inks() <= Press::kFewInks) return true;
     MixedPoints points(press, {At(number, 0), static_cast<std::size_t>(grid_.Vertices()) * press.Inks()},
-                       pairs_, Press::kJump / steps_ / pointsOfOne_);
+                       pairs_, kJumpInPart);
     if (!pipeline_.GetProcesses().GetPar().cleanColors.IsEmpty())
       for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
         if (pipeline_.IsClean(FindSource(number, vertex))) points.Settle(vertex);
     return points.KeepColours(std::array{grid_.Vertices() / 2, 0, grid_.Vertices() - 1});
   }
 
-  // The points of a cell that are mixed, in every way in which its inputs do.
+  // The points of a cell that are mixed, in every way in which its inputs do; first those that most parts
+  // have.
   std::vector<std::pair<int, int>> FindPairs() const {
     std::vector<std::pair<int, int>> pairs;
-    for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
-      for (std::size_t set = 1; set <= grid_.All(); ++set)
-        if ((set & ~grid_.Behind(vertex)) == 0) pairs.emplace_back(vertex, vertex + grid_.Step(set));
+    for (int inputs = 1; inputs <= table_.inputs; ++inputs)
+      for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
+        for (std::size_t set = 1; set <= grid_.All(); ++set)
+          if (std::popcount(set) == inputs && (set & ~grid_.Behind(vertex)) == 0)
+            pairs.emplace_back(vertex, vertex + grid_.Step(set));
     return pairs;
   }
 

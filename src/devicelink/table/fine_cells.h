@@ -13,8 +13,8 @@
 // the place of three others within a few steps of lightness, as on brown board.
 //
 // Images change smoothly from cell to cell: two that touch print the same there. Where mixtures still miss a
-// colour, parts of cells get points of their own, too. Only where no mixture prints the colours between two
-// sets of inks does such a part keep to one of them, and plates jump at its borders.
+// colour, parts of cells get points of their own, too. Only where mixtures of two sets of inks would be quite
+// dull does such a part keep to one of them, and plates jump at its borders.
 struct FineCells {
   static constexpr int kMostInputs = 4;
   // On each input, with those of the table at both ends. On up to four inks black takes the place of the

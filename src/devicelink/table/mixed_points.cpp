@@ -25,7 +25,8 @@ const MixedPoints::Lab* MixedPoints::FindColour(int point) {
 }
 
 bool MixedPoints::KeepColours(std::span<const int> starts) {
-  constexpr double kALot = 3;  // with less, gradients jump around brand colours
+  // A plate that jumps shows more in print than a colour that misses by less within a fraction of a cell.
+  constexpr double kALot = 5;
   auto least = FindMostOff(points_, std::numeric_limits<double>::infinity());
   if (!least || *least <= kALot) return least.has_value();
   for (int point = 0; point < std::ssize(colours_); ++point)

@@ -211,7 +211,8 @@ TEST_F(ManyInkLink, KeepsVignettesVividWhereInksTakeTurns) {
   }
 }
 
-// Orange takes the place of magenta and yellow on the way to their solids.
+// Orange takes the place of magenta and yellow on the way to their solids, within some steps and without a
+// plate that jumps.
 TEST_F(ManyInkLink, ConvertsVignettesOfTwoInksAsSingleColours) {
   TProcInk::Inks inks = MeasuredInks({});
   inks.inks.push_back(library->GetInkDatabase()->NewColorInk("lab", std::array{64.0, 50.0, 60.0}, 0));
@@ -219,7 +220,7 @@ TEST_F(ManyInkLink, ConvertsVignettesOfTwoInksAsSingleColours) {
   Bytes page;
   for (int magenta = 100; magenta < 256; ++magenta)
     for (const int byte : {0, magenta, magenta * 7 / 10, 0}) page.push_back(static_cast<std::uint8_t>(byte));
-  EXPECT_LT(FindMostOff(*link, page), 1.5);
+  EXPECT_LT(FindMostOff(*link, page), 3);
 }
 
 // An ink of its own takes over from magenta, yellow and black within a few steps of a dull red, and goes
