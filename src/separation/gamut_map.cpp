@@ -1,10 +1,12 @@
 #include "separation/gamut_map.h"
 
+#include <Eigen/Core>
 #include <algorithm>
 #include <cmath>
 #include <limits>
 #include <numbers>
 #include <optional>
+#include <utility>
 
 #include "library/tlibrary.h"
 #include "separation/modified_lab.h"
@@ -112,23 +114,21 @@ constexpr double kRemains = 0.12, kTolerance = 0.05;
 
 // Goes from a colour that misses the gamut by `difference` to its edge; the way ends inside, after `length`.
 // `look` answers the difference at a part of the way, from 0 to 1, and what it looked at last is the result.
-// False when it answers nothing, or the gamut is nowhere.
+// False when it answers nothing, or the gamut is nowhere. `lookAhead` tells for the colour that was looked at
+// last, outside, where the way comes to the edge if that goes on as flat as it is next to this colour.
 //
 // Methods miss some colours among their own by a little, too: a small difference isn't worth a long way.
-template <class Look>
-bool GoToEdge(double length, double difference, const Look& look) {
-  // The difference falls along the way, and ever more slowly as far as the gamut is convex: at the rate of
-  // the last step the next one doesn't lead too far. Where it does, the edge is near there, or small
-  // differences count as none.
-  constexpr double kFastest = 1.1;  // the modified Lab is not quite what methods measure in
-  constexpr double kLongest = 3;    // times the difference
+template <class Look, class LookAhead>
+bool GoToEdge(double length, double difference, const Look& look, const LookAhead& lookAhead) {
+  // As far as the gamut is convex, looking ahead doesn't lead too far. Where it does, the edge is near there,
+  // or small differences count as none.
+  constexpr double kLongest = 3;  // times the difference
   constexpr int kMostSteps = 100;
   double outside = 0, inside = std::min(1.0, kLongest * difference / length), excess = difference - kRemains,
-         rate = kFastest * length;
+         straight = lookAhead(0);
   bool isInside = false;  // as far as is known of the end
   int tooFar = 0;         // steps, one after the other
   for (int i = 0; i < kMostSteps && (inside - outside) * length > kTolerance; ++i) {
-    const double straight = outside + excess / rate;
     const bool isOnWay = straight > outside && straight < inside, isEnd = !isOnWay && !isInside;
     double next = inside;
     if (tooFar > 1) {
@@ -149,9 +149,9 @@ bool GoToEdge(double length, double difference, const Look& look) {
     } else if (isEnd) {
       break;
     } else {
-      rate = std::min((excess - left) / (next - outside), kFastest * length);
       outside = next;
       excess = left;
+      straight = lookAhead(next);
       tooFar = 0;
     }
   }
@@ -178,6 +178,33 @@ bool TGamutMapFocus::GiveUpLightness(LHC& colour, double& missed, const Reach& r
   return true;
 }
 
+// Where a way comes near to the plane that touches the gamut at what is printed for a colour on it.
+template <class At>
+double TGamutMapFocus::MeetPlane(std::span<const double> printed, double way, const At& at) const {
+  constexpr int kSteps = 4;
+  constexpr double kBeside = 0.02, kNever = 1;
+  const auto find = [&](double place) {
+    Eigen::Vector3d lab;
+    const std::span<double, 3> values(lab.data(), 3);
+    ToXYZ(at(place), values);
+    labSpace_.XYZToLab(values, values);
+    return lab;
+  };
+  Eigen::Vector3d touched;
+  if (!method_.ToLab(printed, std::span(touched.data(), 3))) return kNever;
+  const Eigen::Vector3d across = (find(way) - touched).normalized();
+  const auto apart = [&](double place) { return (find(place) - touched).dot(across) - kRemains; };
+  double before = way, last = way + kBeside, apartBefore = apart(before);
+  for (int step = 0; step < kSteps; ++step) {
+    const double now = apart(last), fall = (apartBefore - now) / (last - before);
+    if (!(fall > 0)) return kNever;
+    before = std::exchange(last, last + now / fall);
+    apartBefore = now;
+    if (!(last > way && last < kNever) || std::abs(last - before) < kBeside * kBeside) break;
+  }
+  return last;
+}
+
 bool TGamutMapFocus::MapColour(const TMap& options, ColorIn xyz, std::span<double> device,
                                double& distance) const {
   if (distance >= -kRemains) return true;
@@ -186,7 +213,7 @@ bool TGamutMapFocus::MapColour(const TMap& options, ColorIn xyz, std::span<doubl
   TMap nearest = options;
   nearest.backProjection = kToNearest;
   nearest.gamutMapping = TQor::GamutMapping::Default;
-  std::vector<double> found(device.size());
+  std::vector<double> found(device.begin(), device.end());
   // Answers by how much the inks miss it.
   const auto reach = [&](const LHC& colour) -> std::optional<double> {
     std::array<double, 3> target;
@@ -206,10 +233,12 @@ bool TGamutMapFocus::MapColour(const TMap& options, ColorIn xyz, std::span<doubl
     // A little steeper, the way meets a flat side sooner.
     constexpr double kSteeper = 3;
     const double end = EndOnAxis(start) - std::min(lightness - start.L, kSteeper);
-    const auto look = [&](double way) {
-      return missed = reach({std::lerp(start.L, end, way), start.H, start.C * (1 - way)});
+    const auto at = [&](double way) {
+      return LHC{std::lerp(start.L, end, way), start.H, start.C * (1 - way)};
     };
-    if (!GoToEdge(std::hypot(start.L - end, start.C), *missed, look)) return false;
+    const auto look = [&](double way) { return missed = reach(at(way)); };
+    const auto lookAhead = [&](double way) { return MeetPlane(found, way, at); };
+    if (!GoToEdge(std::hypot(start.L - end, start.C), *missed, look, lookAhead)) return false;
   }
 
   CleanUpInks(found, -distance);

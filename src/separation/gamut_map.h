@@ -37,6 +37,8 @@ class TGamutMapFocus {
   template <class Reach>
   bool GiveUpLightness(LHC& colour, double& missed, const Reach& reach) const;
   double EndOnAxis(const LHC& start) const;
+  template <class At>
+  double MeetPlane(std::span<const double> printed, double way, const At& at) const;
 
   const TXYZ2DevMethod& method_;
   const std::shared_ptr<const ModifiedLab> modified_;

@@ -156,15 +156,19 @@ bool InkObjective::Print(const Depths& depths, Colour& lab) const {
 }
 
 // The colour, and what a little more or less of each ink does to it, as it is to change: many presses bend
-// where they were measured.
-bool InkObjective::PrintWithSlopes(Place& place, const Depths& change) const {
+// where they were measured. Inks that can't change have no slopes.
+bool InkObjective::PrintWithSlopes(Place& place, const Bounds& bounds, const Depths& change) const {
   constexpr double kBeside = 0.03;
   const auto count = place.depths.size();
-  std::vector<double> devices(count * (count + 1)), labs(3 * (count + 1));
+  std::vector<int> inks;
+  for (int ink = 0; ink < count; ++ink)
+    if (bounds.low[ink] < bounds.high[ink]) inks.push_back(ink);
+  std::vector<double> devices(count * (inks.size() + 1)), labs(3 * (inks.size() + 1));
   for (int ink = 0; ink < count; ++ink) devices[ink] = 1 - AmountOf(ink, place.depths[ink]);
   Depths changes(count);
-  for (int ink = 0; ink < count; ++ink) {
-    double* const device = &devices[(ink + 1) * count];
+  for (std::size_t i = 0; i < inks.size(); ++i) {
+    const int ink = inks[i];
+    double* const device = &devices[(i + 1) * count];
     std::copy_n(devices.begin(), count, device);
     const bool isMore = change[ink] == 0 ? device[ink] >= 0.5 : change[ink] > 0;
     const double beside = device[ink] + (isMore ? -kBeside : kBeside);
@@ -173,9 +177,9 @@ bool InkObjective::PrintWithSlopes(Place& place, const Depths& change) const {
   }
   if (!process_.ToLab(devices, labs)) return false;
   place.lab = Colour::Map(labs.data());
-  place.slopes.resize(3, count);
-  for (int ink = 0; ink < count; ++ink)
-    place.slopes.col(ink) = (Colour::Map(&labs[3 * (ink + 1)]) - place.lab) / changes[ink];
+  place.slopes.setZero(3, count);
+  for (std::size_t i = 0; i < inks.size(); ++i)
+    place.slopes.col(inks[i]) = (Colour::Map(&labs[3 * (i + 1)]) - place.lab) / changes[inks[i]];
   return true;
 }
 
@@ -257,7 +261,7 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
   const Depths prices = PricesFor(wish.home);
   Place now{.depths = start};
   KeepWithin(wish.bounds, now.depths);
-  if (!PrintWithSlopes(now, Depths::Zero(start.size()))) return {now.depths, kNever, kNever};
+  if (!PrintWithSlopes(now, wish.bounds, Depths::Zero(start.size()))) return {now.depths, kNever, kNever};
   double cost = CostOf(wish, prices, now), damping = kDamping;
   for (int step = 0; step < kSteps; ++step) {
     const Depths change = BoundedStep::Find(StepFrom(now, wish, prices, damping)).head(start.size());
@@ -269,12 +273,12 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
 
     Place next{.depths = (now.depths + change).max(wish.bounds.low).min(wish.bounds.high)};
     const bool isFar = largest > kFar;
-    if (!(isFar ? PrintWithSlopes(next, change) : Print(next.depths, next.lab)))
+    if (!(isFar ? PrintWithSlopes(next, wish.bounds, change) : Print(next.depths, next.lab)))
       return {now.depths, kNever, kNever};
     const double found = CostOf(wish, prices, next);
     if (found >= cost) {
       damping *= kShorter;
-      if (!PrintWithSlopes(now, change)) return {now.depths, kNever, kNever};
+      if (!PrintWithSlopes(now, wish.bounds, change)) return {now.depths, kNever, kNever};
       continue;
     }
     if (!isFar) {
@@ -315,7 +319,7 @@ void InkObjective::Close(const Wish& wish, Place& place) const {
     Colour lab;
     if (!Print(next, lab)) return;
     if (!((wish.lab - lab).norm() < missed)) {
-      if (!PrintWithSlopes(place, change)) return;  // the press bends here
+      if (!PrintWithSlopes(place, wish.bounds, change)) return;  // the press bends here
       continue;
     }
     place.slopes += (lab - place.lab - place.slopes * change.matrix()) * change.matrix().transpose() / length;

@@ -66,7 +66,7 @@ class InkObjective {
  private:
   struct Place;
   bool Print(const Depths& depths, Colour& lab) const;
-  bool PrintWithSlopes(Place& place, const Depths& change) const;
+  bool PrintWithSlopes(Place& place, const Bounds& bounds, const Depths& change) const;
 
   Depths PricesFor(const Home* home) const;
   double CostOfInks(const Depths& depths, const Black& black, const Depths& prices) const;

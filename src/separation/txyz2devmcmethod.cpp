@@ -282,16 +282,16 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   }
 
   print(best.depths);
-  // What is left of a colour among those that are printed is due to the steps of some processes. Who is on
-  // the way to the edge needs to see it.
-  constexpr double kStep = 1, kSome = 0.002;
+  // What is left of a colour among those that are printed is due to the steps of some processes. Who is on the
+  // way to the edge needs to see it.
+  constexpr double kStep = 0.95, kSome = 0.002;
   const auto isFree = [&](double value) { return value > kSome && value < 1 - kSome; };
   const bool isOnWay = starts == Starts::ofNeighbours;
   const bool isInside =
       !keepsHue &&
       (start.isInside || ((printsInSteps || !isOnWay) && std::ranges::count_if(device, isFree) >= 3));
   const double missed = isInside ? std::clamp(2 * (best.missed - kStep), 0.0, best.missed) : best.missed;
-  distance = missed <= (isOnWay ? -kReachedDistance : kMet) ? 0 : -missed;
+  distance = missed <= -kReachedDistance || (!isOnWay && best.missed <= kMet) ? 0 : -missed;
   return true;
 }
 
