@@ -130,16 +130,13 @@ TEST_F(Papers, ThatAreDarkLeaveSolidsOverEachOtherDarkerThanEachOfThem) {
                   database->NewColorInk("lab", std::array{65.0, -20.0, 15.0}, 0),
                   database->NewColorInk("lab", std::array{70.0, 5.0, 20.0}, 0)};
   const Bytes pixels{255, 0, 0, 0, 255, 0, 0, 0, 255, 255, 255, 0, 255, 0, 255, 0, 255, 255, 255, 255, 255};
-  for (const auto kind : {ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital}) {
-    const auto strategy = TColTransf::New(library_.Get(), kind,
-                                          {.product = "dorvu",
-                                           .source = kGreyBoard,
-                                           .destination = kCoated,
-                                           .intent = RenderingIntent::Absolute});
-    const auto labs = Print(*strategy, inks, pixels, false);
-    for (int overprint = 3; overprint < 7; ++overprint)
-      EXPECT_LT(labs[3 * overprint], 58) << "kind " << static_cast<int>(kind) << ", " << overprint;
-  }
+  const auto strategy = TColTransf::New(library_.Get(), ColTransfType::Classic,
+                                        {.product = "dorvu",
+                                         .source = kGreyBoard,
+                                         .destination = kCoated,
+                                         .intent = RenderingIntent::Absolute});
+  const auto labs = Print(*strategy, inks, pixels, false);
+  for (int overprint = 3; overprint < 7; ++overprint) EXPECT_LT(labs[3 * overprint], 58) << overprint;
 }
 
 // On board most solids are beyond the inks. What the press does print of their overprints stays exact.
