@@ -10,7 +10,9 @@
 // Prints a line for each kind and paper: the kind; the Lab of the paper; the mean and the largest difference
 // from the page for white paper; and those between images and single colours.
 //
-//   --quick  four papers, and one of 50 triples
+//   --quick     four papers, and one of 50 triples
+//   --absolute  colours as they are on their papers. Then the first two tell, instead, how much lighter the
+//               last ink makes what lies under it, unless it is opaque
 
 #include <algorithm>
 #include <array>
@@ -43,9 +45,10 @@ using Lab = std::array<double, 3>;
 using Inks = std::vector<std::shared_ptr<TInk>>;
 using Bytes = std::vector<std::uint8_t>;
 using TQor::ColTransfType;
+using TQor::RenderingIntent;
 
 constexpr const char *kGoodPress = "ISOCoated_v2_eci.icc", *kWhite = "White paper";
-constexpr int kInks = 40, kPapers = 30;
+constexpr int kInks = 40, kOpaque = 8, kPapers = 30;  // the last inks are opaque
 
 double Between(std::mt19937& random, double from, double to) {
   return from + (to - from) * (random() / 4294967296.0);
@@ -95,7 +98,6 @@ std::shared_ptr<TInk> MakeInkOfSpectrum(const Library& library, std::mt19937& ra
 }
 
 Inks MakeInks(const Library& library) {
-  constexpr int kOpaque = 8;
   std::mt19937 random(1);
   Inks inks;
   for (const char* const name : {"Red", "Orange", "Green", "Blue", "Violet"})
@@ -150,6 +152,18 @@ Page MakePage(int everyTriple) {
   return page;
 }
 
+// The same without the last ink of each colour that isn't opaque.
+Page WithoutLast(Page page) {
+  for (auto& [groups, pixels] : page)
+    for (std::size_t i = 0; i < pixels.size(); i += kInksOfJob) {
+      const auto isPrinted = [&](int ink) { return pixels[i + ink] > 0; };
+      int last = kInksOfJob - 1;
+      while (!isPrinted(last)) --last;
+      if (groups[last / kGroup] * kGroup + last % kGroup < kInks - kOpaque) pixels[i + last] = 0;
+    }
+  return page;
+}
+
 // ---- printing ----
 
 struct Print {
@@ -166,12 +180,12 @@ bool IsInside(std::span<const std::uint8_t> cmyk) {
 
 enum class As { colours, images };
 
-Print PrintPage(const Library& library, const std::string& paper, ColTransfType kind, const Inks& inks,
-                const Page& page, As how) {
+Print PrintPage(const Library& library, const std::string& paper, ColTransfType kind, RenderingIntent intent,
+                const Inks& inks, const Page& page, As how) {
   constexpr int kPrinted = 4;
   const auto press = TQor_ProcDBNew(library, kGoodPress);
   const auto strategy = TQor_ColTransfNew(library, kind, "dorvu", paper.c_str(), kGoodPress, {},
-                                          TQor::BlackGeneration::Separation, TQor::RenderingIntent::Relative);
+                                          TQor::BlackGeneration::Separation, intent);
   Require(strategy != nullptr, "There is no strategy.");
   Print print;
   for (const auto& [groups, pixels] : page) {
@@ -196,14 +210,16 @@ Print PrintPage(const Library& library, const std::string& paper, ColTransfType 
   return print;
 }
 
+double Difference(const Lab& a, const Lab& b) { return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]); }
+double HowMuchLighter(const Lab& a, const Lab& b) { return std::max(0.0, a[0] - b[0]); }
+
 // The mean and the largest difference, where one of them is no colour at the edge.
-std::string Compare(const Print& a, const Print& b) {
+std::string Compare(const Print& a, const Print& b, double (*measure)(const Lab&, const Lab&) = Difference) {
   double sum = 0, most = 0;
   int count = 0;
   for (std::size_t i = 0; i < a.colours.size(); ++i) {
     if (!a.isInside[i] && !b.isInside[i]) continue;
-    const Lab &one = a.colours[i], &other = b.colours[i];
-    const double difference = std::hypot(one[0] - other[0], one[1] - other[1], one[2] - other[2]);
+    const double difference = measure(a.colours[i], b.colours[i]);
     sum += difference;
     most = std::max(most, difference);
     ++count;
@@ -216,7 +232,8 @@ std::string Compare(const Print& a, const Print& b) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  const bool isQuick = std::count(argv + 1, argv + argc, std::string_view("--quick")) > 0;
+  const auto isAsked = [&](std::string_view option) { return std::count(argv + 1, argv + argc, option) > 0; };
+  const bool isQuick = isAsked("--quick"), isAbsolute = isAsked("--absolute");
   const SampleCopy sample;
   const auto library = TQor_Init(sample.root.string());
   MakePapers(library, sample.root);
@@ -227,16 +244,23 @@ int main(int argc, char** argv) {
                                                                          {ColTransfType::Digital, "Digital"},
                                                                          {ColTransfType::Proof, "Proof"}}};
   for (const auto& [kind, name] : kKinds) {
-    const Print white = PrintPage(library, kWhite, kind, inks, page, As::colours);
+    const auto print = [&, kind = kind](const std::string& paper, const Page& printed, As how) {
+      return PrintPage(library, paper, kind,
+                       isAbsolute ? RenderingIntent::Absolute : RenderingIntent::Relative, inks, printed,
+                       how);
+    };
+    const Print white = isAbsolute ? Print() : print(kWhite, page, As::colours);
     for (int paper = isQuick ? 5 : 0; paper < kPapers; paper += isQuick ? 7 : 1) {
       const std::string source = NameOfPaper(paper);
       const std::array<double, 4> noInk{1, 1, 1, 1};
       Lab lab;
       TQor_ProcToLAB(TQor_ProcDBNew(library, source.c_str()), false, noInk.data(), lab.data());
-      const Print colours = PrintPage(library, source, kind, inks, page, As::colours),
-                  images = PrintPage(library, source, kind, inks, page, As::images);
-      std::printf("%s\t%.0f %.0f %.0f\t%s\t%s\n", name, lab[0], lab[1], lab[2],
-                  Compare(colours, white).c_str(), Compare(images, colours).c_str());
+      const Print colours = print(source, page, As::colours), images = print(source, page, As::images);
+      const std::string first =
+          isAbsolute ? Compare(colours, print(source, WithoutLast(page), As::colours), HowMuchLighter)
+                     : Compare(colours, white);
+      std::printf("%s\t%.0f %.0f %.0f\t%s\t%s\n", name, lab[0], lab[1], lab[2], first.c_str(),
+                  Compare(images, colours).c_str());
       std::fflush(stdout);
     }
   }

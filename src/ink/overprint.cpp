@@ -119,7 +119,8 @@ struct Overprint::Prepared {
   ColourHandle substrate;
   std::shared_ptr<const TPrintingTechnique> technique;  // null when no ink needs it
   std::vector<Ink> inks;
-  Spectrum ground{};  // of a spectral substrate
+  Spectrum ground{};     // of a spectral substrate
+  double barePaper = 0;  // before any ink: 1 on the paper of the inks
   bool isSpectral = false;
   // Unless everything is spectral: of the substrate, and of the white of its process.
   RGB groundRGB{};
@@ -226,6 +227,7 @@ bool Overprint::Prepared::PrepareRGB(std::span<const InkHandle> handles, Ground 
 }
 
 void Overprint::Prepared::TakeInksToPaper() {
+  barePaper = 1;
   for (Ink& ink : inks) {
     if (ink.isSpectral && cdb_color_is_spec(substrate))
       std::ranges::transform(ink.filter, ground, ink.onWhite.begin(), std::multiplies());
@@ -265,12 +267,14 @@ struct Overprint::Printer::State {
     TRealInk::Layer own;
     Sheet sheet;
     const Sheet* after;  // that sheet, or the one before it when the ink is left out
+    double barePaper;    // after it
   };
   std::unique_ptr<Step[]> steps;  // without zeros, which take long
 };
 
 const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<const double> device) {
   const Sheet* sheet = &bare;
+  double barePaper = made.barePaper;
   bool isAsBefore = true;
   for (std::size_t i = 0; i < made.inks.size(); ++i) {
     const Prepared::Ink& ink = made.inks[i];
@@ -279,17 +283,20 @@ const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<cons
     isAsBefore = isAsBefore && free == step.free;
     if (!isAsBefore) {
       step.after = free == 1 ? sheet : &(step.sheet = *sheet);
+      step.barePaper = barePaper;
       if (free != 1 && ink.ofTechnique) {
         made.technique->Print(*ink.ofTechnique, free, step.sheet);
       } else if (free != 1 && ink.measured) {
         if (free != std::exchange(step.freeOfLayer, free)) step.layer = ink.GetLayer(free, step.own);
-        step.layer->Print(sheet->printed, step.sheet.printed);
+        step.layer->Print(sheet->printed, step.sheet.printed, step.barePaper);
       } else if (free != 1) {
         ink.Print(free, step.sheet.printed);
+        step.barePaper *= free;
       }
       step.free = free;
     }
     sheet = step.after;
+    barePaper = step.barePaper;
   }
   return *sheet;
 }

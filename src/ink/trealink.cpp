@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "colourdb/neugebauer.h"
 #include "ink/spectra.h"
@@ -34,13 +35,23 @@ Spectrum RatioOf(const Spectrum& onWhite, const Spectrum& onGrey, Spectrum& whit
 TRealInk::Layer NoInk() {
   TRealInk::Layer layer{};
   layer.exponent.fill(1);
+  layer.mostPassing.fill(1);
   layer.most.fill(1);
+  layer.bare = 1;
   return layer;
 }
 
 double OpacityOf(const TRealInk::Tint& solid, const TRealInk::Tint& ground) {
   const double onWhite = LuminanceOf(solid.onWhite), black = LuminanceOf(ground.onBlack);
   return onWhite > black ? std::clamp((LuminanceOf(solid.onBlack) - black) / (onWhite - black), 0.0, 1.0) : 0;
+}
+
+// By luminance, where the solid differs from the ground in it.
+double BareShareOf(const TRealInk::Tint& tint, const TRealInk::Tint& solid, const TRealInk::Tint& ground) {
+  constexpr double kLeastContrast = 0.02;  // of the ground
+  const double onSolid = LuminanceOf(solid.onWhite), onGround = LuminanceOf(ground.onWhite);
+  if (std::abs(onGround - onSolid) <= kLeastContrast * onGround) return std::clamp(tint.fraction, 0.0, 1.0);
+  return std::clamp((LuminanceOf(tint.onWhite) - onSolid) / (onGround - onSolid), 0.0, 1.0);
 }
 
 }  // namespace
@@ -64,6 +75,12 @@ std::shared_ptr<const TRealInk> TRealInk::OnPaper(const Spectrum& paper) const {
   return Make(std::move(tints));
 }
 
+std::shared_ptr<const TRealInk> TRealInk::WithLook(const TRealInk& look) const {
+  const std::shared_ptr<TRealInk> ink(new TRealInk(look));
+  ink->withoutLook_ = std::make_shared<const TRealInk>(*this);
+  return ink;
+}
+
 TRealInk::TRealInk(std::vector<Tint> tints) : tints_(std::move(tints)) {
   constexpr double kSameGround = 0.0001;
   std::ranges::stable_sort(tints_, {}, &Tint::fraction);
@@ -75,9 +92,12 @@ TRealInk::TRealInk(std::vector<Tint> tints) : tints_(std::move(tints)) {
   for (std::size_t i = 0; i < ratio.size(); ++i)
     perContrast_[i] = std::abs(paper[i] - paper[i] / ratio[i]) < kSameGround ? 0 : 1 / contrast[i];
 
-  for (const Tint& tint : tints_) layers_.push_back(MakeLayer(tint));
-  layers_.back() = NoInk();
   opacity_ = OpacityOf(tints_.front(), ground);
+  for (const Tint& tint : tints_) {
+    layers_.push_back(MakeLayer(tint));
+    layers_.back().bare = BareShareOf(tint, tints_.front(), ground);
+  }
+  layers_.back() = NoInk();
 }
 
 // Solves the equation of Layer::Print for the white and the grey ground. What the ink sends back on black, it
@@ -85,6 +105,8 @@ TRealInk::TRealInk(std::vector<Tint> tints) : tints_(std::move(tints)) {
 TRealInk::Layer TRealInk::MakeLayer(Tint tint) const {
   // Grounds that are nearly the same tell nothing: beyond this the noise of the measurement speaks.
   constexpr double kLeastExponent = 0.0001, kMostExponent = 10;
+  // From here on an ink may be lighter than its ground.
+  constexpr double kLeastOpacity = 0.02;
 
   const Spectrum& black = tints_.back().onBlack;
   Layer layer;
@@ -102,7 +124,21 @@ TRealInk::Layer TRealInk::MakeLayer(Tint tint) const {
     perPaper[i] = -layer.exponent[i] * logPaper_[i];
   }
   Exponentials(perPaper, perPaper);
-  for (std::size_t i = 0; i < black.size(); ++i) layer.absorption[i] = 1 - passing[i] * perPaper[i];
+  for (std::size_t i = 0; i < black.size(); ++i) {
+    layer.absorption[i] = 1 - passing[i] * perPaper[i];
+    layer.mostPassing[i] = opacity_ < kLeastOpacity ? std::max(1.0, passing[i] / std::exp(logPaper_[i]))
+                                                    : std::numeric_limits<double>::infinity();
+  }
+  return layer;
+}
+
+TRealInk::Layer TRealInk::MakeLayerWithLook(double fraction, const TPit* dotGain) const {
+  Layer layer = withoutLook_->GetLayer(fraction, dotGain);
+  Spectrum printed;
+  layer.Print(GetWhite(), printed);
+  layer.look = GetSpectrumAtTint(fraction, dotGain);
+  for (std::size_t i = 0; i < printed.size(); ++i) layer.look[i] -= printed[i];
+  layer.hasLook = true;
   return layer;
 }
 
@@ -128,8 +164,12 @@ TRealInk::Tint TRealInk::MixTint(Place place) const {
 }
 
 TRealInk::Layer TRealInk::GetLayer(double fraction, const TPit* dotGain) const {
+  if (withoutLook_) return MakeLayerWithLook(fraction, dotGain);
   const Place place = Find(fraction, dotGain);
-  return place.share == 0 ? layers_[place.tint] : MakeLayer(MixTint(place));
+  if (place.share == 0) return layers_[place.tint];
+  Layer layer = MakeLayer(MixTint(place));
+  layer.bare = std::lerp(layers_[place.tint].bare, layers_[place.tint + 1].bare, place.share);
+  return layer;
 }
 
 TRealInk::Tint TRealInk::GetTint(double fraction, const TPit* dotGain) const {
@@ -148,9 +188,19 @@ void TRealInk::Layer::Print(std::span<const double, TSpectrum::kCount> ground,
                             std::span<double, TSpectrum::kCount> printed) const {
   Spectrum through;
   Powers(ground, exponent, through);
-  for (std::size_t i = 0; i < through.size(); ++i)
-    printed[i] =
-        std::clamp((1 - absorption[i]) * through[i] + scattering[i], 0.0, std::max(most[i], ground[i]));
+  for (std::size_t i = 0; i < through.size(); ++i) {
+    const double passing = std::min((1 - absorption[i]) * through[i], mostPassing[i] * ground[i]);
+    printed[i] = std::clamp(passing + scattering[i], 0.0, std::max(most[i], ground[i]));
+  }
+}
+
+void TRealInk::Layer::Print(std::span<const double, TSpectrum::kCount> ground,
+                            std::span<double, TSpectrum::kCount> printed, double& barePaper) const {
+  Print(ground, printed);
+  if (hasLook)
+    for (std::size_t i = 0; i < look.size(); ++i)
+      printed[i] = std::max(printed[i] + barePaper * look[i], 0.0);
+  barePaper *= bare;
 }
 
 std::shared_ptr<const TPit> MakePitFromTints(const TRealInk& ink, const TIlluminant& illuminant,

@@ -32,15 +32,27 @@ class TRealInk {
   // The same ink on another paper. What it sends back by itself stays. The rest changes with the paper, as do
   // the grey and the black ground: beside the paper, the ink does to them what it did before.
   std::shared_ptr<const TRealInk> OnPaper(const Spectrum& paper) const;
+  // The same ink, whose tints look like those of the other one, on the same paper, where they print on it. To
+  // other inks it does what it did.
+  std::shared_ptr<const TRealInk> WithLook(const TRealInk& look) const;
 
   // What the ink, at one amount, does to the light from whatever lies under it.
   struct Layer {
     Spectrum absorption, exponent, scattering;
-    Spectrum most;  // 1, or more where a glowing ink on its own paper sends back more
+    // Of the ground's light, and of all: 1, or more for an ink that glows on its paper, or an opaque one.
+    Spectrum mostPassing, most;
+    double bare;  // the share of the ground that stays free
+    // Where an ink has another look: what that adds on its bare paper.
+    bool hasLook = false;
+    Spectrum look{};
 
-    // Never more than both the ground and the ink can send back. `printed` may be `ground`.
+    // Without what scatters in the ink nothing is lighter than its ground. Never more than both the ground
+    // and the ink can send back. `printed` may be `ground`.
     void Print(std::span<const double, TSpectrum::kCount> ground,
                std::span<double, TSpectrum::kCount> printed) const;
+    // Also tells how much of the paper is still bare, which was that share before.
+    void Print(std::span<const double, TSpectrum::kCount> ground,
+               std::span<double, TSpectrum::kCount> printed, double& barePaper) const;
   };
   // Between the measured tints the dot gain tells which share each of them has; null stands for none.
   Layer GetLayer(double fraction, const TPit* dotGain) const;
@@ -62,8 +74,10 @@ class TRealInk {
   Place Find(double fraction, const TPit* dotGain) const;
   Tint MixTint(Place place) const;
   Layer MakeLayer(Tint tint) const;
+  Layer MakeLayerWithLook(double fraction, const TPit* dotGain) const;
 
   std::vector<Tint> tints_;
+  std::shared_ptr<const TRealInk> withoutLook_;  // null unless it has one
   // The logarithm of the paper, and 1 over that of its ratio to grey: 0 where they are alike.
   Spectrum logPaper_, perContrast_;
   std::vector<Layer> layers_;  // of each tint

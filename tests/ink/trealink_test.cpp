@@ -71,6 +71,30 @@ TEST(TRealInk, DoesToLightOnAnotherPaperWhatItDoesOnItsOwn) {
   }
 }
 
+// On dark board an ink may have to look lighter than that. Over other inks it is no paint nevertheless.
+TEST(TRealInk, ShowsAnotherLookOnBarePaperAlone) {
+  const Spectrum board = Printed('y', 1, 0.08);
+  const auto onBoard = Measure('c')->OnPaper(board);
+  std::vector<TRealInk::Tint> tints(onBoard->GetTints().begin(), onBoard->GetTints().end());
+  for (TRealInk::Tint& tint : tints)
+    for (double& value : tint.onWhite) value += 0.3 * (1 - tint.fraction);
+  const auto ink = onBoard->WithLook(*TRealInk::Make(tints));
+  for (const double fraction : {0.0, 0.25, 0.6}) {
+    const auto layer = ink->GetLayer(fraction, nullptr);
+    const Spectrum look = ink->GetSpectrumAtTint(fraction, nullptr);
+    Spectrum print;
+    double barePaper = 1;
+    layer.Print(board, print, barePaper);
+    for (std::size_t i = 0; i < print.size(); ++i) EXPECT_NEAR(print[i], look[i], 1e-9) << fraction;
+    EXPECT_NEAR(barePaper, fraction, 0.1);  // light that spreads in the paper is lost, too
+
+    const Spectrum beneath = print;
+    barePaper = 0;
+    layer.Print(beneath, print, barePaper);
+    for (std::size_t i = 0; i < print.size(); ++i) EXPECT_LE(print[i], beneath[i]) << fraction;
+  }
+}
+
 TEST(TRealInk, TakesTheNearestTintBeyondItsEnds) {
   const auto ink = Measure('m', {1, 0.5, 0});  // in any order
   struct {

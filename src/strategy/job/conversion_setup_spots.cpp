@@ -33,7 +33,7 @@ InkHandle KeepColours(const TInk& ink, const InkHandle& onPaper, TQor::Rendering
   eyes.GetXYZWhite(light);
   const TLabSpace inLight(light);
   const auto own = ink.GetRealInk(), moved = onPaper->GetRealInk();
-  const Colour from = see(own->GetWhite()), to = see(moved->GetWhite()), solid = see(own->GetSolid());
+  const Colour from = see(own->GetWhite()), to = see(moved->GetWhite());
   TInkModification modification{.ink = onPaper->GetInkInfo()};
   for (std::size_t i = 0; i < own->GetTints().size(); ++i) {
     const double fraction = own->GetTints()[i].fraction;
@@ -41,8 +41,7 @@ InkHandle KeepColours(const TInk& ink, const InkHandle& onPaper, TQor::Rendering
     if (IsAppearanceMatch(intent)) {
       TLabSpace::XYZToLabToXYZ(from, to, wanted);
     } else {
-      const double contrast = from[1] - solid[1];
-      const double free = contrast > 0 ? std::clamp((wanted[1] - solid[1]) / contrast, 0.0, 1.0) : fraction;
+      const double free = own->GetLayer(fraction, nullptr).bare;
       for (std::size_t k = 0; k < wanted.size(); ++k) wanted[k] += free * (to[k] - from[k]);
     }
     inLight.XYZToLab(wanted, wanted);
@@ -50,7 +49,11 @@ InkHandle KeepColours(const TInk& ink, const InkHandle& onPaper, TQor::Rendering
     modification.labOffsets.push_back(
         {100 * (1 - fraction), {wanted[0] - found[0], wanted[1] - found[1], wanted[2] - found[2]}});
   }
-  return library.GetInkDatabase()->GetInk(modification, onPaper);
+  auto shown = library.GetInkDatabase()->GetInk(modification, onPaper);
+  if (!shown || IsAppearanceMatch(intent)) return shown;
+  // On the paper it may be lighter than that, but not on other inks.
+  return std::make_shared<TInk>(onPaper->GetLibrary(), shown->GetDescription(),
+                                moved->WithLook(*shown->GetRealInk()), shown->GetRealPit());
 }
 
 // What is seen beside the paper doesn't depend on it: inks of all papers meet on one.

@@ -123,6 +123,22 @@ TEST_F(Papers, OfThePressOfAPageDontChangeWhatSpotInksPrintOverEachOther) {
   }
 }
 
+// Colours that are lighter than the board don't add up to white.
+TEST_F(Papers, ThatAreDarkLeaveSolidsOverEachOtherDarkerThanEachOfThem) {
+  const auto database = library_.Get()->GetInkDatabase();
+  const Inks inks{database->NewColorInk("lab", std::array{60.0, 25.0, -10.0}, 0),
+                  database->NewColorInk("lab", std::array{65.0, -20.0, 15.0}, 0),
+                  database->NewColorInk("lab", std::array{70.0, 5.0, 20.0}, 0)};
+  const Bytes pixels{255, 0, 0, 0, 255, 0, 0, 0, 255, 255, 255, 0, 255, 0, 255, 0, 255, 255, 255, 255, 255};
+  const auto strategy = TColTransf::New(library_.Get(), ColTransfType::Classic,
+                                        {.product = "dorvu",
+                                         .source = kGreyBoard,
+                                         .destination = kCoated,
+                                         .intent = RenderingIntent::Absolute});
+  const auto labs = Print(*strategy, inks, pixels, false);
+  for (int overprint = 3; overprint < 7; ++overprint) EXPECT_LT(labs[3 * overprint], 58) << overprint;
+}
+
 // On board most solids are beyond the inks. What the press does print of their overprints stays exact.
 TEST(MeasuredPapers, ShowInProofsTheOverprintsOfInksWhoseSolidsNobodyPrints) {
   const StrategyLibrary library;
