@@ -17,8 +17,8 @@
 namespace {
 
 // Lab differences, halfway between two points, from which on these need more between them; and for parts of
-// cells, in which few colours lie.
-constexpr double kMostOff = 1, kMostOffOfPart = 3;
+// cells, in which few colours lie. Four inks and fewer hardly ever need any, and tables are faster without.
+constexpr double kMostOffOfManyInks = 1, kMostOffOfFewInks = 3, kMostOffOfPart = 3;
 // Inks that differ by fewer bytes make no mixture that misses by as much in a part. What it misses grows with
 // the square of that.
 constexpr int kJumpInPart = 80;
@@ -182,23 +182,24 @@ class Search {
   // Whether the table prints another colour halfway between two vertices. Nothing when the link fails.
   std::optional<bool> IsOff(Press& press, int vertex, int next) const {
     const bool hasManyInks = press.Inks() > Press::kFewInks;
+    const double most = hasManyInks ? kMostOffOfManyInks : kMostOffOfFewInks;
     const Colour &a = colours_[vertex], &b = colours_[next];
     const bool isBeyond = std::min(a.off, b.off) >= kInGamut;
     if (isBeyond && !hasManyInks) return false;
     Lab mixture, single;
     if (!press.PrintMixture(At(vertex), At(next), mixture)) return std::nullopt;
     // Where both miss what is asked for, so do single colours between.
-    if (std::min(a.off, b.off) >= kMostOff)
-      return Distance(mixture, Middle(a.lab, b.lab)) > (isBeyond ? kMostOffBeyond : kMostOff);
+    if (std::min(a.off, b.off) >= kMostOffOfManyInks)
+      return Distance(mixture, Middle(a.lab, b.lab)) > (isBeyond ? kMostOffBeyond : most);
 
     const std::vector<double> source = FindSource(vertex, next);
     if (!press.FindColour(source, single)) return std::nullopt;
-    if (Distance(mixture, single) <= kMostOff) return false;
+    if (Distance(mixture, single) <= most) return false;
     if (std::max(a.off, b.off) < Press::kSame) return true;
     // At the edge of the inks single colours aren't what is asked for.
     std::vector<std::uint8_t> inks(press.Inks());
     if (!press.FindInks(source, inks.data()) || !press.Print(inks.data(), single)) return std::nullopt;
-    return Distance(mixture, single) > kMostOff;
+    return Distance(mixture, single) > most;
   }
 
   const md_tetrab& table_;

@@ -5,8 +5,8 @@
 
 #include "platform/colour/cie.h"
 #include "platform/icc/iccprofile.h"
-#include "platform/icc/ink_table.h"
 #include "platform/icc/littlecms.h"
+#include "platform/icc/profile_table.h"
 #include "platform/numeric/finite.h"
 
 namespace {
@@ -83,7 +83,7 @@ std::shared_ptr<const TICCDeviceMethod> TICCDeviceProf::GetMethod(TICCMethodCont
   const int table = context.intent == kAny || context.intent == kAbsolute ? kColorimetric : context.intent;
   const TransformMaker maker(profile.get(), GetNrInks());
   const auto findColours = [&](int intent) {
-    method->table_ = InkTable::Read(profile.get(), intent);
+    method->table_ = ProfileTable::Read(profile.get(), intent);
     if (!method->table_) method->fromDevice_ = maker.FromDevice(intent);
   };
   if (toXYZ) {

@@ -7,7 +7,7 @@
 
 #include "platform/colour/labspace.h"
 
-class InkTable;
+class ProfileTable;
 
 struct TICCMethodContext {
   enum Direction { ToXYZ = 1, FromXYZ = 4 } direction;
@@ -59,5 +59,5 @@ class TICCDeviceMethod {
   // Towards XYZ only fromDevice_ is there. Backwards toDevice_ converts; the other two belong together and
   // tell the gamut, unless the profile has no data for them.
   Transform fromDevice_, toDevice_, toNearest_;
-  std::shared_ptr<const InkTable> table_;  // in the place of fromDevice_, where it can be
+  std::shared_ptr<const ProfileTable> table_;  // in the place of fromDevice_, where it can be
 };

@@ -669,6 +669,7 @@ TEST_F(ConversionSetup, InksThatDontPrintLeaveNoTrace) {
     std::shared_ptr<TColTransf> strategy;
     TProcLink::Use use;
     Inks inks, unused;
+    int most = 1;
   } cases[] = {
       {"spot inks over each other", digital, images, three, others},
       {"partly opaque inks", New(ColTransfType::Classic), images, veil, overVeil},
@@ -685,10 +686,11 @@ TEST_F(ConversionSetup, InksThatDontPrintLeaveNoTrace) {
        images,
        {classic("Orange"), all[1], veil[1]},
        {moss[0], others[1], others[2], classic("Orange")}},
-      {"black over a spot ink", withPureBlack, images, {all[0], veil[1], all[3]}, {all[3]}},
+      // With black among its inks a job prints cyan by a table over all process inks.
+      {"black over a spot ink", withPureBlack, images, {all[0], veil[1], all[3]}, {all[3]}, 3},
       {"another light", inOtherLight, images, with(kSevenMeasured, brick), {neverMeasured}}};
-  for (const auto& [what, strategy, use, inks, unused] : cases)
-    EXPECT_LE(FindTrace(*strategy, use, inks, unused), 1) << what;
+  for (const auto& [what, strategy, use, inks, unused, most] : cases)
+    EXPECT_LE(FindTrace(*strategy, use, inks, unused), most) << what;
 }
 
 TEST_F(ConversionSetup, ProofsPrintBlackTheSameForJobsThatLackProcessInks) {

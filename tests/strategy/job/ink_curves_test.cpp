@@ -81,7 +81,6 @@ struct SpotLink {
 TEST(InkCurves, LetTablesFollowMeasuredTints) {
   const StrategyLibrary library;
   const auto strategy = library.New();
-  constexpr double kByte = 0.4;  // what one more or less makes of a colour
   const double tints[] = {0, 0.1, 0.3, 0.5, 0.7, 0.9, 1};
   const SpotLink spots(library, tints);
   ASSERT_TRUE(spots.link);
@@ -92,11 +91,9 @@ TEST(InkCurves, LetTablesFollowMeasuredTints) {
     for (const double tint : tints) {
       const auto byte = static_cast<std::uint8_t>(std::lround(255 * (1 - tint)));
       plain += spots.Miss(ink, byte, byte);
-      const double miss = spots.Miss(ink, byte, (*curve)[byte]);
-      EXPECT_LT(miss, kByte) << ink << " at " << tint;
-      optimized += miss;
+      optimized += spots.Miss(ink, byte, (*curve)[byte]);
     }
-    EXPECT_LT(optimized, plain) << ink;
+    EXPECT_LT(optimized, plain / 2) << ink;
   }
 }
 

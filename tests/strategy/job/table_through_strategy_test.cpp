@@ -173,6 +173,7 @@ std::vector<double> DeviceOf(const Bytes& bytes) {
 }
 
 TEST_F(TableThroughStrategy, HasTheColoursOfTheProcess) {
+  constexpr double kSame = 1e-4;  // profiles of many inks count in single precision
   const auto process = [&](const char* name) { return library.Get()->GetProcFac()->MakeProc(name); };
   const Bytes four = RandomBytes(4), seven = RandomBytes(7);
   const Strategy strategy = library.New(kCoated, kUncoated), toSeven = library.New(kCoated, kSevenInks),
@@ -203,7 +204,7 @@ TEST_F(TableThroughStrategy, HasTheColoursOfTheProcess) {
     std::vector<double> told;
     for (int sample = 0; sample < kSamples; ++sample)
       std::ranges::copy(result.table->GetLab(sample), std::back_inserter(told));
-    EXPECT_THAT(told, Pointwise(DoubleNear(1e-9), lab));
+    EXPECT_THAT(told, Pointwise(DoubleNear(kSame), lab));
     EXPECT_TRUE(result.table->ContainsXyz());
     EXPECT_EQ(result.table->GetNrProcessColors(), 4);
   }

@@ -1,4 +1,4 @@
-#include "platform/icc/ink_table.h"
+#include "platform/icc/profile_table.h"
 
 #include <lcms2_plugin.h>
 
@@ -31,7 +31,7 @@ std::vector<std::vector<float>> ReadCurves(const cmsStage* stage) {
 
 }  // namespace
 
-std::unique_ptr<const InkTable> InkTable::Read(void* profile, int intent) {
+std::unique_ptr<const ProfileTable> ProfileTable::Read(void* profile, int intent) {
   if (cmsGetPCS(profile) != cmsSigLabData || cmsIsTag(profile, cmsTagSignature(cmsSigDToB0Tag + intent)))
     return nullptr;
   auto tag = cmsTagSignature(cmsSigAToB0Tag + intent);
@@ -52,7 +52,7 @@ std::unique_ptr<const InkTable> InkTable::Read(void* profile, int intent) {
   }
   if (!table || table->HasFloatValues || table->Params->nOutputs != kColour) return nullptr;
 
-  std::unique_ptr<InkTable> read(new InkTable);
+  std::unique_ptr<ProfileTable> read(new ProfileTable);
   const cmsInterpParams& grid = *table->Params;
   read->inks_.resize(grid.nInputs);
   for (std::size_t i = 0; i < read->inks_.size(); ++i) {
@@ -77,14 +77,14 @@ std::unique_ptr<const InkTable> InkTable::Read(void* profile, int intent) {
   return read;
 }
 
-float InkTable::Follow(const Curve& curve, float value) {
+float ProfileTable::Follow(const Curve& curve, float value) {
   if (curve.size() < 2) return value;
   const float place = value * static_cast<float>(curve.size() - 1);
   const std::size_t first = std::min(static_cast<std::size_t>(place), curve.size() - 2);
   return curve[first] + (place - static_cast<float>(first)) * (curve[first + 1] - curve[first]);
 }
 
-std::size_t InkTable::FindCorners(std::span<const double> device, std::span<Corner> corners) const {
+std::size_t ProfileTable::FindCorners(std::span<const double> device, std::span<Corner> corners) const {
   std::uint32_t first = 0;
   // How far an ink is on the way to its next point.
   const auto place = [&](std::size_t i) {
@@ -130,7 +130,7 @@ std::size_t InkTable::FindCorners(std::span<const double> device, std::span<Corn
   return count;
 }
 
-void InkTable::ToLab(std::span<const double> device, ColorOut lab) const {
+void ProfileTable::ToLab(std::span<const double> device, ColorOut lab) const {
   std::array<Corner, (kTogether + 1) << kMostOneByOne> corners;
   const std::size_t count = FindCorners(device, corners);
   float sums[4] = {};

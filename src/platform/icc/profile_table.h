@@ -11,11 +11,11 @@
 // What a profile's table tells of the colours of five inks and more. It is the table that Little CMS reads,
 // in the same way, but in a tenth of the time: what has no share in a colour is left out, and most colours
 // are printed with a few of the inks.
-class InkTable {
+class ProfileTable {
  public:
   // Takes an open profile of Little CMS. Null for fewer inks, and where more than a table between curves
   // leads to Lab: then Little CMS has to be asked.
-  static std::unique_ptr<const InkTable> Read(void* profile, int intent);
+  static std::unique_ptr<const ProfileTable> Read(void* profile, int intent);
 
   // Of inks as device values: 1.0 for none and 0.0 for solid.
   void ToLab(std::span<const double> device, ColorOut lab) const;
