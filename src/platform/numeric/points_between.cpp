@@ -89,14 +89,15 @@ bool PointsBetween::Mix(const Place& place, const Corner& corner, Recent& recent
     first[i] = std::min(static_cast<int>(part), kParts - 1);
     distances[i] = part - static_cast<float>(first[i]);
   }
-  std::array<const float*, kMostInputs + 1> points;
+  Cell& here = *cell;
+  std::array<const float*, kMostInputs + 1> points{};
   std::array<float, kMostInputs + 1> shares{};
   std::size_t count = 0;
   if (!ForCorners(std::span(distances).first(inputs_), [&](unsigned set, float share) {
         std::array<int, kMostInputs> index = first;
         for (std::size_t i = 0; i < inputs_; ++i) index[i] += static_cast<int>(set >> i & 1);
         shares[count] = share;
-        return (points[count++] = FindPoint(*cell, index, corner)) != nullptr;
+        return (points[count++] = FindPoint(here, index, corner)) != nullptr;
       }))
     return false;
   const float* const nearest = points[std::ranges::max_element(shares) - shares.begin()];
