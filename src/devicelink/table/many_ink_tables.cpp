@@ -351,7 +351,19 @@ class JoinedTable {
 }  // namespace
 
 ManyInkConverter::ManyInkConverter(MakeTables makeTables, const TProcLinkPar& par, MakeImages makeImages)
+    : ManyInkConverter(par, nullptr, {}, std::move(makeTables), std::move(makeImages)) {}
+
+ManyInkConverter::ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par,
+                                   std::optional<FirstFour> firstFour)
+    : ManyInkConverter(par, std::make_unique<const ManyInkTables>(std::move(tables)), std::move(firstFour),
+                       {}, {}) {}
+
+ManyInkConverter::ManyInkConverter(const TProcLinkPar& par, std::unique_ptr<const ManyInkTables> tables,
+                                   std::optional<FirstFour> firstFour, MakeTables makeTables,
+                                   MakeImages makeImages)
     : makeTables_(std::move(makeTables)),
+      tables_(std::move(tables)),
+      firstFour_(std::move(firstFour)),
       makeImages_(std::move(makeImages)),
       encoding_(par.encoding),
       scaleCurves_(MakeInputCurves(*par.source, GetInputScale(par))),
@@ -366,17 +378,6 @@ const ManyInkTables* ManyInkConverter::GetTables() const {
   });
   return tables_.get();
 }
-
-ManyInkConverter::ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par,
-                                   std::optional<FirstFour> firstFour)
-    : tables_(std::make_unique<const ManyInkTables>(std::move(tables))),
-      firstFour_(std::move(firstFour)),
-      encoding_(par.encoding),
-      scaleCurves_(MakeInputCurves(*par.source, GetInputScale(par))),
-      black_(par.source->GetKInk()),
-      besideBlack_(*par.source),
-      inks_(par.destination->GetNrInks()),
-      reduction_(par) {}
 
 ManyInkConverter::Table ManyInkConverter::MakeTable(const ManyInkTables& tables) const {
   const EncodingCurves encoding(encoding_);

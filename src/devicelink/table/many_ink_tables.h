@@ -53,6 +53,9 @@ class ManyInkConverter : public LinkConverter {
   int Convert(const LinkPixels& pixels) const override;
 
  private:
+  ManyInkConverter(const TProcLinkPar& par, std::unique_ptr<const ManyInkTables> tables,
+                   std::optional<FirstFour> firstFour, MakeTables makeTables, MakeImages makeImages);
+
   // As FineTable converts.
   using Table = std::function<void(const LinkPixels& pixels, const std::uint8_t* hints, double tolerance)>;
   Table MakeTable(const ManyInkTables& tables) const;
