@@ -32,8 +32,8 @@ struct Settings {
 };
 
 // A repository for clients elsewhere, over HTTP. "POST /" takes a call as JSON, see wire.h, and the token of
-// its user; "PUT /?ID" and "GET /?ID" carry streams. What goes wrong on the way to an answer is a status of
-// HTTP, and a text.
+// its user; "PUT /?..." and "GET /?..." carry streams, at the addresses that it answers. What goes wrong on
+// the way to an answer is a status of HTTP, and a text.
 //
 // One thread serves all connections, so that slow ones cost none; work on the storage has threads of its own.
 // Users have equal shares of both, see shares.h, and a call that takes more than its limits is refused (413).

@@ -6,8 +6,9 @@
 #include <string>
 #include <utility>
 
-// Whole streams in memory. Neither function sends a token: whoever has the address may use it. Only addresses
-// that a repository of this library gave are followed; any other answers 503.
+// Whole streams in memory. Neither function sends a token: whoever has the address may use it, until the
+// token ends that asked for it. Only addresses that a repository of this library gave are followed; any other
+// answers 503.
 namespace Cloud {
 
 struct UploadResult {
