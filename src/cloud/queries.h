@@ -20,7 +20,7 @@ std::string TextOf(const nlohmann::json& answer, const char* key, const std::str
 std::vector<::Cloud::Field> Fields(::Cloud::PropertyType type, std::initializer_list<const char*> names,
                                    std::vector<::Cloud::Field> more = {});
 
-// What lies in "Temp" is not there yet.
+// What lies in "Temp" is not there yet, and what lies where none of its type belongs is none of them.
 ::Cloud::Query IsPublished();
 ::Cloud::Query IsOfType(ColorObjectType type);
 

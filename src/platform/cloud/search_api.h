@@ -15,8 +15,8 @@ class Backend;
 // What a search compares or gives back: a property, or one of these, which every node has from the
 // repository: "nodeId", "name", "nodeType", "parentNodeId", "createdBy", "createdByFirstName",
 // "createdByLastName", "createdByEmail", "state", "modificationDate", "repo-accountNumber",
-// "repo-repositoryID", "isTempCalibrationObject" (it lies below "Temp"), "contentVersion" (of the stream
-// "content", 0 without one) and "customContent" (names of the other streams).
+// "repo-repositoryID", "isTempCalibrationObject" (it lies below "Temp", or where none of its type belongs),
+// "contentVersion" (of the stream "content", 0 without one) and "customContent" (names of the other streams).
 //
 // A field of type Nested is split at its full stops: "standardization.masterStandard.inkName" is member
 // "inkName" of member "masterStandard" of property "standardization". Hits nest it in the same way.

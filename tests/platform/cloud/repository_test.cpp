@@ -115,7 +115,8 @@ TEST_F(Repository, WhatCannotBeDoneHasAStatusAndChangesNothing) {
       {"the root renamed", repository_.RenameNode(CalibrationRoot(), "other"), 403},
       {"a taken name", repository_.AddNode(kProfiles / "press", Node("Color:Profile")), 409},
       {"a taken name among several",
-       repository_.AddNodes(kProfiles, {{"new", Node("A")}, {"press", Node("B")}}), 409},
+       repository_.AddNodes(kProfiles, {{"new", Node("Color:Profile")}, {"press", Node("Color:Profile")}}),
+       409},
       {"a rename to a taken name", repository_.RenameNode(kProfiles / "other", "press"), 409},
       {"a node inside itself", repository_.MoveNode(kProfiles / "press", kProfiles / "press" / "part"), 409},
       {"a property of the repository's", repository_.SetProperty(kProfiles / "press", {"nodeId", "x"}), 409},
@@ -190,8 +191,10 @@ TEST_F(Repository, NamesMayHoldAnything) {
   const char* const names[] = {"a/b", "..",   ".", "100%25", "it's \"quoted\"; --", "\xF0\x9F\x8E\xA8 ink",
                                " ",   "a%2Fb"};
   for (const std::string name : names) {
-    ASSERT_EQ(Send(repository_.AddNode(kTemp / (name + "_1"), Node({{name, name}}, name))).status(), 200)
+    ASSERT_EQ(
+        Send(repository_.AddNode(kTemp / (name + "_1"), Node({{name, name}}, "Color:Profile"))).status(), 200)
         << name;
+    ASSERT_EQ(Send(repository_.AddNode(kTemp / (name + "_1") / "part", Node(name))).status(), 200) << name;
     ASSERT_EQ(StoreStream(repository_, kTemp / (name + "_1"), name, name), 200) << name;
     ASSERT_EQ(Send(repository_.RenameNode(kTemp / (name + "_1"), name)).status(), 200) << name;
     ASSERT_EQ(Send(repository_.MoveNode(kTemp / name, kProfiles)).status(), 200) << name;
@@ -212,12 +215,12 @@ TEST_F(Repository, NamesMayHoldAnything) {
 
 TEST_F(Repository, NamesHaveALength) {
   const std::string longest(2000, 'x'), type(500, 'x'), tooLong = longest + 'x';
-  const Path path = kProfiles / longest;
+  const Path path = kTemp / longest;
   EXPECT_EQ(Send(repository_.AddNode(path, Node({{longest, 1}}, type))).status(), 200);
   const Request requests[] = {
-      repository_.AddNode(kProfiles / tooLong, Node("x")),
-      repository_.AddNode(kProfiles / "x", Node(type + 'x')), repository_.RenameNode(path, tooLong),
-      repository_.SetProperty(path, {tooLong, 1}), repository_.PostContent(path, tooLong)};
+      repository_.AddNode(kTemp / tooLong, Node("x")), repository_.AddNode(kTemp / "x", Node(type + 'x')),
+      repository_.RenameNode(path, tooLong), repository_.SetProperty(path, {tooLong, 1}),
+      repository_.PostContent(path, tooLong)};
   for (const Request& request : requests) EXPECT_EQ(Send(request).status(), 413);
 }
 

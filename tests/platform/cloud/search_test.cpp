@@ -168,7 +168,8 @@ Condition RandomCondition(std::mt19937& random, int depth) {
 TEST_F(Search, FindsWhatALoopOverAllNodesFindsInPagesOfAnySize) {
   std::mt19937 random(20);
   std::map<std::string, json> nodes;  // properties by node
-  std::vector<Path> parents{CalibrationRoot() / "InkBooks"};
+  std::vector<Path> parents{CalibrationRoot() / "InkBooks" / "book"};
+  ASSERT_EQ(Send(repository_.AddNode(parents[0], Node("Color:InkBook"))).status(), 200);
   for (int i = 0; i < 80; ++i) {
     json values = json::object();
     std::vector<Cloud::Property> properties;

@@ -10,6 +10,7 @@
 #include <span>
 #include <utility>
 
+#include "platform/cloud/kinds.h"
 #include "platform/cloud/wire.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_text.h"
@@ -353,10 +354,17 @@ class Reader {
     rows_->Bind(kMostRows);
   }
 
+  // It lies where its kind does. Older repositories have taken in objects anywhere.
+  static bool IsPublished(std::string_view type, const Standing& standing, bool isInObject) {
+    if (standing.maker.empty()) return true;  // the root or a folder
+    if (standing.folder == kTemporary) return false;
+    return isInObject ? BelongsInObject(type, standing.type) : BelongsInFolder(type, standing.folder);
+  }
+
   void Read(const Rows& row, std::vector<FoundNode>& nodes) {
     Standings& standings = accounts_.at(row.Text(kAccount));
-    const Place place{row.Text(kId), row.Text(kParent), row.Text(kName), row.Text(kCreator),
-                      row.Number(kHasRights) != 0};
+    const Place place{row.Text(kId),   row.Text(kParent),  row.Text(kName),
+                      row.Text(kType), row.Text(kCreator), row.Number(kHasRights) != 0};
     Standing own;
     const Standing* standing = standings.Inherited(place);
     if (!standing) standing = &(own = standings.At(place));
@@ -366,7 +374,7 @@ class Reader {
       if (!row.IsNull(static_cast<int>(i))) node.texts[i] = row.Text(static_cast<int>(i));
     node.state = row.Number(kState);
     node.date = row.Number(kDate);
-    node.temporary = standing->folder == kTemporary && !standing->maker.empty();
+    node.temporary = !IsPublished(place.type, *standing, standing != &own || own.depth > 2);
     node.view = &standings.GetView();
   }
 

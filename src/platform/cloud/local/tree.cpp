@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/cloud/kinds.h"
 #include "platform/cloud/local/search.h"
 #include "platform/text/json_text.h"
 
@@ -49,6 +50,13 @@ void CheckName(const std::string& name) {
   CheckKey(name);
 }
 
+// Who may change one object can put none of another kind there, which others would take for their own.
+void CheckPlace(const std::string& type, const std::string& parent, const Standing& standing) {
+  const bool isFolder = standing.maker.empty();
+  if (!(isFolder ? BelongsInFolder(type, standing.folder) : BelongsInObject(type, standing.type)))
+    throw Refused{409, "\"" + parent + "\" holds no nodes of the type \"" + type + "\""};
+}
+
 }  // namespace
 
 Standing Tree::Need(Rights right, const Found& node) {
@@ -66,10 +74,11 @@ void Tree::NeedMovable(const Found& node) {
 
 template <class... Arguments>
 std::optional<Tree::Found> Tree::Read(const char* condition, const Arguments&... arguments) {
-  Rows row(database_, std::string("SELECT id, parent, name, creator, state FROM node WHERE ") + condition,
+  Rows row(database_,
+           std::string("SELECT id, parent, name, type, creator, state FROM node WHERE ") + condition,
            arguments...);
   if (!row.Next()) return std::nullopt;
-  return Found{row.Text(0), row.Text(1), row.Text(2), row.Text(3), row.Number(4)};
+  return Found{row.Text(0), row.Text(1), row.Text(2), row.Text(3), row.Text(4), row.Number(5)};
 }
 
 std::optional<Tree::Found> Tree::Child(const std::string& parent, const std::string& name) {
@@ -92,17 +101,18 @@ Tree::Found Tree::Get(const Path& path) {
 }
 
 // Makes a folder directly below the root when it is missing.
-Tree::Found Tree::GetParentOfNew(Names names) {
+Tree::Parent Tree::GetParentOfNew(Names names) {
   if (names.empty()) throw Refused{403, "Only folders lie directly below the root"};
   auto parent = Find(names);
-  if (!parent && names.size() == 1) {
+  if (!parent && names.size() == 1 && IsFolderOfObjects(names.front())) {
     Insert(root_, names.front(), "Folder");
     parent = Child(root_, names.front());
   }
   if (!parent) throw Refused{404, "No node \"" + names.back() + "\" to lie in"};
-  if (Need(kCreate, *parent).depth >= kMostLevels)
+  Standing standing = Need(kCreate, *parent);
+  if (standing.depth >= kMostLevels)
     throw Refused{413, "\"" + parent->name + "\" lies too deep for anything below it"};
-  return *parent;
+  return {*parent, std::move(standing)};
 }
 
 int Tree::LevelsBelow(const std::string& node) {
@@ -125,7 +135,8 @@ std::string Tree::Insert(const std::string& parent, const std::string& name, con
   return id;
 }
 
-std::string Tree::Add(const Found& parent, const std::string& name, const Node& node) {
+std::string Tree::Add(const Parent& parent, const std::string& name, const Node& node) {
+  CheckPlace(node.Type(), parent.name, parent.standing);
   // What publications that never ended left there, some at a time: nobody waits for all that somebody put
   // there.
   if (parent.parent == root_ && parent.name == kTemporary)
@@ -156,12 +167,12 @@ void Tree::Touch(const std::string& node) {
 Response Tree::Do(const Requests::AddNode& request) {
   const Names names = BelowRoot(request.path);
   if (names.empty()) throw Refused{409, "The root exists"};
-  const Found parent = GetParentOfNew(names.first(names.size() - 1));
+  const Parent parent = GetParentOfNew(names.first(names.size() - 1));
   return Response(nlohmann::json{{"id", Add(parent, names.back(), request.node)}});
 }
 
 Response Tree::Do(const Requests::AddNodes& request) {
-  const Found parent = GetParentOfNew(BelowRoot(request.path));
+  const Parent parent = GetParentOfNew(BelowRoot(request.path));
   for (const auto& [name, node] : request.children) Add(parent, name, node);
   return Done();
 }
@@ -198,8 +209,9 @@ Response Tree::Do(const Requests::MoveNode& request) {
   const Names names = BelowRoot(request.path), target = BelowRoot(request.targetFolder);
   if (target.size() >= names.size() && std::ranges::equal(names, target.first(names.size())))
     throw Refused{409, "\"" + node.name + "\" cannot lie inside itself"};
-  const Found parent = GetParentOfNew(target);
+  const Parent parent = GetParentOfNew(target);
   if (parent.id == node.parent) return Done();
+  CheckPlace(node.type, parent.name, parent.standing);
   if (Child(parent.id, node.name)) throw Refused{409, "The name \"" + node.name + "\" is taken"};
   if (target.size() >= names.size() &&
       static_cast<int>(target.size()) + 1 + LevelsBelow(node.id) > kMostLevels)
@@ -212,7 +224,8 @@ Response Tree::Do(const Requests::MoveNode& request) {
 }
 
 void Tree::Delete(const Found& node) {
-  NeedMovable(node);
+  // Older repositories have folders of any name.
+  if (node.parent != root_ || IsFolderOfObjects(node.name)) NeedMovable(node);
   Need(kDelete, node);
   Change(database_, "DELETE FROM node WHERE id = ?", node.id);
 }
