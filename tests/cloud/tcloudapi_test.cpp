@@ -14,6 +14,7 @@
 #include "library/tlibrary.h"
 #include "platform/cloud/connection.h"
 #include "platform/cloud/testing.h"
+#include "platform/text/fold.h"
 #include "support/cloud.h"
 #include "support/cloud_accident.h"
 
@@ -218,11 +219,18 @@ TEST_F(SharedColours, AreListedFewAtATimeWhenTheirDescriptionsAreLong) {
   const TQor::TCloudAPI::Key other{"Other", key.type, key.accountInfo};
   ASSERT_EQ(author.PublishColorObjectDataWithContentStreams(other, Content("two"), {}).result,
             PublishResult::Success);
-  int refusals = 3;
+  int refusals = 0;
   const ScriptGuard script([&](const Exchange& exchange) -> std::optional<Refusal> {
     if (exchange.operation != "QueryAndSelect" || exchange.done || refusals == 0) return std::nullopt;
     --refusals;
     return Refusal{413, "The answer is too large: ask for less at once"};
   });
-  EXPECT_EQ(author.ListAllColorObjects({}, key.type).first.size(), 2);
+  for (const int count : {3, 4}) {  // until they come one by one; the fourth time one is too large by itself
+    refusals = count;
+    std::vector<std::string> names;
+    for (const auto& object : author.ListAllColorObjects({}, key.type).first)
+      names.push_back(JsonHelpers::ToLower(object->name));
+    EXPECT_THAT(names, testing::UnorderedElementsAre("visual", "other")) << count;
+    EXPECT_EQ(refusals, 0);
+  }
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 namespace Cloud::Local {
 namespace {
@@ -122,6 +123,11 @@ const Standing& Standings::Of(const std::string& node) {
   const Place place = Find(node);
   const Standing standing = At(place);
   const std::size_t memory = MemoryOf(standing, place.storesRights);
+  constexpr std::size_t kMostKept = 4'000'000;
+  if (memory_ + memory > kMostKept) {
+    known_.clear();
+    database_.GiveBack(std::exchange(memory_, 0));
+  }
   database_.Take(memory);
   memory_ += memory;
   return known_.emplace(node, standing).first->second;

@@ -154,10 +154,30 @@ void Tree::Store(const std::string& node, const Property& property) {
   if (IsRepositoryField(property.name))
     throw Refused{409, "\"" + property.name + "\" belongs to the repository"};
   CheckKey(property.name);
+  const std::string text = Text(property.value);
+  CheckRoom(node, property.name, MeasureJson(text).memory);
   Change(
       database_,
       "INSERT INTO property VALUES (?, ?, ?) ON CONFLICT (node, name) DO UPDATE SET value = excluded.value",
-      node, property.name, Text(property.value));
+      node, property.name, text);
+}
+
+void Tree::CheckRoom(const std::string& node, const std::string& property, std::size_t memory) {
+  // Of small values an answer has room for as many as a search has fields.
+  constexpr std::size_t kSmall = 100'000, kMostPerCharacter = 40;
+  if (memory <= kSmall) return;
+  const std::string others = " FROM property WHERE node = ? AND name <> ? AND length(value) > ?";
+  constexpr std::int64_t kShort = kSmall / kMostPerCharacter;
+  Rows characters(database_, "SELECT coalesce(sum(length(value)), 0)" + others, node, property, kShort);
+  characters.Next();
+  const auto atLeast = static_cast<std::size_t>(characters.Number(0));
+  if (memory + atLeast <= kLargestNode) {
+    Rows other(database_, "SELECT value" + others, node, property, kShort);
+    while (other.Next()) memory += MeasureJson(other.Bytes(0)).memory;
+  } else {
+    memory += atLeast;
+  }
+  if (memory > kLargestNode) throw Refused{413, "The node has no room for so large a \"" + property + "\""};
 }
 
 void Tree::Touch(const std::string& node) {
@@ -284,6 +304,15 @@ Response Tree::Do(const Requests::PostContent& request) {
   return Response(nlohmann::json{{"address", address_ + id}});
 }
 
+// Whoever asks for the node is told of them all.
+void Tree::CheckStreams(const std::string& node) {
+  constexpr int kMost = 1000;
+  Rows streams(database_, "SELECT count(*) FROM content WHERE node = ? AND version IS NOT NULL", node);
+  streams.Next();
+  if (streams.Number(0) >= kMost)
+    throw Refused{413, "A node has at most " + std::to_string(kMost) + " streams"};
+}
+
 Response Tree::Do(const Requests::PostContentStatus& request) {
   const Found node = Get(request.path);
   Need(kWrite, node);
@@ -298,6 +327,7 @@ Response Tree::Do(const Requests::PostContentStatus& request) {
             stream);
   last.Next();
   const std::int64_t version = last.Number(0) + 1;
+  if (version == 1) CheckStreams(node.id);
   Change(database_, "DELETE FROM content WHERE node = ? AND stream = ? AND version IS NOT NULL", node.id,
          stream);
   // The client may be sending another stream to the same address at this moment.

@@ -63,6 +63,8 @@ class Tree {
   std::string Insert(const std::string& parent, const std::string& name, const std::string& type);
   std::string Add(const Parent& parent, const std::string& name, const Node& node);
   void Store(const std::string& node, const Property& property);
+  void CheckRoom(const std::string& node, const std::string& property, std::size_t memory);
+  void CheckStreams(const std::string& node);
   void Delete(const Found& node);
   void Touch(const std::string& node);
 
