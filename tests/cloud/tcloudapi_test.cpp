@@ -234,3 +234,16 @@ TEST_F(SharedColours, AreListedFewAtATimeWhenTheirDescriptionsAreLong) {
     EXPECT_EQ(refusals, 0);
   }
 }
+
+TEST_F(SharedColours, CanBeRemovedWhateverTheirNodesAreCalled) {
+  const auto mine = Publish("one").metaData;
+  const auto repository = author.GetConnection().GetRepoAPI(cloud.north.repositoryId);
+  const Cloud::Node node({{"caseSensitiveName", "Visual"}}, ColorObjectTypeToNodeType(key.type));
+  const auto add = repository.AddNode(ColorObjectPath("", key.type) / "VISUAL", node);
+  const std::string twin = (*add)().get().result().at("id");
+  EXPECT_EQ(author.DeleteColorObject(key, "none"), DeleteResult::PreconditionFailed);
+  EXPECT_EQ(author.DeleteColorObject({"Other", key.type, key.accountInfo}, twin), DeleteResult::NotFound);
+  EXPECT_EQ(author.DeleteColorObject(key, twin), DeleteResult::Success);
+  EXPECT_EQ(author.GetColorObjectInfo(key).result()->nodeId, mine->nodeId);
+  EXPECT_EQ(author.DeleteColorObject(key, mine->nodeId), DeleteResult::Success);
+}

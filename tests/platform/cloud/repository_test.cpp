@@ -286,6 +286,35 @@ TEST_F(Repository, WhatWasLeftHalfDoneGoesInTime) {
   });
 }
 
+TEST_F(Repository, WhatHoldsVeryMuchIsGoneAtOnceAndClearedAwayInTime) {
+  const Path book = CalibrationRoot() / "InkBooks" / "book";
+  const auto add = repository_.AddNode(book, Node("Color:InkBook"));
+  ASSERT_EQ(Send(add).status(), 200);
+  folder_.Transact([](Database& database) {
+    Change(database,
+           "INSERT INTO node WITH RECURSIVE ink(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM ink WHERE i < "
+           "12000) "
+           "SELECT 'ink' || i, account, id, 'ink' || i, 'Color:Ink', state, modified, creator FROM node, ink "
+           "WHERE name = 'book'");
+  });
+  const auto countInks = [&] {
+    std::int64_t count = 0;
+    folder_.Transact([&](Database& database) {
+      Rows inks(database, "SELECT count(*) FROM node WHERE id LIKE 'ink%'");
+      inks.Next();
+      count = inks.Number(0);
+    });
+    return count;
+  };
+  ASSERT_EQ(Send(repository_.DeleteNode(book)).status(), 200);
+  EXPECT_EQ(Send(repository_.GetNode(book)).status(), 404);
+  EXPECT_EQ(Send(add).status(), 200) << "the name is free";
+  EXPECT_GT(countInks(), 0);
+  for (int i = 0; i < 3; ++i)
+    ASSERT_EQ(Send(repository_.AddNode(kTemp / std::to_string(i), Node("Color:Profile"))).status(), 200);
+  EXPECT_EQ(countInks(), 0);
+}
+
 TEST_F(Repository, AFullDiskChangesNothing) {
   const Path path = kProfiles / "press";
   ASSERT_EQ(Send(repository_.AddNode(path, Node("Color:Profile"))).status(), 200);

@@ -183,22 +183,27 @@ TEST_F(Rights, OnOnePlaceBringNothingThereThatLivesElsewhere) {
   for (const auto& place : kinds) {
     if (!*place.folder) continue;
     const Path folder = CalibrationRoot() / place.folder, object = folder / "object";
-    ASSERT_EQ(Send(owner.AddNode(object, Node(place.type))).status(), 200);
+    std::vector<Request> requests{owner.AddNode(object, Node(place.type))};
+    std::vector<std::pair<Request, int>> expected;
     for (const auto& [type, home, holder] : kinds) {
       const Node node(type);
       const std::pair<Path, bool> parents[] = {{folder, place.folder == std::string(home)},
                                                {object, place.type == std::string(holder)}};
       for (const auto& [parent, isHome] : parents) {
-        ASSERT_EQ(Send(owner.AddNode(draft, node)).status(), 200);
+        requests.push_back(owner.AddNode(draft, node));
         for (const Request& request :
              {owner.AddNode(parent / "new", node), owner.AddNodes(parent, {{"new", node}}),
               owner.MoveNode(draft, parent)}) {
-          EXPECT_EQ(Send(request).status(), isHome ? 200 : 409) << type << " in " << parent.ToString();
-          Send(owner.DeleteNode(parent / "new"));
+          expected.emplace_back(request, isHome ? 200 : 409);
+          requests.insert(requests.end(), {request, owner.DeleteNode(parent / "new")});
         }
-        Send(owner.DeleteNode(draft));
+        requests.push_back(owner.DeleteNode(draft));
       }
     }
+    ASSERT_EQ(Send(owner.Bulk(Cloud::BulkMode::Continue, requests)).status(), 200);
+    for (const auto& [request, status] : expected)
+      EXPECT_EQ(request->GetResponse().get().status(), status)
+          << place.folder << ": " << request->GetResponse().get().message();
   }
   EXPECT_EQ(Send(owner.AddNode(CalibrationRoot() / "Elsewhere" / "new", Node("Color:Profile"))).status(),
             404);

@@ -118,7 +118,11 @@ bool AnswerAgain(Database& database, const std::string& user, const std::string&
 void KeepAnswers(Database& database, const std::string& user, const std::string& once,
                  const RepoAPIFunction& request) {
   constexpr std::int64_t kDay = 24 * 60 * 60 * 1000;
-  Change(database, "DELETE FROM answered WHERE at < ?", Now() - kDay);
+  // Some at a time: nobody waits for all that somebody has left.
+  Change(database,
+         "DELETE FROM answered WHERE (principal, once) IN "
+         "(SELECT principal, once FROM answered WHERE at < ? ORDER BY at LIMIT 100)",
+         Now() - kDay);
   Change(database, "INSERT INTO answered VALUES (?, ?, ?, ?)", user, once, Now(),
          Wire::FromAnswers(request).dump());
 }

@@ -104,10 +104,8 @@ Tree::Found Tree::Get(const Path& path) {
 Tree::Parent Tree::GetParentOfNew(Names names) {
   if (names.empty()) throw Refused{403, "Only folders lie directly below the root"};
   auto parent = Find(names);
-  if (!parent && names.size() == 1 && IsFolderOfObjects(names.front())) {
-    Insert(root_, names.front(), "Folder");
-    parent = Child(root_, names.front());
-  }
+  if (!parent && names.size() == 1 && IsFolderOfObjects(names.front()))
+    parent = Read("id = ?", Insert(root_, names.front(), "Folder"));
   if (!parent) throw Refused{404, "No node \"" + names.back() + "\" to lie in"};
   Standing standing = Need(kCreate, *parent);
   if (standing.depth >= kMostLevels)
@@ -137,13 +135,7 @@ std::string Tree::Insert(const std::string& parent, const std::string& name, con
 
 std::string Tree::Add(const Parent& parent, const std::string& name, const Node& node) {
   CheckPlace(node.Type(), parent.name, parent.standing);
-  // What publications that never ended left there, some at a time: nobody waits for all that somebody put
-  // there.
-  if (parent.parent == root_ && parent.name == kTemporary)
-    Change(database_,
-           "DELETE FROM node WHERE modified < ? AND id IN "
-           "(SELECT id FROM node WHERE parent = ? ORDER BY name LIMIT 100)",
-           Now() - 7 * kDay, parent.id);
+  if (parent.parent == root_ && parent.name == kTemporary) ClearDrafts(parent.id);
 
   std::string id = Insert(parent.id, name, node.Type());
   for (const Property& property : node.Properties()) Store(id, property);
@@ -243,11 +235,62 @@ Response Tree::Do(const Requests::MoveNode& request) {
   return Done();
 }
 
+// What publications that never ended left there, some at a time: nobody waits for all that somebody put
+// there.
+void Tree::ClearDrafts(const std::string& folder) {
+  std::vector<std::string> old;
+  Rows draft(
+      database_,
+      "SELECT id FROM (SELECT id, modified FROM node WHERE parent = ? ORDER BY name LIMIT 100) AS first "
+      "WHERE modified < ?",
+      folder, Now() - 7 * kDay);
+  while (draft.Next()) old.push_back(draft.Text(0));
+  std::int64_t left = 1000;
+  for (const std::string& id : old)
+    if (!DeleteWhole(id, left)) return;
+}
+
+// Deletes as much as is left to be deleted, what lies deepest first. Whether the node itself is gone.
+bool Tree::DeleteWhole(const std::string& node, std::int64_t& left) {
+  left -= CountChanged(database_,
+                       "DELETE FROM node WHERE id IN (SELECT id FROM node AS child WHERE parent = ? "
+                       "AND NOT EXISTS (SELECT 1 FROM node WHERE node.parent = child.id) "
+                       "AND NOT EXISTS (SELECT 1 FROM content WHERE content.node = child.id) LIMIT ?)",
+                       node, left);
+  while (left > 0) {
+    if (const auto child = Read("parent = ? LIMIT 1", node)) {
+      DeleteWhole(child->id, left);
+      continue;
+    }
+    Rows stream(database_, "SELECT id, size FROM content WHERE node = ? LIMIT 1", node);
+    if (!stream.Next()) {
+      Change(database_, "DELETE FROM node WHERE id = ?", node);
+      --left;
+      return true;
+    }
+    constexpr std::int64_t kLikeANode = 100'000, kUnknown = 900'000'000;  // bytes
+    const std::int64_t size = stream.Number(1);
+    left -= 1 + (size < 0 ? kUnknown : size) / kLikeANode;
+    Change(database_, "DELETE FROM content WHERE id = ?", stream.Text(0));
+  }
+  return false;
+}
+
 void Tree::Delete(const Found& node) {
   // Older repositories have folders of any name.
   if (node.parent != root_ || IsFolderOfObjects(node.name)) NeedMovable(node);
   Need(kDelete, node);
-  Change(database_, "DELETE FROM node WHERE id = ?", node.id);
+  std::int64_t left = 10'000;  // about a second
+  if (!DeleteWhole(node.id, left)) ClearAwayLater(node.id);
+}
+
+// Nobody waits for the rest, nor finds it. Its name comes before those of all drafts.
+void Tree::ClearAwayLater(const std::string& node) {
+  const std::string folder(kTemporary);
+  const auto drafts = Child(root_, folder);
+  Change(database_, "UPDATE content SET version = NULL, created = 0 WHERE node = ?", node);
+  Change(database_, "UPDATE node SET parent = ?, name = ?, modified = 0 WHERE id = ?",
+         drafts ? drafts->id : Insert(root_, folder, "Folder"), ' ' + node, node);
 }
 
 Response Tree::Do(const Requests::DeleteNode& request) {
@@ -297,7 +340,11 @@ Response Tree::Do(const Requests::PostContent& request) {
   const Found node = Get(request.path);
   Need(kWrite, node);
   CheckKey(request.stream);
-  Change(database_, "DELETE FROM content WHERE version IS NULL AND created < ?", Now() - kDay);
+  // Others' uploads that never ended go two by two, since large ones take a second.
+  Change(database_,
+         "DELETE FROM content WHERE id IN "
+         "(SELECT id FROM content WHERE version IS NULL AND created < ? ORDER BY created LIMIT 2)",
+         Now() - kDay);
   const std::string id = RandomId();
   Change(database_, "INSERT INTO content VALUES (?, ?, ?, NULL, ?, NULL)", id, node.id, request.stream,
          Now());

@@ -65,7 +65,10 @@ class Tree {
   void Store(const std::string& node, const Property& property);
   void CheckRoom(const std::string& node, const std::string& property, std::size_t memory);
   void CheckStreams(const std::string& node);
+  void ClearDrafts(const std::string& folder);
+  bool DeleteWhole(const std::string& node, std::int64_t& left);
   void Delete(const Found& node);
+  void ClearAwayLater(const std::string& node);
   void Touch(const std::string& node);
 
   void CheckRole(const std::string& role);
