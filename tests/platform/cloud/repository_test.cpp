@@ -1,11 +1,13 @@
 #include <gmock/gmock.h>
 #include <signal.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
 
 #include <filesystem>
 #include <fstream>
 
 #include "platform/cloud/requests.h"
+#include "platform/cloud/tasks.h"
 
 namespace {
 
@@ -332,6 +334,48 @@ TEST_F(Repository, AFullDiskChangesNothing) {
 
   EXPECT_EQ(Content(), before);
   EXPECT_EQ(Send(set).status(), 200);
+}
+
+constexpr int kNoSuchRights = 77;
+
+// On a small disk of its own, in the place where repositories of tests lie.
+const TaskName fillADisk("fill a disk", [](const std::vector<std::string>&) {
+  if (mount("none", "/dev/shm", "tmpfs", 0, "size=30m") != 0) return kNoSuchRights;
+  CloudRepository repository;
+  const auto& user = repository.northPeople.at(Role::Users);
+  const auto api = repository.As(user).GetRepoAPI(repository.north.repositoryId);
+  std::vector<Path> objects;
+  const auto addObjects = [&] {
+    for (int status = 200; status == 200;) {
+      objects.push_back(kProfiles / std::to_string(objects.size()));
+      Send(api.AddNode(objects.back(), Node("Color:Profile")));
+      status = StoreStream(api, objects.back(), "content", std::string(1'000'000, 'x'));
+    }
+    objects.pop_back();
+  };
+  const auto removeObjects = [&](std::size_t count) {
+    for (; count > 0; --count, objects.pop_back())
+      EXPECT_EQ(Send(api.DeleteNode(objects.back())).status(), 200);
+  };
+  for (int round = 0; round < 5; ++round) {
+    addObjects();
+    EXPECT_GT(objects.size(), 4);
+    removeObjects(4);
+  }
+  std::ofstream other("/dev/shm/other");  // whatever else writes there
+  while (other << std::string(1000, 'x') << std::flush) {
+  }
+  removeObjects(objects.size());
+  EXPECT_TRUE(repository.Administration().RevokeTokens(user.id));
+  return testing::Test::HasFailure() ? 1 : 0;
+});
+
+TEST(Repositories, CanBeClearedOnAFullDisk) {
+  const std::string program = std::filesystem::read_symlink("/proc/self/exe");
+  const int result =
+      Process("/usr/bin/unshare", {"--map-root-user", "--mount", program, "--task", "fill a disk"}).Wait();
+  if (result != 0 && result != 1) GTEST_SKIP() << "Nobody may mount a disk here";
+  EXPECT_EQ(result, 0);
 }
 
 TEST_F(Repository, OfTwoChangesMadeFromTheSameStateOneIsRefused) {

@@ -140,11 +140,13 @@ std::optional<Refused> LocalBackend::Perform(Testing::Exchange exchange, Storage
 
 void LocalBackend::RunOnce(const std::string& once, const std::string& repositoryId,
                            RepoAPIFunction& request) {
-  const auto purpose = OnlyReads(request) ? Storage::Purpose::Read : Storage::Purpose::Write;
+  const auto purpose = OnlyReads(request)     ? Storage::Purpose::Read
+                       : OnlyRemoves(request) ? Storage::Purpose::Remove
+                                              : Storage::Purpose::Write;
   const auto refused = Perform(Describe(request), purpose, [&](Database& database) {
     request.SetResponses(NotDone());
     const std::string user = SignIn(database, token_);
-    if (purpose == Storage::Purpose::Write) database.Lock(repositoryId);
+    if (purpose != Storage::Purpose::Read) database.Lock(repositoryId);
     if (!once.empty() && AnswerAgain(database, user, once, request)) return;
     Tree tree(database, domain_ + "?", ViewRepository(database, user, repositoryId));
     Runner(database, tree).Run(request);
