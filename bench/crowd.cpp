@@ -5,6 +5,8 @@
 // Prints a line for each kind: its name, how often the clients publish and fetch in a second without it and
 // beside it, and how many times as long they take. The last line is the memory that the server took at most.
 
+#include <sys/resource.h>
+
 #include <atomic>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/write.hpp>
@@ -13,6 +15,7 @@
 #include <chrono>
 #include <mutex>
 #include <nlohmann/json.hpp>
+#include <optional>
 #include <set>
 #include <string>
 #include <thread>
@@ -178,6 +181,54 @@ class Hog {
   std::vector<std::jthread> threads_;
 };
 
+// Keeps all the connections that it can get, from ten addresses, by taking and sending a little now and then.
+// Where it is refused it tries again.
+class SlowHog {
+ public:
+  SlowHog(const tcp::endpoint& server, const std::string& message, const std::string& rest) {
+    for (int address = 0; address < 10; ++address)
+      threads_.emplace_back(
+          [&, from = boost::asio::ip::make_address("127.0.0." + std::to_string(2 + address))] {
+            boost::asio::io_context context;
+            std::vector<tcp::socket> sockets;
+            while (sockets.size() < 2 * kConnections / 3) sockets.emplace_back(context);
+            while (!isOver_) {
+              for (tcp::socket& socket : sockets)
+                if (!GoesOn(socket, rest)) Begin(socket, from, server, message);
+              std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            }
+          });
+  }
+  ~SlowHog() { isOver_ = true; }
+  SlowHog(const SlowHog&) = delete;
+
+ private:
+  using Failure = boost::system::error_code;
+
+  static bool GoesOn(tcp::socket& socket, const std::string& rest) {
+    std::string answer(100, '\0');
+    Failure lost;
+    answer.resize(socket.read_some(boost::asio::buffer(answer), lost));
+    if (answer.starts_with("HTTP/1.1 4")) return false;
+    if (!lost || lost == boost::asio::error::would_block) socket.write_some(boost::asio::buffer(rest), lost);
+    return !lost || lost == boost::asio::error::would_block;
+  }
+  static void Begin(tcp::socket& socket, const boost::asio::ip::address& from, const tcp::endpoint& server,
+                    const std::string& message) {
+    Failure refused;
+    socket.close(refused);
+    socket.open(tcp::v4(), refused);
+    socket.set_option(boost::asio::socket_base::receive_buffer_size(4096), refused);
+    socket.bind({from, 0}, refused);
+    socket.connect(server, refused);
+    if (!refused) boost::asio::write(socket, boost::asio::buffer(message), refused);
+    socket.non_blocking(true, refused);
+  }
+
+  std::atomic<bool> isOver_ = false;
+  std::vector<std::jthread> threads_;
+};
+
 json Term(const std::string& field) {
   return {{"kind", 0}, {"field", {0, field}}, {"value", 1}, {"parts", json::array()}};
 }
@@ -236,6 +287,19 @@ std::string Download(const Cloud::RepoAPI& repository) {
   return "GET /" + address.substr(address.rfind('?'));
 }
 
+std::string Upload(const Cloud::RepoAPI& repository) {
+  const std::string address =
+      Done(repository.PostContent(CalibrationRoot() / "Profiles" / "large", "content")).at("address");
+  return "PUT /" + address.substr(address.rfind('?')) + " HTTP/1.1\r\nContent-Length: 900000000\r\n\r\n";
+}
+
+void AllowManyFiles() {
+  rlimit files;
+  getrlimit(RLIMIT_NOFILE, &files);
+  files.rlim_cur = files.rlim_max;
+  setrlimit(RLIMIT_NOFILE, &files);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -245,6 +309,7 @@ int main(int argc, char** argv) {
   CloudRepository cloud;
   Process server(kRepositoryProgram, {"serve", "--store", cloud.Store(), "--listen", "127.0.0.1:0"},
                  "/dev/null");
+  AllowManyFiles();  // to this program alone
   const std::string domain = server.ReadLine();
   const tcp::endpoint endpoint(boost::asio::ip::address_v4::loopback(),
                                static_cast<std::uint16_t>(std::stoi(domain.substr(domain.rfind(':') + 1))));
@@ -268,7 +333,13 @@ int main(int argc, char** argv) {
     Done(repository.AddNodes(path, Inks(500)));
   }
 
-  const std::pair<const char*, std::string> cases[] = {
+  const std::string download = Message(Download(repository), hog.token, "");
+  struct Case {
+    const char* name;
+    std::string message;
+    std::optional<std::string> slowly{};  // goes on with that, and takes the answer slowly
+  };
+  const Case cases[] = {
       {"long searches", Message("POST /", hog.token, LongSearch())},
       {"long answers", Message("POST /", hog.token, LongAnswer())},
       {"long changes", Message("POST /", hog.token, LongChange(cloud.north.repositoryId))},
@@ -276,13 +347,17 @@ int main(int argc, char** argv) {
       {"many calls", Message("POST /", hog.token, "{\"GetAccounts\":{}}")},
       {"half a call",
        Message("POST /", hog.token, std::string().append(15'000'000, ' ')).substr(0, 7'000'000)},
-      {"downloads", Message(Download(repository), hog.token, "")}};
-  for (const auto& [name, message] : cases) {
+      {"downloads", download},
+      {"slow downloads", download, ""},
+      {"slow uploads", Upload(repository), std::string(1000, 'x')}};
+  for (const auto& [name, message, slowly] : cases) {
     if (argc > 1 && words.back() != "--quick" && words.back() != name) continue;
     double alone = 0, together = 0;
     for (int turn = 0; turn < kTurns; ++turn) {
       alone += SecondsPerRound(clients, time) / kTurns;
-      const Hog beside(endpoint, message);
+      std::optional<Hog> hog;
+      std::optional<SlowHog> slowHog;
+      slowly ? void(slowHog.emplace(endpoint, message, *slowly)) : void(hog.emplace(endpoint, message));
       std::this_thread::sleep_for(std::chrono::seconds(1));
       together += SecondsPerRound(clients, time) / kTurns;
     }

@@ -32,8 +32,9 @@ using Cloud::Local::Administration;
 
 constexpr const char* kUsage =
     R"(tqor_repository serve --store STORE --listen ADDRESS --certificate FILE --key FILE
-    serves https at an address like 0.0.0.0:443 or [::1]:8443, until it is told to stop (SIGTERM), and
-    logs who does what. SIGHUP reads a new certificate. Without one it serves http, to this machine alone
+    serves https at an address like 0.0.0.0:443 or [::1]:8443, and logs who does what. When it is told to stop
+    (SIGTERM), requests that have begun get half a minute. SIGHUP reads a new certificate. Without one it serves
+    http, to this machine alone
 tqor_repository account --store STORE NAME COMPANY-CODE [standard]
     prints account and repository identifiers. Everybody who is signed in reads a standard account
 tqor_repository user --store STORE FIRST-NAME LAST-NAME E-MAIL      prints the user's identifier

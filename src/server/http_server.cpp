@@ -49,6 +49,8 @@ using Cloud::Local::Storage;
 using Parser = http::request_parser<http::empty_body>;  // of heads; bodies are read as they are
 using SecureStream = asio::ssl::stream<beast::tcp_stream>;
 
+using Clock = std::chrono::steady_clock;
+
 constexpr std::size_t kStep = 65'536;  // bytes that have a time limit together
 
 // Bytes of calls above kStep that are at work at a time: each takes many times its size. The few that are
@@ -75,12 +77,12 @@ class Effort {
   // On any thread.
   template <class Work>
   void Do(Work&& work) {
-    struct Clock {
-      ~Clock() { time += Share::Clock::now() - begin; }
-      Share::Clock::duration& time;
-      const Share::Clock::time_point begin = Share::Clock::now();
+    struct Watch {
+      ~Watch() { time += Clock::now() - begin; }
+      Clock::duration& time;
+      const Clock::time_point begin = Clock::now();
     };
-    const Clock clock{time_};
+    const Watch watch{time_};
     work();
   }
 
@@ -88,7 +90,7 @@ class Effort {
 
  private:
   Share& share_;
-  Share::Clock::duration time_{};
+  Clock::duration time_{};
 };
 
 // What all connections share. Its own thread alone uses it, but for the storage.
@@ -126,8 +128,13 @@ struct Site {
   const std::function<void(const std::string&)> log;
   const std::shared_ptr<Storage> storage;
   std::size_t connections = 0;
-  std::vector<beast::tcp_stream*> waiting;  // for a request, the longest first
+  struct Idle {
+    beast::tcp_stream* stream;
+    const Share* share;
+  };
+  std::vector<Idle> idle;  // wait for a request, the longest first
   bool isStopping = false;
+  Clock::time_point end = Clock::time_point::max();  // of all requests, when it is stopping
   Shares shares;
   Room largeCalls{kRoomForCalls / 2}, hugeCalls{kRoomForCalls};
   std::vector<Room> turnsToWrite = std::vector<Room>(256);
@@ -137,15 +144,20 @@ struct Site {
 // While it lives, the connection may be closed: nobody has asked it for anything.
 class Waiting {
  public:
-  Waiting(Site& site, beast::tcp_stream& stream) : site_(site), stream_(stream) {
-    site_.waiting.push_back(&stream_);
+  Waiting(Site& site, beast::tcp_stream& stream, Share& share) : site_(site), stream_(stream), share_(share) {
+    site_.idle.push_back({&stream_, &share_});
+    ++share_.idle;
   }
-  ~Waiting() { std::erase(site_.waiting, &stream_); }
+  ~Waiting() {
+    std::erase_if(site_.idle, [&](const Site::Idle& idle) { return idle.stream == &stream_; });
+    --share_.idle;
+  }
   Waiting(const Waiting&) = delete;
 
  private:
   Site& site_;
   beast::tcp_stream& stream_;
+  Share& share_;
 };
 
 std::string Token(const Parser& request) {
@@ -162,10 +174,10 @@ std::size_t BodySize(const Parser& request) {
 }
 
 // Of a stream.
-std::string Identifier(const Parser& request) {
+std::string StreamAddress(const Parser& request) {
   const std::string_view target = request.get().target();
   if (!target.starts_with("/?")) throw Refused{404, "Nothing is here"};
-  return std::string(target.substr(2));
+  return std::string(target);
 }
 
 // One client. Whatever the network does wrong ends it by an exception.
@@ -192,17 +204,26 @@ class Connection {
  private:
   beast::tcp_stream& Lowest() { return beast::get_lowest_layer(stream_); }
 
+  // For the next step on the network.
+  void LimitStep(std::chrono::milliseconds time) {
+    CheckEnd();
+    Lowest().expires_at(std::min(Clock::now() + time, site_.end));
+  }
+  void CheckEnd() const {
+    if (Clock::now() >= site_.end) throw boost::system::system_error(beast::error::timeout);
+  }
+
   awaitable<void> Greet() {
     if constexpr (std::is_same_v<Stream, SecureStream>) {
-      const Waiting waiting(site_, Lowest());
-      Lowest().expires_after(site_.limits.head);
+      const Waiting waiting(site_, Lowest(), *share_);
+      LimitStep(site_.limits.head);
       co_await stream_.async_handshake(asio::ssl::stream_base::server, use_awaitable);
     }
   }
 
   awaitable<void> ReadHead(Parser& request) {
-    const Waiting waiting(site_, Lowest());
-    Lowest().expires_after(site_.limits.head);
+    const Waiting waiting(site_, Lowest(), *share_);
+    LimitStep(site_.limits.head);
     request.body_limit(boost::none);  // each method has its own
     co_await http::async_read_header(stream_, buffer_, request, use_awaitable);
     bodyLeft_ = request.content_length().value_or(request.is_done() ? 0 : 1);
@@ -297,19 +318,23 @@ class Connection {
 
   awaitable<void> TakeTurn(Room::Part& turn) {
     co_await turn.Take(1);
+    CheckEnd();
     const auto rest = share_->Rest(site_.shares.CountActive());
-    if (rest == Share::Clock::duration::zero() || site_.isStopping) co_return;
+    if (rest == Clock::duration::zero() || site_.isStopping) co_return;
     asio::steady_timer pause(stream_.get_executor(), rest);
     co_await pause.async_wait(use_awaitable);
   }
 
   awaitable<void> Receive(Parser& request, LogLine& line) {
-    const std::string id = Identifier(request);
+    const std::string address = StreamAddress(request), id = Cloud::Local::IdentifierIn(address);
     const std::size_t size = BodySize(request);
-    const Share::Request begun(*share_);
     Cloud::Local::Upload upload(id, size);
-    line.deeds.front().target = co_await site_.Transact(
-        Storage::Purpose::Read, [&](Database& database) { return Cloud::Local::FindUpload(database, id); });
+    const Cloud::Local::Stream stream = co_await site_.Transact(
+        Storage::Purpose::Read,
+        [&](Database& database) { return Cloud::Local::FindUpload(database, address); });
+    line.deeds.front().target = stream.node;
+    share_ = site_.shares.Of(stream.user);
+    const Share::Request begun(*share_);
     co_await Invite(request);
     do {
       const std::size_t room = std::clamp(kRoomForUploads / site_.connections, kPart, Share::kMemory / 4);
@@ -328,11 +353,13 @@ class Connection {
   }
 
   awaitable<void> Deliver(Parser& request, LogLine& line) {
-    const std::string id = Identifier(request);
-    const Share::Request begun(*share_);
+    const std::string address = StreamAddress(request), id = Cloud::Local::IdentifierIn(address);
     const Cloud::Local::Stream stream = co_await site_.Transact(
-        Storage::Purpose::Read, [&](Database& database) { return Cloud::Local::FindStream(database, id); });
+        Storage::Purpose::Read,
+        [&](Database& database) { return Cloud::Local::FindStream(database, address); });
     line.deeds.front().target = stream.node;
+    share_ = site_.shares.Of(stream.user);
+    const Share::Request begun(*share_);
     const auto size = static_cast<std::size_t>(stream.size);
     co_await SendHead(request, 200, "application/octet-stream", size);
     while (line.bytes < size) {
@@ -377,7 +404,7 @@ class Connection {
     while (bytes.size() < size) {
       const std::size_t begin = bytes.size();
       bytes.resize(std::min(size, begin + kStep));
-      Lowest().expires_after(site_.limits.step);
+      LimitStep(site_.limits.step);
       co_await asio::async_read(stream_, asio::buffer(bytes.data() + begin, bytes.size() - begin),
                                 use_awaitable);
     }
@@ -398,13 +425,13 @@ class Connection {
     head.content_length(size);
     head.keep_alive(bodyLeft_ == 0 && request.keep_alive() && !site_.isStopping);
     http::response_serializer<http::empty_body> serializer(head);
-    Lowest().expires_after(site_.limits.step);
+    LimitStep(site_.limits.step);
     co_await http::async_write_header(stream_, serializer, use_awaitable);
   }
 
   awaitable<void> SendBytes(std::string_view bytes) {
     for (; !bytes.empty(); bytes.remove_prefix(std::min(kStep, bytes.size()))) {
-      Lowest().expires_after(site_.limits.step);
+      LimitStep(site_.limits.step);
       co_await asio::async_write(stream_, asio::buffer(bytes.data(), std::min(kStep, bytes.size())),
                                  use_awaitable);
     }
@@ -417,8 +444,8 @@ class Connection {
     if (!drain.TryTake()) co_return;
     Lowest().socket().shutdown(tcp::socket::shutdown_send);
     std::string bytes(kStep, '\0');
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
-    while (std::chrono::steady_clock::now() < end) {
+    const auto end = Clock::now() + std::chrono::seconds(2);
+    while (Clock::now() < end) {
       Lowest().expires_at(end);
       co_await Lowest().async_read_some(asio::buffer(bytes), use_awaitable);
       co_await Pause(std::chrono::milliseconds(1));
@@ -427,7 +454,7 @@ class Connection {
 
   // Whoever needs the connection more may have it meanwhile.
   awaitable<void> Pause(std::chrono::milliseconds time) {
-    const Waiting waiting(site_, Lowest());
+    const Waiting waiting(site_, Lowest(), *share_);
     asio::steady_timer pause(stream_.get_executor(), time);
     co_await pause.async_wait(use_awaitable);
   }
@@ -451,8 +478,7 @@ class Connection {
   beast::flat_buffer buffer_;  // what has come, but isn't read
   std::uint64_t bodyLeft_ = 0;
   bool isAnswered_ = false;
-  // Streams need no token: of whoever has signed in here last, or else of the client's network.
-  std::shared_ptr<Share> share_;
+  std::shared_ptr<Share> share_;  // of whoever has asked for something last; at first of the client's network
 };
 
 template <class Stream>
@@ -547,10 +573,11 @@ class HttpServer::Listener {
 
   void End() {
     site_.isStopping = true;
+    site_.end = Clock::now() + site_.limits.end;
     signals_.cancel();
     hangups_.cancel();
     acceptor_.close();
-    for (beast::tcp_stream* const stream : site_.waiting) stream->close();
+    for (const Site::Idle& idle : site_.idle) idle.stream->close();
   }
 
   awaitable<void> Accept() {
@@ -566,13 +593,18 @@ class HttpServer::Listener {
     }
   }
 
-  // Among too many, whoever has been silent for longest makes room.
+  // Among too many, whoever has most of the silent ones makes room, by the one that is silent for longest.
+  bool MakeRoom() {
+    const auto closed =
+        std::ranges::max_element(site_.idle, {}, [](const Site::Idle& idle) { return idle.share->idle; });
+    if (closed == site_.idle.end()) return false;
+    closed->stream->close();
+    site_.idle.erase(closed);
+    return true;
+  }
+
   void Admit(tcp::socket socket) {
-    if (site_.connections >= site_.limits.connections) {
-      if (site_.waiting.empty()) return;
-      site_.waiting.front()->close();
-      site_.waiting.erase(site_.waiting.begin());
-    }
+    if (site_.connections >= site_.limits.connections && !MakeRoom()) return;
     error_code ignored;
     socket.set_option(tcp::no_delay(true), ignored);
     beast::tcp_stream stream(std::move(socket));

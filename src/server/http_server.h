@@ -20,6 +20,7 @@ struct Limits {
   std::chrono::milliseconds work{10'000};  // for one call, while nobody else is waited for
   std::chrono::milliseconds head{60'000};  // from the end of an answer to the end of the next request's head
   std::chrono::milliseconds step{30'000};  // for each 64 KB of a body, on their way in or out
+  std::chrono::milliseconds end{30'000};   // for what has begun when the server is told to stop
 };
 
 struct Settings {
@@ -43,8 +44,8 @@ class HttpServer {
   ~HttpServer();
 
   std::string Address() const;  // "https://127.0.0.1:8443"
-  // Until Stop, SIGTERM or SIGINT; then requests that have begun are answered first. SIGHUP reads the
-  // certificate again, for new connections.
+  // Until Stop, SIGTERM or SIGINT; then requests that have begun are answered first, as far as their clients
+  // and their turns allow it in time. SIGHUP reads the certificate again, for new connections.
   void Run();
   void Stop();  // from any thread
 

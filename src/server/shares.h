@@ -78,6 +78,7 @@ class Share {
   bool IsActive() const { return requests_ > 0 || Clock::now() - worked_ < std::chrono::seconds(1); }
   bool IsForgotten() const { return requests_ == 0 && Clock::now() - worked_ > std::chrono::minutes(1); }
 
+  std::size_t idle = 0;  // connections on which nothing has been asked for
   Room turn, drain;
   // On their way, in bytes. Streams that come in slowly keep no calls waiting.
   Room calls{kMemory}, uploads{kMemory}, answers{kMemory};

@@ -54,9 +54,15 @@ class TestServer {
 // Speaks to a server by the byte.
 class Client {
  public:
-  explicit Client(const TestServer& server) {
+  explicit Client(const TestServer& server, const char* from = "127.0.0.1") {
+    using boost::asio::ip::make_address;
     const std::string address = server.Address();
-    stream_.connect("127.0.0.1", address.substr(address.rfind(':') + 1));
+    const int port = std::stoi(address.substr(address.rfind(':') + 1));
+    stream_.socket().open(boost::asio::ip::tcp::v4());
+    stream_.socket().bind({make_address(from), 0});
+    boost::system::error_code refused;
+    stream_.socket().connect({make_address("127.0.0.1"), static_cast<std::uint16_t>(port)}, refused);
+    if (refused) stream_.setstate(std::ios::failbit);
   }
 
   // What it doesn't read doesn't lie on its way either.
@@ -238,17 +244,33 @@ TEST(HttpServer, TakesManyChangesAtOnce) {
   EXPECT_EQ(answer.status(), 200) << answer.message();
 }
 
-TEST(HttpServer, LetsOthersInWhateverOneUserHasBegun) {
+std::string BehindDomain(const std::string& address) { return "/" + address.substr(address.rfind('?')); }
+
+TEST(HttpServer, LetsOthersInWhateverOneUserHasBegunFromManyAddresses) {
   const CloudRepository cloud;
-  const TestServer server(cloud, {.connections = 20, .requests = 3});
-  const std::string begun = Head("POST /", cloud.traveller.token, 1000);
-  std::vector<std::unique_ptr<Client>> clients;
-  for (int i = 0; i < 30; ++i) {
-    clients.push_back(std::make_unique<Client>(server));
-    clients.back()->Send(begun);
+  const std::string& token = cloud.traveller.token;
+  const auto repository = cloud.As(cloud.traveller).GetRepoAPI(cloud.north.repositoryId);
+  const auto path = Cloud::CalibrationRoot() / "Profiles" / "large";
+  Answer(repository.AddNode(path, Node("Color:Profile")));
+  const auto sent = Cloud::uploadContentStreamToS3Server(
+      std::string(20'000'000, 'x'), Answer(repository.PostContent(path, "content")).result());
+  ASSERT_EQ(Answer(repository.PostContentStatus(path, sent.text, sent.size)).status(), 200);
+  const std::string download = BehindDomain(Answer(repository.GetContent(path, "content")).message()),
+                    upload =
+                        BehindDomain(Answer(repository.PostContent(path, "content")).result().at("address"));
+
+  for (const std::string& begun :
+       {Head("POST /", token, 1000), Head("PUT " + upload, "", 1000), Head("GET " + download, "", 0)}) {
+    const TestServer server(cloud, {.connections = 20, .requests = 3});
+    std::vector<std::unique_ptr<Client>> clients;
+    for (int i = 0; i < 60; ++i) {
+      clients.push_back(std::make_unique<Client>(server, ("127.0.0." + std::to_string(2 + i % 20)).c_str()));
+      clients.back()->StandStill();
+      clients.back()->Send(begun);
+    }
+    const auto other = server.As(cloud.northPeople.at(Cloud::Role::Users));
+    EXPECT_EQ(other.GetVanuCloudUserAPI().CheckCredentials(), Cloud::CheckCredentialsResult::Valid) << begun;
   }
-  const auto other = server.As(cloud.northPeople.at(Cloud::Role::Users));
-  EXPECT_EQ(other.GetVanuCloudUserAPI().CheckCredentials(), Cloud::CheckCredentialsResult::Valid);
 }
 
 TEST(HttpServer, HasRoomForWhoSpeaksAmongTheSilent) {
@@ -349,6 +371,23 @@ TEST(HttpServer, EndsWhenWhatHasBegunIsDone) {
   EXPECT_THAT(client.ReadToEnd(), HasSubstr("\"North\""));
   server.Stop();
   EXPECT_FALSE(Client(server).Send("GET /")) << "still listens";
+}
+
+TEST(HttpServer, EndsHoweverSlowlyAClientSends) {
+  const CloudRepository cloud;
+  TestServer server(cloud, {.step = 500ms, .end = 1s});
+  Client client(server);
+  client.Send(Head("POST /", cloud.traveller.token, 10'000'000) + std::string(100'000, ' '));
+  std::atomic<bool> isOver = false;
+  std::thread sender([&] {
+    while (!isOver && client.Send(std::string(10'000, ' '))) std::this_thread::sleep_for(20ms);
+  });
+  std::this_thread::sleep_for(200ms);
+  const auto start = std::chrono::steady_clock::now();
+  server.Stop();
+  EXPECT_LT(std::chrono::steady_clock::now(), start + 5s);
+  isOver = true;
+  sender.join();
 }
 
 TEST(HttpServer, LogsWhoDidWhatButNoKeys) {

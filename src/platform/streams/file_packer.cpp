@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <array>
+#include <boost/filesystem/operations.hpp>
+#include <cstdint>
 
 #include "platform/files/files.h"
 #include "platform/text/digests.h"
@@ -16,17 +18,42 @@
 namespace {
 
 constexpr std::string_view kDescription = "description", kString = "string", kData = "data", kFile = "file/";
-constexpr std::size_t kLargestItem = std::size_t{2} << 30;
+
+constexpr std::size_t kLongestDescription = 255, kLongestString = 1'000'000;
+
+// What an archive may hold: so much for each of its own bytes, since tables and profiles shrink to a half,
+// and ink books seldom to a fiftieth; but always and never more than that.
+constexpr std::uintmax_t kMostPerByte = 100, kAlways = 10'000'000, kEver = 1'000'000'000;
+
+std::size_t MostIn(std::uintmax_t bytes) {
+  return std::clamp(kMostPerByte * std::min(bytes, kEver), kAlways, kEver);
+}
+
+// Brings an archive to the size at which it may hold so much, by a frame that readers of zstd pass over.
+void Lengthen(std::ostream& out, std::size_t unpacked) {
+  const auto size = static_cast<std::uintmax_t>(out.tellp());
+  if (unpacked <= MostIn(size)) return;
+  const std::uintmax_t lacking = unpacked / kMostPerByte + 1 - size;
+  std::string frame{0x50, 0x2A, 0x4D, 0x18};
+  for (int shift = 0; shift < 32; shift += 8) frame += static_cast<char>(lacking >> shift);
+  out << frame << std::string(lacking, '\0');
+}
+
+std::size_t LargestOf(std::string_view item) {
+  if (item.starts_with(kDescription)) return kLongestDescription;
+  return item.starts_with(kString) ? kLongestString : SIZE_MAX;
+}
 
 std::string ChecksumOf(std::string_view bytes) {
   constexpr std::size_t kLongestOwner = 32;
   return SHA256String(bytes).substr(0, kLongestOwner);
 }
 
-constexpr std::array<std::pair<FilePacker::Status, std::string_view>, 7> kErrors{{
+constexpr std::array<std::pair<FilePacker::Status, std::string_view>, 8> kErrors{{
     {FilePacker::notOpened, "Cannot open "},
     {FilePacker::notWritten, "Cannot write "},
     {FilePacker::damaged, "Damaged archive "},
+    {FilePacker::tooLarge, "More than an archive may hold is in "},
     {FilePacker::noArchive, "Not an archive: "},
     {FilePacker::otherItem, "Another item comes next in archive "},
     {FilePacker::unsafeName, "Unsafe file name in archive "},
@@ -56,15 +83,16 @@ bool WriteEntry(archive* out, const std::string& path, std::string_view bytes) {
   return true;
 }
 
-// Takes the bytes as they arrive: the size in an entry's header may be anything.
-bool ReadEntry(archive* in, std::string& bytes) {
+// The size in an entry's header needn't be that of its bytes.
+bool ReadEntry(archive* in, std::size_t told, std::string& bytes) {
+  bytes.reserve(told);
   const void* part;
   std::size_t size;
   la_int64_t offset;
   int result;
   while ((result = archive_read_data_block(in, &part, &size, &offset)) == ARCHIVE_OK) {
     const bool hasGap = offset != static_cast<la_int64_t>(bytes.size());
-    if (hasGap || size > kLargestItem - bytes.size()) return false;
+    if (hasGap || size > told - bytes.size()) return false;
     bytes.append(static_cast<const char*>(part), size);
   }
   return result == ARCHIVE_EOF;
@@ -85,7 +113,10 @@ int FilePacker::Close() {
   const bool whole = !target_ || archive_write_close(archive_.get()) == ARCHIVE_OK;
   archive_.reset();
   const auto target = std::move(target_);
-  return End(whole && (!target || target->Commit()) ? done : notWritten);
+  if (!target) return End(done);
+  if (unpacked_ > kEver) return End(tooLarge);
+  if (whole) Lengthen(target->Stream(), unpacked_);
+  return End(whole && target->Commit() ? done : notWritten);
 }
 
 int FilePacker::GetError(std::string* text) const {
@@ -100,7 +131,6 @@ std::string FilePacker::GetErrorText() const {
 }
 
 void FilePacker::StartWriting(std::string_view description) {
-  constexpr std::size_t kLongestDescription = 255;
   description_ = CutText(description, kLongestDescription);
 
   auto target = std::make_unique<AtomicFile>(path_);
@@ -121,8 +151,9 @@ int FilePacker::WriteItem(std::string_view item, std::string_view bytes) {
   if (!target_) return End(notOpened);
   std::ostream& out = target_->Stream();
   // An archive that lacks an item, or has one that no reader takes, must never take its place.
-  if (!out || bytes.size() > kLargestItem || !WriteEntry(archive_.get(), std::string(item), bytes))
+  if (!out || bytes.size() > LargestOf(item) || !WriteEntry(archive_.get(), std::string(item), bytes))
     out.setstate(std::ios::failbit);
+  unpacked_ += bytes.size();
   return End(out ? done : notWritten);
 }
 
@@ -143,6 +174,9 @@ int FilePacker::AddFileAsBuffer(const PackedFile& file) {
 
 void FilePacker::StartReading() {
   constexpr std::size_t kBlock = 65536;
+  boost::system::error_code unknown;
+  const std::uintmax_t size = fs::file_size(path_, unknown);
+  most_ = MostIn(unknown ? 0 : size);
   archive_.reset(archive_read_new());
   archive_read_support_format_tar(archive_.get());
   archive_read_support_filter_zstd(archive_.get());
@@ -158,15 +192,23 @@ void FilePacker::StartReading() {
 
 int FilePacker::FindItem() {
   if (!archive_ || target_) return End(notOpened);
-  if (!item_.empty()) return End(done);
-  archive_entry* entry = nullptr;
-  const int result = archive_read_next_header(archive_.get(), &entry);
-  if (result == ARCHIVE_EOF) return End(noneLeft);
-  const char* const path = result == ARCHIVE_OK ? archive_entry_pathname(entry) : nullptr;
-  if (path) item_ = path;
-  const char* const owner = path ? archive_entry_uname(entry) : nullptr;
-  checksum_ = owner ? owner : "";
-  return End(item_.empty() ? damaged : done);
+  if (item_.empty()) {
+    archive_entry* entry = nullptr;
+    const int result = archive_read_next_header(archive_.get(), &entry);
+    if (result == ARCHIVE_EOF) return End(noneLeft);
+    const char* const path = result == ARCHIVE_OK ? archive_entry_pathname(entry) : nullptr;
+    if (!path || !*path) return End(damaged);
+    item_ = path;
+    size_ = static_cast<std::size_t>(archive_entry_size(entry));
+    const char* const owner = archive_entry_uname(entry);
+    checksum_ = owner ? owner : "";
+  }
+  return End(size_ > std::min(LargestOf(item_), most_ - unpacked_) ? tooLarge : done);
+}
+
+void FilePacker::LeaveItem() {
+  item_.clear();
+  unpacked_ += size_;
 }
 
 int FilePacker::ReadItem(std::string_view kind, std::string& bytes, std::string* name) {
@@ -174,8 +216,8 @@ int FilePacker::ReadItem(std::string_view kind, std::string& bytes, std::string*
   if (const int status = FindItem()) return status;
   if (!item_.starts_with(kind)) return End(otherItem);
   if (name) *name = item_.substr(kind.size());
-  item_.clear();
-  if (ReadEntry(archive_.get(), bytes) && (checksum_.empty() || checksum_ == ChecksumOf(bytes)))
+  LeaveItem();
+  if (ReadEntry(archive_.get(), size_, bytes) && (checksum_.empty() || checksum_ == ChecksumOf(bytes)))
     return End(done);
   bytes.clear();
   return End(damaged);
@@ -201,7 +243,7 @@ int FilePacker::ReadUpTo(std::string_view marker, std::string* text) {
   for (std::string part;;) {
     if (const int status = FindItem()) return status;
     if (!item_.starts_with(kString)) {
-      item_.clear();
+      LeaveItem();
       continue;
     }
     if (const int status = ReadString(part)) return status;
@@ -235,5 +277,5 @@ bool ReadExtraBlocks(FilePacker& packer, ExtraBlocks& blocks) {
     if (packer.ReadString(size) || packer.ReadBinaryData(bytes)) return false;
     blocks.try_emplace(name, bytes.begin(), bytes.end());
   }
-  return packer.GetError() != FilePacker::damaged;
+  return packer.GetError() == FilePacker::otherItem || packer.GetError() == FilePacker::noneLeft;
 }

@@ -17,6 +17,9 @@ struct PackedFile {
 
 // An archive of strings, binary blocks and files in a fixed order, behind a description. Everything is
 // written and read at the current place, so that the content of one archive can stand inside another.
+//
+// Archives come from anywhere. Whatever is larger than an item of its kind can be, or than all that a file of
+// this size may hold, is refused before it is unpacked.
 class FilePacker {
  public:
   enum Mode { write = 0, read = 1 };
@@ -27,6 +30,7 @@ class FilePacker {
     notOpened = 1,
     notWritten = 2,
     damaged = 3,
+    tooLarge = 4,
     noArchive = 5,
     otherItem = 6,  // another kind of item comes next, and still does
     unsafeName = 7,
@@ -71,6 +75,7 @@ class FilePacker {
   void StartReading();
   int WriteItem(std::string_view item, std::string_view bytes);
   int FindItem();
+  void LeaveItem();
   int ReadItem(std::string_view kind, std::string& bytes, std::string* name = nullptr);
   int End(Status status) { return End(status, path_); }
   int End(Status status, const fs::path& about);
@@ -79,8 +84,11 @@ class FilePacker {
   std::string description_;
   std::unique_ptr<AtomicFile> target_;             // of a writer
   std::unique_ptr<archive, FreeArchive> archive_;  // closed before its target
-  std::string item_;      // the path of the entry that comes next; empty: not yet looked at
-  std::string checksum_;  // of that entry; empty in archives of older programs
+  std::string item_;          // the path of the entry that comes next; empty: not yet looked at
+  std::size_t size_ = 0;      // of that entry
+  std::string checksum_;      // the same; empty in archives of older programs
+  std::size_t unpacked_ = 0;  // bytes of all items so far
+  std::size_t most_ = 0;      // that a reader takes
   Status status_ = done;
   std::string error_;
 };

@@ -159,6 +159,19 @@ TEST_F(Repository, ReadersGetTheOldStreamUntilTheNewOneIsComplete) {
   EXPECT_EQ(Send(repository_.GetNode(path)).result().at("content").at("content").at("version"), 2);
 }
 
+TEST_F(Repository, AddressesOfStreamsHoldAsLongAsTheTokenThatAskedForThem) {
+  const Path path = kProfiles / "press";
+  ASSERT_EQ(Send(repository_.AddNode(path, Node("Color:Profile"))).status(), 200);
+  ASSERT_EQ(StoreStream(repository_, path, "content", "bytes"), 200);
+  const json upload = Send(repository_.PostContent(path, "content")).result();
+  const std::string mine = Send(repository_.GetContent(path, "content")).message(),
+                    another = Send(As(Role::ReadOnly).GetContent(path, "content")).message();
+  ASSERT_TRUE(folder_.Administration().RevokeTokens(folder_.northPeople[Role::Users].id));
+  EXPECT_EQ(Cloud::uploadContentStreamToS3Server("late", upload).status, 401);
+  EXPECT_EQ(Cloud::downloadContentStreamFromS3Server(mine).first, 401);
+  EXPECT_EQ(Cloud::downloadContentStreamFromS3Server(another), std::pair(200, std::string("bytes")));
+}
+
 TEST_F(Repository, ABulkIsDoneWholeOrAsFarAsItGoes) {
   const Path path = kProfiles / "press";
   ASSERT_EQ(Send(repository_.AddNode(path, Node({{"note", "first"}}, "Color:Profile"))).status(), 200);

@@ -1,5 +1,7 @@
 #include "platform/streams/file_packer.h"
 
+#include <archive.h>
+#include <archive_entry.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -157,6 +159,73 @@ TEST_F(FilePackerTest, TellsWhatIsNoArchiveAndWhatIsDamaged) {
     EXPECT_EQ(text, "");
     EXPECT_EQ(packer.ReadString(text), next) << file;
   }
+}
+
+struct Entry {
+  const char* path;
+  std::size_t told;
+  std::string bytes{};
+};
+
+// As another program might, and up to the first entry that is shorter than told.
+void Write(const fs::path& file, const std::vector<Entry>& entries) {
+  const std::unique_ptr<archive, decltype(&archive_write_free)> out(archive_write_new(), archive_write_free);
+  archive_write_set_format_gnutar(out.get());
+  const bool isWhole = std::ranges::all_of(entries, [](const Entry& e) { return e.told == e.bytes.size(); });
+  isWhole ? archive_write_add_filter_zstd(out.get()) : archive_write_set_bytes_per_block(out.get(), 0);
+  archive_write_open_filename(out.get(), file.c_str());
+  for (const auto& [path, told, bytes] : entries) {
+    const std::unique_ptr<archive_entry, decltype(&archive_entry_free)> entry(archive_entry_new(),
+                                                                              archive_entry_free);
+    archive_entry_set_pathname(entry.get(), path);
+    archive_entry_set_filetype(entry.get(), AE_IFREG);
+    archive_entry_set_size(entry.get(), static_cast<la_int64_t>(told));
+    archive_write_header(out.get(), entry.get());
+    archive_write_data(out.get(), bytes.data(), bytes.size());
+  }
+  if (!isWhole) archive_write_fail(out.get());
+}
+
+TEST_F(FilePackerTest, RefusesWhatIsTooLargeBeforeItIsUnpacked) {
+  const Entry title{"description", 5, "Title"}, part{"data", 4'000'000, std::string(4'000'000, 'x')};
+  const struct {
+    std::vector<Entry> entries;
+    int read;  // before it is refused
+  } cases[] = {{{title, {"string", 1'000'001}}, 0},
+               {{title, {"data", 2'000'000'000}}, 0},
+               {{title, {"file/a", 2'000'000'000}}, 0},
+               {{title, part, part, part}, 2}};
+  std::string bytes;
+  PackedFile file;
+  for (const auto& [entries, read] : cases) {
+    SCOPED_TRACE(entries[1].path);
+    Write(archive, entries);
+    FilePacker packer(archive, FilePacker::read);
+    ASSERT_EQ(packer.GetError(), 0);
+    for (int i = 0; i < read; ++i) EXPECT_EQ(packer.ReadBinaryData(bytes), 0);
+    EXPECT_EQ(packer.ReadString(bytes), FilePacker::tooLarge);
+    EXPECT_EQ(packer.ReadBinaryData(bytes), FilePacker::tooLarge);
+    EXPECT_EQ(packer.UnpackFileAsBuffer(file), FilePacker::tooLarge);
+    EXPECT_EQ(packer.ReadUpTo(kMarker), FilePacker::tooLarge);
+    ExtraBlocks blocks;
+    EXPECT_FALSE(ReadExtraBlocks(packer, blocks));
+  }
+  Write(archive, {{"description", 2'000'000'000}});
+  EXPECT_EQ(FilePacker(archive, FilePacker::read).GetError(), FilePacker::noArchive);
+}
+
+TEST_F(FilePackerTest, ReadsBackWhatTakesHardlyAnyRoom) {
+  const std::string zeros(20'000'000, '\0');
+  FilePacker writer(archive, FilePacker::write);
+  writer.WriteBinaryData(zeros);
+  writer.WriteString("last");
+  ASSERT_EQ(writer.Close(), 0);
+  FilePacker packer(archive, FilePacker::read);
+  std::string bytes;
+  EXPECT_EQ(packer.ReadBinaryData(bytes), 0);
+  EXPECT_TRUE(bytes == zeros);
+  EXPECT_EQ(packer.ReadString(bytes), 0);
+  EXPECT_EQ(packer.ReadString(bytes), FilePacker::noneLeft);
 }
 
 TEST_F(FilePackerTest, LeavesTheOldFileUntilAWholeArchiveIsClosed) {

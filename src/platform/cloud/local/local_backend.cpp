@@ -148,7 +148,7 @@ void LocalBackend::RunOnce(const std::string& once, const std::string& repositor
     const std::string user = SignIn(database, token_);
     if (purpose != Storage::Purpose::Read) database.Lock(repositoryId);
     if (!once.empty() && AnswerAgain(database, user, once, request)) return;
-    Tree tree(database, domain_ + "?", ViewRepository(database, user, repositoryId));
+    Tree tree(database, BeginAddress(domain_, token_), ViewRepository(database, user, repositoryId));
     Runner(database, tree).Run(request);
     // What has changed nothing may be done again. Nobody who only reads takes room on the disk.
     if (!once.empty() && HasChanged(request)) KeepAnswers(database, user, once, request);
@@ -199,9 +199,10 @@ TResponse<std::vector<UserInfo>> LocalBackend::GetUsers(const std::string& accou
 
 UploadResult LocalBackend::Upload(const std::string& address, const std::string& content,
                                   const std::stop_token& /*stop*/) {
-  const std::string id = address.substr(address.rfind('?') + 1);
+  const std::string id = IdentifierIn(address);
   const auto refused = Perform({"Upload", address}, Storage::Purpose::Write, [&](Database& database) {
     Change(database, "PRAGMA cache_size=-1000");  // nobody reads here what it writes
+    FindUpload(database, address);
     Local::Upload(id, content.size()).Add(database, 0, content);
   });
   if (refused) return {refused->status, refused->message, 0};
@@ -209,10 +210,10 @@ UploadResult LocalBackend::Upload(const std::string& address, const std::string&
 }
 
 std::pair<int, std::string> LocalBackend::Download(const std::string& address) {
-  const std::string id = address.substr(address.rfind('?') + 1);
+  const std::string id = IdentifierIn(address);
   std::string content;
   const auto refused = Perform({"Download", address}, Storage::Purpose::Read, [&](Database& database) {
-    const auto size = static_cast<std::size_t>(FindStream(database, id).size);
+    const auto size = static_cast<std::size_t>(FindStream(database, address).size);
     content.clear();
     content.reserve(size);
     while (content.size() < size) ReadPart(database, id, static_cast<std::int64_t>(content.size()), content);

@@ -87,7 +87,10 @@ const AccessList& FirstAccessList() {
 }
 
 std::string SignIn(Database& database, const std::string& token) {
-  const std::string hash = Sha256(token);
+  return SignInByHash(database, Sha256(token));
+}
+
+std::string SignInByHash(Database& database, std::string_view hash) {
   Rows row(database, "SELECT principal FROM token WHERE hash = ? AND expires > ?", Blob{hash}, Now());
   if (!row.Next()) throw Refused{401, "Not signed in"};
   return row.Text(0);

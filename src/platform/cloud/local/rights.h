@@ -25,6 +25,7 @@ std::string RightsText(Rights rights);  // "allow-read|allow-write|..."
 
 // The identifier of the signed-in user; 401 for a missing, unknown, expired or revoked token.
 std::string SignIn(Database& database, const std::string& token);
+std::string SignInByHash(Database& database, std::string_view hash);  // of the token
 
 // An account as a user sees it. Who does not belong to it is refused (403), except for standard colour data.
 struct View {

@@ -1,13 +1,30 @@
 #include "platform/cloud/local/streams.h"
 
+#include <boost/algorithm/hex.hpp>
 #include <limits>
 #include <random>
 #include <utility>
+
+#include "platform/cloud/local/rights.h"
 
 namespace Cloud::Local {
 namespace {
 
 constexpr std::size_t kLargestStream = 900'000'000;
+
+constexpr std::string_view kMarks = "?.";  // before the key, and behind it
+
+// By the key in the address.
+std::string FindUser(Database& database, std::string_view address) {
+  address.remove_prefix(address.rfind(kMarks[0]) + 1);
+  std::string hash;
+  try {
+    boost::algorithm::unhex(address.substr(0, address.find(kMarks[1])), std::back_inserter(hash));
+  } catch (const boost::algorithm::hex_decode_error&) {
+    throw Refused{404, "Not the address of a stream"};
+  }
+  return SignInByHash(database, hash);
+}
 
 std::int64_t RandomMark() {
   std::random_device random;
@@ -15,6 +32,14 @@ std::int64_t RandomMark() {
 }
 
 }  // namespace
+
+std::string BeginAddress(const std::string& domain, const std::string& token) {
+  return domain + kMarks[0] + boost::algorithm::hex_lower(Sha256(token)) + kMarks[1];
+}
+
+std::string IdentifierIn(std::string_view address) {
+  return std::string(address.substr(address.find_last_of(kMarks) + 1));
+}
 
 Upload::Upload(std::string id, std::size_t size)
     : id_(std::move(id)), mark_(RandomMark()), size_(static_cast<std::int64_t>(size)) {
@@ -37,16 +62,17 @@ void Upload::Add(Database& database, std::size_t begin, std::string_view bytes) 
            Blob{bytes.substr(at, kPart)});
 }
 
-std::string FindUpload(Database& database, const std::string& id) {
-  Rows upload(database, "SELECT node FROM content WHERE id = ? AND version IS NULL", id);
+Stream FindUpload(Database& database, std::string_view address) {
+  Rows upload(database, "SELECT node FROM content WHERE id = ? AND version IS NULL", IdentifierIn(address));
   if (!upload.Next()) throw Refused{404, "No such upload"};
-  return upload.Text(0);
+  return {.user = FindUser(database, address), .node = upload.Text(0)};
 }
 
-Stream FindStream(Database& database, const std::string& id) {
-  Rows stream(database, "SELECT node, size FROM content WHERE id = ? AND version IS NOT NULL", id);
+Stream FindStream(Database& database, std::string_view address) {
+  Rows stream(database, "SELECT node, size FROM content WHERE id = ? AND version IS NOT NULL",
+              IdentifierIn(address));
   if (!stream.Next()) throw Refused{404, "No such stream"};
-  return {stream.Text(0), stream.Number(1)};
+  return {.user = FindUser(database, address), .node = stream.Text(0), .size = stream.Number(1)};
 }
 
 void ReadPart(Database& database, const std::string& id, std::int64_t position, std::string& content) {

@@ -8,8 +8,15 @@
 #include "platform/cloud/local/storage.h"
 
 // Streams in parts, as the database holds them: whoever has less memory, or waits for a network in between,
-// takes several transactions for one. The identifier of a stream is the only key to it.
+// takes several transactions for one.
+//
+// The address of a stream ends with a key and the stream's identifier. The key tells whose token asked for it,
+// and holds no longer than that token does; besides, whoever has the address may use it.
 namespace Cloud::Local {
+
+// What stands before the identifier in the addresses that this token's holder is given.
+std::string BeginAddress(const std::string& domain, const std::string& token);
+std::string IdentifierIn(std::string_view address);
 
 inline constexpr std::size_t kPart = 1'000'000;  // the most bytes of a part; older ones have up to 4,000,000
 
@@ -27,15 +34,14 @@ class Upload {
   std::int64_t size_;
 };
 
-// The node that waits for this upload. Throws Refused when none does.
-std::string FindUpload(Database& database, const std::string& id);
-
 struct Stream {
+  std::string user;  // who was given the address
   std::string node;
-  std::int64_t size;
+  std::int64_t size = 0;
 };
-// Throws Refused when there is none.
-Stream FindStream(Database& database, const std::string& id);
+// Both throw Refused for an address that leads nowhere, or no longer.
+Stream FindUpload(Database& database, std::string_view address);  // that has not been completed
+Stream FindStream(Database& database, std::string_view address);
 
 // Appends the part that begins at the position. Throws Refused for a stream that has been replaced.
 void ReadPart(Database& database, const std::string& id, std::int64_t position, std::string& content);

@@ -4,6 +4,7 @@
 
 #include "platform/cloud/kinds.h"
 #include "platform/cloud/local/search.h"
+#include "platform/cloud/local/streams.h"
 #include "platform/text/json_text.h"
 
 namespace Cloud::Local {
@@ -363,10 +364,11 @@ void Tree::CheckStreams(const std::string& node) {
 Response Tree::Do(const Requests::PostContentStatus& request) {
   const Found node = Get(request.path);
   Need(kWrite, node);
+  const std::string id = IdentifierIn(request.text);
   Rows upload(database_,
               "SELECT stream FROM content "
               "WHERE id = ? AND node = ? AND version IS NULL AND size >= 0",
-              request.text, node.id);
+              id, node.id);
   if (!upload.Next()) throw Refused{404, "No such upload"};
 
   const std::string stream = upload.Text(0);
@@ -379,7 +381,7 @@ Response Tree::Do(const Requests::PostContentStatus& request) {
          stream);
   // The client may be sending another stream to the same address at this moment.
   if (!CountChanged(database_, "UPDATE content SET version = ?, created = ? WHERE id = ? AND size = ?",
-                    version, Now(), request.text, request.size))
+                    version, Now(), id, request.size))
     throw Refused{412, "The upload has another size"};
   Touch(node.id);
   return Done();
