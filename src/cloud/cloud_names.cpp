@@ -4,6 +4,7 @@
 #include <array>
 #include <ctime>
 
+#include "platform/cloud/kinds.h"
 #include "platform/cloud/values.h"
 #include "platform/text/fold.h"
 #include "platform/text/numbers.h"
@@ -48,19 +49,11 @@ namespace Cloud {
 
 namespace {
 
-struct TypeNames {
-  std::string_view folder, node;
-};
-constexpr std::pair<ColorObjectType, TypeNames> kTypes[] = {
-    {ColorObjectType::InkBook, {"InkBooks", "Color:InkBook"}},
-    {ColorObjectType::Profile, {"Profiles", "Color:Profile"}},
-    {ColorObjectType::Strategy, {"Strategies", "Color:Strategy"}},
-    {ColorObjectType::InkLimitation, {"InkLimitations", "Color:InkLimitation"}},
-    {ColorObjectType::DotGainCurve, {"DotGainCurves", "Calibration:DotGainCurve"}},
-    {ColorObjectType::ReferenceCurve, {"ReferenceCurves", "Calibration:ReferenceCurve"}},
-    {ColorObjectType::CurveStrategy, {"CurveStrategies", "Calibration:CurveStrategy"}},
-    {ColorObjectType::CalvoraCurveSet, {"CalvoraCurveSets", "Calibration:CalvoraCurveSet"}},
-    {ColorObjectType::Screen, {"Screens", "Calibration:Screen"}}};
+// Without names for what is no type.
+::Cloud::Kind KindOf(ColorObjectType type) {
+  const auto index = static_cast<std::size_t>(type);
+  return index < ::Cloud::kKinds.size() ? ::Cloud::kKinds[index] : ::Cloud::Kind();
+}
 
 constexpr std::string_view kIlluminants[] = {"D50", "D55", "D65", "D75"};
 constexpr std::string_view kFullName = "CIE Illuminant ";
@@ -76,18 +69,16 @@ std::string_view FindIn(const std::string_view (&names)[N], std::string_view nam
 
 }  // namespace
 
-std::string ColorObjectTypeToNodeType(ColorObjectType type) {
-  return std::string(SecondOf(kTypes, type).node);
-}
+std::string ColorObjectTypeToNodeType(ColorObjectType type) { return std::string(KindOf(type).type); }
 
 std::optional<ColorObjectType> NodeTypeToColorObjectType(std::string_view type) {
-  const auto* const found =
-      std::ranges::find_if(kTypes, [type](const auto& row) { return row.second.node == type; });
-  return found == std::end(kTypes) ? std::nullopt : std::optional(found->first);
+  const auto found = std::ranges::find(::Cloud::kKinds, type, &::Cloud::Kind::type);
+  if (found == ::Cloud::kKinds.end()) return std::nullopt;
+  return static_cast<ColorObjectType>(found - ::Cloud::kKinds.begin());
 }
 
 ::Cloud::Path ColorObjectPath(std::string_view name, ColorObjectType type) {
-  const ::Cloud::Path folder = ::Cloud::CalibrationRoot() / std::string(SecondOf(kTypes, type).folder);
+  const ::Cloud::Path folder = ::Cloud::CalibrationRoot() / std::string(KindOf(type).folder);
   return name.empty() ? folder : folder / JsonHelpers::ToLower(name);
 }
 

@@ -28,16 +28,28 @@ std::vector<::Cloud::Field> Fields(::Cloud::PropertyType type, std::initializer_
          IsPublished();
 }
 
+const std::vector<::Cloud::Field>& BriefFields() {
+  using enum ::Cloud::PropertyType;
+  static const auto& fields =
+      *new std::vector<::Cloud::Field>(Fields(Attribute,
+                                              {"nodeId", "name", "nodeType", "modificationDate",
+                                               "createdByFirstName", "createdByLastName", "createdByEmail"},
+                                              Fields(Plain, {"repo-accountNumber", "repo-repositoryID"})));
+  return fields;
+}
+
 std::vector<::Cloud::Field> DescriptionFields(std::vector<::Cloud::Field> more) {
   using enum ::Cloud::PropertyType;
-  return Fields(Text, {"caseSensitiveName", "descriptiveName", "contentCreationInfo.lastModifiedDate"},
-                Fields(Attribute, {"nodeId", "createdByFirstName", "createdByLastName", "createdByEmail"},
-                       std::move(more)));
+  return Fields(
+      Text, {"caseSensitiveName", "descriptiveName", "contentCreationInfo.lastModifiedDate"},
+      Fields(Attribute, {"nodeId", "name", "createdByFirstName", "createdByLastName", "createdByEmail"},
+             std::move(more)));
 }
 
 void ReadDescription(const nlohmann::json& found, TColorObjectInfo& info) {
   info.nodeId = TextOf(found, "nodeId");
   info.name = TextOf(found, "caseSensitiveName");
+  if (const std::string name = TextOf(found, "name", info.name); !EqualsCi(name, info.name)) info.name = name;
   info.description = TextOf(found, "descriptiveName", info.name);
   info.lastModifiedDate = ParseIsoDateTime(TextOf(found, "contentCreationInfo.lastModifiedDate"));
   if (info.lastModifiedDate == 0) info.lastModifiedDate = ParseIsoDateTime(TextOf(found, "modificationDate"));

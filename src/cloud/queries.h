@@ -20,14 +20,16 @@ std::string TextOf(const nlohmann::json& answer, const char* key, const std::str
 std::vector<::Cloud::Field> Fields(::Cloud::PropertyType type, std::initializer_list<const char*> names,
                                    std::vector<::Cloud::Field> more = {});
 
-// What lies in "Temp" is not there yet.
+// What lies in "Temp" is not there yet, and what lies where none of its type belongs is none of them.
 ::Cloud::Query IsPublished();
 ::Cloud::Query IsOfType(ColorObjectType type);
 
+// What a repository itself knows of a node, which is never much.
+const std::vector<::Cloud::Field>& BriefFields();
 // What describes an object of any type, and more.
 std::vector<::Cloud::Field> DescriptionFields(std::vector<::Cloud::Field> more = {});
-// The description by what a search has found of these fields. "modificationDate" stands in for the date of
-// the content, when it is asked for.
+// The description by what a search has found of either. "modificationDate" stands in for the date of the
+// content, when it is asked for. An object goes by the name under which it lies, whatever it says of itself.
 void ReadDescription(const nlohmann::json& found, TColorObjectInfo& info);
 
 // Who made the node that a search has found.

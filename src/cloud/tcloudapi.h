@@ -145,6 +145,8 @@ class TCloudAPI {
   const ::Cloud::Connection& GetConnection() const { return *connection_; }
 
  private:
+  bool IsListedAs(const Key& key, const std::string& nodeId) const;
+
   std::string domain_;
   std::shared_ptr<const ::Cloud::Connection> connection_;
 };

@@ -148,7 +148,6 @@ const std::vector<Kind>& GetKinds() {
 
 std::pair<std::vector<Info>, int> TCloudAPI::ListAllColorObjects(const std::string& accountId,
                                                                  ColorObjectType type) const {
-  constexpr int kTooLarge = 413;
   const auto [accounts, status] = GetListOfOrganizations(connection_->GetIamAPI(), false);
   if (status != 200) return {{}, status};
   const auto kind = std::ranges::find(GetKinds(), type, &Kind::type);
@@ -161,18 +160,14 @@ std::pair<std::vector<Info>, int> TCloudAPI::ListAllColorObjects(const std::stri
 
   std::vector<Info> objects;
   std::string last;
-  std::size_t most = 1000;
+  constexpr int kPage = 1000;
   for (bool isDone = false; !isDone;) {
     const auto page = connection_->GetSearchAPI()
-                          .QueryAndSelect(accountId, query, fields, static_cast<int>(most), last)
+                          .QueryAndSelect(accountId, query, fields, kPage, last, Cloud::BriefFields())
                           .get();
-    if (page.status() == kTooLarge && most > 1) {  // some of them are described at length
-      most /= 10;
-      continue;
-    }
     if (page.status() != 200) return {{}, page.status()};
     const auto& hits = page.result().hits;
-    isDone = hits.size() < most;
+    isDone = hits.size() < kPage;
     for (const json& hit : hits) {
       last = TextOf(hit, "nodeId");
       const auto account = std::ranges::find_if(accounts, [&](const ::Cloud::UbaInfo& known) {

@@ -10,6 +10,7 @@
 #include "cloud/queries.h"
 #include "cloud/request_runner.h"
 #include "cloud/tcloudapi.h"
+#include "platform/cloud/kinds.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
@@ -138,7 +139,9 @@ Record FindOwn(const ::Cloud::RepoAPI& repository, const TCloudAPI::Key& key, co
 }
 
 // What lies there is not published yet.
-::Cloud::Path TemporaryPath(const std::string& name) { return ::Cloud::CalibrationRoot() / "Temp" / name; }
+::Cloud::Path TemporaryPath(const std::string& name) {
+  return ::Cloud::CalibrationRoot() / std::string(::Cloud::kTemporary) / name;
+}
 
 std::string MakeId() { return to_string(boost::uuids::random_generator()()); }
 

@@ -6,6 +6,7 @@
 #include "cloud/queries.h"
 #include "cloud/request_runner.h"
 #include "cloud/tcloudapi.h"
+#include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
 #include "platform/text/pairs.h"
@@ -190,7 +191,19 @@ ConditionResult TCloudAPI::SetPantoneMeasurementCondition(const Account& account
 DeleteResult TCloudAPI::DeleteColorObject(const Key& key, const std::string& nodeId) const {
   if (key.accountInfo.IsIncomplete()) return DeleteResult::NotFound;
   const auto repository = connection_->GetRepoAPI(key.accountInfo.repositoryId);
-  return DeleteResultOf(Send(repository.DeleteNode(PathOf(key), nodeId)).status());
+  const int status = Send(repository.DeleteNode(PathOf(key), nodeId)).status();
+  const bool isElsewhere = !nodeId.empty() && (status == kNotFound || status == kNotTheOne);
+  return isElsewhere && IsListedAs(key, nodeId) ? DeleteNodeById(key.accountInfo.repositoryId, nodeId)
+                                                : DeleteResultOf(status);
+}
+
+// Lists have it by that name, though its node lies there in other letter case, as no client of ours leaves
+// it.
+bool TCloudAPI::IsListedAs(const Key& key, const std::string& nodeId) const {
+  const auto present = FindNodes({{nodeId, key}});
+  if (!present || !present->contains(nodeId)) return false;
+  const Cloud::TColorObjectInfo& listed = present->at(nodeId);
+  return listed.nodeId == nodeId && listed.type == key.type && EqualsCi(listed.name, key.name);
 }
 
 DeleteResult TCloudAPI::DeleteNodeById(const std::string& repositoryId, const std::string& nodeId) const {

@@ -31,6 +31,7 @@ namespace {
 
 constexpr const char *kContent = "content", *kModified = "contentCreationInfo.lastModifiedDate";
 constexpr int kDone = 200, kForbidden = 403, kNotFound = 404, kSeveral = 409;
+constexpr int kMostHits = 2;                                // which are one too many
 constexpr int kNone[] = {kForbidden, kNotFound, kSeveral};  // that the user could fetch
 
 std::int64_t DateOf(const json& hit) { return Cloud::ParseIsoDateTime(TextOf(hit, kModified)); }
@@ -42,10 +43,10 @@ Query HasName(const TCloudAPI::Key& key) {
 
 // These fields of the one object with that name; for the other answers see GetColorObjectInfo.
 ::Cloud::Response FindOne(const ::Cloud::SearchAPI& search, const TCloudAPI::Key& key,
-                          const std::vector<Field>& fields) {
+                          const std::vector<Field>& fields, const std::vector<Field>& instead = {}) {
   const std::string& account = key.accountInfo.accountId;
   if (account.empty()) return {kNotFound, "No cloud account specified"};
-  const auto found = search.QueryAndSelect(account, HasName(key), fields).get();
+  const auto found = search.QueryAndSelect(account, HasName(key), fields, kMostHits, {}, instead).get();
   if (found.status() != kDone) return {found.status(), found.message()};
   const auto& hits = found.result().hits;
   if (hits.empty()) return {kNotFound, "Cloud color object does not exist"};
@@ -69,7 +70,8 @@ std::vector<std::string> StreamsOf(const json& hit) {
 }  // namespace
 
 TCloudAPI::FoundObject TCloudAPI::GetColorObjectInfo(const Key& key) const {
-  const auto found = FindOne(connection_->GetSearchAPI(), key, Cloud::DescriptionFields());
+  const auto found =
+      FindOne(connection_->GetSearchAPI(), key, Cloud::DescriptionFields(), Cloud::BriefFields());
   if (found.status() != kDone) return {found.status(), found.message()};
   auto info = std::make_shared<Cloud::TColorObjectInfo>();
   Cloud::ReadDescription(found.result(), *info);
@@ -88,7 +90,7 @@ bool TCloudAPI::IsColorObjectUpToDate(const Key& key,
 
 std::shared_ptr<const Cloud::TPresentObjects> TCloudAPI::FindNodes(
     const std::map<std::string, Key>& nodes) const {
-  constexpr std::size_t kMostAtOnce = 50;
+  constexpr int kMostAtOnce = 50;
   const auto search = connection_->GetSearchAPI();
   const auto fields = Cloud::DescriptionFields(
       Fields(PropertyType::Attribute, {"nodeType"},
@@ -96,9 +98,11 @@ std::shared_ptr<const Cloud::TPresentObjects> TCloudAPI::FindNodes(
   auto present = std::make_shared<Cloud::TPresentObjects>();
   for (auto node = nodes.begin(); node != nodes.end();) {
     Query any = Query::sEmpty;
-    for (std::size_t count = 0; count < kMostAtOnce && node != nodes.end(); ++count, ++node)
+    for (int count = 0; count < kMostAtOnce && node != nodes.end(); ++count, ++node)
       any = any || Field(PropertyType::Attribute, "nodeId") == node->first;
-    const auto found = search.QueryAndSelect({}, any && Cloud::IsPublished(), fields).get();
+    const auto found =
+        search.QueryAndSelect({}, any && Cloud::IsPublished(), fields, kMostAtOnce, {}, Cloud::BriefFields())
+            .get();
     if (found.status() != kDone) return nullptr;
     for (const json& hit : found.result().hits) {
       const auto type = Cloud::NodeTypeToColorObjectType(TextOf(hit, "nodeType"));

@@ -254,8 +254,8 @@ class Handle : public Cloud::Local::Handle {
 
   // Whoever reads sees one moment. Whoever writes sees all that was done before his lock was granted.
   void Begin(Purpose purpose) override {
-    pipeline_.Run(purpose == Purpose::Write ? "BEGIN ISOLATION LEVEL READ COMMITTED"
-                                            : "BEGIN ISOLATION LEVEL REPEATABLE READ, READ ONLY");
+    pipeline_.Run(purpose == Purpose::Read ? "BEGIN ISOLATION LEVEL REPEATABLE READ, READ ONLY"
+                                           : "BEGIN ISOLATION LEVEL READ COMMITTED");
   }
   void Commit() override { pipeline_.Commit(); }
   void Rollback() override {

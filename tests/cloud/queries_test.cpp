@@ -11,7 +11,7 @@ class InkQueries : public testing::Test {
  protected:
   ::Cloud::Request Add(const std::string& name, const json& parameters) const {
     const json standardization{{"printingParameters", parameters}};
-    return repository_.AddNode(::Cloud::CalibrationRoot() / "Inks" / name,
+    return repository_.AddNode(::Cloud::CalibrationRoot() / "Temp" / name,
                                ::Cloud::Node({{"standardization", standardization}}, "Color:Ink"));
   }
 

@@ -14,6 +14,7 @@
 #include "library/tlibrary.h"
 #include "platform/cloud/connection.h"
 #include "platform/cloud/testing.h"
+#include "platform/text/fold.h"
 #include "support/cloud.h"
 #include "support/cloud_accident.h"
 
@@ -218,11 +219,31 @@ TEST_F(SharedColours, AreListedFewAtATimeWhenTheirDescriptionsAreLong) {
   const TQor::TCloudAPI::Key other{"Other", key.type, key.accountInfo};
   ASSERT_EQ(author.PublishColorObjectDataWithContentStreams(other, Content("two"), {}).result,
             PublishResult::Success);
-  int refusals = 3;
+  int refusals = 0;
   const ScriptGuard script([&](const Exchange& exchange) -> std::optional<Refusal> {
     if (exchange.operation != "QueryAndSelect" || exchange.done || refusals == 0) return std::nullopt;
     --refusals;
     return Refusal{413, "The answer is too large: ask for less at once"};
   });
-  EXPECT_EQ(author.ListAllColorObjects({}, key.type).first.size(), 2);
+  for (const int count : {3, 4}) {  // until they come one by one; the fourth time one is too large by itself
+    refusals = count;
+    std::vector<std::string> names;
+    for (const auto& object : author.ListAllColorObjects({}, key.type).first)
+      names.push_back(JsonHelpers::ToLower(object->name));
+    EXPECT_THAT(names, testing::UnorderedElementsAre("visual", "other")) << count;
+    EXPECT_EQ(refusals, 0);
+  }
+}
+
+TEST_F(SharedColours, CanBeRemovedWhateverTheirNodesAreCalled) {
+  const auto mine = Publish("one").metaData;
+  const auto repository = author.GetConnection().GetRepoAPI(cloud.north.repositoryId);
+  const Cloud::Node node({{"caseSensitiveName", "Visual"}}, ColorObjectTypeToNodeType(key.type));
+  const auto add = repository.AddNode(ColorObjectPath("", key.type) / "VISUAL", node);
+  const std::string twin = (*add)().get().result().at("id");
+  EXPECT_EQ(author.DeleteColorObject(key, "none"), DeleteResult::PreconditionFailed);
+  EXPECT_EQ(author.DeleteColorObject({"Other", key.type, key.accountInfo}, twin), DeleteResult::NotFound);
+  EXPECT_EQ(author.DeleteColorObject(key, twin), DeleteResult::Success);
+  EXPECT_EQ(author.GetColorObjectInfo(key).result()->nodeId, mine->nodeId);
+  EXPECT_EQ(author.DeleteColorObject(key, mine->nodeId), DeleteResult::Success);
 }

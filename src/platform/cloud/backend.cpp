@@ -8,23 +8,30 @@
 namespace Cloud {
 namespace {
 
-template <class What, class... Kinds>
-constexpr bool kIsAnyOf = (std::is_same_v<What, Kinds> || ...);
-
-}  // namespace
-
-bool OnlyReads(const RepoAPIFunction& request) {
+// With all inside of it.
+template <class... Kinds>
+bool IsAnyOf(const RepoAPIFunction& request) {
   return std::visit(
       [](const auto& what) {
         using What = std::decay_t<decltype(what)>;
         if constexpr (std::is_same_v<What, Requests::Bulk>)
           return std::ranges::all_of(what.requests,
-                                     [](const auto& child) { return OnlyReads(*child.second); });
+                                     [](const auto& child) { return IsAnyOf<Kinds...>(*child.second); });
         else
-          return kIsAnyOf<What, Requests::GetNode, Requests::GetProperty, Requests::GetContent,
-                          Requests::GetUserRoles, Requests::GetACL>;
+          return (std::is_same_v<What, Kinds> || ...);
       },
       request.Data().what);
+}
+
+}  // namespace
+
+bool OnlyReads(const RepoAPIFunction& request) {
+  return IsAnyOf<Requests::GetNode, Requests::GetProperty, Requests::GetContent, Requests::GetUserRoles,
+                 Requests::GetACL>(request);
+}
+
+bool OnlyRemoves(const RepoAPIFunction& request) {
+  return IsAnyOf<Requests::DeleteNode, Requests::DeleteNodeById, Requests::DeleteProperty>(request);
 }
 
 Testing::Exchange Describe(const RepoAPIFunction& request) {

@@ -144,6 +144,7 @@ struct SignedInUser {
 };
 
 bool OnlyReads(const RepoAPIFunction& request);
+bool OnlyRemoves(const RepoAPIFunction& request);
 // How a test's script sees the request.
 Testing::Exchange Describe(const RepoAPIFunction& request);
 

@@ -1,5 +1,9 @@
 #include "platform/cloud/search_api.h"
 
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
 #include "platform/cloud/backend.h"
 #include "platform/cloud/ready.h"
 
@@ -7,6 +11,9 @@ namespace Cloud {
 namespace {
 
 using Term = Query::Term;
+using WebSocketServer::TResponse;
+
+constexpr int kDone = 200, kTooLarge = 413;
 
 // Long chains of || stay flat, so that neither reading nor destroying them recurses deeply.
 void Append(Term& joined, const std::shared_ptr<const Term>& part) {
@@ -43,8 +50,41 @@ Query operator!=(const Field& field, const nlohmann::json& value) {
 
 std::shared_future<WebSocketServer::TResponse<Hits>> SearchAPI::QueryAndSelect(
     const std::string& accountId, const Query& query, const std::vector<Field>& fields, int limit,
-    const std::string& after) const {
-  return Ready(backend_->Told(backend_->Search(accountId, query, fields, limit, after)));
+    const std::string& after, std::vector<Field> instead) const {
+  auto found = backend_->Search(accountId, query, fields, limit, after);
+  if (found.status() == kTooLarge && limit > 0)
+    found = FindInParts(accountId, query, fields, limit, after, std::move(instead));
+  return Ready(backend_->Told(std::move(found)));
+}
+
+// Repositories have a limit to what they answer at once.
+TResponse<Hits> SearchAPI::FindInParts(const std::string& accountId, const Query& query,
+                                       std::vector<Field> fields, int limit, std::string after,
+                                       std::vector<Field> instead) const {
+  constexpr int kStep = 10, kFirst = 100;
+  const Field id(PropertyType::Attribute, "nodeId");
+  fields.push_back(id);
+  const bool hasOther = !instead.empty();
+  instead.push_back(id);
+  Hits all;
+  int most = kFirst;
+  for (bool isDone = false; !isDone; most = std::min(most, limit / kStep) * kStep) {
+    most = std::clamp(most, 1, limit - static_cast<int>(all.hits.size()));
+    auto part = backend_->Search(accountId, query, fields, most, after);
+    while (part.status() == kTooLarge && most > 1) {
+      most = std::max(most / kStep, 1);
+      part = backend_->Search(accountId, query, fields, most, after);
+    }
+    if (part.status() == kTooLarge && hasOther) part = backend_->Search(accountId, query, instead, 1, after);
+    if (part.status() != kDone) return part;
+    Hits found = part.TakeResult();
+    all.total = found.total;
+    isDone = std::cmp_less(found.hits.size(), most);
+    if (!found.hits.empty()) after = found.hits.back().at("nodeId").get<std::string>();
+    std::ranges::move(found.hits, std::back_inserter(all.hits));
+    isDone |= std::cmp_equal(all.hits.size(), limit);
+  }
+  return TResponse<Hits>(std::move(all));
 }
 
 }  // namespace Cloud

@@ -15,8 +15,8 @@ class Backend;
 // What a search compares or gives back: a property, or one of these, which every node has from the
 // repository: "nodeId", "name", "nodeType", "parentNodeId", "createdBy", "createdByFirstName",
 // "createdByLastName", "createdByEmail", "state", "modificationDate", "repo-accountNumber",
-// "repo-repositoryID", "isTempCalibrationObject" (it lies below "Temp"), "contentVersion" (of the stream
-// "content", 0 without one) and "customContent" (names of the other streams).
+// "repo-repositoryID", "isTempCalibrationObject" (it lies below "Temp", or where none of its type belongs),
+// "contentVersion" (of the stream "content", 0 without one) and "customContent" (names of the other streams).
 //
 // A field of type Nested is split at its full stops: "standardization.masterStandard.inkName" is member
 // "inkName" of member "masterStandard" of property "standardization". Hits nest it in the same way.
@@ -62,13 +62,16 @@ class SearchAPI {
   explicit SearchAPI(std::shared_ptr<Backend> backend) : backend_(std::move(backend)) {}
 
   // accountId empty: every account the user may read. after: "nodeId" of the last hit of the page before.
-  std::shared_future<WebSocketServer::TResponse<Hits>> QueryAndSelect(const std::string& accountId,
-                                                                      const Query& query,
-                                                                      const std::vector<Field>& fields,
-                                                                      int limit = 10000,
-                                                                      const std::string& after = {}) const;
+  // instead: what to ask of a hit that is too large to be answered; without any fields the search fails.
+  std::shared_future<WebSocketServer::TResponse<Hits>> QueryAndSelect(
+      const std::string& accountId, const Query& query, const std::vector<Field>& fields, int limit = 10000,
+      const std::string& after = {}, std::vector<Field> instead = {}) const;
 
  private:
+  WebSocketServer::TResponse<Hits> FindInParts(const std::string& accountId, const Query& query,
+                                               std::vector<Field> fields, int limit, std::string after,
+                                               std::vector<Field> instead) const;
+
   std::shared_ptr<Backend> backend_;
 };
 

@@ -24,7 +24,7 @@ using Cloud::Testing::Exchange;
 using Cloud::Testing::Refusal;
 using Cloud::Testing::ScriptGuard;
 
-const Path kProfiles = CalibrationRoot() / "Profiles", kStrategies = CalibrationRoot() / "Strategies";
+const Path kProfiles = CalibrationRoot() / "Profiles", kTemp = CalibrationRoot() / "Temp";
 
 // The arguments that a process needs to work in the account North.
 std::vector<std::string> Arguments(const CloudRepository& folder, Role role, const std::string& more) {
@@ -237,8 +237,7 @@ const TaskName workALot("work a lot", [](const std::vector<std::string>& argumen
     int status = publisher.Publish(kProfiles, name, {{"content", name}});
     if (status == 200 && i % 4 == 1)
       status = publisher.Run(repository.RenameNode(kProfiles / name, name + " renamed"));
-    if (status == 200 && i % 4 == 2)
-      status = publisher.Run(repository.MoveNode(kProfiles / name, kStrategies));
+    if (status == 200 && i % 4 == 2) status = publisher.Run(repository.MoveNode(kProfiles / name, kTemp));
     if (status == 200 && i % 4 == 3) status = publisher.Run(repository.DeleteNode(kProfiles / name));
     if (status != 200) return 1;
   }
@@ -257,7 +256,7 @@ TEST_F(Publishing, SeveralProcessesWorkInOneRepository) {
     for (int i = 0; i < kObjects; ++i) {
       const std::string name = client + std::to_string(i);
       if (i % 4 != 3)
-        expected.insert((i % 4 == 2 ? "Strategies/" : "Profiles/") + name + (i % 4 == 1 ? " renamed" : ""));
+        expected.insert((i % 4 == 2 ? "Temp/" : "Profiles/") + name + (i % 4 == 1 ? " renamed" : ""));
     }
   }
   SQLite::Database database(folder_.Folder() + "/repository.sqlite");

@@ -1,11 +1,13 @@
 #include <gmock/gmock.h>
 #include <signal.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
 
 #include <filesystem>
 #include <fstream>
 
 #include "platform/cloud/requests.h"
+#include "platform/cloud/tasks.h"
 
 namespace {
 
@@ -115,7 +117,8 @@ TEST_F(Repository, WhatCannotBeDoneHasAStatusAndChangesNothing) {
       {"the root renamed", repository_.RenameNode(CalibrationRoot(), "other"), 403},
       {"a taken name", repository_.AddNode(kProfiles / "press", Node("Color:Profile")), 409},
       {"a taken name among several",
-       repository_.AddNodes(kProfiles, {{"new", Node("A")}, {"press", Node("B")}}), 409},
+       repository_.AddNodes(kProfiles, {{"new", Node("Color:Profile")}, {"press", Node("Color:Profile")}}),
+       409},
       {"a rename to a taken name", repository_.RenameNode(kProfiles / "other", "press"), 409},
       {"a node inside itself", repository_.MoveNode(kProfiles / "press", kProfiles / "press" / "part"), 409},
       {"a property of the repository's", repository_.SetProperty(kProfiles / "press", {"nodeId", "x"}), 409},
@@ -203,8 +206,10 @@ TEST_F(Repository, NamesMayHoldAnything) {
   const char* const names[] = {"a/b", "..",   ".", "100%25", "it's \"quoted\"; --", "\xF0\x9F\x8E\xA8 ink",
                                " ",   "a%2Fb"};
   for (const std::string name : names) {
-    ASSERT_EQ(Send(repository_.AddNode(kTemp / (name + "_1"), Node({{name, name}}, name))).status(), 200)
+    ASSERT_EQ(
+        Send(repository_.AddNode(kTemp / (name + "_1"), Node({{name, name}}, "Color:Profile"))).status(), 200)
         << name;
+    ASSERT_EQ(Send(repository_.AddNode(kTemp / (name + "_1") / "part", Node(name))).status(), 200) << name;
     ASSERT_EQ(StoreStream(repository_, kTemp / (name + "_1"), name, name), 200) << name;
     ASSERT_EQ(Send(repository_.RenameNode(kTemp / (name + "_1"), name)).status(), 200) << name;
     ASSERT_EQ(Send(repository_.MoveNode(kTemp / name, kProfiles)).status(), 200) << name;
@@ -225,12 +230,12 @@ TEST_F(Repository, NamesMayHoldAnything) {
 
 TEST_F(Repository, NamesHaveALength) {
   const std::string longest(2000, 'x'), type(500, 'x'), tooLong = longest + 'x';
-  const Path path = kProfiles / longest;
+  const Path path = kTemp / longest;
   EXPECT_EQ(Send(repository_.AddNode(path, Node({{longest, 1}}, type))).status(), 200);
   const Request requests[] = {
-      repository_.AddNode(kProfiles / tooLong, Node("x")),
-      repository_.AddNode(kProfiles / "x", Node(type + 'x')), repository_.RenameNode(path, tooLong),
-      repository_.SetProperty(path, {tooLong, 1}), repository_.PostContent(path, tooLong)};
+      repository_.AddNode(kTemp / tooLong, Node("x")), repository_.AddNode(kTemp / "x", Node(type + 'x')),
+      repository_.RenameNode(path, tooLong), repository_.SetProperty(path, {tooLong, 1}),
+      repository_.PostContent(path, tooLong)};
   for (const Request& request : requests) EXPECT_EQ(Send(request).status(), 413);
 }
 
@@ -296,6 +301,35 @@ TEST_F(Repository, WhatWasLeftHalfDoneGoesInTime) {
   });
 }
 
+TEST_F(Repository, WhatHoldsVeryMuchIsGoneAtOnceAndClearedAwayInTime) {
+  const Path book = CalibrationRoot() / "InkBooks" / "book";
+  const auto add = repository_.AddNode(book, Node("Color:InkBook"));
+  ASSERT_EQ(Send(add).status(), 200);
+  folder_.Transact([](Database& database) {
+    Change(database,
+           "INSERT INTO node WITH RECURSIVE ink(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM ink WHERE i < "
+           "12000) "
+           "SELECT 'ink' || i, account, id, 'ink' || i, 'Color:Ink', state, modified, creator FROM node, ink "
+           "WHERE name = 'book'");
+  });
+  const auto countInks = [&] {
+    std::int64_t count = 0;
+    folder_.Transact([&](Database& database) {
+      Rows inks(database, "SELECT count(*) FROM node WHERE id LIKE 'ink%'");
+      inks.Next();
+      count = inks.Number(0);
+    });
+    return count;
+  };
+  ASSERT_EQ(Send(repository_.DeleteNode(book)).status(), 200);
+  EXPECT_EQ(Send(repository_.GetNode(book)).status(), 404);
+  EXPECT_EQ(Send(add).status(), 200) << "the name is free";
+  EXPECT_GT(countInks(), 0);
+  for (int i = 0; i < 3; ++i)
+    ASSERT_EQ(Send(repository_.AddNode(kTemp / std::to_string(i), Node("Color:Profile"))).status(), 200);
+  EXPECT_EQ(countInks(), 0);
+}
+
 TEST_F(Repository, AFullDiskChangesNothing) {
   const Path path = kProfiles / "press";
   ASSERT_EQ(Send(repository_.AddNode(path, Node("Color:Profile"))).status(), 200);
@@ -313,6 +347,48 @@ TEST_F(Repository, AFullDiskChangesNothing) {
 
   EXPECT_EQ(Content(), before);
   EXPECT_EQ(Send(set).status(), 200);
+}
+
+constexpr int kNoSuchRights = 77;
+
+// On a small disk of its own, in the place where repositories of tests lie.
+const TaskName fillADisk("fill a disk", [](const std::vector<std::string>&) {
+  if (mount("none", "/dev/shm", "tmpfs", 0, "size=30m") != 0) return kNoSuchRights;
+  CloudRepository repository;
+  const auto& user = repository.northPeople.at(Role::Users);
+  const auto api = repository.As(user).GetRepoAPI(repository.north.repositoryId);
+  std::vector<Path> objects;
+  const auto addObjects = [&] {
+    for (int status = 200; status == 200;) {
+      objects.push_back(kProfiles / std::to_string(objects.size()));
+      Send(api.AddNode(objects.back(), Node("Color:Profile")));
+      status = StoreStream(api, objects.back(), "content", std::string(1'000'000, 'x'));
+    }
+    objects.pop_back();
+  };
+  const auto removeObjects = [&](std::size_t count) {
+    for (; count > 0; --count, objects.pop_back())
+      EXPECT_EQ(Send(api.DeleteNode(objects.back())).status(), 200);
+  };
+  for (int round = 0; round < 5; ++round) {
+    addObjects();
+    EXPECT_GT(objects.size(), 4);
+    removeObjects(4);
+  }
+  std::ofstream other("/dev/shm/other");  // whatever else writes there
+  while (other << std::string(1000, 'x') << std::flush) {
+  }
+  removeObjects(objects.size());
+  EXPECT_TRUE(repository.Administration().RevokeTokens(user.id));
+  return testing::Test::HasFailure() ? 1 : 0;
+});
+
+TEST(Repositories, CanBeClearedOnAFullDisk) {
+  const std::string program = std::filesystem::read_symlink("/proc/self/exe");
+  const int result =
+      Process("/usr/bin/unshare", {"--map-root-user", "--mount", program, "--task", "fill a disk"}).Wait();
+  if (result != 0 && result != 1) GTEST_SKIP() << "Nobody may mount a disk here";
+  EXPECT_EQ(result, 0);
 }
 
 TEST_F(Repository, OfTwoChangesMadeFromTheSameStateOneIsRefused) {

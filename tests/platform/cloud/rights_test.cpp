@@ -164,6 +164,83 @@ TEST_F(Rights, EveryRequestNeedsItsRight) {
   }
 }
 
+// Whoever may change one object could else put there what others take for their own.
+TEST_F(Rights, OnOnePlaceBringNothingThereThatLivesElsewhere) {
+  const struct {
+    const char *type, *folder, *holder;  // where its nodes lie: directly in a folder, or in objects of a type
+  } kinds[] = {{"Color:InkBook", "InkBooks", ""},
+               {"Color:Ink", "", "Color:InkBook"},
+               {"Color:Profile", "Profiles", ""},
+               {"Color:Strategy", "Strategies", ""},
+               {"Color:InkLimitation", "InkLimitations", ""},
+               {"Calibration:DotGainCurve", "DotGainCurves", ""},
+               {"Calibration:ReferenceCurve", "ReferenceCurves", ""},
+               {"Calibration:CurveStrategy", "CurveStrategies", ""},
+               {"Calibration:CalvoraCurveSet", "CalvoraCurveSets", ""},
+               {"Calibration:Screen", "Screens", ""}};
+  const auto owner = As(Role::Owner);
+  const Path draft = CalibrationRoot() / "Temp" / "new";
+  for (const auto& place : kinds) {
+    if (!*place.folder) continue;
+    const Path folder = CalibrationRoot() / place.folder, object = folder / "object";
+    std::vector<Request> requests{owner.AddNode(object, Node(place.type))};
+    std::vector<std::pair<Request, int>> expected;
+    for (const auto& [type, home, holder] : kinds) {
+      const Node node(type);
+      const std::pair<Path, bool> parents[] = {{folder, place.folder == std::string(home)},
+                                               {object, place.type == std::string(holder)}};
+      for (const auto& [parent, isHome] : parents) {
+        requests.push_back(owner.AddNode(draft, node));
+        for (const Request& request :
+             {owner.AddNode(parent / "new", node), owner.AddNodes(parent, {{"new", node}}),
+              owner.MoveNode(draft, parent)}) {
+          expected.emplace_back(request, isHome ? 200 : 409);
+          requests.insert(requests.end(), {request, owner.DeleteNode(parent / "new")});
+        }
+        requests.push_back(owner.DeleteNode(draft));
+      }
+    }
+    ASSERT_EQ(Send(owner.Bulk(Cloud::BulkMode::Continue, requests)).status(), 200);
+    for (const auto& [request, status] : expected)
+      EXPECT_EQ(request->GetResponse().get().status(), status)
+          << place.folder << ": " << request->GetResponse().get().message();
+  }
+  EXPECT_EQ(Send(owner.AddNode(CalibrationRoot() / "Elsewhere" / "new", Node("Color:Profile"))).status(),
+            404);
+}
+
+// Repositories of old have taken in anything anywhere.
+TEST_F(Rights, OfOwnersReachWhatLiesWhereNothingOfItsKindBelongs) {
+  const Path press = CalibrationRoot() / "Profiles" / "press", twin = kBooks / "book" / "press",
+             drawer = CalibrationRoot() / "Drawer";
+  const auto owner = As(Role::Owner);
+  for (const auto& [path, type] : {std::pair(press, "Color:Profile"),
+                                   {kBooks / "book", "Color:InkBook"},
+                                   {twin, "Color:Ink"},
+                                   {CalibrationRoot() / "Screens" / "press", "Calibration:Screen"}})
+    ASSERT_EQ(Send(owner.AddNode(path, Node({{"note", type}}, type))).status(), 200);
+  folder_.Transact([](Cloud::Local::Database& database) {
+    Change(database, "UPDATE node SET type = 'Color:Profile' WHERE name = 'press'");
+    Change(database, "UPDATE node SET name = 'Drawer' WHERE name = 'Screens'");
+  });
+
+  using Cloud::Field;
+  using enum Cloud::PropertyType;
+  const auto found = folder_.As(folder_.northPeople[Role::Users])
+                         .GetSearchAPI()
+                         .QueryAndSelect(folder_.north.accountId,
+                                         Field(Attribute, "nodeType") == "Color:Profile" &&
+                                             Field(Attribute, "name") == "press" &&
+                                             Field(Boolean, "isTempCalibrationObject") != true,
+                                         {{Text, "note"}})
+                         .get();
+  EXPECT_EQ(found.result().hits, std::vector<json>({{{"note", "Color:Profile"}}}));
+  EXPECT_EQ(Send(owner.GetProperty(twin, "note")).result(), "Color:Ink");
+  for (const Path& path : {twin, drawer / "press", drawer})
+    EXPECT_EQ(Send(owner.DeleteNode(path)).status(), 200) << path.ToString();
+  EXPECT_EQ(Send(owner.GetNode(press)).status(), 200);
+}
+
 TEST_F(Rights, TheyEndWithTheNextRequest) {
   const Path path = kBooks / "book";
   ASSERT_EQ(Send(As(Role::Owner).AddNode(path, Node("Color:InkBook"))).status(), 200);
@@ -183,8 +260,9 @@ TEST_F(Rights, TheyEndWithTheNextRequest) {
 TEST_F(Rights, WhoMakesAnObjectDecidesWhoUsesIt) {
   const Path path = kBooks / "private", ink = path / "ink", other = kBooks / "other";
   const auto creator = As(Role::Users), colleague = As(folder_.traveller), reader = As(Role::ReadOnly);
-  for (const Path& made : {path, ink, other})
-    ASSERT_EQ(Send(creator.AddNode(made, Node("Color:InkBook"))).status(), 200);
+  for (const auto& [made, type] :
+       {std::pair(path, "Color:InkBook"), {ink, "Color:Ink"}, {other, "Color:InkBook"}})
+    ASSERT_EQ(Send(creator.AddNode(made, Node(type))).status(), 200);
   EXPECT_EQ(Send(colleague.SetProperty(ink, {"note", 1})).status(), 200);
 
   EXPECT_EQ(Send(creator.DeletePropertyValues(path, "Calibration Users", {"Calibration Users"})).status(),
@@ -339,7 +417,9 @@ TEST_F(Rights, AMoveGivesNone) {
   const auto user = As(Role::Users);
   ASSERT_EQ(Send(user.AddNode(own, Node("Color:InkBook"))).status(), 200);
   ASSERT_EQ(Send(As(folder_.traveller).AddNode(book, Node("Color:InkBook"))).status(), 200);
-  EXPECT_EQ(Send(user.MoveNode(book, own)).status(), 403) << "the owner of a book owns what lies in it";
+  ASSERT_EQ(Send(user.AddNode(book / "ink", Node("Color:Ink"))).status(), 200);
+  EXPECT_EQ(Send(user.MoveNode(book / "ink", own)).status(), 403)
+      << "the owner of a book owns what lies in it";
   EXPECT_EQ(Send(user.MoveNode(book, CalibrationRoot() / "Temp")).status(), 200);
 }
 

@@ -4,7 +4,10 @@
 
 #include <random>
 
+#include "platform/cloud/local/local_backend.h"
 #include "platform/cloud/requests.h"
+#include "server/http_server.h"
+#include "server/store.h"
 
 namespace {
 
@@ -24,6 +27,13 @@ class Search : public testing::Test {
     const auto response = search_.QueryAndSelect(folder_.north.accountId, query, fields, limit, after).get();
     EXPECT_EQ(response.status(), 200) << response.message();
     return response.result();
+  }
+
+  // With the room that a server has for each answer.
+  auto FindAsServersDo(const Query& query, const std::vector<Field>& fields) {
+    Cloud::Local::Allowance allowance{.time = std::chrono::minutes(1), .memory = Server::Limits().answer};
+    return Cloud::Local::LocalBackend({}, Server::OpenStore(folder_.Store()), user_.token, &allowance)
+        .Search(folder_.north.accountId, query, fields, 10, {});
   }
 
   int added_ = 0;
@@ -168,7 +178,8 @@ Condition RandomCondition(std::mt19937& random, int depth) {
 TEST_F(Search, FindsWhatALoopOverAllNodesFindsInPagesOfAnySize) {
   std::mt19937 random(20);
   std::map<std::string, json> nodes;  // properties by node
-  std::vector<Path> parents{CalibrationRoot() / "InkBooks"};
+  std::vector<Path> parents{CalibrationRoot() / "InkBooks" / "book"};
+  ASSERT_EQ(Send(repository_.AddNode(parents[0], Node("Color:InkBook"))).status(), 200);
   for (int i = 0; i < 80; ++i) {
     json values = json::object();
     std::vector<Cloud::Property> properties;
@@ -233,6 +244,51 @@ TEST_F(Search, PagesGoOnToWhatWasAddedMeanwhile) {
       });
   }
   EXPECT_EQ(found, 5);
+}
+
+// Takes many times its length, once it is read.
+json Dense(int memory) { return json(memory / 100, json::array()); }
+
+TEST_F(Search, AnswersWhateverWasTakenIn) {
+  constexpr int kFields = 99;  // and the one that it is found by
+  const Path path = CalibrationRoot() / "Profiles" / "press";
+  ASSERT_EQ(Send(repository_.AddNode(path, Node("Color:Profile"))).status(), 200);
+  std::vector<Field> fields;
+  const auto set = [&](int memory) {
+    const std::string name = std::to_string(fields.size());
+    const int status = Send(repository_.SetProperty(path, {name, Dense(memory)})).status();
+    if (status == 200) fields.emplace_back(PropertyType::Json, name);
+    return status;
+  };
+  int status = 200;
+  while (status == 200 && fields.size() < kFields) status = set(5'000'000);
+  EXPECT_EQ(status, 413);
+  EXPECT_GT(fields.size(), 3);
+  while (fields.size() < kFields) ASSERT_EQ(set(99'000), 200) << "it goes on having small ones";
+
+  const auto found = FindAsServersDo(Field(PropertyType::Attribute, "name") == "press", fields);
+  ASSERT_EQ(found.status(), 200) << found.message();
+  EXPECT_EQ(found.result().hits.at(0).size(), kFields);
+}
+
+TEST_F(Search, FindsThingsAmongThoseThatTakeMuchRoom) {
+  const Path folder = CalibrationRoot() / "Profiles";
+  for (int i = 0; i < 40; ++i)
+    ASSERT_EQ(Send(repository_.AddNode(folder / std::to_string(i),
+                                       Node({{"kind", Dense(1'600'000)}}, "Color:Profile")))
+                  .status(),
+              200);
+  ASSERT_EQ(Send(repository_.AddNode(folder / "press", Node({{"kind", "mine"}}, "Color:Profile"))).status(),
+            200);
+  folder_.Transact([](Cloud::Local::Database& database) {  // which older repositories have taken in
+    Change(database, "UPDATE property SET value = ? WHERE node = (SELECT id FROM node WHERE name = '7')",
+           Dense(60'000'000).dump());
+  });
+  for (const PropertyType type : {PropertyType::Text, PropertyType::Nested}) {
+    const auto found = FindAsServersDo(Field(type, "kind") == "mine", {{PropertyType::Attribute, "name"}});
+    ASSERT_EQ(found.status(), 200) << found.message();
+    EXPECT_EQ(found.result().hits, std::vector<json>({{{"name", "press"}}}));
+  }
 }
 
 TEST_F(Search, NothingStaysOfIt) {

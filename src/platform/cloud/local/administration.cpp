@@ -57,6 +57,10 @@ bool Administration::Transact(const std::function<void(Database&)>& work) {
   return IsDone(storage_->Transact(Storage::Purpose::Write, work));
 }
 
+bool Administration::Remove(const std::function<void(Database&)>& work) {
+  return IsDone(storage_->Transact(Storage::Purpose::Remove, work));
+}
+
 bool Administration::Read(const std::function<void(Database&)>& work) {
   return IsDone(storage_->Transact(Storage::Purpose::Read, work));
 }
@@ -116,7 +120,7 @@ std::optional<std::string> Administration::IssueToken(const std::string& princip
 }
 
 bool Administration::RevokeTokens(const std::string& principal) {
-  return Transact([&](Database& database) {
+  return Remove([&](Database& database) {
     Change(database, "DELETE FROM token WHERE principal = ?", FindPrincipal(database, principal));
   });
 }

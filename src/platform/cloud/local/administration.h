@@ -46,6 +46,7 @@ class Administration {
  private:
   explicit Administration(std::shared_ptr<Storage> storage) : storage_(std::move(storage)) {}
   bool Transact(const std::function<void(Database&)>& work);
+  bool Remove(const std::function<void(Database&)>& work);  // on a full disk, too
   bool Read(const std::function<void(Database&)>& work);
 
   std::shared_ptr<Storage> storage_;

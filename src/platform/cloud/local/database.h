@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <stdexcept>
 #include <string>
@@ -41,7 +42,8 @@ struct Allowance {
   std::chrono::steady_clock::duration waited{};  // told afterwards: for others
 };
 
-enum class Purpose { Read, Write };
+// Remove: writing that makes room, which goes on where a disk is full.
+enum class Purpose { Read, Write, Remove };
 
 struct Blob {
   std::string_view bytes;  // must outlive the rows
@@ -88,6 +90,8 @@ class Store {
   virtual void Create() = 0;                   // the tables, when they are missing
   virtual std::unique_ptr<Handle> Open() = 0;  // refuses with 503 where there is no repository
   virtual bool HasOneWriter() const = 0;       // at a time; else one for each Lock
+  // On a full disk removing takes room, too: some is kept for that alone.
+  virtual void UseReserve(const std::function<void()>& work) { work(); }
 };
 
 // A handle with the statements that it has prepared.

@@ -118,7 +118,11 @@ bool AnswerAgain(Database& database, const std::string& user, const std::string&
 void KeepAnswers(Database& database, const std::string& user, const std::string& once,
                  const RepoAPIFunction& request) {
   constexpr std::int64_t kDay = 24 * 60 * 60 * 1000;
-  Change(database, "DELETE FROM answered WHERE at < ?", Now() - kDay);
+  // Some at a time: nobody waits for all that somebody has left.
+  Change(database,
+         "DELETE FROM answered WHERE (principal, once) IN "
+         "(SELECT principal, once FROM answered WHERE at < ? ORDER BY at LIMIT 100)",
+         Now() - kDay);
   Change(database, "INSERT INTO answered VALUES (?, ?, ?, ?)", user, once, Now(),
          Wire::FromAnswers(request).dump());
 }
@@ -136,11 +140,13 @@ std::optional<Refused> LocalBackend::Perform(Testing::Exchange exchange, Storage
 
 void LocalBackend::RunOnce(const std::string& once, const std::string& repositoryId,
                            RepoAPIFunction& request) {
-  const auto purpose = OnlyReads(request) ? Storage::Purpose::Read : Storage::Purpose::Write;
+  const auto purpose = OnlyReads(request)     ? Storage::Purpose::Read
+                       : OnlyRemoves(request) ? Storage::Purpose::Remove
+                                              : Storage::Purpose::Write;
   const auto refused = Perform(Describe(request), purpose, [&](Database& database) {
     request.SetResponses(NotDone());
     const std::string user = SignIn(database, token_);
-    if (purpose == Storage::Purpose::Write) database.Lock(repositoryId);
+    if (purpose != Storage::Purpose::Read) database.Lock(repositoryId);
     if (!once.empty() && AnswerAgain(database, user, once, request)) return;
     Tree tree(database, BeginAddress(domain_, token_), ViewRepository(database, user, repositoryId));
     Runner(database, tree).Run(request);

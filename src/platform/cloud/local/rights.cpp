@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 namespace Cloud::Local {
 namespace {
@@ -125,6 +126,11 @@ const Standing& Standings::Of(const std::string& node) {
   const Place place = Find(node);
   const Standing standing = At(place);
   const std::size_t memory = MemoryOf(standing, place.storesRights);
+  constexpr std::size_t kMostKept = 4'000'000;
+  if (memory_ + memory > kMostKept) {
+    known_.clear();
+    database_.GiveBack(std::exchange(memory_, 0));
+  }
   database_.Take(memory);
   memory_ += memory;
   return known_.emplace(node, standing).first->second;
@@ -132,9 +138,10 @@ const Standing& Standings::Of(const std::string& node) {
 
 Place Standings::Find(const std::string& node) {
   Rows row(database_,
-           std::string("SELECT parent, name, creator, ") + kStoresRights + " FROM node WHERE id = ?", node);
+           std::string("SELECT parent, name, type, creator, ") + kStoresRights + " FROM node WHERE id = ?",
+           node);
   if (!row.Next()) throw Refused{404, "No such node"};
-  return {node, row.Text(0), row.Text(1), row.Text(2), row.Number(3) != 0};
+  return {node, row.Text(0), row.Text(1), row.Text(2), row.Text(3), row.Number(4) != 0};
 }
 
 Standing Standings::At(const Place& place) {
@@ -142,10 +149,12 @@ Standing Standings::At(const Place& place) {
   if (!place.parent.empty()) {
     standing = Of(place.parent);
     ++standing.depth;
-    if (standing.folder.empty())
+    if (standing.folder.empty()) {
       standing.folder = place.name;
-    else if (standing.maker.empty())
+    } else if (standing.maker.empty()) {
       standing.maker = place.creator;
+      standing.type = place.type;
+    }
   }
   if (place.storesRights) ReadStored(place.id, standing);
   standing.rights = RightsFrom(standing);

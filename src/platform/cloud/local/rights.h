@@ -18,8 +18,6 @@
 // of the account. Who does not belong to the account has none, except for reading standard colour data.
 namespace Cloud::Local {
 
-inline constexpr const char* kTemporary = "Temp";  // name of the folder in which objects are put together
-
 // Sets of rights, one bit each.
 using Rights = unsigned;
 inline constexpr Rights kRead = 1, kWrite = 2, kDelete = 4, kCreate = 8, kDownload = 16, kManage = 32;
@@ -52,6 +50,7 @@ struct Standing {
   std::string folder;  // name of the folder directly below the root that the node is or lies in
   // Who made the object, a node directly in such a folder, that the node is or lies in: one of its owners.
   std::string maker;
+  std::string type;       // of that object
   std::string rolesNode;  // the nearest node, this one or above, that stores roles
   std::shared_ptr<const Roles> roles = std::make_shared<const Roles>();
   std::shared_ptr<const AccessList> accessList = std::make_shared<const AccessList>();
@@ -60,8 +59,8 @@ struct Standing {
 
 // A node as far as its standing depends on it.
 struct Place {
-  std::string id, parent, name, creator;  // parent: empty for the root
-  bool storesRights;                      // roles or an access list
+  std::string id, parent, name, type, creator;  // parent: empty for the root
+  bool storesRights;                            // roles or an access list
 };
 // The value of storesRights, in a query of the table node.
 inline constexpr const char* kStoresRights =

@@ -10,6 +10,7 @@
 #include <span>
 #include <utility>
 
+#include "platform/cloud/kinds.h"
 #include "platform/cloud/wire.h"
 #include "platform/text/fold.h"
 #include "platform/text/json_text.h"
@@ -52,15 +53,14 @@ struct FoundNode {
 class Batch {
  public:
   static constexpr std::size_t kMost = 256;
-  static constexpr std::int64_t kLarge = 50'000;  // characters of a value
 
   // They are ordered by identifier.
   enum class For { test, answer };
   Batch(Database& database, std::span<const FoundNode> nodes, For use)
-      : database_(database), nodes_(nodes), use_(use) {}
+      : database_(database), nodes_(nodes), use_(use), large_(use == For::test ? 2'000 : 50'000) {}
   // What goes into the answer still needs its memory.
   ~Batch() {
-    if (use_ == For::test) database_.GiveBack(memory_ + large_.memory);
+    if (use_ == For::test) database_.GiveBack(memory_ + last_.memory);
   }
   Batch(const Batch&) = delete;
 
@@ -148,25 +148,27 @@ class Batch {
     };
     ForEachRow(
         "SELECT node, CASE WHEN length(value) < ? THEN value END FROM property WHERE name = ? AND node", "",
-        read, kLarge, name);
+        read, large_, name);
     return values;
   }
   // However its numbers are written, it equals no large one.
-  static bool IsShort(const json& value) {
-    return std::cmp_less(4 * value.dump(-1, ' ', false, json::error_handler_t::replace).size(), kLarge);
+  bool IsShort(const json& value) const {
+    return std::cmp_less(4 * value.dump(-1, ' ', false, json::error_handler_t::replace).size(), large_);
   }
   // Large values are read one at a time: some databases hand over all of an answer at once.
   const json* Large(std::size_t node, const std::string& name) {
-    if (large_.node != node || large_.name != name) {
-      if (use_ == For::test) database_.GiveBack(large_.memory);
-      large_ = {};
+    if (last_.node != node || last_.name != name) {
+      if (use_ == For::test) database_.GiveBack(last_.memory);
+      last_ = {};
       Rows row(database_, "SELECT value FROM property WHERE node = ? AND name = ?", nodes_[node].Id(), name);
       row.Next();
       const std::size_t memory = MeasureJson(row.Bytes(0)).memory;
+      // Older repositories have taken in more, which hides no other nodes.
+      if (use_ == For::test && memory > kLargestNode) return nullptr;
       database_.Take(memory);
-      large_ = {node, name, memory, JsonFromText(row.Text(0))};
+      last_ = {node, name, memory, JsonFromText(row.Text(0))};
     }
-    return large_.value ? &*large_.value : nullptr;
+    return last_.value ? &*last_.value : nullptr;
   }
 
   template <class Read>
@@ -189,6 +191,7 @@ class Batch {
   Database& database_;
   std::span<const FoundNode> nodes_;
   const For use_;
+  const std::int64_t large_;  // characters of a value that isn't read with those of the other nodes
   std::map<std::string, Values> values_;
   std::size_t memory_ = 0;
   std::set<std::pair<std::size_t, std::string>> areLarge_;  // nodes and their properties
@@ -197,7 +200,7 @@ class Batch {
     std::string name{};
     std::size_t memory = 0;
     std::optional<json> value{};
-  } large_;  // the last one
+  } last_;  // of the large values
 };
 
 struct RepositoryField {
@@ -353,10 +356,17 @@ class Reader {
     rows_->Bind(kMostRows);
   }
 
+  // It lies where its kind does. Older repositories have taken in objects anywhere.
+  static bool IsPublished(std::string_view type, const Standing& standing, bool isInObject) {
+    if (standing.maker.empty()) return true;  // the root or a folder
+    if (standing.folder == kTemporary) return false;
+    return isInObject ? BelongsInObject(type, standing.type) : BelongsInFolder(type, standing.folder);
+  }
+
   void Read(const Rows& row, std::vector<FoundNode>& nodes) {
     Standings& standings = accounts_.at(row.Text(kAccount));
-    const Place place{row.Text(kId), row.Text(kParent), row.Text(kName), row.Text(kCreator),
-                      row.Number(kHasRights) != 0};
+    const Place place{row.Text(kId),   row.Text(kParent),  row.Text(kName),
+                      row.Text(kType), row.Text(kCreator), row.Number(kHasRights) != 0};
     Standing own;
     const Standing* standing = standings.Inherited(place);
     if (!standing) standing = &(own = standings.At(place));
@@ -366,7 +376,7 @@ class Reader {
       if (!row.IsNull(static_cast<int>(i))) node.texts[i] = row.Text(static_cast<int>(i));
     node.state = row.Number(kState);
     node.date = row.Number(kDate);
-    node.temporary = standing->folder == kTemporary && !standing->maker.empty();
+    node.temporary = !IsPublished(place.type, *standing, standing != &own || own.depth > 2);
     node.view = &standings.GetView();
   }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -10,6 +11,10 @@ namespace Cloud::Local {
 
 // Fields that every node has from the repository; no property may take such a name.
 bool IsRepositoryField(std::string_view name);
+
+// Bytes of memory that the properties of one node take at most. Servers answer more than that at once, so
+// nothing is taken in that nobody can read.
+inline constexpr std::size_t kLargestNode = 24'000'000;
 
 // The nodes of these accounts that the user may read and that match. Refuses what has too many terms or
 // fields.

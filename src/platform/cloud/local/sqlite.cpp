@@ -6,9 +6,12 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <cstdint>
 #include <filesystem>
 #include <optional>
 #include <thread>
+#include <utility>
 
 #include "platform/cloud/local/schema.h"
 #include "platform/parallel/forks.h"
@@ -17,6 +20,7 @@ namespace Cloud::Local {
 namespace {
 
 constexpr const char* kFile = "repository.sqlite";
+constexpr const char* kReserve = "repository.sqlite-reserve";
 constexpr int kApplicationId = 1414611794;  // "TQCR"
 
 // SQLite's own waiting looks ever more seldom: while others are busy, whoever has waited longest gets the
@@ -29,6 +33,13 @@ int WaitForOthers(void* database, int looks) {
   if (sqlite3_txn_state(static_cast<sqlite3*>(database), nullptr) == SQLITE_TXN_NONE) forks.emplace();
   std::this_thread::sleep_for(pause);
   return 1;
+}
+
+// Some file systems don't tell.
+std::uintmax_t FreeSpace(const std::string& folder) {
+  std::error_code failure;
+  const auto space = std::filesystem::space(folder, failure);
+  return failure || space.capacity == 0 ? UINTMAX_MAX : space.available;
 }
 
 template <class Work>
@@ -75,7 +86,8 @@ class SqliteStatement : public Statement {
 // Handles go from thread to thread, but serve one at a time: they need no locks of their own.
 class SqliteHandle : public Handle {
  public:
-  SqliteHandle(const std::string& file, int flags) : database_(file, flags | SQLite::OPEN_NOMUTEX) {
+  SqliteHandle(const std::string& folder, int flags)
+      : folder_(folder), database_(folder + "/" + kFile, flags | SQLite::OPEN_NOMUTEX) {
     sqlite3_busy_handler(database_.getHandle(), WaitForOthers, database_.getHandle());
     Execute("PRAGMA foreign_keys=ON; PRAGMA synchronous=EXTRA");
     // A server has a dozen handles; what they don't keep, the system does. Deleted streams are not
@@ -86,7 +98,8 @@ class SqliteHandle : public Handle {
 
   void Begin(Purpose purpose) override {
     sqlite3_progress_handler(database_.getHandle(), 0, nullptr, nullptr);  // of the transaction before
-    Execute(purpose == Purpose::Write ? "BEGIN IMMEDIATE" : "BEGIN");
+    Execute(purpose == Purpose::Read ? "BEGIN" : "BEGIN IMMEDIATE");
+    if (purpose == Purpose::Write) LimitGrowth();
   }
   void Commit() override { Execute("COMMIT"); }
   void Rollback() override { Execute("ROLLBACK"); }
@@ -116,8 +129,22 @@ class SqliteHandle : public Handle {
     return std::chrono::steady_clock::now() > *static_cast<const std::chrono::steady_clock::time_point*>(end);
   }
 
+  // What has been written takes room a second time when it gets its place in the database. Where there is
+  // none, nothing goes on any more: so the database stops to grow before, and only what was removed makes
+  // room in it.
+  void LimitGrowth() {
+    constexpr std::uintmax_t kForTheRest = 12'000'000;
+    const bool wasFull = std::exchange(isFull_, FreeSpace(folder_) < kForTheRest);
+    if (isFull_)
+      Execute("PRAGMA max_page_count=1");  // which stands for those that it has
+    else if (wasFull)
+      Execute("PRAGMA max_page_count=1073741823");
+  }
+
+  const std::string folder_;
   SQLite::Database database_;
   std::chrono::steady_clock::time_point end_;
+  bool isFull_ = false;
 };
 
 // Who may see what is for the roles in it to say, not for the users of the machine. A folder in which other
@@ -148,15 +175,43 @@ class Folder : public Store {
     const std::filesystem::path folder(folder_);
     if (!folder.is_absolute()) throw Refused{503, "Not the path of a folder from the root: " + folder_};
     MakePrivately(folder);
-    SqliteHandle handle(File(), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE);
+    SqliteHandle handle(folder_, SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE);
     MakeTables(handle);
     handle.Execute("PRAGMA journal_mode=WAL");  // in which nobody who reads keeps others from writing
     if (!handle.IsRepository()) throw Refused{503, "Another kind of database lies in " + folder_};
+    constexpr std::uintmax_t kMostInReserve = 32'000'000;
+    KeepReserve(std::min(kMostInReserve, FreeSpace(folder_) / 4));
   }
 
   std::unique_ptr<Handle> Open() override {
     try {
-      auto handle = std::make_unique<SqliteHandle>(File(), SQLite::OPEN_READWRITE);
+      return OpenOnce();
+    } catch (const SQLite::Exception&) {  // whoever is first needs room, even to read
+      std::unique_ptr<Handle> handle;
+      UseReserve([&] { handle = OpenOnce(); });
+      return handle;
+    }
+  }
+
+  bool HasOneWriter() const override { return true; }
+
+  void UseReserve(const std::function<void()>& work) override {
+    std::error_code isMissing;
+    const std::uintmax_t size = std::filesystem::file_size(Reserve(), isMissing);
+    ::unlink(Reserve().c_str());
+    try {
+      work();
+    } catch (...) {
+      KeepReserve(isMissing ? 0 : size);
+      throw;
+    }
+    KeepReserve(isMissing ? 0 : size);
+  }
+
+ private:
+  std::unique_ptr<Handle> OpenOnce() const {
+    try {
+      auto handle = std::make_unique<SqliteHandle>(folder_, SQLite::OPEN_READWRITE);
       if (handle->IsRepository()) return handle;
     } catch (const SQLite::Exception& failure) {
       if (failure.getErrorCode() != SQLITE_CANTOPEN) throw;
@@ -164,10 +219,13 @@ class Folder : public Store {
     throw Refused{503, "No repository in " + folder_};
   }
 
-  bool HasOneWriter() const override { return true; }
-
- private:
-  std::string File() const { return folder_ + "/" + kFile; }
+  std::string Reserve() const { return folder_ + "/" + kReserve; }
+  void KeepReserve(std::uintmax_t size) const {
+    const int file = ::open(Reserve().c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, S_IRUSR | S_IWUSR);
+    if (file < 0) return;
+    posix_fallocate(file, 0, static_cast<off_t>(std::min(size, FreeSpace(folder_))));
+    ::close(file);
+  }
 
   std::string folder_;
 };

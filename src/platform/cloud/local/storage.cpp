@@ -13,6 +13,8 @@
 namespace Cloud::Local {
 namespace {
 
+constexpr int kOutOfOrder = 500;
+
 // Turns what the work throws into an answer.
 template <class Work>
 std::optional<Refused> Attempt(Work&& work) {
@@ -26,7 +28,7 @@ std::optional<Refused> Attempt(Work&& work) {
   } catch (const Unavailable& failure) {
     return Refused{503, std::string("Repository: ") + failure.what()};
   } catch (const std::exception& failure) {
-    return Refused{500, std::string("Repository: ") + failure.what()};
+    return Refused{kOutOfOrder, std::string("Repository: ") + failure.what()};
   }
 }
 
@@ -66,6 +68,14 @@ std::optional<Refused> Storage::Create() {
 
 std::optional<Refused> Storage::Transact(Purpose purpose, const std::function<void(Database&)>& work,
                                          Allowance* allowance) {
+  auto refused = TryToTransact(purpose, work, allowance);
+  if (refused && refused->status == kOutOfOrder && purpose == Purpose::Remove)
+    store_->UseReserve([&] { refused = TryToTransact(purpose, work, allowance); });
+  return refused;
+}
+
+std::optional<Refused> Storage::TryToTransact(Purpose purpose, const std::function<void(Database&)>& work,
+                                              Allowance* allowance) {
   return Attempt([&] {
     constexpr int kAttempts = 5;
     for (int attempt = 1; attempt < kAttempts; ++attempt) {

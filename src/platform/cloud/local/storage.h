@@ -40,6 +40,8 @@ class Storage {
   Pages& GetPages() { return pages_; }
 
  private:
+  std::optional<Refused> TryToTransact(Purpose purpose, const std::function<void(Database&)>& work,
+                                       Allowance* allowance);
   void TransactOnce(Purpose purpose, const std::function<void(Database&)>& work, Allowance* allowance);
   std::unique_ptr<Database> Take();
   void Keep(std::unique_ptr<Database> database);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/cloud/kinds.h"
 #include "platform/cloud/local/search.h"
 #include "platform/cloud/local/streams.h"
 #include "platform/text/json_text.h"
@@ -50,6 +51,13 @@ void CheckName(const std::string& name) {
   CheckKey(name);
 }
 
+// Who may change one object can put none of another kind there, which others would take for their own.
+void CheckPlace(const std::string& type, const std::string& parent, const Standing& standing) {
+  const bool isFolder = standing.maker.empty();
+  if (!(isFolder ? BelongsInFolder(type, standing.folder) : BelongsInObject(type, standing.type)))
+    throw Refused{409, "\"" + parent + "\" holds no nodes of the type \"" + type + "\""};
+}
+
 }  // namespace
 
 Standing Tree::Need(Rights right, const Found& node) {
@@ -67,10 +75,11 @@ void Tree::NeedMovable(const Found& node) {
 
 template <class... Arguments>
 std::optional<Tree::Found> Tree::Read(const char* condition, const Arguments&... arguments) {
-  Rows row(database_, std::string("SELECT id, parent, name, creator, state FROM node WHERE ") + condition,
+  Rows row(database_,
+           std::string("SELECT id, parent, name, type, creator, state FROM node WHERE ") + condition,
            arguments...);
   if (!row.Next()) return std::nullopt;
-  return Found{row.Text(0), row.Text(1), row.Text(2), row.Text(3), row.Number(4)};
+  return Found{row.Text(0), row.Text(1), row.Text(2), row.Text(3), row.Text(4), row.Number(5)};
 }
 
 std::optional<Tree::Found> Tree::Child(const std::string& parent, const std::string& name) {
@@ -93,17 +102,16 @@ Tree::Found Tree::Get(const Path& path) {
 }
 
 // Makes a folder directly below the root when it is missing.
-Tree::Found Tree::GetParentOfNew(Names names) {
+Tree::Parent Tree::GetParentOfNew(Names names) {
   if (names.empty()) throw Refused{403, "Only folders lie directly below the root"};
   auto parent = Find(names);
-  if (!parent && names.size() == 1) {
-    Insert(root_, names.front(), "Folder");
-    parent = Child(root_, names.front());
-  }
+  if (!parent && names.size() == 1 && IsFolderOfObjects(names.front()))
+    parent = Read("id = ?", Insert(root_, names.front(), "Folder"));
   if (!parent) throw Refused{404, "No node \"" + names.back() + "\" to lie in"};
-  if (Need(kCreate, *parent).depth >= kMostLevels)
+  Standing standing = Need(kCreate, *parent);
+  if (standing.depth >= kMostLevels)
     throw Refused{413, "\"" + parent->name + "\" lies too deep for anything below it"};
-  return *parent;
+  return {*parent, std::move(standing)};
 }
 
 int Tree::LevelsBelow(const std::string& node) {
@@ -126,14 +134,9 @@ std::string Tree::Insert(const std::string& parent, const std::string& name, con
   return id;
 }
 
-std::string Tree::Add(const Found& parent, const std::string& name, const Node& node) {
-  // What publications that never ended left there, some at a time: nobody waits for all that somebody put
-  // there.
-  if (parent.parent == root_ && parent.name == kTemporary)
-    Change(database_,
-           "DELETE FROM node WHERE modified < ? AND id IN "
-           "(SELECT id FROM node WHERE parent = ? ORDER BY name LIMIT 100)",
-           Now() - 7 * kDay, parent.id);
+std::string Tree::Add(const Parent& parent, const std::string& name, const Node& node) {
+  CheckPlace(node.Type(), parent.name, parent.standing);
+  if (parent.parent == root_ && parent.name == kTemporary) ClearDrafts(parent.id);
 
   std::string id = Insert(parent.id, name, node.Type());
   for (const Property& property : node.Properties()) Store(id, property);
@@ -144,10 +147,30 @@ void Tree::Store(const std::string& node, const Property& property) {
   if (IsRepositoryField(property.name))
     throw Refused{409, "\"" + property.name + "\" belongs to the repository"};
   CheckKey(property.name);
+  const std::string text = Text(property.value);
+  CheckRoom(node, property.name, MeasureJson(text).memory);
   Change(
       database_,
       "INSERT INTO property VALUES (?, ?, ?) ON CONFLICT (node, name) DO UPDATE SET value = excluded.value",
-      node, property.name, Text(property.value));
+      node, property.name, text);
+}
+
+void Tree::CheckRoom(const std::string& node, const std::string& property, std::size_t memory) {
+  // Of small values an answer has room for as many as a search has fields.
+  constexpr std::size_t kSmall = 100'000, kMostPerCharacter = 40;
+  if (memory <= kSmall) return;
+  const std::string others = " FROM property WHERE node = ? AND name <> ? AND length(value) > ?";
+  constexpr std::int64_t kShort = kSmall / kMostPerCharacter;
+  Rows characters(database_, "SELECT coalesce(sum(length(value)), 0)" + others, node, property, kShort);
+  characters.Next();
+  const auto atLeast = static_cast<std::size_t>(characters.Number(0));
+  if (memory + atLeast <= kLargestNode) {
+    Rows other(database_, "SELECT value" + others, node, property, kShort);
+    while (other.Next()) memory += MeasureJson(other.Bytes(0)).memory;
+  } else {
+    memory += atLeast;
+  }
+  if (memory > kLargestNode) throw Refused{413, "The node has no room for so large a \"" + property + "\""};
 }
 
 void Tree::Touch(const std::string& node) {
@@ -157,12 +180,12 @@ void Tree::Touch(const std::string& node) {
 Response Tree::Do(const Requests::AddNode& request) {
   const Names names = BelowRoot(request.path);
   if (names.empty()) throw Refused{409, "The root exists"};
-  const Found parent = GetParentOfNew(names.first(names.size() - 1));
+  const Parent parent = GetParentOfNew(names.first(names.size() - 1));
   return Response(nlohmann::json{{"id", Add(parent, names.back(), request.node)}});
 }
 
 Response Tree::Do(const Requests::AddNodes& request) {
-  const Found parent = GetParentOfNew(BelowRoot(request.path));
+  const Parent parent = GetParentOfNew(BelowRoot(request.path));
   for (const auto& [name, node] : request.children) Add(parent, name, node);
   return Done();
 }
@@ -199,8 +222,9 @@ Response Tree::Do(const Requests::MoveNode& request) {
   const Names names = BelowRoot(request.path), target = BelowRoot(request.targetFolder);
   if (target.size() >= names.size() && std::ranges::equal(names, target.first(names.size())))
     throw Refused{409, "\"" + node.name + "\" cannot lie inside itself"};
-  const Found parent = GetParentOfNew(target);
+  const Parent parent = GetParentOfNew(target);
   if (parent.id == node.parent) return Done();
+  CheckPlace(node.type, parent.name, parent.standing);
   if (Child(parent.id, node.name)) throw Refused{409, "The name \"" + node.name + "\" is taken"};
   if (target.size() >= names.size() &&
       static_cast<int>(target.size()) + 1 + LevelsBelow(node.id) > kMostLevels)
@@ -212,10 +236,62 @@ Response Tree::Do(const Requests::MoveNode& request) {
   return Done();
 }
 
+// What publications that never ended left there, some at a time: nobody waits for all that somebody put
+// there.
+void Tree::ClearDrafts(const std::string& folder) {
+  std::vector<std::string> old;
+  Rows draft(
+      database_,
+      "SELECT id FROM (SELECT id, modified FROM node WHERE parent = ? ORDER BY name LIMIT 100) AS first "
+      "WHERE modified < ?",
+      folder, Now() - 7 * kDay);
+  while (draft.Next()) old.push_back(draft.Text(0));
+  std::int64_t left = 1000;
+  for (const std::string& id : old)
+    if (!DeleteWhole(id, left)) return;
+}
+
+// Deletes as much as is left to be deleted, what lies deepest first. Whether the node itself is gone.
+bool Tree::DeleteWhole(const std::string& node, std::int64_t& left) {
+  left -= CountChanged(database_,
+                       "DELETE FROM node WHERE id IN (SELECT id FROM node AS child WHERE parent = ? "
+                       "AND NOT EXISTS (SELECT 1 FROM node WHERE node.parent = child.id) "
+                       "AND NOT EXISTS (SELECT 1 FROM content WHERE content.node = child.id) LIMIT ?)",
+                       node, left);
+  while (left > 0) {
+    if (const auto child = Read("parent = ? LIMIT 1", node)) {
+      DeleteWhole(child->id, left);
+      continue;
+    }
+    Rows stream(database_, "SELECT id, size FROM content WHERE node = ? LIMIT 1", node);
+    if (!stream.Next()) {
+      Change(database_, "DELETE FROM node WHERE id = ?", node);
+      --left;
+      return true;
+    }
+    constexpr std::int64_t kLikeANode = 100'000, kUnknown = 900'000'000;  // bytes
+    const std::int64_t size = stream.Number(1);
+    left -= 1 + (size < 0 ? kUnknown : size) / kLikeANode;
+    Change(database_, "DELETE FROM content WHERE id = ?", stream.Text(0));
+  }
+  return false;
+}
+
 void Tree::Delete(const Found& node) {
-  NeedMovable(node);
+  // Older repositories have folders of any name.
+  if (node.parent != root_ || IsFolderOfObjects(node.name)) NeedMovable(node);
   Need(kDelete, node);
-  Change(database_, "DELETE FROM node WHERE id = ?", node.id);
+  std::int64_t left = 10'000;  // about a second
+  if (!DeleteWhole(node.id, left)) ClearAwayLater(node.id);
+}
+
+// Nobody waits for the rest, nor finds it. Its name comes before those of all drafts.
+void Tree::ClearAwayLater(const std::string& node) {
+  const std::string folder(kTemporary);
+  const auto drafts = Child(root_, folder);
+  Change(database_, "UPDATE content SET version = NULL, created = 0 WHERE node = ?", node);
+  Change(database_, "UPDATE node SET parent = ?, name = ?, modified = 0 WHERE id = ?",
+         drafts ? drafts->id : Insert(root_, folder, "Folder"), ' ' + node, node);
 }
 
 Response Tree::Do(const Requests::DeleteNode& request) {
@@ -265,11 +341,24 @@ Response Tree::Do(const Requests::PostContent& request) {
   const Found node = Get(request.path);
   Need(kWrite, node);
   CheckKey(request.stream);
-  Change(database_, "DELETE FROM content WHERE version IS NULL AND created < ?", Now() - kDay);
+  // Others' uploads that never ended go two by two, since large ones take a second.
+  Change(database_,
+         "DELETE FROM content WHERE id IN "
+         "(SELECT id FROM content WHERE version IS NULL AND created < ? ORDER BY created LIMIT 2)",
+         Now() - kDay);
   const std::string id = RandomId();
   Change(database_, "INSERT INTO content VALUES (?, ?, ?, NULL, ?, NULL)", id, node.id, request.stream,
          Now());
   return Response(nlohmann::json{{"address", address_ + id}});
+}
+
+// Whoever asks for the node is told of them all.
+void Tree::CheckStreams(const std::string& node) {
+  constexpr int kMost = 1000;
+  Rows streams(database_, "SELECT count(*) FROM content WHERE node = ? AND version IS NOT NULL", node);
+  streams.Next();
+  if (streams.Number(0) >= kMost)
+    throw Refused{413, "A node has at most " + std::to_string(kMost) + " streams"};
 }
 
 Response Tree::Do(const Requests::PostContentStatus& request) {
@@ -287,6 +376,7 @@ Response Tree::Do(const Requests::PostContentStatus& request) {
             stream);
   last.Next();
   const std::int64_t version = last.Number(0) + 1;
+  if (version == 1) CheckStreams(node.id);
   Change(database_, "DELETE FROM content WHERE node = ? AND stream = ? AND version IS NOT NULL", node.id,
          stream);
   // The client may be sending another stream to the same address at this moment.

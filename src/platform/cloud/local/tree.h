@@ -40,8 +40,11 @@ class Tree {
 
  private:
   struct Found {
-    std::string id, parent, name, creator;  // parent: empty for the root
+    std::string id, parent, name, type, creator;  // parent: empty for the root
     std::int64_t state;
+  };
+  struct Parent : Found {
+    Standing standing;
   };
   using Names = std::span<const std::string>;  // the way from the root
 
@@ -54,13 +57,18 @@ class Tree {
   std::optional<Found> Child(const std::string& parent, const std::string& name);
   std::optional<Found> Find(Names names);
   Found Get(const Path& path);
-  Found GetParentOfNew(Names names);
+  Parent GetParentOfNew(Names names);
   int LevelsBelow(const std::string& node);
 
   std::string Insert(const std::string& parent, const std::string& name, const std::string& type);
-  std::string Add(const Found& parent, const std::string& name, const Node& node);
+  std::string Add(const Parent& parent, const std::string& name, const Node& node);
   void Store(const std::string& node, const Property& property);
+  void CheckRoom(const std::string& node, const std::string& property, std::size_t memory);
+  void CheckStreams(const std::string& node);
+  void ClearDrafts(const std::string& folder);
+  bool DeleteWhole(const std::string& node, std::int64_t& left);
   void Delete(const Found& node);
+  void ClearAwayLater(const std::string& node);
   void Touch(const std::string& node);
 
   void CheckRole(const std::string& role);
