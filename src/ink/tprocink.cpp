@@ -184,8 +184,9 @@ void TProcInk::ReadInks(std::istream& in, const Progress& progress) {
     const TQor::InkInfo name = read->GetInkInfo();
     const bool isInBook = !name.GetInkName().empty() && !name.GetBookName().empty() &&
                           !EqualsCi(name.GetBookName(), TLooseInks::kBook);
-    inks.push_back(isInBook ? database->NewInkByInfo(name) : nullptr);
-    if (!inks.back()) inks.back() = database->AddToNonsaveableBook(*read);
+    // An ink whose book the library lacks goes on under its name, and follows that book once it comes.
+    const InkHandle present = isInBook ? database->NewInkByInfo(name) : nullptr;
+    inks.push_back(present ? present : isInBook ? read : database->AddToNonsaveableBook(*read));
     if (progress) progress(50 + 50 * i / GetNrInks());
   }
   int model = 0;
