@@ -468,11 +468,9 @@ TEST_F(StrategyItems, FollowTheirInkAndTheirPressUnlessTheUserHasSetThem) {
     return processes->FindProc(to)->Copy(kPress)->Save(kPress, true) == 0;
   };
   const auto setInks = [&](const char* to) {
-    const auto book = inks->GetBook(kBook, TInkDatabase::OpenBook::toEdit);
     const InkHandle ink = library.Ink("pms1000c", to);
     for (const char* name : {"Leaf", "Logo"})
-      if (!(book->GetInk(name) ? book->ReplaceInk(name, *ink) : inks->AddInk(kBook, {}, *ink, name)))
-        return false;
+      if (!inks->AddInk(kBook, {}, *ink, name, TInkDatabase::Existing::replace)) return false;
     return inks->SaveBook(kBook);
   };
   ASSERT_TRUE(inks->CreateBook(kBook, {1, 2, 2}, TQor::InkBookType::Local));
