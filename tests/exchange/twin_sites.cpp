@@ -584,9 +584,16 @@ class World {
     std::set<std::string> had;
     for (const Thing& one : kThings)
       if (site.Has(one)) had.insert(one.name);
-    const auto answer = isCopy
-                            ? TQor_DownloadChangedCloudContent(site.library, thing.name, thing.type, {}, {})
-                            : TQor_DownloadColorObjectFromCloud(site.library, key, {}, {});
+    TQor::Cloud::TDownloadOptions options;
+    options.decideConflictResolutions = [&](auto& resolutions) {
+      using enum TQor::ReferencedObjectConflictResolution;
+      for (auto& [info, resolution] : resolutions)
+        if (resolution == Conflict) resolution = info.qorName == thing.name ? UseCloud : KeepLocal;
+      return true;
+    };
+    const auto answer =
+        isCopy ? TQor_DownloadChangedCloudContent(site.library, thing.name, thing.type, options, {})
+               : TQor_DownloadColorObjectFromCloud(site.library, key, {}, {});
     if (answer.first == UpToDate) return;
     Hear(site, "fetches", thing, answer, answer.first == Success);
     for (const Thing& one : kThings)
