@@ -123,12 +123,14 @@ using TQor_CloudProgress = std::function<bool(int percent)>;
 // Somebody else may have removed the shared object of a copy. Then the copy becomes an ordinary local object,
 // which can be published anew. The first call that needs the shared one finds out, and tells so: updates
 // answer NotFound, or CloudIdMismatch when another object has its name by now, and changes
-// CloudObjectNotFound.
+// CloudObjectNotFound. What only came along stays as it is, and the message names it.
 
 TQOR_EXPORT std::pair<TQor::Cloud::DownloadResult, std::string> TQor_DownloadColorObjectFromCloud(
     std::shared_ptr<TQorLibrary> library, const TQor::Cloud::TColorObjectTypeNameAndUBA& key,
     const TQor::Cloud::TDownloadOptions& options, const TQor_CloudProgress& progress);
-// Brings a copy up to date. One without local changes follows another object of its name.
+// Brings a copy up to date. One without local changes follows another object of its name. One with changes of
+// its own, when others have published theirs, is itself among the objects that the options decide about:
+// UseCloud gives its changes up. With anything else it stays as it is, which LocalStoreFailed tells.
 TQOR_EXPORT std::pair<TQor::Cloud::DownloadResult, std::string> TQor_DownloadChangedCloudContent(
     std::shared_ptr<TQorLibrary> library, const std::string& name, TQor::Cloud::ColorObjectType type,
     const TQor::Cloud::TDownloadOptions& options, const TQor_CloudProgress& progress);

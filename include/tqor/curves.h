@@ -342,6 +342,12 @@ TQOR_EXPORT TQor::CurveWarning TQor_CurveCombinerAddResource(std::shared_ptr<TQo
 
 using TQorCurveStreams = std::map<std::string, std::vector<char>>;
 
+namespace TQor {
+// The library went on with curves of its own that differ from those of an archive, as a norm of the same name
+// does. The error list names them.
+inline constexpr CurveWarning kOwnCurvesUsed{1};
+}  // namespace TQor
+
 // As the curve is saved.
 TQOR_EXPORT TQor::CurveWarning TQor_CurveResourceExport(std::shared_ptr<TQorLibrary> library,
                                                         const std::string& name, const char* archive,
@@ -363,7 +369,8 @@ TQOR_EXPORT TQor::CurvePackHandle TQor_CurveFilePackerNew(std::shared_ptr<TQorLi
 // Of one curve alone when that has a name (null).
 TQOR_EXPORT TQor::CurvePackHandle TQor_CurveFilePackerOpen(std::shared_ptr<TQorLibrary> library,
                                                            const char* archive, const char* only);
-// Writes a new one, and installs an opened one; without `overwrite` the curves of the library stay.
+// Writes a new one, and installs an opened one; without `overwrite` the curves of the library stay, with
+// kOwnCurvesUsed when they differ.
 TQOR_EXPORT TQor::CurveWarning TQor_CurveFilePackerPack(std::shared_ptr<TQorLibrary> library,
                                                         TQor::CurvePackHandle pack);
 TQOR_EXPORT TQor::CurveWarning TQor_CurveFilePackerUnpack(std::shared_ptr<TQorLibrary> library,

@@ -198,13 +198,15 @@ bool TQor_ColorObjectIsUpToDateWithCloud(LibraryHandle library, const std::strin
 // ---- what the repository has ----
 
 bool TQor_CloudColorObjectExists(LibraryHandle library, const Key& key) {
-  return Exported(library, false,
-                  [&](TLibrary& l) { return !IsIncomplete(key) && TCloudAPI(l).ColorObjectExists(key); });
+  return Exported(library, false, [&](TLibrary& l) {
+    return !IsIncomplete(key) && TCloudAPI(l).ColorObjectExists(WithWholeName(l, key));
+  });
 }
 
 TColorObjectInfoWithLocalState TQor_GetCloudColorObjectInfo(LibraryHandle library, const Key& key) {
   return Exported(library, TColorObjectInfoWithLocalState(), [&](TLibrary& l) {
-    return IsIncomplete(key) ? TColorObjectInfoWithLocalState() : FindRepositoryObject(l, key);
+    return IsIncomplete(key) ? TColorObjectInfoWithLocalState()
+                             : FindRepositoryObject(l, WithWholeName(l, key));
   });
 }
 
@@ -337,15 +339,16 @@ std::pair<TQor::ListOfCloudUsersResult, std::map<UserInfo, Role>> TQor_GetListOf
   using enum TQor::ListOfCloudUsersResult;
   if (!library) return {NoLocalLibrary, {}};
   if (IsIncomplete(key)) return {NotFound, {}};
-  return Exported(library, std::pair(RequestFailed, std::map<UserInfo, Role>()),
-                  [&](TLibrary& l) { return TCloudAPI(l).GetListOfUsersForColorObject(key); });
+  return Exported(library, std::pair(RequestFailed, std::map<UserInfo, Role>()), [&](TLibrary& l) {
+    return TCloudAPI(l).GetListOfUsersForColorObject(WithWholeName(l, key));
+  });
 }
 
 AdminRightsResult TQor_HaveAdminRightsForCloudColorObject(LibraryHandle library, const Key& key) {
   using enum AdminRightsResult;
   if (!library) return NoLocalLibrary;
   return Exported(library, Undetermined, [&](TLibrary& l) {
-    return IsIncomplete(key) ? Undetermined : TCloudAPI(l).HaveAdminRights(key);
+    return IsIncomplete(key) ? Undetermined : TCloudAPI(l).HaveAdminRights(WithWholeName(l, key));
   });
 }
 
@@ -354,8 +357,14 @@ std::map<Key, EditRightsResult> TQor_HaveEditRightsForCloudColorObjects(LibraryH
   std::map<Key, EditRightsResult> unanswered;
   for (const Key& key : keys)
     unanswered[key] = library ? EditRightsResult::RequestFailed : EditRightsResult::NoLocalLibrary;
-  return Exported(library, std::move(unanswered),
-                  [&](TLibrary& l) { return TCloudAPI(l).HaveEditRightsForColorObjects(keys); });
+  return Exported(library, std::move(unanswered), [&](TLibrary& l) {
+    std::vector<Key> whole;
+    for (const Key& key : keys) whole.push_back(WithWholeName(l, key));
+    const auto found = TCloudAPI(l).HaveEditRightsForColorObjects(whole);
+    std::map<Key, EditRightsResult> rights;
+    for (std::size_t i = 0; i < keys.size(); ++i) rights[keys[i]] = found.at(whole[i]);
+    return rights;
+  });
 }
 
 ChangeAccessRightsResult TQor_SetAccessRightsForCloudColorObjectAndUsers(
@@ -363,7 +372,7 @@ ChangeAccessRightsResult TQor_SetAccessRightsForCloudColorObjectAndUsers(
   using enum ChangeAccessRightsResult;
   if (!library) return NoLocalLibrary;
   return Exported(library, Failed, [&](TLibrary& l) {
-    return IsIncomplete(key) ? Failed : TCloudAPI(l).SetAccessRights(key, changes);
+    return IsIncomplete(key) ? Failed : TCloudAPI(l).SetAccessRights(WithWholeName(l, key), changes);
   });
 }
 

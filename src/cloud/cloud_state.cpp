@@ -134,6 +134,9 @@ bool CloudState::MarkChanged() {
 }
 
 CloudState& CloudStates::Get(std::string_view name, int area, CloudMetaDataObjectKind kind) {
+  using enum CloudMetaDataObjectKind;
+  // Both kinds of processes have one file, unless its name is encoded twice.
+  if (kind == ICCProcess && TQor_EncodeIllegalCharacters(name, kProfileFileSet) == name) kind = Process;
   const std::scoped_lock lock(mutex_);
   const int place = area == 1 ? 1 : 0;
   return states_.try_emplace(std::tuple(kind, place, JsonHelpers::ToLower(name)), library_, name, place, kind)

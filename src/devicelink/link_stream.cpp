@@ -97,6 +97,9 @@ void Read(std::istream& in, std::vector<std::vector<double>>& lists) {
 
 // ---- the settings ----
 
+// Of links whose stream tells none.
+constexpr TQor::Resolution kUsualResolution{2};
+
 // As a stream holds them. The values are those of streams that lack some.
 struct StoredSettings {
   TProcLinkPar par;
@@ -151,6 +154,7 @@ void ForEachField(StoredSettings& link, const Visit& visit) {
   visit("first_four_inks", par.firstFourOnly, par.firstFourOnly && !hasPolicy);
   visit("unified_mode", par.unifiedMode, par.unified);
   visit("solids", par.solids, !par.solids.empty());
+  visit("resolution", par.resolution, par.resolution != kUsualResolution);
 
   visit("gcr_name", Encoded{link.gcrName}, true);
   visit("gcr_type", link.gcrKind, true);
@@ -226,7 +230,7 @@ std::optional<TProcLinkPar> ReadSettings(std::istream& in, const TLibrary& libra
                               .observer = *library.GetDefaultObserver(),
                               .geometry = *library.GetDefaultGeometry(),
                               .gcr = {},
-                              .resolution = TQor::Resolution{2},
+                              .resolution = kUsualResolution,
                               .cmykPolicy = TQor::CmykPolicy::Off}};
   in >> OpenBracket;
   const BlockEnd end = ReadFields(in, kEndOfSetting, [&](const std::string& key) {
@@ -269,12 +273,14 @@ std::optional<TProcLinkPar> ReadSettings(std::istream& in, const TLibrary& libra
   return std::move(par);
 }
 
-// Without what a link is called, and what somebody notes about it.
+// Without what a link is called, and what somebody notes about it. Records hold digests that don't know the
+// resolution.
 TProcLinkPar ContentOf(TProcLinkPar par) {
   par.name.clear();
   par.date.clear();
   par.ucpl = 0;
   par.isUserDefined = false;
+  par.resolution = kUsualResolution;
   return par;
 }
 

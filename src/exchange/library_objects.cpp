@@ -26,8 +26,8 @@ using Shared = Cloud::ColorObjectType;
 constexpr Shared kNotShared = Shared::Screen;  // by libraries
 constexpr std::pair<ReferencedObjectType, Shared> kSharedTypes[] = {
     {Strategy, Shared::Strategy},
-    {InputProfile, Shared::Profile},
     {OutputProfile, Shared::Profile},
+    {InputProfile, Shared::Profile},
     {TargetProfile, Shared::Profile},
     {ReferencedObjectType::InkBook, Shared::InkBook},
     {DotGainCurve, Shared::DotGainCurve},
@@ -106,6 +106,8 @@ std::string GetText(const ReferencedObjectInfo& info, Key key, std::string_view 
 Cloud::ColorObjectType SharedTypeOf(ReferencedObjectType type) {
   return SecondOf(kSharedTypes, type, kNotShared);
 }
+
+ReferencedObjectType ReferencedTypeOf(Cloud::ColorObjectType type) { return FirstOf(kSharedTypes, type); }
 
 std::unique_ptr<LibraryObject> LibraryObject::Find(const TLibrary& library,
                                                    const ReferencedObjectInfo& info) {

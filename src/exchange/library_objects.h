@@ -26,6 +26,8 @@ std::string GetText(const ReferencedObjectInfo& info, ReferencedObjectExtraMetaD
 
 // What repositories call it; of those that they have none of, any that libraries don't share.
 Cloud::ColorObjectType SharedTypeOf(ReferencedObjectType type);
+// And back: OutputProfile for any process, None for what no other object needs.
+ReferencedObjectType ReferencedTypeOf(Cloud::ColorObjectType type);
 
 // A strategy, a curve, a process or a device link that needs another object.
 struct ObjectUser {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <nlohmann/json_fwd.hpp>
 #include <optional>
@@ -58,6 +59,13 @@ struct ReferencedObject {
   // Whatever is missing or of another kind is empty or unknown. Nothing for a type that is not recorded.
   static std::optional<ReferencedObject> FromJson(const nlohmann::json& document);
 };
+
+// Nothing that is stored needs what comes after it.
+inline constexpr std::array kOrderOfStoring{
+    ReferencedObjectType::InkBook,       ReferencedObjectType::InputProfile,
+    ReferencedObjectType::OutputProfile, ReferencedObjectType::TargetProfile,
+    ReferencedObjectType::DeviceLink,    ReferencedObjectType::ReferenceCurve,
+    ReferencedObjectType::DotGainCurve,  ReferencedObjectType::CalvoraCurveSet};
 
 // A process can be several things to a strategy: one that is an input profile is the same as an output
 // profile of that name. False for what is no process.

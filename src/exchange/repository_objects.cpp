@@ -6,9 +6,11 @@
 #include <utility>
 
 #include "cloud/cloud_metadata.h"
+#include "curve/tcurvefactory.h"
 #include "exchange/shared_object.h"
 #include "exchange/version_record.h"
 #include "platform/cloud/values.h"
+#include "platform/curves/mavel.h"
 #include "platform/text/messages.h"
 
 namespace TQor::Cloud {
@@ -49,6 +51,14 @@ bool CompareNeeds(const TLibrary& library, std::span<TColorObjectInfoWithLocalSt
 }
 
 }  // namespace
+
+TColorObjectTypeNameAndUBA WithWholeName(const TLibrary& library, TColorObjectTypeNameAndUBA key) {
+  const int curve = CurveTypeToMavelType(CloudColorObjectTypeToCurveType(key.type));
+  std::string whole = Mavel::FileNameOf(key.name, curve);
+  // Some curves have none.
+  if (whole != key.name && !TCloudAPI(library).ColorObjectExists(key)) key.name = std::move(whole);
+  return key;
+}
 
 TColorObjectInfoWithLocalState FindRepositoryObject(const TLibrary& library,
                                                     const TColorObjectTypeNameAndUBA& key) {

@@ -12,6 +12,9 @@ namespace TQor::Cloud {
 // What a repository has, and how the copy of a library compares. A copy of another object that has the same
 // name counts as none.
 
+// By the name that the repository has: hosts may leave out the extension of a curve.
+TColorObjectTypeNameAndUBA WithWholeName(const TLibrary& library, TColorObjectTypeNameAndUBA key);
+
 // Without an object when there is none.
 TColorObjectInfoWithLocalState FindRepositoryObject(const TLibrary& library,
                                                     const TColorObjectTypeNameAndUBA& key);

@@ -10,6 +10,7 @@
 #include "cloud/download_data.h"
 #include "cloud/queries.h"
 #include "curve/tcurvefactory.h"
+#include "exchange/repository_objects.h"
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
@@ -85,18 +86,30 @@ bool SharedObject::LookForNews(VersionRecord& record) const {
 
 // ---- copies whose shared object is gone ----
 
+namespace {
+
 // For certain: a search finds nothing of what the user may not see any more, either.
-bool SharedObject::HasLeftRepository() const {
+bool HasLeft(const TLibrary& library, const TCloudAPI::Key& key, std::string_view nodeId) {
   constexpr int kDone = 200, kNotFound = 404;
-  const Record copy = GetCopy();
-  if (!copy) return false;
-  const TCloudAPI client(*library_);
-  const auto repository = client.GetConnection().GetRepoAPI(client.GetRepositoryOf(copy->accountInfo));
+  const TCloudAPI client(library);
+  const auto repository = client.GetConnection().GetRepoAPI(client.GetRepositoryOf(key.accountInfo));
   const auto ask = [&](const ::Cloud::Path& path) { return (*repository.GetNode(path))().get(); };
   if (ask(::Cloud::CalibrationRoot()).status() != kDone) return false;
-  const auto there = ask(ColorObjectPath(name_, type_));
+  const auto there = ask(ColorObjectPath(key.name, key.type));
   return there.status() == kNotFound ||
-         (there.status() == kDone && !EqualsCi(TextOf(there.result(), "id"), copy->nodeId));
+         (there.status() == kDone && !EqualsCi(TextOf(there.result(), "id"), nodeId));
+}
+
+}  // namespace
+
+bool SharedObject::HasLeftRepository() const {
+  const Record copy = GetCopy();
+  return copy && HasLeft(*library_, GetKey(copy->accountInfo), copy->nodeId);
+}
+
+void SharedObject::TellGoneObjects(VersionRecord& record) const {
+  for (const auto& object : record.GetAbsent())
+    if (HasLeft(*library_, object.key, object.info.cloudObjectNodeId)) record.TellGone(object);
 }
 
 bool SharedObject::MakeLocal() const {
@@ -315,10 +328,11 @@ Outcome<PublishChangesResult> SharedObject::SendChanges(const Progress& progress
   return {Success, {}};
 }
 
-DeleteResult SharedObject::Remove(TLibrary& library, const TCloudAPI::Key& key, const std::string& nodeId,
+DeleteResult SharedObject::Remove(TLibrary& library, const TCloudAPI::Key& called, const std::string& nodeId,
                                   RemoveMode mode) {
   using enum DeleteResult;
-  if (!FindSharedObjectAsStored(library, key.type, key.name)) return UnknownObjectType;
+  if (!FindSharedObjectAsStored(library, called.type, called.name)) return UnknownObjectType;
+  const TCloudAPI::Key key = WithWholeName(library, called);
   if (mode != RemoveMode::RemoveLocalCopy && mode != RemoveMode::KeepLocalCopy) return Error;
   const DeleteResult deleted = TCloudAPI(library).DeleteColorObject(key, nodeId);
   const auto local = FindSharedObjectAsStored(library, key.type, key.name);
@@ -355,7 +369,7 @@ TDownloaded SharedObject::Fetch(const Account& account, const Record& copy, cons
 }
 
 Outcome<DownloadResult> SharedObject::TakeOver(const Account& account, const TDownloadOptions& options,
-                                               const Progress& progress) const {
+                                               const Progress& progress, OwnChanges own) const {
   using enum DownloadResult;
   const std::string before = GetDigest();
   const Record copy = GetCopy();
@@ -384,15 +398,19 @@ Outcome<DownloadResult> SharedObject::TakeOver(const Account& account, const TDo
     return stored;
   };
   const bool hasObjects = GetTopObjectType() != VersionRecord::TopObjectType::None;
+  if (!hasObjects) {
+    VersionRecord::Resolutions alone;
+    if (auto refusal = Decide(nullptr, alone, options, own); refusal.first != Success) return refusal;
+  }
   const auto stored =
-      hasObjects ? TakeOverWithObjects(data, copy != nullptr, options, store, PartOf(progress, 60, 100))
+      hasObjects ? TakeOverWithObjects(data, copy != nullptr, options, own, store, PartOf(progress, 60, 100))
                  : store();
   if (stored.first == Success) IsStopped(progress, 100);
   return stored;
 }
 
 Outcome<DownloadResult> SharedObject::TakeOverWithObjects(
-    const TColorObjectDownloadData& data, bool isUpdate, const TDownloadOptions& options,
+    const TColorObjectDownloadData& data, bool isUpdate, const TDownloadOptions& options, OwnChanges own,
     const std::function<Outcome<DownloadResult>()>& store, const Progress& progress) const {
   using enum DownloadResult;
   const auto& streams = data.contentStreams;
@@ -407,7 +425,7 @@ Outcome<DownloadResult> SharedObject::TakeOverWithObjects(
                          Branch::w, *document);
   if (!LookForNews(arriving)) return {RequestFailed, kNoNews};
   auto resolutions = arriving.GetReferencedObjectsAndConflictResolutions(isUpdate);
-  if (auto refusal = Decide(arriving, resolutions, options); refusal.first != Success) return refusal;
+  if (auto refusal = Decide(&arriving, resolutions, options, own); refusal.first != Success) return refusal;
 
   Outcome<DownloadResult> outcome{
       LocalStoreFailed,
@@ -419,6 +437,7 @@ Outcome<DownloadResult> SharedObject::TakeOverWithObjects(
   };
   arriving.ImportFromJsonAndContentStreams(streams, resolutions, storeTopObject, PartOf(progress, 0, 50));
   if (outcome.first != Success) return outcome;
+  TellGoneObjects(arriving);
   auto brought = BringNews(arriving, resolutions, options, PartOf(progress, 50, 100));
   if (const std::string lacks = FindAgain()->TellLacks(); !lacks.empty())
     brought.second += (brought.second.empty() ? "" : "\n") + lacks;
@@ -431,22 +450,38 @@ Outcome<DownloadResult> SharedObject::TakeOverNews(const TDownloadOptions& optio
   const auto record = LoadRecord();
   if (record && !LookForNews(*record)) return {RequestFailed, kNoNews};
   auto resolutions = record ? record->DecideNews() : VersionRecord::Resolutions();
+  if (record) TellGoneObjects(*record);
   if (record && resolutions.empty()) record->TakeOverCopies();
-  if (resolutions.empty()) return {UpToDate, "Download changes error - Is up to date"};
-  if (auto refusal = Decide(*record, resolutions, options); refusal.first != Success) return refusal;
+  constexpr const char* kUpToDate = "Download changes error - Is up to date";
+  if (resolutions.empty()) return {UpToDate, record ? record->TellNeeded(kUpToDate) : kUpToDate};
+  if (auto refusal = Decide(record.get(), resolutions, options, OwnChanges::givenUp);
+      refusal.first != Success)
+    return refusal;
   return BringNews(*record, resolutions, options, progress);
 }
 
-Outcome<DownloadResult> SharedObject::Decide(VersionRecord& record, VersionRecord::Resolutions& resolutions,
-                                             const TDownloadOptions& options) const {
+Outcome<DownloadResult> SharedObject::Decide(const VersionRecord* record,
+                                             VersionRecord::Resolutions& resolutions,
+                                             const TDownloadOptions& options, OwnChanges own) const {
   using enum DownloadResult;
+  using Resolution = ReferencedObjectConflictResolution;
+  ReferencedObjectInfo info = ReferencedObject::OfType(ReferencedTypeOf(type_), name_).info;
+  const bool isChangedHere = own == OwnChanges::askedFor && HasLocalChanges();
+  if (isChangedHere) {
+    Describe(info);
+    resolutions[info] = Resolution::Conflict;
+  }
   const auto decided = VersionRecord::DecideConflicts(resolutions, options);
   if (decided == VersionRecord::Decided::cancelled) return {Cancelled, kCancelled};
+  const auto* const ofOwn = isChangedHere ? VersionRecord::FindResolution(resolutions, info) : nullptr;
+  if (ofOwn && *ofOwn != Resolution::UseCloud)
+    return {LocalStoreFailed, name_ + " was changed here, and others have published their changes since"};
   if (decided == VersionRecord::Decided::all) return {Success, {}};
   const bool isStrategy = type_ == ColorObjectType::Strategy;
+  const std::string blocked = std::string("Temporarily blocking the download of ") +
+                              (isStrategy ? "strategies" : "curves") + " with conflicts";
   return {isStrategy ? StrategyConflictsBlocked : CurveConflictsBlocked,
-          record.TellNeeded(std::string("Temporarily blocking the download of ") +
-                            (isStrategy ? "strategies" : "curves") + " with conflicts")};
+          record ? record->TellNeeded(blocked) : blocked};
 }
 
 Outcome<DownloadResult> SharedObject::BringNews(VersionRecord& record,
@@ -465,8 +500,9 @@ Outcome<DownloadResult> SharedObject::BringNews(VersionRecord& record,
     const auto object = FindSharedObjectAsStored(*library_, key.type, key.name);
     const Progress part = PartOf(progress, static_cast<int>(100 * i / news.size()),
                                  static_cast<int>(100 * (i + 1) / news.size()));
-    const auto [result, reason] = object->GetCopy() ? object->DownloadChanges(decided, part)
-                                                    : object->Download(key.accountInfo, decided, part);
+    const auto [result, reason] = object->GetCopy()
+                                      ? object->DownloadChanges(decided, part, OwnChanges::givenUp)
+                                      : object->Download(key.accountInfo, decided, part);
     if (result != Success && result != UpToDate) failures.push_back(key.name + ": " + reason);
   }
   record.TakeOverCopies();
@@ -478,11 +514,19 @@ Outcome<DownloadResult> SharedObject::Download(const Account& account, const TDo
                                                const Progress& progress) const {
   if (Exists() && !GetOrigin().wasCopy)
     return {DownloadResult::LocalObjectExists, "Local color object already exists"};
-  return Follow(account, options, progress);
+  if (const auto key = Exists() ? GetKey(account) : WithWholeName(*library_, GetKey(account));
+      key.name != name_)
+    return FindNamed(key.name)->Download(account, options, progress);
+  return Follow(account, options, progress, OwnChanges::askedFor);
 }
 
 Outcome<DownloadResult> SharedObject::DownloadChanges(const TDownloadOptions& options,
                                                       const Progress& progress) const {
+  return DownloadChanges(options, progress, OwnChanges::askedFor);
+}
+
+Outcome<DownloadResult> SharedObject::DownloadChanges(const TDownloadOptions& options,
+                                                      const Progress& progress, OwnChanges own) const {
   using enum DownloadResult;
   const auto refuse = [](DownloadResult result, const char* reason) {
     return Outcome<DownloadResult>(result, std::string("Download changes error - ") + reason);
@@ -493,7 +537,7 @@ Outcome<DownloadResult> SharedObject::DownloadChanges(const TDownloadOptions& op
   if (!copy) return refuse(NotCloudObject, "No cloud color object");
   if (HasLocalChanges() && !GetState().MayEdit())
     return refuse(ReadOnlyWithLocalChanges, "Read-only color object with local changes");
-  auto taken = Follow(copy->accountInfo, options, progress);
+  auto taken = Follow(copy->accountInfo, options, progress, own);
   const bool isMissing = taken.first == NotFound || taken.first == CloudIdMismatch;
   if (isMissing && GoOnLocally()) taken.second = kGone;
   return taken;
@@ -532,14 +576,14 @@ Outcome<DownloadResult> UpdateUsers(const TLibrary& library, const std::vector<O
 }  // namespace
 
 Outcome<DownloadResult> SharedObject::Follow(const Account& account, const TDownloadOptions& options,
-                                             const Progress& progress) const {
+                                             const Progress& progress, OwnChanges own) const {
   using enum ReferencedObjectType;
   auto users = Exists() && options.updateLinkedStrategies ? GetUsers() : std::vector<ObjectUser>();
   std::erase_if(users, [](const auto& user) { return user.type != Strategy && user.type != DeviceLink; });
-  const int own = 100 / (1 + static_cast<int>(users.size()));
-  const auto taken = TakeOver(account, options, PartOf(progress, 0, own));
+  const int share = 100 / (1 + static_cast<int>(users.size()));
+  const auto taken = TakeOver(account, options, PartOf(progress, 0, share), own);
   if (taken.first != DownloadResult::Success || users.empty()) return taken;
-  const auto updated = UpdateUsers(*library_, users, GetUpdate(options), PartOf(progress, own, 100));
+  const auto updated = UpdateUsers(*library_, users, GetUpdate(options), PartOf(progress, share, 100));
   return updated.first == DownloadResult::Success ? taken : updated;
 }
 

@@ -154,13 +154,18 @@ class SharedObject : public LibraryObject {
   // When the shared object has left the repository; else false.
   bool GoOnLocally() const;
 
+  // What becomes of changes of a copy that nobody has published, when others have published theirs: the host
+  // is asked, or has been.
+  enum class OwnChanges { askedFor, givenUp };
+  Outcome<DownloadResult> DownloadChanges(const TDownloadOptions& options, const Progress& progress,
+                                          OwnChanges own) const;
   // What prints with the object goes along.
   Outcome<DownloadResult> Follow(const Account& account, const TDownloadOptions& options,
-                                 const Progress& progress) const;
+                                 const Progress& progress, OwnChanges own) const;
   Outcome<DownloadResult> TakeOver(const Account& account, const TDownloadOptions& options,
-                                   const Progress& progress) const;
+                                   const Progress& progress, OwnChanges own) const;
   Outcome<DownloadResult> TakeOverWithObjects(const TColorObjectDownloadData& data, bool isUpdate,
-                                              const TDownloadOptions& options,
+                                              const TDownloadOptions& options, OwnChanges own,
                                               const std::function<Outcome<DownloadResult>()>& store,
                                               const Progress& progress) const;
   // Of an object that is up to date itself.
@@ -168,10 +173,13 @@ class SharedObject : public LibraryObject {
   // Fetches what others have changed of the objects that it needs, as far as that is decided.
   Outcome<DownloadResult> BringNews(VersionRecord& record, const VersionRecord::Resolutions& resolutions,
                                     const TDownloadOptions& options, const Progress& progress) const;
-  // Why the host doesn't want what comes along, or Success.
-  Outcome<DownloadResult> Decide(VersionRecord& record, VersionRecord::Resolutions& resolutions,
-                                 const TDownloadOptions& options) const;
+  // Why the host doesn't want what comes along, or Success. Without a record nothing does.
+  Outcome<DownloadResult> Decide(const VersionRecord* record, VersionRecord::Resolutions& resolutions,
+                                 const TDownloadOptions& options, OwnChanges own) const;
   bool LookForNews(VersionRecord& record) const;  // false when the repository does not tell
+  // Names what came from there once and has left it: the library may have it as it was before its last
+  // change.
+  void TellGoneObjects(VersionRecord& record) const;
 
   const std::shared_ptr<TLibrary> library_;
   const ColorObjectType type_;

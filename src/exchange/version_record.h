@@ -100,13 +100,16 @@ class TReferencedObjectsVersionInfo {
   std::map<std::string, Cloud::TColorObjectTypeNameAndUBA> GetNodes() const;
   // What the questions below go by. Null for none of them.
   void SetPresentObjects(std::shared_ptr<const Cloud::TPresentObjects> present);
-  // Those of which others have published more since the library got them, each once. They are fetched by
-  // themselves.
+  // Those of which others have published more since the library got them, each once, in the order in which
+  // they are stored. They are fetched by themselves.
   struct News {
     ReferencedObjectInfo info;
     Cloud::TColorObjectTypeNameAndUBA key;
   };
   std::vector<News> GetNews() const;
+  // Those that came from there, and that nobody shows the user any more: what has changed since is unknown.
+  std::vector<News> GetAbsent() const;
+  void TellGone(const News& object);  // for TellNeeded
   // Enters copies that are as in the repository as what the top object depends on.
   void TakeOverCopies();
 

@@ -29,16 +29,6 @@ using Decision = ReferencedObjectConflictResolution;
 using Key = ReferencedObjectExtraMetaDataKey;
 using enum ReferencedObjectType;
 
-// Nothing that is stored needs what comes after it.
-constexpr std::array kOrder{ReferencedObjectType::InkBook,
-                            InputProfile,
-                            OutputProfile,
-                            TargetProfile,
-                            DeviceLink,
-                            ReferenceCurve,
-                            DotGainCurve,
-                            CalvoraCurveSet};
-
 enum class State { missing, equal, different };
 State Compare(const TLibrary& library, ReferencedObject& object) {
   const auto found = LibraryObject::Find(library, object.info);
@@ -306,7 +296,7 @@ using Arrived = std::vector<std::pair<ReferencedObjectInfo, ArrivedObject>>;
 std::optional<Arrived> ReadAll(const Record& record, const std::map<std::string, std::string>& streams,
                                const Record::Resolutions& resolutions) {
   Arrived arrived;
-  for (const ReferencedObjectType type : kOrder)
+  for (const ReferencedObjectType type : kOrderOfStoring)
     for (const ReferencedObject& object : record.GetReferencedObjects()) {
       const ReferencedObjectInfo& info = object.info;
       if (info.type != type) continue;
@@ -330,7 +320,7 @@ bool Record::ImportFromJsonAndContentStreams(const std::map<std::string, std::st
                                              const Resolutions& resolutions,
                                              const std::function<bool()>& storeTopObject,
                                              const Cloud::Progress& progress) {
-  constexpr int kBegun = 10, kStep = 90 / static_cast<int>(kOrder.size());
+  constexpr int kBegun = 10, kStep = 90 / static_cast<int>(kOrderOfStoring.size());
   int percent = kBegun;
   Cloud::IsStopped(progress, percent);
   const auto objects = ReadAll(*this, streams, resolutions);

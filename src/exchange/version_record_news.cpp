@@ -45,18 +45,23 @@ std::optional<Compared> Compare(const TLibrary& library, const Cloud::TPresentOb
   return Compared{there, false, isAnother || there.lastModifiedDate > date, false};
 }
 
+Cloud::TColorObjectTypeNameAndUBA KeyOf(const ReferencedObjectInfo& info) {
+  Cloud::TColorObjectTypeNameAndUBA key{info.qorName, SharedTypeOf(info.type), {}};
+  key.accountInfo.accountId = info.cloudObjectVanuCloudAccount;
+  return key;
+}
+
+void Add(std::vector<Record::News>& objects, Record::News object) {
+  const auto isSame = [&](const Record::News& one) { return AreSameProcess(one.info, object.info); };
+  if (std::ranges::none_of(objects, isSame)) objects.push_back(std::move(object));
+}
+
 }  // namespace
 
 std::map<std::string, Cloud::TColorObjectTypeNameAndUBA> Record::GetNodes() const {
   std::map<std::string, Cloud::TColorObjectTypeNameAndUBA> nodes;
-  for (const auto& object : referencedObjects_) {
-    const ReferencedObjectInfo& info = object.info;
-    if (info.cloudObjectNodeId.empty()) continue;
-    Cloud::TColorObjectTypeNameAndUBA& key = nodes[info.cloudObjectNodeId];
-    key.name = info.qorName;
-    key.type = SharedTypeOf(info.type);
-    key.accountInfo.accountId = info.cloudObjectVanuCloudAccount;
-  }
+  for (const auto& object : referencedObjects_)
+    if (!object.info.cloudObjectNodeId.empty()) nodes[object.info.cloudObjectNodeId] = KeyOf(object.info);
   return nodes;
 }
 
@@ -68,12 +73,30 @@ std::vector<Record::News> Record::GetNews() const {
   std::vector<News> news;
   for (const ReferencedObject& object : referencedObjects_) {
     const auto compared = Compare(*library_, present_.get(), object);
-    const auto isSame = [&](const News& one) { return AreSameProcess(one.info, object.info); };
-    if (!compared || !compared->isBehind || std::ranges::any_of(news, isSame)) continue;
+    if (!compared || !compared->isBehind) continue;
     const Cloud::TColorObjectInfo& there = compared->there;
-    news.push_back({object.info, {object.info.qorName, there.type, there.accountInfo}});
+    Add(news, {object.info, {object.info.qorName, there.type, there.accountInfo}});
   }
+  std::ranges::stable_sort(news, {}, [](const News& object) {
+    return std::ranges::find(kOrderOfStoring, object.info.type) - kOrderOfStoring.begin();
+  });
   return news;
+}
+
+std::vector<Record::News> Record::GetAbsent() const {
+  std::vector<News> absent;
+  for (const ReferencedObject& object : referencedObjects_) {
+    const ReferencedObjectInfo& info = object.info;
+    if (!present_ || info.cloudObjectNodeId.empty() || present_->contains(info.cloudObjectNodeId)) continue;
+    const auto local = LibraryObject::Find(*library_, info);
+    const auto origin = local ? local->GetOrigin() : LibraryObject::Origin();
+    if (origin.isCopy || origin.wasCopy) Add(absent, {info, KeyOf(info)});
+  }
+  return absent;
+}
+
+void Record::TellGone(const News& object) {
+  neededByOthers_.insert(object.info.qorName + " has left the repository, and may have changed before");
 }
 
 std::optional<ReferencedObjectConflictResolution> Record::DecideShared(const ReferencedObject& object) {

@@ -155,6 +155,22 @@ std::shared_ptr<const Record> LoadRecordOfCopy(const std::shared_ptr<TLibrary>& 
   return Record::Load(library, user.name, user.type, Branch::w);
 }
 
+// A curve that came along with others changes with them: whoever needs it stands in its place. Colour
+// strategies take its course, whatever it aims at.
+std::vector<ObjectUser> FindUsers(const TLibrary& library, const LibraryObject& object) {
+  std::vector<ObjectUser> users;
+  for (const ObjectUser& user : object.GetUsers()) {
+    const bool isCurve = ReferencedObjectTypeToCurveType(user.type) != CurveType::None;
+    const auto curve =
+        isCurve ? LibraryObject::Find(library, ReferencedObject::OfType(user.type, user.name).info) : nullptr;
+    auto through = curve && curve->GetOrigin().wasCopy ? FindUsers(library, *curve) : std::vector{user};
+    if (through.empty()) through.push_back(user);
+    std::ranges::copy_if(through, std::back_inserter(users),
+                         [&](const ObjectUser& each) { return !isCurve || each.type != Strategy; });
+  }
+  return users;
+}
+
 }  // namespace
 
 // The node of the repository that the object is; an ink is part of its book's.
@@ -183,15 +199,14 @@ std::vector<ObjectUser> Record::FindOtherUsers(const ReferencedObjectInfo& info)
   const auto found = LibraryObject::Find(*library_, info);
   if (!found) return {};
   const ObjectUser top{topObject_.info.type, topObject_.info.qorName};
-  std::vector<ObjectUser> users = found->GetUsers(), together = WithParts(*library_, top);
+  std::vector<ObjectUser> users = FindUsers(*library_, *found), together = WithParts(*library_, top);
   const std::string node = GetNodeOf(info);
   if (!node.empty())
     for (const ObjectUser& user : users)
       if (const auto record = LoadRecordOfCopy(library_, user); record && record->GetNodeOf(info) == node)
         std::ranges::move(WithParts(*library_, user), std::back_inserter(together));
   std::erase_if(users, [&](const ObjectUser& user) {
-    const bool isOfSameKind = user.type != Strategy && user.type == top.type;  // those curves don't count
-    return isOfSameKind || std::ranges::any_of(together, [&](const auto& one) { return AreSame(one, user); });
+    return std::ranges::any_of(together, [&](const auto& one) { return AreSame(one, user); });
   });
 
   const auto strategy = info.type == DeviceLink ? FindStrategy(*library_, top) : nullptr;

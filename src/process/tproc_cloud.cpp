@@ -21,9 +21,13 @@ TQor::CloudState& TProc::GetCloudState() {
   return shipped.GetRecord() ? shipped : GetCloudStateOf(GetName(), kWriteArea);
 }
 
+// A measured press can take the place of a profile, and the other way round: the record stays where it is.
 TQor::CloudState& TProc::GetCloudStateOf(std::string_view name, int area) {
   using enum TQor::CloudMetaDataObjectKind;
-  return GetLibrary()->GetCloudStates().Get(name, area, IsICCProc() ? ICCProcess : Process);
+  auto& states = GetLibrary()->GetCloudStates();
+  TQor::CloudState& own = states.Get(name, area, IsICCProc() ? ICCProcess : Process);
+  TQor::CloudState& other = states.Get(name, area, IsICCProc() ? Process : ICCProcess);
+  return !own.GetRecord() && other.GetRecord() ? other : own;
 }
 
 TProc::CloudInfo TProc::GetCloudInfo() {

@@ -21,6 +21,8 @@ struct AdvOptItem {
   // They count for options that use values, and wait through the others. TColTransf::AdvItemGetValues tells
   // what the ink gets.
   std::vector<double> values{};
+  // What the strategy made the values of: they follow when that changes. Empty for those that were told.
+  std::string madeOf{};
   using Lab = std::array<double, 3>;
   std::optional<Lab> measuredLab{}, adjustedTargetLab{};
   std::int64_t lastModified = -1;  // milliseconds since 1970; -1: never by the strategy

@@ -42,6 +42,7 @@ bool Choose(TColTransf& strategy, AdvOptItem& item) {
   if (strategy.GetForPantone(book) == TQor::ColTransfPantoneOption::ConversionTable) {
     AdvOptItem byTable = item;
     byTable.option = Option::ConversionTable;
+    byTable.madeOf.clear();
     byTable.table = strategy.GetSettings().specialBooks[*strategy.FindSpecialBook(book)].table;
     if (strategy.GetTableValues(byTable.table, byTable.ink, {})) {
       item = std::move(byTable);
@@ -66,6 +67,7 @@ double WithoutTrace(double percent) {
 // the ink had before, or are calculated. False when the ink cannot be converted.
 bool FindValues(TColTransf& strategy, AdvOptItem& item, std::span<const double> percents,
                 const AdvOptItem& before) {
+  item.madeOf.clear();
   if (!item.UsesValues()) return true;
   if (!percents.empty()) {
     item.values.clear();
@@ -207,6 +209,7 @@ AdvOptItem TColTransf::MakeStoredItem(AdvOptItem item) {
     item.option = item.values.empty() ? GetInkOptions(type_).front() : Option::CustomValues;
   }
   if (!item.IsConversionTable()) item.table.clear();
+  if (!item.IsConverted()) item.madeOf.clear();
   if (item.option != Option::RefinedOnThePress) item.adjustedTargetLab.reset();
   if (!item.values.empty()) item.values = FitToChannels(std::move(item.values));
   return item;

@@ -155,8 +155,7 @@ TopicText TColTransf::WriteRdbOutput(std::string_view linkName, TextFor purpose)
   // As for the inks that the destination has now.
   if (!settings.items.empty() && GetNumberOfInksInDstProc() > 0)
     for (AdvOptItem& item : settings.items)
-      if (auto values = item.values.empty() ? std::nullopt : AdvItemGetValues(item))
-        item.values = *std::move(values);
+      if (!item.values.empty()) item.values = FitToChannels(std::move(item.values));
   std::erase_if(settings.inkModifications, [&](const TInkModification& modification) {
     constexpr std::size_t kMost = 50;  // that older engines have room for
     if (!isForStorage || modification.labOffsets.size() <= kMost) return false;

@@ -424,6 +424,23 @@ TEST(CurveExports, KnowOpenCurvesByTheirHandles) {
   }
 }
 
+TEST(CurveExports, TellWhenAnArchiveMeetsAnotherNorm) {
+  const CurveTree sender, receiver;
+  const std::string archive = (sender.folder.Path() / "archive").string();
+  for (const auto& [site, norm] : {std::pair(&sender, 64.), {&receiver, 50.}}) {
+    TQor_CurveDGCNew(site->opened, "draft.dgc");
+    TQor_CurveDGCAddMeasuredValue(site->opened, "draft.dgc", DotGain, 50, norm, 0);
+    EXPECT_EQ(TQor_CurveSaveDGCAsDesiredCurve(site->opened, "draft.dgc", "Norm.dgc"), kDone);
+  }
+  sender.Write("Press.dgc", kGain);
+  EXPECT_EQ(TQor_CurveDGCSetDesiredCurve(sender.opened, "Press.dgc", "Norm.dgc"), kDone);
+  EXPECT_EQ(TQor_CurveResourceExport(sender.opened, "Press.dgc", archive.c_str(), {}), kDone);
+  TQor_TakeMessages();
+  EXPECT_EQ(TQor_CurveResourceImport(receiver.opened, archive, nullptr, nullptr), TQor::kOwnCurvesUsed);
+  EXPECT_THAT(TQor_TakeMessages(), testing::HasSubstr("Norm.dgc"));
+  EXPECT_TRUE(TQor_CurveDoesExist(receiver.opened, "Press.dgc", DotGain));
+}
+
 TEST(CurveExports, ExchangeCurvesInArchives) {
   const CurveTree sender, receiver;
   sender.Write("Gain.dgc", kGain);
@@ -459,7 +476,7 @@ TEST(CurveExports, ExchangeCurvesInArchives) {
               ElementsAre("Gain.dgc", "Other.dgc"));
   EXPECT_THAT(Take(TQor_CurveFilePackerListExistingResources(to, opened)), ElementsAre("Gain.dgc"));
   EXPECT_THAT(Take(TQor_CurveFilePackerListMissingResources(to, opened)), ElementsAre("Other.dgc"));
-  EXPECT_EQ(TQor_CurveFilePackerUnpack(to, opened, false), kDone);
+  EXPECT_EQ(TQor_CurveFilePackerUnpack(to, opened, false), TQor::kOwnCurvesUsed);
   EXPECT_EQ(PrintedAt(to, "Gain.dgc", 50), 50);
   EXPECT_EQ(TQor_CurveFilePackerUnpack(to, opened, true), kDone);
   EXPECT_EQ(PrintedAt(to, "Gain.dgc", 50), 65);

@@ -111,6 +111,18 @@ TEST_F(LinkStreams, KeepSettingsAndTables) {
   }
 }
 
+// Single colours depend on it, while older records know links without it.
+TEST_F(LinkStreams, KeepTheResolutionBesideTheHash) {
+  const auto processes = library->GetProcFac();
+  const auto link = library->GetProcLinkFac()->MakeProcLink("dorvu", processes->MakeProc(kCoated),
+                                                            processes->MakeProc(kUncoated), {});
+  const auto read = Read(Write(*link));
+  ASSERT_TRUE(read);
+  EXPECT_EQ(read->GetProcLinkPar().resolution, link->GetProcLinkPar().resolution);
+  EXPECT_EQ(Hash(*read), Hash(*link));
+  EXPECT_EQ(Hash(*link), Hash(*MakeLink()));
+}
+
 TEST_F(LinkStreams, AreReadUnderOtherNames) {
   const std::string stream = Write(*MakeLink());
   const auto read = Read(stream, {.product = "orlend", .name = "New name", .source = kUncoated});

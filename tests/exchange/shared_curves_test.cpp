@@ -12,6 +12,7 @@
 #include "exchange/site.h"
 #include "exchange/version_record.h"
 #include "support/cloud_accident.h"
+#include "tqor/cloud_exchange.h"
 
 using TQor::CurveType;
 using TQor::Cloud::ColorObjectType;
@@ -136,6 +137,57 @@ TEST_F(SharedCurves, AreCopiesAsSoonAsTheyAreThere) {
     EXPECT_EQ(ContentOf(*Theirs()), ContentOf(*Mine()));
     ASSERT_TRUE(there.Curves().RemoveCurve(kCurve, CurveType::DotGain));
   }
+}
+
+TEST_F(SharedCurves, FollowATargetThroughTheCurvesThatCameWithThem) {
+  const Site::Key target{kTarget, ColorObjectType::ReferenceCurve, cloud.north},
+      strategy{"House.icpro", ColorObjectType::CurveStrategy, cloud.north};
+  const auto& files = here.Curves().GetMavelLibrary();
+  const auto house = MavelStrategyNew(files, strategy.name);
+  std::string node;
+  ASSERT_GE(MavelStrategySetDGCNode(house, "0", "process", "Cyan", kCurve, node), 0);
+  ASSERT_GE(MavelResourceSaveAs(house, ""), 0);
+  PublishTarget();
+  for (const auto& each : {key, strategy}) {
+    const auto [result, message] = here.Publish(each);
+    ASSERT_EQ(result, PublishResult::Success) << message;
+  }
+  ASSERT_EQ(there.Download(strategy).first, DownloadResult::Success);
+  const auto changeTarget = [&](double middle) {
+    const auto draft = MavelDGCNew(files);
+    MavelDGCAddMeasuredValue(draft, 50, middle, 0);
+    EXPECT_GE(MavelDGCSaveAsRef(draft, kTarget), 0);
+    EXPECT_EQ(here.PublishChanges(target).first, PublishChangesResult::Success);
+  };
+  const auto targetAt = [](const Site& site) {
+    return ContentOf(*site.Curves().GetCurve(kTarget, CurveType::Reference));
+  };
+  using Answer = std::pair<DownloadResult, std::string>;
+
+  // What the site has made itself goes on as it is.
+  const auto own = MavelDGCNew(there.Curves().GetMavelLibrary(), "own.dgc");
+  ASSERT_EQ(MavelDGCSetReference(own, "target"), 0);
+  ASSERT_GE(MavelResourceSaveAs(own, ""), 0);
+  changeTarget(60);
+  EXPECT_EQ(there.DownloadChanges(strategy),
+            Answer(DownloadResult::Success, std::string(kTarget) + " is used by own.dgc"));
+  EXPECT_NE(targetAt(there), targetAt(here));
+
+  ASSERT_TRUE(there.Curves().RemoveCurve("own.dgc", CurveType::DotGain));
+  EXPECT_EQ(there.DownloadChanges(strategy), Answer(DownloadResult::Success, ""));
+  EXPECT_EQ(targetAt(there), targetAt(here));
+  EXPECT_TRUE(there.IsUpToDate(strategy));
+}
+
+TEST_F(SharedCurves, AreCalledWithOrWithoutTheirExtension) {
+  const Site::Key called{"gain15", key.type, cloud.north};
+  PublishTarget();
+  ASSERT_EQ(here.Publish(called).first, PublishResult::Success);
+  EXPECT_TRUE(TQor_CloudColorObjectExists(there.Handle(), called));
+  EXPECT_EQ(there.Download(called).first, DownloadResult::Success);
+  EXPECT_EQ(ContentOf(*Theirs()), ContentOf(*Mine()));
+  EXPECT_EQ(there.Remove(called, {}, RemoveMode::RemoveLocalCopy), DeleteResult::Success);
+  EXPECT_FALSE(TQor_CloudColorObjectExists(here.Handle(), key));
 }
 
 TEST_F(SharedCurves, KeepTheLocalTargetAndSaySo) {

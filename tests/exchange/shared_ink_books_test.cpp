@@ -273,8 +273,10 @@ TEST_F(SharedInkBooks, HaveOneWinnerWhenSeveralPublishAtOnce) {
     EXPECT_TRUE(ThreadHelpers::TryWithTimeout(edit, std::chrono::seconds(10)));
     return Share(site)->PublishChanges({}).first;
   };
-  const auto follow = [](const Books& site) {
-    const auto result = Share(site)->DownloadChanges({}, {}).first;
+  TQor::Cloud::TDownloadOptions givesUp;
+  givesUp.defaultConflictResolution = TQor::ReferencedObjectConflictResolution::UseCloud;
+  const auto follow = [&](const Books& site) {
+    const auto result = Share(site)->DownloadChanges(givesUp, {}).first;
     EXPECT_TRUE(result == DownloadResult::Success || result == DownloadResult::UpToDate);
   };
   for (int round = 0; round < 10; ++round) {

@@ -283,8 +283,9 @@ class SharedKinds : public TwoSites {
   auto Fetch(const Site& site, const Kind& kind, const TQor_CloudProgress& progress = {}) const {
     return Told(TQor_DownloadColorObjectFromCloud(site.Handle(), KeyOf(kind), {}, progress));
   }
-  static auto Update(const Site& site, const Kind& kind, const TQor_CloudProgress& progress = {}) {
-    return Told(TQor_DownloadChangedCloudContent(site.Handle(), kind.name, kind.type, {}, progress));
+  static auto Update(const Site& site, const Kind& kind, const TQor_CloudProgress& progress = {},
+                     const TQor::Cloud::TDownloadOptions& options = {}) {
+    return Told(TQor_DownloadChangedCloudContent(site.Handle(), kind.name, kind.type, options, progress));
   }
   auto Remove(const Site& site, const Kind& kind, RemoveMode mode) const {
     return TQor_RemoveColorObjectFromCloud(site.Handle(), KeyOf(kind), {}, mode);
@@ -352,9 +353,25 @@ TEST_F(SharedKinds, AreEditedByThoseWhoMayAndOneAtATime) {
     EXPECT_TRUE(Save(here, kind, kThird));
     EXPECT_EQ(PublishChanges(here, kind), PublishChangesResult::Success);
     EXPECT_EQ(PublishChanges(there, kind), PublishChangesResult::NotUpToDate);
+    EXPECT_EQ(Update(there, kind), DownloadResult::LocalStoreFailed);
     EXPECT_EQ(Read(there, kind), kSecond);
-    EXPECT_EQ(Update(there, kind), DownloadResult::Success);
-    EXPECT_EQ(Read(there, kind), kThird);
+    // The host decides what becomes of the edit.
+    for (const auto decision : {TQor::ReferencedObjectConflictResolution::KeepLocal,
+                                TQor::ReferencedObjectConflictResolution::UseCloud}) {
+      EXPECT_TRUE(HasLocalChanges(there, kind));
+      int asked = 0;
+      TQor::Cloud::TDownloadOptions options;
+      options.decideConflictResolutions = [&](auto& resolutions) {
+        for (auto& [info, resolution] : resolutions)
+          if (info.qorName == kind.name) resolution = decision, ++asked;
+        return true;
+      };
+      const bool isGivenUp = decision == TQor::ReferencedObjectConflictResolution::UseCloud;
+      EXPECT_EQ(Update(there, kind, {}, options),
+                isGivenUp ? DownloadResult::Success : DownloadResult::LocalStoreFailed);
+      EXPECT_EQ(asked, 1);
+      EXPECT_EQ(Read(there, kind), isGivenUp ? kThird : kSecond);
+    }
     EXPECT_FALSE(HasLocalChanges(there, kind));
   });
 }

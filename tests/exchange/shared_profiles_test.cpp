@@ -298,6 +298,34 @@ TEST_F(SharedProfiles, ArePublishedAsAnotherProgramHasSavedThem) {
   EXPECT_EQ(there.Profiles().FindProc(kName)->GetHeader().screen, "second");
 }
 
+TEST_F(SharedProfiles, AreReplacedByPressesOfAnyKind) {
+  constexpr const char *kMeasured = "Sample press", *kProfile = "Uncoated press.icc";
+  for (const char* const name : {"Press", "Press 3/4: \"B\""}) {
+    const Site::Key shared{name, key.type, key.accountInfo};
+    const auto put = [&](const char* press) {
+      return here.Profiles().FindProc(press)->Copy(name)->Save(name, true) == 0;
+    };
+    ASSERT_TRUE(put(kProfile));
+    ASSERT_EQ(here.Publish(shared).first, PublishResult::Success);
+    ASSERT_EQ(there.Download(shared).first, DownloadResult::Success);
+    for (const char* const next : {kMeasured, kProfile, kMeasured}) {
+      SCOPED_TRACE(std::string(name) + " becomes " + next);
+      ASSERT_TRUE(put(next));
+      EXPECT_TRUE(here.HasLocalChanges(shared));
+      EXPECT_EQ(here.PublishChanges(shared).first, PublishChangesResult::Success);
+      EXPECT_EQ(there.DownloadChanges(shared).first, DownloadResult::Success);
+      for (Site* const site : {&here, &there}) {
+        site->Open();
+        site->SetEditRights(shared);
+        EXPECT_FALSE(site->HasLocalChanges(shared));
+        EXPECT_TRUE(site->IsUpToDate(shared));
+        EXPECT_EQ(site->Profiles().FindProc(name)->IsICCProc(), next == kProfile);
+      }
+      EXPECT_EQ(HashOf(there, name), HashOf(here, name));
+    }
+  }
+}
+
 // Two programs on one library and one elsewhere.
 TEST_F(SharedProfiles, ConvergeWhenSeveralProgramsPublishAtOnce) {
   ASSERT_EQ(here.Publish(key).first, PublishResult::Success);
@@ -305,6 +333,8 @@ TEST_F(SharedProfiles, ConvergeWhenSeveralProgramsPublishAtOnce) {
   Site beside(cloud, cloud.northPeople[Role::SuperUsers], hereTree.root);
   Site* const programs[] = {&here, &beside, &there};
   for (Site* const program : programs) program->SetEditRights(key);
+  TQor::Cloud::TDownloadOptions givesUp;
+  givesUp.defaultConflictResolution = TQor::ReferencedObjectConflictResolution::UseCloud;
   std::atomic<int> published = 0;
   for (int round = 0; round < 10; ++round) {
     std::vector<std::thread> threads;
@@ -316,7 +346,7 @@ TEST_F(SharedProfiles, ConvergeWhenSeveralProgramsPublishAtOnce) {
         profile->Save(kName, true);
         const auto result = program->PublishChanges(key).first;
         if (result == PublishChangesResult::Success) ++published;
-        if (result == PublishChangesResult::NotUpToDate) program->DownloadChanges(key);
+        if (result == PublishChangesResult::NotUpToDate) program->DownloadChanges(key, {}, givesUp);
       });
     for (auto& thread : threads) thread.join();
   }
@@ -325,7 +355,7 @@ TEST_F(SharedProfiles, ConvergeWhenSeveralProgramsPublishAtOnce) {
   for (Site* const program : programs) {
     program->Library().Synchronize();
     if (!program->IsUpToDate(key)) {
-      EXPECT_EQ(program->DownloadChanges(key).first, DownloadResult::Success);
+      EXPECT_EQ(program->DownloadChanges(key, {}, givesUp).first, DownloadResult::Success);
     } else if (program->HasLocalChanges(key)) {
       EXPECT_EQ(program->PublishChanges(key).first, PublishChangesResult::Success);
     }
@@ -333,7 +363,7 @@ TEST_F(SharedProfiles, ConvergeWhenSeveralProgramsPublishAtOnce) {
   for (Site* const program : programs) {
     program->Library().Synchronize();
     if (!program->IsUpToDate(key)) {
-      program->DownloadChanges(key);
+      program->DownloadChanges(key, {}, givesUp);
     }
   }
   for (Site* const program : programs) program->Library().Synchronize();

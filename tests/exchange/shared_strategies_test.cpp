@@ -299,6 +299,22 @@ TEST_F(SharedStrategies, FollowAPressThatWasPublishedAnew) {
   }
 }
 
+TEST_F(SharedStrategies, TellOfAPressThatHasLeftTheRepository) {
+  Publish();
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
+  const Site::Key press{kDestination, ColorObjectType::Profile, cloud.north};
+  ASSERT_EQ(here.Profiles().FindProc("Sample press")->Copy(kDestination)->Save(kDestination, true), 0);
+  ASSERT_EQ(here.PublishChanges(press).first, PublishChangesResult::Success);
+  ASSERT_EQ(here.Remove(press, {}, RemoveMode::KeepLocalCopy), TQor::Cloud::DeleteResult::Success);
+  const SampleCopy tree("/dev/shm");
+  const Site newcomer(cloud, cloud.traveller, tree.root);
+  const std::string gone =
+      std::string(kDestination) + " has left the repository, and may have changed before";
+  EXPECT_EQ(newcomer.Download(key), std::pair(DownloadResult::Success, gone));
+  EXPECT_EQ(there.DownloadChanges(key),
+            std::pair(DownloadResult::UpToDate, "Download changes error - Is up to date: " + gone));
+}
+
 TEST_F(SharedStrategies, PrintAsBeforeUntilANewPressIsWhole) {
   Publish();
   const Site::Key press{kDestination, ColorObjectType::Profile, cloud.north};

@@ -459,6 +459,46 @@ TEST_F(StrategyItems, AreConvertedAnewByLevel) {
   }
 }
 
+TEST_F(StrategyItems, FollowTheirInkAndTheirPressUnlessTheUserHasSetThem) {
+  constexpr const char *kPress = "House press", *kBook = "House colours", *kName = "Day";
+  const auto inks = library.Get()->GetInkDatabase();
+  const auto processes = library.Get()->GetProcFac();
+  const auto strategies = library.Get()->GetColTransfFac();
+  const auto setPress = [&](const char* to) {
+    return processes->FindProc(to)->Copy(kPress)->Save(kPress, true) == 0;
+  };
+  const auto setInks = [&](const char* to) {
+    const InkHandle ink = library.Ink("pms1000c", to);
+    for (const char* name : {"Leaf", "Logo"})
+      if (!inks->AddInk(kBook, {}, *ink, name, TInkDatabase::Existing::replace)) return false;
+    return inks->SaveBook(kBook);
+  };
+  ASSERT_TRUE(inks->CreateBook(kBook, {1, 2, 2}, TQor::InkBookType::Local));
+  const Values told{0.2, 1, 0.5, 1}, percents{80, 0, 50, 0};
+  for (const auto& [type, option] :
+       {std::pair(Type::Orlend, Option::BestMatch), {Type::Digital, Option::DigitalOutputProfile}}) {
+    SCOPED_TRACE(static_cast<int>(type));
+    ASSERT_TRUE(setPress(kUncoated) && setInks("Brick"));
+    const auto strategy = New(type, kPress);
+    ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = {kBook, "Leaf"}}, Option::Default), 0);
+    ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = {kBook, "Logo"}, .values = told}, option), 0);
+    ASSERT_EQ(strategies->SaveColTransf(strategy, kName, TColTransfFac::Existing::replace), 0);
+    strategies->Synchronize();
+    const std::string hash = strategies->GetContentHash(kName);
+    for (const auto& change :
+         {std::function([&] { return setInks("Sand"); }), std::function([&] { return setPress(kCoated); })}) {
+      const Values before = ValuesOf(*strategies->GetColTransf(kName));
+      ASSERT_TRUE(change());
+      const auto stored = strategies->GetColTransf(kName, TColTransfFac::Share::copy);
+      EXPECT_NE(ValuesOf(*stored), before);
+      EXPECT_THAT(ValuesOf(*stored),
+                  Pointwise(DoubleNear(1e-9), Converted(*stored, library.Ink(kBook, "Leaf"))));
+      EXPECT_THAT(ValuesOf(*stored, 1), Pointwise(DoubleNear(1e-9), percents));
+    }
+    EXPECT_EQ(strategies->GetContentHash(kName), hash);  // nobody has edited it
+  }
+}
+
 TEST_F(StrategyItems, ChangeWithTheInksThatTheyMayUse) {
   constexpr int kGreenChannel = 5;
   const Values withGreen{1, 1, 1, 1, 1, 0.5, 1}, without{0.5, 1, 1, 1, 1, 1, 1};

@@ -32,6 +32,7 @@ namespace Mavel {
 
 enum Status : int {
   Done = 0,
+  OwnUsed = 1,  // done, but the library has another curve of a name that came along, which it goes on with
   NoCurve = -2,
   BadValue = -3,
   NotThere = -4,
@@ -311,7 +312,7 @@ std::string MavelGetArchiveHeaderType(int type);
 int MavelResourceExport(const Mavel::LibraryPtr& library, const std::string& name, const fs::path& archive,
                         const Mavel::Streams& streams);
 // Installs the curve, under newName when given, over one of the same name; the curves it needs only where
-// they are missing. Fills `streams` when not null.
+// they are missing, and OwnUsed where it has others. Fills `streams` when not null.
 int MavelResourceImport(const Mavel::LibraryPtr& library, const fs::path& archive, const std::string& newName,
                         Mavel::Streams* streams);
 MavelImportInfo MavelResourceGetImportInfo(const Mavel::LibraryPtr& library, const fs::path& archive);

@@ -4,6 +4,7 @@
 #include "platform/files/files.h"
 #include "platform/streams/file_packer.h"
 #include "platform/text/fold.h"
+#include "platform/text/messages.h"
 
 namespace Mavel {
 
@@ -92,7 +93,7 @@ Status Collect(Library& library, std::span<const CurveFile> files, std::vector<P
 }
 
 // Saves the curves when all of them are sound. Only the first ones, so many as told, replace curves that are
-// there.
+// there. OwnUsed when others differ from those that came.
 Status Install(Library& library, std::span<const PackedCurve> curves, std::size_t replacing) {
   for (const auto& [file, bytes] : curves) {
     Content content;
@@ -100,17 +101,22 @@ Status Install(Library& library, std::span<const PackedCurve> curves, std::size_
       return library.Report(status, file.name);
   }
   std::vector<PackedCurve> wanted;
+  std::vector<std::string> others;
   for (const auto& curve : curves) {
     const bool replaces = &curve < curves.data() + replacing;
-    if (!replaces && library.IsThere(curve.file)) {
-      if (library.BytesOf(curve.file) != curve.bytes)
-        library.Tell(TQor::CurveLogMessageType::Warning, curve.file.name,
-                     "the library uses its own, which is not the same");
-      continue;
-    }
-    wanted.push_back(curve);
+    if (replaces || !library.IsThere(curve.file))
+      wanted.push_back(curve);
+    else if (library.BytesOf(curve.file) != curve.bytes)
+      others.push_back(curve.file.name);
   }
-  return library.Put(wanted);
+  const Status status = library.Put(wanted);
+  if (status != Done || others.empty()) return status;
+  constexpr std::string_view kOther = "the library uses its own, which is not the same";
+  for (const std::string& name : others) {
+    library.Tell(TQor::CurveLogMessageType::Warning, name, kOther);
+    error_mess_fl(("Curve " + name + ": ").append(kOther));
+  }
+  return OwnUsed;
 }
 
 TQor::CurvePackHandle Keep(Library& library, Pack pack) {
@@ -178,7 +184,7 @@ int MavelResourceImport(const LibraryPtr& library, const fs::path& path, const s
   if (!newName.empty()) curve.file.name = newName;
   Complete(curve);
   const Status status = Install(*library, archive.curves, 1);
-  if (status == Done && streams) *streams = std::move(archive.streams);
+  if (status >= Done && streams) *streams = std::move(archive.streams);
   return status;
 }
 

@@ -374,6 +374,10 @@ void VisitItem(File& file, Item& item) {
                            item.option == ColTransfInkOption::RefinedOnThePress;
     file.Item(isRefined ? "Refined Values" : "Custom Values", item.values, CountedTenths());
   }
+  if constexpr (File::kReads)
+    file.Item("Values Made Of", item.madeOf, Text::plain);
+  else if (file.facts.isForStorage && !item.madeOf.empty())
+    file.Item("Values Made Of", item.madeOf, Text::plain);
   file.Item("Measured Lab Values", item.measuredLab, Tenths());
   file.Item("Target Lab Values", item.adjustedTargetLab, Tenths());
   if constexpr (File::kReads)

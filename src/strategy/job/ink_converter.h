@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -152,7 +153,8 @@ class InkConverter : public TQorObj {
 
   int AdvItemFindInk(const TQor::InkInfo& ink) const;  // -1 without an item
   const AdvOptItem* GetAdvItem(int index) const;       // null
-  // Percent of each custom channel; by the colour of the ink where neither the item nor its table tells it.
+  // Percent of each custom channel; by the colour of the ink where neither the item nor its table tells it,
+  // and where the ink or the press has changed since the strategy made the values.
   std::optional<std::vector<double>> AdvItemGetValues(const AdvOptItem& item);
   // Gives an item the option and the values by the colour of its ink, for kinds of strategies that do so. An
   // unknown ink keeps its values. False when it has none, or cannot be converted.
@@ -199,8 +201,8 @@ class InkConverter : public TQorObj {
   // Turns tints of an ink into those that look even. The ink is told by what its
   // solid prints with: shares of the destination's inks, 1.0 for solid.
   std::optional<ByteTable> MakeSpotLinearizationCurve(std::span<const double> solid);
-  // Makes the images of a link follow the measured tints of an ink between the points of its table. The ink is
-  // told by its number in the source, too.
+  // Makes the images of a link follow the measured tints of an ink between the points of its table. The ink
+  // is told by its number in the source, too.
   std::optional<ByteTable> MakeOptimizedInkCurve(const TInk& ink, TProcLink& link, int channel);
   TColTransfInkSimulator& GetInkSimulator();
   // Null with an intent by which colours are seen beside their paper, and for an ink that was not measured.
@@ -214,6 +216,9 @@ class InkConverter : public TQorObj {
 
   // Values may have been stored for a destination with more or fewer inks. Extra inks have the last ones.
   std::vector<double> FitToChannels(std::vector<double> percents);
+
+  // The contents of the ink and of the destination; empty when one of them cannot be read.
+  std::string GetSourceOfValues(const TQor::InkInfo& ink);
 
   // Whether the link for process inks is a stored one.
   bool HasStoredLink() const;
@@ -245,6 +250,9 @@ class InkConverter : public TQorObj {
     std::shared_ptr<const TWFC> wfc{};
   } substrate_;
   std::unique_ptr<TColTransfInkSimulator> simulator_;
+
+  // Of items whose ink or press has changed, by what they are made of now.
+  std::map<std::string, std::vector<double>> renewedValues_;
 
  private:
   std::shared_ptr<TProc> LoadProc(const std::string& name, std::string_view function, std::string_view role);

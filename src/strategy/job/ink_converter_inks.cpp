@@ -2,6 +2,7 @@
 
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
+#include "platform/text/digests.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "strategy/job/ink_converter.h"
@@ -98,8 +99,28 @@ const AdvOptItem* InkConverter::GetAdvItem(int index) const {
   return index >= 0 && index < std::ssize(settings_.items) ? &settings_.items[index] : nullptr;
 }
 
+std::string InkConverter::GetSourceOfValues(const TQor::InkInfo& ink) {
+  const auto inks = GetLibrary()->GetInkDatabase();
+  const InkHandle found = inks ? inks->FindInkOfJobs(MapInk(ink)) : nullptr;
+  const auto destination = found ? LoadDstProc() : nullptr;
+  if (!destination) return {};
+  bool lacksInk = false, lacksPress = false;
+  const std::string contents = found->GetContentHash(lacksInk) + destination->GetContentHash(lacksPress);
+  return lacksInk || lacksPress ? std::string() : MD5String(contents);
+}
+
 std::optional<std::vector<double>> InkConverter::AdvItemGetValues(const AdvOptItem& item) {
   const int channels = GetNrCustomChannels();
+  const std::string source =
+      item.IsConverted() && !item.madeOf.empty() ? GetSourceOfValues(item.ink) : std::string();
+  if (!source.empty() && source != item.madeOf) {
+    auto& renewed = renewedValues_[source];
+    AdvOptItem anew = item;
+    const auto stabilize =
+        item.option == TQor::ColTransfInkOption::StabilizedColorBuild ? Stabilize::yes : Stabilize::no;
+    if (renewed.empty() && ConvertItem(anew, stabilize)) renewed = std::move(anew.values);
+    if (!renewed.empty()) return FitToChannels(renewed);
+  }
   if (item.IsConversionTable()) {
     if (auto values = GetTableValues(item.table, item.ink, GetMcChannelMask())) {
       values->resize(channels);
@@ -119,6 +140,7 @@ std::optional<std::vector<double>> InkConverter::AdvItemGetValues(const AdvOptIt
 bool InkConverter::ConvertItem(AdvOptItem& item, Stabilize stabilize) {
   item.option = GetInkOptions(type_).front();
   item.table.clear();
+  item.madeOf.clear();
   if (!item.IsConverted()) return true;
   const auto inks = GetLibrary()->GetInkDatabase();
   const InkHandle ink = inks ? inks->FindInkOfJobs(item.ink) : nullptr;
@@ -130,6 +152,7 @@ bool InkConverter::ConvertItem(AdvOptItem& item, Stabilize stabilize) {
   if (!build) return false;
   if (build->isStabilized) item.option = TQor::ColTransfInkOption::StabilizedColorBuild;
   item.values = ToPercents(build->values);
+  item.madeOf = GetSourceOfValues(item.ink);
   return true;
 }
 

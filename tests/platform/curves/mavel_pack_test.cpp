@@ -112,7 +112,7 @@ TEST(CurvePack, PacksAndInstallsSeveralCurves) {
   const auto all = MavelFilePackerOpen(to.library, archive, "");
   EXPECT_THAT(MavelFilePackerListExistingResources(to.library, all), ElementsAre("a.dgc"));
   EXPECT_THAT(MavelFilePackerListMissingResources(to.library, all), ElementsAre("b.dgc"));
-  EXPECT_EQ(MavelFilePackerUnpack(to.library, all, false), Done);
+  EXPECT_EQ(MavelFilePackerUnpack(to.library, all, false), OwnUsed);
   EXPECT_NE(to.Read("a.dgc"), kGain);
   EXPECT_EQ(to.Read("b.dgc"), kGain);
   EXPECT_EQ(to.log.back(), "warning: Curve a.dgc: the library uses its own, which is not the same");

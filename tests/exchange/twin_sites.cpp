@@ -1,0 +1,716 @@
+#include "exchange/twin_sites.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <cstdlib>
+#include <functional>
+#include <map>
+#include <memory>
+#include <numeric>
+#include <optional>
+#include <random>
+#include <set>
+#include <stdexcept>
+#include <utility>
+
+#include "platform/files/files.h"
+#include "platform/text/fold.h"
+#include "support/charts.h"
+#include "support/cloud.h"
+#include "support/sample_library.h"
+#include "tqor/cgats.h"
+#include "tqor/cloud_exchange.h"
+#include "tqor/curves.h"
+#include "tqor/inkdatabase.h"
+#include "tqor/measured.h"
+#include "tqor/messages.h"
+#include "tqor/process.h"
+#include "tqor/strategy.h"
+#include "tqor/strategy_archives.h"
+#include "tqor/strategy_inks.h"
+#include "tqor/strategy_items.h"
+#include "tqor/strategy_jobs.h"
+#include "tqor/strategy_records.h"
+#include "tqor/strategy_settings.h"
+#include "tqor/tqor_db.h"
+
+namespace {
+
+using Library = std::shared_ptr<TQorLibrary>;
+using Strategy = std::shared_ptr<TColTransf>;
+using Ink = std::shared_ptr<TInk>;
+using Bytes = std::vector<std::uint8_t>;
+using TQor::CurveType;
+using TQor::Cloud::ColorObjectType;
+
+// Two inks, so that the tables of links are small.
+constexpr const char* kSource = "Page";
+constexpr const char *kBook = "House", *kOlderBook = "Cellar", *kNorm = "Aim.dgc", *kCurve = "Gain.dgc";
+constexpr std::array kInks{"Ruby", "Leaf", "Slate"};
+constexpr std::array kPresses{"Offset", "Flexo"};
+constexpr std::array kStrategies{"Adverts", "Labels"};
+
+// In the order in which one needs the other.
+struct Thing {
+  const char* name;
+  ColorObjectType type;
+};
+constexpr Thing kThings[] = {
+    {kBook, ColorObjectType::InkBook},           {kNorm, ColorObjectType::ReferenceCurve},
+    {kCurve, ColorObjectType::DotGainCurve},     {kSource, ColorObjectType::Profile},
+    {kPresses[0], ColorObjectType::Profile},     {kPresses[1], ColorObjectType::Profile},
+    {kStrategies[0], ColorObjectType::Strategy}, {kStrategies[1], ColorObjectType::Strategy}};
+
+class Dice {
+ public:
+  explicit Dice(std::uint32_t seed) : random_(seed) {}
+  int Below(int count) { return static_cast<int>(random_() % count); }
+  bool Is(int percent) { return Below(100) < percent; }
+  template <class List>
+  auto OneOf(const List& list) {
+    return list[Below(static_cast<int>(std::size(list)))];
+  }
+
+ private:
+  std::mt19937 random_;
+};
+
+std::string Digits(const auto& numbers) {
+  std::string text;
+  for (const auto number : numbers)
+    text += (text.empty() ? "" : " ") + std::to_string(static_cast<int>(number));
+  return text;
+}
+
+// Who can't save a curve closes it, or jobs go on with what was edited.
+int Edit(const Library& library, const char* curve, CurveType type, const std::function<void()>& edit) {
+  try {
+    edit();
+    return 0;
+  } catch (const TQor::CurveException&) {
+    if (TQor_CurveDoesExist(library, curve, type)) TQor_CurveRemoveFromCache(library, curve, type);
+    return -1;
+  }
+}
+
+// ---- presses that take no time ----
+
+// Measured with few patches, and profiles with few points.
+class SmallPresses {
+ public:
+  using Process = std::shared_ptr<TProc>;
+  static constexpr int kCount = 4;
+
+  static Process Measured(const Library& library, int number) {
+    return Import(library, Files()[number].chart);
+  }
+  static Process Profile(const Library& library, int number) {
+    TQorDB_ProcRem(library, "Draft.icc", true);
+    return TQor_ProcNewImportICC(library, Files()[number].profile.c_str(), "Draft.icc");
+  }
+
+ private:
+  struct Press {
+    std::string chart, profile;
+  };
+
+  static Process Import(const Library& library, const std::string& chart) {
+    std::string error;
+    return TQor_ProcNewImportCGATS(library, TQor_CGATSOpen(chart.c_str(), &error), false, "Draft", true,
+                                   nullptr, &error);
+  }
+  static const std::vector<Press>& Files() {
+    static const TemporaryFolder folder("/dev/shm");
+    static const std::vector<Press> files = [] {
+      const SampleCopy tree("/dev/shm");
+      const Library library = TQor_Init(tree.root.string(), {}, nullptr, false, true);
+      std::vector<Press> made;
+      for (int i = 0; i < kCount; ++i) {
+        const std::string name = (folder.Path() / std::to_string(i)).string();
+        made.push_back({name + ".txt", name + ".icc"});
+        const ::Press press("cmyk", {.gain = 0.05 * i});
+        SaveFile(made[i].chart, WriteFile(Measure(press, FullGrid(4, {0, 50, 100})), {.inks = "cmyk"}));
+        const auto profile =
+            TQor_ProcMakeICCProfile(Import(library, made[i].chart), nullptr, nullptr, nullptr,
+                                    TQor::GamutMapping::Default, TQor::Resolution{-1});
+        int size = 0;
+        const std::unique_ptr<char, decltype(&std::free)> bytes(TQor_ProcICCToBinaryStream(profile, &size),
+                                                                &std::free);
+        SaveFile(made[i].profile, std::string_view(bytes.get(), size));
+      }
+      return made;
+    }();
+    return files;
+  }
+};
+
+// ---- one library ----
+
+class Site {
+ public:
+  Site(char name, const CloudRepository& cloud)
+      : name(name), cloud_(cloud), user_(cloud.northPeople.at(Cloud::Role::Users)) {
+    Open();
+  }
+  void Open() {
+    library.reset();
+    library = TQor_Init(tree_.root.string(), {}, nullptr, false, true);
+    if (!library) throw std::runtime_error("A library cannot be opened: " + TQor_TakeMessages());
+    TQorVanuCloudConnectionManager(library).SetSessionCredentials(cloud_.Domain(), user_.token);
+    TakeRights();
+  }
+  // As the repository tells them. A program has to ask.
+  void TakeRights() const {
+    for (const Thing& thing : kThings)
+      if (HasCopy(thing)) TQor_CachedCloudColorObjectSetHasEditRights(library, thing.name, thing.type, true);
+  }
+
+  bool Has(const Thing& thing) const {
+    switch (thing.type) {
+      case ColorObjectType::InkBook:
+        return TIDB_BookExists(library, thing.name);
+      case ColorObjectType::Profile:
+        return TQorDB_ProcGetNrs(library, thing.name) > 0;
+      case ColorObjectType::Strategy: {
+        const auto names = TQorDB_ColTransfListAll(library, TQor::ColTransfType::Unknown);
+        return std::ranges::count(names, thing.name) != 0;
+      }
+      default:
+        return TQor_CurveDoesExist(library, thing.name, TypeOf(thing));
+    }
+  }
+  bool HasCopy(const Thing& thing) const {
+    return !TQor_CachedCloudColorObjectGetVanuCloudAccountInfo(library, thing.name, thing.type)
+                .accountId.empty();
+  }
+  static CurveType TypeOf(const Thing& thing) {
+    return thing.type == ColorObjectType::ReferenceCurve ? CurveType::Reference : CurveType::DotGain;
+  }
+
+  const char name;
+  Library library;
+  // What the last answer about each thing has named.
+  std::map<std::string, std::set<std::string>> told;
+  std::set<std::string> came;  // with a strategy, and nobody changed it here
+
+ private:
+  const CloudRepository& cloud_;
+  const CloudRepository::Person user_;
+  const SampleCopy tree_{"/dev/shm"};
+};
+
+// What a host prints with the strategy: inks of its source, and those that it has items for. Nothing where
+// the library lacks one of these: there are no such jobs.
+std::optional<Bytes> Print(const Site& site, const Strategy& strategy) {
+  if (!strategy) return Bytes();
+  const char* source = nullptr;
+  TQor_ColTransfGetSrcDstProfileNames(strategy, &source, nullptr, true);
+  auto inks = TQor_ProcGetInks(TQor_ProcDBNew(site.library, source ? source : ""));
+  const std::size_t channels = inks.size();
+  for (int i = 0; i < TQor_ColTransfAdvItemGetCount(strategy); ++i) {
+    char book[256], ink[256];
+    TQor_ColTransfAdvItemGetBookName(strategy, i, book);
+    TQor_ColTransfAdvItemGetInkName(strategy, i, ink);
+    const Ink found = TIDB_GetInk(site.library, book, ink);
+    if (!found) return std::nullopt;
+    inks.push_back(found);
+  }
+  if (inks.empty() || TQor_ColTransfInitConvert(strategy, inks, nullptr, 0, 0, 255, 0, 0, 255, 1, 0, {}, {},
+                                                nullptr, nullptr, nullptr, true) != 0)
+    return Bytes();
+  constexpr int kPixels = 3;
+  Bytes page;
+  for (int pixel = 0; pixel < kPixels; ++pixel)
+    for (std::size_t ink = 0; ink < inks.size(); ++ink)
+      page.push_back(ink < channels ? (pixel == 2 ? 0 : 40 + 37 * ((ink + pixel) % 4))
+                     : pixel == 0   ? 0
+                                    : 200);
+  Bytes printed(kPixels * TQor_ColTransfGetNumberOfOutputInks(strategy));
+  const int status = TQor_ColTransfConvertAligned(strategy, page.data(), printed.data(), kPixels);
+  TQor_ColTransfEndConvert(strategy);
+  return status == 0 ? printed : Bytes();
+}
+std::optional<Bytes> Print(const Site& site, const char* strategy) {
+  return Print(site, TQor_ColTransfDBNew(site.library, strategy));
+}
+
+// ---- what hosts do ----
+
+class World {
+ public:
+  explicit World(unsigned seed) : seed_(seed) {
+    for (const char name : {'A', 'B', 'C'}) sites_.push_back(std::make_unique<Site>(name, cloud_));
+    Begin();
+  }
+
+  void Do(int number) {
+    dice_ = Dice(seed_ * 1'000'003U + static_cast<unsigned>(number));
+    Site& site = AnySite();
+    const int choice = dice_.Below(100);
+    if (choice < 24) return ChangeInk(site);
+    if (choice < 28) return RenameInk(site);
+    if (choice < 31) return RemoveInk(site);
+    if (choice < 47) return MakePress(site);
+    if (choice < 55) return MakeCurve(site);
+    if (choice < 73) return MakeStrategy(site);
+    if (choice < 78) return SendArchive(site);
+    if (choice < 80) return Reopen(site);
+    if (choice < 81) return BeginAnew(site);
+    if (choice < 83) return RemoveShared(site);
+    if (choice < 90) return PublishOne(site);
+    if (choice < 93) return FetchOne(site);
+    Meet();
+  }
+
+  // All publish, all fetch, and all print.
+  void Meet() {
+    Tell("they meet");
+    constexpr int kRounds = 2;  // who was not up to date publishes then
+    for (int round = 0; round < kRounds; ++round) {
+      for (const auto& site : sites_)
+        for (const Thing& thing : kThings) Publish(*site, thing);
+      for (const auto& site : sites_)
+        for (const Thing& thing : kThings)
+          if (thing.type == ColorObjectType::Strategy || site->HasCopy(thing)) Fetch(*site, thing);
+    }
+    Compare();
+  }
+
+  TwinSites::Run run;
+
+ private:
+  // The first site has all things and has published them; the second one has the strategies with what they
+  // need.
+  void Begin() {
+    Site& site = *sites_.front();
+    TIDB_CreateInkBook(site.library, kBook, nullptr, 1, 5, 5);
+    for (const char* const ink : kInks) {
+      const std::array lab{50.0, ink == kInks[1] ? -50.0 : 50.0, ink == kInks[2] ? -30.0 : 30.0};
+      TIDB_AddInk(site.library, kBook, -1, 0, 0, TIDB_GetColorInk(site.library, "lab", lab.data()), ink);
+    }
+    TIDB_SaveBook(site.library, kBook);
+    SaveNorm(site, 60);
+    SaveCurve(site, 70, true);
+    const std::vector<Ink> inks{TIDB_GetInk(site.library, kBook, kInks[0]),
+                                TIDB_GetInk(site.library, kBook, kInks[1])};
+    TQor_ProcSave(TQor_ProcNew(site.library, inks, -1, kPresses[0], nullptr, 0, nullptr, true), kPresses[0]);
+    Tell(site, "makes presses", TQor_ProcSave(SmallPresses::Profile(site.library, 1), kPresses[1]));
+    const std::vector<Ink> page{TIDB_GetInk(site.library, "process", "Cyan"),
+                                TIDB_GetInk(site.library, "process", "Black")};
+    TQor_ProcSave(TQor_ProcNew(site.library, page, 1, kSource, nullptr, 0, nullptr, true), kSource);
+    for (const int i : {0, 1}) {
+      const Strategy strategy =
+          TQor_ColTransfNew(site.library, TQor::ColTransfType::Classic, "dorvu", kSource, kPresses[i], {});
+      if (i == 1) TQor_ColTransfSetDefaultDGC(strategy, kCurve);
+      TQor_ColTransfSave(strategy, kStrategies[i]);
+    }
+    for (const Thing& thing : kThings) Publish(site, thing);
+    for (const Thing& thing : kThings)
+      if (thing.type == ColorObjectType::Strategy) Fetch(*sites_[1], thing);
+  }
+
+  Site& AnySite() { return *sites_[dice_.Below(static_cast<int>(sites_.size()))]; }
+  void Tell(const std::string& text) { run.road.push_back(text); }
+  void Changed(Site& site, const char* name, const std::string& text, int status) {
+    if (status == 0) site.came.erase(name);
+    Tell(site, text, status);
+  }
+  void Tell(const Site& site, const std::string& text, int status = 0) {
+    std::string reason = TQor_TakeMessages();
+    reason.resize(std::min(reason.find('\n'), reason.size()));
+    Tell(std::string(1, site.name) + ": " + text +
+         (status == 0 ? "" : " (" + std::to_string(status) + (reason.empty() ? "" : " " + reason) + ")"));
+  }
+
+  // ---- inks and their books ----
+
+  // Who lacks a shared thing mostly fetches it before he changes anything.
+  void Prepare(Site& site, const char* name) {
+    const auto thing = std::ranges::find_if(kThings, [&](const Thing& one) { return one.name == name; });
+    if (dice_.Is(85) && thing != std::end(kThings) && !site.Has(*thing)) Fetch(site, *thing);
+  }
+  const char* AnyBook(Site& site) {
+    const char* const book = dice_.Is(80) ? kBook : kOlderBook;
+    Prepare(site, book);
+    if (!TIDB_BookExists(site.library, book))
+      TIDB_CreateInkBook(site.library, book, nullptr, 1, 5, 5, TQor::InkBookType::Local, book == kBook);
+    return book;
+  }
+  std::pair<Ink, std::string> AnyColour(const Site& site) {
+    const auto make = [&](const char* kind, const auto& values, double opacity = 0) {
+      return TIDB_GetColorInk(site.library, kind, values.data(), opacity);
+    };
+    const auto number = [&](int from, int to) { return static_cast<double>(from + dice_.Below(to - from)); };
+    switch (dice_.Below(5)) {
+      case 0: {
+        std::array<double, 36> spectrum;
+        const double level = number(1, 4) / 10;
+        const int step = dice_.Below(30);
+        for (int i = 0; i < 36; ++i) spectrum[i] = i < step ? 0.08 : 0.3 + level;
+        return {make("spec", spectrum), "a spectrum from " + std::to_string(step)};
+      }
+      case 1: {
+        std::array<double, 4> amounts;
+        for (double& amount : amounts) amount = number(0, 10) / 10;
+        const char* const press = dice_.Is(70) ? "crom_offs" : dice_.OneOf(kPresses);
+        if (TQorDB_ProcGetNrs(site.library, press) == 4)
+          return {make(press, amounts), std::string("amounts of ") + press};
+        [[fallthrough]];
+      }
+      case 2: {
+        const char* const ink = dice_.OneOf(std::array{"Red", "Green", "Blue"});
+        return {TIDB_GetInk(site.library, "ClassicColors", ink), std::string("measured ") + ink};
+      }
+      default: {
+        const std::array lab{number(30, 80), number(-60, 60), number(-60, 60)};
+        const double opacity = dice_.Is(20) ? 0.8 : 0;
+        return {make("lab", lab, opacity), (opacity > 0 ? "opaque Lab " : "Lab ") + Digits(lab)};
+      }
+    }
+  }
+  void ChangeInk(Site& site) {
+    const char *const book = AnyBook(site), *const ink = dice_.OneOf(kInks);
+    const auto [colour, text] = AnyColour(site);
+    const int status = TIDB_AddInk(site.library, book, -1, 0, 0, colour, ink, true);
+    Changed(site, book, std::string(book) + "/" + ink + " is " + text,
+            status | TIDB_SaveBook(site.library, book));
+  }
+  void RenameInk(Site& site) {
+    const char *const book = AnyBook(site), *const ink = dice_.OneOf(kInks),
+                      *const other = dice_.OneOf(kInks);
+    const int status = TIDB_RenameInk(site.library, book, ink, other);
+    Changed(site, book, std::string(book) + "/" + ink + " is called " + other,
+            status | TIDB_SaveBook(site.library, book));
+  }
+  void RemoveInk(Site& site) {
+    const char *const book = AnyBook(site), *const ink = dice_.OneOf(kInks);
+    const int status = TIDB_RemoveInk(site.library, book, ink);
+    Changed(site, book, std::string(book) + "/" + ink + " is removed",
+            status | TIDB_SaveBook(site.library, book));
+  }
+  Ink AnyInk(const Site& site, const char* book) {
+    for (const int first = dice_.Below(3); const int i : {0, 1, 2})
+      if (const Ink ink = TIDB_GetInk(site.library, book, kInks[(first + i) % 3])) return ink;
+    return nullptr;
+  }
+
+  // ---- presses ----
+
+  void MakePress(Site& site) {
+    const char* const press = dice_.OneOf(kPresses);
+    Prepare(site, press);
+    const auto save = [&](const std::shared_ptr<TProc>& made, const std::string& text) {
+      Changed(site, press, std::string(press) + " is " + text, made ? TQor_ProcSave(made, press, true) : -1);
+    };
+    const int kind = dice_.Below(10);
+    if (kind < 5) {
+      const char* const book = AnyBook(site);
+      std::vector<Ink> inks;
+      std::string names;
+      const int count = 1 + dice_.Below(2);
+      for (int i = 0; i < 3 && std::ssize(inks) < count; ++i)
+        if (const Ink ink = TIDB_GetInk(site.library, book, kInks[(i + kind) % 3])) {
+          inks.push_back(ink);
+          names += std::string(" ") + kInks[(i + kind) % 3];
+        }
+      if (inks.empty()) return Tell(site, std::string("there are no inks for ") + press);
+      inks.push_back(TIDB_GetInk(site.library, "process", "Black"));
+      save(TQor_ProcNew(site.library, inks, static_cast<int>(inks.size()) - 1, press, nullptr, 0, nullptr,
+                        true),
+           std::string("made of") + names + " of " + book);
+    } else {
+      const bool isProfile = kind < 8;
+      const int number = dice_.Below(SmallPresses::kCount);
+      save(isProfile ? SmallPresses::Profile(site.library, number)
+                     : SmallPresses::Measured(site.library, number),
+           (isProfile ? "profile " : "chart ") + std::to_string(number));
+    }
+  }
+
+  // ---- curves ----
+
+  static int SaveNorm(const Site& site, double middle) {
+    return Edit(site.library, kNorm, CurveType::Reference, [&] {
+      TQor_CurveDGCNew(site.library, "draft.dgc");
+      TQor_CurveDGCAddMeasuredValue(site.library, "draft.dgc", CurveType::DotGain, 50, middle, 0);
+      TQor_CurveSaveDGCAsDesiredCurve(site.library, "draft.dgc", kNorm);
+    });
+  }
+  static int SaveCurve(const Site& site, double middle, bool hasNorm) {
+    return Edit(site.library, kCurve, CurveType::DotGain, [&] {
+      TQor_CurveDGCNew(site.library, kCurve);
+      TQor_CurveDGCAddMeasuredValue(site.library, kCurve, CurveType::DotGain, 50, middle, 0);
+      if (hasNorm) TQor_CurveDGCSetDesiredCurve(site.library, kCurve, kNorm);
+      TQor_CurveResourceSaveAs(site.library, kCurve, CurveType::DotGain, "");
+    });
+  }
+  void MakeCurve(Site& site) {
+    const int middle = 50 + 5 * dice_.Below(6);
+    const bool isNorm = dice_.Is(50);
+    Prepare(site, isNorm ? kNorm : kCurve);
+    const std::string text = " has 50 % at " + std::to_string(middle);
+    if (isNorm) return Changed(site, kNorm, kNorm + text, SaveNorm(site, middle));
+    const bool hasNorm = dice_.Is(60) && TQor_CurveDoesExist(site.library, kNorm, CurveType::Reference);
+    Changed(site, kCurve, kCurve + text + (hasNorm ? std::string(" and aims at ") + kNorm : ""),
+            SaveCurve(site, middle, hasNorm));
+  }
+
+  // ---- strategies ----
+
+  void MakeStrategy(Site& site) {
+    const char *const name = dice_.OneOf(kStrategies), *const press = dice_.OneOf(kPresses);
+    Prepare(site, name);
+    if (TQorDB_ProcGetNrs(site.library, press) == 0) return Tell(site, std::string("there is no ") + press);
+    Strategy strategy = dice_.Is(35) ? TQor_ColTransfDBNewCopy(site.library, name) : nullptr;
+    std::string text = std::string(name) + " goes on";
+    if (!strategy) {
+      const auto kind = static_cast<TQor::ColTransfType>(1 + dice_.Below(4));
+      strategy = TQor_ColTransfNew(site.library, kind, "dorvu", kSource, press, {});
+      text =
+          std::string(name) + " leads to " + press + " as kind " + std::to_string(1 + static_cast<int>(kind));
+    }
+    if (!strategy) return Tell(site, text, -1);
+    if (dice_.Is(60)) {
+      const char *const book = AnyBook(site), *const ink = dice_.OneOf(kInks);
+      const bool isAdded =
+          TIDB_GetInk(site.library, book, ink) && TQor_ColTransfAdvItemAdd(strategy, -1, ink, book) >= 0;
+      if (isAdded) text += std::string(", with an item for ") + book + "/" + ink;
+    }
+    if (dice_.Is(40) && TQor_CurveDoesExist(site.library, kCurve, CurveType::DotGain)) {
+      TQor_ColTransfSetDefaultDGC(strategy, kCurve);
+      text += std::string(", with ") + kCurve;
+    }
+    if (dice_.Is(30)) {
+      const int most = 200 + 20 * dice_.Below(6);
+      TQor_ColTransfSetMaxCoverage(strategy, most);
+      text += ", with at most " + std::to_string(most);
+    }
+    Tell(site, text, TQor_ColTransfSave(strategy, name, nullptr, true));
+  }
+
+  // To a site that may have other things of these names.
+  void SendArchive(Site& from) {
+    Site& to = AnySite();
+    const char* const name = dice_.OneOf(kStrategies);
+    const Strategy strategy = TQor_ColTransfDBNew(from.library, name);
+    if (&from == &to || !strategy) return;
+    const TemporaryFolder folder("/dev/shm");
+    const std::string archive = (folder.Path() / "archive").string();
+    if (TQor_ColTransfExport(strategy, archive.c_str()) != 0) return;
+    const std::string lacks = TQor_ColTransfGetError(strategy);
+    const auto printed = Print(from, strategy);
+    const auto kind = TQor_ColTransfGetImportType(to.library, archive.c_str());
+    const Strategy arrived = TQor_ColTransfNew(to.library, kind);
+    const bool serves = dice_.Is(30);
+    using If = TQor::ColTransfImportIfOthers;
+    const int status = TQor_ColTransfImport(arrived, archive.c_str(), nullptr, nullptr, nullptr,
+                                            serves ? If::Serve : If::Refuse);
+    const std::string warning = TQor_ColTransfGetError(arrived);
+    const std::string text = std::string(1, from.name) + " sends " + name + " to " + to.name;
+    Tell(text + " (" + std::to_string(status) + ") " + warning);
+    if (status != 0) return;
+    const auto there = Print(to, arrived);
+    if (!printed || !there) return;
+    ++run.compared;
+    if (there == printed) return;
+    if (lacks.empty() && warning.empty())
+      Differ(std::string("The archive of ") + name + " prints " + Digits(*there) + " instead of " +
+             Digits(*printed));
+    else
+      ++run.told;
+  }
+
+  void Reopen(Site& site) {
+    site.Open();
+    Tell(site, "starts again");
+  }
+
+  void BeginAnew(Site& site) {
+    const char name = site.name;
+    for (auto& one : sites_)
+      if (one.get() == &site) {
+        one.reset();
+        one = std::make_unique<Site>(name, cloud_);
+      }
+    Tell(std::string(1, name) + ": begins with another library");
+  }
+
+  // ---- the repository ----
+
+  static bool Names(std::string_view text, std::string_view name) {
+    return FoldCase(text).find(FoldCase(name)) != std::string::npos;
+  }
+  static std::string FoldCase(std::string_view text) {
+    std::string folded(text);
+    std::ranges::transform(folded, folded.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? c + 32 : c; });
+    return folded;
+  }
+  template <class Result>
+  void Hear(Site& site, const char* verb, const Thing& thing, const std::pair<Result, std::string>& answer,
+            bool isDone) {
+    auto& told = site.told[thing.name];
+    told.clear();
+    if (!isDone) told.insert(thing.name);
+    for (const Thing& other : kThings)
+      if (Names(answer.second, other.name)) told.insert(other.name);
+    for (const char* const ink : kInks)
+      if (Names(answer.second, ink)) told.insert({kBook, kOlderBook});
+    TQor_TakeMessages();  // the same once more
+    Tell(site, std::string(verb) + " " + thing.name + (answer.second.empty() ? "" : ": " + answer.second),
+         isDone ? 0 : static_cast<int>(answer.first));
+  }
+
+  void Publish(Site& site, const Thing& thing) {
+    if (!site.Has(thing) || site.came.contains(thing.name)) return;
+    if (!site.HasCopy(thing)) {
+      makers_[thing.name] = site.name;
+      const auto answer =
+          TQor_PublishColorObjectToCloud(site.library, {thing.name, thing.type, cloud_.north}, {});
+      return Hear(site, "publishes", thing, answer, answer.first == TQor::Cloud::PublishResult::Success);
+    }
+    // What a strategy needs can have changed.
+    const bool isOwn = thing.type == ColorObjectType::Strategy && makers_[thing.name] == site.name;
+    if (!isOwn && !TQor_CachedCloudColorObjectHasLocalChanges(site.library, thing.name, thing.type)) return;
+    const auto answer = TQor_PublishCloudColorObjectChanges(site.library, thing.name, thing.type, {});
+    Hear(site, "publishes changes of", thing, answer,
+         answer.first == TQor::Cloud::PublishChangesResult::Success);
+  }
+  void Fetch(Site& site, const Thing& thing) {
+    using enum TQor::Cloud::DownloadResult;
+    const TQor::Cloud::TColorObjectTypeNameAndUBA key{thing.name, thing.type, cloud_.north};
+    const bool isCopy = site.HasCopy(thing);
+    if (!isCopy && !TQor_CloudColorObjectExists(site.library, key)) return;
+    std::set<std::string> had;
+    for (const Thing& one : kThings)
+      if (site.Has(one)) had.insert(one.name);
+    TQor::Cloud::TDownloadOptions options;
+    options.decideConflictResolutions = [&](auto& resolutions) {
+      using enum TQor::ReferencedObjectConflictResolution;
+      for (auto& [info, resolution] : resolutions)
+        if (resolution == Conflict) resolution = info.qorName == thing.name ? UseCloud : KeepLocal;
+      return true;
+    };
+    const auto answer =
+        isCopy ? TQor_DownloadChangedCloudContent(site.library, thing.name, thing.type, options, {})
+               : TQor_DownloadColorObjectFromCloud(site.library, key, {}, {});
+    if (answer.first == UpToDate) return;
+    Hear(site, "fetches", thing, answer, answer.first == Success);
+    for (const Thing& one : kThings)
+      if (site.Has(one) && !site.HasCopy(one) && !had.contains(one.name)) site.came.insert(one.name);
+    site.TakeRights();
+  }
+  void PublishOne(Site& site) { Publish(site, dice_.OneOf(kThings)); }
+  void FetchOne(Site& site) { Fetch(site, dice_.OneOf(kThings)); }
+  void RemoveShared(Site& site) {
+    const Thing thing = dice_.OneOf(kThings);
+    const auto removed = TQor_RemoveColorObjectFromCloud(site.library, {thing.name, thing.type, cloud_.north},
+                                                         "", TQor::Cloud::RemoveMode::KeepLocalCopy);
+    Tell(site, std::string("removes ") + thing.name + " from the repository", static_cast<int>(removed));
+  }
+
+  // ---- what they print ----
+
+  void Differ(const std::string& difference) {
+    Tell(difference);
+    if (run.difference.empty()) run.difference = difference;
+  }
+
+  // Things that the strategy prints with, by their names.
+  static std::set<std::string> NeedsOf(const Site& site, const char* name) {
+    const Strategy strategy = TQor_ColTransfDBNew(site.library, name);
+    if (!strategy) return {name};
+    const char* press = nullptr;
+    TQor_ColTransfGetSrcDstProfileNames(strategy, nullptr, &press, true);
+    std::set<std::string> names{name, press ? press : ""};
+    for (const TQor::InkInfo& ink : TQorDB_ProcInkInfo(site.library, press ? press : ""))
+      names.insert(ink.GetBookName());
+    for (int i = 0; i < TQor_ColTransfAdvItemGetCount(strategy); ++i) {
+      char book[256];
+      TQor_ColTransfAdvItemGetBookName(strategy, i, book);
+      names.insert(book);
+    }
+    if (const char* const curve = TQor_ColTransfGetDefaultDGCName(strategy); curve && *curve)
+      names.insert({kCurve, kNorm});
+    return names;
+  }
+
+  void Compare() {
+    std::set<Site*> others;  // that were told
+    for (const char* const strategy : kStrategies) {
+      Site* first = nullptr;
+      Bytes expected;
+      for (const auto& site : sites_) {
+        if (!site->HasCopy({strategy, ColorObjectType::Strategy}) ||
+            TQor_CachedCloudColorObjectHasLocalChanges(site->library, strategy, ColorObjectType::Strategy))
+          continue;
+        const auto printed = Print(*site, strategy);
+        if (!printed) continue;
+        if (!first) {
+          first = site.get();
+          expected = *printed;
+          continue;
+        }
+        ++run.compared;
+        if (printed == expected) continue;
+        auto needs = NeedsOf(*site, strategy);
+        needs.merge(NeedsOf(*first, strategy));
+        const auto isTold = [&](const std::string& name) {
+          return !site->told[name].empty() || !first->told[name].empty();
+        };
+        if (std::ranges::any_of(needs, isTold)) {
+          ++run.told;
+          others.insert(site.get());
+        } else
+          Differ(std::string(strategy) + " prints " + Digits(expected) + " at " + first->name + " and " +
+                 Digits(*printed) + " at " + site->name);
+      }
+    }
+    // What is settled need not be told any more.
+    for (Site* const site : others)
+      if (dice_.Is(50)) BeginAnew(*site);
+    TQor_TakeMessages();
+  }
+
+  const unsigned seed_;
+  Dice dice_{0};
+  std::map<std::string, char> makers_;  // who published it first
+  CloudRepository cloud_;
+  std::vector<std::unique_ptr<Site>> sites_;
+};
+
+}  // namespace
+
+TwinSites::Operations TwinSites::First(int count) {
+  Operations operations(count);
+  std::iota(operations.begin(), operations.end(), 0);
+  return operations;
+}
+
+TwinSites::Run TwinSites::Do(unsigned seed, const Operations& operations) {
+  World world(seed);
+  for (const int operation : operations) {
+    world.Do(operation);
+    ++world.run.operations;
+    if (!world.run.difference.empty()) return world.run;
+  }
+  world.Meet();
+  return world.run;
+}
+
+// Leaves out halves, then quarters and so on, as long as a difference stays.
+TwinSites::Operations TwinSites::Shorten(unsigned seed, Operations operations) {
+  operations.resize(Do(seed, operations).operations);
+  for (std::size_t length = std::max<std::size_t>(1, operations.size() / 2);; length /= 2) {
+    for (std::size_t from = 0; from < operations.size();) {
+      Operations fewer = operations;
+      const auto first = fewer.begin() + from;
+      fewer.erase(first, first + std::min(length, fewer.size() - from));
+      if (Do(seed, fewer).difference.empty())
+        from += length;
+      else
+        operations = std::move(fewer);
+    }
+    if (length <= 1) return operations;
+  }
+}
