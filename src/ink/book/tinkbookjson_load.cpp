@@ -122,6 +122,7 @@ bool TInkBookJson::InstallInks(Json document, std::shared_ptr<Json> tints) {
   tints_ = std::move(tints);
   Json entries = std::exchange(document[kInks], nullptr);
   for (Json& entry : entries) {
+    TQor::InkBook::DropFormerPrintedColour(entry);
     InkHandle ink = MakeInk(entry);
     std::string key = ink ? ToLower(ink->GetName()) : std::string();
     if (!ink || document[kInks].contains(key)) continue;
