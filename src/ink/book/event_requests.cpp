@@ -49,7 +49,7 @@ Request ReplaceInk(const Change& change) {
   const auto properties = GetCloudProperties(change.event);
   for (const Property& property : properties) requests.push_back(change.Set(property));
   // The ink that was there may have had more.
-  for (const char* name : Cloud::kOptionalInkProperties)
+  for (const std::string& name : Cloud::ListInkProperties())
     if (std::ranges::find(properties, name, &Property::name) == properties.end())
       requests.push_back(change.repository.DeleteProperty(change.ink, name));
   return change.Together(std::move(requests));

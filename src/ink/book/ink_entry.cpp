@@ -1,12 +1,14 @@
 #include "ink/book/ink_entry.h"
 
 #include <algorithm>
+#include <cmath>
 #include <nlohmann/json.hpp>
 
 #include "ink/book/inkdefinition.h"
 #include "ink/book/round_to_step.h"
 #include "ink/book/tint_text.h"
 #include "library/tlibrary.h"
+#include "platform/text/fold.h"
 #include "platform/text/json_getters.h"
 #include "platform/text/json_helpers.h"
 #include "process/tprocfac.h"
@@ -103,6 +105,19 @@ json PrintedColourToJson(const TInk& ink) {
   json stored{{"process", printed->solid->GetProcess()}};
   for (const auto& [key, colour] : kPrintedColours) stored[key] = (printed->*colour)->GetStoredValues();
   return stored;
+}
+
+void DropFormerPrintedColour(json& entry) {
+  constexpr double kSame = 1e-3;  // as far as books round
+  const json& printed = JsonHelpers::FindConstJsonRefInJson(entry, kPrintedColour);
+  const std::string process = JsonGetOptionalString(entry, "entranceProfile", {});
+  if (printed.is_null() || AreAmounts(process)) return;
+  const bool isOwn =
+      EqualsCi(JsonGetOptionalString(printed, "process", {}), process) &&
+      std::ranges::equal(JsonGetOptionalArray(printed, "solid", {}),
+                         JsonGetOptionalArray(entry, "solidValues", {}),
+                         [](double own, double given) { return std::abs(own - given) < kSame; });
+  if (!isOwn) entry.erase(kPrintedColour);
 }
 
 json StandardizationToJson(const InkStandard& standard) {

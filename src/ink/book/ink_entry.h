@@ -16,6 +16,8 @@ nlohmann::json MakeInkEntry(const TInk& ink, std::string_view name, TBookPositio
 // programs lack. Null for other inks, and when a missing press alone could tell.
 inline constexpr const char* kPrintedColour = "printedColor";
 nlohmann::json PrintedColourToJson(const TInk& ink);
+// Of the ink that had the name before: others have left it when they put a colour in the place of amounts.
+void DropFormerPrintedColour(nlohmann::json& entry);
 // Null for an ink that was not measured, or whose tints cannot be read.
 nlohmann::json MakeTintEntry(const TInk& ink);
 nlohmann::json StandardizationToJson(const InkStandard& standard);  // null for none

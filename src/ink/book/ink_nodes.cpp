@@ -70,6 +70,7 @@ using Reader = json (*)(const json& from, const std::string& name);
 struct Member {
   const char *property, *key;
   Reader toProperty, toDocument;
+  ::Cloud::PropertyType type = ::Cloud::PropertyType::Json;  // by which a search gives it back
 };
 
 using Integers = std::vector<int>;
@@ -84,21 +85,24 @@ constexpr Member kBookMembers[] = {
     {"abbreviations", "abbreviations", Read<bool>, Read<bool>},
     {"dimensions", "dimensions", Read<Integers>, Read<Integers>},
 };
+constexpr auto kText = ::Cloud::PropertyType::Text;
 constexpr Member kInkMembers[] = {
-    {kName, "inkName", Read<std::string>, Read<std::string>},
-    {"descriptiveName", "guiName", Read<std::string>, ReadGuiNameOfInk},
-    {"measurementCondition", "mc", NameCondition, ReadCondition},
+    {kName, "inkName", Read<std::string>, Read<std::string>, kText},
+    {"descriptiveName", "guiName", Read<std::string>, ReadGuiNameOfInk, kText},
+    {"measurementCondition", "mc", NameCondition, ReadCondition, kText},
     {"entranceProfile", "entranceProfile", KindOfProfile, ReadProfile},
     {"profileName", "entranceProfile", NameOfProfile, LeaveOut},
     {"edited", "edited", Read<bool>, Read<bool>},
-    {"inkDefinition", "inkDefinition", Read<std::string>, Read<std::string>},
+    {"inkDefinition", "inkDefinition", Read<std::string>, Read<std::string>, kText},
     {"opacity", "opacity", Read<double>, Read<double>},
-    {"abbreviation", "abbr", Read<std::string>, ReadUnlessEmpty},
+    {"abbreviation", "abbr", Read<std::string>, ReadUnlessEmpty, kText},
     {"position", "position", Read<Integers>, Read<Integers>},
     {"solidValues", "solidValues", Read<Numbers>, Read<Numbers>},
     {InkBook::kPrintedColour, InkBook::kPrintedColour, ReadUnlessEmpty, ReadUnlessEmpty},
-    {"standardization", "standardization", ReadUnlessEmpty, ReadUnlessEmpty},
+    {"standardization", "standardization", ReadUnlessEmpty, ReadUnlessEmpty, ::Cloud::PropertyType::Nested},
 };
+// For programs that show inks without converting them.
+constexpr const char *kSolidSRgb = "solidSRgb", *kSolidLab = "solidLabD50";
 
 Properties ToProperties(std::span<const Member> members, const json& document) {
   Properties properties;
@@ -162,10 +166,22 @@ Properties InkJsonToProperties(const json& ink, const json& tints, const SolidVa
   if (json records = TintsToRecords(ink, tints); !records.empty())
     properties.push_back({kTints, std::move(records)});
   if (!solid.sRgb.empty() && !solid.labD50.empty()) {
-    properties.push_back({"solidSRgb", solid.sRgb});
-    properties.push_back({"solidLabD50", solid.labD50});
+    properties.push_back({kSolidSRgb, solid.sRgb});
+    properties.push_back({kSolidLab, solid.labD50});
   }
   return properties;
+}
+
+std::vector<std::string> ListInkProperties() {
+  std::vector<std::string> names{kTints, kSolidSRgb, kSolidLab};
+  for (const Member& member : kInkMembers) names.emplace_back(member.property);
+  return names;
+}
+
+std::vector<::Cloud::Field> GetInkFields() {
+  std::vector<::Cloud::Field> fields{{::Cloud::PropertyType::Json, kTints}};
+  for (const Member& member : kInkMembers) fields.emplace_back(member.type, member.property);
+  return fields;
 }
 
 json AsInRepository(const json& ink) {

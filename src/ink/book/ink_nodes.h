@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "ink/trealink.h"
+#include "platform/cloud/search_api.h"
 #include "platform/cloud/values.h"
 
 // A shared ink book is one node, and each of its inks a node below it, named by the ink in lower case. Their
@@ -24,9 +25,10 @@ struct SolidValues {
 Properties InkJsonToProperties(const nlohmann::json& ink, const nlohmann::json& tints,
                                const SolidValues& solid);
 SolidValues GetSolidValues(const TInk& ink);
-// Properties that an ink may lack.
-inline constexpr const char* kOptionalInkProperties[] = {"standardization", "tintsAndOverprintData",
-                                                         "solidSRgb", "solidLabD50"};
+// All that any ink can have. An ink in the place of another one loses those that it doesn't bring.
+std::vector<std::string> ListInkProperties();
+// Those that its entries are made of again.
+std::vector<::Cloud::Field> GetInkFields();
 
 // Back, from an object of properties as searches find them. What is missing or of another kind is empty.
 nlohmann::json PropertiesToInkBookJson(const nlohmann::json& properties);

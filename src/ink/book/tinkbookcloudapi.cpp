@@ -5,7 +5,6 @@
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_names.h"
 #include "cloud/download_data.h"
-#include "ink/book/ink_entry.h"
 #include "platform/cloud/connection.h"
 #include "platform/text/fold.h"
 
@@ -29,14 +28,8 @@ constexpr const char* kModified = "modificationDate";
 
 Cloud::TDownloaded TInkBookCloudAPI::ReadInks(const Key& key, Cloud::TColorObjectDownloadData& data,
                                               const Cloud::Progress& progress) const {
-  static const auto& fields = *new std::vector<Field>(Fields(
-      PropertyType::Text,
-      {"caseSensitiveName", "descriptiveName", "measurementCondition", "inkDefinition", "abbreviation"},
-      Fields(PropertyType::Json,
-             {"entranceProfile", "profileName", "position", "edited", "opacity", "solidValues",
-              "tintsAndOverprintData", InkBook::kPrintedColour},
-             {Field(PropertyType::Nested, "standardization"), Field(PropertyType::Attribute, "nodeId"),
-              Field(PropertyType::Attribute, kModified)})));
+  static const auto& fields =
+      *new std::vector<Field>(Fields(PropertyType::Attribute, {"nodeId", kModified}, Cloud::GetInkFields()));
   const auto query = Field(PropertyType::Attribute, "nodeType") == "Color:Ink" &&
                      Field(PropertyType::Attribute, "parentNodeId") == data.metaData->nodeId;
   const auto search = client_.GetConnection().GetSearchAPI();

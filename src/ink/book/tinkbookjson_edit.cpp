@@ -22,9 +22,12 @@ namespace {
 
 constexpr const char* kStandard = "standardization";
 
-// Other programs keep three decimals.
+// Other programs keep three decimals, and tell amounts alone.
 bool HaveSameSolid(const nlohmann::json& entry, const nlohmann::json& other) {
-  return FindConstJsonRefInJson(entry, "entranceProfile") ==
+  const auto &printed = FindConstJsonRefInJson(entry, kPrintedColour),
+             &otherPrinted = FindConstJsonRefInJson(other, kPrintedColour);
+  return (printed == otherPrinted || printed.is_null() || otherPrinted.is_null()) &&
+         FindConstJsonRefInJson(entry, "entranceProfile") ==
              FindConstJsonRefInJson(other, "entranceProfile") &&
          std::ranges::equal(TQor::JsonGetOptionalArray(entry, "solidValues", {}),
                             TQor::JsonGetOptionalArray(other, "solidValues", {}), {}, RoundToStep,

@@ -46,15 +46,19 @@ bool TInkBookJson::LoadInks() {
   const InkBookFiles files = GetFiles();
   std::shared_ptr<Json> inkDocument, tintDocument;
   std::set<InkBookFiles::Document> damaged;
+  const auto isThere = [&](InkBookFiles::Document document) {
+    return IsExistingNonDirectory(files.GetPath(document)) ||
+           IsExistingNonDirectory(files.GetPath(document, JsonFileKind::Backup));
+  };
   do {
-    if (!RefreshFromDisk() || !lastSeen_.inks || GetVersionNumber() > kNewestVersion) return false;
+    if (!RefreshFromDisk() || !isThere(inks) || GetVersionNumber() > kNewestVersion) return false;
     // Whoever asks for many inks of a damaged book doesn't wait for each.
     if (Clock::now() < nextTry_) return false;
     damaged.clear();
     const auto read = [&](InkBookFiles::Document document, const char* key) {
       auto content = files.Read(document);
       if (content && HasEntries(*content, key)) return content;
-      if (!IsExistingNonDirectory(files.GetPath(document))) return std::shared_ptr<Json>();
+      if (!isThere(document)) return std::shared_ptr<Json>();
       damaged.insert(document);
       content = files.Read(document, JsonFileKind::Backup);
       return content && HasEntries(*content, key) ? content : nullptr;
@@ -76,7 +80,7 @@ bool TInkBookJson::LoadInks() {
 std::string TInkBookJson::TellDamage(InkBookFiles::Document document) const {
   const bool isEnciphered = GetEncryptionType() != TQor::EncryptionType::None;
   return "The file " + Ostrel::ToUTF8String(GetFiles().GetPath(document)) + " of the ink book \"" +
-         GetBookName() + "\" cannot be read: it is damaged" +
+         GetBookName() + "\" cannot be read: it is missing or damaged" +
          (isEnciphered ? ", or was stored with other keys." : ".");
 }
 
@@ -122,6 +126,7 @@ bool TInkBookJson::InstallInks(Json document, std::shared_ptr<Json> tints) {
   tints_ = std::move(tints);
   Json entries = std::exchange(document[kInks], nullptr);
   for (Json& entry : entries) {
+    TQor::InkBook::DropFormerPrintedColour(entry);
     InkHandle ink = MakeInk(entry);
     std::string key = ink ? ToLower(ink->GetName()) : std::string();
     if (!ink || document[kInks].contains(key)) continue;

@@ -14,10 +14,13 @@ using enum InkBookFiles::Document;
 ChangeOutcome TInkBookJson::LockToStore(const TInkBookJsonFactory& factory) {
   if (isStored_) return Lock();
   if (lock_) return {};  // that of the book in whose place it comes
+  // Another program may have stored a book of that name meanwhile. One that the list lacks is seen unless it
+  // is locked.
+  const auto isTaken = [&] { return factory.ReadBookDocument(GetBookName(), area_).has_value(); };
+  const bool wasTaken = isTaken();
   lock_ = GetFiles().Lock();
   if (!lock_) return RefuseLocked();
-  // Another program may have stored a book of that name meanwhile.
-  if (!factory.ReadBookDocument(GetBookName(), area_)) return {};
+  if (!wasTaken && !isTaken()) return {};
   Unlock();
   return Refuse("has been stored by another program meanwhile");
 }
@@ -50,7 +53,8 @@ ChangeOutcome TInkBookJson::TellOthers(TInkBookJsonFactory& factory) const {
   const bool isDone = (changed_.inks || TouchFile(GetFiles().GetPath(inks))) &&
                       (!newCloudMetaData_ || GetCloudState().SetRecord(*newCloudMetaData_));
   if (!isDone) return RefuseUnwritten();
-  if (changed_.book) return factory.WriteBookDocument(*book_, area_);
+  if (changed_.book || !factory.IsListedInFile(GetBookName(), area_))
+    return factory.WriteBookDocument(*book_, area_);
   factory.TouchRegistry(area_);
   return {};
 }

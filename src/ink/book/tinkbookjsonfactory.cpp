@@ -40,28 +40,54 @@ std::shared_ptr<Json> ReadRegistryFile(const fs::path& file) {
 }
 
 struct Registry {
-  // Of a damaged one that of its backup, and every book whose files are there. Null without a registry.
+  // With every book whose files are there. Of one that is damaged or missing that of its backup. Null without
+  // any.
   std::shared_ptr<Json> content;
-  bool isDamaged = false, hasBackup = false;
+  enum class State { sound, missing, damaged } state = State::sound;
+  bool hasBackup = false;
+  std::vector<std::string> lost{};  // books that only their files tell of
+
+  bool IsDamaged() const { return state == State::damaged; }
 };
 
 Registry ReadRegistry(const TLibrary& library, int area) {
+  using enum Registry::State;
   const fs::path file = RegistryFile(library, area);
-  auto content = ReadRegistryFile(file);
-  if (content || !IsExistingNonDirectory(file)) return {std::move(content)};
-  content = ReadRegistryFile(RegistryFile(library, area, JsonFileKind::Backup));
-  const bool hasBackup = content != nullptr;
-  if (!content) content = std::make_shared<Json>();
-  FindLostBooks(library, area, (*content)[kBooks]);
-  return {std::move(content), true, hasBackup};
+  Registry registry{ReadRegistryFile(file)};
+  if (!registry.content) registry.state = IsExistingNonDirectory(file) ? damaged : missing;
+  // What comes with the library is whole, or was never there.
+  if (area == kReadOnly && !registry.IsDamaged()) return registry;
+
+  const auto readBackup = [&] { return ReadRegistryFile(RegistryFile(library, area, JsonFileKind::Backup)); };
+  const auto readFormerList = [&] {
+    const auto backup = readBackup();
+    return backup ? JsonHelpers::FindConstJsonRefInJson(*backup, kBooks) : Json();
+  };
+  if (registry.state != sound) {
+    registry.content = readBackup();
+    registry.hasBackup = registry.content != nullptr;
+    if (!registry.hasBackup) registry.content = std::make_shared<Json>();
+    (*registry.content)[kBooks] = nullptr;  // some may be gone since
+  }
+  registry.lost =
+      FindLostBooks(library, area, (*registry.content)[kBooks],
+                    registry.state == sound ? LockedBooks::leftOut : LockedBooks::added, readFormerList);
+  if (registry.state == missing && !registry.hasBackup && registry.lost.empty()) registry.content = nullptr;
+  return registry;
 }
 
 void TellDamage(const TLibrary& library, int area, const Registry& registry) {
-  if (registry.isDamaged)
-    error_mess_fl("The list of ink books " + Ostrel::ToUTF8String(RegistryFile(library, area)) +
+  const std::string list = "The list of ink books " + Ostrel::ToUTF8String(RegistryFile(library, area));
+  std::string lost;
+  for (const std::string& book : registry.lost) lost += (lost.empty() ? "\"" : ", \"") + book + '"';
+  if (registry.IsDamaged())
+    error_mess_fl(list +
                   (registry.hasBackup ? " is damaged. Its backup serves, which may lack the last change."
                                       : " is damaged and has no backup. It is not written over.") +
                   " Books are found by their files.");
+  else if (!lost.empty())
+    error_mess_fl(list + (registry.state == Registry::State::missing ? " is missing" : " lacks books") +
+                  ". These are found by their files: " + lost + ".");
 }
 
 // Whether the name of a book can be that of its files, too, and of its parts in an archive.
@@ -206,6 +232,14 @@ std::optional<Json> TInkBookJsonFactory::ReadBookDocument(std::string_view name,
   return entry == books.end() ? std::nullopt : std::optional(std::move(*entry));
 }
 
+bool TInkBookJsonFactory::IsListedInFile(std::string_view name, int area) const {
+  const Registry registry = ReadRegistry(*GetLibrary(), area);
+  if (registry.IsDamaged()) return true;  // nothing is written over it
+  if (registry.state == Registry::State::missing || std::ranges::count(registry.lost, name) > 0) return false;
+  Json& books = (*registry.content)[kBooks];
+  return FindEntry(books, name) != books.end();
+}
+
 ChangeOutcome TInkBookJsonFactory::WriteBookDocument(const Json& bookDocument, int area) {
   const std::string name = NameIn(bookDocument);
   const auto putEntry = [&](Json& books) {
@@ -259,9 +293,9 @@ void TInkBookJsonFactory::ReloadRegistry(int area) {
   if (state == registries_[area]) return;
   const Registry registry = ReadRegistry(*GetLibrary(), area);
   TellDamage(*GetLibrary(), area, registry);
-  if (!registry.isDamaged && !registry.content) return;
+  if (!registry.IsDamaged() && !registry.content) return;
   registries_[area] = state;
-  if (registry.isDamaged) return;  // what is open is more recent than the backup
+  if (registry.IsDamaged()) return;  // what is open is more recent than the backup
   if (area == kReadOnly) registryLoaded_ = registry.content->contains(kBooks);
 
   std::set<std::string, LessCi> names;
@@ -271,6 +305,8 @@ void TInkBookJsonFactory::ReloadRegistry(int area) {
     const auto book = FindBook(name);
     if (!book)
       ListStored(entry, area);
+    else if (std::ranges::count(registry.lost, name) > 0)
+      continue;  // what is open tells more than its files
     else if (book->GetArea() == area && (book->IsModifiedOnDisk() || book->GetBookDocument() != entry))
       book->SetBookDocument(entry);
   }
@@ -318,17 +354,17 @@ void TInkBookJsonFactory::Unlist(std::string_view name) {
 ChangeOutcome TInkBookJsonFactory::ChangeRegistry(int area, const std::function<void(Json& books)>& change) {
   return WithRegistryLocked([&] {
     const fs::path file = RegistryFile(*GetLibrary(), area);
-    auto [registry, isDamaged, hasBackup] = ReadRegistry(*GetLibrary(), area);
-    if (isDamaged && !hasBackup) {
-      TellDamage(*GetLibrary(), area, {nullptr, true});
+    const Registry registry = ReadRegistry(*GetLibrary(), area);
+    if (registry.IsDamaged() && !registry.hasBackup) {
+      TellDamage(*GetLibrary(), area, registry);
       return false;
     }
-    if (!registry) registry = std::make_shared<Json>();
-    change((*registry)[kBooks]);
+    Json content = registry.content ? std::move(*registry.content) : Json();
+    change(content[kBooks]);
     // The backup stays the sound one.
-    if (isDamaged) return SaveJsonFile(file, *registry, JsonLayout::indented);
+    if (registry.state != Registry::State::sound) return SaveJsonFile(file, content, JsonLayout::indented);
     const fs::path temporary = RegistryFile(*GetLibrary(), area, JsonFileKind::Temporary);
-    return SaveJsonFile(temporary, *registry, JsonLayout::indented) &&
+    return SaveJsonFile(temporary, content, JsonLayout::indented) &&
            CommitJsonFile(temporary, file, RegistryFile(*GetLibrary(), area, JsonFileKind::Backup));
   });
 }

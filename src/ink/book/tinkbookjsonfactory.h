@@ -72,6 +72,8 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
 
   // ---- the registry on disk ----
   std::optional<nlohmann::json> ReadBookDocument(std::string_view name, int area) const;
+  // Whether the file tells of the book, rather than the files of the book itself.
+  bool IsListedInFile(std::string_view name, int area) const;
   // Adds or replaces one entry, whatever others wrote meanwhile, and lists the book when it is new.
   ChangeOutcome WriteBookDocument(const nlohmann::json& bookDocument, int area);
   // Lists a book that another program has stored, if there is one of that name.

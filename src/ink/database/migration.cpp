@@ -89,6 +89,7 @@ bool TInkDatabase::MigrateBook(std::string_view name, std::string& error) {
   // somebody's own.
   boost::system::error_code failure;
   const bool isLeftover = IsDirectory(begun) && fs::is_empty(begun, failure);
+  jsonBooks->ListIfStored(bookName);
   if (jsonBooks->FindBook(bookName) && !(isLeftover && jsonBooks->RemoveBook(bookName)))
     return fail("another book has its name");
   TLibrary::RemoveDirectoryTree(begun);

@@ -91,6 +91,23 @@ TEST_F(InkEntryTest, TellsWhatAmountsOfAPressLookLike) {
   EXPECT_EQ(Read(entry)->GetContentHash(failed), digest);
 }
 
+TEST_F(InkEntryTest, KeepsNoPrintedColourOfAFormerInk) {
+  const json spectrum = std::vector<double>(36, 0.5), lab{50, 40, 20};
+  const json ofLab{{"process", "lab"}, {"solid", {50.0004, 40, 20}}, {"paper", {95, 0, 0}}};
+  const struct {
+    json process, solid, printed;
+    bool isOwn;
+  } cases[] = {{"crom_offs", {20, 190, 100, 0}, ofLab, true},
+               {"lab", lab, ofLab, true},  // beside its paper
+               {"lab", {60, 40, 20}, ofLab, false},
+               {"spec", spectrum, ofLab, false}};
+  for (const auto& [process, solid, printed, isOwn] : cases) {
+    json entry{{"entranceProfile", process}, {"solidValues", solid}, {kPrintedColour, printed}};
+    DropFormerPrintedColour(entry);
+    EXPECT_EQ(entry.contains(kPrintedColour), isOwn) << process << solid;
+  }
+}
+
 TEST_F(InkEntryTest, KeepsTheTintsOfMeasuredInksApart) {
   const struct {
     TInk::Type type;

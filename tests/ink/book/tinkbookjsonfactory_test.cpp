@@ -157,6 +157,42 @@ TEST_F(InkBooksTest, ComeFromTheBackupOfADamagedRegistry) {
   EXPECT_TRUE(TakeMessages().empty());
 }
 
+TEST_F(InkBooksTest, AreFoundByTheirFilesWhenTheRegistryLacksThem) {
+  const fs::path registry = RegistryFile("w"), backup = fs::path(registry).replace_extension("bck");
+  const auto books = OpenBooks();
+  Store(*books, "First");
+  const std::string former = ReadFile(registry).value_or("");
+  for (const char* const name : {"Second", "Removed", "Last"}) Store(*books, name);
+  EXPECT_TRUE(books->RemoveBook("Removed"));
+  const struct {
+    const char* what;
+    std::function<void()> lose;
+  } losses[] = {{"missing", [&] { fs::remove(registry); }},
+                {"missing with its backup", [&] { fs::remove(registry), fs::remove(backup); }},
+                {"an earlier one", [&] { EXPECT_TRUE(SaveFile(registry, former)); }}};
+  for (const auto& [what, lose] : losses) {
+    SCOPED_TRACE(what);
+    lose();
+    TakeMessages();
+    const auto opened = OpenBooks();
+    const auto messages = TakeMessages();
+    ASSERT_EQ(messages.size(), 1u);
+    EXPECT_THAT(messages[0].text, testing::HasSubstr("\"Last\""));
+    EXPECT_EQ(opened->GetBooks().size(), 3u);
+    EXPECT_FALSE(opened->FindBook("Removed"));
+    // Whoever has them open goes on.
+    books->ReloadRegistry();
+    EXPECT_EQ(books->GetBooks().size(), 3u);
+    // Whatever is saved next brings the list back.
+    const auto last = opened->FindBook("Last");
+    ASSERT_TRUE(last && last->AddPage() && last->Flush());
+    EXPECT_EQ(Registry()["inkBooks"].size(), 3u);
+    TakeMessages();
+    EXPECT_EQ(OpenBooks()->GetBooks().size(), 3u);
+    EXPECT_TRUE(TakeMessages().empty());
+  }
+}
+
 TEST_F(InkBooksTest, OfTheReadAreaHideOthersAndStay) {
   EXPECT_FALSE(OpenBooks()->IsRegistryLoaded());
   const auto entry = [](const char* guiName) {
