@@ -528,6 +528,20 @@ TEST_F(ProcRefinement, CorrectsAProoferBehindALink) {
   EXPECT_LT(MeanDifference(refinement), before / 3) << before;
 }
 
+// Hosts print again until nothing is left.
+TEST_F(ProcRefinement, EndsWhenAllColoursAreOnTarget) {
+  TProcRefinement refinement = Make();
+  const auto process = GetLibrary()->GetProcFac()->MakeProc(kPress);
+  for (const auto& patch : FullGrid(4, {0, 50, 100})) {
+    LabColour lab;
+    ASSERT_EQ(process->ToLab(DeviceOf(patch), lab, {.intent = TQor::RenderingIntent::Absolute}), 0);
+    refinement.Generate(DeviceOf(patch), lab);
+  }
+  EXPECT_THAT(refinement.GetIndicesToRefine(), testing::IsEmpty());
+  ASSERT_EQ(refinement.Iterate(0), 0);
+  EXPECT_THAT(refinement.GetIndicesToRefine(), testing::IsEmpty());
+}
+
 TEST_F(ProcRefinement, AnswersWhatWasDecided) {
   constexpr LabColour kGrey{50, 0, 0};
   const Device device{1, 0.5, 1, 1}, other{0.5, 1, 1, 1};
