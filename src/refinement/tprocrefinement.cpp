@@ -99,8 +99,9 @@ RefinementRules TProcRefinement::GetRules() const {
   constexpr double kTolerance = 0.5;
   RefinementRules rules{.difference = difference_, .tolerance = kTolerance, .rounding = Rounding::nearest};
   if (process_) rules.cmyk = process_->GetCmykInks();
-  // A proof shows the black of another press.
-  if (process_ && linkName_.empty()) rules.keptBlack = process_->GetKInk();
+  // A proof shows the paper and the black of another press.
+  rules.isPress = process_ && linkName_.empty();
+  if (process_) rules.black = process_->GetKInk();
   return rules;
 }
 
