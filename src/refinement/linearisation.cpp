@@ -7,6 +7,7 @@
 #include "cgats/ramps.h"
 #include "platform/colour/labspace.h"
 #include "platform/colour/tcgats.h"
+#include "platform/curves/end_with_solid.h"
 #include "platform/curves/tonecurve.h"
 
 using TQor::InkSetInk;
@@ -135,12 +136,16 @@ std::vector<double> MeasureToneCurve(const InkRamp& ramp) {
 
 std::vector<double> MakeEvenCurve(double end) { return ReadCurve(MakeToneCurve({}), end); }
 
-std::vector<double> MatchRamp(const InkRamp& measured, std::span<const LabColour> wanted) {
+std::vector<double> MatchRamp(const InkRamp& measured, std::span<const LabColour> wanted,
+                              double solidTolerance) {
   const std::vector<LabColour> ramp = WithoutNoise(UpToStrongest(measured), wanted);
   DotGainData data{.keep100 = 0};
   for (std::size_t i = 0; i < wanted.size(); ++i)
     data.pairs.push_back({InputOf(i, wanted.size()), FindNearest(ramp, wanted[i])});
-  return ReadCurve(MakeToneCurve(data));
+  std::vector<double> curve = ReadCurve(MakeToneCurve(data));
+  const bool hasSolid = ramp.size() == measured.size();
+  if (hasSolid && Distance(ramp.back(), wanted.back()) < solidTolerance) EndWithSolid(curve);
+  return curve;
 }
 
 std::vector<double> EqualizeRamp(const InkRamp& measured, double belowSolid) {

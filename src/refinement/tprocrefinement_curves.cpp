@@ -101,7 +101,7 @@ int TProcRefinement::SetLinearizationCurves(const TCgats& measured, const std::v
   const TProcRefinement& printing = previous ? *previous : *this;
   if (printing.HasColours() && printing.tones_.IsEmpty())
     return Refuse(kHere, "Its colours were refined without tone curves. Begin a new refinement with them.");
-  auto tones = process_ ? ToneCorrection::ToProcess(*process_, *ramps) : std::nullopt;
+  auto tones = process_ ? ToneCorrection::ToProcess(*process_, *ramps, GetRules()) : std::nullopt;
   if (!tones) return Refuse(kHere, "Only a press whose chart was measured tells how its inks rise.");
   ReplaceTones(*std::move(tones));
   throughPrevious_ = nullptr;

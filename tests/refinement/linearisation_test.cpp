@@ -85,7 +85,8 @@ TEST_F(Linearisation, BringsAPressBackThatHasDrifted) {
   const auto process = opened_->Get()->GetProcFac()->MakeProc(kProcess);
   for (int ink = 0; ink < 4; ++ink) {
     EXPECT_TRUE(std::ranges::is_sorted(curves[ink]));
-    for (int percent = 0; percent <= 100; percent += 5) {
+    // Solid black stays solid, and its darkest tones lead up to it.
+    for (int percent = 0; percent <= (ink == 3 ? 90 : 100); percent += 5) {
       LabColour wanted;
       ASSERT_EQ(process->ToLab(Ink(ink, percent), wanted, {.intent = TQor::RenderingIntent::Absolute}), 0);
       double closest = INFINITY;
@@ -96,9 +97,20 @@ TEST_F(Linearisation, BringsAPressBackThatHasDrifted) {
     }
   }
 
+  EXPECT_EQ(curves[3].back(), 100);
+  EXPECT_LT(curves[0].back(), 97) << "cyan is too dense";
+
   const auto next = MakeRefinement();
   ASSERT_EQ(next->SetLinearizationCurves(PrintChart(press, curves), {}, false), 0);
   EXPECT_THAT(GetStatus(*next), Each(Status::InTolerance));
+}
+
+// Text and solids would be screened.
+TEST_F(Linearisation, LeavesSolidsOfRightColourSolid) {
+  MeasuredPrint press(Press("cmyk", {.gain = 0.2}), 0.3);
+  const auto refinement = MakeRefinement();
+  ASSERT_EQ(refinement->SetLinearizationCurves(PrintChart(press), {}, false), 0);
+  for (const auto& curve : refinement->GetTones().curves) EXPECT_EQ(curve.back(), 100);
 }
 
 // Steps at 0, 2, ... 100 percent; the colour of each is a function of the percentage.
@@ -181,7 +193,7 @@ TEST(InkRamps, EndWithTheStrongestTone) {
   const InkRamp measured = MakeRamp([&](double percent) { return LabColour{100 - printed(percent), 0, 0}; });
   std::vector<LabColour> wanted;
   for (int percent = 0; percent <= 100; ++percent) wanted.push_back({100.0 - percent, 0, 0});
-  const std::vector<double> matched = MatchRamp(measured, wanted), even = EqualizeRamp(measured, 0),
+  const std::vector<double> matched = MatchRamp(measured, wanted, 0), even = EqualizeRamp(measured, 0),
                             limited = EqualizeRamp(measured, 20);
   for (int percent = 0; percent <= 100; percent += 5) {
     EXPECT_NEAR(printed(matched[percent]), std::min<double>(percent, kStrongest), 3) << percent;
