@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "cgats/patch_model.h"
 #include "cgats/ramps.h"
 #include "platform/colour/labspace.h"
 #include "platform/colour/tcgats.h"
@@ -101,8 +102,9 @@ std::vector<double> ReadCurve(const ToneCurve& curve, double end = 100) {
 
 }  // namespace
 
-std::optional<std::vector<InkRamp>> FindInkRamps(const TCgats& measured, int inks) {
-  const auto found = ReadRamps(measured, inks, PercentOfStep(1));
+std::optional<std::vector<InkRamp>> FindInkRamps(const TCgats& measured, int inks, std::string* told) {
+  if (told) *told = "The chart has no ramp of each ink in steps of two percent.";
+  const auto found = ReadRamps(measured, inks, PercentOfStep(1), told);
   if (!found) return std::nullopt;
   std::vector<InkRamp> ramps(inks);
   for (int ink = 0; ink < inks; ++ink) {
@@ -113,6 +115,7 @@ std::optional<std::vector<InkRamp>> FindInkRamps(const TCgats& measured, int ink
       ramps[ink][step] = patches[step - 1].lab;
     }
   }
+  if (told) *told = TellSlips(found->slips);
   return ramps;
 }
 

@@ -117,9 +117,7 @@ class TRefinementPair {
   int CountRounds() const { return forgotten_ + static_cast<int>(rounds_.size()); }  // with those
   RefinementAction GetAction() const { return GetLast().action; }
   // By its last measurement.
-  bool IsOnTarget() const {
-    return GetLast().isWithinTolerance || GetAction() == RefinementAction::OnTarget;
-  }
+  bool IsOnTarget() const { return GetLast().isWithinTolerance || GetAction() == RefinementAction::OnTarget; }
   // Null when nothing was measured.
   const LabColour* GetLastMeasurement() const;
   // The smallest difference of a measurement from the reference; 0 without one.

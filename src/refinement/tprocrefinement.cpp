@@ -110,6 +110,11 @@ int TProcRefinement::Refuse(std::string_view function, std::string_view reason) 
   return -1;
 }
 
+void TProcRefinement::Warn(std::string_view function, std::string_view text) {
+  constexpr int kLevel = 3;
+  reuse_warn(kLevel, "TProcRefinement::" + std::string(function) + " : " + std::string(text));
+}
+
 int TProcRefinement::CountRounds() const {
   if (PrintsAsPrevious()) return previous_->CountRounds();
   int rounds = iteration_;
