@@ -330,16 +330,17 @@ std::optional<Chart> Chart::FromTable(TLibrary& library, const Source& source, s
               .black = columns->Find(InkSetInk::Black),
               .isSpectral = table.ContainsWaveLengths(),
               .grid = found->grid};
-  if (AddPatches(library, table, found->rows, 0, chart)) return chart;
-  error = kColoursOfOtherChart;
-  return std::nullopt;
+  error = AddPatches(library, table, found->rows, 0, chart)
+              ? TellExchangedInks(library, table, GetNamedInks(table))
+              : TellMisreading(source.table);
+  return error.empty() ? std::optional(std::move(chart)) : std::nullopt;
 }
 
 std::optional<Chart> Chart::FromTables(TLibrary& library, std::span<const TCgats* const> tables,
                                        InkSet inkSet, std::span<const std::vector<int>> columns,
                                        std::string& error) {
-  const auto fail = [&error](const char* text) {
-    error = text;
+  const auto fail = [&error](std::string text) {
+    error = std::move(text);
     return std::nullopt;
   };
   if (tables.empty() || tables.size() != columns.size()) return fail(kNoDeviceValues);
@@ -352,6 +353,8 @@ std::optional<Chart> Chart::FromTables(TLibrary& library, std::span<const TCgats
     auto table = SpreadColumns(*tables[i], inkSet, columns[i]);
     if (!table) return fail(kNoInkSet);
     if (!table->ContainsWaveLengths() && !table->ContainsLab()) return fail(kNoColours);
+    if (auto exchanged = TellExchangedInks(library, *table, inks.inks); !exchanged.empty())
+      return fail(std::move(exchanged));
     table->AverageRepeats();
     const std::vector<Keys> keys{MakeKeys(inks, columns[i])};
     auto grid = ChartGrid::Find(*table, keys);
@@ -378,7 +381,8 @@ std::optional<Chart> Chart::FromTables(TLibrary& library, std::span<const TCgats
               .grid = std::move(*grid)};
   int rowsBefore = 0;
   for (std::size_t i = 0; i < spread.size(); ++i) {
-    if (!AddPatches(library, spread[i], grids[i].rows, rowsBefore, chart)) return fail(kColoursOfOtherChart);
+    if (!AddPatches(library, spread[i], grids[i].rows, rowsBefore, chart))
+      return fail("Table " + std::to_string(i + 1) + ": " + TellMisreading(*tables[i]));
     rowsBefore += spread[i].GetNrSamples();
   }
   return chart;

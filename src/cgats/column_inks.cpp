@@ -206,6 +206,36 @@ std::vector<InkSetInk> RecogniseInks(TLibrary& library, const TCgats& table) {
   return RecogniseByColour(std::move(named), GetLabsOfSolids(library, table, names));
 }
 
+std::vector<InkSetInk> FindInksOfSolids(std::span<const Lab> solids) {
+  std::vector<InkSetInk> inks;
+  for (const std::optional<Lab> solid : solids)
+    inks.push_back(RecogniseByColour({InkSetInk::None}, std::span(&solid, 1))[0]);
+  return inks;
+}
+
+std::string TellExchangedInks(std::span<const InkSetInk> inks, std::span<const Lab> solids) {
+  const std::vector<InkSetInk> found = FindInksOfSolids(solids);
+  std::string text;
+  for (std::size_t i = 0; i < std::min(inks.size(), found.size()); ++i) {
+    const InkSetInk seen = found[i];
+    const auto isSeen = [&](InkSetInk ink) {
+      return StandardizeInkSetInk(ink) == StandardizeInkSetInk(seen);
+    };
+    if (inks[i] == InkSetInk::None || seen == InkSetInk::None || isSeen(inks[i])) continue;
+    if (const auto other = std::ranges::find_if(inks, isSeen); other != inks.end())
+      text += (text.empty() ? "" : ", ") + GetInkNameFromInkSetInk(inks[i]) + " measures as " +
+              GetInkNameFromInkSetInk(*other);
+  }
+  return text.empty() ? text : text + ": columns or strips were exchanged.";
+}
+
+std::string TellExchangedInks(TLibrary& library, const TCgats& table, std::span<const InkSetInk> inks) {
+  std::vector<Lab> solids;
+  for (const auto& solid : GetLabsOfSolids(library, table, std::vector<InkInfo>(inks.size())))
+    solids.push_back(solid.value_or(Lab{100, 0, 0}));
+  return TellExchangedInks(inks, solids);
+}
+
 std::vector<std::shared_ptr<TInk>> LoadInks(TLibrary& library, const TCgats& table, InksOf of) {
   const auto database = library.GetInkDatabase();
   const auto load = [&](std::span<const InkInfo> names) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <memory>
 #include <optional>
 #include <span>
@@ -20,6 +21,12 @@ std::vector<TQor::InkInfo> GetInkNames(const TCgats& table);
 std::vector<TQor::InkSetInk> GetNamedInks(const TCgats& table);
 // The same, and the others by the colours of their solids.
 std::vector<TQor::InkSetInk> RecogniseInks(TLibrary& library, const TCgats& table);
+// The standard ink that has the colour of each solid; None without one.
+std::vector<TQor::InkSetInk> FindInksOfSolids(std::span<const std::array<double, 3>> solids);
+// Inks whose solids have the colour of others among them, in words; empty for none.
+std::string TellExchangedInks(std::span<const TQor::InkSetInk> inks,
+                              std::span<const std::array<double, 3>> solids);
+std::string TellExchangedInks(TLibrary& library, const TCgats& table, std::span<const TQor::InkSetInk> inks);
 // As colorants name an ink: "Cyan" or "book/ink".
 std::string NameColorant(TLibrary& library, const TQor::InkInfo& ink);
 // Always as "book/ink".

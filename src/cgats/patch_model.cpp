@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <iterator>
+#include <numeric>
 
 #include "cgats/patch_order.h"
 #include "platform/colour/labspace.h"
@@ -20,13 +22,13 @@ std::vector<double> ToAmounts(std::span<const double> percents) {
 }
 
 // Even to the eye: the cube roots of spectra, or Labs. All together they count as much as a Lab.
-ScatteredValues Fit(const TCgats& table, std::span<const int> rows) {
+ScatteredValues Fit(const TCgats& table, std::span<const int> rows, bool isSpectral) {
   std::vector<double> patches, values;
   int count = 3;
   for (const int row : rows) {
     const auto patch = table.GetCoordinates(row);
     patches.insert(patches.end(), patch.begin(), patch.end());
-    if (!table.ContainsWaveLengths()) {
+    if (!isSpectral) {
       for (const double value : table.GetLab(row)) values.push_back(value / kLab);
       continue;
     }
@@ -44,15 +46,65 @@ const TLabSpace& GetLabSpace() {
   return space;
 }
 
+std::vector<int> GetAllRows(const TCgats& table) {
+  std::vector<int> rows(table.GetNrSamples());
+  std::iota(rows.begin(), rows.end(), 0);
+  return rows;
+}
+
+bool FitsFromOtherEnd(const TCgats& table, std::span<const int> rows) {
+  if (!table.ContainsLab()) return false;
+  TCgats::Samples turned{.inks = static_cast<int>(table.GetCoordinates(0).size())};
+  for (std::size_t i = 0; i < rows.size(); ++i) {
+    std::ranges::copy(table.GetCoordinates(rows[i]), std::back_inserter(turned.device));
+    std::ranges::copy(table.GetLab(rows[rows.size() - 1 - i]), std::back_inserter(turned.lab));
+  }
+  const TCgats sheet(std::move(turned));
+  return PatchModel(sheet, GetAllRows(sheet)).IsOfPress();
+}
+
 }  // namespace
+
+std::string TellRows(std::span<const int> rows) {
+  constexpr std::size_t kMost = 20;
+  std::vector<std::string> parts;
+  for (std::size_t i = 0; i < rows.size(); ++i) {
+    const std::size_t first = i;
+    while (i + 1 < rows.size() && rows[i + 1] == rows[i] + 1) ++i;
+    parts.push_back(std::to_string(rows[first] + 1));
+    if (i > first) parts.back() += (i > first + 1 ? " to " : ", ") + std::to_string(rows[i] + 1);
+  }
+  std::string text = rows.size() == 1 ? "Row " : "Rows ";
+  for (std::size_t i = 0; i < std::min(parts.size(), kMost); ++i)
+    text.append(i == 0 ? "" : ", ").append(parts[i]);
+  if (parts.size() > kMost) text.append(" and others");
+  return text;
+}
+
+std::string TellSlips(std::span<const int> rows) {
+  if (rows.empty()) return {};
+  return TellRows(rows) + " contradict" + (rows.size() == 1 ? "s" : "") + " the patches around: left out.";
+}
+
+std::string TellMisreading(const TCgats& table) { return TellMisreading(table, GetAllRows(table)); }
+
+std::string TellMisreading(const TCgats& table, std::span<const int> rows) {
+  if (FitsFromOtherEnd(table, rows))
+    return "The sheet was read from its other end: the colours fit the patches in reverse order.";
+  const PatchModel model(table, std::vector(rows.begin(), rows.end()));
+  if (model.GetSlips().empty() || !model.HasAgreement())
+    return "The colours don't follow the amounts of ink: they belong to another chart.";
+  return TellRows(model.GetSlips()) +
+         " were misread, for they contradict the patches around. Measure them again.";
+}
 
 PatchModel::PatchModel(const TCgats& table) : PatchModel(table, PatchOrder(table).GetFirstRows()) {}
 
-PatchModel::PatchModel(const TCgats& table, std::vector<int> rows)
-    : isSpectral_(table.ContainsWaveLengths()),
+PatchModel::PatchModel(const TCgats& table, std::vector<int> rows, Values values)
+    : isSpectral_(values == Values::best && table.ContainsWaveLengths()),
       count_(isSpectral_ ? static_cast<int>(table.GetSpectrum(0).size()) : 3),
       patches_(rows.size()),
-      values_(Fit(table, rows)) {
+      values_(Fit(table, rows, isSpectral_)) {
   for (const int slip : values_.GetSlips()) slips_.push_back(rows[slip]);
   constexpr double kShareOfDarkest = 0.5;
   leastLight_.assign(count_, 1);
@@ -67,11 +119,14 @@ PatchModel::PatchModel(const TCgats& table, std::vector<int> rows)
   }
 }
 
+bool PatchModel::HasAgreement() const {
+  constexpr double kLeast = 0.85;  // presses have more than 0.95
+  return values_.GetAgreement() >= kLeast;
+}
+
 bool PatchModel::IsOfPress() const {
-  constexpr double kLeastAgreement = 0.85;  // presses have more than 0.95
   constexpr std::size_t kManySlips = 5, kPatchesForSlip = 30;
-  return values_.GetAgreement() >= kLeastAgreement &&
-         slips_.size() <= std::max(kManySlips, patches_ / kPatchesForSlip);
+  return HasAgreement() && slips_.size() <= std::max(kManySlips, patches_ / kPatchesForSlip);
 }
 
 std::vector<double> PatchModel::At(std::span<const double> patches) const {

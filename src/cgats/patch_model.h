@@ -1,35 +1,42 @@
 #pragma once
 
 #include <span>
+#include <string>
 #include <vector>
 
 #include "platform/numeric/scattered_values.h"
 
 class TCgats;
 
-// What hosts hear of a table that is of no press.
-inline constexpr const char* kColoursOfOtherChart =
-    "The colours don't follow the amounts of ink: they belong to another chart.";
+// What hosts hear of rows, which they count from 1: "Rows 3, 7 to 12 and 20".
+std::string TellRows(std::span<const int> rows);
+// Of those that were passed over; empty for none.
+std::string TellSlips(std::span<const int> rows);
+// Of a table whose rows are of no press: how it was misread, and what to measure again.
+std::string TellMisreading(const TCgats& table, std::span<const int> rows);
+std::string TellMisreading(const TCgats& table);
 
 // What a press prints for any amounts of ink, as the measured patches of a table tell it, wherever they lie.
 class PatchModel {
  public:
   // A table with spectra or Labs, in which repeated patches are measured alike.
   explicit PatchModel(const TCgats& table);
+  // Of these rows alone. They may repeat patches, which then judge each other.
+  enum class Values { labs, best };  // spectra are best
+  PatchModel(const TCgats& table, std::vector<int> rows, Values values = Values::best);
 
   // Rows, rising, of patches that their neighbours contradict: a slip of the instrument, or a scratch.
   const std::vector<int>& GetSlips() const { return slips_; }
 
   // Whether colours follow the amounts of ink, up to a few slips. Otherwise they are those of other patches.
   bool IsOfPress() const;
+  bool HasAgreement() const;  // up to any slips
 
   // For patches in percent, one after the other: each its spectrum over the wavelengths of the table, or its
-  // Lab where the table has no spectra.
+  // Lab where the model has no spectra.
   std::vector<double> At(std::span<const double> patches) const;
 
  private:
-  PatchModel(const TCgats& table, std::vector<int> rows);
-
   bool isSpectral_;
   int count_;  // of the values of a patch
   std::size_t patches_;

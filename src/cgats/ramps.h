@@ -2,6 +2,7 @@
 
 #include <array>
 #include <optional>
+#include <string>
 #include <vector>
 
 class TCgats;
@@ -14,9 +15,19 @@ struct Ramps {
   };
   std::array<double, 3> paper;
   std::vector<std::vector<Patch>> inks;  // in rising order, without the paper
+  // Of the chart, that its other patches contradict. They don't count, and these tell the colour of theirs.
+  std::vector<int> slips{};
+
+  std::vector<std::array<double, 3>> GetSolids() const {
+    std::vector<std::array<double, 3>> solids;
+    for (const auto& ramp : inks) solids.push_back(ramp.back().lab);
+    return solids;
+  }
 };
 
 // Out of any chart: patches of several inks don't count, and of repeated ones their mean. With a step, in
 // percent, amounts count as the nearest whole number of steps, and those in the middle between two not at
-// all. Nothing without paper, and unless each ink has three patches and can be told from the paper.
-std::optional<Ramps> ReadRamps(const TCgats& chart, int inkCount, double step = 0);
+// all. Nothing without paper, unless each ink has three patches and can be told from the paper, and for a
+// sheet that was misread: then `fault` tells how, if it isn't null.
+std::optional<Ramps> ReadRamps(const TCgats& chart, int inkCount, double step = 0,
+                               std::string* fault = nullptr);

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "cgats/column_inks.h"
+#include "cgats/patch_model.h"
 #include "cgats/ramps.h"
 #include "inklimit/inklimit_log.h"
 #include "inklimit/overprint_limits.h"
@@ -28,9 +29,18 @@ TInkLimit::Chart Arrange(const TCgats& chart, TQor::InkSet inkSet) {
 }
 
 // Spot colours are none of the inks that are limited.
-std::optional<Ramps> FindRamps(const TCgats& chart, int inkCount) {
-  auto ramps = chart.IsSpotColorDefined() ? std::nullopt : ReadRamps(chart, inkCount);
-  if (!ramps) ILLogError("The chart has no measured ramp of each process ink");
+std::optional<Ramps> FindRamps(const TCgats& chart, TQor::InkSet inkSet) {
+  std::string fault = "The chart has no measured ramp of each process ink";
+  const auto inks = GetInkSetInksInInkSet(inkSet);
+  auto ramps =
+      chart.IsSpotColorDefined() ? std::nullopt : ReadRamps(chart, static_cast<int>(inks.size()), 0, &fault);
+  if (const std::string exchanged = ramps ? TellExchangedInks(inks, ramps->GetSolids()) : "";
+      !exchanged.empty()) {
+    fault = exchanged;
+    ramps.reset();
+  }
+  if (!ramps) ILLogError("%s", fault);
+  if (ramps && !ramps->slips.empty()) ILLogMessage(1, "%s", TellSlips(ramps->slips));
   return ramps;
 }
 
@@ -47,8 +57,8 @@ InkLimitValues BeginStep(Step step, InkLimitValues values) {
   return values;
 }
 
-std::optional<ToneCurves> ReadToneCurves(const TCgats& chart, int inkCount, SolidBlack solidBlack) {
-  const auto ramps = FindRamps(chart, inkCount);
+std::optional<ToneCurves> ReadToneCurves(const TCgats& chart, TQor::InkSet inkSet, SolidBlack solidBlack) {
+  const auto ramps = FindRamps(chart, inkSet);
   return ramps ? FindToneCurves(*ramps, solidBlack) : std::nullopt;
 }
 
@@ -98,7 +108,7 @@ int TInkLimit::TakeOver(InkLimitValues values, InkLimitContent::Charts charts) {
 
 int TInkLimit::SetStep1fromCgats(const TCgats& chart) {
   const Chart measured = Arrange(chart, values_.inkSet);
-  const auto ramps = FindRamps(*measured, InkCount());
+  const auto ramps = FindRamps(*measured, values_.inkSet);
   if (!ramps) return kRefused;
   InkLimitValues found = BeginStep(Step::SingleInks, values_);
   found.singleLimits = FindSingleLimits(*ramps);
@@ -117,7 +127,7 @@ int TInkLimit::SetStep1fromVisual(std::span<const double> limits) {
 int TInkLimit::SetStep2fromCgats(const TCgats& chart, SolidBlack solidBlack) {
   if (GetCurrentStep() < Step::SingleInks) return kRefused;
   const Chart measured = Arrange(chart, values_.inkSet);
-  auto curves = ReadToneCurves(*measured, InkCount(), solidBlack);
+  auto curves = ReadToneCurves(*measured, values_.inkSet, solidBlack);
   if (!curves) return kRefused;
   InkLimitValues found = BeginStep(Step::Tones, values_);
   found.curves = std::move(curves->inks);
@@ -127,7 +137,7 @@ int TInkLimit::SetStep2fromCgats(const TCgats& chart, SolidBlack solidBlack) {
 
 std::optional<std::vector<double>> TInkLimit::SimulateStep2(const TCgats& chart,
                                                             SolidBlack solidBlack) const {
-  const auto curves = ReadToneCurves(*Arrange(chart, values_.inkSet), InkCount(), solidBlack);
+  const auto curves = ReadToneCurves(*Arrange(chart, values_.inkSet), values_.inkSet, solidBlack);
   if (!curves) return std::nullopt;
   return JoinCurves(curves->inks);
 }
@@ -185,7 +195,7 @@ bool TInkLimit::Restore(const InkLimitContent& content, std::string_view file) {
   if (values.white != 1) RaiseVersion(values, 4);
 
   if (values.singleLimits.empty() && charts.singleInks) {
-    const auto ramps = FindRamps(*charts.singleInks, InkCount());
+    const auto ramps = FindRamps(*charts.singleInks, values.inkSet);
     if (!ramps) return fail("InitIL_SinglefromMeas");
     values.singleLimits = FindSingleLimits(*ramps);
   }
@@ -198,7 +208,7 @@ bool TInkLimit::Restore(const InkLimitContent& content, std::string_view file) {
   values.step = std::max(values.step, Step::SingleInks);
 
   if (values.curves.empty() && charts.tones) {
-    auto curves = ReadToneCurves(*charts.tones, InkCount(), SolidBlack::asMeasured);
+    auto curves = ReadToneCurves(*charts.tones, values.inkSet, SolidBlack::asMeasured);
     if (!curves) return fail("CreateLin");
     values.curves = std::move(curves->inks);
   }

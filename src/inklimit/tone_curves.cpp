@@ -8,6 +8,7 @@
 #include "inklimit/fitted_curve.h"
 #include "platform/colour/cie.h"
 #include "platform/colour/labspace.h"
+#include "platform/curves/end_with_solid.h"
 
 namespace {
 
@@ -72,13 +73,6 @@ std::optional<std::vector<double>> FindCurve(std::vector<CurvePoint> points) {
     curve.push_back(curve.empty() ? snapped : std::max(snapped, curve.back()));
   }
   return curve;
-}
-
-void EndWithSolid(std::vector<double>& curve) {
-  constexpr int kRaised = 10;
-  const double missing = 100 - curve.back();
-  for (int i = 0; i <= kRaised; ++i) curve[curve.size() - 1 - kRaised + i] += missing * i / kRaised;
-  for (double& value : curve) value = std::min(value, 100.0);
 }
 
 }  // namespace

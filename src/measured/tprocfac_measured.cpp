@@ -4,6 +4,7 @@
 #include <sstream>
 
 #include "cgats/chart.h"
+#include "cgats/patch_model.h"
 #include "cgats/table_patch.h"
 #include "colourdb/measurement_chart.h"
 #include "colourdb/measurement_file.h"
@@ -84,20 +85,6 @@ std::shared_ptr<TProc> TProcFac::MakeProc(Measuring measuring) {
 // ---- measured tables ----
 
 namespace {
-
-std::string TellRows(std::span<const int> rows) {
-  constexpr std::size_t kMost = 20;
-  std::string text = rows.size() == 1 ? "Row " : "Rows ";
-  for (std::size_t i = 0; i < std::min(rows.size(), kMost); ++i)
-    text.append(i == 0 ? "" : ", ").append(std::to_string(rows[i] + 1));
-  if (rows.size() > kMost) text.append(" and ").append(std::to_string(rows.size() - kMost)).append(" more");
-  return text;
-}
-
-std::string TellSlips(std::span<const int> rows) {
-  if (rows.empty()) return {};
-  return TellRows(rows) + " contradict" + (rows.size() == 1 ? "s" : "") + " the patches around: left out.";
-}
 
 // Patches between those of its grid a press may print otherwise than they were measured.
 std::string TellMissed(TProc& press, const TProcFac::Charts& charts, std::span<const int> slips) {

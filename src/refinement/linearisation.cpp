@@ -4,9 +4,11 @@
 #include <cmath>
 #include <numbers>
 
+#include "cgats/patch_model.h"
 #include "cgats/ramps.h"
 #include "platform/colour/labspace.h"
 #include "platform/colour/tcgats.h"
+#include "platform/curves/end_with_solid.h"
 #include "platform/curves/tonecurve.h"
 
 using TQor::InkSetInk;
@@ -100,8 +102,9 @@ std::vector<double> ReadCurve(const ToneCurve& curve, double end = 100) {
 
 }  // namespace
 
-std::optional<std::vector<InkRamp>> FindInkRamps(const TCgats& measured, int inks) {
-  const auto found = ReadRamps(measured, inks, PercentOfStep(1));
+std::optional<std::vector<InkRamp>> FindInkRamps(const TCgats& measured, int inks, std::string* told) {
+  if (told) *told = "The chart has no ramp of each ink in steps of two percent.";
+  const auto found = ReadRamps(measured, inks, PercentOfStep(1), told);
   if (!found) return std::nullopt;
   std::vector<InkRamp> ramps(inks);
   for (int ink = 0; ink < inks; ++ink) {
@@ -112,6 +115,7 @@ std::optional<std::vector<InkRamp>> FindInkRamps(const TCgats& measured, int ink
       ramps[ink][step] = patches[step - 1].lab;
     }
   }
+  if (told) *told = TellSlips(found->slips);
   return ramps;
 }
 
@@ -135,12 +139,16 @@ std::vector<double> MeasureToneCurve(const InkRamp& ramp) {
 
 std::vector<double> MakeEvenCurve(double end) { return ReadCurve(MakeToneCurve({}), end); }
 
-std::vector<double> MatchRamp(const InkRamp& measured, std::span<const LabColour> wanted) {
+std::vector<double> MatchRamp(const InkRamp& measured, std::span<const LabColour> wanted,
+                              double solidTolerance) {
   const std::vector<LabColour> ramp = WithoutNoise(UpToStrongest(measured), wanted);
   DotGainData data{.keep100 = 0};
   for (std::size_t i = 0; i < wanted.size(); ++i)
     data.pairs.push_back({InputOf(i, wanted.size()), FindNearest(ramp, wanted[i])});
-  return ReadCurve(MakeToneCurve(data));
+  std::vector<double> curve = ReadCurve(MakeToneCurve(data));
+  const bool hasSolid = ramp.size() == measured.size();
+  if (hasSolid && Distance(ramp.back(), wanted.back()) < solidTolerance) EndWithSolid(curve);
+  return curve;
 }
 
 std::vector<double> EqualizeRamp(const InkRamp& measured, double belowSolid) {

@@ -3,6 +3,7 @@
 #include <array>
 #include <optional>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "refinement/refinement_pair.h"
@@ -16,8 +17,10 @@ using InkRamp = std::array<LabColour, 51>;
 constexpr double PercentOfStep(std::size_t step) { return 2.0 * static_cast<double>(step); }
 
 // From a measured chart, with the patches of each ink in any order. Repeated ones are averaged, and others
-// left out. Nothing when a step is missing.
-std::optional<std::vector<InkRamp>> FindInkRamps(const TCgats& measured, int inks);
+// left out. Nothing when a step is missing, and for a sheet that was misread. `told` tells that, or which
+// rows were passed over.
+std::optional<std::vector<InkRamp>> FindInkRamps(const TCgats& measured, int inks,
+                                                 std::string* told = nullptr);
 // A table of nothing else.
 TCgats MakeRampChart(std::span<const InkRamp> ramps);
 
@@ -29,8 +32,10 @@ constexpr std::size_t kCurveValues = 101;
 
 // A straight one, up to so many percent.
 std::vector<double> MakeEvenCurve(double end = 100);
-// With it the ink comes as close as it can to the wanted colours, which are those of 0 to 100 percent.
-std::vector<double> MatchRamp(const InkRamp& measured, std::span<const LabColour> wanted);
+// With it the ink comes as close as it can to the wanted colours, which are those of 0 to 100 percent. Solid
+// ink stays solid when it misses its colour by less than the tolerance.
+std::vector<double> MatchRamp(const InkRamp& measured, std::span<const LabColour> wanted,
+                              double solidTolerance);
 // With it equal steps of ink are equally far apart, up to the solid or so many percent below it.
 std::vector<double> EqualizeRamp(const InkRamp& measured, double belowSolid);
 

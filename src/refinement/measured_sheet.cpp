@@ -48,14 +48,15 @@ std::ptrdiff_t CountMisread(std::span<const double> differences) {
   return differences.end() - std::ranges::upper_bound(differences, kFar);
 }
 
-// As imports of charts judge them.
-bool FollowInks(std::span<const MeasuredPatch> patches) {
+// As imports of charts are judged. Empty when colours follow the amounts of ink.
+std::string FindMisreading(std::span<const MeasuredPatch> patches) {
   TCgats::Samples samples{.inks = static_cast<int>(patches.front().device.size())};
   for (const auto& [device, expected, measured] : patches) {
     for (const double value : device) samples.device.push_back(100 * (1 - value));
     samples.lab.insert(samples.lab.end(), measured.begin(), measured.end());
   }
-  return PatchModel(TCgats(std::move(samples))).IsOfPress();
+  const TCgats sheet(std::move(samples));
+  return PatchModel(sheet).IsOfPress() ? std::string() : TellMisreading(sheet);
 }
 
 }  // namespace
@@ -73,7 +74,7 @@ std::string FindFaultOfSheet(std::span<const MeasuredPatch> patches) {
   if (const auto misread = CountMisread(differences); misread > 0 && misread * kFew <= std::ssize(patches))
     return std::to_string(misread) + " of " + std::to_string(patches.size()) +
            " colours are far from those of their patches, and the others are not: a part was misread.";
-  if (!FollowInks(patches)) return kColoursOfOtherChart;
+  if (auto fault = FindMisreading(patches); !fault.empty()) return fault;
   return "The sheet was printed by another press, or on another paper: its colours are off by " +
          std::to_string(std::lround(std::reduce(differences.begin(), differences.end()) /
                                     static_cast<double>(differences.size()))) +

@@ -315,7 +315,7 @@ void PairCorrector::RefineTogether(std::span<TRefinementPair> pairs, int round) 
     for (TRefinementPair& pair : pairs.subspan(first, end - first)) {
       const RefinementRound& last = pair.GetLast();
       if (!last.measured) continue;
-      if (settings_.rules.IsKeptBlack(pair.GetInput()))
+      if (settings_.rules.IsKept(pair.GetInput()))
         pair.KeepInput();
       else if (press && !last.isWithinTolerance && last.action != Eclipsed)
         RefineBy(*press, pair);

@@ -182,7 +182,7 @@ bool HasNoInk(const RefinementRound& round) {
 
 // Nothing for a colour that isn't refined.
 std::optional<RefinementStatus> GetStatus(const TRefinementPair& pair) {
-  if (pair.GetLast().isWithinTolerance || pair.GetAction() == OnTarget) return RefinementStatus::OnTarget;
+  if (pair.IsOnTarget()) return RefinementStatus::OnTarget;
   if (HasNoInk(pair.GetRounds().front())) return RefinementStatus::CannotGoOn;
   if (pair.GetAction() == FirstMeasurement || Describe(pair.GetAction()).step)
     return RefinementStatus::GoesOn;

@@ -45,12 +45,17 @@ struct RefinementRules {
   TQor::CmykPolicy cmykPolicy{};
   std::array<int, 4> cmyk{0, 1, 2, 3};  // the channels of cyan, magenta, yellow and black
   Rounding rounding = Rounding::down;   // of the bytes that are printed
-  int keptBlack = -1;                   // whose solid stays solid where it is alone; -1 for none
+  // A press leaves paper without ink, whose white changes from lot to lot, and solid black solid.
+  bool isPress = false;
+  int black = -1;  // its channel; -1 for none
 
   bool MayVary(int ink) const { return ink >= std::ssize(inkMask) || inkMask[ink]; }
   bool IsExtraInk(int ink) const { return std::ranges::find(cmyk, ink) == cmyk.end(); }
-  bool IsKeptBlack(std::span<const std::uint8_t> inks) const {
-    return keptBlack >= 0 && inks[keptBlack] == 255 && std::ranges::count(inks, 0) + 1 == std::ssize(inks);
+  // Whether no correction changes what is printed.
+  bool IsKept(std::span<const std::uint8_t> inks) const {
+    const auto unused = std::ranges::count(inks, 0);
+    const bool isSolidBlack = black >= 0 && inks[black] == 255 && unused + 1 == std::ssize(inks);
+    return isPress && (isSolidBlack || unused == std::ssize(inks));
   }
 };
 
@@ -111,6 +116,8 @@ class TRefinementPair {
   int GetForgottenRounds() const { return forgotten_; }
   int CountRounds() const { return forgotten_ + static_cast<int>(rounds_.size()); }  // with those
   RefinementAction GetAction() const { return GetLast().action; }
+  // By its last measurement.
+  bool IsOnTarget() const { return GetLast().isWithinTolerance || GetAction() == RefinementAction::OnTarget; }
   // Null when nothing was measured.
   const LabColour* GetLastMeasurement() const;
   // The smallest difference of a measurement from the reference; 0 without one.

@@ -1,5 +1,6 @@
 #include "refinement/tone_correction.h"
 
+#include <cmath>
 #include <string>
 
 #include "inkset/inksettable.h"
@@ -78,13 +79,15 @@ void ToneCorrection::MeasureSteps() {
     for (const InkRamp& ramp : *found) measured.push_back(MeasureToneCurve(ramp));
 }
 
-std::optional<ToneCorrection> ToneCorrection::ToProcess(TProc& process, const std::vector<InkRamp>& ramps) {
+std::optional<ToneCorrection> ToneCorrection::ToProcess(TProc& process, const std::vector<InkRamp>& ramps,
+                                                        const RefinementRules& rules) {
   if (process.GetNrInks() != std::ssize(ramps) || !HasMeasuredRamps(process)) return std::nullopt;
   ToneCorrection tones{.ramps = std::make_shared<const TCgats>(MakeRampChart(ramps))};
   for (int ink = 0; ink < std::ssize(ramps); ++ink) {
     const auto wanted = PredictRamp(process, ink);
     if (!wanted) return std::nullopt;
-    tones.curves.push_back(MatchRamp(ramps[ink], *wanted));
+    const bool isKept = rules.isPress && ink == rules.black;
+    tones.curves.push_back(MatchRamp(ramps[ink], *wanted, isKept ? INFINITY : rules.tolerance));
   }
   tones.MeasureSteps();
   return tones;

@@ -22,8 +22,10 @@ struct ToneCorrection {
   void MeasureSteps();  // from the ramps
   bool IsEmpty() const { return curves.empty(); }
 
-  // With these, inks print what the process says of them. Nothing unless its chart was measured.
-  static std::optional<ToneCorrection> ToProcess(TProc& process, const std::vector<InkRamp>& ramps);
+  // With these, inks print what the process says of them, and solids stay solid as refined colours do.
+  // Nothing unless its chart was measured.
+  static std::optional<ToneCorrection> ToProcess(TProc& process, const std::vector<InkRamp>& ramps,
+                                                 const RefinementRules& rules);
   // Even curves, or curves of equal steps, that end so many percent below solid.
   enum class Steps { ofInk, ofColour };
   static ToneCorrection ToTargets(std::vector<double> belowSolid, const std::vector<InkRamp>& ramps,

@@ -99,14 +99,20 @@ RefinementRules TProcRefinement::GetRules() const {
   constexpr double kTolerance = 0.5;
   RefinementRules rules{.difference = difference_, .tolerance = kTolerance, .rounding = Rounding::nearest};
   if (process_) rules.cmyk = process_->GetCmykInks();
-  // A proof shows the black of another press.
-  if (process_ && linkName_.empty()) rules.keptBlack = process_->GetKInk();
+  // A proof shows the paper and the black of another press.
+  rules.isPress = process_ && linkName_.empty();
+  if (process_) rules.black = process_->GetKInk();
   return rules;
 }
 
 int TProcRefinement::Refuse(std::string_view function, std::string_view reason) {
   error_mess_fl("TProcRefinement::" + std::string(function) + " : " + std::string(reason));
   return -1;
+}
+
+void TProcRefinement::Warn(std::string_view function, std::string_view text) {
+  constexpr int kLevel = 3;
+  reuse_warn(kLevel, "TProcRefinement::" + std::string(function) + " : " + std::string(text));
 }
 
 int TProcRefinement::CountRounds() const {

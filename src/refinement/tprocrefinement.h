@@ -147,6 +147,7 @@ class TProcRefinement : public TQorObj {
 
   // Tells people why, and answers -1.
   static int Refuse(std::string_view function, std::string_view reason);
+  static void Warn(std::string_view function, std::string_view text);
 
   TProcLink* GetLink();                               // null without one
   bool IsDecided(const TRefinementPair& pair) const;  // in this round
@@ -154,6 +155,8 @@ class TProcRefinement : public TQorObj {
   // What the host hears of a sheet that can't be this print; else empty. Then it can be measured anew.
   std::string FindFaultOfPrint();
   void TakeBackMeasurements();
+  // The same of ramps that belong to each other's inks.
+  std::string FindExchangedInks(std::span<const InkRamp> ramps) const;
   bool HasColours() const { return pairs_.size() > basePairs_; }
   // Colours that were refined on top of other curves print no tone correction twice.
   void ReplaceTones(ToneCorrection tones);

@@ -82,13 +82,35 @@ class PressToneChanges {
 
 }  // namespace
 
+// Presses of other inks tell by their profile what these look like.
+std::string TProcRefinement::FindExchangedInks(std::span<const InkRamp> ramps) const {
+  std::vector<TQor::InkSetInk> inks = GetInks();
+  if (process_ && process_->GetNrInks() == what_.inks) {
+    std::vector<LabColour> ofProcess(what_.inks);
+    for (int ink = 0; ink < what_.inks; ++ink) {
+      std::vector<double> solid(what_.inks, 1.0);
+      solid[ink] = 0;
+      if (process_->ToLab(solid, ofProcess[ink], {.intent = TQor::RenderingIntent::Absolute}) != 0) return {};
+    }
+    inks = FindInksOfSolids(ofProcess);
+  }
+  std::vector<LabColour> solids;
+  for (const InkRamp& ramp : ramps) solids.push_back(ramp.back());
+  return TellExchangedInks(inks, solids);
+}
+
 int TProcRefinement::SetLinearizationCurves(const TCgats& measured, const std::vector<double>& targets,
                                             bool equalize) {
   constexpr std::string_view kHere = "SetLinearizationCurves";
   if (measured.GetNrProcessColors() + measured.GetNrSpotColors() == 0)
     return Refuse(kHere, TellNoDeviceValues(measured));
-  const auto ramps = FindInkRamps(OrderColumns(measured, GetNamedInks(measured), GetInks()), what_.inks);
-  if (!ramps) return Refuse(kHere, "The chart has no ramp of each ink in steps of two percent.");
+  std::string told;
+  const auto ramps =
+      FindInkRamps(OrderColumns(measured, GetNamedInks(measured), GetInks()), what_.inks, &told);
+  if (!ramps) return Refuse(kHere, told);
+  if (const std::string exchanged = FindExchangedInks(*ramps); !exchanged.empty())
+    return Refuse(kHere, exchanged);
+  if (!told.empty()) Warn(kHere, told);
   if (what_.toneTargets) {
     using enum ToneCorrection::Steps;
     tones_ = ToneCorrection::ToTargets(targets.empty() ? *what_.toneTargets : targets, *ramps,
@@ -101,7 +123,7 @@ int TProcRefinement::SetLinearizationCurves(const TCgats& measured, const std::v
   const TProcRefinement& printing = previous ? *previous : *this;
   if (printing.HasColours() && printing.tones_.IsEmpty())
     return Refuse(kHere, "Its colours were refined without tone curves. Begin a new refinement with them.");
-  auto tones = process_ ? ToneCorrection::ToProcess(*process_, *ramps) : std::nullopt;
+  auto tones = process_ ? ToneCorrection::ToProcess(*process_, *ramps, GetRules()) : std::nullopt;
   if (!tones) return Refuse(kHere, "Only a press whose chart was measured tells how its inks rise.");
   ReplaceTones(*std::move(tones));
   throughPrevious_ = nullptr;

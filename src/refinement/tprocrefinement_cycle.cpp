@@ -307,7 +307,7 @@ int TProcRefinement::Iterate(int mode) {
 std::vector<int> TProcRefinement::GetIndicesToRefine() const {
   std::vector<int> indices;
   for (std::size_t i = basePairs_; i < pairs_.size(); ++i)
-    if (!pairs_[i].GetLast().isWithinTolerance && !IsUnused(pairs_[i].GetAction()))
+    if (!pairs_[i].IsOnTarget() && !IsUnused(pairs_[i].GetAction()))
       indices.push_back(static_cast<int>(i - basePairs_));
   return indices;
 }

@@ -169,6 +169,11 @@ TEST_F(AnyChart, SaysWhatToPrintWhenItIsTooLittle) {
   std::ranges::rotate(ofOthers.lab, ofOthers.lab.begin() + 1);
   EXPECT_FALSE(MakePress(ofOthers));
   EXPECT_THAT(error_, HasSubstr("another chart"));
+
+  Lists exchanged = Measure(Press(), all);
+  for (auto& inks : exchanged.device) std::swap(inks[0], inks[1]);
+  EXPECT_FALSE(MakePress(exchanged));
+  EXPECT_THAT(error_, HasSubstr("Cyan measures as Magenta, Magenta measures as Cyan"));
 }
 
 }  // namespace

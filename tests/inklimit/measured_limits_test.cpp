@@ -59,6 +59,27 @@ TEST_F(MeasuredLimits, RampsAreFoundInAnyChart) {
   EXPECT_EQ(FindSingleLimits(*ramps), (std::vector<double>{1, 0.6, 1, 1}));
 }
 
+// As an operator or an instrument misreads them.
+TEST_F(MeasuredLimits, OneMisreadPatchDecidesNothing) {
+  const auto chart = LoadRampChart(*library_->Get(), InkSet::CMYK, RampChart::singleInks);
+  Patches patches;
+  for (int row = 0; row < chart->GetNrSamples(); ++row)
+    patches.emplace_back(chart->GetCoordinates(row).begin(), chart->GetCoordinates(row).end());
+  const auto half = std::ranges::find(patches, std::vector<double>{0, 0, 0, 50}) - patches.begin();
+  ASSERT_LT(half, std::ssize(patches));
+  auto sheet = Measure(Press(), patches, {.noise = 0.3});
+  sheet.lab[half] = {0, 0, 0};
+  const auto ramps = ReadRamps(TCgats(sheet), 4);
+  ASSERT_TRUE(ramps);
+  EXPECT_EQ(ramps->slips, std::vector<int>(1, static_cast<int>(half)));
+  EXPECT_EQ(FindSingleLimits(*ramps), std::vector<double>(4, 1));
+
+  std::ranges::reverse(sheet.lab);
+  std::string fault;
+  EXPECT_FALSE(ReadRamps(TCgats(sheet), 4, 0, &fault));
+  EXPECT_NE(fault.find("other end"), std::string::npos) << fault;
+}
+
 TEST_F(MeasuredLimits, RampsThatDontDoAreRefused) {
   const auto ramps = [](int inks, const std::vector<double>& amounts) {
     Patches patches;

@@ -4,10 +4,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <random>
 
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
+#include "platform/text/messages.h"
 #include "process/tprocfac.h"
 #include "refinement/refinement_converter.h"
 #include "refinement/tprocrefinement.h"
@@ -85,7 +87,8 @@ TEST_F(Linearisation, BringsAPressBackThatHasDrifted) {
   const auto process = opened_->Get()->GetProcFac()->MakeProc(kProcess);
   for (int ink = 0; ink < 4; ++ink) {
     EXPECT_TRUE(std::ranges::is_sorted(curves[ink]));
-    for (int percent = 0; percent <= 100; percent += 5) {
+    // Solid black stays solid, and its darkest tones lead up to it.
+    for (int percent = 0; percent <= (ink == 3 ? 90 : 100); percent += 5) {
       LabColour wanted;
       ASSERT_EQ(process->ToLab(Ink(ink, percent), wanted, {.intent = TQor::RenderingIntent::Absolute}), 0);
       double closest = INFINITY;
@@ -96,9 +99,69 @@ TEST_F(Linearisation, BringsAPressBackThatHasDrifted) {
     }
   }
 
+  EXPECT_EQ(curves[3].back(), 100);
+  EXPECT_LT(curves[0].back(), 97) << "cyan is too dense";
+
   const auto next = MakeRefinement();
   ASSERT_EQ(next->SetLinearizationCurves(PrintChart(press, curves), {}, false), 0);
   EXPECT_THAT(GetStatus(*next), Each(Status::InTolerance));
+}
+
+TEST_F(Linearisation, PassesOverOneMisreadPatchAndRefusesMisreadParts) {
+  Patches ramps;
+  for (int ink = 0; ink < 4; ++ink)
+    for (int percent = 0; percent <= 100; percent += 2) ramps.emplace_back(4)[ink] = percent;
+  constexpr int kRamp = 51, kBlack = 3 * kRamp;
+  using Labs = std::vector<std::vector<double>>;
+  const struct {
+    const char* name;
+    std::function<void(Labs&)> misread;
+    const char* told;
+    int answer;
+  } cases[] = {
+      {"a tone",
+       [](Labs& labs) {
+         labs[kBlack + 27] = {0, 0, 0};
+       },
+       "Row 181 contradicts", 0},
+      {"solid", [](Labs& labs) { labs[kBlack + 50] = labs[0]; }, "Row 204 contradicts", 0},
+      {"paper",
+       [](Labs& labs) {
+         labs[kBlack] = {0, 0, 0};
+       },
+       "Row 154 contradicts", 0},
+      {"turned", [](Labs& labs) { std::ranges::reverse(labs); }, "from its other end", -1},
+      {"black from its other end", [](Labs& labs) { std::reverse(labs.begin() + kBlack, labs.end()); },
+       "Rows 154 to", -1},
+      {"exchanged",
+       [](Labs& labs) { std::swap_ranges(labs.begin(), labs.begin() + kRamp, labs.begin() + kRamp); },
+       "Cyan measures as Magenta", -1}};
+  const auto right = Measure(Press("cmyk", {.gain = 0.2}), ramps, {.noise = 0.3});
+  const auto wanted = MakeRefinement();
+  ASSERT_EQ(wanted->SetLinearizationCurves(TCgats(right), {}, false), 0);
+  for (const auto& [name, misread, told, answer] : cases) {
+    SCOPED_TRACE(name);
+    auto sheet = right;
+    misread(sheet.lab);
+    const auto refinement = MakeRefinement();
+    TakeMessages();
+    EXPECT_EQ(refinement->SetLinearizationCurves(TCgats(sheet), {}, false), answer);
+    const auto messages = TakeMessages();
+    ASSERT_FALSE(messages.empty());
+    EXPECT_THAT(messages.back().text, testing::HasSubstr(told));
+    if (answer != 0) continue;
+    for (int ink = 0; ink < 4; ++ink)
+      EXPECT_THAT(refinement->GetTones().curves[ink],
+                  testing::Pointwise(testing::DoubleNear(1), wanted->GetTones().curves[ink]));
+  }
+}
+
+// Text and solids would be screened.
+TEST_F(Linearisation, LeavesSolidsOfRightColourSolid) {
+  MeasuredPrint press(Press("cmyk", {.gain = 0.2}), 0.3);
+  const auto refinement = MakeRefinement();
+  ASSERT_EQ(refinement->SetLinearizationCurves(PrintChart(press), {}, false), 0);
+  for (const auto& curve : refinement->GetTones().curves) EXPECT_EQ(curve.back(), 100);
 }
 
 // Steps at 0, 2, ... 100 percent; the colour of each is a function of the percentage.
@@ -181,7 +244,7 @@ TEST(InkRamps, EndWithTheStrongestTone) {
   const InkRamp measured = MakeRamp([&](double percent) { return LabColour{100 - printed(percent), 0, 0}; });
   std::vector<LabColour> wanted;
   for (int percent = 0; percent <= 100; ++percent) wanted.push_back({100.0 - percent, 0, 0});
-  const std::vector<double> matched = MatchRamp(measured, wanted), even = EqualizeRamp(measured, 0),
+  const std::vector<double> matched = MatchRamp(measured, wanted, 0), even = EqualizeRamp(measured, 0),
                             limited = EqualizeRamp(measured, 20);
   for (int percent = 0; percent <= 100; percent += 5) {
     EXPECT_NEAR(printed(matched[percent]), std::min<double>(percent, kStrongest), 3) << percent;

@@ -528,6 +528,35 @@ TEST_F(ProcRefinement, CorrectsAProoferBehindALink) {
   EXPECT_LT(MeanDifference(refinement), before / 3) << before;
 }
 
+// Paper differs from lot to lot.
+TEST_F(ProcRefinement, LeavesWhitePaperAndSolidBlackOfAPressAlone) {
+  const Patches chart = FullGrid(4, {0, 50, 100});
+  for (const Press::Settings& today :
+       {Press::Settings{.paper = 0.96, .density = 1.1}, {.paper = 1.03, .density = 0.9}}) {
+    print_ = {Press("cmyk", today), 0.3};
+    TProcRefinement refinement = Make();
+    Begin(refinement, chart);
+    PrintRounds(refinement, 1);
+    ASSERT_EQ(refinement.InitConvert(0, 255), 0);
+    for (const Bytes& kept : {Bytes{0, 0, 0, 0}, Bytes{0, 0, 0, 255}})
+      EXPECT_EQ(Convert(refinement, kept), kept) << "on paper of " << today.paper;
+  }
+}
+
+// Hosts print again until nothing is left.
+TEST_F(ProcRefinement, EndsWhenAllColoursAreOnTarget) {
+  TProcRefinement refinement = Make();
+  const auto process = GetLibrary()->GetProcFac()->MakeProc(kPress);
+  for (const auto& patch : FullGrid(4, {0, 50, 100})) {
+    LabColour lab;
+    ASSERT_EQ(process->ToLab(DeviceOf(patch), lab, {.intent = TQor::RenderingIntent::Absolute}), 0);
+    refinement.Generate(DeviceOf(patch), lab);
+  }
+  EXPECT_THAT(refinement.GetIndicesToRefine(), testing::IsEmpty());
+  ASSERT_EQ(refinement.Iterate(0), 0);
+  EXPECT_THAT(refinement.GetIndicesToRefine(), testing::IsEmpty());
+}
+
 TEST_F(ProcRefinement, AnswersWhatWasDecided) {
   constexpr LabColour kGrey{50, 0, 0};
   const Device device{1, 0.5, 1, 1}, other{0.5, 1, 1, 1};

@@ -1,0 +1,319 @@
+// What measured sheets do to later jobs when an operator or an instrument has misread them, on presses that
+// run otherwise on each day.
+//
+//   bench_misread_sheets [SHEETS [NAME]]    so many of each kind (20), of what has this in its name
+//
+// Prints a line for what is measured and each way to misread it: how many sheets were refused, and how many
+// of the others did harm: colours that are farther off than without the sheet, by more than 0.5 on average or
+// by more than 2 in one of them. Then the worst of both. Limits and presses are compared with those that the
+// right sheet gives, and spot colours with their builds before.
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "inklimit/tinklimit.h"
+#include "library/tlibrary.h"
+#include "measure.h"
+#include "measured/press_of_charts.h"
+#include "platform/colour/tcgats.h"
+#include "random_presses.h"
+#include "refinement/tprocrefinement.h"
+#include "refinement/tspotcolorrefinement.h"
+#include "support/charts.h"
+#include "support/measuring.h"
+#include "support/sample_library.h"
+
+namespace {
+
+using Sheet = std::vector<LabColour>;
+using Device = std::vector<double>;
+using Differences = std::vector<double>;
+
+constexpr const char* kProcess = "Sample press";
+constexpr double kNoise = 0.3;
+
+Device DeviceOf(std::span<const double> percents) {
+  Device device;
+  for (const double percent : percents) device.push_back(1 - percent / 100);
+  return device;
+}
+
+Press RollPress(Dice& dice) {
+  return Press("cmyk", {.gain = dice.Between(0.08, 0.2),
+                        .paper = dice.Between(0.97, 1.02),
+                        .density = dice.Between(0.9, 1.1)});
+}
+
+TCgats::Lists ListsOf(const Patches& patches, const Sheet& sheet) {
+  TCgats::Lists lists{.device = patches, .lab = {}};
+  for (const LabColour& lab : sheet) lists.lab.emplace_back(lab.begin(), lab.end());
+  return lists;
+}
+
+// ---- how sheets are misread ----
+
+struct Misreading {
+  const char* name;
+  std::function<void(Sheet&, Dice&)> misread;
+};
+
+void MisreadPatches(Sheet& sheet, Dice& dice, int count) {
+  for (; count > 0; --count) {
+    LabColour& lab = sheet[dice.Below(static_cast<int>(sheet.size()))];
+    switch (dice.Below(3)) {
+      case 0:
+        lab = {0, 0, 0};
+        break;
+      case 1:
+        lab = sheet[dice.Below(static_cast<int>(sheet.size()))];
+        break;
+      default:
+        for (double& value : lab) value += dice.Between(-15, 15);
+    }
+  }
+}
+
+// Sheets have strips of a twelfth of their patches.
+std::span<LabColour> RollStrip(Sheet& sheet, Dice& dice) {
+  const std::size_t length = std::max<std::size_t>(sheet.size() / 12, 4);
+  return std::span(sheet).subspan(dice.Below(static_cast<int>(sheet.size() / length)) * length, length);
+}
+
+const std::vector<Misreading> kMisreadings{
+    {"right", [](Sheet&, Dice&) {}},
+    {"one patch", [](Sheet& sheet, Dice& dice) { MisreadPatches(sheet, dice, 1); }},
+    {"three patches", [](Sheet& sheet, Dice& dice) { MisreadPatches(sheet, dice, 3); }},
+    {"a strip backwards", [](Sheet& sheet, Dice& dice) { std::ranges::reverse(RollStrip(sheet, dice)); }},
+    {"a strip twice",
+     [](Sheet& sheet, Dice& dice) {
+       std::ranges::copy(RollStrip(sheet, dice), RollStrip(sheet, dice).begin());
+     }},
+    {"strips exchanged",
+     [](Sheet& sheet, Dice& dice) {
+       std::ranges::swap_ranges(RollStrip(sheet, dice), RollStrip(sheet, dice));
+     }},
+    {"halves exchanged",
+     [](Sheet& sheet, Dice&) { std::ranges::rotate(sheet, sheet.begin() + std::ssize(sheet) / 2); }},
+    {"turned", [](Sheet& sheet, Dice&) { std::ranges::reverse(sheet); }}};
+
+// ---- what is measured ----
+
+// How far later jobs are off: without the sheet and with it, which may be refused.
+struct Outcome {
+  Differences without;
+  std::optional<Differences> with;
+};
+using Misread = std::function<void(Sheet&)>;
+struct Measurement {
+  const char* name;
+  std::function<Outcome(const std::shared_ptr<TLibrary>&, Dice&, const Misread&)> use;
+};
+
+Sheet Measure(const Press& press, const Patches& patches, Dice& dice) {
+  MeasuredPrint print(press, kNoise, static_cast<unsigned>(dice.Below(1 << 30)));
+  Sheet sheet;
+  for (const auto& patch : patches) {
+    sheet.push_back(press.Lab(DeviceOf(patch)));
+    const LabColour noise = print.Measure(std::vector<std::uint8_t>(press.InkCount()));
+    const LabColour paper = print.LabOf(std::vector<std::uint8_t>(press.InkCount()));
+    for (int i = 0; i < 3; ++i) sheet.back()[i] += noise[i] - paper[i];
+  }
+  return sheet;
+}
+
+const Patches& GetJob() {
+  static const Patches job = AnyPatches("cmyk", 300);
+  return job;
+}
+
+// Of what the press prints through the refinement, if there is one, against what its process says.
+Differences Compare(TProc& process, const Press& press, TProcRefinement* refinement) {
+  if (refinement) Require(refinement->InitConvert(0, 255) == 0, "The refinement can't convert.");
+  Differences differences;
+  for (const auto& patch : GetJob()) {
+    auto inks = InkBytes(DeviceOf(patch));
+    LabColour wanted;
+    Require(process.ToLab(DeviceValues(inks), wanted, {.intent = TQor::RenderingIntent::Absolute}) == 0,
+            "The process can't convert.");
+    if (refinement) {
+      const auto planes = PlanesOf(inks.data(), 4);
+      const std::vector<const std::uint8_t*> in(planes.begin(), planes.end());
+      refinement->Convert({.in = in, .inStep = 1, .out = planes, .outStep = 1, .count = 1});
+    }
+    differences.push_back(Distance(press.Lab(DeviceValues(inks)), wanted));
+  }
+  return differences;
+}
+
+Outcome UseColours(const std::shared_ptr<TLibrary>& library, Dice& dice, const Misread& misread) {
+  Patches chart = FullGrid(4, {0, 33, 67, 100});
+  dice.Shuffle(chart);
+  const Press press = RollPress(dice);
+  TProcRefinement refinement(library, {.inks = 4});
+  refinement.InitForProfile(kProcess, false, "", "");
+  const auto process = library->GetProcFac()->MakeProc(kProcess);
+  Sheet sheet = Measure(press, chart, dice);
+  misread(sheet);
+  for (std::size_t i = 0; i < chart.size(); ++i) refinement.Generate(DeviceOf(chart[i]), sheet[i]);
+  Outcome outcome{.without = Compare(*process, press, nullptr), .with = {}};
+  if (refinement.Iterate(0) == 0) outcome.with = Compare(*process, press, &refinement);
+  return outcome;
+}
+
+Patches MakeRamps(int step) {
+  Patches ramps;
+  for (int ink = 0; ink < 4; ++ink)
+    for (int percent = 0; percent <= 100; percent += step) ramps.emplace_back(4)[ink] = percent;
+  return ramps;
+}
+
+Outcome UseToneCurves(const std::shared_ptr<TLibrary>& library, Dice& dice, const Misread& misread) {
+  const Patches ramps = MakeRamps(2);
+  const Press press = RollPress(dice);
+  TProcRefinement refinement(library, {.inks = 4});
+  refinement.InitForProfile(kProcess, false, "", "");
+  const auto process = library->GetProcFac()->MakeProc(kProcess);
+  Sheet sheet = Measure(press, ramps, dice);
+  misread(sheet);
+  Outcome outcome{.without = Compare(*process, press, nullptr), .with = {}};
+  if (refinement.SetLinearizationCurves(TCgats(ListsOf(ramps, sheet)), {}, false) == 0)
+    outcome.with = Compare(*process, press, &refinement);
+  return outcome;
+}
+
+// Against the limitation that the right sheet gives.
+Outcome UseInkLimits(const std::shared_ptr<TLibrary>& library, Dice& dice, const Misread& misread) {
+  const Press press("cmyk", {.gain = dice.Between(0.08, 0.2),
+                             .density = dice.Between(0.9, 1.1),
+                             .mostOfInk = {{'c', dice.Between(0.7, 1.1)}, {'k', dice.Between(0.8, 1.2)}}});
+  const Patches ramps = MakeRamps(10);
+  const Sheet right = Measure(press, ramps, dice);
+  Sheet sheet = right;
+  misread(sheet);
+  const auto print = [&](const Sheet& read) -> std::optional<Sheet> {
+    const auto limit = TInkLimit::Make(library, TQor::InkSet::CMYK);
+    const TCgats chart(ListsOf(ramps, read));
+    if (limit->SetStep1fromCgats(chart) != 0 || limit->SetStep2fromCgats(chart, SolidBlack::asMeasured) != 0)
+      return std::nullopt;
+    Sheet printed;
+    for (const auto& patch : GetJob()) {
+      Device limited(4);
+      limit->ConvertSample(patch.data(), {0, 100}, limited.data(), {0, 100}, -1);
+      printed.push_back(press.Lab(DeviceOf(limited)));
+    }
+    return printed;
+  };
+  const auto wanted = print(right), found = print(sheet);
+  Outcome outcome{.without = Differences(GetJob().size()), .with = {}};
+  if (!wanted) return outcome;
+  if (found) outcome.with.emplace();
+  for (std::size_t i = 0; found && i < wanted->size(); ++i)
+    outcome.with->push_back(Distance((*wanted)[i], (*found)[i]));
+  return outcome;
+}
+
+Outcome UsePresses(const std::shared_ptr<TLibrary>& library, Dice& dice, const Misread& misread) {
+  Patches chart = FullGrid(4, {0, 20, 40, 70, 100});
+  dice.Shuffle(chart);
+  const Press press = RollPress(dice);
+  const Sheet right = Measure(press, chart, dice);
+  Sheet sheet = right;
+  misread(sheet);
+  const auto compare = [&](const Sheet& read) -> std::optional<Differences> {
+    const TCgats table = TCgats::FromText(WriteFile(ListsOf(chart, read), {.inks = "cmyk"}));
+    const auto made = MakePressOfCharts(library, {.tables = {&table}, .name = "Made"}, nullptr, nullptr);
+    return made ? std::optional(Compare(*made, press, nullptr)) : std::nullopt;
+  };
+  return {compare(right).value_or(Differences(GetJob().size())), compare(sheet)};
+}
+
+Outcome UseSpotColours(const std::shared_ptr<TLibrary>& library, Dice& dice, const Misread& misread) {
+  constexpr int kColours = 8, kRounds = 2;
+  const Press press = RollPress(dice);
+  const auto process = library->GetProcFac()->MakeProc(kProcess);
+  std::vector<TSpotColorRefinement::SpotColour> colours;
+  for (int i = 0; i < kColours; ++i) {
+    Device build{dice.Between(0, 1), dice.Between(0, 1), dice.Between(0, 1), 1};
+    LabColour lab;
+    process->ToLab(build, lab, {.intent = TQor::RenderingIntent::Absolute});
+    colours.push_back({build, lab});
+  }
+  const auto refinement = TSpotColorRefinement::Make(
+      library, {.profile = kProcess, .onTargetDeltaE = 0.5, .maxNrPatches = 100}, colours);
+  Require(refinement != nullptr, "Spot colours can't be refined.");
+  Outcome outcome{.without = {}, .with = Differences()};
+  for (const auto& [build, target] : colours) outcome.without.push_back(Distance(press.Lab(build), target));
+  for (int round = 0; round < kRounds; ++round) {
+    refinement->GenerateGridCharts();
+    const auto info = refinement->GetInfo();
+    Patches patches;
+    for (int colour = 0; colour < kColours; ++colour)
+      for (int patch = 0; patch < info->GetNrPatches(colour); ++patch)
+        for (auto& percents = patches.emplace_back(); percents.size() < 4;)
+          percents.push_back(100 * (1 - info->GetPatch(colour, patch)[percents.size()]));
+    Sheet sheet = Measure(press, patches, dice);
+    if (round == 0) misread(sheet);
+    std::span<const LabColour> next(sheet);
+    for (int colour = 0; colour < kColours; ++colour) {
+      const std::size_t count = info->GetNrPatches(colour);
+      if (count > 0) refinement->ProcessPoints(colour, next.first(count));
+      next = next.subspan(count);
+    }
+  }
+  const auto info = refinement->GetInfo();
+  for (int colour = 0; colour < kColours; ++colour)
+    outcome.with->push_back(
+        Distance(press.Lab(std::span(info->GetCurrentBuild(colour), 4)), colours[colour].target));
+  return outcome;
+}
+
+const Measurement kMeasurements[] = {{"colour rounds", UseColours},
+                                     {"tone curves", UseToneCurves},
+                                     {"ink limits", UseInkLimits},
+                                     {"presses", UsePresses},
+                                     {"spot colours", UseSpotColours}};
+
+double Mean(const Differences& differences) {
+  double sum = 0;
+  for (const double difference : differences) sum += difference;
+  return sum / static_cast<double>(differences.size());
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  constexpr double kHarmOnAverage = 0.5, kHarmOfColour = 2;
+  const int sheets = argc > 1 ? std::stoi(argv[1]) : 20;
+  const std::string_view wanted = argc > 2 ? argv[2] : "";
+  const SampleCopy copy;
+  const auto library = TQor_Init(copy.root.string());
+  std::printf("%-14s %-18s %8s %8s %8s %8s\n", "", "", "refused", "harmful", "mean", "most");
+  for (const auto& [measured, use] : kMeasurements) {
+    if (std::string_view(measured).find(wanted) == std::string_view::npos) continue;
+    for (const auto& [name, misread] : kMisreadings) {
+      int refused = 0, harmful = 0;
+      double worstMean = -INFINITY, worst = -INFINITY;
+      for (int number = 0; number < sheets; ++number) {
+        Dice dice(number + 1);
+        const auto outcome =
+            use(library->Get(), dice, [&, &change = misread](Sheet& sheet) { change(sheet, dice); });
+        if (!outcome.with) {
+          ++refused;
+          continue;
+        }
+        const double mean = Mean(*outcome.with) - Mean(outcome.without);
+        double most = -INFINITY;
+        for (std::size_t i = 0; i < outcome.without.size(); ++i)
+          most = std::max(most, (*outcome.with)[i] - outcome.without[i]);
+        harmful += mean > kHarmOnAverage || most > kHarmOfColour;
+        worstMean = std::max(worstMean, mean);
+        worst = std::max(worst, most);
+      }
+      std::printf("%-14s %-18s %8d %8d %8.2f %8.2f\n", measured, name, refused, harmful, worstMean, worst);
+      std::fflush(stdout);
+    }
+  }
+}
