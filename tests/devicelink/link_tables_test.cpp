@@ -174,6 +174,18 @@ TEST_F(TablesOfLinks, PrintAsSingleColoursWhoeverTellsTheBlack) {
     }
 }
 
+// Greys lie at the edge of the inks then: what is on one side of them is printed as grey, too.
+TEST_F(TablesOfLinks, PrintGreysAsSingleColoursWhereAnInkIsBarred) {
+  const auto coated = Find("ISOCoated_v2_eci.icc"), uncoated = Find("Uncoated press.icc");
+  Bytes greys;
+  for (int cyan = 15; cyan < 170; cyan += 5)
+    for (const int hue : {-8, -4, 0, 4, 8})
+      for (const int ink : {cyan, 3 * cyan / 4 + hue, 3 * cyan / 4 + hue, 0})
+        greys.push_back(static_cast<std::uint8_t>(ink));
+  const auto link = MakeLink(coated, uncoated, {.inkMask = {false, true, true, true}});
+  EXPECT_LT(CompareWithSingleColours(*link, greys).back(), 1);
+}
+
 // Neighbouring colours take quite different inks there, of which a mixture prints another colour.
 TEST_F(TablesOfLinks, PrintManyInksWithManyOthersAsSingleColours) {
   using TQor::BlackGeneration;
