@@ -221,6 +221,20 @@ TEST_F(TablesOfLinks, PrintAnyNumberOfInksAsSingleColours) {
   }
 }
 
+// Photographs are full of them, and a sum of what each ink prints alone is another colour.
+TEST_F(TablesOfLinks, PrintTracesOfInksAsSingleColours) {
+  const auto source = MakeInkProcess(MakeInks());
+  const auto link =
+      MakeLink(source, Find("Uncoated press.icc"), {.blackMap = TQor::BlackGeneration::SamePure});
+  Bytes pixels;
+  for (const std::uint8_t trace : {2, 6, 11, 20}) {
+    pixels.insert(pixels.end(), {0, 0, 0, 240, 0, trace, trace, 0});
+    pixels.insert(pixels.end(), {0, trace, 0, 0, 0, 0, 180, 0});
+    pixels.insert(pixels.end(), {0, 0, 0, trace, 110, trace, 0, 120});
+  }
+  EXPECT_LT(CompareWithSingleColours(*link, pixels).back(), 1);
+}
+
 TEST_F(TablesOfLinks, PrintBlackOverSpotInksAsSingleColours) {
   auto inks = MakeInks();
   inks.erase(inks.begin() + 4);
