@@ -17,8 +17,10 @@
 namespace {
 
 // Lab differences, halfway between two points, from which on these need more between them; and for parts of
-// cells, in which few colours lie. Four inks and fewer hardly ever need any, and tables are faster without.
-constexpr double kMostOffOfManyInks = 1, kMostOffOfFewInks = 3, kMostOffOfPart = 3;
+// cells, in which few colours lie. Four inks and fewer hardly ever need any, and tables are faster without;
+// unless one may not print: then photographs are full of colours on both sides of a fold, and between four
+// points mixtures miss these by more than halfway between two.
+constexpr double kMostOffOfManyInks = 1, kMostOffOfFewInks = 3, kMostOffAtFold = 0.7, kMostOffOfPart = 3;
 // Inks that differ by fewer bytes make no mixture that misses by as much in a part. What it misses grows with
 // the square of that.
 constexpr int kJumpInPart = 80;
@@ -86,6 +88,7 @@ class Search {
         source_(source),
         pipeline_(pipeline),
         grid_(table.inputs, table.points),
+        areUsual_(FineCells::AreUsual(pipeline.GetProcesses().GetPar())),
         changes_(grid_.Vertices()),
         isNeeded_(grid_.Vertices()),
         isOff_(grid_.Vertices()),
@@ -181,11 +184,12 @@ class Search {
 
   // Whether the table prints another colour halfway between two vertices. Nothing when the link fails.
   std::optional<bool> IsOff(Press& press, int vertex, int next) const {
-    const bool hasManyInks = press.Inks() > Press::kFewInks;
-    const double most = hasManyInks ? kMostOffOfManyInks : kMostOffOfFewInks;
+    const double most = !areUsual_                       ? kMostOffOfFewInks
+                        : press.Inks() > Press::kFewInks ? kMostOffOfManyInks
+                                                         : kMostOffAtFold;
     const Colour &a = colours_[vertex], &b = colours_[next];
     const bool isBeyond = std::min(a.off, b.off) >= kInGamut;
-    if (isBeyond && !hasManyInks) return false;
+    if (isBeyond && !areUsual_) return false;
     Lab mixture, single;
     if (!press.PrintMixture(At(vertex), At(next), mixture)) return std::nullopt;
     // Where both miss what is asked for, so do single colours between.
@@ -206,6 +210,7 @@ class Search {
   const SourceOfTable& source_;
   const LinkPipeline& pipeline_;
   const Grid grid_;
+  const bool areUsual_;
   // For each vertex the sets of inputs that lead to other inks, or on which an ink leaves its way.
   std::vector<std::uint32_t> changes_;
   std::vector<std::atomic<bool>> isNeeded_, isOff_;
@@ -460,6 +465,13 @@ class Refinement {
 
 std::size_t FineCells::CountVertices(int inputs, int printedInks) {
   return ::CountVertices({.points = GetPoints(inputs, printedInks)}, inputs);
+}
+
+bool FineCells::AreUsual(const TProcLinkPar& par) {
+  const int inks = par.destination->GetNrInks();
+  for (int ink = 0; ink < inks; ++ink)
+    if (!par.MayPrint(ink)) return true;
+  return inks > static_cast<int>(Press::kFewInks);
 }
 
 bool FineCells::Fit(int inputs, int outputs, int points) const {
