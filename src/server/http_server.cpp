@@ -93,6 +93,9 @@ class Effort {
   Clock::duration time_{};
 };
 
+// Of somebody who hasn't shown yet that he belongs here. What is wrong with the storage is not for him.
+struct RefusedStranger : Refused {};
+
 // What all connections share. Its own thread alone uses it, but for the storage.
 struct Site {
   Site(const Settings& settings, std::shared_ptr<Storage> storage)
@@ -108,13 +111,13 @@ struct Site {
     static_assert(std::is_trivially_destructible_v<Work>, "Work that is awaited refers to what it needs");
     return asio::co_spawn(threads, Carry(std::move(work)), use_awaitable);
   }
-  // The same in a transaction; throws Refused.
+  // The same in a transaction, to find out who somebody is; throws RefusedStranger.
   template <class Work>
   auto Transact(Storage::Purpose purpose, Work work) {
     return Await(purpose == Storage::Purpose::Read ? readers : writers, [this, purpose, work]() mutable {
       std::invoke_result_t<Work&, Database&> result;
       const auto refused = storage->Transact(purpose, [&](Database& database) { result = work(database); });
-      if (refused) throw *refused;
+      if (refused) throw RefusedStranger{*refused};
       return result;
     });
   }
@@ -239,12 +242,18 @@ class Connection {
     std::exception_ptr loss;
     try {
       co_await Do(request, line);
+    } catch (const RefusedStranger& refusal) {
+      refused = refusal;
+      if (refusal.status >= 500) {
+        line.deeds.front().target = refusal.message;
+        refused->message = "The repository is out of order";
+      }
     } catch (const Refused& refusal) {
       refused = refusal;
-      line.deeds.front().status = refusal.status;
     } catch (const std::exception&) {
       loss = std::current_exception();
     }
+    if (refused) line.deeds.front().status = refused->status;
     site_.log(ToText(line));
     if (loss) std::rethrow_exception(loss);
     if (refused && isAnswered_) co_return false;  // a stream was replaced while it was read

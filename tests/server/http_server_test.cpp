@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <boost/asio/ip/tcp.hpp>
+#include <filesystem>
 #include <iterator>
 #include <thread>
 
@@ -412,6 +413,22 @@ TEST(HttpServer, LogsWhoDidWhatButNoKeys) {
   const std::string address = upload.at("address");
   EXPECT_THAT(server.log, Not(HasSubstr(address.substr(address.rfind('?') + 1))));
   EXPECT_THAT(server.log, Not(HasSubstr(user.token)));
+}
+
+TEST(HttpServer, TellsStrangersNothingOfItsStorage) {
+  const CloudRepository cloud;
+  TestServer server(cloud, {});
+  std::filesystem::remove(cloud.Folder() + "/repository.sqlite");
+  for (const std::string& request :
+       {Call("0123", R"({"GetAccounts":{}})"), Head("GET /?unknown", "", 0), Head("PUT /?unknown", "", 5)}) {
+    Client client(server);
+    client.Send(request);
+    const std::string heard = client.ReadToEnd();
+    EXPECT_THAT(heard, StartsWith("HTTP/1.1 503"));
+    EXPECT_THAT(heard, Not(HasSubstr(cloud.Folder())));
+  }
+  server.Stop();
+  EXPECT_THAT(server.log, HasSubstr("No repository in " + cloud.Folder())) << "its owner learns why";
 }
 
 }  // namespace

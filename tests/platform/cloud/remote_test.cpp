@@ -57,6 +57,18 @@ TEST(RemoteRepository, ProvesWhoItIs) {
   }
 }
 
+TEST(RemoteRepository, TellsAtOnceWhenItSpeaksHttps) {
+  const TemporaryFolder folder;
+  const std::string store = folder.Path().string();
+  ASSERT_TRUE(Cloud::Local::Administration::Open(store));
+  const Certificate certificate;
+  const RepositoryServer server(store, store, &certificate);
+  const auto begin = steady_clock::now();
+  const auto answer = Ask("http" + server.Domain().substr(std::string("https").size()));
+  EXPECT_THAT(answer.message(), HasSubstr("https://"));
+  EXPECT_LT(steady_clock::now() - begin, std::chrono::seconds(3));
+}
+
 TEST(RemoteRepository, IsSentTheTokenAtItsOwnAddressAlone) {
   const AnsweringMachine elsewhere(HttpAnswer("200 OK", "Content-Type: application/json", "{}"));
   const AnsweringMachine redirecting(

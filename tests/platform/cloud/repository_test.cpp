@@ -349,11 +349,11 @@ TEST_F(Repository, AFullDiskChangesNothing) {
   EXPECT_EQ(Send(set).status(), 200);
 }
 
-constexpr int kNoSuchRights = 77;
+constexpr int kMayNotMount = 1, kFailed = 2;  // "unshare" answers the first, too
 
 // On a small disk of its own, in the place where repositories of tests lie.
 const TaskName fillADisk("fill a disk", [](const std::vector<std::string>&) {
-  if (mount("none", "/dev/shm", "tmpfs", 0, "size=30m") != 0) return kNoSuchRights;
+  if (mount("none", "/dev/shm", "tmpfs", 0, "size=30m") != 0) return kMayNotMount;
   CloudRepository repository;
   const auto& user = repository.northPeople.at(Role::Users);
   const auto api = repository.As(user).GetRepoAPI(repository.north.repositoryId);
@@ -380,14 +380,14 @@ const TaskName fillADisk("fill a disk", [](const std::vector<std::string>&) {
   }
   removeObjects(objects.size());
   EXPECT_TRUE(repository.Administration().RevokeTokens(user.id));
-  return testing::Test::HasFailure() ? 1 : 0;
+  return testing::Test::HasFailure() ? kFailed : 0;
 });
 
 TEST(Repositories, CanBeClearedOnAFullDisk) {
   const std::string program = std::filesystem::read_symlink("/proc/self/exe");
   const int result =
       Process("/usr/bin/unshare", {"--map-root-user", "--mount", program, "--task", "fill a disk"}).Wait();
-  if (result != 0 && result != 1) GTEST_SKIP() << "Nobody may mount a disk here";
+  if (result == kMayNotMount) GTEST_SKIP() << "Nobody may mount a disk here";
   EXPECT_EQ(result, 0);
 }
 

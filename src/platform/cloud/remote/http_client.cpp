@@ -212,6 +212,24 @@ End Attempt(const Address& address, const Message& message, Reply& reply) {
   return end;
 }
 
+// Whether a server that has said nothing to plain HTTP begins to speak TLS. Whoever it is, nothing is sent to
+// it.
+bool WantsHttps(const Address& address) {
+  if (PartOf(address, CURLUPART_SCHEME) != "http") return false;
+  const Address secure(curl_url_dup(address.get()), curl_url_cleanup);
+  if (PartOf(address, CURLUPART_PORT).empty()) curl_url_set(secure.get(), CURLUPART_PORT, "80", 0);
+  curl_url_set(secure.get(), CURLUPART_SCHEME, "https", 0);
+  const Handle handle(curl_easy_init(), curl_easy_cleanup);
+  curl_easy_setopt(handle.get(), CURLOPT_CURLU, secure.get());
+  curl_easy_setopt(handle.get(), CURLOPT_CONNECT_ONLY, 1L);
+  curl_easy_setopt(handle.get(), CURLOPT_NOPROXY, "*");  // plain HTTP goes to this machine alone
+  curl_easy_setopt(handle.get(), CURLOPT_TIMEOUT, 1L);
+  curl_easy_setopt(handle.get(), CURLOPT_NOSIGNAL, 1L);
+  curl_easy_setopt(handle.get(), CURLOPT_SSL_VERIFYPEER, 0L);
+  curl_easy_setopt(handle.get(), CURLOPT_SSL_VERIFYHOST, 0L);
+  return curl_easy_perform(handle.get()) == CURLE_OK;
+}
+
 // ---- until there is an answer ----
 
 // How the last attempt to reach a server went.
@@ -251,6 +269,9 @@ Reply SendUntilAnswered(const Address& address, const std::string& server, const
     const auto now = steady_clock::now();
     const bool tookLong = now - begin > 1s;
     reached |= end != End::Unreached;
+    const bool isNew = heard == steady_clock::time_point{} && !lost;
+    if (end == End::Lost && isNew && WantsHttps(address))
+      return {503, "It speaks https: its address begins with https://, not http://"};
     if (!lost) lost = now;
     const bool mayComeBack = end == End::Lost || (end == End::Unreached && reached && !tookLong);
     if (mayComeBack && now - *lost < kPatience) {
