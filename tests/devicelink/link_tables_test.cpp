@@ -13,6 +13,7 @@
 #include "process/tprocfac.h"
 #include "support/press_profile.h"
 #include "support/sample_library.h"
+#include "tqor/process.h"
 
 namespace {
 
@@ -233,6 +234,20 @@ TEST_F(TablesOfLinks, PrintTracesOfInksAsSingleColours) {
     pixels.insert(pixels.end(), {0, 0, 0, trace, 110, trace, 0, 120});
   }
   EXPECT_LT(CompareWithSingleColours(*link, pixels).back(), 1);
+}
+
+// Each dot more counts most there.
+TEST_F(TablesOfLinks, PrintNearlySolidInksAsSingleColours) {
+  auto inks = MakeInks();
+  inks.resize(6);
+  const auto press = MakeInkProcess(inks);
+  const auto source =
+      library->GetProcFac()->MakeUnifiedProc({.inks = press->GetInks(), .base = press, .kInk = 3});
+  const auto link = MakeLink(source, Find("ISOCoated_v2_eci.icc"), {.unified = true});
+  Bytes pixels;
+  for (std::uint8_t black = 234; black < 254; black += 3)
+    pixels.insert(pixels.end(), {0, 0, 135, black, 0, 165});
+  EXPECT_LT(CompareWithSingleColours(*link, pixels).back(), 0.9);
 }
 
 TEST_F(TablesOfLinks, PrintBlackOverSpotInksAsSingleColours) {

@@ -115,6 +115,18 @@ class Search {
     return &table_.vertices[static_cast<std::size_t>(vertex) * table_.outputs];
   }
 
+  // Whether an ink lies between two points elsewhere than between the two others that these inputs lead to,
+  // as it does where it begins on the way from one to the other.
+  bool Twists(int vertex, std::size_t set) const {
+    const std::size_t first = set & -set;
+    const std::uint8_t *const from = At(vertex), *const to = At(vertex + grid_.Step(set)),
+                              *const one = At(vertex + grid_.Step(first)),
+                              *const other = At(vertex + grid_.Step(set & ~first));
+    for (int ink = 0; ink < table_.outputs; ++ink)
+      if (std::abs(from[ink] + to[ink] - one[ink] - other[ink]) > 2 * kMostBend) return true;
+    return false;
+  }
+
   bool ForVertices(bool (Search::*visit)(Press& press, int vertex)) {
     constexpr int kThreshold = 1024;
     const auto part = [&](int first, int end) {
@@ -132,7 +144,8 @@ class Search {
       if ((set & ~grid_.Behind(vertex)) != 0) continue;
       const int next = vertex + grid_.Step(set);
       if (!press.Differ(At(vertex), At(next), Press::kJump) &&
-          !(std::has_single_bit(set) && Bends(vertex, set)))
+          !(std::has_single_bit(set) && Bends(vertex, set)) &&
+          !(std::popcount(set) == 2 && Twists(vertex, set)))
         continue;
       changes_[vertex] |= 1U << set;
       isNeeded_[vertex] = isNeeded_[next] = true;
