@@ -138,7 +138,8 @@ TQOR_EXPORT int TQor_DGCConvert(std::shared_ptr<TQorLibrary> library, const char
 TQOR_EXPORT TQor::CurveResourceHandle TQor_CurveDGCNew(std::shared_ptr<TQorLibrary> library,
                                                        const std::string& name);
 // From a text of two percentages a line, after the skipped lines; the separator, blanks and tabs stand
-// between them. Without a name the curve takes the file's.
+// between them. Values up to 1 and bytes up to 255 are known as such. Without a name the curve takes the
+// file's.
 TQOR_EXPORT TQor::CurveWarning TQor_CurveDGCNewFromASCIIFile(std::shared_ptr<TQorLibrary> library,
                                                              const std::string& file, int skippedLines,
                                                              char separator, const char* name);

@@ -52,7 +52,7 @@ TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcDataNew(std::shared_ptr<TQorLibrary>
 // The entry to measure: 0 for the paper, 1 for the first patch. Behind the last one when all are there (-1).
 TQOR_EXPORT int TQor_ProcGetNextSampToMeas(std::shared_ptr<TProc> proc);
 // Sets the paper, or any entry; `device` may be null when the measurement tells its device values. 0, or 1
-// for a measurement without the spectrum that is needed (-1).
+// for a measurement without the spectrum that is needed, or with one in percent (-1).
 TQOR_EXPORT int TQor_ProcMeasSetRef(std::shared_ptr<TProc> proc, const TOneMeasurement* measurement);
 TQOR_EXPORT int TQor_ProcMeasSetSamp(std::shared_ptr<TProc> proc, int entry, const double* device,
                                      const TOneMeasurement* measurement);

@@ -13,7 +13,9 @@
 #include "tqor/library.h"
 
 // Colour strategies on their way from one library to another: in archives, with the inks, processes, device
-// link, curves, black presets and refinements that they refer to, or as text alone.
+// link, curves, black presets and refinements that their settings name, or as text alone. Inks that jobs
+// print without an item, a mapping or a curve of their own stay at home: TIDB_ExportInkBook takes their books
+// along.
 //
 // Functions that answer an int answer 0 when done and -1 when not, which TQor_ColTransfGetError explains.
 // Whatever is asked of an empty library or strategy gives the value in brackets.

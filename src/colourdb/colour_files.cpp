@@ -75,11 +75,16 @@ std::optional<TColourFile> cdb_read_cio(const fs::path& file) {
   TColourFile colours;
   colours.columns = FindNumber(*header, "max num of colours in x").value_or(colours.columns);
   colours.rows = FindNumber(*header, "max num of colours in y").value_or(colours.rows);
+  std::string leftOut;
   for (const RdbTopic& topic : text.Topics()) {
-    if (static_cast<int>(colours.colours.size()) >= *count) break;
-    if (!EqualsCi(topic.name, kHeader) && !EqualsCi(topic.name, "_internal_"))
+    if (EqualsCi(topic.name, kHeader) || EqualsCi(topic.name, "_internal_")) continue;
+    if (static_cast<int>(colours.colours.size()) < *count)
       colours.colours.push_back(ReadColour(topic));
+    else
+      leftOut += " \"" + ToUtf8(TQor_DecodeIllegalCharacters(topic.name)) + "\"";
   }
+  if (!leftOut.empty())
+    error_mess_fl("cdb_read_cio : The file has more colours than it tells. Left out:" + leftOut);
   return colours;
 }
 

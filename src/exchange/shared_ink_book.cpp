@@ -131,7 +131,9 @@ class SharedInkBook final : public SharedObject {
   }
   bool BeginSharing(const json& published, const Record& record) const {
     const auto book = FindBook(InkBookType::Local);
-    return book && book->BeginSharing(published, record);
+    if (!book || !book->BeginSharing(published, record)) return false;
+    inks_->TellUsersOfNewNames(GetName());
+    return true;
   }
   // As it is now; null when it is of another type.
   std::shared_ptr<TInkBookJson> FindBook(InkBookType type) const {
@@ -172,6 +174,7 @@ class SharedInkBook final : public SharedObject {
       if (!record) return {Error, "Error loading cloud meta data"};
       events = book->GetStoredEvents();
     }
+    inks_->TellUsersOfNewNames(GetName());
     std::size_t stored = events.size();
     const auto keep = [&](const std::vector<InkBook::TEvent>& unpublished, const Record& metaData) {
       const auto lock = inks_->Lock();

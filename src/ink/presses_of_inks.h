@@ -1,10 +1,8 @@
 #pragma once
 
-#include <map>
-#include <string>
 #include <string_view>
 
-#include "platform/text/fold.h"
+#include "library/new_ink_names.h"
 
 class TInkBook;
 class TLibrary;
@@ -27,6 +25,5 @@ bool KeepInksOfPresses(const TLibrary& library, const TQor::InkInfo& ink);
 // The same before another content takes the place of a book, for what that lacks.
 bool KeepInksOfPresses(TInkBook& book, TInkBook& newContent);
 
-// After inks got new names in their book: from the old names to the new ones.
-using NewInkNames = std::map<std::string, std::string, LessCi>;
+// After inks got new names in their book.
 void RenameInksOfPresses(const TLibrary& library, std::string_view book, const NewInkNames& names);

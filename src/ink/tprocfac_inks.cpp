@@ -6,6 +6,7 @@
 #include "inkset/ink_matching.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
+#include "platform/colour/reflectance.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
 
@@ -99,6 +100,8 @@ std::shared_ptr<TInk> TProcFac::MakeInkFromProcessValues(std::string_view proces
   const auto proc = MakeProc(process);
   if (!database || !proc || proc->GetNrInks() == 0 || std::ssize(values) < proc->GetNrInks()) return nullptr;
   std::vector<double> stored(values.begin(), values.begin() + proc->GetNrInks());
+  // A single dark colour doesn't tell percents from others, so none are taken for them.
+  if (EqualsCi(proc->GetType(), "spec") && FindReflectanceOfWhite(stored) != 1.0) return nullptr;
   if (!proc->IsPseudoProc() && !EqualsCi(proc->GetType(), "spec")) {
     double white, full;
     if (GetValueRange(process, white, full) != 0) return nullptr;

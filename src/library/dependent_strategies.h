@@ -4,6 +4,8 @@
 #include <string_view>
 #include <vector>
 
+#include "library/new_ink_names.h"
+
 class TLibrary;
 namespace TQor {
 class InkInfo;
@@ -22,6 +24,12 @@ std::vector<std::string> ListStrategiesOnSubstrate(const TLibrary& library, cons
 std::vector<std::string> ListStrategiesForPreset(const TLibrary& library, std::string_view ofBlack);
 std::vector<std::string> ListStrategiesForRefinement(const TLibrary& library, std::string_view ofDeviceLinks);
 std::vector<std::string> ListStrategiesForCurve(const TLibrary& library, std::string_view dotGainCurve);
+
+// What strategies say of an ink goes by its name in its book. Those that can only be read would lose it with
+// another name.
+std::vector<std::string> ListStrategiesThatKeepName(const TLibrary& library, const TQor::InkInfo& ink);
+// After inks got new names in their book. A message tells which strategies could not be saved.
+void RenameInksOfStrategies(const TLibrary& library, std::string_view book, const NewInkNames& names);
 
 // What a strategy takes over from a change, before it is saved again.
 struct StrategyUpdate {

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "measured/tprocdata.h"
+#include "platform/colour/reflectance.h"
 
 // Entry 0 is the paper, entry 1 the first patch.
 
@@ -21,10 +22,19 @@ void TProcData::GoOnAt(int entry) {
   std::fill_n(isDone_.begin(), done, true);
 }
 
+namespace {
+
+// Others give percents. A single dark colour doesn't tell these from what is right.
+bool IsReflectance(const TOneMeasurement& measurement) {
+  return FindReflectanceOfWhite(measurement.GetUniformSpectrum()) == 1.0;
+}
+
+}  // namespace
+
 int TProcData::DoMeasSetRef(const TOneMeasurement& measurement) {
   TProcFileData* const data = Edit();
   if (!data) return -1;
-  if (!data->SetWhite(measurement)) return 1;
+  if (!IsReflectance(measurement) || !data->SetWhite(measurement)) return 1;
   if (!isDone_.empty()) isDone_[0] = true;
   Changed();
   return 0;
@@ -34,7 +44,7 @@ int TProcData::DoMeasSetSamp(int entry, std::span<const double> device, const TO
   if (entry == 0) return DoMeasSetRef(measurement);
   TProcFileData* const data = entry > 0 ? Edit() : nullptr;
   if (!data) return -1;
-  if (!data->SetMeasurement(entry - 1, device, measurement)) return 1;
+  if (!IsReflectance(measurement) || !data->SetMeasurement(entry - 1, device, measurement)) return 1;
   if (entry < std::ssize(isDone_)) isDone_[entry] = true;
   Changed();
   return 0;

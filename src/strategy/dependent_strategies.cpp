@@ -1,9 +1,11 @@
 #include "library/dependent_strategies.h"
 
 #include <functional>
+#include <set>
 
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
+#include "platform/text/messages.h"
 #include "strategy/tcoltransf_fac.h"
 
 namespace {
@@ -55,6 +57,28 @@ std::vector<std::string> ListStrategiesForRefinement(const TLibrary& library,
 
 std::vector<std::string> ListStrategiesForCurve(const TLibrary& library, std::string_view dotGainCurve) {
   return Ask(library, &TColTransfFac::ListForDGC, dotGainCurve);
+}
+
+std::vector<std::string> ListStrategiesThatKeepName(const TLibrary& library, const TQor::InkInfo& ink) {
+  auto names = Ask(library, &TColTransfFac::ListNamingInk, ink);
+  std::erase_if(names, [&](const auto& name) { return !library.GetColTransfFac()->IsWriteProtected(name); });
+  return names;
+}
+
+void RenameInksOfStrategies(const TLibrary& library, std::string_view book, const NewInkNames& names) {
+  std::set<std::string> users;
+  for (const auto& [former, name] : names)
+    for (std::string& user :
+         Ask(library, &TColTransfFac::ListNamingInk, TQor::InkInfo(std::string(book), former)))
+      users.insert(std::move(user));
+  const auto strategies = library.GetColTransfFac();
+  for (const std::string& user : users) {
+    const auto strategy = strategies->GetColTransf(user, TColTransfFac::Share::copy);
+    if (strategy) strategy->RenameInks(book, names);
+    if (!strategy || strategies->SaveColTransf(strategy, user, TColTransfFac::Existing::update) != 0)
+      error_mess_fl("The strategy \"" + user + "\" names inks of the book \"" + std::string(book) +
+                    "\" that have other names now, and cannot be saved");
+  }
 }
 
 UpdatedStrategy UpdateStrategy(const TLibrary& library, const std::string& name,

@@ -123,3 +123,19 @@ struct StrategySettings {
   std::vector<InkCurve> inkBasedDgcs{}, tuningCurves{};  // of inputs, and of outputs
   bool useOptimizedDgc = true, linearizeSpotColors = false;
 };
+
+// Where settings name inks one by one. Those of the output are settings of their own.
+enum class WithOutputInks { no, yes };
+template <class Settings>
+auto ListNamedInks(Settings& settings, WithOutputInks outputInks) {
+  std::vector<decltype(&settings.substrate)> inks{&settings.substrate};
+  for (auto& [from, to] : settings.inkMappings) inks.insert(inks.end(), {&from, &to});
+  const auto add = [&inks](auto& list) {
+    for (auto& each : list) inks.push_back(&each.ink);
+  };
+  add(settings.inkModifications), add(settings.inkBasedDgcs), add(settings.items), add(settings.tuningCurves);
+  if (outputInks == WithOutputInks::no) return inks;
+  add(settings.extraOutputInks);
+  for (auto& ink : settings.mcInks) inks.push_back(&ink);
+  return inks;
+}

@@ -13,6 +13,7 @@
 #include <type_traits>
 #include <vector>
 
+#include "library/new_ink_names.h"
 #include "platform/files/files.h"
 #include "strategy/job/conversion_job.h"
 #include "strategy/job/ink_converter.h"
@@ -303,6 +304,8 @@ class TColTransf : public InkConverter {
 
   // ---- what it refers to: referenced_inks.cpp, tcoltransf.cpp ----
   const std::set<TQor::InkInfo>& GetReferencedInks();
+  // Keeps what is said of inks of the book that have other names now.
+  void RenameInks(std::string_view book, const NewInkNames& names);
 
   // For the functions that hand out pointers.
   LentValues& GetLentValues() { return lentValues_; }

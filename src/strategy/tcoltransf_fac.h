@@ -123,6 +123,8 @@ class TColTransfFac : public TQorObj {
   std::vector<std::string> ListForProcLinkRefinementFile(std::string_view refinement) const;
   std::vector<std::string> ListForInk(const TQor::InkInfo& ink, WithProcessInks processInks) const;
   std::vector<std::string> ListForInkBook(std::string_view book, WithProcessInks processInks) const;
+  // By the name of this one ink, in whatever setting.
+  std::vector<std::string> ListNamingInk(const TQor::InkInfo& ink) const;
 
   // Of a special ink book; whoever holds them keeps them.
   std::shared_ptr<const ConversionTableNames> CollectConversionTableNames(std::string_view book,

@@ -232,6 +232,13 @@ std::vector<std::string> TColTransfFac::ListForInkBook(std::string_view book,
   }));
 }
 
+std::vector<std::string> TColTransfFac::ListNamingInk(const TQor::InkInfo& ink) const {
+  return Select(IfUsable([&](TColTransf& strategy) {
+    const auto inks = ListNamedInks(strategy.GetSettings(), WithOutputInks::yes);
+    return std::ranges::any_of(inks, [&](const TQor::InkInfo* named) { return *named == ink; });
+  }));
+}
+
 // ---- for the strategies themselves ----
 
 std::shared_ptr<const ConversionTableNames> TColTransfFac::CollectConversionTableNames(

@@ -9,6 +9,7 @@
 #include "support/full_disk.h"
 #include "support/sample_library.h"
 #include "tqor/inkdatabase.h"
+#include "tqor/messages.h"
 #include "tqor/process.h"
 
 namespace {
@@ -29,7 +30,7 @@ class ColourFileImport : public testing::Test {
                                {"Short", "ISOCoated_v2_eci.icc", {1, 2, 3}},
                                {"Flat", "spec", std::vector<double>(31, 0.5), 400, 700},
                                {"Uneven", "spec", std::vector<double>(31, 0.5)},
-                               {"Steps", "spec", {0, 1, 2, 3}, 380, 480}}};
+                               {"Steps", "spec", {0, 0.1, 0.2, 0.3}, 380, 480}}};
 };
 
 }  // namespace
@@ -41,14 +42,43 @@ TEST_F(ColourFileImport, MakesInksOfColours) {
   EXPECT_NEAR(LabOf("Lab")[2], -30, 1e-6);
   EXPECT_NEAR(LabOf("Flat")[0], 76, 0.1);
   const auto steps = inks->NewInkByName("Mine", "Steps")->GetInkOnWhite()->GetStoredValues();
-  EXPECT_NEAR(steps[1], 0.3, 1e-9);
-  EXPECT_NEAR(steps[9], 2.7, 1e-9);
+  EXPECT_NEAR(steps[1], 0.03, 1e-9);
+  EXPECT_NEAR(steps[9], 0.27, 1e-9);
 
   const auto press = handle->Get()->GetProcFac()->MakeProc("ISOCoated_v2_eci.icc");
   const double cyan[] = {0, 1, 1, 1};
   std::array<double, 3> lab;
   ASSERT_EQ(press->ToLab(cyan, lab, {}), 0);
   for (int i = 0; i < 3; ++i) EXPECT_NEAR(LabOf("Solid Cyan")[i], lab[i], 1e-3);
+}
+
+TEST_F(ColourFileImport, NamesWhatItLeavesOut) {
+  file.colours.push_back({"Warm Red", "lab", {50, 60, 40}});
+  file.colours.push_back({"warm_red", "lab", {30, 10, -50}});
+  TQor_TakeMessages();
+  ASSERT_TRUE(cdb_cio_to_cdb(*inks, file, "Mine"));
+  const std::string messages = TQor_TakeMessages();
+  for (const char* const text : {"no process \"missing\" that prints colours. Left out: \"Unknown\"",
+                                 "tell no colour. Left out: \"Uneven\", \"Short\"",
+                                 "\"warm_red\" has the same name in an ink book. Left out: \"Warm Red\""})
+    EXPECT_THAT(messages, testing::HasSubstr(text));
+  EXPECT_NEAR(LabOf("Warm Red")[0], 30, 1e-6);
+
+  const ChangeOutcome none =
+      cdb_cio_to_cdb(*inks, {.colours = {{"House blue", "House press", {100}}}}, "New");
+  EXPECT_THAT(none.WhyNot(), testing::HasSubstr("Left out: \"House blue\""));
+  EXPECT_FALSE(inks->ResolveBookName("New"));
+}
+
+TEST_F(ColourFileImport, KnowsSpectraInPercent) {
+  const std::vector<double> leaf(31, 12.5), bytes(31, 217);
+  ASSERT_TRUE(cdb_cio_to_cdb(*inks, {.colours = {{"Leaf", "spec", leaf, 400, 700}}}, "Mine"));
+  EXPECT_NEAR(inks->NewInkByName("Mine", "Leaf")->GetInkOnWhite()->GetStoredValues()[0], 0.125, 1e-9);
+  EXPECT_FALSE(cdb_cio_to_cdb(*inks, {.colours = {{"Paper", "spec", bytes, 400, 700}}}, "Mine"));
+  const double spectrum[36] = {45, 12};
+  const char* error = nullptr;
+  EXPECT_FALSE(TIDB_GetColorInk(handle, "spec", spectrum, 0, nullptr, &error));
+  EXPECT_STREQ(error, "The spectrum is not one of reflectances from 0 to 1");
 }
 
 TEST_F(ColourFileImport, LeavesTheBookAsItWasWhenItFails) {

@@ -4,12 +4,12 @@
 
 #include <csignal>
 
-// While it lives, no file of this process grows beyond 100 bytes.
+// While it lives, no file of this process grows beyond so many bytes. Locks need a few.
 class FullDisk {
  public:
-  FullDisk() {
+  explicit FullDisk(rlim_t mostBytes = 100) {
     getrlimit(RLIMIT_FSIZE, &before_);
-    const rlimit full{100, before_.rlim_max};
+    const rlimit full{mostBytes, before_.rlim_max};
     setrlimit(RLIMIT_FSIZE, &full);
   }
   ~FullDisk() {

@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <utility>
 
 #include "colourdb/colour_files.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
+#include "platform/colour/reflectance.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "platform/text/names.h"
@@ -16,59 +18,121 @@ namespace {
 
 using Colours = std::vector<ColourHandle>;  // for each of the file; null for one that is left out
 
+// Colours that cannot come along, by the reason.
+class LeftOut {
+ public:
+  void Add(const std::string& reason, const TColourFileColour& colour) {
+    std::string& names = names_[reason];
+    names += (names.empty() ? "\"" : ", \"") + colour.name + '"';
+  }
+  std::vector<std::string> Tell() const {
+    std::vector<std::string> texts;
+    for (const auto& [reason, names] : names_) texts.push_back(reason + " Left out: " + names + ".");
+    return texts;
+  }
+
+ private:
+  std::map<std::string, std::string> names_;
+};
+
+constexpr const char* kNoColour = "The values tell no colour.";
+
 bool IsOneOf(const TColourFileColour& colour, std::initializer_list<const char*> processes) {
   return std::ranges::any_of(processes, [&](const char* name) { return EqualsCi(colour.process, name); });
 }
 
+// One program has written all of them.
+std::optional<double> FindWhite(const TColourFile& file) {
+  std::vector<double> all;
+  std::size_t spectra = 0;
+  for (const TColourFileColour& colour : file.colours) {
+    if (!IsOneOf(colour, {"spec"})) continue;
+    all.insert(all.end(), colour.values.begin(), colour.values.end());
+    ++spectra;
+  }
+  return FindReflectanceOfWhite(all, spectra);
+}
+
 // At its real wavelengths.
-ColourHandle ReadSpectrum(const std::shared_ptr<TLibrary>& library, const TColourFileColour& colour) {
+ColourHandle ReadSpectrum(const std::shared_ptr<TLibrary>& library, const TColourFileColour& colour,
+                          double white) {
   const std::size_t count = colour.values.size();
   if (count < 2) return nullptr;
-  std::vector<double> wavelengths(count);
-  for (std::size_t i = 0; i < count; ++i)
+  std::vector<double> wavelengths(count), reflectances = colour.values;
+  for (std::size_t i = 0; i < count; ++i) {
     wavelengths[i] = std::lerp(colour.start, colour.end, static_cast<double>(i) / (count - 1));
-  const TSpectrum spectrum(wavelengths, colour.values);
+    reflectances[i] /= white;
+  }
+  const TSpectrum spectrum(wavelengths, reflectances);
   return spectrum.GetError() == 0 ? cdbi_color_new(library, spectrum.GetUniformSpectrum(), "spec") : nullptr;
 }
 
 // The Labs of all colours in one process, in one go.
-void ConvertAmounts(TProc& process, const TColourFile& file, const std::vector<std::size_t>& which,
+bool ConvertAmounts(TProc& process, const TColourFile& file, const std::vector<std::size_t>& which,
                     Colours& colours) {
   const std::size_t inks = process.GetNrInks();
   std::vector<double> device, labs(3 * which.size());
   for (const std::size_t i : which)
     for (const double percentage : std::span(file.colours[i].values).first(inks))
       device.push_back(1 - percentage / 100);
-  if (process.ToLab(device, labs, {.intent = TQor::RenderingIntent::Absolute}) != 0) return;
+  if (process.ToLab(device, labs, {.intent = TQor::RenderingIntent::Absolute}) != 0) return false;
   for (std::size_t i = 0; i < which.size(); ++i)
     colours[which[i]] = cdbi_color_new(process.GetLibrary(), std::span(labs).subspan(3 * i, 3), "lab");
+  return true;
 }
 
-Colours ReadColours(const std::shared_ptr<TLibrary>& library, const TColourFile& file) {
+Colours ReadColours(const std::shared_ptr<TLibrary>& library, const TColourFile& file, LeftOut& leftOut) {
   Colours colours(file.colours.size());
   std::map<std::string, std::vector<std::size_t>, LessCi> amounts;  // by process
+  const auto white = FindWhite(file);
   for (std::size_t i = 0; i < colours.size(); ++i) {
     const TColourFileColour& colour = file.colours[i];
-    if (IsOneOf(colour, {"spec"}))
-      colours[i] = ReadSpectrum(library, colour);
-    else if (IsOneOf(colour, {"lab", "calibrator"}))
-      colours[i] = cdbi_color_new(library, colour.values, colour.process);
-    else
+    const bool isSpectral = IsOneOf(colour, {"spec"});
+    if (!isSpectral && !IsOneOf(colour, {"lab", "calibrator"})) {
       amounts[colour.process].push_back(i);
-    if (!colours[i] && IsOneOf(colour, {"spec", "lab", "calibrator"}))
-      error_mess_fl("cdb_cio_to_cdb : The values of " + colour.name + " tell no colour");
+    } else if (isSpectral && !white) {
+      leftOut.Add("The spectra are neither from 0 to 1 nor in percent.", colour);
+    } else {
+      colours[i] = isSpectral ? ReadSpectrum(library, colour, *white)
+                              : cdbi_color_new(library, colour.values, colour.process);
+      if (!colours[i]) leftOut.Add(kNoColour, colour);
+    }
   }
   for (auto& [name, which] : amounts) {
     const auto process = library->GetProcFac()->FindProc(name);
-    if (!process || process->GetNrInks() < 1) continue;
-    std::erase_if(which, [&, inks = static_cast<std::size_t>(process->GetNrInks())](std::size_t i) {
-      if (file.colours[i].values.size() >= inks) return false;
-      error_mess_fl("cdb_cio_to_cdb : The values of " + file.colours[i].name + " tell no colour");
-      return true;
+    const std::size_t inks = process ? std::max(process->GetNrInks(), 0) : 0;
+    const auto leaveOut = [&](const std::string& reason) {
+      for (const std::size_t i : which) leftOut.Add(reason, file.colours[i]);
+    };
+    if (inks == 0) {
+      leaveOut("The library has no process \"" + name + "\" that prints colours.");
+      continue;
+    }
+    std::erase_if(which, [&](std::size_t i) {
+      const bool isShort = file.colours[i].values.size() < inks;
+      if (isShort) leftOut.Add(kNoColour, file.colours[i]);
+      return isShort;
     });
-    if (!which.empty()) ConvertAmounts(*process, file, which, colours);
+    if (!which.empty() && !ConvertAmounts(*process, file, which, colours))
+      leaveOut("The process \"" + name + "\" cannot convert its colours.");
   }
   return colours;
+}
+
+// Names of inks in books, where an underscore is a blank. Of colours that would have one name the last stays.
+std::vector<std::string> NameInks(const TColourFile& file, Colours& colours, LeftOut& leftOut) {
+  std::vector<std::string> names(colours.size());
+  std::map<std::string, std::size_t, LessCi> taken;
+  for (std::size_t i = 0; i < colours.size(); ++i) {
+    if (!colours[i]) continue;
+    names[i] = MakeLegalInkName(file.colours[i].name);
+    const auto [former, isFree] = taken.try_emplace(names[i], i);
+    if (isFree) continue;
+    leftOut.Add("\"" + file.colours[i].name + "\" has the same name in an ink book.",
+                file.colours[former->second]);
+    colours[std::exchange(former->second, i)] = nullptr;
+  }
+  return names;
 }
 
 // What an import has done to a book, so that it can be undone.
@@ -108,30 +172,40 @@ class AddedInks {
 
 }  // namespace
 
-bool cdb_cio_to_cdb(TInkDatabase& inks, const TColourFile& file, std::string_view book) {
-  const Colours colours = ReadColours(inks.GetLibrary(), file);
+ChangeOutcome cdb_cio_to_cdb(TInkDatabase& inks, const TColourFile& file, std::string_view book) {
+  const auto fail = [](const std::string& reason) {
+    error_mess_fl("cdb_cio_to_cdb : " + reason);
+    return ChangeOutcome::Refused(reason);
+  };
+  LeftOut leftOut;
+  Colours colours = ReadColours(inks.GetLibrary(), file, leftOut);
+  const std::vector<std::string> names = NameInks(file, colours, leftOut);
+  const std::vector<std::string> problems = leftOut.Tell();
+  if (!colours.empty() && std::ranges::count(colours, nullptr) == std::ssize(colours))
+    return fail("No colour of the file can be an ink. " + problems.front());
+
   const bool isNew = !inks.ResolveBookName(book);
   const TBookDimensions dimensions{
       .pages = 10, .columns = file.columns > 0 ? file.columns : 7, .rows = file.rows > 0 ? file.rows : 3};
-  if (isNew && !inks.CreateBook(book, dimensions, TQor::InkBookType::Local)) {
-    error_mess_fl("cdb_cio_to_cdb : Unable to add group");
-    return false;
-  }
+  if (isNew && !inks.CreateBook(book, dimensions, TQor::InkBookType::Local))
+    return fail("Unable to add group");
   const auto open = inks.GetBook(book, TInkDatabase::OpenBook::toEdit);
   const auto lock = inks.Lock();
-  if (!open) return false;
+  if (!open) return fail("The ink book cannot be changed");
 
   AddedInks added(*open);
-  bool isDone = true;
-  for (std::size_t i = 0; i < colours.size() && isDone; ++i) {
-    if (!colours[i]) continue;
-    isDone = added.Add(colours[i], MakeLegalInkName(file.colours[i].name));
-    if (!isDone) error_mess_fl("cdb_cio_to_cdb : Unable to add colour " + file.colours[i].name + " to group");
+  ChangeOutcome outcome;
+  for (std::size_t i = 0; i < colours.size() && outcome; ++i)
+    if (colours[i] && !added.Add(colours[i], names[i]))
+      outcome = fail("Unable to add colour " + file.colours[i].name + " to group");
+  if (outcome) outcome = open->Flush();
+  if (outcome) {
+    for (const std::string& problem : problems) error_mess_fl("cdb_cio_to_cdb : " + problem);
+    return outcome;
   }
-  if (isDone && open->Flush()) return true;
   if (isNew)
     inks.CloseBook(open->GetBookName());
   else
     added.Undo();
-  return false;
+  return outcome;
 }

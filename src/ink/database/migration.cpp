@@ -108,6 +108,6 @@ bool TInkDatabase::MigrateBook(std::string_view name, std::string& error) {
   TLibrary::RemoveDirectoryTree(backup);
   fs::rename(begun, backup, failure);
   olderBooks_->CloseBook(bookName);
-  TellPressesOfNewNames(bookName);
+  TellUsersOfNewNames(bookName);
   return true;
 }

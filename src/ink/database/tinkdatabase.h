@@ -92,6 +92,9 @@ class TInkDatabase : public TQorObj {
                   std::string_view measurementCondition = {}, std::string_view guiName = {},
                   BookFormat format = BookFormat::json);
   bool SaveBook(std::string_view book);
+  // Presses and strategies take over the names that inks of the book got before it was stored. Saving does
+  // it.
+  void TellUsersOfNewNames(const std::string& book);
   // What is protected takes no changes. A shared book keeps to the rights of its user.
   bool SetBookWriteProtected(std::string_view book, bool isProtected);
   // Stores a copy under the new name.
@@ -124,7 +127,8 @@ class TInkDatabase : public TQorObj {
   // Presses made of the ink go on with its last colour. One that other presses look for stays, and keeps its
   // name: the standard inks, and those that processes name as theirs.
   bool RemoveInk(std::string_view book, std::string_view ink);
-  // Presses made of the ink follow it when the book is saved.
+  // Presses made of the ink follow it when the book is saved, as does what strategies say of it. One that a
+  // strategy names which can only be read keeps its name.
   bool RenameInk(std::string_view book, std::string_view ink, std::string_view newName);
   bool MoveInk(std::string_view book, std::string_view ink, TBookPosition to);
   // Only JSON books have them.
@@ -281,7 +285,6 @@ class TInkDatabase : public TQorObj {
 
   // Books whose inks have new names since they were saved.
   std::map<std::string, NewInkNames, LessCi> renamedInks_;
-  void TellPressesOfNewNames(const std::string& book);
 
   std::unique_ptr<OlderBooks> olderBooks_;
   std::atomic<bool> hasOlderStandardBook_;

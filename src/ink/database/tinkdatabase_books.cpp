@@ -319,13 +319,15 @@ bool TInkDatabase::CreateBook(std::string_view name, TBookDimensions dimensions,
 }
 
 bool TInkDatabase::SaveBook(std::string_view name) {
-  const auto lock = Lock();
+  auto lock = Lock();
   const auto book = GetBook(name);
   if (book && IsTakenMeanwhile(book->GetBookName()))
     return Tell(
         ChangeOutcome::Refused("Another program has stored an ink book \"" + std::string(name) + "\"."));
   if (!book || !Tell(book->Flush())) return false;
-  TellPressesOfNewNames(book->GetBookName());
+  // Strategies take locks of their own, which others hold who wait for this one.
+  lock.unlock();
+  TellUsersOfNewNames(book->GetBookName());
   return true;
 }
 

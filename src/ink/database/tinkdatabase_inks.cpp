@@ -117,6 +117,10 @@ bool TInkDatabase::RemoveInk(std::string_view book, std::string_view ink) {
 bool TInkDatabase::RenameInk(std::string_view book, std::string_view ink, std::string_view newName) {
   return ChangeInk(book, ink, [&](TInkBook& found, const TInk& known) {
     if (ChangeOutcome isFree = CheckNeeds(known.GetInkInfo()); !isFree) return isFree;
+    if (const auto fixed = ListStrategiesThatKeepName(*GetLibrary(), known.GetInkInfo()); !fixed.empty())
+      return ChangeOutcome::Refused("The ink \"" + known.GetName() + "\" keeps its name: the strategy \"" +
+                                    fixed.front() +
+                                    "\" tells by it how it is printed, and can only be read.");
     if (ChangeOutcome renamed = found.RenameInk(known.GetName(), newName); !renamed) return renamed;
     const InkHandle renamed = FindInk(found, newName);
     NewInkNames& names = renamedInks_[found.GetBookName()];
@@ -130,9 +134,13 @@ bool TInkDatabase::RenameInk(std::string_view book, std::string_view ink, std::s
   });
 }
 
-void TInkDatabase::TellPressesOfNewNames(const std::string& book) {
-  if (const auto renamed = renamedInks_.extract(book))
-    RenameInksOfPresses(*GetLibrary(), book, renamed.mapped());
+void TInkDatabase::TellUsersOfNewNames(const std::string& book) {
+  auto lock = Lock();
+  const auto renamed = renamedInks_.extract(book);
+  lock.unlock();
+  if (!renamed) return;
+  RenameInksOfPresses(*GetLibrary(), book, renamed.mapped());
+  RenameInksOfStrategies(*GetLibrary(), book, renamed.mapped());
 }
 
 bool TInkDatabase::MoveInk(std::string_view book, std::string_view ink, TBookPosition to) {

@@ -67,11 +67,11 @@ std::shared_ptr<TInkBook> ImportColourFile(TInkDatabase& inks, const fs::path& f
   const auto colours = cdb_read_cio(file);
   if (!colours) return nullptr;
   const std::string book = name.empty() ? Ostrel::ToUTF8String(file.stem()) : std::string(name);
-  const bool isTaken = inks.ResolveBookName(book).has_value();
-  error = isTaken ? TInkBookJsonFactory::TellTaken(book) : "The colours of the file cannot be stored";
-  if (isTaken || !cdb_cio_to_cdb(inks, *colours, book)) return nullptr;
-  error.clear();
-  return inks.GetBook(book);
+  const ChangeOutcome imported = inks.ResolveBookName(book)
+                                     ? ChangeOutcome::Refused(TInkBookJsonFactory::TellTaken(book))
+                                     : cdb_cio_to_cdb(inks, *colours, book);
+  error = imported.WhyNot();
+  return imported ? inks.GetBook(book) : nullptr;
 }
 
 }  // namespace

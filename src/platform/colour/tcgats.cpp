@@ -7,6 +7,7 @@
 
 #include "platform/colour/cie.h"
 #include "platform/colour/labspace.h"
+#include "platform/colour/reflectance.h"
 #include "platform/files/files.h"
 #include "platform/numeric/finite.h"
 #include "platform/text/words.h"
@@ -80,7 +81,7 @@ TCgats::TCgats(const Lists& lists) {
   fit = fit && AllFinite(device_.all);
 
   if (spectra_.width > 0) wavelengths_ = WholeWavelengths(lists.wavelengths);
-  fit = fit && std::ssize(wavelengths_) == spectra_.width;
+  fit = fit && std::ssize(wavelengths_) == spectra_.width && TakeReflectances();
 
   sampleNames_ = PlainTexts(lists.sampleNames);
   fit = fit && (sampleNames_.empty() || sampleNames_.size() == samples);
@@ -94,6 +95,12 @@ TCgats::TCgats(const Lists& lists) {
   fit = fit && (inks_.empty() || std::ssize(inks_) == device_.width);
   if (!fit) SetError(kUnfitLists, kUnfit);
   FindLabOfXyz(WhiteOfD50());
+}
+
+bool TCgats::TakeReflectances() {
+  const auto white = FindReflectanceOfWhite(spectra_.all, nrSamples_);
+  for (double& value : spectra_.all) value /= white.value_or(1);
+  return white.has_value();
 }
 
 TCgats::TCgats(Samples samples) {

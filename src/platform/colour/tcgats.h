@@ -152,6 +152,8 @@ class TCgats {
 
   TCgats() = default;
   void ReadText(std::string_view text);
+  // From 0 to 1, also where percents were given. False for spectra that are neither.
+  bool TakeReflectances();
   void FindLabOfXyz(ColorIn white);                      // for a table that has no Lab
   void SetError(ErrorCode code, std::string_view text);  // the table is then empty
 

@@ -469,11 +469,8 @@ void TCgats::ReadText(std::string_view bytes) {
   nrSamples_ = std::get<int>(samples);
   nrTables_ = 1;
 
-  // Others may give reflectance in percent; not even fluorescent paper reaches 2. In a large chart a single
-  // value beyond that is damaged.
-  const auto beyond = std::ranges::count_if(spectra_.all, [](double value) { return value > 2; });
-  if (header.Find("ORIGINATOR") != kOriginator && 10 * beyond > nrSamples_)
-    for (double& value : spectra_.all) value /= 100;
+  if (header.Find("ORIGINATOR") != kOriginator && !TakeReflectances())
+    return SetError(kNoValidText, "The spectra are neither from 0 to 1 nor in percent");
 
   FindLabOfXyz(FindWhite(header.light));
   layout_ = ReadLayout(header);

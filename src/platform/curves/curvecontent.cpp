@@ -273,6 +273,20 @@ Status Parse(std::string_view bytes, Content& content) {
   return kind == kStoredKinds.end() ? Damaged : kind->parse(file, content);
 }
 
+namespace {
+
+// What solid is in a column of tone values. Nothing when these are neither of the three.
+std::optional<double> FindSolid(const std::vector<std::array<double, 2>>& pairs, int column) {
+  constexpr double kMostPercent = 110, kByte = 255;  // tints can measure darker than solid
+  double most = 0;
+  for (const auto& pair : pairs) most = std::max(most, pair[column]);
+  if (most == kByte) return kByte;
+  if (most > kMostPercent) return std::nullopt;
+  return most > 1 ? 100 : 1;
+}
+
+}  // namespace
+
 std::optional<std::vector<std::array<double, 2>>> ParsePairs(std::string_view text, int skippedLines,
                                                              char separator) {
   constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";  // spreadsheets write it
@@ -295,7 +309,14 @@ std::optional<std::vector<std::array<double, 2>>> ParsePairs(std::string_view te
     if (!input || !output) return std::nullopt;
     pairs.push_back({*input, *output});
   }
-  return pairs.empty() ? std::nullopt : std::optional(std::move(pairs));
+  if (pairs.empty()) return std::nullopt;
+  for (const int column : {0, 1}) {
+    const auto solid = FindSolid(pairs, column);
+    if (!solid) return std::nullopt;
+    if (*solid != 100)
+      for (auto& pair : pairs) pair[column] *= 100 / *solid;
+  }
+  return pairs;
 }
 
 }  // namespace Mavel

@@ -64,7 +64,8 @@ std::string Format(const Content& content);
 // Done, Damaged or NewerVersion; the content is written only when done.
 Status Parse(std::string_view bytes, Content& content);
 
-// The pairs of a text file: two numbers a line. Nothing for any other text, and for one without a pair.
+// The pairs of a text file: two numbers a line, each column in percents, from 0 to 1, or in bytes up to 255.
+// They become percents. Nothing for any other text, and for one without a pair.
 std::optional<std::vector<std::array<double, 2>>> ParsePairs(std::string_view text, int skippedLines,
                                                              char separator);
 

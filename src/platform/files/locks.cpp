@@ -53,15 +53,21 @@ class FileLock {
 
 namespace {
 
+// 0, or why the file cannot be written.
+int WriteDraft(const fs::path& draft, std::string_view content) {
+  const int descriptor = open(draft.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+  if (descriptor < 0) return errno;
+  const int reason = write(descriptor, content.data(), content.size()) > 0 ? 0 : errno;
+  close(descriptor);
+  return reason;
+}
+
 // The file appears with its content: a program may be killed at any moment, and an empty file counts as held
 // from then on. Where there are no hard links, taking the lock makes the file.
 void PlaceLockFile(const fs::path& lockFile, std::string_view content) {
   if (IsExistingNonDirectory(lockFile)) return;
   const fs::path draft = lockFile.parent_path() / MakeRandomName(".tqor-");
-  const int descriptor = open(draft.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-  if (descriptor < 0) return;
-  const bool written = write(descriptor, content.data(), content.size()) > 0;
-  close(descriptor);
+  const bool written = WriteDraft(draft, content) == 0;
   [[maybe_unused]] const bool placed = written && link(draft.c_str(), lockFile.c_str()) == 0;
   unlink(draft.c_str());
 }
@@ -109,9 +115,14 @@ std::string WhyNotLocked(const fs::path& lockFile) {
   // The file may be another user's, and the folder missing since this one cannot make it.
   fs::path place = IsExistingNonDirectory(lockFile) ? lockFile : lockFile.parent_path();
   while (place != lockFile && !IsDirectory(place) && place.has_relative_path()) place = place.parent_path();
-  const bool canWrite = faccessat(AT_FDCWD, place.c_str(), W_OK, AT_EACCESS) == 0;
+  int reason = faccessat(AT_FDCWD, place.c_str(), W_OK, AT_EACCESS) == 0 ? 0 : errno;
+  if (reason == 0) {  // a full disk shows when something is written
+    const fs::path draft = (place == lockFile ? place.parent_path() : place) / MakeRandomName(".tqor-");
+    reason = WriteDraft(draft, "?");
+    unlink(draft.c_str());
+  }
   return "The file " + lockFile.native() + " could not be made" +
-         (canWrite ? "." : ": " + std::generic_category().message(errno) + ".");
+         (reason == 0 ? "." : ": " + std::generic_category().message(reason) + ".");
 }
 
 std::shared_ptr<FileLock> LockToWrite(const fs::path& lockFile) {

@@ -4,6 +4,7 @@
 
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
+#include "platform/text/fold.h"
 #include "strategy/tcoltransf.h"
 
 using TQor::InkInfo;
@@ -24,15 +25,10 @@ bool AnyReferencedInk(TColTransf& strategy, WithProcessInks processInks,
   const auto anyOfBook = [&](const std::string& book) {
     return inks && std::ranges::any_of(inks->GetInks(book), visit, &TInk::GetInkInfo);
   };
-  return (!settings.substrate.IsEmpty() && visit(settings.substrate)) ||
-         std::ranges::any_of(settings.inkMappings, visit, &InkMapping::from) ||
-         std::ranges::any_of(settings.inkMappings, visit, &InkMapping::to) ||
+  const auto named = ListNamedInks(settings, WithOutputInks::no);
+  return std::ranges::any_of(named, [&](const InkInfo* ink) { return !ink->IsEmpty() && visit(*ink); }) ||
          std::ranges::any_of(settings.inkBookMappings, anyOfBook, &InkBookMapping::from) ||
-         std::ranges::any_of(settings.inkBookMappings, anyOfBook, &InkBookMapping::to) ||
-         std::ranges::any_of(settings.inkModifications, visit, &TInkModification::ink) ||
-         std::ranges::any_of(settings.inkBasedDgcs, visit, &InkCurve::ink) ||
-         std::ranges::any_of(settings.items, visit, &AdvOptItem::ink) ||
-         std::ranges::any_of(settings.tuningCurves, visit, &InkCurve::ink);
+         std::ranges::any_of(settings.inkBookMappings, anyOfBook, &InkBookMapping::to);
 }
 
 const std::set<InkInfo>& TColTransf::GetReferencedInks() {
@@ -45,4 +41,22 @@ const std::set<InkInfo>& TColTransf::GetReferencedInks() {
     });
   }
   return *referencedInks_;
+}
+
+void TColTransf::RenameInks(std::string_view book, const NewInkNames& names) {
+  const auto isOfBook = [&](const InkInfo& ink) { return EqualsCi(ink.GetBookName(), book); };
+  // Of an ink that was gone when another one took its name.
+  const auto isLeftOver = [&](const auto& setting) {
+    const std::string& name = setting.ink.GetInkName();
+    return isOfBook(setting.ink) && !names.contains(name) &&
+           std::ranges::any_of(names, [&](const auto& renamed) { return EqualsCi(renamed.second, name); });
+  };
+  std::erase_if(settings_.items, isLeftOver);
+  std::erase_if(settings_.inkModifications, isLeftOver);
+  for (auto* const curves : {&settings_.inkBasedDgcs, &settings_.tuningCurves})
+    std::erase_if(*curves, isLeftOver);
+  for (InkInfo* const ink : ListNamedInks(settings_, WithOutputInks::yes))
+    if (const auto renamed = names.find(ink->GetInkName()); renamed != names.end() && isOfBook(*ink))
+      ink->Set(ink->GetBookName(), renamed->second);
+  Discard(kNothingElse);
 }

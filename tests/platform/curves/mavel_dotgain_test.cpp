@@ -131,6 +131,8 @@ TEST(DotGainCurve, ReadsAndWritesTextFiles) {
                {"\xEF\xBB\xBF"
                 "50;65\n7.5;10",
                 0, ';', true},
+               {"0.5;0.65\n0.075;0.1", 0, ';', true},
+               {"50;65\n100;180", 0, ';', false},
                {"ink;C\n50;65\n7.5;10", 0, ';', false},
                {"50;65;70", 0, ';', false},
                {"50", 0, ';', false},
@@ -151,6 +153,8 @@ TEST(DotGainCurve, ReadsAndWritesTextFiles) {
     EXPECT_EQ(curves.Read("press 1.txt"), "7.5;10\n50;65\n");
   }
   EXPECT_FALSE(MavelDGCNewFromASCIIFile(curves.library, curves.folder.Path() / "none", 0, 0, ""));
+  curves.Write("press 1.txt", "51 102\n255 255");
+  EXPECT_EQ(PairsOf(MavelDGCNewFromASCIIFile(curves.library, file, 0, 0, "")), (Pairs{{20, 40}, {100, 100}}));
 
   EXPECT_EQ(MavelDGCSaveAsASCII(MavelDGCNew(curves.library), file, 0), Done);
   const auto identity = MavelDGCNewFromASCIIFile(curves.library, file, 0, 0, "own name");

@@ -10,10 +10,12 @@
 #include <boost/filesystem/operations.hpp>
 #include <csignal>
 #include <string>
+#include <system_error>
 #include <thread>
 #include <vector>
 
 #include "platform/files/files.h"
+#include "support/full_disk.h"
 
 using namespace std::chrono_literals;
 
@@ -132,6 +134,18 @@ TEST_F(Locks, AreHeldByAnEmptyFileUntilSomebodyTakesThem) {
   EXPECT_TRUE(flock_held(file));
   EXPECT_TRUE(flock_get(file));
   EXPECT_FALSE(flock_held(file));
+}
+
+TEST_F(Locks, TellWhyThereIsNone) {
+  {
+    const FullDisk full(0);
+    EXPECT_FALSE(flock_get(file));
+    EXPECT_NE(WhyNotLocked(file).find(std::generic_category().message(EFBIG)), std::string::npos);
+  }
+  fs::remove(file);
+  const auto lock = flock_get(file);
+  ASSERT_TRUE(lock);
+  EXPECT_NE(WhyNotLocked(file).find("Another program"), std::string::npos);
 }
 
 TEST(TryWithTimeout, TriesAtLeastOnceAndUntilItSucceeds) {
