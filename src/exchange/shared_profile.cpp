@@ -7,6 +7,7 @@
 #include "devicelink/tproc_link_fac.h"
 #include "exchange/referenced_object.h"
 #include "exchange/shared_object.h"
+#include "ink/presses_of_inks.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/cloud/values.h"
@@ -101,7 +102,8 @@ class SharedProfile final : public SharedObject {
     process->SetCloudInfo(data.metaData);
     if (process->Save(GetName(), Exists()) != 0)
       return {LocalStoreFailed, "Error saving the downloaded profile"};
-    return {Success, {}};
+    const std::string others = TellOtherInks(*process);
+    return {Success, others.empty() ? "" : "It prints with the library's own ink " + others};
   }
 
   // Copies lie in a folder of their own. The engine that a strategy needs depends on that.

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "ink/book/tinkbook.h"
+#include "ink/tprocink.h"
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
@@ -40,6 +41,11 @@ bool SaveAgain(TProc& press) {
 }
 
 }  // namespace
+
+std::string TellOtherInks(const TProc& arrived) {
+  const auto* const press = dynamic_cast<const TProcInk*>(&arrived);
+  return press ? press->TellOtherInks() : std::string();
+}
 
 bool KeepInksOfPresses(const TLibrary& library, const TQor::InkInfo& ink) {
   const std::string &book = ink.GetBookName(), &name = ink.GetInkName();

@@ -8,12 +8,17 @@
 
 class TInkBook;
 class TLibrary;
+class TProc;
 namespace TQor {
 class InkInfo;
 }
 
 // Saved presses that are made of inks follow them in their books. Their files also tell what the inks looked
 // like, for the time when no book has them.
+
+// Names the inks of a press that has just come from elsewhere for which this library has others. It prints
+// with these.
+std::string TellOtherInks(const TProc& arrived);
 
 // Before a book loses an ink, or all of them for an empty name. False, with a message, when the file of a
 // press cannot be written: it would go back to an earlier colour.

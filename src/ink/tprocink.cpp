@@ -178,6 +178,7 @@ void TProcInk::ReadInks(std::istream& in, const Progress& progress) {
     BadInputOn(in);
   };
   std::vector<InkHandle> inks;
+  std::string others;
   for (int i = 0; i < GetNrInks(); ++i) {
     const InkHandle read = TInk::FromBinaryStream(in, GetLibrary());
     if (!read || !database) return fail(5);
@@ -187,6 +188,8 @@ void TProcInk::ReadInks(std::istream& in, const Progress& progress) {
     // An ink whose book the library lacks goes on under its name, and follows that book once it comes.
     const InkHandle present = isInBook ? database->NewInkByInfo(name) : nullptr;
     inks.push_back(present ? present : isInBook ? read : database->AddToNonsaveableBook(*read));
+    if (present && !present->IsSameInk(*read))
+      others += (others.empty() ? "" : ", ") + name.GetInkName() + " of book " + name.GetBookName();
     if (progress) progress(50 + 50 * i / GetNrInks());
   }
   int model = 0;
@@ -194,6 +197,7 @@ void TProcInk::ReadInks(std::istream& in, const Progress& progress) {
   if (inks.empty() || !IsSupported(OverprintModel{model})) return fail(2);
 
   inks_ = std::move(inks);
+  otherInks_ = std::move(others);
   overprintModel_ = OverprintModel{model};
   ForgetInkNames();
 }

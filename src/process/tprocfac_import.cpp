@@ -2,6 +2,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "ink/presses_of_inks.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/icc/iccmethod.h"
@@ -77,6 +78,8 @@ std::shared_ptr<TProc> TProcFac::MakeProcImport(const fs::path& file, IfExists i
   std::istringstream in(*std::move(content));
   auto proc = MakeProcFromBinaryStream(in, name, ifExists);
   if (!proc) return fail("Cannot take a process from");
+  if (const std::string others = TellOtherInks(*proc); !others.empty())
+    return fail("The library has its own ink " + others + ", which is not the same as in the");
   if (streams) *streams = ReadProcessList(in);
   return proc;
 }

@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <numeric>
+#include <optional>
 #include <random>
 #include <set>
 #include <stdexcept>
@@ -82,11 +83,13 @@ std::string Digits(const auto& numbers) {
   return text;
 }
 
-int Curves(const std::function<void()>& work) {
+// Who can't save a curve closes it, or jobs go on with what was edited.
+int Edit(const Library& library, const char* curve, CurveType type, const std::function<void()>& edit) {
   try {
-    work();
+    edit();
     return 0;
   } catch (const TQor::CurveException&) {
+    if (TQor_CurveDoesExist(library, curve, type)) TQor_CurveRemoveFromCache(library, curve, type);
     return -1;
   }
 }
@@ -155,6 +158,12 @@ class Site {
     library = TQor_Init(tree_.root.string(), {}, nullptr, false, true);
     if (!library) throw std::runtime_error("A library cannot be opened: " + TQor_TakeMessages());
     TQorVanuCloudConnectionManager(library).SetSessionCredentials(cloud_.Domain(), user_.token);
+    TakeRights();
+  }
+  // As the repository tells them. A program has to ask.
+  void TakeRights() const {
+    for (const Thing& thing : kThings)
+      if (HasCopy(thing)) TQor_CachedCloudColorObjectSetHasEditRights(library, thing.name, thing.type, true);
   }
 
   bool Has(const Thing& thing) const {
@@ -191,9 +200,10 @@ class Site {
   const SampleCopy tree_{"/dev/shm"};
 };
 
-// What a host prints with the strategy: inks of its source, and those that it has items for.
-Bytes Print(const Site& site, const Strategy& strategy) {
-  if (!strategy) return {};
+// What a host prints with the strategy: inks of its source, and those that it has items for. Nothing where
+// the library lacks one of these: there are no such jobs.
+std::optional<Bytes> Print(const Site& site, const Strategy& strategy) {
+  if (!strategy) return Bytes();
   const char* source = nullptr;
   TQor_ColTransfGetSrcDstProfileNames(strategy, &source, nullptr, true);
   auto inks = TQor_ProcGetInks(TQor_ProcDBNew(site.library, source ? source : ""));
@@ -203,12 +213,12 @@ Bytes Print(const Site& site, const Strategy& strategy) {
     TQor_ColTransfAdvItemGetBookName(strategy, i, book);
     TQor_ColTransfAdvItemGetInkName(strategy, i, ink);
     const Ink found = TIDB_GetInk(site.library, book, ink);
-    if (!found) return {};
+    if (!found) return std::nullopt;
     inks.push_back(found);
   }
   if (inks.empty() || TQor_ColTransfInitConvert(strategy, inks, nullptr, 0, 0, 255, 0, 0, 255, 1, 0, {}, {},
                                                 nullptr, nullptr, nullptr, true) != 0)
-    return {};
+    return Bytes();
   constexpr int kPixels = 3;
   Bytes page;
   for (int pixel = 0; pixel < kPixels; ++pixel)
@@ -221,7 +231,7 @@ Bytes Print(const Site& site, const Strategy& strategy) {
   TQor_ColTransfEndConvert(strategy);
   return status == 0 ? printed : Bytes();
 }
-Bytes Print(const Site& site, const char* strategy) {
+std::optional<Bytes> Print(const Site& site, const char* strategy) {
   return Print(site, TQor_ColTransfDBNew(site.library, strategy));
 }
 
@@ -421,14 +431,14 @@ class World {
   // ---- curves ----
 
   static int SaveNorm(const Site& site, double middle) {
-    return Curves([&] {
+    return Edit(site.library, kNorm, CurveType::Reference, [&] {
       TQor_CurveDGCNew(site.library, "draft.dgc");
       TQor_CurveDGCAddMeasuredValue(site.library, "draft.dgc", CurveType::DotGain, 50, middle, 0);
       TQor_CurveSaveDGCAsDesiredCurve(site.library, "draft.dgc", kNorm);
     });
   }
   static int SaveCurve(const Site& site, double middle, bool hasNorm) {
-    return Curves([&] {
+    return Edit(site.library, kCurve, CurveType::DotGain, [&] {
       TQor_CurveDGCNew(site.library, kCurve);
       TQor_CurveDGCAddMeasuredValue(site.library, kCurve, CurveType::DotGain, 50, middle, 0);
       if (hasNorm) TQor_CurveDGCSetDesiredCurve(site.library, kCurve, kNorm);
@@ -489,7 +499,7 @@ class World {
     const std::string archive = (folder.Path() / "archive").string();
     if (TQor_ColTransfExport(strategy, archive.c_str()) != 0) return;
     const std::string lacks = TQor_ColTransfGetError(strategy);
-    const Bytes printed = Print(from, strategy);
+    const auto printed = Print(from, strategy);
     const auto kind = TQor_ColTransfGetImportType(to.library, archive.c_str());
     const Strategy arrived = TQor_ColTransfNew(to.library, kind);
     const bool serves = dice_.Is(30);
@@ -500,12 +510,13 @@ class World {
     const std::string text = std::string(1, from.name) + " sends " + name + " to " + to.name;
     Tell(text + " (" + std::to_string(status) + ") " + warning);
     if (status != 0) return;
+    const auto there = Print(to, arrived);
+    if (!printed || !there) return;
     ++run.compared;
-    const Bytes there = Print(to, arrived);
     if (there == printed) return;
     if (lacks.empty() && warning.empty())
-      Differ(std::string("The archive of ") + name + " prints " + Digits(there) + " instead of " +
-             Digits(printed));
+      Differ(std::string("The archive of ") + name + " prints " + Digits(*there) + " instead of " +
+             Digits(*printed));
     else
       ++run.told;
   }
@@ -585,12 +596,9 @@ class World {
                : TQor_DownloadColorObjectFromCloud(site.library, key, {}, {});
     if (answer.first == UpToDate) return;
     Hear(site, "fetches", thing, answer, answer.first == Success);
-    for (const Thing& one : kThings) {
-      if (site.HasCopy(one))
-        TQor_CachedCloudColorObjectSetHasEditRights(site.library, one.name, one.type, true);
-      else if (site.Has(one) && !had.contains(one.name))
-        site.came.insert(one.name);
-    }
+    for (const Thing& one : kThings)
+      if (site.Has(one) && !site.HasCopy(one) && !had.contains(one.name)) site.came.insert(one.name);
+    site.TakeRights();
   }
   void PublishOne(Site& site) { Publish(site, dice_.OneOf(kThings)); }
   void FetchOne(Site& site) { Fetch(site, dice_.OneOf(kThings)); }
@@ -636,10 +644,11 @@ class World {
         if (!site->HasCopy({strategy, ColorObjectType::Strategy}) ||
             TQor_CachedCloudColorObjectHasLocalChanges(site->library, strategy, ColorObjectType::Strategy))
           continue;
-        const Bytes printed = Print(*site, strategy);
+        const auto printed = Print(*site, strategy);
+        if (!printed) continue;
         if (!first) {
           first = site.get();
-          expected = printed;
+          expected = *printed;
           continue;
         }
         ++run.compared;
@@ -654,7 +663,7 @@ class World {
           others.insert(site.get());
         } else
           Differ(std::string(strategy) + " prints " + Digits(expected) + " at " + first->name + " and " +
-                 Digits(printed) + " at " + site->name);
+                 Digits(*printed) + " at " + site->name);
       }
     }
     // What is settled need not be told any more.

@@ -1,13 +1,15 @@
 #include "ink/presses_of_inks.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <boost/filesystem/operations.hpp>
 
 #include "ink/database/tinkdatabase.h"
+#include "ink/tink.h"
 #include "library/tlibrary.h"
 #include "support/library_tree.h"
 #include "tqor/inkdatabase.h"
+#include "tqor/messages.h"
 #include "tqor/process.h"
 
 namespace {
@@ -85,6 +87,29 @@ TEST(PressOfInks, GoesOnWithTheLastColourOfItsInk) {
       EXPECT_NEAR(LightnessOfPress(library), 80, 0.1);
       EXPECT_NEAR(LightnessOfPress(tree.Open()), 80, 0.1);
     }
+}
+
+// Its plates are called as at home, and it follows the book of its ink once the library has that.
+TEST(PressOfInks, KeepsItsInkInAnotherLibrary) {
+  const LibraryTree home, tree;
+  MakeBookAndPress(home.Open(), true);
+  const std::string file = (home.root / "press.zip").string();
+  ASSERT_EQ(TQor_ProcExport(TQor_ProcDBNew(home.Open(), "Press"), file.c_str()), 0);
+
+  const Library library = tree.Open();
+  ASSERT_EQ(TQor_ProcSave(TQor_ProcNewImport(library, file.c_str(), 0, "Press"), "Press"), 0);
+  for (const Library& site : {library, tree.Open()}) {
+    EXPECT_NEAR(LightnessOfPress(site), 30, 0.1);
+    EXPECT_EQ(TQor_ProcGetInks(TQor_ProcDBNew(site, "Press"))[0]->GetInkInfo(),
+              TQor::InkInfo("Mine", "Brand"));
+  }
+  ASSERT_EQ(TIDB_CreateInkBook(library, "Mine"), 0);
+  PutInk(library, "Brand", 60);
+  for (const Library& site : {library, tree.Open()}) EXPECT_NEAR(LightnessOfPress(site), 60, 0.1);
+
+  TQor_TakeMessages();
+  EXPECT_FALSE(TQor_ProcNewImport(library, file.c_str(), 0, "Other"));
+  EXPECT_THAT(TQor_TakeMessages(), testing::HasSubstr("Brand of book Mine"));
 }
 
 TEST(PressOfInks, KeepsItsInkWhenItCanOnlyBeRead) {
