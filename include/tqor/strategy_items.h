@@ -87,6 +87,9 @@ TQOR_EXPORT std::int64_t TQor_ColTransfAdvItemGetLastModifiedDate(std::shared_pt
 
 // ---- converting anew, as if the inks were added now ----
 
+// Values that the strategy has found itself follow their ink and the press without this. Those that were told
+// stay as they are, and those of files that older engines wrote: these functions convert them, too.
+//
 // The level tells which of them. `progress`, unless it is null, is told how many are done; its answer does
 // not matter.
 TQOR_EXPORT void TQor_ColTransfAdvItemUpdate(std::shared_ptr<TColTransf> strategy,

@@ -1,4 +1,6 @@
+#include <boost/algorithm/string/join.hpp>
 #include <nlohmann/json.hpp>
+#include <set>
 
 #include "cloud/cloud_metadata.h"
 #include "cloud/download_data.h"
@@ -12,6 +14,8 @@
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
 #include "platform/text/fold.h"
+#include "process/tprocfac.h"
+#include "strategy/tcoltransf_fac.h"
 
 using nlohmann::json;
 
@@ -199,10 +203,38 @@ class SharedInkBook final : public SharedObject {
     if (!book) return {LocalStoreFailed, "Could not construct color object from cloud data"};
     if (const std::string ink = FindLostInk(*book); !ink.empty())
       return {LocalObjectExists, "The shared ink book has no ink " + ink + ", which the local one has"};
+    std::string lost = TellLostInks(*book);
     const auto stored =
         books_->Store(book, Exists() ? TInkBook::Existing::replace : TInkBook::Existing::keep);
     if (!stored) return {LocalStoreFailed, "Could not save the downloaded ink book. " + stored.WhyNot()};
-    return {Success, {}};
+    return {Success, std::move(lost)};
+  }
+  // What needs an ink that the shared book does not have, or has no more.
+  std::string TellLostInks(TInkBookJson& arrived) const {
+    const auto processes = GetLibrary()->GetProcFac();
+    std::set<std::string, LessCi> lost;
+    InkReferences found;
+    inks_->GetBookReferences(GetName(), found);
+    for (const std::string& process : found.processes)
+      for (const InkInfo& ink : processes->GetProcInfo(process))
+        if (EqualsCi(ink.GetBookName(), GetName())) lost.insert(ink.GetInkName());
+    {
+      const auto lock = inks_->Lock();
+      if (book_)
+        for (const InkHandle& ink : book_->GetInks()) lost.insert(ink->GetName());
+      std::erase_if(lost, [&](const std::string& ink) { return arrived.GetInk(ink) != nullptr; });
+    }
+    std::vector<std::string> told;
+    for (const std::string& ink : lost) {
+      const InkInfo info(GetName(), ink);
+      auto users = processes->ScanProcesses({.type = "print", .inks = {info}});
+      std::ranges::move(GetLibrary()->GetColTransfFac()->ListForInk(info, WithProcessInks::no),
+                        std::back_inserter(users));
+      if (!users.empty())
+        told.push_back("The shared ink book has no ink " + ink + ", which is needed by " +
+                       boost::algorithm::join(users, ", "));
+    }
+    return boost::algorithm::join(told, "\n");
   }
   // Strategies may print with the inks that came with them.
   std::string FindLostInk(TInkBookJson& arrived) const {

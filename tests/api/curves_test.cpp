@@ -9,6 +9,7 @@
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
 #include "curve/curve_tree.h"
+#include "tqor/messages.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;

@@ -312,10 +312,20 @@ TEST_F(SharedInkBooks, StayWhenAPressNeedsThem) {
   press.isInDatabase = true;
   press.inks = {{"Red", "Spots"}};
   ASSERT_EQ(library->GetProcFac()->AddProc(press), 0);
+  // Another site does not know the press.
+  ASSERT_EQ(Share(otherBooks)->Download(key.accountInfo, {}, {}).first, DownloadResult::Success);
+  const auto copy = otherBooks->FindBook("Spots");
+  copy->GetCloudState().SetEditRights(true);
+  EXPECT_TRUE(copy->AddInk(*Colour(20), {}, "Blue") && copy->RemoveInk("Red"));
+  EXPECT_EQ(Share(otherBooks)->PublishChanges({}).first, PublishChangesResult::Success);
+  EXPECT_EQ(Share(database)->DownloadChanges({}, {}),
+            std::pair(DownloadResult::Success,
+                      std::string("The shared ink book has no ink Red, which is needed by Press")));
+
   EXPECT_EQ(TQor::Cloud::SharedObject::Remove(*library, key, {}, RemoveMode::RemoveLocalCopy),
             DeleteResult::LocalRemoveFailed);
   EXPECT_EQ(database->GetTypeOfBook("Spots"), InkBookType::Local);
-  EXPECT_TRUE(database->NewInkByName("Spots", "Red"));
+  EXPECT_TRUE(database->NewInkByName("Spots", "Blue"));
 }
 
 TEST_F(SharedInkBooks, TellOfSingleInks) {
