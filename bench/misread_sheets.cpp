@@ -6,7 +6,8 @@
 // Prints a line for what is measured and each way to misread it: how many sheets were refused, and how many
 // of the others did harm: colours that are farther off than without the sheet, by more than 0.5 on average or
 // by more than 2 in one of them. Then the worst of both. Limits and presses are compared with those that the
-// right sheet gives, and spot colours with their builds before; what is refused of these is measured again.
+// right sheet gives, and spot colours, after four rounds, with their builds before. What is refused of these is
+// measured again.
 
 #include <algorithm>
 #include <cmath>
@@ -232,7 +233,7 @@ Outcome UsePresses(const std::shared_ptr<TLibrary>& library, Dice& dice, const M
 }
 
 Outcome UseSpotColours(const std::shared_ptr<TLibrary>& library, Dice& dice, const Misread& misread) {
-  constexpr int kColours = 8, kRounds = 2, kRefused = -4;
+  constexpr int kColours = 8, kRounds = 4, kRefused = -4;
   const Press press = RollPress(dice);
   const auto process = library->GetProcFac()->MakeProc(kProcess);
   std::vector<TSpotColorRefinement::SpotColour> colours;
