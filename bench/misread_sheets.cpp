@@ -6,7 +6,8 @@
 // Prints a line for what is measured and each way to misread it: how many sheets were refused, and how many
 // of the others did harm: colours that are farther off than without the sheet, by more than 0.5 on average or
 // by more than 2 in one of them. Then the worst of both. Limits and presses are compared with those that the
-// right sheet gives, and spot colours with their builds before.
+// right sheet gives, and spot colours, after four rounds, with their builds before. What is refused of these is
+// measured again.
 
 #include <algorithm>
 #include <cmath>
@@ -105,6 +106,7 @@ const std::vector<Misreading> kMisreadings{
 struct Outcome {
   Differences without;
   std::optional<Differences> with;
+  bool isMeasuredAgain = false;  // since a part was refused
 };
 using Misread = std::function<void(Sheet&)>;
 struct Measurement {
@@ -231,7 +233,7 @@ Outcome UsePresses(const std::shared_ptr<TLibrary>& library, Dice& dice, const M
 }
 
 Outcome UseSpotColours(const std::shared_ptr<TLibrary>& library, Dice& dice, const Misread& misread) {
-  constexpr int kColours = 8, kRounds = 2;
+  constexpr int kColours = 8, kRounds = 4, kRefused = -4;
   const Press press = RollPress(dice);
   const auto process = library->GetProcFac()->MakeProc(kProcess);
   std::vector<TSpotColorRefinement::SpotColour> colours;
@@ -254,19 +256,27 @@ Outcome UseSpotColours(const std::shared_ptr<TLibrary>& library, Dice& dice, con
       for (int patch = 0; patch < info->GetNrPatches(colour); ++patch)
         for (auto& percents = patches.emplace_back(); percents.size() < 4;)
           percents.push_back(100 * (1 - info->GetPatch(colour, patch)[percents.size()]));
-    Sheet sheet = Measure(press, patches, dice);
+    const Sheet right = Measure(press, patches, dice);
+    Sheet sheet = right;
     if (round == 0) misread(sheet);
     std::span<const LabColour> next(sheet);
     for (int colour = 0; colour < kColours; ++colour) {
       const std::size_t count = info->GetNrPatches(colour);
-      if (count > 0) refinement->ProcessPoints(colour, next.first(count));
+      const std::span<const LabColour> read = next.first(count);
+      if (count > 0 && refinement->ProcessPoints(colour, read) == kRefused) {
+        outcome.isMeasuredAgain = true;
+        refinement->ProcessPoints(colour, std::span(right).subspan(read.data() - sheet.data(), count));
+      }
       next = next.subspan(count);
     }
   }
   const auto info = refinement->GetInfo();
-  for (int colour = 0; colour < kColours; ++colour)
-    outcome.with->push_back(
-        Distance(press.Lab(std::span(info->GetCurrentBuild(colour), 4)), colours[colour].target));
+  for (int colour = 0; colour < kColours; ++colour) {
+    const bool isMeasured = info->GetInputValuesMeasured(colour) != nullptr;
+    const auto& [build, target] = colours[colour];
+    outcome.with->push_back(Distance(
+        press.Lab(isMeasured ? std::span(info->GetCurrentBuild(colour), 4) : std::span(build)), target));
+  }
   return outcome;
 }
 
@@ -300,10 +310,8 @@ int main(int argc, char** argv) {
         Dice dice(number + 1);
         const auto outcome =
             use(library->Get(), dice, [&, &change = misread](Sheet& sheet) { change(sheet, dice); });
-        if (!outcome.with) {
-          ++refused;
-          continue;
-        }
+        refused += !outcome.with || outcome.isMeasuredAgain;
+        if (!outcome.with) continue;
         const double mean = Mean(*outcome.with) - Mean(outcome.without);
         double most = -INFINITY;
         for (std::size_t i = 0; i < outcome.without.size(); ++i)

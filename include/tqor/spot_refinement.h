@@ -80,7 +80,8 @@ TQOR_EXPORT int TQor_SpotColorRefinementGenerateGridCharts(std::shared_ptr<TSpot
 // The same for mode 0; others only count a round.
 TQOR_EXPORT int TQor_SpotColorRefinementIterate(std::shared_ptr<TSpotColorRefinement> refinement, int mode);
 // One measured Lab for each patch of the colour. Answers what was decided: 0 for a colour on target, other
-// numbers as in refinement files, and -2 for an unknown colour or one without patches.
+// numbers as in refinement files, and -2 for an unknown colour or one without patches. -4, and a message, for
+// Labs that are those of another colour: the patches can be measured again.
 TQOR_EXPORT int TQor_SpotColorRefinementProcessPoints(std::shared_ptr<TSpotColorRefinement> refinement,
                                                       int spotColor, const double* const* labs);
 

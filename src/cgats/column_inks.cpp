@@ -213,18 +213,21 @@ std::vector<InkSetInk> FindInksOfSolids(std::span<const Lab> solids) {
   return inks;
 }
 
-std::string TellExchangedInks(std::span<const InkSetInk> inks, std::span<const Lab> solids) {
+std::string TellExchangedInks(std::span<const InkSetInk> inks, std::span<const InkSetInk> looks,
+                              std::span<const Lab> solids) {
+  const auto name = [&](std::size_t i) {
+    return i >= inks.size() || inks[i] == InkSetInk::None ? "Ink " + std::to_string(i + 1)
+                                                          : GetInkNameFromInkSetInk(inks[i]);
+  };
   const std::vector<InkSetInk> found = FindInksOfSolids(solids);
   std::string text;
-  for (std::size_t i = 0; i < std::min(inks.size(), found.size()); ++i) {
-    const InkSetInk seen = found[i];
+  for (std::size_t i = 0; i < std::min({inks.size(), looks.size(), found.size()}); ++i) {
     const auto isSeen = [&](InkSetInk ink) {
-      return StandardizeInkSetInk(ink) == StandardizeInkSetInk(seen);
+      return StandardizeInkSetInk(ink) == StandardizeInkSetInk(found[i]);
     };
-    if (inks[i] == InkSetInk::None || seen == InkSetInk::None || isSeen(inks[i])) continue;
-    if (const auto other = std::ranges::find_if(inks, isSeen); other != inks.end())
-      text += (text.empty() ? "" : ", ") + GetInkNameFromInkSetInk(inks[i]) + " measures as " +
-              GetInkNameFromInkSetInk(*other);
+    if (looks[i] == InkSetInk::None || found[i] == InkSetInk::None || isSeen(looks[i])) continue;
+    if (const auto other = std::ranges::find_if(looks, isSeen); other != looks.end())
+      text += (text.empty() ? "" : ", ") + name(i) + " measures as " + name(other - looks.begin());
   }
   return text.empty() ? text : text + ": columns or strips were exchanged.";
 }
@@ -233,7 +236,7 @@ std::string TellExchangedInks(TLibrary& library, const TCgats& table, std::span<
   std::vector<Lab> solids;
   for (const auto& solid : GetLabsOfSolids(library, table, std::vector<InkInfo>(inks.size())))
     solids.push_back(solid.value_or(Lab{100, 0, 0}));
-  return TellExchangedInks(inks, solids);
+  return TellExchangedInks(inks, inks, solids);
 }
 
 std::vector<std::shared_ptr<TInk>> LoadInks(TLibrary& library, const TCgats& table, InksOf of) {

@@ -23,8 +23,9 @@ std::vector<TQor::InkSetInk> GetNamedInks(const TCgats& table);
 std::vector<TQor::InkSetInk> RecogniseInks(TLibrary& library, const TCgats& table);
 // The standard ink that has the colour of each solid; None without one.
 std::vector<TQor::InkSetInk> FindInksOfSolids(std::span<const std::array<double, 3>> solids);
-// Inks whose solids have the colour of others among them, in words; empty for none.
-std::string TellExchangedInks(std::span<const TQor::InkSetInk> inks,
+// Inks whose solids have the colour of others among them, in words; empty for none. `looks` tells which
+// standard ink has the colour that each should have.
+std::string TellExchangedInks(std::span<const TQor::InkSetInk> inks, std::span<const TQor::InkSetInk> looks,
                               std::span<const std::array<double, 3>> solids);
 std::string TellExchangedInks(TLibrary& library, const TCgats& table, std::span<const TQor::InkSetInk> inks);
 // As colorants name an ink: "Cyan" or "book/ink".

@@ -34,7 +34,7 @@ std::optional<Ramps> FindRamps(const TCgats& chart, TQor::InkSet inkSet) {
   const auto inks = GetInkSetInksInInkSet(inkSet);
   auto ramps =
       chart.IsSpotColorDefined() ? std::nullopt : ReadRamps(chart, static_cast<int>(inks.size()), 0, &fault);
-  if (const std::string exchanged = ramps ? TellExchangedInks(inks, ramps->GetSolids()) : "";
+  if (const std::string exchanged = ramps ? TellExchangedInks(inks, inks, ramps->GetSolids()) : "";
       !exchanged.empty()) {
     fault = exchanged;
     ramps.reset();

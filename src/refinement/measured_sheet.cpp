@@ -31,21 +31,24 @@ double GetAgreement(std::span<const MeasuredPatch> patches,
   return missed <= count * kBadDay * kBadDay ? 1 : 1 - missed / all;
 }
 
-// Rising.
 std::vector<double> GetDifferences(std::span<const MeasuredPatch> patches) {
   std::vector<double> differences;
   for (const auto& [device, expected, measured] : patches)
     differences.push_back(
         std::hypot(measured[0] - expected[0], measured[1] - expected[1], measured[2] - expected[2]));
-  std::ranges::sort(differences);
   return differences;
 }
 
 // Patches that are far off where most are not: a strip that was missed, or read twice.
-std::ptrdiff_t CountMisread(std::span<const double> differences) {
+std::vector<int> FindMisread(const std::vector<double>& differences) {
   constexpr double kBadDay = 8, kFar = 20;
-  if (differences[differences.size() / 2] > kBadDay) return 0;
-  return differences.end() - std::ranges::upper_bound(differences, kFar);
+  std::vector<double> rising = differences;
+  std::ranges::sort(rising);
+  std::vector<int> misread;
+  if (rising[rising.size() / 2] > kBadDay) return misread;
+  for (std::size_t i = 0; i < differences.size(); ++i)
+    if (differences[i] > kFar) misread.push_back(static_cast<int>(i));
+  return misread;
 }
 
 // As imports of charts are judged. Empty when colours follow the amounts of ink.
@@ -71,9 +74,10 @@ std::string FindFaultOfSheet(std::span<const MeasuredPatch> patches) {
     return "The sheet was read from its other end: the colours fit the patches in reverse order.";
   const std::vector<double> differences = GetDifferences(patches);
   constexpr std::ptrdiff_t kFew = 5;  // one of so many
-  if (const auto misread = CountMisread(differences); misread > 0 && misread * kFew <= std::ssize(patches))
-    return std::to_string(misread) + " of " + std::to_string(patches.size()) +
-           " colours are far from those of their patches, and the others are not: a part was misread.";
+  if (const auto misread = FindMisread(differences);
+      !misread.empty() && std::ssize(misread) * kFew <= std::ssize(patches))
+    return TellRows(misread) + " of " + std::to_string(patches.size()) +
+           " are far from the colours of their patches, and the others are not: a part was misread.";
   if (auto fault = FindMisreading(patches); !fault.empty()) return fault;
   return "The sheet was printed by another press, or on another paper: its colours are off by " +
          std::to_string(std::lround(std::reduce(differences.begin(), differences.end()) /

@@ -84,7 +84,8 @@ class PressToneChanges {
 
 // Presses of other inks tell by their profile what these look like.
 std::string TProcRefinement::FindExchangedInks(std::span<const InkRamp> ramps) const {
-  std::vector<TQor::InkSetInk> inks = GetInks();
+  const std::vector<TQor::InkSetInk> inks = GetInks();
+  std::vector<TQor::InkSetInk> looks = inks;
   if (process_ && process_->GetNrInks() == what_.inks) {
     std::vector<LabColour> ofProcess(what_.inks);
     for (int ink = 0; ink < what_.inks; ++ink) {
@@ -92,11 +93,11 @@ std::string TProcRefinement::FindExchangedInks(std::span<const InkRamp> ramps) c
       solid[ink] = 0;
       if (process_->ToLab(solid, ofProcess[ink], {.intent = TQor::RenderingIntent::Absolute}) != 0) return {};
     }
-    inks = FindInksOfSolids(ofProcess);
+    looks = FindInksOfSolids(ofProcess);
   }
   std::vector<LabColour> solids;
   for (const InkRamp& ramp : ramps) solids.push_back(ramp.back());
-  return TellExchangedInks(inks, solids);
+  return TellExchangedInks(inks, looks, solids);
 }
 
 int TProcRefinement::SetLinearizationCurves(const TCgats& measured, const std::vector<double>& targets,

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <ranges>
 #include <utility>
 
 #include "library/tlibrary.h"
 #include "platform/colour/labspace.h"
+#include "platform/text/messages.h"
 #include "process/tprocfac.h"
 
 using enum RefinementAction;
@@ -28,6 +30,10 @@ bool UsesOtherInks(std::span<const double> device, const std::vector<bool>& mask
   for (std::size_t ink = 0; ink < std::min(device.size(), mask.size()); ++ink)
     if (!mask[ink] && UsesInk(device[ink])) return true;
   return false;
+}
+
+double Distance(const LabColour& a, const LabColour& b) {
+  return std::sqrt(TLabSpace::CalcSquareDeltaEConvertedStatic(a, b, TQor::DifferenceFunction::CIE1976));
 }
 
 void Tell(const TSpotColorRefinement::Progress& progress, std::size_t done, std::size_t all) {
@@ -168,10 +174,43 @@ int TSpotColorRefinement::SetMaxNrPatchesPerSpotColor(int patches) {
 
 // ---- what was measured ----
 
+// What the press is said to print for each patch of a colour.
+std::vector<LabColour> TSpotColorRefinement::PredictPatches(const TRefinementPair& pair) const {
+  const RefinementRound& last = pair.GetLast();
+  std::vector<LabColour> labs;
+  const std::vector<std::vector<double>> builds = last.grid ? last.grid->points : std::vector(1, last.device);
+  for (const auto& build : builds)
+    labs.push_back((build.empty() ? std::nullopt : corrector_->Predict(build)).value_or(pair.GetTarget()));
+  return labs;
+}
+
+// Whether most patches are far from their colours, and near those of others.
+bool TSpotColorRefinement::AreOfOtherColours(const TRefinementPair& pair,
+                                             std::span<const LabColour> labs) const {
+  constexpr double kFar = 20, kBadDay = 8;  // as for the sheets of whole presses
+  const std::vector<LabColour> expected = PredictPatches(pair);
+  std::vector<LabColour> far;
+  for (std::size_t i = 0; i < std::min(labs.size(), expected.size()); ++i)
+    if (IsColour(labs[i]) && Distance(labs[i], expected[i]) > kFar) far.push_back(labs[i]);
+  if (2 * far.size() <= labs.size()) return false;
+  std::vector<LabColour> others;
+  for (const TRefinementPair& other : pairs_)
+    if (&other != &pair) std::ranges::copy(PredictPatches(other), std::back_inserter(others));
+  const auto isOfOther = [&](const LabColour& lab) {
+    return std::ranges::any_of(others, [&](const LabColour& o) { return Distance(lab, o) < kBadDay; });
+  };
+  return 2 * std::ranges::count_if(far, isOfOther) > std::ssize(labs);
+}
+
 int TSpotColorRefinement::ProcessPoints(int index, std::span<const LabColour> labs) {
   constexpr int kNoPatches = -2;
   if (index < 0 || index >= std::ssize(pairs_)) return kNoPatches;
   TRefinementPair& pair = pairs_[index];
+  if (AreOfOtherColours(pair, labs)) {
+    error_mess_fl("The patches of spot colour " + std::to_string(index) +
+                  " have the colours of others: the sheet was misread. Measure them again.");
+    return static_cast<int>(None);
+  }
   // Pauses have rounds of their own.
   const int round = std::max(iteration_, pair.CountRounds());
   const auto action = corrector_->ProcessPoints(pair, labs, round, PairCorrector::BestPoint::refined);

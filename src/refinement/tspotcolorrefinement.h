@@ -77,6 +77,8 @@ class TSpotColorRefinement : public TQorObj {
   bool Generate(std::span<const SpotColour> colours, const Progress& progress);
   std::vector<int> GetChartingOrder() const;
   void HoldBack(TRefinementPair& pair) const;
+  std::vector<LabColour> PredictPatches(const TRefinementPair& pair) const;
+  bool AreOfOtherColours(const TRefinementPair& pair, std::span<const LabColour> labs) const;
 
   int ReadFromText(const TopicText& file);
   bool HasHeldColours() const;

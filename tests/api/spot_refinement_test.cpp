@@ -45,14 +45,13 @@ class SpotRefinement : public testing::Test {
   const std::string file_ = (folder_.Path() / "colours.txt").string();
 };
 
-// Prints and measures what the refinement asks for. Some colours may get the measurements of the next one.
+// Prints and measures what the refinement asks for. Some colours may get the measurements of the next one,
+// and are measured again when these are refused. Answers how many were.
 enum class Read { right, swapped };
-void MeasureRound(const Refinement& refinement, MeasuredPrint& press, Read read = Read::right) {
+int MeasureRound(const Refinement& refinement, MeasuredPrint& press, Read read = Read::right) {
   const auto info = TQor_SpotColorRefinementGetInfo(refinement, nullptr, nullptr);
-  for (int i = 0; i < info->GetNrSpotColors(); ++i) {
-    if (info->GetState(i) != SpotColorState::Refining) continue;
+  const auto measure = [&](int i, int other) {
     std::vector<Lab> labs;
-    const int other = read == Read::swapped ? (i + 1) % info->GetNrSpotColors() : i;
     for (int patch = 0; patch < info->GetNrPatches(i); ++patch) {
       const int printed = std::min(patch, info->GetNrPatches(other) - 1);
       labs.push_back(press.Measure(std::span(
@@ -60,8 +59,17 @@ void MeasureRound(const Refinement& refinement, MeasuredPrint& press, Read read 
     }
     std::vector<const double*> pointers;
     for (const Lab& lab : labs) pointers.push_back(lab.data());
-    EXPECT_GE(TQor_SpotColorRefinementProcessPoints(refinement, i, pointers.data()), -1);
+    return TQor_SpotColorRefinementProcessPoints(refinement, i, pointers.data());
+  };
+  constexpr int kRefused = -4;
+  int refused = 0;
+  for (int i = 0; i < info->GetNrSpotColors(); ++i) {
+    if (info->GetState(i) != SpotColorState::Refining) continue;
+    if (read == Read::swapped && measure(i, (i + 1) % info->GetNrSpotColors()) != kRefused) continue;
+    refused += read == Read::swapped;
+    EXPECT_GE(measure(i, i), -1);
   }
+  return refused;
 }
 
 void PrintRound(const Refinement& refinement, MeasuredPrint& press) {
@@ -129,7 +137,10 @@ TEST_F(SpotRefinement, GoesOnAfterOneWrongMeasurement) {
     const auto refinement = Make(colours, 5 * count);
     for (int round = 0; round < 7; ++round) {
       ASSERT_EQ(TQor_SpotColorRefinementGenerateGridCharts(refinement, nullptr, nullptr), 0);
-      MeasureRound(refinement, press, round == wrong ? Read::swapped : Read::right);
+      const int refused = MeasureRound(refinement, press, round == wrong ? Read::swapped : Read::right);
+      if (round == wrong && round == 0) {
+        EXPECT_GT(refused, count / 2);
+      }
     }
     const auto info = TQor_SpotColorRefinementGetInfo(refinement, nullptr, nullptr);
     for (int i = 0; i < count; ++i)
