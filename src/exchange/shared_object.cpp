@@ -491,7 +491,8 @@ Outcome<DownloadResult> SharedObject::BringNews(VersionRecord& record,
   using enum DownloadResult;
   TDownloadOptions decided = options;
   decided.decideConflictResolutions = nullptr;  // the host is asked once
-  std::vector<std::string> failures;
+  std::vector<std::string> answers;
+  bool isAllDone = true;
   const auto news = record.GetNews();
   for (std::size_t i = 0; i < news.size(); ++i) {
     const auto& [info, key] = news[i];
@@ -503,11 +504,12 @@ Outcome<DownloadResult> SharedObject::BringNews(VersionRecord& record,
     const auto [result, reason] = object->GetCopy()
                                       ? object->DownloadChanges(decided, part, OwnChanges::givenUp)
                                       : object->Download(key.accountInfo, decided, part);
-    if (result != Success && result != UpToDate) failures.push_back(key.name + ": " + reason);
+    isAllDone &= result == Success || result == UpToDate;
+    if (result != UpToDate && !reason.empty()) answers.push_back(key.name + ": " + reason);
   }
   record.TakeOverCopies();
-  if (failures.empty()) return {Success, record.TellNeeded({})};
-  return {LinkedObjectsNotUpdated, record.TellNeeded(boost::algorithm::join(failures, "\n"))};
+  return {isAllDone ? Success : LinkedObjectsNotUpdated,
+          record.TellNeeded(boost::algorithm::join(answers, "\n"))};
 }
 
 Outcome<DownloadResult> SharedObject::Download(const Account& account, const TDownloadOptions& options,
