@@ -10,6 +10,7 @@
 #include "ink/book/tinkbookcloudapi.h"
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
+#include "ink/presses_of_inks.h"
 #include "inkset/standardinks.h"
 #include "library/tlibrary.h"
 #include "platform/files/locks.h"
@@ -163,6 +164,26 @@ class SharedInkBook final : public SharedObject {
     return files;
   }
   Outcome<PublishChangesResult> SendChanges(const Progress& progress) const override {
+    auto sent = SendInks(progress);
+    if (sent.first == PublishChangesResult::Success) sent.second = SendPresses();
+    return sent;
+  }
+  // Shared presses that are made of these inks print otherwise now, also where nobody has the book. Names
+  // those that the repository keeps as they were.
+  std::string SendPresses() const {
+    std::vector<std::string> failures;
+    InkReferences found;
+    inks_->GetBookReferences(GetName(), found);
+    for (const std::string& name : found.processes) {
+      const auto press = GetLibrary()->GetProcFac()->FindProc(name);
+      if (!press || !press->IsCloudCache() || !press->GetCloudState().MayEdit() || !HasNewInks(*press))
+        continue;
+      const auto [result, reason] = MakeSharedProfile(GetLibrary(), name)->PublishChanges({});
+      if (result != PublishChangesResult::Success) failures.push_back(name + ": " + reason);
+    }
+    return boost::algorithm::join(failures, "\n");
+  }
+  Outcome<PublishChangesResult> SendInks(const Progress& progress) const {
     using enum PublishChangesResult;
     GetState().GetRecordForRequests();  // completes the record while nobody waits for a lock
     const auto files = LockFiles();

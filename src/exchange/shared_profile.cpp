@@ -70,7 +70,11 @@ class SharedProfile final : public SharedObject {
   }
 
   int GetNewestVersion() const override { return kNewestVersion; }
-  bool Flush() const override { return process_->Flush(); }
+  // A press that follows its inks is sent as it prints now.
+  bool Flush() const override {
+    if (!GetState().MayEdit() || !HasNewInks(*process_)) return process_->Flush();
+    return SaveNewInks(*GetLibrary(), GetName()) && GetState().MarkChanged();
+  }
   std::optional<std::string> Read() const override {
     const auto loading = GetLibrary()->LockLoading();
     if (process_->Load() != 0) return std::nullopt;

@@ -12,6 +12,7 @@
 #include "exchange/version_record.h"
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
+#include "ink/presses_of_inks.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/text/fold.h"
@@ -157,17 +158,22 @@ using Library = std::shared_ptr<TLibrary>;
 
 ArrivedObject ReadProcess(const Library& library, const std::string& name, const std::string& stream) {
   const auto processes = library->GetProcFac();
-  std::istringstream in(stream);
+  const auto make = [=, &stream] {
+    std::istringstream in(stream);
+    const auto process = processes->MakeProcFromBinaryStream(in, name, IfExists::Replace);
+    if (process) process->SetUsedToBeCloud(true);
+    return process;
+  };
   // While it is held, others would find a new process by its name.
-  const auto process = processes->MakeProcFromBinaryStream(in, name, IfExists::Replace);
-  if (!process) return {};
-  process->SetUsedToBeCloud(true);
-  if (process->GetFilePath("w", name).empty()) return {};
+  const auto arrived = make();
+  if (!arrived || arrived->GetFilePath("w", name).empty()) return {};
   return [=]() -> TakeBack {
     const auto former = processes->FindProc(name);
-    if (process->Save(name, true) != 0) return {};
+    // Made again, with the inks that the library has by now.
+    const auto process = make();
+    if (!process || process->Save(name, true) != 0) return {};
     return [=] {
-      if (former && former != process)
+      if (former && former != arrived)
         former->Save(name, true);
       else
         processes->RemoveProc(name, TProcFac::InUse::removeToo);
@@ -346,6 +352,12 @@ bool Record::ImportFromJsonAndContentStreams(const std::map<std::string, std::st
     for (const TakeBack& takeBack : stored | std::views::reverse)  // what depends on others goes first
       if (takeBack) takeBack();
     return false;
+  }
+  for (const auto& [info, object] : *objects) {
+    const bool isProcess = SharedTypeOf(info.type) == Cloud::ColorObjectType::Profile;
+    const auto press = isProcess ? library_->GetProcFac()->FindProc(info.qorName) : nullptr;
+    if (const std::string others = press ? TellOtherInks(*press) : std::string(); !others.empty())
+      neededByOthers_.insert(info.qorName + " prints with the library's own ink " + others);
   }
   // What the library kept of its own is an integrity issue from now on. Without this it would be one later.
   GetReferencedObjectsWithChanges(true);

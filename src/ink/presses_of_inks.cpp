@@ -3,11 +3,14 @@
 #include <algorithm>
 #include <functional>
 #include <memory>
+#include <sstream>
 #include <vector>
 
+#include "cloud/cloud_state.h"
 #include "ink/book/tinkbook.h"
 #include "ink/tprocink.h"
 #include "library/tlibrary.h"
+#include "platform/files/files.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
 
@@ -47,13 +50,28 @@ std::string TellOtherInks(const TProc& arrived) {
   return press ? press->TellOtherInks() : std::string();
 }
 
+bool HasNewInks(TProc& press) {
+  if (!press.IsInkProc() || !press.IsDatabaseProc()) return false;
+  std::istringstream file(ReadFile(press.GetFilePath("w")).value_or(""));
+  TProcInk stored(press.GetLibrary());
+  return stored.FromBinaryStream(file) && !stored.TellOtherInks().empty();
+}
+
+bool SaveNewInks(const TLibrary& library, const std::string& press) {
+  const auto present = library.GetProcFac()->MakeProc(press);
+  return present && present->Load() == 0 && SaveAgain(*present);
+}
+
 bool KeepInksOfPresses(const TLibrary& library, const TQor::InkInfo& ink) {
   const std::string &book = ink.GetBookName(), &name = ink.GetInkName();
   bool areKept = true;
   for (const auto& press : FindPresses(library, [&](const ProcHeader::Ink& used) {
          return EqualsCi(used.group, book) && (name.empty() || EqualsCi(used.name, name));
-       }))
-    areKept &= SaveAgain(*press);
+       })) {
+    // What an edit leaves to a shared press is to be published like one of its own.
+    const bool isEdited = !name.empty() && HasNewInks(*press);
+    areKept &= SaveAgain(*press) && (!isEdited || press->GetCloudState().MarkChanged());
+  }
   return areKept;
 }
 

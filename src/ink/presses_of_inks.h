@@ -18,6 +18,11 @@ class InkInfo;
 // with these.
 std::string TellOtherInks(const TProc& arrived);
 
+// Whether the books have others of its inks than the file that it is stored in.
+bool HasNewInks(TProc& press);
+// Stores it with these. False, with a message, when that fails.
+bool SaveNewInks(const TLibrary& library, const std::string& press);
+
 // Before a book loses an ink, or all of them for an empty name. False, with a message, when the file of a
 // press cannot be written: it would go back to an earlier colour.
 bool KeepInksOfPresses(const TLibrary& library, const TQor::InkInfo& ink);

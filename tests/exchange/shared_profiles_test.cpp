@@ -19,6 +19,8 @@
 #include "support/cloud_accident.h"
 #include "support/library_tree.h"
 #include "tqor/cloud_operations.h"
+#include "tqor/inkdatabase.h"
+#include "tqor/process.h"
 
 using Cloud::Role;
 using TQor::Cloud::DeleteResult;
@@ -424,4 +426,29 @@ TEST_F(SharedProfiles, ChangeTheStrategiesThatUseThem) {
   const auto now = Print(*there.Library().GetColTransfFac()->GetColTransf("Day"));
   EXPECT_FALSE(now == before);
   EXPECT_TRUE(now == Print(*SaveStrategy(here, kName)));
+}
+
+// Who fetches a press of inks alone lacks their book.
+TEST_F(SharedProfiles, AreSentAgainWithTheInksThatTheyAreMadeOf) {
+  const Site::Key book{"House", TQor::Cloud::ColorObjectType::InkBook, cloud.north};
+  const auto putInk = [&](double lightness) {
+    const double lab[] = {lightness, 0, 0};
+    return TIDB_AddInk(here.Handle(), "House", -1, 0, 0, TIDB_GetColorInk(here.Handle(), "lab", lab), "Ruby",
+                       true) |
+           TIDB_SaveBook(here.Handle(), "House");
+  };
+  ASSERT_EQ(TIDB_CreateInkBook(here.Handle(), "House") | putInk(30), 0);
+  const auto press = TQor_ProcNew(here.Handle(), {TIDB_GetInk(here.Handle(), "House", "Ruby")}, -1, "",
+                                  nullptr, 0, nullptr, true);
+  ASSERT_EQ(TQor_ProcSave(press, kName, true), 0);
+  ASSERT_EQ(here.Publish(book).first, PublishResult::Success);
+  ASSERT_EQ(here.Publish(key).first, PublishResult::Success);
+  ASSERT_EQ(putInk(60), 0);
+  EXPECT_EQ(here.PublishChanges(book).first, PublishChangesResult::Success);
+
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
+  const double solid = 0;
+  double lab[3] = {};
+  EXPECT_EQ(TQor_ProcToLAB(TQor_ProcDBNew(there.Handle(), kName), false, &solid, lab), 0);
+  EXPECT_NEAR(lab[0], 60, 0.1);
 }

@@ -539,23 +539,21 @@ class World {
   // ---- the repository ----
 
   static bool Names(std::string_view text, std::string_view name) {
-    return FoldCase(text).find(FoldCase(name)) != std::string::npos;
+    return JsonHelpers::ToLower(text).find(JsonHelpers::ToLower(name)) != std::string::npos;
   }
-  static std::string FoldCase(std::string_view text) {
-    std::string folded(text);
-    std::ranges::transform(folded, folded.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? c + 32 : c; });
-    return folded;
+  static void Note(Site& site, const Thing& thing, const std::string& answer) {
+    auto& told = site.told[thing.name];
+    for (const Thing& other : kThings)
+      if (Names(answer, other.name)) told.insert(other.name);
+    for (const char* const ink : kInks)
+      if (Names(answer, ink)) told.insert({kBook, kOlderBook});
   }
   template <class Result>
   void Hear(Site& site, const char* verb, const Thing& thing, const std::pair<Result, std::string>& answer,
             bool isDone) {
-    auto& told = site.told[thing.name];
-    told.clear();
-    if (!isDone) told.insert(thing.name);
-    for (const Thing& other : kThings)
-      if (Names(answer.second, other.name)) told.insert(other.name);
-    for (const char* const ink : kInks)
-      if (Names(answer.second, ink)) told.insert({kBook, kOlderBook});
+    site.told[thing.name].clear();
+    if (!isDone) site.told[thing.name].insert(thing.name);
+    Note(site, thing, answer.second);
     TQor_TakeMessages();  // the same once more
     Tell(site, std::string(verb) + " " + thing.name + (answer.second.empty() ? "" : ": " + answer.second),
          isDone ? 0 : static_cast<int>(answer.first));
@@ -594,7 +592,7 @@ class World {
     const auto answer =
         isCopy ? TQor_DownloadChangedCloudContent(site.library, thing.name, thing.type, options, {})
                : TQor_DownloadColorObjectFromCloud(site.library, key, {}, {});
-    if (answer.first == UpToDate) return;
+    if (answer.first == UpToDate) return Note(site, thing, answer.second);
     Hear(site, "fetches", thing, answer, answer.first == Success);
     for (const Thing& one : kThings)
       if (site.Has(one) && !site.HasCopy(one) && !had.contains(one.name)) site.came.insert(one.name);
