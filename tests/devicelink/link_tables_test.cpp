@@ -13,6 +13,7 @@
 #include "process/tprocfac.h"
 #include "support/press_profile.h"
 #include "support/sample_library.h"
+#include "tqor/process.h"
 
 namespace {
 
@@ -174,6 +175,18 @@ TEST_F(TablesOfLinks, PrintAsSingleColoursWhoeverTellsTheBlack) {
     }
 }
 
+// Greys lie at the edge of the inks then: what is on one side of them is printed as grey, too.
+TEST_F(TablesOfLinks, PrintGreysAsSingleColoursWhereAnInkIsBarred) {
+  const auto coated = Find("ISOCoated_v2_eci.icc"), uncoated = Find("Uncoated press.icc");
+  Bytes greys;
+  for (int cyan = 15; cyan < 170; cyan += 5)
+    for (const int hue : {-8, -4, 0, 4, 8})
+      for (const int ink : {cyan, 3 * cyan / 4 + hue, 3 * cyan / 4 + hue, 0})
+        greys.push_back(static_cast<std::uint8_t>(ink));
+  const auto link = MakeLink(coated, uncoated, {.inkMask = {false, true, true, true}});
+  EXPECT_LT(CompareWithSingleColours(*link, greys).back(), 1);
+}
+
 // Neighbouring colours take quite different inks there, of which a mixture prints another colour.
 TEST_F(TablesOfLinks, PrintManyInksWithManyOthersAsSingleColours) {
   using TQor::BlackGeneration;
@@ -207,6 +220,34 @@ TEST_F(TablesOfLinks, PrintAnyNumberOfInksAsSingleColours) {
     EXPECT_LT(MeanOf(differences), 0.9) << count;
     EXPECT_LT(differences[differences.size() * 95 / 100], 4) << count;
   }
+}
+
+// Photographs are full of them, and a sum of what each ink prints alone is another colour.
+TEST_F(TablesOfLinks, PrintTracesOfInksAsSingleColours) {
+  const auto source = MakeInkProcess(MakeInks());
+  const auto link =
+      MakeLink(source, Find("Uncoated press.icc"), {.blackMap = TQor::BlackGeneration::SamePure});
+  Bytes pixels;
+  for (const std::uint8_t trace : {2, 6, 11, 20}) {
+    pixels.insert(pixels.end(), {0, 0, 0, 240, 0, trace, trace, 0});
+    pixels.insert(pixels.end(), {0, trace, 0, 0, 0, 0, 180, 0});
+    pixels.insert(pixels.end(), {0, 0, 0, trace, 110, trace, 0, 120});
+  }
+  EXPECT_LT(CompareWithSingleColours(*link, pixels).back(), 1);
+}
+
+// Each dot more counts most there.
+TEST_F(TablesOfLinks, PrintNearlySolidInksAsSingleColours) {
+  auto inks = MakeInks();
+  inks.resize(6);
+  const auto press = MakeInkProcess(inks);
+  const auto source =
+      library->GetProcFac()->MakeUnifiedProc({.inks = press->GetInks(), .base = press, .kInk = 3});
+  const auto link = MakeLink(source, Find("ISOCoated_v2_eci.icc"), {.unified = true});
+  Bytes pixels;
+  for (std::uint8_t black = 234; black < 254; black += 3)
+    pixels.insert(pixels.end(), {0, 0, 135, black, 0, 165});
+  EXPECT_LT(CompareWithSingleColours(*link, pixels).back(), 0.9);
 }
 
 TEST_F(TablesOfLinks, PrintBlackOverSpotInksAsSingleColours) {

@@ -17,8 +17,10 @@
 namespace {
 
 // Lab differences, halfway between two points, from which on these need more between them; and for parts of
-// cells, in which few colours lie. Four inks and fewer hardly ever need any, and tables are faster without.
-constexpr double kMostOffOfManyInks = 1, kMostOffOfFewInks = 3, kMostOffOfPart = 3;
+// cells, in which few colours lie. Four inks and fewer hardly ever need any, and tables are faster without;
+// unless one may not print: then photographs are full of colours on both sides of a fold, and between four
+// points mixtures miss these by more than halfway between two.
+constexpr double kMostOffOfManyInks = 1, kMostOffOfFewInks = 3, kMostOffAtFold = 0.7, kMostOffOfPart = 3;
 // Inks that differ by fewer bytes make no mixture that misses by as much in a part. What it misses grows with
 // the square of that.
 constexpr int kJumpInPart = 80;
@@ -94,6 +96,7 @@ class Search {
         source_(source),
         pipeline_(pipeline),
         grid_(table.inputs, table.points),
+        areUsual_(FineCells::AreUsual(pipeline.GetProcesses().GetPar())),
         changes_(grid_.Vertices()),
         isNeeded_(grid_.Vertices()),
         isOff_(grid_.Vertices()),
@@ -123,6 +126,18 @@ class Search {
     return &table_.vertices[static_cast<std::size_t>(vertex) * table_.outputs];
   }
 
+  // Whether an ink lies between two points elsewhere than between the two others that these inputs lead to,
+  // as it does where it begins on the way from one to the other.
+  bool Twists(int vertex, std::size_t set) const {
+    const std::size_t first = set & -set;
+    const std::uint8_t *const from = At(vertex), *const to = At(vertex + grid_.Step(set)),
+                              *const one = At(vertex + grid_.Step(first)),
+                              *const other = At(vertex + grid_.Step(set & ~first));
+    for (int ink = 0; ink < table_.outputs; ++ink)
+      if (std::abs(from[ink] + to[ink] - one[ink] - other[ink]) > 2 * kMostBend) return true;
+    return false;
+  }
+
   bool ForVertices(bool (Search::*visit)(Press& press, int vertex)) {
     constexpr int kThreshold = 1024;
     const auto part = [&](int first, int end) {
@@ -140,7 +155,8 @@ class Search {
       if ((set & ~grid_.Behind(vertex)) != 0) continue;
       const int next = vertex + grid_.Step(set);
       if (!press.Differ(At(vertex), At(next), Press::kJump) &&
-          !(std::has_single_bit(set) && Bends(vertex, set)))
+          !(std::has_single_bit(set) && Bends(vertex, set)) &&
+          !(std::popcount(set) == 2 && Twists(vertex, set)))
         continue;
       changes_[vertex] |= 1U << set;
       isNeeded_[vertex] = isNeeded_[next] = true;
@@ -194,11 +210,13 @@ class Search {
 
   // Whether the table prints another colour halfway between two vertices. Nothing when the link fails.
   std::optional<bool> IsOff(Press& press, int vertex, int next) const {
-    const bool hasManyInks = press.Inks() > Press::kFewInks;
     const Press::Colour &a = colours_[vertex], &b = colours_[next];
     const bool isBeyond = std::min(a.Off(), b.Off()) >= Press::kInGamut;
-    if (isBeyond && !hasManyInks) return false;
-    const double most = isBeyond ? kMostOffBeyond : hasManyInks ? kMostOffOfManyInks : kMostOffOfFewInks;
+    if (isBeyond && !areUsual_) return false;
+    const double most = isBeyond                         ? kMostOffBeyond
+                        : !areUsual_                     ? kMostOffOfFewInks
+                        : press.Inks() > Press::kFewInks ? kMostOffOfManyInks
+                                                         : kMostOffAtFold;
     const std::vector<double> source = FindSource(vertex, next);
     Lab mixture, asked;
     if (!press.PrintMixture(At(vertex), At(next), mixture) || !press.FindColour(source, asked))
@@ -217,6 +235,7 @@ class Search {
   const SourceOfTable& source_;
   const LinkPipeline& pipeline_;
   const Grid grid_;
+  const bool areUsual_;
   // For each vertex the sets of inputs that lead to other inks, or on which an ink leaves its way.
   std::vector<std::uint32_t> changes_;
   std::vector<std::atomic<bool>> isNeeded_, isOff_;
@@ -482,6 +501,13 @@ class Refinement {
 
 std::size_t FineCells::CountVertices(int inputs, int printedInks) {
   return ::CountVertices({.points = GetPoints(inputs, printedInks)}, inputs);
+}
+
+bool FineCells::AreUsual(const TProcLinkPar& par) {
+  const int inks = par.destination->GetNrInks();
+  for (int ink = 0; ink < inks; ++ink)
+    if (!par.MayPrint(ink)) return true;
+  return inks > static_cast<int>(Press::kFewInks);
 }
 
 bool FineCells::Fit(int inputs, int outputs, int points) const {

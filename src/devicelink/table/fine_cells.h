@@ -31,6 +31,10 @@ struct FineCells {
 
   static std::size_t CountVertices(int inputs, int printedInks);  // of a cell
 
+  // Whether images need them often: of more than four inks, and where an ink of the press may not print.
+  // Greys lie at the edge of the others then, and colours beyond it fold back.
+  static bool AreUsual(const TProcLinkPar& par);
+
   // Whether they can be cells of a table.
   bool Fit(int inputs, int outputs, int points) const;
 

@@ -83,8 +83,11 @@ void OverprintConverter::Mix::Find(Inks all, std::span<const int> processInks, s
       thirds[i] = more(thirds[i], notSecond);
     }
   }
+  // What knows them all together leaves nothing to sums.
+  const int factor = converter.pipelines_.overprints ? kWhole : 1;
   for (std::size_t i = 0; i < count; ++i)
-    shares[i] = less(more(less(ofProcess[i], mostSpot[i]), thirds[i]), kWhole);
+    shares[i] = static_cast<std::uint8_t>(
+        std::min(factor * more(less(ofProcess[i], mostSpot[i]), thirds[i]), kWhole));
 
   const auto findLast = [&](auto&& inOrder, Bytes& last) {
     last.fill(static_cast<std::uint8_t>(spots.front()));
@@ -317,7 +320,7 @@ bool OverprintConverter::PrintMixed(Inks inks, std::uint64_t printing, Printed p
   mix.apart = mix.List(count, 1, kWhole - 1);
   mix.together = mix.List(count, 1, kWhole);
   if (!PrintSums(in, spots, printed, mix) || !PrintTogether(mix, in, printed)) return false;
-  if (isLimited_) KeepLimit(mix, printed);
+  if (isLimited_ && !pipelines_.overprints) KeepLimit(mix, printed);
   return true;
 }
 

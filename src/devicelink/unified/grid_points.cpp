@@ -36,6 +36,15 @@ Gradations GradationsOf(std::span<const double> levels, std::size_t count) {
   return list;
 }
 
+// Each dot more changes a colour most there, and black above all. Measured tints leave the widest gap there.
+void AddPointsNearSolid(Gradations& list) {
+  constexpr int kPointsNearSolid = 2;
+  const int from = list[list.size() - 2], width = list.back() - from;
+  if (width <= kPointsNearSolid) return;
+  for (int point = 1; point <= kPointsNearSolid; ++point)
+    list.insert(list.end() - 1, static_cast<std::uint8_t>(from + width * point / (kPointsNearSolid + 1)));
+}
+
 std::vector<std::uint8_t> CountsOf(const std::vector<Gradations>& gradations) {
   std::vector<std::uint8_t> counts;
   for (const auto& list : gradations) counts.push_back(static_cast<std::uint8_t>(list.size()));
@@ -71,6 +80,9 @@ UnifiedGrid UnifiedGrid::Make(TProc& source, Ahead ahead) {
   }
   const std::size_t inksAhead = ahead == Ahead::allInks ? grid.channels.size() : usable;
   if (grid.CountPoints(inksAhead) <= kMostAhead) grid.inksAhead = inksAhead;
+  // What is calculated ahead takes longer with more.
+  if (grid.inksAhead == 0)
+    for (Gradations& list : std::span(grid.gradations).first(usable)) AddPointsNearSolid(list);
   return grid;
 }
 

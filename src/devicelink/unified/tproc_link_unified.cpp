@@ -137,7 +137,7 @@ bool TProcLinkUnified::Finish(UnifiedTables& tables) {
   const auto inks = tables.GetGrid().inksAhead;
   if (par.isUserDefined || inks == 0 || inks > kMostInksOfProcessTable) return true;
   FindFineCells findFine;
-  if (HasManyInks(par)) {
+  if (FineCells::AreUsual(par)) {
     const auto pipeline = GetPipeline();
     if (!pipeline) return false;
     findFine = [pipeline](const md_tetrab& table, const TableLayout& layout, const std::stop_token& end) {
