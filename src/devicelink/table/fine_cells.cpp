@@ -27,7 +27,7 @@ constexpr int kJumpInPart = 80;
 // By how many bytes an ink may leave its way from point to point. With less, the colour between hardly does.
 constexpr int kMostBend = 8;
 // A colour that misses by more is beyond the inks, and changes on its way there: mixtures may miss by more.
-constexpr double kInGamut = 2, kMostOffBeyond = 8;
+constexpr double kMostOffBeyond = 8;
 
 using Press = LinkPress;
 using Lab = Press::Lab;
@@ -44,6 +44,7 @@ class Grid {
     }
   }
 
+  int Points() const { return points_; }
   int Vertices() const { return vertices_; }
   std::size_t All() const { return ofSet_.size() - 1; }
   int Step(std::size_t set) const { return ofSet_[set]; }
@@ -80,6 +81,13 @@ class Grid {
   std::vector<int> ofInput_, ofSet_;
 };
 
+// What a cell prints at its corners, which are sets of inputs.
+struct Corner {
+  const std::uint8_t* inks;
+  const Press::Colour* colour;
+};
+using CornersOfCells = std::function<Corner(std::uint32_t cell, std::size_t corner)>;
+
 // Where a table prints other colours between its points than single colours are.
 class Search {
  public:
@@ -97,7 +105,7 @@ class Search {
   // By their first vertices. Nothing when a colour fails.
   std::optional<std::vector<std::uint32_t>> FindCells() {
     if (!ForVertices(&Search::FindChanges) || !ForVertices(&Search::FindColour) ||
-        !ForVertices(&Search::TestMixtures))
+        !ForVertices(&Search::TestMixtures) || !ForVertices(&Search::FindColourOfFine))
       return std::nullopt;
     std::vector<std::uint32_t> cells;
     for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
@@ -105,12 +113,15 @@ class Search {
     return cells;
   }
 
- private:
-  struct Colour {
-    Lab lab;     // as it is printed
-    double off;  // from what is asked for
-  };
+  // Of the points around those cells.
+  CornersOfCells GetCorners() const {
+    return [this](std::uint32_t cell, std::size_t corner) -> Corner {
+      const int vertex = static_cast<int>(cell) + grid_.Step(corner);
+      return {At(vertex), &colours_[vertex]};
+    };
+  }
 
+ private:
   const std::uint8_t* At(int vertex) const {
     return &table_.vertices[static_cast<std::size_t>(vertex) * table_.outputs];
   }
@@ -177,12 +188,14 @@ class Search {
   }
 
   bool FindColour(Press& press, int vertex) {
-    if (!isNeeded_[vertex]) return true;
-    Lab asked;
-    auto& [lab, off] = colours_[vertex];
-    if (!press.FindColour(FindSource(vertex, vertex), asked) || !press.Print(At(vertex), lab)) return false;
-    off = Distance(asked, lab);
-    return true;
+    return !isNeeded_[vertex] || press.FindColour(FindSource(vertex, vertex), At(vertex), colours_[vertex]);
+  }
+
+  // What lies around fine cells and was not needed to find them.
+  bool FindColourOfFine(Press& press, int vertex) {
+    bool isOfFine = false;
+    if (!isNeeded_[vertex]) grid_.ForCellsWith(vertex, 0, [&](int cell) { isOfFine |= isOff_[cell]; });
+    return !isOfFine || press.FindColour(FindSource(vertex, vertex), At(vertex), colours_[vertex]);
   }
 
   bool TestMixtures(Press& press, int vertex) {
@@ -197,26 +210,25 @@ class Search {
 
   // Whether the table prints another colour halfway between two vertices. Nothing when the link fails.
   std::optional<bool> IsOff(Press& press, int vertex, int next) const {
-    const double most = !areUsual_                       ? kMostOffOfFewInks
+    const Press::Colour &a = colours_[vertex], &b = colours_[next];
+    const bool isBeyond = std::min(a.Off(), b.Off()) >= Press::kInGamut;
+    if (isBeyond && !areUsual_) return false;
+    const double most = isBeyond                         ? kMostOffBeyond
+                        : !areUsual_                     ? kMostOffOfFewInks
                         : press.Inks() > Press::kFewInks ? kMostOffOfManyInks
                                                          : kMostOffAtFold;
-    const Colour &a = colours_[vertex], &b = colours_[next];
-    const bool isBeyond = std::min(a.off, b.off) >= kInGamut;
-    if (isBeyond && !areUsual_) return false;
-    Lab mixture, single;
-    if (!press.PrintMixture(At(vertex), At(next), mixture)) return std::nullopt;
-    // Where both miss what is asked for, so do single colours between.
-    if (std::min(a.off, b.off) >= kMostOffOfManyInks)
-      return Distance(mixture, Middle(a.lab, b.lab)) > (isBeyond ? kMostOffBeyond : most);
-
     const std::vector<double> source = FindSource(vertex, next);
-    if (!press.FindColour(source, single)) return std::nullopt;
-    if (Distance(mixture, single) <= most) return false;
-    if (std::max(a.off, b.off) < Press::kSame) return true;
-    // At the edge of the inks single colours aren't what is asked for.
-    std::vector<std::uint8_t> inks(press.Inks());
-    if (!press.FindInks(source, inks.data()) || !press.Print(inks.data(), single)) return std::nullopt;
-    return Distance(mixture, single) > most;
+    Lab mixture, asked;
+    if (!press.PrintMixture(At(vertex), At(next), mixture) || !press.FindColour(source, asked))
+      return std::nullopt;
+    auto single = Press::ExpectBetween(a, b, asked);
+    if (!single) {
+      if (Distance(mixture, asked) <= most) return false;
+      std::vector<std::uint8_t> inks(press.Inks());
+      if (!press.FindInks(source, inks.data()) || !press.Print(inks.data(), single.emplace()))
+        return std::nullopt;
+    }
+    return Distance(mixture, *single) > most;
   }
 
   const md_tetrab& table_;
@@ -227,30 +239,39 @@ class Search {
   // For each vertex the sets of inputs that lead to other inks, or on which an ink leaves its way.
   std::vector<std::uint32_t> changes_;
   std::vector<std::atomic<bool>> isNeeded_, isOff_;
-  std::vector<Colour> colours_;
+  std::vector<Press::Colour> colours_;
 };
 
 // Gives fine cells their points. Cells that touch have the same ones there, so that images pass smoothly from
 // one to the next.
 class Refinement {
  public:
-  // The table has so many points for each of the source.
-  Refinement(const md_tetrab& table, const SourceOfTable& source, int pointsOfOne,
-             const LinkPipeline& pipeline, FineCells& fine)
-      : table_(table),
+  // Of cells of a table with so many points, whose steps are parts of those of the source's table.
+  Refinement(const md_tetrab& table, int points, const SourceOfTable& source, int partsOfStep,
+             const LinkPipeline& pipeline, FineCells& fine, CornersOfCells corners)
+      : inputs_(table.inputs),
+        outputs_(table.outputs),
         source_(source),
-        pointsOfOne_(pointsOfOne),
+        partsOfStep_(partsOfStep),
         pipeline_(pipeline),
         fine_(fine),
-        ofTable_(table.inputs, table.points),
-        steps_(FineCells::GetPoints(table.inputs, table.outputs) - 1),
-        grid_(table.inputs, steps_ + 1),
+        ofTable_(inputs_, points),
+        steps_(FineCells::GetPoints(inputs_, outputs_) - 1),
+        grid_(inputs_, steps_ + 1),
         pairs_(FindPairs()),
-        numbers_(ofTable_.Vertices()) {
-    fine.vertices.resize(fine.cells.size() * grid_.Vertices() * table.outputs);
+        numbers_(ofTable_.Vertices()),
+        corners_(std::move(corners)) {
+    const std::size_t all = fine.cells.size() * grid_.Vertices();
+    fine.vertices.resize(all * outputs_);
+    if (HasParts()) colours_.resize(all);
     for (int number = 0; number < std::ssize(fine.cells); ++number) {
       numbers_[fine.cells[number]] = number + 1;
-      TakeCorners(number);
+      for (std::size_t corner = 0; corner <= grid_.All(); ++corner) {
+        const auto [inks, colour] = corners_(fine.cells[number], corner);
+        const int vertex = steps_ * grid_.Step(corner);
+        std::copy_n(inks, outputs_, At(number, vertex));
+        if (HasParts()) colours_[PlaceOf(number, vertex)] = *colour;
+      }
     }
   }
 
@@ -269,28 +290,35 @@ class Refinement {
     return ForCells(progress, [&](Press& press, int number) { return KeepColours(press, number); });
   }
 
-  // The table with the points of the cells between its own, as far as there are any.
-  std::unique_ptr<md_tetrab> MakeFinerTable() const {
-    auto finer = md_tetrab_new(table_.inputs, table_.outputs, steps_ * (table_.points - 1) + 1);
-    if (!finer) return nullptr;
-    const Grid ofFiner(finer->inputs, finer->points);
-    for (int number = 0; number < std::ssize(fine_.cells); ++number)
-      for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
-        std::copy_n(At(number, vertex), table_.outputs,
-                    &finer->vertices[FindInFiner(ofFiner, number, vertex) * table_.outputs]);
-    return finer;
+  // Whether mixtures of the points of a cell may still miss colours.
+  bool HasParts() const { return partsOfStep_ == 1 && outputs_ > static_cast<int>(Press::kFewInks); }
+  // Of the parts of these cells.
+  CornersOfCells GetCorners() const {
+    return [this, ofParts = Grid(inputs_, CountFinerPoints())](std::uint32_t part,
+                                                               std::size_t corner) -> Corner {
+      int cell = 0, vertex = grid_.Step(corner);
+      for (int input = 0; input < inputs_; ++input) {
+        const int place = ofParts.IndexOf(static_cast<int>(part), input);
+        cell += place / steps_ * ofTable_.Step(std::size_t{1} << input);
+        vertex += place % steps_ * grid_.Step(std::size_t{1} << input);
+      }
+      const int number = numbers_[cell] - 1;
+      return {At(number, vertex), &colours_[PlaceOf(number, vertex)]};
+    };
   }
+  // On each input of a table that has the points of these cells everywhere.
+  int CountFinerPoints() const { return steps_ * (ofTable_.Points() - 1) + 1; }
 
   // The cells of that table whose mixtures still miss a colour. Nothing when one fails or the callback stops
   // the work.
   std::optional<std::vector<std::uint32_t>> FindFinerCells(TableProgress& progress) const {
-    const Grid ofFiner(table_.inputs, steps_ * (table_.points - 1) + 1);
+    const Grid ofFiner(inputs_, CountFinerPoints());
     std::vector<std::atomic<bool>> isOff(ofFiner.Vertices());
     const auto find = [&](Press& press, int number) { return FindOff(press, number, ofFiner, isOff); };
     if (!ForCells(progress, find)) return std::nullopt;
     std::vector<std::uint32_t> cells;
     for (std::uint32_t cell = 0; cell < isOff.size(); ++cell)
-      if (isOff[cell] && numbers_[FineCells::FindWhole(cell, table_.inputs, table_.points).cell] != 0)
+      if (isOff[cell] && numbers_[FineCells::FindWhole(cell, inputs_, ofTable_.Points()).cell] != 0)
         cells.push_back(cell);
     return cells;
   }
@@ -317,13 +345,16 @@ class Refinement {
   }
 
   std::uint8_t* At(int number, int vertex) const {
-    return &fine_.vertices[(static_cast<std::size_t>(number) * grid_.Vertices() + vertex) * table_.outputs];
+    return &fine_.vertices[PlaceOf(number, vertex) * outputs_];
+  }
+  std::size_t PlaceOf(int number, int vertex) const {
+    return static_cast<std::size_t>(number) * grid_.Vertices() + vertex;
   }
 
   // The inputs on which a point lies halfway between others that are two steps apart.
   std::size_t FindBetween(int vertex, int step) const {
     std::size_t between = 0;
-    for (int input = 0; input < table_.inputs; ++input) {
+    for (int input = 0; input < inputs_; ++input) {
       const int index = grid_.IndexOf(vertex, input);
       if (index % step != 0) return 0;
       between |= static_cast<std::size_t>(index / step % 2) << input;
@@ -331,43 +362,37 @@ class Refinement {
     return between;
   }
 
-  void TakeCorners(int number) {
-    for (std::size_t corner = 0; corner <= grid_.All(); ++corner) {
-      const std::size_t vertex = fine_.cells[number] + ofTable_.Step(corner);
-      std::copy_n(&table_.vertices[vertex * table_.outputs], table_.outputs,
-                  At(number, steps_ * grid_.Step(corner)));
-    }
-  }
-
-  bool AddPoints(Press& press, int number, int step) const {
+  bool AddPoints(Press& press, int number, int step) {
+    Press::Colour unused;
     for (int vertex = 0; vertex < grid_.Vertices(); ++vertex) {
       const std::size_t between = FindBetween(vertex, step);
       if (between == 0) continue;
-      const int way = step * grid_.Step(between);
-      Mix(At(number, vertex - way), At(number, vertex + way), At(number, vertex));
-      if (FindOwner(number, vertex).number != number) continue;
-      const auto isMet = [&](int end) { return press.Meets(FindSource(number, end), At(number, end)); };
-      if (!press.Correct(FindSource(number, vertex), At(number, vertex),
-                         [&] { return isMet(vertex - way) && isMet(vertex + way); }))
+      const int from = vertex - step * grid_.Step(between), to = vertex + step * grid_.Step(between);
+      press.Mix(At(number, from), At(number, to), At(number, vertex));
+      const Owner owner = FindOwner(number, vertex);
+      Press::Colour& colour = HasParts() ? colours_[PlaceOf(number, vertex)] : unused;
+      if (owner.number == number && !press.Correct(FindSource(number, vertex), ColourOfCorner(number, from),
+                                                   ColourOfCorner(number, to), At(number, vertex), colour))
+        return false;
+      if (owner.number < 0 && HasParts() &&
+          !press.FindColour(FindSource(number, vertex), At(number, vertex), colour))
         return false;
     }
     return true;
   }
 
-  // As the table does. What is left of one ink goes to the next, so that all together keep their limit.
-  void Mix(const std::uint8_t* a, const std::uint8_t* b, std::uint8_t* mixture) const {
-    for (int ink = 0, halves = 0; ink < table_.outputs; ++ink, halves %= 2) {
-      halves += a[ink] + b[ink];
-      mixture[ink] = static_cast<std::uint8_t>(halves / 2);
-    }
+  // Cells of many inks have one point between their corners. Nobody asks for the colours of fewer inks.
+  const Press::Colour& ColourOfCorner(int number, int vertex) const {
+    return *corners_(fine_.cells[number], grid_.All() & ~grid_.Behind(vertex)).colour;
   }
 
   void TakePointsOfOthers(int number, int step) {
     for (int vertex = 0; vertex < grid_.Vertices(); ++vertex) {
       if (FindBetween(vertex, step) == 0) continue;
       const Owner owner = FindOwner(number, vertex);
-      if (owner.number >= 0 && owner.number != number)
-        std::copy_n(At(owner.number, owner.vertex), table_.outputs, At(number, vertex));
+      if (owner.number < 0 || owner.number == number) continue;
+      std::copy_n(At(owner.number, owner.vertex), outputs_, At(number, vertex));
+      if (HasParts()) colours_[PlaceOf(number, vertex)] = colours_[PlaceOf(owner.number, owner.vertex)];
     }
   }
 
@@ -389,7 +414,7 @@ class Refinement {
 
   std::size_t FindInFiner(const Grid& ofFiner, int number, int vertex) const {
     std::size_t place = 0;
-    for (int input = 0; input < table_.inputs; ++input)
+    for (int input = 0; input < inputs_; ++input)
       place += static_cast<std::size_t>(ofFiner.Step(std::size_t{1} << input)) *
                (steps_ * ofTable_.IndexOf(static_cast<int>(fine_.cells[number]), input) +
                 grid_.IndexOf(vertex, input));
@@ -398,11 +423,6 @@ class Refinement {
 
   // Marks all parts in which a mixture of points of the cell misses the colours between.
   bool FindOff(Press& press, int number, const Grid& ofFiner, std::vector<std::atomic<bool>>& isOff) const {
-    std::vector<std::optional<Lab>> colours(grid_.Vertices());
-    const auto print = [&](int vertex) {
-      auto& colour = colours[vertex];
-      return colour || press.Print(At(number, vertex), colour.emplace());
-    };
     for (const auto& [vertex, next] : pairs_) {
       const std::uint8_t *const a = At(number, vertex), *const b = At(number, next);
       if (!press.Differ(a, b, kJumpInPart)) continue;
@@ -413,8 +433,10 @@ class Refinement {
       ofFiner.ForCellsWith(place, set, [&](int part) { isKnown = isKnown && isOff[part]; });
       if (isKnown) continue;
       Lab mixture;
-      if (!print(vertex) || !print(next) || !press.PrintMixture(a, b, mixture)) return false;
-      if (Distance(mixture, Middle(*colours[vertex], *colours[next])) > kMostOffOfPart)
+      if (!press.PrintMixture(a, b, mixture)) return false;
+      const Press::Colour &ofA = colours_[PlaceOf(number, vertex)], &ofB = colours_[PlaceOf(number, next)];
+      const double most = std::min(ofA.Off(), ofB.Off()) < Press::kInGamut ? kMostOffOfPart : kMostOffBeyond;
+      if (Distance(mixture, Middle(ofA.printed, ofB.printed)) > most)
         ofFiner.ForCellsWith(place, set, [&](int part) { isOff[part] = true; });
     }
     return true;
@@ -431,17 +453,16 @@ class Refinement {
   // The device values of the source there.
   std::vector<double> FindSource(int number, int vertex) const {
     const int cell = static_cast<int>(fine_.cells[number]);
-    std::vector<double> bytes(table_.inputs), device(source_.CountInks());
+    std::vector<double> bytes(inputs_), device(source_.CountInks());
     for (std::size_t input = 0; input < bytes.size(); ++input)
       bytes[input] = source_.ByteOf(input, (ofTable_.IndexOf(cell, input) +
                                             static_cast<double>(grid_.IndexOf(vertex, input)) / steps_) /
-                                               pointsOfOne_);
+                                               partsOfStep_);
     source_.Find(bytes, device);
     return device;
   }
 
   bool KeepColours(Press& press, int number) const {
-    if (press.Inks() <= Press::kFewInks) return true;
     MixedPoints points(press, {At(number, 0), static_cast<std::size_t>(grid_.Vertices()) * press.Inks()},
                        pairs_, kJumpInPart);
     if (!pipeline_.GetProcesses().GetPar().cleanColors.IsEmpty())
@@ -454,7 +475,7 @@ class Refinement {
   // have.
   std::vector<std::pair<int, int>> FindPairs() const {
     std::vector<std::pair<int, int>> pairs;
-    for (int inputs = 1; inputs <= table_.inputs; ++inputs)
+    for (int inputs = 1; inputs <= inputs_; ++inputs)
       for (int vertex = 0; vertex < grid_.Vertices(); ++vertex)
         for (std::size_t set = 1; set <= grid_.All(); ++set)
           if (std::popcount(set) == inputs && (set & ~grid_.Behind(vertex)) == 0)
@@ -462,9 +483,9 @@ class Refinement {
     return pairs;
   }
 
-  const md_tetrab& table_;
+  const int inputs_, outputs_;
   const SourceOfTable& source_;
-  const int pointsOfOne_;
+  const int partsOfStep_;
   const LinkPipeline& pipeline_;
   FineCells& fine_;
   const Grid ofTable_;
@@ -472,6 +493,8 @@ class Refinement {
   const Grid grid_;
   const std::vector<std::pair<int, int>> pairs_;
   std::vector<int> numbers_;  // of the cells that are fine, from 1 on
+  const CornersOfCells corners_;
+  std::vector<Press::Colour> colours_{};  // of all points, where cells may have parts
 };
 
 }  // namespace
@@ -528,20 +551,20 @@ std::optional<FineCells> FineCells::Find(const md_tetrab& table, const TableLayo
       par.destination->IsPseudoProc())
     return fine;
   const SourceOfTable source(*par.source, layout);
-  auto cells = Search(table, source, pipeline).FindCells();
+  Search search(table, source, pipeline);
+  auto cells = search.FindCells();
   if (!cells) return std::nullopt;
   fine.cells = std::move(*cells);
-  Refinement ofCells(table, source, 1, pipeline, fine);
+  Refinement ofCells(table, table.points, source, 1, pipeline, fine, search.GetCorners());
   if (!ofCells.Run(progress)) return std::nullopt;
-  if (inks <= static_cast<int>(Press::kFewInks) || fine.cells.empty()) return fine;
+  if (!ofCells.HasParts() || fine.cells.empty()) return fine;
 
   FineCells parts;
   auto numbers = ofCells.FindFinerCells(progress);
-  const auto finer = numbers && !numbers->empty() ? ofCells.MakeFinerTable() : nullptr;
   if (!numbers) return std::nullopt;
-  if (!finer) return fine;
+  if (numbers->empty()) return fine;
   parts.cells = std::move(*numbers);
-  Refinement ofParts(*finer, source, 2, pipeline, parts);
+  Refinement ofParts(table, ofCells.CountFinerPoints(), source, 2, pipeline, parts, ofCells.GetCorners());
   if (!ofParts.Run(progress) || !ofParts.KeepColours(progress)) return std::nullopt;
   fine.finer.push_back(std::move(parts));
   return fine;

@@ -36,43 +36,66 @@ bool LinkPress::PrintMixture(const std::uint8_t* a, const std::uint8_t* b, Lab& 
   return processes_.PrintedToLab(device_, lab);
 }
 
+void LinkPress::Mix(const std::uint8_t* a, const std::uint8_t* b, std::uint8_t* mixture) const {
+  for (std::size_t ink = 0, halves = 0; ink < Inks(); ++ink, halves %= 2) {
+    halves += a[ink] + b[ink];
+    mixture[ink] = static_cast<std::uint8_t>(halves / 2);
+  }
+}
+
 bool LinkPress::Differ(const std::uint8_t* a, const std::uint8_t* b, int most) const {
   for (std::size_t ink = 0; ink < Inks(); ++ink)
     if (std::abs(a[ink] - b[ink]) > most) return true;
   return false;
 }
 
-bool LinkPress::Meets(std::span<const double> source, const std::uint8_t* point) {
-  Lab asked, printed;
-  return FindColour(source, asked) && Print(point, printed) && Distance(asked, printed) < kSame;
+double LinkPress::Colour::Off() const { return Distance(asked, printed); }
+
+bool LinkPress::FindColour(std::span<const double> source, const std::uint8_t* point, Colour& colour) {
+  return FindColour(source, colour.asked) && Print(point, colour.printed);
 }
 
-bool LinkPress::Correct(std::span<const double> source, std::uint8_t* point,
-                        const std::function<bool()>& areMet) {
+std::optional<LinkPress::Lab> LinkPress::ExpectBetween(const Colour& a, const Colour& b, const Lab& asked) {
+  const auto [least, most] = std::minmax({a.Off(), b.Off()});
+  if (most < kSame) return asked;
+  if (least >= kBeyond) return Middle(a.printed, b.printed);
+  return std::nullopt;
+}
+
+bool LinkPress::Correct(std::span<const double> source, const Colour& a, const Colour& b, std::uint8_t* point,
+                        Colour& colour) {
   constexpr double kMostOffOfOwnInks = 1;
-  Lab asked, printed, single;
-  if (!FindColour(source, asked) || !Print(point, printed)) return false;
-  if (Distance(asked, printed) < kSame) return true;
+  if (!FindColour(source, point, colour)) return false;
+  if (colour.Off() < kSame) return true;
   // Up to four inks change steadily, and those of a profile's table. Else a single colour may get others than
   // its neighbours.
   if (Inks() <= kFewInks || (processes_.GetPar().useB2A && destination_.IsICCProc()))
-    return FindInks(source, point);
+    return FindInks(source, point) && Print(point, colour.printed);
+
   const std::vector<std::uint8_t> own(point, point + Inks());
-  std::vector<std::uint8_t> changed = own;
+  std::vector<std::uint8_t> changed;
+  Lab printed;
   const auto change = [&](const Lab& lab) {
     changed = own;
     return ChangeInks(lab, changed.data()) && Print(changed.data(), printed);
   };
-  const bool isMet = !pipeline_.IsClean(source) && areMet();
-  if (isMet && !change(asked)) return false;
-  if (!isMet || Distance(asked, printed) >= kSame) {
-    if (!FindInks(source, point) || !Print(point, single)) return false;
-    // Inks that miss what the source has reach no single colour that meets it.
-    if ((!isMet || Distance(asked, single) >= kSame) && !change(single)) return false;
-    if (Distance(single, printed) >= kMostOffOfOwnInks) return true;
+  const auto take = [&] {
+    std::ranges::copy(changed, point);
+    colour.printed = printed;
+    return true;
+  };
+  const auto expected = pipeline_.IsClean(source) ? std::nullopt : ExpectBetween(a, b, colour.asked);
+  if (expected) {
+    const double most = *expected == colour.asked ? kSame : kMostOffOfOwnInks;
+    if (Distance(*expected, colour.printed) < most) return true;
+    if (!change(*expected)) return false;
+    if (Distance(*expected, printed) < most) return take();
   }
-  std::ranges::copy(changed, point);
-  return true;
+  if (!FindInks(source, point) || !Print(point, colour.printed)) return false;
+  // Inks that miss what the source has reach no single colour that meets it.
+  const bool isMissed = expected == colour.asked && colour.Off() < kSame;
+  if (!isMissed && !change(colour.printed)) return false;
+  return Distance(colour.printed, printed) >= kMostOffOfOwnInks || take();
 }
 
 bool LinkPress::ChangeInks(const Lab& lab, std::uint8_t* point) {

@@ -2,7 +2,7 @@
 
 #include <array>
 #include <cstdint>
-#include <functional>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -20,6 +20,9 @@ class LinkPress {
   static constexpr int kJump = 48;
   // The Lab difference that bytes make.
   static constexpr double kSame = 0.3;
+  // A colour that is missed by less is printed. Where two are missed by more than the other one, so are those
+  // between.
+  static constexpr double kInGamut = 2, kBeyond = 1;
 
   // The pipeline outlives it.
   explicit LinkPress(const LinkPipeline& pipeline);
@@ -32,13 +35,26 @@ class LinkPress {
   bool Print(const std::uint8_t* inks, Lab& lab) { return PrintMixture(inks, inks, lab); }
   // Of both in equal parts.
   bool PrintMixture(const std::uint8_t* a, const std::uint8_t* b, Lab& lab);
+  // As tables mix both. What is left of one ink goes to the next, so that all together keep their limit.
+  void Mix(const std::uint8_t* a, const std::uint8_t* b, std::uint8_t* mixture) const;
   bool Differ(const std::uint8_t* a, const std::uint8_t* b, int most) const;
 
-  // A point that prints another colour than the source has becomes what a single colour does, with its own
-  // inks where they reach that. That takes less long where single colours around meet those of the source.
-  bool Correct(std::span<const double> source, std::uint8_t* point, const std::function<bool()>& areMet);
-  // Whether it prints the colour that the source has.
-  bool Meets(std::span<const double> source, const std::uint8_t* point);
+  // That of the source at a point of a table, and what the table prints there.
+  struct Colour {
+    Lab asked, printed;
+    double Off() const;
+  };
+  bool FindColour(std::span<const double> source, const std::uint8_t* point, Colour& colour);
+
+  // What single colours print halfway between two, as far as these tell: where both are printed, what the
+  // source has there, and beyond the inks what lies between both. Nothing at the edge.
+  static std::optional<Lab> ExpectBetween(const Colour& a, const Colour& b, const Lab& asked);
+
+  // A mixture of two points of these colours that prints another one than the source has halfway between them
+  // becomes what a single colour does, with its own inks where they reach that. Only where the two don't tell
+  // that colour it is searched for.
+  bool Correct(std::span<const double> source, const Colour& a, const Colour& b, std::uint8_t* point,
+               Colour& colour);
 
   // Prints the colour as far as these inks reach it.
   bool ChangeInks(const Lab& lab, std::uint8_t* point);
