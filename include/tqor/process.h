@@ -62,7 +62,7 @@ TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcCopyWithBackground(const std::shared
 
 // Reads an exported file, and what came with it into `streams` unless that is null. When the name is taken,
 // ifExists 0 refuses, 1 finds a new name, 2 gives the existing process if it is the same, and 3 replaces it
-// once the result is saved.
+// once the result is saved. A press made of inks is refused where the library has others of their names.
 TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNewImport(
     std::shared_ptr<TQorLibrary> library, const char* path, int ifExists, const char* name,
     std::map<std::string, std::vector<char>>* streams = nullptr);
