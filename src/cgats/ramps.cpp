@@ -162,7 +162,8 @@ std::vector<int> FindRowsOfInk(const TCgats& chart, std::span<const int> rows, s
 
 }  // namespace
 
-std::optional<Ramps> ReadRamps(const TCgats& chart, int inkCount, double step, std::string* fault) {
+std::optional<Ramps> ReadRamps(const TCgats& chart, int inkCount, double step, std::string* fault,
+                               Sheet sheet) {
   const auto refuse = [fault](std::string text) {
     if (fault) *fault = std::move(text);
     return std::nullopt;
@@ -173,7 +174,7 @@ std::optional<Ramps> ReadRamps(const TCgats& chart, int inkCount, double step, s
   const std::vector<int> rows = FindRows(chart);
   if (rows.empty()) return std::nullopt;
   const PatchModel model(chart, rows, PatchModel::Values::labs);
-  const std::vector<int> slips = FindSlips(chart, rows, model);
+  const std::vector<int> slips = sheet == Sheet::isNew ? FindSlips(chart, rows, model) : std::vector<int>();
   const Tones tones = CollectTones(chart, rows, model, slips, inkCount, step);
   if (tones.paper.count == 0) return std::nullopt;
 
@@ -184,6 +185,7 @@ std::optional<Ramps> ReadRamps(const TCgats& chart, int inkCount, double step, s
     if (ramp.size() < kFewestPatches || GetStrongest(ramp, ramps.paper) < kLeastDifference)
       return std::nullopt;
   }
+  if (sheet == Sheet::isStored) return ramps;
   if (!model.HasAgreement() || IsPartMisread(slips, rows.size())) return refuse(TellMisreading(chart, rows));
   for (std::size_t ink = 0; ink < ramps.inks.size(); ++ink)
     if (IsBackwards(ramps.inks[ink], ramps.paper))

@@ -25,9 +25,12 @@ struct Ramps {
   }
 };
 
+// Whether a sheet was just measured, or came with what was made of it before. That is read as it was then.
+enum class Sheet { isNew, isStored };
+
 // Out of any chart: patches of several inks don't count, and of repeated ones their mean. With a step, in
 // percent, amounts count as the nearest whole number of steps, and those in the middle between two not at
 // all. Nothing without paper, unless each ink has three patches and can be told from the paper, and for a
-// sheet that was misread: then `fault` tells how, if it isn't null.
+// new sheet that was misread: then `fault` tells how, if it isn't null.
 std::optional<Ramps> ReadRamps(const TCgats& chart, int inkCount, double step = 0,
-                               std::string* fault = nullptr);
+                               std::string* fault = nullptr, Sheet sheet = Sheet::isNew);

@@ -29,12 +29,13 @@ TInkLimit::Chart Arrange(const TCgats& chart, TQor::InkSet inkSet) {
 }
 
 // Spot colours are none of the inks that are limited.
-std::optional<Ramps> FindRamps(const TCgats& chart, TQor::InkSet inkSet) {
+std::optional<Ramps> FindRamps(const TCgats& chart, TQor::InkSet inkSet, Sheet sheet = Sheet::isNew) {
   std::string fault = "The chart has no measured ramp of each process ink";
   const auto inks = GetInkSetInksInInkSet(inkSet);
-  auto ramps =
-      chart.IsSpotColorDefined() ? std::nullopt : ReadRamps(chart, static_cast<int>(inks.size()), 0, &fault);
-  if (const std::string exchanged = ramps ? TellExchangedInks(inks, inks, ramps->GetSolids()) : "";
+  auto ramps = chart.IsSpotColorDefined() ? std::nullopt
+                                          : ReadRamps(chart, static_cast<int>(inks.size()), 0, &fault, sheet);
+  if (const std::string exchanged =
+          ramps && sheet == Sheet::isNew ? TellExchangedInks(inks, inks, ramps->GetSolids()) : "";
       !exchanged.empty()) {
     fault = exchanged;
     ramps.reset();
@@ -57,8 +58,9 @@ InkLimitValues BeginStep(Step step, InkLimitValues values) {
   return values;
 }
 
-std::optional<ToneCurves> ReadToneCurves(const TCgats& chart, TQor::InkSet inkSet, SolidBlack solidBlack) {
-  const auto ramps = FindRamps(chart, inkSet);
+std::optional<ToneCurves> ReadToneCurves(const TCgats& chart, TQor::InkSet inkSet, SolidBlack solidBlack,
+                                         Sheet sheet = Sheet::isNew) {
+  const auto ramps = FindRamps(chart, inkSet, sheet);
   return ramps ? FindToneCurves(*ramps, solidBlack) : std::nullopt;
 }
 
@@ -195,7 +197,7 @@ bool TInkLimit::Restore(const InkLimitContent& content, std::string_view file) {
   if (values.white != 1) RaiseVersion(values, 4);
 
   if (values.singleLimits.empty() && charts.singleInks) {
-    const auto ramps = FindRamps(*charts.singleInks, values.inkSet);
+    const auto ramps = FindRamps(*charts.singleInks, values.inkSet, Sheet::isStored);
     if (!ramps) return fail("InitIL_SinglefromMeas");
     values.singleLimits = FindSingleLimits(*ramps);
   }
@@ -208,7 +210,7 @@ bool TInkLimit::Restore(const InkLimitContent& content, std::string_view file) {
   values.step = std::max(values.step, Step::SingleInks);
 
   if (values.curves.empty() && charts.tones) {
-    auto curves = ReadToneCurves(*charts.tones, values.inkSet, SolidBlack::asMeasured);
+    auto curves = ReadToneCurves(*charts.tones, values.inkSet, SolidBlack::asMeasured, Sheet::isStored);
     if (!curves) return fail("CreateLin");
     values.curves = std::move(curves->inks);
   }

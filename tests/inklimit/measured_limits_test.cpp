@@ -78,6 +78,7 @@ TEST_F(MeasuredLimits, OneMisreadPatchDecidesNothing) {
   std::string fault;
   EXPECT_FALSE(ReadRamps(TCgats(sheet), 4, 0, &fault));
   EXPECT_NE(fault.find("other end"), std::string::npos) << fault;
+  EXPECT_TRUE(ReadRamps(TCgats(sheet), 4, 0, nullptr, Sheet::isStored)) << "older limits stay readable";
 }
 
 TEST_F(MeasuredLimits, RampsThatDontDoAreRefused) {
