@@ -20,9 +20,10 @@ class LinkPress {
   static constexpr int kJump = 48;
   // The Lab difference that bytes make.
   static constexpr double kSame = 0.3;
-  // A colour that is missed by less is printed. Where two are missed by more than the other one, so are those
-  // between.
-  static constexpr double kInGamut = 2, kBeyond = 1;
+  // Where two colours are missed by so much, so are those between them.
+  static constexpr double kBeyond = 1;
+  // A colour that is missed by less counts as printed.
+  static constexpr double kInGamut = 2;
 
   // The pipeline outlives it.
   explicit LinkPress(const LinkPipeline& pipeline);
