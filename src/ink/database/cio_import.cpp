@@ -23,7 +23,7 @@ class LeftOut {
  public:
   void Add(const std::string& reason, const TColourFileColour& colour) {
     std::string& names = names_[reason];
-    names += (names.empty() ? "\"" : ", \"") + colour.name + '"';
+    names.append(names.empty() ? "\"" : ", \"").append(colour.name).append("\"");
   }
   std::vector<std::string> Tell() const {
     std::vector<std::string> texts;
