@@ -76,7 +76,7 @@ TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSNewFromCIO(std::shared_ptr<TQorLib
                                                          const char* path, std::string* error = nullptr);
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSNewFromCSV(const char* path, std::string* error = nullptr);
 // Spot colours. Each list has one entry for each sample or is empty; of the device values `full` is solid and
-// `none` no ink. Spectra are reflectances from 0 to 1, or percents.
+// `none` no ink.
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_CGATSNewSpot(std::shared_ptr<TQorLibrary> library, double full,
                                                       double none, const std::vector<TQor::InkInfo>& inks,
                                                       const std::vector<std::vector<double>>& device,

@@ -24,9 +24,11 @@ void TProcData::GoOnAt(int entry) {
 
 namespace {
 
-// Others give percents. A single dark colour doesn't tell these from what is right.
+// Others give percents, which the paper shows at once. Vivid inks may shine in a part of the spectrum.
 bool IsReflectance(const TOneMeasurement& measurement) {
-  return FindReflectanceOfWhite(measurement.GetUniformSpectrum()) == 1.0;
+  const auto spectrum = measurement.GetUniformSpectrum();
+  constexpr std::size_t kHalf = 5;  // a tenth of that many
+  return FindReflectanceOfWhite(spectrum, kHalf * spectrum.size()) == 1.0;
 }
 
 }  // namespace

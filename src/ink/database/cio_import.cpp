@@ -23,7 +23,7 @@ class LeftOut {
  public:
   void Add(const std::string& reason, const TColourFileColour& colour) {
     std::string& names = names_[reason];
-    names += (names.empty() ? "\"" : ", \"") + colour.name + '"';
+    names.append(names.empty() ? "\"" : ", \"").append(colour.name).append("\"");
   }
   std::vector<std::string> Tell() const {
     std::vector<std::string> texts;
@@ -100,16 +100,16 @@ Colours ReadColours(const std::shared_ptr<TLibrary>& library, const TColourFile&
   }
   for (auto& [name, which] : amounts) {
     const auto process = library->GetProcFac()->FindProc(name);
-    const std::size_t inks = process ? std::max(process->GetNrInks(), 0) : 0;
+    const int count = process ? process->GetNrInks() : 0;
     const auto leaveOut = [&](const std::string& reason) {
       for (const std::size_t i : which) leftOut.Add(reason, file.colours[i]);
     };
-    if (inks == 0) {
+    if (count < 1) {
       leaveOut("The library has no process \"" + name + "\" that prints colours.");
       continue;
     }
     std::erase_if(which, [&](std::size_t i) {
-      const bool isShort = file.colours[i].values.size() < inks;
+      const bool isShort = std::cmp_less(file.colours[i].values.size(), count);
       if (isShort) leftOut.Add(kNoColour, file.colours[i]);
       return isShort;
     });

@@ -81,7 +81,7 @@ TCgats::TCgats(const Lists& lists) {
   fit = fit && AllFinite(device_.all);
 
   if (spectra_.width > 0) wavelengths_ = WholeWavelengths(lists.wavelengths);
-  fit = fit && std::ssize(wavelengths_) == spectra_.width && TakeReflectances();
+  fit = fit && std::ssize(wavelengths_) == spectra_.width;
 
   sampleNames_ = PlainTexts(lists.sampleNames);
   fit = fit && (sampleNames_.empty() || sampleNames_.size() == samples);
