@@ -179,7 +179,7 @@ class SharedInkBook final : public SharedObject {
       if (!press || !press->IsCloudCache() || !press->GetCloudState().MayEdit() || !HasNewInks(*press))
         continue;
       const auto [result, reason] = MakeSharedProfile(GetLibrary(), name)->PublishChanges({});
-      if (result != PublishChangesResult::Success) failures.push_back(name + ": " + reason);
+      if (result != PublishChangesResult::Success) failures.push_back((name + ": ").append(reason));
     }
     return boost::algorithm::join(failures, "\n");
   }
