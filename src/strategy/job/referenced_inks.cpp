@@ -25,10 +25,15 @@ bool AnyReferencedInk(TColTransf& strategy, WithProcessInks processInks,
   const auto anyOfBook = [&](const std::string& book) {
     return inks && std::ranges::any_of(inks->GetInks(book), visit, &TInk::GetInkInfo);
   };
-  const auto named = ListNamedInks(settings, WithOutputInks::no);
-  return std::ranges::any_of(named, [&](const InkInfo* ink) { return !ink->IsEmpty() && visit(*ink); }) ||
+  return (!settings.substrate.IsEmpty() && visit(settings.substrate)) ||
+         std::ranges::any_of(settings.inkMappings, visit, &InkMapping::from) ||
+         std::ranges::any_of(settings.inkMappings, visit, &InkMapping::to) ||
          std::ranges::any_of(settings.inkBookMappings, anyOfBook, &InkBookMapping::from) ||
-         std::ranges::any_of(settings.inkBookMappings, anyOfBook, &InkBookMapping::to);
+         std::ranges::any_of(settings.inkBookMappings, anyOfBook, &InkBookMapping::to) ||
+         std::ranges::any_of(settings.inkModifications, visit, &TInkModification::ink) ||
+         std::ranges::any_of(settings.inkBasedDgcs, visit, &InkCurve::ink) ||
+         std::ranges::any_of(settings.items, visit, &AdvOptItem::ink) ||
+         std::ranges::any_of(settings.tuningCurves, visit, &InkCurve::ink);
 }
 
 const std::set<InkInfo>& TColTransf::GetReferencedInks() {
