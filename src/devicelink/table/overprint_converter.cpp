@@ -320,7 +320,7 @@ bool OverprintConverter::PrintMixed(Inks inks, std::uint64_t printing, Printed p
   mix.apart = mix.List(count, 1, kWhole - 1);
   mix.together = mix.List(count, 1, kWhole);
   if (!PrintSums(in, spots, printed, mix) || !PrintTogether(mix, in, printed)) return false;
-  if (isLimited_ && !pipelines_.overprints) KeepLimit(mix, printed);
+  if (isLimited_) KeepLimit(mix, printed);
   return true;
 }
 
