@@ -340,7 +340,7 @@ class Importing {
   // False when the library has none of that name.
   bool KeepLink(const std::string& product, const std::string& name) {
     const auto links = library_.GetProcLinkFac();
-    const auto own = links->FindProcLink(product, name);
+    const auto own = links->FindPresentLink(product, name);
     if (!own && !links->IsProcLinkPresent(product, name)) return false;
     std::string error;
     const auto packed = own ? PackLink(*own, error) : std::nullopt;
