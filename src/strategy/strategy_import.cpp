@@ -10,6 +10,7 @@
 #include "devicelink/tproc_link_refinement.h"
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
+#include "ink/presses_of_inks.h"
 #include "library/tlibrary.h"
 #include "platform/curves/resource.h"
 #include "platform/text/fold.h"
@@ -239,11 +240,13 @@ class Importing {
       std::istringstream in(bytes);
       auto process =
           processes->MakeProcFromBinaryStream(in, name, own ? IfExists::UseExisting : IfExists::Refuse);
+      const std::string inks = process ? TellOtherInks(*process, bytes) : "";
       // Another import may have read the same one, and not stored it yet.
       if (own && (own->IsDatabaseProc() || process != own)) {
-        Keep("process " + name, process == own);
+        Keep("process " + name, process == own && inks.empty());
         continue;
       }
+      Keep("ink " + inks, inks.empty());
       if (!process || process->GetFilePath("w", name).empty()) return FailAbout("process", name);
       processes_.push_back(std::move(process));
     }
