@@ -6,6 +6,7 @@
 
 #include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
+#include "devicelink/link_sources.h"
 #include "devicelink/setting_list.h"
 #include "devicelink/tproc_link.h"
 #include "devicelink/tproc_link_entry.h"
@@ -22,6 +23,8 @@
 // form of its file:
 //
 //     [proclink [file_type 1  @ENDPROCLINKFIELD name 5 proof @ENDPROCLINKFIELD ... ] @END... classicpl ... ]
+//
+// Behind the tables it tells their digest, and that of what they were made from.
 
 namespace {
 
@@ -29,7 +32,8 @@ using Classic = TProcLinkGCRParClassic;
 using InkSave = TProcLinkGCRParInkSave;
 using Kind = TProcLinkGCRPar::Kind;
 
-constexpr std::string_view kSettings = "proclink", kDigest = "digest", kEndOfSetting = "@ENDPROCLINKFIELD";
+constexpr std::string_view kSettings = "proclink", kDigest = "digest", kSources = "sources",
+                           kEndOfSetting = "@ENDPROCLINKFIELD";
 
 // ---- the forms of values ----
 
@@ -310,6 +314,11 @@ bool TProcLink::ForBinaryStream(std::ostream& out, StreamFor purpose) {
   WriteWord(out, kDigest);
   out << MD5String(*tables);
   endField();
+  if (purpose == StreamFor::Storage) {
+    WriteWord(out, kSources);
+    out << DigestOfSources(GetProcLinkPar());
+    endField();
+  }
   out << CloseBracket;
   return out.good();
 }
@@ -326,6 +335,7 @@ std::shared_ptr<TProcLink> TProcLink::FromBinaryStream(std::istream& in, const T
   const auto loading = library.LockLoading();
   std::shared_ptr<TProcLink> link;
   std::string digest;
+  bool isOutdated = false;  // its tables: they are made anew on first use
   in >> OpenBracket;
   // Each kind of link has a marker of its own, which is known only behind the settings.
   const BlockEnd end = ReadFields(in, {}, [&](const std::string& key) {
@@ -342,10 +352,15 @@ std::shared_ptr<TProcLink> TProcLink::FromBinaryStream(std::istream& in, const T
       link->tables_ = link->ReadTables(tables);
     } else if (key == kDigest && value != digest) {
       return FieldAnswer::stop;
+    } else if (key == kSources) {
+      isOutdated = link->CanComputeTables() && value != DigestOfSources(link->GetProcLinkPar());
     }
     return FieldAnswer::taken;
   });
-  if (end == BlockEnd::closed && link && link->tables_) return link;
+  if (end == BlockEnd::closed && link && link->tables_) {
+    if (isOutdated) link->SetTables(nullptr);
+    return link;
+  }
   error_mess_fl("TProcLink::FromBinaryStream : The device link cannot be read");
   BadInputOn(in);
   return nullptr;

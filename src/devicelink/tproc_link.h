@@ -156,7 +156,7 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
     std::string product, name{}, source{}, destination{};
   };
   // Null, with a message, for a stream that is cut, damaged or has no tables, and when the library lacks a
-  // process of it.
+  // process of it. Tables that were made from something else than the library has are made anew.
   static std::shared_ptr<TProcLink> FromBinaryStream(std::istream& in, const TLibrary& library,
                                                      const Names& names);
   // The digest of the content; `failed` when there is none, and the text tells why.

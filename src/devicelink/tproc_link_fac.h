@@ -27,6 +27,8 @@ class TProcLinkFac : public TQorObjFac {
   // ---- finding: tproc_link_fac.cpp ----
   // Null for an unknown one.
   std::shared_ptr<TProcLink> FindProcLink(std::string_view product, std::string_view name) const;
+  // The same over what the library has by now under the names that it tells. It takes the place in the list.
+  std::shared_ptr<TProcLink> FindPresentLink(std::string_view product, std::string_view name);
   // Names match exactly; empty fields match everything.
   struct Filter {
     std::string product{}, source{}, destination{};
@@ -153,8 +155,6 @@ class TProcLinkFac : public TQorObjFac {
   // The same stored link over what the library has by now under the names that it tells; null while that is
   // what it has.
   static std::shared_ptr<TProcLink> MakeSuccessor(const TProcLink& stored);
-  // As FindProcLink. A successor takes the place in the list.
-  std::shared_ptr<TProcLink> FindPresentLink(std::string_view product, std::string_view name);
   std::shared_ptr<TProcLink> FindMatchingProcLink(const TProcLinkPar& wanted) const;
   std::shared_ptr<TProcLink> BuildProcLink(TProcLinkPar par, Existing existing);
   bool IsStored(const std::shared_ptr<TProcLink>& link) const;

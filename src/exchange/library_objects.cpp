@@ -115,7 +115,7 @@ std::unique_ptr<LibraryObject> LibraryObject::Find(const TLibrary& library,
   const auto inks = library.GetInkDatabase();
   if (!inks) return nullptr;  // the library is closed
   if (info.type == DeviceLink) {
-    auto link = library.GetProcLinkFac()->FindProcLink(GetText(info, Key::Product, kCachedLinks), name);
+    auto link = library.GetProcLinkFac()->FindPresentLink(GetText(info, Key::Product, kCachedLinks), name);
     return link ? std::make_unique<LinkObject>(std::move(link)) : nullptr;
   }
   if (info.type == Ink) {

@@ -50,11 +50,16 @@ std::string TellOtherInks(const TProc& arrived) {
   return press ? press->TellOtherInks() : std::string();
 }
 
+std::string TellOtherInks(const TProc& press, std::string_view stream) {
+  if (!press.IsInkProc()) return {};
+  std::istringstream in{std::string(stream)};
+  TProcInk arrived(press.GetLibrary());
+  return arrived.FromBinaryStream(in) ? arrived.TellOtherInks() : std::string();
+}
+
 bool HasNewInks(TProc& press) {
-  if (!press.IsInkProc() || !press.IsDatabaseProc()) return false;
-  std::istringstream file(ReadFile(press.GetFilePath("w")).value_or(""));
-  TProcInk stored(press.GetLibrary());
-  return stored.FromBinaryStream(file) && !stored.TellOtherInks().empty();
+  return press.IsInkProc() && press.IsDatabaseProc() &&
+         !TellOtherInks(press, ReadFile(press.GetFilePath("w")).value_or("")).empty();
 }
 
 bool SaveNewInks(const TLibrary& library, const std::string& press) {

@@ -17,6 +17,8 @@ class InkInfo;
 // Names the inks of a press that has just come from elsewhere for which this library has others. It prints
 // with these.
 std::string TellOtherInks(const TProc& arrived);
+// The same of the stream that it came in, where the library may have had the press.
+std::string TellOtherInks(const TProc& press, std::string_view stream);
 
 // Whether the books have others of its inks than the file that it is stored in.
 bool HasNewInks(TProc& press);

@@ -188,9 +188,7 @@ class Packing {
     archive_.linkNames.emplace();
     if (settings_.linkPolicy != Policy::FromSettings && !name.empty()) {
       const auto links = library_.GetProcLinkFac();
-      const auto listed = links->FindProcLink(product, name);
-      const auto link =
-          listed ? links->MakeProcLink(product, name, listed->GetProcLinkPar().encoding) : nullptr;
+      const auto link = links->FindPresentLink(product, name);
       if (!link) {
         error_mess_fl("TColTransf::Export : Error finding device link " + name);
         return false;

@@ -10,6 +10,7 @@
 #include "devicelink/tproc_link_refinement.h"
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
+#include "ink/presses_of_inks.h"
 #include "library/tlibrary.h"
 #include "platform/curves/resource.h"
 #include "platform/text/fold.h"
@@ -239,11 +240,13 @@ class Importing {
       std::istringstream in(bytes);
       auto process =
           processes->MakeProcFromBinaryStream(in, name, own ? IfExists::UseExisting : IfExists::Refuse);
+      const std::string inks = process ? TellOtherInks(*process, bytes) : "";
       // Another import may have read the same one, and not stored it yet.
       if (own && (own->IsDatabaseProc() || process != own)) {
-        Keep("process " + name, process == own);
+        Keep("process " + name, process == own && inks.empty());
         continue;
       }
+      Keep("ink " + inks, inks.empty());
       if (!process || process->GetFilePath("w", name).empty()) return FailAbout("process", name);
       processes_.push_back(std::move(process));
     }
@@ -340,7 +343,7 @@ class Importing {
   // False when the library has none of that name.
   bool KeepLink(const std::string& product, const std::string& name) {
     const auto links = library_.GetProcLinkFac();
-    const auto own = links->FindProcLink(product, name);
+    const auto own = links->FindPresentLink(product, name);
     if (!own && !links->IsProcLinkPresent(product, name)) return false;
     std::string error;
     const auto packed = own ? PackLink(*own, error) : std::nullopt;

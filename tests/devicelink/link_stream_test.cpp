@@ -71,6 +71,23 @@ TEST_F(LinkStreams, HaveOneHashHoweverALibrarySpellsItsProcesses) {
   EXPECT_EQ(Hash(*later->Get()->GetProcLinkFac()->FindProcLink("dorvu", "A")), Hash(*link));
 }
 
+// Whoever sends it may have had another one when the tables were made.
+TEST_F(LinkStreams, PrintForThePressThatTheLibraryHas) {
+  const auto link = MakeLink();
+  const SampleCopy sample;
+  fs::copy_file(sample.root / "r/icc" / kCoated, sample.root / "r/icc" / kUncoated,
+                fs::copy_options::overwrite_existing);
+  const auto other = TQor_Init(sample.root.string(), "", nullptr, false, true);
+  const auto processes = other->Get()->GetProcFac();
+  std::istringstream in(Write(*link));
+  const auto arrived = TProcLink::FromBinaryStream(in, *other->Get(), {"dorvu"});
+  ASSERT_TRUE(arrived);
+  const auto made = other->Get()->GetProcLinkFac()->MakeProcLink(
+      "dorvu", processes->MakeProc(kCoated), processes->MakeProc(kUncoated),
+      TQor::ProcLinkPar{.resolution = TQor::Resolution{2}});
+  EXPECT_EQ(Hash(*arrived), Hash(*made));
+}
+
 TEST_F(LinkStreams, KeepSettingsAndTables) {
   using Classic = TProcLinkGCRParClassic;
   using InkSave = TProcLinkGCRParInkSave;

@@ -11,6 +11,8 @@
 #include "tqor/inkdatabase.h"
 #include "tqor/messages.h"
 #include "tqor/process.h"
+#include "tqor/strategy.h"
+#include "tqor/strategy_archives.h"
 
 namespace {
 
@@ -108,8 +110,35 @@ TEST(PressOfInks, KeepsItsInkInAnotherLibrary) {
   for (const Library& site : {library, tree.Open()}) EXPECT_NEAR(LightnessOfPress(site), 60, 0.1);
 
   TQor_TakeMessages();
-  EXPECT_FALSE(TQor_ProcNewImport(library, file.c_str(), 0, "Other"));
-  EXPECT_THAT(TQor_TakeMessages(), testing::HasSubstr("Brand of book Mine"));
+  for (const auto& [ifExists, name] : {std::pair(0, "Other"), {2, "Press"}}) {
+    EXPECT_FALSE(TQor_ProcNewImport(library, file.c_str(), ifExists, name));
+    EXPECT_THAT(TQor_TakeMessages(), testing::HasSubstr("Brand of book Mine"));
+  }
+}
+
+// Else the strategy would print otherwise than at home, without a word.
+TEST(PressOfInks, IsRefusedInArchivesOfStrategiesWhereItsInkIsAnotherOne) {
+  const LibraryTree home;
+  const Library library = home.Open();
+  MakeBookAndPress(library, true);
+  const auto fileOf = [&](const char* name) { return (home.root / name).string(); };
+  const auto strategy =
+      TQor_ColTransfNew(library, TQor::ColTransfType::Classic, "dorvu", "Press", "Press", {});
+  ASSERT_EQ(TQor_ColTransfSave(strategy, "Strategy"), 0);
+  ASSERT_EQ(TQor_ColTransfExport(TQor_ColTransfDBNew(library, "Strategy"), fileOf("strategy").c_str()), 0);
+  ASSERT_EQ(TQor_ProcExport(TQor_ProcDBNew(library, "Press"), fileOf("press").c_str()), 0);
+
+  for (const bool hasPress : {false, true}) {
+    const LibraryTree tree;
+    const Library site = tree.Open();
+    if (hasPress) TQor_ProcSave(TQor_ProcNewImport(site, fileOf("press").c_str(), 0, "Press"), "Press");
+    ASSERT_EQ(TIDB_CreateInkBook(site, "Mine"), 0);
+    PutInk(site, "Brand", 60);
+    const auto arrived = TQor_ColTransfNew(site, TQor::ColTransfType::Classic);
+    EXPECT_EQ(TQor_ColTransfImport(arrived, fileOf("strategy").c_str()), -1);
+    EXPECT_THAT(TQor_ColTransfGetError(arrived),
+                testing::HasSubstr(hasPress ? "own process Press" : "own ink Brand of book Mine"));
+  }
 }
 
 TEST(PressOfInks, KeepsItsInkWhenItCanOnlyBeRead) {
