@@ -6,8 +6,8 @@
 // Prints a line for what is measured and each way to misread it: how many sheets were refused, and how many
 // of the others did harm: colours that are farther off than without the sheet, by more than 0.5 on average or
 // by more than 2 in one of them. Then the worst of both. Limits and presses are compared with those that the
-// right sheet gives, and spot colours, after four rounds, with their builds before. What is refused of these is
-// measured again.
+// right sheet gives, and spot colours, after four rounds, with their builds before. What is refused of these
+// is measured again.
 
 #include <algorithm>
 #include <cmath>
@@ -29,7 +29,7 @@
 
 namespace {
 
-using Sheet = std::vector<LabColour>;
+using Labs = std::vector<LabColour>;
 using Device = std::vector<double>;
 using Differences = std::vector<double>;
 
@@ -48,7 +48,7 @@ Press RollPress(Dice& dice) {
                         .density = dice.Between(0.9, 1.1)});
 }
 
-TCgats::Lists ListsOf(const Patches& patches, const Sheet& sheet) {
+TCgats::Lists ListsOf(const Patches& patches, const Labs& sheet) {
   TCgats::Lists lists{.device = patches, .lab = {}};
   for (const LabColour& lab : sheet) lists.lab.emplace_back(lab.begin(), lab.end());
   return lists;
@@ -58,10 +58,10 @@ TCgats::Lists ListsOf(const Patches& patches, const Sheet& sheet) {
 
 struct Misreading {
   const char* name;
-  std::function<void(Sheet&, Dice&)> misread;
+  std::function<void(Labs&, Dice&)> misread;
 };
 
-void MisreadPatches(Sheet& sheet, Dice& dice, int count) {
+void MisreadPatches(Labs& sheet, Dice& dice, int count) {
   for (; count > 0; --count) {
     LabColour& lab = sheet[dice.Below(static_cast<int>(sheet.size()))];
     switch (dice.Below(3)) {
@@ -78,27 +78,27 @@ void MisreadPatches(Sheet& sheet, Dice& dice, int count) {
 }
 
 // Sheets have strips of a twelfth of their patches.
-std::span<LabColour> RollStrip(Sheet& sheet, Dice& dice) {
+std::span<LabColour> RollStrip(Labs& sheet, Dice& dice) {
   const std::size_t length = std::max<std::size_t>(sheet.size() / 12, 4);
   return std::span(sheet).subspan(dice.Below(static_cast<int>(sheet.size() / length)) * length, length);
 }
 
 const std::vector<Misreading> kMisreadings{
-    {"right", [](Sheet&, Dice&) {}},
-    {"one patch", [](Sheet& sheet, Dice& dice) { MisreadPatches(sheet, dice, 1); }},
-    {"three patches", [](Sheet& sheet, Dice& dice) { MisreadPatches(sheet, dice, 3); }},
-    {"a strip backwards", [](Sheet& sheet, Dice& dice) { std::ranges::reverse(RollStrip(sheet, dice)); }},
+    {"right", [](Labs&, Dice&) {}},
+    {"one patch", [](Labs& sheet, Dice& dice) { MisreadPatches(sheet, dice, 1); }},
+    {"three patches", [](Labs& sheet, Dice& dice) { MisreadPatches(sheet, dice, 3); }},
+    {"a strip backwards", [](Labs& sheet, Dice& dice) { std::ranges::reverse(RollStrip(sheet, dice)); }},
     {"a strip twice",
-     [](Sheet& sheet, Dice& dice) {
+     [](Labs& sheet, Dice& dice) {
        std::ranges::copy(RollStrip(sheet, dice), RollStrip(sheet, dice).begin());
      }},
     {"strips exchanged",
-     [](Sheet& sheet, Dice& dice) {
+     [](Labs& sheet, Dice& dice) {
        std::ranges::swap_ranges(RollStrip(sheet, dice), RollStrip(sheet, dice));
      }},
     {"halves exchanged",
-     [](Sheet& sheet, Dice&) { std::ranges::rotate(sheet, sheet.begin() + std::ssize(sheet) / 2); }},
-    {"turned", [](Sheet& sheet, Dice&) { std::ranges::reverse(sheet); }}};
+     [](Labs& sheet, Dice&) { std::ranges::rotate(sheet, sheet.begin() + std::ssize(sheet) / 2); }},
+    {"turned", [](Labs& sheet, Dice&) { std::ranges::reverse(sheet); }}};
 
 // ---- what is measured ----
 
@@ -108,15 +108,15 @@ struct Outcome {
   std::optional<Differences> with;
   bool isMeasuredAgain = false;  // since a part was refused
 };
-using Misread = std::function<void(Sheet&)>;
+using Misread = std::function<void(Labs&)>;
 struct Measurement {
   const char* name;
   std::function<Outcome(const std::shared_ptr<TLibrary>&, Dice&, const Misread&)> use;
 };
 
-Sheet Measure(const Press& press, const Patches& patches, Dice& dice) {
+Labs Measure(const Press& press, const Patches& patches, Dice& dice) {
   MeasuredPrint print(press, kNoise, static_cast<unsigned>(dice.Below(1 << 30)));
-  Sheet sheet;
+  Labs sheet;
   for (const auto& patch : patches) {
     sheet.push_back(press.Lab(DeviceOf(patch)));
     const LabColour noise = print.Measure(std::vector<std::uint8_t>(press.InkCount()));
@@ -157,7 +157,7 @@ Outcome UseColours(const std::shared_ptr<TLibrary>& library, Dice& dice, const M
   TProcRefinement refinement(library, {.inks = 4});
   refinement.InitForProfile(kProcess, false, "", "");
   const auto process = library->GetProcFac()->MakeProc(kProcess);
-  Sheet sheet = Measure(press, chart, dice);
+  Labs sheet = Measure(press, chart, dice);
   misread(sheet);
   for (std::size_t i = 0; i < chart.size(); ++i) refinement.Generate(DeviceOf(chart[i]), sheet[i]);
   Outcome outcome{.without = Compare(*process, press, nullptr), .with = {}};
@@ -178,7 +178,7 @@ Outcome UseToneCurves(const std::shared_ptr<TLibrary>& library, Dice& dice, cons
   TProcRefinement refinement(library, {.inks = 4});
   refinement.InitForProfile(kProcess, false, "", "");
   const auto process = library->GetProcFac()->MakeProc(kProcess);
-  Sheet sheet = Measure(press, ramps, dice);
+  Labs sheet = Measure(press, ramps, dice);
   misread(sheet);
   Outcome outcome{.without = Compare(*process, press, nullptr), .with = {}};
   if (refinement.SetLinearizationCurves(TCgats(ListsOf(ramps, sheet)), {}, false) == 0)
@@ -192,15 +192,15 @@ Outcome UseInkLimits(const std::shared_ptr<TLibrary>& library, Dice& dice, const
                              .density = dice.Between(0.9, 1.1),
                              .mostOfInk = {{'c', dice.Between(0.7, 1.1)}, {'k', dice.Between(0.8, 1.2)}}});
   const Patches ramps = MakeRamps(10);
-  const Sheet right = Measure(press, ramps, dice);
-  Sheet sheet = right;
+  const Labs right = Measure(press, ramps, dice);
+  Labs sheet = right;
   misread(sheet);
-  const auto print = [&](const Sheet& read) -> std::optional<Sheet> {
+  const auto print = [&](const Labs& read) -> std::optional<Labs> {
     const auto limit = TInkLimit::Make(library, TQor::InkSet::CMYK);
     const TCgats chart(ListsOf(ramps, read));
     if (limit->SetStep1fromCgats(chart) != 0 || limit->SetStep2fromCgats(chart, SolidBlack::asMeasured) != 0)
       return std::nullopt;
-    Sheet printed;
+    Labs printed;
     for (const auto& patch : GetJob()) {
       Device limited(4);
       limit->ConvertSample(patch.data(), {0, 100}, limited.data(), {0, 100}, -1);
@@ -221,10 +221,10 @@ Outcome UsePresses(const std::shared_ptr<TLibrary>& library, Dice& dice, const M
   Patches chart = FullGrid(4, {0, 20, 40, 70, 100});
   dice.Shuffle(chart);
   const Press press = RollPress(dice);
-  const Sheet right = Measure(press, chart, dice);
-  Sheet sheet = right;
+  const Labs right = Measure(press, chart, dice);
+  Labs sheet = right;
   misread(sheet);
-  const auto compare = [&](const Sheet& read) -> std::optional<Differences> {
+  const auto compare = [&](const Labs& read) -> std::optional<Differences> {
     const TCgats table = TCgats::FromText(WriteFile(ListsOf(chart, read), {.inks = "cmyk"}));
     const auto made = MakePressOfCharts(library, {.tables = {&table}, .name = "Made"}, nullptr, nullptr);
     return made ? std::optional(Compare(*made, press, nullptr)) : std::nullopt;
@@ -256,8 +256,8 @@ Outcome UseSpotColours(const std::shared_ptr<TLibrary>& library, Dice& dice, con
       for (int patch = 0; patch < info->GetNrPatches(colour); ++patch)
         for (auto& percents = patches.emplace_back(); percents.size() < 4;)
           percents.push_back(100 * (1 - info->GetPatch(colour, patch)[percents.size()]));
-    const Sheet right = Measure(press, patches, dice);
-    Sheet sheet = right;
+    const Labs right = Measure(press, patches, dice);
+    Labs sheet = right;
     if (round == 0) misread(sheet);
     std::span<const LabColour> next(sheet);
     for (int colour = 0; colour < kColours; ++colour) {
@@ -309,7 +309,7 @@ int main(int argc, char** argv) {
       for (int number = 0; number < sheets; ++number) {
         Dice dice(number + 1);
         const auto outcome =
-            use(library->Get(), dice, [&, &change = misread](Sheet& sheet) { change(sheet, dice); });
+            use(library->Get(), dice, [&, &change = misread](Labs& sheet) { change(sheet, dice); });
         refused += !outcome.with || outcome.isMeasuredAgain;
         if (!outcome.with) continue;
         const double mean = Mean(*outcome.with) - Mean(outcome.without);
