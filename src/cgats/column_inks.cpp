@@ -160,6 +160,34 @@ bool IsFarTooDull(TLibrary& library, const std::optional<Lab>& solid, InkSetInk 
   return solid && standard && ink != InkSetInk::Black && chroma(*solid) < kLeastChroma * chroma(*standard);
 }
 
+// For each solid the ink that should have its colour: itself, too, where none is known to.
+std::vector<std::size_t> FindInksSeen(std::span<const InkSetInk> looks, std::span<const Lab> solids) {
+  const std::vector<InkSetInk> found = FindInksOfSolids(solids);
+  std::vector<std::size_t> seen(std::min(looks.size(), found.size()));
+  for (std::size_t i = 0; i < seen.size(); ++i) {
+    const auto isFound = [&](InkSetInk ink) {
+      return StandardizeInkSetInk(ink) == StandardizeInkSetInk(found[i]);
+    };
+    const auto other = std::ranges::find_if(looks, isFound);
+    const bool isKnown = looks[i] != InkSetInk::None && found[i] != InkSetInk::None && other != looks.end();
+    seen[i] = isKnown && !isFound(looks[i]) ? other - looks.begin() : i;
+  }
+  return seen;
+}
+
+// Coloured and dark boards make single inks look like others. Where inks were exchanged, each of them does.
+bool IsInCircle(std::span<const std::size_t> seen, std::size_t ink) {
+  std::size_t next = seen[ink];
+  for (std::size_t i = 0; i < seen.size() && next != ink; ++i) next = seen[next];
+  return next == ink;
+}
+
+// As a strip has that was read twice.
+bool AreSame(const Lab& a, const Lab& b) {
+  constexpr double kNoise = 2.5;
+  return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]) < kNoise;
+}
+
 }  // namespace
 
 std::vector<InkInfo> GetInkNames(const TCgats& table) {
@@ -219,16 +247,11 @@ std::string TellExchangedInks(std::span<const InkSetInk> inks, std::span<const I
     return i >= inks.size() || inks[i] == InkSetInk::None ? "Ink " + std::to_string(i + 1)
                                                           : GetInkNameFromInkSetInk(inks[i]);
   };
-  const std::vector<InkSetInk> found = FindInksOfSolids(solids);
+  const std::vector<std::size_t> seen = FindInksSeen(looks, solids);
   std::string text;
-  for (std::size_t i = 0; i < std::min({inks.size(), looks.size(), found.size()}); ++i) {
-    const auto isSeen = [&](InkSetInk ink) {
-      return StandardizeInkSetInk(ink) == StandardizeInkSetInk(found[i]);
-    };
-    if (looks[i] == InkSetInk::None || found[i] == InkSetInk::None || isSeen(looks[i])) continue;
-    if (const auto other = std::ranges::find_if(looks, isSeen); other != looks.end())
-      text += (text.empty() ? "" : ", ") + name(i) + " measures as " + name(other - looks.begin());
-  }
+  for (std::size_t i = 0; i < seen.size(); ++i)
+    if (seen[i] != i && (IsInCircle(seen, i) || AreSame(solids[i], solids[seen[i]])))
+      text += (text.empty() ? "" : ", ") + name(i) + " measures as " + name(seen[i]);
   return text.empty() ? text : text + ": columns or strips were exchanged.";
 }
 

@@ -1,9 +1,12 @@
 #include <algorithm>
 #include <cmath>
+#include <iterator>
+#include <numeric>
 #include <utility>
 
 #include "cgats/column_inks.h"
 #include "cgats/patch_model.h"
+#include "cgats/patch_order.h"
 #include "cgats/ramps.h"
 #include "inklimit/inklimit_log.h"
 #include "inklimit/overprint_limits.h"
@@ -43,6 +46,61 @@ std::optional<Ramps> FindRamps(const TCgats& chart, TQor::InkSet inkSet, Sheet s
   if (!ramps) ILLogError("%s", fault);
   if (ramps && !ramps->slips.empty()) ILLogMessage(1, "%s", TellSlips(ramps->slips));
   return ramps;
+}
+
+// The solid of each ink, and the colour of paper for those that the chart never prints alone.
+std::vector<std::array<double, 3>> FindSolids(const TCgats& chart) {
+  std::vector<std::array<double, 3>> solids(chart.GetNrProcessColors(), {100, 0, 0});
+  const PatchOrder order(chart);
+  for (std::size_t ink = 0; ink < solids.size(); ++ink) {
+    std::vector<double> solid(solids.size());
+    solid[ink] = 100;
+    if (const auto rows = order.Find(solid); !rows.empty())
+      std::ranges::copy(chart.GetLab(rows[0]), solids[ink].begin());
+  }
+  return solids;
+}
+
+// Series of overprints follow each other smoothly from either end of the sheet, and only black tells which.
+bool DarkensByBlack(const TCgats& chart) {
+  double light[2]{}, count[2]{};  // without black and on it
+  for (int row = 0; row < chart.GetNrSamples(); ++row) {
+    const bool isOnBlack = chart.GetCoordinates(row)[kBlack] > 0;
+    light[isOnBlack] += chart.GetLab(row)[0];
+    ++count[isOnBlack];
+  }
+  return count[0] == 0 || count[1] == 0 || light[0] / count[0] > light[1] / count[1];
+}
+
+// The chart with the colours that its other patches tell of misread ones, so that it says the same when it is
+// opened again. Nothing for a misread sheet.
+TInkLimit::Chart CheckOverprints(const TInkLimit::Chart& chart, TQor::InkSet inkSet) {
+  std::vector<int> rows(chart->GetNrSamples());
+  std::iota(rows.begin(), rows.end(), 0);
+  const PatchModel model(*chart, rows, PatchModel::Values::labs);
+  const auto inks = GetInkSetInksInInkSet(inkSet);
+  const std::string fault = model.IsOfPress() && DarkensByBlack(*chart)
+                                ? TellExchangedInks(inks, inks, FindSolids(*chart))
+                                : TellMisreading(*chart);
+  if (!fault.empty()) {
+    ILLogError("%s", fault);
+    return nullptr;
+  }
+  if (model.GetSlips().empty()) return chart;
+  ILLogMessage(1, "%s", TellSlips(model.GetSlips()));
+  TCgats::Samples samples{.inks = chart->GetNrProcessColors()};
+  for (const int row : rows) {
+    const auto amounts = chart->GetCoordinates(row);
+    std::ranges::copy(amounts, std::back_inserter(samples.device));
+    if (std::ranges::binary_search(model.GetSlips(), row))
+      std::ranges::copy(model.At(amounts), std::back_inserter(samples.lab));
+    else
+      std::ranges::copy(chart->GetLab(row), std::back_inserter(samples.lab));
+  }
+  auto checked = std::make_shared<TCgats>(std::move(samples));
+  checked->CopyInksFrom(*chart);
+  checked->CopyLayoutInfoFrom(*chart);
+  return checked;
 }
 
 void RaiseVersion(InkLimitValues& values, int version) { values.version = std::max(values.version, version); }
@@ -147,8 +205,10 @@ std::optional<std::vector<double>> TInkLimit::SimulateStep2(const TCgats& chart,
 int TInkLimit::SetStep3fromCgats(const TCgats& chart, int group) {
   const auto groups = GetOverprintGroups(values_.inkSet);
   if (GetCurrentStep() < Step::SingleInks || !HasIndex(groups, group)) return kRefused;
-  const Chart measured = Arrange(chart, values_.inkSet);
-  const auto reach = FindReach(*measured, groups[group]);
+  Chart measured = Arrange(chart, values_.inkSet);
+  if (!FindReach(*measured, groups[group])) return kRefused;
+  measured = CheckOverprints(measured, values_.inkSet);
+  const auto reach = measured ? FindReach(*measured, groups[group]) : std::nullopt;
   if (!reach) return kRefused;
   InkLimitValues found = values_;
   if (group == 0) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "support/charts.h"
@@ -22,6 +23,17 @@ TEST(PatchModel, StaysAboveNoLightWhereNobodyPrinted) {
   EXPECT_GT(lab[3], 10);
   EXPECT_LT(lab[3], 25);
   EXPECT_LT(std::hypot(lab[4], lab[5]), 30);
+}
+
+// Paper lies in a corner of the chart, where the others tell least.
+TEST(PatchModel, LeavesOutOnlyTheMisreadPatchOfACoarseChart) {
+  const auto patches = FullGrid(4, {0, 50, 100});
+  for (const std::vector<double>& misread : {std::vector<double>{50, 50, 100, 0}, {100, 0, 100, 50}}) {
+    const auto row = std::ranges::find(patches, misread) - patches.begin();
+    auto sheet = Measure(Press(), patches, {.noise = 0.3});
+    sheet.lab[row] = {0, 0, 0};
+    EXPECT_EQ(PatchModel(TCgats(sheet)).GetSlips(), std::vector<int>(1, static_cast<int>(row)));
+  }
 }
 
 }  // namespace

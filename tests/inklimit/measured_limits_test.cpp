@@ -8,6 +8,7 @@
 #include "inklimit/overprint_limits.h"
 #include "inklimit/reference_charts.h"
 #include "inklimit/single_limits.h"
+#include "inklimit/tinklimit.h"
 #include "inklimit/tone_curves.h"
 #include "library/tlibrary.h"
 #include "printed_chart.h"
@@ -79,6 +80,31 @@ TEST_F(MeasuredLimits, OneMisreadPatchDecidesNothing) {
   EXPECT_FALSE(ReadRamps(TCgats(sheet), 4, 0, &fault));
   EXPECT_NE(fault.find("other end"), std::string::npos) << fault;
   EXPECT_TRUE(ReadRamps(TCgats(sheet), 4, 0, nullptr, Sheet::isStored)) << "older limits stay readable";
+}
+
+TEST_F(MeasuredLimits, MisreadOverprintsLimitNothing) {
+  const auto chart = LoadOverprintChart(*library_->Get(), GetOverprintGroups(InkSet::CMYK)[0]);
+  ASSERT_TRUE(chart);
+  Patches patches;
+  for (int row = 0; row < chart->GetNrSamples(); ++row)
+    patches.emplace_back(chart->GetCoordinates(row).begin(), chart->GetCoordinates(row).end());
+  const auto least = std::ranges::find(patches, std::vector<double>{60, 60, 60, 100}) - patches.begin();
+  ASSERT_LT(least, std::ssize(patches));
+  auto sheet = Measure(Press("cmyk", {.gain = 0.15}), patches, {.noise = 0.3});
+  sheet.lab[least] = {0, 0, 0};
+  const auto limit = TInkLimit::Make(library_->Get(), InkSet::CMYK);
+  ASSERT_EQ(limit->SetStep1fromVisual(std::vector<double>(4, 100)), 0);
+  const auto printSolids = [&] {
+    std::vector<double> solids(4, 100);
+    limit->ConvertSample(solids.data(), {0, 100}, solids.data(), {0, 100}, -1);
+    return std::lround(std::reduce(solids.begin(), solids.end()));
+  };
+  ASSERT_EQ(limit->SetStep3fromCgats(TCgats(sheet), 0), 0);
+  EXPECT_EQ(printSolids(), 400);
+
+  std::ranges::reverse(sheet.lab);
+  EXPECT_NE(limit->SetStep3fromCgats(TCgats(sheet), 0), 0);
+  EXPECT_EQ(printSolids(), 400);
 }
 
 TEST_F(MeasuredLimits, RampsThatDontDoAreRefused) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 #include "platform/parallel/parallel_for.h"
 
@@ -116,14 +117,29 @@ ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points,
   const MatrixXd known = Eigen::Map<const MatrixXd>(values.data(), count, all.cols()).transpose();
   const std::vector<int> chosen = ChoosePoints(all, mostPoints);
   points_ = all(Eigen::all, chosen);
-  weights_ = known(chosen, Eigen::all);
-  const double spread = GetMedian((weights_.rowwise() - weights_.colwise().mean()).rowwise().norm());
-  const auto solver = Solve(Compare(points_, points_), FindNoise(points_, weights_, mostNoise));
-  const VectorXd precisions = GetPrecisions(solver);
-  weights_ = solver.solve(weights_);
-  const double error = GetMedian(weights_.rowwise().norm().cwiseQuotient(precisions));
-  agreement_ = spread > 0 ? std::clamp(1 - error / spread, 0.0, 1.0) : 0;
-  for (const int slip : LeaveSlipsOut(solver, precisions, leastSlip)) slips_.push_back(chosen[slip]);
+  const MatrixXd wanted = known(chosen, Eigen::all);
+  const MatrixXd alike = Compare(points_, points_);
+  const double spread = GetMedian((wanted.rowwise() - wanted.colwise().mean()).rowwise().norm());
+  // Of `suspects`, those that are slips.
+  const auto fit = [&](double noise, std::vector<int> suspects) {
+    const auto solver = Solve(alike, noise);
+    const VectorXd precisions = GetPrecisions(solver);
+    weights_ = solver.solve(wanted);
+    const double error = GetMedian(weights_.rowwise().norm().cwiseQuotient(precisions));
+    if (spread > 0) agreement_ = std::clamp(1 - error / spread, agreement_, 1.0);
+    return LeaveSlipsOut(solver, precisions, std::move(suspects), leastSlip);
+  };
+  std::vector<int> sound(points_.cols());
+  std::iota(sound.begin(), sound.end(), 0);
+  const double noise = FindNoise(points_, wanted, mostNoise);
+  std::vector<int> slips = fit(noise, sound);
+  // Among few points one slip looks like noise of all, and then corners, which bend most, look like slips.
+  if (!slips.empty()) {
+    std::erase_if(sound, [&](int point) { return std::ranges::binary_search(slips, point); });
+    const double ofSound = FindNoise(points_(Eigen::all, sound), wanted(sound, Eigen::all), mostNoise);
+    if (ofSound < noise) slips = fit(ofSound, slips);
+  }
+  for (const int slip : slips) slips_.push_back(chosen[slip]);
   if (std::ssize(chosen) == all.cols()) return;
 
   // What was not needed is looked at all the same.
@@ -142,7 +158,7 @@ ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points,
 
 // One after the other, the worst first: slips make their neighbours, and many slips all points, look wrong.
 std::vector<int> ScatteredValues::LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, VectorXd precisions,
-                                                double leastSlip) {
+                                                std::vector<int> suspects, double leastSlip) {
   constexpr double kSuspicious = 3, kMostOfPoints = 0.1, kNothing = 1e-9;
   constexpr double kLonely = 1. / 30;  // so little the others know of a place where none is near
   const double leastPrecision = kLonely * GetMedian(precisions);
@@ -154,9 +170,7 @@ std::vector<int> ScatteredValues::LeaveSlipsOut(const Eigen::LLT<Matrix>& solver
   };
   judge();
 
-  std::vector<int> suspects;
-  for (int i = 0; i < errors.size(); ++i)
-    if (precisions[i] > leastPrecision) suspects.push_back(i);
+  std::erase_if(suspects, [&](int i) { return precisions[i] <= leastPrecision; });
   std::ranges::sort(suspects, std::greater(), [&](int i) { return errors[i]; });
   suspects.resize(std::min(suspects.size(), static_cast<std::size_t>(kMostOfPoints * errors.size())));
   if (suspects.empty() || errors[suspects[0]] <= kSuspicious * usual) return {};

@@ -32,7 +32,7 @@ class ScatteredValues {
   using Matrix = Eigen::MatrixXd;
 
   std::vector<int> LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, Eigen::VectorXd precisions,
-                                 double leastSlip);
+                                 std::vector<int> suspects, double leastSlip);
 
   Matrix points_;   // a column for each
   Matrix weights_;  // a row for each
