@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstdint>
 #include <cstdlib>
 #include <functional>
@@ -19,9 +20,11 @@
 #include "support/charts.h"
 #include "support/cloud.h"
 #include "support/sample_library.h"
+#include "tqor/black_generation.h"
 #include "tqor/cgats.h"
 #include "tqor/cloud_exchange.h"
 #include "tqor/curves.h"
+#include "tqor/illuminants.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/measured.h"
 #include "tqor/messages.h"
@@ -50,6 +53,7 @@ constexpr const char *kBook = "House", *kOlderBook = "Cellar", *kNorm = "Aim.dgc
 constexpr std::array kInks{"Ruby", "Leaf", "Slate"};
 constexpr std::array kPresses{"Offset", "Flexo"};
 constexpr std::array kStrategies{"Adverts", "Labels"};
+constexpr const char *kLight = "Booth", *kBlack = "Sparing";
 
 // In the order in which one needs the other.
 struct Thing {
@@ -201,9 +205,10 @@ class Site {
 };
 
 // What a host prints with the strategy: inks of its source, and those that it has items for. Nothing where
-// the library lacks one of these: there are no such jobs.
+// the library lacks one of these, or the light: there are no such jobs.
 std::optional<Bytes> Print(const Site& site, const Strategy& strategy) {
   if (!strategy) return Bytes();
+  if (!TQor_GetIlluminant(site.library, TQor_ColTransfGetIlluminantName(strategy))) return std::nullopt;
   const char* source = nullptr;
   TQor_ColTransfGetSrcDstProfileNames(strategy, &source, nullptr, true);
   auto inks = TQor_ProcGetInks(TQor_ProcDBNew(site.library, source ? source : ""));
@@ -254,7 +259,8 @@ class World {
     if (choice < 47) return MakePress(site);
     if (choice < 55) return MakeCurve(site);
     if (choice < 73) return MakeStrategy(site);
-    if (choice < 78) return SendArchive(site);
+    if (choice < 76) return SendArchive(site);
+    if (choice < 78) return SendPress(site);
     if (choice < 80) return Reopen(site);
     if (choice < 81) return BeginAnew(site);
     if (choice < 83) return RemoveShared(site);
@@ -422,10 +428,20 @@ class World {
     } else {
       const bool isProfile = kind < 8;
       const int number = dice_.Below(SmallPresses::kCount);
-      save(isProfile ? SmallPresses::Profile(site.library, number)
-                     : SmallPresses::Measured(site.library, number),
-           (isProfile ? "profile " : "chart ") + std::to_string(number));
+      const auto made = isProfile ? SmallPresses::Profile(site.library, number)
+                                  : SmallPresses::Measured(site.library, number);
+      const bool hasBookInks = dice_.Is(30) && NameInks(made, AnyBook(site));
+      save(made, (isProfile ? "profile " : "chart ") + std::to_string(number) +
+                     (hasBookInks ? " with the inks of a book" : ""));
     }
+  }
+
+  // The places of cyan, magenta and yellow.
+  static bool NameInks(const SmallPresses::Process& press, const char* book) {
+    std::vector<TQor::InkInfo> inks;
+    for (const char* const ink : kInks) inks.emplace_back(book, ink);
+    inks.emplace_back("process", "Black");
+    return TQor_ProcSetInks(press, inks) == 0;
   }
 
   // ---- curves ----
@@ -467,8 +483,7 @@ class World {
     if (!strategy) {
       const auto kind = static_cast<TQor::ColTransfType>(1 + dice_.Below(4));
       strategy = TQor_ColTransfNew(site.library, kind, "dorvu", kSource, press, {});
-      text =
-          std::string(name) + " leads to " + press + " as kind " + std::to_string(1 + static_cast<int>(kind));
+      text = std::string(name) + " leads to " + press + " as kind " + std::to_string(static_cast<int>(kind));
     }
     if (!strategy) return Tell(site, text, -1);
     if (dice_.Is(60)) {
@@ -486,7 +501,65 @@ class World {
       TQor_ColTransfSetMaxCoverage(strategy, most);
       text += ", with at most " + std::to_string(most);
     }
+    if (dice_.Is(15) && TQor_ColTransfSetIlluminantName(strategy, AnyLight(site)) == 0)
+      text += std::string(", in the light ") + kLight;
+    if (dice_.Is(15) && TQor_ColTransfSetSpecialGCRByName(strategy, AnyBlack(site)) == 0)
+      text += std::string(", with the black ") + kBlack;
     Tell(site, text, TQor_ColTransfSave(strategy, name, nullptr, true));
+  }
+
+  // Each site makes its own when it first needs one, and now and then another one.
+  const char* AnyLight(const Site& site) {
+    const auto names = TQor_GetListOfIlluminantNames(site.library);
+    if (std::ranges::count(names, kLight) != 0 && dice_.Is(70)) return kLight;
+    std::array<double, 36> power;
+    const int slope = dice_.Below(4);
+    for (int i = 0; i < 36; ++i) power[i] = 40 + slope * i;
+    Tell(site, std::string(kLight) + " rises by " + std::to_string(slope),
+         TQor_IllumSave(site.library, kLight, 380, 730, power.data(), power.size(), 0));
+    return kLight;
+  }
+  const char* AnyBlack(const Site& site) {
+    if (TQor_ProcLinkGCRParFind(site.library, kBlack) && dice_.Is(70)) return kBlack;
+    TQor_ProcLinkGCRParRemove(site.library, kBlack);
+    constexpr std::array<double, 4> kNone{};
+    const double strength = 0.25 * (1 + dice_.Below(4));
+    const auto set = TQor_ProcLinkGCRParDBNew(site.library, kBlack, strength, 1, 0, 0, kNone.data(),
+                                              kNone.data(), kNone.data(), 1, 0);
+    Tell(site, std::string(kBlack) + " is of strength " + std::to_string(strength),
+         set ? TQor_ProcLinkGCRParSave(site.library) : -1);
+    return kBlack;
+  }
+
+  // It is the same there, or refused.
+  void SendPress(Site& from) {
+    Site& to = AnySite();
+    const char* const name = dice_.OneOf(kPresses);
+    const auto press = TQor_ProcDBNew(from.library, name);
+    if (&from == &to || !press) return;
+    const TemporaryFolder folder("/dev/shm");
+    const std::string archive = (folder.Path() / "press").string();
+    if (TQor_ProcExport(press, archive.c_str()) != 0) return;
+    constexpr int kReplace = 3;
+    const auto arrived = TQor_ProcNewImport(to.library, archive.c_str(), kReplace, name);
+    const bool isSaved = arrived && TQor_ProcSave(arrived, name, true) == 0;
+    Changed(to, name, std::string("gets ") + name + " from " + from.name, isSaved ? 0 : -1);
+    if (!isSaved) return;
+    ++run.compared;
+    if (!HaveSameColours(TQor_ProcDBNew(to.library, name), press))
+      Differ(std::string("The archive of ") + name + " has other colours at " + to.name);
+  }
+  // But for the rounding of files.
+  static bool HaveSameColours(const SmallPresses::Process& a, const SmallPresses::Process& b) {
+    constexpr int kColours = 4;
+    constexpr double kRounding = 0.01;
+    const int inks = TQor_ProcGetNrInks(a);
+    if (inks != TQor_ProcGetNrInks(b)) return false;
+    std::vector<double> device, first(3 * kColours), second(3 * kColours);
+    for (int i = 0; i < kColours * inks; ++i) device.push_back(0.25 * (i % 5));
+    return TQor_ProcToLAB(a, false, device.data(), first.data(), nullptr, kColours) == 0 &&
+           TQor_ProcToLAB(b, false, device.data(), second.data(), nullptr, kColours) == 0 &&
+           std::ranges::equal(first, second, [](double x, double y) { return std::abs(x - y) < kRounding; });
   }
 
   // To a site that may have other things of these names.
@@ -511,6 +584,8 @@ class World {
     Tell(text + " (" + std::to_string(status) + ") " + warning);
     if (status != 0) return;
     const auto there = Print(to, arrived);
+    if (dice_.Is(30))
+      Tell(to, std::string("keeps it as ") + name, TQor_ColTransfSave(arrived, name, nullptr, true));
     if (!printed || !there) return;
     ++run.compared;
     if (there == printed) return;
@@ -547,6 +622,8 @@ class World {
       if (Names(answer, other.name)) told.insert(other.name);
     for (const char* const ink : kInks)
       if (Names(answer, ink)) told.insert({kBook, kOlderBook});
+    for (const char* const other : {kLight, kBlack})
+      if (Names(answer, other)) told.insert(other);
   }
   template <class Result>
   void Hear(Site& site, const char* verb, const Thing& thing, const std::pair<Result, std::string>& answer,
@@ -574,11 +651,17 @@ class World {
     Hear(site, "publishes changes of", thing, answer,
          answer.first == TQor::Cloud::PublishChangesResult::Success);
   }
+  // Of a strategy, as its own file tells it.
+  static std::string ContentOf(const Site& site, const Thing& thing) {
+    bool failed = false;
+    return TQor_ColTransfGetContentHash(TQor_ColTransfDBNew(site.library, thing.name), &failed);
+  }
   void Fetch(Site& site, const Thing& thing) {
     using enum TQor::Cloud::DownloadResult;
     const TQor::Cloud::TColorObjectTypeNameAndUBA key{thing.name, thing.type, cloud_.north};
     const bool isCopy = site.HasCopy(thing);
     if (!isCopy && !TQor_CloudColorObjectExists(site.library, key)) return;
+    const std::string content = ContentOf(site, thing);
     std::set<std::string> had;
     for (const Thing& one : kThings)
       if (site.Has(one)) had.insert(one.name);
@@ -593,7 +676,11 @@ class World {
         isCopy ? TQor_DownloadChangedCloudContent(site.library, thing.name, thing.type, options, {})
                : TQor_DownloadColorObjectFromCloud(site.library, key, {}, {});
     if (answer.first == UpToDate) return Note(site, thing, answer.second);
+    // Where only things that it needs have come, the host knows of the others from before.
+    const auto before = site.told[thing.name];
     Hear(site, "fetches", thing, answer, answer.first == Success);
+    if (isCopy && !content.empty() && ContentOf(site, thing) == content)
+      site.told[thing.name].insert(before.begin(), before.end());
     for (const Thing& one : kThings)
       if (site.Has(one) && !site.HasCopy(one) && !had.contains(one.name)) site.came.insert(one.name);
     site.TakeRights();
