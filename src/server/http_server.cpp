@@ -27,6 +27,7 @@
 
 #include "platform/cloud/local/rights.h"
 #include "platform/cloud/local/streams.h"
+#include "platform/text/words.h"
 #include "server/answer.h"
 #include "server/log_line.h"
 #include "server/shares.h"
@@ -144,7 +145,7 @@ struct Site {
   asio::thread_pool readers{8}, writers{8};
 };
 
-// While it lives, the connection may be closed: nobody has asked it for anything.
+// While it lives, the connection may be closed: nothing that was asked for is on its way.
 class Waiting {
  public:
   Waiting(Site& site, beast::tcp_stream& stream, Share& share) : site_(site), stream_(stream), share_(share) {
@@ -258,7 +259,7 @@ class Connection {
     if (loss) std::rethrow_exception(loss);
     if (refused && isAnswered_) co_return false;  // a stream was replaced while it was read
     if (refused && refused->status == kTooManyRequests) co_await Pause(std::chrono::seconds(1));
-    if (refused) co_await Send(request, refused->status, "text/plain; charset=utf-8", refused->message);
+    if (refused) co_await Refuse(request, *refused);
     if (bodyLeft_ > 0) co_await Drain();
     co_return bodyLeft_ == 0 && request.keep_alive();
   }
@@ -424,6 +425,15 @@ class Connection {
   awaitable<void> Send(const Parser& request, int status, const char* type, std::string_view text) {
     co_await SendHead(request, status, type, text.size());
     co_await SendBytes(text);
+  }
+
+  // Nothing has begun any more: whoever doesn't read why, signed in or not, takes no room from others. The
+  // text may repeat what a call says.
+  awaitable<void> Refuse(const Parser& request, const Refused& refused) {
+    constexpr std::size_t kLongest = 3000;
+    const std::string text(CutText(refused.message, kLongest));
+    const Waiting waiting(site_, Lowest(), *share_);
+    co_await Send(request, refused.status, "text/plain; charset=utf-8", text);
   }
 
   awaitable<void> SendHead(const Parser& request, int status, const char* type, std::size_t size) {

@@ -55,12 +55,14 @@ class TestServer {
 // Speaks to a server by the byte.
 class Client {
  public:
-  explicit Client(const TestServer& server, const char* from = "127.0.0.1") {
+  enum class Line { usual, narrow };  // a narrow one takes little that isn't read
+  explicit Client(const TestServer& server, const char* from = "127.0.0.1", Line line = Line::usual) {
     using boost::asio::ip::make_address;
     const std::string address = server.Address();
     const int port = std::stoi(address.substr(address.rfind(':') + 1));
     stream_.socket().open(boost::asio::ip::tcp::v4());
     stream_.socket().bind({make_address(from), 0});
+    if (line == Line::narrow) StandStill();
     boost::system::error_code refused;
     stream_.socket().connect({make_address("127.0.0.1"), static_cast<std::uint16_t>(port)}, refused);
     if (refused) stream_.setstate(std::ios::failbit);
@@ -69,6 +71,10 @@ class Client {
   // What it doesn't read doesn't lie on its way either.
   void StandStill() { stream_.socket().set_option(boost::asio::socket_base::receive_buffer_size(4096)); }
   bool Send(const std::string& text) { return static_cast<bool>(stream_ << text << std::flush); }
+  void HangUp() {
+    boost::system::error_code gone;
+    stream_.socket().shutdown(boost::asio::socket_base::shutdown_both, gone);
+  }
   std::string ReadLine() {
     std::string line;
     std::getline(stream_, line);
@@ -282,6 +288,24 @@ TEST(HttpServer, HasRoomForWhoSpeaksAmongTheSilent) {
   Client client(server);
   client.Send(Call(cloud.traveller.token, R"({"GetAccounts":{}})"));
   EXPECT_THAT(client.ReadToEnd(), StartsWith("HTTP/1.1 200"));
+}
+
+TEST(HttpServer, HasRoomAmongStrangersWhoDoNotReadWhyTheyAreRefused) {
+  const CloudRepository cloud;
+  const TestServer server(cloud, {.connections = 6});
+  const std::string requests = Repeated("GET / HTTP/1.1\r\n\r\n", 1'000'000);  // never taken as a whole
+  std::vector<std::unique_ptr<Client>> strangers;
+  std::vector<std::jthread> senders;
+  for (int i = 0; i < 6; ++i) {
+    Client& stranger =
+        *strangers.emplace_back(std::make_unique<Client>(server, "127.0.0.1", Client::Line::narrow));
+    senders.emplace_back([&] { stranger.Send(requests); });
+  }
+  std::this_thread::sleep_for(1s);
+  Client client(server);
+  client.Send(Call(cloud.traveller.token, R"({"GetAccounts":{}})"));
+  EXPECT_THAT(client.ReadToEnd(), StartsWith("HTTP/1.1 200"));
+  for (const auto& stranger : strangers) stranger->HangUp();
 }
 
 TEST(HttpServer, WaitsForNobodyWhoSendsAByteNowAndThen) {

@@ -57,7 +57,8 @@ std::shared_future<WebSocketServer::TResponse<Hits>> SearchAPI::QueryAndSelect(
   return Ready(backend_->Told(std::move(found)));
 }
 
-// Repositories have a limit to what they answer at once.
+// Repositories have a limit to what they answer at once. Whatever was too large is gone through in smaller
+// parts to its end: else a few large objects would make everybody ask for the same ones again and again.
 TResponse<Hits> SearchAPI::FindInParts(const std::string& accountId, const Query& query,
                                        std::vector<Field> fields, int limit, std::string after,
                                        std::vector<Field> instead) const {
@@ -67,12 +68,13 @@ TResponse<Hits> SearchAPI::FindInParts(const std::string& accountId, const Query
   const bool hasOther = !instead.empty();
   instead.push_back(id);
   Hits all;
-  int most = kFirst;
-  for (bool isDone = false; !isDone; most = std::min(most, limit / kStep) * kStep) {
+  int most = kFirst, partsLeft = kStep;  // of that size
+  for (bool isDone = false; !isDone;) {
     most = std::clamp(most, 1, limit - static_cast<int>(all.hits.size()));
     auto part = backend_->Search(accountId, query, fields, most, after);
     while (part.status() == kTooLarge && most > 1) {
       most = std::max(most / kStep, 1);
+      partsLeft = kStep;
       part = backend_->Search(accountId, query, fields, most, after);
     }
     if (part.status() == kTooLarge && hasOther) part = backend_->Search(accountId, query, instead, 1, after);
@@ -83,6 +85,9 @@ TResponse<Hits> SearchAPI::FindInParts(const std::string& accountId, const Query
     if (!found.hits.empty()) after = found.hits.back().at("nodeId").get<std::string>();
     std::ranges::move(found.hits, std::back_inserter(all.hits));
     isDone |= std::cmp_equal(all.hits.size(), limit);
+    if (--partsLeft > 0) continue;
+    most = std::min(most, limit / kStep) * kStep;
+    partsLeft = kStep;
   }
   return TResponse<Hits>(std::move(all));
 }

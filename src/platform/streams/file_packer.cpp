@@ -111,11 +111,12 @@ FilePacker::~FilePacker() = default;
 int FilePacker::Close() {
   if (!archive_) return End(notOpened);
   const bool whole = !target_ || archive_write_close(archive_.get()) == ARCHIVE_OK;
+  const std::size_t unpacked = CountUnpacked();
   archive_.reset();
   const auto target = std::move(target_);
   if (!target) return End(done);
-  if (unpacked_ > kEver) return End(tooLarge);
-  if (whole) Lengthen(target->Stream(), unpacked_);
+  if (unpacked > kEver) return End(tooLarge);
+  if (whole) Lengthen(target->Stream(), unpacked);
   return End(whole && target->Commit() ? done : notWritten);
 }
 
@@ -153,7 +154,6 @@ int FilePacker::WriteItem(std::string_view item, std::string_view bytes) {
   // An archive that lacks an item, or has one that no reader takes, must never take its place.
   if (!out || bytes.size() > LargestOf(item) || !WriteEntry(archive_.get(), std::string(item), bytes))
     out.setstate(std::ios::failbit);
-  unpacked_ += bytes.size();
   return End(out ? done : notWritten);
 }
 
@@ -203,12 +203,13 @@ int FilePacker::FindItem() {
     const char* const owner = archive_entry_uname(entry);
     checksum_ = owner ? owner : "";
   }
-  return End(size_ > std::min(LargestOf(item_), most_ - unpacked_) ? tooLarge : done);
+  const std::size_t room = most_ - std::min(most_, CountUnpacked());
+  return End(room == 0 || size_ > std::min(LargestOf(item_), room) ? tooLarge : done);
 }
 
-void FilePacker::LeaveItem() {
-  item_.clear();
-  unpacked_ += size_;
+// Items without any bytes take room, too.
+std::size_t FilePacker::CountUnpacked() const {
+  return static_cast<std::size_t>(archive_filter_bytes(archive_.get(), 0));
 }
 
 int FilePacker::ReadItem(std::string_view kind, std::string& bytes, std::string* name) {
@@ -216,7 +217,7 @@ int FilePacker::ReadItem(std::string_view kind, std::string& bytes, std::string*
   if (const int status = FindItem()) return status;
   if (!item_.starts_with(kind)) return End(otherItem);
   if (name) *name = item_.substr(kind.size());
-  LeaveItem();
+  item_.clear();
   if (ReadEntry(archive_.get(), size_, bytes) && (checksum_.empty() || checksum_ == ChecksumOf(bytes)))
     return End(done);
   bytes.clear();
@@ -243,7 +244,7 @@ int FilePacker::ReadUpTo(std::string_view marker, std::string* text) {
   for (std::string part;;) {
     if (const int status = FindItem()) return status;
     if (!item_.starts_with(kString)) {
-      LeaveItem();
+      item_.clear();
       continue;
     }
     if (const int status = ReadString(part)) return status;

@@ -75,7 +75,7 @@ class FilePacker {
   void StartReading();
   int WriteItem(std::string_view item, std::string_view bytes);
   int FindItem();
-  void LeaveItem();
+  std::size_t CountUnpacked() const;
   int ReadItem(std::string_view kind, std::string& bytes, std::string* name = nullptr);
   int End(Status status) { return End(status, path_); }
   int End(Status status, const fs::path& about);
@@ -84,11 +84,10 @@ class FilePacker {
   std::string description_;
   std::unique_ptr<AtomicFile> target_;             // of a writer
   std::unique_ptr<archive, FreeArchive> archive_;  // closed before its target
-  std::string item_;          // the path of the entry that comes next; empty: not yet looked at
-  std::size_t size_ = 0;      // of that entry
-  std::string checksum_;      // the same; empty in archives of older programs
-  std::size_t unpacked_ = 0;  // bytes of all items so far
-  std::size_t most_ = 0;      // that a reader takes
+  std::string item_;      // the path of the entry that comes next; empty: not yet looked at
+  std::size_t size_ = 0;  // of that entry
+  std::string checksum_;  // the same; empty in archives of older programs
+  std::size_t most_ = 0;  // that a reader takes
   Status status_ = done;
   std::string error_;
 };

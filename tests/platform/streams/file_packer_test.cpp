@@ -228,6 +228,26 @@ TEST_F(FilePackerTest, ReadsBackWhatTakesHardlyAnyRoom) {
   EXPECT_EQ(packer.ReadString(bytes), FilePacker::noneLeft);
 }
 
+TEST_F(FilePackerTest, RefusesEmptyItemsWithoutEndButTakesBackItsOwn) {
+  constexpr int kMany = 30'000;
+  std::string text;
+  const auto count = [&] {
+    FilePacker packer(archive, FilePacker::read);
+    int read = 0;
+    while (packer.ReadString(text) == 0) ++read;
+    return std::pair(read < kMany, packer.GetError());
+  };
+  std::vector<Entry> entries(1 + kMany, {"string", 0});
+  entries.front() = {"description", 0};
+  Write(archive, entries);
+  EXPECT_EQ(count(), std::pair(true, int(FilePacker::tooLarge)));
+
+  FilePacker writer(archive, FilePacker::write);
+  for (int i = 0; i < kMany; ++i) writer.WriteString("");
+  ASSERT_EQ(writer.Close(), 0);
+  EXPECT_EQ(count(), std::pair(false, int(FilePacker::noneLeft)));
+}
+
 TEST_F(FilePackerTest, LeavesTheOldFileUntilAWholeArchiveIsClosed) {
   ASSERT_TRUE(SaveFile(archive, "old"));
   FilePacker(archive, FilePacker::write).WriteString("never closed");
