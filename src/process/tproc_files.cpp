@@ -166,7 +166,7 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
 
   const auto loading = GetLibrary()->LockLoading();
   const bool isListedInWritable = GetRegistration() && !GetRegistration()->IsReadOnly();
-  const auto registration = isListedInWritable ? GetRegistration() : GetRegAndBuild();
+  auto registration = isListedInWritable ? GetRegistration() : GetRegAndBuild();
   const auto other = FindOther(*this, name);
   if (!registration) return -1;
   if (!MayTakeName(name, overwrite, other.get()))
@@ -175,14 +175,17 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
                              : "\" already: replace it or choose another name."));
   report(40);
 
-  const CloudInfo origin = GetCloudInfoToSave();
   if (other) other->Load();  // its holders go on with what it was
   // Others may be reading the name of a listed process.
   if (name != GetName()) {
     if (!IsEmptyProc() && Load() != 0) return -1;  // from the file of the former name
     SetName(name);
     header_.profile.clear();
+    // Shared processes have a place of their own, and so has what replaces them.
+    if (!isListedInWritable) registration = GetRegAndBuild();
+    if (!registration) return -1;
   }
+  const CloudInfo origin = GetCloudInfoToSave();
   if (!header_.guiName.empty()) SetGuiName(name);
   std::optional<std::string> content;
   if (!IsEmptyProc()) {

@@ -325,6 +325,13 @@ TEST_F(SharedProfiles, AreReplacedByPressesOfAnyKind) {
       }
       EXPECT_EQ(HashOf(there, name), HashOf(here, name));
     }
+    // One that was never stored has had another name.
+    const auto made = TQor_ProcNew(here.Handle(), {TIDB_GetInk(here.Handle(), "process", "Black")}, 0, "",
+                                   nullptr, 0, nullptr, true);
+    ASSERT_EQ(TQor_ProcSave(made, name, true), 0);
+    EXPECT_EQ(here.PublishChanges(shared).first, PublishChangesResult::Success);
+    EXPECT_EQ(there.DownloadChanges(shared).first, DownloadResult::Success);
+    EXPECT_EQ(HashOf(there, name), HashOf(here, name));
   }
 }
 
