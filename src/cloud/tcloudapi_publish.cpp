@@ -184,10 +184,11 @@ RequestResult AddChildren(const ::Cloud::RepoAPI& repository, const ::Cloud::Pat
 
 // Puts a new object together at a place where nobody else looks, and all of it where it belongs at once. The
 // record learns the identifier of its node as soon as that is known, and the state in the end.
-RequestResult PublishFrom(const ::Cloud::Path& place, const ::Cloud::RepoAPI& repository,
+RequestResult PublishFrom(const std::string& draft, const ::Cloud::RepoAPI& repository,
                           const TCloudAPI::Key& key, const TObjectContent& content, const Progress& progress,
                           TCloudColorObjectMetaData& record) {
   const std::string type = Cloud::ColorObjectTypeToNodeType(key.type), name = JsonHelpers::ToLower(key.name);
+  const ::Cloud::Path place = TemporaryPath(draft);
   const Request add =
       repository.AddNode(place, Cloud::MakeNode(content.properties, type, record.lastUploaded));
   auto done = RunRepoFunction(add, "Error adding the node of " + key.name, {}, 10, progress);
@@ -202,11 +203,10 @@ RequestResult PublishFrom(const ::Cloud::Path& place, const ::Cloud::RepoAPI& re
   if (done.status != kDone) return done;
   if (!Start(content, record)) return {500, "Error saving metadata"};
 
-  // What a client of old may have left there gives way.
-  const ::Cloud::Path named = TemporaryPath(name);
-  requests.push_back(repository.Bulk(BulkMode::Continue, {repository.DeleteNode(named)}));
-  requests.push_back(repository.RenameNode(place, name));
-  requests.push_back(repository.MoveNode(named, Cloud::ColorObjectPath({}, key.type)));
+  // It takes its name only there: others may have something of that name where it was put together.
+  const ::Cloud::Path folder = Cloud::ColorObjectPath({}, key.type);
+  requests.push_back(repository.MoveNode(place, folder));
+  requests.push_back(repository.RenameNode(folder / draft, name));
   requests.push_back(repository.GetNode(Cloud::ColorObjectPath(name, key.type)));
   const Request all = repository.Bulk(BulkMode::AllOrNothing, requests);
   done = RunRepoFunction(all, "Error moving temporary node", {}, 75, progress);
@@ -246,13 +246,13 @@ TPublished<PublishResult> TCloudAPI::PublishColorObjectDataWithContentStreams(
                                    .accountInfo = GetUbaInfoForAccount(key.accountInfo.accountId),
                                    .creator = {user.name, user.email}};
   static_cast<Account&>(record.accountInfo) = key.accountInfo;
-  const ::Cloud::Path place = TemporaryPath(JsonHelpers::ToLower(key.name) + '_' + MakeId());
-  const auto published = PublishFrom(place, repository, key, content, progress, record);
+  const std::string draft = JsonHelpers::ToLower(key.name) + '_' + MakeId();
+  const auto published = PublishFrom(draft, repository, key, content, progress, record);
   if (published.status != kDone) {
     auto failure = Failure<PublishResult>(published);
     // Nobody can stop this.
-    const Request remove =
-        record.nodeId.empty() ? repository.DeleteNode(place) : repository.DeleteNodeById(record.nodeId);
+    const Request remove = record.nodeId.empty() ? repository.DeleteNode(TemporaryPath(draft))
+                                                 : repository.DeleteNodeById(record.nodeId);
     const int status = RunRepoFunction(remove, {}).status;
     if (status != kDone && status != kNotFound)
       failure.message += " Could not cancel publishing and remove the object from cloud.";

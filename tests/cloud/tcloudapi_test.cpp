@@ -110,6 +110,16 @@ TEST_F(SharedColours, AreThereWholeOrNotAtAll) {
                        });
 }
 
+TEST_F(SharedColours, ArePublishedWhateverOthersPutTogether) {
+  const Cloud::Path taken = Cloud::CalibrationRoot() / "Temp" / "visual";
+  const Cloud::Node node({{"caseSensitiveName", "Visual"}}, ColorObjectTypeToNodeType(key.type));
+  const auto repository = colleague.GetConnection().GetRepoAPI(cloud.north.repositoryId);
+  ASSERT_EQ((*repository.AddNode(taken, node))().get().status(), 200);
+  const auto published = Publish("one");
+  EXPECT_EQ(published.result, PublishResult::Success) << published.message;
+  EXPECT_EQ((*repository.GetNode(taken))().get().status(), 200) << "which stays theirs";
+}
+
 TEST_F(SharedColours, ChangeAsAWhole) {
   auto local = Publish("0").metaData;
   int edits = 0;
