@@ -27,7 +27,8 @@ class LeftOut {
   }
   std::vector<std::string> Tell() const {
     std::vector<std::string> texts;
-    for (const auto& [reason, names] : names_) texts.push_back(reason + " Left out: " + names + ".");
+    for (const auto& [reason, names] : names_)
+      texts.emplace_back(reason).append(" Left out: ").append(names).append(".");
     return texts;
   }
 
@@ -98,14 +99,14 @@ Colours ReadColours(const std::shared_ptr<TLibrary>& library, const TColourFile&
       if (!colours[i]) leftOut.Add(kNoColour, colour);
     }
   }
+  const auto leaveOut = [&](const std::vector<std::size_t>& which, const std::string& reason) {
+    for (const std::size_t i : which) leftOut.Add(reason, file.colours[i]);
+  };
   for (auto& [name, which] : amounts) {
     const auto process = library->GetProcFac()->FindProc(name);
     const int count = process ? process->GetNrInks() : 0;
-    const auto leaveOut = [&](const std::string& reason) {
-      for (const std::size_t i : which) leftOut.Add(reason, file.colours[i]);
-    };
     if (count < 1) {
-      leaveOut("The library has no process \"" + name + "\" that prints colours.");
+      leaveOut(which, "The library has no process \"" + name + "\" that prints colours.");
       continue;
     }
     std::erase_if(which, [&](std::size_t i) {
@@ -114,7 +115,7 @@ Colours ReadColours(const std::shared_ptr<TLibrary>& library, const TColourFile&
       return isShort;
     });
     if (!which.empty() && !ConvertAmounts(*process, file, which, colours))
-      leaveOut("The process \"" + name + "\" cannot convert its colours.");
+      leaveOut(which, "The process \"" + name + "\" cannot convert its colours.");
   }
   return colours;
 }
