@@ -374,16 +374,13 @@ void VisitItem(File& file, Item& item) {
                            item.option == ColTransfInkOption::RefinedOnThePress;
     file.Item(isRefined ? "Refined Values" : "Custom Values", item.values, CountedTenths());
   }
-  if constexpr (File::kReads)
-    file.Item("Values Made Of", item.madeOf, Text::plain);
-  else if (file.facts.isForStorage && !item.madeOf.empty())
+  bool isStored = true;
+  if constexpr (!File::kReads) isStored = file.facts.isForStorage;
+  if (File::kReads || (isStored && !item.madeOf.empty()))
     file.Item("Values Made Of", item.madeOf, Text::plain);
   file.Item("Measured Lab Values", item.measuredLab, Tenths());
   file.Item("Target Lab Values", item.adjustedTargetLab, Tenths());
-  if constexpr (File::kReads)
-    VisitHistory(file, item);
-  else
-    VisitHistory(file, item, file.facts.isForStorage);
+  VisitHistory(file, item, isStored);
 }
 
 // Those that keep an ink in the output follow from the extra output inks.

@@ -6,6 +6,8 @@
 #include <gtest/gtest.h>
 
 #include <boost/filesystem/operations.hpp>
+#include <cstdio>
+#include <numeric>
 
 #include "platform/files/files.h"
 
@@ -167,23 +169,32 @@ struct Entry {
   std::string bytes{};
 };
 
-// As another program might, and up to the first entry that is shorter than told.
+// As another program might. The last entry may tell of more than it has.
 void Write(const fs::path& file, const std::vector<Entry>& entries) {
-  const std::unique_ptr<archive, decltype(&archive_write_free)> out(archive_write_new(), archive_write_free);
+  const Entry& last = entries.back();
+  const bool isWhole = last.told == last.bytes.size();
+  std::unique_ptr<archive, decltype(&archive_write_free)> out(archive_write_new(), archive_write_free);
   archive_write_set_format_gnutar(out.get());
-  const bool isWhole = std::ranges::all_of(entries, [](const Entry& e) { return e.told == e.bytes.size(); });
-  isWhole ? archive_write_add_filter_zstd(out.get()) : archive_write_set_bytes_per_block(out.get(), 0);
+  if (isWhole) archive_write_add_filter_zstd(out.get());
   archive_write_open_filename(out.get(), file.c_str());
   for (const auto& [path, told, bytes] : entries) {
     const std::unique_ptr<archive_entry, decltype(&archive_entry_free)> entry(archive_entry_new(),
                                                                               archive_entry_free);
     archive_entry_set_pathname(entry.get(), path);
     archive_entry_set_filetype(entry.get(), AE_IFREG);
-    archive_entry_set_size(entry.get(), static_cast<la_int64_t>(told));
+    archive_entry_set_size(entry.get(), static_cast<la_int64_t>(bytes.size()));
     archive_write_header(out.get(), entry.get());
     archive_write_data(out.get(), bytes.data(), bytes.size());
   }
-  if (!isWhole) archive_write_fail(out.get());
+  out.reset();
+  if (isWhole) return;
+  constexpr int kHeader = 512, kSize = 124, kSum = 148;
+  std::string tar = ReadFile(file).value();
+  char* const header = &tar[tar.find(last.path)];
+  std::snprintf(header + kSize, 12, "%011zo", last.told);
+  std::fill_n(header + kSum, 8, ' ');
+  std::snprintf(header + kSum, 8, "%06o", std::accumulate(header, header + kHeader, 0));
+  ASSERT_TRUE(SaveFile(file, tar));
 }
 
 TEST_F(FilePackerTest, RefusesWhatIsTooLargeBeforeItIsUnpacked) {
