@@ -150,19 +150,28 @@ Differences Compare(TProc& process, const Press& press, TProcRefinement* refinem
   return differences;
 }
 
-Outcome UseColours(const std::shared_ptr<TLibrary>& library, Dice& dice, const Misread& misread) {
-  Patches chart = FullGrid(4, {0, 33, 67, 100});
-  dice.Shuffle(chart);
+// Jobs without a refinement of the press, and with it, unless it refuses the sheet.
+Outcome UseRefinement(const std::shared_ptr<TLibrary>& library, Dice& dice, const Patches& chart,
+                      const Misread& misread,
+                      const std::function<bool(TProcRefinement&, const Labs& sheet)>& takes) {
   const Press press = RollPress(dice);
   TProcRefinement refinement(library, {.inks = 4});
   refinement.InitForProfile(kProcess, false, "", "");
   const auto process = library->GetProcFac()->MakeProc(kProcess);
   Labs sheet = Measure(press, chart, dice);
   misread(sheet);
-  for (std::size_t i = 0; i < chart.size(); ++i) refinement.Generate(DeviceOf(chart[i]), sheet[i]);
   Outcome outcome{.without = Compare(*process, press, nullptr), .with = {}};
-  if (refinement.Iterate(0) == 0) outcome.with = Compare(*process, press, &refinement);
+  if (takes(refinement, sheet)) outcome.with = Compare(*process, press, &refinement);
   return outcome;
+}
+
+Outcome UseColours(const std::shared_ptr<TLibrary>& library, Dice& dice, const Misread& misread) {
+  Patches chart = FullGrid(4, {0, 33, 67, 100});
+  dice.Shuffle(chart);
+  return UseRefinement(library, dice, chart, misread, [&](TProcRefinement& refinement, const Labs& sheet) {
+    for (std::size_t i = 0; i < chart.size(); ++i) refinement.Generate(DeviceOf(chart[i]), sheet[i]);
+    return refinement.Iterate(0) == 0;
+  });
 }
 
 Patches MakeRamps(int step) {
@@ -174,16 +183,9 @@ Patches MakeRamps(int step) {
 
 Outcome UseToneCurves(const std::shared_ptr<TLibrary>& library, Dice& dice, const Misread& misread) {
   const Patches ramps = MakeRamps(2);
-  const Press press = RollPress(dice);
-  TProcRefinement refinement(library, {.inks = 4});
-  refinement.InitForProfile(kProcess, false, "", "");
-  const auto process = library->GetProcFac()->MakeProc(kProcess);
-  Labs sheet = Measure(press, ramps, dice);
-  misread(sheet);
-  Outcome outcome{.without = Compare(*process, press, nullptr), .with = {}};
-  if (refinement.SetLinearizationCurves(TCgats(ListsOf(ramps, sheet)), {}, false) == 0)
-    outcome.with = Compare(*process, press, &refinement);
-  return outcome;
+  return UseRefinement(library, dice, ramps, misread, [&](TProcRefinement& refinement, const Labs& sheet) {
+    return refinement.SetLinearizationCurves(TCgats(ListsOf(ramps, sheet)), {}, false) == 0;
+  });
 }
 
 // Against the limitation that the right sheet gives.
