@@ -35,30 +35,6 @@ grpn3=process
 illum=CIE Illuminant D50
 )";
 
-constexpr std::string_view kBlackGeneration = R"([GCR~20light]
-version=1.000
-gcr_str=0.400
-gcr_start=0.500
-gcr_max_k=0.300
-gcr_keep=0.500 0.500 0.500 0.500
-gcr_break=0.200 0.200 0.200 0.200
-[GCR~20medium]
-version=1.000
-gcr_str=0.700
-gcr_start=0.600
-gcr_max_k=0.150
-gcr_keep=0.400 0.400 0.400 0.400
-gcr_break=0.150 0.150 0.150 0.150
-[GCR~20strong]
-version=1.200
-gcr_str=1.000
-gcr_start=0.700
-gcr_max_k=0.050
-gcr_keep=0.300 0.300 0.300 0.300
-gcr_break=0.100 0.100 0.100 0.100
-smoothblack=1
-)";
-
 constexpr std::string_view kConfiguration =
     R"(Settings of this library. Lines without an equals sign are remarks.
 
@@ -110,7 +86,6 @@ void WriteSampleLibrary(const fs::path& root) {
   Save(root / "r/cmn/zelqor_proc.res", kIndexOfProcesses);
   Save(root / "w/cloudproc/zelqor_proc.res", "[proc_global]\n");
   Save(root / "w/cmn/qor.cfg", kConfiguration);
-  Save(root / "r/gcr/zelqor_gcrparam.res", kBlackGeneration);
   SaveMeasurements(root / "r/cmn/crom_offs.meas", Press("cmyk"), ChartFor(Press("cmyk")));
   SaveProfiles(root / "r/icc");
   SaveCurves(root, root.parent_path() / "zel_data_dgc_v010");
