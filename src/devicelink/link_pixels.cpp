@@ -1,8 +1,11 @@
 #include "devicelink/link_pixels.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <string>
 
 #include "platform/parallel/parallel_for.h"
+#include "platform/text/messages.h"
 
 namespace {
 
@@ -22,6 +25,24 @@ void CopyPlane(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out,
     std::copy_n(in, count, out);
   else
     for (std::size_t i = 0; i < count; ++i, in += inStep, out += outStep) *out = *in;
+}
+
+// By how many bytes planes begin apart, some of which may be missing.
+template <class Byte>
+std::size_t ReachOf(std::span<Byte* const> planes) {
+  Byte *first = nullptr, *last = nullptr;
+  for (Byte* const plane : planes) {
+    if (!plane) continue;
+    if (!first || std::less()(plane, first)) first = plane;
+    if (!last || std::less()(last, plane)) last = plane;
+  }
+  return reinterpret_cast<std::uintptr_t>(last) - reinterpret_cast<std::uintptr_t>(first);
+}
+
+template <class Byte>
+bool HaveRoom(std::span<Byte* const> planes, std::ptrdiff_t step, std::size_t count) {
+  const std::size_t reach = ReachOf(planes);
+  return reach >= planes.size() || HasRoomForInks(reach + 1, step, count);
 }
 
 }  // namespace
@@ -61,6 +82,18 @@ int ChunkOfPixels::ConvertAll(const LinkPixels& pixels, const Convert& convert) 
       if (chunk.out[ink]) CopyPlane(printed_[ink], 1, chunk.out[ink], chunk.outStep, chunk.count);
   }
   return 0;
+}
+
+bool HasRoomForInks(std::size_t inks, std::ptrdiff_t step, std::size_t count) {
+  if (count < 2 || static_cast<std::size_t>(std::abs(step)) >= inks) return true;
+  error_mess_fl("Pixels of " + std::to_string(inks) + " inks side by side can't come in steps of " +
+                std::to_string(step));
+  return false;
+}
+
+bool HaveRoomForInks(const LinkPixels& pixels) {
+  return HaveRoom(pixels.in, pixels.inStep, pixels.count) &&
+         HaveRoom(pixels.out, pixels.outStep, pixels.count);
 }
 
 int ConvertPixels(const LinkConverter& converter, const LinkPixels& pixels) {
