@@ -20,7 +20,7 @@ constexpr Kind kKinds[] = {{"GCR light", 0.6, 0.7, 0.55, 5000},
                            {"GCR strong", 1.3, 0.9, 0.6, 5000},
                            {"Ink saving", 1.8, 0.92, 0.6, 10'000}};
 // Little later there is no room for more cyan, magenta and yellow.
-constexpr double kSolid = 0.15;
+constexpr double kSolid = 0.13;
 
 struct Limit {
   const char* suffix;
