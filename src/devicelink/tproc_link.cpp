@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "devicelink/host_values.h"
+#include "devicelink/kept_tables.h"
 #include "devicelink/link_sources.h"
 #include "devicelink/table/table_sampling.h"
 #include "devicelink/table/tproc_link_part.h"
@@ -284,13 +285,29 @@ std::shared_ptr<const LinkConverter> TProcLink::MakeTables(Tables wanted) {
   const bool hasFile = wanted == Tables::storedOrNew && (IsPermanent() || HoldsFile()),
              isOutdated = hasFile && AreSourcesChanged();
   if (hasFile && !isOutdated) tables = ReadFile();
-  if (!tables && CanComputeTables()) tables = ComputeTables();
+  if (!tables && CanComputeTables())
+    tables = wanted == Tables::storedOrNew && !hasFile ? TakeKeptTables() : ComputeTables();
   if (!tables) return nullptr;
   SetTables(tables);
   if (isOutdated) Store();
   const auto links = GetLibrary()->GetProcLinkFac();
   if (links && IsPermanent() && stored_.sources.empty() && SuitProcesses(*tables)) links->StoreSources(*this);
   return tables;
+}
+
+std::shared_ptr<const LinkConverter> TProcLink::TakeKeptTables() {
+  const auto write = [this](const LinkConverter& tables) {
+    std::ostringstream bytes;
+    return WriteTables(bytes, tables, StreamFor::Tables) ? std::optional(std::move(bytes).str())
+                                                         : std::nullopt;
+  };
+  const auto read = [this](std::string bytes) {
+    std::istringstream in(std::move(bytes));
+    return ReadTables(in);
+  };
+  if (!CanKeepTables()) return ComputeTables();
+  return KeptTables::TakeOrMake(GetProcLinkPar(), GetSettingsText(),
+                                {[this] { return ComputeTables(); }, write, read});
 }
 
 bool TProcLink::SuitProcesses(const LinkConverter& tables) {
