@@ -452,8 +452,12 @@ Outcome<DownloadResult> SharedObject::TakeOverNews(const TDownloadOptions& optio
   auto resolutions = record ? record->DecideNews() : VersionRecord::Resolutions();
   if (record) TellGoneObjects(*record);
   if (record && resolutions.empty()) record->TakeOverCopies();
-  constexpr const char* kUpToDate = "Download changes error - Is up to date";
-  if (resolutions.empty()) return {UpToDate, record ? record->TellNeeded(kUpToDate) : kUpToDate};
+  if (resolutions.empty()) {
+    constexpr const char* kUpToDate = "Download changes error - Is up to date";
+    const std::string lacks = TellLacks();
+    return {UpToDate,
+            (record ? record->TellNeeded(kUpToDate) : kUpToDate) + (lacks.empty() ? "" : "\n" + lacks)};
+  }
   if (auto refusal = Decide(record.get(), resolutions, options, OwnChanges::givenUp);
       refusal.first != Success)
     return refusal;

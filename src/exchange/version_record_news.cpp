@@ -21,7 +21,8 @@ struct Compared {
   bool isBehind;       // the repository has more
   bool isChangedHere;  // a copy
 };
-// Nothing for what the library lacks or has in its own way, and for what the user may not see.
+// Nothing for what the library has in its own way, and for what the user may not see. What was removed here
+// comes again.
 std::optional<Compared> Compare(const TLibrary& library, const Cloud::TPresentObjects* presentObjects,
                                 const ReferencedObject& object) {
   const ReferencedObjectInfo& info = object.info;
@@ -30,7 +31,8 @@ std::optional<Compared> Compare(const TLibrary& library, const Cloud::TPresentOb
   if (found == presentObjects->end()) return std::nullopt;
   const Cloud::TColorObjectInfo& there = found->second;
   const auto local = Cloud::FindSharedObjectAsListed(library, there.type, info.qorName);
-  if (!local || !local->Exists()) return std::nullopt;
+  if (!local) return std::nullopt;
+  if (!local->Exists()) return Compared{there, false, true, false};
   if (const auto copy = local->GetCopy()) {
     // An account has one object of a name at a time: a copy of another one is of an earlier one.
     if (!IsCopyOf(copy, {info.qorName, there.type, there.accountInfo}, {})) return std::nullopt;

@@ -108,10 +108,13 @@ class Importing {
       return Fail("The strategy needs a newer version of the engine");
     std::string product;
     str_search_rdb(text_.text, "Default Conversions", "CMYK Product", product);
-    const std::string light = ReadSettings(text_.text, archive_.type, library_).illuminant;
+    const StrategySettings settings = ReadSettings(text_.text, archive_.type, library_);
+    const std::string& light = settings.illuminant;
     // The strategy tells it by itself, once it has come.
     if (others_ == IfOthers::Refuse && !light.empty() && !library_.GetIlluminant(light))
       warnings_.push_back("The library lacks the light " + light + ".");
+    if (const std::string other = TellOtherLight(library_, settings); !other.empty())
+      warnings_.push_back(other);
     return product.empty() || CheckProduct(product);
   }
   bool TakeText() {

@@ -339,6 +339,12 @@ TEST(StrategyArchives, TellWhatALibraryUsesInTheirPlace) {
   for (const auto& each : {arrived, refused})
     EXPECT_THAT(each->GetError().text,
                 testing::HasSubstr("The protected book House colours lacks ink House Moss."));
+
+  const TSpectrum lamp = *library->GetIlluminant("A")->GetSpectrum();
+  ASSERT_EQ(library->AddIlluminant(lamp, "House light"), 0);
+  EXPECT_EQ(ImportStrategy(*refused, archive, {}, tags), -1);
+  EXPECT_THAT(refused->GetError().text,
+              testing::HasSubstr("The library has its own light House light, which is not the same."));
 }
 
 TEST(StrategyArchives, CanBeImportedTwiceAtOnce) {
