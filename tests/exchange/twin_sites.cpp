@@ -276,6 +276,7 @@ class World {
     if (choice < 78) return SendPress(site);
     if (choice < 80) return Reopen(site);
     if (choice < 81) return BeginAnew(site);
+    if (choice < 82) return HideShared(site);
     if (choice < 83) return RemoveShared(site);
     if (choice < 90) return PublishOne(site);
     if (choice < 93) return FetchOne(site);
@@ -593,7 +594,8 @@ class World {
       TQor_ColTransfSetMaxCoverage(strategy, most);
       text += ", with at most " + std::to_string(most);
     }
-    if (dice_.Is(15) && TQor_ColTransfSetIlluminantName(strategy, AnyLight(site)) == 0)
+    const bool hasSpectra = TQor_ProcIsIlluminantIndependent(TQor_ProcDBNew(site.library, press));
+    if (dice_.Is(hasSpectra ? 40 : 5) && TQor_ColTransfSetIlluminantName(strategy, AnyLight(site)) == 0)
       text += std::string(", in the light ") + kLight;
     if (dice_.Is(15) && TQor_ColTransfSetSpecialGCRByName(strategy, AnyBlack(site)) == 0)
       text += std::string(", with the black ") + kBlack;
@@ -800,6 +802,18 @@ class World {
   }
   void PublishOne(Site& site) { Publish(site, dice_.OneOf(kThings)); }
   void FetchOne(Site& site) { Fetch(site, dice_.OneOf(kThings)); }
+  // From the one who may only read, or shows it again.
+  void HideShared(Site& site) {
+    using enum Cloud::Role;
+    const Thing thing = dice_.OneOf(kThings);
+    const bool hides = dice_.Is(70);
+    const std::pair change = hides ? std::pair(ReadOnly, None) : std::pair(None, ReadOnly);
+    Cloud::UserInfo reader;
+    reader.id = cloud_.northPeople.at(ReadOnly).id;
+    const auto changed = TQor_SetAccessRightsForCloudColorObjectAndUsers(
+        site.library, {thing.name, thing.type, cloud_.north}, {{reader, change}});
+    Tell(site, std::string(hides ? "hides " : "shows ") + thing.name, static_cast<int>(changed));
+  }
   void RemoveShared(Site& site) {
     const Thing thing = dice_.OneOf(kThings);
     const auto removed = TQor_RemoveColorObjectFromCloud(site.library, {thing.name, thing.type, cloud_.north},
