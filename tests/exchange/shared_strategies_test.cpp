@@ -265,7 +265,7 @@ TEST_F(SharedStrategies, FollowTheObjectsThatTheyPrintWith) {
   EXPECT_EQ(Print(newcomer), Print(here));
   EXPECT_TRUE(newcomer.IsUpToDate(key));
 
-  // Who may not read the press has it as it was when the strategy was published.
+  // Who may not read the press has it as it was when the strategy was published, and learns that.
   EXPECT_EQ(here.DownloadChanges(key).first, DownloadResult::UpToDate);
   EXPECT_EQ(here.PublishChanges(key).first, PublishChangesResult::Success);
   const auto repository =
@@ -274,8 +274,12 @@ TEST_F(SharedStrategies, FollowTheObjectsThatTheyPrintWith) {
   EXPECT_EQ((*repository.SetACL(path, {{"somebody", "allow-read"}}))().get().status(), 200);
   const SampleCopy guestTree("/dev/shm");
   const Site guest(cloud, cloud.traveller, guestTree.root);
-  EXPECT_EQ(guest.Download(key), std::pair(DownloadResult::Success, std::string()));
+  const std::string hidden =
+      std::string(kDestination) + " may not be read in the repository, and may have changed since it came";
+  EXPECT_EQ(guest.Download(key), std::pair(DownloadResult::Success, hidden));
   EXPECT_EQ(Print(guest), Print(here));
+  EXPECT_EQ(guest.DownloadChanges(key),
+            std::pair(DownloadResult::UpToDate, "Download changes error - Is up to date: " + hidden));
 }
 
 TEST_F(SharedStrategies, FollowAPressThatWasPublishedAnew) {
