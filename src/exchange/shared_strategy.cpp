@@ -66,6 +66,16 @@ class SharedStrategy final : public SharedObject {
     return strategies_->GetColTransf(GetName(), TColTransfFac::Share::copy);
   }
 
+  // Others compare their light with the one that it prints in now.
+  bool Flush() const override {
+    const auto strategy = GetStored();
+    if (!strategy || !GetState().MayEdit()) return true;
+    const std::string light = GetLibrary()->GetDigestOfLight(strategy->GetSettings().illuminant);
+    return light.empty() || light == strategy->GetSettings().digestOfLight || SaveAgain();
+  }
+  bool SaveAgain() const {
+    return strategies_->SaveColTransf(GetStored(), GetName(), TColTransfFac::Existing::replace) == 0;
+  }
   std::string GetContentName() const override { return "strategyData"; }
   int GetNewestVersion() const override { return kEngineVersion; }
   std::optional<std::string> Read() const override {
@@ -111,11 +121,8 @@ class SharedStrategy final : public SharedObject {
 
   // The file tells whether it needs an engine that knows shared strategies.
   bool SetCopy(const Record& record) const override {
-    const auto save = [&] {
-      return strategies_->SaveColTransf(GetStored(), GetName(), TColTransfFac::Existing::replace) == 0;
-    };
-    if (!record) return GetState().SetRecord(nullptr) && save();
-    return (GetCopy() || save()) && GetState().SetRecord(record);
+    if (!record) return GetState().SetRecord(nullptr) && SaveAgain();
+    return (GetCopy() || SaveAgain()) && GetState().SetRecord(record);
   }
   bool RemoveLocal() override { return strategies_->DeleteColTransf(GetName()) == 0; }
 
@@ -145,7 +152,9 @@ class SharedStrategy final : public SharedObject {
   }
   std::string TellLacks() const override {
     const auto strategy = GetStored();
-    return strategy ? strategy->GetLacks() : std::string();
+    if (!strategy) return {};
+    const std::string light = TellOtherLight(*GetLibrary(), strategy->GetSettings());
+    return strategy->GetLacks() + (light.empty() || strategy->GetLacks().empty() ? "" : "\n") + light;
   }
 
   const std::shared_ptr<TColTransfFac> strategies_;

@@ -109,7 +109,8 @@ class TReferencedObjectsVersionInfo {
   std::vector<News> GetNews() const;
   // Those that came from there, and that nobody shows the user any more: what has changed since is unknown.
   std::vector<News> GetAbsent() const;
-  void TellGone(const News& object);  // for TellNeeded
+  enum class Absence { removed, hidden };
+  void TellAbsent(const News& object, Absence why);  // for TellNeeded
   // Enters copies that are as in the repository as what the top object depends on.
   void TakeOverCopies();
 

@@ -5,6 +5,7 @@
 #include <ranges>
 #include <sstream>
 
+#include "cloud/cloud_state.h"
 #include "curve/tcurvefactory.h"
 #include "devicelink/link_archive.h"
 #include "devicelink/tproc_link_fac.h"
@@ -83,9 +84,11 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
     if (found && found->GetOrigin().isCopy)
       neededByOthers_.insert(GetText(info, Key::InkBookName, info.qorName) + " is to be updated, too");
     if (!found || !MayChange(*found) || TellOtherUsers(info)) return Decision::Conflict;
-    const bool isOwn = info.type == DeviceLink || found->GetOrigin().wasCopy;
+    const auto origin = found->GetOrigin();
+    const bool isOwn = info.type == DeviceLink || (origin.wasCopy && !origin.hasLocalChanges);
     if (allowReplace && isOwn && IsUsedByTopObject(info)) return Decision::UseCloud;
-    neededByOthers_.insert(info.qorName + " is another one here");
+    neededByOthers_.insert(info.qorName +
+                           (origin.hasLocalChanges ? " was changed here" : " is another one here"));
     return Decision::Conflict;
   };
 
@@ -169,12 +172,13 @@ ArrivedObject ReadProcess(const Library& library, const std::string& name, const
   if (!arrived || arrived->GetFilePath("w", name).empty()) return {};
   return [=]() -> TakeBack {
     const auto former = processes->FindProc(name);
+    const auto changes = former ? former->GetCloudState().GetRecord() : nullptr;
     // Made again, with the inks that the library has by now.
     const auto process = make();
     if (!process || process->Save(name, true) != 0) return {};
     return [=] {
       if (former && former != arrived)
-        former->Save(name, true);
+        former->Save(name, true), former->GetCloudState().SetRecord(changes);
       else
         processes->RemoveProc(name, TProcFac::InUse::removeToo);
     };
@@ -239,19 +243,22 @@ ArrivedObject ReadCurve(const Library& library, const ReferencedObjectInfo& info
   if (found == types.end() || library->GetCurvePath(info.qorName, "dgc").empty()) return {};
 
   const auto curves = library->GetCurveFactory();
-  const auto put = [=, name = info.qorName, type = *found](const std::string& content, bool wasCopy) {
+  const auto put = [=, name = info.qorName, type = *found](const std::string& content, bool wasCopy,
+                                                           const CloudState::Record& changes) {
     std::istringstream in(content);
-    return curves->WriteCurveFromStream(name, type, in, TCurveFactory::Sender::repository) &&
-           curves->GetCurve(name, type)->SetUsedToBeCloud(wasCopy);
+    if (!curves->WriteCurveFromStream(name, type, in, TCurveFactory::Sender::repository)) return false;
+    const auto curve = curves->GetCurve(name, type);
+    return curve->SetUsedToBeCloud(wasCopy) && curve->GetCloudState().SetRecord(changes);
   };
   return [=, &stream, name = info.qorName, type = *found]() -> TakeBack {
     const auto former = curves->GetCurve(name, type);
     std::ostringstream content;
     if (former && !former->WriteResourceContent(content)) return {};
     const bool wasCopy = former && former->IsUsedToBeCloud();
-    if (!put(stream, true)) return {};
+    const auto changes = former ? former->GetCloudState().GetRecord() : nullptr;
+    if (!put(stream, true, nullptr)) return {};
     if (!former) return [=] { curves->RemoveCurve(name, type); };
-    return [=, bytes = std::move(content).str()] { put(bytes, wasCopy); };
+    return [=, bytes = std::move(content).str()] { put(bytes, wasCopy, changes); };
   };
 }
 

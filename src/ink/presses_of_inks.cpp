@@ -89,11 +89,13 @@ bool KeepInksOfPresses(TInkBook& book, TInkBook& newContent) {
          KeepInksOfPresses(*book.GetLibrary(), {book.GetBookName(), ""});
 }
 
-void RenameInksOfPresses(const TLibrary& library, std::string_view book, const NewInkNames& names) {
+void RenameInksOfPresses(const TLibrary& library, std::string_view book, const NewInkNames& names,
+                         FetchedUsers fetched) {
   const auto isRenamed = [&](const ProcHeader::Ink& used) {
     return EqualsCi(used.group, book) && names.contains(used.name);
   };
   for (const auto& press : FindPresses(library, isRenamed)) {
+    if (fetched == FetchedUsers::stay && (press->IsCloudCache() || press->IsUsedToBeCloud())) continue;
     const auto& stored = press->GetHeader().inks;
     std::vector<TQor::InkInfo> inks = press->GetInkInfo();
     for (std::size_t i = 0; i < stored.size(); ++i)

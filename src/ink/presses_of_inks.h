@@ -33,4 +33,5 @@ bool KeepInksOfPresses(const TLibrary& library, const TQor::InkInfo& ink);
 bool KeepInksOfPresses(TInkBook& book, TInkBook& newContent);
 
 // After inks got new names in their book.
-void RenameInksOfPresses(const TLibrary& library, std::string_view book, const NewInkNames& names);
+void RenameInksOfPresses(const TLibrary& library, std::string_view book, const NewInkNames& names,
+                         FetchedUsers fetched = FetchedUsers::follow);

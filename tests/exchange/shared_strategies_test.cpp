@@ -265,7 +265,7 @@ TEST_F(SharedStrategies, FollowTheObjectsThatTheyPrintWith) {
   EXPECT_EQ(Print(newcomer), Print(here));
   EXPECT_TRUE(newcomer.IsUpToDate(key));
 
-  // Who may not read the press has it as it was when the strategy was published.
+  // Who may not read the press has it as it was when the strategy was published, and learns that.
   EXPECT_EQ(here.DownloadChanges(key).first, DownloadResult::UpToDate);
   EXPECT_EQ(here.PublishChanges(key).first, PublishChangesResult::Success);
   const auto repository =
@@ -274,8 +274,12 @@ TEST_F(SharedStrategies, FollowTheObjectsThatTheyPrintWith) {
   EXPECT_EQ((*repository.SetACL(path, {{"somebody", "allow-read"}}))().get().status(), 200);
   const SampleCopy guestTree("/dev/shm");
   const Site guest(cloud, cloud.traveller, guestTree.root);
-  EXPECT_EQ(guest.Download(key), std::pair(DownloadResult::Success, std::string()));
+  const std::string hidden =
+      std::string(kDestination) + " may not be read in the repository, and may have changed since it came";
+  EXPECT_EQ(guest.Download(key), std::pair(DownloadResult::Success, hidden));
   EXPECT_EQ(Print(guest), Print(here));
+  EXPECT_EQ(guest.DownloadChanges(key),
+            std::pair(DownloadResult::UpToDate, "Download changes error - Is up to date: " + hidden));
 }
 
 TEST_F(SharedStrategies, FollowAPressThatWasPublishedAnew) {
@@ -365,17 +369,39 @@ TEST_F(SharedStrategies, TellWhatCannotComeAlong) {
   EXPECT_EQ(refused, PublishResult::UnsupportedReferencedObjects);
   EXPECT_THAT(reason, testing::HasSubstr("House refinement"));
 
+  const auto saveLamp = [](const Site& site, double blue) {
+    const std::vector<double> power{blue, 80, 100, 120};
+    EXPECT_EQ(TQor_IllumSave(site.Handle(), "House lamp", 380, 730, power.data(), power.size(), 0), 0);
+  };
   save([&](TColTransf& strategy) {
     strategy.SetProcLinkRefinementFile("");
-    const std::vector<double> power{60, 80, 100, 120};
-    EXPECT_EQ(TQor_IllumSave(here.Handle(), "House lamp", 380, 730, power.data(), power.size(), 0), 0);
+    saveLamp(here, 60);
     strategy.SetSrcDstProfiles(kSource, kSource, {}, {}, {});  // its spectra are known under any light
     EXPECT_EQ(strategy.SetIlluminantName("House lamp"), 0);
   });
   EXPECT_EQ(here.Publish(key).first, PublishResult::Success);
   const auto [result, message] = there.Download(key);
   EXPECT_EQ(result, DownloadResult::Success);
-  EXPECT_THAT(message, testing::HasSubstr("House lamp"));
+  EXPECT_THAT(message, testing::HasSubstr("lacks the light House lamp"));
+
+  // The lamps of both sites, as they change.
+  const auto other = testing::HasSubstr("The library has its own light House lamp, which is not the same.");
+  saveLamp(there, 60);
+  EXPECT_THAT(there.DownloadChanges(key).second, testing::Not(testing::HasSubstr("House lamp")));
+  saveLamp(there, 30);
+  EXPECT_THAT(there.DownloadChanges(key), testing::Pair(DownloadResult::UpToDate, other));
+  saveLamp(here, 30);
+  EXPECT_EQ(here.PublishChanges(key).first, PublishChangesResult::Success);
+  EXPECT_EQ(there.DownloadChanges(key), std::pair(DownloadResult::Success, std::string()));
+}
+
+TEST_F(SharedStrategies, BringAgainWhatTheSiteHasRemoved) {
+  Publish();
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
+  EXPECT_EQ(there.Profiles().RemoveProc(kSource, TProcFac::InUse::removeToo), 0);
+  EXPECT_FALSE(there.IsUpToDate(key));
+  EXPECT_EQ(there.DownloadChanges(key), std::pair(DownloadResult::Success, std::string()));
+  EXPECT_EQ(Print(there), Print(here));
 }
 
 TEST_F(SharedStrategies, AreNotEditedByFollowingTheirPress) {

@@ -4,6 +4,7 @@
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
 #include "ink/book/events.h"
+#include "ink/book/ink_entry.h"
 #include "ink/book/ink_nodes.h"
 #include "ink/book/tinkbookjson.h"
 #include "library/tlibrary.h"
@@ -93,6 +94,31 @@ std::vector<TEvent> TInkBookJson::GetChangesSince(const Json& former) {
       changes.push_back(TEvent::AddInk(*table_.GetInk(key), entry, tint, !oldEntry.is_null()));
   }
   return changes;
+}
+
+NewInkNames TInkBookJson::FindNewNames(TInkBookJson& former) {
+  NewInkNames names;
+  if (!LoadWhole() || !former.LoadWhole()) return names;
+  using JsonHelpers::FindConstJsonRefInJson;
+  constexpr const char *kName = "inkName", *kPosition = "position";
+  const auto looksOf = [](Json entry) {
+    for (const char* const member : {kName, "guiName", TQor::InkBook::kPrintedColour}) entry.erase(member);
+    return entry;
+  };
+  const Json &inks = FindConstJsonRefInJson(*inks_, kInks), &tints = FindConstJsonRefInJson(*tints_, kTints),
+             &formerTints = FindConstJsonRefInJson(*former.tints_, kTints);
+  std::map<Json, std::string> byPlace;
+  for (const auto& [key, entry] : inks.items())
+    if (entry.contains(kPosition)) byPlace.emplace(entry[kPosition], key);
+  for (const auto& [key, entry] : FindConstJsonRefInJson(*former.inks_, kInks).items()) {
+    const auto found = byPlace.find(entry.value(kPosition, Json()));
+    if (found == byPlace.end() || found->second == key) continue;
+    const Json& ink = inks[found->second];
+    if (looksOf(ink) == looksOf(entry) &&
+        FindConstJsonRefInJson(tints, found->second) == FindConstJsonRefInJson(formerTints, key))
+      names.emplace(entry[kName], ink[kName]);
+  }
+  return names;
 }
 
 ChangeOutcome TInkBookJson::BeginSharing(const Json& published, CloudMetaData record) {
