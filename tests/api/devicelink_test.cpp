@@ -71,6 +71,7 @@ TEST_F(LinkExports, RefusePixelsWithoutRoomForTheirInks) {
   const auto link = Make();
   const std::array<std::uint8_t, 8> pixels{};
   std::array<std::uint8_t, 8> printed{};
+  TQor_TakeMessages();
   EXPECT_EQ(TQor_ProcLinkConvertAligned(link, pixels.data(), 2, printed.data(), 4, 2), -1);
   EXPECT_EQ(TQor_TakeMessages(), "Pixels of 3 inks side by side can't come in steps of 2\n");
   EXPECT_EQ(TQor_ProcLinkConvertAligned(link, &pixels[3], -3, &printed[3], -3, 2), -1);

@@ -49,6 +49,6 @@ std::vector<std::shared_ptr<const TProcLinkGCRPar>> MakeSets() {
 }  // namespace
 
 std::span<const std::shared_ptr<const TProcLinkGCRPar>> GetReadyBlackSets() {
-  static const auto sets = MakeSets();
+  static const auto& sets = *new auto(MakeSets());
   return sets;
 }
