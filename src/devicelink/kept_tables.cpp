@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <boost/filesystem/operations.hpp>
+#include <cstdint>
+#include <span>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -26,54 +28,57 @@ constexpr std::size_t kMostOfPress = 16, kDigestSize = 64;
 // What the linker has told this engine by, which changes with all that it was built of. Empty where it has
 // told none.
 std::string FindBuild() {
-  struct Search {
-    std::uintptr_t here;
-    std::string build{};
-  } search{reinterpret_cast<std::uintptr_t>(&FindBuild)};
+  std::string build;
   const auto visit = [](dl_phdr_info* module, std::size_t, void* told) {
-    auto& [here, build] = *static_cast<Search*>(told);
-    const std::span headers(module->dlpi_phdr, module->dlpi_phnum);
+    const auto addressOf = [&](const auto& part) { return module->dlpi_addr + part.p_vaddr; };
     const auto holdsUs = [&](const auto& part) {
-      const std::uintptr_t begin = module->dlpi_addr + part.p_vaddr;
-      return part.p_type == PT_LOAD && here >= begin && here < begin + part.p_memsz;
+      return part.p_type == PT_LOAD &&
+             reinterpret_cast<std::uintptr_t>(&FindBuild) - addressOf(part) < part.p_memsz;
     };
+    const std::span headers(module->dlpi_phdr, module->dlpi_phnum);
     if (std::ranges::none_of(headers, holdsUs)) return 0;
     for (const auto& part : headers) {
       if (part.p_type != PT_NOTE) continue;
-      const std::string_view notes(reinterpret_cast<const char*>(module->dlpi_addr + part.p_vaddr),
-                                   part.p_memsz);
+      const auto* const table = reinterpret_cast<const char*>(module->dlpi_phdr);
+      const auto behindTable =
+          static_cast<std::ptrdiff_t>(addressOf(part) - reinterpret_cast<std::uintptr_t>(table));
+      const std::string_view notes(table + behindTable, part.p_memsz);
       for (std::size_t at = 0; at + sizeof(ElfW(Nhdr)) <= notes.size();) {
         const auto& note = *reinterpret_cast<const ElfW(Nhdr)*>(&notes[at]);
-        const auto padded = [&](std::size_t size) {
-          return (size + part.p_align - 1) / part.p_align * part.p_align;
-        };
+        const std::size_t unit = std::max<std::size_t>(part.p_align, sizeof(std::uint32_t));
+        const auto padded = [&](std::size_t size) { return (size + unit - 1) / unit * unit; };
         const std::size_t content = at + sizeof note + padded(note.n_namesz);
-        if (note.n_type == NT_GNU_BUILD_ID) build = notes.substr(content, note.n_descsz);
+        if (note.n_type == NT_GNU_BUILD_ID)
+          *static_cast<std::string*>(told) = notes.substr(content, note.n_descsz);
         at = content + padded(note.n_descsz);
       }
     }
     return 1;
   };
-  dl_iterate_phdr(visit, &search);
-  return std::move(search.build);
+  dl_iterate_phdr(visit, &build);
+  return build;
 }
 
-// All that a process is asked for by a link. Nothing where its content isn't all.
+// All that a process is asked for by a link. Nothing for one that a job has made for itself, which the next
+// one makes anew; but that may print on another ground than a listed one.
 std::optional<std::string> TellProcess(TProc& proc) {
-  if (proc.IsPartProc() || proc.IsUnifiedProc()) return std::nullopt;
+  const auto& ground = proc.GetWFC();
+  if (proc.IsPartProc() || proc.IsUnifiedProc() || !(proc.IsDatabaseProc() || ground)) return std::nullopt;
   bool failed = false;
   std::string text = proc.GetContentHash(failed);
-  if (!failed && proc.GetWFC()) text += proc.GetWFC()->background->GetInk()->GetContentHash(failed);
+  if (!failed && ground) text += ground->background->GetInk()->GetContentHash(failed);
   for (const int ink : proc.GetCmykInks()) text += " " + std::to_string(ink);
   return failed ? std::nullopt : std::optional(std::move(text));
 }
 
 std::optional<std::string> TellState(const TProcLinkPar& par, const std::string& settings) {
-  static const std::string build = FindBuild();
+  static const auto& build = *new std::string(FindBuild());
   const auto source = TellProcess(*par.source), destination = TellProcess(*par.destination);
   const auto config = par.GetLibrary()->GetConfig();
   if (build.empty() || !source || !destination || !config) return std::nullopt;
-  return SHA256String(build + settings + *source + *destination + DigestOfSources(par) + config->ToText());
+  const std::string tableOfProfile = par.UsesTableOfProfile() ? "table" : "";  // hosts may force it
+  return SHA256String(build + settings + *source + *destination + tableOfProfile + DigestOfSources(par) +
+                      config->ToText());
 }
 
 // Others are made as fast as they are read.

@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "devicelink/cached_profile.h"
-#include "devicelink/kept_tables.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
@@ -25,7 +24,6 @@ bool IsListedInWritable(const TProc& proc) {
 int RemoveStored(TProc& proc) {
   if (proc.GetRegistration()->Remove(proc) != 0) return -1;
   RemoveCachedICC(proc);
-  KeptTables::Remove(proc);
   proc.RemoveCloudMetadata();
   return 0;
 }

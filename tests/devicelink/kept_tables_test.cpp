@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <boost/filesystem/operations.hpp>
+#include <functional>
 #include <set>
 
 #include "devicelink/tproc_link_fac.h"
@@ -23,6 +25,7 @@ using Bytes = std::vector<std::uint8_t>;
 class KeptTablesOfPress : public testing::Test {
  protected:
   KeptTablesOfPress() {
+    fs::remove_all(folder_);  // what other tests have left in the sample
     SavePress("Magenta", "Pages");
     SavePress("Magenta");
   }
@@ -98,6 +101,17 @@ TEST_F(KeptTablesOfPress, AreThoseOfWhatThePressIsNow) {
     EXPECT_NE(change(), before);
     EXPECT_EQ(ListKept().size(), kept + 1);
   }
+}
+
+// Its inks have other names each time.
+TEST_F(KeptTablesOfPress, AreLeftOutForASourceThatAJobHasMadeForItself) {
+  const auto library = Open()->Get();
+  const auto ink = library->GetInkDatabase()->NewInkByInfo({"process", "Cyan"});
+  const auto processes = library->GetProcFac();
+  const auto link = library->GetProcLinkFac()->MakeProcLink("dorvu", processes->MakeProc({.inks = {ink}}),
+                                                            processes->MakeProc("Press"), {});
+  ASSERT_EQ(link->MakeAcceleration(), 0);
+  EXPECT_TRUE(ListKept().empty());
 }
 
 TEST_F(KeptTablesOfPress, AreFewAndGoWithIt) {
