@@ -311,10 +311,15 @@ class Importing {
         if (!Replaces("process " + name, isReadOnly ? Own::canOnlyBeRead : Own::canBeReplaced,
                       ListStrategiesForProfile(library_, name)))
           continue;
+        if (!process) return FailAbout("process", name);
         replacedProcesses_.push_back(&profile);
         continue;
       }
-      if (!inks.empty() && others_ != IfOthers::Replace) Replaces("ink " + inks, Own::canOnlyBeRead, {});
+      if (!inks.empty() && others_ == IfOthers::Replace) {
+        replacedProcesses_.push_back(&profile);  // once the books have its inks
+        continue;
+      }
+      if (!inks.empty()) Replaces("ink " + inks, Own::canOnlyBeRead, {});
       if (!process || process->GetFilePath("w", name).empty()) return FailAbout("process", name);
       processes_.push_back(std::move(process));
     }
@@ -322,7 +327,7 @@ class Importing {
   }
   bool StoreProfiles() {
     for (const StrategyArchive::Profile* const profile : replacedProcesses_)
-      if (!ReplaceProcess(*profile)) return FailToStore("process", profile->name);
+      if (!ReplaceProcess(*profile)) return false;
     for (auto& process : processes_) {
       const std::string name = process->GetName();
       if (process->Save(name, false) != 0) {
@@ -343,7 +348,11 @@ class Importing {
     std::istringstream in(profile.bytes);
     const auto former = processes->FindProc(profile.name),
                process = processes->MakeProcFromBinaryStream(in, profile.name, IfExists::Replace);
-    if (!process || (former && former->Load() != 0) || process->Save(profile.name, true) != 0) return false;
+    if (!process || (former && former->Load() != 0)) return FailToStore("process", profile.name);
+    // Of books that don't come along.
+    if (const std::string inks = TellOtherInks(*process, profile.bytes); !inks.empty())
+      return Fail("The library has its own ink " + inks + ", which is not the same and can't be replaced.");
+    if (process->Save(profile.name, true) != 0) return FailToStore("process", profile.name);
     if (former) takeBack_.push_back([=] { former->Save(former->GetName(), true); });
     Advance();
     return true;
