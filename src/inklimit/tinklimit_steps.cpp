@@ -38,7 +38,9 @@ std::optional<Ramps> FindRamps(const TCgats& chart, TQor::InkSet inkSet, Sheet s
   auto ramps = chart.IsSpotColorDefined() ? std::nullopt
                                           : ReadRamps(chart, static_cast<int>(inks.size()), 0, &fault, sheet);
   if (const std::string exchanged =
-          ramps && sheet == Sheet::isNew ? TellExchangedInks(inks, inks, ramps->GetSolids()) : "";
+          ramps && sheet == Sheet::isNew
+              ? TellExchangedInks(inks, GetUsualLooks(inks), {ramps->paper, ramps->GetSolids()})
+              : "";
       !exchanged.empty()) {
     fault = exchanged;
     ramps.reset();
@@ -48,15 +50,20 @@ std::optional<Ramps> FindRamps(const TCgats& chart, TQor::InkSet inkSet, Sheet s
   return ramps;
 }
 
-// The solid of each ink, and the colour of paper for those that the chart never prints alone.
-std::vector<std::array<double, 3>> FindSolids(const TCgats& chart) {
-  std::vector<std::array<double, 3>> solids(chart.GetNrProcessColors(), {100, 0, 0});
+// The colour of paper stands for inks that the chart never prints alone.
+SolidsOnPaper FindSolids(const TCgats& chart) {
   const PatchOrder order(chart);
-  for (std::size_t ink = 0; ink < solids.size(); ++ink) {
-    std::vector<double> solid(solids.size());
+  const std::vector<double> none(chart.GetNrProcessColors());
+  const auto find = [&](const std::vector<double>& patch, std::array<double, 3> otherwise) {
+    if (const auto rows = order.Find(patch); !rows.empty())
+      std::ranges::copy(chart.GetLab(rows[0]), otherwise.begin());
+    return otherwise;
+  };
+  SolidsOnPaper solids{.paper = find(none, {100, 0, 0}), .inks = {}};
+  for (std::size_t ink = 0; ink < none.size(); ++ink) {
+    std::vector<double> solid = none;
     solid[ink] = 100;
-    if (const auto rows = order.Find(solid); !rows.empty())
-      std::ranges::copy(chart.GetLab(rows[0]), solids[ink].begin());
+    solids.inks.push_back(find(solid, solids.paper));
   }
   return solids;
 }
@@ -80,7 +87,7 @@ TInkLimit::Chart CheckOverprints(const TInkLimit::Chart& chart, TQor::InkSet ink
   const PatchModel model(*chart, rows, PatchModel::Values::labs);
   const auto inks = GetInkSetInksInInkSet(inkSet);
   const std::string fault = model.IsOfPress() && DarkensByBlack(*chart)
-                                ? TellExchangedInks(inks, inks, FindSolids(*chart))
+                                ? TellExchangedInks(inks, GetUsualLooks(inks), FindSolids(*chart))
                                 : TellMisreading(*chart);
   if (!fault.empty()) {
     ILLogError("%s", fault);
