@@ -3,6 +3,8 @@
 #include <utility>
 
 #include "cgats/column_inks.h"
+#include "cgats/judged_sheet.h"
+#include "cgats/patch_model.h"
 #include "platform/colour/tcgats.h"
 #include "platform/curves/tonecurve.h"
 #include "process/tproc.h"
@@ -106,13 +108,14 @@ int TProcRefinement::SetLinearizationCurves(const TCgats& measured, const std::v
   constexpr std::string_view kHere = "SetLinearizationCurves";
   if (measured.GetNrProcessColors() + measured.GetNrSpotColors() == 0)
     return Refuse(kHere, TellNoDeviceValues(measured));
-  std::string told;
-  const auto ramps =
-      FindInkRamps(OrderColumns(measured, GetNamedInks(measured), GetInks()), what_.inks, &told);
-  if (!ramps) return Refuse(kHere, told);
+  const TCgats ordered = OrderColumns(measured, GetNamedInks(measured), GetInks());
+  const JudgedSheet sheet = JudgeRamps(ordered, what_.inks);
+  if (!sheet.fault.empty()) return Refuse(kHere, sheet.fault);
+  const auto ramps = sheet.chart ? FindInkRamps(*sheet.chart, what_.inks) : std::nullopt;
+  if (!ramps) return Refuse(kHere, "The chart has no ramp of each ink in steps of two percent.");
   if (const std::string exchanged = FindExchangedInks(*ramps); !exchanged.empty())
     return Refuse(kHere, exchanged);
-  if (!told.empty()) Warn(kHere, told);
+  if (!sheet.slips.empty()) Warn(kHere, TellSlips(sheet.slips));
   if (what_.toneTargets) {
     using enum ToneCorrection::Steps;
     tones_ = ToneCorrection::ToTargets(targets.empty() ? *what_.toneTargets : targets, *ramps,
