@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <utility>
 
@@ -24,41 +25,36 @@ namespace {
 using QorInkLimit::Step;
 
 constexpr int kRefused = 1;
-constexpr std::size_t kBlack = 3;
+constexpr int kBlack = 3;
 
 TInkLimit::Chart Arrange(const TCgats& chart, TQor::InkSet inkSet) {
   return std::make_shared<const TCgats>(
       OrderColumns(chart, GetNamedInks(chart), GetInkSetInksInInkSet(inkSet)));
 }
 
-// The solid of each ink, and the colour of paper for those that the chart never prints alone.
-std::vector<std::array<double, 3>> FindSolids(const TCgats& chart) {
-  std::vector<std::array<double, 3>> solids(chart.GetNrProcessColors(), {100, 0, 0});
+// The colour of paper stands for inks that the chart never prints alone.
+SolidsOnPaper FindSolids(const TCgats& chart) {
   const PatchOrder order(chart);
-  for (std::size_t ink = 0; ink < solids.size(); ++ink) {
-    std::vector<double> solid(solids.size());
+  const std::vector<double> none(chart.GetNrProcessColors());
+  const auto find = [&](const std::vector<double>& patch, std::array<double, 3> otherwise) {
+    if (const auto rows = order.Find(patch); !rows.empty())
+      std::ranges::copy(chart.GetLab(rows[0]), otherwise.begin());
+    return otherwise;
+  };
+  SolidsOnPaper solids{.paper = find(none, {100, 0, 0}), .inks = {}};
+  for (std::size_t ink = 0; ink < none.size(); ++ink) {
+    std::vector<double> solid = none;
     solid[ink] = 100;
-    if (const auto rows = order.Find(solid); !rows.empty())
-      std::ranges::copy(chart.GetLab(rows[0]), solids[ink].begin());
+    solids.inks.push_back(find(solid, solids.paper));
   }
   return solids;
-}
-
-// Series of overprints follow each other smoothly from either end of the sheet, and only black tells which.
-bool DarkensByBlack(const TCgats& chart) {
-  double light[2]{}, count[2]{};  // without black and on it
-  for (int row = 0; row < chart.GetNrSamples(); ++row) {
-    const bool isOnBlack = chart.GetCoordinates(row)[kBlack] > 0;
-    light[isOnBlack] += chart.GetLab(row)[0];
-    ++count[isOnBlack];
-  }
-  return count[0] == 0 || count[1] == 0 || light[0] / count[0] > light[1] / count[1];
 }
 
 // The chart as it counts, so that it says the same when it is opened again. Null for a misread sheet.
 TInkLimit::Chart TakeSheet(JudgedSheet sheet, TQor::InkSet inkSet) {
   const auto inks = GetInkSetInksInInkSet(inkSet);
-  if (sheet.fault.empty()) sheet.fault = TellExchangedInks(inks, inks, FindSolids(*sheet.chart));
+  if (sheet.fault.empty())
+    sheet.fault = TellExchangedInks(inks, GetUsualLooks(inks), FindSolids(*sheet.chart));
   if (!sheet.fault.empty()) {
     ILLogError("%s", sheet.fault);
     error_mess_fl(sheet.fault);
@@ -83,7 +79,8 @@ TInkLimit::Chart TakeRamps(const TCgats& chart, TQor::InkSet inkSet) {
 
 TInkLimit::Chart TakeOverprints(const TCgats& arranged, TQor::InkSet inkSet) {
   JudgedSheet sheet = JudgePatches(arranged);
-  if (sheet.chart && !DarkensByBlack(arranged)) sheet = {.chart = nullptr, .fault = TellMisreading(arranged)};
+  if (sheet.chart && !DarkenBy(arranged, std::array{kBlack}))
+    sheet = {.chart = nullptr, .fault = TellMisreading(arranged)};
   return TakeSheet(std::move(sheet), inkSet);
 }
 

@@ -87,18 +87,19 @@ class PressToneChanges {
 // Presses of other inks tell by their profile what these look like.
 std::string TProcRefinement::FindExchangedInks(std::span<const InkRamp> ramps) const {
   const std::vector<TQor::InkSetInk> inks = GetInks();
-  std::vector<TQor::InkSetInk> looks = inks;
+  std::vector<InkLook> looks = GetUsualLooks(inks);
   if (process_ && process_->GetNrInks() == what_.inks) {
-    std::vector<LabColour> ofProcess(what_.inks);
+    SolidsOnPaper ofProcess{.paper = {100, 0, 0}, .inks = std::vector<LabColour>(what_.inks)};
     for (int ink = 0; ink < what_.inks; ++ink) {
       std::vector<double> solid(what_.inks, 1.0);
       solid[ink] = 0;
-      if (process_->ToLab(solid, ofProcess[ink], {.intent = TQor::RenderingIntent::Absolute}) != 0) return {};
+      if (process_->ToLab(solid, ofProcess.inks[ink], {.intent = TQor::RenderingIntent::Relative}) != 0)
+        return {};
     }
-    looks = FindInksOfSolids(ofProcess);
+    looks = FindLooks(ofProcess);
   }
-  std::vector<LabColour> solids;
-  for (const InkRamp& ramp : ramps) solids.push_back(ramp.back());
+  SolidsOnPaper solids{.paper = ramps[0][0], .inks = {}};
+  for (const InkRamp& ramp : ramps) solids.inks.push_back(ramp.back());
   return TellExchangedInks(inks, looks, solids);
 }
 
