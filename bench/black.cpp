@@ -110,7 +110,7 @@ int main() {
   const Library library = TQor_Init(sample.root.string());
   std::printf("%-17s%5d%5d%5d%5d%5d%5d%8s%8s%8s%8s\n", "black in greys", 70, 60, 50, 40, 30, 20, "darkest",
               "most", "missed", "lighter");
-  for (const UsualPress& usual : kUsualPresses) {
+  for (const UsualPress& usual : MakeUsualPresses()) {
     const auto press = Import(library, usual);
     std::printf("%s\n", usual.name);
     Show(library, press, nullptr);

@@ -83,7 +83,8 @@ TQOR_EXPORT int TQor_ProcLinkGCRParDBGetValues(std::shared_ptr<TQorLibrary> libr
                                                double* strength, double* start, double* maxK,
                                                double* ucrSelection, double** keep, double** breaks,
                                                double** endCMY, int* singleColorBlack);
-// 0, or 1 for an unknown name. Sets that came with the library stay all the same (1).
+// 0, or 1 for an unknown name. Sets that came with the library stay all the same, and a ready one counts
+// again when the one that took its place is gone (1).
 TQOR_EXPORT int TQor_ProcLinkGCRParRemove(std::shared_ptr<TQorLibrary> library, const char* name);
 // Writes what was added and removed. 0 when done, else 1 (1).
 TQOR_EXPORT int TQor_ProcLinkGCRParSave(std::shared_ptr<TQorLibrary> library);

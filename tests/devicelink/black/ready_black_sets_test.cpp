@@ -32,7 +32,7 @@ TEST_F(ReadyBlackSets, LetBlackHoldTheGreysOfUsualPresses) {
   constexpr double kShadows = 5, kMostInk = 3, kMostMissed = 1;
   const auto medium = library->GetGCRParFac()->Find("GCR medium");
   ASSERT_TRUE(medium);
-  for (const auto& [name, usual] : kUsualPresses) {
+  for (const auto& [name, usual] : MakeUsualPresses()) {
     SCOPED_TRACE(name);
     const Link link = Make(library->GetProcFac()->MakeProc("lab"), MakePress(usual), {.gcr = medium});
     const auto print = [&](double L) { return link({L, 0, 0}); };
