@@ -42,11 +42,11 @@ class KeptTablesOfPress : public testing::Test {
     ASSERT_EQ(library->Get()->GetProcFac()->MakeProc({.inks = inks, .alwaysNew = true})->Save(as, true), 0);
   }
 
-  Bytes Print(int maxCoverage = 0) const {
+  Bytes Print(const TQor::ProcLinkPar& request = {}) const {
     const auto library = Open();
     const auto processes = library->Get()->GetProcFac();
-    const auto link = library->Get()->GetProcLinkFac()->MakeProcLink(
-        "dorvu", processes->MakeProc("Pages"), processes->MakeProc("Press"), {.maxCoverage = maxCoverage});
+    const auto link = library->Get()->GetProcLinkFac()->MakeProcLink("dorvu", processes->MakeProc("Pages"),
+                                                                     processes->MakeProc("Press"), request);
     Bytes page, printed;
     for (int i = 0; i < 2 * 500; ++i) page.push_back(static_cast<std::uint8_t>(i * i / 7));
     printed.resize(page.size());
@@ -72,6 +72,13 @@ TEST_F(KeptTablesOfPress, AreTakenByTheNextProgram) {
   EXPECT_EQ(Print(), printed);
   EXPECT_EQ(ListInodes(), kept) << "nothing is made again";
 
+  const Bytes ofUnified = Print({.unified = true});
+  EXPECT_EQ(ListKept().size(), 2U);
+  EXPECT_EQ(Print({.unified = true}), ofUnified);
+  EXPECT_EQ(ListKept().size(), 2U);
+  fs::remove_all(folder_);
+  EXPECT_EQ(Print(), printed);
+
   const fs::path file = ListKept().front();
   const std::string whole = ReadFile(file).value();
   std::string altered = whole;
@@ -86,7 +93,7 @@ TEST_F(KeptTablesOfPress, AreTakenByTheNextProgram) {
 TEST_F(KeptTablesOfPress, AreThoseOfWhatThePressIsNow) {
   const Bytes before = Print();
   const std::function<Bytes()> changes[]{
-      [&] { return Print(120); },
+      [&] { return Print({.maxCoverage = 120}); },
       [&] {
         SavePress("Yellow");
         return Print();
