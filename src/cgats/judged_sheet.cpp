@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <iterator>
 #include <numeric>
 #include <span>
@@ -140,27 +141,33 @@ struct Slips {
 
 Slips FindSlips(const TCgats& chart, std::vector<int> rows, const Ramps& ramps) {
   Slips slips;
+  std::vector<Tones> untilTurn = ramps.inks;
   const auto isSlip = [&](int row) {
     const int ink = *FindSingleInk(chart.GetCoordinates(row));
     if (ink < 0) return true;
     Ramps::Patch patch{chart.GetCoordinates(row)[ink], {}};
     std::ranges::copy(chart.GetLab(row), patch.lab.begin());
-    Tones others = ramps.inks[ink];
-    std::erase_if(others, [&](const Ramps::Patch& other) { return other.amount == patch.amount; });
-    if (IsAtTurn(patch, others)) return false;
-    if (LieBetween(patch.lab, others)) slips.inksOfOthers.push_back(ink);
+    const auto without = [&](Tones tones) {
+      std::erase_if(tones, [&](const Ramps::Patch& tone) { return tone.amount == patch.amount; });
+      return tones;
+    };
+    if (const Tones others = without(untilTurn[ink]); IsAtTurn(patch, others)) {
+      untilTurn[ink] = others;
+      return false;
+    }
+    if (LieBetween(patch.lab, without(ramps.inks[ink]))) slips.inksOfOthers.push_back(ink);
     return true;
   };
   // Among few patches large slips hide smaller ones.
-  for (std::size_t found = 1; found > 0;) {
+  for (bool isNew = true; isNew;) {
     const PatchModel model(chart, rows, PatchModel::Values::labs);
-    found = 0;
-    for (const int row : model.GetSlips())
-      if (isSlip(row)) {
-        slips.rows.push_back(row);
-        ++found;
-      }
-    std::erase_if(rows, [&](int row) { return std::ranges::count(slips.rows, row) > 0; });
+    std::vector<int> found = model.GetSlips();
+    std::ranges::stable_sort(found, std::greater(),
+                             [&](int row) { return std::ranges::max(chart.GetCoordinates(row)); });
+    std::erase_if(found, [&](int row) { return !isSlip(row); });
+    isNew = !found.empty();
+    slips.rows.insert(slips.rows.end(), found.begin(), found.end());
+    std::erase_if(rows, [&](int row) { return std::ranges::count(found, row) > 0; });
   }
   std::ranges::sort(slips.rows);
   return slips;
