@@ -491,7 +491,9 @@ TEST_F(Charts, TellWhatWasMisread) {
     const auto chart = Read(WriteFile(sheet, {.inks = "cmyk"}));
     EXPECT_THAT(error_, HasSubstr(error));
     ASSERT_EQ(chart.has_value(), std::string_view(error).empty());
-    if (chart) EXPECT_EQ(chart->slips, slips);
+    if (chart) {
+      EXPECT_EQ(chart->slips, slips);
+    }
   }
 }
 

@@ -559,7 +559,9 @@ TEST_F(ProcRefinement, NamesAMisreadPatch) {
     EXPECT_EQ(refinement.Iterate(0), 0);
     const auto messages = TakeMessages();
     EXPECT_EQ(messages.empty(), isRight);
-    if (!messages.empty()) EXPECT_THAT(messages.back().text, testing::HasSubstr("Row 41 contradicts"));
+    if (!messages.empty()) {
+      EXPECT_THAT(messages.back().text, testing::HasSubstr("Row 41 contradicts"));
+    }
   }
 }
 

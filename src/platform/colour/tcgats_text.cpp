@@ -265,7 +265,8 @@ std::vector<std::string> NameInkFields(const std::string& inks) {
 std::vector<std::string> FindMissingInkFields(const Fields& fields) {
   for (const auto& [name, place] : fields.places) {
     std::vector<std::string> names = NameInkFields(FindInkLetters(name));
-    if (std::ranges::none_of(names, [&](const std::string& ink) { return EqualsCi(ink, name); })) continue;
+    if (std::ranges::none_of(names, [&name = name](const std::string& ink) { return EqualsCi(ink, name); }))
+      continue;
     std::erase_if(names, [&](const std::string& ink) { return fields.places.contains(ink); });
     return names;
   }
