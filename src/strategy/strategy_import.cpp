@@ -133,17 +133,23 @@ class Importing {
     str_search_rdb(text_.text, "Default Conversions", "CMYK Product", product);
     const StrategySettings settings = ReadSettings(text_.text, archive_.type, library_);
     const std::string& light = settings.illuminant;
-    // The strategy tells it by itself, once it has come.
-    if (others_ == IfOthers::Refuse && !light.empty() && !library_.GetIlluminant(light))
-      warnings_.push_back("The library lacks the light " + light + ".");
+    // No archive brings lights. Otherwise they are told once the strategy has come.
+    if (others_ == IfOthers::Refuse) {
+      if (!light.empty() && !library_.GetIlluminant(light))
+        warnings_.push_back("The library lacks the light " + light + ".");
+      TellLight(settings);
+    }
+    return product.empty() || CheckProduct(product);
+  }
+  void TellLight(const StrategySettings& settings) {
     if (const std::string other = TellOtherLight(library_, settings); !other.empty())
       warnings_.push_back(other);
-    return product.empty() || CheckProduct(product);
   }
   bool TakeText() {
     strategy_.SetName("_tmp_");
     strategy_.TakeText(text_.text, std::move(cachedLink_));
     if (!strategy_.IsUsable()) return false;
+    TellLight(strategy_.GetSettings());
     TellMissingInks();
     for (const auto* const texts : {&warnings_, &replaced_})
       for (const std::string& text : *texts) strategy_.Warn("TColTransf::Import : " + text);
