@@ -275,7 +275,7 @@ class Importing {
       const InkHandle former = book->GetInk(name);
       if (!(former ? book->ReplaceInk(name, *ink) : book->AddInk(*ink, {}, name))) {
         takeBack(changed);
-        return Fail("Could not add ink " + name + " to book " + target);
+        return Fail(std::string("Could not add ink ").append(name).append(" to book ").append(target));
       }
       changed.emplace_back(name, former);
     }
