@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <boost/algorithm/string/join.hpp>
+#include <functional>
 #include <ranges>
 #include <set>
 #include <sstream>
@@ -101,7 +102,8 @@ class Importing {
   // The library has another one than the archive: with that the strategy would print otherwise. True when the
   // archive's is to take its place, also for the strategies that use it.
   enum class Own { canBeReplaced, canOnlyBeRead };
-  bool Replaces(const std::string& what, Own own, const std::vector<std::string>& users) {
+  bool Replaces(const std::string& what, Own own,
+                const std::function<std::vector<std::string>()>& listUsers) {
     const bool isReplaced = others_ == IfOthers::Replace && own == Own::canBeReplaced;
     if (!isReplaced) {
       warnings_.push_back("The library has its own " + what + ", which is not the same" +
@@ -109,6 +111,7 @@ class Importing {
       hasOthers_ = true;
       return false;
     }
+    const auto users = listUsers ? listUsers() : std::vector<std::string>();
     replaced_.push_back("The " + what + " has taken the place of the library's own" +
                         (users.empty() ? "." : ", also for " + boost::algorithm::join(users, ", ") + "."));
     return true;
@@ -177,7 +180,8 @@ class Importing {
       if (library_.SearchFile("gcr", name, "json", FileName::encoded, ReportMissing::no).status == 0) {
         const auto own = library_.GetBlackGenerationPresetFac()->GetPreset(name);
         if (own && own->GetValues() == preset->GetValues()) continue;
-        if (!Replaces("black preset " + name, Own::canBeReplaced, ListStrategiesForPreset(library_, name)))
+        if (!Replaces("black preset " + name, Own::canBeReplaced,
+                      [&] { return ListStrategiesForPreset(library_, name); }))
           continue;
       }
       presets_.push_back(std::move(preset));
@@ -227,9 +231,10 @@ class Importing {
         others.push_back(ink->GetName());
     }
     const bool isProtected = database->BookIsWriteProtected(known);
-    if (!others.empty() && Replaces("ink " + NameOf(others) + " in book " + known,
-                                    isProtected ? Own::canOnlyBeRead : Own::canBeReplaced,
-                                    library_.GetColTransfFac()->ListForInkBook(known, WithProcessInks::yes)))
+    if (!others.empty() &&
+        Replaces("ink " + NameOf(others) + " in book " + known,
+                 isProtected ? Own::canOnlyBeRead : Own::canBeReplaced,
+                 [&] { return library_.GetColTransfFac()->ListForInkBook(known, WithProcessInks::yes); }))
       for (const std::string& ink : others) replacedInks_.insert({known, ink});
     if (!missing.empty() && isProtected)
       warnings_.push_back("The protected book " + known + " lacks ink " + NameOf(missing) + ".");
@@ -273,7 +278,7 @@ class Importing {
     if (!book) return Fail("Could not flush inkbook " + target);
     const auto lock = database->Lock();
     std::vector<std::pair<std::string, InkHandle>> changed;  // with what they were
-    const auto takeBack = [&database, book](const auto& inks) {
+    const auto takeBack = [database, book](const auto& inks) {
       const auto again = database->Lock();
       for (const auto& [name, former] : inks)
         former ? book->ReplaceInk(name, *former) : book->RemoveInk(name);
@@ -284,7 +289,7 @@ class Importing {
       const InkHandle former = book->GetInk(name);
       if (!(former ? book->ReplaceInk(name, *ink) : book->AddInk(*ink, {}, name))) {
         takeBack(changed);
-        return Fail("Could not add ink " + name + " to book " + target);
+        return Fail(std::string("Could not add ink ").append(name).append(" to book ").append(target));
       }
       changed.emplace_back(name, former);
     }
@@ -315,12 +320,17 @@ class Importing {
         const bool isReadOnly =
             own->IsReadOnly(TProc::CloudRights::ignored) || !own->GetCloudState().MayEdit();
         if (!Replaces("process " + name, isReadOnly ? Own::canOnlyBeRead : Own::canBeReplaced,
-                      ListStrategiesForProfile(library_, name)))
+                      [&] { return ListStrategiesForProfile(library_, name); }))
           continue;
+        if (!process) return FailAbout("process", name);
         replacedProcesses_.push_back(&profile);
         continue;
       }
-      if (!inks.empty() && others_ != IfOthers::Replace) Replaces("ink " + inks, Own::canOnlyBeRead, {});
+      if (!inks.empty() && others_ == IfOthers::Replace) {
+        replacedProcesses_.push_back(&profile);  // once the books have its inks
+        continue;
+      }
+      if (!inks.empty()) Replaces("ink " + inks, Own::canOnlyBeRead, {});
       if (!process || process->GetFilePath("w", name).empty()) return FailAbout("process", name);
       processes_.push_back(std::move(process));
     }
@@ -328,7 +338,7 @@ class Importing {
   }
   bool StoreProfiles() {
     for (const StrategyArchive::Profile* const profile : replacedProcesses_)
-      if (!ReplaceProcess(*profile)) return FailToStore("process", profile->name);
+      if (!ReplaceProcess(*profile)) return false;
     for (auto& process : processes_) {
       const std::string name = process->GetName();
       if (process->Save(name, false) != 0) {
@@ -349,7 +359,11 @@ class Importing {
     std::istringstream in(profile.bytes);
     const auto former = processes->FindProc(profile.name),
                process = processes->MakeProcFromBinaryStream(in, profile.name, IfExists::Replace);
-    if (!process || (former && former->Load() != 0) || process->Save(profile.name, true) != 0) return false;
+    if (!process || (former && former->Load() != 0)) return FailToStore("process", profile.name);
+    // Of books that don't come along.
+    if (const std::string inks = TellOtherInks(*process, profile.bytes); !inks.empty())
+      return Fail("The library has its own ink " + inks + ", which is not the same and can't be replaced.");
+    if (process->Save(profile.name, true) != 0) return FailToStore("process", profile.name);
     if (former) takeBack_.push_back([=] { former->Save(former->GetName(), true); });
     Advance();
     return true;
@@ -377,7 +391,7 @@ class Importing {
         const auto own = linkRefinements->Load(name);
         const bool isTheSame = own && own->ToText() == linkRefinement_->ToText();
         if (isTheSame || !Replaces("device link refinement " + name, Own::canBeReplaced,
-                                   ListStrategiesForRefinement(library_, name)))
+                                   [&] { return ListStrategiesForRefinement(library_, name); }))
           linkRefinement_.reset();
       }
     }
@@ -450,7 +464,7 @@ class Importing {
     if (packed && packed->tables == archive_.link->tables && packed->refinement == archive_.link->refinement)
       return true;
     return !Replaces("device link " + name, Own::canBeReplaced,
-                     ListStrategiesForLink(library_, product, name));
+                     [&] { return ListStrategiesForLink(library_, product, name); });
   }
   // Tables of the engine are made anew for the processes that the library has.
   void TellOfOtherSources(const TProcLink& link) {
@@ -479,7 +493,7 @@ class Importing {
         if (*own == file.bytes) continue;
         const bool mayEdit = library_.GetCurveFactory()->FindUsedCurve(name)->GetCloudState().MayEdit();
         if (!Replaces("curve " + name, mayEdit ? Own::canBeReplaced : Own::canOnlyBeRead,
-                      ListStrategiesForCurve(library_, curve)))
+                      [&] { return ListStrategiesForCurve(library_, curve); }))
           continue;
       }
       const auto type = std::ranges::find_if(kTypes, [&](CurveType t) {
