@@ -239,7 +239,8 @@ class SharedInkBook final : public SharedObject {
     const auto left = RenameInksOfStrategies(*GetLibrary(), GetName(), renamed, FetchedUsers::stay);
     if (left.empty()) return {};
     std::vector<std::string> names;
-    for (const auto& [former, name] : renamed) names.push_back(former + " is called " + name);
+    for (const auto& [former, name] : renamed)
+      names.push_back(std::string(former).append(" is called ").append(name));
     return "In the shared ink book " + boost::algorithm::join(names, ", ") +
            ", and the former names stand in " + boost::algorithm::join(left, ", ");
   }

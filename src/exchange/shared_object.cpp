@@ -453,6 +453,7 @@ Outcome<DownloadResult> SharedObject::TakeOverNews(const TDownloadOptions& optio
   if (record && !LookForNews(*record)) return {RequestFailed, kNoNews};
   auto resolutions = record ? record->DecideNews() : VersionRecord::Resolutions();
   if (record) TellAbsentObjects(*record);
+  if (record) record->TellOwnInksOfPresses();
   if (record && resolutions.empty()) record->TakeOverCopies();
   if (resolutions.empty()) {
     constexpr const char* kUpToDate = "Download changes error - Is up to date";

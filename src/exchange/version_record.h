@@ -135,6 +135,8 @@ class TReferencedObjectsVersionInfo {
   Resolutions DecideNews();  // the same of what GetNews lists alone
   // An answer to the host, after that: with what others need as the library has it, and who they are.
   std::string TellNeeded(std::string_view answer) const;
+  // Presses go by the inks of their books. Books that no repository has can get others after the press came.
+  void TellOwnInksOfPresses();
   // As the host wants it.
   enum class Decided { all, notAll, cancelled };
   static Decided DecideConflicts(Resolutions& resolutions, const Cloud::TDownloadOptions& options);
@@ -158,6 +160,7 @@ class TReferencedObjectsVersionInfo {
   std::string GetNodeOf(const ReferencedObjectInfo& info) const;
   // What is decided of a copy that can follow its repository, and of what others have changed there.
   std::optional<ReferencedObjectConflictResolution> DecideShared(const ReferencedObject& object);
+  void TellInks(const std::string& press, const std::string& others);
   bool TellOtherUsers(const ReferencedObjectInfo& info);  // false when there are none
 
   std::shared_ptr<TLibrary> library_;

@@ -304,6 +304,11 @@ bool MayTake(const Record& record, const ReferencedObject& object) {
          });
 }
 
+std::shared_ptr<TProc> FindPress(const TLibrary& library, const ReferencedObjectInfo& info) {
+  const bool isProcess = SharedTypeOf(info.type) == Cloud::ColorObjectType::Profile;
+  return isProcess ? library.GetProcFac()->FindProc(info.qorName) : nullptr;
+}
+
 // Those that are to come, in the order in which they are stored. Nothing when one of them cannot be taken.
 using Arrived = std::vector<std::pair<ReferencedObjectInfo, ArrivedObject>>;
 std::optional<Arrived> ReadAll(const Record& record, const std::map<std::string, std::string>& streams,
@@ -328,6 +333,23 @@ std::optional<Arrived> ReadAll(const Record& record, const std::map<std::string,
 }
 
 }  // namespace
+
+void Record::TellInks(const std::string& press, const std::string& others) {
+  if (!others.empty()) neededByOthers_.insert(press + " prints with the library's own ink " + others);
+}
+
+void Record::TellOwnInksOfPresses() {
+  const auto inks = library_->GetInkDatabase();
+  // Inks of shared books change at all sites.
+  const auto isOwn = [&](const InkInfo& ink) {
+    return inks->GetTypeOfBook(ink.GetBookName()) == InkBookType::Local;
+  };
+  for (const ReferencedObject& object : referencedObjects_) {
+    const auto press = FindPress(*library_, object.info);
+    if (press && press->IsInkProc() && std::ranges::any_of(press->GetInkInfo(), isOwn))
+      TellInks(object.info.qorName, TellNewInks(*press));
+  }
+}
 
 bool Record::ImportFromJsonAndContentStreams(const std::map<std::string, std::string>& streams,
                                              const Resolutions& resolutions,
@@ -361,10 +383,8 @@ bool Record::ImportFromJsonAndContentStreams(const std::map<std::string, std::st
     return false;
   }
   for (const auto& [info, object] : *objects) {
-    const bool isProcess = SharedTypeOf(info.type) == Cloud::ColorObjectType::Profile;
-    const auto press = isProcess ? library_->GetProcFac()->FindProc(info.qorName) : nullptr;
-    if (const std::string others = press ? TellOtherInks(*press) : std::string(); !others.empty())
-      neededByOthers_.insert(info.qorName + " prints with the library's own ink " + others);
+    const auto press = FindPress(*library_, info);
+    if (press) TellInks(info.qorName, TellOtherInks(*press));
   }
   // What the library kept of its own is an integrity issue from now on. Without this it would be one later.
   GetReferencedObjectsWithChanges(true);

@@ -57,9 +57,9 @@ std::string TellOtherInks(const TProc& press, std::string_view stream) {
   return arrived.FromBinaryStream(in) ? arrived.TellOtherInks() : std::string();
 }
 
-bool HasNewInks(TProc& press) {
-  return press.IsInkProc() && press.IsDatabaseProc() &&
-         !TellOtherInks(press, ReadFile(press.GetFilePath("w")).value_or("")).empty();
+std::string TellNewInks(TProc& press) {
+  if (!press.IsInkProc() || !press.IsDatabaseProc()) return {};
+  return TellOtherInks(press, ReadFile(press.GetFilePath("w")).value_or(""));
 }
 
 bool SaveNewInks(const TLibrary& library, const std::string& press) {

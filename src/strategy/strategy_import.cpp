@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <boost/algorithm/string/join.hpp>
+#include <functional>
 #include <ranges>
 #include <set>
 #include <sstream>
@@ -101,7 +102,8 @@ class Importing {
   // The library has another one than the archive: with that the strategy would print otherwise. True when the
   // archive's is to take its place, also for the strategies that use it.
   enum class Own { canBeReplaced, canOnlyBeRead };
-  bool Replaces(const std::string& what, Own own, const std::vector<std::string>& users) {
+  bool Replaces(const std::string& what, Own own,
+                const std::function<std::vector<std::string>()>& listUsers) {
     const bool isReplaced = others_ == IfOthers::Replace && own == Own::canBeReplaced;
     if (!isReplaced) {
       warnings_.push_back("The library has its own " + what + ", which is not the same" +
@@ -109,6 +111,7 @@ class Importing {
       hasOthers_ = true;
       return false;
     }
+    const auto users = listUsers ? listUsers() : std::vector<std::string>();
     replaced_.push_back("The " + what + " has taken the place of the library's own" +
                         (users.empty() ? "." : ", also for " + boost::algorithm::join(users, ", ") + "."));
     return true;
@@ -133,17 +136,23 @@ class Importing {
     str_search_rdb(text_.text, "Default Conversions", "CMYK Product", product);
     const StrategySettings settings = ReadSettings(text_.text, archive_.type, library_);
     const std::string& light = settings.illuminant;
-    // The strategy tells it by itself, once it has come.
-    if (others_ == IfOthers::Refuse && !light.empty() && !library_.GetIlluminant(light))
-      warnings_.push_back("The library lacks the light " + light + ".");
+    // No archive brings lights. Otherwise they are told once the strategy has come.
+    if (others_ == IfOthers::Refuse) {
+      if (!light.empty() && !library_.GetIlluminant(light))
+        warnings_.push_back("The library lacks the light " + light + ".");
+      TellLight(settings);
+    }
+    return product.empty() || CheckProduct(product);
+  }
+  void TellLight(const StrategySettings& settings) {
     if (const std::string other = TellOtherLight(library_, settings); !other.empty())
       warnings_.push_back(other);
-    return product.empty() || CheckProduct(product);
   }
   bool TakeText() {
     strategy_.SetName("_tmp_");
     strategy_.TakeText(text_.text, std::move(cachedLink_));
     if (!strategy_.IsUsable()) return false;
+    TellLight(strategy_.GetSettings());
     TellMissingInks();
     for (const auto* const texts : {&warnings_, &replaced_})
       for (const std::string& text : *texts) strategy_.Warn("TColTransf::Import : " + text);
@@ -171,7 +180,8 @@ class Importing {
       if (library_.SearchFile("gcr", name, "json", FileName::encoded, ReportMissing::no).status == 0) {
         const auto own = library_.GetBlackGenerationPresetFac()->GetPreset(name);
         if (own && own->GetValues() == preset->GetValues()) continue;
-        if (!Replaces("black preset " + name, Own::canBeReplaced, ListStrategiesForPreset(library_, name)))
+        if (!Replaces("black preset " + name, Own::canBeReplaced,
+                      [&] { return ListStrategiesForPreset(library_, name); }))
           continue;
       }
       presets_.push_back(std::move(preset));
@@ -221,9 +231,10 @@ class Importing {
         others.push_back(ink->GetName());
     }
     const bool isProtected = database->BookIsWriteProtected(known);
-    if (!others.empty() && Replaces("ink " + NameOf(others) + " in book " + known,
-                                    isProtected ? Own::canOnlyBeRead : Own::canBeReplaced,
-                                    library_.GetColTransfFac()->ListForInkBook(known, WithProcessInks::yes)))
+    if (!others.empty() &&
+        Replaces("ink " + NameOf(others) + " in book " + known,
+                 isProtected ? Own::canOnlyBeRead : Own::canBeReplaced,
+                 [&] { return library_.GetColTransfFac()->ListForInkBook(known, WithProcessInks::yes); }))
       for (const std::string& ink : others) replacedInks_.insert({known, ink});
     if (!missing.empty() && isProtected)
       warnings_.push_back("The protected book " + known + " lacks ink " + NameOf(missing) + ".");
@@ -267,7 +278,7 @@ class Importing {
     if (!book) return Fail("Could not flush inkbook " + target);
     const auto lock = database->Lock();
     std::vector<std::pair<std::string, InkHandle>> changed;  // with what they were
-    const auto takeBack = [&database, book](const auto& inks) {
+    const auto takeBack = [database, book](const auto& inks) {
       const auto again = database->Lock();
       for (const auto& [name, former] : inks)
         former ? book->ReplaceInk(name, *former) : book->RemoveInk(name);
@@ -278,7 +289,7 @@ class Importing {
       const InkHandle former = book->GetInk(name);
       if (!(former ? book->ReplaceInk(name, *ink) : book->AddInk(*ink, {}, name))) {
         takeBack(changed);
-        return Fail("Could not add ink " + name + " to book " + target);
+        return Fail(std::string("Could not add ink ").append(name).append(" to book ").append(target));
       }
       changed.emplace_back(name, former);
     }
@@ -309,7 +320,7 @@ class Importing {
         const bool isReadOnly =
             own->IsReadOnly(TProc::CloudRights::ignored) || !own->GetCloudState().MayEdit();
         if (!Replaces("process " + name, isReadOnly ? Own::canOnlyBeRead : Own::canBeReplaced,
-                      ListStrategiesForProfile(library_, name)))
+                      [&] { return ListStrategiesForProfile(library_, name); }))
           continue;
         if (!process) return FailAbout("process", name);
         replacedProcesses_.push_back(&profile);
@@ -380,7 +391,7 @@ class Importing {
         const auto own = linkRefinements->Load(name);
         const bool isTheSame = own && own->ToText() == linkRefinement_->ToText();
         if (isTheSame || !Replaces("device link refinement " + name, Own::canBeReplaced,
-                                   ListStrategiesForRefinement(library_, name)))
+                                   [&] { return ListStrategiesForRefinement(library_, name); }))
           linkRefinement_.reset();
       }
     }
@@ -453,7 +464,7 @@ class Importing {
     if (packed && packed->tables == archive_.link->tables && packed->refinement == archive_.link->refinement)
       return true;
     return !Replaces("device link " + name, Own::canBeReplaced,
-                     ListStrategiesForLink(library_, product, name));
+                     [&] { return ListStrategiesForLink(library_, product, name); });
   }
   // Tables of the engine are made anew for the processes that the library has.
   void TellOfOtherSources(const TProcLink& link) {
@@ -482,7 +493,7 @@ class Importing {
         if (*own == file.bytes) continue;
         const bool mayEdit = library_.GetCurveFactory()->FindUsedCurve(name)->GetCloudState().MayEdit();
         if (!Replaces("curve " + name, mayEdit ? Own::canBeReplaced : Own::canOnlyBeRead,
-                      ListStrategiesForCurve(library_, curve)))
+                      [&] { return ListStrategiesForCurve(library_, curve); }))
           continue;
       }
       const auto type = std::ranges::find_if(kTypes, [&](CurveType t) {

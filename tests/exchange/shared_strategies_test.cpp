@@ -16,6 +16,8 @@
 #include "support/former_copy.h"
 #include "support/library_tree.h"
 #include "tqor/illuminants.h"
+#include "tqor/inkdatabase.h"
+#include "tqor/process.h"
 #include "tqor/strategy_records.h"
 #include "tqor/tqor_db.h"
 
@@ -393,6 +395,31 @@ TEST_F(SharedStrategies, TellWhatCannotComeAlong) {
   saveLamp(here, 30);
   EXPECT_EQ(here.PublishChanges(key).first, PublishChangesResult::Success);
   EXPECT_EQ(there.DownloadChanges(key), std::pair(DownloadResult::Success, std::string()));
+}
+
+// The book of the press is nobody else's.
+TEST_F(SharedStrategies, TellInksThatTheSiteHasMadeUnderTheNamesOfAPress) {
+  Publish();
+  const auto putInk = [](const Site& site, double lightness) {
+    const double lab[] = {lightness, 0, 0};
+    EXPECT_EQ(TIDB_CreateInkBook(site.Handle(), "Cellar"), 0);
+    EXPECT_EQ(TIDB_AddInk(site.Handle(), "Cellar", -1, 0, 0, TIDB_GetColorInk(site.Handle(), "lab", lab),
+                          "Slate", true),
+              0);
+    EXPECT_EQ(TIDB_SaveBook(site.Handle(), "Cellar"), 0);
+  };
+  putInk(here, 30);
+  const auto press = TQor_ProcNew(here.Handle(), {TIDB_GetInk(here.Handle(), "Cellar", "Slate")}, -1, "",
+                                  nullptr, 0, nullptr, true);
+  ASSERT_EQ(TQor_ProcSave(press, kDestination, true), 0);
+  EXPECT_EQ(here.PublishChanges({kDestination, ColorObjectType::Profile, cloud.north}).first,
+            PublishChangesResult::Success);
+  EXPECT_EQ(there.Download(key), std::pair(DownloadResult::Success, std::string()));
+  putInk(there, 60);
+  EXPECT_THAT(there.DownloadChanges(key),
+              testing::Pair(DownloadResult::UpToDate,
+                            testing::HasSubstr(std::string(kDestination) +
+                                               " prints with the library's own ink Slate of book Cellar")));
 }
 
 TEST_F(SharedStrategies, BringAgainWhatTheSiteHasRemoved) {
