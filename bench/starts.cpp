@@ -83,7 +83,6 @@ std::array<double, 2> Start(std::vector<std::string> words) {
 int main(int argc, char** argv) {
   if (argc == 6) return Convert(argv + 1);
   const SampleCopy sample;
-  fs::remove_all(sample.root / "w/cmn/cache");
   const fs::path page = sample.root / "page", printed = sample.root / "printed";
   {
     const Separations separations(sample.root);

@@ -25,7 +25,6 @@ using Bytes = std::vector<std::uint8_t>;
 class KeptTablesOfPress : public testing::Test {
  protected:
   KeptTablesOfPress() {
-    fs::remove_all(folder_);  // what other tests have left in the sample
     SavePress("Magenta", "Pages");
     SavePress("Magenta");
   }

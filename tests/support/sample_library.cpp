@@ -102,5 +102,15 @@ const fs::path& SampleLibrary() {
 
 SampleCopy::SampleCopy(const fs::path& parent)
     : folder_(parent), root(folder_.Path() / SampleLibrary().filename()) {
-  fs::copy(SampleLibrary().parent_path(), folder_.Path(), fs::copy_options::recursive);
+  const fs::path sample = SampleLibrary().parent_path();
+  for (fs::recursive_directory_iterator entry(sample), end; entry != end; ++entry) {
+    const fs::path& from = entry->path();
+    const fs::path to = folder_.Path() / from.lexically_relative(sample);
+    if (!fs::is_directory(from))
+      fs::copy_file(from, to);
+    else if (from.filename() == "cache")
+      entry.disable_recursion_pending();  // what other tests keep there comes and goes
+    else
+      fs::create_directory(to);
+  }
 }
