@@ -114,7 +114,7 @@ struct TXYZ2DevMcMethod::Parts {
   void TryOtherSets(const Request& options, const Colour& lab, const InkLattice::Start& start,
                     InkObjective::Found& best) const;
   void TryOverprints(const Request& options, const Colour& lab, const InkLattice::Start& start,
-                     InkObjective::Found& best, double worth) const;
+                     InkObjective::Found& best) const;
   double SumOf(const Depths& depths) const;  // of the amounts
   // 1 as long as inks are far from the most, and nothing there.
   double ShareWithin(const Depths& depths, std::optional<double> most) const;
@@ -238,27 +238,17 @@ void TXYZ2DevMcMethod::Parts::TryOtherSets(const Request& options, const Colour&
   }
 }
 
-// Others lie too far from the inks of their neighbours. No gain counts more than it is worth.
+// Others lie too far from the inks of their neighbours.
 void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour& lab,
-                                            const InkLattice::Start& start, InkObjective::Found& best,
-                                            double worth) const {
+                                            const InkLattice::Start& start, InkObjective::Found& best) const {
   if (best.missed < kMissed) return;
   const double mostInk = options.mostInk.value_or(std::numeric_limits<double>::infinity());
   // Colours beyond the inks gain a little here and there: they stay with the inks of their neighbours.
-  // Where only the limit keeps them from a colour, or other inks are preferred, others join little by little.
-  // Inks that were never printed together can't, and take over at once where that gains more than the change
-  // shows.
-  struct Gain {
-    double joins, takesOver, isWorthAJump;
-  };
-  const bool isPreferred = start.home.isPreferred, isFull = isPreferred || IsFull(options, best.depths),
-             joins = isFull && lattice->GetBounds().size() == 1;
-  const Gain least =
-      isPreferred ? Gain{kFarFromCmy, 2 * kFarFromCmy, 1.5 * kFarFromCmy} : Gain{kMissed, 5, 2.4};
-  if (isPreferred && worth < (joins ? least.joins : least.isWorthAJump)) return;
-  double asNear = joins    ? best.missed - least.joins
-                  : isFull ? best.missed - least.isWorthAJump
-                           : best.missed / 2;
+  // Where only the limit keeps them from a colour, others join little by little. Inks that were never printed
+  // together can't, and take over at once where that gains more than the change shows.
+  constexpr double kJoinsFrom = kMissed, kTakesOverFrom = 5, kWorthAJump = 2.4;
+  const bool isFull = IsFull(options, best.depths), joins = isFull && lattice->GetBounds().size() == 1;
+  double asNear = joins ? best.missed - kJoinsFrom : isFull ? best.missed - kWorthAJump : best.missed / 2;
   if (asNear <= 0) return;
   // Nor is a gain worth more of the black that is asked for.
   Request asked = options;
@@ -279,16 +269,14 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
     }
   }
   if (!nearest) return;
-  const double gain = std::min(best.missed - nearest->missed, worth),
-               share = (gain - least.joins) / (least.takesOver - least.joins);
+  const double share = (best.missed - nearest->missed - kJoinsFrom) / (kTakesOverFrom - kJoinsFrom);
   if (!joins || share >= 1) {
     best = *std::move(nearest);
     return;
   }
   constexpr double kFirm = 100;
   const InkObjective::Home between{.depths = best.depths + share * (nearest->depths - best.depths),
-                                   .hold = Depths::Constant(best.depths.size(), kFirm),
-                                   .isPreferred = isPreferred};
+                                   .hold = Depths::Constant(best.depths.size(), kFirm)};
   best = SearchFrom(options, lab, objective.BoundsOf(0), between.depths, &between);
 }
 
@@ -340,9 +328,8 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   if (!std::isfinite(best.cost)) return false;
   if (!keepsHue) {
     if (!withCmy) TryOtherSets(options, lab, start, best);
-    if (starts == Starts::all)
-      TryOverprints(options, lab, start, best,
-                    withCmy ? withCmy->lacksOfColour : std::numeric_limits<double>::infinity());
+    const bool keepsCmy = withCmy && ShareOfHue(colour) * best.missed < kFarFromCmy;
+    if (starts == Starts::all && !keepsCmy) TryOverprints(options, lab, start, best);
     if (withCmy) {
       Colour printed;
       if (!objective.Print(best.depths, printed)) return false;
