@@ -27,22 +27,21 @@ void CopyPlane(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out,
     for (std::size_t i = 0; i < count; ++i, in += inStep, out += outStep) *out = *in;
 }
 
-// By how many bytes planes begin apart, some of which may be missing.
-template <class Byte>
-std::size_t ReachOf(std::span<Byte* const> planes) {
-  Byte *first = nullptr, *last = nullptr;
-  for (Byte* const plane : planes) {
-    if (!plane) continue;
-    if (!first || std::less()(plane, first)) first = plane;
-    if (!last || std::less()(last, plane)) last = plane;
-  }
-  return reinterpret_cast<std::uintptr_t>(last) - reinterpret_cast<std::uintptr_t>(first);
+// Whether a pixel of one plane is another pixel of the other. Inks may share a plane, and pixels a colour.
+bool AreMixed(std::uintptr_t plane, std::uintptr_t other, std::size_t step, std::size_t count) {
+  const std::uintptr_t apart = std::max(plane, other) - std::min(plane, other);
+  return apart > 0 && step > 0 && apart % step == 0 && apart / step < count;
 }
 
 template <class Byte>
 bool HaveRoom(std::span<Byte* const> planes, std::ptrdiff_t step, std::size_t count) {
-  const std::size_t reach = ReachOf(planes);
-  return reach >= planes.size() || HasRoomForInks(reach + 1, step, count);
+  for (std::size_t i = 1; i < planes.size() && count > 1; ++i)
+    for (std::size_t k = 0; k < i; ++k)
+      if (planes[i] && planes[k] &&
+          AreMixed(reinterpret_cast<std::uintptr_t>(planes[i]), reinterpret_cast<std::uintptr_t>(planes[k]),
+                   std::abs(step), count))
+        return HasRoomForInks(planes.size(), step, count);
+  return true;
 }
 
 }  // namespace

@@ -78,6 +78,10 @@ TEST_F(LinkExports, RefusePixelsWithoutRoomForTheirInks) {
   const std::array in{&pixels[0], &pixels[1], &pixels[2]};
   const std::array out{&printed[0], &printed[1], &printed[2], &printed[3]};
   EXPECT_EQ(TQor_ProcLinkConvert(link, in.data(), 3, out.data(), 3, 2), -1);
+  // Inks that share a plane.
+  const std::array grey{&pixels[0], &pixels[0], &pixels[2]};
+  const std::array planes{&printed[0], &printed[2], &printed[4], &printed[6]};
+  EXPECT_EQ(TQor_ProcLinkConvert(link, grey.data(), 1, planes.data(), 1, 2), 0);
   const std::array<double, 8> values{};
   std::array<double, 8> inks{};
   EXPECT_EQ(TQor_ProcLinkConvertAlignedDouble(link, values.data(), 2, inks.data(), 4, 2), -1);

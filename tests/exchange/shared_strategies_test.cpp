@@ -44,6 +44,8 @@ std::vector<std::uint8_t> Print(const Site& site) {
   request.inks = strategy->LoadSrcProc()->GetInks();
   for (const char* ink : kSpotInks)
     request.inks.push_back(site.Library().GetInkDatabase()->NewInkByName(kSpots, ink));
+  request.inStep = std::ssize(request.inks);
+  request.outStep = 0;
   EXPECT_EQ(strategy->InitConvert(request), 0) << strategy->GetError().text;
   constexpr int kPixels = 500;
   std::vector<std::uint8_t> in(kPixels * request.inks.size());
@@ -156,7 +158,7 @@ TEST_F(SharedStrategies, ReplaceAPressWhenTheHostWantsIt) {
   const auto running =
       TColTransf::New(there.Library().GetSharedPtr(), TQor::ColTransfType::Classic,
                       {.product = "dorvu", .source = "crom_offs", .destination = kDestination});
-  ASSERT_EQ(running->InitConvert({.inks = running->LoadSrcProc()->GetInks()}), 0);
+  ASSERT_EQ(running->InitConvert({.inks = running->LoadSrcProc()->GetInks(), .inStep = 4, .outStep = 4}), 0);
   const auto convert = [&running] {
     std::vector<std::uint8_t> in(400), out(400);
     for (std::size_t i = 0; i < in.size(); ++i) in[i] = static_cast<std::uint8_t>(i * 7);

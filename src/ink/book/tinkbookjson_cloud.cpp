@@ -110,13 +110,17 @@ NewInkNames TInkBookJson::FindNewNames(TInkBookJson& former) {
   std::map<Json, std::string> byPlace;
   for (const auto& [key, entry] : inks.items())
     if (entry.contains(kPosition)) byPlace.emplace(entry[kPosition], key);
+  // Wherever it lies.
+  const auto looksLike = [&](const std::string& now, const std::string& key, const Json& entry) {
+    Json looks = looksOf(entry), others = looksOf(inks[now]);
+    for (Json* const either : {&looks, &others}) either->erase(kPosition);
+    return looks == others && FindConstJsonRefInJson(tints, now) == FindConstJsonRefInJson(formerTints, key);
+  };
   for (const auto& [key, entry] : FindConstJsonRefInJson(*former.inks_, kInks).items()) {
     const auto found = byPlace.find(entry.value(kPosition, Json()));
-    if (found == byPlace.end() || found->second == key) continue;
-    const Json& ink = inks[found->second];
-    if (looksOf(ink) == looksOf(entry) &&
-        FindConstJsonRefInJson(tints, found->second) == FindConstJsonRefInJson(formerTints, key))
-      names.emplace(entry[kName], ink[kName]);
+    const bool isStillThere = inks.contains(key) && looksLike(key, key, entry);  // and was moved at most
+    if (found != byPlace.end() && !isStillThere && looksLike(found->second, key, entry))
+      names.emplace(entry[kName], inks[found->second][kName]);
   }
   return names;
 }
