@@ -7,6 +7,7 @@
 #include "cloud/download_data.h"
 #include "cloud/object_reference.h"
 #include "cloud/tcloudapi.h"
+#include "devicelink/black/ready_black_sets.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "exchange/referenced_object.h"
 #include "exchange/shared_object.h"
@@ -144,7 +145,10 @@ class SharedStrategy final : public SharedObject {
     for (const InkChoice* choice : {&settings.process, &settings.special}) {
       const TProcLinkGCRPar& set = *choice->gcr;
       const bool isPreset = set.GetKind() == TProcLinkGCRPar::Kind::Preset;
-      if (isPreset || (choice == &settings.process && !set.IsEmpty()))
+      // What every library has comes along with the values that the strategy holds.
+      const bool isReady =
+          std::ranges::any_of(GetReadyBlackSets(), [&set](const auto& ready) { return ready->IsEqual(set); });
+      if (isPreset || (choice == &settings.process && !set.IsEmpty() && !isReady))
         add(isPreset ? "black preset" : "black generation", set.GetName());
     }
     if (!settings.linkRefinement.empty()) add("device-link refinement", settings.linkRefinement);
