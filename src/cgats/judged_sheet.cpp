@@ -88,18 +88,37 @@ Lab GoOn(const Ramps::Patch& far, const Ramps::Patch& near, double amount) {
           std::lerp(far.lab[2], near.lab[2], part)};
 }
 
+// Inks lose colour no faster than they changed before, so that over a small step it is little.
+bool FallsAtOnce(const Ramps& ramps, const Ramps::Patch& last, std::span<const Ramps::Patch> before) {
+  constexpr double kNoise = 1.5, kFaster = 1.2;
+  constexpr double kBeside = 20;  // percent of ink
+  double steepest = 0;
+  for (std::size_t i = 1; i < before.size(); ++i)
+    if (before[i].amount >= last.amount - kBeside)
+      steepest =
+          std::max(steepest, std::abs(ramps.GetStrength(before[i]) - ramps.GetStrength(before[i - 1])) /
+                                 (before[i].amount - before[i - 1].amount));
+  const Ramps::Patch& near = before.back();
+  return ramps.GetStrength(near) - ramps.GetStrength(last) >
+         kNoise + kFaster * steepest * (last.amount - near.amount);
+}
+
 // Inks may lose colour again from some amount on, which no spline follows. There they still go on as before,
-// and the most of them looks like less.
-bool IsAtTurn(const Ramps::Patch& patch, const Tones& others) {
+// and the most of them looks like less. Where more ink has more colour there was no turn.
+bool IsAtTurn(const Ramps& ramps, const Ramps::Patch& patch, const Tones& others) {
+  constexpr double kNoise = 1;
   constexpr double kLeastShare = 0.5;
   const auto most = std::ranges::lower_bound(others, patch.amount, {}, &Ramps::Patch::amount);
   const std::span less(
       std::ranges::lower_bound(others, kLeastShare * patch.amount, {}, &Ramps::Patch::amount), most);
-  if (less.size() < 2) return false;
+  const auto isStronger = [&](const Ramps::Patch& more) {
+    return ramps.GetStrength(more) > ramps.GetStrength(patch) + kNoise;
+  };
+  if (less.size() < 2 || std::any_of(most, others.end(), isStronger)) return false;
   const Ramps::Patch& near = less.back();
   return DistanceFromLine(patch.lab, near.lab, GoOn(less[less.size() - 2], near, patch.amount)) <
              kSameColour ||
-         (most == others.end() && LieBetween(patch.lab, less));
+         (most == others.end() && LieBetween(patch.lab, less) && !FallsAtOnce(ramps, patch, less));
 }
 
 // Inks go on as before, gain less and less, or lose colour again the way it came. Otherwise patches are
@@ -151,7 +170,7 @@ Slips FindSlips(const TCgats& chart, std::vector<int> rows, const Ramps& ramps) 
       std::erase_if(tones, [&](const Ramps::Patch& tone) { return tone.amount == patch.amount; });
       return tones;
     };
-    if (const Tones others = without(untilTurn[ink]); IsAtTurn(patch, others)) {
+    if (const Tones others = without(untilTurn[ink]); IsAtTurn(ramps, patch, others)) {
       untilTurn[ink] = others;
       return false;
     }

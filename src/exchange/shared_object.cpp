@@ -598,8 +598,10 @@ Outcome<DownloadResult> SharedObject::Follow(const Account& account, const TDown
   const int share = 100 / (1 + static_cast<int>(users.size()));
   const auto taken = TakeOver(account, options, PartOf(progress, 0, share), own);
   if (taken.first != DownloadResult::Success || users.empty()) return taken;
-  const auto updated = UpdateUsers(*library_, users, GetUpdate(options), PartOf(progress, share, 100));
-  return updated.first == DownloadResult::Success ? taken : updated;
+  auto updated = UpdateUsers(*library_, users, GetUpdate(options), PartOf(progress, share, 100));
+  if (updated.first == DownloadResult::Success) return taken;
+  if (!taken.second.empty()) updated.second += '\n' + taken.second;
+  return updated;
 }
 
 std::unique_ptr<SharedObject> FindSharedObjectAsListed(const TLibrary& library, ColorObjectType type,

@@ -492,8 +492,13 @@ class Importing {
       if (const auto own = files ? files->BytesOf({curve}) : std::nullopt; own && !isDamaged(*own)) {
         if (*own == file.bytes) continue;
         const bool mayEdit = library_.GetCurveFactory()->FindUsedCurve(name)->GetCloudState().MayEdit();
-        if (!Replaces("curve " + name, mayEdit ? Own::canBeReplaced : Own::canOnlyBeRead,
-                      [&] { return ListStrategiesForCurve(library_, curve); }))
+        if (!Replaces("curve " + name, mayEdit ? Own::canBeReplaced : Own::canOnlyBeRead, [&] {
+              auto users = ListStrategiesForCurve(library_, curve);
+              for (const auto& [user, type] :
+                   library_.GetCurveFactory()->FindReferencingCurves(name, CurveType::DotGain))
+                users.push_back("curve " + user);
+              return users;
+            }))
           continue;
       }
       const auto type = std::ranges::find_if(kTypes, [&](CurveType t) {

@@ -110,16 +110,20 @@ NewInkNames TInkBookJson::FindNewNames(TInkBookJson& former) {
   std::map<Json, std::string> byPlace;
   for (const auto& [key, entry] : inks.items())
     if (entry.contains(kPosition)) byPlace.emplace(entry[kPosition], key);
-  // Wherever it lies.
-  const auto looksLike = [&](const std::string& now, const std::string& key, const Json& entry) {
-    Json looks = looksOf(entry), others = looksOf(inks[now]);
+  const Json& formerInks = FindConstJsonRefInJson(*former.inks_, kInks);
+  const auto looksLike = [&](const std::string& now, const std::string& key) {
+    Json looks = looksOf(formerInks[key]), others = looksOf(inks[now]);
     for (Json* const either : {&looks, &others}) either->erase(kPosition);
     return looks == others && FindConstJsonRefInJson(tints, now) == FindConstJsonRefInJson(formerTints, key);
   };
-  for (const auto& [key, entry] : FindConstJsonRefInJson(*former.inks_, kInks).items()) {
+  // Inks of one colour may lie elsewhere now.
+  const auto hasStayed = [&](const std::string& key) {
+    return formerInks.contains(key) && inks.contains(key) && looksLike(key, key);
+  };
+  for (const auto& [key, entry] : formerInks.items()) {
     const auto found = byPlace.find(entry.value(kPosition, Json()));
-    const bool isStillThere = inks.contains(key) && looksLike(key, key, entry);  // and was moved at most
-    if (found != byPlace.end() && !isStillThere && looksLike(found->second, key, entry))
+    if (found != byPlace.end() && !hasStayed(key) && !hasStayed(found->second) &&
+        looksLike(found->second, key))
       names.emplace(entry[kName], inks[found->second][kName]);
   }
   return names;
