@@ -44,7 +44,9 @@ TEST_F(ReadyBlackSets, LetBlackHoldTheGreysOfUsualPresses) {
       const double black = 1 - inks[kBlack];
       EXPECT_TRUE(L > darkest ? black > before : black >= before) << "at " << L;
       EXPECT_LE(InkOf(inks), kMostInk) << "at " << L;
-      if (L > darkest + kShadows) EXPECT_NEAR(link.Printed(inks)[0], L, kMostMissed);
+      if (L > darkest + kShadows) {
+        EXPECT_NEAR(link.Printed(inks)[0], L, kMostMissed);
+      }
       before = black;
     }
   }
