@@ -133,8 +133,8 @@ TEST_F(RenamedSharedInks, AreFollowedByStrategiesOfOtherSites) {
   const auto [result, told] = there.DownloadChanges(book);
   EXPECT_EQ(result, DownloadResult::Success);
   EXPECT_EQ(told,
-            "In the shared ink book Amounts is called Sky, Curve is called Amounts, and the former names "
-            "stand in Of the brand");
+            "In the shared ink book Amounts is called Sky, Curve is called Amounts, followed by Classic, "
+            "Digital, Orlend, Proof, and the former names stand in Of the brand");
   for (std::size_t i = 0; i < std::size(kinds); ++i)
     EXPECT_EQ(Print(there.Handle(), kinds[i].second, kBook, {"Sky", "Amounts"}), before[i])
         << kinds[i].second;
