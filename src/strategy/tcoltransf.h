@@ -238,6 +238,8 @@ class TColTransf : public InkConverter {
   int RemoveInkBookMapping(int index);
   void ClearInkBookMapping();
   bool InkBookMappingsUseBook(std::string_view book) const;
+  // The inks of its name that book mappings make of it, or make it of: as mappings of their own.
+  std::vector<InkMapping> FindMappingsByBook(const TQor::InkInfo& ink) const;
 
   int SetInkModification(const TInkModification& modification);
   int RemoveInkModification(const TQor::InkInfo& ink);
