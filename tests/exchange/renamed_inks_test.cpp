@@ -93,6 +93,7 @@ TEST(RenamedInks, KeepWhatStrategiesSayOfThem) {
   ASSERT_EQ(TQor_ColTransfSave(mapped, "Mapped", {}, true), 0);
   const Bytes asOther = Print(library, "Mapped", "From", {"Sky"});
   EXPECT_EQ(asOther, Print(library, "Mapped", "To", {"Sky"}));
+  EXPECT_NE(asOther, Print(library, "Classic of House", "From", {"Sky"}));
   for (const char* const book : {"From", "To"}) {
     EXPECT_EQ(TIDB_RenameInk(library, book, "Sky", "Sea"), 0);
     EXPECT_EQ(TIDB_SaveBook(library, book), 0);
