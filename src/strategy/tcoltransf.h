@@ -238,7 +238,7 @@ class TColTransf : public InkConverter {
   int RemoveInkBookMapping(int index);
   void ClearInkBookMapping();
   bool InkBookMappingsUseBook(std::string_view book) const;
-  // The inks of its name that book mappings make of it, or make it of: as mappings of their own.
+  // What book mappings say of the ink, each as a mapping from one ink to another of its name.
   std::vector<InkMapping> FindMappingsByBook(const TQor::InkInfo& ink) const;
 
   int SetInkModification(const TInkModification& modification);
