@@ -356,6 +356,7 @@ const Measurement kMeasurements[] = {{"colour rounds", UseColours},
                                      {"limits: totals", UseInkLimits<QorInkLimit::Step::TotalInk>},
                                      {"presses", UsePresses<Order::any, 0, 20, 40, 70, 100>},
                                      {"grids: 256", UsePresses<Order::grid, 0, 40, 70, 100>},
+                                     {"grids: 625", UsePresses<Order::grid, 0, 20, 40, 70, 100>},
                                      {"grids: 81", UsePresses<Order::grid, 0, 50, 100>},
                                      {"spot colours", UseSpotColours}};
 

@@ -242,22 +242,34 @@ std::unique_ptr<TOneMeasurement> MakeMeasurement(TLibrary& library, const TCgats
   return MakeLab(library, GetLabOfMeasurement(library, *spectrum));
 }
 
+// Slips without a right measurement of the same patch.
+std::vector<int> FindUnknown(const TCgats& table, const std::vector<int>& slips) {
+  const PatchOrder order(table);
+  const auto isSlip = [&](int row) { return std::ranges::binary_search(slips, row); };
+  std::vector<int> unknown;
+  std::ranges::copy_if(slips, std::back_inserter(unknown), [&](int slip) {
+    return std::ranges::all_of(order.Find(table.GetCoordinates(slip)), isSlip);
+  });
+  return unknown;
+}
+
 // The measurements of the grid's patches. Their device values are the grid's own. False when no press prints
 // what the table says; few patches don't tell.
-bool AddPatches(TLibrary& library, const TCgats& table, std::span<const int> rows, int rowsBefore,
+bool AddPatches(TLibrary& library, const TCgats& measured, std::span<const int> rows, int rowsBefore,
                 Chart& chart) {
   constexpr int kRowsWorthSharing = 1000;
   const std::vector<double> device = chart.grid.GeneratePatches();
   const std::size_t inks = chart.inks.size(), before = chart.patches.size();
-  const PatchModel model(table);
-  const bool isOfPress =
-      model.IsOfPress() && (chart.black < 0 || DarkenBy(table, std::span(&chart.black, 1)));
-  if (table.GetNrSamples() >= kPatchesForInk * std::ssize(chart.inks) && !isOfPress) return false;
+  const PatchModel model(measured, GetAllRows(measured));
+  if (measured.GetNrSamples() >= kPatchesForInk * std::ssize(chart.inks) &&
+      !(model.IsOfPress() && (chart.black < 0 || DarkenBy(measured, std::span(&chart.black, 1)))))
+    return false;
   for (const int slip : model.GetSlips()) chart.slips.push_back(rowsBefore + slip);
+  TCgats table = measured;
+  table.AverageRepeats(model.GetSlips());
 
-  const auto isMeasured = [&](int row) {
-    return row >= 0 && !std::ranges::binary_search(model.GetSlips(), row);
-  };
+  const std::vector<int> unknown = FindUnknown(table, model.GetSlips());
+  const auto isMeasured = [&](int row) { return row >= 0 && !std::ranges::binary_search(unknown, row); };
   chart.patches.resize(before + rows.size());
   const auto measure = [&](int first, int end) {
     std::vector<double> percents;
@@ -340,8 +352,7 @@ bool Chart::IsIn(TLibrary& library, const Source& source) {
 std::optional<Chart> Chart::FromTable(TLibrary& library, const Source& source, std::string& error) {
   const auto columns = FindTableInks(library, source.table, source.requested, error);
   if (!columns) return std::nullopt;
-  TCgats table = source.table;
-  table.AverageRepeats();
+  const TCgats& table = source.table;
   auto found = PlaceGrids(table, *columns, source.needsOverprints, error);
   if (!found) return std::nullopt;
   if (columns->inks.size() > 4) found = AddOtherGroups(table, columns->Find(InkSetInk::Black), *found);
@@ -352,7 +363,7 @@ std::optional<Chart> Chart::FromTable(TLibrary& library, const Source& source, s
               .grid = found->grid};
   error = AddPatches(library, table, found->rows, 0, chart)
               ? TellExchanged(library, chart.patches, GetNamedInks(table))
-              : TellMisreading(source.table);
+              : TellMisreading(table);
   return error.empty() ? std::optional(std::move(chart)) : std::nullopt;
 }
 
@@ -373,7 +384,6 @@ std::optional<Chart> Chart::FromTables(TLibrary& library, std::span<const TCgats
     auto table = SpreadColumns(*tables[i], inkSet, columns[i]);
     if (!table) return fail(kNoInkSet);
     if (!table->ContainsWaveLengths() && !table->ContainsLab()) return fail(kNoColours);
-    table->AverageRepeats();
     const std::vector<Keys> keys{MakeKeys(inks, columns[i])};
     auto grid = ChartGrid::Find(*table, keys);
     if (!grid || !Suffices(*grid, *table)) {

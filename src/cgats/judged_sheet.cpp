@@ -30,34 +30,13 @@ std::shared_ptr<const TCgats> MendSlips(const TCgats& chart, std::vector<int> ro
                                         std::span<const int> slips) {
   if (slips.empty()) return std::make_shared<const TCgats>(chart);
   std::erase_if(rows, [&](int row) { return std::ranges::binary_search(slips, row); });
-  const auto copy = [](std::span<const double> values) {
-    return std::vector<double>(values.begin(), values.end());
-  };
-  TCgats::Lists lists;
-  std::ranges::copy(chart.GetWaveLengths(), std::back_inserter(lists.wavelengths));
-  for (int row = 0; row < chart.GetNrSamples(); ++row) {
-    lists.device.push_back(copy(chart.GetCoordinates(row)));
-    lists.lab.push_back(copy(chart.GetLab(row)));
-    if (chart.ContainsWaveLengths()) lists.spectra.push_back(copy(chart.GetSpectrum(row)));
-    if (chart.ContainsSampleNames()) lists.sampleNames.emplace_back(chart.GetSampleName(row));
-  }
-  const PatchModel labs(chart, rows, PatchModel::Values::labs);
-  for (const int slip : slips) lists.lab[slip] = labs.At(lists.device[slip]);
-  if (chart.ContainsWaveLengths()) {
-    const PatchModel spectra(chart, rows);
-    for (const int slip : slips) lists.spectra[slip] = spectra.At(lists.device[slip]);
-  }
-  auto mended = std::make_shared<TCgats>(lists);
-  mended->CopyInksFrom(chart);
-  mended->CopyLayoutInfoFrom(chart);
-  return mended;
+  const auto mended = PatchModel(chart, rows, PatchModel::Values::labs).Mend(chart, slips);
+  return chart.ContainsWaveLengths() ? PatchModel(chart, rows).Mend(*mended, slips) : mended;
 }
 
-// Each patch has few neighbours, so that few slips can be told from others. And two beside each other on the
-// sheet are seldom misread by chance: so a strip ends.
+// Two beside each other on the sheet are seldom misread by chance: so a strip ends.
 bool IsPartMisread(std::span<const int> slips, std::size_t patches) {
-  constexpr std::size_t kPatchesForSlip = 40;
-  return slips.size() > std::max<std::size_t>(1, patches / kPatchesForSlip) ||
+  return !AreFewSlips(slips.size(), patches) ||
          std::ranges::adjacent_find(slips, [](int row, int next) { return next == row + 1; }) != slips.end();
 }
 
@@ -236,7 +215,6 @@ JudgedSheet JudgeRamps(const TCgats& chart, int inkCount) {
 JudgedSheet JudgePatches(const TCgats& chart) {
   const std::vector<int> rows = GetAllRows(chart);
   const PatchModel model(chart, rows, PatchModel::Values::labs);
-  if (!model.HasAgreement() || IsPartMisread(model.GetSlips(), rows.size()))
-    return {.chart = nullptr, .fault = TellMisreading(chart)};
+  if (!model.IsOfPress()) return {.chart = nullptr, .fault = TellMisreading(chart)};
   return {.chart = MendSlips(chart, rows, model.GetSlips()), .slips = model.GetSlips()};
 }

@@ -6,6 +6,7 @@
 #include <iterator>
 #include <numeric>
 
+#include "cgats/misread_strip.h"
 #include "cgats/patch_order.h"
 #include "platform/colour/labspace.h"
 #include "platform/colour/tcgats.h"
@@ -81,6 +82,11 @@ std::string TellMisreadRows(std::span<const int> rows) {
   return TellRows(rows) + " were misread, for they contradict the patches around. Measure them again.";
 }
 
+bool AreFewSlips(std::size_t slips, std::size_t patches) {
+  constexpr std::size_t kPatchesForSlip = 40;
+  return slips <= std::max<std::size_t>(1, patches / kPatchesForSlip);
+}
+
 std::vector<int> GetAllRows(const TCgats& table) {
   std::vector<int> rows(table.GetNrSamples());
   std::iota(rows.begin(), rows.end(), 0);
@@ -101,8 +107,8 @@ std::string TellMisreading(const TCgats& table) { return TellMisreading(table, G
 std::string TellMisreading(const TCgats& table, std::span<const int> rows) {
   if (FitsFromOtherEnd(table, rows)) return kReadFromOtherEnd;
   const PatchModel model(table, std::vector(rows.begin(), rows.end()));
-  if (model.GetSlips().empty() || !model.HasAgreement()) return kOtherChart;
-  return TellMisreadRows(model.GetSlips());
+  const std::vector<int> misread = model.FindMisreadRows();
+  return misread.empty() || !model.HasAgreement() ? kOtherChart : TellMisreadRows(misread);
 }
 
 bool DarkenBy(const TCgats& table, std::span<const int> inks) {
@@ -126,13 +132,13 @@ PatchModel::PatchModel(const TCgats& table) : PatchModel(table, PatchOrder(table
 PatchModel::PatchModel(const TCgats& table, std::vector<int> rows, Values values)
     : isSpectral_(values == Values::best && table.ContainsWaveLengths()),
       count_(isSpectral_ ? static_cast<int>(table.GetSpectrum(0).size()) : 3),
-      patches_(rows.size()),
-      values_(Fit(table, rows, isSpectral_)) {
-  for (const int slip : values_.GetSlips()) slips_.push_back(rows[slip]);
+      rows_(std::move(rows)),
+      values_(Fit(table, rows_, isSpectral_)) {
+  for (const int slip : values_.GetSlips()) slips_.push_back(rows_[slip]);
   constexpr double kShareOfDarkest = 0.5;
   leastLight_.assign(count_, 1);
   std::vector<double> light(count_);
-  for (const int row : rows) {
+  for (const int row : rows_) {
     if (std::ranges::binary_search(slips_, row)) continue;
     if (isSpectral_)
       std::ranges::copy(table.GetSpectrum(row), light.begin());
@@ -147,9 +153,31 @@ bool PatchModel::HasAgreement() const {
   return values_.GetAgreement() >= kLeast;
 }
 
-bool PatchModel::IsOfPress() const {
-  constexpr std::size_t kPatchesForSlip = 25;  // what more of them leave may agree by chance
-  return HasAgreement() && slips_.size() <= patches_ / kPatchesForSlip;
+std::vector<int> PatchModel::FindMisreadRows() const {
+  if (!AreFewSlips(slips_.size(), rows_.size())) return slips_;
+  if (rows_.size() > ScatteredValues::kMostPoints) return {};
+  std::vector<int> strip = FindMisreadStrip(values_, kLeastSlip * std::sqrt(count_ / 3.0) / 5);
+  for (int& row : strip) row = rows_[row];
+  return strip;
+}
+
+std::shared_ptr<TCgats> PatchModel::Mend(const TCgats& table, std::span<const int> slips) const {
+  const auto copy = [](std::span<const double> values) {
+    return std::vector<double>(values.begin(), values.end());
+  };
+  TCgats::Lists lists;
+  std::ranges::copy(table.GetWaveLengths(), std::back_inserter(lists.wavelengths));
+  for (int row = 0; row < table.GetNrSamples(); ++row) {
+    lists.device.push_back(copy(table.GetCoordinates(row)));
+    if (table.ContainsLab()) lists.lab.push_back(copy(table.GetLab(row)));
+    if (table.ContainsWaveLengths()) lists.spectra.push_back(copy(table.GetSpectrum(row)));
+    if (table.ContainsSampleNames()) lists.sampleNames.emplace_back(table.GetSampleName(row));
+  }
+  for (const int slip : slips) (isSpectral_ ? lists.spectra : lists.lab)[slip] = At(lists.device[slip]);
+  auto mended = std::make_shared<TCgats>(lists);
+  mended->CopyInksFrom(table);
+  mended->CopyLayoutInfoFrom(table);
+  return mended;
 }
 
 std::vector<double> PatchModel::At(std::span<const double> patches) const {

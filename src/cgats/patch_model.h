@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <span>
 #include <string>
 #include <vector>
@@ -22,6 +23,9 @@ std::string TellMisreading(const TCgats& table, std::span<const int> rows);
 std::string TellMisreading(const TCgats& table);
 
 std::vector<int> GetAllRows(const TCgats& table);
+
+// Sheets with more slips are measured again: a part was misread, or what is left may agree by chance.
+bool AreFewSlips(std::size_t slips, std::size_t patches);
 // These rows of a table with Labs, with the colours in reverse order.
 TCgats ReadFromOtherEnd(const TCgats& table, std::span<const int> rows);
 
@@ -42,8 +46,13 @@ class PatchModel {
   const std::vector<int>& GetSlips() const { return slips_; }
 
   // Whether colours follow the amounts of ink, up to a few slips. Otherwise they are those of other patches.
-  bool IsOfPress() const;
+  bool IsOfPress() const { return HasAgreement() && FindMisreadRows().empty(); }
   bool HasAgreement() const;  // up to any slips
+  // What to measure again: slips, unless they are few, or strips that have the colours of other patches.
+  std::vector<int> FindMisreadRows() const;
+
+  // The table with the colours that the model tells for some rows: Labs, or spectra if it has these.
+  std::shared_ptr<TCgats> Mend(const TCgats& table, std::span<const int> slips) const;
 
   // For patches in percent, one after the other: each its spectrum over the wavelengths of the table, or its
   // Lab where the model has no spectra.
@@ -52,7 +61,7 @@ class PatchModel {
  private:
   bool isSpectral_;
   int count_;  // of the values of a patch
-  std::size_t patches_;
+  std::vector<int> rows_;
   ScatteredValues values_;
   std::vector<int> slips_;
   // What any amount of ink reflects of each wavelength, or of X, Y and Z. Beyond the most ink that was

@@ -95,7 +95,9 @@ std::string TellMissed(TProc& press, const TProcFac::Charts& charts, std::span<c
   for (std::size_t i = 0; i < charts.tables.size(); ++i) {
     TCgats table =
         charts.tables.size() == 1 ? *charts.tables[i] : TCgats(*charts.tables[i], charts.columns[i], 0);
-    table.AverageRepeats();
+    std::vector<int> slipsOfTable;
+    for (const int slip : slips) slipsOfTable.push_back(slip - row);
+    table.AverageRepeats(slipsOfTable);
     std::vector<double> device;
     for (int patch = 0; patch < table.GetNrSamples(); ++patch)
       std::ranges::copy(GetDeviceOfRow(table, patch), std::back_inserter(device));

@@ -229,7 +229,7 @@ int TCgats::AddLayoutInfo(const TQor::TLayoutInfo& layout) {
   return 0;
 }
 
-void TCgats::AverageRepeats() {
+void TCgats::AverageRepeats(std::span<const int> slips) {
   std::vector<int> samples(nrSamples_);
   std::iota(samples.begin(), samples.end(), 0);
   const auto isBefore = [this](int a, int b) {
@@ -238,13 +238,16 @@ void TCgats::AverageRepeats() {
   std::ranges::stable_sort(samples, isBefore);
   for (auto first = samples.begin(); first != samples.end();) {
     const auto end = std::upper_bound(first, samples.end(), *first, isBefore);
+    const auto isSlip = [&](int sample) { return std::ranges::binary_search(slips, sample); };
+    auto sound = std::stable_partition(first, end, [&](int sample) { return !isSlip(sample); });
+    if (sound == first) sound = end;
     for (Values* const values : {&lab_, &xyz_, &spectra_})
       for (int i = 0; i < values->width; ++i) {
         const auto value = [&](int sample) -> double& {
           return values->all[static_cast<std::size_t>(sample) * values->width + i];
         };
         double mean = 0;
-        for (auto next = first; next != end; ++next) mean += (value(*next) - mean) / (next - first + 1);
+        for (auto next = first; next != sound; ++next) mean += (value(*next) - mean) / (next - first + 1);
         for (auto next = first; next != end; ++next) value(*next) = mean;
       }
     first = end;

@@ -137,8 +137,9 @@ class TCgats {
   int AddLayoutInfo(const TQor::TLayoutInfo& layout);
   int CopyLayoutInfoFrom(const TCgats& source) { return AddLayoutInfo(source.layout_); }
 
-  // Each row of a patch that was printed several times gets the mean of them all.
-  void AverageRepeats();
+  // Each row of a patch that was printed several times gets the mean of them all, but for `slips`, rows in
+  // rising order, which only count where there is no other.
+  void AverageRepeats(std::span<const int> slips = {});
 
   // Equal device values, Lab, XYZ and spectra. A table read back from its text has the same.
   bool HasSameMeasurementsAs(const TCgats& other) const;

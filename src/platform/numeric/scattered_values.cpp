@@ -117,14 +117,15 @@ ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points,
   const MatrixXd known = Eigen::Map<const MatrixXd>(values.data(), count, all.cols()).transpose();
   const std::vector<int> chosen = ChoosePoints(all, mostPoints);
   points_ = all(Eigen::all, chosen);
-  const MatrixXd wanted = known(chosen, Eigen::all);
+  values_ = known(chosen, Eigen::all);
   const MatrixXd alike = Compare(points_, points_);
-  const double spread = GetMedian((wanted.rowwise() - wanted.colwise().mean()).rowwise().norm());
+  const double spread = GetMedian((values_.rowwise() - values_.colwise().mean()).rowwise().norm());
   // Of `suspects`, those that are slips.
   const auto fit = [&](double noise, std::vector<int> suspects, Suspects which) {
+    noise_ = noise;
     const auto solver = Solve(alike, noise);
     VectorXd precisions = GetPrecisions(solver);
-    weights_ = solver.solve(wanted);
+    weights_ = solver.solve(values_);
     std::vector<int> slips = LeaveSlipsOut(solver, precisions, std::move(suspects), which, leastSlip);
     const double error = GetMedian(weights_.rowwise().norm().cwiseQuotient(precisions));
     if (spread > 0) agreement_ = std::clamp(1 - error / spread, agreement_, 1.0);
@@ -132,12 +133,12 @@ ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points,
   };
   std::vector<int> sound(points_.cols());
   std::iota(sound.begin(), sound.end(), 0);
-  const double noise = FindNoise(points_, wanted, mostNoise);
+  const double noise = FindNoise(points_, values_, mostNoise);
   std::vector<int> slips = fit(noise, sound, Suspects::any);
   // Among few points one slip looks like noise of all, and then corners, which bend most, look like slips.
   if (!slips.empty()) {
     std::erase_if(sound, [&](int point) { return std::ranges::binary_search(slips, point); });
-    const double ofSound = FindNoise(points_(Eigen::all, sound), wanted(sound, Eigen::all), mostNoise);
+    const double ofSound = FindNoise(points_(Eigen::all, sound), values_(sound, Eigen::all), mostNoise);
     for (std::size_t suspects = slips.size() + 1; ofSound < noise && slips.size() < suspects;) {
       suspects = slips.size();
       slips = fit(ofSound, slips, Suspects::these);
@@ -168,7 +169,7 @@ std::vector<int> ScatteredValues::LeaveSlipsOut(const Eigen::LLT<Matrix>& solver
   constexpr double kLonely = 1. / 30;  // so little the others know of a place where none is near
   const double leastPrecision = kLonely * GetMedian(precisions);
   VectorXd errors;
-  double usual = 0;
+  double& usual = usual_;
   const auto judge = [&] {
     errors = weights_.rowwise().norm().cwiseQuotient(precisions.cwiseSqrt());
     usual = GetMedian(errors);
@@ -213,6 +214,13 @@ std::vector<int> ScatteredValues::LeaveSlipsOut(const Eigen::LLT<Matrix>& solver
       slips.erase(slips.begin() + slip);
   std::ranges::sort(slips);
   return slips;
+}
+
+ScatteredValues::Evidence ScatteredValues::GetEvidence() const {
+  const Eigen::Index count = points_.cols();
+  Matrix precisions = Solve(Compare(points_, points_), noise_).solve(Matrix::Identity(count, count));
+  Matrix weights = precisions * values_;
+  return {std::move(precisions), std::move(weights), values_, usual_};
 }
 
 void ScatteredValues::At(std::span<const double> points, std::span<double> values) const {

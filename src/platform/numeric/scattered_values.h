@@ -11,6 +11,8 @@
 // points out and looking how well the others tell them.
 class ScatteredValues {
  public:
+  using Matrix = Eigen::MatrixXd;
+
   // More points tell hardly anything new, and solving takes eight times as long for twice as many.
   static constexpr int kMostPoints = 2500;
 
@@ -21,23 +23,34 @@ class ScatteredValues {
                   double leastSlip, int mostPoints = kMostPoints, double mostNoise = 0.01);
 
   const std::vector<int>& GetSlips() const { return slips_; }  // rising
-  // How well points but for slips tell each other: from 1 for perfectly to 0 for no better than the mean of all
-  // does.
+  // How well points but for slips tell each other: from 1 for perfectly to 0 for no better than the mean of
+  // all does.
   double GetAgreement() const { return agreement_; }
+
+  // How well values suit the points: the sum over all pairs of the precision times the product of their
+  // values speaks against them. Of all points, slips too.
+  struct Evidence {
+    Matrix precisions;
+    Matrix weights, values;  // a row for each point; weights are the precisions times the values
+    double usual;            // weight of a point over the root of its precision
+  };
+  Evidence GetEvidence() const;
+
+  const Matrix& GetPoints() const { return points_; }  // a column for each
 
   int GetDimensions() const { return static_cast<int>(points_.rows()); }
   // For any number of points. Good for many threads at once.
   void At(std::span<const double> points, std::span<double> values) const;
 
  private:
-  using Matrix = Eigen::MatrixXd;
-
   enum class Suspects { any, these };
   std::vector<int> LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, Eigen::VectorXd& precisions,
                                  std::vector<int> suspects, Suspects which, double leastSlip);
 
   Matrix points_;   // a column for each
   Matrix weights_;  // a row for each
+  Matrix values_;   // the same
   std::vector<int> slips_;
+  double noise_ = 0, usual_ = 0;  // as in the evidence
   double agreement_ = 0;
 };
