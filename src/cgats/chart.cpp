@@ -264,11 +264,12 @@ bool AddPatches(TLibrary& library, const TCgats& measured, std::span<const int> 
   if (measured.GetNrSamples() >= kPatchesForInk * std::ssize(chart.inks) &&
       !(model.IsOfPress() && (chart.black < 0 || DarkenBy(measured, std::span(&chart.black, 1)))))
     return false;
-  for (const int slip : model.GetSlips()) chart.slips.push_back(rowsBefore + slip);
+  const std::vector<int> slips = model.FindSingleSlips();
+  for (const int slip : slips) chart.slips.push_back(rowsBefore + slip);
   TCgats table = measured;
-  table.AverageRepeats(model.GetSlips());
+  table.AverageRepeats(slips);
 
-  const std::vector<int> unknown = FindUnknown(table, model.GetSlips());
+  const std::vector<int> unknown = FindUnknown(table, slips);
   const auto isMeasured = [&](int row) { return row >= 0 && !std::ranges::binary_search(unknown, row); };
   chart.patches.resize(before + rows.size());
   const auto measure = [&](int first, int end) {

@@ -45,6 +45,7 @@ bool IsPartMisread(std::span<const int> slips, std::size_t patches) {
 using Tones = std::vector<Ramps::Patch>;
 
 constexpr double kSameColour = 5;
+constexpr double kLeastSlipInRamp = 3;  // neighbours lie near
 
 bool LieBetween(const Lab& lab, std::span<const Ramps::Patch> tones) {
   const auto isNear = [&](const Ramps::Patch& from, const Ramps::Patch& to) {
@@ -151,7 +152,7 @@ Slips FindSlips(const TCgats& chart, std::vector<int> rows, const Ramps& ramps) 
   };
   // Among few patches large slips hide smaller ones.
   for (bool isNew = true; isNew;) {
-    const PatchModel model(chart, rows, PatchModel::Values::labs);
+    const PatchModel model(chart, rows, PatchModel::Values::labs, kLeastSlipInRamp);
     std::vector<int> found = model.GetSlips();
     std::ranges::stable_sort(found, std::greater(),
                              [&](int row) { return std::ranges::max(chart.GetCoordinates(row)); });
@@ -182,6 +183,44 @@ std::vector<int> FindMisreadRows(const TCgats& chart, const Slips& slips, std::s
   return misread;
 }
 
+// An ink that still rises before its solid, where it gains nothing more, may lose colour from there on. Or
+// one patch was read as the one beside it: the solid as a tint, or that one as the solid. Patches that were
+// printed twice tell.
+std::vector<int> FindDoubtfulEnds(const TCgats& chart, const Ramps& ramps) {
+  constexpr double kVisible = 2, kLeastGain = 0.2, kTwoSteps = 1.25;
+  std::vector<int> doubtful;
+  for (std::size_t ink = 0; ink < ramps.inks.size(); ++ink) {
+    const Tones& tones = ramps.inks[ink];
+    if (tones.size() < 4) continue;
+    const std::span<const Ramps::Patch> ends = std::span(tones).last(4);
+    const auto riseTo = [&](int end) {
+      return ramps.GetStrength(ends[end]) - ramps.GetStrength(ends[end - 1]);
+    };
+    const auto stepTo = [&](int end) { return ends[end].amount - ends[end - 1].amount; };
+    const double expected = riseTo(2) * stepTo(3) / stepTo(2);
+    if (expected < kVisible || riseTo(3) > kLeastGain * expected) continue;
+    const bool isTint = riseTo(2) > kTwoSteps * riseTo(1) * stepTo(2) / stepTo(1);
+    const double amount = ends[isTint ? 2 : 3].amount;
+    std::vector<int> rows;
+    for (int row = 0; row < chart.GetNrSamples(); ++row)
+      if (const auto amounts = chart.GetCoordinates(row);
+          FindSingleInk(amounts) == static_cast<int>(ink) && amounts[ink] == amount)
+        rows.push_back(row);
+    if (rows.size() == 1) doubtful.push_back(rows[0]);
+  }
+  std::ranges::sort(doubtful);
+  return doubtful;
+}
+
+// One patch is no reason to print less of an ink: it counts as if that went on as before.
+void DoubtEnds(const TCgats& chart, std::span<const int> rows, const Ramps& ramps, JudgedSheet& sheet) {
+  std::ranges::set_difference(FindDoubtfulEnds(chart, ramps), sheet.slips, std::back_inserter(sheet.ends));
+  if (sheet.ends.empty()) return;
+  std::vector<int> unknown;
+  std::ranges::merge(sheet.slips, sheet.ends, std::back_inserter(unknown));
+  sheet.chart = MendSlips(chart, {rows.begin(), rows.end()}, unknown);
+}
+
 enum class End { first, last };
 
 // Nothing that can be told of a chart without such ramps.
@@ -195,7 +234,10 @@ JudgedSheet JudgeRampsFrom(End end, const TCgats& chart, int inkCount) {
   const auto ramps = ReadRamps(*sheet.chart, inkCount);
   if (!ramps) return {nullptr};
   const std::vector<int> misread = FindMisreadRows(chart, slips, rows.size(), *ramps);
-  if (misread.empty()) return sheet;
+  if (misread.empty()) {
+    DoubtEnds(chart, rows, *ramps, sheet);
+    return sheet;
+  }
   const auto refuse = [](std::string fault) {
     return JudgedSheet{.chart = nullptr, .fault = std::move(fault)};
   };
@@ -208,6 +250,14 @@ JudgedSheet JudgeRampsFrom(End end, const TCgats& chart, int inkCount) {
 
 }  // namespace
 
+std::string JudgedSheet::TellPassedOver() const {
+  std::string text = TellSlips(slips);
+  if (ends.empty()) return text;
+  const bool isOne = ends.size() == 1;
+  return text + (text.empty() ? "" : " ") + TellRows(ends) + (isOne ? " doesn't" : " don't") +
+         " go on like the tints before: no reason to end an ink unless measured twice.";
+}
+
 JudgedSheet JudgeRamps(const TCgats& chart, int inkCount) {
   return JudgeRampsFrom(End::first, chart, inkCount);
 }
@@ -215,6 +265,10 @@ JudgedSheet JudgeRamps(const TCgats& chart, int inkCount) {
 JudgedSheet JudgePatches(const TCgats& chart) {
   const std::vector<int> rows = GetAllRows(chart);
   const PatchModel model(chart, rows, PatchModel::Values::labs);
-  if (!model.IsOfPress()) return {.chart = nullptr, .fault = TellMisreading(chart)};
-  return {.chart = MendSlips(chart, rows, model.GetSlips()), .slips = model.GetSlips()};
+  const std::vector<int>& slips = model.GetSlips();
+  if (model.HasAgreement() && !IsPartMisread(slips, rows.size()))
+    return {.chart = MendSlips(chart, rows, slips), .slips = slips};
+  std::string fault = TellMisreading(chart);
+  if (fault == kOtherChart && model.HasAgreement()) fault = TellMisreadRows(slips);
+  return {.chart = nullptr, .fault = std::move(fault)};
 }

@@ -11,7 +11,11 @@ struct JudgedSheet {
   // Null for a misread one. Slips have the colours that the other patches tell.
   std::shared_ptr<const TCgats> chart;
   std::vector<int> slips{};  // rows that the others contradict
-  std::string fault{};       // how it was misread, and which rows to measure again
+  // Rows where an ink seems to lose colour at last, which one patch doesn't tell. They count as if it didn't.
+  std::vector<int> ends{};
+  std::string fault{};  // how it was misread, and which rows to measure again
+
+  std::string TellPassedOver() const;  // in words for people; empty for none
 };
 
 // By its ramps of single inks; patches of several inks don't count.

@@ -2,45 +2,71 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <numeric>
-
-#include "platform/numeric/scattered_values.h"
+#include <utility>
 
 namespace {
 
 using Matrix = ScatteredValues::Matrix;
 using Points = std::vector<int>;
+using Pairs = std::vector<std::pair<int, int>>;
 
-// Two strips, the points of which have each other's values: the first of both, and what follows them.
+// Logarithms of how much more likely something is, up to a factor.
+constexpr double kHint = 2, kSure = 20;
+
+// Two strips that have something to do with each other: the i-th point of one, from `first` to `last`, with
+// the i-th of the other, which may run backwards.
 struct Strips {
   int a, b;
-  int step;  // of b, while a goes on by 1: -1 from its other end
+  int step;  // of the second: 1, or -1 from its other end
   int first = 0, last = 0;
 
-  Points GetPoints() const {
-    Points points;
-    for (int i = first; i <= last; ++i) points.insert(points.end(), {a + i, b + i * step});
-    std::ranges::sort(points);
-    return points;
+  std::pair<int, int> At(int i) const { return {a + i, b + i * step}; }
+  int GetLength() const { return last - first + 1; }
+  Pairs GetPairs() const {
+    Pairs pairs;
+    for (int i = first; i <= last; ++i) pairs.push_back(At(i));
+    return pairs;
+  }
+  // Each point once, and the first strip before the second.
+  bool Has(int i, int count) const {
+    const auto [c, d] = At(i);
+    const int length = std::max(last, i) - std::min(first, i) + 1;
+    return c >= 0 && d >= 0 && d < count && c < d && (step < 0 || length <= b - a);
   }
 };
 
+Points Sort(Points points) {
+  std::ranges::sort(points);
+  return points;
+}
+
 class Search {
  public:
-  Search(const ScatteredValues& values, double sameValue)
-      : points_(values.GetPoints()),
-        evidence_(values.GetEvidence()),
-        slips_(values.GetSlips()),
-        sameValue_(sameValue),
-        doubtOfSlips_(GetDoubt(slips_)) {}
+  Search(const ScatteredValues::Evidence& evidence, double sameValue)
+      : evidence_(evidence), sameValue_(sameValue), doubtOfSlips_(GetDoubt(evidence.slips)) {}
 
+  // Of few points the strips that bring most; elsewhere any tell it.
   Points FindExchanged() const {
+    constexpr int kFew = 150;  // where whole strips may look alike but for their ends
+    Found best;
     for (int a = 0; a < Count(); ++a)
       for (int b = a + 1; b < Count(); ++b) {
-        if (Count() > kFew && GetGain({{a, b}}) < kHint) continue;
-        for (const int step : {1, -1})
-          if (Points points = Grow({a, b, step}); !points.empty()) return points;
+        if (Count() > kFew && GetGain({{a, b}}, 0) < kHint) continue;
+        Found found = Exchange({a, b, 1});
+        if (found.gain > best.gain) best = std::move(found);
+        if (Count() > kFew && !best.points.empty()) return best.points;
       }
+    return best.points;
+  }
+
+  // From the middle of a strip to its ends.
+  Points FindTurned() const {
+    for (int a = 0; a < Count(); ++a)
+      for (const int b : {a + 1, a + 2})
+        if (b < Count())
+          if (Found found = Exchange({a, b, -1}); !found.points.empty()) return found.points;
     return {};
   }
 
@@ -49,108 +75,104 @@ class Search {
     for (int a = 0; a < Count(); ++a)
       for (int b = a + 1; b < Count(); ++b)
         for (const int step : {1, -1}) {
+          Strips strips{a, b, step};
           const auto isSame = [&](int i) {
-            const int c = a + i, d = b + i * step;
-            return c >= 0 && d < Count() && c < d && IsSame(c, d);
+            const auto [c, d] = strips.At(i);
+            return Has(strips, i) && (evidence_.values.row(c) - evidence_.values.row(d)).norm() < sameValue_;
           };
           if (!isSame(0) || isSame(-1)) continue;
-          int length = 1;
-          while (length < Longest() && isSame(length)) ++length;
-          if (length < kShortest) continue;
-          Points first(length), second(length);
-          std::iota(first.begin(), first.end(), a);
-          std::iota(second.begin(), second.end(), step > 0 ? b : b - length + 1);
-          const double ofFirst = GetDoubtBesideSlips(first), ofSecond = GetDoubtBesideSlips(second);
-          doubt = std::max(doubt, std::max(ofFirst, ofSecond));
-          if (std::max(ofFirst, ofSecond) < kSure) continue;
-          Pairs pairs;
-          for (int i = 0; i < length; ++i) pairs.emplace_back(a + i, b + i * step);
-          if (!IsOfInk(pairs)) return ofFirst > ofSecond ? first : second;
+          while (strips.GetLength() < Longest() && isSame(strips.last + 1)) ++strips.last;
+          if (strips.GetLength() < kShortest) continue;
+          Points one, other;
+          for (const auto& [c, d] : strips.GetPairs()) one.push_back(c), other.push_back(d);
+          const double ofOne = GetDoubtBesideSlips(one), ofOther = GetDoubtBesideSlips(other);
+          if (std::max(ofOne, ofOther) >= kSure && !IsOfInk(strips.GetPairs()))
+            return Sort(ofOne > ofOther ? one : other);
         }
     return {};
   }
-  static inline double gain = 0, doubt = 0;
 
  private:
-  static constexpr int kShortest = 4, kFew = 150;
-  // Logarithms of how much more likely something is, up to a factor.
-  static constexpr double kHint = 2, kSure = 20;
-  using Pairs = std::vector<std::pair<int, int>>;
+  struct Found {
+    double gain = 0;
+    Points points{};
+  };
 
-  int Count() const { return static_cast<int>(evidence_.values.rows()); }
+  static constexpr int kShortest = 4;
+  static constexpr double kVisible = 5;  // of the same value
   int Longest() const { return std::max(kShortest, Count() / 8); }
-  bool IsSame(int a, int b) const {
-    return (evidence_.values.row(a) - evidence_.values.row(b)).norm() < sameValue_;
+  int Count() const { return static_cast<int>(evidence_.values.rows()); }
+
+  // Only points that others tell of.
+  bool Has(const Strips& strips, int i) const {
+    const auto [a, b] = strips.At(i);
+    return strips.Has(i, Count()) && evidence_.precisions(a, a) > leastPrecision_ &&
+           evidence_.precisions(b, b) > leastPrecision_;
   }
 
   // What it brings to leave some points out.
   double GetDoubt(const Points& points) const {
-    if (points.empty()) return 0;
     return GetDoubt(points, evidence_.weights(points, Eigen::all));
   }
   double GetDoubt(const Points& points, const Matrix& weights) const {
     if (points.empty()) return 0;
-    return evidence_.precisions(points, points).ldlt().solve(weights).cwiseProduct(weights).sum() /
-           std::pow(evidence_.usual, 2);
+    const Matrix missed = evidence_.precisions(points, points).ldlt().solve(weights);
+    return missed.cwiseProduct(weights).sum() / std::pow(evidence_.usual, 2);
   }
   double GetDoubtBesideSlips(const Points& points) const {
     const Matrix missed =
         evidence_.precisions(points, points).ldlt().solve(evidence_.weights(points, Eigen::all));
-    if (missed.rowwise().norm().mean() < 3 * sameValue_) return 0;
-    const Points others = GetSlipsBut(points);
-    Points all = others;
+    if (missed.rowwise().norm().mean() < kVisible * sameValue_) return 0;
+    const Points slips = GetSlipsBut(Sort(points));
+    Points all = slips;
     all.insert(all.end(), points.begin(), points.end());
-    return GetDoubt(all) - GetDoubt(others);
+    return GetDoubt(all) - GetDoubt(slips);
   }
   Points GetSlipsBut(const Points& points) const {
     Points others;
-    std::ranges::set_difference(slips_, points, std::back_inserter(others));
+    std::ranges::set_difference(evidence_.slips, points, std::back_inserter(others));
     return others;
   }
 
-  // What it brings when pairs of points exchange their values.
-  double GetGain(const Pairs& pairs) const {
-    double gain = 0;
-    for (std::size_t i = 0; i < pairs.size(); ++i) gain += GetGain(pairs, i);
-    return gain;
-  }
-  // Of one pair after those before it.
+  // What it brings when one more pair of points, after those before it, exchanges its values.
   double GetGain(const Pairs& pairs, std::size_t next) const {
-    const auto& [all, weights, values, usual] = evidence_;
+    const Matrix &all = evidence_.precisions, &weights = evidence_.weights, &values = evidence_.values;
     const auto [a, b] = pairs[next];
-    const auto change = [&values = values](int from, int to) { return values.row(to) - values.row(from); };
-    double cost = 2 * change(a, b).dot(weights.row(a) - weights.row(b));
+    double cost = 2 * (values.row(b) - values.row(a)).dot(weights.row(a) - weights.row(b));
     for (std::size_t i = 0; i <= next; ++i) {
       const auto [c, d] = pairs[i];
-      cost += (i < next ? 2 : 1) * change(a, b).dot(change(c, d)) *
+      cost += (i < next ? 2 : 1) * (values.row(b) - values.row(a)).dot(values.row(d) - values.row(c)) *
               (all(a, c) + all(b, d) - all(a, d) - all(b, c));
     }
-    return -cost / (usual * usual);
+    return -cost / std::pow(evidence_.usual, 2);
   }
-  // Of whole strips, when slips elsewhere are left out, as they are without the exchange.
-  double GetGainBesideSlips(const Pairs& pairs, double gain, const Points& points) const {
-    const Points others = GetSlipsBut(points);
-    Matrix weights = evidence_.weights(others, Eigen::all);
+
+  // The same of all pairs when slips elsewhere are left out, as they are without the exchange.
+  double LeaveSlipsOut(const Pairs& pairs, const Points& points, double gain) const {
+    const Points slips = GetSlipsBut(points);
+    Matrix weights = evidence_.weights(slips, Eigen::all);
     for (const auto& [a, b] : pairs)
-      weights += (evidence_.precisions(others, a) - evidence_.precisions(others, b)) *
+      weights += (evidence_.precisions(slips, a) - evidence_.precisions(slips, b)) *
                  (evidence_.values.row(b) - evidence_.values.row(a));
-    return gain + GetDoubt(others, weights) - doubtOfSlips_;
+    return gain + GetDoubt(slips, weights) - doubtOfSlips_;
+  }
+
+  bool IsVisible(const Pairs& pairs) const {
+    double change = 0;
+    for (const auto& [a, b] : pairs) change += (evidence_.values.row(b) - evidence_.values.row(a)).norm();
+    return change > kVisible * sameValue_ * static_cast<double>(pairs.size());
   }
 
   // The best strips through a pair; empty when the sheet is as likely as it is.
-  Points Grow(Strips strips) const {
-    Pairs pairs{{strips.a, strips.b}};
-    double best = GetGain(pairs);
+  Found Exchange(Strips strips) const {
+    if (!Has(strips, 0)) return {};
+    Pairs pairs = strips.GetPairs();
+    double best = GetGain(pairs, 0);
     for (const int way : {1, -1}) {
       Pairs grown = pairs;
       double gain = best;
-      for (int i = way;; i += way) {
-        const int c = strips.a + i, d = strips.b + i * strips.step;
-        const int length = 1 + (way > 0 ? i - strips.first : strips.last - i);
-        if (std::min(c, d) < 0 || std::max(c, d) >= Count() || length > Longest() ||
-            (strips.step > 0 ? length > strips.b - strips.a : c >= d))
-          break;
-        grown.emplace_back(c, d);
+      for (int i = way; Has(strips, i) && std::abs(i) < Longest(); i += way) {
+        grown.push_back(strips.At(i));
         gain += GetGain(grown, grown.size() - 1);
         if (gain <= best) continue;
         best = gain;
@@ -158,23 +180,26 @@ class Search {
         (way > 0 ? strips.last : strips.first) = i;
       }
     }
-    if (best < kSure || std::ssize(pairs) < (strips.step > 0 ? 3 : 2)) return {};
-    Points points = strips.GetPoints();
-    const double g = GetGainBesideSlips(pairs, best, points);
-    gain = std::max(gain, g);
-    return g < kSure || IsOfInk(pairs) ? Points() : points;
+    const int shortest = strips.step > 0 ? kShortest - 1 : kShortest / 2;  // ends may be alike
+    if (best < kSure || strips.GetLength() < shortest || !IsVisible(pairs)) return {};
+    Points points;
+    for (const auto& [a, b] : pairs) points.insert(points.end(), {a, b});
+    points = Sort(points);
+    const double gain = LeaveSlipsOut(pairs, points, best);
+    return gain < kSure || IsOfInk(pairs) ? Found() : Found{gain, std::move(points)};
   }
 
-  // Whether pairs differ by some amounts of ink in the same way as such pairs do elsewhere: then an ink loses
-  // colour again, so that much of it looks like less.
+  // Whether the pairs differ by some amounts of ink, as others do elsewhere with the same difference of
+  // colour: then much of an ink looks like less, since it loses colour again.
   bool IsOfInk(const Pairs& pairs) const {
     const auto [a, b] = pairs[0];
     const auto isAlike = [&, a = a, b = b](int c, int d) {
       constexpr double kTolerance = 0.005;
-      for (Eigen::Index ink = 0; ink < points_.rows(); ++ink) {
-        const bool differs = points_(ink, a) != points_(ink, b);
-        const double from = points_(ink, differs ? a : c), to = points_(ink, differs ? b : c);
-        if (std::abs(points_(ink, c) - from) > kTolerance || std::abs(points_(ink, d) - to) > kTolerance)
+      const Matrix& points = evidence_.points;
+      for (Eigen::Index ink = 0; ink < points.rows(); ++ink) {
+        const bool differs = points(ink, a) != points(ink, b);
+        const double from = points(ink, differs ? a : c), to = points(ink, differs ? b : c);
+        if (std::abs(points(ink, c) - from) > kTolerance || std::abs(points(ink, d) - to) > kTolerance)
           return false;
       }
       return true;
@@ -183,30 +208,30 @@ class Search {
       return false;
     Matrix here = Matrix::Zero(1, evidence_.values.cols()), elsewhere = here;
     int others = 0;
-    for (const auto& [c, d] : pairs)
-      here += (evidence_.values.row(d) - evidence_.values.row(c)) / double(pairs.size());
     for (int c = 0; c < Count(); ++c)
       for (int d = 0; d < Count(); ++d) {
-        if (!isAlike(c, d) || std::ranges::count(pairs, std::pair(c, d)) > 0) continue;
-        elsewhere += evidence_.values.row(d) - evidence_.values.row(c);
-        ++others;
+        if (!isAlike(c, d)) continue;
+        const bool isHere = std::ranges::count(pairs, std::pair(c, d)) > 0;
+        (isHere ? here : elsewhere) += evidence_.values.row(d) - evidence_.values.row(c);
+        others += !isHere;
       }
     if (others == 0) return false;
+    here /= static_cast<double>(pairs.size());
     elsewhere /= others;
-    return (here - elsewhere).norm() < std::max(elsewhere.norm() / 2, 3 * sameValue_);
+    return (here - elsewhere).norm() < std::max(elsewhere.norm() / 2, kVisible * sameValue_);
   }
 
-  Matrix points_;
-  ScatteredValues::Evidence evidence_;
-  Points slips_;
+  const ScatteredValues::Evidence& evidence_;
   double sameValue_;
   double doubtOfSlips_;
+  double leastPrecision_ = 0;
 };
 
 }  // namespace
 
-std::vector<int> FindMisreadStrip(const ScatteredValues& values, double sameValue) {
-  const Search search(values, sameValue);
-  Points points = search.FindExchanged();
-  return points.empty() ? search.FindRepeated() : points;
+std::vector<int> FindMisreadStrip(const ScatteredValues::Evidence& evidence, double sameValue) {
+  const Search search(evidence, sameValue);
+  Points points = search.FindRepeated();
+  if (points.empty()) points = search.FindTurned();
+  return points.empty() ? search.FindExchanged() : points;
 }

@@ -2,9 +2,10 @@
 
 #include <vector>
 
-class ScatteredValues;
+#include "platform/numeric/scattered_values.h"
 
-// Points, in the order in which they were read, that have the values of others: a strip read from its other
-// end, two that were exchanged, or one that was read twice. Empty without one. Values that differ by less
-// than `sameValue` are those of the same patch.
-std::vector<int> FindMisreadStrip(const ScatteredValues& values, double sameValue);
+// Points stand in the order in which they were read.
+
+// Those that have the values of others: a strip read from its other end, two that were exchanged, or one that
+// was read twice. Empty without one. Values that differ by less than `sameValue` may be those of one patch.
+std::vector<int> FindMisreadStrip(const ScatteredValues::Evidence& evidence, double sameValue);

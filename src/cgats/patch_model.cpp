@@ -14,7 +14,6 @@
 namespace {
 
 constexpr double kLab = 100;
-constexpr double kLeastSlip = 5 / kLab;  // few patches tell less of each other
 
 std::vector<double> ToAmounts(std::span<const double> percents) {
   std::vector<double> amounts;
@@ -23,7 +22,7 @@ std::vector<double> ToAmounts(std::span<const double> percents) {
 }
 
 // Even to the eye: the cube roots of spectra, or Labs. All together they count as much as a Lab.
-ScatteredValues Fit(const TCgats& table, std::span<const int> rows, bool isSpectral) {
+ScatteredValues Fit(const TCgats& table, std::span<const int> rows, bool isSpectral, double leastSlip) {
   std::vector<double> patches, values;
   int count = 3;
   for (const int row : rows) {
@@ -38,7 +37,7 @@ ScatteredValues Fit(const TCgats& table, std::span<const int> rows, bool isSpect
     for (const double value : spectrum) values.push_back(std::cbrt(value));
   }
   return {static_cast<int>(table.GetCoordinates(0).size()), ToAmounts(patches), count, values,
-          kLeastSlip * std::sqrt(count / 3.0)};
+          leastSlip / kLab * std::sqrt(count / 3.0)};
 }
 
 // Between a Lab and the light that it tells, 1 for all of it.
@@ -83,7 +82,7 @@ std::string TellMisreadRows(std::span<const int> rows) {
 }
 
 bool AreFewSlips(std::size_t slips, std::size_t patches) {
-  constexpr std::size_t kPatchesForSlip = 40;
+  constexpr std::size_t kPatchesForSlip = 50;
   return slips <= std::max<std::size_t>(1, patches / kPatchesForSlip);
 }
 
@@ -108,7 +107,10 @@ std::string TellMisreading(const TCgats& table, std::span<const int> rows) {
   if (FitsFromOtherEnd(table, rows)) return kReadFromOtherEnd;
   const PatchModel model(table, std::vector(rows.begin(), rows.end()));
   const std::vector<int> misread = model.FindMisreadRows();
-  return misread.empty() || !model.HasAgreement() ? kOtherChart : TellMisreadRows(misread);
+  std::vector<int> others(rows.begin(), rows.end());
+  std::erase_if(others, [&](int row) { return std::ranges::binary_search(misread, row); });
+  const bool doOthersAgree = !misread.empty() && PatchModel(table, others).HasAgreement();
+  return doOthersAgree ? TellMisreadRows(misread) : kOtherChart;
 }
 
 bool DarkenBy(const TCgats& table, std::span<const int> inks) {
@@ -129,11 +131,11 @@ bool DarkenBy(const TCgats& table, std::span<const int> inks) {
 
 PatchModel::PatchModel(const TCgats& table) : PatchModel(table, PatchOrder(table).GetFirstRows()) {}
 
-PatchModel::PatchModel(const TCgats& table, std::vector<int> rows, Values values)
+PatchModel::PatchModel(const TCgats& table, std::vector<int> rows, Values values, double leastSlip)
     : isSpectral_(values == Values::best && table.ContainsWaveLengths()),
       count_(isSpectral_ ? static_cast<int>(table.GetSpectrum(0).size()) : 3),
       rows_(std::move(rows)),
-      values_(Fit(table, rows_, isSpectral_)) {
+      values_(Fit(table, rows_, isSpectral_, leastSlip)) {
   for (const int slip : values_.GetSlips()) slips_.push_back(rows_[slip]);
   constexpr double kShareOfDarkest = 0.5;
   leastLight_.assign(count_, 1);
@@ -153,12 +155,26 @@ bool PatchModel::HasAgreement() const {
   return values_.GetAgreement() >= kLeast;
 }
 
+std::vector<int> PatchModel::FindSingleSlips() const {
+  if (rows_.size() > ScatteredValues::kMostPoints) return slips_;
+  std::vector<int> single = values_.GetSingleSlips();
+  for (int& row : single) row = rows_[row];
+  return single;
+}
+
 std::vector<int> PatchModel::FindMisreadRows() const {
-  if (!AreFewSlips(slips_.size(), rows_.size())) return slips_;
-  if (rows_.size() > ScatteredValues::kMostPoints) return {};
-  std::vector<int> strip = FindMisreadStrip(values_, kLeastSlip * std::sqrt(count_ / 3.0) / 5);
-  for (int& row : strip) row = rows_[row];
-  return strip;
+  // Charts of more inks have colours that nobody prints, and few of each kind.
+  constexpr int kMostInks = 4;
+  constexpr double kSame = 1 / kLab;
+  std::vector<int> misread;
+  if (values_.GetDimensions() <= kMostInks && rows_.size() <= ScatteredValues::kMostPoints)
+    misread = FindMisreadStrip(values_.GetEvidence(), kSame * std::sqrt(count_ / 3.0));
+  for (int& row : misread) row = rows_[row];
+  const std::vector<int> slips = FindSingleSlips();
+  if (misread.empty() && AreFewSlips(slips.size(), rows_.size())) return misread;
+  std::vector<int> all;
+  std::ranges::set_union(misread, slips, std::back_inserter(all));
+  return all;
 }
 
 std::shared_ptr<TCgats> PatchModel::Mend(const TCgats& table, std::span<const int> slips) const {

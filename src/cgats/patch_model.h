@@ -39,11 +39,16 @@ class PatchModel {
   // A table with spectra or Labs, in which repeated patches are measured alike.
   explicit PatchModel(const TCgats& table);
   // Of these rows alone. They may repeat patches, which then judge each other.
-  enum class Values { labs, best };  // spectra are best
-  PatchModel(const TCgats& table, std::vector<int> rows, Values values = Values::best);
+  enum class Values { labs, best };        // spectra are best
+  static constexpr double kLeastSlip = 5;  // as a difference of Labs; few patches tell less of each other
+  PatchModel(const TCgats& table, std::vector<int> rows, Values values = Values::best,
+             double leastSlip = kLeastSlip);
 
   // Rows, rising, of patches that their neighbours contradict: a slip of the instrument, or a scratch.
   const std::vector<int>& GetSlips() const { return slips_; }
+
+  // The same but for neighbours that depart from the others alike, as dark overprints do.
+  std::vector<int> FindSingleSlips() const;
 
   // Whether colours follow the amounts of ink, up to a few slips. Otherwise they are those of other patches.
   bool IsOfPress() const { return HasAgreement() && FindMisreadRows().empty(); }

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <array>
-#include <optional>
 #include <cmath>
+#include <optional>
 #include <utility>
 
 #include "cgats/column_inks.h"
@@ -57,7 +57,7 @@ TInkLimit::Chart TakeSheet(JudgedSheet sheet, TQor::InkSet inkSet) {
     return nullptr;
   }
   constexpr int kWarning = 3;
-  if (!sheet.slips.empty()) reuse_warn(kWarning, TellSlips(sheet.slips));
+  if (const std::string passed = sheet.TellPassedOver(); !passed.empty()) reuse_warn(kWarning, passed);
   return sheet.chart;
 }
 

@@ -465,6 +465,8 @@ TEST_F(Charts, TellWhatATableLacks) {
 TEST_F(Charts, TellWhatWasMisread) {
   using Labs = std::vector<std::vector<double>>;
   const Patches grid = FullGrid(4, {0, 50, 100}), fine = Shuffled(FullGrid(4, {0, 30, 65, 100}));
+  Patches twice = grid;
+  twice.insert(twice.end(), grid.begin(), grid.end());
   const auto solid = std::ranges::find(grid, std::vector<double>{0, 0, 100, 0}) - grid.begin(),
              other = std::ranges::find(grid, std::vector<double>{100, 0, 0, 0}) - grid.begin();
   const struct {
@@ -481,7 +483,29 @@ TEST_F(Charts, TellWhatWasMisread) {
        fine,
        [](Labs& labs) { std::reverse(labs.begin() + 100, labs.begin() + 120); },
        {},
-       "Rows 101"}};
+       "Rows 101"},
+      {"a strip of a few patches, backwards",
+       grid,
+       [](Labs& labs) { std::reverse(labs.begin() + 6, labs.begin() + 12); },
+       {},
+       "Rows 7"},
+      {"strips exchanged",
+       grid,
+       [](Labs& labs) { std::swap_ranges(labs.begin() + 12, labs.begin() + 18, labs.begin() + 66); },
+       {},
+       "misread"},
+      {"a strip twice",
+       grid,
+       [](Labs& labs) { std::copy_n(labs.begin() + 12, 6, labs.begin() + 42); },
+       {},
+       "Rows 43"},
+      {"one of two measurements",
+       twice,
+       [](Labs& labs) {
+         labs[100] = {0, 0, 0};
+       },
+       {100},
+       ""}};
   const Press kraft("cmyk", {.gain = 0.15, .paper = 0.6, .brown = 0.7});
   for (const auto& [name, patches, misread, slips, error] : cases) {
     SCOPED_TRACE(name);

@@ -216,11 +216,34 @@ std::vector<int> ScatteredValues::LeaveSlipsOut(const Eigen::LLT<Matrix>& solver
   return slips;
 }
 
+std::vector<int> ScatteredValues::GetSingleSlips() const {
+  constexpr double kBeside = 1.5;  // as far as the nearest other point
+  constexpr double kAlike = 0.8;   // cosine
+  MatrixXd at = points_(Eigen::all, slips_), told(values_.cols(), at.cols());
+  At(std::span(at.data(), at.size()), std::span(told.data(), told.size()));
+  const MatrixXd off = values_(slips_, Eigen::all) - told.transpose();
+  const auto isSingle = [&](std::size_t slip) {
+    double nearest = static_cast<double>(points_.rows());
+    for (Eigen::Index i = 0; i < points_.cols(); ++i)
+      if (const double distance = (points_.col(i) - at.col(slip)).norm(); distance > 0)
+        nearest = std::min(nearest, distance);
+    int alike = 0;
+    for (std::size_t other = 0; other < slips_.size(); ++other)
+      alike += other != slip && (at.col(other) - at.col(slip)).norm() <= kBeside * nearest &&
+               off.row(other).dot(off.row(slip)) > kAlike * off.row(other).norm() * off.row(slip).norm();
+    return alike < 2;
+  };
+  std::vector<int> single;
+  for (std::size_t slip = 0; slip < slips_.size(); ++slip)
+    if (isSingle(slip)) single.push_back(slips_[slip]);
+  return single;
+}
+
 ScatteredValues::Evidence ScatteredValues::GetEvidence() const {
   const Eigen::Index count = points_.cols();
   Matrix precisions = Solve(Compare(points_, points_), noise_).solve(Matrix::Identity(count, count));
   Matrix weights = precisions * values_;
-  return {std::move(precisions), std::move(weights), values_, usual_};
+  return {points_, std::move(precisions), std::move(weights), values_, slips_, usual_};
 }
 
 void ScatteredValues::At(std::span<const double> points, std::span<double> values) const {

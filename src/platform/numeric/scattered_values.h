@@ -23,6 +23,9 @@ class ScatteredValues {
                   double leastSlip, int mostPoints = kMostPoints, double mostNoise = 0.01);
 
   const std::vector<int>& GetSlips() const { return slips_; }  // rising
+  // Those without two others beside them that are off in the same way: values may depart from what is usual
+  // over several neighbours. Of at most `mostPoints`.
+  std::vector<int> GetSingleSlips() const;
   // How well points but for slips tell each other: from 1 for perfectly to 0 for no better than the mean of
   // all does.
   double GetAgreement() const { return agreement_; }
@@ -30,13 +33,13 @@ class ScatteredValues {
   // How well values suit the points: the sum over all pairs of the precision times the product of their
   // values speaks against them. Of all points, slips too.
   struct Evidence {
+    Matrix points;  // a column for each
     Matrix precisions;
-    Matrix weights, values;  // a row for each point; weights are the precisions times the values
-    double usual;            // weight of a point over the root of its precision
+    Matrix weights, values;  // a row for each; weights are the precisions times the values
+    std::vector<int> slips;
+    double usual;  // weight of a point over the root of its precision
   };
   Evidence GetEvidence() const;
-
-  const Matrix& GetPoints() const { return points_; }  // a column for each
 
   int GetDimensions() const { return static_cast<int>(points_.rows()); }
   // For any number of points. Good for many threads at once.
