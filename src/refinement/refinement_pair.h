@@ -128,6 +128,7 @@ class TRefinementPair {
   int SetMeasurement(const LabColour& lab, const RefinementRules& rules);
   // The print can be measured again.
   void TakeBackMeasurement();
+  void ForgetLastMeasurement();  // which was misread, of whatever round
   // Whether each measurement is within tolerance, after it was read or the rules have changed.
   void JudgeMeasurements(const RefinementRules& rules);
   int AddIteration(RefinementAction action);  // the same is printed again
