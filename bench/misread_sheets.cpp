@@ -5,14 +5,15 @@
 //
 // Prints a line for what is measured and each way to misread it: how many sheets were refused, and how many
 // of the others did harm: colours that are farther off than without the sheet, by more than 0.5 on average or
-// by more than 2 in one of them. Then the worst of both. Limits and presses are compared with those that the
-// right sheet gives, and spot colours, after four rounds, with their builds before. What is refused of these
-// is measured again.
+// by more than 2 in one of them. Then the worst of both, and the numbers of some that do harm. Limits and
+// presses are compared with those that the right sheet gives, and spot colours, after four rounds, with their
+// builds before. What is refused of these is measured again.
 
 #include <algorithm>
 #include <cmath>
 #include <functional>
 #include <map>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <tuple>
@@ -23,6 +24,7 @@
 #include "measure.h"
 #include "measured/press_of_charts.h"
 #include "platform/colour/tcgats.h"
+#include "platform/parallel/parallel_for.h"
 #include "random_presses.h"
 #include "refinement/tprocrefinement.h"
 #include "refinement/tspotcolorrefinement.h"
@@ -38,6 +40,7 @@ using Differences = std::vector<double>;
 
 constexpr const char* kProcess = "Sample press";
 constexpr double kNoise = 0.3;
+constexpr int kMostNamed = 10;
 
 Device DeviceOf(std::span<const double> percents) {
   Device device;
@@ -90,6 +93,12 @@ const std::vector<Misreading> kMisreadings{
     {"right", [](Labs&, Dice&) {}},
     {"one patch", [](Labs& sheet, Dice& dice) { MisreadPatches(sheet, dice, 1); }},
     {"three patches", [](Labs& sheet, Dice& dice) { MisreadPatches(sheet, dice, 3); }},
+    {"a patch as next",
+     [](Labs& sheet, Dice& dice) {
+       const int patch = dice.Below(static_cast<int>(sheet.size()) - 1);
+       const int from = dice.Below(2);
+       sheet[patch + from] = sheet[patch + 1 - from];
+     }},
     {"a strip backwards", [](Labs& sheet, Dice& dice) { std::ranges::reverse(RollStrip(sheet, dice)); }},
     {"a strip twice",
      [](Labs& sheet, Dice& dice) {
@@ -255,8 +264,17 @@ template <QorInkLimit::Step step>
 Outcome UseInkLimits(const std::shared_ptr<TLibrary>& library, Dice& dice, const Misread& misread) {
   const LimitedPress press(dice);
   static std::map<int, std::optional<Labs>> rightOnes;
-  if (!rightOnes.contains(press.seed)) rightOnes[press.seed] = press.Print(library, step, [](Labs&) {});
-  const auto& wanted = rightOnes[press.seed];
+  static std::mutex lock;
+  std::unique_lock locked(lock);
+  auto right = rightOnes.find(press.seed);
+  if (right == rightOnes.end()) {
+    locked.unlock();
+    auto colours = press.Print(library, step, [](Labs&) {});
+    locked.lock();
+    right = rightOnes.emplace(press.seed, std::move(colours)).first;
+  }
+  const std::optional<Labs>& wanted = right->second;
+  locked.unlock();
   const auto found = press.Print(library, step, misread);
   Outcome outcome{.without = Differences(press.job.size()), .with = {}};
   if (!wanted || !found) return outcome;
@@ -266,9 +284,11 @@ Outcome UseInkLimits(const std::shared_ptr<TLibrary>& library, Dice& dice, const
   return outcome;
 }
 
+enum class Order { any, grid };
+template <Order order, int... amounts>
 Outcome UsePresses(const std::shared_ptr<TLibrary>& library, Dice& dice, const Misread& misread) {
-  Patches chart = FullGrid(4, {0, 20, 40, 70, 100});
-  dice.Shuffle(chart);
+  Patches chart = FullGrid(4, {double(amounts)...});
+  if (order == Order::any) dice.Shuffle(chart);
   const Press press = RollPress(dice);
   const Labs right = Measure(press, chart, dice);
   Labs sheet = right;
@@ -334,7 +354,9 @@ const Measurement kMeasurements[] = {{"colour rounds", UseColours},
                                      {"limits: inks", UseInkLimits<QorInkLimit::Step::SingleInks>},
                                      {"limits: tones", UseInkLimits<QorInkLimit::Step::Tones>},
                                      {"limits: totals", UseInkLimits<QorInkLimit::Step::TotalInk>},
-                                     {"presses", UsePresses},
+                                     {"presses", UsePresses<Order::any, 0, 20, 40, 70, 100>},
+                                     {"grids: 256", UsePresses<Order::grid, 0, 40, 70, 100>},
+                                     {"grids: 81", UsePresses<Order::grid, 0, 50, 100>},
                                      {"spot colours", UseSpotColours}};
 
 double Mean(const Differences& differences) {
@@ -343,10 +365,22 @@ double Mean(const Differences& differences) {
   return sum / static_cast<double>(differences.size());
 }
 
+struct Harm {
+  bool isRefused = false;
+  double mean = -INFINITY, most = -INFINITY;
+
+  explicit Harm(const Outcome& outcome) : isRefused(!outcome.with || outcome.isMeasuredAgain) {
+    if (!outcome.with) return;
+    mean = Mean(*outcome.with) - Mean(outcome.without);
+    for (std::size_t i = 0; i < outcome.without.size(); ++i)
+      most = std::max(most, (*outcome.with)[i] - outcome.without[i]);
+  }
+  bool IsVisible() const { return mean > 0.5 || most > 2; }
+};
+
 }  // namespace
 
 int main(int argc, char** argv) {
-  constexpr double kHarmOnAverage = 0.5, kHarmOfColour = 2;
   const int sheets = argc > 1 ? std::stoi(argv[1]) : 20;
   const std::string_view wanted = argc > 2 ? argv[2] : "";
   const SampleCopy copy;
@@ -355,23 +389,27 @@ int main(int argc, char** argv) {
   for (const auto& [measured, use] : kMeasurements) {
     if (std::string_view(measured).find(wanted) == std::string_view::npos) continue;
     for (const auto& [name, misread] : kMisreadings) {
+      std::vector<std::optional<Harm>> harms(sheets);
+      const auto measure = [&, &change = misread, &use = use](int first, int end) {
+        for (int number = first; number < end; ++number) {
+          Dice dice(number + 1);
+          harms[number].emplace(use(library->Get(), dice, [&](Labs& sheet) { change(sheet, dice); }));
+        }
+        return 0;
+      };
+      TQor::ParallelFor(measure, sheets, 1);
       int refused = 0, harmful = 0;
-      double worstMean = -INFINITY, worst = -INFINITY;
+      double mean = -INFINITY, most = -INFINITY;
+      std::string numbers;
       for (int number = 0; number < sheets; ++number) {
-        Dice dice(number + 1);
-        const auto outcome =
-            use(library->Get(), dice, [&, &change = misread](Labs& sheet) { change(sheet, dice); });
-        refused += !outcome.with || outcome.isMeasuredAgain;
-        if (!outcome.with) continue;
-        const double mean = Mean(*outcome.with) - Mean(outcome.without);
-        double most = -INFINITY;
-        for (std::size_t i = 0; i < outcome.without.size(); ++i)
-          most = std::max(most, (*outcome.with)[i] - outcome.without[i]);
-        harmful += mean > kHarmOnAverage || most > kHarmOfColour;
-        worstMean = std::max(worstMean, mean);
-        worst = std::max(worst, most);
+        const Harm& harm = *harms[number];
+        refused += harm.isRefused;
+        mean = std::max(mean, harm.mean);
+        most = std::max(most, harm.most);
+        if (harm.IsVisible() && ++harmful <= kMostNamed) numbers += ' ' + std::to_string(number + 1);
       }
-      std::printf("%-14s %-18s %8d %8d %8.2f %8.2f\n", measured, name, refused, harmful, worstMean, worst);
+      std::printf("%-14s %-18s %8d %8d %8.2f %8.2f %s\n", measured, name, refused, harmful, mean, most,
+                  numbers.c_str());
       std::fflush(stdout);
     }
   }
