@@ -382,8 +382,9 @@ void PairCorrector::RefineBy(const PressModel& press, TRefinementPair& pair) con
   }
   const auto aim = Predict(next);
   if (aim && next != last.device)
-    pair.AddIterationWithValues(std::move(next), *aim, FindCorrection(*last.measured, wanted).action,
-                                settings_.rules);
+    pair.AddIterationWithValues(
+        std::move(next), *aim,
+        before < kVisible ? NothingLeft : FindCorrection(*last.measured, wanted).action, settings_.rules);
   else
     pair.AddIteration(before < kVisible ? NothingLeft : OutOfGamut);
 }

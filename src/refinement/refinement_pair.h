@@ -29,7 +29,7 @@ enum class RefinementAction : std::int32_t {
   LinkCorrected = 6,
   Kept = 7,
   GridChart = 8,    // its neighbours are printed
-  NothingLeft = 9,  // the correction is smaller than a byte
+  NothingLeft = 9,  // the correction is smaller than a byte, or than what shows
   HeldBack = 10,    // the host paused this colour
 };
 

@@ -578,6 +578,23 @@ TEST_F(ProcRefinement, EndsWhenAllColoursAreOnTarget) {
   EXPECT_THAT(refinement.GetIndicesToRefine(), testing::IsEmpty());
 }
 
+TEST_F(ProcRefinement, EndsThoughMeasurementsAreNoisy) {
+  MeasuredPrint press(Press("cmyk", {.gain = 0.14, .density = 1.06}), 0.3);
+  TProcRefinement refinement = Make();
+  const Patches chart = FullGrid(4, {0, 50, 100});
+  int rounds = 0;
+  for (bool goesOn = true; goesOn && rounds < 15; ++rounds) {
+    for (const auto& patch : chart) {
+      const int pair = refinement.FindPair(DeviceOf(patch));
+      refinement.Generate(DeviceOf(patch), press.Measure(pair < 0 ? InkBytes(DeviceOf(patch))
+                                                                  : refinement.GetPairs()[pair].GetOutput()));
+    }
+    ASSERT_EQ(refinement.Iterate(0), 0);
+    goesOn = !refinement.GetIndicesToRefine().empty();
+  }
+  EXPECT_LT(rounds, 15);
+}
+
 TEST_F(ProcRefinement, AnswersWhatWasDecided) {
   constexpr LabColour kGrey{50, 0, 0};
   const Device device{1, 0.5, 1, 1}, other{0.5, 1, 1, 1};
