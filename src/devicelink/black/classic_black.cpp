@@ -240,10 +240,9 @@ ClassicBlack::Place ClassicBlack::Find(ColorIn lab) const {
 double ClassicBlack::BlackOf(ColorIn lab) const { return 1 - std::clamp(Find(lab).black, 0.0, 1.0); }
 
 void ClassicBlack::LiftShadows(ColorOut lab) const {
-  if (darkestOfAll_ >= darkest_) return;
-  // A bend that starts in the lights and ends level with the darkest.
-  const double L = lab[0];
-  const double bend = std::max(darkest_, 100 - (100 - darkest_) * (100 - L) / (100 - darkestOfAll_));
-  const double lifted = bend - (bend - L) * (bend - darkest_) / (bend - darkestOfAll_);
-  lab[0] = std::lerp(lifted, L, Find(lab).purity);
+  constexpr double kNear = 1.5;  // above the darkest, which is lifted by a third of it
+  const double beyond = darkest_ - darkestOfAll_, way = (lab[0] - darkestOfAll_) / (beyond + kNear);
+  if (beyond <= 0 || way >= 1) return;
+  const double lifted = darkest_ + kNear * std::pow(std::max(way, 0.0), 1 + beyond / kNear);
+  lab[0] = std::lerp(lifted, lab[0], Find(lab).purity);
 }

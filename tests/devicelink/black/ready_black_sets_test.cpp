@@ -1,5 +1,6 @@
 #include "devicelink/black/ready_black_sets.h"
 
+#include <algorithm>
 #include <numeric>
 
 #include "devicelink/black/tproc_link_gcr_par_fac.h"
@@ -29,7 +30,7 @@ struct ReadyBlackSets : LinkPipelines {
 
 TEST_F(ReadyBlackSets, LetBlackHoldTheGreysOfUsualPresses) {
   constexpr int kFirst = 60, kLast = 20, kStep = 4;
-  constexpr double kShadows = 5, kMostInk = 3, kMostMissed = 1;
+  constexpr double kMostInk = 3, kMostMissed = 1;
   const auto medium = library->GetGCRParFac()->Find("GCR medium");
   ASSERT_TRUE(medium);
   for (const auto& [name, usual] : MakeUsualPresses()) {
@@ -44,9 +45,7 @@ TEST_F(ReadyBlackSets, LetBlackHoldTheGreysOfUsualPresses) {
       const double black = 1 - inks[kBlack];
       EXPECT_TRUE(L > darkest ? black > before : black >= before) << "at " << L;
       EXPECT_LE(InkOf(inks), kMostInk) << "at " << L;
-      if (L > darkest + kShadows) {
-        EXPECT_NEAR(link.Printed(inks)[0], L, kMostMissed);
-      }
+      EXPECT_NEAR(link.Printed(inks)[0], std::max<double>(L, darkest), kMostMissed);
       before = black;
     }
   }
