@@ -51,6 +51,25 @@ TEST_F(ReadyBlackSets, LetBlackHoldTheGreysOfUsualPresses) {
   }
 }
 
+// Black that took more room than it needs would drive the others out, and let them return in the last
+// shadows.
+TEST_F(ReadyBlackSets, LetNoPlateFallBackInDarkGreysOfManyInks) {
+  constexpr double kSome = 0.05;
+  for (const char* const name : {"GCR light 260", "GCR medium", "GCR medium 260"}) {
+    const Link link = Make("lab", "CMYKOGV_ClassicColors", {.gcr = library->GetGCRParFac()->Find(name)});
+    const Values darkest = link({0, 0, 0});
+    Values least(darkest.size(), 1.0);
+    for (int L = 60; L > 0; L -= 3) {
+      const Values inks = link({static_cast<double>(L), 0, 0});
+      for (std::size_t ink = 0; ink < inks.size(); ++ink) {
+        EXPECT_LT(inks[ink], std::max(least[ink], darkest[ink]) + kSome)
+            << ink << " at " << L << ", " << name;
+        least[ink] = std::min(least[ink], inks[ink]);
+      }
+    }
+  }
+}
+
 TEST_F(ReadyBlackSets, KeepToTheirLimitInTheDarkestColours) {
   const auto press = MakePress(Press("cmyk"));
   for (const auto& set : GetReadyBlackSets()) {
