@@ -87,6 +87,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // -2 when there is not enough memory.
   int MakeAcceleration(Tables tables = Tables::storedOrNew);
   void UnloadAcceleration();
+  // Leaves what images have needed of tables that grow with them to the next program.
+  void Keep() const;
   // The points on each ink of the source; -1 for links without a table.
   virtual int GetTableResolution() const { return -1; }
   // Makes the tables anew from the processes that have the names by now, and stores them where the link is
@@ -188,6 +190,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   virtual std::shared_ptr<const LinkConverter> ReadTables(std::istream&) { return nullptr; }
   // Whether images need nothing else, so that another program can go on with them.
   virtual bool CanKeepTables() const { return false; }
+  // Whether they are made bit by bit, as LinkConverter::GoOnWith tells.
+  virtual bool GrowsWithImages() const { return false; }
 
   const Progress& GetProgress() const { return progress_; }
   // For tables that a function of the host has made.
