@@ -12,8 +12,11 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
+#include <tuple>
+#include <utility>
 
 #include "inklimit/tinklimit.h"
 #include "library/tlibrary.h"
@@ -188,33 +191,77 @@ Outcome UseToneCurves(const std::shared_ptr<TLibrary>& library, Dice& dice, cons
   });
 }
 
-// Against the limitation that the right sheet gives.
-Outcome UseInkLimits(const std::shared_ptr<TLibrary>& library, Dice& dice, const Misread& misread) {
-  const Press press("cmyk", {.gain = dice.Between(0.08, 0.2),
-                             .density = dice.Between(0.9, 1.1),
-                             .mostOfInk = {{'c', dice.Between(0.7, 1.1)}, {'k', dice.Between(0.8, 1.2)}}});
-  const Patches ramps = MakeRamps(10);
-  const Labs right = Measure(press, ramps, dice);
-  Labs sheet = right;
-  misread(sheet);
-  const auto print = [&](const Labs& read) -> std::optional<Labs> {
-    const auto limit = TInkLimit::Make(library, TQor::InkSet::CMYK);
-    const TCgats chart(ListsOf(ramps, read));
-    if (limit->SetStep1fromCgats(chart) != 0 || limit->SetStep2fromCgats(chart, SolidBlack::asMeasured) != 0)
-      return std::nullopt;
-    Labs printed;
-    for (const auto& patch : GetJob()) {
-      Device limited(4);
-      limit->ConvertSample(patch.data(), {0, 100}, limited.data(), {0, 100}, -1);
-      printed.push_back(press.Lab(DeviceOf(limited)));
+// The steps of a host: each chart is printed through what those before have found. On white, brown and blue
+// boards, with four to seven inks, which may lose colour again before their solids, as all together may.
+struct LimitedPress {
+  explicit LimitedPress(Dice& dice) {
+    constexpr std::pair<TQor::InkSet, const char*> kInkSets[]{{TQor::InkSet::CMYK, "cmyk"},
+                                                              {TQor::InkSet::CMYKO, "cmyko"},
+                                                              {TQor::InkSet::CMYKOG, "cmykog"},
+                                                              {TQor::InkSet::CMYKOGV, "cmykogv"}};
+    constexpr std::pair<double, double> kBoards[]{{1, 0}, {0.9, 0.6}, {0.6, -0.6}};
+    const char* letters;
+    std::tie(inkSet, letters) = kInkSets[dice.Below(std::size(kInkSets))];
+    const auto [paper, brown] = kBoards[dice.Below(std::size(kBoards))];
+    press = Press(letters, {.gain = dice.Between(0.08, 0.2),
+                            .paper = paper * dice.Between(0.97, 1.02),
+                            .brown = brown,
+                            .density = dice.Between(0.9, 1.1),
+                            .mostOfInk = {{'c', dice.Between(0.7, 1.1)}, {'k', dice.Between(0.8, 1.2)}},
+                            .mostInk = dice.Between(2.8, 4.5)});
+    job = AnyPatches(letters, 100);
+    seed = dice.Below(1 << 30);
+  }
+
+  // What the job prints then; nothing when a sheet is refused.
+  std::optional<Labs> Print(const std::shared_ptr<TLibrary>& library, QorInkLimit::Step misreadStep,
+                            const Misread& misread) const {
+    using QorInkLimit::Step;
+    const auto limit = TInkLimit::Make(library, inkSet);
+    const auto convert = [&](Device patch) {
+      limit->ConvertSample(patch.data(), {0, 100}, patch.data(), {0, 100}, -1);
+      return patch;
+    };
+    for (const Step step : {Step::SingleInks, Step::Tones, Step::TotalInk}) {
+      if (step > std::max(misreadStep, Step::Tones)) break;
+      const auto chart = limit->GetDevCoord(step, 0, TInkLimit::ChartFor::instrument).at(0);
+      Patches patches, printed;
+      for (int row = 0; row < chart->GetNrSamples(); ++row) {
+        const auto percents = chart->GetCoordinates(row);
+        printed.push_back(convert(patches.emplace_back(percents.begin(), percents.end())));
+      }
+      Dice noise(seed + static_cast<int>(step));
+      Labs sheet = Measure(press, printed, noise);
+      if (step == misreadStep) misread(sheet);
+      const TCgats measured(ListsOf(patches, sheet));
+      const int refused = step == Step::SingleInks ? limit->SetStep1fromCgats(measured)
+                          : step == Step::Tones ? limit->SetStep2fromCgats(measured, SolidBlack::asMeasured)
+                                                : limit->SetStep3fromCgats(measured, 0);
+      if (refused != 0) return std::nullopt;
     }
-    return printed;
-  };
-  const auto wanted = print(right), found = print(sheet);
-  Outcome outcome{.without = Differences(GetJob().size()), .with = {}};
-  if (!wanted) return outcome;
-  if (found) outcome.with.emplace();
-  for (std::size_t i = 0; found && i < wanted->size(); ++i)
+    Labs colours;
+    for (const auto& patch : job) colours.push_back(press.Lab(DeviceOf(convert(patch))));
+    return colours;
+  }
+
+  TQor::InkSet inkSet;
+  Press press;
+  Patches job;
+  int seed;
+};
+
+// Against what the right sheet gives.
+template <QorInkLimit::Step step>
+Outcome UseInkLimits(const std::shared_ptr<TLibrary>& library, Dice& dice, const Misread& misread) {
+  const LimitedPress press(dice);
+  static std::map<int, std::optional<Labs>> rightOnes;
+  if (!rightOnes.contains(press.seed)) rightOnes[press.seed] = press.Print(library, step, [](Labs&) {});
+  const auto& wanted = rightOnes[press.seed];
+  const auto found = press.Print(library, step, misread);
+  Outcome outcome{.without = Differences(press.job.size()), .with = {}};
+  if (!wanted || !found) return outcome;
+  outcome.with.emplace();
+  for (std::size_t i = 0; i < wanted->size(); ++i)
     outcome.with->push_back(Distance((*wanted)[i], (*found)[i]));
   return outcome;
 }
@@ -284,7 +331,9 @@ Outcome UseSpotColours(const std::shared_ptr<TLibrary>& library, Dice& dice, con
 
 const Measurement kMeasurements[] = {{"colour rounds", UseColours},
                                      {"tone curves", UseToneCurves},
-                                     {"ink limits", UseInkLimits},
+                                     {"limits: inks", UseInkLimits<QorInkLimit::Step::SingleInks>},
+                                     {"limits: tones", UseInkLimits<QorInkLimit::Step::Tones>},
+                                     {"limits: totals", UseInkLimits<QorInkLimit::Step::TotalInk>},
                                      {"presses", UsePresses},
                                      {"spot colours", UseSpotColours}};
 

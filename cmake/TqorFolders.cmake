@@ -9,6 +9,7 @@ target_compile_options(tqor_settings INTERFACE -Wall -Wextra -Wpedantic
   # GCC 12 warns falsely of a literal added to a temporary string. GCC 14 does of each reference into an object whose
   # handle, or the text of whose key, is made for the call: the object stays.
   $<$<CXX_COMPILER_ID:GNU>:-Wno-restrict -Wno-dangling-reference>)
+target_link_options(tqor_settings INTERFACE -Wl,--build-id)  # tables that are kept tell by it which engine made them
 
 # For builds from nothing with Clang: it reads the headers that most sources need once for all sources of a kind, which
 # are compiled with the same options. That takes a fifth off each source and a third off each test. GCC then warns of what

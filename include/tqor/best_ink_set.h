@@ -32,8 +32,11 @@ struct FindBestInkSetStruct {
     StabilizedColorBuild = 9
   };
 
-  bool withinTolerance = true;   // whether none of those compared differs by more than was allowed
-  std::vector<double> deltaE{};  // from the colour that the ink is to have; -1 when it is not compared
+  bool withinTolerance = true;  // whether none of those compared differs by more than was allowed
+  // From the colour that the ink is to have; -1 when it is not compared. Orlend strategies compare inks
+  // of no book only after TQor_ColTransfSetConvertUnregisteredInks, and those that hide others, unless they
+  // have an item, only after TQor_ColTransfSetConvertOpaqueInks.
+  std::vector<double> deltaE{};
   std::vector<std::int32_t> category{};
   std::vector<std::string> tableName{};  // for people, of the category ByConversionTable
   // Shares of each output ink, 1.0 for solid. Empty for inks that are not compared.

@@ -11,7 +11,8 @@
 
 // Presets of black generation: strategies choose how black is made by the name of one.
 //
-// Of its settings three have an effect on device links, all in percent:
+// Of its settings three have an effect on device links, all in percent. Begin with 300, 100 and 20, which
+// print about as the ready set "GCR medium" of black_generation.h:
 // - The total ink coverage is the most ink on a spot, unless the link itself allows less. 0 means any amount,
 //   and so do 400 and more.
 // - The maximum black is the most black in colours that have more than traces of other inks.

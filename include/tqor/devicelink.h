@@ -10,7 +10,20 @@
 #include "tqor/library.h"
 #include "tqor/rendering.h"
 
-// Device links: images and colours from one process to another.
+// Device links: images and colours from one process to another. This takes a picture in RGB to a press that
+// was measured:
+//
+//   const auto link = TQor_ProcLinkNew(library, "dorvu", TQor_ProcDBNew(library, "srgb.icc"), press,
+//                                      {.inNoInk = 255,
+//                                       .inSolid = 0,
+//                                       .gcr = TQor_ProcLinkGCRParFind(library, "GCR medium")});
+//   TQor_ProcLinkConvertAligned(link, picture, 3, printed, 4, pixels);
+//
+// The set lets black hold the greys. Without one, and without a profile that has its own black, they are made
+// of cyan, magenta and yellow alone, which a little more gain tints, and shadows take up to 400 percent of
+// ink.
+//
+// Threads can share a link: any number of them may convert with it at once.
 //
 // A link is told by its product, the folder of the library that it is stored in, and its name; both are
 // compared in any letter case. Texts are UTF-8; those that come back belong to the link and stay good until
@@ -50,7 +63,9 @@ struct ProcLinkPar {
   // Of the policy WithinTolerance, which is as Off for unified links. Links to more than four inks that go by
   // it can't be stored.
   double tolerance = 0;
-  std::shared_ptr<const TProcLinkGCRPar> gcr{};  // empty: no values for the separation of black
+  // How black is made, as "GCR medium" of black_generation.h does. Empty: as little as colours can do with,
+  // unless a profile's own table or the black of the source tells it.
+  std::shared_ptr<const TProcLinkGCRPar> gcr{};
 
   // A unified link between the same processes, whose tables a new one may take over.
   std::shared_ptr<TProcLink> baseLink{};
@@ -127,7 +142,7 @@ TQOR_EXPORT std::shared_ptr<TProcLink> TQor_ProcLinkUnifiedNewUserDefined(
 // may be converted in place.
 TQOR_EXPORT int TQor_ProcLinkConvert(std::shared_ptr<TProcLink> link, const std::uint8_t* const* in,
                                      int inStep, std::uint8_t* const* out, int outStep, int count);
-// All inks of a pixel side by side.
+// All inks of a pixel side by side, so steps are at least as many: smaller ones are refused.
 TQOR_EXPORT int TQor_ProcLinkConvertAligned(std::shared_ptr<TProcLink> link, const std::uint8_t* in,
                                             int inStep, std::uint8_t* out, int outStep, int count);
 // The same for pixels of four bytes, with steps in pixels. -1 for links with more inks.

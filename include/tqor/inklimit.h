@@ -66,6 +66,7 @@ TQOR_EXPORT int TQorIL_GetTotalInkLimitFormat(std::shared_ptr<const TInkLimit> l
 
 // A measured chart. The group counts for the third step, where only the first one tells the total. With the
 // flag the curve of black ends with its solid.
+// TQor_TakeMessages tells which rows were passed over, or have to be measured again.
 TQOR_EXPORT int TQorIL_SetValuesFromCgats(std::shared_ptr<TInkLimit> limit, QorInkLimit::Step step,
                                           const std::shared_ptr<TCgats>& chart, int group = 0,
                                           bool solidBlack = false);

@@ -132,6 +132,8 @@ TQOR_EXPORT int TQor_SearchFileInQorDirectory(std::shared_ptr<TQorLibrary> libra
 TQOR_EXPORT int TQor_MakeProduct(std::shared_ptr<TQorLibrary> library, const char* subfolder);
 
 // ---- changes of other programs ----
+// What others store after the opening, such as a new press, is there after TQor_Synchronize; so it is for
+// them with what this program stores.
 
 TQOR_EXPORT bool TQor_NeedsSynchronize(std::shared_ptr<TQorLibrary> library);                    // (false)
 TQOR_EXPORT TQor::SynchronizationResult TQor_Synchronize(std::shared_ptr<TQorLibrary> library);  // (Failed)

@@ -24,9 +24,11 @@ class TColTransf;
 
 namespace TQor {
 
-// When a library has other things of the names that an archive brings: an import refuses, and tells them all,
-// or the strategy prints with the library's own, and a warning tells them.
-enum class ColTransfImportIfOthers : std::int32_t { Refuse, Serve };
+// When a library has other things of the names that an archive brings, as last month's press: an import
+// refuses, and tells them all; or the strategy prints with the library's own, and a warning tells them; or
+// the archive's take their place, and a warning tells them with the strategies that print with them, too.
+// What can only be read isn't replaced: then the import refuses.
+enum class ColTransfImportIfOthers : std::int32_t { Refuse, Serve, Replace };
 
 // What an archive brings, and what of it a library has already: 1 when it is there, else 0.
 struct ColTransfImportInfo {
@@ -57,8 +59,9 @@ TQOR_EXPORT int TQor_ColTransfExport(std::shared_ptr<TColTransf> strategy, const
                                      const std::map<std::string, std::vector<char>>& sourceTags = {},
                                      const std::map<std::string, std::vector<char>>& destinationTags = {});
 // Into a strategy of the archive's kind, which is then called "_tmp_": save it under another name. What it
-// refers to is stored in its library, where that has nothing of the name. What the library has always stays;
-// unless that may serve, the strategy prints as at home, or is refused. A damaged archive changes nothing.
+// refers to is stored in its library, where that has nothing of the name. What the library has stays, unless
+// the host has it replaced; unless that may serve, the strategy prints as at home, or is refused. A damaged
+// archive changes nothing.
 // The private tags are told by process, unless that is null.
 TQOR_EXPORT int TQor_ColTransfImport(
     std::shared_ptr<TColTransf> strategy, const char* archive, void* context = nullptr,

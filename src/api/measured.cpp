@@ -389,7 +389,10 @@ ProcHandle TQor_ProcNewImportOrlend(LibraryHandle library, const std::vector<std
     for (const auto& table : tables) charts.tables.push_back(table.get());
     const bool areWhole = !tables.empty() && std::ranges::count(tables, nullptr) == 0;
     if (!areWhole || charts.columns.size() != tables.size()) return nullptr;
-    return f.MakeProcFromCGATS(charts, nullptr, nullptr);
+    std::string reason;
+    auto press = f.MakeProcFromCGATS(charts, nullptr, &reason);
+    Explain(static_cast<std::string*>(nullptr), reason);
+    return press;
   });
 }
 

@@ -250,7 +250,9 @@ bool AddPatches(TLibrary& library, const TCgats& table, std::span<const int> row
   const std::vector<double> device = chart.grid.GeneratePatches();
   const std::size_t inks = chart.inks.size(), before = chart.patches.size();
   const PatchModel model(table);
-  if (table.GetNrSamples() >= kPatchesForInk * std::ssize(chart.inks) && !model.IsOfPress()) return false;
+  const bool isOfPress =
+      model.IsOfPress() && (chart.black < 0 || DarkenBy(table, std::span(&chart.black, 1)));
+  if (table.GetNrSamples() >= kPatchesForInk * std::ssize(chart.inks) && !isOfPress) return false;
   for (const int slip : model.GetSlips()) chart.slips.push_back(rowsBefore + slip);
 
   const auto isMeasured = [&](int row) {
@@ -285,6 +287,30 @@ bool AddPatches(TLibrary& library, const TCgats& table, std::span<const int> row
   };
   TQor::ParallelFor(measure, static_cast<int>(rows.size()), kRowsWorthSharing);
   return true;
+}
+
+// Of patches as the press will print them, so that a misread one decides nothing. What isn't among them has
+// the colour of paper.
+SolidsOnPaper FindSolids(TLibrary& library, std::span<const Chart::Patch> patches, std::size_t inks) {
+  const auto find = [&](const std::vector<double>& device, std::array<double, 3> otherwise) {
+    const auto found = std::ranges::find_if(patches, [&](const Chart::Patch& patch) {
+      return std::ranges::equal(patch.measurement->GetCoord(), device);
+    });
+    return found == patches.end() ? otherwise : GetLabOfMeasurement(library, *found->measurement);
+  };
+  const std::vector<double> none(inks, 1);
+  SolidsOnPaper solids{.paper = find(none, {100, 0, 0}), .inks = {}};
+  for (std::size_t ink = 0; ink < inks; ++ink) {
+    std::vector<double> solid = none;
+    solid[ink] = 0;
+    solids.inks.push_back(find(solid, solids.paper));
+  }
+  return solids;
+}
+
+std::string TellExchanged(TLibrary& library, std::span<const Chart::Patch> patches,
+                          std::span<const InkSetInk> inks) {
+  return TellExchangedInks(inks, GetUsualLooks(inks), FindSolids(library, patches, inks.size()));
 }
 
 // A table of four columns as one of all inks of the set; nothing unless each column is one of them, black
@@ -331,7 +357,7 @@ std::optional<Chart> Chart::FromTable(TLibrary& library, const Source& source, s
               .isSpectral = table.ContainsWaveLengths(),
               .grid = found->grid};
   error = AddPatches(library, table, found->rows, 0, chart)
-              ? TellExchangedInks(library, table, GetNamedInks(table))
+              ? TellExchanged(library, chart.patches, GetNamedInks(table))
               : TellMisreading(source.table);
   return error.empty() ? std::optional(std::move(chart)) : std::nullopt;
 }
@@ -353,8 +379,6 @@ std::optional<Chart> Chart::FromTables(TLibrary& library, std::span<const TCgats
     auto table = SpreadColumns(*tables[i], inkSet, columns[i]);
     if (!table) return fail(kNoInkSet);
     if (!table->ContainsWaveLengths() && !table->ContainsLab()) return fail(kNoColours);
-    if (auto exchanged = TellExchangedInks(library, *table, inks.inks); !exchanged.empty())
-      return fail(std::move(exchanged));
     table->AverageRepeats();
     const std::vector<Keys> keys{MakeKeys(inks, columns[i])};
     auto grid = ChartGrid::Find(*table, keys);
@@ -381,8 +405,12 @@ std::optional<Chart> Chart::FromTables(TLibrary& library, std::span<const TCgats
               .grid = std::move(*grid)};
   int rowsBefore = 0;
   for (std::size_t i = 0; i < spread.size(); ++i) {
-    if (!AddPatches(library, spread[i], grids[i].rows, rowsBefore, chart))
-      return fail("Table " + std::to_string(i + 1) + ": " + TellMisreading(*tables[i]));
+    const std::size_t before = chart.patches.size();
+    const std::string fault =
+        AddPatches(library, spread[i], grids[i].rows, rowsBefore, chart)
+            ? TellExchanged(library, std::span(chart.patches).subspan(before), inks.inks)
+            : TellMisreading(*tables[i]);
+    if (!fault.empty()) return fail("Table " + std::to_string(i + 1) + ": " + fault);
     rowsBefore += spread[i].GetNrSamples();
   }
   return chart;

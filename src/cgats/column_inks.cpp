@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "cgats/table_patch.h"
 #include "ink/database/tinkdatabase.h"
 #include "inkset/inksettable.h"
 #include "inkset/standardinks.h"
 #include "library/tlibrary.h"
+#include "platform/colour/labspace.h"
 #include "platform/colour/tcgats.h"
 #include "platform/text/fold.h"
 #include "process/tprocfac.h"
@@ -160,26 +162,28 @@ bool IsFarTooDull(TLibrary& library, const std::optional<Lab>& solid, InkSetInk 
   return solid && standard && ink != InkSetInk::Black && chroma(*solid) < kLeastChroma * chroma(*standard);
 }
 
-// For each solid the ink that should have its colour: itself, too, where none is known to.
-std::vector<std::size_t> FindInksSeen(std::span<const InkSetInk> looks, std::span<const Lab> solids) {
-  const std::vector<InkSetInk> found = FindInksOfSolids(solids);
-  std::vector<std::size_t> seen(std::min(looks.size(), found.size()));
-  for (std::size_t i = 0; i < seen.size(); ++i) {
-    const auto isFound = [&](InkSetInk ink) {
-      return StandardizeInkSetInk(ink) == StandardizeInkSetInk(found[i]);
-    };
-    const auto other = std::ranges::find_if(looks, isFound);
-    const bool isKnown = looks[i] != InkSetInk::None && found[i] != InkSetInk::None && other != looks.end();
-    seen[i] = isKnown && !isFound(looks[i]) ? other - looks.begin() : i;
-  }
-  return seen;
+// A blue board makes yellow green, and cyan and magenta blue: so they are compared as on white paper.
+Lab LookOnWhite(const Lab& solid, const Lab& paper) {
+  constexpr std::array<double, 3> kAllLight{1, 1, 1};
+  Lab light, onWhite;
+  TLabSpace(kAllLight).LabToXYZ(paper, light);
+  if (TLabSpace(light).GetError() != 0) return solid;
+  TLabSpace::LabToLab(kAllLight, light, solid, onWhite);
+  return onWhite;
 }
 
-// Coloured and dark boards make single inks look like others. Where inks were exchanged, each of them does.
-bool IsInCircle(std::span<const std::size_t> seen, std::size_t ink) {
-  std::size_t next = seen[ink];
-  for (std::size_t i = 0; i < seen.size() && next != ink; ++i) next = seen[next];
-  return next == ink;
+// From 0 to 180, which is as far as black is from colours.
+double GetDistance(const InkLook& a, const InkLook& b) {
+  constexpr double kFarthest = 180;
+  if (a.kind != b.kind) return kFarthest;
+  return a.kind == InkLook::black ? 0 : std::abs(std::remainder(a.hue - b.hue, 2 * kFarthest));
+}
+
+// How much more two inks look like each other than like themselves.
+double GetExchange(std::span<const InkLook> looks, std::span<const InkLook> seen, std::size_t a,
+                   std::size_t b) {
+  return GetDistance(seen[a], looks[a]) + GetDistance(seen[b], looks[b]) - GetDistance(seen[a], looks[b]) -
+         GetDistance(seen[b], looks[a]);
 }
 
 // As a strip has that was read twice.
@@ -234,32 +238,62 @@ std::vector<InkSetInk> RecogniseInks(TLibrary& library, const TCgats& table) {
   return RecogniseByColour(std::move(named), GetLabsOfSolids(library, table, names));
 }
 
-std::vector<InkSetInk> FindInksOfSolids(std::span<const Lab> solids) {
-  std::vector<InkSetInk> inks;
-  for (const std::optional<Lab> solid : solids)
-    inks.push_back(RecogniseByColour({InkSetInk::None}, std::span(&solid, 1))[0]);
-  return inks;
+std::vector<InkLook> FindLooks(const SolidsOnPaper& solids) {
+  constexpr double kDarkest = 50, kLeastChroma = 20;
+  std::vector<InkLook> looks;
+  for (const Lab& solid : solids.inks) {
+    const auto [L, a, b] = LookOnWhite(solid, solids.paper);
+    if (std::hypot(a, b) >= kLeastChroma)
+      looks.push_back({InkLook::coloured, std::atan2(b, a) * 180 / std::numbers::pi});
+    else
+      looks.push_back({L < kDarkest ? InkLook::black : InkLook::unknown});
+  }
+  return looks;
 }
 
-std::string TellExchangedInks(std::span<const InkSetInk> inks, std::span<const InkSetInk> looks,
-                              std::span<const Lab> solids) {
+std::vector<InkLook> GetUsualLooks(std::span<const InkSetInk> inks) {
+  std::vector<InkLook> looks;
+  for (const InkSetInk ink : inks) {
+    const auto hue = GetUsualHue(ink);
+    looks.push_back(hue                       ? InkLook{InkLook::coloured, *hue}
+                    : ink == InkSetInk::Black ? InkLook{InkLook::black}
+                                              : InkLook{});
+  }
+  return looks;
+}
+
+std::string TellExchangedInks(std::span<const InkSetInk> inks, std::span<const InkLook> looks,
+                              const SolidsOnPaper& solids) {
   const auto name = [&](std::size_t i) {
     return i >= inks.size() || inks[i] == InkSetInk::None ? "Ink " + std::to_string(i + 1)
                                                           : GetInkNameFromInkSetInk(inks[i]);
   };
-  const std::vector<std::size_t> seen = FindInksSeen(looks, solids);
+  constexpr double kClearly = 20;  // degrees: inks of right sheets differ less from their usual looks
+  const std::vector<InkLook> seen = FindLooks(solids);
+  std::vector<std::size_t> known;
+  for (std::size_t i = 0; i < std::min(looks.size(), seen.size()); ++i)
+    if (looks[i].kind != InkLook::unknown && seen[i].kind != InkLook::unknown) known.push_back(i);
+  const auto findPartner = [&](std::size_t i) {
+    return *std::ranges::max_element(known, {},
+                                     [&](std::size_t j) { return GetExchange(looks, seen, i, j); });
+  };
+  const auto isReadTwice = [&](std::size_t i, std::size_t of) {
+    return AreSame(solids.inks[i], solids.inks[of]) && GetDistance(looks[i], looks[of]) > kClearly &&
+           GetDistance(seen[i], looks[i]) >= GetDistance(seen[of], looks[of]);
+  };
   std::string text;
-  for (std::size_t i = 0; i < seen.size(); ++i)
-    if (seen[i] != i && (IsInCircle(seen, i) || AreSame(solids[i], solids[seen[i]])))
-      text += (text.empty() ? "" : ", ") + name(i) + " measures as " + name(seen[i]);
+  const auto tell = [&](std::size_t i, std::size_t of) {
+    text += (text.empty() ? "" : ", ") + name(i) + " measures as " + name(of);
+  };
+  for (const std::size_t i : known) {
+    const std::size_t partner = findPartner(i);
+    const auto again = std::ranges::find_if(known, [&](std::size_t of) { return isReadTwice(i, of); });
+    if (GetExchange(looks, seen, i, partner) > kClearly && findPartner(partner) == i)
+      tell(i, partner);
+    else if (again != known.end())
+      tell(i, *again);
+  }
   return text.empty() ? text : text + ": columns or strips were exchanged.";
-}
-
-std::string TellExchangedInks(TLibrary& library, const TCgats& table, std::span<const InkSetInk> inks) {
-  std::vector<Lab> solids;
-  for (const auto& solid : GetLabsOfSolids(library, table, std::vector<InkInfo>(inks.size())))
-    solids.push_back(solid.value_or(Lab{100, 0, 0}));
-  return TellExchangedInks(inks, inks, solids);
 }
 
 std::vector<std::shared_ptr<TInk>> LoadInks(TLibrary& library, const TCgats& table, InksOf of) {
@@ -306,8 +340,14 @@ std::vector<std::string> GetSpotColorants(TLibrary& library, std::span<const Ink
 
 std::string TellNoDeviceValues(const TCgats& table) {
   if (table.GetErrorCode() != 0) return table.GetErrorText();
-  std::string columns;
-  for (const std::string& field : table.GetUnreadFields()) columns += (columns.empty() ? "" : ", ") + field;
+  const auto list = [](std::span<const std::string> fields) {
+    std::string columns;
+    for (const std::string& field : fields) columns += (columns.empty() ? "" : ", ") + field;
+    return columns;
+  };
+  if (const std::string missing = list(table.GetMissingFields()); !missing.empty())
+    return "The chart lacks columns of ink: " + missing + ".";
+  const std::string columns = list(table.GetUnreadFields());
   if (!GetInkNames(table).empty())
     return "Columns of ink that can't be read: " + columns +
            ". Fields name all inks, as CMYKOG_O does, or count them, as SPOT_1.";

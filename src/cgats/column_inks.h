@@ -21,13 +21,21 @@ std::vector<TQor::InkInfo> GetInkNames(const TCgats& table);
 std::vector<TQor::InkSetInk> GetNamedInks(const TCgats& table);
 // The same, and the others by the colours of their solids.
 std::vector<TQor::InkSetInk> RecogniseInks(TLibrary& library, const TCgats& table);
-// The standard ink that has the colour of each solid; None without one.
-std::vector<TQor::InkSetInk> FindInksOfSolids(std::span<const std::array<double, 3>> solids);
-// Inks whose solids have the colour of others among them, in words; empty for none. `looks` tells which
-// standard ink has the colour that each should have.
-std::string TellExchangedInks(std::span<const TQor::InkSetInk> inks, std::span<const TQor::InkSetInk> looks,
-                              std::span<const std::array<double, 3>> solids);
-std::string TellExchangedInks(TLibrary& library, const TCgats& table, std::span<const TQor::InkSetInk> inks);
+// Solid inks as Labs, and the paper below, which colours them.
+struct SolidsOnPaper {
+  std::array<double, 3> paper;
+  std::vector<std::array<double, 3>> inks;
+};
+// What tells an ink from others on any paper, however dense it is.
+struct InkLook {
+  enum Kind { unknown, black, coloured } kind = unknown;
+  double hue = 0;  // degrees
+};
+std::vector<InkLook> FindLooks(const SolidsOnPaper& solids);
+std::vector<InkLook> GetUsualLooks(std::span<const TQor::InkSetInk> inks);
+// Inks whose solids look as others of them should, in words; empty for none.
+std::string TellExchangedInks(std::span<const TQor::InkSetInk> inks, std::span<const InkLook> looks,
+                              const SolidsOnPaper& solids);
 // As colorants name an ink: "Cyan" or "book/ink".
 std::string NameColorant(TLibrary& library, const TQor::InkInfo& ink);
 // Always as "book/ink".

@@ -60,7 +60,9 @@ bool FitsFromOtherEnd(const TCgats& table, std::span<const int> rows) {
     std::ranges::copy(table.GetLab(rows[rows.size() - 1 - i]), std::back_inserter(turned.lab));
   }
   const TCgats sheet(std::move(turned));
-  return PatchModel(sheet, GetAllRows(sheet)).IsOfPress();
+  std::vector<int> inks(sheet.GetNrProcessColors());
+  std::iota(inks.begin(), inks.end(), 0);
+  return PatchModel(sheet, GetAllRows(sheet)).IsOfPress() && DarkenBy(sheet, inks);
 }
 
 }  // namespace
@@ -92,10 +94,25 @@ std::string TellMisreading(const TCgats& table, std::span<const int> rows) {
   if (FitsFromOtherEnd(table, rows))
     return "The sheet was read from its other end: the colours fit the patches in reverse order.";
   const PatchModel model(table, std::vector(rows.begin(), rows.end()));
-  if (model.GetSlips().empty() || !model.HasAgreement())
-    return "The colours don't follow the amounts of ink: they belong to another chart.";
+  if (model.GetSlips().empty() || !model.HasAgreement()) return kOtherChart;
   return TellRows(model.GetSlips()) +
          " were misread, for they contradict the patches around. Measure them again.";
+}
+
+bool DarkenBy(const TCgats& table, std::span<const int> inks) {
+  const int rows = table.GetNrSamples();
+  std::vector<double> amounts, lights;
+  for (int row = 0; row < rows; ++row) {
+    const auto patch = table.GetCoordinates(row), spectrum = table.GetSpectrum(row);
+    amounts.push_back(0);
+    for (const int ink : inks) amounts.back() += patch[ink];
+    lights.push_back(table.ContainsLab() ? table.GetLab(row)[0]
+                                         : std::reduce(spectrum.begin(), spectrum.end()));
+  }
+  const double usual = std::reduce(amounts.begin(), amounts.end()) / rows;
+  double together = 0;
+  for (int row = 0; row < rows; ++row) together += (amounts[row] - usual) * lights[row];
+  return together <= 0;
 }
 
 PatchModel::PatchModel(const TCgats& table) : PatchModel(table, PatchOrder(table).GetFirstRows()) {}
@@ -125,8 +142,8 @@ bool PatchModel::HasAgreement() const {
 }
 
 bool PatchModel::IsOfPress() const {
-  constexpr std::size_t kManySlips = 5, kPatchesForSlip = 30;
-  return HasAgreement() && slips_.size() <= std::max(kManySlips, patches_ / kPatchesForSlip);
+  constexpr std::size_t kPatchesForSlip = 25;  // what more of them leave may agree by chance
+  return HasAgreement() && slips_.size() <= patches_ / kPatchesForSlip;
 }
 
 std::vector<double> PatchModel::At(std::span<const double> patches) const {

@@ -12,9 +12,15 @@ class TCgats;
 std::string TellRows(std::span<const int> rows);
 // Of those that were passed over; empty for none.
 std::string TellSlips(std::span<const int> rows);
+constexpr const char* kOtherChart =
+    "The colours don't follow the amounts of ink: they belong to another chart.";
 // Of a table whose rows are of no press: how it was misread, and what to measure again.
 std::string TellMisreading(const TCgats& table, std::span<const int> rows);
 std::string TellMisreading(const TCgats& table);
+
+// Whether patches with more of these inks are darker, on average. Colours follow each other as smoothly from
+// either end of a grid that lies in order, and only that tells which.
+bool DarkenBy(const TCgats& table, std::span<const int> inks);
 
 // What a press prints for any amounts of ink, as the measured patches of a table tell it, wherever they lie.
 class PatchModel {

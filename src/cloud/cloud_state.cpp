@@ -143,6 +143,13 @@ CloudState& CloudStates::Get(std::string_view name, int area, CloudMetaDataObjec
       .first->second;
 }
 
+bool CloudState::MarkChangedHere() { return SetRecord(WithChangeNow({})); }
+
+bool CloudState::IsChangedHere() {
+  const Record record = GetRecord();
+  return record && record->nodeId.empty() && record->HasLocalChanges();
+}
+
 std::int64_t GetTimeOfChange(std::int64_t lastUploaded) {
   const auto now = std::chrono::system_clock::now().time_since_epoch();
   return std::max<std::int64_t>(std::chrono::duration_cast<std::chrono::milliseconds>(now).count(),

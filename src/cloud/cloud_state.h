@@ -70,6 +70,10 @@ class CloudState {
   Record GetRecordForRequests();
   // The local object was changed just now. True when that is written, or when there is nothing to tell.
   bool MarkChanged();
+  // The same for one that came along with a copy: whoever brings it again asks. Its record names no object of
+  // a repository.
+  bool MarkChangedHere();
+  bool IsChangedHere();
 
   // Of a copy only those may edit it who have the right, which a host has to tell first.
   bool MayEdit() { return !IsCopy() || HasEditRights(); }

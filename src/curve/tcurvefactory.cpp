@@ -82,8 +82,10 @@ class Keeper final : public Mavel::Keeper {
     Mavel::Status status = Mavel::Done;
     const auto read = library->GetCurveFiles()->Open(file, status);
     const Kind* const kind = FindKind(&Kind::code, MavelResourceGetType(read));
-    const bool isTold = GetState(library, file).MarkChanged();
-    return kind && kind->make(library, file.name)->UpdateObjectsVersionInfo() && isTold;
+    const auto curve = kind ? kind->make(library, file.name) : nullptr;
+    TQor::CloudState& state = GetState(library, file);
+    const bool isTold = curve && curve->IsUsedToBeCloud() ? state.MarkChangedHere() : state.MarkChanged();
+    return curve && curve->UpdateObjectsVersionInfo() && isTold;
   }
 
  private:

@@ -5,6 +5,7 @@
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/computed_profile.h"
+#include "devicelink/kept_tables.h"
 #include "ink/database/tinkdatabase.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
@@ -111,4 +112,5 @@ fs::path GetCachedICCProcName(TProc& proc) {
 void RemoveCachedICC(TProc& proc) {
   const fs::path file = GetCachedICCPath(proc, "w");
   if (IsExistingNonDirectory(file)) TLibrary::RemoveFile(file);
+  KeptTables::Remove(proc);
 }

@@ -10,5 +10,5 @@ class TProc;
 // Empty, with a message, for processes that can have none and when it cannot be made.
 fs::path GetCachedICCProcName(TProc& proc);
 
-// Of a process that leaves the library.
+// And whatever else is kept beside it, of a process that leaves the library.
 void RemoveCachedICC(TProc& proc);

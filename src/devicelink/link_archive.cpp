@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
+#include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/link_sources.h"
 #include "devicelink/tproc_link_entry.h"
 #include "devicelink/tproc_link_fac.h"
@@ -116,6 +117,18 @@ std::optional<PackedLink> PackLink(TProcLink& link, std::string& error) {
 
 namespace {
 
+// Names what a link from elsewhere was made from, when the library has something else under one of the names.
+// Older archives don't tell.
+std::string TellOtherSources(const TProcLink& link, const PackedLink& packed) {
+  const TProcLinkPar& par = link.GetProcLinkPar();
+  const std::string* const sources = packed.settings.Find("sources");
+  if (!sources || *sources == DigestOfSources(par)) return {};
+  std::string names = par.source->GetName() + ", " + par.destination->GetName();
+  for (const std::string& name : {std::string(par.gcr->GetName()), std::string(par.illuminant->GetName())})
+    if (!name.empty()) names += ", " + name;
+  return "The device link prints for what the library has, which differs in one of these: " + names;
+}
+
 // What is needed to make the link; `finish` then stores it or not, and a link that fails leaves nothing.
 bool Unpack(const TLibrary& library, const PackedLink& packed, std::string_view name, std::string& error,
             const std::function<bool(const std::shared_ptr<TProcLink>&)>& finish) {
@@ -174,6 +187,7 @@ bool UnpackLink(const TLibrary& library, const PackedLink& packed, std::string_v
     const fs::path file = link->GetFilePath().replace_extension(extension);
     if (!SaveFile(file, bytes)) return Fail(error, "Cannot write to file " + Ostrel::ToUTF8String(file));
   }
+  error = TellOtherSources(*link, packed);
   return true;
 }
 

@@ -30,6 +30,8 @@ std::optional<PackedLink> PackLink(TProcLink& link, std::string& error);
 // Stores it under that name, in the place of another link. The library keeps what else it has: when the name
 // of the refinement stands for another one there, the link gets its own under a new name, and a
 // black-generation preset then has none. A link that is damaged, or lacks a process here, changes nothing.
+// A link is made anew for the processes that the library has: when they are others than at home, `error`
+// names them, though all is done.
 bool UnpackLink(const TLibrary& library, const PackedLink& packed, std::string_view name, std::string& error);
 // The same, but the link is not stored: it has a name of its own, and is known as long as somebody holds it.
 std::shared_ptr<TProcLink> UnpackLoosely(const TLibrary& library, const PackedLink& packed,

@@ -1,8 +1,11 @@
 #include "devicelink/link_pixels.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <string>
 
 #include "platform/parallel/parallel_for.h"
+#include "platform/text/messages.h"
 
 namespace {
 
@@ -22,6 +25,23 @@ void CopyPlane(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out,
     std::copy_n(in, count, out);
   else
     for (std::size_t i = 0; i < count; ++i, in += inStep, out += outStep) *out = *in;
+}
+
+// Whether a pixel of one plane is another pixel of the other. Inks may share a plane, and pixels a colour.
+bool AreMixed(std::uintptr_t plane, std::uintptr_t other, std::size_t step, std::size_t count) {
+  const std::uintptr_t apart = std::max(plane, other) - std::min(plane, other);
+  return apart > 0 && step > 0 && apart % step == 0 && apart / step < count;
+}
+
+template <class Byte>
+bool HaveRoom(std::span<Byte* const> planes, std::ptrdiff_t step, std::size_t count) {
+  for (std::size_t i = 1; i < planes.size() && count > 1; ++i)
+    for (std::size_t k = 0; k < i; ++k)
+      if (planes[i] && planes[k] &&
+          AreMixed(reinterpret_cast<std::uintptr_t>(planes[i]), reinterpret_cast<std::uintptr_t>(planes[k]),
+                   std::abs(step), count))
+        return HasRoomForInks(planes.size(), step, count);
+  return true;
 }
 
 }  // namespace
@@ -61,6 +81,18 @@ int ChunkOfPixels::ConvertAll(const LinkPixels& pixels, const Convert& convert) 
       if (chunk.out[ink]) CopyPlane(printed_[ink], 1, chunk.out[ink], chunk.outStep, chunk.count);
   }
   return 0;
+}
+
+bool HasRoomForInks(std::size_t inks, std::ptrdiff_t step, std::size_t count) {
+  if (count < 2 || static_cast<std::size_t>(std::abs(step)) >= inks) return true;
+  error_mess_fl("Pixels of " + std::to_string(inks) + " inks side by side can't come in steps of " +
+                std::to_string(step));
+  return false;
+}
+
+bool HaveRoomForInks(const LinkPixels& pixels) {
+  return HaveRoom(pixels.in, pixels.inStep, pixels.count) &&
+         HaveRoom(pixels.out, pixels.outStep, pixels.count);
 }
 
 int ConvertPixels(const LinkConverter& converter, const LinkPixels& pixels) {

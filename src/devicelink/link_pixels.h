@@ -75,5 +75,10 @@ class ChunkOfPixels {
   std::vector<std::uint8_t*> inks_{}, printed_{};
 };
 
+// Whether the steps between pixels that have all inks side by side are no smaller than these. Otherwise, with
+// a message, false: they belong to another picture, and the last pixel would reach beyond this one.
+bool HaveRoomForInks(const LinkPixels& pixels);
+bool HasRoomForInks(std::size_t inks, std::ptrdiff_t step, std::size_t count);
+
 // Converts on all cores.
 int ConvertPixels(const LinkConverter& converter, const LinkPixels& pixels);

@@ -323,6 +323,16 @@ bool TProcLink::ForBinaryStream(std::ostream& out, StreamFor purpose) {
   return out.good();
 }
 
+std::string TProcLink::GetSettingsText() const {
+  const TProcLinkPar& par = GetProcLinkPar();
+  TProcLinkPar content = ContentOf(par);
+  content.resolution = par.resolution;
+  std::ostringstream text;
+  WriteSettings(text, content, GetFileType());
+  text << par.product << par.observer.GetName() << par.geometry.GetName();
+  return std::move(text).str();
+}
+
 std::optional<std::string> TProcLink::GetTableBytes(StreamFor purpose) {
   const auto made = MakeTables(Tables::storedOrNew);
   std::ostringstream tables;

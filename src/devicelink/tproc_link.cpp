@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "devicelink/host_values.h"
+#include "devicelink/kept_tables.h"
 #include "devicelink/link_sources.h"
 #include "devicelink/table/table_sampling.h"
 #include "devicelink/table/tproc_link_part.h"
@@ -123,6 +124,7 @@ void TProcLink::Put(T TProcLinkPar::*setting, std::type_identity_t<T> value) {
 // ---- images ----
 
 int TProcLink::Convert(const LinkPixels& pixels) {
+  if (!HaveRoomForInks(pixels)) return -1;
   const auto converter = GetConverter();
   return converter ? ConvertPixels(*converter, pixels) : -1;
 }
@@ -163,13 +165,11 @@ int TProcLink::MCConvertAsCMYK(const std::uint8_t* in, std::ptrdiff_t inStep, st
   std::vector<int> places(inks, -1);
   const auto cmyk = par.source->GetCmykInks();
   for (int ink = 0; ink < kInks; ++ink) places[cmyk[ink]] = ink;
-  const int result = ConvertPixels(PartConverter(std::move(whole), std::move(places), par.encoding.inNoInk),
-                                   {.in = PlanesOf(in, kInks),
-                                    .inStep = inStep,
-                                    .out = PlanesOf(out, printedInks),
-                                    .outStep = outStep,
-                                    .count = count});
-  return result == 0 ? 0 : 1;
+  const auto planes = PlanesOf(in, kInks);
+  const auto printed = PlanesOf(out, printedInks);
+  const LinkPixels pixels{.in = planes, .inStep = inStep, .out = printed, .outStep = outStep, .count = count};
+  const PartConverter part(std::move(whole), std::move(places), par.encoding.inNoInk);
+  return HaveRoomForInks(pixels) && ConvertPixels(part, pixels) == 0 ? 0 : 1;
 }
 
 // ---- single colours ----
@@ -224,9 +224,12 @@ int TProcLink::CalculateSamples(std::span<const double> source, std::span<double
 
 int TProcLink::ConvertHostValues(const double* in, std::ptrdiff_t inStep, double* out, std::ptrdiff_t outStep,
                                  std::size_t count) {
+  const TProcLinkPar& par = GetProcLinkPar();
+  if (!HasRoomForInks(par.source->GetNrInks(), inStep, count) ||
+      !HasRoomForInks(par.destination->GetNrInks(), outStep, count))
+    return -1;
   const LinkSample sample = MakeSample();
   if (!sample) return -1;
-  const TProcLinkPar& par = GetProcLinkPar();
   const HostValues ofSource(*par.source, par.encoding.inNoInk, par.encoding.inSolid),
       ofDestination(*par.destination, par.encoding.outNoInk, par.encoding.outSolid);
   std::vector<double> device(par.source->GetNrInks()), printed(par.destination->GetNrInks());
@@ -281,13 +284,29 @@ std::shared_ptr<const LinkConverter> TProcLink::MakeTables(Tables wanted) {
   const bool hasFile = wanted == Tables::storedOrNew && (IsPermanent() || HoldsFile()),
              isOutdated = hasFile && AreSourcesChanged();
   if (hasFile && !isOutdated) tables = ReadFile();
-  if (!tables && CanComputeTables()) tables = ComputeTables();
+  if (!tables && CanComputeTables())
+    tables = wanted == Tables::storedOrNew && !hasFile ? TakeKeptTables() : ComputeTables();
   if (!tables) return nullptr;
   SetTables(tables);
   if (isOutdated) Store();
   const auto links = GetLibrary()->GetProcLinkFac();
   if (links && IsPermanent() && stored_.sources.empty() && SuitProcesses(*tables)) links->StoreSources(*this);
   return tables;
+}
+
+std::shared_ptr<const LinkConverter> TProcLink::TakeKeptTables() {
+  const auto write = [this](const LinkConverter& tables) {
+    std::ostringstream bytes;
+    return WriteTables(bytes, tables, StreamFor::Tables) ? std::optional(std::move(bytes).str())
+                                                         : std::nullopt;
+  };
+  const auto read = [this](std::string bytes) {
+    std::istringstream in(std::move(bytes));
+    return ReadTables(in);
+  };
+  if (!CanKeepTables()) return ComputeTables();
+  return KeptTables::TakeOrMake(GetProcLinkPar(), GetSettingsText(),
+                                {[this] { return ComputeTables(); }, write, read});
 }
 
 bool TProcLink::SuitProcesses(const LinkConverter& tables) {

@@ -140,8 +140,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
 
   // ---- streams: link_stream.cpp ----
   // The link with its tables, or its settings alone when it has none. For a hash names and dates are left
-  // out.
-  enum class StreamFor { Storage, Hash };
+  // out; and for the tables alone, whatever a host has added to them, too.
+  enum class StreamFor { Storage, Hash, Tables };
   bool ForBinaryStream(std::ostream& out, StreamFor purpose = StreamFor::Storage);
   // The tables as its file holds them, with all that is still to be calculated. It comes before any lock,
   // since functions of hosts that are asked use the library themselves. Nothing when a colour fails.
@@ -181,6 +181,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // Both in the form of the file. The tables are those that this kind has made.
   virtual bool WriteTables(std::ostream&, const LinkConverter&, StreamFor) { return false; }
   virtual std::shared_ptr<const LinkConverter> ReadTables(std::istream&) { return nullptr; }
+  // Whether images need nothing else, so that another program can go on with them.
+  virtual bool CanKeepTables() const { return false; }
 
   const Progress& GetProgress() const { return progress_; }
   // For tables that a function of the host has made.
@@ -201,6 +203,9 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // Null where those of images come from a file.
   std::shared_ptr<const LinkConverter> GetTablesOfColours();
   std::shared_ptr<const LinkConverter> MakeTables(Tables tables);
+  std::shared_ptr<const LinkConverter> TakeKeptTables();
+  // All that tells what the link does, but for the content of what it names.
+  std::string GetSettingsText() const;
   std::shared_ptr<const LinkConverter> ReadFile();
   enum class Content { sound, damaged, ofOtherLink };
   std::pair<Content, std::shared_ptr<const LinkConverter>> ReadContent(std::string file);

@@ -53,7 +53,7 @@ class LibraryObject {
 
   struct Origin {
     bool isCopy = false;           // of an object of a repository
-    bool hasLocalChanges = false;  // that the repository lacks
+    bool hasLocalChanges = false;  // that the repository lacks; also of what was a copy, or came along
     bool wasCopy = false;
     bool isShipped = false;  // lies in the area that is only read
     bool isProtected = false;

@@ -24,7 +24,7 @@ class SharedCurve final : public SharedObject {
   std::optional<std::string> GetContentHash() const override { return HashOf(*curve_); }
   Origin GetOrigin() const override {
     return {.isCopy = GetState().IsCopy(),
-            .hasLocalChanges = HasLocalChanges(),
+            .hasLocalChanges = HasLocalChanges() || GetState().IsChangedHere(),
             .wasCopy = curve_->IsUsedToBeCloud(),
             .isProtected = !GetState().MayEdit()};
   }

@@ -224,16 +224,31 @@ class SharedInkBook final : public SharedObject {
     if (!book) return {LocalStoreFailed, "Could not construct color object from cloud data"};
     if (const std::string ink = FindLostInk(*book); !ink.empty())
       return {LocalObjectExists, "The shared ink book has no ink " + ink + ", which the local one has"};
-    std::string lost = TellLostInks(*book);
+    const auto lost = FindLostInks(*book);
+    const NewInkNames renamed = book_ ? book->FindNewNames(*book_) : NewInkNames();
     const auto stored =
         books_->Store(book, Exists() ? TInkBook::Existing::replace : TInkBook::Existing::keep);
     if (!stored) return {LocalStoreFailed, "Could not save the downloaded ink book. " + stored.WhyNot()};
-    return {Success, std::move(lost)};
+    RenameInksOfPresses(*GetLibrary(), GetName(), renamed, FetchedUsers::stay);
+    std::string told = TellFormerNames(renamed);
+    const std::string needed = TellLostInks(lost, renamed);
+    return {Success, told + (told.empty() || needed.empty() ? "" : "\n") + needed};
   }
-  // What needs an ink that the shared book does not have, or has no more.
-  std::string TellLostInks(TInkBookJson& arrived) const {
+  // Which strategies don't follow, though others do.
+  std::string TellFormerNames(const NewInkNames& renamed) const {
+    const auto left = RenameInksOfStrategies(*GetLibrary(), GetName(), renamed, FetchedUsers::stay);
+    if (left.empty()) return {};
+    std::vector<std::string> names;
+    for (const auto& [former, name] : renamed)
+      names.push_back(std::string(former).append(" is called ").append(name));
+    return "In the shared ink book " + boost::algorithm::join(names, ", ") +
+           ", and the former names stand in " + boost::algorithm::join(left, ", ");
+  }
+  // Inks that the local book or a press has and the shared book does not.
+  using InkNames = std::set<std::string, LessCi>;
+  InkNames FindLostInks(TInkBookJson& arrived) const {
     const auto processes = GetLibrary()->GetProcFac();
-    std::set<std::string, LessCi> lost;
+    InkNames lost;
     InkReferences found;
     inks_->GetBookReferences(GetName(), found);
     for (const std::string& process : found.processes)
@@ -245,12 +260,18 @@ class SharedInkBook final : public SharedObject {
         for (const InkHandle& ink : book_->GetInks()) lost.insert(ink->GetName());
       std::erase_if(lost, [&](const std::string& ink) { return arrived.GetInk(ink) != nullptr; });
     }
+    return lost;
+  }
+  // What needs one of these. Of renamed ones, strategies are told before.
+  std::string TellLostInks(const InkNames& lost, const NewInkNames& renamed) const {
+    const auto processes = GetLibrary()->GetProcFac();
     std::vector<std::string> told;
     for (const std::string& ink : lost) {
       const InkInfo info(GetName(), ink);
       auto users = processes->ScanProcesses({.type = "print", .inks = {info}});
-      std::ranges::move(GetLibrary()->GetColTransfFac()->ListForInk(info, WithProcessInks::no),
-                        std::back_inserter(users));
+      if (!renamed.contains(ink))
+        std::ranges::move(GetLibrary()->GetColTransfFac()->ListForInk(info, WithProcessInks::no),
+                          std::back_inserter(users));
       if (!users.empty())
         told.push_back("The shared ink book has no ink " + ink + ", which is needed by " +
                        boost::algorithm::join(users, ", "));

@@ -107,9 +107,11 @@ bool SharedObject::HasLeftRepository() const {
   return copy && HasLeft(*library_, GetKey(copy->accountInfo), copy->nodeId);
 }
 
-void SharedObject::TellGoneObjects(VersionRecord& record) const {
+void SharedObject::TellAbsentObjects(VersionRecord& record) const {
+  using enum VersionRecord::Absence;
   for (const auto& object : record.GetAbsent())
-    if (HasLeft(*library_, object.key, object.info.cloudObjectNodeId)) record.TellGone(object);
+    record.TellAbsent(object,
+                      HasLeft(*library_, object.key, object.info.cloudObjectNodeId) ? removed : hidden);
 }
 
 bool SharedObject::MakeLocal() const {
@@ -437,7 +439,7 @@ Outcome<DownloadResult> SharedObject::TakeOverWithObjects(
   };
   arriving.ImportFromJsonAndContentStreams(streams, resolutions, storeTopObject, PartOf(progress, 0, 50));
   if (outcome.first != Success) return outcome;
-  TellGoneObjects(arriving);
+  TellAbsentObjects(arriving);
   auto brought = BringNews(arriving, resolutions, options, PartOf(progress, 50, 100));
   if (const std::string lacks = FindAgain()->TellLacks(); !lacks.empty())
     brought.second += (brought.second.empty() ? "" : "\n") + lacks;
@@ -450,10 +452,15 @@ Outcome<DownloadResult> SharedObject::TakeOverNews(const TDownloadOptions& optio
   const auto record = LoadRecord();
   if (record && !LookForNews(*record)) return {RequestFailed, kNoNews};
   auto resolutions = record ? record->DecideNews() : VersionRecord::Resolutions();
-  if (record) TellGoneObjects(*record);
+  if (record) TellAbsentObjects(*record);
+  if (record) record->TellOwnInksOfPresses();
   if (record && resolutions.empty()) record->TakeOverCopies();
-  constexpr const char* kUpToDate = "Download changes error - Is up to date";
-  if (resolutions.empty()) return {UpToDate, record ? record->TellNeeded(kUpToDate) : kUpToDate};
+  if (resolutions.empty()) {
+    constexpr const char* kUpToDate = "Download changes error - Is up to date";
+    const std::string lacks = TellLacks();
+    return {UpToDate,
+            (record ? record->TellNeeded(kUpToDate) : kUpToDate) + (lacks.empty() ? "" : "\n" + lacks)};
+  }
   if (auto refusal = Decide(record.get(), resolutions, options, OwnChanges::givenUp);
       refusal.first != Success)
     return refusal;
@@ -466,7 +473,8 @@ Outcome<DownloadResult> SharedObject::Decide(const VersionRecord* record,
   using enum DownloadResult;
   using Resolution = ReferencedObjectConflictResolution;
   ReferencedObjectInfo info = ReferencedObject::OfType(ReferencedTypeOf(type_), name_).info;
-  const bool isChangedHere = own == OwnChanges::askedFor && HasLocalChanges();
+  const bool hasChanges = HasLocalChanges() || (Exists() && GetOrigin().hasLocalChanges);
+  const bool isChangedHere = own == OwnChanges::askedFor && hasChanges;
   if (isChangedHere) {
     Describe(info);
     resolutions[info] = Resolution::Conflict;
@@ -503,7 +511,7 @@ Outcome<DownloadResult> SharedObject::BringNews(VersionRecord& record,
                                  static_cast<int>(100 * (i + 1) / news.size()));
     const auto [result, reason] = object->GetCopy()
                                       ? object->DownloadChanges(decided, part, OwnChanges::givenUp)
-                                      : object->Download(key.accountInfo, decided, part);
+                                      : object->Download(key.accountInfo, decided, part, OwnChanges::givenUp);
     if (result == UpToDate) continue;
     if (result != Success) all = LinkedObjectsNotUpdated;
     if (!reason.empty()) told.push_back(key.name + ": " + reason);
@@ -514,12 +522,17 @@ Outcome<DownloadResult> SharedObject::BringNews(VersionRecord& record,
 
 Outcome<DownloadResult> SharedObject::Download(const Account& account, const TDownloadOptions& options,
                                                const Progress& progress) const {
+  return Download(account, options, progress, OwnChanges::askedFor);
+}
+
+Outcome<DownloadResult> SharedObject::Download(const Account& account, const TDownloadOptions& options,
+                                               const Progress& progress, OwnChanges own) const {
   if (Exists() && !GetOrigin().wasCopy)
     return {DownloadResult::LocalObjectExists, "Local color object already exists"};
   if (const auto key = Exists() ? GetKey(account) : WithWholeName(*library_, GetKey(account));
       key.name != name_)
-    return FindNamed(key.name)->Download(account, options, progress);
-  return Follow(account, options, progress, OwnChanges::askedFor);
+    return FindNamed(key.name)->Download(account, options, progress, own);
+  return Follow(account, options, progress, own);
 }
 
 Outcome<DownloadResult> SharedObject::DownloadChanges(const TDownloadOptions& options,
@@ -585,8 +598,10 @@ Outcome<DownloadResult> SharedObject::Follow(const Account& account, const TDown
   const int share = 100 / (1 + static_cast<int>(users.size()));
   const auto taken = TakeOver(account, options, PartOf(progress, 0, share), own);
   if (taken.first != DownloadResult::Success || users.empty()) return taken;
-  const auto updated = UpdateUsers(*library_, users, GetUpdate(options), PartOf(progress, share, 100));
-  return updated.first == DownloadResult::Success ? taken : updated;
+  auto updated = UpdateUsers(*library_, users, GetUpdate(options), PartOf(progress, share, 100));
+  if (updated.first == DownloadResult::Success) return taken;
+  if (!taken.second.empty()) updated.second += '\n' + taken.second;
+  return updated;
 }
 
 std::unique_ptr<SharedObject> FindSharedObjectAsListed(const TLibrary& library, ColorObjectType type,

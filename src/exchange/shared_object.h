@@ -157,6 +157,8 @@ class SharedObject : public LibraryObject {
   // What becomes of changes of a copy that nobody has published, when others have published theirs: the host
   // is asked, or has been.
   enum class OwnChanges { askedFor, givenUp };
+  Outcome<DownloadResult> Download(const Account& account, const TDownloadOptions& options,
+                                   const Progress& progress, OwnChanges own) const;
   Outcome<DownloadResult> DownloadChanges(const TDownloadOptions& options, const Progress& progress,
                                           OwnChanges own) const;
   // What prints with the object goes along.
@@ -177,9 +179,9 @@ class SharedObject : public LibraryObject {
   Outcome<DownloadResult> Decide(const VersionRecord* record, VersionRecord::Resolutions& resolutions,
                                  const TDownloadOptions& options, OwnChanges own) const;
   bool LookForNews(VersionRecord& record) const;  // false when the repository does not tell
-  // Names what came from there once and has left it: the library may have it as it was before its last
-  // change.
-  void TellGoneObjects(VersionRecord& record) const;
+  // Names what came from there once and has left it, or may not be seen: the library may have it as it was
+  // before its last change.
+  void TellAbsentObjects(VersionRecord& record) const;
 
   const std::shared_ptr<TLibrary> library_;
   const ColorObjectType type_;

@@ -41,7 +41,7 @@ class SharedProfile final : public SharedObject {
   }
   Origin GetOrigin() const override {
     return {.isCopy = process_->IsCloudCache(),
-            .hasLocalChanges = HasLocalChanges(),
+            .hasLocalChanges = HasLocalChanges() || GetState().IsChangedHere(),
             .wasCopy = process_->IsUsedToBeCloud(),
             .isShipped = process_->IsReadOnly(TProc::CloudRights::ignored),
             .isProtected = process_->IsReadOnly(TProc::CloudRights::counted)};

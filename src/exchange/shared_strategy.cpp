@@ -7,6 +7,7 @@
 #include "cloud/download_data.h"
 #include "cloud/object_reference.h"
 #include "cloud/tcloudapi.h"
+#include "devicelink/black/ready_black_sets.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "exchange/referenced_object.h"
 #include "exchange/shared_object.h"
@@ -66,6 +67,16 @@ class SharedStrategy final : public SharedObject {
     return strategies_->GetColTransf(GetName(), TColTransfFac::Share::copy);
   }
 
+  // Others compare their light with the one that it prints in now.
+  bool Flush() const override {
+    const auto strategy = GetStored();
+    if (!strategy || !GetState().MayEdit()) return true;
+    const std::string light = GetLibrary()->GetDigestOfLight(strategy->GetSettings().illuminant);
+    return light.empty() || light == strategy->GetSettings().digestOfLight || SaveAgain();
+  }
+  bool SaveAgain() const {
+    return strategies_->SaveColTransf(GetStored(), GetName(), TColTransfFac::Existing::replace) == 0;
+  }
   std::string GetContentName() const override { return "strategyData"; }
   int GetNewestVersion() const override { return kEngineVersion; }
   std::optional<std::string> Read() const override {
@@ -111,11 +122,8 @@ class SharedStrategy final : public SharedObject {
 
   // The file tells whether it needs an engine that knows shared strategies.
   bool SetCopy(const Record& record) const override {
-    const auto save = [&] {
-      return strategies_->SaveColTransf(GetStored(), GetName(), TColTransfFac::Existing::replace) == 0;
-    };
-    if (!record) return GetState().SetRecord(nullptr) && save();
-    return (GetCopy() || save()) && GetState().SetRecord(record);
+    if (!record) return GetState().SetRecord(nullptr) && SaveAgain();
+    return (GetCopy() || SaveAgain()) && GetState().SetRecord(record);
   }
   bool RemoveLocal() override { return strategies_->DeleteColTransf(GetName()) == 0; }
 
@@ -137,7 +145,10 @@ class SharedStrategy final : public SharedObject {
     for (const InkChoice* choice : {&settings.process, &settings.special}) {
       const TProcLinkGCRPar& set = *choice->gcr;
       const bool isPreset = set.GetKind() == TProcLinkGCRPar::Kind::Preset;
-      if (isPreset || (choice == &settings.process && !set.IsEmpty()))
+      // What every library has comes along with the values that the strategy holds.
+      const bool isReady =
+          std::ranges::any_of(GetReadyBlackSets(), [&set](const auto& ready) { return ready->IsEqual(set); });
+      if (isPreset || (choice == &settings.process && !set.IsEmpty() && !isReady))
         add(isPreset ? "black preset" : "black generation", set.GetName());
     }
     if (!settings.linkRefinement.empty()) add("device-link refinement", settings.linkRefinement);
@@ -145,7 +156,9 @@ class SharedStrategy final : public SharedObject {
   }
   std::string TellLacks() const override {
     const auto strategy = GetStored();
-    return strategy ? strategy->GetLacks() : std::string();
+    if (!strategy) return {};
+    const std::string light = TellOtherLight(*GetLibrary(), strategy->GetSettings());
+    return strategy->GetLacks() + (light.empty() || strategy->GetLacks().empty() ? "" : "\n") + light;
   }
 
   const std::shared_ptr<TColTransfFac> strategies_;

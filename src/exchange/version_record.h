@@ -109,7 +109,8 @@ class TReferencedObjectsVersionInfo {
   std::vector<News> GetNews() const;
   // Those that came from there, and that nobody shows the user any more: what has changed since is unknown.
   std::vector<News> GetAbsent() const;
-  void TellGone(const News& object);  // for TellNeeded
+  enum class Absence { removed, hidden };
+  void TellAbsent(const News& object, Absence why);  // for TellNeeded
   // Enters copies that are as in the repository as what the top object depends on.
   void TakeOverCopies();
 
@@ -134,6 +135,8 @@ class TReferencedObjectsVersionInfo {
   Resolutions DecideNews();  // the same of what GetNews lists alone
   // An answer to the host, after that: with what others need as the library has it, and who they are.
   std::string TellNeeded(std::string_view answer) const;
+  // Presses go by the inks of their books. Books that no repository has can get others after the press came.
+  void TellOwnInksOfPresses();
   // As the host wants it.
   enum class Decided { all, notAll, cancelled };
   static Decided DecideConflicts(Resolutions& resolutions, const Cloud::TDownloadOptions& options);
@@ -157,6 +160,7 @@ class TReferencedObjectsVersionInfo {
   std::string GetNodeOf(const ReferencedObjectInfo& info) const;
   // What is decided of a copy that can follow its repository, and of what others have changed there.
   std::optional<ReferencedObjectConflictResolution> DecideShared(const ReferencedObject& object);
+  void TellInks(const std::string& press, const std::string& others);
   bool TellOtherUsers(const ReferencedObjectInfo& info);  // false when there are none
 
   std::shared_ptr<TLibrary> library_;

@@ -5,6 +5,7 @@
 #include <ranges>
 #include <sstream>
 
+#include "cloud/cloud_state.h"
 #include "curve/tcurvefactory.h"
 #include "devicelink/link_archive.h"
 #include "devicelink/tproc_link_fac.h"
@@ -83,9 +84,11 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
     if (found && found->GetOrigin().isCopy)
       neededByOthers_.insert(GetText(info, Key::InkBookName, info.qorName) + " is to be updated, too");
     if (!found || !MayChange(*found) || TellOtherUsers(info)) return Decision::Conflict;
-    const bool isOwn = info.type == DeviceLink || found->GetOrigin().wasCopy;
+    const auto origin = found->GetOrigin();
+    const bool isOwn = info.type == DeviceLink || (origin.wasCopy && !origin.hasLocalChanges);
     if (allowReplace && isOwn && IsUsedByTopObject(info)) return Decision::UseCloud;
-    neededByOthers_.insert(info.qorName + " is another one here");
+    neededByOthers_.insert(info.qorName +
+                           (origin.hasLocalChanges ? " was changed here" : " is another one here"));
     return Decision::Conflict;
   };
 
@@ -169,12 +172,13 @@ ArrivedObject ReadProcess(const Library& library, const std::string& name, const
   if (!arrived || arrived->GetFilePath("w", name).empty()) return {};
   return [=]() -> TakeBack {
     const auto former = processes->FindProc(name);
+    const auto changes = former ? former->GetCloudState().GetRecord() : nullptr;
     // Made again, with the inks that the library has by now.
     const auto process = make();
     if (!process || process->Save(name, true) != 0) return {};
     return [=] {
       if (former && former != arrived)
-        former->Save(name, true);
+        former->Save(name, true), former->GetCloudState().SetRecord(changes);
       else
         processes->RemoveProc(name, TProcFac::InUse::removeToo);
     };
@@ -239,19 +243,22 @@ ArrivedObject ReadCurve(const Library& library, const ReferencedObjectInfo& info
   if (found == types.end() || library->GetCurvePath(info.qorName, "dgc").empty()) return {};
 
   const auto curves = library->GetCurveFactory();
-  const auto put = [=, name = info.qorName, type = *found](const std::string& content, bool wasCopy) {
+  const auto put = [=, name = info.qorName, type = *found](const std::string& content, bool wasCopy,
+                                                           const CloudState::Record& changes) {
     std::istringstream in(content);
-    return curves->WriteCurveFromStream(name, type, in, TCurveFactory::Sender::repository) &&
-           curves->GetCurve(name, type)->SetUsedToBeCloud(wasCopy);
+    if (!curves->WriteCurveFromStream(name, type, in, TCurveFactory::Sender::repository)) return false;
+    const auto curve = curves->GetCurve(name, type);
+    return curve->SetUsedToBeCloud(wasCopy) && curve->GetCloudState().SetRecord(changes);
   };
   return [=, &stream, name = info.qorName, type = *found]() -> TakeBack {
     const auto former = curves->GetCurve(name, type);
     std::ostringstream content;
     if (former && !former->WriteResourceContent(content)) return {};
     const bool wasCopy = former && former->IsUsedToBeCloud();
-    if (!put(stream, true)) return {};
+    const auto changes = former ? former->GetCloudState().GetRecord() : nullptr;
+    if (!put(stream, true, nullptr)) return {};
     if (!former) return [=] { curves->RemoveCurve(name, type); };
-    return [=, bytes = std::move(content).str()] { put(bytes, wasCopy); };
+    return [=, bytes = std::move(content).str()] { put(bytes, wasCopy, changes); };
   };
 }
 
@@ -297,6 +304,11 @@ bool MayTake(const Record& record, const ReferencedObject& object) {
          });
 }
 
+std::shared_ptr<TProc> FindPress(const TLibrary& library, const ReferencedObjectInfo& info) {
+  const bool isProcess = SharedTypeOf(info.type) == Cloud::ColorObjectType::Profile;
+  return isProcess ? library.GetProcFac()->FindProc(info.qorName) : nullptr;
+}
+
 // Those that are to come, in the order in which they are stored. Nothing when one of them cannot be taken.
 using Arrived = std::vector<std::pair<ReferencedObjectInfo, ArrivedObject>>;
 std::optional<Arrived> ReadAll(const Record& record, const std::map<std::string, std::string>& streams,
@@ -321,6 +333,23 @@ std::optional<Arrived> ReadAll(const Record& record, const std::map<std::string,
 }
 
 }  // namespace
+
+void Record::TellInks(const std::string& press, const std::string& others) {
+  if (!others.empty()) neededByOthers_.insert(press + " prints with the library's own ink " + others);
+}
+
+void Record::TellOwnInksOfPresses() {
+  const auto inks = library_->GetInkDatabase();
+  // Inks of shared books change at all sites.
+  const auto isOwn = [&](const InkInfo& ink) {
+    return inks->GetTypeOfBook(ink.GetBookName()) == InkBookType::Local;
+  };
+  for (const ReferencedObject& object : referencedObjects_) {
+    const auto press = FindPress(*library_, object.info);
+    if (press && press->IsInkProc() && std::ranges::any_of(press->GetInkInfo(), isOwn))
+      TellInks(object.info.qorName, TellNewInks(*press));
+  }
+}
 
 bool Record::ImportFromJsonAndContentStreams(const std::map<std::string, std::string>& streams,
                                              const Resolutions& resolutions,
@@ -354,10 +383,8 @@ bool Record::ImportFromJsonAndContentStreams(const std::map<std::string, std::st
     return false;
   }
   for (const auto& [info, object] : *objects) {
-    const bool isProcess = SharedTypeOf(info.type) == Cloud::ColorObjectType::Profile;
-    const auto press = isProcess ? library_->GetProcFac()->FindProc(info.qorName) : nullptr;
-    if (const std::string others = press ? TellOtherInks(*press) : std::string(); !others.empty())
-      neededByOthers_.insert(info.qorName + " prints with the library's own ink " + others);
+    const auto press = FindPress(*library_, info);
+    if (press) TellInks(info.qorName, TellOtherInks(*press));
   }
   // What the library kept of its own is an integrity issue from now on. Without this it would be one later.
   GetReferencedObjectsWithChanges(true);

@@ -17,11 +17,12 @@ using Record = TReferencedObjectsVersionInfo;
 // An object of the library beside the shared one that it was made from.
 struct Compared {
   const Cloud::TColorObjectInfo& there;
-  bool isCopy;         // which follows by itself
-  bool isBehind;       // the repository has more
-  bool isChangedHere;  // a copy
+  bool isCopy;    // which follows by itself
+  bool isBehind;  // the repository has more
+  bool isChangedHere;
 };
-// Nothing for what the library lacks or has in its own way, and for what the user may not see.
+// Nothing for what the library has in its own way, and for what the user may not see. What was removed here
+// comes again.
 std::optional<Compared> Compare(const TLibrary& library, const Cloud::TPresentObjects* presentObjects,
                                 const ReferencedObject& object) {
   const ReferencedObjectInfo& info = object.info;
@@ -30,19 +31,21 @@ std::optional<Compared> Compare(const TLibrary& library, const Cloud::TPresentOb
   if (found == presentObjects->end()) return std::nullopt;
   const Cloud::TColorObjectInfo& there = found->second;
   const auto local = Cloud::FindSharedObjectAsListed(library, there.type, info.qorName);
-  if (!local || !local->Exists()) return std::nullopt;
+  if (!local) return std::nullopt;
+  if (!local->Exists()) return Compared{there, false, true, false};
   if (const auto copy = local->GetCopy()) {
     // An account has one object of a name at a time: a copy of another one is of an earlier one.
     if (!IsCopyOf(copy, {info.qorName, there.type, there.accountInfo}, {})) return std::nullopt;
     return Compared{there, true, !copy->IsUpToDateWith(there.nodeId, there.lastModifiedDate),
                     local->HasLocalChanges()};
   }
-  if (!local->GetOrigin().wasCopy) return std::nullopt;
+  const auto origin = local->GetOrigin();
+  if (!origin.wasCopy) return std::nullopt;
   // It came along with others, whose record tells how old it is. Older clients leave that out.
   const std::int64_t date =
       object.cloudObjectDate >= 0 ? object.cloudObjectDate : info.contentStreamLastModificationDate;
   const bool isAnother = there.nodeId != info.cloudObjectNodeId;
-  return Compared{there, false, isAnother || there.lastModifiedDate > date, false};
+  return Compared{there, false, isAnother || there.lastModifiedDate > date, origin.hasLocalChanges};
 }
 
 Cloud::TColorObjectTypeNameAndUBA KeyOf(const ReferencedObjectInfo& info) {
@@ -95,8 +98,11 @@ std::vector<Record::News> Record::GetAbsent() const {
   return absent;
 }
 
-void Record::TellGone(const News& object) {
-  neededByOthers_.insert(object.info.qorName + " has left the repository, and may have changed before");
+void Record::TellAbsent(const News& object, Absence why) {
+  neededByOthers_.insert(object.info.qorName +
+                         (why == Absence::removed
+                              ? " has left the repository, and may have changed before"
+                              : " may not be read in the repository, and may have changed since it came"));
 }
 
 std::optional<ReferencedObjectConflictResolution> Record::DecideShared(const ReferencedObject& object) {

@@ -79,7 +79,7 @@ Infos Record::GetReferencedObjectsWithChanges(bool save) {
 
 Infos Record::GetCloudReferencedObjectsWithLocalChanges() const {
   return Select(*library_, referencedObjects_, [&](const ReferencedObject& object, const auto& origin) {
-    return origin.hasLocalChanges &&
+    return origin.isCopy && origin.hasLocalChanges &&
            (object.info.type != ReferencedObjectType::InkBook ||
             std::ranges::any_of(object.referencedObjects, [&](const ReferencedObject& ink) {
               const auto found = LibraryObject::Find(*library_, ink.info);

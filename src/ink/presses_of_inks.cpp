@@ -57,9 +57,9 @@ std::string TellOtherInks(const TProc& press, std::string_view stream) {
   return arrived.FromBinaryStream(in) ? arrived.TellOtherInks() : std::string();
 }
 
-bool HasNewInks(TProc& press) {
-  return press.IsInkProc() && press.IsDatabaseProc() &&
-         !TellOtherInks(press, ReadFile(press.GetFilePath("w")).value_or("")).empty();
+std::string TellNewInks(TProc& press) {
+  if (!press.IsInkProc() || !press.IsDatabaseProc()) return {};
+  return TellOtherInks(press, ReadFile(press.GetFilePath("w")).value_or(""));
 }
 
 bool SaveNewInks(const TLibrary& library, const std::string& press) {
@@ -89,11 +89,13 @@ bool KeepInksOfPresses(TInkBook& book, TInkBook& newContent) {
          KeepInksOfPresses(*book.GetLibrary(), {book.GetBookName(), ""});
 }
 
-void RenameInksOfPresses(const TLibrary& library, std::string_view book, const NewInkNames& names) {
+void RenameInksOfPresses(const TLibrary& library, std::string_view book, const NewInkNames& names,
+                         FetchedUsers fetched) {
   const auto isRenamed = [&](const ProcHeader::Ink& used) {
     return EqualsCi(used.group, book) && names.contains(used.name);
   };
   for (const auto& press : FindPresses(library, isRenamed)) {
+    if (fetched == FetchedUsers::stay && (press->IsCloudCache() || press->IsUsedToBeCloud())) continue;
     const auto& stored = press->GetHeader().inks;
     std::vector<TQor::InkInfo> inks = press->GetInkInfo();
     for (std::size_t i = 0; i < stored.size(); ++i)

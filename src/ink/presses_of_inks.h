@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "library/new_ink_names.h"
@@ -20,8 +21,9 @@ std::string TellOtherInks(const TProc& arrived);
 // The same of the stream that it came in, where the library may have had the press.
 std::string TellOtherInks(const TProc& press, std::string_view stream);
 
-// Whether the books have others of its inks than the file that it is stored in.
-bool HasNewInks(TProc& press);
+// Names its inks of which the books have others than the file that it is stored in.
+std::string TellNewInks(TProc& press);
+inline bool HasNewInks(TProc& press) { return !TellNewInks(press).empty(); }
 // Stores it with these. False, with a message, when that fails.
 bool SaveNewInks(const TLibrary& library, const std::string& press);
 
@@ -33,4 +35,5 @@ bool KeepInksOfPresses(const TLibrary& library, const TQor::InkInfo& ink);
 bool KeepInksOfPresses(TInkBook& book, TInkBook& newContent);
 
 // After inks got new names in their book.
-void RenameInksOfPresses(const TLibrary& library, std::string_view book, const NewInkNames& names);
+void RenameInksOfPresses(const TLibrary& library, std::string_view book, const NewInkNames& names,
+                         FetchedUsers fetched = FetchedUsers::follow);

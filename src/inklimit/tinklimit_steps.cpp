@@ -1,10 +1,10 @@
 #include <algorithm>
+#include <array>
 #include <cmath>
-#include <iterator>
-#include <numeric>
 #include <utility>
 
 #include "cgats/column_inks.h"
+#include "cgats/judged_sheet.h"
 #include "cgats/patch_model.h"
 #include "cgats/patch_order.h"
 #include "cgats/ramps.h"
@@ -18,89 +18,70 @@
 #include "platform/colour/tcgats.h"
 #include "platform/numeric/finite.h"
 #include "platform/text/has_index.h"
+#include "platform/text/messages.h"
 
 namespace {
 
 using QorInkLimit::Step;
 
 constexpr int kRefused = 1;
-constexpr std::size_t kBlack = 3;
+constexpr int kBlack = 3;
 
 TInkLimit::Chart Arrange(const TCgats& chart, TQor::InkSet inkSet) {
   return std::make_shared<const TCgats>(
       OrderColumns(chart, GetNamedInks(chart), GetInkSetInksInInkSet(inkSet)));
 }
 
-// Spot colours are none of the inks that are limited.
-std::optional<Ramps> FindRamps(const TCgats& chart, TQor::InkSet inkSet, Sheet sheet = Sheet::isNew) {
-  std::string fault = "The chart has no measured ramp of each process ink";
-  const auto inks = GetInkSetInksInInkSet(inkSet);
-  auto ramps = chart.IsSpotColorDefined() ? std::nullopt
-                                          : ReadRamps(chart, static_cast<int>(inks.size()), 0, &fault, sheet);
-  if (const std::string exchanged =
-          ramps && sheet == Sheet::isNew ? TellExchangedInks(inks, inks, ramps->GetSolids()) : "";
-      !exchanged.empty()) {
-    fault = exchanged;
-    ramps.reset();
-  }
-  if (!ramps) ILLogError("%s", fault);
-  if (ramps && !ramps->slips.empty()) ILLogMessage(1, "%s", TellSlips(ramps->slips));
-  return ramps;
-}
-
-// The solid of each ink, and the colour of paper for those that the chart never prints alone.
-std::vector<std::array<double, 3>> FindSolids(const TCgats& chart) {
-  std::vector<std::array<double, 3>> solids(chart.GetNrProcessColors(), {100, 0, 0});
+// The colour of paper stands for inks that the chart never prints alone.
+SolidsOnPaper FindSolids(const TCgats& chart) {
   const PatchOrder order(chart);
-  for (std::size_t ink = 0; ink < solids.size(); ++ink) {
-    std::vector<double> solid(solids.size());
+  const std::vector<double> none(chart.GetNrProcessColors());
+  const auto find = [&](const std::vector<double>& patch, std::array<double, 3> otherwise) {
+    if (const auto rows = order.Find(patch); !rows.empty())
+      std::ranges::copy(chart.GetLab(rows[0]), otherwise.begin());
+    return otherwise;
+  };
+  SolidsOnPaper solids{.paper = find(none, {100, 0, 0}), .inks = {}};
+  for (std::size_t ink = 0; ink < none.size(); ++ink) {
+    std::vector<double> solid = none;
     solid[ink] = 100;
-    if (const auto rows = order.Find(solid); !rows.empty())
-      std::ranges::copy(chart.GetLab(rows[0]), solids[ink].begin());
+    solids.inks.push_back(find(solid, solids.paper));
   }
   return solids;
 }
 
-// Series of overprints follow each other smoothly from either end of the sheet, and only black tells which.
-bool DarkensByBlack(const TCgats& chart) {
-  double light[2]{}, count[2]{};  // without black and on it
-  for (int row = 0; row < chart.GetNrSamples(); ++row) {
-    const bool isOnBlack = chart.GetCoordinates(row)[kBlack] > 0;
-    light[isOnBlack] += chart.GetLab(row)[0];
-    ++count[isOnBlack];
-  }
-  return count[0] == 0 || count[1] == 0 || light[0] / count[0] > light[1] / count[1];
-}
-
-// The chart with the colours that its other patches tell of misread ones, so that it says the same when it is
-// opened again. Nothing for a misread sheet.
-TInkLimit::Chart CheckOverprints(const TInkLimit::Chart& chart, TQor::InkSet inkSet) {
-  std::vector<int> rows(chart->GetNrSamples());
-  std::iota(rows.begin(), rows.end(), 0);
-  const PatchModel model(*chart, rows, PatchModel::Values::labs);
+// The chart as it counts, so that it says the same when it is opened again. Null for a misread sheet.
+TInkLimit::Chart TakeSheet(JudgedSheet sheet, TQor::InkSet inkSet) {
   const auto inks = GetInkSetInksInInkSet(inkSet);
-  const std::string fault = model.IsOfPress() && DarkensByBlack(*chart)
-                                ? TellExchangedInks(inks, inks, FindSolids(*chart))
-                                : TellMisreading(*chart);
-  if (!fault.empty()) {
-    ILLogError("%s", fault);
+  if (sheet.fault.empty())
+    sheet.fault = TellExchangedInks(inks, GetUsualLooks(inks), FindSolids(*sheet.chart));
+  if (!sheet.fault.empty()) {
+    ILLogError("%s", sheet.fault);
+    error_mess_fl(sheet.fault);
     return nullptr;
   }
-  if (model.GetSlips().empty()) return chart;
-  ILLogMessage(1, "%s", TellSlips(model.GetSlips()));
-  TCgats::Samples samples{.inks = chart->GetNrProcessColors()};
-  for (const int row : rows) {
-    const auto amounts = chart->GetCoordinates(row);
-    std::ranges::copy(amounts, std::back_inserter(samples.device));
-    if (std::ranges::binary_search(model.GetSlips(), row))
-      std::ranges::copy(model.At(amounts), std::back_inserter(samples.lab));
-    else
-      std::ranges::copy(chart->GetLab(row), std::back_inserter(samples.lab));
-  }
-  auto checked = std::make_shared<TCgats>(std::move(samples));
-  checked->CopyInksFrom(*chart);
-  checked->CopyLayoutInfoFrom(*chart);
-  return checked;
+  constexpr int kWarning = 3;
+  if (!sheet.slips.empty()) reuse_warn(kWarning, TellSlips(sheet.slips));
+  return sheet.chart;
+}
+
+// Spot colours are none of the inks that are limited.
+TInkLimit::Chart TakeRamps(const TCgats& chart, TQor::InkSet inkSet) {
+  const auto arranged = Arrange(chart, inkSet);
+  JudgedSheet sheet =
+      chart.IsSpotColorDefined() ? JudgedSheet{} : JudgeRamps(*arranged, GetNrInksInInkSet(inkSet));
+  if (sheet.chart)
+    sheet.fault = TellDecisiveSlips(sheet);
+  else if (sheet.fault.empty())
+    sheet.fault = "The chart has no measured ramp of each process ink";
+  return TakeSheet(std::move(sheet), inkSet);
+}
+
+TInkLimit::Chart TakeOverprints(const TCgats& arranged, TQor::InkSet inkSet) {
+  JudgedSheet sheet = JudgePatches(arranged);
+  if (sheet.chart && !DarkenBy(arranged, std::array{kBlack}))
+    sheet = {.chart = nullptr, .fault = TellMisreading(arranged)};
+  return TakeSheet(std::move(sheet), inkSet);
 }
 
 void RaiseVersion(InkLimitValues& values, int version) { values.version = std::max(values.version, version); }
@@ -116,9 +97,8 @@ InkLimitValues BeginStep(Step step, InkLimitValues values) {
   return values;
 }
 
-std::optional<ToneCurves> ReadToneCurves(const TCgats& chart, TQor::InkSet inkSet, SolidBlack solidBlack,
-                                         Sheet sheet = Sheet::isNew) {
-  const auto ramps = FindRamps(chart, inkSet, sheet);
+std::optional<ToneCurves> ReadToneCurves(const TCgats& chart, int inkCount, SolidBlack solidBlack) {
+  const auto ramps = ReadRamps(chart, inkCount);
   return ramps ? FindToneCurves(*ramps, solidBlack) : std::nullopt;
 }
 
@@ -167,8 +147,8 @@ int TInkLimit::TakeOver(InkLimitValues values, InkLimitContent::Charts charts) {
 }
 
 int TInkLimit::SetStep1fromCgats(const TCgats& chart) {
-  const Chart measured = Arrange(chart, values_.inkSet);
-  const auto ramps = FindRamps(*measured, values_.inkSet);
+  const Chart measured = TakeRamps(chart, values_.inkSet);
+  const auto ramps = measured ? ReadRamps(*measured, InkCount()) : std::nullopt;
   if (!ramps) return kRefused;
   InkLimitValues found = BeginStep(Step::SingleInks, values_);
   found.singleLimits = FindSingleLimits(*ramps);
@@ -186,8 +166,8 @@ int TInkLimit::SetStep1fromVisual(std::span<const double> limits) {
 
 int TInkLimit::SetStep2fromCgats(const TCgats& chart, SolidBlack solidBlack) {
   if (GetCurrentStep() < Step::SingleInks) return kRefused;
-  const Chart measured = Arrange(chart, values_.inkSet);
-  auto curves = ReadToneCurves(*measured, values_.inkSet, solidBlack);
+  const Chart measured = TakeRamps(chart, values_.inkSet);
+  auto curves = measured ? ReadToneCurves(*measured, InkCount(), solidBlack) : std::nullopt;
   if (!curves) return kRefused;
   InkLimitValues found = BeginStep(Step::Tones, values_);
   found.curves = std::move(curves->inks);
@@ -197,7 +177,8 @@ int TInkLimit::SetStep2fromCgats(const TCgats& chart, SolidBlack solidBlack) {
 
 std::optional<std::vector<double>> TInkLimit::SimulateStep2(const TCgats& chart,
                                                             SolidBlack solidBlack) const {
-  const auto curves = ReadToneCurves(*Arrange(chart, values_.inkSet), values_.inkSet, solidBlack);
+  const Chart measured = TakeRamps(chart, values_.inkSet);
+  const auto curves = measured ? ReadToneCurves(*measured, InkCount(), solidBlack) : std::nullopt;
   if (!curves) return std::nullopt;
   return JoinCurves(curves->inks);
 }
@@ -207,7 +188,7 @@ int TInkLimit::SetStep3fromCgats(const TCgats& chart, int group) {
   if (GetCurrentStep() < Step::SingleInks || !HasIndex(groups, group)) return kRefused;
   Chart measured = Arrange(chart, values_.inkSet);
   if (!FindReach(*measured, groups[group])) return kRefused;
-  measured = CheckOverprints(measured, values_.inkSet);
+  measured = TakeOverprints(*measured, values_.inkSet);
   const auto reach = measured ? FindReach(*measured, groups[group]) : std::nullopt;
   if (!reach) return kRefused;
   InkLimitValues found = values_;
@@ -257,7 +238,7 @@ bool TInkLimit::Restore(const InkLimitContent& content, std::string_view file) {
   if (values.white != 1) RaiseVersion(values, 4);
 
   if (values.singleLimits.empty() && charts.singleInks) {
-    const auto ramps = FindRamps(*charts.singleInks, values.inkSet, Sheet::isStored);
+    const auto ramps = ReadRamps(*charts.singleInks, InkCount());
     if (!ramps) return fail("InitIL_SinglefromMeas");
     values.singleLimits = FindSingleLimits(*ramps);
   }
@@ -270,7 +251,7 @@ bool TInkLimit::Restore(const InkLimitContent& content, std::string_view file) {
   values.step = std::max(values.step, Step::SingleInks);
 
   if (values.curves.empty() && charts.tones) {
-    auto curves = ReadToneCurves(*charts.tones, values.inkSet, SolidBlack::asMeasured, Sheet::isStored);
+    auto curves = ReadToneCurves(*charts.tones, InkCount(), SolidBlack::asMeasured);
     if (!curves) return fail("CreateLin");
     values.curves = std::move(curves->inks);
   }

@@ -211,12 +211,22 @@ std::vector<std::vector<int>> GetExtraInkChannelSubstitutions2(InkSet set, LastG
   return groups;
 }
 
+namespace {
+
+constexpr std::pair<InkSetInk, double> kHues[] = {
+    {InkSetInk::Cyan, 234},  {InkSetInk::Magenta, 358}, {InkSetInk::Yellow, 93}, {InkSetInk::Red, 34},
+    {InkSetInk::Orange, 55}, {InkSetInk::Green, 159},   {InkSetInk::Blue, 294},  {InkSetInk::Violet, 311}};
+
+}  // namespace
+
+std::optional<double> GetUsualHue(InkSetInk ink) {
+  const auto found = std::ranges::find(kHues, ink, &std::pair<InkSetInk, double>::first);
+  return found == std::end(kHues) ? std::nullopt : std::optional(found->second);
+}
+
 std::vector<InkSetInk> RecogniseByColour(std::vector<InkSetInk> known,
                                          std::span<const std::optional<std::array<double, 3>>> labs) {
   constexpr double kDarkest = 40, kLeastChroma = 20, kFarthest = 30;
-  constexpr std::pair<InkSetInk, double> kHues[] = {
-      {InkSetInk::Cyan, 234},  {InkSetInk::Magenta, 358}, {InkSetInk::Yellow, 93}, {InkSetInk::Red, 34},
-      {InkSetInk::Orange, 55}, {InkSetInk::Green, 159},   {InkSetInk::Blue, 294},  {InkSetInk::Violet, 311}};
 
   struct Pair {
     double distance;

@@ -54,6 +54,9 @@ std::vector<TQor::InkSetInk> GetInkSetInks(const TLibrary& library, std::span<co
 std::array<int, 4> FindCmykInks(const TLibrary& library, std::span<const TQor::InkInfo> inks);
 TQor::InkSet GetInkSetNumberOfInks(const TLibrary& library, std::span<const TQor::InkInfo> inks, bool exact);
 
+// Of a coloured ink, in degrees; nothing for black and None.
+std::optional<double> GetUsualHue(TQor::InkSetInk ink);
+
 // Names by colour alone the inks that are None in `known`, each as another one of the standard inks: black by
 // darkness, the others by hue. Their Labs are under the library's defaults.
 std::vector<TQor::InkSetInk> RecogniseByColour(std::vector<TQor::InkSetInk> known,

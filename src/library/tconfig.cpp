@@ -19,6 +19,14 @@ int TConfig::GetInt(std::string_view topic, std::string_view key, int otherwise,
   return given;
 }
 
+std::string TConfig::ToText() const {
+  TCacheFile file = file_;
+  std::string text;
+  for (const RdbTopic* topic = file.ScanTopics(true); topic; topic = file.ScanTopics(false))
+    text += TCacheFile::TopicAsText(*topic);
+  return text;
+}
+
 int GetSetting(const TLibrary& library, const Setting& setting) {
   const auto& [topic, key, otherwise] = setting;
   const auto config = library.GetConfig();

@@ -21,6 +21,8 @@ class TConfig {
   enum class Default { shared, own };
   int GetInt(std::string_view topic, std::string_view key, int otherwise,
              Default kind = Default::shared) const;
+  // All that the file tells.
+  std::string ToText() const;
 
  private:
   const TCacheFile file_;

@@ -158,6 +158,9 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   // Also writes its file, for the next time. -1 when either fails; without a file it still serves while the
   // library is open.
   int AddIlluminant(const TSpectrum& power, std::string_view name);
+  // Of its spectrum, whatever its power: libraries can have other lights of one name. Empty for the default
+  // one, which all have, and for one that the library lacks.
+  std::string GetDigestOfLight(std::string_view name) const;
   // What colours are meant for when nothing else is said.
   const TIlluminant* GetDefaultIlluminant() const { return defaultIlluminant_; }  // "CIE Illuminant D50"
   const TObserver* GetDefaultObserver() const { return &defaultObserver_; }       // "2 degree"

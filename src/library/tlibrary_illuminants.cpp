@@ -1,8 +1,11 @@
 #include <algorithm>
+#include <cmath>
 
 #include "library/tlibrary.h"
+#include "platform/colour/cie.h"
 #include "platform/colour/illuminantandobserver.h"
 #include "platform/colour/illuminantfactory.h"
+#include "platform/text/digests.h"
 #include "platform/text/messages.h"
 
 // The lights of a library.
@@ -44,6 +47,17 @@ const TIlluminant* TLibrary::FindIlluminant(std::string_view name) const {
 
 const TIlluminant* TLibrary::GetIlluminant(double kelvin) const {
   return illuminants_ ? illuminants_->GetIlluminant(kelvin) : nullptr;
+}
+
+std::string TLibrary::GetDigestOfLight(std::string_view name) const {
+  const TIlluminant* const light = GetIlluminant(name);
+  if (!light || light == defaultIlluminant_) return {};
+  const auto& power = light->GetData().power;
+  constexpr double kSteps = 1e6;  // whoever computes the same light otherwise may be off by less
+  std::string text;
+  for (const double value : power)
+    text += std::to_string(std::lround(kSteps * value / std::ranges::max(power))) + " ";
+  return MD5String(text);
 }
 
 void TLibrary::GetWhiteXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz) const {

@@ -62,12 +62,14 @@ bool TProc::MayReplaceShared(std::string_view name) {
 }
 
 bool TProc::NoteEdits() {
-  if (!hasEdits_ || !IsCloudCache()) return true;
-  return MayReplaceShared(GetName()) && GetCloudState().MarkChanged();
+  if (!hasEdits_) return true;
+  if (IsUsedToBeCloud()) return GetCloudState().MarkChangedHere();
+  return !IsCloudCache() || (MayReplaceShared(GetName()) && GetCloudState().MarkChanged());
 }
 
 TProc::CloudInfo TProc::GetCloudInfoToSave() {
   const CloudInfo info = GetCloudInfo();
+  if (!info && hasEdits_ && IsUsedToBeCloud()) return TQor::WithChangeNow({});
   if (!info) return nullptr;
   const bool isChanged = IsModified() || HasUnsavedData() || !IsDatabaseProc();
   return GetNewCloudInfo() || !isChanged ? info : TQor::WithChangeNow(*info);

@@ -89,8 +89,12 @@ std::shared_ptr<TProc> TProcFac::ImportICCProfile(const fs::path& file, std::str
   const auto proc = std::make_shared<TProcICCDev>(GetLibrary(), content.value_or(""));
   if (proc->GetErrorCode() != 0) {
     const std::string path = "\"" + Ostrel::ToUTF8String(file) + "\"";
-    error_mess_fl(content ? path + " is no ICC profile of a press or screen."
-                          : "There is no file " + path + ".");
+    const TICCHead head(content.value_or(""));
+    const bool isCutOff = head.ErrNo() == 0 && head.GetProfileSize() > content->size();
+    error_mess_fl(!content   ? "There is no file " + path + "."
+                  : isCutOff ? path + " is cut off: it has " + std::to_string(content->size()) + " of " +
+                                   std::to_string(head.GetProfileSize()) + " bytes."
+                             : path + " is no ICC profile of a press or screen.");
     return nullptr;
   }
   if (!proc->GetProfile()->GetMethod({TICCMethodContext::ToXYZ, TICCMethodContext::kAnyIntent})) {

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "cgats/patch_model.h"
+#include "cgats/ramps.h"
 #include "platform/colour/labspace.h"
 #include "platform/colour/tcgats.h"
 #include "platform/curves/end_with_solid.h"
@@ -101,10 +101,8 @@ std::vector<double> ReadCurve(const ToneCurve& curve, double end = 100) {
 
 }  // namespace
 
-std::optional<std::vector<InkRamp>> FindInkRamps(const TCgats& measured, int inks, std::string* told,
-                                                 Sheet sheet) {
-  if (told) *told = "The chart has no ramp of each ink in steps of two percent.";
-  const auto found = ReadRamps(measured, inks, PercentOfStep(1), told, sheet);
+std::optional<std::vector<InkRamp>> FindInkRamps(const TCgats& measured, int inks) {
+  const auto found = ReadRamps(measured, inks, PercentOfStep(1));
   if (!found) return std::nullopt;
   std::vector<InkRamp> ramps(inks);
   for (int ink = 0; ink < inks; ++ink) {
@@ -115,7 +113,6 @@ std::optional<std::vector<InkRamp>> FindInkRamps(const TCgats& measured, int ink
       ramps[ink][step] = patches[step - 1].lab;
     }
   }
-  if (told) *told = TellSlips(found->slips);
   return ramps;
 }
 

@@ -3,10 +3,8 @@
 #include <array>
 #include <optional>
 #include <span>
-#include <string>
 #include <vector>
 
-#include "cgats/ramps.h"
 #include "refinement/refinement_pair.h"
 #include "tqor/inkset.h"
 #include "tqor/refinement.h"
@@ -18,10 +16,8 @@ using InkRamp = std::array<LabColour, 51>;
 constexpr double PercentOfStep(std::size_t step) { return 2.0 * static_cast<double>(step); }
 
 // From a measured chart, with the patches of each ink in any order. Repeated ones are averaged, and others
-// left out. Nothing when a step is missing, and for a new sheet that was misread. `told` tells that, or which
-// rows were passed over.
-std::optional<std::vector<InkRamp>> FindInkRamps(const TCgats& measured, int inks,
-                                                 std::string* told = nullptr, Sheet sheet = Sheet::isNew);
+// left out. Nothing when a step is missing.
+std::optional<std::vector<InkRamp>> FindInkRamps(const TCgats& measured, int inks);
 // A table of nothing else.
 TCgats MakeRampChart(std::span<const InkRamp> ramps);
 

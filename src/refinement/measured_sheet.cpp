@@ -51,15 +51,14 @@ std::vector<int> FindMisread(const std::vector<double>& differences) {
   return misread;
 }
 
-// As imports of charts are judged. Empty when colours follow the amounts of ink.
-std::string FindMisreading(std::span<const MeasuredPatch> patches) {
+// As imports of charts are judged.
+bool IsOfPress(std::span<const MeasuredPatch> patches) {
   TCgats::Samples samples{.inks = static_cast<int>(patches.front().device.size())};
   for (const auto& [device, expected, measured] : patches) {
     for (const double value : device) samples.device.push_back(100 * (1 - value));
     samples.lab.insert(samples.lab.end(), measured.begin(), measured.end());
   }
-  const TCgats sheet(std::move(samples));
-  return PatchModel(sheet).IsOfPress() ? std::string() : TellMisreading(sheet);
+  return PatchModel(TCgats(std::move(samples))).IsOfPress();
 }
 
 }  // namespace
@@ -78,7 +77,7 @@ std::string FindFaultOfSheet(std::span<const MeasuredPatch> patches) {
       !misread.empty() && std::ssize(misread) * kFew <= std::ssize(patches))
     return TellRows(misread) + " of " + std::to_string(patches.size()) +
            " are far from the colours of their patches, and the others are not: a part was misread.";
-  if (auto fault = FindMisreading(patches); !fault.empty()) return fault;
+  if (!IsOfPress(patches)) return kOtherChart;
   return "The sheet was printed by another press, or on another paper: its colours are off by " +
          std::to_string(std::lround(std::reduce(differences.begin(), differences.end()) /
                                     static_cast<double>(differences.size()))) +

@@ -309,7 +309,7 @@ std::optional<PressModel> PairCorrector::LearnPress(std::span<const TRefinementP
   return PressModel(settings_.process->GetNrInks(), process, prints);
 }
 
-void PairCorrector::RefineTogether(std::span<TRefinementPair> pairs, int round) const {
+std::vector<int> PairCorrector::RefineTogether(std::span<TRefinementPair> pairs, int round) const {
   const auto press = LearnPress(pairs);
   const auto refine = [&](int first, int end) {
     for (TRefinementPair& pair : pairs.subspan(first, end - first)) {
@@ -325,6 +325,7 @@ void PairCorrector::RefineTogether(std::span<TRefinementPair> pairs, int round) 
     return 0;
   };
   TQor::ParallelFor(refine, static_cast<int>(pairs.size()), 1);
+  return press ? press->GetSlips() : std::vector<int>();
 }
 
 // The first correction begins with as much of each ink as the job asks for, so that black, too, rises evenly

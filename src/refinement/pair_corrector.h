@@ -50,8 +50,8 @@ class PairCorrector {
   // Answers what the measurement asks for. It is decided with the others.
   RefinementAction Record(TRefinementPair& pair, const LabColour& measured) const;
   // What is printed next of all that were measured, by what they show together of the press. Too few for that
-  // are refined alone.
-  void RefineTogether(std::span<TRefinementPair> pairs, int round) const;
+  // are refined alone. Answers the numbers of those whose measurement the others contradict: it doesn't count.
+  std::vector<int> RefineTogether(std::span<TRefinementPair> pairs, int round) const;
 
   const Settings& GetSettings() const { return settings_; }
 

@@ -83,7 +83,7 @@ PressModel::PressModel(int inks, Process process, std::span<const Print> prints)
   for (const Print& print : prints)
     factors.push_back(Fit(print, factors.empty() ? Factors::Zero(CountNeeded(inks)) : factors.back()));
   next_ = GoOn(factors);
-  rest_ = FindRest(prints, factors);
+  LearnRest(prints, factors);
 }
 
 std::optional<LabColour> PressModel::Predict(std::span<const double> amounts) const {
@@ -180,15 +180,17 @@ PressModel::Factors PressModel::Fit(const Print& print, Factors factors) const {
 }
 
 // The later a print is, the more it counts.
-std::optional<ScatteredValues> PressModel::FindRest(std::span<const Print> prints,
-                                                    std::span<const Factors> factors) const {
+void PressModel::LearnRest(std::span<const Print> prints, std::span<const Factors> factors) {
   constexpr double kOfEarlierPrint = 0.5;
   constexpr double kLeastSlip = 3;   // in Lab
   constexpr int kMostPoints = 600;   // the rest is smooth ...
   constexpr double kMostNoise = 10;  // ... and may be nothing
+  std::vector<int> colours;
   std::vector<double> amounts, rests;
+  std::vector<Vector3d> ofLast;
   for (std::size_t colour = 0; colour < prints[0].size(); ++colour) {
     Vector3d sum = Vector3d::Zero();
+    Vector3d rest = sum;
     double weights = 0;
     const Patch* last = nullptr;
     for (std::size_t print = 0; print < prints.size(); ++print) {
@@ -196,13 +198,23 @@ std::optional<ScatteredValues> PressModel::FindRest(std::span<const Print> print
       const auto predicted = patch ? Predict(patch->amounts, factors[print]) : std::nullopt;
       if (!predicted) continue;
       last = &*patch;
-      sum = kOfEarlierPrint * sum + Vector3d(patch->measured.data()) - Vector3d(predicted->data());
+      rest = Vector3d(patch->measured.data()) - Vector3d(predicted->data());
+      sum = kOfEarlierPrint * sum + rest;
       weights = kOfEarlierPrint * weights + 1;
     }
     if (!last) continue;
+    colours.push_back(static_cast<int>(colour));
+    ofLast.push_back(rest);
     amounts.insert(amounts.end(), last->amounts.begin(), last->amounts.end());
     for (const double value : sum) rests.push_back(value / weights);
   }
-  if (rests.empty()) return std::nullopt;
-  return ScatteredValues(inks_, amounts, 3, rests, kLeastSlip, kMostPoints, kMostNoise);
+  if (rests.empty()) return;
+  rest_.emplace(inks_, amounts, 3, rests, kLeastSlip, kMostPoints, kMostNoise);
+  for (const int slip : rest_->GetSlips()) {
+    LabColour usual;
+    rest_->At(std::span(amounts).subspan(static_cast<std::size_t>(slip) * inks_, inks_), usual);
+    // It may also be that of an earlier print.
+    if (prints.back()[colours[slip]] && (ofLast[slip] - Vector3d(usual.data())).norm() > kLeastSlip)
+      slips_.push_back(colours[slip]);
+  }
 }

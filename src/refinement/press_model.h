@@ -31,6 +31,9 @@ class PressModel {
   // What is printed next. What has changed alike in the last two prints changes so once more.
   std::optional<LabColour> Predict(std::span<const double> amounts) const;
 
+  // The numbers of colours whose last print the others contradict. They don't count.
+  const std::vector<int>& GetSlips() const { return slips_; }
+
   // How far amounts lie outside of those that were printed, more than the most of an ink or less than the
   // least: the squares of all inks together.
   double GetUnprinted(std::span<const double> amounts) const;
@@ -50,12 +53,12 @@ class PressModel {
   std::optional<Miss> Compare(const Patch& patch, const Factors& factors) const;
   Factors Fit(const Print& print, Factors factors) const;
   // What the factors of each print leave unexplained.
-  std::optional<ScatteredValues> FindRest(std::span<const Print> prints,
-                                          std::span<const Factors> factors) const;
+  void LearnRest(std::span<const Print> prints, std::span<const Factors> factors);
 
   int inks_;
   Process process_;
   Factors next_;
   std::vector<double> least_, most_;  // of each ink that was printed
   std::optional<ScatteredValues> rest_;
+  std::vector<int> slips_;
 };

@@ -34,9 +34,7 @@ std::optional<std::vector<LabColour>> PredictRamp(TProc& process, int ink) {
 }
 
 std::optional<std::vector<InkRamp>> FindRamps(const ToneCorrection& tones) {
-  return tones.ramps
-             ? FindInkRamps(*tones.ramps, static_cast<int>(tones.curves.size()), nullptr, Sheet::isStored)
-             : std::nullopt;
+  return tones.ramps ? FindInkRamps(*tones.ramps, static_cast<int>(tones.curves.size())) : std::nullopt;
 }
 
 // ---- in files ----

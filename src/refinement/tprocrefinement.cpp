@@ -174,10 +174,11 @@ int TProcRefinement::InitConvert(int zero, int full) {
 }
 
 int TProcRefinement::Convert(const LinkPixels& pixels) const {
-  return converter_ ? ConvertPixels(*converter_, pixels) : -1;
+  return converter_ && HaveRoomForInks(pixels) ? ConvertPixels(*converter_, pixels) : -1;
 }
 
 int TProcRefinement::Linearize(const LinkPixels& pixels) const {
+  if (!HaveRoomForInks(pixels)) return -1;
   if (linearizer_) return ConvertPixels(*linearizer_, pixels);
   if (!tones_.IsEmpty()) return -1;
   for (std::size_t ink = 0; ink < pixels.in.size(); ++ink)

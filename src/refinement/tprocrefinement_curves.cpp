@@ -3,6 +3,8 @@
 #include <utility>
 
 #include "cgats/column_inks.h"
+#include "cgats/judged_sheet.h"
+#include "cgats/patch_model.h"
 #include "platform/colour/tcgats.h"
 #include "platform/curves/tonecurve.h"
 #include "process/tproc.h"
@@ -85,18 +87,19 @@ class PressToneChanges {
 // Presses of other inks tell by their profile what these look like.
 std::string TProcRefinement::FindExchangedInks(std::span<const InkRamp> ramps) const {
   const std::vector<TQor::InkSetInk> inks = GetInks();
-  std::vector<TQor::InkSetInk> looks = inks;
+  std::vector<InkLook> looks = GetUsualLooks(inks);
   if (process_ && process_->GetNrInks() == what_.inks) {
-    std::vector<LabColour> ofProcess(what_.inks);
+    SolidsOnPaper ofProcess{.paper = {100, 0, 0}, .inks = std::vector<LabColour>(what_.inks)};
     for (int ink = 0; ink < what_.inks; ++ink) {
       std::vector<double> solid(what_.inks, 1.0);
       solid[ink] = 0;
-      if (process_->ToLab(solid, ofProcess[ink], {.intent = TQor::RenderingIntent::Absolute}) != 0) return {};
+      if (process_->ToLab(solid, ofProcess.inks[ink], {.intent = TQor::RenderingIntent::Relative}) != 0)
+        return {};
     }
-    looks = FindInksOfSolids(ofProcess);
+    looks = FindLooks(ofProcess);
   }
-  std::vector<LabColour> solids;
-  for (const InkRamp& ramp : ramps) solids.push_back(ramp.back());
+  SolidsOnPaper solids{.paper = ramps[0][0], .inks = {}};
+  for (const InkRamp& ramp : ramps) solids.inks.push_back(ramp.back());
   return TellExchangedInks(inks, looks, solids);
 }
 
@@ -105,13 +108,14 @@ int TProcRefinement::SetLinearizationCurves(const TCgats& measured, const std::v
   constexpr std::string_view kHere = "SetLinearizationCurves";
   if (measured.GetNrProcessColors() + measured.GetNrSpotColors() == 0)
     return Refuse(kHere, TellNoDeviceValues(measured));
-  std::string told;
-  const auto ramps =
-      FindInkRamps(OrderColumns(measured, GetNamedInks(measured), GetInks()), what_.inks, &told);
-  if (!ramps) return Refuse(kHere, told);
+  const TCgats ordered = OrderColumns(measured, GetNamedInks(measured), GetInks());
+  const JudgedSheet sheet = JudgeRamps(ordered, what_.inks);
+  if (!sheet.fault.empty()) return Refuse(kHere, sheet.fault);
+  const auto ramps = sheet.chart ? FindInkRamps(*sheet.chart, what_.inks) : std::nullopt;
+  if (!ramps) return Refuse(kHere, "The chart has no ramp of each ink in steps of two percent.");
   if (const std::string exchanged = FindExchangedInks(*ramps); !exchanged.empty())
     return Refuse(kHere, exchanged);
-  if (!told.empty()) Warn(kHere, told);
+  if (!sheet.slips.empty()) Warn(kHere, TellSlips(sheet.slips));
   if (what_.toneTargets) {
     using enum ToneCorrection::Steps;
     tones_ = ToneCorrection::ToTargets(targets.empty() ? *what_.toneTargets : targets, *ramps,

@@ -5,6 +5,7 @@
 #include "cgats/chart.h"
 #include "cgats/chart_grid.h"
 #include "cgats/column_inks.h"
+#include "cgats/patch_model.h"
 #include "cgats/patch_order.h"
 #include "devicelink/tproc_link.h"
 #include "inkset/inksettable.h"
@@ -273,7 +274,9 @@ int TProcRefinement::Iterate(int mode) {
     return Refuse("Iterate", fault + " Measure the right one.");
   }
   const std::vector<TRefinementPair> measured = pairs_;
-  if (const PairCorrector* const corrector = GetCorrector()) corrector->RefineTogether(pairs_, iteration_);
+  std::vector<int> slips;
+  if (const PairCorrector* const corrector = GetCorrector())
+    slips = corrector->RefineTogether(pairs_, iteration_);
   if (what_.isGlobal) {
     std::vector<std::vector<std::uint8_t>> printed;
     for (const TRefinementPair& pair : pairs_) printed.push_back(pair.GetOutput());
@@ -292,6 +295,12 @@ int TProcRefinement::Iterate(int mode) {
         pair.SetEclipsedOutput(printed);
     }
   }
+  // Rows of the sheet.
+  for (int& slip : slips)
+    slip = static_cast<int>(std::ranges::count_if(std::span(measured).first(slip), [](const auto& pair) {
+      return pair.GetLast().measured.has_value();
+    }));
+  if (!slips.empty()) Warn("Iterate", TellSlips(slips));
   WriteCycleLog();
   if (PrintsAsPrevious()) {
     const auto tones = std::make_shared<TProcRefinement>(

@@ -330,11 +330,12 @@ void InkLattice::GoToTints(const Colour& lab, InkObjective::Home& home) const {
 
 // Their neighbours take over step by step. Next to what they reach, a little more of the colour isn't worth a
 // lot of these.
-void InkLattice::GoToPreferred(const InkObjective::Found& preferred, double most, InkObjective::Home& home) {
-  constexpr double kFar = 40, kFirm = 20, kFirmAtMost = 15;  // where they give way to others
+void InkLattice::GoToPreferred(const InkObjective::Found& preferred, InkObjective::Home& home) {
+  constexpr double kFar = 40, kFirm = 100;  // where they give way to others
   const double near = std::max(0.0, 1 - preferred.missed / kFar), share = near * near;
-  home.depths += most * share * (preferred.depths - home.depths);
-  home.hold += share * std::lerp(kFirmAtMost, kFirm, most);
+  home.depths += share * (preferred.depths - home.depths);
+  home.hold += share * kFirm;
+  home.isPreferred = true;
 }
 
 // Where a set of inks takes over from another one, both have ended what the other lacks. So plates don't
@@ -393,8 +394,7 @@ std::array<InkLattice::Share, 27> InkLattice::FindShares(const Colour& lab) cons
   return shares;
 }
 
-InkLattice::Start InkLattice::FindStart(const Colour& lab, const InkObjective::Found* preferred,
-                                        double most) const {
+InkLattice::Start InkLattice::FindStart(const Colour& lab, const InkObjective::Found* preferred) const {
   constexpr double kPrinted = 1;
   Start start;
   start.home.depths = Depths::Zero(points_.front().depths.size());
@@ -406,7 +406,7 @@ InkLattice::Start InkLattice::FindStart(const Colour& lab, const InkObjective::F
     if (bounds_.size() > 1) start.around.insert(point.known);
   }
   GoToTints(lab, start.home);
-  if (preferred) GoToPreferred(*preferred, most, start.home);
+  if (preferred) GoToPreferred(*preferred, start.home);
   if (bounds_.size() > 1)
     KeepApart(start.home);
   else

@@ -23,9 +23,8 @@ class InkLattice {
     bool isInside = true;    // whether all the colours around are printed
     InkObjective::Home home;
   };
-  // Others that were found for the colour can be preferred to those, as far as they reach it, and by
-  // this share at most.
-  Start FindStart(const Colour& lab, const InkObjective::Found* preferred = nullptr, double most = 1) const;
+  // Others that were found for the colour can be preferred to those, as far as they reach it.
+  Start FindStart(const Colour& lab, const InkObjective::Found* preferred = nullptr) const;
 
   std::vector<int> WithMostOf(const Depths& depths) const;  // of the sets of inks
 
@@ -53,7 +52,7 @@ class InkLattice {
   static std::vector<Overprint> Print(const TXYZ2DevMethod& process, const InkObjective& objective);
   void FindTints(const TXYZ2DevMethod& process);
   void GoToTints(const Colour& lab, InkObjective::Home& home) const;
-  static void GoToPreferred(const InkObjective::Found& preferred, double most, InkObjective::Home& home);
+  static void GoToPreferred(const InkObjective::Found& preferred, InkObjective::Home& home);
   void KeepApart(InkObjective::Home& home) const;
   void KeepToThree(Depths& depths) const;
   void Place();

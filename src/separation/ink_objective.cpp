@@ -298,16 +298,23 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
 void InkObjective::Close(const Wish& wish, Place& place) const {
   constexpr int kMostSteps = 4;
   constexpr double kMet = 0.02, kFar = 3, kStiffness = 60;
+  // Beside preferred inks a trace stays one, and what is lost grows steadily.
+  constexpr double kMostGrowth = 2, kFades = 1;
+  const bool isSteady = wish.home && wish.home->isPreferred;
+  const Depths most = isSteady ? wish.bounds.high.min(kMostGrowth * place.depths) : wish.bounds.high;
+  const Colour lost = wish.lab - place.lab;
+  const double share = isSteady ? std::clamp((kFar - lost.norm()) / kFades, 0.0, 1.0) : 1;
+  const Colour lab = wish.lab - (1 - share) * lost;
   BoundedStep::Task task;
   for (int step = 0; step < kMostSteps; ++step) {
-    const double missed = (wish.lab - place.lab).norm();
+    const double missed = (lab - place.lab).norm();
     if (missed < kMet || missed > kFar) return;
     task.slopes = place.slopes;
-    task.rest = wish.lab - place.lab;
+    task.rest = lab - place.lab;
     task.prices = Depths::Zero(place.depths.size());
     task.bends = kStiffness / solids_.square();
     task.low = wish.bounds.low - place.depths;
-    task.high = (wish.bounds.high - place.depths).min(place.depths);
+    task.high = (most - place.depths).min(place.depths).max(0);
     const double sum = SumOf(place.depths);
     task.sizes = (-place.depths).exp() / taken_;
     task.room = std::abs(wish.bounds.usualInk - sum);
@@ -316,14 +323,15 @@ void InkObjective::Close(const Wish& wish, Place& place) const {
     if (!(length > 0)) return;
     Depths next = place.depths + change;
     KeepWithin(wish.bounds, next);
-    Colour lab;
-    if (!Print(next, lab)) return;
-    if (!((wish.lab - lab).norm() < missed)) {
+    Colour printed;
+    if (!Print(next, printed)) return;
+    if (!((lab - printed).norm() < missed)) {
       if (!PrintWithSlopes(place, wish.bounds, change)) return;  // the press bends here
       continue;
     }
-    place.slopes += (lab - place.lab - place.slopes * change.matrix()) * change.matrix().transpose() / length;
+    place.slopes +=
+        (printed - place.lab - place.slopes * change.matrix()) * change.matrix().transpose() / length;
     place.depths = next;
-    place.lab = lab;
+    place.lab = printed;
   }
 }

@@ -39,6 +39,8 @@ class InkObjective {
   // The inks of similar colours, and how firmly each is held near to them: 1 or more.
   struct Home {
     Depths depths, hold;
+    // Whether these inks are to print the colour. Others join them little by little.
+    bool isPreferred = false;
   };
   struct Wish {
     Colour lab;
@@ -61,11 +63,11 @@ class InkObjective {
   double CostOfInks(const Depths& depths, const Black& black) const;
   double AmountOf(int ink, double depth) const;
   double DepthOf(int ink, double amount) const;
-  double SumOf(const Depths& depths) const;  // of the amounts
+  double SumOf(const Depths& depths) const;             // of the amounts
+  bool Print(const Depths& depths, Colour& lab) const;  // false when the process fails
 
  private:
   struct Place;
-  bool Print(const Depths& depths, Colour& lab) const;
   bool PrintWithSlopes(Place& place, const Bounds& bounds, const Depths& change) const;
 
   Depths PricesFor(const Home* home) const;

@@ -27,6 +27,9 @@ using Depths = InkObjective::Depths;
 // there.
 constexpr double kMissedBySet = 0.4, kMissed = 1;
 constexpr double kMet = 0.15;  // hardly any difference
+// Cyan, magenta and yellow print all colours of a page nearly. A little more of some isn't worth a plate that
+// jumps.
+constexpr double kFarFromCmy = 5;
 
 // Of cyan, magenta and yellow alone, with any black. Nothing where one is missing, or it isn't known what
 // they print together.
@@ -91,6 +94,7 @@ struct TXYZ2DevMcMethod::Parts {
 
   struct Request : TMap {
     double leastBlack = 0;  // as an amount
+    double pull = 5;        // to the black that is asked for
   };
 
   bool Search(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
@@ -98,14 +102,21 @@ struct TXYZ2DevMcMethod::Parts {
   InkObjective::Found SearchFrom(const Request& options, const Colour& lab, InkObjective::Bounds bounds,
                                  const Depths& depths, const InkObjective::Home* home,
                                  double asNear = std::numeric_limits<double>::infinity()) const;
+  // The inks of cyan, magenta, yellow and black.
+  struct OfPage : InkObjective::Found {
+    Colour unlimited;      // what they print with any amount of ink
+    double lacksOfColour;  // by how much that is less vivid than what is asked for
+  };
   // Beside the black that is asked for. Nothing where other inks are as good.
-  std::optional<InkObjective::Found> SearchCmy(const Request& options, const Colour& lab) const;
+  std::optional<OfPage> SearchCmy(const Request& options, const Colour& lab) const;
+  InkObjective::Found KeepBelowMost(const Request& options, const Colour& lab,
+                                    const InkObjective::Found& unlimited) const;
   void TryOtherSets(const Request& options, const Colour& lab, const InkLattice::Start& start,
                     InkObjective::Found& best) const;
   void TryOverprints(const Request& options, const Colour& lab, const InkLattice::Start& start,
                      InkObjective::Found& best) const;
   double SumOf(const Depths& depths) const;  // of the amounts
-  // How much inks that are preferred count: 1 as long as they are far from the most, and nothing there.
+  // 1 as long as inks are far from the most, and nothing there.
   double ShareWithin(const Depths& depths, std::optional<double> most) const;
   bool IsFull(const TMap& options, const Depths& depths) const;  // hardly any more ink is allowed
   // A limit takes no black away that is asked for, and that the colour is printed with where there is none.
@@ -116,7 +127,6 @@ struct TXYZ2DevMcMethod::Parts {
 
 InkObjective::Black TXYZ2DevMcMethod::Parts::BlackFor(const Request& options, const Colour& lab,
                                                       InkObjective::Bounds& bounds) const {
-  constexpr double kPull = 5;
   if (black < 0) return {};
   const auto keepTo = [&](double least, double most) {
     double &low = bounds.low[black], &high = bounds.high[black];
@@ -129,7 +139,7 @@ InkObjective::Black TXYZ2DevMcMethod::Parts::BlackFor(const Request& options, co
   const double wanted = 1 - std::max(*options.blackValue, options.blackFloor);
   if (options.blackReach)
     keepTo(std::max(wanted - *options.blackReach, options.leastBlack), wanted + *options.blackReach);
-  return {.wanted = wanted, .pull = kPull};
+  return {.wanted = wanted, .pull = options.pull};
 }
 
 InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const Request& options, const Colour& lab,
@@ -144,15 +154,49 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const Request& options, 
   return objective.Descend(wish, depths);
 }
 
-std::optional<InkObjective::Found> TXYZ2DevMcMethod::Parts::SearchCmy(const Request& options,
-                                                                      const Colour& lab) const {
+std::optional<TXYZ2DevMcMethod::Parts::OfPage> TXYZ2DevMcMethod::Parts::SearchCmy(const Request& options,
+                                                                                  const Colour& lab) const {
   if (!options.cmyFirst || !boundsOfCmy || (black >= 0 && !options.blackValue)) return std::nullopt;
+  constexpr double kPull = 30;
+  Request unlimited = options;
+  unlimited.mostInk.reset();
+  unlimited.pull = kPull;
   InkObjective::Bounds bounds = *boundsOfCmy;
   if (black >= 0) {
     const double amount = 1 - std::max(*options.blackValue, options.blackFloor);
     bounds.low[black] = bounds.high[black] = objective.DepthOf(black, std::clamp(amount, 0.0, 1.0));
   }
-  return SearchFrom(options, lab, bounds, bounds.high / 3, nullptr);
+  OfPage found{SearchFrom(unlimited, lab, bounds, bounds.high / 3, nullptr), lab, 0};
+  if (found.missed > kMet) {
+    // The colour comes before the black.
+    static_cast<InkObjective::Found&>(found) =
+        SearchFrom(unlimited, lab, *boundsOfCmy, found.depths, nullptr);
+    if (!objective.Print(found.depths, found.unlimited)) return std::nullopt;
+    found.lacksOfColour =
+        ShareOfHue(std::array{lab[0], lab[1], lab[2]}) * (found.unlimited - lab).tail<2>().norm();
+  }
+  static_cast<InkObjective::Found&>(found) = KeepBelowMost(options, lab, found);
+  return found;
+}
+
+// Black takes the place of grey from far below the most ink on. A little of it makes no room: where it began
+// at the limit, it would have to come at once.
+InkObjective::Found TXYZ2DevMcMethod::Parts::KeepBelowMost(const Request& options, const Colour& lab,
+                                                           const InkObjective::Found& unlimited) const {
+  constexpr double kFrom = 0.8, kPull = 300;
+  const double excess = options.mostInk ? SumOf(unlimited.depths) - kFrom * *options.mostInk : 0;
+  if (excess <= 0) return unlimited;
+  Request asked = options;
+  if (black >= 0) {
+    double grey = 1;
+    for (int ink = 0; ink < unlimited.depths.size(); ++ink)
+      if (ink != black && boundsOfCmy->high[ink] > 0)
+        grey = std::min(grey, objective.AmountOf(ink, unlimited.depths[ink]));
+    asked.leastBlack = objective.AmountOf(black, unlimited.depths[black]);
+    asked.blackValue = 1 - std::min(1.0, asked.leastBlack + std::min(excess, grey));
+    asked.pull = kPull;
+  }
+  return SearchFrom(asked, lab, *boundsOfCmy, unlimited.depths, nullptr);
 }
 
 double TXYZ2DevMcMethod::Parts::SumOf(const Depths& depths) const {
@@ -161,7 +205,6 @@ double TXYZ2DevMcMethod::Parts::SumOf(const Depths& depths) const {
   return sum;
 }
 
-// Near to the most ink, others that print the same with less take over little by little.
 double TXYZ2DevMcMethod::Parts::ShareWithin(const Depths& depths, std::optional<double> most) const {
   constexpr double kFar = 0.6;  // of the most
   return most ? std::clamp((1 - SumOf(depths) / *most) / (1 - kFar), 0.0, 1.0) : 1;
@@ -243,19 +286,31 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   std::array<double, 3> colour;
   process.GetLabSpace().XYZToLab(xyz, colour);
   if (!AllFinite(colour)) return false;
-  const Colour lab = Colour::Map(colour.data());
+  Colour lab = Colour::Map(colour.data());
   const auto print = [&](const Depths& depths) {
     for (std::size_t ink = 0; ink < device.size(); ++ink)
       device[ink] = std::clamp(1 - objective.AmountOf(static_cast<int>(ink), depths[ink]), 0.0, 1.0);
   };
-  const auto withCmy = SearchCmy(options, lab);
-  const double share = withCmy ? ShareWithin(withCmy->depths, options.mostInk) : 0;
-  if (withCmy && withCmy->missed <= kMet && share == 1) {
-    print(withCmy->depths);
-    distance = 0;
-    return true;
+  const bool keepsHue = options.backProjection == kKeepHue;
+  auto withCmy = SearchCmy(options, lab);
+  if (withCmy && !keepsHue) {
+    // Others make colours more vivid. For greys they do no more than keep the shadows from getting lost, and
+    // they don't make up for the limit: what is darkest within it would differ from colour to colour.
+    constexpr double kMostLost = 2.5;
+    const double vivid = std::min(1.0, withCmy->lacksOfColour / kFarFromCmy),
+                 tooLight = (1 - vivid) * std::max(0.0, withCmy->unlimited[0] - lab[0]);
+    if (withCmy->lacksOfColour <= kMet && tooLight <= kMostLost) {
+      print(withCmy->depths);
+      distance = withCmy->missed <= kMet ? 0 : -withCmy->missed;
+      return true;
+    }
+    Colour limited;
+    if (!objective.Print(withCmy->depths, limited)) return false;
+    lab += limited - withCmy->unlimited;
+    lab[0] += std::min(tooLight, kMostLost);
+    withCmy->missed = withCmy->lacksOfColour;
   }
-  InkLattice::Start start = lattice->FindStart(lab, withCmy ? &*withCmy : nullptr, share);
+  InkLattice::Start start = lattice->FindStart(lab, withCmy ? &*withCmy : nullptr);
   options.leastBlack = LeastBlackFor(options, start.home.depths);
   Depths given(std::ssize(device));
   for (int ink = 0; ink < given.size(); ++ink) given[ink] = objective.DepthOf(ink, 1 - device[ink]);
@@ -268,22 +323,23 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   for (const int known : start.known) tryFrom(known, start.home.depths, &start.home);
   // A grey has any hue, and nothing leads from there to vivid colours: so the nearest colour is a start, too.
   // Any set of inks may print it.
-  const bool keepsHue = options.backProjection == kKeepHue;
   for (int known = 0; keepsHue && known < std::ssize(process.GetKnownInks()); ++known)
     tryFrom(known, given, nullptr);
   if (!std::isfinite(best.cost)) return false;
   if (!keepsHue) {
-    TryOtherSets(options, lab, start, best);
-    // The inks of the page print all its colours nearly. A little more of some isn't worth a plate that
-    // jumps.
-    constexpr double kFarFromCmy = 5;
-    const bool keepsCmy = withCmy && best.missed < kFarFromCmy && !IsFull(options, best.depths);
+    if (!withCmy) TryOtherSets(options, lab, start, best);
+    const bool keepsCmy = withCmy && ShareOfHue(colour) * best.missed < kFarFromCmy;
     if (starts == Starts::all && !keepsCmy) TryOverprints(options, lab, start, best);
+    if (withCmy) {
+      Colour printed;
+      if (!objective.Print(best.depths, printed)) return false;
+      best.missed = (Colour::Map(colour.data()) - printed).norm();
+    }
   }
 
   print(best.depths);
-  // What is left of a colour among those that are printed is due to the steps of some processes. Who is on the
-  // way to the edge needs to see it.
+  // What is left of a colour among those that are printed is due to the steps of some processes. Who is on
+  // the way to the edge needs to see it.
   constexpr double kStep = 0.95, kSome = 0.002;
   const auto isFree = [&](double value) { return value > kSome && value < 1 - kSome; };
   const bool isOnWay = starts == Starts::ofNeighbours;

@@ -3,9 +3,11 @@
 #include <functional>
 #include <set>
 
+#include "cloud/cloud_state.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
+#include "strategy/strategy_record.h"
 #include "strategy/tcoltransf_fac.h"
 
 namespace {
@@ -65,20 +67,28 @@ std::vector<std::string> ListStrategiesThatKeepName(const TLibrary& library, con
   return names;
 }
 
-void RenameInksOfStrategies(const TLibrary& library, std::string_view book, const NewInkNames& names) {
+std::vector<std::string> RenameInksOfStrategies(const TLibrary& library, std::string_view book,
+                                                const NewInkNames& names, FetchedUsers fetched) {
   std::set<std::string> users;
   for (const auto& [former, name] : names)
     for (std::string& user :
          Ask(library, &TColTransfFac::ListNamingInk, TQor::InkInfo(std::string(book), former)))
       users.insert(std::move(user));
   const auto strategies = library.GetColTransfFac();
+  std::vector<std::string> left;
   for (const std::string& user : users) {
     const auto strategy = strategies->GetColTransf(user, TColTransfFac::Share::copy);
+    if (strategy && fetched == FetchedUsers::stay && GetCloudState(library, user).IsCopy()) {
+      left.push_back(user);
+      continue;
+    }
     if (strategy) strategy->RenameInks(book, names);
-    if (!strategy || strategies->SaveColTransf(strategy, user, TColTransfFac::Existing::update) != 0)
-      error_mess_fl("The strategy \"" + user + "\" names inks of the book \"" + std::string(book) +
-                    "\" that have other names now, and cannot be saved");
+    if (strategy && strategies->SaveColTransf(strategy, user, TColTransfFac::Existing::update) == 0) continue;
+    left.push_back(user);
+    error_mess_fl("The strategy \"" + user + "\" names inks of the book \"" + std::string(book) +
+                  "\" that have other names now, and cannot be saved");
   }
+  return left;
 }
 
 UpdatedStrategy UpdateStrategy(const TLibrary& library, const std::string& name,

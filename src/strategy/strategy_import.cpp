@@ -1,7 +1,12 @@
 #include <algorithm>
 #include <array>
+#include <boost/algorithm/string/join.hpp>
+#include <functional>
+#include <ranges>
+#include <set>
 #include <sstream>
 
+#include "cloud/cloud_state.h"
 #include "curve/tcurvefactory.h"
 #include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 #include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
@@ -11,6 +16,7 @@
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/presses_of_inks.h"
+#include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
 #include "platform/curves/resource.h"
 #include "platform/text/fold.h"
@@ -20,6 +26,7 @@
 #include "strategy/file/strategy_file.h"
 #include "strategy/strategy_transfer.h"
 #include "strategy/tcoltransf.h"
+#include "strategy/tcoltransf_fac.h"
 
 using Policy = TQor::ColTransfDeviceLinkPolicy;
 using IfOthers = TQor::ColTransfImportIfOthers;
@@ -72,8 +79,12 @@ class Importing {
                          CheckRefinements() && CheckLink() && CheckCurves() && CheckOthers();
     if (!isSound) return false;
     Report(15);
-    return StorePresets() && StoreBooks() && StoreProfiles() && StoreRefinements() && StoreLink() &&
-           StoreCurves() && TakeText();
+    const bool isDone = StorePresets() && StoreBooks() && StoreProfiles() && StoreRefinements() &&
+                        StoreLink() && StoreCurves() && TakeText();
+    // What is new can stay, but not what others print with.
+    if (!isDone)
+      for (const auto& takeBack : takeBack_ | std::views::reverse) takeBack();
+    return isDone;
   }
 
  private:
@@ -88,14 +99,29 @@ class Importing {
   }
   void Advance() { Report(percent_ + 5); }
 
-  // What the library has stays. With another one than at home the strategy would print otherwise.
-  void Keep(const std::string& what, bool isTheSame) {
-    if (!isTheSame) warnings_.push_back("The library has its own " + what + ", which is not the same.");
+  // The library has another one than the archive: with that the strategy would print otherwise. True when the
+  // archive's is to take its place, also for the strategies that use it.
+  enum class Own { canBeReplaced, canOnlyBeRead };
+  bool Replaces(const std::string& what, Own own,
+                const std::function<std::vector<std::string>()>& listUsers) {
+    const bool isReplaced = others_ == IfOthers::Replace && own == Own::canBeReplaced;
+    if (!isReplaced) {
+      warnings_.push_back("The library has its own " + what + ", which is not the same" +
+                          (others_ == IfOthers::Replace ? " and can only be read." : "."));
+      hasOthers_ = true;
+      return false;
+    }
+    const auto users = listUsers ? listUsers() : std::vector<std::string>();
+    replaced_.push_back("The " + what + " has taken the place of the library's own" +
+                        (users.empty() ? "." : ", also for " + boost::algorithm::join(users, ", ") + "."));
+    return true;
   }
   bool CheckOthers() {
     if (others_ == IfOthers::Serve || warnings_.empty()) return true;
     std::string all;
     for (const std::string& text : warnings_) all += " " + text;
+    if (others_ == IfOthers::Refuse && hasOthers_)
+      all += " Import it again, and let the archive's take their place or the library's own serve.";
     return Fail("Nothing was imported." + all);
   }
 
@@ -108,18 +134,40 @@ class Importing {
       return Fail("The strategy needs a newer version of the engine");
     std::string product;
     str_search_rdb(text_.text, "Default Conversions", "CMYK Product", product);
-    const std::string light = ReadSettings(text_.text, archive_.type, library_).illuminant;
-    // The strategy tells it by itself, once it has come.
-    if (others_ == IfOthers::Refuse && !light.empty() && !library_.GetIlluminant(light))
-      warnings_.push_back("The library lacks the light " + light + ".");
+    const StrategySettings settings = ReadSettings(text_.text, archive_.type, library_);
+    const std::string& light = settings.illuminant;
+    // No archive brings lights. Otherwise they are told once the strategy has come.
+    if (others_ == IfOthers::Refuse) {
+      if (!light.empty() && !library_.GetIlluminant(light))
+        warnings_.push_back("The library lacks the light " + light + ".");
+      TellLight(settings);
+    }
     return product.empty() || CheckProduct(product);
+  }
+  void TellLight(const StrategySettings& settings) {
+    if (const std::string other = TellOtherLight(library_, settings); !other.empty())
+      warnings_.push_back(other);
   }
   bool TakeText() {
     strategy_.SetName("_tmp_");
     strategy_.TakeText(text_.text, std::move(cachedLink_));
     if (!strategy_.IsUsable()) return false;
-    for (const std::string& text : warnings_) strategy_.Warn("TColTransf::Import : " + text);
+    TellLight(strategy_.GetSettings());
+    TellMissingInks();
+    for (const auto* const texts : {&warnings_, &replaced_})
+      for (const std::string& text : *texts) strategy_.Warn("TColTransf::Import : " + text);
     return true;
+  }
+
+  // Whose books may not be copied.
+  void TellMissingInks() {
+    std::vector<std::string> missing;
+    for (const TQor::InkInfo& ink : archive_.inkNames.value_or(std::vector<TQor::InkInfo>()))
+      if (!library_.GetInkDatabase()->NewInkByInfo(ink))
+        missing.push_back(ink.GetInkName() + " of book " + ink.GetBookName());
+    if (!missing.empty())
+      warnings_.push_back("The library lacks the ink " + NameOf(missing) +
+                          ", which no archive may bring. Jobs have to.");
   }
 
   // ---- black presets ----
@@ -131,8 +179,10 @@ class Importing {
       if (name.empty() || preset->LoadText(file.bytes) != 0) return FailAbout("black preset", name);
       if (library_.SearchFile("gcr", name, "json", FileName::encoded, ReportMissing::no).status == 0) {
         const auto own = library_.GetBlackGenerationPresetFac()->GetPreset(name);
-        Keep("black preset " + name, own && own->GetValues() == preset->GetValues());
-        continue;
+        if (own && own->GetValues() == preset->GetValues()) continue;
+        if (!Replaces("black preset " + name, Own::canBeReplaced,
+                      [&] { return ListStrategiesForPreset(library_, name); }))
+          continue;
       }
       presets_.push_back(std::move(preset));
     }
@@ -140,9 +190,16 @@ class Importing {
   }
   bool StorePresets() {
     const auto presets = library_.GetBlackGenerationPresetFac();
+    using Existing = TGcrBlackGenerationVeltraPresetFac::Existing;
     for (const auto& preset : presets_) {
-      if (presets->SavePreset(preset, {}, TGcrBlackGenerationVeltraPresetFac::Existing::keep) != 0)
-        return FailToStore("black preset", preset->GetPresetName());
+      const std::string& name = preset->GetPresetName();
+      if (presets->GetPresets().contains(name))
+        if (const auto own = presets->GetPreset(name))
+          takeBack_.push_back([=, former = std::make_shared<TGcrBlackGenerationVeltraPreset>(
+                                      strategy_.GetLibrary(), own->GetValues())] {
+            presets->SavePreset(former, name, Existing::replace);
+          });
+      if (presets->SavePreset(preset, {}, Existing::replace) != 0) return FailToStore("black preset", name);
       Advance();
     }
     return true;
@@ -173,8 +230,13 @@ class Importing {
       else if (own->GetContentHash(isUnknown) != ink->GetContentHash(isUnknown))
         others.push_back(ink->GetName());
     }
-    Keep("ink " + NameOf(others) + " in book " + known, others.empty());
-    if (!missing.empty() && database->BookIsWriteProtected(known))
+    const bool isProtected = database->BookIsWriteProtected(known);
+    if (!others.empty() &&
+        Replaces("ink " + NameOf(others) + " in book " + known,
+                 isProtected ? Own::canOnlyBeRead : Own::canBeReplaced,
+                 [&] { return library_.GetColTransfFac()->ListForInkBook(known, WithProcessInks::yes); }))
+      for (const std::string& ink : others) replacedInks_.insert({known, ink});
+    if (!missing.empty() && isProtected)
       warnings_.push_back("The protected book " + known + " lacks ink " + NameOf(missing) + ".");
   }
   // A book can have thousands.
@@ -195,7 +257,7 @@ class Importing {
     const std::string name = book->GetBookName();
     // Another program may have stored one of that name meanwhile.
     for (int attempt = 0; attempt < 2; ++attempt) {
-      if (const auto known = database->ResolveBookName(name)) return AddMissingInks(*book, *known);
+      if (const auto known = database->ResolveBookName(name)) return AddInks(*book, *known);
       {
         const auto lock = database->Lock();
         if (database->GetJsonBookFactory()->Store(book, TInkBook::Existing::keep)) return true;
@@ -204,30 +266,40 @@ class Importing {
     }
     return FailToStore("ink book", name);
   }
-  bool AddMissingInks(TInkBook& from, const std::string& target) {
+  // Those that the book lacks, and those that are to be replaced.
+  bool AddInks(TInkBook& from, const std::string& target) {
     const auto database = library_.GetInkDatabase();
-    const auto has = [&](const InkHandle& ink) {
-      return database->NewInkByName(target, ink->GetName()) != nullptr;
+    const auto stays = [&](const InkHandle& ink) {
+      return database->NewInkByName(target, ink->GetName()) != nullptr &&
+             !replacedInks_.contains({target, ink->GetName()});
     };
-    if (database->BookIsWriteProtected(target) || std::ranges::all_of(from.GetInks(), has)) return true;
+    if (database->BookIsWriteProtected(target) || std::ranges::all_of(from.GetInks(), stays)) return true;
     const auto book = database->GetBook(target, TInkDatabase::OpenBook::toEdit);
     if (!book) return Fail("Could not flush inkbook " + target);
     const auto lock = database->Lock();
-    std::vector<std::string> added;
-    const auto takeBack = [&] {
-      for (const std::string& ink : added) book->RemoveInk(ink);
+    std::vector<std::pair<std::string, InkHandle>> changed;  // with what they were
+    const auto takeBack = [database, book](const auto& inks) {
+      const auto again = database->Lock();
+      for (const auto& [name, former] : inks)
+        former ? book->ReplaceInk(name, *former) : book->RemoveInk(name);
     };
     for (const InkHandle& ink : from.GetInks()) {
-      if (has(ink)) continue;  // perhaps since a moment ago
-      if (!book->AddInk(*ink, {}, ink->GetName())) {
-        takeBack();
-        return Fail("Could not add ink " + ink->GetName() + " to book " + target);
+      if (stays(ink)) continue;  // perhaps since a moment ago
+      const std::string& name = ink->GetName();
+      const InkHandle former = book->GetInk(name);
+      if (!(former ? book->ReplaceInk(name, *ink) : book->AddInk(*ink, {}, name))) {
+        takeBack(changed);
+        return Fail(std::string("Could not add ink ").append(name).append(" to book ").append(target));
       }
-      added.push_back(ink->GetName());
+      changed.emplace_back(name, former);
     }
-    if (book->Flush()) return true;
-    takeBack();
-    return Fail("Could not flush inkbook " + target);
+    if (!book->Flush()) {
+      takeBack(changed);
+      return Fail("Could not flush inkbook " + target);
+    }
+    std::erase_if(changed, [](const auto& ink) { return !ink.second; });
+    if (!changed.empty()) takeBack_.push_back([=] { takeBack(changed), book->Flush(); });
+    return true;
   }
 
   // ---- processes ----
@@ -235,7 +307,8 @@ class Importing {
   bool CheckProfiles() {
     const auto processes = library_.GetProcFac();
     const auto loading = library_.LockLoading();  // others may import the same
-    for (const auto& [name, bytes] : archive_.profiles) {
+    for (const StrategyArchive::Profile& profile : archive_.profiles) {
+      const auto& [name, bytes] = profile;
       const auto own = processes->FindProc(name);
       std::istringstream in(bytes);
       auto process =
@@ -243,16 +316,29 @@ class Importing {
       const std::string inks = process ? TellOtherInks(*process, bytes) : "";
       // Another import may have read the same one, and not stored it yet.
       if (own && (own->IsDatabaseProc() || process != own)) {
-        Keep("process " + name, process == own && inks.empty());
+        if (process == own && inks.empty()) continue;
+        const bool isReadOnly =
+            own->IsReadOnly(TProc::CloudRights::ignored) || !own->GetCloudState().MayEdit();
+        if (!Replaces("process " + name, isReadOnly ? Own::canOnlyBeRead : Own::canBeReplaced,
+                      [&] { return ListStrategiesForProfile(library_, name); }))
+          continue;
+        if (!process) return FailAbout("process", name);
+        replacedProcesses_.push_back(&profile);
         continue;
       }
-      Keep("ink " + inks, inks.empty());
+      if (!inks.empty() && others_ == IfOthers::Replace) {
+        replacedProcesses_.push_back(&profile);  // once the books have its inks
+        continue;
+      }
+      if (!inks.empty()) Replaces("ink " + inks, Own::canOnlyBeRead, {});
       if (!process || process->GetFilePath("w", name).empty()) return FailAbout("process", name);
       processes_.push_back(std::move(process));
     }
     return true;
   }
   bool StoreProfiles() {
+    for (const StrategyArchive::Profile* const profile : replacedProcesses_)
+      if (!ReplaceProcess(*profile)) return false;
     for (auto& process : processes_) {
       const std::string name = process->GetName();
       if (process->Save(name, false) != 0) {
@@ -263,6 +349,23 @@ class Importing {
       }
       Advance();
     }
+    return true;
+  }
+
+  // Made of the inks that the books have by now.
+  bool ReplaceProcess(const StrategyArchive::Profile& profile) {
+    const auto loading = library_.LockLoading();
+    const auto processes = library_.GetProcFac();
+    std::istringstream in(profile.bytes);
+    const auto former = processes->FindProc(profile.name),
+               process = processes->MakeProcFromBinaryStream(in, profile.name, IfExists::Replace);
+    if (!process || (former && former->Load() != 0)) return FailToStore("process", profile.name);
+    // Of books that don't come along.
+    if (const std::string inks = TellOtherInks(*process, profile.bytes); !inks.empty())
+      return Fail("The library has its own ink " + inks + ", which is not the same and can't be replaced.");
+    if (process->Save(profile.name, true) != 0) return FailToStore("process", profile.name);
+    if (former) takeBack_.push_back([=] { former->Save(former->GetName(), true); });
+    Advance();
     return true;
   }
 
@@ -286,27 +389,35 @@ class Importing {
       const std::string name = WithoutExtension(archive_.linkRefinement->name);
       if (!linkRefinements->Find(name).empty()) {
         const auto own = linkRefinements->Load(name);
-        Keep("device link refinement " + name, own && own->ToText() == linkRefinement_->ToText());
-        linkRefinement_.reset();
+        const bool isTheSame = own && own->ToText() == linkRefinement_->ToText();
+        if (isTheSame || !Replaces("device link refinement " + name, Own::canBeReplaced,
+                                   [&] { return ListStrategiesForRefinement(library_, name); }))
+          linkRefinement_.reset();
       }
     }
     for (const auto& [name, text, measurements] : archive_.refinements) {
       const TProcRefinement::StoredFiles files{name, text, measurements};
-      if (TProcRefinement::Load(strategy_.GetLibrary(), name))
-        Keep("refinement " + name, TProcRefinement::ReadFiles(library_, name) == files);
-      else
-        refinements_.push_back(files);
+      const bool isThere = TProcRefinement::Load(strategy_.GetLibrary(), name) != nullptr;
+      if (isThere && (TProcRefinement::ReadFiles(library_, name) == files ||
+                      !Replaces("refinement " + name, Own::canBeReplaced, {})))
+        continue;
+      refinements_.push_back(files);
     }
   }
   bool StoreRefinements() {
     if (linkRefinement_) {
       const std::string name = WithoutExtension(archive_.linkRefinement->name);
-      if (library_.GetProcLinkRefinementFactory()->Save(*linkRefinement_, name) != 0)
-        return FailToStore("device link refinement", name);
+      const auto refinements = library_.GetProcLinkRefinementFactory();
+      const auto former = refinements->Load(name);
+      if (refinements->Save(*linkRefinement_, name) != 0) return FailToStore("device link refinement", name);
+      if (former) takeBack_.push_back([=] { refinements->Save(*former, name); });
       Advance();
     }
-    for (const auto& files : refinements_)
+    for (const auto& files : refinements_) {
+      const auto former = TProcRefinement::ReadFiles(library_, files.name);
       if (TProcRefinement::Store(library_, files) != 0) return FailToStore("refinement", files.name);
+      if (former) takeBack_.push_back([this, former] { TProcRefinement::Store(library_, *former); });
+    }
     return true;
   }
 
@@ -330,7 +441,10 @@ class Importing {
     std::string error;
     const auto fail = [&] { return Fail("Could not import device link " + name + " - " + error); };
     if (settings.linkPolicy == Policy::Named) {
+      const auto links = library_.GetProcLinkFac();
+      const auto former = links->FindPresentLink(archive_.link->product, name);
       if (!hasLink_ && !UnpackLink(library_, *archive_.link, name, error)) return fail();
+      if (!hasLink_ && former) takeBack_.push_back([=] { links->SaveProcLinkInDB(former); });
     } else if (settings.linkPolicy == Policy::Cached) {
       auto link = UnpackLoosely(library_, *archive_.link, error);
       if (!link) return fail();
@@ -340,16 +454,17 @@ class Importing {
     Advance();
     return true;
   }
-  // False when the library has none of that name.
+  // False when the library has none of that name, and when the archive's takes its place.
   bool KeepLink(const std::string& product, const std::string& name) {
     const auto links = library_.GetProcLinkFac();
     const auto own = links->FindPresentLink(product, name);
     if (!own && !links->IsProcLinkPresent(product, name)) return false;
     std::string error;
     const auto packed = own ? PackLink(*own, error) : std::nullopt;
-    Keep("device link " + name, packed && packed->tables == archive_.link->tables &&
-                                    packed->refinement == archive_.link->refinement);
-    return true;
+    if (packed && packed->tables == archive_.link->tables && packed->refinement == archive_.link->refinement)
+      return true;
+    return !Replaces("device link " + name, Own::canBeReplaced,
+                     [&] { return ListStrategiesForLink(library_, product, name); });
   }
   // Tables of the engine are made anew for the processes that the library has.
   void TellOfOtherSources(const TProcLink& link) {
@@ -375,8 +490,16 @@ class Importing {
       };
       // Curves of all these types have one folder.
       if (const auto own = files ? files->BytesOf({curve}) : std::nullopt; own && !isDamaged(*own)) {
-        Keep("curve " + name, *own == file.bytes);
-        continue;
+        if (*own == file.bytes) continue;
+        const bool mayEdit = library_.GetCurveFactory()->FindUsedCurve(name)->GetCloudState().MayEdit();
+        if (!Replaces("curve " + name, mayEdit ? Own::canBeReplaced : Own::canOnlyBeRead, [&] {
+              auto users = ListStrategiesForCurve(library_, curve);
+              for (const auto& [user, type] :
+                   library_.GetCurveFactory()->FindReferencingCurves(name, CurveType::DotGain))
+                users.push_back("curve " + user);
+              return users;
+            }))
+          continue;
       }
       const auto type = std::ranges::find_if(kTypes, [&](CurveType t) {
         return MavelCheckContent(file.bytes, CurveTypeToMavelType(t)) == Mavel::Done;
@@ -387,10 +510,16 @@ class Importing {
     return true;
   }
   bool StoreCurves() {
+    const auto curves = library_.GetCurveFactory();
     for (const auto& [name, type, bytes] : curves_) {
-      std::istringstream in(*bytes);
-      if (!library_.GetCurveFactory()->WriteCurveFromStream(name, type, in))
-        return FailToStore("curve", name);
+      const auto write = [=, name = name](CurveType as, const std::string& content) {
+        std::istringstream in(content);
+        return curves->WriteCurveFromStream(name, as, in);
+      };
+      const auto former = curves->FindUsedCurve(name);
+      const auto content = former ? library_.GetCurveFiles()->BytesOf({name}) : std::nullopt;
+      if (!write(type, *bytes)) return FailToStore("curve", name);
+      if (content) takeBack_.push_back([=, as = former->GetType()] { write(as, *content); });
       Advance();
     }
     return true;
@@ -413,7 +542,13 @@ class Importing {
   float percent_ = 0;
   std::vector<std::string> warnings_;
 
-  // What the library lacks.
+  bool hasOthers_ = false;
+  std::vector<std::string> replaced_;
+  std::vector<std::function<void()>> takeBack_;  // what was replaced
+
+  // What the library lacks, or has otherwise.
+  std::set<TQor::InkInfo> replacedInks_;
+  std::vector<const StrategyArchive::Profile*> replacedProcesses_;
   std::vector<std::shared_ptr<TGcrBlackGenerationVeltraPreset>> presets_;
   std::vector<std::shared_ptr<TInkBookJson>> books_;
   std::vector<std::shared_ptr<TProc>> processes_;

@@ -94,7 +94,7 @@ std::shared_ptr<ColTransfImportInfo> TColTransfFac::GetImportInfo(const fs::path
   }
   for (const auto& [name, kind] : archive->presetNames) {
     const bool isThere =
-        library.GetGCRParFac()->Find(name) ||
+        library.GetGCRParFac()->IsStored(name) ||
         library.SearchFile("gcr", name, "json", FileName::encoded, ReportMissing::no).status == 0;
     info->blackGenerationPresets.emplace_back(name, kind, isThere);
   }

@@ -86,6 +86,8 @@ struct StrategySettings {
   // The named link, or the cached one once it is made.
   std::string linkProduct{}, linkName{};
   std::string illuminant = "CIE Illuminant D50";
+  // Of that light as the file was written, which another library may have otherwise; empty: untold.
+  std::string digestOfLight{};
   TQor::RenderingIntent intent = TQor::RenderingIntent::Relative;
   bool blackPointCompensation = false;
   InkChoice process{}, special{};

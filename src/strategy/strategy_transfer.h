@@ -24,8 +24,8 @@ struct StrategyExport {
 };
 int ExportStrategy(TColTransf& strategy, const fs::path& archive, const StrategyExport& request);
 
-// The strategy becomes the one in the archive, under the name "_tmp_". What the library has already stays; a
-// damaged archive changes nothing. The private tags are told by process.
+// The strategy becomes the one in the archive, under the name "_tmp_". What the library has already stays or
+// is replaced; a damaged archive changes nothing. The private tags are told by process.
 int ImportStrategy(TColTransf& strategy, const fs::path& archive, const TransferProgress& progress,
                    std::map<std::string, StrategyArchive::Tags>& privateTags,
                    TQor::ColTransfImportIfOthers ifOthers = TQor::ColTransfImportIfOthers::Refuse);

@@ -231,7 +231,7 @@ void TColTransf::PutAdvItem(int index, AdvOptItem item) {
     for (const auto& ink : {before.ink, settings_.items[index].ink}) simulator_->InvalidateInk(ink);
   if (kept != GetKeptInk(before)) {
     if (before.IsKeepInOutput()) RemoveExtraOutputInk(before.ink);
-    if (!kept.IsEmpty()) AddExtraOutputInk(kept);
+    if (!kept.IsEmpty() && std::ranges::count(GetNamesOfDstProcInks(), kept) == 0) AddExtraOutputInk(kept);
   }
   Discard(kNothingElse);
 }

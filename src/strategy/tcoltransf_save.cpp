@@ -148,6 +148,7 @@ TopicText TColTransf::WriteRdbOutput(std::string_view linkName, TextFor purpose)
   const auto namesOf = [](const TQor::InkInfo& ink) { return ink.GetBookName() + " " + ink.GetInkName(); };
 
   StrategySettings settings = settings_;
+  settings.digestOfLight = GetLibrary()->GetDigestOfLight(settings.illuminant);
   settings.linkName = isForStorage || settings.linkPolicy != Policy::Cached ? linkName : "";
   for (const ExtraOutputInk& extra : settings.extraOutputInks)
     if (!GetLibrary()->GetInkDatabase()->NewInkByInfo(extra.ink))

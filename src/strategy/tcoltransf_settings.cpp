@@ -30,9 +30,12 @@ TQor::InkSet GetInkSet(const std::shared_ptr<TProc>& proc) {
 BlackSet FindBlackSet(const TLibrary& library, std::string_view name) {
   if (name.empty()) return nullptr;  // of which the presets make a new one
   const auto sets = library.GetGCRParFac();
-  if (const BlackSet set = sets ? sets->Find(name) : nullptr) return set;
   const auto presets = library.GetBlackGenerationPresetFac();
-  return presets ? presets->Find(name) : nullptr;
+  const BlackSet set = sets ? sets->Find(name) : nullptr;
+  // A preset of that name goes before a ready set, too.
+  const bool isPreset =
+      presets && (!set || (!sets->IsStored(name) && presets->GetPresets().contains(std::string(name))));
+  return isPreset ? presets->Find(name) : set;
 }
 
 }  // namespace

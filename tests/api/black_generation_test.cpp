@@ -58,12 +58,12 @@ TEST(BlackGenerationExports, HandOutValuesAndNames) {
   EXPECT_EQ(getValues(TQor_ProcLinkGCRParNewInkSaving("", {}, 0.5, 0, 0, 0.5)), -1);
 
   char** names = TQor_ProcLinkGCRParList(library, &count);
-  EXPECT_EQ(count, 4);
-  EXPECT_STREQ(names[3], "Single");
+  EXPECT_EQ(count, 9);
+  EXPECT_STREQ(names[8], "Single");
   std::free(names);
   names = TQor_ProcLinkGCRParListNoSingleColorBlack(library, &count);
-  EXPECT_EQ(count, 3);
-  EXPECT_STREQ(names[2], "GCR strong");
+  EXPECT_EQ(count, 8);
+  EXPECT_STREQ(names[4], "GCR strong");
   std::free(names);
 
   EXPECT_EQ(TQor_ProcLinkGCRParRemove(library, "SINGLE"), 0);

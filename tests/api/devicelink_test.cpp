@@ -5,6 +5,7 @@
 #include "platform/text/messages.h"
 #include "support/sample_library.h"
 #include "tqor/devicelink.h"
+#include "tqor/messages.h"
 #include "tqor/process.h"
 #include "tqor/tqor_db.h"
 
@@ -63,6 +64,28 @@ TEST_F(LinkExports, ConvertImages) {
   EXPECT_GE(black, 0);
   EXPECT_EQ(TQor_ProcLinkMakeAcceleration(link, false), 0);
   EXPECT_EQ(TQor_ProcLinkUnloadAcceleration(link), 0);
+}
+
+// They are those of another picture, and the last one would reach beyond this one.
+TEST_F(LinkExports, RefusePixelsWithoutRoomForTheirInks) {
+  const auto link = Make();
+  const std::array<std::uint8_t, 8> pixels{};
+  std::array<std::uint8_t, 8> printed{};
+  TQor_TakeMessages();
+  EXPECT_EQ(TQor_ProcLinkConvertAligned(link, pixels.data(), 2, printed.data(), 4, 2), -1);
+  EXPECT_EQ(TQor_TakeMessages(), "Pixels of 3 inks side by side can't come in steps of 2\n");
+  EXPECT_EQ(TQor_ProcLinkConvertAligned(link, &pixels[3], -3, &printed[3], -3, 2), -1);
+  const std::array in{&pixels[0], &pixels[1], &pixels[2]};
+  const std::array out{&printed[0], &printed[1], &printed[2], &printed[3]};
+  EXPECT_EQ(TQor_ProcLinkConvert(link, in.data(), 3, out.data(), 3, 2), -1);
+  // Inks that share a plane.
+  const std::array grey{&pixels[0], &pixels[0], &pixels[2]};
+  const std::array planes{&printed[0], &printed[2], &printed[4], &printed[6]};
+  EXPECT_EQ(TQor_ProcLinkConvert(link, grey.data(), 1, planes.data(), 1, 2), 0);
+  const std::array<double, 8> values{};
+  std::array<double, 8> inks{};
+  EXPECT_EQ(TQor_ProcLinkConvertAlignedDouble(link, values.data(), 2, inks.data(), 4, 2), -1);
+  EXPECT_EQ(TQor_ProcLinkConvertAligned(link, pixels.data(), 0, printed.data(), 0, 1), 0);
 }
 
 TEST_F(LinkExports, TakeLabOverItsWholeRange) {

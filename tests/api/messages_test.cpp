@@ -38,8 +38,10 @@ TEST(Mistakes, LeaveATextThatHelps) {
   const TemporaryFolder folder;
   const std::string empty = folder.Path().string(), profile = (SampleLibrary() / "r/icc" / kCoated).string();
   const std::string withoutLab = (folder.Path() / "without.icc").string(),
-                    saysRgb = (folder.Path() / "rgb.icc").string();
+                    saysRgb = (folder.Path() / "rgb.icc").string(),
+                    cutOff = (folder.Path() / "cut off.icc").string();
   std::string bytes = ReadFile(profile).value();
+  SaveFile(cutOff, std::string_view(bytes).substr(0, bytes.size() - 1));
   bytes.replace(16, 4, "RGB ");
   SaveFile(saysRgb, bytes);
   bytes.replace(16, 4, "CMYK");
@@ -66,6 +68,8 @@ TEST(Mistakes, LeaveATextThatHelps) {
        "doesn't tell what its inks print"},
       {[&](auto& l) { return TQor_ProcNewImportICC(l, saysRgb.c_str(), "New.icc") != nullptr; },
        "doesn't tell what its inks print"},
+      {[&](auto& l) { return TQor_ProcNewImportICC(l, cutOff.c_str(), "New.icc") != nullptr; },
+       "is cut off: it has "},
       {[](auto& l) {
          const double cyan[] = {0, 1, 1, 1};
          double lab[3];

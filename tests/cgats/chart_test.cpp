@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <numeric>
 #include <random>
 
@@ -443,6 +444,8 @@ TEST_F(Charts, TellWhatATableLacks) {
       {"BEGIN_DATA_FORMAT\nCMYK_C CMYK_M CMYK_Y CMYK_K CMYK_O\nEND_DATA_FORMAT\nBEGIN_DATA\n0 0 0 0 "
        "9\nEND_DATA\n",
        "can't be read: CMYK_O."},
+      {"BEGIN_DATA_FORMAT\nCMYK_C CMYK_Y CMYK_K\nEND_DATA_FORMAT\nBEGIN_DATA\n0 0 0\nEND_DATA\n",
+       "lacks columns of ink: CMYK_M."},
       {"BEGIN_DATA_FORMAT\nCMYK_C\nEND_DATA_FORMAT\nBEGIN_DATA\n1 2\nEND_DATA\n", "Line 5"},
       {TCgats(TCgats::Lists{.lab = lists.lab}).WriteToBuffer(), "device coordinates"},
       {TCgats(TCgats::Lists{.device = lists.device}).WriteToBuffer(), "Lab or spectral data"},
@@ -455,6 +458,42 @@ TEST_F(Charts, TellWhatATableLacks) {
   for (const auto& [text, error] : cases) {
     EXPECT_FALSE(Read(text));
     EXPECT_THAT(error_, HasSubstr(error));
+  }
+}
+
+// A misread solid, too, is told by its neighbours, and nobody measures more again than was misread.
+TEST_F(Charts, TellWhatWasMisread) {
+  using Labs = std::vector<std::vector<double>>;
+  const Patches grid = FullGrid(4, {0, 50, 100}), fine = Shuffled(FullGrid(4, {0, 30, 65, 100}));
+  const auto solid = std::ranges::find(grid, std::vector<double>{0, 0, 100, 0}) - grid.begin(),
+             other = std::ranges::find(grid, std::vector<double>{100, 0, 0, 0}) - grid.begin();
+  const struct {
+    const char* name;
+    const Patches& patches;
+    std::function<void(Labs&)> misread;
+    std::vector<int> slips;
+    const char* error;
+  } cases[] = {
+      {"right", grid, [](Labs&) {}, {}, ""},
+      {"a solid", grid, [&](Labs& labs) { labs[solid] = labs[other]; }, {static_cast<int>(solid)}, ""},
+      {"turned", grid, [](Labs& labs) { std::ranges::reverse(labs); }, {}, "from its other end"},
+      {"a strip",
+       fine,
+       [](Labs& labs) { std::reverse(labs.begin() + 100, labs.begin() + 120); },
+       {},
+       "Rows 101"}};
+  const Press kraft("cmyk", {.gain = 0.15, .paper = 0.6, .brown = 0.7});
+  for (const auto& [name, patches, misread, slips, error] : cases) {
+    SCOPED_TRACE(name);
+    auto sheet = Measure(kraft, patches, {.noise = 0.3});
+    misread(sheet.lab);
+    error_.clear();
+    const auto chart = Read(WriteFile(sheet, {.inks = "cmyk"}));
+    EXPECT_THAT(error_, HasSubstr(error));
+    ASSERT_EQ(chart.has_value(), std::string_view(error).empty());
+    if (chart) {
+      EXPECT_EQ(chart->slips, slips);
+    }
   }
 }
 

@@ -127,7 +127,9 @@ TEST(LinkArchives, PrintForTheProcessesThatTheLibraryHas) {
   const fs::path profiles = to.sample.root / "r/icc";
   fs::copy_file(profiles / kCoated, profiles / kUncoated, fs::copy_options::overwrite_existing);
   to.library = TQor_Init(to.sample.root.string());
-  ASSERT_EQ(TQorDB_ProcLinkImport(to.library, archive.c_str(), "Press", kKind, nullptr), 0);
+  std::string told;
+  ASSERT_EQ(TQorDB_ProcLinkImport(to.library, archive.c_str(), "Press", kKind, &told), 0);
+  EXPECT_THAT(told, testing::HasSubstr(kUncoated));
   const Bytes printed = Print(TQor_ProcLinkDBNew(to.library, "dorvu", "Press", 0, 255, 0, 255), 4);
   EXPECT_EQ(printed, Print(to.Make("Own"), 4));
   EXPECT_NE(printed, Print(link, 4));

@@ -1,10 +1,8 @@
 #include <gmock/gmock.h>
 
-#include "library/tlibrary.h"
+#include "exchange/site.h"
 #include "strategy/tcoltransf_fac.h"
-#include "support/sample_library.h"
 #include "tqor/inkdatabase.h"
-#include "tqor/library.h"
 #include "tqor/messages.h"
 #include "tqor/process.h"
 #include "tqor/strategy.h"
@@ -90,4 +88,59 @@ TEST(RenamedInks, KeepWhatStrategiesSayOfThem) {
   TQor_TakeMessages();
   EXPECT_EQ(TIDB_RenameInk(library, "House", "Amounts", "Sea"), -1);
   EXPECT_THAT(TQor_TakeMessages(), testing::HasSubstr("the strategy \"Shipped\""));
+}
+
+// A printer has strategies of his own for the inks of a brand, and one of the brand itself.
+class RenamedSharedInks : public TwoSites {};
+TEST_F(RenamedSharedInks, AreFollowedByStrategiesOfOtherSites) {
+  using TQor::Cloud::ColorObjectType;
+  using TQor::Cloud::DownloadResult;
+  using TQor::Cloud::PublishChangesResult;
+  using TQor::Cloud::PublishResult;
+  constexpr const char *kBook = "Brand", *kShared = "Of the brand";
+  const Site::Key book{kBook, ColorObjectType::InkBook, cloud.north},
+      shared{kShared, ColorObjectType::Strategy, cloud.north};
+  ASSERT_EQ(TIDB_CreateInkBook(here.Handle(), kBook, kBook, 1, 3, 3), 0);
+  for (const double lightness : {40, 60}) {
+    const double colour[] = {lightness, 10, -50};
+    ASSERT_EQ(TIDB_AddInk(here.Handle(), kBook, -1, 0, 0, TIDB_GetColorInk(here.Handle(), "lab", colour),
+                          lightness < 50 ? "Amounts" : "Curve"),
+              0);
+  }
+  ASSERT_EQ(TIDB_SaveBook(here.Handle(), kBook), 0);
+  Save(here.Handle(), ColTransfType::Classic, kBook, kShared);
+  for (const Site::Key& key : {book, {"gain15.dgc", ColorObjectType::DotGainCurve, cloud.north}, shared}) {
+    const auto [result, message] = here.Publish(key);
+    ASSERT_EQ(result, PublishResult::Success) << message;
+  }
+  ASSERT_EQ(there.Download(book).first, DownloadResult::Success);
+  ASSERT_EQ(there.Download(shared).first, DownloadResult::Success);
+
+  const std::pair<ColTransfType, const char*> kinds[] = {{ColTransfType::Classic, "Classic"},
+                                                         {ColTransfType::Orlend, "Orlend"},
+                                                         {ColTransfType::Digital, "Digital"},
+                                                         {ColTransfType::Proof, "Proof"}};
+  std::vector<Bytes> before;
+  for (const auto& [kind, name] : kinds) {
+    Save(there.Handle(), kind, kBook, name);
+    before.push_back(Print(there.Handle(), name, kBook, {"Amounts", "Curve"}));
+  }
+  // One takes the former name of the other.
+  EXPECT_EQ(TIDB_RenameInk(here.Handle(), kBook, "Amounts", "Sky"), 0);
+  EXPECT_EQ(TIDB_RenameInk(here.Handle(), kBook, "Curve", "Amounts"), 0);
+  EXPECT_EQ(TIDB_SaveBook(here.Handle(), kBook), 0);
+  ASSERT_EQ(here.PublishChanges(book).first, PublishChangesResult::Success);
+  const auto [result, told] = there.DownloadChanges(book);
+  EXPECT_EQ(result, DownloadResult::Success);
+  EXPECT_EQ(told,
+            "In the shared ink book Amounts is called Sky, Curve is called Amounts, and the former names "
+            "stand in Of the brand");
+  for (std::size_t i = 0; i < std::size(kinds); ++i)
+    EXPECT_EQ(Print(there.Handle(), kinds[i].second, kBook, {"Sky", "Amounts"}), before[i])
+        << kinds[i].second;
+
+  ASSERT_EQ(here.PublishChanges(shared).first, PublishChangesResult::Success);
+  EXPECT_EQ(there.DownloadChanges(shared), std::pair(DownloadResult::Success, std::string()));
+  EXPECT_EQ(Print(there.Handle(), kShared, kBook, {"Sky", "Amounts"}),
+            Print(here.Handle(), kShared, kBook, {"Sky", "Amounts"}));
 }

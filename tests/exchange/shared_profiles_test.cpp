@@ -386,6 +386,7 @@ namespace {
 std::vector<std::uint8_t> Print(TColTransf& strategy) {
   ConversionRequest request;
   request.inks = strategy.LoadSrcProc()->GetInks();
+  request.inStep = request.outStep = std::ssize(request.inks);
   EXPECT_EQ(strategy.InitConvert(request), 0) << strategy.GetError().text;
   constexpr int kPixels = 500;
   std::vector<std::uint8_t> in(kPixels * request.inks.size()), out(in.size());

@@ -16,6 +16,8 @@
 #include "support/former_copy.h"
 #include "support/library_tree.h"
 #include "tqor/illuminants.h"
+#include "tqor/inkdatabase.h"
+#include "tqor/process.h"
 #include "tqor/strategy_records.h"
 #include "tqor/tqor_db.h"
 
@@ -42,6 +44,8 @@ std::vector<std::uint8_t> Print(const Site& site) {
   request.inks = strategy->LoadSrcProc()->GetInks();
   for (const char* ink : kSpotInks)
     request.inks.push_back(site.Library().GetInkDatabase()->NewInkByName(kSpots, ink));
+  request.inStep = std::ssize(request.inks);
+  request.outStep = 0;
   EXPECT_EQ(strategy->InitConvert(request), 0) << strategy->GetError().text;
   constexpr int kPixels = 500;
   std::vector<std::uint8_t> in(kPixels * request.inks.size());
@@ -154,7 +158,7 @@ TEST_F(SharedStrategies, ReplaceAPressWhenTheHostWantsIt) {
   const auto running =
       TColTransf::New(there.Library().GetSharedPtr(), TQor::ColTransfType::Classic,
                       {.product = "dorvu", .source = "crom_offs", .destination = kDestination});
-  ASSERT_EQ(running->InitConvert({.inks = running->LoadSrcProc()->GetInks()}), 0);
+  ASSERT_EQ(running->InitConvert({.inks = running->LoadSrcProc()->GetInks(), .inStep = 4, .outStep = 4}), 0);
   const auto convert = [&running] {
     std::vector<std::uint8_t> in(400), out(400);
     for (std::size_t i = 0; i < in.size(); ++i) in[i] = static_cast<std::uint8_t>(i * 7);
@@ -265,7 +269,7 @@ TEST_F(SharedStrategies, FollowTheObjectsThatTheyPrintWith) {
   EXPECT_EQ(Print(newcomer), Print(here));
   EXPECT_TRUE(newcomer.IsUpToDate(key));
 
-  // Who may not read the press has it as it was when the strategy was published.
+  // Who may not read the press has it as it was when the strategy was published, and learns that.
   EXPECT_EQ(here.DownloadChanges(key).first, DownloadResult::UpToDate);
   EXPECT_EQ(here.PublishChanges(key).first, PublishChangesResult::Success);
   const auto repository =
@@ -274,8 +278,12 @@ TEST_F(SharedStrategies, FollowTheObjectsThatTheyPrintWith) {
   EXPECT_EQ((*repository.SetACL(path, {{"somebody", "allow-read"}}))().status(), 200);
   const SampleCopy guestTree("/dev/shm");
   const Site guest(cloud, cloud.traveller, guestTree.root);
-  EXPECT_EQ(guest.Download(key), std::pair(DownloadResult::Success, std::string()));
+  const std::string hidden =
+      std::string(kDestination) + " may not be read in the repository, and may have changed since it came";
+  EXPECT_EQ(guest.Download(key), std::pair(DownloadResult::Success, hidden));
   EXPECT_EQ(Print(guest), Print(here));
+  EXPECT_EQ(guest.DownloadChanges(key),
+            std::pair(DownloadResult::UpToDate, "Download changes error - Is up to date: " + hidden));
 }
 
 TEST_F(SharedStrategies, FollowAPressThatWasPublishedAnew) {
@@ -365,17 +373,65 @@ TEST_F(SharedStrategies, TellWhatCannotComeAlong) {
   EXPECT_EQ(refused, PublishResult::UnsupportedReferencedObjects);
   EXPECT_THAT(reason, testing::HasSubstr("House refinement"));
 
+  const auto saveLamp = [](const Site& site, double blue) {
+    const std::vector<double> power{blue, 80, 100, 120};
+    EXPECT_EQ(TQor_IllumSave(site.Handle(), "House lamp", 380, 730, power.data(), power.size(), 0), 0);
+  };
   save([&](TColTransf& strategy) {
     strategy.SetProcLinkRefinementFile("");
-    const std::vector<double> power{60, 80, 100, 120};
-    EXPECT_EQ(TQor_IllumSave(here.Handle(), "House lamp", 380, 730, power.data(), power.size(), 0), 0);
+    EXPECT_EQ(strategy.SetProcessGCRByName("GCR medium"), 0) << "which every library has";
+    saveLamp(here, 60);
     strategy.SetSrcDstProfiles(kSource, kSource, {}, {}, {});  // its spectra are known under any light
     EXPECT_EQ(strategy.SetIlluminantName("House lamp"), 0);
   });
   EXPECT_EQ(here.Publish(key).first, PublishResult::Success);
   const auto [result, message] = there.Download(key);
   EXPECT_EQ(result, DownloadResult::Success);
-  EXPECT_THAT(message, testing::HasSubstr("House lamp"));
+  EXPECT_THAT(message, testing::HasSubstr("lacks the light House lamp"));
+
+  // The lamps of both sites, as they change.
+  const auto other = testing::HasSubstr("The library has its own light House lamp, which is not the same.");
+  saveLamp(there, 60);
+  EXPECT_THAT(there.DownloadChanges(key).second, testing::Not(testing::HasSubstr("House lamp")));
+  saveLamp(there, 30);
+  EXPECT_THAT(there.DownloadChanges(key), testing::Pair(DownloadResult::UpToDate, other));
+  saveLamp(here, 30);
+  EXPECT_EQ(here.PublishChanges(key).first, PublishChangesResult::Success);
+  EXPECT_EQ(there.DownloadChanges(key), std::pair(DownloadResult::Success, std::string()));
+}
+
+// The book of the press is nobody else's.
+TEST_F(SharedStrategies, TellInksThatTheSiteHasMadeUnderTheNamesOfAPress) {
+  Publish();
+  const auto putInk = [](const Site& site, double lightness) {
+    const double lab[] = {lightness, 0, 0};
+    EXPECT_EQ(TIDB_CreateInkBook(site.Handle(), "Cellar"), 0);
+    EXPECT_EQ(TIDB_AddInk(site.Handle(), "Cellar", -1, 0, 0, TIDB_GetColorInk(site.Handle(), "lab", lab),
+                          "Slate", true),
+              0);
+    EXPECT_EQ(TIDB_SaveBook(site.Handle(), "Cellar"), 0);
+  };
+  putInk(here, 30);
+  const auto press = TQor_ProcNew(here.Handle(), {TIDB_GetInk(here.Handle(), "Cellar", "Slate")}, -1, "",
+                                  nullptr, 0, nullptr, true);
+  ASSERT_EQ(TQor_ProcSave(press, kDestination, true), 0);
+  EXPECT_EQ(here.PublishChanges({kDestination, ColorObjectType::Profile, cloud.north}).first,
+            PublishChangesResult::Success);
+  EXPECT_EQ(there.Download(key), std::pair(DownloadResult::Success, std::string()));
+  putInk(there, 60);
+  EXPECT_THAT(there.DownloadChanges(key),
+              testing::Pair(DownloadResult::UpToDate,
+                            testing::HasSubstr(std::string(kDestination) +
+                                               " prints with the library's own ink Slate of book Cellar")));
+}
+
+TEST_F(SharedStrategies, BringAgainWhatTheSiteHasRemoved) {
+  Publish();
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
+  EXPECT_EQ(there.Profiles().RemoveProc(kSource, TProcFac::InUse::removeToo), 0);
+  EXPECT_FALSE(there.IsUpToDate(key));
+  EXPECT_EQ(there.DownloadChanges(key), std::pair(DownloadResult::Success, std::string()));
+  EXPECT_EQ(Print(there), Print(here));
 }
 
 TEST_F(SharedStrategies, AreNotEditedByFollowingTheirPress) {

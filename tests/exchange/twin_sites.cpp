@@ -21,11 +21,14 @@
 #include "support/cloud.h"
 #include "support/sample_library.h"
 #include "tqor/black_generation.h"
+#include "tqor/black_presets.h"
 #include "tqor/cgats.h"
 #include "tqor/cloud_exchange.h"
 #include "tqor/curves.h"
+#include "tqor/devicelink.h"
 #include "tqor/illuminants.h"
 #include "tqor/inkdatabase.h"
+#include "tqor/inklimit.h"
 #include "tqor/measured.h"
 #include "tqor/messages.h"
 #include "tqor/process.h"
@@ -53,7 +56,8 @@ constexpr const char *kBook = "House", *kOlderBook = "Cellar", *kNorm = "Aim.dgc
 constexpr std::array kInks{"Ruby", "Leaf", "Slate"};
 constexpr std::array kPresses{"Offset", "Flexo"};
 constexpr std::array kStrategies{"Adverts", "Labels"};
-constexpr const char *kLight = "Booth", *kBlack = "Sparing";
+constexpr const char *kLight = "Booth", *kBlack = "Sparing", *kPreset = "Dense", *kLink = "Direct",
+                     *kProduct = "dorvu", *kLimits = "Coated";
 
 // In the order in which one needs the other.
 struct Thing {
@@ -61,10 +65,11 @@ struct Thing {
   ColorObjectType type;
 };
 constexpr Thing kThings[] = {
-    {kBook, ColorObjectType::InkBook},           {kNorm, ColorObjectType::ReferenceCurve},
-    {kCurve, ColorObjectType::DotGainCurve},     {kSource, ColorObjectType::Profile},
-    {kPresses[0], ColorObjectType::Profile},     {kPresses[1], ColorObjectType::Profile},
-    {kStrategies[0], ColorObjectType::Strategy}, {kStrategies[1], ColorObjectType::Strategy}};
+    {kBook, ColorObjectType::InkBook},          {kNorm, ColorObjectType::ReferenceCurve},
+    {kCurve, ColorObjectType::DotGainCurve},    {kLimits, ColorObjectType::InkLimitation},
+    {kSource, ColorObjectType::Profile},        {kPresses[0], ColorObjectType::Profile},
+    {kPresses[1], ColorObjectType::Profile},    {kStrategies[0], ColorObjectType::Strategy},
+    {kStrategies[1], ColorObjectType::Strategy}};
 
 class Dice {
  public:
@@ -153,8 +158,8 @@ class SmallPresses {
 
 class Site {
  public:
-  Site(char name, const CloudRepository& cloud)
-      : name(name), cloud_(cloud), user_(cloud.northPeople.at(Cloud::Role::Users)) {
+  Site(char name, const CloudRepository& cloud, Cloud::Role role)
+      : name(name), role(role), cloud_(cloud), user_(cloud.northPeople.at(role)) {
     Open();
   }
   void Open() {
@@ -166,8 +171,10 @@ class Site {
   }
   // As the repository tells them. A program has to ask.
   void TakeRights() const {
+    const bool mayEdit = role != Cloud::Role::ReadOnly;
     for (const Thing& thing : kThings)
-      if (HasCopy(thing)) TQor_CachedCloudColorObjectSetHasEditRights(library, thing.name, thing.type, true);
+      if (HasCopy(thing))
+        TQor_CachedCloudColorObjectSetHasEditRights(library, thing.name, thing.type, mayEdit);
   }
 
   bool Has(const Thing& thing) const {
@@ -180,6 +187,8 @@ class Site {
         const auto names = TQorDB_ColTransfListAll(library, TQor::ColTransfType::Unknown);
         return std::ranges::count(names, thing.name) != 0;
       }
+      case ColorObjectType::InkLimitation:
+        return std::ranges::count(TQorIL_ListAll(library), thing.name) != 0;
       default:
         return TQor_CurveDoesExist(library, thing.name, TypeOf(thing));
     }
@@ -193,6 +202,7 @@ class Site {
   }
 
   const char name;
+  const Cloud::Role role;
   Library library;
   // What the last answer about each thing has named.
   std::map<std::string, std::set<std::string>> told;
@@ -245,7 +255,7 @@ std::optional<Bytes> Print(const Site& site, const char* strategy) {
 class World {
  public:
   explicit World(unsigned seed) : seed_(seed) {
-    for (const char name : {'A', 'B', 'C'}) sites_.push_back(std::make_unique<Site>(name, cloud_));
+    for (const char name : {'A', 'B', 'C'}) sites_.push_back(MakeSite(name));
     Begin();
   }
 
@@ -253,16 +263,20 @@ class World {
     dice_ = Dice(seed_ * 1'000'003U + static_cast<unsigned>(number));
     Site& site = AnySite();
     const int choice = dice_.Below(100);
-    if (choice < 24) return ChangeInk(site);
-    if (choice < 28) return RenameInk(site);
-    if (choice < 31) return RemoveInk(site);
-    if (choice < 47) return MakePress(site);
-    if (choice < 55) return MakeCurve(site);
-    if (choice < 73) return MakeStrategy(site);
+    if (choice < 20) return ChangeInk(site);
+    if (choice < 24) return RenameInk(site);
+    if (choice < 27) return RemoveInk(site);
+    if (choice < 41) return MakePress(site);
+    if (choice < 48) return MakeCurve(site);
+    if (choice < 50) return MakeLimits(site);
+    if (choice < 67) return MakeStrategy(site);
+    if (choice < 69) return CopyThing(site);
+    if (choice < 72) return RemoveThing(site);
     if (choice < 76) return SendArchive(site);
     if (choice < 78) return SendPress(site);
     if (choice < 80) return Reopen(site);
     if (choice < 81) return BeginAnew(site);
+    if (choice < 82) return HideShared(site);
     if (choice < 83) return RemoveShared(site);
     if (choice < 90) return PublishOne(site);
     if (choice < 93) return FetchOne(site);
@@ -298,6 +312,7 @@ class World {
     TIDB_SaveBook(site.library, kBook);
     SaveNorm(site, 60);
     SaveCurve(site, 70, true);
+    SaveLimits(site, 300);
     const std::vector<Ink> inks{TIDB_GetInk(site.library, kBook, kInks[0]),
                                 TIDB_GetInk(site.library, kBook, kInks[1])};
     TQor_ProcSave(TQor_ProcNew(site.library, inks, -1, kPresses[0], nullptr, 0, nullptr, true), kPresses[0]);
@@ -307,7 +322,7 @@ class World {
     TQor_ProcSave(TQor_ProcNew(site.library, page, 1, kSource, nullptr, 0, nullptr, true), kSource);
     for (const int i : {0, 1}) {
       const Strategy strategy =
-          TQor_ColTransfNew(site.library, TQor::ColTransfType::Classic, "dorvu", kSource, kPresses[i], {});
+          TQor_ColTransfNew(site.library, TQor::ColTransfType::Classic, kProduct, kSource, kPresses[i], {});
       if (i == 1) TQor_ColTransfSetDefaultDGC(strategy, kCurve);
       TQor_ColTransfSave(strategy, kStrategies[i]);
     }
@@ -316,6 +331,12 @@ class World {
       if (thing.type == ColorObjectType::Strategy) Fetch(*sites_[1], thing);
   }
 
+  // The last site can belong to somebody who may only read.
+  std::unique_ptr<Site> MakeSite(char name) {
+    const bool reads = name == 'C' && dice_.Is(40);
+    if (reads) Tell("C may only read");
+    return std::make_unique<Site>(name, cloud_, reads ? Cloud::Role::ReadOnly : Cloud::Role::Users);
+  }
   Site& AnySite() { return *sites_[dice_.Below(static_cast<int>(sites_.size()))]; }
   void Tell(const std::string& text) { run.road.push_back(text); }
   void Changed(Site& site, const char* name, const std::string& text, int status) {
@@ -472,6 +493,64 @@ class World {
             SaveCurve(site, middle, hasNorm));
   }
 
+  // ---- ink limitations ----
+
+  static int SaveLimits(const Site& site, double most) {
+    const auto limits = TQorIL_InkLimitNew(site.library, TQor::InkSet::CMYK);
+    TQorIL_SetValuesFromVisual(limits, QorInkLimit::Step::SingleInks, {90, 100, 100, 100});
+    TQorIL_SetValuesFromVisual(limits, QorInkLimit::Step::TotalInk, {most});
+    return TQorIL_InkLimitSave(limits, kLimits);
+  }
+  void MakeLimits(Site& site) {
+    Prepare(site, kLimits);
+    const int most = 240 + 20 * dice_.Below(6);
+    Changed(site, kLimits, std::string(kLimits) + " allows " + std::to_string(most), SaveLimits(site, most));
+  }
+
+  // ---- things of all kinds ----
+
+  void CopyThing(Site& site) {
+    const int from = dice_.Below(2);
+    const bool isPress = dice_.Is(50);
+    const auto& names = isPress ? kPresses : kStrategies;
+    const char* const to = names[1 - from];
+    Prepare(site, to);
+    const auto copy = [&] {
+      if (!isPress) {
+        const Strategy strategy = TQor_ColTransfDBNewCopy(site.library, names[from]);
+        return strategy ? TQor_ColTransfSave(strategy, to, nullptr, true) : -1;
+      }
+      const auto press = TQor_ProcDBNew(site.library, names[from]);
+      return press ? TQor_ProcSave(press, to, true) : -1;
+    };
+    Changed(site, to, std::string(to) + " becomes a copy of " + names[from], copy());
+  }
+
+  // Whoever forces it knows that.
+  void RemoveThing(Site& site) {
+    const Thing thing = dice_.OneOf(kThings);
+    if (!site.Has(thing)) return;
+    const bool isForced = dice_.Is(30);
+    const auto remove = [&] {
+      switch (thing.type) {
+        case ColorObjectType::InkBook:
+          return TIDB_RemoveBook(site.library, thing.name, isForced);
+        case ColorObjectType::Profile:
+          return TQorDB_ProcRem(site.library, thing.name, isForced);
+        case ColorObjectType::Strategy:
+          return TQorDB_ColTransfRemove(site.library, thing.name);
+        case ColorObjectType::InkLimitation:
+          return TQorIL_InkLimitRemove(site.library, thing.name);
+        default:
+          return Edit(site.library, thing.name, Site::TypeOf(thing),
+                      [&] { TQor_RemoveCurve(site.library, thing.name, Site::TypeOf(thing)); });
+      }
+    };
+    const int status = remove();
+    Changed(site, thing.name, std::string("removes ") + thing.name + (isForced ? " by force" : ""), status);
+    if (status == 0) site.told[thing.name].insert(thing.name);
+  }
+
   // ---- strategies ----
 
   void MakeStrategy(Site& site) {
@@ -482,8 +561,11 @@ class World {
     std::string text = std::string(name) + " goes on";
     if (!strategy) {
       const auto kind = static_cast<TQor::ColTransfType>(1 + dice_.Below(4));
-      strategy = TQor_ColTransfNew(site.library, kind, "dorvu", kSource, press, {});
-      text = std::string(name) + " leads to " + press + " as kind " + std::to_string(static_cast<int>(kind));
+      const bool hasLink = dice_.Is(10) && MakeLink(site, press);
+      strategy = hasLink ? TQor_ColTransfNew(site.library, kind, kProduct, kLink, {})
+                         : TQor_ColTransfNew(site.library, kind, kProduct, kSource, press, {});
+      text = std::string(name) + " leads to " + press + " as kind " + std::to_string(static_cast<int>(kind)) +
+             (hasLink ? std::string(" by ") + kLink : "");
     }
     if (!strategy) return Tell(site, text, -1);
     if (dice_.Is(60)) {
@@ -496,16 +578,39 @@ class World {
       TQor_ColTransfSetDefaultDGC(strategy, kCurve);
       text += std::string(", with ") + kCurve;
     }
+    if (dice_.Is(15)) {
+      const char *const book = AnyBook(site), *const ink = dice_.OneOf(kInks);
+      if (TIDB_GetInk(site.library, book, ink) &&
+          TQor_ColTransfSetOverruleSubstrateColor(strategy, book, ink) == 0)
+        text += std::string(", on ") + book + "/" + ink;
+    }
+    if (dice_.Is(15) && TQor_CurveDoesExist(site.library, kCurve, CurveType::DotGain)) {
+      const char* const ink = dice_.OneOf(std::array{"Cyan", "Black"});
+      TQor_ColTransfSetInkBasedDGC(strategy, "process", ink, kCurve);
+      text += std::string(", with ") + kCurve + " for " + ink;
+    }
     if (dice_.Is(30)) {
       const int most = 200 + 20 * dice_.Below(6);
       TQor_ColTransfSetMaxCoverage(strategy, most);
       text += ", with at most " + std::to_string(most);
     }
-    if (dice_.Is(15) && TQor_ColTransfSetIlluminantName(strategy, AnyLight(site)) == 0)
+    const bool hasSpectra = TQor_ProcIsIlluminantIndependent(TQor_ProcDBNew(site.library, press));
+    if (dice_.Is(hasSpectra ? 40 : 5) && TQor_ColTransfSetIlluminantName(strategy, AnyLight(site)) == 0)
       text += std::string(", in the light ") + kLight;
     if (dice_.Is(15) && TQor_ColTransfSetSpecialGCRByName(strategy, AnyBlack(site)) == 0)
       text += std::string(", with the black ") + kBlack;
-    Tell(site, text, TQor_ColTransfSave(strategy, name, nullptr, true));
+    if (dice_.Is(10) && TQor_ColTransfSetProcessGCRByName(strategy, AnyPreset(site)) == 0)
+      text += std::string(", with the preset ") + kPreset;
+    if (dice_.Is(15)) {
+      TQor_ColTransfSetRenderingIntent(strategy, TQor::RenderingIntent::Absolute);
+      text += ", with its paper";
+    }
+    Changed(site, name, text, TQor_ColTransfSave(strategy, name, nullptr, true));
+  }
+  static bool MakeLink(const Site& site, const char* press) {
+    const auto link = TQor_ProcLinkNew(site.library, kProduct, TQor_ProcDBNew(site.library, kSource),
+                                       TQor_ProcDBNew(site.library, press));
+    return link && TQor_ProcLinkSetName(link, kLink) == 0 && TQor_ProcLinkSaveInDB(link, 0) == 0;
   }
 
   // Each site makes its own when it first needs one, and now and then another one.
@@ -518,6 +623,16 @@ class World {
     Tell(site, std::string(kLight) + " rises by " + std::to_string(slope),
          TQor_IllumSave(site.library, kLight, 380, 730, power.data(), power.size(), 0));
     return kLight;
+  }
+  const char* AnyPreset(const Site& site) {
+    if (!TQor_BlackGenerationPresetDBNew(site.library, kPreset) || dice_.Is(30)) {
+      const int most = 240 + 20 * dice_.Below(5), start = 10 * dice_.Below(5);
+      const auto preset = TQor_BlackGenerationPresetNew(site.library, TQor::BlackGenerationType::Preset, "",
+                                                        most, start, 100, 0, 0, false, false, false);
+      Tell(site, std::string(kPreset) + " has " + std::to_string(most) + " from " + std::to_string(start),
+           TQor_BlackGenerationVeltraPresetSave(preset, kPreset, nullptr, true, false));
+    }
+    return kPreset;
   }
   const char* AnyBlack(const Site& site) {
     if (TQor_ProcLinkGCRParFind(site.library, kBlack) && dice_.Is(70)) return kBlack;
@@ -606,7 +721,7 @@ class World {
     for (auto& one : sites_)
       if (one.get() == &site) {
         one.reset();
-        one = std::make_unique<Site>(name, cloud_);
+        one = MakeSite(name);
       }
     Tell(std::string(1, name) + ": begins with another library");
   }
@@ -622,7 +737,7 @@ class World {
       if (Names(answer, other.name)) told.insert(other.name);
     for (const char* const ink : kInks)
       if (Names(answer, ink)) told.insert({kBook, kOlderBook});
-    for (const char* const other : {kLight, kBlack})
+    for (const char* const other : {kLight, kBlack, kPreset, kLink})
       if (Names(answer, other)) told.insert(other);
   }
   template <class Result>
@@ -687,6 +802,18 @@ class World {
   }
   void PublishOne(Site& site) { Publish(site, dice_.OneOf(kThings)); }
   void FetchOne(Site& site) { Fetch(site, dice_.OneOf(kThings)); }
+  // From the one who may only read, or shows it again.
+  void HideShared(Site& site) {
+    using enum Cloud::Role;
+    const Thing thing = dice_.OneOf(kThings);
+    const bool hides = dice_.Is(70);
+    const std::pair change = hides ? std::pair(ReadOnly, None) : std::pair(None, ReadOnly);
+    Cloud::UserInfo reader;
+    reader.id = cloud_.northPeople.at(ReadOnly).id;
+    const auto changed = TQor_SetAccessRightsForCloudColorObjectAndUsers(
+        site.library, {thing.name, thing.type, cloud_.north}, {{reader, change}});
+    Tell(site, std::string(hides ? "hides " : "shows ") + thing.name, static_cast<int>(changed));
+  }
   void RemoveShared(Site& site) {
     const Thing thing = dice_.OneOf(kThings);
     const auto removed = TQor_RemoveColorObjectFromCloud(site.library, {thing.name, thing.type, cloud_.north},
@@ -710,17 +837,35 @@ class World {
     std::set<std::string> names{name, press ? press : ""};
     for (const TQor::InkInfo& ink : TQorDB_ProcInkInfo(site.library, press ? press : ""))
       names.insert(ink.GetBookName());
-    for (int i = 0; i < TQor_ColTransfAdvItemGetCount(strategy); ++i) {
-      char book[256];
-      TQor_ColTransfAdvItemGetBookName(strategy, i, book);
-      names.insert(book);
-    }
-    if (const char* const curve = TQor_ColTransfGetDefaultDGCName(strategy); curve && *curve)
+    for (const TQor::InkInfo& ink : TQor_ColTransfGetReferencedInks(strategy))
+      names.insert(ink.GetBookName());
+    const char* const curve = TQor_ColTransfGetDefaultDGCName(strategy);
+    if ((curve && *curve) || TQor_ColTransfGetNumberOfInkBasedDGCs(strategy) > 0)
       names.insert({kCurve, kNorm});
     return names;
   }
 
+  void CompareLimits() {
+    const Site* first = nullptr;
+    std::vector<double> expected;
+    for (const auto& site : sites_) {
+      if (!site->HasCopy({kLimits, ColorObjectType::InkLimitation}) ||
+          TQor_CachedCloudColorObjectHasLocalChanges(site->library, kLimits, ColorObjectType::InkLimitation))
+        continue;
+      std::vector<double> values;
+      TQorIL_GetValues(TQorIL_InkLimitDBNew(site->library, kLimits), QorInkLimit::Step::TotalInk, values);
+      if (!first) {
+        first = site.get();
+        expected = values;
+      } else if (values != expected && site->told[kLimits].empty()) {
+        Differ(std::string(kLimits) + " allows " + Digits(expected) + " at " + first->name + " and " +
+               Digits(values) + " at " + site->name);
+      }
+    }
+  }
+
   void Compare() {
+    CompareLimits();
     std::set<Site*> others;  // that were told
     for (const char* const strategy : kStrategies) {
       Site* first = nullptr;
@@ -758,7 +903,7 @@ class World {
   }
 
   const unsigned seed_;
-  Dice dice_{0};
+  Dice dice_{seed_};
   std::map<std::string, char> makers_;  // who published it first
   CloudRepository cloud_;
   std::vector<std::unique_ptr<Site>> sites_;

@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <algorithm>
 #include <cmath>
@@ -13,11 +13,13 @@
 #include "library/tlibrary.h"
 #include "printed_chart.h"
 #include "support/sample_library.h"
+#include "tqor/messages.h"
 
 // What measured charts tell of the limits of a press.
 
 namespace {
 
+using testing::HasSubstr;
 using TQor::InkSet;
 
 class MeasuredLimits : public testing::Test {
@@ -66,20 +68,42 @@ TEST_F(MeasuredLimits, OneMisreadPatchDecidesNothing) {
   Patches patches;
   for (int row = 0; row < chart->GetNrSamples(); ++row)
     patches.emplace_back(chart->GetCoordinates(row).begin(), chart->GetCoordinates(row).end());
-  const auto half = std::ranges::find(patches, std::vector<double>{0, 0, 0, 50}) - patches.begin();
-  ASSERT_LT(half, std::ssize(patches));
-  auto sheet = Measure(Press(), patches, {.noise = 0.3});
-  sheet.lab[half] = {0, 0, 0};
-  const auto ramps = ReadRamps(TCgats(sheet), 4);
-  ASSERT_TRUE(ramps);
-  EXPECT_EQ(ramps->slips, std::vector<int>(1, static_cast<int>(half)));
-  EXPECT_EQ(FindSingleLimits(*ramps), std::vector<double>(4, 1));
+  const auto find = [&](double black) {
+    return std::ranges::find(patches, std::vector<double>{0, 0, 0, black}) - patches.begin();
+  };
+  auto sheet = Measure(Press(), patches, {.wavelengths = 36});
+  sheet.lab = Measure(Press(), patches, {.noise = 0.3}).lab;
+  const auto right = sheet;
+  const auto misread = [&](std::ptrdiff_t row) {
+    sheet = right;
+    std::ranges::fill(sheet.lab[row], 0.0);
+    std::ranges::fill(sheet.spectra[row], 0.0);
+    return std::make_shared<TCgats>(sheet);
+  };
+  const auto limit = TQorIL_InkLimitNew(library_, InkSet::CMYK);
+  const auto set = [&](const std::shared_ptr<TCgats>& measured) {
+    TQor_TakeMessages();
+    return TQorIL_SetValuesFromCgats(limit, QorInkLimit::Step::SingleInks, measured);
+  };
+  const auto half = find(50), solid = find(100);
+  ASSERT_LT(solid, std::ssize(patches));
+  ASSERT_EQ(set(misread(half)), 0);
+  EXPECT_THAT(TQor_TakeMessages(), HasSubstr("Row " + std::to_string(half + 1)));
+  EXPECT_EQ(limit->GetValues().singleLimits, std::vector<double>(4, 1));
+  const auto predicted =
+      TQorIL_GetPredictedColorFromSingleInkLimit(limit, {0, 0, 0, 50})->GetUniformSpectrum();
+  EXPECT_NEAR(predicted[18], Press().Print(std::vector<double>{1, 1, 1, 0.5})[18], 0.01);
 
+  // Where the limit may lie there.
+  ASSERT_EQ(set(misread(solid)), -1);
+  EXPECT_THAT(TQor_TakeMessages(), HasSubstr("Measure again: Row " + std::to_string(solid + 1)));
+
+  sheet = right;
   std::ranges::reverse(sheet.lab);
-  std::string fault;
-  EXPECT_FALSE(ReadRamps(TCgats(sheet), 4, 0, &fault));
-  EXPECT_NE(fault.find("other end"), std::string::npos) << fault;
-  EXPECT_TRUE(ReadRamps(TCgats(sheet), 4, 0, nullptr, Sheet::isStored)) << "older limits stay readable";
+  const auto turned = std::make_shared<TCgats>(sheet);
+  EXPECT_EQ(set(turned), -1);
+  const InkLimitContent former{.values = {.inkSet = InkSet::CMYK}, .charts = {.singleInks = turned}};
+  EXPECT_TRUE(TInkLimit::Make(library_->Get(), former, "former")) << "older limits stay readable";
 }
 
 TEST_F(MeasuredLimits, MisreadOverprintsLimitNothing) {

@@ -11,6 +11,7 @@
 #include "measured/press_of_charts.h"
 #include "platform/colour/tcgats.h"
 #include "platform/files/files.h"
+#include "platform/text/messages.h"
 #include "platform/text/topic_text.h"
 #include "process/tprocfac.h"
 #include "support/charts.h"
@@ -544,6 +545,26 @@ TEST_F(ProcRefinement, LeavesWhitePaperAndSolidBlackOfAPressAlone) {
 }
 
 // Hosts print again until nothing is left.
+// It decides nothing, and its row can be measured again.
+TEST_F(ProcRefinement, NamesAMisreadPatch) {
+  constexpr int kMisread = 40;
+  const Patches chart = FullGrid(4, {0, 33, 67, 100});
+  for (const bool isRight : {true, false}) {
+    TProcRefinement refinement = Make();
+    for (int row = 0; row < std::ssize(chart); ++row) {
+      const Device device = DeviceOf(chart[row]);
+      refinement.Generate(device, isRight || row != kMisread ? print_.Measure(device) : LabColour{});
+    }
+    TakeMessages();
+    EXPECT_EQ(refinement.Iterate(0), 0);
+    const auto messages = TakeMessages();
+    EXPECT_EQ(messages.empty(), isRight);
+    if (!messages.empty()) {
+      EXPECT_THAT(messages.back().text, testing::HasSubstr("Row 41 contradicts"));
+    }
+  }
+}
+
 TEST_F(ProcRefinement, EndsWhenAllColoursAreOnTarget) {
   TProcRefinement refinement = Make();
   const auto process = GetLibrary()->GetProcFac()->MakeProc(kPress);

@@ -287,6 +287,33 @@ TEST_F(ManyInks, KeepCyanMagentaAndYellowNextToWhatTheyReach) {
   }
 }
 
+// A limit that acts at once would exchange plates, and print lighter again behind it.
+TEST_F(ManyInks, DarkenGreysSteadilyWithinAnInkLimit) {
+  constexpr double kLighter = 0.5, kJump = 0.2, kLeastBlack = 0.3;
+  constexpr int kSteps = 256;
+  const TXYZ2DevMcMethod profile(*library_, SetupOfProfile(), 5);
+  for (const TXYZ2DevMcMethod* method : {&method_, &measured_, &profile})
+    for (const double mostInk : {2.0, 2.4, 2.8}) {
+      double darkest = 100;
+      Inks before(method->GetNrChannels(), 1.0);
+      for (int step = 0; step < kSteps; ++step) {
+        const double lightness = 100 - 100.0 * step / (kSteps - 1);
+        const TMap options{.blackValue = std::clamp(lightness / 60, kLeastBlack, 1.0),
+                           .blackFloor = kLeastBlack,
+                           .cmyFirst = true,
+                           .mostInk = mostInk};
+        const Inks found = Find(*method, {lightness, 0, 0}, options);
+        const double printed = Print(*method, found)[0];
+        EXPECT_LT(printed, darkest + kLighter) << lightness << " within " << mostInk;
+        darkest = std::min(darkest, printed);
+        for (std::size_t ink = 0; ink < found.size(); ++ink)
+          EXPECT_NEAR(found[ink], before[ink], kJump) << ink << " at " << lightness << " within " << mostInk;
+        EXPECT_GE(std::accumulate(found.begin(), found.end(), 0.0), method->GetNrChannels() - mostInk - 1e-4);
+        before = found;
+      }
+    }
+}
+
 TEST_F(ManyInks, KeepTheHueOfFarColours) {
   constexpr double kTurn = 2 * std::numbers::pi;
   for (const TXYZ2DevMcMethod* method : {&method_, &measured_}) {

@@ -21,6 +21,7 @@
 #include "strategy/file/strategy_file.h"
 #include "strategy/tcoltransf_fac.h"
 #include "support/library_tree.h"
+#include "support/read_only.h"
 #include "tqor/strategy_archives.h"
 
 namespace {
@@ -103,20 +104,25 @@ struct Receiver : StrategyLibrary {
 };
 
 // Pixels of all kinds, with a plane for each process ink of the source, and behind them some of spot inks.
-Bytes Print(TColTransf& strategy, const std::vector<TQor::InkInfo>& spots, const char* refinement = "") {
+Bytes Print(TColTransf& strategy, const std::vector<TQor::InkInfo>& spots, const char* refinement = "",
+            TProcLink::Use use = TProcLink::Use::images) {
   std::vector<InkHandle> inks;
   for (const auto& ink : strategy.LoadSrcProc()->GetInks())
     if (ink) inks.push_back(ink);  // a screen has none
   for (const auto& spot : spots) inks.push_back(strategy.GetLibrary()->GetInkDatabase()->NewInkByInfo(spot));
-  constexpr int kPixels = 2000;
+  const bool isImage = use == TProcLink::Use::images;
+  const int pixels = isImage ? 2000 : 20;
   std::minstd_rand random(1);
-  Bytes colours(kPixels * inks.size());
+  Bytes colours(pixels * inks.size());
   for (std::uint8_t& ink : colours) ink = random() % 3 == 0 ? static_cast<std::uint8_t>(random() % 256) : 0;
   const int count = static_cast<int>(inks.size());
-  EXPECT_EQ(strategy.InitConvert({.inks = inks, .inStep = count, .outStep = 32, .refinement = refinement}), 0)
+  EXPECT_EQ(
+      strategy.InitConvert(
+          {.inks = inks, .inStep = count, .outStep = 32, .makesTables = isImage, .refinement = refinement}),
+      0)
       << strategy.GetError().text;
-  Bytes printed(kPixels * 32);
-  EXPECT_EQ(strategy.ConvertAligned(colours.data(), printed.data(), kPixels), 0);
+  Bytes printed(pixels * 32);
+  EXPECT_EQ(strategy.ConvertAligned(colours.data(), printed.data(), pixels), 0);
   strategy.EndConvert();
   return printed;
 }
@@ -339,6 +345,77 @@ TEST(StrategyArchives, TellWhatALibraryUsesInTheirPlace) {
   for (const auto& each : {arrived, refused})
     EXPECT_THAT(each->GetError().text,
                 testing::HasSubstr("The protected book House colours lacks ink House Moss."));
+
+  const TSpectrum lamp = *library->GetIlluminant("A")->GetSpectrum();
+  ASSERT_EQ(library->AddIlluminant(lamp, "House light"), 0);
+  EXPECT_EQ(ImportStrategy(*refused, archive, {}, tags), -1);
+  EXPECT_THAT(refused->GetError().text,
+              testing::HasSubstr("The library has its own light House light, which is not the same."));
+}
+
+// Each month the sender has another press, ink, curve, preset and refinement of the same names.
+TEST(StrategyArchives, TakeThePlaceOfLastMonthsWhenTheHostWantsIt) {
+  constexpr const char* kPress = "House press";
+  const Sender sender;
+  const Receiver receiver;
+  const auto from = sender.Get(), to = receiver.Get();
+  const ColTransfType kinds[] = {ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital,
+                                 ColTransfType::Proof};
+  const auto print = [](TColTransf& strategy) {
+    return Print(strategy, {kHouseInks[0]}, "", TProcLink::Use::singleColours);
+  };
+  std::string last;
+  Bytes lastPrinted;
+  for (int month = 0; month < 4; ++month) {
+    SCOPED_TRACE(month);
+    ASSERT_EQ(from->GetProcFac()->ProcCopy(month % 2 ? kMeasured : kUncoated, kPress, true), 0);
+    const auto inks = from->GetInkDatabase();
+    const auto colours = inks->GetInks("goec");
+    ASSERT_TRUE(inks->GetBook(kSpots)->ReplaceInk("House Brick", *colours[month % colours.size()]) &&
+                inks->SaveBook(kSpots));
+    const auto curve = MavelDGCNew(from->GetCurveFiles(), "House gain");
+    ASSERT_GE(MavelDGCAddMeasuredValue(curve, 50, 60 + 3 * month, 0), 0);
+    ASSERT_GE(MavelResourceSaveAs(curve, ""), 0);
+    ASSERT_EQ(TGcrBlackGenerationVeltraPreset(from, {.totalInkCoverage = 250 + 10 * month}).Save(kPreset), 0);
+    const std::vector<int> corrections(TProcLinkRefinement::kRegions * 4, 5 + month);
+    ASSERT_EQ(from->GetProcLinkRefinementFactory()->Save(
+                  *TProcLinkRefinement::Make(TQor::InkSet::CMYK, corrections), kRefinement),
+              0);
+
+    const auto strategy = sender.New(kCoated, kPress, kinds[month]);
+    strategy->AdvItemAdd(-1, {.ink = kHouseInks[0]}, TQor::ColTransfInkOption::OutputProfile);
+    strategy->SetDefaultDGC("House gain");
+    strategy->SetProcessGCRParam(from->GetBlackGenerationPresetFac()->Find(kPreset));
+    strategy->SetProcLinkRefinementFile(kRefinement);
+    const fs::path archive = sender.Export(strategy, "Month");
+    const auto printed = print(*strategy);
+
+    const auto arrived = TColTransf::New(to, kinds[month]);
+    std::map<std::string, StrategyArchive::Tags> tags;
+    if (month > 0) {
+      EXPECT_EQ(ImportStrategy(*arrived, archive, {}, tags), -1);
+      EXPECT_THAT(arrived->GetError().text, testing::HasSubstr("let the archive's take their place"));
+      // What was replaced is taken back when the last of it cannot be stored.
+      {
+        const ReadOnlyFolder reading(to->GetCurvePath("", ""));
+        EXPECT_EQ(ImportStrategy(*arrived, archive, {}, tags, IfOthers::Replace), -1);
+      }
+      const auto former = to->GetColTransfFac()->GetColTransf(last);
+      EXPECT_TRUE(print(*former) == lastPrinted);
+    }
+    ASSERT_EQ(ImportStrategy(*arrived, archive, {}, tags, IfOthers::Replace), 0) << arrived->GetError().text;
+    const std::string told = arrived->GetError().text;
+    EXPECT_TRUE(print(*arrived) == printed);
+    for (const char* const what :
+         {"process House press", "ink House Brick in book House colours", "curve House gain",
+          "black preset Much black. 2", "device link refinement Less red, 1.5"})
+      EXPECT_EQ(told.find(std::string("The ") + what + " has taken the place") != std::string::npos,
+                month > 0)
+          << told;
+    last = "Month " + std::to_string(month);
+    lastPrinted = printed;
+    ASSERT_EQ(to->GetColTransfFac()->SaveColTransf(arrived, last, TColTransfFac::Existing::keep), 0);
+  }
 }
 
 TEST(StrategyArchives, CanBeImportedTwiceAtOnce) {

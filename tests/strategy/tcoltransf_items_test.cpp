@@ -246,6 +246,22 @@ TEST_F(StrategyItems, HaveAChannelForAnInkThatIsKept) {
   EXPECT_EQ(channels(), "");
 }
 
+TEST_F(StrategyItems, KeepInksOfThePressInItsOwnChannel) {
+  for (const Type type : {Type::Classic, Type::Orlend}) {
+    const auto strategy = New(type, "CMYKOGV_ClassicColors");
+    ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kOrange}, Option::KeepInOutput), 0)
+        << strategy->GetError().text;
+    EXPECT_EQ(strategy->GetNumberOfOutputInks(), 7);
+    const std::vector inks{library.Ink("ClassicColors", "Orange")};
+    const auto job = strategy->PrepareJob({.inks = inks, .makesTables = false});
+    ASSERT_TRUE(job) << strategy->GetError().text;
+    std::array<std::uint8_t, 7> printed{};
+    ASSERT_EQ(job->GetOutputSpace().GetNrChannels(), 7);
+    ASSERT_EQ(job->ConvertAligned(std::array<std::uint8_t, 1>{200}.data(), printed.data(), 1), 0);
+    EXPECT_THAT(printed, ElementsAre(0, 0, 0, 0, 200, 0, 0));
+  }
+}
+
 // Jobs bring inks that their book has no more, and others that the host made of a name and a colour.
 TEST_F(StrategyItems, KeepInksThatNoBookHas) {
   const std::array logo{45.0, 60.0, 30.0};

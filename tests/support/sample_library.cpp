@@ -35,30 +35,6 @@ grpn3=process
 illum=CIE Illuminant D50
 )";
 
-constexpr std::string_view kBlackGeneration = R"([GCR~20light]
-version=1.000
-gcr_str=0.400
-gcr_start=0.500
-gcr_max_k=0.300
-gcr_keep=0.500 0.500 0.500 0.500
-gcr_break=0.200 0.200 0.200 0.200
-[GCR~20medium]
-version=1.000
-gcr_str=0.700
-gcr_start=0.600
-gcr_max_k=0.150
-gcr_keep=0.400 0.400 0.400 0.400
-gcr_break=0.150 0.150 0.150 0.150
-[GCR~20strong]
-version=1.200
-gcr_str=1.000
-gcr_start=0.700
-gcr_max_k=0.050
-gcr_keep=0.300 0.300 0.300 0.300
-gcr_break=0.100 0.100 0.100 0.100
-smoothblack=1
-)";
-
 constexpr std::string_view kConfiguration =
     R"(Settings of this library. Lines without an equals sign are remarks.
 
@@ -110,7 +86,6 @@ void WriteSampleLibrary(const fs::path& root) {
   Save(root / "r/cmn/zelqor_proc.res", kIndexOfProcesses);
   Save(root / "w/cloudproc/zelqor_proc.res", "[proc_global]\n");
   Save(root / "w/cmn/qor.cfg", kConfiguration);
-  Save(root / "r/gcr/zelqor_gcrparam.res", kBlackGeneration);
   Save(root / "r/cmn/crom_offs.meas", Measure(Press("cmyk"), ChartFor(Press("cmyk"))));
   SaveProfiles(root / "r/icc");
   SaveCurves(root, root.parent_path() / "zel_data_dgc_v010");
@@ -127,5 +102,15 @@ const fs::path& SampleLibrary() {
 
 SampleCopy::SampleCopy(const fs::path& parent)
     : folder_(parent), root(folder_.Path() / SampleLibrary().filename()) {
-  fs::copy(SampleLibrary().parent_path(), folder_.Path(), fs::copy_options::recursive);
+  const fs::path sample = SampleLibrary().parent_path();
+  for (fs::recursive_directory_iterator entry(sample), end; entry != end; ++entry) {
+    const fs::path& from = entry->path();
+    const fs::path to = folder_.Path() / from.lexically_relative(sample);
+    if (!fs::is_directory(from))
+      fs::copy_file(from, to);
+    else if (from.filename() == "cache")
+      entry.disable_recursion_pending();  // what other tests keep there comes and goes
+    else
+      fs::create_directory(to);
+  }
 }

@@ -21,8 +21,7 @@
 //   "ClassicColors"         Red, Orange, Green, Blue and Violet, the same
 //   "pms1000c", "goec"      five spot colours each, with their amounts of the four inks
 //
-// and the black-generation sets "GCR light", "GCR medium" and "GCR strong", and the charts to print for ink
-// limitations of four to seven inks.
+// and the charts to print for ink limitations of four to seven inks.
 
 // Writes it into a new folder; its curves go beside it.
 void WriteSampleLibrary(const fs::path& root);

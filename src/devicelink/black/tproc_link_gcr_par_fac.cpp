@@ -6,6 +6,7 @@
 #include <utility>
 #include <variant>
 
+#include "devicelink/black/ready_black_sets.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "library/tlibrary.h"
 #include "platform/resourcedb/cache_file.h"
@@ -91,7 +92,7 @@ void Write(TCacheFile& file, const TProcLinkGCRPar& set) {
   file.AddItem(set.GetName(), "smoothblack", set.GetUseSmoothBlack(), Form::plain);
 }
 
-bool IsStored(const fs::path& path, std::string_view name) {
+bool HasTopic(const fs::path& path, std::string_view name) {
   TCacheFile file(path, false);
   const RdbTopic* topic = file.ScanTopics(true);
   while (topic && !EqualsCi(NameOf(*topic), name)) topic = file.ScanTopics(false);
@@ -124,7 +125,7 @@ void TProcLinkGCRParFac::Read(Area& area) {
   for (auto topic = file.ScanTopics(true); topic; topic = file.ScanTopics(false)) {
     const Set set = SetOf(*topic);
     if (!set) continue;
-    if (Get(set->GetName())) return;  // a name that is there already ends the reading
+    if (GetStored(set->GetName())) return;  // a name that is there already ends the reading
     area.sets.emplace(set->GetName(), set);
   }
 }
@@ -134,10 +135,23 @@ bool TProcLinkGCRParFac::HasChangedCacheFiles() const {
   return std::ranges::any_of(areas_, [](const Area& area) { return GetFileState(area.file) != area.seen; });
 }
 
-TProcLinkGCRParFac::Set TProcLinkGCRParFac::Get(std::string_view name) const {
+TProcLinkGCRParFac::Set TProcLinkGCRParFac::GetStored(std::string_view name) const {
   for (const Area& area : areas_)
     if (const auto set = area.sets.find(name); set != area.sets.end()) return set->second;
   return nullptr;
+}
+
+TProcLinkGCRParFac::Set TProcLinkGCRParFac::Get(std::string_view name) const {
+  if (Set stored = GetStored(name)) return stored;
+  const auto sets = GetReadyBlackSets();
+  const auto ready =
+      std::ranges::find_if(sets, [&](const Set& set) { return EqualsCi(set->GetName(), name); });
+  return ready == sets.end() ? nullptr : *ready;
+}
+
+bool TProcLinkGCRParFac::IsStored(std::string_view name) const {
+  const std::scoped_lock lock(mutex_);
+  return GetStored(name) != nullptr;
 }
 
 TProcLinkGCRParFac::Set TProcLinkGCRParFac::Find(std::string_view name) const {
@@ -148,8 +162,11 @@ TProcLinkGCRParFac::Set TProcLinkGCRParFac::Find(std::string_view name) const {
 std::vector<std::string> TProcLinkGCRParFac::ListNames() const {
   const std::scoped_lock lock(mutex_);
   std::vector<std::string> names;
-  for (const Area& area : areas_)
-    for (const auto& [name, set] : area.sets) names.push_back(name);
+  for (const Set& ready : GetReadyBlackSets())
+    if (!GetStored(ready->GetName())) names.push_back(ready->GetName());
+  for (const auto& [name, set] : areas_.front().sets) names.push_back(name);
+  std::ranges::sort(names, LessCi());
+  for (const auto& [name, set] : own_.sets) names.push_back(name);
   return names;
 }
 
@@ -166,7 +183,7 @@ bool TProcLinkGCRParFac::Add(const Set& set) {
   if (!set || set->GetName().empty()) return false;
   const std::string& name = set->GetName();
   const std::scoped_lock lock(mutex_);
-  if (Get(name) || (!unsaved_.contains(name) && IsStored(own_.file, name))) return false;
+  if (GetStored(name) || (!unsaved_.contains(name) && HasTopic(own_.file, name))) return false;
   own_.sets.emplace(name, set);
   unsaved_.insert(name);
   return true;

@@ -17,7 +17,8 @@ class TLibrary;
 class TProcLinkGCRPar;
 
 // The named black-generation sets of a library, in any letter case. Those of the read area stay as they are;
-// others come and go here, and in their file when they are saved. Any thread may ask.
+// others come and go here, and in their file when they are saved. Behind them are the ready sets that every
+// library has: whatever is stored under their names hides them. Any thread may ask.
 class TProcLinkGCRParFac {
  public:
   using Set = std::shared_ptr<const TProcLinkGCRPar>;
@@ -30,13 +31,15 @@ class TProcLinkGCRParFac {
 
   // Null for an unknown one.
   Set Find(std::string_view name) const;
-  // Those of the read area first, both in the order of their names.
+  bool IsStored(std::string_view name) const;
+  // Those that came with the library first, and those of its own behind them, both in the order of their
+  // names.
   std::vector<std::string> ListNames() const;
   std::vector<std::string> ListNamesNoSingleColorBlack() const;
 
   // False, with nothing changed, without a name or when there is such a set, be it of a later version.
   bool Add(const Set& set);
-  // False for an unknown one. A set of the read area stays.
+  // False for an unknown one. What came with the library stays.
   bool Remove(std::string_view name);
   // What other programs have saved meanwhile stays.
   bool SaveAll();
@@ -48,6 +51,7 @@ class TProcLinkGCRParFac {
     std::map<std::string, Set, LessCi> sets{};
   };
   void Read(Area& area);
+  Set GetStored(std::string_view name) const;
   Set Get(std::string_view name) const;
 
   mutable std::mutex mutex_;

@@ -69,6 +69,9 @@ int TProcLinkMc::GetTableResolution() const {
   return GetGroups(*par.source).empty() ? PointsWithoutGroups(par) : PointsOfGroups(par);
 }
 
+// Images from more inks ask the press for what they meet.
+bool TProcLinkMc::CanKeepTables() const { return GetProcLinkPar().source->GetNrInks() <= kFewInks; }
+
 std::shared_ptr<const LinkConverter> TProcLinkMc::ComputeTables() {
   const TProcLinkPar& par = GetProcLinkPar();
   std::optional<ManyInkConverter::FirstFour> firstFour;

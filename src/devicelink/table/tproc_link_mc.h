@@ -30,6 +30,7 @@ class TProcLinkMc : public TProcLink {
   Section GetSection() const override { return {"mcdl", "@ENDPROCLINKPLFIELD"}; }
   bool WriteTables(std::ostream& out, const LinkConverter& tables, StreamFor purpose) override;
   std::shared_ptr<const LinkConverter> ReadTables(std::istream& in) override;
+  bool CanKeepTables() const override;
 
  private:
   enum class Output { inks, inksAndQuality };

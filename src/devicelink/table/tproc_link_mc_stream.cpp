@@ -78,11 +78,7 @@ bool ReadFineCells(std::istream& in, int inks, int outputs, FineCells& fine) {
     if (!ReadInt(in, cell)) return false;
     fine.cells.push_back(cell);
   }
-  std::string bytes;
-  if (!ReadBytes(in, fine.cells.size() * FineCells::CountVertices(inks, outputs) * outputs, bytes))
-    return false;
-  fine.vertices.assign(bytes.begin(), bytes.end());
-  return true;
+  return ReadBytes(in, fine.cells.size() * FineCells::CountVertices(inks, outputs) * outputs, fine.vertices);
 }
 
 // The tables as their fields tell them.
@@ -183,7 +179,7 @@ bool TProcLinkMc::WriteTables(std::ostream& out, const LinkConverter& converter,
   writer.Number("version", VersionOf(GetProcLinkPar(), tables, !privateTags_.empty()));
   if (made.HasOtherImages()) writer.Number("bycolour", 1);
   writer.Field("name", [&](std::ostream& to) {
-    WriteString(to, purpose == StreamFor::Hash ? std::string_view() : std::string_view(GetName()));
+    WriteString(to, purpose == StreamFor::Storage ? std::string_view(GetName()) : std::string_view());
   });
   if (tables.groups.empty()) {
     writer.Number("resolution", tables.all.front().points);
@@ -211,6 +207,7 @@ bool TProcLinkMc::WriteTables(std::ostream& out, const LinkConverter& converter,
     }
     writer.Field("highrestable", [&](std::ostream& to) { to << BytesOf(tables.all.front()); });
   }
+  if (purpose == StreamFor::Tables) return (out << CloseBracket).good();
   for (const auto& tag : privateTags_)
     writer.Field("privatetag", [&](std::ostream& to) {
       WriteString(to, tag.first);

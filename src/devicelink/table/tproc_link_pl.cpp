@@ -133,9 +133,9 @@ bool TProcLinkPl::WriteTables(std::ostream& out, const LinkConverter& tables, St
   const auto& content = dynamic_cast<const LinkTable&>(tables).GetContent();
   const TProcLinkPar& par = GetProcLinkPar();
   WriteLinkTable(out, content,
-                 purpose == StreamFor::Hash
-                     ? LinkTableNames()
-                     : LinkTableNames{par.name, time_get_date(), par.source.get(), par.destination.get()});
+                 purpose == StreamFor::Storage
+                     ? LinkTableNames{par.name, time_get_date(), par.source.get(), par.destination.get()}
+                     : LinkTableNames());
   return out.good();
 }
 

@@ -29,6 +29,7 @@ class TProcLinkPl : public TProcLink {
   Section GetSection() const override { return {"classicpl", "@ENDPROCLINKPLFIELD"}; }
   bool WriteTables(std::ostream& out, const LinkConverter& tables, StreamFor purpose) override;
   std::shared_ptr<const LinkConverter> ReadTables(std::istream& in) override;
+  bool CanKeepTables() const override { return true; }
 
  private:
   bool MayPassBlack() const;

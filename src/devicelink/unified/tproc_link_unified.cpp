@@ -120,6 +120,12 @@ std::shared_ptr<const LabToProcTable> TProcLinkUnified::TakeLabToProcTable() con
   return tables ? tables->GetLabToProc() : nullptr;
 }
 
+// Else they ask the press while they convert.
+bool TProcLinkUnified::CanKeepTables() const {
+  const TProcLinkPar& par = GetProcLinkPar();
+  return HasLab() && !HasManyInks(par) && !FineCells::AreUsual(par);
+}
+
 std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
   auto tables = MakeTables(MakeGrid(), nullptr);
   if (!tables) return nullptr;

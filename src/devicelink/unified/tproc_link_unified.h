@@ -43,6 +43,7 @@ class TProcLinkUnified : public TProcLink {
   // tproc_link_unified_file.cpp
   bool WriteTables(std::ostream& out, const LinkConverter& converter, StreamFor purpose) override;
   std::shared_ptr<const LinkConverter> ReadTables(std::istream& in) override;
+  bool CanKeepTables() const override;
 
  private:
   // Whether points hold Lab. They hold inks for colours of which a Lab doesn't tell enough, too.

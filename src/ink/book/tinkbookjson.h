@@ -12,6 +12,7 @@
 #include "ink/book/book_files.h"
 #include "ink/book/ink_table_book.h"
 #include "ink/book/packed_book.h"
+#include "library/new_ink_names.h"
 #include "platform/files/files.h"
 #include "tqor/json_files.h"
 
@@ -114,6 +115,8 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   Json GetDocuments();
   // What makes this book of those, or of none. Nothing when it cannot be read.
   std::vector<TQor::InkBook::TEvent> GetChangesSince(const Json& former);
+  // The inks that have other names than in a former version: each looks as it did, in the same place.
+  NewInkNames FindNewNames(TInkBookJson& former);
   // From now on a shared book, of which those were published: whatever has changed since is an event. Writes
   // it.
   ChangeOutcome BeginSharing(const Json& published, CloudMetaData record);

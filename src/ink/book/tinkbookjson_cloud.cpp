@@ -4,6 +4,7 @@
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
 #include "ink/book/events.h"
+#include "ink/book/ink_entry.h"
 #include "ink/book/ink_nodes.h"
 #include "ink/book/tinkbookjson.h"
 #include "library/tlibrary.h"
@@ -93,6 +94,39 @@ std::vector<TEvent> TInkBookJson::GetChangesSince(const Json& former) {
       changes.push_back(TEvent::AddInk(*table_.GetInk(key), entry, tint, !oldEntry.is_null()));
   }
   return changes;
+}
+
+NewInkNames TInkBookJson::FindNewNames(TInkBookJson& former) {
+  NewInkNames names;
+  if (!LoadWhole() || !former.LoadWhole()) return names;
+  using JsonHelpers::FindConstJsonRefInJson;
+  constexpr const char *kName = "inkName", *kPosition = "position";
+  const auto looksOf = [](Json entry) {
+    for (const char* const member : {kName, "guiName", TQor::InkBook::kPrintedColour}) entry.erase(member);
+    return entry;
+  };
+  const Json &inks = FindConstJsonRefInJson(*inks_, kInks), &tints = FindConstJsonRefInJson(*tints_, kTints),
+             &formerTints = FindConstJsonRefInJson(*former.tints_, kTints);
+  std::map<Json, std::string> byPlace;
+  for (const auto& [key, entry] : inks.items())
+    if (entry.contains(kPosition)) byPlace.emplace(entry[kPosition], key);
+  const Json& formerInks = FindConstJsonRefInJson(*former.inks_, kInks);
+  const auto looksLike = [&](const std::string& now, const std::string& key) {
+    Json looks = looksOf(formerInks[key]), others = looksOf(inks[now]);
+    for (Json* const either : {&looks, &others}) either->erase(kPosition);
+    return looks == others && FindConstJsonRefInJson(tints, now) == FindConstJsonRefInJson(formerTints, key);
+  };
+  // Inks of one colour may lie elsewhere now.
+  const auto hasStayed = [&](const std::string& key) {
+    return formerInks.contains(key) && inks.contains(key) && looksLike(key, key);
+  };
+  for (const auto& [key, entry] : formerInks.items()) {
+    const auto found = byPlace.find(entry.value(kPosition, Json()));
+    if (found != byPlace.end() && !hasStayed(key) && !hasStayed(found->second) &&
+        looksLike(found->second, key))
+      names.emplace(entry[kName], inks[found->second][kName]);
+  }
+  return names;
 }
 
 ChangeOutcome TInkBookJson::BeginSharing(const Json& published, CloudMetaData record) {

@@ -115,6 +115,8 @@ class TCgats {
   // The fields of a file that has no device values by any known name, but for those that mean something else.
   // Of others those of further inks that were printed, by names that nobody knows.
   const std::vector<std::string>& GetUnreadFields() const { return unreadFields_; }
+  // The fields that a file without device values lacks of a set of inks: "CMYK_M" beside the three others.
+  const std::vector<std::string>& GetMissingFields() const { return missingFields_; }
 
   // What both tell of the device values, of which the other table has as many.
   void CopyInksFrom(const TCgats& source);
@@ -170,7 +172,7 @@ class TCgats {
   std::vector<int> wavelengths_;
   std::vector<std::string> sampleNames_, books_;  // empty, or one for each sample
   std::string inks_;                              // empty, or a letter for each device value
-  std::vector<std::string> unreadFields_;
+  std::vector<std::string> unreadFields_, missingFields_;
   Colorants colorantKind_ = Colorants::unnamed;
   std::vector<std::string> colorants_;  // unless unnamed, one for each device value
   TQor::TLayoutInfo layout_;

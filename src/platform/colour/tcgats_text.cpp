@@ -248,11 +248,29 @@ std::string FindInkLetters(std::string_view name) {
   return inks;
 }
 
-// The fields "CMYKO_C", "CMYKO_M" and so on.
-std::vector<int> FindInkFields(const Fields& fields, const std::string& inks) {
+std::string CapitalLetters(std::string text) {
+  for (char& letter : text) letter += 'A' - 'a';
+  return text;
+}
+
+// "CMYKO_C", "CMYKO_M" and so on.
+std::vector<std::string> NameInkFields(const std::string& inks) {
+  const std::string set = CapitalLetters(inks);
   std::vector<std::string> names;
-  for (const char ink : inks) names.push_back(inks + '_' + ink);
-  return FindFields(fields, names);
+  for (const char ink : set) names.push_back(set + '_' + ink);
+  return names;
+}
+
+// Of the first set that lacks some.
+std::vector<std::string> FindMissingInkFields(const Fields& fields) {
+  for (const auto& [name, place] : fields.places) {
+    std::vector<std::string> names = NameInkFields(FindInkLetters(name));
+    if (std::ranges::none_of(names, [&name = name](const std::string& ink) { return EqualsCi(ink, name); }))
+      continue;
+    std::erase_if(names, [&](const std::string& ink) { return fields.places.contains(ink); });
+    return names;
+  }
+  return {};
 }
 
 struct DeviceFields {
@@ -294,7 +312,7 @@ DeviceFields FindDeviceFields(const Fields& fields) {
   for (const auto& [name, place] : fields.places) {
     keepFirst({FindNumberedFields(fields, name)});
     const std::string inks = FindInkLetters(name);
-    keepFirst({FindInkFields(fields, inks), inks});
+    keepFirst({FindFields(fields, NameInkFields(inks)), inks});
   }
   if (first.places.empty()) return FindOnlyInk(fields);
   if (!first.inks.empty()) AddSpotFields(fields, first);
@@ -402,11 +420,6 @@ std::string Quote(std::string_view text) {
   return quoted + '"';
 }
 
-std::string CapitalLetters(std::string text) {
-  for (char& letter : text) letter += 'A' - 'a';
-  return text;
-}
-
 // A field for a single ink names it as one of these.
 std::string SetWith(char ink) {
   const std::string set = "CMYK";
@@ -457,7 +470,10 @@ void TCgats::ReadText(std::string_view bytes) {
   for (const int field : FindFields(header.fields, {"SAMPLE_NAME"}))
     columns.texts.emplace_back(field, &sampleNames_);
   for (const int field : FindFields(header.fields, {"TQOR_BOOK"})) columns.texts.emplace_back(field, &books_);
-  if (device.places.empty()) unreadFields_ = FindUnreadFields(header.fields, columns);
+  if (device.places.empty()) {
+    unreadFields_ = FindUnreadFields(header.fields, columns);
+    missingFields_ = FindMissingInkFields(header.fields);
+  }
   const auto stray = FindStrayInkFields(header.fields, device);
   std::vector<std::vector<std::string>> strayAmounts(stray.size());
   for (std::size_t i = 0; i < stray.size(); ++i) columns.texts.emplace_back(stray[i].first, &strayAmounts[i]);

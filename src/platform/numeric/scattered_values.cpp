@@ -121,23 +121,27 @@ ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points,
   const MatrixXd alike = Compare(points_, points_);
   const double spread = GetMedian((wanted.rowwise() - wanted.colwise().mean()).rowwise().norm());
   // Of `suspects`, those that are slips.
-  const auto fit = [&](double noise, std::vector<int> suspects) {
+  const auto fit = [&](double noise, std::vector<int> suspects, Suspects which) {
     const auto solver = Solve(alike, noise);
-    const VectorXd precisions = GetPrecisions(solver);
+    VectorXd precisions = GetPrecisions(solver);
     weights_ = solver.solve(wanted);
+    std::vector<int> slips = LeaveSlipsOut(solver, precisions, std::move(suspects), which, leastSlip);
     const double error = GetMedian(weights_.rowwise().norm().cwiseQuotient(precisions));
     if (spread > 0) agreement_ = std::clamp(1 - error / spread, agreement_, 1.0);
-    return LeaveSlipsOut(solver, precisions, std::move(suspects), leastSlip);
+    return slips;
   };
   std::vector<int> sound(points_.cols());
   std::iota(sound.begin(), sound.end(), 0);
   const double noise = FindNoise(points_, wanted, mostNoise);
-  std::vector<int> slips = fit(noise, sound);
+  std::vector<int> slips = fit(noise, sound, Suspects::any);
   // Among few points one slip looks like noise of all, and then corners, which bend most, look like slips.
   if (!slips.empty()) {
     std::erase_if(sound, [&](int point) { return std::ranges::binary_search(slips, point); });
     const double ofSound = FindNoise(points_(Eigen::all, sound), wanted(sound, Eigen::all), mostNoise);
-    if (ofSound < noise) slips = fit(ofSound, slips);
+    for (std::size_t suspects = slips.size() + 1; ofSound < noise && slips.size() < suspects;) {
+      suspects = slips.size();
+      slips = fit(ofSound, slips, Suspects::these);
+    }
   }
   for (const int slip : slips) slips_.push_back(chosen[slip]);
   if (std::ssize(chosen) == all.cols()) return;
@@ -157,8 +161,9 @@ ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points,
 }
 
 // One after the other, the worst first: slips make their neighbours, and many slips all points, look wrong.
-std::vector<int> ScatteredValues::LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, VectorXd precisions,
-                                                std::vector<int> suspects, double leastSlip) {
+// These suspects are all left out, and judged by what is usual then.
+std::vector<int> ScatteredValues::LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, VectorXd& precisions,
+                                                std::vector<int> suspects, Suspects which, double leastSlip) {
   constexpr double kSuspicious = 3, kMostOfPoints = 0.1, kNothing = 1e-9;
   constexpr double kLonely = 1. / 30;  // so little the others know of a place where none is near
   const double leastPrecision = kLonely * GetMedian(precisions);
@@ -173,15 +178,16 @@ std::vector<int> ScatteredValues::LeaveSlipsOut(const Eigen::LLT<Matrix>& solver
   std::erase_if(suspects, [&](int i) { return precisions[i] <= leastPrecision; });
   std::ranges::sort(suspects, std::greater(), [&](int i) { return errors[i]; });
   suspects.resize(std::min(suspects.size(), static_cast<std::size_t>(kMostOfPoints * errors.size())));
-  if (suspects.empty() || errors[suspects[0]] <= kSuspicious * usual) return {};
+  if (suspects.empty() || (which == Suspects::any && errors[suspects[0]] <= kSuspicious * usual)) return {};
 
   MatrixXd inverse = MatrixXd::Zero(points_.cols(), std::ssize(suspects));
   for (int i = 0; i < std::ssize(suspects); ++i) inverse(suspects[i], i) = 1;
   solver.solveInPlace(inverse);
   std::vector<int> slips;
+  std::vector<double> errorsOfSlips;  // when they were left out
   while (slips.size() < suspects.size()) {
     int worst = -1;
-    double most = kImpossible * usual;
+    double most = which == Suspects::any ? kImpossible * usual : 0;
     for (int i = 0; i < std::ssize(suspects); ++i) {
       const int point = suspects[i];
       const double precision = precisions[point];
@@ -199,8 +205,12 @@ std::vector<int> ScatteredValues::LeaveSlipsOut(const Eigen::LLT<Matrix>& solver
     weights_.row(slip).setZero();
     precisions[slip] = 1;
     slips.push_back(slip);
+    errorsOfSlips.push_back(errors[slip]);
     judge();
   }
+  for (auto slip = std::ssize(slips); slip-- > 0;)
+    if (which == Suspects::these && errorsOfSlips[slip] <= kImpossible * usual)
+      slips.erase(slips.begin() + slip);
   std::ranges::sort(slips);
   return slips;
 }

@@ -21,7 +21,8 @@ class ScatteredValues {
                   double leastSlip, int mostPoints = kMostPoints, double mostNoise = 0.01);
 
   const std::vector<int>& GetSlips() const { return slips_; }  // rising
-  // How well points tell each other: from 1 for perfectly to 0 for no better than the mean of all does.
+  // How well points but for slips tell each other: from 1 for perfectly to 0 for no better than the mean of all
+  // does.
   double GetAgreement() const { return agreement_; }
 
   int GetDimensions() const { return static_cast<int>(points_.rows()); }
@@ -31,8 +32,9 @@ class ScatteredValues {
  private:
   using Matrix = Eigen::MatrixXd;
 
-  std::vector<int> LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, Eigen::VectorXd precisions,
-                                 std::vector<int> suspects, double leastSlip);
+  enum class Suspects { any, these };
+  std::vector<int> LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, Eigen::VectorXd& precisions,
+                                 std::vector<int> suspects, Suspects which, double leastSlip);
 
   Matrix points_;   // a column for each
   Matrix weights_;  // a row for each

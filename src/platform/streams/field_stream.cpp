@@ -69,10 +69,12 @@ template <class Bytes>
 bool ReadGrowing(std::istream& in, std::uint64_t count, Bytes& bytes) {
   constexpr std::uint64_t kPart = 65536;
   bytes.clear();
+  // Of a text all is there.
+  bytes.reserve(std::min<std::uint64_t>(count, std::max<std::streamsize>(in.rdbuf()->in_avail(), 0)));
   while (in && bytes.size() < count) {
     const std::size_t before = bytes.size(), part = std::min(kPart, count - before);
     bytes.resize(before + part);
-    in.read(bytes.data() + before, static_cast<std::streamsize>(part));
+    in.read(reinterpret_cast<char*>(bytes.data()) + before, static_cast<std::streamsize>(part));
   }
   if (!in) bytes.clear();
   return static_cast<bool>(in);
@@ -184,6 +186,10 @@ bool ReadCString(std::istream& in, std::string& text, std::size_t most) {
 bool ReadBinary(std::istream& in, std::vector<char>& bytes) { return ReadCounted(in, bytes); }
 
 bool ReadBytes(std::istream& in, std::uint64_t count, std::string& bytes) {
+  return ReadGrowing(in, count, bytes);
+}
+
+bool ReadBytes(std::istream& in, std::uint64_t count, std::vector<std::uint8_t>& bytes) {
   return ReadGrowing(in, count, bytes);
 }
 

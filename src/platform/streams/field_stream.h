@@ -54,6 +54,7 @@ bool ReadCString(std::istream& in, std::string& text, std::size_t most = 1000);
 bool ReadBinary(std::istream& in, std::vector<char>& bytes);
 // Raw bytes. Memory grows with what arrives, so that a false count costs nothing.
 bool ReadBytes(std::istream& in, std::uint64_t count, std::string& bytes);
+bool ReadBytes(std::istream& in, std::uint64_t count, std::vector<std::uint8_t>& bytes);
 
 // Goes on, over any bytes, until behind the marker. The text is what stands before it; begin the marker with
 // a blank to leave out the field's own.

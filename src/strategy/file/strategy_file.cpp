@@ -102,6 +102,9 @@ void VisitConversions(File& file, Settings& settings) {
     file.Tell(item, 0);
   file.Tell("RGB Process Link", "");
   file.Item("Illuminant", settings.illuminant, Text::plain);
+  bool tellsLight = true;
+  if constexpr (!File::kReads) tellsLight = file.facts.isForStorage && !settings.digestOfLight.empty();
+  if (tellsLight) file.Item("Illuminant Digest", settings.digestOfLight, Text::plain);
 }
 
 template <class File, class Settings>
@@ -587,4 +590,10 @@ StrategySettings ReadSettings(const TopicText& text, ColTransfType type, const T
   Reader reader(text, type, library);
   VisitSettings(reader, settings);
   return settings;
+}
+
+std::string TellOtherLight(const TLibrary& library, const StrategySettings& settings) {
+  const std::string own = library.GetDigestOfLight(settings.illuminant);
+  if (own.empty() || settings.digestOfLight.empty() || own == settings.digestOfLight) return {};
+  return "The library has its own light " + settings.illuminant + ", which is not the same.";
 }

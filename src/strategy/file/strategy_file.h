@@ -47,3 +47,7 @@ void WriteSettings(TopicText& file, const StrategySettings& settings, const Stra
 // TColTransf::ReadText: black generation that the file doesn't tell is None, special books have only the name
 // of their table, and items may have options that the kind doesn't offer.
 StrategySettings ReadSettings(const TopicText& text, TQor::ColTransfType type, const TLibrary& library);
+
+// Names the light when the library has another one than that whose name the file tells. Empty for the same,
+// for a missing one, and for older files.
+std::string TellOtherLight(const TLibrary& library, const StrategySettings& settings);

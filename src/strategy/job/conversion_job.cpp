@@ -43,6 +43,7 @@ int ConversionJob::Convert(const std::uint8_t* const* in, std::uint8_t* const* o
                           .out = {out, static_cast<std::size_t>(job.channels)},
                           .outStep = outStep_,
                           .count = static_cast<std::size_t>(count)};
+  if (!HaveRoomForInks(pixels)) return -1;
   if (prepared_.log) {
     const std::scoped_lock lock(logMutex_);
     prepared_.log->LogConvert(in, count, static_cast<int>(pixels.inStep));

@@ -190,9 +190,10 @@ std::optional<OutputSpace> InkConverter::MakeOutputSpace(std::span<const InkHand
     output.inputs.push_back(ink);
     const TQor::InkInfo info = ink->GetInkInfo();
     const AdvOptItem* const item = GetAdvItem(AdvItemFindInk(info));
-    // Files may tell of an ink that is kept, but of no channel for it.
-    const bool isKept = item && item->IsKeepInOutput() && std::ranges::count(destination, info) == 0;
-    if (isKept || IsExtraOutputInk(info)) addExtraInk(info);
+    // Files may tell of an ink that is kept, but of no channel for it. One that the destination has is kept
+    // in its own channel.
+    const bool isKept = item && item->IsKeepInOutput();
+    if (std::ranges::count(destination, info) == 0 && (isKept || IsExtraOutputInk(info))) addExtraInk(info);
     const auto values = item ? AdvItemGetValues(*item) : std::nullopt;
     for (std::size_t i = 0; values && i < values->size(); ++i) {
       const double percent = (*values)[i];

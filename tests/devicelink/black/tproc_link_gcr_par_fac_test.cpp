@@ -11,7 +11,6 @@ namespace {
 
 using Classic = TProcLinkGCRParClassic;
 using Set = std::shared_ptr<const TProcLinkGCRPar>;
-using testing::ElementsAre;
 
 const Classic::Values kValues{.strength = 0.6,
                               .start = 0.25,
@@ -77,12 +76,23 @@ end
   EXPECT_TRUE(foundSaving->IsEqual(*saving));
 }
 
+constexpr const char* kReady[] = {"GCR light",  "GCR light 260",  "GCR medium", "GCR medium 260",
+                                  "GCR strong", "GCR strong 260", "Ink saving", "Ink saving 260"};
+
+auto AreReadyAnd(std::initializer_list<std::string> own) {
+  std::vector<std::string> names(std::begin(kReady), std::end(kReady));
+  names.insert(names.end(), own);
+  return testing::ElementsAreArray(names);
+}
+
 TEST(BlackGenerationSets, OfTheReadAreaWinAndStay) {
   const Sample sample;
+  ASSERT_TRUE(SaveFile(sample.copy.root / "r/gcr/zelqor_gcrparam.res",
+                       "[GCR~20strong]\nversion=1.2\ngcr_str=1\nsmoothblack=1\n"));
   ASSERT_TRUE(SaveFile(sample.stored, "[Mine]\n[gcr~20STRONG]\ngcr_str=0.1\n[Behind]\n"));
   const auto library = sample.Open();
   const auto& sets = *library->Get()->GetGCRParFac();
-  EXPECT_THAT(sets.ListNames(), ElementsAre("GCR light", "GCR medium", "GCR strong", "Mine"));
+  EXPECT_THAT(sets.ListNames(), AreReadyAnd({"Mine"}));
   const auto strong = std::dynamic_pointer_cast<const Classic>(sets.Find("gcr strong"));
   ASSERT_TRUE(strong);
   EXPECT_EQ(strong->GetStrength(), 1);
@@ -91,6 +101,24 @@ TEST(BlackGenerationSets, OfTheReadAreaWinAndStay) {
   EXPECT_EQ(TQor_ProcLinkGCRParAddDB(library, MakeClassic("GCR Strong")), -1);
   EXPECT_EQ(TQor_ProcLinkGCRParRemove(library, "GCR strong"), 0);
   EXPECT_EQ(sets.Find("GCR strong"), strong);
+}
+
+TEST(BlackGenerationSets, ThatAreReadyGiveWayToWhatIsStored) {
+  const Sample sample;
+  const auto library = sample.Open();
+  const Set ready = TQor_ProcLinkGCRParFind(library, "gcr medium"), own = MakeClassic("GCR medium");
+  ASSERT_TRUE(ready);
+  EXPECT_EQ(TQor_ProcLinkGCRParRemove(library, "GCR medium"), 0);
+  EXPECT_EQ(TQor_ProcLinkGCRParFind(library, "GCR medium"), ready);
+
+  ASSERT_EQ(TQor_ProcLinkGCRParAddDB(library, own), 0);
+  EXPECT_EQ(TQor_ProcLinkGCRParAddDB(library, own), -1);
+  ASSERT_EQ(TQor_ProcLinkGCRParSave(library), 0);
+  const auto later = sample.Open();
+  EXPECT_TRUE(TQor_ProcLinkGCRParFind(later, "GCR medium")->IsEqual(*own));
+  EXPECT_EQ(std::ranges::count(later->Get()->GetGCRParFac()->ListNames(), "GCR medium"), 1);
+  EXPECT_EQ(TQor_ProcLinkGCRParRemove(later, "GCR medium"), 0);
+  EXPECT_EQ(TQor_ProcLinkGCRParFind(later, "GCR medium"), ready);
 }
 
 TEST(BlackGenerationSets, OfLaterVersionsAreLeftAlone) {
@@ -124,8 +152,7 @@ TEST(BlackGenerationSets, OfSeveralProgramsStandSideBySide) {
   EXPECT_EQ(TQor_Synchronize(other), TQor::SynchronizationResult::Synchronized);
   for (const auto& program : {library, other, sample.Open()}) {
     EXPECT_FALSE(TQor_NeedsSynchronize(program));
-    EXPECT_THAT(program->Get()->GetGCRParFac()->ListNames(),
-                ElementsAre("GCR light", "GCR medium", "GCR strong", "Mine", "Theirs"));
+    EXPECT_THAT(program->Get()->GetGCRParFac()->ListNames(), AreReadyAnd({"Mine", "Theirs"}));
   }
 }
 

@@ -54,7 +54,7 @@ TEST_F(SmoothBlack, LiftsWhatTheDestinationCannotPrint) {
 }
 
 TEST_F(SmoothBlack, LeavesColoursThatThePressPrints) {
-  const Patches patches = FullGrid(4, {0, 50, 100});
+  const Patches patches = FullGrid(4, {0, 33, 67, 100});
   const auto makePress = [&](const TCgats::Lists& lists) {
     const TCgats table(lists);
     return MakePressOfCharts(library, {.tables = {&table}}, nullptr, nullptr);

@@ -1,0 +1,65 @@
+#include "devicelink/black/ready_black_sets.h"
+
+#include <numeric>
+
+#include "devicelink/black/tproc_link_gcr_par_fac.h"
+#include "devicelink/link_pipelines.h"
+#include "measured/tprocnandk.h"
+#include "support/measured_press.h"
+#include "support/usual_presses.h"
+
+namespace {
+
+constexpr int kBlack = 3;
+
+double InkOf(const Values& device) {
+  return static_cast<double>(device.size()) - std::reduce(device.begin(), device.end());
+}
+
+struct ReadyBlackSets : LinkPipelines {
+  // As it is made of a measured chart.
+  std::shared_ptr<TProc> MakePress(const Press& press) const {
+    auto layout = FourInks();
+    ProcHeader header = MakeHeaderOfKind("print");
+    header.kInk = layout.kInk;
+    for (const auto& ink : layout.inks) header.inks.push_back({ink.GetInkName(), ink.GetBookName()});
+    return std::make_shared<TProcNAndK>(std::move(header), MeasureChart(library, std::move(layout), press));
+  }
+};
+
+TEST_F(ReadyBlackSets, LetBlackHoldTheGreysOfUsualPresses) {
+  constexpr int kFirst = 60, kLast = 20, kStep = 4;
+  constexpr double kShadows = 5, kMostInk = 3, kMostMissed = 1;
+  const auto medium = library->GetGCRParFac()->Find("GCR medium");
+  ASSERT_TRUE(medium);
+  for (const auto& [name, usual] : MakeUsualPresses()) {
+    SCOPED_TRACE(name);
+    const Link link = Make(library->GetProcFac()->MakeProc("lab"), MakePress(usual), {.gcr = medium});
+    const auto print = [&](double L) { return link({L, 0, 0}); };
+    const double darkest = link.Printed(print(0))[0];
+    EXPECT_GT(InkOf(print(0)), kMostInk - 0.01);
+    double before = 0;
+    for (int L = kFirst; L >= kLast; L -= kStep) {
+      const Values inks = print(L);
+      const double black = 1 - inks[kBlack];
+      EXPECT_TRUE(L > darkest ? black > before : black >= before) << "at " << L;
+      EXPECT_LE(InkOf(inks), kMostInk) << "at " << L;
+      if (L > darkest + kShadows) {
+        EXPECT_NEAR(link.Printed(inks)[0], L, kMostMissed);
+      }
+      before = black;
+    }
+  }
+}
+
+TEST_F(ReadyBlackSets, KeepToTheirLimitInTheDarkestColours) {
+  const auto press = MakePress(Press("cmyk"));
+  for (const auto& set : GetReadyBlackSets()) {
+    const double most = set->GetName().ends_with(" 260") ? 2.6 : 3;
+    const Link link = Make(library->GetProcFac()->MakeProc("lab"), press, {.gcr = set});
+    for (const Values& lab : {Values{0, 0, 0}, {15, 10, -10}, {20, 0, -30}, {20, 25, 10}, {25, -20, 10}})
+      EXPECT_LE(InkOf(link(lab)), most) << set->GetName();
+  }
+}
+
+}  // namespace
