@@ -289,28 +289,22 @@ bool AddPatches(TLibrary& library, const TCgats& table, std::span<const int> row
   return true;
 }
 
-// Of patches as the press will print them, so that a misread one decides nothing. What isn't among them has
-// the colour of paper.
-SolidsOnPaper FindSolids(TLibrary& library, std::span<const Chart::Patch> patches, std::size_t inks) {
-  const auto find = [&](const std::vector<double>& device, std::array<double, 3> otherwise) {
+// Of patches as the press will print them, so that a misread one decides nothing.
+SolidsOnPaper FindSolidsOf(TLibrary& library, std::span<const Chart::Patch> patches, std::size_t inks) {
+  return FindSolids(inks, [&](int ink) -> std::optional<std::array<double, 3>> {
+    std::vector<double> device(inks, 1);
+    if (ink >= 0) device[ink] = 0;
     const auto found = std::ranges::find_if(patches, [&](const Chart::Patch& patch) {
       return std::ranges::equal(patch.measurement->GetCoord(), device);
     });
-    return found == patches.end() ? otherwise : GetLabOfMeasurement(library, *found->measurement);
-  };
-  const std::vector<double> none(inks, 1);
-  SolidsOnPaper solids{.paper = find(none, {100, 0, 0}), .inks = {}};
-  for (std::size_t ink = 0; ink < inks; ++ink) {
-    std::vector<double> solid = none;
-    solid[ink] = 0;
-    solids.inks.push_back(find(solid, solids.paper));
-  }
-  return solids;
+    if (found == patches.end()) return std::nullopt;
+    return GetLabOfMeasurement(library, *found->measurement);
+  });
 }
 
 std::string TellExchanged(TLibrary& library, std::span<const Chart::Patch> patches,
                           std::span<const InkSetInk> inks) {
-  return TellExchangedInks(inks, GetUsualLooks(inks), FindSolids(library, patches, inks.size()));
+  return TellExchangedInks(inks, GetUsualLooks(inks), FindSolidsOf(library, patches, inks.size()));
 }
 
 // A table of four columns as one of all inks of the set; nothing unless each column is one of them, black

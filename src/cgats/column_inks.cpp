@@ -238,6 +238,13 @@ std::vector<InkSetInk> RecogniseInks(TLibrary& library, const TCgats& table) {
   return RecogniseByColour(std::move(named), GetLabsOfSolids(library, table, names));
 }
 
+SolidsOnPaper FindSolids(std::size_t inks, const std::function<std::optional<Lab>(int ink)>& labOf) {
+  SolidsOnPaper solids{.paper = labOf(-1).value_or(Lab{100, 0, 0}), .inks = {}};
+  for (std::size_t ink = 0; ink < inks; ++ink)
+    solids.inks.push_back(labOf(static_cast<int>(ink)).value_or(solids.paper));
+  return solids;
+}
+
 std::vector<InkLook> FindLooks(const SolidsOnPaper& solids) {
   constexpr double kDarkest = 50, kLeastChroma = 20;
   std::vector<InkLook> looks;

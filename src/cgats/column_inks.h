@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <span>
@@ -26,6 +27,9 @@ struct SolidsOnPaper {
   std::array<double, 3> paper;
   std::vector<std::array<double, 3>> inks;
 };
+// By the Lab of each solid, and of bare paper for -1. What no patch tells has the colour of paper.
+SolidsOnPaper FindSolids(std::size_t inks,
+                         const std::function<std::optional<std::array<double, 3>>(int ink)>& labOf);
 // What tells an ink from others on any paper, however dense it is.
 struct InkLook {
   enum Kind { unknown, black, coloured } kind = unknown;

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <functional>
 #include <iterator>
-#include <numeric>
 #include <span>
 #include <utility>
 
@@ -52,12 +51,6 @@ std::shared_ptr<const TCgats> MendSlips(const TCgats& chart, std::vector<int> ro
   mended->CopyInksFrom(chart);
   mended->CopyLayoutInfoFrom(chart);
   return mended;
-}
-
-std::vector<int> GetAllRows(const TCgats& chart) {
-  std::vector<int> rows(chart.GetNrSamples());
-  std::iota(rows.begin(), rows.end(), 0);
-  return rows;
 }
 
 // Each patch has few neighbours, so that few slips can be told from others. And two beside each other on the
@@ -210,15 +203,6 @@ std::vector<int> FindMisreadRows(const TCgats& chart, const Slips& slips, std::s
   return misread;
 }
 
-TCgats ReadFromOtherEnd(const TCgats& chart) {
-  TCgats::Samples turned{.inks = static_cast<int>(chart.GetCoordinates(0).size())};
-  for (int row = 0; row < chart.GetNrSamples(); ++row) {
-    std::ranges::copy(chart.GetCoordinates(row), std::back_inserter(turned.device));
-    std::ranges::copy(chart.GetLab(chart.GetNrSamples() - 1 - row), std::back_inserter(turned.lab));
-  }
-  return TCgats(std::move(turned));
-}
-
 enum class End { first, last };
 
 // Nothing that can be told of a chart without such ramps.
@@ -236,12 +220,11 @@ JudgedSheet JudgeRampsFrom(End end, const TCgats& chart, int inkCount) {
   const auto refuse = [](std::string fault) {
     return JudgedSheet{.chart = nullptr, .fault = std::move(fault)};
   };
-  if (end == End::first && JudgeRampsFrom(End::last, ReadFromOtherEnd(chart), inkCount).chart)
-    return refuse("The sheet was read from its other end: the colours fit the patches in reverse order.");
-  if (2 * misread.size() > rows.size())
-    return refuse("The colours don't follow the amounts of ink: they belong to another chart.");
-  return refuse(TellRows(misread) +
-                " were misread, for they contradict the patches around. Measure them again.");
+  if (end == End::first &&
+      JudgeRampsFrom(End::last, ReadFromOtherEnd(chart, GetAllRows(chart)), inkCount).chart)
+    return refuse(kReadFromOtherEnd);
+  if (2 * misread.size() > rows.size()) return refuse(kOtherChart);
+  return refuse(TellMisreadRows(misread));
 }
 
 }  // namespace

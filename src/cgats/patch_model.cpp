@@ -46,20 +46,9 @@ const TLabSpace& GetLabSpace() {
   return space;
 }
 
-std::vector<int> GetAllRows(const TCgats& table) {
-  std::vector<int> rows(table.GetNrSamples());
-  std::iota(rows.begin(), rows.end(), 0);
-  return rows;
-}
-
 bool FitsFromOtherEnd(const TCgats& table, std::span<const int> rows) {
   if (!table.ContainsLab()) return false;
-  TCgats::Samples turned{.inks = static_cast<int>(table.GetCoordinates(0).size())};
-  for (std::size_t i = 0; i < rows.size(); ++i) {
-    std::ranges::copy(table.GetCoordinates(rows[i]), std::back_inserter(turned.device));
-    std::ranges::copy(table.GetLab(rows[rows.size() - 1 - i]), std::back_inserter(turned.lab));
-  }
-  const TCgats sheet(std::move(turned));
+  const TCgats sheet = ReadFromOtherEnd(table, rows);
   std::vector<int> inks(sheet.GetNrProcessColors());
   std::iota(inks.begin(), inks.end(), 0);
   return PatchModel(sheet, GetAllRows(sheet)).IsOfPress() && DarkenBy(sheet, inks);
@@ -88,15 +77,32 @@ std::string TellSlips(std::span<const int> rows) {
   return TellRows(rows) + " contradict" + (rows.size() == 1 ? "s" : "") + " the patches around: left out.";
 }
 
+std::string TellMisreadRows(std::span<const int> rows) {
+  return TellRows(rows) + " were misread, for they contradict the patches around. Measure them again.";
+}
+
+std::vector<int> GetAllRows(const TCgats& table) {
+  std::vector<int> rows(table.GetNrSamples());
+  std::iota(rows.begin(), rows.end(), 0);
+  return rows;
+}
+
+TCgats ReadFromOtherEnd(const TCgats& table, std::span<const int> rows) {
+  TCgats::Samples turned{.inks = static_cast<int>(table.GetCoordinates(0).size())};
+  for (std::size_t i = 0; i < rows.size(); ++i) {
+    std::ranges::copy(table.GetCoordinates(rows[i]), std::back_inserter(turned.device));
+    std::ranges::copy(table.GetLab(rows[rows.size() - 1 - i]), std::back_inserter(turned.lab));
+  }
+  return TCgats(std::move(turned));
+}
+
 std::string TellMisreading(const TCgats& table) { return TellMisreading(table, GetAllRows(table)); }
 
 std::string TellMisreading(const TCgats& table, std::span<const int> rows) {
-  if (FitsFromOtherEnd(table, rows))
-    return "The sheet was read from its other end: the colours fit the patches in reverse order.";
+  if (FitsFromOtherEnd(table, rows)) return kReadFromOtherEnd;
   const PatchModel model(table, std::vector(rows.begin(), rows.end()));
   if (model.GetSlips().empty() || !model.HasAgreement()) return kOtherChart;
-  return TellRows(model.GetSlips()) +
-         " were misread, for they contradict the patches around. Measure them again.";
+  return TellMisreadRows(model.GetSlips());
 }
 
 bool DarkenBy(const TCgats& table, std::span<const int> inks) {

@@ -12,11 +12,18 @@ class TCgats;
 std::string TellRows(std::span<const int> rows);
 // Of those that were passed over; empty for none.
 std::string TellSlips(std::span<const int> rows);
+std::string TellMisreadRows(std::span<const int> rows);
 constexpr const char* kOtherChart =
     "The colours don't follow the amounts of ink: they belong to another chart.";
+constexpr const char* kReadFromOtherEnd =
+    "The sheet was read from its other end: the colours fit the patches in reverse order.";
 // Of a table whose rows are of no press: how it was misread, and what to measure again.
 std::string TellMisreading(const TCgats& table, std::span<const int> rows);
 std::string TellMisreading(const TCgats& table);
+
+std::vector<int> GetAllRows(const TCgats& table);
+// These rows of a table with Labs, with the colours in reverse order.
+TCgats ReadFromOtherEnd(const TCgats& table, std::span<const int> rows);
 
 // Whether patches with more of these inks are darker, on average. Colours follow each other as smoothly from
 // either end of a grid that lies in order, and only that tells which.

@@ -234,15 +234,20 @@ class SharedInkBook final : public SharedObject {
     const std::string needed = TellLostInks(lost, renamed);
     return {Success, told + (told.empty() || needed.empty() ? "" : "\n") + needed};
   }
-  // Which strategies don't follow, though others do.
+  // Which strategies follow, and which don't. An ink that took the place and the colour of another one looks
+  // renamed, too.
   std::string TellFormerNames(const NewInkNames& renamed) const {
-    const auto left = RenameInksOfStrategies(*GetLibrary(), GetName(), renamed, FetchedUsers::stay);
-    if (left.empty()) return {};
+    const auto [followed, left] =
+        RenameInksOfStrategies(*GetLibrary(), GetName(), renamed, FetchedUsers::stay);
+    if (followed.empty() && left.empty()) return {};
     std::vector<std::string> names;
     for (const auto& [former, name] : renamed)
       names.push_back(std::string(former).append(" is called ").append(name));
+    const auto list = [](const char* text, const std::vector<std::string>& strategies) {
+      return strategies.empty() ? "" : text + boost::algorithm::join(strategies, ", ");
+    };
     return "In the shared ink book " + boost::algorithm::join(names, ", ") +
-           ", and the former names stand in " + boost::algorithm::join(left, ", ");
+           list(", followed by ", followed) + list(", and the former names stand in ", left);
   }
   // Inks that the local book or a press has and the shared book does not.
   using InkNames = std::set<std::string, LessCi>;

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <optional>
 #include <cmath>
 #include <utility>
 
@@ -32,29 +33,24 @@ TInkLimit::Chart Arrange(const TCgats& chart, TQor::InkSet inkSet) {
       OrderColumns(chart, GetNamedInks(chart), GetInkSetInksInInkSet(inkSet)));
 }
 
-// The colour of paper stands for inks that the chart never prints alone.
-SolidsOnPaper FindSolids(const TCgats& chart) {
+SolidsOnPaper FindSolidsOf(const TCgats& chart) {
   const PatchOrder order(chart);
-  const std::vector<double> none(chart.GetNrProcessColors());
-  const auto find = [&](const std::vector<double>& patch, std::array<double, 3> otherwise) {
-    if (const auto rows = order.Find(patch); !rows.empty())
-      std::ranges::copy(chart.GetLab(rows[0]), otherwise.begin());
-    return otherwise;
-  };
-  SolidsOnPaper solids{.paper = find(none, {100, 0, 0}), .inks = {}};
-  for (std::size_t ink = 0; ink < none.size(); ++ink) {
-    std::vector<double> solid = none;
-    solid[ink] = 100;
-    solids.inks.push_back(find(solid, solids.paper));
-  }
-  return solids;
+  return FindSolids(chart.GetNrProcessColors(), [&](int ink) -> std::optional<std::array<double, 3>> {
+    std::vector<double> patch(chart.GetNrProcessColors());
+    if (ink >= 0) patch[ink] = 100;
+    const auto rows = order.Find(patch);
+    if (rows.empty()) return std::nullopt;
+    std::array<double, 3> lab;
+    std::ranges::copy(chart.GetLab(rows[0]), lab.begin());
+    return lab;
+  });
 }
 
 // The chart as it counts, so that it says the same when it is opened again. Null for a misread sheet.
 TInkLimit::Chart TakeSheet(JudgedSheet sheet, TQor::InkSet inkSet) {
   const auto inks = GetInkSetInksInInkSet(inkSet);
   if (sheet.fault.empty())
-    sheet.fault = TellExchangedInks(inks, GetUsualLooks(inks), FindSolids(*sheet.chart));
+    sheet.fault = TellExchangedInks(inks, GetUsualLooks(inks), FindSolidsOf(*sheet.chart));
   if (!sheet.fault.empty()) {
     ILLogError("%s", sheet.fault);
     error_mess_fl(sheet.fault);

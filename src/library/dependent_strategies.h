@@ -28,11 +28,14 @@ std::vector<std::string> ListStrategiesForCurve(const TLibrary& library, std::st
 // What strategies say of an ink goes by its name in its book. Those that can only be read would lose it with
 // another name.
 std::vector<std::string> ListStrategiesThatKeepName(const TLibrary& library, const TQor::InkInfo& ink);
-// After inks got new names in their book. Answers those that go by the former names, as they stay or cannot
-// be saved; a message tells the latter.
-std::vector<std::string> RenameInksOfStrategies(const TLibrary& library, std::string_view book,
-                                                const NewInkNames& names,
-                                                FetchedUsers fetched = FetchedUsers::follow);
+// After inks got new names in their book. Some strategies go by the former ones, as they stay or cannot be
+// saved; a message tells the latter.
+struct StrategiesOfRenamedInks {
+  std::vector<std::string> followed, left;
+};
+StrategiesOfRenamedInks RenameInksOfStrategies(const TLibrary& library, std::string_view book,
+                                               const NewInkNames& names,
+                                               FetchedUsers fetched = FetchedUsers::follow);
 
 // What a strategy takes over from a change, before it is saved again.
 struct StrategyUpdate {

@@ -69,8 +69,7 @@ std::string FindFaultOfSheet(std::span<const MeasuredPatch> patches) {
   const auto asRead = [&](std::size_t i) { return patches[i].measured; };
   const auto fromOtherEnd = [&](std::size_t i) { return patches[patches.size() - 1 - i].measured; };
   if (patches.size() < kFewPatches || GetAgreement(patches, asRead) >= kLeast) return {};
-  if (GetAgreement(patches, fromOtherEnd) >= kLeast)
-    return "The sheet was read from its other end: the colours fit the patches in reverse order.";
+  if (GetAgreement(patches, fromOtherEnd) >= kLeast) return kReadFromOtherEnd;
   const std::vector<double> differences = GetDifferences(patches);
   constexpr std::ptrdiff_t kFew = 5;  // one of so many
   if (const auto misread = FindMisread(differences);

@@ -67,28 +67,31 @@ std::vector<std::string> ListStrategiesThatKeepName(const TLibrary& library, con
   return names;
 }
 
-std::vector<std::string> RenameInksOfStrategies(const TLibrary& library, std::string_view book,
-                                                const NewInkNames& names, FetchedUsers fetched) {
+StrategiesOfRenamedInks RenameInksOfStrategies(const TLibrary& library, std::string_view book,
+                                               const NewInkNames& names, FetchedUsers fetched) {
   std::set<std::string> users;
   for (const auto& [former, name] : names)
     for (std::string& user :
          Ask(library, &TColTransfFac::ListNamingInk, TQor::InkInfo(std::string(book), former)))
       users.insert(std::move(user));
   const auto strategies = library.GetColTransfFac();
-  std::vector<std::string> left;
+  StrategiesOfRenamedInks result;
   for (const std::string& user : users) {
     const auto strategy = strategies->GetColTransf(user, TColTransfFac::Share::copy);
     if (strategy && fetched == FetchedUsers::stay && GetCloudState(library, user).IsCopy()) {
-      left.push_back(user);
+      result.left.push_back(user);
       continue;
     }
     if (strategy) strategy->RenameInks(book, names);
-    if (strategy && strategies->SaveColTransf(strategy, user, TColTransfFac::Existing::update) == 0) continue;
-    left.push_back(user);
+    if (strategy && strategies->SaveColTransf(strategy, user, TColTransfFac::Existing::update) == 0) {
+      result.followed.push_back(user);
+      continue;
+    }
+    result.left.push_back(user);
     error_mess_fl("The strategy \"" + user + "\" names inks of the book \"" + std::string(book) +
                   "\" that have other names now, and cannot be saved");
   }
-  return left;
+  return result;
 }
 
 UpdatedStrategy UpdateStrategy(const TLibrary& library, const std::string& name,

@@ -238,6 +238,8 @@ class TColTransf : public InkConverter {
   int RemoveInkBookMapping(int index);
   void ClearInkBookMapping();
   bool InkBookMappingsUseBook(std::string_view book) const;
+  // What book mappings say of the ink, each as a mapping from one ink to another of its name.
+  std::vector<InkMapping> FindMappingsByBook(const TQor::InkInfo& ink) const;
 
   int SetInkModification(const TInkModification& modification);
   int RemoveInkModification(const TQor::InkInfo& ink);

@@ -66,6 +66,21 @@ bool TColTransf::InkBookMappingsUseBook(std::string_view book) const {
   });
 }
 
+std::vector<InkMapping> TColTransf::FindMappingsByBook(const TQor::InkInfo& ink) const {
+  std::vector<InkMapping> found;
+  const auto inks = GetLibrary()->GetInkDatabase();
+  const std::string &book = ink.GetBookName(), &name = ink.GetInkName();
+  for (const auto& mapping : settings_.inkBookMappings) {
+    const bool isFrom = EqualsCi(mapping.from, book);
+    if (!isFrom && !EqualsCi(mapping.to, book)) continue;
+    const TQor::InkInfo from(mapping.from, name), to(mapping.to, name);
+    const bool isMapped = std::ranges::any_of(settings_.inkMappings,
+                                              [&](const InkMapping& single) { return single.from == from; });
+    if (!isMapped && inks && inks->NewInkByInfo(isFrom ? to : from)) found.push_back({from, to});
+  }
+  return found;
+}
+
 // ---- modifications ----
 
 int TColTransf::SetInkModification(const TInkModification& modification) {

@@ -81,6 +81,25 @@ TEST(RenamedInks, KeepWhatStrategiesSayOfThem) {
     }
   }
 
+  // Books of which one is printed as the other.
+  for (const auto& [book, lightness] : {std::pair("From", 80.0), {"To", 40}}) {
+    const double lab[] = {lightness, 10, -50};
+    ASSERT_EQ(TIDB_CreateInkBook(library, book, book, 1, 3, 3), 0);
+    ASSERT_EQ(TIDB_AddInk(library, book, -1, 0, 0, TIDB_GetColorInk(library, "lab", lab), "Sky"), 0);
+    ASSERT_EQ(TIDB_SaveBook(library, book), 0);
+  }
+  const auto mapped = Save(library, ColTransfType::Classic, "House", "Mapped");
+  ASSERT_EQ(TQor_ColTransfAddInkBookMapping(mapped, "From", "To", "", "", "", ""), 0);
+  ASSERT_EQ(TQor_ColTransfSave(mapped, "Mapped", {}, true), 0);
+  const Bytes asOther = Print(library, "Mapped", "From", {"Sky"});
+  EXPECT_EQ(asOther, Print(library, "Mapped", "To", {"Sky"}));
+  EXPECT_NE(asOther, Print(library, "Classic of House", "From", {"Sky"}));
+  for (const char* const book : {"From", "To"}) {
+    EXPECT_EQ(TIDB_RenameInk(library, book, "Sky", "Sea"), 0);
+    EXPECT_EQ(TIDB_SaveBook(library, book), 0);
+    EXPECT_EQ(Print(library, "Mapped", "From", {"Sea"}), asOther) << book;
+  }
+
   // One that came with the library cannot follow.
   const auto strategies = library->Get()->GetColTransfFac();
   const auto shipped = Save(library, ColTransfType::Classic, "House", "Own");
@@ -133,8 +152,8 @@ TEST_F(RenamedSharedInks, AreFollowedByStrategiesOfOtherSites) {
   const auto [result, told] = there.DownloadChanges(book);
   EXPECT_EQ(result, DownloadResult::Success);
   EXPECT_EQ(told,
-            "In the shared ink book Amounts is called Sky, Curve is called Amounts, and the former names "
-            "stand in Of the brand");
+            "In the shared ink book Amounts is called Sky, Curve is called Amounts, followed by Classic, "
+            "Digital, Orlend, Proof, and the former names stand in Of the brand");
   for (std::size_t i = 0; i < std::size(kinds); ++i)
     EXPECT_EQ(Print(there.Handle(), kinds[i].second, kBook, {"Sky", "Amounts"}), before[i])
         << kinds[i].second;

@@ -90,9 +90,9 @@ TEST_F(MeasuredLimits, OneMisreadPatchDecidesNothing) {
   ASSERT_EQ(set(misread(half)), 0);
   EXPECT_THAT(TQor_TakeMessages(), HasSubstr("Row " + std::to_string(half + 1)));
   EXPECT_EQ(limit->GetValues().singleLimits, std::vector<double>(4, 1));
-  const auto predicted =
-      TQorIL_GetPredictedColorFromSingleInkLimit(limit, {0, 0, 0, 50})->GetUniformSpectrum();
-  EXPECT_NEAR(predicted[18], Press().Print(std::vector<double>{1, 1, 1, 0.5})[18], 0.01);
+  const auto predicted = TQorIL_GetPredictedColorFromSingleInkLimit(limit, {0, 0, 0, 50});
+  EXPECT_NEAR(predicted->GetUniformSpectrum()[18], Press().Print(std::vector<double>{1, 1, 1, 0.5})[18],
+              0.01);
 
   // Where the limit may lie there.
   ASSERT_EQ(set(misread(solid)), -1);

@@ -26,7 +26,7 @@ struct Limit {
   const char* suffix;
   double endCMY;  // what solid black leaves to each of the others
 };
-constexpr Limit kLimits[] = {{"", 0.334}, {" 260", 0.467}};
+constexpr Limit kLimits[] = {{"", 0.334}, {" 260", 0.47}};
 
 TProcLinkGCRParClassic::Values ValuesOf(const Kind& kind, const Limit& limit) {
   TProcLinkGCRParClassic::Values values{

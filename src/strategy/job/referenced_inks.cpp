@@ -1,6 +1,7 @@
 #include "strategy/job/referenced_inks.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
@@ -56,6 +57,10 @@ void TColTransf::RenameInks(std::string_view book, const NewInkNames& names) {
     return isOfBook(setting.ink) && !names.contains(name) &&
            std::ranges::any_of(names, [&](const auto& renamed) { return EqualsCi(renamed.second, name); });
   };
+  // Books are mapped by the names of inks.
+  for (const auto& [former, name] : names)
+    std::ranges::move(FindMappingsByBook({std::string(book), former}),
+                      std::back_inserter(settings_.inkMappings));
   std::erase_if(settings_.items, isLeftOver);
   std::erase_if(settings_.inkModifications, isLeftOver);
   for (auto* const curves : {&settings_.inkBasedDgcs, &settings_.tuningCurves})
