@@ -81,8 +81,18 @@ TEST_F(OlderInkBooks, AreFoundListedAndChangedLikeAnyOther) {
   EXPECT_FALSE(other->AnyBookIsChangedFromOutside());
   EXPECT_TRUE(other->NewInkByName("Spots", "Sky"));
 
-  EXPECT_TRUE(inks->RemoveInk("Spots", "Sky") && inks->CloseBook("Spots"));
+  EXPECT_TRUE(inks->SaveBookAs("Spots", "Copy", "A copy"));
+  EXPECT_FALSE(inks->SaveBookAs("Spots", "Copy", "A copy"));
+  EXPECT_TRUE(inks->NewInkByName("Copy", "Sky"));
+  EXPECT_TRUE(inks->RemoveInk("Spots", "Sky") &&
+              inks->SaveBookAs("Spots", "Copy", "Empty", Existing::replace));
+  EXPECT_EQ(inks->GetNumberOfInksInBook("Copy"), 0);
+  EXPECT_TRUE(inks->CloseBook("Spots"));
   EXPECT_EQ(inks->GetNumberOfInksInBook("Spots"), 1);
+  // A book takes the place of its own kind only.
+  ASSERT_TRUE(inks->CreateBook("New", {1, 1, 1}, InkBookType::Local) && inks->SaveBook("New"));
+  EXPECT_FALSE(inks->SaveBookAs("New", "Copy", "New", Existing::replace));
+  EXPECT_FALSE(inks->SaveBookAs("Spots", "New", "New", Existing::replace));
 
   EXPECT_EQ(TIDB_RemoveBook(handle, "Spots", false), 0);
   EXPECT_FALSE(inks->ResolveBookName("Spots"));

@@ -190,6 +190,43 @@ TEST_F(TInkDatabaseTest, RefusesBooksThatCannotBe) {
   }
 }
 
+TEST_F(TInkDatabaseTest, StoresCopiesOfBooksUnderOtherNames) {
+  using enum TInkDatabase::Existing;
+  MakeBook("spots", {"Gold"});
+  MakeBook("others", {"Silver"});
+  ASSERT_TRUE(inks_->SaveBook("others"));
+  ASSERT_TRUE(inks_->AddInk("others", {}, *NewInk({50, 0, 0}), "Bronze"));
+
+  EXPECT_FALSE(inks_->SaveBookAs("spots", "others", "Others"));
+  EXPECT_FALSE(inks_->SaveBookAs("spots", "copy", ""));
+  EXPECT_TRUE(inks_->SaveBookAs("spots", "others", "Others", replace));
+  EXPECT_EQ(inks_->GetNumberOfInksInBook("others"), 1);
+  EXPECT_TRUE(inks_->NewInkByName("others", "Gold"));
+  EXPECT_EQ(inks_->GetBookGuiName("others"), "Others");
+
+  EXPECT_TRUE(inks_->SaveBookAs("spots", "spots", "My Spots", replace));
+  inks_->Reload();
+  EXPECT_EQ(inks_->GetBookGuiName("spots"), "My Spots");
+  EXPECT_TRUE(inks_->NewInkByName("spots", "Gold"));
+}
+
+TEST_F(TInkDatabaseTest, KeepsABookWhoseReplacementFails) {
+  using enum TInkDatabase::Existing;
+  ASSERT_TRUE(inks_->CreateBook("protected", {1, 1, 1}, InkBookType::UsedToBeCloud));
+  MakeBook("spots", {"Gold"});
+  ASSERT_TRUE(inks_->SaveBook("spots"));
+  MakeBook("unsaved", {"Silver"});
+  ASSERT_TRUE(inks_->AddInk("spots", {}, *NewInk({50, 0, 0}), "Bronze"));
+  EXPECT_FALSE(inks_->SaveBookAs("protected", "spots", "Spots", replace));
+  EXPECT_FALSE(inks_->SaveBookAs("protected", "unsaved", "Unsaved", replace));
+  EXPECT_FALSE(inks_->SaveBookAs("unsaved", "spots", "no UTF-8: \xff", replace));
+  EXPECT_FALSE(inks_->SaveBookAs("unsaved", "nonsaveable", "Hidden", replace));
+  EXPECT_TRUE(inks_->NewInkByName("unsaved", "Silver"));
+  EXPECT_TRUE(inks_->SaveBook("spots"));
+  inks_->Reload();
+  EXPECT_EQ(inks_->GetNumberOfInksInBook("spots"), 2);
+}
+
 TEST_F(TInkDatabaseTest, LosesNoOtherBookThatPeopleCallTheSame) {
   MakeBook("spots", {}, "Spots");
   MakeBook("copy", {"Gold"}, "Spots");

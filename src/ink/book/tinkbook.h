@@ -122,6 +122,8 @@ class TInkBook : public TQorObj {
   // Before a press goes: earlier programs stored amounts of its inks without what they look like. Writes it
   // at once, unless the book has other changes, which are saved together with it.
   virtual ChangeOutcome KeepPrintedColours() = 0;
+  // Stores a copy as a new local book, in the place of one that has the name. That one stays when it fails.
+  virtual ChangeOutcome SaveAs(std::string_view name, std::string_view guiName) = 0;
   // Lets go of the files, without what is not saved. Inks that others hold stay whole.
   virtual void Detach() = 0;
 };

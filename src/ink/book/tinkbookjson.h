@@ -128,7 +128,8 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   bool ReplaceStoredEvents(std::size_t count, std::vector<TQor::InkBook::TEvent> events,
                            const CloudMetaData& record);
 
-  // ---- the whole book in a stream or archive: tinkbookjson_transfer.cpp ----
+  // ---- the whole book under another name, in a stream or archive: tinkbookjson_transfer.cpp ----
+  ChangeOutcome SaveAs(std::string_view name, std::string_view guiName) override;
   // The next two write the inks of these names alone, or all for none. The second answers nothing when the
   // book must not be copied.
   bool ToBinaryStream(std::ostream& out, const std::function<void(int percent)>& progress = {},

@@ -129,6 +129,21 @@ std::unique_ptr<BookDocuments> TInkBookJson::CopyAsLocalBook(const std::vector<s
   return documents;
 }
 
+ChangeOutcome TInkBookJson::SaveAs(std::string_view name, std::string_view guiName) {
+  const auto factory = factory_.lock();
+  if (!factory) return Refuse("is closed");
+  if (ChangeOutcome copied = CheckCopying(); !copied) return copied;
+  const auto copy = CopyAsLocalBook();
+  const auto hasAbbreviation = [](const Json& entry) {
+    return !TQor::JsonGetOptionalString(entry, "abbr", {}).empty();
+  };
+  (*copy->book)["abbreviations"] = std::ranges::any_of((*copy->inks)[kInks], hasAbbreviation);
+  (*copy->book)["writeProtected"] = false;
+  const auto book = factory->MakeBookOf(*copy, name, guiName.empty() ? name : guiName);
+  return book ? factory->Store(book, Existing::replace)
+              : Refuse("cannot be copied: no ink book can have the name \"" + std::string(name) + "\"");
+}
+
 std::optional<PackedBook> TInkBookJson::Pack(const std::vector<std::string>& inks) {
   const auto documents = CopyAsLocalBook(inks);
   if (!documents) return std::nullopt;

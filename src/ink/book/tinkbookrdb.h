@@ -83,6 +83,7 @@ class TInkBookRdb final : public InkTableBook, public std::enable_shared_from_th
   // ---- storing it: tinkbookrdb_save.cpp ----
   ChangeOutcome Flush() override;
   ChangeOutcome KeepPrintedColours() override;
+  ChangeOutcome SaveAs(std::string_view name, std::string_view guiName) override;
 
  private:
   TInkBookRdb(std::shared_ptr<TLibrary> library, std::string_view name);
@@ -126,6 +127,7 @@ class TInkBookRdb final : public InkTableBook, public std::enable_shared_from_th
   bool MakeColourFolder();
   void RemoveColourFolder();
   std::optional<TIdbGroup> StoreColours() const;
+  ChangeOutcome BecomeCopy(const TInkBookRdb& other, const Description& description);
 
   std::string name_, guiName_;
   std::string groupName_;  // after which the other files and the colour folder are named

@@ -137,6 +137,47 @@ std::optional<TIdbGroup> TInkBookRdb::StoreColours() const {
   return group;
 }
 
+// ---- a copy under another name ----
+
+ChangeOutcome TInkBookRdb::SaveAs(std::string_view name, std::string_view guiName) {
+  if (EqualsCi(name, name_)) {
+    const auto rename = [&] {
+      guiName_ = guiName;
+      return ChangeOutcome();
+    };
+    ChangeOutcome renamed = guiName == guiName_ ? ChangeOutcome() : Change(rename);
+    return renamed ? Flush() : renamed;
+  }
+  if (!LoadInks()) return Refuse("has damaged files, or none");
+  const Description description{std::string(name), std::string(guiName),     type_,
+                                dimensions_,       group_.printingTechnique, group_.measurementCondition};
+  const auto copy =
+      FindPositions(*GetLibrary(), name) ? Open(GetLibrary(), name) : Create(GetLibrary(), description);
+  if (!copy) return Refuse("cannot be copied to \"" + std::string(name) + "\"");
+  if (copy->IsStored()) KeepInksOfPresses(*copy, *this);
+  ChangeOutcome copied = copy->ChangeInks([&] { return copy->BecomeCopy(*this, description); });
+  return copied ? copy->Flush() : copied;
+}
+
+ChangeOutcome TInkBookRdb::BecomeCopy(const TInkBookRdb& other, const Description& description) {
+  for (const InkHandle& ink : table_.GetInks()) TakeInk(JsonHelpers::ToLower(ink->GetName()));
+  guiName_ = description.guiName;
+  dimensions_ = description.dimensions;
+  group_.printingTechnique = description.printingTechnique;
+  group_.measurementCondition = description.measurementCondition;
+  table_.Clear(dimensions_);
+  for (const InkHandle& ink : other.table_.GetInks()) {
+    TInk::Description own = ink->GetDescription();
+    own.book = name_;
+    InkHandle copy = MakeStorable(GetLibrary(), *ink, std::move(own));
+    if (!copy) return Refuse("cannot take the ink \"" + ink->GetName() + "\", whose colours are damaged");
+    const std::string key = JsonHelpers::ToLower(ink->GetName());
+    changedInks_[key] = other.GetGivenValues(key);
+    PutInk(std::move(copy), other.table_.GetPosition(key));
+  }
+  return {};
+}
+
 // ---- removal ----
 
 ChangeOutcome TInkBookRdb::Destroy(const std::shared_ptr<TLibrary>& library, std::string_view name) {

@@ -97,7 +97,10 @@ class TInkDatabase : public TQorObj {
   void TellUsersOfNewNames(const std::string& book);
   // What is protected takes no changes. A shared book keeps to the rights of its user.
   bool SetBookWriteProtected(std::string_view book, bool isProtected);
+  // Stores a copy under the new name.
   using Existing = TInkBook::Existing;
+  bool SaveBookAs(std::string_view book, std::string_view newName, std::string_view newGuiName,
+                  Existing existing = Existing::keep);
   // Forgets what is not saved; a book that never was is gone. Nothing for a name that only people see, which
   // several books may have: what is lost must be what was meant. The same for the next two.
   bool CloseBook(std::string_view book);

@@ -331,6 +331,26 @@ bool TInkDatabase::SaveBook(std::string_view name) {
   return true;
 }
 
+bool TInkDatabase::SaveBookAs(std::string_view name, std::string_view newName, std::string_view newGuiName,
+                              Existing existing) {
+  const bool canBeStored = WaitForFiles(newName);
+  const auto lock = Lock();
+  const auto book = GetBook(name);
+  if (!book) return false;
+  // A book takes the place of its own kind only.
+  const auto former = FindBookItself(newName);
+  const auto isJson = [](const auto& any) { return std::dynamic_pointer_cast<TInkBookJson>(any) != nullptr; };
+  const bool isFree =
+      !IsTaken(newName) || (existing == Existing::replace && former && isJson(former) == isJson(book));
+  if (newName.empty() || newGuiName.empty())
+    return Tell(ChangeOutcome::Refused("The copy of an ink book needs a name, and one for people."));
+  if (!isFree) return Tell(ChangeOutcome::Refused(TInkBookJsonFactory::TellTaken(newName)));
+  if (!canBeStored) return Tell(former->RefuseLocked());
+  if (!Tell(book->SaveAs(newName, newGuiName))) return false;
+  olderBooks_->Synchronize();
+  return true;
+}
+
 bool TInkDatabase::CloseBook(std::string_view name) {
   const auto lock = Lock();
   const auto book = FindBookItself(name);
