@@ -13,7 +13,6 @@
 #include "devicelink/table/tproc_link_part.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_registration.h"
-#include "library/tfngb.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/text/digests.h"

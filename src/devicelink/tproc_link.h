@@ -23,7 +23,6 @@
 #include "platform/files/paths.h"
 #include "tqor/kinds.h"
 
-class TFNgb;
 class TProcLinkRegAndBuild;
 
 // Converts images and colours from one process to another.
@@ -44,10 +43,6 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   const std::string& GetName() const { return GetProcLinkPar().name; }
   const std::string& GetProduct() const { return GetProcLinkPar().product; }
   bool IsUnified() const { return GetFileType() == ProcLink::FileType::Unified; }
-  // The links that a composite one consists of; else the link itself.
-  virtual std::vector<std::shared_ptr<TProcLink>> GetSubLinks() { return {shared_from_this()}; }
-  // For each of them how much of the ground its inks hide. Empty for a link that is one.
-  virtual std::vector<std::shared_ptr<const TFNgb>> GetUserProcs() { return {}; }
 
   // ---- images ----
   int Convert(const LinkPixels& pixels);
