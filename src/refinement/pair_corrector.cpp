@@ -339,11 +339,9 @@ std::vector<int> PairCorrector::RefineTogether(std::span<TRefinementPair> pairs,
       if (!last.measured) continue;
       if (settings_.rules.IsKept(pair.GetInput()))
         pair.KeepInput();
-      else if (!press && std::ranges::binary_search(slips, i))
-        pair.AddIteration(Kept);
       else if (press && !last.isWithinTolerance && last.action != Eclipsed)
         RefineBy(*press, pair);
-      else if (RefineAlone(pair, round) == None)
+      else if ((!press && std::ranges::binary_search(slips, i)) || RefineAlone(pair, round) == None)
         pair.AddIteration(Kept);
     }
     return 0;
