@@ -42,7 +42,7 @@ constexpr int kClients = 50, kConnections = 200, kTurns = 3;
 constexpr std::size_t kProfile = 1'000'000;
 
 json Done(const Cloud::Request& request) {
-  const auto answer = (*request)().get();
+  const auto answer = (*request)();
   Require(answer.status() == 200, answer.message().c_str());
   return answer.result();
 }
@@ -74,8 +74,7 @@ class Client {
     const Path folder = CalibrationRoot() / "Profiles", books = CalibrationRoot() / "InkBooks";
     const Path draft = CalibrationRoot() / "Temp" / name;
     Done(repository_.AddNode(draft, Node({{"caseSensitiveName", name}}, "Color:Profile")));
-    const auto sent =
-        Cloud::uploadContentStreamToS3Server(bytes, Done(repository_.PostContent(draft, "content")));
+    const auto sent = Cloud::UploadContent(bytes, Done(repository_.PostContent(draft, "content")));
     Done(repository_.Bulk(Cloud::BulkMode::AllOrNothing,
                           {repository_.PostContentStatus(draft, sent.text, sent.size),
                            repository_.MoveNode(draft, folder), repository_.GetNode(folder / name)}));
@@ -88,15 +87,14 @@ class Client {
     const std::vector<Cloud::Field> fields{{Cloud::PropertyType::Text, "caseSensitiveName"},
                                            {Cloud::PropertyType::Json, "solidValues"}};
     Require(Find(type == "Color:Profile" && ownName == name, fields) == 1, "No profile.");
-    const auto address = (*repository_.GetContent(folder / name, "content"))().get().message();
-    Require(Cloud::downloadContentStreamFromS3Server(address).second == bytes, "Another profile.");
+    const auto address = (*repository_.GetContent(folder / name, "content"))().message();
+    Require(Cloud::DownloadContent(address).second == bytes, "Another profile.");
     Require(Find(type == "Color:Ink" && parent == book, fields) == 50, "No inks.");
   }
 
  private:
   int Find(const Cloud::Query& query, const std::vector<Cloud::Field>& fields) const {
-    const auto found =
-        connection_.GetSearchAPI().QueryAndSelect(account_.accountId, query, fields, 100).get();
+    const auto found = connection_.GetSearchAPI().QueryAndSelect(account_.accountId, query, fields, 100);
     Require(found.status() == 200, found.message().c_str());
     return static_cast<int>(found.result().hits.size());
   }
@@ -280,10 +278,10 @@ std::string ManyValues() {
 std::string Download(const Cloud::RepoAPI& repository) {
   const Path path = CalibrationRoot() / "Profiles" / "large";
   Done(repository.AddNode(path, Node("Color:Profile")));
-  const auto sent = Cloud::uploadContentStreamToS3Server(std::string(20 * kProfile, 'x'),
-                                                         Done(repository.PostContent(path, "content")));
+  const auto sent =
+      Cloud::UploadContent(std::string(20 * kProfile, 'x'), Done(repository.PostContent(path, "content")));
   Done(repository.PostContentStatus(path, sent.text, sent.size));
-  const std::string address = (*repository.GetContent(path, "content"))().get().message();
+  const std::string address = (*repository.GetContent(path, "content"))().message();
   return "GET /" + address.substr(address.rfind('?'));
 }
 

@@ -104,7 +104,7 @@ void Fill(const Cloud::RepoAPI& repository) {
                                    "Color:Profile"));
   }
   const auto add = repository.AddNodes(Cloud::CalibrationRoot() / "Profiles", nodes);
-  Require((*add)().get().status() == 200, "No objects.");
+  Require((*add)().status() == 200, "No objects.");
 }
 
 }  // namespace
@@ -121,15 +121,15 @@ int main(int argc, char** argv) {
 
   const auto repository = cloud.As(author).GetRepoAPI(cloud.north.repositoryId);
   const Cloud::Path path = Cloud::CalibrationRoot() / "Profiles" / "bare";
-  Require((*repository.AddNode(path, Cloud::Node("Color:Profile")))().get().status() == 200, "No node.");
+  Require((*repository.AddNode(path, Cloud::Node("Color:Profile")))().status() == 200, "No node.");
   const std::string bytes(kSize, 'x');
   const auto transport = [&] {
-    const auto address = (*repository.PostContent(path, "content"))().get();
-    const auto sent = Cloud::uploadContentStreamToS3Server(bytes, address.result());
+    const auto address = (*repository.PostContent(path, "content"))();
+    const auto sent = Cloud::UploadContent(bytes, address.result());
     std::vector<Cloud::Request> requests{repository.PostContentStatus(path, sent.text, sent.size)};
     for (int i = 0; i < 13; ++i)
       requests.push_back(repository.SetProperty(path, {"p" + std::to_string(i), i}));
-    Require((*repository.Bulk(Cloud::BulkMode::AllOrNothing, requests))().get().status() == 200, "Not sent.");
+    Require((*repository.Bulk(Cloud::BulkMode::AllOrNothing, requests))().status() == 200, "Not sent.");
   };
   const auto publish = [&] { here.PublishChanges(); };
   comparison.Run("a profile of 19 MB, its transport", kSize, publish, transport);

@@ -151,7 +151,7 @@ TQOR_EXPORT std::shared_ptr<TCgats> TQor_ProcRefinementGetBaseChart(
 //    4  back to what was printed before
 //    7  kept
 //    8  its neighbours are to be measured
-//    9  the correction is smaller than a byte
+//    9  the correction is smaller than a byte, or than what shows
 //
 // They also answer -1 without a usable process, and -2 when the previous refinement can't be read.
 

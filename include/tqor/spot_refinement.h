@@ -14,7 +14,9 @@
 //   1. asks for new patches with TQor_SpotColorRefinementGenerateGridCharts,
 //   2. prints what TQor_SpotColorRefinementGetInfo lists for each colour that is refined, and measures it,
 //   3. hands the Labs back with TQor_SpotColorRefinementProcessPoints.
-// A colour stops on target, or after two rounds in a row that find nothing nearer.
+// A colour stops on target, or after two rounds in a row that find nothing nearer. A patch that was misread
+// decides nothing: where the other patches of its colour contradict it, a warning names it, and where the
+// round before does, it is printed and measured once more.
 //
 // A build is the device value of each ink of the press, 1.0 for none and 0.0 for solid. Labs are absolute.
 // Spot colours are told by their number, from 0 on. One thread at a time uses a refinement. Functions that
@@ -81,7 +83,7 @@ TQOR_EXPORT int TQor_SpotColorRefinementGenerateGridCharts(std::shared_ptr<TSpot
 TQOR_EXPORT int TQor_SpotColorRefinementIterate(std::shared_ptr<TSpotColorRefinement> refinement, int mode);
 // One measured Lab for each patch of the colour. Answers what was decided: 0 for a colour on target, other
 // numbers as in refinement files, and -2 for an unknown colour or one without patches. -4, and a message, for
-// Labs that are those of another colour: the patches can be measured again.
+// Labs that are those of another colour or contradict each other: the patches can be measured again.
 TQOR_EXPORT int TQor_SpotColorRefinementProcessPoints(std::shared_ptr<TSpotColorRefinement> refinement,
                                                       int spotColor, const double* const* labs);
 

@@ -12,6 +12,7 @@
 #include "platform/colour/labspace.h"
 #include "platform/colour/tcgats.h"
 #include "platform/text/fold.h"
+#include "platform/text/numbers.h"
 #include "process/tprocfac.h"
 #include "tqor/colour.h"
 
@@ -361,6 +362,15 @@ std::string TellNoDeviceValues(const TCgats& table) {
   return kNoDeviceValues + (columns.empty() ? "" : " Columns that can't be read: " + columns + ".");
 }
 
+std::string TellOtherAmounts(const TCgats& table) {
+  constexpr double kFraction = 1.001, kMostPercent = 101;  // of amounts that weren't given
+  double most = 0;
+  for (int row = 0; row < table.GetNrSamples(); ++row)
+    for (const double amount : table.GetCoordinates(row)) most = std::max(most, amount);
+  if (most == 0 || (most > kFraction && most <= kMostPercent)) return {};
+  return "The amounts of ink go up to " + FormatNumber(most) + ": charts have percents, 100 for solid.";
+}
+
 int TableInks::Find(InkSetInk ink) const {
   const auto found = std::ranges::find(inks, ink);
   return found == inks.end() ? -1 : static_cast<int>(found - inks.begin());
@@ -374,6 +384,7 @@ std::optional<TableInks> FindTableInks(TLibrary& library, const TCgats& table, I
   };
   if (table.GetErrorCode() != 0 || GetInkNames(table).empty() || !table.GetUnreadFields().empty())
     return fail(TellNoDeviceValues(table));
+  if (const std::string others = TellOtherAmounts(table); !others.empty()) return fail(others);
   if (table.IsCMYKDefined())
     return TableInks{InkSet::CMYK, GetInkSetInksInInkSet(InkSet::CMYK), GetInksInInkSet(InkSet::CMYK)};
   auto [names, unknown] = FindNames(library, table);

@@ -1,6 +1,8 @@
 #include "cgats/table_patch.h"
 
 #include <algorithm>
+#include <iterator>
+#include <utility>
 
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
@@ -65,6 +67,16 @@ std::unique_ptr<TOneMeasurement> GetLabOfRow(TLibrary& library, const TCgats& ta
   else
     return nullptr;
   return MakeLab(library, lab, GetDeviceOfRow(table, row));
+}
+
+TCgats WithLabs(TLibrary& library, TCgats table) {
+  if (table.ContainsLab() || !table.ContainsWaveLengths()) return table;
+  std::vector<double> labs;
+  for (int row = 0; row < table.GetNrSamples(); ++row)
+    std::ranges::copy(GetLabOfMeasurement(library, *GetMeasurementOfRow(library, table, row)),
+                      std::back_inserter(labs));
+  table.SetLabs(std::move(labs));
+  return table;
 }
 
 std::unique_ptr<TOneMeasurement> MakeLab(TLibrary& library, std::span<const double, 3> lab,

@@ -35,6 +35,9 @@ std::unique_ptr<TOneMeasurement> GetMeasurementOfRow(TLibrary& library, const TC
 // The same as a Lab, also for a table with spectra alone.
 std::unique_ptr<TOneMeasurement> GetLabOfRow(TLibrary& library, const TCgats& table, int row);
 
+// The table, where spectra alone were measured with the Labs that they have.
+TCgats WithLabs(TLibrary& library, TCgats table);
+
 // Under the library's defaults.
 std::unique_ptr<TOneMeasurement> MakeLab(TLibrary& library, std::span<const double, 3> lab,
                                          std::span<const double> device = {});

@@ -1,6 +1,5 @@
 #include "cloud/queries.h"
 
-#include <algorithm>
 #include <nlohmann/json.hpp>
 
 #include "cloud/cloud_names.h"
@@ -74,24 +73,10 @@ TCreatorInfo CreatorOf(const nlohmann::json& found) {
 
 ::Cloud::Property OwnerProperty() { return {"ownedBy", "User"}; }
 
-::Cloud::Query PrintingParametersQuery(const PrintingParameters& parameters) {
-  ::Cloud::Query query = ::Cloud::Query::sEmpty;
-  for (const auto& [name, value] : parameters)
-    query = query && ::Cloud::Field(::Cloud::PropertyType::Nested,
-                                    "standardization.printingParameters." + name) == value;
-  return query;
-}
-
-bool AllPrintingParametersMatch(const PrintingParameters& parameters, const nlohmann::json& found) {
-  return std::ranges::all_of(parameters, [&found](const auto& parameter) {
-    return EqualsCi(TextOf(found, parameter.first.c_str()), parameter.second);
-  });
-}
-
 int ResponseStatusWithChildren(const ::Cloud::RepoAPIFunction& request) {
-  if (const int status = request.GetResponse().get().status(); status != 200) return status;
+  if (const int status = request.GetResponse().status(); status != 200) return status;
   for (const auto& [name, child] : request.GetChildFunctions())
-    if (const int status = child->GetResponse().get().status(); status != 200) return status;
+    if (const int status = child->GetResponse().status(); status != 200) return status;
   return 200;
 }
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <initializer_list>
-#include <map>
 #include <nlohmann/json_fwd.hpp>
 #include <string>
 #include <utility>
@@ -40,14 +39,6 @@ TCreatorInfo CreatorOf(const nlohmann::json& found);
                        std::int64_t time);
 ::Cloud::Property DateProperty(std::int64_t time);
 ::Cloud::Property OwnerProperty();
-
-// How an ink is printed, "substrate" or "inkType" for instance, and with what.
-using PrintingParameters = std::map<std::string, std::string>;
-
-::Cloud::Query PrintingParametersQuery(const PrintingParameters& parameters);
-// Whether the object of printing parameters that a search found has them all, in any letter case. One that it
-// lacks is empty.
-bool AllPrintingParametersMatch(const PrintingParameters& parameters, const nlohmann::json& found);
 
 // Waits for the answers to a request that was sent and, inside a bulk, to its children: the first status that
 // is not 200, or 200.

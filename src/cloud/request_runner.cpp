@@ -27,8 +27,7 @@ std::optional<int> Repeat(::Cloud::RepoAPIFunction& request, int percent, const 
       std::this_thread::sleep_for(kStep);
       if (IsStopped(progress, percent)) return std::nullopt;
     }
-    request.ResetResponse();
-    status = request().get().status();
+    status = request().status();
   }
   return status;
 }
@@ -41,14 +40,14 @@ RequestResult RunRepoFunction(const ::Cloud::Request& first, const std::string& 
   std::vector<::Cloud::Request> all{first};
   all.insert(all.end(), more.begin(), more.end());
   for (const ::Cloud::Request& request : all) {
-    int status = request->GetResponse().get().status();
+    int status = request->GetResponse().status();
     if (IsStopped(progress, percent)) return {kStopped, {}};
     if (status == kSlowDown) {
       const auto last = Repeat(*request, percent, progress);
       if (!last) return {kStopped, {}};
       status = *last;
     }
-    if (status != kDone) return {status, context + ": " + request->GetResponse().get().message()};
+    if (status != kDone) return {status, context + ": " + request->GetResponse().message()};
   }
   return {};
 }
@@ -56,10 +55,10 @@ RequestResult RunRepoFunction(const ::Cloud::Request& first, const std::string& 
 std::optional<::Cloud::UploadResult> Upload(std::shared_ptr<const std::string> bytes,
                                             const nlohmann::json& uploadInformation, int percent,
                                             const Progress& progress) {
-  if (!progress) return ::Cloud::uploadContentStreamToS3Server(*bytes, uploadInformation);
+  if (!progress) return ::Cloud::UploadContent(*bytes, uploadInformation);
   std::stop_source stop;
   std::packaged_task<::Cloud::UploadResult()> task([bytes, uploadInformation, token = stop.get_token()] {
-    return ::Cloud::uploadContentStreamToS3Server(*bytes, uploadInformation, token);
+    return ::Cloud::UploadContent(*bytes, uploadInformation, token);
   });
   auto upload = task.get_future();
   std::thread(std::move(task)).detach();  // nobody waits for one that is stopped, nor does the process

@@ -91,7 +91,7 @@ class TCloudAPI {
   // ---- finding and fetching: tcloudapi_search.cpp, tcloudapi_list.cpp ----
   // The one object of that name. 404 tells that there is none, and 409 that there are several. Any other
   // status is why the repository does not tell: the object may well be there.
-  using FoundObject = WebSocketServer::TResponse<std::shared_ptr<Cloud::TColorObjectInfo>>;
+  using FoundObject = ::Cloud::TResponse<std::shared_ptr<Cloud::TColorObjectInfo>>;
   FoundObject GetColorObjectInfo(const Key& key) const;
   bool ColorObjectExists(const Key& key) const { return GetColorObjectInfo(key).status() == 200; }
   // Whether the repository tells that it has nothing newer than the local copy with that record.

@@ -162,9 +162,8 @@ std::pair<std::vector<Info>, int> TCloudAPI::ListAllColorObjects(const std::stri
   std::string last;
   constexpr int kPage = 1000;
   for (bool isDone = false; !isDone;) {
-    const auto page = connection_->GetSearchAPI()
-                          .QueryAndSelect(accountId, query, fields, kPage, last, Cloud::BriefFields())
-                          .get();
+    const auto page = connection_->GetSearchAPI().QueryAndSelect(accountId, query, fields, kPage, last,
+                                                                 Cloud::BriefFields());
     if (page.status() != 200) return {{}, page.status()};
     const auto& hits = page.result().hits;
     isDone = hits.size() < kPage;

@@ -85,10 +85,10 @@ class Streams {
     const Request open = repository_.PostContent(path_, name);
     auto opened = RunRepoFunction(open, "Error opening post content request", {}, kHalf, progress_);
     if (opened.status != kDone) return opened;
-    const auto sent = Cloud::Upload(std::move(bytes), open->GetResponse().get().result(), kHalf, progress_);
+    const auto sent = Cloud::Upload(std::move(bytes), open->GetResponse().result(), kHalf, progress_);
     if (!sent) return {kStopped, {}};
     if (sent->status != kDone)
-      return {sent->status, "Error uploading content to S3 server, error code " +
+      return {sent->status, "Error uploading content to the repository, error code " +
                                 std::to_string(sent->status) + ": " + sent->text};
     complete.push_back(repository_.PostContentStatus(path_, sent->text, sent->size));
     return {};
@@ -119,7 +119,7 @@ class Streams {
 bool HasArrived(const ::Cloud::RepoAPI& repository, const ::Cloud::Path& path,
                 const TCloudColorObjectMetaData& started) {
   const std::string id = started.document ? Cloud::TextOf(*started.document, kPublication) : std::string();
-  const auto present = (*repository.GetProperty(path, kPublication))().get();
+  const auto present = (*repository.GetProperty(path, kPublication))();
   return !id.empty() && present.status() == kDone && present.result() == id;
 }
 
@@ -193,7 +193,7 @@ RequestResult PublishFrom(const std::string& draft, const ::Cloud::RepoAPI& repo
       repository.AddNode(place, Cloud::MakeNode(content.properties, type, record.lastUploaded));
   auto done = RunRepoFunction(add, "Error adding the node of " + key.name, {}, 10, progress);
   // It may be there though somebody has asked to stop.
-  const auto& answer = add->GetResponse().get();
+  const auto& answer = add->GetResponse();
   if (answer.status() == kDone) record.nodeId = Cloud::TextOf(answer.result(), "id");
   if (done.status == kDone) done = AddChildren(repository, place, content, progress);
   Streams streams(repository, place, content, progress);
@@ -211,7 +211,7 @@ RequestResult PublishFrom(const std::string& draft, const ::Cloud::RepoAPI& repo
   const Request all = repository.Bulk(BulkMode::AllOrNothing, requests);
   done = RunRepoFunction(all, "Error moving temporary node", {}, 75, progress);
   if (done.status == kDone)
-    record.objectStateNr = JsonGetOptionalUnsigned(requests.back()->GetResponse().get().result(), "state", 0);
+    record.objectStateNr = JsonGetOptionalUnsigned(requests.back()->GetResponse().result(), "state", 0);
   return done;
 }
 
@@ -270,7 +270,7 @@ RequestResult PutChanges(const ::Cloud::RepoAPI& repository, const ::Cloud::Path
                          const TObjectContent& content, const Streams& streams, const Request& node,
                          const TCloudColorObjectMetaData& started, const Progress& progress) {
   const std::int64_t date = started.localModificationDate;
-  const json before = node->GetResponse().get().result();
+  const json before = node->GetResponse().result();
   // Every one of the others raises the state itself.
   std::vector<Request> requests{
       repository.SetProperty(path, Cloud::DateProperty(date), JsonGetOptionalInt(before, "state", 0)),
@@ -282,7 +282,7 @@ RequestResult PutChanges(const ::Cloud::RepoAPI& repository, const ::Cloud::Path
   const Request all = repository.Bulk(BulkMode::AllOrNothing, requests);
   auto put = RunRepoFunction(all, "Error setting Node properties", {}, kHalf, progress);
   // Whoever stopped it came too late when it is done.
-  return all->GetResponse().get().status() == kDone ? RequestResult() : put;
+  return all->GetResponse().status() == kDone ? RequestResult() : put;
 }
 
 }  // namespace
@@ -343,12 +343,12 @@ TPublished<PublishChangesResult> TCloudAPI::PublishColorObjectChanges(const Key&
     const auto isThere = [&] {
       const auto now = GetColorObjectInfo(key);
       return now.status() == kDone && now.result()->lastModifiedDate == date &&
-             HasArrived(repository, path, started) && (*node)().get().status() == kDone;
+             HasArrived(repository, path, started) && (*node)().status() == kDone;
     };
     if (put.status != kDone && (put.status == kNotTheState || !isThere()))
       return Failure<PublishChangesResult>(put);
 
-    const json& after = node->GetResponse().get().result();
+    const json& after = node->GetResponse().result();
     local.objectStateNr = JsonGetOptionalUnsigned(after, "state", 0);
     local.lastUploaded = local.localModificationDate = date;
     return {Success, {}, std::make_shared<const TCloudColorObjectMetaData>(local)};

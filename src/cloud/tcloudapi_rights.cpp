@@ -36,7 +36,7 @@ constexpr int kDone = 200, kNotAuthorized = 401, kForbidden = 403, kNotFound = 4
 constexpr const char *kHpResources = "hpColorResource", *kPantoneCondition = "pantoneMeasurementCondition";
 constexpr Role kRoles[] = {Role::Owner, Role::SuperUsers, Role::ReadOnly, Role::Users};
 
-::Cloud::Response Send(const Request& request) { return (*request)().get(); }
+::Cloud::Response Send(const Request& request) { return (*request)(); }
 
 ::Cloud::Path PathOf(const TCloudAPI::Key& key) { return Cloud::ColorObjectPath(key.name, key.type); }
 
@@ -120,7 +120,7 @@ std::map<TCloudAPI::Key, EditRightsResult> TCloudAPI::HaveEditRightsForColorObje
   for (auto& bulk : bulks) bulk.get();
 
   std::map<Key, EditRightsResult> results;
-  for (const auto& [key, request] : questions) results[key] = EditRightsOf(request->GetResponse().get());
+  for (const auto& [key, request] : questions) results[key] = EditRightsOf(request->GetResponse());
   return results;
 }
 

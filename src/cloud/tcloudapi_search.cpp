@@ -46,7 +46,7 @@ Query HasName(const TCloudAPI::Key& key) {
                           const std::vector<Field>& fields, const std::vector<Field>& instead = {}) {
   const std::string& account = key.accountInfo.accountId;
   if (account.empty()) return {kNotFound, "No cloud account specified"};
-  const auto found = search.QueryAndSelect(account, HasName(key), fields, kMostHits, {}, instead).get();
+  const auto found = search.QueryAndSelect(account, HasName(key), fields, kMostHits, {}, instead);
   if (found.status() != kDone) return {found.status(), found.message()};
   const auto& hits = found.result().hits;
   if (hits.empty()) return {kNotFound, "Cloud color object does not exist"};
@@ -101,8 +101,7 @@ std::shared_ptr<const Cloud::TPresentObjects> TCloudAPI::FindNodes(
     for (int count = 0; count < kMostAtOnce && node != nodes.end(); ++count, ++node)
       any = any || Field(PropertyType::Attribute, "nodeId") == node->first;
     const auto found =
-        search.QueryAndSelect({}, any && Cloud::IsPublished(), fields, kMostAtOnce, {}, Cloud::BriefFields())
-            .get();
+        search.QueryAndSelect({}, any && Cloud::IsPublished(), fields, kMostAtOnce, {}, Cloud::BriefFields());
     if (found.status() != kDone) return nullptr;
     for (const json& hit : found.result().hits) {
       const auto type = Cloud::NodeTypeToColorObjectType(TextOf(hit, "nodeType"));
@@ -157,11 +156,11 @@ Cloud::TDownloaded FetchStreams(const ::Cloud::RepoAPI& repository, const ::Clou
                                 std::map<std::string, std::string>& fetched) {
   const auto streams = StreamsOf(hit);
   for (const std::string& stream : streams) {
-    const auto address = (*repository.GetContent(path, stream))().get();
+    const auto address = (*repository.GetContent(path, stream))();
     if (address.status() != 303)
       return {stream == kContent ? DownloadResult::ContentStreamMissing : DownloadResult::RequestFailed,
               HttpError("getting content stream URL", address.status(), address.message())};
-    auto [status, bytes] = ::Cloud::downloadContentStreamFromS3Server(address.message());
+    auto [status, bytes] = ::Cloud::DownloadContent(address.message());
     if (status != 200)
       return {DownloadResult::RequestFailed, HttpError("downloading content stream", status, bytes)};
     fetched[stream] = std::move(bytes);
@@ -200,7 +199,7 @@ TDownloaded TCloudAPI::DownloadColorObject(
     if (download.result == Cancelled) return download;
     // Somebody may publish others meanwhile: what belongs together comes from one state of the object.
     const auto state = JsonGetOptionalUnsigned(hit, "state", 0);
-    const auto now = (*repository.GetNode(path))().get();
+    const auto now = (*repository.GetNode(path))();
     const bool hasChanged = now.status() == 200 && JsonGetOptionalUnsigned(now.result(), "state", 0) != state;
     if (hasChanged && tries < kMostTries) continue;
     if (download.result != Success) return download;

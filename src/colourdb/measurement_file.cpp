@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/files/paths.h"
 #include "platform/streams/raw_numbers.h"
 #include "platform/text/messages.h"
 #include "platform/text/words.h"
@@ -18,30 +19,6 @@ struct Layout {
 };
 constexpr Layout kOldLayout{228, 10, 268, 269}, kLayout{228, 31, 476, 477};
 constexpr std::size_t kBooks = 352, kAt480 = 480;
-
-// Every field that all versions have, with its place: the one list for reading and writing.
-template <class Header, class Field>
-void ForEachField(Header& header, const Field& field) {
-  field(0, header.overprintOffset);
-  field(4, header.at4);
-  field(8, header.blackWedgeOffset);
-  field(12, header.version);
-  field(16, header.inkCount);
-  field(20, header.at20);
-  field(24, header.low);
-  field(28, header.high);
-  field(32, header.first);
-  field(48, header.last);
-  field(64, header.steps);
-  field(80, header.order);
-  field(96, header.hasNoGrid);
-  field(100, header.name, 64);
-  field(164, header.date, 32);
-  field(196, header.illuminant, 32);
-  field(478, header.forcesGrid);
-  field(479, header.at479);
-  field(496, header.at496);
-}
 
 // Numbers of four bytes: integers, and doubles as floats.
 template <class T>
@@ -71,33 +48,28 @@ class Reader {
   std::string_view header_;
 };
 
-class Writer {
- public:
-  explicit Writer(std::string& header) : header_(header) {}
-
-  template <RawNumber T>
-  void operator()(std::size_t at, T value) const {
-    StoreRaw(&header_[at], static_cast<Stored<T>>(value));
-  }
-  template <class T>
-  void operator()(std::size_t at, const std::array<T, 4>& values) const {
-    for (const T& value : values) (*this)(std::exchange(at, at + 4), value);
-  }
-  void operator()(std::size_t at, const std::string& text, std::size_t width) const {
-    strncpy_w0(&header_[at], width, text);
-  }
-  void operator()(std::size_t at, const std::array<std::string, 4>& texts, std::size_t width) const {
-    for (const std::string& text : texts) (*this)(std::exchange(at, at + width), text, width);
-  }
-
- private:
-  std::string& header_;
-};
-
 SFM_PROC_ID ParseHeader(std::string_view bytes) {
   SFM_PROC_ID header;
   const Reader read(bytes);
-  ForEachField(header, read);
+  read(0, header.overprintOffset);
+  read(4, header.at4);
+  read(8, header.blackWedgeOffset);
+  read(12, header.version);
+  read(16, header.inkCount);
+  read(20, header.at20);
+  read(24, header.low);
+  read(28, header.high);
+  read(32, header.first);
+  read(48, header.last);
+  read(64, header.steps);
+  read(80, header.order);
+  read(96, header.hasNoGrid);
+  read(100, header.name, 64);
+  read(164, header.date, 32);
+  read(196, header.illuminant, 32);
+  read(478, header.forcesGrid);
+  read(479, header.at479);
+  read(496, header.at496);
   const bool isOld = header.version < kVersion;
   const Layout& layout = isOld ? kOldLayout : kLayout;
   read(layout.inks, header.inks, layout.width);
@@ -111,19 +83,6 @@ SFM_PROC_ID ParseHeader(std::string_view bytes) {
   if (header.inks[0].empty()) header.inks = {"C", "M", "Y", "K"};
   if (header.books[0].empty()) header.books.fill("process");
   return header;
-}
-
-std::string FormatHeader(SFM_PROC_ID header) {
-  std::string bytes(kHeaderSize, '\0');
-  const Writer write(bytes);
-  header.version = kVersion;
-  ForEachField(header, write);
-  write(kLayout.inks, header.inks, kLayout.width);
-  write(kBooks, header.books, kLayout.width);
-  write(kLayout.hasNoBlack, header.hasNoBlack);
-  write(kLayout.wedgeSteps, header.wedgeSteps);
-  write(kAt480, header.at480);
-  return bytes;
 }
 
 bool IsSupported(const SFM_PROC_ID& header) { return header.version >= 1 && header.version <= kVersion; }
@@ -171,21 +130,6 @@ void sfm_write_to_buffer(std::string& content, int index, ColorIn xyz) {
   char* value = &content[OffsetOf(index) + sizeof(std::uint32_t)];
   for (std::size_t i = 0; i < xyz.size(); ++i, value += sizeof(float))
     StoreRaw(value, static_cast<float>(xyz[i]));
-}
-
-bool sfm_add_to_raw_data_file(std::unique_ptr<AtomicFile>& file, const fs::path& path,
-                              const SFM_PROC_ID& header, int index, ColorIn xyz) {
-  if (index == kPaper) {
-    file = std::make_unique<AtomicFile>(path);
-    file->Stream() << FormatHeader(header);
-  }
-  std::ostream& out = file->Stream();
-  out.seekp(OffsetOf(index));
-  WriteRaw(out, StoredIndex(index));
-  for (const double value : xyz) WriteRaw(out, static_cast<float>(value));
-  if (out) return true;
-  error_mess_fl("sfm_add_to_raw_data_file : Cannot write in file " + Ostrel::ToUTF8String(path));
-  return false;
 }
 
 std::shared_ptr<fdbtyp> fdbtyp::Open(const std::string& path, SFM_PROC_ID& header) {

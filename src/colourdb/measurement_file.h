@@ -7,11 +7,10 @@
 #include <string>
 #include <string_view>
 
-#include "platform/files/files.h"
 #include "tqor/colour.h"
 #include "tqor/measurement_file.h"
 
-// Measurement files: as a whole in memory, writing them, and reading one colour after the other.
+// Measurement files: as a whole in memory, and reading one colour after the other.
 
 // The paper, in the functions below; the colours of the chart count from 0.
 inline constexpr int kPaper = -1;
@@ -21,11 +20,6 @@ std::optional<SFM_PROC_ID> sfm_read_header_from_buffer(std::string_view content)
 std::optional<std::array<double, 3>> sfm_read_from_buffer(std::string_view content, int index);
 // In the place of a colour that can be read.
 void sfm_write_to_buffer(std::string& content, int index, ColorIn xyz);
-
-// Writes the paper first, which makes the file, and then each colour; Commit puts the file in its place.
-// False, with a message, when it cannot be written.
-bool sfm_add_to_raw_data_file(std::unique_ptr<AtomicFile>& file, const fs::path& path,
-                              const SFM_PROC_ID& header, int index, ColorIn xyz);
 
 // An open file. What fails is told in a message.
 struct fdbtyp {

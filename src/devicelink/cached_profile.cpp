@@ -112,5 +112,5 @@ fs::path GetCachedICCProcName(TProc& proc) {
 void RemoveCachedICC(TProc& proc) {
   const fs::path file = GetCachedICCPath(proc, "w");
   if (IsExistingNonDirectory(file)) TLibrary::RemoveFile(file);
-  KeptTables::Remove(proc);
+  KeptTables::Remove(*proc.GetLibrary(), proc.GetName());
 }

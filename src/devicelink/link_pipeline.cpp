@@ -514,12 +514,15 @@ class LinkPipeline::Conversion {
   // To what the set asks for and allows. The colour stays, and so do the inks beyond the first four.
   bool ChangeBlack(ColorIn lab, std::span<const double> source, std::span<double> device) const {
     constexpr double kMet = 0.01;
-    const double most = stages_.processes->GetMostInk().black, before = 1 - device[stages_.black];
+    const auto [mostInk, most] = stages_.processes->GetMostInk();
+    const double before = 1 - device[stages_.black];
     double black = before;
     if (const auto asked = BlackFor(lab, source)) {
-      double grey = 1;
+      double grey = 1, room = mostInk - static_cast<double>(device.size());
       for (const int ink : stages_.colours) grey = std::min(grey, 1 - device[ink]);
-      black = std::min(1 - *asked, before + grey);
+      for (const double value : device) room += value;
+      // Less black is more of all three others.
+      black = std::clamp(1 - *asked, before - std::max(room, 0.0) / 2, before + grey);
     }
     black = std::min(black, most);
     std::array<double, 3> printed;

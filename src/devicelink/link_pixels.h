@@ -9,6 +9,8 @@
 #include <stop_token>
 #include <vector>
 
+class KeptTables;
+
 // Planes of bytes, one for each ink. Steps are the bytes between neighbouring pixels of a plane.
 struct LinkPixels {
   std::span<const std::uint8_t* const> in;
@@ -40,6 +42,10 @@ class LinkConverter {
   virtual bool Prepare() const { return true; }
   // Calculates what a file holds and no image has needed yet. False when a colour fails.
   virtual bool Complete() const { return true; }
+  // For tables that grow with the images: goes on with what is kept there, and leaves it there again when
+  // Keep is called. Neither is for the body of a parallel loop.
+  virtual void GoOnWith(const KeptTables&) const {}
+  virtual void Keep() const {}
   // 0, or -1 when a colour fails or the job ends meanwhile.
   virtual int Convert(const LinkPixels& pixels) const = 0;
 };

@@ -13,7 +13,6 @@
 #include "devicelink/table/tproc_link_part.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_registration.h"
-#include "library/tfngb.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/text/digests.h"
@@ -127,7 +126,9 @@ void TProcLink::Put(T TProcLinkPar::*setting, std::type_identity_t<T> value) {
 int TProcLink::Convert(const LinkPixels& pixels) {
   if (!HaveRoomForInks(pixels)) return -1;
   const auto converter = GetConverter();
-  return converter ? ConvertPixels(*converter, pixels) : -1;
+  const int result = converter ? ConvertPixels(*converter, pixels) : -1;
+  if (result == 0) converter->Keep();
+  return result;
 }
 
 int TProcLink::ConvertAligned(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out,
@@ -296,18 +297,28 @@ std::shared_ptr<const LinkConverter> TProcLink::MakeTables(Tables wanted) {
 }
 
 std::shared_ptr<const LinkConverter> TProcLink::TakeKeptTables() {
-  const auto write = [this](const LinkConverter& tables) {
-    std::ostringstream bytes;
-    return WriteTables(bytes, tables, StreamFor::Tables) ? std::optional(std::move(bytes).str())
-                                                         : std::nullopt;
-  };
-  const auto read = [this](std::string bytes) {
-    std::istringstream in(std::move(bytes));
-    return ReadTables(in);
-  };
-  if (!CanKeepTables()) return ComputeTables();
-  return KeptTables::TakeOrMake(GetProcLinkPar(), GetSettingsText(),
-                                {[this] { return ComputeTables(); }, write, read});
+  const auto kept = CanKeepTables() ? FindKeptTables(GetProcLinkPar(), GetSettingsText()) : std::nullopt;
+  if (!kept) return ComputeTables();
+  if (GrowsWithImages()) {
+    auto tables = ComputeTables();
+    if (tables) tables->GoOnWith(*kept);
+    return tables;
+  }
+  if (auto bytes = kept->Read()) {
+    std::istringstream in(*std::move(bytes));
+    if (auto tables = ReadTables(in)) {
+      kept->Use();
+      return tables;
+    }
+  }
+  auto tables = ComputeTables();
+  std::ostringstream bytes;
+  if (tables && WriteTables(bytes, *tables, StreamFor::Tables)) kept->Save(std::move(bytes).str());
+  return tables;
+}
+
+void TProcLink::Keep() const {
+  if (const auto tables = GetTables()) tables->Keep();
 }
 
 bool TProcLink::SuitProcesses(const LinkConverter& tables) {

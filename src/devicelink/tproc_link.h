@@ -23,7 +23,6 @@
 #include "platform/files/paths.h"
 #include "tqor/kinds.h"
 
-class TFNgb;
 class TProcLinkRegAndBuild;
 
 // Converts images and colours from one process to another.
@@ -44,10 +43,6 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   const std::string& GetName() const { return GetProcLinkPar().name; }
   const std::string& GetProduct() const { return GetProcLinkPar().product; }
   bool IsUnified() const { return GetFileType() == ProcLink::FileType::Unified; }
-  // The links that a composite one consists of; else the link itself.
-  virtual std::vector<std::shared_ptr<TProcLink>> GetSubLinks() { return {shared_from_this()}; }
-  // For each of them how much of the ground its inks hide. Empty for a link that is one.
-  virtual std::vector<std::shared_ptr<const TFNgb>> GetUserProcs() { return {}; }
 
   // ---- images ----
   int Convert(const LinkPixels& pixels);
@@ -87,6 +82,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // -2 when there is not enough memory.
   int MakeAcceleration(Tables tables = Tables::storedOrNew);
   void UnloadAcceleration();
+  // Leaves what images have needed of tables that grow with them to the next program.
+  void Keep() const;
   // The points on each ink of the source; -1 for links without a table.
   virtual int GetTableResolution() const { return -1; }
   // Makes the tables anew from the processes that have the names by now, and stores them where the link is
@@ -188,6 +185,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   virtual std::shared_ptr<const LinkConverter> ReadTables(std::istream&) { return nullptr; }
   // Whether images need nothing else, so that another program can go on with them.
   virtual bool CanKeepTables() const { return false; }
+  // Whether they are made bit by bit, as LinkConverter::GoOnWith tells.
+  virtual bool GrowsWithImages() const { return false; }
 
   const Progress& GetProgress() const { return progress_; }
   // For tables that a function of the host has made.

@@ -93,7 +93,7 @@ bool HasLeft(const TLibrary& library, const TCloudAPI::Key& key, std::string_vie
   constexpr int kDone = 200, kNotFound = 404;
   const TCloudAPI client(library);
   const auto repository = client.GetConnection().GetRepoAPI(client.GetRepositoryOf(key.accountInfo));
-  const auto ask = [&](const ::Cloud::Path& path) { return (*repository.GetNode(path))().get(); };
+  const auto ask = [&](const ::Cloud::Path& path) { return (*repository.GetNode(path))(); };
   if (ask(::Cloud::CalibrationRoot()).status() != kDone) return false;
   const auto there = ask(ColorObjectPath(key.name, key.type));
   return there.status() == kNotFound ||

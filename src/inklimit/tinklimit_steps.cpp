@@ -9,6 +9,7 @@
 #include "cgats/patch_model.h"
 #include "cgats/patch_order.h"
 #include "cgats/ramps.h"
+#include "cgats/table_patch.h"
 #include "inklimit/inklimit_log.h"
 #include "inklimit/overprint_limits.h"
 #include "inklimit/reference_charts.h"
@@ -28,9 +29,8 @@ using QorInkLimit::Step;
 constexpr int kRefused = 1;
 constexpr int kBlack = 3;
 
-TInkLimit::Chart Arrange(const TCgats& chart, TQor::InkSet inkSet) {
-  return std::make_shared<const TCgats>(
-      OrderColumns(chart, GetNamedInks(chart), GetInkSetInksInInkSet(inkSet)));
+TCgats Arrange(TLibrary& library, const TCgats& chart, TQor::InkSet inkSet) {
+  return WithLabs(library, OrderColumns(chart, GetNamedInks(chart), GetInkSetInksInInkSet(inkSet)));
 }
 
 SolidsOnPaper FindSolidsOf(const TCgats& chart) {
@@ -62,10 +62,10 @@ TInkLimit::Chart TakeSheet(JudgedSheet sheet, TQor::InkSet inkSet) {
 }
 
 // Spot colours are none of the inks that are limited.
-TInkLimit::Chart TakeRamps(const TCgats& chart, TQor::InkSet inkSet) {
-  const auto arranged = Arrange(chart, inkSet);
-  JudgedSheet sheet =
-      chart.IsSpotColorDefined() ? JudgedSheet{} : JudgeRamps(*arranged, GetNrInksInInkSet(inkSet));
+TInkLimit::Chart TakeRamps(TLibrary& library, const TCgats& chart, TQor::InkSet inkSet) {
+  JudgedSheet sheet{.chart = nullptr, .fault = TellOtherAmounts(chart)};
+  if (sheet.fault.empty() && !chart.IsSpotColorDefined())
+    sheet = JudgeRamps(Arrange(library, chart, inkSet), GetNrInksInInkSet(inkSet));
   if (sheet.chart)
     sheet.fault = TellDecisiveSlips(sheet);
   else if (sheet.fault.empty())
@@ -73,8 +73,13 @@ TInkLimit::Chart TakeRamps(const TCgats& chart, TQor::InkSet inkSet) {
   return TakeSheet(std::move(sheet), inkSet);
 }
 
-TInkLimit::Chart TakeOverprints(const TCgats& arranged, TQor::InkSet inkSet) {
-  JudgedSheet sheet = JudgePatches(arranged);
+TInkLimit::Chart TakeOverprints(TLibrary& library, const TCgats& chart, TQor::InkSet inkSet,
+                                std::span<const int> places) {
+  JudgedSheet sheet{.chart = nullptr, .fault = TellOtherAmounts(chart)};
+  const TCgats arranged = Arrange(library, chart, inkSet);
+  if (sheet.fault.empty() && !FindReach(arranged, places))
+    sheet.fault = "The chart lacks patches of the one to print, or their colours.";
+  if (sheet.fault.empty()) sheet = JudgePatches(arranged);
   if (sheet.chart && !DarkenBy(arranged, std::array{kBlack}))
     sheet = {.chart = nullptr, .fault = TellMisreading(arranged)};
   return TakeSheet(std::move(sheet), inkSet);
@@ -143,7 +148,7 @@ int TInkLimit::TakeOver(InkLimitValues values, InkLimitContent::Charts charts) {
 }
 
 int TInkLimit::SetStep1fromCgats(const TCgats& chart) {
-  const Chart measured = TakeRamps(chart, values_.inkSet);
+  const Chart measured = TakeRamps(*library_, chart, values_.inkSet);
   const auto ramps = measured ? ReadRamps(*measured, InkCount()) : std::nullopt;
   if (!ramps) return kRefused;
   InkLimitValues found = BeginStep(Step::SingleInks, values_);
@@ -162,7 +167,7 @@ int TInkLimit::SetStep1fromVisual(std::span<const double> limits) {
 
 int TInkLimit::SetStep2fromCgats(const TCgats& chart, SolidBlack solidBlack) {
   if (GetCurrentStep() < Step::SingleInks) return kRefused;
-  const Chart measured = TakeRamps(chart, values_.inkSet);
+  const Chart measured = TakeRamps(*library_, chart, values_.inkSet);
   auto curves = measured ? ReadToneCurves(*measured, InkCount(), solidBlack) : std::nullopt;
   if (!curves) return kRefused;
   InkLimitValues found = BeginStep(Step::Tones, values_);
@@ -173,7 +178,7 @@ int TInkLimit::SetStep2fromCgats(const TCgats& chart, SolidBlack solidBlack) {
 
 std::optional<std::vector<double>> TInkLimit::SimulateStep2(const TCgats& chart,
                                                             SolidBlack solidBlack) const {
-  const Chart measured = TakeRamps(chart, values_.inkSet);
+  const Chart measured = TakeRamps(*library_, chart, values_.inkSet);
   const auto curves = measured ? ReadToneCurves(*measured, InkCount(), solidBlack) : std::nullopt;
   if (!curves) return std::nullopt;
   return JoinCurves(curves->inks);
@@ -182,9 +187,7 @@ std::optional<std::vector<double>> TInkLimit::SimulateStep2(const TCgats& chart,
 int TInkLimit::SetStep3fromCgats(const TCgats& chart, int group) {
   const auto groups = GetOverprintGroups(values_.inkSet);
   if (GetCurrentStep() < Step::SingleInks || !HasIndex(groups, group)) return kRefused;
-  Chart measured = Arrange(chart, values_.inkSet);
-  if (!FindReach(*measured, groups[group])) return kRefused;
-  measured = TakeOverprints(*measured, values_.inkSet);
+  const Chart measured = TakeOverprints(*library_, chart, values_.inkSet, groups[group]);
   const auto reach = measured ? FindReach(*measured, groups[group]) : std::nullopt;
   if (!reach) return kRefused;
   InkLimitValues found = values_;

@@ -72,6 +72,14 @@ std::vector<KnownInks> FindKnownInks(TProc& proc, std::span<const int> printing)
 std::shared_ptr<const TXYZ2DevMethod> MakeMethod(TProc& proc, const InkFinders::Condition& condition) {
   const TLibrary& library = *proc.GetLibrary();
   TXYZ2DevSetup setup = MakeSeparationSetup(proc, condition);
+  if (setup.channels > 4 && proc.IsDatabaseProc()) {
+    bool failed = false;
+    const std::string content = proc.GetContentHash(failed);
+    if (!failed)
+      setup.keep = [&library, press = proc.GetName(), content](std::string_view state) {
+        return KeptTables::Find(library, press, content + std::string(state));
+      };
+  }
   if (setup.channels > 4 || !setup.known.empty())
     return std::make_shared<TXYZ2DevMcMethod>(library, std::move(setup), kLevelsOfManyInks);
   return std::make_shared<TXYZ2Dev4Chan>(library, std::move(setup), condition.gridLevels);

@@ -15,7 +15,6 @@
 #include <vector>
 
 #include "library/ink_limits.h"
-#include "library/tfngb.h"
 #include "library/tmap.h"
 #include "library/tqorobj.h"
 #include "platform/colour/labspace.h"
@@ -265,9 +264,6 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
 
   // The inks as objects, one for each; null for one that the ink database does not know.
   virtual std::vector<std::shared_ptr<TInk>> GetInks();
-  // How much of the ground the inks hide together, from 0 to 255. Null when none of them hides any, and for
-  // more inks than it can take.
-  std::unique_ptr<TFNgb> MakeFNgb(TFNgb::Range in, TFNgb::Range out);
   // Measured inks that look as the process prints its own, for whoever prints with inks alone. Empty, with a
   // message, when they cannot be made.
   std::vector<std::shared_ptr<TInk>> ToInks();

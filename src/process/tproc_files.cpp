@@ -5,6 +5,7 @@
 #include "cloud/cloud_state.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
+#include "platform/streams/digest_stream.h"
 #include "platform/streams/field_stream.h"
 #include "platform/streams/large_text.h"
 #include "platform/text/digests.h"
@@ -316,11 +317,11 @@ std::string TProc::GetContentHash(bool& failed) {
     return hash;
   }
   Load();
-  LargeText content;
+  DigestStream content;
   failed = !ForBinaryStream(content, StreamFor::Hash) || GetErrorCode() != 0;
   if (failed) return "error writing data to stream";
   const std::scoped_lock lock(cacheMutex_);
-  return contentHash_ = MD5String(content.Text());
+  return contentHash_ = content.TakeDigest();
 }
 
 void WriteProcessList(std::ostream& out, const TProc::ProcessList& streams) {

@@ -121,24 +121,6 @@ bool TProc::IsSameProcess(TProc& other) {
   return !inks.empty() && std::ranges::equal(inks, other.GetInks(), isSame);
 }
 
-std::unique_ptr<TFNgb> TProc::MakeFNgb(TFNgb::Range in, TFNgb::Range out) {
-  constexpr double kTransparent = 0.02;
-  const auto inks = GetInks();
-  if (inks.size() > TFNgb::kMostInputs) return nullptr;
-  std::vector<std::uint8_t> free(std::size_t{1} << inks.size(), 255);  // of the ground
-  bool isAnyOpaque = false;
-  for (std::size_t i = 0; i < inks.size(); ++i) {
-    const double opacity = inks[i] ? inks[i]->GetOpacity() : 0;
-    isAnyOpaque |= opacity > kTransparent;
-    for (std::size_t solids = 0; solids < free.size(); ++solids)
-      if (solids >> i & 1)
-        free[solids] = static_cast<std::uint8_t>(std::lround((1 - opacity) * free[solids]));
-  }
-  if (!isAnyOpaque) return nullptr;
-  for (std::uint8_t& share : free) share = 255 - share;
-  return std::make_unique<TFNgb>(static_cast<int>(inks.size()), in, out, std::vector<decltype(free)>{free});
-}
-
 // ---- the same inks elsewhere, and their order ----
 
 std::vector<int> TProc::MapInksTo(const TProc& other, const std::vector<bool>& skip,

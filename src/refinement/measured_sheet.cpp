@@ -2,83 +2,150 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
-#include <numeric>
 
 #include "cgats/patch_model.h"
 #include "platform/colour/tcgats.h"
+#include "platform/numeric/geometry.h"
 
 namespace {
 
+LabColour GetDifference(const MeasuredPatch& patch) {
+  LabColour difference = patch.measured;
+  for (std::size_t i = 0; i < difference.size(); ++i) difference[i] -= patch.expected[i];
+  return difference;
+}
+
+double Distance(const LabColour& a, const LabColour& b) {
+  return vect_distance(a.data(), b.data(), a.size());
+}
+
 // From 1, when the colours differ among each other as they are expected to, down to less than 0. So it is for
 // any press where they miss no more than on a bad day, as colours that are much alike do.
-double GetAgreement(std::span<const MeasuredPatch> patches,
-                    const std::function<LabColour(std::size_t)>& read) {
+double GetAgreement(std::span<const MeasuredPatch> patches) {
   const double count = static_cast<double>(patches.size());
   double missed = 0, all = 0;
   for (int i = 0; i < 3; ++i) {
     double expected = 0, shift = 0;
-    for (std::size_t k = 0; k < patches.size(); ++k) {
-      expected += patches[k].expected[i] / count;
-      shift += (read(k)[i] - patches[k].expected[i]) / count;
+    for (const MeasuredPatch& patch : patches) {
+      expected += patch.expected[i] / count;
+      shift += GetDifference(patch)[i] / count;
     }
-    for (std::size_t k = 0; k < patches.size(); ++k) {
-      missed += std::pow(read(k)[i] - patches[k].expected[i] - shift, 2);
-      all += std::pow(patches[k].expected[i] - expected, 2);
+    for (const MeasuredPatch& patch : patches) {
+      missed += std::pow(GetDifference(patch)[i] - shift, 2);
+      all += std::pow(patch.expected[i] - expected, 2);
     }
   }
   constexpr double kBadDay = 9;
   return missed <= count * kBadDay * kBadDay ? 1 : 1 - missed / all;
 }
 
-std::vector<double> GetDifferences(std::span<const MeasuredPatch> patches) {
-  std::vector<double> differences;
-  for (const auto& [device, expected, measured] : patches)
-    differences.push_back(
-        std::hypot(measured[0] - expected[0], measured[1] - expected[1], measured[2] - expected[2]));
-  return differences;
+bool AreAsExpected(std::span<const MeasuredPatch> patches) {
+  constexpr double kLeast = 0.94;  // presses that run badly have more than 0.97, and newsprint for coated 0.9
+  return GetAgreement(patches) >= kLeast;
 }
 
-// Patches that are far off where most are not: a strip that was missed, or read twice.
-std::vector<int> FindMisread(const std::vector<double>& differences) {
-  constexpr double kBadDay = 8, kFar = 20;
-  std::vector<double> rising = differences;
-  std::ranges::sort(rising);
-  std::vector<int> misread;
-  if (rising[rising.size() / 2] > kBadDay) return misread;
-  for (std::size_t i = 0; i < differences.size(); ++i)
-    if (differences[i] > kFar) misread.push_back(static_cast<int>(i));
-  return misread;
+std::vector<MeasuredPatch> ReadFromOtherEnd(std::span<const MeasuredPatch> patches) {
+  std::vector<MeasuredPatch> turned(patches.begin(), patches.end());
+  for (std::size_t i = 0; i < turned.size(); ++i)
+    turned[i].measured = patches[patches.size() - 1 - i].measured;
+  return turned;
 }
 
-// As imports of charts are judged.
-bool IsOfPress(std::span<const MeasuredPatch> patches) {
+// A few patches that lie apart. They don't count where corrections are learnt.
+bool AreSlips(std::span<const MeasuredPatch> patches, std::span<const int> misread) {
+  constexpr std::size_t kPatchesForSlip = 40;
+  const auto isStrip = [](int patch, int next) { return next == patch + 1; };
+  if (misread.size() > std::max<std::size_t>(1, patches.size() / kPatchesForSlip) ||
+      std::ranges::adjacent_find(misread, isStrip) != misread.end())
+    return false;
+  std::vector<MeasuredPatch> others;
+  for (std::size_t i = 0; i < patches.size(); ++i)
+    if (!std::ranges::binary_search(misread, static_cast<int>(i))) others.push_back(patches[i]);
+  return AreAsExpected(others);
+}
+
+TCgats MakeTable(std::span<const MeasuredPatch> patches) {
   TCgats::Samples samples{.inks = static_cast<int>(patches.front().device.size())};
   for (const auto& [device, expected, measured] : patches) {
     for (const double value : device) samples.device.push_back(100 * (1 - value));
     samples.lab.insert(samples.lab.end(), measured.begin(), measured.end());
   }
-  return PatchModel(TCgats(std::move(samples))).IsOfPress();
+  return TCgats(std::move(samples));
 }
 
 }  // namespace
 
+std::vector<int> FindMisread(std::span<const MeasuredPatch> patches) {
+  constexpr double kBadDay = 8, kFar = 20;
+  constexpr std::ptrdiff_t kFew = 5;  // one of so many
+  std::vector<double> rising;
+  std::vector<int> misread;
+  for (const auto& [device, expected, measured] : patches) {
+    if (Distance(measured, expected) > kFar) misread.push_back(static_cast<int>(rising.size()));
+    rising.push_back(Distance(measured, expected));
+  }
+  std::ranges::sort(rising);
+  const bool isPart = !misread.empty() && rising[rising.size() / 2] <= kBadDay &&
+                      std::ssize(misread) * kFew <= std::ssize(rising);
+  return isPart ? misread : std::vector<int>();
+}
+
 std::string FindFaultOfSheet(std::span<const MeasuredPatch> patches) {
   constexpr std::size_t kFewPatches = 20;
-  constexpr double kLeast = 0.94;  // presses that run badly have more than 0.97, and newsprint for coated 0.9
-  const auto asRead = [&](std::size_t i) { return patches[i].measured; };
-  const auto fromOtherEnd = [&](std::size_t i) { return patches[patches.size() - 1 - i].measured; };
-  if (patches.size() < kFewPatches || GetAgreement(patches, asRead) >= kLeast) return {};
-  if (GetAgreement(patches, fromOtherEnd) >= kLeast) return kReadFromOtherEnd;
-  const std::vector<double> differences = GetDifferences(patches);
-  constexpr std::ptrdiff_t kFew = 5;  // one of so many
-  if (const auto misread = FindMisread(differences);
-      !misread.empty() && std::ssize(misread) * kFew <= std::ssize(patches))
-    return TellRows(misread) + " of " + std::to_string(patches.size()) +
-           " are far from the colours of their patches, and the others are not: a part was misread.";
-  if (!IsOfPress(patches)) return kOtherChart;
+  if (patches.size() < kFewPatches || AreAsExpected(patches)) return {};
+  if (AreAsExpected(ReadFromOtherEnd(patches))) return kReadFromOtherEnd;
+  if (const auto misread = FindMisread(patches); !misread.empty())
+    return AreSlips(patches, misread) ? "" : TellMisreadRows(misread);
+  if (!PatchModel(MakeTable(patches)).IsOfPress()) return kOtherChart;
+  double off = 0;
+  for (const auto& [device, expected, measured] : patches) off += Distance(measured, expected);
   return "The sheet was printed by another press, or on another paper: its colours are off by " +
-         std::to_string(std::lround(std::reduce(differences.begin(), differences.end()) /
-                                    static_cast<double>(differences.size()))) +
-         " on average.";
+         std::to_string(std::lround(off / static_cast<double>(patches.size()))) + " on average.";
+}
+
+bool Contradict(const MeasuredPatch& a, const MeasuredPatch& b) {
+  constexpr double kNoise = 2, kShare = 0.25;  // of what the process expects, presses miss less
+  return Distance(GetDifference(a), GetDifference(b)) > kNoise + kShare * Distance(a.expected, b.expected);
+}
+
+namespace {
+
+// Those that most others contradict.
+std::vector<int> FindSlips(std::span<const MeasuredPatch> patches) {
+  std::vector<int> slips;
+  for (std::size_t i = 0; i < patches.size(); ++i) {
+    const auto against =
+        std::ranges::count_if(patches, [&](const MeasuredPatch& o) { return Contradict(patches[i], o); });
+    if (2 * against > std::ssize(patches) - 1) slips.push_back(static_cast<int>(i));
+  }
+  return slips;
+}
+
+// What a patch must have, as these tell.
+LabColour ReadAgain(const MeasuredPatch& misread, std::span<const MeasuredPatch> others) {
+  LabColour difference{}, lab = misread.expected;
+  double weights = 0;
+  for (const MeasuredPatch& other : others) {
+    const double weight = 1 / (1 + std::pow(Distance(other.expected, misread.expected), 2));
+    for (std::size_t i = 0; i < lab.size(); ++i) difference[i] += weight * GetDifference(other)[i];
+    weights += weight;
+  }
+  for (std::size_t i = 0; i < lab.size(); ++i) lab[i] += difference[i] / weights;
+  return lab;
+}
+
+}  // namespace
+
+JudgedPatches JudgeNeighbours(std::span<const MeasuredPatch> patches) {
+  constexpr std::size_t kPatchesForSlip = 4;
+  JudgedPatches judged{.labs = {}, .slips = FindSlips(patches), .fault = {}};
+  if (judged.slips.size() * kPatchesForSlip > patches.size()) judged.fault = TellMisreadRows(judged.slips);
+  std::vector<MeasuredPatch> others;
+  for (std::size_t i = 0; i < patches.size(); ++i) {
+    judged.labs.push_back(patches[i].measured);
+    if (!std::ranges::binary_search(judged.slips, static_cast<int>(i))) others.push_back(patches[i]);
+  }
+  if (judged.fault.empty())
+    for (const int slip : judged.slips) judged.labs[slip] = ReadAgain(patches[slip], others);
+  return judged;
 }

@@ -91,6 +91,15 @@ void TRefinementPair::TakeBackMeasurement() {
   last.device.clear();
 }
 
+void TRefinementPair::ForgetLastMeasurement() {
+  const auto last = std::ranges::find_if(
+      rounds_ | std::views::reverse, [](const RefinementRound& round) { return round.measured.has_value(); });
+  if (last == rounds_.rend()) return;
+  last->measured.reset();
+  last->missed = INFINITY;
+  last->isWithinTolerance = false;
+}
+
 void TRefinementPair::JudgeMeasurements(const RefinementRules& rules) {
   for (RefinementRound& round : rounds_) Judge(round, rules);
 }

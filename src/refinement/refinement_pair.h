@@ -29,7 +29,7 @@ enum class RefinementAction : std::int32_t {
   LinkCorrected = 6,
   Kept = 7,
   GridChart = 8,    // its neighbours are printed
-  NothingLeft = 9,  // the correction is smaller than a byte
+  NothingLeft = 9,  // the correction is smaller than a byte, or than what shows
   HeldBack = 10,    // the host paused this colour
 };
 
@@ -128,6 +128,7 @@ class TRefinementPair {
   int SetMeasurement(const LabColour& lab, const RefinementRules& rules);
   // The print can be measured again.
   void TakeBackMeasurement();
+  void ForgetLastMeasurement();  // which was misread, of whatever round
   // Whether each measurement is within tolerance, after it was read or the rules have changed.
   void JudgeMeasurements(const RefinementRules& rules);
   int AddIteration(RefinementAction action);  // the same is printed again

@@ -5,6 +5,8 @@
 #include "cgats/column_inks.h"
 #include "cgats/judged_sheet.h"
 #include "cgats/patch_model.h"
+#include "cgats/table_patch.h"
+#include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
 #include "platform/curves/tonecurve.h"
 #include "process/tproc.h"
@@ -108,7 +110,8 @@ int TProcRefinement::SetLinearizationCurves(const TCgats& measured, const std::v
   constexpr std::string_view kHere = "SetLinearizationCurves";
   if (measured.GetNrProcessColors() + measured.GetNrSpotColors() == 0)
     return Refuse(kHere, TellNoDeviceValues(measured));
-  const TCgats ordered = OrderColumns(measured, GetNamedInks(measured), GetInks());
+  if (const std::string others = TellOtherAmounts(measured); !others.empty()) return Refuse(kHere, others);
+  const TCgats ordered = WithLabs(*GetLibrary(), OrderColumns(measured, GetNamedInks(measured), GetInks()));
   const JudgedSheet sheet = JudgeRamps(ordered, what_.inks);
   if (!sheet.fault.empty()) return Refuse(kHere, sheet.fault);
   const auto ramps = sheet.chart ? FindInkRamps(*sheet.chart, what_.inks) : std::nullopt;

@@ -271,7 +271,7 @@ int TProcRefinement::Iterate(int mode) {
   if (pairs_.empty()) return Refuse("Iterate", "No colour was measured.");
   if (const std::string fault = FindFaultOfPrint(); !fault.empty()) {
     TakeBackMeasurements();
-    return Refuse("Iterate", fault + " Measure the right one.");
+    return Refuse("Iterate", fault);
   }
   const std::vector<TRefinementPair> measured = pairs_;
   std::vector<int> slips;

@@ -6,10 +6,12 @@
 #include <ranges>
 #include <utility>
 
+#include "cgats/patch_model.h"
 #include "library/tlibrary.h"
 #include "platform/colour/labspace.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
+#include "refinement/measured_sheet.h"
 
 using enum RefinementAction;
 using TQor::SpotColorState;
@@ -202,18 +204,66 @@ bool TSpotColorRefinement::AreOfOtherColours(const TRefinementPair& pair,
   return 2 * std::ranges::count_if(far, isOfOther) > std::ssize(labs);
 }
 
+std::optional<std::vector<LabColour>> TSpotColorRefinement::JudgePatches(
+    int index, std::span<const LabColour> labs) const {
+  const std::string colour = "spot colour " + std::to_string(index);
+  const TRefinementPair& pair = pairs_[index];
+  if (AreOfOtherColours(pair, labs)) {
+    error_mess_fl("The patches of " + colour +
+                  " have the colours of others: the sheet was misread. Measure them again.");
+    return std::nullopt;
+  }
+  const std::vector<LabColour> expected = PredictPatches(pair);
+  if (expected.size() != labs.size() || !std::ranges::all_of(labs, IsColour))
+    return std::vector(labs.begin(), labs.end());
+  std::vector<MeasuredPatch> patches;
+  for (std::size_t i = 0; i < labs.size(); ++i) patches.push_back({{}, expected[i], labs[i]});
+  JudgedPatches judged = JudgeNeighbours(patches);
+  constexpr int kWarning = 3;
+  const std::string ofColour = "Of the patches of " + colour + ": ";
+  if (!judged.fault.empty()) {
+    error_mess_fl(ofColour + judged.fault);
+    return std::nullopt;
+  }
+  if (!judged.slips.empty()) reuse_warn(kWarning, ofColour + TellSlips(judged.slips));
+  return std::move(judged.labs);
+}
+
+std::optional<RefinementAction> TSpotColorRefinement::JudgeAlone(TRefinementPair& pair,
+                                                                 const LabColour& lab) const {
+  const auto& rounds = pair.GetRounds();
+  const auto before = std::find_if(rounds.rbegin(), rounds.rend(), [](const RefinementRound& round) {
+    return round.measured && !round.device.empty();
+  });
+  const auto then = before == rounds.rend() ? std::nullopt : corrector_->Predict(before->device);
+  const LabColour now = PredictPatches(pair)[0];
+  if (!then || !Contradict({{}, now, lab}, {{}, *then, *before->measured})) return std::nullopt;
+  if (before->isWithinTolerance) {  // it was that one
+    pair.ForgetLastMeasurement();
+    return std::nullopt;
+  }
+  const RefinementRules& rules = corrector_->GetSettings().rules;
+  if (TLabSpace::CalcSquareDeltaEConvertedStatic(lab, pair.GetReference(), rules.difference) >=
+      rules.tolerance * rules.tolerance)
+    return std::nullopt;
+  pair.SetGridPointLabs({&lab, 1});
+  pair.SelectGridPoint(0, now);
+  pair.SetMeasurement(lab, rules);
+  pair.AddIteration(Refined);
+  return Refined;
+}
+
 int TSpotColorRefinement::ProcessPoints(int index, std::span<const LabColour> labs) {
   constexpr int kNoPatches = -2;
   if (index < 0 || index >= std::ssize(pairs_)) return kNoPatches;
   TRefinementPair& pair = pairs_[index];
-  if (AreOfOtherColours(pair, labs)) {
-    error_mess_fl("The patches of spot colour " + std::to_string(index) +
-                  " have the colours of others: the sheet was misread. Measure them again.");
-    return static_cast<int>(None);
-  }
+  const auto judged = JudgePatches(index, labs);
+  if (!judged) return static_cast<int>(None);
+  if (judged->size() == 1 && IsColour(judged->front()) && pair.GetLast().grid)
+    if (const auto action = JudgeAlone(pair, RoundLab(judged->front()))) return static_cast<int>(*action);
   // Pauses have rounds of their own.
   const int round = std::max(iteration_, pair.CountRounds());
-  const auto action = corrector_->ProcessPoints(pair, labs, round, PairCorrector::BestPoint::refined);
+  const auto action = corrector_->ProcessPoints(pair, *judged, round, PairCorrector::BestPoint::refined);
   return action ? static_cast<int>(*action) : kNoPatches;
 }
 

@@ -79,6 +79,12 @@ class TSpotColorRefinement : public TQorObj {
   void HoldBack(TRefinementPair& pair) const;
   std::vector<LabColour> PredictPatches(const TRefinementPair& pair) const;
   bool AreOfOtherColours(const TRefinementPair& pair, std::span<const LabColour> labs) const;
+  // Nothing, and a message, for those that have to be measured again. Slips have the colours that the other
+  // patches tell.
+  std::optional<std::vector<LabColour>> JudgePatches(int index, std::span<const LabColour> labs) const;
+  // For a colour with one patch, which the print before it may contradict. On target it is printed and
+  // measured once more, and decides nothing before. Nothing for any other.
+  std::optional<RefinementAction> JudgeAlone(TRefinementPair& pair, const LabColour& lab) const;
 
   int ReadFromText(const TopicText& file);
   bool HasHeldColours() const;

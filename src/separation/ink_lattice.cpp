@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <limits>
 #include <set>
 #include <utility>
@@ -93,13 +94,59 @@ std::unique_ptr<InkLattice> InkLattice::Make(const TXYZ2DevMethod& process, cons
   for (int known = 0; known < std::ssize(process.GetKnownInks()); ++known)
     lattice->bounds_.push_back(objective.BoundsOf(known));
   lattice->Place();
-  lattice->Begin();
-  lattice->AskNeighbours();
-  lattice->Agree();
-  lattice->FillOutside();
+  const auto kept = process.FindKept(lattice->TellOverprints());
+  if (const auto points = kept ? kept->Read() : std::nullopt; points && lattice->Take(*points)) {
+    kept->Use();
+  } else {
+    lattice->Begin();
+    lattice->AskNeighbours();
+    lattice->Agree();
+    lattice->FillOutside();
+    if (kept) kept->Save(lattice->TellPoints());
+  }
   lattice->candidates_.clear();
   lattice->FindTints(process);
   return lattice;
+}
+
+// What they print and cost tells nearly all of the process.
+std::string InkLattice::TellOverprints() const {
+  std::string text;
+  const auto tell = [&](const double* values, std::size_t count) {
+    text.append(reinterpret_cast<const char*>(values), count * sizeof *values);
+  };
+  for (const Overprint& overprint : overprints_) {
+    tell(overprint.depths.data(), overprint.depths.size());
+    tell(overprint.lab.data(), overprint.lab.size());
+    tell(&overprint.cost, 1);
+  }
+  return text;
+}
+
+std::string InkLattice::TellPoints() const {
+  std::vector<double> values;
+  for (const Point& point : points_) {
+    values.insert(values.end(), {static_cast<double>(point.known), point.cost, point.missed});
+    values.insert(values.end(), point.depths.begin(), point.depths.end());
+  }
+  return {reinterpret_cast<const char*>(values.data()), values.size() * sizeof(double)};
+}
+
+bool InkLattice::Take(std::string_view points) {
+  constexpr std::size_t kBeforeInks = 3;
+  const std::size_t inks = overprints_.front().depths.size();
+  std::vector<double> values(points_.size() * (kBeforeInks + inks));
+  if (points.size() != values.size() * sizeof(double)) return false;
+  std::memcpy(values.data(), points.data(), points.size());
+  const double* next = values.data();
+  for (Point& point : points_) {
+    point.known = static_cast<int>(next[0]);
+    point.cost = next[1];
+    point.missed = next[2];
+    point.depths = Depths::Map(next += kBeforeInks, static_cast<Eigen::Index>(inks));
+    next += inks;
+  }
+  return true;
 }
 
 Colour InkLattice::ColourOf(int point) const {

@@ -3,6 +3,8 @@
 #include <array>
 #include <memory>
 #include <set>
+#include <string>
+#include <string_view>
 #include <vector>
 
 #include "separation/ink_objective.h"
@@ -55,6 +57,10 @@ class InkLattice {
   static void GoToPreferred(const InkObjective::Found& preferred, InkObjective::Home& home);
   void KeepApart(InkObjective::Home& home) const;
   void KeepToThree(Depths& depths) const;
+  // Those that an earlier program has found. False when that wasn't one of this lattice.
+  bool Take(std::string_view points);
+  std::string TellPoints() const;
+  std::string TellOverprints() const;
   void Place();
   void Begin();
   void AskNeighbours();

@@ -179,22 +179,14 @@ std::optional<TXYZ2DevMcMethod::Parts::OfPage> TXYZ2DevMcMethod::Parts::SearchCm
   return found;
 }
 
-// Black takes the place of grey from far below the most ink on. A little of it makes no room: where it began
-// at the limit, it would have to come at once.
+// More black than that takes the place of grey, as far as there isn't room for it.
 InkObjective::Found TXYZ2DevMcMethod::Parts::KeepBelowMost(const Request& options, const Colour& lab,
                                                            const InkObjective::Found& unlimited) const {
-  constexpr double kFrom = 0.8, kPull = 300;
-  const double excess = options.mostInk ? SumOf(unlimited.depths) - kFrom * *options.mostInk : 0;
-  if (excess <= 0) return unlimited;
+  if (!options.mostInk || SumOf(unlimited.depths) <= *options.mostInk) return unlimited;
   Request asked = options;
   if (black >= 0) {
-    double grey = 1;
-    for (int ink = 0; ink < unlimited.depths.size(); ++ink)
-      if (ink != black && boundsOfCmy->high[ink] > 0)
-        grey = std::min(grey, objective.AmountOf(ink, unlimited.depths[ink]));
     asked.leastBlack = objective.AmountOf(black, unlimited.depths[black]);
-    asked.blackValue = 1 - std::min(1.0, asked.leastBlack + std::min(excess, grey));
-    asked.pull = kPull;
+    asked.blackValue = 1 - asked.leastBlack;
   }
   return SearchFrom(asked, lab, *boundsOfCmy, unlimited.depths, nullptr);
 }

@@ -4,8 +4,10 @@
 #include <functional>
 #include <optional>
 #include <span>
+#include <string_view>
 #include <vector>
 
+#include "library/kept_tables.h"
 #include "library/tmap.h"
 #include "platform/colour/labspace.h"
 #include "tqor/colour.h"
@@ -32,6 +34,9 @@ struct TXYZ2DevSetup {
   std::vector<TQor::InkSetInk> inks{};
   // Measured presses have inks that never met. Empty: it is known what all of them print together.
   std::vector<KnownInks> known{};
+  // Where the next program finds what was found here, told by all of it that depends on the light; else
+  // empty.
+  std::function<std::optional<KeptTables>(std::string_view state)> keep{};
 };
 
 // Where TMap::backProjection brings a colour beyond the inks: to the nearest one of its hue, of all, or of
@@ -62,6 +67,9 @@ class TXYZ2DevMethod {
   const std::vector<KnownInks>& GetKnownInks() const { return setup_.known; }  // at least one
   // Whether it is known what any amounts of these channels print over each other.
   bool AreKnownTogether(std::span<const int> channels) const;
+  std::optional<KeptTables> FindKept(std::string_view state) const {
+    return setup_.keep ? setup_.keep(state) : std::nullopt;
+  }
   ColorIn GetWhite() const { return white_; }                 // the XYZ of the bare paper
   const TLabSpace& GetLabSpace() const { return labSpace_; }  // on that paper
   // Whether the process answers, and its paper can be a white.

@@ -13,7 +13,7 @@ Deed ToDeed(const Cloud::RepoAPIFunction& request) {
   auto [operation, target, child, done] = Cloud::Describe(request);
   constexpr std::size_t kLongest = 300;  // clients may ask for nodes by names of any length
   if (target.size() > kLongest) target = target.substr(0, kLongest) + "...";
-  return {std::move(operation), std::move(target), request.GetResponse().get().status()};
+  return {std::move(operation), std::move(target), request.GetResponse().status()};
 }
 
 void AddChanges(const Cloud::RepoAPIFunction& request, std::vector<Deed>& deeds) {

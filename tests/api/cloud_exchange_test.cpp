@@ -266,7 +266,7 @@ TEST_F(ColourExchange, TellsWhyAStreamDoesNotArrive) {
   });
   kKinds[0].make(here.library, kKinds[0].name);
   EXPECT_EQ(TQor_PublishColorObjectToCloud(here.library, KeyOf(kKinds[0]), {}).second,
-            "Error uploading content to S3 server, error code 500: disk is full");
+            "Error uploading content to the repository, error code 500: disk is full");
 }
 
 TEST_F(ColourExchange, KeepsWhatIsEditedWhileChangesArrive) {

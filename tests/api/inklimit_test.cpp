@@ -95,13 +95,17 @@ double Unevenness(const Press& press, const std::function<std::vector<double>(st
 
 TEST_F(InkLimitSteps, FindTheLimitsOfAPressAndMakeItsTonesEven) {
   const Press press("cmyk", {.gain = 0.15, .mostOfInk = {{'c', 0.85}, {'k', 0.95}}});
-  const struct { double noise, worst; } cases[] = {{0, 0.025}, {0.3, 0.035}};
-  for (const auto& [noise, worst] : cases)
+  const struct {
+    double noise, worst;
+    int wavelengths;
+  } cases[] = {{0, 0.025, 0}, {0.3, 0.035, 0}, {0.3, 0.035, 36}};
+  for (const auto& [noise, worst, wavelengths] : cases)
     for (unsigned seed = 1; seed <= 10; ++seed) {
       const Limit limit = TQorIL_InkLimitNew(library_, InkSet::CMYK);
       ASSERT_TRUE(limit);
       for (const Step step : kSteps) {
-        const auto chart = Print(press, limit, step, 0, {.noise = noise, .seed = seed});
+        const auto chart =
+            Print(press, limit, step, 0, {.wavelengths = wavelengths, .noise = noise, .seed = seed});
         ASSERT_EQ(TQorIL_SetValuesFromCgats(limit, step, chart, 0, false), 0);
         EXPECT_EQ(TQorIL_InkLimitGetCurrentStep(limit), step);
       }

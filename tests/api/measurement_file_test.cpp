@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/files/files.h"
 #include "platform/streams/raw_numbers.h"
 #include "platform/text/messages.h"
 #include "support/measurements.h"
@@ -24,11 +25,9 @@ class MeasurementFile : public testing::Test {
     header_.books = {"pms1000c", "pms1000c", "process", "process"};
     header_.wedgeSteps = 11;
     header_.at480 = {1, 2, 3, 4};
-    std::unique_ptr<AtomicFile> file;
-    for (int i = kPaper; i < 3; ++i)
-      EXPECT_TRUE(sfm_add_to_raw_data_file(file, path_, header_, i, XYZ{80.0 - i, 85, 70.5}));
-    EXPECT_TRUE(file->Commit());
-    content_ = ReadFile(path_).value();
+    content_ = FormatMeasurements(
+        header_, std::vector<XYZ>{{81, 85, 70.5}, {80, 85, 70.5}, {79, 85, 70.5}, {78, 85, 70.5}});
+    Save();
   }
 
   // Reads on, and tells how that ended.
@@ -75,13 +74,6 @@ TEST_F(MeasurementFile, OlderVersionsAreRead) {
     EXPECT_EQ(old->inks, (std::array<std::string, 4>{"Green", "Warm Red 2", "", ""}));
     EXPECT_EQ(old->books[0], "process");
     EXPECT_EQ(old->wedgeSteps, version == 1 ? 21 : 9);
-
-    std::unique_ptr<AtomicFile> file;
-    EXPECT_TRUE(sfm_add_to_raw_data_file(file, path_, *old, kPaper, XYZ{}) && file->Commit());
-    const auto renewed = sfm_read_header_from_buffer(ReadFile(path_).value());
-    ASSERT_TRUE(renewed);
-    EXPECT_EQ(renewed->version, 3u);
-    EXPECT_EQ(renewed->inks, old->inks);
   }
 }
 

@@ -149,6 +149,34 @@ TEST_F(SpotRefinement, GoesOnAfterOneWrongMeasurement) {
   }
 }
 
+TEST_F(SpotRefinement, GoesOnWhenOnePatchWasMisreadAsTheWantedColour) {
+  const struct {
+    int patches, round;  // one alone is judged by the round before
+  } cases[] = {{10, 0}, {1, 1}};
+  for (const auto& [patches, wrong] : cases) {
+    SCOPED_TRACE(patches);
+    MeasuredPrint press(Press("cmyk", {.gain = 0.08, .density = 0.95}), 0);
+    const Lab wanted = press.LabOf(std::vector{0.3, 0.6, 0.9, 1.0});
+    const auto refinement = Make({{{0.6, 0.6, 0.6, 1}, wanted}}, patches);
+    for (int round = 0; round < 6; ++round) {
+      TQor_SpotColorRefinementGenerateGridCharts(refinement, nullptr, nullptr);
+      if (round != wrong) {
+        MeasureRound(refinement, press);
+        continue;
+      }
+      const auto info = TQor_SpotColorRefinementGetInfo(refinement, nullptr, nullptr);
+      std::vector<Lab> labs;
+      for (int i = 0; i < patches; ++i) labs.push_back(press.LabOf(std::span(info->GetPatch(0, i), 4)));
+      labs[patches / 2] = wanted;
+      std::vector<const double*> pointers;
+      for (const Lab& lab : labs) pointers.push_back(lab.data());
+      EXPECT_GT(TQor_SpotColorRefinementProcessPoints(refinement, 0, pointers.data()), 0);
+    }
+    const auto info = TQor_SpotColorRefinementGetInfo(refinement, nullptr, nullptr);
+    EXPECT_LT(Distance(wanted, press.LabOf(std::span(info->GetCurrentBuild(0), 4))), 1);
+  }
+}
+
 TEST_F(SpotRefinement, SharesThePatchesOfARound) {
   const Lab light{90, 0, 0}, middle{60, 0, 0}, dark{30, 0, 0};
   const std::vector<SpotColour> colours{

@@ -44,7 +44,7 @@ TEST_F(Requests, AreRepeatedWhenTheyCameTooEarly) {
   const auto begin = steady_clock::now();
   EXPECT_EQ(RunRepoFunction(request, "Error").status, 200);
   EXPECT_GE(steady_clock::now() - begin, std::chrono::milliseconds(400));
-  EXPECT_EQ((*repository.GetProperty(Cloud::CalibrationRoot(), "a"))().get().result(), 1);
+  EXPECT_EQ((*repository.GetProperty(Cloud::CalibrationRoot(), "a"))().result(), 1);
 }
 
 TEST_F(Requests, StopSoonAlsoWhileTheyWait) {
@@ -62,7 +62,7 @@ TEST_F(Requests, TellWhichOfThemFailed) {
   const Request bulk = repository.Bulk(Cloud::BulkMode::Continue, requests);
   const auto [status, message] = RunRepoFunction(bulk, "Error getting node information", requests);
   EXPECT_EQ(status, 404);
-  EXPECT_EQ(message, "Error getting node information: " + requests[1]->GetResponse().get().message());
+  EXPECT_EQ(message, "Error getting node information: " + requests[1]->GetResponse().message());
 
   const auto script = Refuse(1, {403, "not you"});
   EXPECT_EQ(RunRepoFunction(Property("b"), "Error").message, "Error: not you");

@@ -58,7 +58,7 @@ class SharedColours : public testing::Test {
   // How many nodes there are, "Temp" included.
   std::size_t CountNodes() const {
     const auto search = author.GetConnection().GetSearchAPI();
-    return search.QueryAndSelect(cloud.north.accountId, Cloud::Query::sEmpty, {}).get().result().hits.size();
+    return search.QueryAndSelect(cloud.north.accountId, Cloud::Query::sEmpty, {}).result().hits.size();
   }
 
   CloudRepository cloud;
@@ -114,10 +114,10 @@ TEST_F(SharedColours, ArePublishedWhateverOthersPutTogether) {
   const Cloud::Path taken = Cloud::CalibrationRoot() / "Temp" / "visual";
   const Cloud::Node node({{"caseSensitiveName", "Visual"}}, ColorObjectTypeToNodeType(key.type));
   const auto repository = colleague.GetConnection().GetRepoAPI(cloud.north.repositoryId);
-  ASSERT_EQ((*repository.AddNode(taken, node))().get().status(), 200);
+  ASSERT_EQ((*repository.AddNode(taken, node))().status(), 200);
   const auto published = Publish("one");
   EXPECT_EQ(published.result, PublishResult::Success) << published.message;
-  EXPECT_EQ((*repository.GetNode(taken))().get().status(), 200) << "which stays theirs";
+  EXPECT_EQ((*repository.GetNode(taken))().status(), 200) << "which stays theirs";
 }
 
 TEST_F(SharedColours, ChangeAsAWhole) {
@@ -142,7 +142,7 @@ TEST_F(SharedColours, ChangeAsAWhole) {
         local = again.metaData;
         former = Streams();
         const auto node =
-            (*author.GetConnection().GetRepoAPI(cloud.north.repositoryId).GetNode(path))().get();
+            (*author.GetConnection().GetRepoAPI(cloud.north.repositoryId).GetNode(path))();
         const std::string version = node.result()["content"]["main"]["version"].dump();
         EXPECT_EQ(former.at("content"), "extra " + version + ";main " + version + ";");
       });
@@ -250,7 +250,7 @@ TEST_F(SharedColours, CanBeRemovedWhateverTheirNodesAreCalled) {
   const auto repository = author.GetConnection().GetRepoAPI(cloud.north.repositoryId);
   const Cloud::Node node({{"caseSensitiveName", "Visual"}}, ColorObjectTypeToNodeType(key.type));
   const auto add = repository.AddNode(ColorObjectPath("", key.type) / "VISUAL", node);
-  const std::string twin = (*add)().get().result().at("id");
+  const std::string twin = (*add)().result().at("id");
   EXPECT_EQ(author.DeleteColorObject(key, "none"), DeleteResult::PreconditionFailed);
   EXPECT_EQ(author.DeleteColorObject({"Other", key.type, key.accountInfo}, twin), DeleteResult::NotFound);
   EXPECT_EQ(author.DeleteColorObject(key, twin), DeleteResult::Success);

@@ -1,10 +1,12 @@
-#include "devicelink/kept_tables.h"
+#include "library/kept_tables.h"
 
 #include <gtest/gtest.h>
 
 #include <boost/filesystem/operations.hpp>
 #include <functional>
+#include <random>
 #include <set>
+#include <span>
 
 #include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
@@ -87,6 +89,39 @@ TEST_F(KeptTablesOfPress, AreTakenByTheNextProgram) {
     EXPECT_EQ(Print(), printed);
     EXPECT_EQ(ReadFile(file), whole);
   }
+}
+
+// Whatever pages have come before, and in whatever order their pixels came.
+TEST_F(KeptTablesOfPress, GrowWithThePagesToManyInks) {
+  constexpr std::size_t kInks = 4, kPrinted = 7, kPixels = 300;
+  const auto print = [&](const Bytes& page) {
+    const auto library = Open();
+    const auto processes = library->Get()->GetProcFac();
+    const auto link = library->Get()->GetProcLinkFac()->MakeProcLink(
+        "dorvu", processes->MakeProc("ISOCoated_v2_eci.icc"), processes->MakeProc("CMYKOGV_ClassicColors"),
+        {.maxCoverage = 200});
+    Bytes printed(page.size() / kInks * kPrinted);
+    EXPECT_EQ(link->ConvertAligned(page.data(), kInks, printed.data(), kPrinted, page.size() / kInks), 0);
+    return printed;
+  };
+  std::mt19937 random(1);
+  Bytes first(kInks * kPixels);
+  std::ranges::generate(first, [&] { return static_cast<std::uint8_t>(random()); });
+  const Bytes ofFirst = print(first);
+  const auto kept = ListInodes();
+  EXPECT_EQ(print(first), ofFirst);
+  EXPECT_EQ(ListInodes(), kept) << "nothing is made again";
+
+  Bytes both(first);
+  for (std::size_t i = 0; i < first.size(); ++i) both.push_back(static_cast<std::uint8_t>(first[i] ^ 8));
+  const Bytes ofBoth = print(both);
+  EXPECT_TRUE(std::ranges::equal(ofFirst, std::span(ofBoth).first(ofFirst.size())));
+  EXPECT_NE(ListInodes(), kept) << "the next program has the new ones, too";
+  fs::remove_all(folder_);
+  std::ranges::rotate(both, both.begin() + std::ssize(first));
+  Bytes turned = print(both);
+  std::ranges::rotate(turned, turned.begin() + std::ssize(ofFirst));
+  EXPECT_EQ(turned, ofBoth);
 }
 
 TEST_F(KeptTablesOfPress, AreThoseOfWhatThePressIsNow) {

@@ -328,42 +328,6 @@ TEST_F(SharedInkBooks, StayWhenAPressNeedsThem) {
   EXPECT_TRUE(database->NewInkByName("Spots", "Blue"));
 }
 
-TEST_F(SharedInkBooks, TellOfSingleInks) {
-  const auto made = MakeSpots(books);
-  const InkStandard standard{.master = {"Brand", "Brand Red"},
-                             .cloudAccount = "elsewhere",
-                             .printingParameters = {{"substrate", "Foil"}, {"inkType", "UV"}}};
-  ASSERT_TRUE(made->SetInkAsDependentStandard("Red", standard));
-  ASSERT_EQ(Share(books)->Publish(key.accountInfo, {}).first, PublishResult::Success);
-
-  const TQor::TInkBookCloudAPI client(*library);
-  const std::string account = repository.north.accountId,
-                    book = books->FindBook("Spots")->GetCloudMetaData()->nodeId;
-  const auto found = client.GetInksOfBook(account, book);
-  ASSERT_EQ(found.inks.size(), 2u) << found.message;
-  for (const auto& [node, ink] : found.inks) {
-    const bool isRed = ink.name == "Red";
-    EXPECT_EQ(ink.standard, isRed ? standard : InkStandard());
-    EXPECT_EQ(ink.colorKind, isRed ? "lab" : "spec");
-    EXPECT_GT(ink.date, 0);
-    const auto colours = client.GetInkColorData(account, book, node);
-    EXPECT_EQ(colours.code, 0) << colours.message;
-    EXPECT_EQ(colours.name, ink.name);
-    EXPECT_EQ(colours.solidSpectrum.has_value(), !isRed);
-    EXPECT_EQ(colours.tints.size(), isRed ? 0u : 2u);
-  }
-  EXPECT_EQ(client.GetInkColorData(account, book, book).code, 3);
-
-  using TQor::CloudInkInfo;
-  const CloudInkInfo master{{"brand", "BRAND RED"}, "elsewhere"}, red{{"Spots", "Red"}, account};
-  const TQor::TInkBookCloudAPI::DependentStandards expected{{master, {red}}};
-  const TQor::Cloud::PrintingParameters foil{{"substrate", "foil"}}, paper{{"substrate", "Paper"}};
-  EXPECT_EQ(client.GetDependentStandardsPerOrganization({master}, foil), std::pair(expected, 200));
-  EXPECT_THAT(client.GetDependentStandards(account, {master}, paper).first, IsEmpty());
-  EXPECT_THAT(client.GetDependentStandards(account, {{master.ink, "Elsewhere"}}, foil).first, IsEmpty());
-  EXPECT_EQ(client.GetDependentStandards(account, {}, foil).second, 400);
-}
-
 TEST_F(SharedInkBooks, KeepWhatIsEditedWhileTheyAreSent) {
   MakeSpots(books);
   const auto elsewhereIs = [&](const std::vector<std::string>& inks) {
@@ -441,7 +405,7 @@ TEST_F(SharedInkBooks, AreReadWhateverOthersHaveWritten) {
       repository.As(repository.northPeople[Cloud::Role::Users]).GetRepoAPI(repository.north.repositoryId);
   const auto folder = Cloud::CalibrationRoot() / "InkBooks";
   const auto add = [&](const std::string& name, const std::vector<Cloud::Property>& properties) {
-    EXPECT_EQ((*api.AddNode(folder / name, Node(properties, "Color:InkBook")))().get().status(), 200);
+    EXPECT_EQ((*api.AddNode(folder / name, Node(properties, "Color:InkBook")))().status(), 200);
     const Node damaged({{"caseSensitiveName", {1, 2}}, {"solidValues", "many"}, {"tintsAndOverprintData", 7}},
                        "Color:Ink"),
         cut({{"caseSensitiveName", "Cut"}, {"inkDefinition", "solidAndTints"}, {"solidValues", {0.5}}},
@@ -451,9 +415,8 @@ TEST_F(SharedInkBooks, AreReadWhateverOthersHaveWritten) {
              {"solidValues", {50, 0, 0}},
              {"position", {1 << 30, -7, 1e300}}},
             "Color:Ink");
-    EXPECT_EQ(
-        (*api.AddNodes(folder / name, {{"damaged", damaged}, {"cut", cut}, {"far", far}}))().get().status(),
-        200);
+    EXPECT_EQ((*api.AddNodes(folder / name, {{"damaged", damaged}, {"cut", cut}, {"far", far}}))().status(),
+              200);
   };
   add("odd", {{"caseSensitiveName", "../elsewhere"},
               {"dimensions", {1 << 30, 1 << 30, 1 << 30}},

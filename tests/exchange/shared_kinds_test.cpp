@@ -16,7 +16,6 @@
 
 #include "cloud/cloud_names.h"
 #include "exchange/site.h"
-#include "ink/database/tinkdatabase.h"
 #include "platform/cloud/connection.h"
 #include "platform/cloud/testing.h"
 #include "support/cloud_accident.h"
@@ -133,7 +132,10 @@ bool RemoveBook(const Library& library, const char* name) {
 }
 
 bool CopyBook(const Library& library, const char* name, const char* newName) {
-  return library->Get()->GetInkDatabase()->SaveBookAs(name, newName, newName, TInkDatabase::Existing::keep);
+  const TemporaryFolder folder;
+  const std::string archive = (folder.Path() / "book.zip").string();
+  return TIDB_ExportInkBook(library, name, archive.c_str()) == 0 &&
+         TIDB_ImportInkBook(library, archive.c_str(), newName) == 0;
 }
 
 bool PrintWithInk(const Library& library, const char* book) {
@@ -491,7 +493,7 @@ TEST_F(SharedKinds, StayCopiesOfWhatTheUserMayNotSeeAnyMore) {
     ASSERT_EQ(Publish(here, kind), PublishResult::Success);
     ASSERT_EQ(Fetch(there, kind), DownloadResult::Success);
     const auto path = ColorObjectPath(kind.name, kind.type);
-    EXPECT_EQ((*repository.SetACL(path, {{"somebody", "allow-read"}}))().get().status(), 200);
+    EXPECT_EQ((*repository.SetACL(path, {{"somebody", "allow-read"}}))().status(), 200);
     EXPECT_EQ(Update(there, kind), DownloadResult::NotFound);
     EXPECT_TRUE(IsCopy(there, kind));
   });

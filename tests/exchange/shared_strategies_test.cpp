@@ -275,7 +275,7 @@ TEST_F(SharedStrategies, FollowTheObjectsThatTheyPrintWith) {
   const auto repository =
       cloud.As(cloud.northPeople[Cloud::Role::SuperUsers]).GetRepoAPI(cloud.north.repositoryId);
   const auto path = TQor::Cloud::ColorObjectPath(press.name, press.type);
-  EXPECT_EQ((*repository.SetACL(path, {{"somebody", "allow-read"}}))().get().status(), 200);
+  EXPECT_EQ((*repository.SetACL(path, {{"somebody", "allow-read"}}))().status(), 200);
   const SampleCopy guestTree("/dev/shm");
   const Site guest(cloud, cloud.traveller, guestTree.root);
   const std::string hidden =
@@ -296,7 +296,7 @@ TEST_F(SharedStrategies, FollowAPressThatWasPublishedAnew) {
   for (const char* const next : {"Sample press", "crom_offs", "Sample press"}) {
     SCOPED_TRACE(next);
     const auto path = TQor::Cloud::ColorObjectPath(press.name, press.type);
-    ASSERT_EQ((*repository.DeleteNode(path))().get().status(), 200);
+    ASSERT_EQ((*repository.DeleteNode(path))().status(), 200);
     EXPECT_TRUE(there.IsUpToDate(key));
     ASSERT_EQ(here.Profiles().FindProc(next)->Copy(kDestination)->Save(kDestination, true), 0);
     ASSERT_EQ(here.Publish(press).first, PublishResult::Success);

@@ -131,19 +131,4 @@ TEST_F(ProcessesOfInks, AreDescribedByMeasuredInks) {
               ElementsAre(inks[3], inks[0]));
 }
 
-TEST_F(ProcessesOfInks, TellHowMuchOfTheGroundTheyHide) {
-  const auto opaque = [&](double opacity) {
-    return library_->GetInkDatabase()->NewColorInk("lab", std::vector{50.0, 0.0, 0.0}, opacity);
-  };
-  EXPECT_FALSE(New({opaque(0.02), opaque(0)}, "transparent")->MakeFNgb({}, {}));
-  const auto hidden = New({opaque(0.5), opaque(0)}, "half")->MakeFNgb({}, {});
-  ASSERT_TRUE(hidden);
-  const std::uint8_t first[] = {0, 255, 0, 255}, second[] = {0, 0, 255, 255};
-  const std::uint8_t* const inks[] = {first, second};
-  std::uint8_t result[4];
-  std::uint8_t* const results[] = {result};
-  hidden->Convert(inks, 1, results, 1, 4);
-  EXPECT_THAT(result, ElementsAre(0, 127, 0, 127));
-}
-
 }  // namespace

@@ -480,7 +480,7 @@ TEST_F(MeasuredPresses, OfOlderFilesAverageWhenTheirChartsAreEqual) {
   TProcFac& factory = *library->GetProcFac();
   std::vector<std::shared_ptr<TProc>> presses;
   for (const auto& [name, press, gridSteps] : files) {
-    SaveMeasurements(tree.root / "w/cmn" / (name + std::string(".meas")), press, ChartFor(press, gridSteps));
+    SaveFile(tree.root / "w/cmn" / (name + std::string(".meas")), Measure(press, ChartFor(press, gridSteps)));
     ProcHeader header = MakeHeaderOfKind("print", "xyzdevproc");
     header.name = name;
     header.kInk = 3;

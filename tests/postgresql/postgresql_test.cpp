@@ -84,7 +84,7 @@ TEST(Postgresql, WhatIsAskedForTwiceAtOnceIsDoneOnce) {
       const auto add =
           repository.AddNode(Cloud::CalibrationRoot() / "Profiles" / name, Cloud::Node("Color:Profile"));
       server->RunOnce(name, account.repositoryId, *add);
-      const auto& answer = add->GetResponse().get();
+      const auto& answer = add->GetResponse();
       ids.push_back(answer.status() == 200 ? answer.result().at("id").get<std::string>() : answer.message());
     }
   };

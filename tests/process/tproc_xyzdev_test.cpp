@@ -155,7 +155,7 @@ TEST_F(OlderPresses, AreKnownByTheirTypeAlone) {
   ASSERT_TRUE(SaveFile(folder / "zelqor_proc.res",
                        "[proc_global]\n[proc_Old]\ntype=print\nnrinks=3\n"
                        "[proc_Office~20screen]\ntype=mon\nnrinks=3\n"));
-  SaveMeasurements(folder / "Old.meas", Press("cmy"), ChartFor(Press("cmy"), 5));
+  ASSERT_TRUE(SaveFile(folder / "Old.meas", Measure(Press("cmy"), ChartFor(Press("cmy"), 5))));
   ASSERT_TRUE(
       SaveFile(folder / "Office screen.mon", FormatMonitor(*FindKnownMonitor("lpmonitor"), "Office")));
   Reopen();

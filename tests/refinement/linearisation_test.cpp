@@ -156,6 +156,26 @@ TEST_F(Linearisation, PassesOverOneMisreadPatchAndRefusesMisreadParts) {
   }
 }
 
+TEST_F(Linearisation, ReadsSpectraAsItReadsLabs) {
+  Patches ramps;
+  for (int ink = 0; ink < 4; ++ink)
+    for (int percent = 0; percent <= 100; percent += 2) ramps.emplace_back(4)[ink] = percent;
+  const auto findCurve = [&](const Measuring& measuring) {
+    const auto refinement = MakeRefinement();
+    const TCgats chart(Measure(Press("cmyk", {.gain = 0.2}), ramps, measuring));
+    EXPECT_EQ(refinement->SetLinearizationCurves(chart, {}, false), 0);
+    return refinement->GetTones().curves.at(1);
+  };
+  EXPECT_THAT(findCurve({.wavelengths = 36}), testing::Pointwise(testing::DoubleNear(0.5), findCurve({})));
+}
+
+TEST_F(Linearisation, RefusesFractionsOfInk) {
+  TCgats::Lists chart{.device = {{0, 0, 0, 0}, {0.5, 0, 0, 0}, {1, 0, 0, 0}}, .lab = {}};
+  chart.lab.resize(3, {50, 0, 0});
+  EXPECT_EQ(MakeRefinement()->SetLinearizationCurves(TCgats(chart), {}, false), -1);
+  EXPECT_THAT(TakeMessages().back().text, testing::HasSubstr("charts have percents"));
+}
+
 // Text and solids would be screened.
 TEST_F(Linearisation, LeavesSolidsOfRightColourSolid) {
   MeasuredPrint press(Press("cmyk", {.gain = 0.2}), 0.3);

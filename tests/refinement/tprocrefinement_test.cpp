@@ -565,6 +565,29 @@ TEST_F(ProcRefinement, NamesAMisreadPatch) {
   }
 }
 
+// Also of a few colours, until it was measured so again.
+TEST_F(ProcRefinement, PrintsAColourAsBeforeWhenItsPatchWasMisread) {
+  constexpr std::size_t kMisread = 3;
+  TProcRefinement refinement(GetLibrary(), {.inks = 4, .isGlobal = false});
+  ASSERT_EQ(refinement.InitForProfile(kPress, false, "", ""), 0);
+  const Patches chart = AnyPatches("cmyk", 10, 200);
+  const auto measure = [&](bool isMisread) {
+    for (std::size_t i = 0; i < chart.size(); ++i) {
+      const Device device = DeviceValues(InkBytes(DeviceOf(chart[i])));
+      refinement.Generate(device, isMisread && i == kMisread ? LabColour{} : print_.Measure(device));
+    }
+    TakeMessages();
+    EXPECT_EQ(refinement.Iterate(0), 0);
+  };
+  const auto& pair = [&]() -> const TRefinementPair& { return refinement.GetPairs()[kMisread]; };
+  measure(true);
+  EXPECT_THAT(TakeMessages().back().text, testing::HasSubstr("Row 4 contradicts"));
+  EXPECT_EQ(pair().GetOutput(), pair().GetInput());
+  measure(false);
+  EXPECT_THAT(TakeMessages(), testing::IsEmpty());
+  EXPECT_NE(pair().GetOutput(), pair().GetInput());
+}
+
 TEST_F(ProcRefinement, EndsWhenAllColoursAreOnTarget) {
   TProcRefinement refinement = Make();
   const auto process = GetLibrary()->GetProcFac()->MakeProc(kPress);
@@ -576,6 +599,23 @@ TEST_F(ProcRefinement, EndsWhenAllColoursAreOnTarget) {
   EXPECT_THAT(refinement.GetIndicesToRefine(), testing::IsEmpty());
   ASSERT_EQ(refinement.Iterate(0), 0);
   EXPECT_THAT(refinement.GetIndicesToRefine(), testing::IsEmpty());
+}
+
+TEST_F(ProcRefinement, EndsThoughMeasurementsAreNoisy) {
+  MeasuredPrint press(Press("cmyk", {.gain = 0.14, .density = 1.06}), 0.3);
+  TProcRefinement refinement = Make();
+  const Patches chart = FullGrid(4, {0, 50, 100});
+  int rounds = 0;
+  for (bool goesOn = true; goesOn && rounds < 15; ++rounds) {
+    for (const auto& patch : chart) {
+      const int pair = refinement.FindPair(DeviceOf(patch));
+      refinement.Generate(DeviceOf(patch), press.Measure(pair < 0 ? InkBytes(DeviceOf(patch))
+                                                                  : refinement.GetPairs()[pair].GetOutput()));
+    }
+    ASSERT_EQ(refinement.Iterate(0), 0);
+    goesOn = !refinement.GetIndicesToRefine().empty();
+  }
+  EXPECT_LT(rounds, 15);
 }
 
 TEST_F(ProcRefinement, AnswersWhatWasDecided) {

@@ -101,7 +101,7 @@ std::string Call(const std::string& token, const std::string& call) {
   return Head("POST /", token, call.size()) + call;
 }
 
-Cloud::Response Answer(const Request& request) { return (*request)().get(); }
+Cloud::Response Answer(const Request& request) { return (*request)(); }
 
 // Makes nodes with streams and reads them until told to stop; tells how often, or 0 after a failure.
 int WorkUntil(const std::atomic<bool>& isDone, const Cloud::RepoAPI& repository) {
@@ -110,10 +110,10 @@ int WorkUntil(const std::atomic<bool>& isDone, const Cloud::RepoAPI& repository)
     const auto path = Cloud::CalibrationRoot() / "Profiles" / std::to_string(count);
     if (Answer(repository.AddNode(path, Node("Color:Profile"))).status() != 200) return 0;
     const auto upload = Answer(repository.PostContent(path, "content"));
-    const auto sent = Cloud::uploadContentStreamToS3Server(content, upload.result());
+    const auto sent = Cloud::UploadContent(content, upload.result());
     if (Answer(repository.PostContentStatus(path, sent.text, sent.size)).status() != 200) return 0;
     const auto address = Answer(repository.GetContent(path, "content")).message();
-    if (Cloud::downloadContentStreamFromS3Server(address) != std::pair(200, content)) return 0;
+    if (Cloud::DownloadContent(address) != std::pair(200, content)) return 0;
     ++count;
     if (isDone) return count;
   }
@@ -234,8 +234,7 @@ TEST(HttpServer, FindsThingsAmongThoseWithMuchAboutThem) {
   const Cloud::Field note(Cloud::PropertyType::Text, "note");
   const auto found = server.As(cloud.northPeople.at(Cloud::Role::Users))
                          .GetSearchAPI()
-                         .QueryAndSelect(cloud.north.accountId, note == std::string(300'000, 'c'), {note})
-                         .get();
+                         .QueryAndSelect(cloud.north.accountId, note == std::string(300'000, 'c'), {note});
   ASSERT_EQ(found.status(), 200) << found.message();
   EXPECT_EQ(found.result().hits, std::vector<nlohmann::json>({{{"note", std::string(300'000, 'c')}}}));
 }
@@ -259,8 +258,8 @@ TEST(HttpServer, LetsOthersInWhateverOneUserHasBegunFromManyAddresses) {
   const auto repository = cloud.As(cloud.traveller).GetRepoAPI(cloud.north.repositoryId);
   const auto path = Cloud::CalibrationRoot() / "Profiles" / "large";
   Answer(repository.AddNode(path, Node("Color:Profile")));
-  const auto sent = Cloud::uploadContentStreamToS3Server(
-      std::string(20'000'000, 'x'), Answer(repository.PostContent(path, "content")).result());
+  const auto sent = Cloud::UploadContent(std::string(20'000'000, 'x'),
+                                         Answer(repository.PostContent(path, "content")).result());
   ASSERT_EQ(Answer(repository.PostContentStatus(path, sent.text, sent.size)).status(), 200);
   const std::string download = BehindDomain(Answer(repository.GetContent(path, "content")).message()),
                     upload =
@@ -424,7 +423,7 @@ TEST(HttpServer, LogsWhoDidWhatButNoKeys) {
   Answer(repository.Bulk(Cloud::BulkMode::AllOrNothing,
                          {repository.AddNode(path, Node("a")), repository.GetNode(path)}));
   const auto upload = Answer(repository.PostContent(path, "content")).result();
-  Cloud::uploadContentStreamToS3Server("12345", upload);
+  Cloud::UploadContent("12345", upload);
   server.Stop();
 
   const std::string who = " 127.0.0.1 " + user.id + " ";

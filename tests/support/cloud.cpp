@@ -109,5 +109,5 @@ void CloudRepository::AddStandardInks() {
        repository.AddNodes(book, {{"cyan", Ink("Cyan", {55, -37, -50}, {0, 158, 224}, 0)},
                                   {"magenta", Ink("Magenta", {48, 75, -4}, {226, 0, 122}, 1)},
                                   {"yellow", Ink("Yellow", {89, -4, 93}, {255, 236, 0}, 2)}})});
-  if ((*add)().get().status() != 200) throw std::runtime_error(add->GetResponse().get().message());
+  if ((*add)().status() != 200) throw std::runtime_error(add->GetResponse().message());
 }

@@ -86,7 +86,7 @@ void WriteSampleLibrary(const fs::path& root) {
   Save(root / "r/cmn/zelqor_proc.res", kIndexOfProcesses);
   Save(root / "w/cloudproc/zelqor_proc.res", "[proc_global]\n");
   Save(root / "w/cmn/qor.cfg", kConfiguration);
-  SaveMeasurements(root / "r/cmn/crom_offs.meas", Press("cmyk"), ChartFor(Press("cmyk")));
+  Save(root / "r/cmn/crom_offs.meas", Measure(Press("cmyk"), ChartFor(Press("cmyk"))));
   SaveProfiles(root / "r/icc");
   SaveCurves(root, root.parent_path() / "zel_data_dgc_v010");
   WriteLimitCharts(root / "r/inklimit/reference");

@@ -1,8 +1,11 @@
 #include <algorithm>
 #include <cmath>
-#include <stdexcept>
+#include <type_traits>
+#include <utility>
+#include <vector>
 
-#include "colourdb/measurement_file.h"
+#include "platform/streams/raw_numbers.h"
+#include "platform/text/words.h"
 #include "support/measurements.h"
 
 SFM_PROC_ID ChartFor(const Press& press, int gridSteps) {
@@ -31,21 +34,59 @@ SFM_PROC_ID ChartFor(const Press& press, int gridSteps) {
   return chart;
 }
 
-void SaveMeasurements(const fs::path& file, const Press& press, const SFM_PROC_ID& chart) {
-  std::unique_ptr<AtomicFile> target;
-  std::vector<double> device(press.InkCount()), amounts(device.size());
-  std::vector<int> steps(device.size());
-  for (int index = kPaper;
-       index == kPaper || sfm_det_dev_coord(index, chart, amounts.data(), steps.data()) == 0; ++index) {
-    std::ranges::transform(amounts, device.begin(), [](double amount) { return 1 - amount / 100; });
-    if (!sfm_add_to_raw_data_file(target, file, chart, index, press.XYZ(device)))
-      throw std::runtime_error("Cannot write " + file.string());
+std::string FormatMeasurements(const SFM_PROC_ID& chart, std::span<const std::array<double, 3>> colours) {
+  std::string bytes(1536, '\0');
+  const auto put = [&bytes](std::size_t at, const auto&... values) {
+    const auto store = [&](auto value) {
+      using T = decltype(value);
+      StoreRaw(&bytes[at], static_cast<std::conditional_t<std::is_same_v<T, double>, float, T>>(value));
+      at += 4;
+    };
+    (store(values), ...);
+  };
+  const auto putAll = [&put](std::size_t at, const auto& values) {
+    for (const auto& value : values) put(std::exchange(at, at + 4), value);
+  };
+  const auto putText = [&bytes](std::size_t at, std::size_t width, const std::string& text) {
+    strncpy_w0(&bytes[at], width, text);
+  };
+  put(0, chart.overprintOffset, chart.at4, chart.blackWedgeOffset, std::uint32_t{3}, chart.inkCount,
+      chart.at20, chart.low, chart.high);
+  putAll(32, chart.first);
+  putAll(48, chart.last);
+  putAll(64, chart.steps);
+  putAll(80, chart.order);
+  put(96, chart.hasNoGrid);
+  putText(100, 64, chart.name);
+  putText(164, 32, chart.date);
+  putText(196, 32, chart.illuminant);
+  for (std::size_t ink = 0; ink < 4; ++ink) {
+    putText(228 + 31 * ink, 31, chart.inks[ink]);
+    putText(352 + 31 * ink, 31, chart.books[ink]);
   }
-  if (!target->Commit()) throw std::runtime_error("Cannot write " + file.string());
+  bytes[476] = static_cast<char>(chart.hasNoBlack);
+  bytes[477] = static_cast<char>(chart.wedgeSteps);
+  bytes[478] = static_cast<char>(chart.forcesGrid);
+  bytes[479] = static_cast<char>(chart.at479);
+  putAll(480, chart.at480);
+  put(496, chart.at496);
+  // The paper and the first colour both have the index 0.
+  for (std::size_t i = 0; i < colours.size(); ++i) {
+    const std::size_t at = bytes.size();
+    bytes.resize(at + 16);
+    put(at, static_cast<std::uint32_t>(i == 0 ? 0 : i - 1));
+    putAll(at + 4, colours[i]);
+  }
+  return bytes;
 }
 
 std::string Measure(const Press& press, const SFM_PROC_ID& chart) {
-  const TemporaryFolder folder;
-  SaveMeasurements(folder.Path() / "press.meas", press, chart);
-  return ReadFile(folder.Path() / "press.meas").value();
+  std::vector<double> device(press.InkCount(), 1), amounts(device.size());
+  std::vector<int> steps(device.size());
+  std::vector colours{press.XYZ(device)};
+  for (int index = 0; sfm_det_dev_coord(index, chart, amounts.data(), steps.data()) == 0; ++index) {
+    std::ranges::transform(amounts, device.begin(), [](double amount) { return 1 - amount / 100; });
+    colours.push_back(press.XYZ(device));
+  }
+  return FormatMeasurements(chart, colours);
 }

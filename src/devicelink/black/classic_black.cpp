@@ -163,7 +163,8 @@ std::unique_ptr<const ClassicBlack> ClassicBlack::Make(const LinkProcesses& proc
 }
 
 bool ClassicBlack::FindBlackOfGreys(const LinkProcesses& processes, const LimitedInks* limit) {
-  // In the darkest grey all inks come near to solid. The others have to begin in time, or they would leap.
+  // In the darkest grey all inks come near to solid. The others have to begin in time, or they would leap,
+  // and don't give way to more black than there is room for beside them.
   constexpr double kMostGrowth = 0.1;  // for a step of lightness
   constexpr int kRounded = 5;          // levels
   const TProcLinkGCRPar& asked = *processes.GetPar().gcr;
@@ -178,13 +179,15 @@ bool ClassicBlack::FindBlackOfGreys(const LinkProcesses& processes, const Limite
   ofPurity_ = ShareOfPurity(set);
 
   const double ofDarkest = printed.GetOthers();
-  std::vector<double> blacks;
-  for (int i = 0; i < kLevels; ++i) {
+  double ofLighter = 0;
+  std::vector<double> blacks(kLevels);
+  for (int i = kLevels - 1; i >= 0; --i) {
     const double L = LightnessOf(i);
     const auto black = printed.FindBlack(L, asked.BlackOfGrey(*together->black.inter(L)),
-                                         ofDarkest - kMostGrowth * (L - darkest_));
+                                         std::max(ofDarkest - kMostGrowth * (L - darkest_), ofLighter));
     if (!black) return false;
-    blacks.push_back(*black);
+    blacks[i] = *black;
+    ofLighter = std::clamp(printed.GetOthers(), ofLighter, ofDarkest);
   }
   for (const double black : Rounded(blacks, kRounded)) levels_.push_back({black, {}});
   return true;
@@ -240,10 +243,9 @@ ClassicBlack::Place ClassicBlack::Find(ColorIn lab) const {
 double ClassicBlack::BlackOf(ColorIn lab) const { return 1 - std::clamp(Find(lab).black, 0.0, 1.0); }
 
 void ClassicBlack::LiftShadows(ColorOut lab) const {
-  if (darkestOfAll_ >= darkest_) return;
-  // A bend that starts in the lights and ends level with the darkest.
-  const double L = lab[0];
-  const double bend = std::max(darkest_, 100 - (100 - darkest_) * (100 - L) / (100 - darkestOfAll_));
-  const double lifted = bend - (bend - L) * (bend - darkest_) / (bend - darkestOfAll_);
-  lab[0] = std::lerp(lifted, L, Find(lab).purity);
+  constexpr double kNear = 1.5;  // above the darkest, which is lifted by a third of it
+  const double beyond = darkest_ - darkestOfAll_, way = (lab[0] - darkestOfAll_) / (beyond + kNear);
+  if (beyond <= 0 || way >= 1) return;
+  const double lifted = darkest_ + kNear * std::pow(std::max(way, 0.0), 1 + beyond / kNear);
+  lab[0] = std::lerp(lifted, lab[0], Find(lab).purity);
 }

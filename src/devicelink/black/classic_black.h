@@ -24,7 +24,8 @@ class ClassicBlack {
 
   // As a device value, for a Lab on the paper.
   double BlackOf(ColorIn lab) const;
-  // Makes greys as much lighter as that end demands, the darkest most, so that shadows keep their steps.
+  // Greys that are too dark for that end of the others come near the darkest one little by little, so that
+  // shadows keep their steps.
   void LiftShadows(ColorOut lab) const;
 
  private:

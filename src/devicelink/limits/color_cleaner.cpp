@@ -9,8 +9,8 @@
 #include "ink/tprocunified.h"
 #include "inkset/inksettable.h"
 #include "platform/numeric/geometry.h"
-#include "platform/numeric/minimise.h"
 #include "platform/parallel/parallel_for.h"
+#include "separation/ink_refinement.h"
 
 namespace {
 
@@ -120,11 +120,18 @@ class ColorCleaner::Search {
     std::vector<double> device = DeviceOf(before);
     const auto wanted = ToLab(device);
     const std::size_t count = group.printed.size();
-    const auto getDistance = [&](Own own) {
-      KeepLimit(own);
-      std::ranges::fill(device, 1.0);
-      for (std::size_t i = 0; i < count; ++i) device[group.printed[i]] = 1 - own[i];
-      return vect_distance(ToLab(device).data(), wanted.data(), wanted.size());
+    const auto print = [&](std::span<const double> own, std::span<double> labs) {
+      for (std::size_t set = 0; set * count < own.size(); ++set) {
+        std::ranges::fill(device, 1.0);
+        for (std::size_t i = 0; i < count; ++i) device[group.printed[i]] = 1 - own[set * count + i];
+        std::ranges::copy(ToLab(device), &labs[3 * set]);
+      }
+      return true;
+    };
+    const auto getDistance = [&](const Own& own) {
+      std::array<double, 3> lab;
+      print(std::span(own).first(count), lab);
+      return vect_distance(lab.data(), wanted.data(), wanted.size());
     };
     Own start{}, best;
     double others = std::reduce(before.begin(), before.end(), 0.0);
@@ -135,10 +142,7 @@ class ColorCleaner::Search {
     KeepLimit(start);
     best = start;
     if (others > kVisible) {
-      condirmin(std::span(best).first(count), 0.01, [&](const double* own) {
-        return getDistance({own[0], count > 1 ? own[1] : 0});
-      });
-      KeepLimit(best);
+      RefineInksFromAfar(print, wanted, std::span(best).first(count), {}, {.sum = mostInk_});
       const double gain = getDistance(start) - getDistance(best);
       const double share = std::clamp((gain - kLeastGain) / (kClearGain - kLeastGain), 0.0, 1.0);
       for (std::size_t i = 0; i < count; ++i) best[i] = std::lerp(start[i], best[i], share);

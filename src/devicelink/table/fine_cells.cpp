@@ -368,7 +368,7 @@ class Refinement {
       const std::size_t between = FindBetween(vertex, step);
       if (between == 0) continue;
       const int from = vertex - step * grid_.Step(between), to = vertex + step * grid_.Step(between);
-      press.Mix(At(number, from), At(number, to), At(number, vertex));
+      Press::Mix(At(number, from), At(number, to), {At(number, vertex), press.Inks()});
       const Owner owner = FindOwner(number, vertex);
       Press::Colour& colour = HasParts() ? colours_[PlaceOf(number, vertex)] : unused;
       if (owner.number == number && !press.Correct(FindSource(number, vertex), ColourOfCorner(number, from),

@@ -36,8 +36,8 @@ bool LinkPress::PrintMixture(const std::uint8_t* a, const std::uint8_t* b, Lab& 
   return processes_.PrintedToLab(device_, lab);
 }
 
-void LinkPress::Mix(const std::uint8_t* a, const std::uint8_t* b, std::uint8_t* mixture) const {
-  for (std::size_t ink = 0, halves = 0; ink < Inks(); ++ink, halves %= 2) {
+void LinkPress::Mix(const std::uint8_t* a, const std::uint8_t* b, std::span<std::uint8_t> mixture) {
+  for (std::size_t ink = 0, halves = 0; ink < mixture.size(); ++ink, halves %= 2) {
     halves += a[ink] + b[ink];
     mixture[ink] = static_cast<std::uint8_t>(halves / 2);
   }

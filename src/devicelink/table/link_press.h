@@ -37,7 +37,7 @@ class LinkPress {
   // Of both in equal parts.
   bool PrintMixture(const std::uint8_t* a, const std::uint8_t* b, Lab& lab);
   // As tables mix both. What is left of one ink goes to the next, so that all together keep their limit.
-  void Mix(const std::uint8_t* a, const std::uint8_t* b, std::uint8_t* mixture) const;
+  static void Mix(const std::uint8_t* a, const std::uint8_t* b, std::span<std::uint8_t> mixture);
   bool Differ(const std::uint8_t* a, const std::uint8_t* b, int most) const;
 
   // That of the source at a point of a table, and what the table prints there.

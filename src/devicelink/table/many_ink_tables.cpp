@@ -350,7 +350,7 @@ class JoinedTable {
 
 }  // namespace
 
-ManyInkConverter::ManyInkConverter(MakeTables makeTables, const TProcLinkPar& par, MakeImages makeImages)
+ManyInkConverter::ManyInkConverter(MakeTablesOnce makeTables, const TProcLinkPar& par, MakeImages makeImages)
     : ManyInkConverter(par, nullptr, {}, std::move(makeTables), std::move(makeImages)) {}
 
 ManyInkConverter::ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par,
@@ -359,7 +359,7 @@ ManyInkConverter::ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par
                        {}, {}) {}
 
 ManyInkConverter::ManyInkConverter(const TProcLinkPar& par, std::unique_ptr<const ManyInkTables> tables,
-                                   std::optional<FirstFour> firstFour, MakeTables makeTables,
+                                   std::optional<FirstFour> firstFour, MakeTablesOnce makeTables,
                                    MakeImages makeImages)
     : makeTables_(std::move(makeTables)),
       tables_(std::move(tables)),
@@ -374,54 +374,103 @@ ManyInkConverter::ManyInkConverter(const TProcLinkPar& par, std::unique_ptr<cons
 
 const ManyInkTables* ManyInkConverter::GetTables() const {
   std::call_once(areTablesMade_, [this] {
-    if (!tables_) tables_ = makeTables_();
+    if (!tables_) tables_ = MakeTables();
   });
   return tables_.get();
 }
 
+// Those of the caller, and of a source that is colour.
+struct ManyInkConverter::Curves {
+  Curves(const ManyInkConverter& converter, int inputs)
+      : encoding(converter.encoding_),
+        ofInputs(inputs, encoding.in),
+        out(converter.inks_, encoding.out.data()) {
+    for (std::size_t input = 0; input < converter.scaleCurves_.size(); ++input)
+      ofInputs[input] = Join(encoding.in, converter.scaleCurves_[input]);
+    for (const ByteCurve& curve : ofInputs) in.push_back(curve.data());
+  }
+  Curves(const Curves&) = delete;
+
+  const EncodingCurves encoding;
+  std::vector<ByteCurve> ofInputs;
+  std::vector<const std::uint8_t*> in{}, out;
+};
+
+ManyInkConverter::ManyInkConverter(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline,
+                                   const TableLayout& layout)
+    : ManyInkConverter(par, nullptr, {}, {}, {}) {
+  const Curves curves(*this, par.source->GetNrInks());
+  growing_ = std::make_shared<const GrowingTable>(par, layout, std::move(pipeline), curves.in, curves.out);
+}
+
+std::unique_ptr<ManyInkTables> ManyInkConverter::MakeTables() const {
+  if (!growing_) return makeTables_();
+  auto whole = growing_->Complete();
+  if (!whole) return nullptr;
+  return std::make_unique<ManyInkTables>(
+      ManyInkTables{.all = {std::move(whole->first)}, .fine = std::move(whole->second)});
+}
+
+ManyInkConverter::Table ManyInkConverter::TableOf(std::shared_ptr<const GrowingTable> table) {
+  return [table = std::move(table)](const LinkPixels& pixels, const std::uint8_t* hints, double tolerance) {
+    return table->Convert(pixels, hints, tolerance);
+  };
+}
+
 ManyInkConverter::Table ManyInkConverter::MakeTable(const ManyInkTables& tables) const {
-  const EncodingCurves encoding(encoding_);
-  std::vector<ByteCurve> curves(tables.all.front().inputs, encoding.in);
-  for (std::size_t input = 0; input < scaleCurves_.size(); ++input)
-    curves[input] = Join(encoding.in, scaleCurves_[input]);
-  std::vector<const std::uint8_t*> in;
-  for (const ByteCurve& curve : curves) in.push_back(curve.data());
-  const std::vector<const std::uint8_t*> out(inks_, encoding.out.data());
+  const md_tetrab& first = tables.all.front();
+  const Curves curves(*this, first.inputs);
+  const auto &in = curves.in, &out = curves.out;
+  if (!tables.fine.cells.empty() && GrowingTable::Suits(first.inputs, first.outputs, first.points))
+    return TableOf(std::make_shared<const GrowingTable>(first, tables.fine, in, out));
   if (tables.groups.empty())
-    return [table = std::make_shared<const FineTable>(tables.all.front(), tables.fine, in, out)](
+    return [table = std::make_shared<const FineTable>(first, tables.fine, in, out)](
                const LinkPixels& pixels, const std::uint8_t* hints, double tolerance) {
       table->Convert(pixels, hints, tolerance);
+      return true;
     };
   const auto table = std::make_shared<JoinedTable>(tables, black_, besideBlack_, inks_, reduction_, in, out);
   if (!table->IsThere()) return nullptr;
   return [table](const LinkPixels& pixels, const std::uint8_t* hints, double tolerance) {
     table->Convert(pixels, hints, tolerance);
+    return true;
   };
 }
 
 bool ManyInkConverter::Prepare() const {
   std::call_once(isPrepared_, [this] {
     if (makeImages_) images_ = makeImages_();
-    if (images_ || !GetTables()) return;
+    if (growing_) table_ = TableOf(growing_);
+    if (images_ || growing_ || !GetTables()) return;
     table_ = MakeTable(*GetTables());
     if (firstFour_) tableOfFirstFour_ = MakeTable(firstFour_->tables);
   });
   return images_ || (table_ && (!firstFour_ || tableOfFirstFour_));
 }
 
+void ManyInkConverter::GoOnWith(const KeptTables& kept) const {
+  const auto bytes = kept.Read();
+  if (bytes && growing_->Take(*bytes)) kept.Use();
+  kept_ = kept;
+}
+
+void ManyInkConverter::Keep() const {
+  const std::scoped_lock lock(keeping_);
+  if (!kept_) return;
+  if (const auto bytes = growing_->TellGrowth()) kept_->Save(*bytes);
+}
+
 int ManyInkConverter::Convert(const LinkPixels& pixels) const {
   if (images_) return images_->Convert(pixels);
-  if (!firstFour_) {
-    table_(pixels, nullptr, 0);
-    return 0;
-  }
+  if (!firstFour_) return table_(pixels, nullptr, 0) ? 0 : -1;
   // The second table needs the source once more, which may lie where the first one writes. It tells by how
   // much it misses, too.
   constexpr std::size_t kChunk = 1024;
   ChunkOfPixels chunks(pixels.in.size(), inks_ + 1, kChunk);
   return chunks.ConvertAll(pixels, [&](const LinkPixels& chunk) {
-    tableOfFirstFour_(chunk, nullptr, 0);
-    table_(chunk, chunk.out.back(), kBytesOfDifference * firstFour_->tolerance);
-    return 0;
+    return tableOfFirstFour_(chunk, nullptr, 0) &&
+                   table_(chunk, chunk.out.back(), kBytesOfDifference * firstFour_->tolerance)
+               ? 0
+               : -1;
   });
 }

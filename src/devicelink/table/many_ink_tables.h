@@ -9,8 +9,10 @@
 #include "devicelink/limits/ink_reduction.h"
 #include "devicelink/link_pixels.h"
 #include "devicelink/table/fine_table.h"
+#include "devicelink/table/growing_table.h"
 #include "devicelink/table/table_sampling.h"
 #include "devicelink/tproc_link_par.h"
+#include "library/kept_tables.h"
 #include "platform/numeric/tetrab.h"
 
 // The colours of a link from many inks. A table over all of them can only have few points. But hardly more
@@ -40,9 +42,13 @@ class ManyInkConverter : public LinkConverter {
   ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par, std::optional<FirstFour> firstFour = {});
   // Images know a better way, unless that answers null. The tables are for files and other programs, and are
   // made when somebody wants them.
-  using MakeTables = std::function<std::unique_ptr<ManyInkTables>()>;
+  using MakeTablesOnce = std::function<std::unique_ptr<ManyInkTables>()>;
   using MakeImages = std::function<std::shared_ptr<const LinkConverter>()>;
-  ManyInkConverter(MakeTables makeTables, const TProcLinkPar& par, MakeImages makeImages);
+  ManyInkConverter(MakeTablesOnce makeTables, const TProcLinkPar& par, MakeImages makeImages);
+
+  // With a table that grows with the images.
+  ManyInkConverter(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline,
+                   const TableLayout& layout);
 
   // Null when they cannot be made.
   const ManyInkTables* GetTables() const;
@@ -50,21 +56,29 @@ class ManyInkConverter : public LinkConverter {
   bool HasFirstFour() const { return firstFour_.has_value(); }
 
   bool Prepare() const override;
+  void GoOnWith(const KeptTables& kept) const override;
+  void Keep() const override;
   int Convert(const LinkPixels& pixels) const override;
 
  private:
   ManyInkConverter(const TProcLinkPar& par, std::unique_ptr<const ManyInkTables> tables,
-                   std::optional<FirstFour> firstFour, MakeTables makeTables, MakeImages makeImages);
+                   std::optional<FirstFour> firstFour, MakeTablesOnce makeTables, MakeImages makeImages);
 
-  // As FineTable converts.
-  using Table = std::function<void(const LinkPixels& pixels, const std::uint8_t* hints, double tolerance)>;
+  // As GrowingTable converts.
+  using Table = std::function<bool(const LinkPixels& pixels, const std::uint8_t* hints, double tolerance)>;
   Table MakeTable(const ManyInkTables& tables) const;
+  struct Curves;
+  std::unique_ptr<ManyInkTables> MakeTables() const;
+  static Table TableOf(std::shared_ptr<const GrowingTable> table);
 
-  const MakeTables makeTables_;
+  const MakeTablesOnce makeTables_;
   mutable std::once_flag areTablesMade_;
   mutable std::unique_ptr<const ManyInkTables> tables_{};
   const std::optional<FirstFour> firstFour_;
   const MakeImages makeImages_{};
+  std::shared_ptr<const GrowingTable> growing_{};
+  mutable std::optional<KeptTables> kept_{};
+  mutable std::mutex keeping_{};
   mutable std::shared_ptr<const LinkConverter> images_{};
   const LinkEncoding encoding_;
   const std::vector<ByteCurve> scaleCurves_;  // before tables whose source is colour

@@ -7,7 +7,7 @@ PointsOnDemand::PointsOnDemand(md_tetrab& table, int inputs, bool isParallel)
   std::size_t step = 1;
   for (; inputs-- > 0; step *= table.points)
     for (std::size_t corner = corners_.size(); corner-- > 0;) corners_.push_back(corners_[corner] + step);
-  cells_ = std::vector<std::atomic<bool>>(step);
+  cells_ = decltype(cells_)(step);
   points_.resize(step);
 }
 
@@ -30,4 +30,9 @@ bool PointsOnDemand::Complete(std::span<const std::uint32_t> cells, const Make& 
     cells_[cell].store(true, std::memory_order_release);
   }
   return true;
+}
+
+void PointsOnDemand::Put(std::size_t point, std::span<const std::uint8_t> vertices) {
+  std::ranges::copy(vertices, &table_.vertices[point * vertices.size()]);
+  points_[point] = true;
 }

@@ -24,6 +24,9 @@ class PointsOnDemand {
   using Make = std::function<bool(std::size_t point, std::span<std::uint8_t> vertices)>;
   bool Complete(std::span<const std::uint32_t> cells, const Make& make);
 
+  // One that was made before, for a table that nobody uses yet.
+  void Put(std::size_t point, std::span<const std::uint8_t> vertices);
+
   // Held by who reads the table: it reads more than it needs.
   std::shared_lock<std::shared_mutex> Read() {
     const std::scoped_lock turn(turn_);
@@ -33,8 +36,8 @@ class PointsOnDemand {
  private:
   md_tetrab& table_;
   std::vector<std::size_t> corners_;  // from the first point of a cell
-  std::vector<std::atomic<bool>> cells_;
-  std::vector<std::uint8_t> points_;  // each guarded by the lock of its part
+  std::vector<std::atomic<bool>, ZeroedMemory<std::atomic<bool>>> cells_;
+  std::vector<std::uint8_t, ZeroedMemory<std::uint8_t>> points_;  // each guarded by the lock of its part
   // So many that threads seldom wait for each other.
   std::array<std::mutex, 64> parts_{};
   const std::size_t partsInUse_;

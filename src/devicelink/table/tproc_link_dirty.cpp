@@ -85,37 +85,6 @@ std::shared_ptr<const LinkConverter> TProcLinkDirty::ComputeTables() {
   return converter->MakeProcessTable(progress) ? converter : nullptr;
 }
 
-std::vector<std::shared_ptr<TProc>> TProcLinkDirty::MakeParts() const {
-  const TProcLinkPar& par = GetProcLinkPar();
-  const auto processInks = FindProcessInks();
-  std::vector<std::vector<int>> groups;
-  if (!processInks.empty()) groups.push_back(processInks);
-  for (int ink = 0; ink < par.source->GetNrInks(); ++ink)
-    if (std::ranges::count(processInks, ink) == 0) groups.push_back({ink});
-  std::vector<std::shared_ptr<TProc>> parts;
-  for (const auto& group : groups) parts.push_back(GetLibrary()->GetProcFac()->MakePart(par.source, group));
-  return parts;
-}
-
-std::vector<std::shared_ptr<TProcLink>> TProcLinkDirty::GetSubLinks() {
-  std::vector<std::shared_ptr<TProcLink>> links;
-  for (const auto& part : MakeParts()) {
-    TProcLinkPar ofPart = GetProcLinkPar();
-    ofPart.source = part;
-    links.push_back(
-        GetLibrary()->GetProcLinkFac()->MakeProcLink(std::move(ofPart), TProcLinkFac::Existing::reuse));
-  }
-  return links;
-}
-
-std::vector<std::shared_ptr<const TFNgb>> TProcLinkDirty::GetUserProcs() {
-  const LinkEncoding& encoding = GetProcLinkPar().encoding;
-  std::vector<std::shared_ptr<const TFNgb>> hiding;
-  for (const auto& part : MakeParts())
-    hiding.push_back(part->MakeFNgb({encoding.inNoInk, encoding.inSolid}, {}));
-  return hiding;
-}
-
 int TProcLinkDirty::GetTableResolution() const {
   return GetTablePoints(GetProcLinkPar(), std::max<int>(2, static_cast<int>(FindProcessInks().size())));
 }

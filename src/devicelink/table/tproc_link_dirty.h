@@ -14,9 +14,6 @@ class TProcLinkDirty : public TProcLink {
 
   using TProcLink::TProcLink;
 
-  // Of the process inks, which print together, and of each other ink alone.
-  std::vector<std::shared_ptr<TProcLink>> GetSubLinks() override;
-  std::vector<std::shared_ptr<const TFNgb>> GetUserProcs() override;
   int GetTableResolution() const override;
 
  protected:
@@ -25,5 +22,4 @@ class TProcLinkDirty : public TProcLink {
  private:
   // Cyan, magenta, yellow and black, wherever they stand. None for a source that lacks one of them.
   std::vector<int> FindProcessInks() const;
-  std::vector<std::shared_ptr<TProc>> MakeParts() const;
 };

@@ -72,6 +72,12 @@ int TProcLinkMc::GetTableResolution() const {
 // Images from more inks ask the press for what they meet.
 bool TProcLinkMc::CanKeepTables() const { return GetProcLinkPar().source->GetNrInks() <= kFewInks; }
 
+bool TProcLinkMc::GrowsWithImages() const {
+  const TProcLinkPar& par = GetProcLinkPar();
+  return !par.PrefersFirstFour() && !par.destination->IsPseudoProc() &&
+         GrowingTable::Suits(par.source->GetNrInks(), par.destination->GetNrInks(), GetTableResolution());
+}
+
 std::shared_ptr<const LinkConverter> TProcLinkMc::ComputeTables() {
   const TProcLinkPar& par = GetProcLinkPar();
   std::optional<ManyInkConverter::FirstFour> firstFour;
@@ -88,6 +94,10 @@ std::shared_ptr<const LinkConverter> TProcLinkMc::ComputeTables() {
       return std::make_shared<TProcLinkMc>(par)->MakeTables(TableColours(pipeline), pipeline);
     };
     return std::make_shared<ManyInkConverter>(make, par, [images = std::move(images)] { return images; });
+  }
+  if (pipeline && GrowsWithImages()) {
+    const TableLayout layout{.points = GetTableResolution(), .scale = GetInputScale(par)};
+    return std::make_shared<ManyInkConverter>(par, pipeline, layout);
   }
   auto tables = pipeline ? MakeTables(TableColours(pipeline), pipeline) : nullptr;
   if (!tables) return nullptr;

@@ -31,6 +31,7 @@ class TProcLinkMc : public TProcLink {
   bool WriteTables(std::ostream& out, const LinkConverter& tables, StreamFor purpose) override;
   std::shared_ptr<const LinkConverter> ReadTables(std::istream& in) override;
   bool CanKeepTables() const override;
+  bool GrowsWithImages() const override;
 
  private:
   enum class Output { inks, inksAndQuality };

@@ -113,7 +113,7 @@ Path InkPath(const Path& book, const json& data, const char* name) {
   return book / JsonHelpers::ToLower(Text(data, name));
 }
 
-bool Succeeds(const Request& request) { return (*request)().get().status() == 200; }
+bool Succeeds(const Request& request) { return (*request)().status() == 200; }
 
 }  // namespace
 

@@ -41,7 +41,7 @@ Cloud::TDownloaded TInkBookCloudAPI::ReadInks(const Key& key, Cloud::TColorObjec
   std::string last;
   for (int page = 0, pages = 1; page < pages; ++page) {
     const auto response =
-        search.QueryAndSelect(key.accountInfo.accountId, query, fields, kInksPerRequest, last).get();
+        search.QueryAndSelect(key.accountInfo.accountId, query, fields, kInksPerRequest, last);
     if (response.status() != 200)
       return {DownloadResult::RequestFailed,
               "Http error searching inks with status code " + std::to_string(response.status()) + ": " +

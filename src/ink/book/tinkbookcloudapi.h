@@ -22,17 +22,6 @@
 // Only source files include this: the documents of a book are JSON.
 namespace TQor {
 
-// An ink of a shared book.
-struct CloudInkInfo {
-  InkInfo ink;
-  std::string cloudAccount;  // its identifier
-
-  bool operator==(const CloudInkInfo&) const = default;
-  bool operator<(const CloudInkInfo& other) const {
-    return ink == other.ink ? cloudAccount < other.cloudAccount : ink < other.ink;
-  }
-};
-
 inline constexpr const char* kBookDocuments = "documents";  // see TInkBookJson::GetDocuments
 
 // A client for ink books, whose inks are nodes of their own. As TCloudAPI, it is made for one operation, and
@@ -59,44 +48,6 @@ class TInkBookCloudAPI {
   std::pair<Cloud::PublishChangesResult, std::string> PublishInkBookEvents(
       const Key& key, const std::vector<InkBook::TEvent>& events, const Record& local,
       const KeepChanges& keep, const Cloud::Progress& progress) const;
-
-  // ---- single inks: tinkbookcloudapi_inks.cpp ----
-  // By master, the inks that depend on one of these and are printed in that way; and the status. 400: nothing
-  // was asked for.
-  using DependentStandards = std::map<CloudInkInfo, std::vector<CloudInkInfo>>;
-  std::pair<DependentStandards, int> GetDependentStandards(const std::string& accountId,
-                                                           const std::vector<CloudInkInfo>& masters,
-                                                           const Cloud::PrintingParameters& parameters) const;
-  // In all accounts that the user may read.
-  std::pair<DependentStandards, int> GetDependentStandardsPerOrganization(
-      const std::vector<CloudInkInfo>& masters, const Cloud::PrintingParameters& parameters) const;
-
-  struct InkColorData {
-    int code = 0;  // 1: the search failed; 3: no such ink; 4: its definition is unknown
-    std::string message{};
-    std::string name{}, measurementCondition{};
-    std::array<double, 3> solidLab{};
-    std::optional<Spectrum> solidSpectrum{};
-    InkDefinition definition = InkDefinition::None;  // tells on which grounds the tints were measured
-    std::vector<TRealInk::Tint> tints{};
-  };
-  InkColorData GetInkColorData(const std::string& accountId, const std::string& bookId,
-                               const std::string& inkId) const;
-
-  struct InkOfBook {
-    std::string name, guiName;
-    std::vector<double> solidSRgb, solidLabD50;
-    std::string colorKind;  // "lab", "spec" or "rgb"
-    InkStandard standard;
-    std::int64_t date;  // milliseconds since 1970
-    std::string measurementCondition, inkDefinition;
-  };
-  struct InksOfBook {
-    std::map<std::string, InkOfBook> inks{};  // by node; none after a failure
-    std::string message{};
-    int status = 200;
-  };
-  InksOfBook GetInksOfBook(const std::string& accountId, const std::string& bookId) const;
 
  private:
   class EventPublication;

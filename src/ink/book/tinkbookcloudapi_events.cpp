@@ -167,7 +167,7 @@ class TInkBookCloudAPI::EventPublication {
 
   // Of the node. Asked for before anything else: whoever publishes later changes it.
   std::optional<int> GetState() const {
-    const auto node = (*repository_.GetNode(path_))().get();
+    const auto node = (*repository_.GetNode(path_))();
     return node.status() == kDone ? std::optional(JsonGetOptionalInt(node.result(), "state", 0))
                                   : std::nullopt;
   }

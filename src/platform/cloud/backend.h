@@ -155,24 +155,23 @@ class Backend {
 
   // Answers the request and all its children.
   virtual void Run(const std::string& repositoryId, RepoAPIFunction& request) = 0;
-  virtual WebSocketServer::TResponse<Hits> Search(const std::string& accountId, const Query& query,
-                                                  const std::vector<Field>& fields, int limit,
-                                                  const std::string& after) = 0;
-  virtual WebSocketServer::TResponse<SignedInUser> GetSignedInUser() = 0;
+  virtual TResponse<Hits> Search(const std::string& accountId, const Query& query,
+                                 const std::vector<Field>& fields, int limit, const std::string& after) = 0;
+  virtual TResponse<SignedInUser> GetSignedInUser() = 0;
   // All that the user may read, by name.
-  virtual WebSocketServer::TResponse<std::vector<Account>> GetAccounts() = 0;
+  virtual TResponse<std::vector<Account>> GetAccounts() = 0;
   // The groups too.
-  virtual WebSocketServer::TResponse<std::vector<UserInfo>> GetMembers(const std::string& accountId) = 0;
+  virtual TResponse<std::vector<UserInfo>> GetMembers(const std::string& accountId) = 0;
   // Those known; members and groups of any account.
-  virtual WebSocketServer::TResponse<std::vector<UserInfo>> GetUsers(const std::string& accountId,
-                                                                     const std::vector<std::string>& ids) = 0;
+  virtual TResponse<std::vector<UserInfo>> GetUsers(const std::string& accountId,
+                                                    const std::vector<std::string>& ids) = 0;
   virtual UploadResult Upload(const std::string& address, const std::string& content,
                               const std::stop_token& stop) = 0;
   virtual std::pair<int, std::string> Download(const std::string& address) = 0;
 
   // The error list learns why the repository has refused this.
   template <class Result>
-  WebSocketServer::TResponse<Result> Told(WebSocketServer::TResponse<Result> answer) const {
+  TResponse<Result> Told(TResponse<Result> answer) const {
     if (answer.status() != 200) Tell(answer.status(), answer.message());
     return answer;
   }

@@ -44,16 +44,15 @@ std::shared_ptr<Backend> MakeBackend(const std::string& domain,
   return backend;
 }
 
-UploadResult uploadContentStreamToS3Server(const std::string& content,
-                                           const nlohmann::json& uploadInformation,
-                                           const std::stop_token& stop) {
+UploadResult UploadContent(const std::string& content, const nlohmann::json& uploadInformation,
+                           const std::stop_token& stop) {
   const auto found = uploadInformation.find("address");
   const bool isGiven = found != uploadInformation.end() && found->is_string();
   const std::string address = isGiven ? found->get<std::string>() : std::string();
   return BackendAt(address)->Upload(address, content, stop);
 }
 
-std::pair<int, std::string> downloadContentStreamFromS3Server(const std::string& address) {
+std::pair<int, std::string> DownloadContent(const std::string& address) {
   return BackendAt(address)->Download(address);
 }
 

@@ -17,11 +17,10 @@ struct UploadResult {
   std::int64_t size;
 };
 // Who no longer wants it on its way through a network stops it; what has arrived by then is of no use.
-UploadResult uploadContentStreamToS3Server(const std::string& content,
-                                           const nlohmann::json& uploadInformation,
-                                           const std::stop_token& stop = {});
+UploadResult UploadContent(const std::string& content, const nlohmann::json& uploadInformation,
+                           const std::stop_token& stop = {});
 
 // 200 and the bytes, or another status and the error text.
-std::pair<int, std::string> downloadContentStreamFromS3Server(const std::string& address);
+std::pair<int, std::string> DownloadContent(const std::string& address);
 
 }  // namespace Cloud

@@ -23,8 +23,8 @@ std::vector<Account> AccountsWhere(Backend& backend, bool (*wanted)(const Accoun
 
 }  // namespace
 
-WebSocketServer::TResponse<std::vector<UserInfo>> IamAPI::GetUserInfoForIds(
-    const std::string& accountId, const std::vector<std::string>& ids) const {
+TResponse<std::vector<UserInfo>> IamAPI::GetUserInfoForIds(const std::string& accountId,
+                                                           const std::vector<std::string>& ids) const {
   return backend_->Told(backend_->GetUsers(accountId, ids));
 }
 

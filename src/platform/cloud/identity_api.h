@@ -16,8 +16,8 @@ class IamAPI {
   explicit IamAPI(std::shared_ptr<Backend> backend) : backend_(std::move(backend)) {}
 
   // Unknown ids are left out; who once belonged to an account stays known.
-  WebSocketServer::TResponse<std::vector<UserInfo>> GetUserInfoForIds(
-      const std::string& accountId, const std::vector<std::string>& ids) const;
+  TResponse<std::vector<UserInfo>> GetUserInfoForIds(const std::string& accountId,
+                                                     const std::vector<std::string>& ids) const;
 
  private:
   friend std::pair<std::vector<UbaInfo>, int> GetListOfOrganizations(const IamAPI& iam, bool includeAll);

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "platform/cloud/backend.h"
-#include "platform/cloud/ready.h"
 
 namespace Cloud {
 
@@ -12,13 +11,13 @@ RepoAPIFunction::RepoAPIFunction(std::shared_ptr<Backend> backend, std::string r
       repositoryId_(std::move(repositoryId)),
       data_(std::make_shared<const RequestData>(std::move(data))) {}
 
-std::shared_future<Response> RepoAPIFunction::operator()() {
+const Response& RepoAPIFunction::operator()() {
   backend_->Run(repositoryId_, *this);
   // By the other statuses callers find out what is there.
   constexpr int kFailures[] = {401, 403, 500, 503};
-  const Response& answer = response_.get();
+  const Response& answer = GetResponse();
   if (std::ranges::count(kFailures, answer.status())) backend_->Tell(answer.status(), answer.message());
-  return response_;
+  return answer;
 }
 
 std::map<std::string, Request> RepoAPIFunction::GetChildFunctions() const {
@@ -26,7 +25,7 @@ std::map<std::string, Request> RepoAPIFunction::GetChildFunctions() const {
   return bulk ? bulk->requests : std::map<std::string, Request>{};
 }
 
-void RepoAPIFunction::SetResponse(Response response) { response_ = Ready(std::move(response)); }
+void RepoAPIFunction::SetResponse(Response response) { response_ = std::move(response); }
 
 void RepoAPIFunction::SetResponses(const Response& response) {
   SetResponse(response);

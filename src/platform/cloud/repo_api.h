@@ -1,10 +1,10 @@
 #pragma once
 
 #include <cstdint>
-#include <future>
 #include <initializer_list>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -17,17 +17,16 @@ namespace Cloud {
 class Backend;
 struct RequestData;
 
-using Response = WebSocketServer::TResponse<nlohmann::json>;
+using Response = TResponse<nlohmann::json>;
 
 // A prepared request. It may be sent any number of times, by one thread at a time.
 class RepoAPIFunction {
  public:
   RepoAPIFunction(std::shared_ptr<Backend> backend, std::string repositoryId, RequestData data);
 
-  std::shared_future<Response> operator()();  // sends, also again; a bulk sends its children again too
-  // Of the last sending, alone or inside a bulk. Waiting for one never sent throws std::future_error.
-  std::shared_future<Response> GetResponse() const { return response_; }
-  void ResetResponse() { response_ = {}; }
+  const Response& operator()();  // sends, also again; a bulk sends its children again too
+  // Of the last sending, alone or inside a bulk; there must have been one.
+  const Response& GetResponse() const { return response_.value(); }
   // The requests of a bulk. Those of a list are named "000000", "000001", ..., so name order is list order.
   std::map<std::string, std::shared_ptr<RepoAPIFunction>> GetChildFunctions() const;
 
@@ -40,7 +39,7 @@ class RepoAPIFunction {
   std::shared_ptr<Backend> backend_;
   std::string repositoryId_;
   std::shared_ptr<const RequestData> data_;
-  std::shared_future<Response> response_;
+  std::optional<Response> response_;
 };
 using Request = std::shared_ptr<RepoAPIFunction>;
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <utility>
 
-namespace WebSocketServer {
+namespace Cloud {
 
 // The answer to a request: a status in the manner of HTTP, and a result when that is 200.
 //
@@ -50,4 +50,4 @@ class TResponse {
   std::optional<T> result_;
 };
 
-}  // namespace WebSocketServer
+}  // namespace Cloud

@@ -5,13 +5,11 @@
 #include <utility>
 
 #include "platform/cloud/backend.h"
-#include "platform/cloud/ready.h"
 
 namespace Cloud {
 namespace {
 
 using Term = Query::Term;
-using WebSocketServer::TResponse;
 
 constexpr int kDone = 200, kTooLarge = 413;
 
@@ -48,13 +46,13 @@ Query operator!=(const Field& field, const nlohmann::json& value) {
   return Query(std::make_shared<Term>(Term{.kind = Term::Kind::Unequal, .field = field, .value = value}));
 }
 
-std::shared_future<WebSocketServer::TResponse<Hits>> SearchAPI::QueryAndSelect(
-    const std::string& accountId, const Query& query, const std::vector<Field>& fields, int limit,
-    const std::string& after, std::vector<Field> instead) const {
+TResponse<Hits> SearchAPI::QueryAndSelect(const std::string& accountId, const Query& query,
+                                          const std::vector<Field>& fields, int limit,
+                                          const std::string& after, std::vector<Field> instead) const {
   auto found = backend_->Search(accountId, query, fields, limit, after);
   if (found.status() == kTooLarge && limit > 0)
     found = FindInParts(accountId, query, fields, limit, after, std::move(instead));
-  return Ready(backend_->Told(std::move(found)));
+  return backend_->Told(std::move(found));
 }
 
 // Repositories have a limit to what they answer at once. Whatever was too large is gone through in smaller

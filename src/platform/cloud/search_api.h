@@ -1,6 +1,5 @@
 #pragma once
 
-#include <future>
 #include <memory>
 #include <string>
 #include <vector>
@@ -63,14 +62,13 @@ class SearchAPI {
 
   // accountId empty: every account the user may read. after: "nodeId" of the last hit of the page before.
   // instead: what to ask of a hit that is too large to be answered; without any fields the search fails.
-  std::shared_future<WebSocketServer::TResponse<Hits>> QueryAndSelect(
-      const std::string& accountId, const Query& query, const std::vector<Field>& fields, int limit = 10000,
-      const std::string& after = {}, std::vector<Field> instead = {}) const;
+  TResponse<Hits> QueryAndSelect(const std::string& accountId, const Query& query,
+                                 const std::vector<Field>& fields, int limit = 10000,
+                                 const std::string& after = {}, std::vector<Field> instead = {}) const;
 
  private:
-  WebSocketServer::TResponse<Hits> FindInParts(const std::string& accountId, const Query& query,
-                                               std::vector<Field> fields, int limit, std::string after,
-                                               std::vector<Field> instead) const;
+  TResponse<Hits> FindInParts(const std::string& accountId, const Query& query, std::vector<Field> fields,
+                              int limit, std::string after, std::vector<Field> instead) const;
 
   std::shared_ptr<Backend> backend_;
 };

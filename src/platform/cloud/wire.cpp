@@ -138,7 +138,7 @@ Request ToRequest(const json& json) {
 }
 
 json FromAnswers(const RepoAPIFunction& request) {
-  json answers = FromAnswer(request.GetResponse().get());
+  json answers = FromAnswer(request.GetResponse());
   for (const auto& [name, child] : request.GetChildFunctions()) answers["parts"][name] = FromAnswers(*child);
   return answers;
 }

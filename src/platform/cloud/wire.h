@@ -70,16 +70,15 @@ Result ToResult(nlohmann::json json) {
 }
 
 template <class Result>
-nlohmann::json FromAnswer(WebSocketServer::TResponse<Result> answer) {
+nlohmann::json FromAnswer(TResponse<Result> answer) {
   if (answer.status() == 200) return {{"status", 200}, {"result", FromResult(answer.TakeResult())}};
   return {{"status", answer.status()}, {"message", answer.message()}};
 }
 
 template <class Result>
-WebSocketServer::TResponse<Result> ToAnswer(nlohmann::json json) {
+TResponse<Result> ToAnswer(nlohmann::json json) {
   const int status = ToWhole<int>(json.at("status"));
-  if (status == 200)
-    return WebSocketServer::TResponse<Result>(ToResult<Result>(std::move(json.at("result"))));
+  if (status == 200) return TResponse<Result>(ToResult<Result>(std::move(json.at("result"))));
   return {status, json.at("message").get<std::string>()};
 }
 

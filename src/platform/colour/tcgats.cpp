@@ -229,6 +229,11 @@ int TCgats::AddLayoutInfo(const TQor::TLayoutInfo& layout) {
   return 0;
 }
 
+void TCgats::SetLabs(std::vector<double> labs) {
+  labs.resize(3 * static_cast<std::size_t>(nrSamples_));
+  lab_ = {3, std::move(labs)};
+}
+
 void TCgats::AverageRepeats(std::span<const int> slips) {
   std::vector<int> samples(nrSamples_);
   std::iota(samples.begin(), samples.end(), 0);

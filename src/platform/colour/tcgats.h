@@ -137,6 +137,9 @@ class TCgats {
   int AddLayoutInfo(const TQor::TLayoutInfo& layout);
   int CopyLayoutInfoFrom(const TCgats& source) { return AddLayoutInfo(source.layout_); }
 
+  // Three values for each sample.
+  void SetLabs(std::vector<double> labs);
+
   // Each row of a patch that was printed several times gets the mean of them all, but for `slips`, rows in
   // rising order, which only count where there is no other.
   void AverageRepeats(std::span<const int> slips = {});

@@ -223,10 +223,10 @@ void TICCDeviceProf::ForBinaryStream(std::ostream& out, bool hashForm) const {
     out << bytes_;
     return;
   }
-  std::string same = bytes_;
-  std::fill(same.begin() + kDate, same.begin() + kMagic, '\0');
-  std::fill(same.begin() + kId, same.begin() + kAfterId, '\0');
-  out << same;
+  std::string header = bytes_.substr(0, kAfterId);
+  std::fill(header.begin() + kDate, header.begin() + kMagic, '\0');
+  std::fill(header.begin() + kId, header.end(), '\0');
+  out << header << std::string_view(bytes_).substr(kAfterId);
 }
 
 std::string_view TICCDeviceProf::GetType() const {

@@ -24,10 +24,3 @@ void SeparateAmounts(const float* amounts, int inks, std::size_t count, std::uin
 void BlendMul(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, std::ptrdiff_t accStep,
               const std::uint8_t* weights, std::size_t count, const std::uint8_t (&to)[256],
               const std::uint8_t (&from)[256]);
-
-// Interpolates between the 2^inputs corners of a cube of at most kMostMixed inputs. Bit d of a corner's
-// number tells whether input d is full there, and weightOf turns its bytes into the weight of the full side.
-inline constexpr int kMostMixed = 8;
-void MixCorners(const std::uint8_t* corners, int inputs, const std::uint8_t* const* in, std::ptrdiff_t inStep,
-                const std::uint8_t (&weightOf)[256], std::uint8_t* out, std::ptrdiff_t outStep,
-                std::size_t count);

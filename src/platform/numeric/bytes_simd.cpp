@@ -150,34 +150,6 @@ void BlendMul(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, 
   }
 }
 
-// Both shares are rounded by themselves; their sum stays below 256.
-void Mix(std::uint8_t* HWY_RESTRICT empty, const std::uint8_t* HWY_RESTRICT full,
-         const std::uint8_t* HWY_RESTRICT weights, std::ptrdiff_t count) {
-  for (std::ptrdiff_t p = 0; p < count; ++p)
-    empty[p] = mul(empty[p], 255 - weights[p]) + mul(full[p], weights[p]);
-}
-
-void MixCorners(const std::uint8_t* corners, int inputs, const std::uint8_t* const* in, std::ptrdiff_t inStep,
-                const std::uint8_t (&weightOf)[256], std::uint8_t* out, std::ptrdiff_t outStep,
-                std::ptrdiff_t count) {
-  constexpr std::ptrdiff_t kPixels = 64;  // the values of 256 corners stay in the first cache
-  struct alignas(kPixels) Row {
-    std::uint8_t bytes[kPixels];
-  };
-  Row values[1 << kMostMixed], weights[kMostMixed];
-  const Map toWeight(weightOf);
-  for (std::ptrdiff_t first = 0; first < count; first += kPixels) {
-    const std::ptrdiff_t size = std::min(kPixels, count - first);
-    for (int d = 0; d < inputs; ++d) toWeight.Pass(in[d] + first * inStep, inStep, weights[d].bytes, 1, size);
-    for (int corner = 0; corner < 1 << inputs; ++corner)
-      std::memset(values[corner].bytes, corners[corner], kPixels);
-    for (int d = inputs - 1; d >= 0; --d)
-      for (int corner = 0; corner < 1 << d; ++corner)
-        Mix(values[corner].bytes, values[corner + (1 << d)].bytes, weights[d].bytes, kPixels);
-    for (std::ptrdiff_t p = 0; p < size; ++p) out[(first + p) * outStep] = values[0].bytes[p];
-  }
-}
-
 }  // namespace HWY_NAMESPACE
 }  // namespace
 HWY_AFTER_NAMESPACE();
@@ -187,7 +159,6 @@ namespace {
 HWY_EXPORT(PassBytes);
 HWY_EXPORT(SeparateAmounts);
 HWY_EXPORT(BlendMul);
-HWY_EXPORT(MixCorners);
 }  // namespace
 
 void LookUpBytes(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* out, std::ptrdiff_t outStep,
@@ -203,11 +174,5 @@ void BlendMul(const std::uint8_t* in, std::ptrdiff_t inStep, std::uint8_t* acc, 
               const std::uint8_t* weights, std::size_t count, const std::uint8_t (&to)[256],
               const std::uint8_t (&from)[256]) {
   HWY_DYNAMIC_DISPATCH(BlendMul)(in, inStep, acc, accStep, weights, count, to, from);
-}
-
-void MixCorners(const std::uint8_t* corners, int inputs, const std::uint8_t* const* in, std::ptrdiff_t inStep,
-                const std::uint8_t (&weightOf)[256], std::uint8_t* out, std::ptrdiff_t outStep,
-                std::size_t count) {
-  HWY_DYNAMIC_DISPATCH(MixCorners)(corners, inputs, in, inStep, weightOf, out, outStep, count);
 }
 #endif

@@ -110,6 +110,10 @@ std::string MD5String(std::string_view bytes) {
   for (; !bytes.empty(); bytes.remove_prefix(std::min(bytes.size(), kMostAtOnce)))
     MD5Update(context, reinterpret_cast<const unsigned char*>(bytes.data()),
               std::min(bytes.size(), kMostAtOnce));
+  return MD5String(context);
+}
+
+std::string MD5String(MD5Context& context) {
   unsigned char digest[16];
   MD5Final(digest, context);
   return ToDigits(digest);

@@ -18,6 +18,8 @@ void MD5Final(unsigned char (&digest)[16], MD5Context& context);
 
 // 32 lower-case hexadecimal digits over all bytes, zero bytes included.
 std::string MD5String(std::string_view bytes);
+// The same over what went into the context, which ends.
+std::string MD5String(MD5Context& context);
 // 64 of them. Three times as fast on most processors, for whatever no other program reads.
 std::string SHA256String(std::string_view bytes);
 

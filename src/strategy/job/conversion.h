@@ -130,7 +130,7 @@ struct Conversion {
     std::vector<HidingInk> hiding{};  // from below
     std::shared_ptr<const LinkConverter> converter{};
   };
-  std::vector<SpotRoad> spots{};
+  std::optional<SpotRoad> spots{};
   // Of all inks of the destination together.
   std::shared_ptr<const LinkConverter> outputRefinement{};
 

@@ -7,6 +7,16 @@
 
 using Clock = std::chrono::steady_clock;
 
+namespace {
+
+void KeepTables(const Conversion& job) {
+  for (const auto& ground : job.grounds) KeepTables(*ground.conversion);
+  if (job.process) job.process->link->Keep();
+  if (job.spots) job.spots->link->Keep();
+}
+
+}  // namespace
+
 ConversionJob::ConversionJob(OutputSpace output) : ConversionJob(std::move(output), {}) {}
 
 ConversionJob::ConversionJob(OutputSpace output, Prepared prepared)
@@ -59,6 +69,11 @@ int ConversionJob::ConvertAligned(const std::uint8_t* in, std::uint8_t* out, int
   if (!prepared_.conversion) return -1;
   const Conversion& job = *prepared_.conversion;
   return Convert(PlanesOf(in, job.inputs).data(), PlanesOf(out, job.channels).data(), count, 0, 0);
+}
+
+void ConversionJob::End() {
+  end_.request_stop();
+  if (prepared_.conversion) KeepTables(*prepared_.conversion);
 }
 
 bool ConversionJob::SampleNeedsConvert(const int* sample) const {

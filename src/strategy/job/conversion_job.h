@@ -35,7 +35,7 @@ class ConversionJob {
   int Convert(const std::uint8_t* const* in, std::uint8_t* const* out, int count, int inStep, int outStep);
   int ConvertAligned(const std::uint8_t* in, std::uint8_t* out, int count);
   // Threads that are converting fail soon.
-  void End() { end_.request_stop(); }
+  void End();
   // One value for each ink.
   bool SampleNeedsConvert(const int* sample) const;
   bool UsesCurves() const;

@@ -175,13 +175,13 @@ bool ConversionSetup::AddLimit() {
   const auto par = converter_.GetLimitsOfJobs(inkMask_);
   if (!par) return Fail("Error creating device linkfor spot color conversion");
   // Pages for this very press pass as they are, unless the host wants less ink.
-  const bool passes = !needsLink_ && job_->spots.empty() && job_->opaqueInks.empty();
+  const bool passes = !needsLink_ && !job_->spots && job_->opaqueInks.empty();
   if (passes && settings_.maxCoverage <= 0) return true;
   const MostInk most = par->GetMostInk();
   const int solids = 255 * destination_->GetNrInks(), mostInk = most.GetBytes();
   if (mostInk == 0 && most.black >= 1) return true;
   // One link that was made with it keeps it by itself.
-  const bool isOneLink = job_->process && job_->directInks.empty() && job_->spots.empty() &&
+  const bool isOneLink = job_->process && job_->directInks.empty() && !job_->spots &&
                          job_->opaqueInks.empty() && !job_->process->refinement && !job_->outputRefinement &&
                          job_->outputCurves.empty() && !job_->press;
   if (isOneLink && job_->process->link->GetProcLinkPar().GetMostInk().GetBytes() == mostInk) return true;
@@ -206,8 +206,8 @@ std::vector<int> ConversionSetup::FindInksOverLink() const {
     if (std::ranges::any_of(ink.solid | std::views::take(job_->destinationInks),
                             [](double percent) { return percent > 0; }))
       inputs.push_back(ink.input);
-  for (const auto& road : job_->spots)
-    for (const auto& ink : road.inputs) std::ranges::copy(ink, std::back_inserter(inputs));
+  if (job_->spots)
+    for (const auto& ink : job_->spots->inputs) std::ranges::copy(ink, std::back_inserter(inputs));
   return inputs;
 }
 
@@ -297,7 +297,7 @@ bool ConversionSetup::HoldConverters() {
   const auto hold = [this](auto& road) {
     return (road.converter = road.link->GetConverter(request_.GetUse())) != nullptr;
   };
-  if ((job_->process && !hold(*job_->process)) || !std::ranges::all_of(job_->spots, hold))
+  if ((job_->process && !hold(*job_->process)) || (job_->spots && !hold(*job_->spots)))
     return Fail("Error creating the tables of a device link");
   JoinInksToProcess();
   return true;
@@ -316,11 +316,11 @@ void ConversionSetup::JoinInksToProcess() {
     return true;
   };
   auto& inputs = job_->process->inputs;
-  if (job_->spots.size() == 1 && job_->spots[0].hiding.empty()) {
-    if (!join(job_->spots[0].converter)) return;
-    std::ranges::copy(job_->spots[0].inputs, std::back_inserter(inputs));
-    job_->spots.clear();
-  } else if (job_->spots.empty() && !job_->opaqueInks.empty() && job_->opaqueInks.size() <= kMostInks &&
+  if (job_->spots && job_->spots->hiding.empty()) {
+    if (!join(job_->spots->converter)) return;
+    std::ranges::copy(job_->spots->inputs, std::back_inserter(inputs));
+    job_->spots.reset();
+  } else if (!job_->spots && !job_->opaqueInks.empty() && job_->opaqueInks.size() <= kMostInks &&
              job_->opaqueHiding.empty() && !job_->outputRefinement &&
              job_->channels == job_->destinationInks) {
     if (!join(std::make_shared<PairsOfSolidInks>(job_->opaqueInks))) return;

@@ -140,7 +140,7 @@ bool ConversionSetup::AddSpotLinks() {
     input->curve.channel = static_cast<int>(road.inputs.size());
     road.inputs.push_back({NumberOf(*input)});
   }
-  job_->spots.push_back(std::move(road));
+  job_->spots = std::move(road);
   return true;
 }
 

@@ -101,7 +101,7 @@ int RefineForPress(const Conversion& job, const LinkPixels& output) {
 
 // Whether the process link makes the whole output, so that it can write where the caller wants that.
 bool IsOneLink(const Conversion& job) {
-  return job.process && job.directInks.empty() && job.spots.empty() && job.opaqueInks.empty() &&
+  return job.process && job.directInks.empty() && !job.spots && job.opaqueInks.empty() &&
          job.extraInks.empty() && job.channels == job.destinationInks;
 }
 
@@ -167,8 +167,8 @@ class Strip {
   // Whether it prints on nothing else.
   bool IsProcessFirst() const { return job_.process && job_.directInks.empty(); }
   using Printed = std::span<std::uint8_t* const>;
-  // Of spot inks those of the first roads, into the inks of the destination.
-  int PrintLinks(Printed printed, std::size_t spotRoads);
+  // Into the inks of the destination.
+  int PrintProcess(Printed printed);
   int PrintAllLinks(Printed printed);
   // What opaque inks do to all that was printed before them.
   struct Cover {
@@ -189,7 +189,7 @@ class Strip {
                  const Planes& above);
   bool HasInk(std::span<const int> inputs) const;
   void FillWithPaper(const Planes& planes, const std::vector<std::uint8_t>& paper) const;
-  int PrintSpots(Printed printed, std::size_t number, bool isFirst);
+  int PrintSpots(Printed printed);
   void PrintOver(Printed printed, const Conversion::SpotRoad& road, const Cover& cover,
                  const LinkPixels& added) const;
   struct Samples {
@@ -230,8 +230,7 @@ class Strip {
 
 std::size_t CountLinkInputs(const Conversion& job) {
   std::size_t most = job.process ? job.process->inputs.size() : 0;
-  for (const auto& road : job.spots) most = std::max(most, road.inputs.size());
-  return most;
+  return job.spots ? std::max(most, job.spots->inputs.size()) : most;
 }
 
 Strip::Strip(const Run& run, const Tables& tables, Writes writes, std::size_t most)
@@ -298,16 +297,17 @@ void Strip::TakeOver(int input, std::ptrdiff_t step, const ByteTable* curve) {
 // ---- links, and what goes past them into the inks of the destination ----
 
 int Strip::PrintAllLinks(Printed printed) {
-  return PrintLinks(printed, job_.spots.size()) == 0 ? Refine(job_.outputRefinement, Into(printed)) : -1;
+  if (PrintProcess(printed) != 0 || (job_.spots && PrintSpots(printed) != 0)) return -1;
+  return Refine(job_.outputRefinement, Into(printed));
 }
 
-int Strip::PrintLinks(Printed printed, std::size_t spotRoads) {
+int Strip::PrintProcess(Printed printed) {
   for (int ink = 0; ink < job_.destinationInks && !IsProcessFirst(); ++ink)
     std::copy_n(blank_[0], count_, printed[ink]);
   for (const auto& [input, channel] : job_.directInks)
     tables_.overprint.Print(inputs_[input], printed[channel], count_);
-  bool isFirst = job_.directInks.empty();  // what comes now is printed on nothing else
   if (job_.process) {
+    const bool isFirst = job_.directInks.empty();  // and printed on nothing else
     const LinkPixels ofProcess = Into(IsProcessFirst() ? printed : added_.All());
     const std::vector<Plane> inks = GetPlanes(job_.process->inputs);
     if (job_.process->converter->Convert(Into(ofProcess.out, inks)) != 0) return -1;
@@ -316,10 +316,7 @@ int Strip::PrintLinks(Printed printed, std::size_t spotRoads) {
     if (Refine(job_.process->refinement, ofProcess) != 0) return -1;
     for (int ink = 0; ink < job_.destinationInks && !isFirst; ++ink)
       tables_.overprint.Print(added_[ink], printed[ink], count_);
-    isFirst = false;
   }
-  for (std::size_t road = 0; road < spotRoads; ++road, isFirst = false)
-    if (PrintSpots(printed, road, isFirst) != 0) return -1;
   return 0;
 }
 
@@ -371,10 +368,11 @@ void Strip::FillWithPaper(const Planes& planes, const std::vector<std::uint8_t>&
     std::memset(planes[channel], paper.empty() ? 0 : paper[channel], count_);
 }
 
-int Strip::PrintSpots(Printed printed, std::size_t number, bool isFirst) {
-  const Conversion::SpotRoad& road = job_.spots[number];
+int Strip::PrintSpots(Printed printed) {
+  const Conversion::SpotRoad& road = *job_.spots;
+  const bool isFirst = !job_.process && job_.directInks.empty();
   Cover cover(count_, job_.backgroundOfSpots);
-  const auto printBefore = [&](Printed before) { return PrintLinks(before, number); };
+  const auto printBefore = [&](Printed before) { return PrintProcess(before); };
   if (!isFirst && Hide(road.hiding, printed, printBefore, cover) != 0) return -1;
   const std::vector<Plane> in = GetPlanes(road.inputs);
   const LinkPixels pixels = Into(isFirst ? printed : added_.All(), in);

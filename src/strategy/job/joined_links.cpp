@@ -34,10 +34,10 @@ class JoinedLinks : public LinkConverter {
   }
 
   int Convert(const LinkPixels& pixels) const override {
+    if (pixels.inStep != 1) return ConvertSideBySide(pixels);
     const md_tetrab& process = process_->GetContent().table;
     const std::stop_token end = pixels.GetEnd();
     const auto spots = pixels.in.subspan(process.inputs);
-    if (pixels.inStep != 1) return ConvertApart(pixels);
     for (const PartWithInks& part : FindParts(spots, pixels.count)) {
       const PartOfPixels some(pixels, part.first, part.end);
       const LinkPixels& now = some.Get();
@@ -54,6 +54,13 @@ class JoinedLinks : public LinkConverter {
   }
 
  private:
+  // Looking for the inks of a part reads each plane as a whole, which takes pixels without gaps.
+  int ConvertSideBySide(const LinkPixels& pixels) const {
+    constexpr std::size_t kChunk = 4096;
+    ChunkOfPixels chunks(pixels.in.size(), pixels.out.size(), kChunk);
+    return chunks.ConvertAll(pixels, [this](const LinkPixels& chunk) { return Convert(chunk); });
+  }
+
   int ConvertApart(const LinkPixels& pixels) const {
     constexpr std::size_t kChunk = 1024, kMostInks = 4;
     const int inks = process_->GetContent().table.inputs;

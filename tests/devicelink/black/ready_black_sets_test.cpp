@@ -1,5 +1,6 @@
 #include "devicelink/black/ready_black_sets.h"
 
+#include <algorithm>
 #include <numeric>
 
 #include "devicelink/black/tproc_link_gcr_par_fac.h"
@@ -29,7 +30,7 @@ struct ReadyBlackSets : LinkPipelines {
 
 TEST_F(ReadyBlackSets, LetBlackHoldTheGreysOfUsualPresses) {
   constexpr int kFirst = 60, kLast = 20, kStep = 4;
-  constexpr double kShadows = 5, kMostInk = 3, kMostMissed = 1;
+  constexpr double kMostInk = 3, kMostMissed = 1;
   const auto medium = library->GetGCRParFac()->Find("GCR medium");
   ASSERT_TRUE(medium);
   for (const auto& [name, usual] : MakeUsualPresses()) {
@@ -44,10 +45,27 @@ TEST_F(ReadyBlackSets, LetBlackHoldTheGreysOfUsualPresses) {
       const double black = 1 - inks[kBlack];
       EXPECT_TRUE(L > darkest ? black > before : black >= before) << "at " << L;
       EXPECT_LE(InkOf(inks), kMostInk) << "at " << L;
-      if (L > darkest + kShadows) {
-        EXPECT_NEAR(link.Printed(inks)[0], L, kMostMissed);
-      }
+      EXPECT_NEAR(link.Printed(inks)[0], std::max<double>(L, darkest), kMostMissed);
       before = black;
+    }
+  }
+}
+
+// Black that took more room than it needs would drive the others out, and let them return in the last
+// shadows.
+TEST_F(ReadyBlackSets, LetNoPlateFallBackInDarkGreysOfManyInks) {
+  constexpr double kSome = 0.05;
+  for (const char* const name : {"GCR light 260", "GCR medium", "GCR medium 260"}) {
+    const Link link = Make("lab", "CMYKOGV_ClassicColors", {.gcr = library->GetGCRParFac()->Find(name)});
+    const Values darkest = link({0, 0, 0});
+    Values least(darkest.size(), 1.0);
+    for (int L = 60; L > 0; L -= 3) {
+      const Values inks = link({static_cast<double>(L), 0, 0});
+      for (std::size_t ink = 0; ink < inks.size(); ++ink) {
+        EXPECT_LT(inks[ink], std::max(least[ink], darkest[ink]) + kSome)
+            << ink << " at " << L << ", " << name;
+        least[ink] = std::min(least[ink], inks[ink]);
+      }
     }
   }
 }

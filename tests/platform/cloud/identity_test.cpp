@@ -104,16 +104,16 @@ TEST(Connection, OnlyFoldersWithARepositoryAnswer) {
     const auto repository = connection.GetRepoAPI("any");
     const auto read = repository.GetNode(Cloud::CalibrationRoot());
     EXPECT_EQ(Send(repository.Bulk(Cloud::BulkMode::Continue, {read})).status(), 503) << domain;
-    EXPECT_EQ(read->GetResponse().get().status(), 503) << domain;
-    EXPECT_EQ(connection.GetSearchAPI().QueryAndSelect({}, {}, {}).get().status(), 503) << domain;
+    EXPECT_EQ(read->GetResponse().status(), 503) << domain;
+    EXPECT_EQ(connection.GetSearchAPI().QueryAndSelect({}, {}, {}).status(), 503) << domain;
     EXPECT_EQ(connection.GetVanuCloudUserAPI().CheckCredentials(), CheckCredentialsResult::Unreachable)
         << domain;
     EXPECT_EQ(connection.GetIamAPI().GetUserInfoForIds({}, {}).status(), 503) << domain;
-    EXPECT_EQ(Cloud::downloadContentStreamFromS3Server(domain + "?id").first, 503) << domain;
-    EXPECT_EQ(Cloud::uploadContentStreamToS3Server("bytes", {{"address", domain}}).status, 503) << domain;
+    EXPECT_EQ(Cloud::DownloadContent(domain + "?id").first, 503) << domain;
+    EXPECT_EQ(Cloud::UploadContent("bytes", {{"address", domain}}).status, 503) << domain;
   }
   for (const json& information : {json(), json("text"), json({{"address", 1}})})
-    EXPECT_EQ(Cloud::uploadContentStreamToS3Server("bytes", information).status, 503) << information;
+    EXPECT_EQ(Cloud::UploadContent("bytes", information).status, 503) << information;
   EXPECT_TRUE(std::filesystem::is_empty(path)) << "asking makes nothing";
 }
 

@@ -19,7 +19,7 @@ int Publisher::Run(const Request& request, const std::vector<Request>& counted) 
   while (status == 420) status = Send(request).status();
   if (isCancelled()) return 400;
   for (const Request& child : counted)
-    if (status == 200) status = child->GetResponse().get().status();
+    if (status == 200) status = child->GetResponse().status();
   return status;
 }
 
@@ -49,7 +49,7 @@ int Publisher::Assemble(const Path& folder, const std::string& name, const Cloud
   const Path temporary = kTemp / (name + "_" + to_string(boost::uuids::random_generator()()));
   const Request add = repository_.AddNode(temporary, node);
   int status = Run(add);
-  const Cloud::Response& added = add->GetResponse().get();
+  const Cloud::Response& added = add->GetResponse();
   if (added.status() != 200) return status;
   if (status == 200) status = fill(temporary);
   if (status == 200) status = MoveIntoPlace(temporary, name, folder);
@@ -60,9 +60,7 @@ int Publisher::Assemble(const Path& folder, const std::string& name, const Cloud
 int Publisher::Store(const Path& path, const std::string& stream, const std::string& bytes) {
   const Request post = repository_.PostContent(path, stream);
   if (const int status = Run(post); status != 200) return status;
-  const auto send = [&] {
-    return Cloud::uploadContentStreamToS3Server(bytes, post->GetResponse().get().result());
-  };
+  const auto send = [&] { return Cloud::UploadContent(bytes, post->GetResponse().result()); };
   auto upload = send();
   while (upload.status == 420) upload = send();
   if (upload.status != 200) return upload.status;

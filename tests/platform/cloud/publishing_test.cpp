@@ -118,12 +118,12 @@ TEST_F(Publishing, OneConnectionServesSeveralThreads) {
         const std::string name = std::to_string(thread) + "/" + std::to_string(i);
         EXPECT_EQ(Publisher(repository).Publish(kProfiles, name, StreamsOf(name)), 200);
         EXPECT_EQ(AuthorOf(repository, kProfiles / name), name);
-        EXPECT_GT(connection.GetSearchAPI().QueryAndSelect({}, query, {}).get().result().total, i);
+        EXPECT_GT(connection.GetSearchAPI().QueryAndSelect({}, query, {}).result().total, i);
       }
     });
   }
   threads.clear();
-  EXPECT_EQ(connection.GetSearchAPI().QueryAndSelect({}, query, {}).get().result().total, kThreads * kEach);
+  EXPECT_EQ(connection.GetSearchAPI().QueryAndSelect({}, query, {}).result().total, kThreads * kEach);
 }
 
 // Dies at the exchange with the given number.
@@ -218,7 +218,7 @@ TEST_F(Publishing, PutsEachObjectThereOnceThoughServersDieAndConnectionsBreak) {
   }
   const auto search = folder_.As(folder_.traveller).GetSearchAPI();
   const auto isProfile = Cloud::Field(Cloud::PropertyType::Attribute, "nodeType") == "Color:Profile";
-  EXPECT_EQ(search.QueryAndSelect({}, isProfile, {}).get().result().total, objects);
+  EXPECT_EQ(search.QueryAndSelect({}, isProfile, {}).result().total, objects);
 }
 
 constexpr int kObjects = 500;

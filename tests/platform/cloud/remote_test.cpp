@@ -114,8 +114,7 @@ TEST(RemoteRepository, IsLeftBeforeItAnswersWhenAnUploadIsStopped) {
   const auto begin = steady_clock::now();
   auto upload = std::async(std::launch::async, [&] {
     const std::string bytes(30'000'000, 'x');  // more than fits on the way
-    return Cloud::uploadContentStreamToS3Server(bytes, {{"address", silent.Domain() + "?id"}},
-                                                stop.get_token());
+    return Cloud::UploadContent(bytes, {{"address", silent.Domain() + "?id"}}, stop.get_token());
   });
   while (silent.CountCalls() == 0) std::this_thread::yield();
   stop.request_stop();

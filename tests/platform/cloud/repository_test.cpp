@@ -145,17 +145,16 @@ TEST_F(Repository, ReadersGetTheOldStreamUntilTheNewOneIsComplete) {
   const json target = Send(repository_.PostContent(path, "content")).result();
   std::string bytes(10'000'001, '\0');  // zeros between letters, more than the database takes at once
   for (std::size_t i = 0; i < bytes.size(); i += 1'000) bytes[i] = static_cast<char>('a' + i / 1'000 % 26);
-  const auto upload = Cloud::uploadContentStreamToS3Server(bytes, target);
+  const auto upload = Cloud::UploadContent(bytes, target);
   ASSERT_EQ(upload.status, 200);
-  EXPECT_EQ(Cloud::downloadContentStreamFromS3Server(target.at("address")).first, 404);
+  EXPECT_EQ(Cloud::DownloadContent(target.at("address")).first, 404);
   EXPECT_EQ(ReadStream(repository_, path, "content"), "old");
   EXPECT_EQ(Send(repository_.PostContentStatus(path, upload.text, upload.size - 1)).status(), 412);
 
   ASSERT_EQ(Send(repository_.PostContentStatus(path, upload.text, upload.size)).status(), 200);
   EXPECT_EQ(ReadStream(repository_, path, "content"), bytes);
-  EXPECT_EQ(Cloud::downloadContentStreamFromS3Server(oldAddress).first, 404);
-  EXPECT_EQ(Cloud::uploadContentStreamToS3Server("late", target).status, 404)
-      << "a stored version never changes";
+  EXPECT_EQ(Cloud::DownloadContent(oldAddress).first, 404);
+  EXPECT_EQ(Cloud::UploadContent("late", target).status, 404) << "a stored version never changes";
   EXPECT_EQ(Send(repository_.GetNode(path)).result().at("content").at("content").at("version"), 2);
 }
 
@@ -167,9 +166,9 @@ TEST_F(Repository, AddressesOfStreamsHoldAsLongAsTheTokenThatAskedForThem) {
   const std::string mine = Send(repository_.GetContent(path, "content")).message(),
                     another = Send(As(Role::ReadOnly).GetContent(path, "content")).message();
   ASSERT_TRUE(folder_.Administration().RevokeTokens(folder_.northPeople[Role::Users].id));
-  EXPECT_EQ(Cloud::uploadContentStreamToS3Server("late", upload).status, 401);
-  EXPECT_EQ(Cloud::downloadContentStreamFromS3Server(mine).first, 401);
-  EXPECT_EQ(Cloud::downloadContentStreamFromS3Server(another), std::pair(200, std::string("bytes")));
+  EXPECT_EQ(Cloud::UploadContent("late", upload).status, 401);
+  EXPECT_EQ(Cloud::DownloadContent(mine).first, 401);
+  EXPECT_EQ(Cloud::DownloadContent(another), std::pair(200, std::string("bytes")));
 }
 
 TEST_F(Repository, ABulkIsDoneWholeOrAsFarAsItGoes) {
@@ -191,7 +190,7 @@ TEST_F(Repository, ABulkIsDoneWholeOrAsFarAsItGoes) {
   const auto statuses = [&] {
     std::vector<int> statuses;
     for (const auto& request : {add, inner, missing, set, taken, never})
-      statuses.push_back(request->GetResponse().get().status());
+      statuses.push_back(request->GetResponse().status());
     return statuses;
   };
   EXPECT_THAT(statuses(), testing::ElementsAre(424, 424, 404, 424, 409, 424));
@@ -218,8 +217,7 @@ TEST_F(Repository, NamesMayHoldAnything) {
   const Cloud::Field nameField(Cloud::PropertyType::Attribute, "name");
   for (const std::string name : names) {
     const Cloud::Field own(Cloud::PropertyType::Text, name);
-    const auto found =
-        search.QueryAndSelect(folder_.north.accountId, nameField == name, {nameField, own}).get();
+    const auto found = search.QueryAndSelect(folder_.north.accountId, nameField == name, {nameField, own});
     ASSERT_EQ(found.result().total, 1) << name;
     EXPECT_EQ(found.result().hits.front(), json({{"name", name}, {name, name}}));
     EXPECT_EQ(ReadStream(repository_, kProfiles / name, name), name);
@@ -398,8 +396,7 @@ TEST_F(Repository, OfTwoChangesMadeFromTheSameStateOneIsRefused) {
   const int state = Send(repository_.GetNode(path)).result().at("state");
 
   const auto publish = [&](const Cloud::RepoAPI& repository, const std::string& author) {
-    const auto upload =
-        Cloud::uploadContentStreamToS3Server(author, Send(repository.PostContent(path, "content")).result());
+    const auto upload = Cloud::UploadContent(author, Send(repository.PostContent(path, "content")).result());
     return repository.Bulk(
         BulkMode::AllOrNothing,
         {repository.SetProperty(path, {"date", 2}, state), repository.SetProperty(path, {"author", author}),

@@ -139,7 +139,7 @@ TEST_F(Rights, EveryRequestNeedsItsRight) {
       asker.prepare(object.path);
       ASSERT_EQ(StoreStream(creator, object.path, "content", "old"), 200);
       const json target = Send(creator.PostContent(object.path, "content")).result();
-      object.upload = Cloud::uploadContentStreamToS3Server("new", target).text;
+      object.upload = Cloud::UploadContent("new", target).text;
 
       const auto response = Send(operation.prepare(As(asker.person), object));
       const int status = response.status() == 303 ? 200 : response.status();
@@ -202,8 +202,8 @@ TEST_F(Rights, OnOnePlaceBringNothingThereThatLivesElsewhere) {
     }
     ASSERT_EQ(Send(owner.Bulk(Cloud::BulkMode::Continue, requests)).status(), 200);
     for (const auto& [request, status] : expected)
-      EXPECT_EQ(request->GetResponse().get().status(), status)
-          << place.folder << ": " << request->GetResponse().get().message();
+      EXPECT_EQ(request->GetResponse().status(), status)
+          << place.folder << ": " << request->GetResponse().message();
   }
   EXPECT_EQ(Send(owner.AddNode(CalibrationRoot() / "Elsewhere" / "new", Node("Color:Profile"))).status(),
             404);
@@ -232,8 +232,7 @@ TEST_F(Rights, OfOwnersReachWhatLiesWhereNothingOfItsKindBelongs) {
                                          Field(Attribute, "nodeType") == "Color:Profile" &&
                                              Field(Attribute, "name") == "press" &&
                                              Field(Boolean, "isTempCalibrationObject") != true,
-                                         {{Text, "note"}})
-                         .get();
+                                         {{Text, "note"}});
   EXPECT_EQ(found.result().hits, std::vector<json>({{{"note", "Color:Profile"}}}));
   EXPECT_EQ(Send(owner.GetProperty(twin, "note")).result(), "Color:Ink");
   for (const Path& path : {twin, drawer / "press", drawer})
@@ -314,7 +313,7 @@ TEST_F(Rights, WhoMadeAnObjectOwnsItUntilHeIsAReader) {
       object.id = Send(maker.AddNode(object.path, Node({{"note", 1}}, "Color:InkBook"))).result().at("id");
       ASSERT_EQ(StoreStream(maker, object.path, "content", "old"), 200);
       const json target = Send(maker.PostContent(object.path, "content")).result();
-      object.upload = Cloud::uploadContentStreamToS3Server("new", target).text;
+      object.upload = Cloud::UploadContent("new", target).text;
       ASSERT_TRUE(folder_.Administration().SetMembership(folder_.north.accountId, Id(Role::Users), role));
 
       const int status = Send(operation.prepare(maker, object)).status();

@@ -24,7 +24,7 @@ class Search : public testing::Test {
  protected:
   Cloud::Hits Find(const Query& query, const std::vector<Field>& fields = {}, int limit = 10000,
                    const std::string& after = {}) {
-    const auto response = search_.QueryAndSelect(folder_.north.accountId, query, fields, limit, after).get();
+    const auto response = search_.QueryAndSelect(folder_.north.accountId, query, fields, limit, after);
     EXPECT_EQ(response.status(), 200) << response.message();
     return response.result();
   }
@@ -136,7 +136,7 @@ TEST_F(Search, FindsWhatTheUserMayReadInEveryAccount) {
   const Query published = Field(PropertyType::Boolean, "isTempCalibrationObject") != true;
   const auto total = [&](const CloudRepository::Person& person, const std::string& account,
                          const Query& query) {
-    const auto response = folder_.As(person).GetSearchAPI().QueryAndSelect(account, query, {}).get();
+    const auto response = folder_.As(person).GetSearchAPI().QueryAndSelect(account, query, {});
     return response.status() == 200 ? response.result().total : -response.status();
   };
   EXPECT_EQ(total(user_, folder_.north.accountId, profiles), 2);

@@ -61,34 +61,3 @@ TEST(Bytes, MultiplicativeBlendFollowsItsFormulaOnEveryTarget) {
     });
   }
 }
-
-TEST(Bytes, CornersMixAsInksAreAddedOnEveryTarget) {
-  std::mt19937 random(2);
-  const Maps maps(random);
-  const std::size_t count = 150;
-  for (const auto& [inputs, step, weightOf] : {std::tuple<int, int, const Map&>{1, 1, maps.same},
-                                               {2, 1, maps.reversed},
-                                               {4, 4, maps.same},
-                                               {8, 1, maps.any}}) {
-    const Bytes corners = RandomBytes(1 << inputs, random);
-    Bytes pixels = RandomBytes(8 * count, random), expected;
-    for (int d = 0; d < 8; ++d) pixels[d * count] = 255 * (d % 2);
-    std::vector<const std::uint8_t*> in;
-    for (int d = 0; d < inputs; ++d) in.push_back(&pixels[step == 1 ? d * count : d]);
-    for (std::size_t p = 0; p < count; ++p) {
-      Bytes values = corners;
-      for (int d = inputs - 1; d >= 0; --d) {
-        const std::uint8_t weight = weightOf[in[d][p * step]];
-        for (int i = 0; i < 1 << d; ++i)
-          values[i] = mul(values[i], 255 - weight) + mul(values[i + (1 << d)], weight);
-      }
-      expected.push_back(values[0]);
-    }
-    OnEveryTarget([&, inputs = inputs, step = step, &weightOf = weightOf] {
-      Bytes out(2 * count), result;
-      MixCorners(corners.data(), inputs, in.data(), step, weightOf, out.data(), 2, count);
-      for (std::size_t p = 0; p < count; ++p) result.push_back(out[2 * p]);
-      EXPECT_TRUE(result == expected) << inputs << " inputs";
-    });
-  }
-}

@@ -49,18 +49,17 @@ class Reference {
       for (int d = 0; d < kInks; ++d) Print(printed[d], out[d]);
       isFirst = false;
     }
-    for (const auto& spots : job_.spots) {
-      const Bytes inks = Collect(spots.inputs, in), r = Through(spots.link, inks);
-      const double m = Hidden(spots.hiding, in);
+    if (job_.spots) {
+      const Bytes inks = Collect(job_.spots->inputs, in), r = Through(job_.spots->link, inks);
+      const double m = Hidden(job_.spots->hiding, in);
       for (int d = 0; d < kInks; ++d) {
         if (isFirst)
           out[d] = r[d];
         else if (job_.background.empty())
           Print(r[d], out[d], m);
         else
-          out[d] = OnOnePaper(r[d], out[d], spots.white[d], m);
+          out[d] = OnOnePaper(r[d], out[d], job_.spots->white[d], m);
       }
-      isFirst = false;
     }
     if (job_.outputRefinement) Refine(*job_.outputRefinement, out);
     if (!job_.opaqueInks.empty()) PrintOpaqueInks(in, out);
@@ -240,16 +239,16 @@ Conversion MakeJob(const LinksOfJobs& links, Dice& any, const LinkEncoding& code
     job.background.resize(job.background.empty() ? 0 : kChannels);
     job.backgroundOfSpots = job.background;
   }
-  for (int road = any(3); road > 0; --road) {
+  if (any(3)) {
     const auto& link = links.spots[any(2)];
-    job.spots.push_back({.link = link,
-                         .inputs = {{3 + road}, {}},
-                         .white = links.PrintPaper(link),
-                         .converter = link->GetConverter()});
-    hide(3 + road, job.spots.back().hiding);
+    job.spots = {.link = link,
+                 .inputs = {{4}, {}},
+                 .white = links.PrintPaper(link),
+                 .converter = link->GetConverter()};
+    hide(4, job.spots->hiding);
     if (any(2)) {
-      job.spots.back().inputs[1] = {6};
-      hide(6, job.spots.back().hiding);
+      job.spots->inputs[1] = {6};
+      hide(6, job.spots->hiding);
     }
   }
   if (any(2)) job.outputRefinement = links.output->GetConverter();

@@ -15,14 +15,15 @@ namespace {
 
 using Bytes = std::vector<std::uint8_t>;
 
-Bytes Convert(const LinkConverter& link, const Bytes& pixels, int inks) {
+Bytes Convert(const LinkConverter& link, const Bytes& pixels, int inks, bool areInterleaved = false) {
   Bytes printed(pixels.size() / inks * 4);
   const std::size_t count = printed.size() / 4;
   std::vector<const std::uint8_t*> in;
   std::vector<std::uint8_t*> out;
-  for (int ink = 0; ink < inks; ++ink) in.push_back(&pixels[ink * count]);
+  const std::ptrdiff_t inStep = areInterleaved ? inks : 1;
+  for (int ink = 0; ink < inks; ++ink) in.push_back(&pixels[areInterleaved ? ink : ink * count]);
   for (int ink = 0; ink < 4; ++ink) out.push_back(&printed[ink * count]);
-  EXPECT_EQ(link.Convert({.in = in, .inStep = 1, .out = out, .outStep = 1, .count = count}), 0);
+  EXPECT_EQ(link.Convert({.in = in, .inStep = inStep, .out = out, .outStep = 1, .count = count}), 0);
   return printed;
 }
 
@@ -50,6 +51,9 @@ TEST(JoinedLinks, PrintSolidsOverProcessInksAsOneAfterTheOther) {
     expected[i] = static_cast<std::uint8_t>(
         255 - mul(static_cast<std::uint8_t>(255 - expected[i]), static_cast<std::uint8_t>(255 - over[i])));
   EXPECT_TRUE(Convert(*joined, page, 7) == expected);
+  Bytes interleaved(page.size());
+  for (std::size_t i = 0; i < page.size(); ++i) interleaved[i % kCount * 7 + i / kCount] = page[i];
+  EXPECT_TRUE(Convert(*joined, interleaved, 7, true) == expected);
 }
 
 }  // namespace

@@ -12,9 +12,7 @@
 namespace Cloud::Local {
 namespace {
 
-using WebSocketServer::TResponse;
-
-bool HasFailed(const RepoAPIFunction& request) { return request.GetResponse().get().status() >= 400; }
+bool HasFailed(const RepoAPIFunction& request) { return request.GetResponse().status() >= 400; }
 
 Response NotDone() { return Response(424, "Another request of the same bulk failed"); }
 
@@ -51,7 +49,7 @@ class Runner {
   void Run(RepoAPIFunction& request) {
     Change(database_, "SAVEPOINT request");
     request.SetResponse(Answer(request));
-    database_.Take(MemoryOf(request.GetResponse().get()));
+    database_.Take(MemoryOf(request.GetResponse()));
     if (HasFailed(request)) Change(database_, "ROLLBACK TO request");
     Change(database_, "RELEASE request");
   }
@@ -78,7 +76,7 @@ class Runner {
       }
       if (bulk.mode != BulkMode::AllOrNothing || !HasFailed(*child)) continue;
       AnswerUndone(bulk);
-      return child->GetResponse().get();
+      return child->GetResponse();
     }
     return Response(nlohmann::json());
   }

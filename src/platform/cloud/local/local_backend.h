@@ -27,14 +27,13 @@ class LocalBackend : public Backend {
   // For clients whose answers may get lost: a request that the same user has sent within a day under this
   // text gets its first answers again. Without a text it is run in any case.
   void RunOnce(const std::string& once, const std::string& repositoryId, RepoAPIFunction& request);
-  WebSocketServer::TResponse<Hits> Search(const std::string& accountId, const Query& query,
-                                          const std::vector<Field>& fields, int limit,
-                                          const std::string& after) override;
-  WebSocketServer::TResponse<SignedInUser> GetSignedInUser() override;
-  WebSocketServer::TResponse<std::vector<Account>> GetAccounts() override;
-  WebSocketServer::TResponse<std::vector<UserInfo>> GetMembers(const std::string& accountId) override;
-  WebSocketServer::TResponse<std::vector<UserInfo>> GetUsers(const std::string& accountId,
-                                                             const std::vector<std::string>& ids) override;
+  TResponse<Hits> Search(const std::string& accountId, const Query& query, const std::vector<Field>& fields,
+                         int limit, const std::string& after) override;
+  TResponse<SignedInUser> GetSignedInUser() override;
+  TResponse<std::vector<Account>> GetAccounts() override;
+  TResponse<std::vector<UserInfo>> GetMembers(const std::string& accountId) override;
+  TResponse<std::vector<UserInfo>> GetUsers(const std::string& accountId,
+                                            const std::vector<std::string>& ids) override;
   UploadResult Upload(const std::string& address, const std::string& content,
                       const std::stop_token& stop) override;
   std::pair<int, std::string> Download(const std::string& address) override;
@@ -44,8 +43,7 @@ class LocalBackend : public Backend {
   std::optional<Refused> Perform(Testing::Exchange exchange, Storage::Purpose purpose,
                                  const std::function<void(Database&)>& work);
   template <class Result, class Work>
-  WebSocketServer::TResponse<Result> Read(const std::string& operation, const std::string& target,
-                                          Work&& work);
+  TResponse<Result> Read(const std::string& operation, const std::string& target, Work&& work);
 
   std::string domain_, token_;
   std::shared_ptr<Storage> storage_;

@@ -1,7 +1,6 @@
 #include "platform/cloud/remote/http_client.h"
 
 #include <arpa/inet.h>
-#include <curl/curl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -16,6 +15,7 @@
 #include <thread>
 #include <vector>
 
+#include "platform/cloud/remote/curl_library.h"
 #include "platform/files/paths.h"
 #include "platform/parallel/forks.h"
 
@@ -36,8 +36,8 @@ using Handle = std::unique_ptr<CURL, decltype(&curl_easy_cleanup)>;
 
 std::string PartOf(const Address& address, CURLUPart part) {
   char* text = nullptr;
-  if (curl_url_get(address.get(), part, &text, 0) != CURLUE_OK) return {};
-  const std::unique_ptr<char, decltype(&curl_free)> owner(text, curl_free);
+  if (Curl().url_get(address.get(), part, &text, 0) != CURLUE_OK) return {};
+  const std::unique_ptr<char, decltype(&curl_free)> owner(text, Curl().free);
   return text;
 }
 
@@ -69,7 +69,7 @@ class Pool {
   Handle Take() {
     const std::scoped_lock lock(sharing);
     auto& idle = idle_[getpid()];
-    if (idle.empty()) return {curl_easy_init(), curl_easy_cleanup};
+    if (idle.empty()) return {Curl().easy_init(), Curl().easy_cleanup};
     Handle handle = std::move(idle.back());
     idle.pop_back();
     return handle;
@@ -104,7 +104,7 @@ std::size_t Append(const char* bytes, std::size_t, std::size_t count, void* take
   if (body.empty()) {
     // Memory costs nothing until it is written, but much when a long text moves as it grows.
     curl_off_t told = -1;
-    curl_easy_getinfo(handle, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &told);
+    Curl().easy_getinfo(handle, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &told);
     if (told > 0) body.reserve(std::min(static_cast<std::size_t>(told), kLargestAnswer));
   }
   body.append(bytes, count);
@@ -119,34 +119,37 @@ int IsStopped(void* stop, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
 }
 
 // Servers aren't asked whether they want a large body: who doesn't know the question costs a second.
-const curl_slist* const headers =
-    curl_slist_append(curl_slist_append(nullptr, "Expect:"), "Content-Type: application/octet-stream");
+const curl_slist* GetHeaders() {
+  static const curl_slist* const headers =
+      Curl().slist_append(Curl().slist_append(nullptr, "Expect:"), "Content-Type: application/octet-stream");
+  return headers;
+}
 
 void Prepare(CURL* handle, const Address& address, const Message& message) {
-  curl_easy_reset(handle);  // keeps the connections
-  curl_easy_setopt(handle, CURLOPT_CURLU, address.get());
-  curl_easy_setopt(handle, CURLOPT_HTTP_VERSION, static_cast<long>(CURL_HTTP_VERSION_1_1));
-  curl_easy_setopt(handle, CURLOPT_CUSTOMREQUEST, message.method);
-  curl_easy_setopt(handle, CURLOPT_HTTPHEADER, headers);
+  Curl().easy_reset(handle);  // keeps the connections
+  Curl().easy_setopt(handle, CURLOPT_CURLU, address.get());
+  Curl().easy_setopt(handle, CURLOPT_HTTP_VERSION, static_cast<long>(CURL_HTTP_VERSION_1_1));
+  Curl().easy_setopt(handle, CURLOPT_CUSTOMREQUEST, message.method);
+  Curl().easy_setopt(handle, CURLOPT_HTTPHEADER, GetHeaders());
   if (message.body) {
-    curl_easy_setopt(handle, CURLOPT_POSTFIELDS, message.body->data());
-    curl_easy_setopt(handle, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(message.body->size()));
+    Curl().easy_setopt(handle, CURLOPT_POSTFIELDS, message.body->data());
+    Curl().easy_setopt(handle, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(message.body->size()));
   }
   if (message.token) {
-    curl_easy_setopt(handle, CURLOPT_HTTPAUTH, CURLAUTH_BEARER);
-    curl_easy_setopt(handle, CURLOPT_XOAUTH2_BEARER, message.token->c_str());
+    Curl().easy_setopt(handle, CURLOPT_HTTPAUTH, CURLAUTH_BEARER);
+    Curl().easy_setopt(handle, CURLOPT_XOAUTH2_BEARER, message.token->c_str());
   }
-  if (IsThisMachine(PartOf(address, CURLUPART_HOST))) curl_easy_setopt(handle, CURLOPT_NOPROXY, "*");
+  if (IsThisMachine(PartOf(address, CURLUPART_HOST))) Curl().easy_setopt(handle, CURLOPT_NOPROXY, "*");
   const std::string certificates = lognam("SSL_CERT_FILE");
-  if (!certificates.empty()) curl_easy_setopt(handle, CURLOPT_CAINFO, certificates.c_str());
-  curl_easy_setopt(handle, CURLOPT_CONNECTTIMEOUT, kSecondsToConnect);
-  curl_easy_setopt(handle, CURLOPT_LOW_SPEED_LIMIT, standstill.bytesPerSecond);
-  curl_easy_setopt(handle, CURLOPT_LOW_SPEED_TIME, standstill.seconds);
-  curl_easy_setopt(handle, CURLOPT_BUFFERSIZE, 128L * 1024);
-  curl_easy_setopt(handle, CURLOPT_XFERINFOFUNCTION, IsStopped);
-  curl_easy_setopt(handle, CURLOPT_XFERINFODATA, &message.stop);
-  curl_easy_setopt(handle, CURLOPT_NOPROGRESS, 0L);
-  curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);  // signals are the host's
+  if (!certificates.empty()) Curl().easy_setopt(handle, CURLOPT_CAINFO, certificates.c_str());
+  Curl().easy_setopt(handle, CURLOPT_CONNECTTIMEOUT, kSecondsToConnect);
+  Curl().easy_setopt(handle, CURLOPT_LOW_SPEED_LIMIT, standstill.bytesPerSecond);
+  Curl().easy_setopt(handle, CURLOPT_LOW_SPEED_TIME, standstill.seconds);
+  Curl().easy_setopt(handle, CURLOPT_BUFFERSIZE, 128L * 1024);
+  Curl().easy_setopt(handle, CURLOPT_XFERINFOFUNCTION, IsStopped);
+  Curl().easy_setopt(handle, CURLOPT_XFERINFODATA, &message.stop);
+  Curl().easy_setopt(handle, CURLOPT_NOPROGRESS, 0L);
+  Curl().easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);  // signals are the host's
 }
 
 enum class End {
@@ -166,14 +169,14 @@ End EndOf(CURL* handle, CURLcode code) {
   if (std::ranges::count(kFinal, code)) return End::Refused;
   if (code == CURLE_OPERATION_TIMEDOUT) return End::Unreached;
   curl_off_t connected = 0;
-  curl_easy_getinfo(handle, CURLINFO_CONNECT_TIME_T, &connected);
+  Curl().easy_getinfo(handle, CURLINFO_CONNECT_TIME_T, &connected);
   return connected ? End::Lost : End::Unreached;
 }
 
 // Repositories say in plain text why they refuse something. What stands in front of them sends pages.
 End Explain(CURL* handle, Reply& reply) {
   const char* type = nullptr;
-  curl_easy_getinfo(handle, CURLINFO_CONTENT_TYPE, &type);
+  Curl().easy_getinfo(handle, CURLINFO_CONTENT_TYPE, &type);
   if (reply.status == 200) return End::Answered;
   constexpr int kTooManyRequests = 429;  // of this user, at this moment
   if (reply.status == kTooManyRequests) return End::Lost;
@@ -187,19 +190,19 @@ End Explain(CURL* handle, Reply& reply) {
 }
 
 End Perform(CURL* handle, Reply& reply) {
-  curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, Append);
+  Curl().easy_setopt(handle, CURLOPT_WRITEFUNCTION, Append);
   const Answer answer{handle, reply.body};
-  curl_easy_setopt(handle, CURLOPT_WRITEDATA, &answer);
+  Curl().easy_setopt(handle, CURLOPT_WRITEDATA, &answer);
   std::array<char, CURL_ERROR_SIZE> reason{};
-  curl_easy_setopt(handle, CURLOPT_ERRORBUFFER, reason.data());
-  const CURLcode code = curl_easy_perform(handle);
-  curl_easy_setopt(handle, CURLOPT_ERRORBUFFER, nullptr);
+  Curl().easy_setopt(handle, CURLOPT_ERRORBUFFER, reason.data());
+  const CURLcode code = Curl().easy_perform(handle);
+  Curl().easy_setopt(handle, CURLOPT_ERRORBUFFER, nullptr);
   if (code != CURLE_OK) {
-    reply = {503, reason[0] ? reason.data() : curl_easy_strerror(code)};
+    reply = {503, reason[0] ? reason.data() : Curl().easy_strerror(code)};
     return EndOf(handle, code);
   }
   long status = 0;
-  curl_easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &status);
+  Curl().easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &status);
   reply.status = static_cast<int>(status);
   return Explain(handle, reply);
 }
@@ -216,18 +219,18 @@ End Attempt(const Address& address, const Message& message, Reply& reply) {
 // it.
 bool WantsHttps(const Address& address) {
   if (PartOf(address, CURLUPART_SCHEME) != "http") return false;
-  const Address secure(curl_url_dup(address.get()), curl_url_cleanup);
-  if (PartOf(address, CURLUPART_PORT).empty()) curl_url_set(secure.get(), CURLUPART_PORT, "80", 0);
-  curl_url_set(secure.get(), CURLUPART_SCHEME, "https", 0);
-  const Handle handle(curl_easy_init(), curl_easy_cleanup);
-  curl_easy_setopt(handle.get(), CURLOPT_CURLU, secure.get());
-  curl_easy_setopt(handle.get(), CURLOPT_CONNECT_ONLY, 1L);
-  curl_easy_setopt(handle.get(), CURLOPT_NOPROXY, "*");  // plain HTTP goes to this machine alone
-  curl_easy_setopt(handle.get(), CURLOPT_TIMEOUT, 1L);
-  curl_easy_setopt(handle.get(), CURLOPT_NOSIGNAL, 1L);
-  curl_easy_setopt(handle.get(), CURLOPT_SSL_VERIFYPEER, 0L);
-  curl_easy_setopt(handle.get(), CURLOPT_SSL_VERIFYHOST, 0L);
-  return curl_easy_perform(handle.get()) == CURLE_OK;
+  const Address secure(Curl().url_dup(address.get()), Curl().url_cleanup);
+  if (PartOf(address, CURLUPART_PORT).empty()) Curl().url_set(secure.get(), CURLUPART_PORT, "80", 0);
+  Curl().url_set(secure.get(), CURLUPART_SCHEME, "https", 0);
+  const Handle handle(Curl().easy_init(), Curl().easy_cleanup);
+  Curl().easy_setopt(handle.get(), CURLOPT_CURLU, secure.get());
+  Curl().easy_setopt(handle.get(), CURLOPT_CONNECT_ONLY, 1L);
+  Curl().easy_setopt(handle.get(), CURLOPT_NOPROXY, "*");  // plain HTTP goes to this machine alone
+  Curl().easy_setopt(handle.get(), CURLOPT_TIMEOUT, 1L);
+  Curl().easy_setopt(handle.get(), CURLOPT_NOSIGNAL, 1L);
+  Curl().easy_setopt(handle.get(), CURLOPT_SSL_VERIFYPEER, 0L);
+  Curl().easy_setopt(handle.get(), CURLOPT_SSL_VERIFYHOST, 0L);
+  return Curl().easy_perform(handle.get()) == CURLE_OK;
 }
 
 // ---- until there is an answer ----
@@ -287,8 +290,9 @@ Reply SendUntilAnswered(const Address& address, const std::string& server, const
 }
 
 Reply Send(const std::string& text, const Message& message) {
-  const Address address(curl_url(), curl_url_cleanup);
-  curl_url_set(address.get(), CURLUPART_URL, text.c_str(), CURLU_DEFAULT_SCHEME);  // https
+  if (!Curl().failure.empty()) return {503, Curl().failure};
+  const Address address(Curl().url(), Curl().url_cleanup);
+  Curl().url_set(address.get(), CURLUPART_URL, text.c_str(), CURLU_DEFAULT_SCHEME);  // https
   const std::string refusal = RefusalOf(address);
   if (!refusal.empty()) return {503, refusal};
   return SendUntilAnswered(address, text.substr(0, text.find('?')), message);

@@ -9,7 +9,6 @@
 #include "platform/text/names.h"
 
 using nlohmann::json;
-using WebSocketServer::TResponse;
 
 namespace Cloud::Remote {
 namespace {
@@ -38,7 +37,7 @@ std::optional<std::string> ToText(const json& call) try {
 void PlaceStreams(RepoAPIFunction& request, const std::string& domain) {
   const auto locate = [&](const std::string& address) { return domain + address.substr(address.rfind('?')); };
   const auto& what = request.Data().what;
-  const Response answer = request.GetResponse().get();
+  const Response answer = request.GetResponse();
   if (std::holds_alternative<Requests::PostContent>(what) && answer.status() == 200)
     request.SetResponse(Response(json{{"address", locate(answer.result().at("address"))}}));
   if (std::holds_alternative<Requests::GetContent>(what) && answer.status() == 303)

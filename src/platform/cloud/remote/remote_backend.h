@@ -15,21 +15,20 @@ class RemoteBackend : public Backend {
       : domain_(std::move(domain)), token_(std::move(token)) {}
 
   void Run(const std::string& repositoryId, RepoAPIFunction& request) override;
-  WebSocketServer::TResponse<Hits> Search(const std::string& accountId, const Query& query,
-                                          const std::vector<Field>& fields, int limit,
-                                          const std::string& after) override;
-  WebSocketServer::TResponse<SignedInUser> GetSignedInUser() override;
-  WebSocketServer::TResponse<std::vector<Account>> GetAccounts() override;
-  WebSocketServer::TResponse<std::vector<UserInfo>> GetMembers(const std::string& accountId) override;
-  WebSocketServer::TResponse<std::vector<UserInfo>> GetUsers(const std::string& accountId,
-                                                             const std::vector<std::string>& ids) override;
+  TResponse<Hits> Search(const std::string& accountId, const Query& query, const std::vector<Field>& fields,
+                         int limit, const std::string& after) override;
+  TResponse<SignedInUser> GetSignedInUser() override;
+  TResponse<std::vector<Account>> GetAccounts() override;
+  TResponse<std::vector<UserInfo>> GetMembers(const std::string& accountId) override;
+  TResponse<std::vector<UserInfo>> GetUsers(const std::string& accountId,
+                                            const std::vector<std::string>& ids) override;
   UploadResult Upload(const std::string& address, const std::string& content,
                       const std::stop_token& stop) override;
   std::pair<int, std::string> Download(const std::string& address) override;
 
  private:
   template <class Result>
-  WebSocketServer::TResponse<Result> Ask(const Testing::Exchange& exchange, const nlohmann::json& call) const;
+  TResponse<Result> Ask(const Testing::Exchange& exchange, const nlohmann::json& call) const;
 
   std::string domain_, token_;
 };

@@ -1,0 +1,552 @@
+#include "devicelink/table/growing_table.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <functional>
+
+#include "devicelink/table/link_press.h"
+#include "devicelink/table/mixed_points.h"
+#include "platform/parallel/parallel_for.h"
+
+namespace {
+
+using Press = LinkPress;
+using Colour = Press::Colour;
+
+constexpr int kWeights = 255;  // of places in a cell
+constexpr std::size_t kMostInksOfPress = 64;
+constexpr std::size_t kMostCorners = std::size_t{1} << FineCells::kMostInputs;
+
+// Lab differences that a mixture may have from the colour halfway between its points.
+constexpr double kMostOff = 1, kMostOffOfPart = 2;
+// Inks that differ by fewer bytes make no mixture that misses by as much within a part.
+constexpr int kJumpInPart = 48;
+
+// From the first point on.
+std::vector<std::size_t> FindCorners(int inputs, int points) {
+  std::vector<std::size_t> corners{0};
+  for (std::size_t step = 1; inputs-- > 0; step *= points)
+    for (std::size_t i = 0, count = corners.size(); i < count; ++i) corners.push_back(corners[i] + step);
+  return corners;
+}
+
+// Points of a part on a grid of three on each input, and those that are mixed, in every way in which the
+// inputs do; first those that most cells have.
+struct PartGrid {
+  explicit PartGrid(int inputs) : corners(FindCorners(inputs, 3)) {
+    const std::size_t all = corners.size() - 1;
+    for (int point = 0; point < static_cast<int>(CountVertices({.points = 3}, inputs)); ++point) {
+      auto& [from, to] = ends.emplace_back();
+      for (int input = 0, rest = point; input < inputs; ++input, rest /= 3) {
+        from |= std::size_t{rest % 3 == 2} << input;
+        to |= std::size_t{rest % 3 > 0} << input;
+      }
+    }
+    for (int count = 1; count <= inputs; ++count)
+      for (int point = 0; point < std::ssize(ends); ++point)
+        for (std::size_t set = 1; set <= all; ++set)
+          if (std::popcount(set) == count && (set & ends[point].first) == 0)
+            mixed.emplace_back(point, point + static_cast<int>(corners[set]));
+  }
+
+  // Of the part, by the corners between which a point lies halfway.
+  std::vector<std::pair<std::size_t, std::size_t>> ends{};
+  std::vector<std::size_t> corners;
+  std::vector<std::pair<int, int>> mixed{};
+};
+
+const PartGrid& GetPartGrid(int inputs) {
+  static const auto& grids = *new std::array{PartGrid(1), PartGrid(2), PartGrid(3), PartGrid(4)};
+  return grids[inputs - 1];
+}
+
+}  // namespace
+
+struct GrowingTable::Parts {
+  explicit Parts(std::size_t count) : states(count), points(count) {}
+
+  std::vector<std::atomic<Part>, ZeroedMemory<std::atomic<Part>>> states;
+  // Those of quartered ones.
+  using Points = std::vector<std::uint8_t>;
+  std::vector<std::atomic<const Points*>, ZeroedMemory<std::atomic<const Points*>>> points;
+  std::mutex mutex{};
+  std::vector<std::unique_ptr<const Points>> all{};
+
+  void Put(std::uint32_t part, Points made) {
+    const std::scoped_lock lock(mutex);
+    if (points[part]) return;
+    points[part] = all.emplace_back(std::make_unique<const Points>(std::move(made))).get();
+  }
+};
+
+// Makes points on one thread.
+class GrowingTable::Maker {
+ public:
+  explicit Maker(const GrowingTable& table) : table_(table), press_(*table.pipeline_) {}
+
+  bool MakePoint(std::size_t point, std::span<std::uint8_t> inks) {
+    return press_.FindInks(FindSource(point, 1), inks.data());
+  }
+
+  bool MakeHalved(std::size_t halved, std::span<std::uint8_t> inks) {
+    const auto [from, to] = table_.FindEnds(halved);
+    const std::uint8_t *const a = table_.At(table_.table_, from), *const b = table_.At(table_.table_, to);
+    if (from == to) {
+      std::ranges::copy_n(a, table_.outputs_, inks.begin());
+      return true;
+    }
+    const Colour *const ofA = FindColour(from), *const ofB = FindColour(to);
+    return ofA && ofB && MakeBetween(a, b, *ofA, *ofB, FindSource(halved, 2), inks.data());
+  }
+
+  // The points of a part, where mixtures of its corners miss colours. Nothing when one fails.
+  std::optional<Parts::Points> MakeQuartered(std::uint32_t part) {
+    const auto& corners = table_.cornersOfPart_;
+    const auto inks = [&](std::size_t corner) { return table_.At(table_.halved_, part + corners[corner]); };
+    std::array<std::optional<Colour>, kMostCorners> colours;
+    const auto find = [&](std::size_t corner) -> const Colour* {
+      auto& colour = colours[corner];
+      if (!colour &&
+          !press_.FindColour(FindSource(part + corners[corner], 2), inks(corner), colour.emplace()))
+        return nullptr;
+      return &*colour;
+    };
+    // Parts that touch find the same for the points that they share.
+    bool hasFailed = false, isOff = false;
+    const auto misses = [&](std::size_t from, std::size_t to) {
+      if (!press_.Differ(inks(from), inks(to), kJumpInPart)) return false;
+      const Colour *const a = find(from), *const b = find(to);
+      Press::Lab mixture;
+      hasFailed |= !a || !b || !press_.PrintMixture(inks(from), inks(to), mixture);
+      return !hasFailed && Distance(mixture, Middle(a->printed, b->printed)) > kMostOffOfPart;
+    };
+    std::array<std::array<bool, kMostCorners>, kMostCorners> areOff{};
+    for (std::size_t to = 1; to < corners.size(); ++to)
+      for (std::size_t from = 0; from < to; ++from)
+        if ((from & ~to) == 0) isOff |= areOff[from][to] = misses(from, to);
+    if (hasFailed) return std::nullopt;
+    if (!isOff) return Parts::Points();
+
+    const PartGrid& grid = GetPartGrid(table_.inputs_);
+    Parts::Points points(grid.ends.size() * table_.outputs_);
+    for (std::size_t point = 0; point < grid.ends.size(); ++point) {
+      const auto [from, to] = grid.ends[point];
+      std::uint8_t* const made = &points[point * table_.outputs_];
+      Press::Mix(inks(from), inks(to), {made, press_.Inks()});
+      if (!areOff[from][to]) continue;
+      if (!MakeBetween(inks(from), inks(to), *find(from), *find(to), FindSourceInPart(part, point), made))
+        return std::nullopt;
+    }
+    MixedPoints mixed(press_, points, grid.mixed, kJumpInPart);
+    if (!table_.pipeline_->GetProcesses().GetPar().cleanColors.IsEmpty())
+      for (std::size_t point = 0; point < grid.ends.size(); ++point)
+        if (table_.pipeline_->IsClean(FindSourceInPart(part, point))) mixed.Settle(static_cast<int>(point));
+    const int last = static_cast<int>(grid.ends.size()) - 1;
+    return mixed.KeepColours(std::array{last / 2, 0, last}) ? std::optional(std::move(points)) : std::nullopt;
+  }
+
+ private:
+  // What a mixture misses is mended with its own inks, or else with those of a single colour.
+  bool MakeBetween(const std::uint8_t* a, const std::uint8_t* b, const Colour& ofA, const Colour& ofB,
+                   const std::vector<double>& source, std::uint8_t* inks) {
+    Press::Mix(a, b, {inks, press_.Inks()});
+    Colour colour;
+    if (!press_.FindColour(source, inks, colour)) return false;
+    const auto expected = Press::ExpectBetween(ofA, ofB, colour.asked);
+    return Distance(expected.value_or(colour.asked), colour.printed) <= kMostOff ||
+           press_.Correct(source, ofA, ofB, inks, colour);
+  }
+
+  // At a point of the table, or of one with halves of its steps or their quarters.
+  std::vector<double> FindSourceAt(std::span<const double> places) const {
+    std::vector<double> bytes(table_.inputs_), device(table_.source_->CountInks());
+    for (std::size_t input = 0; input < bytes.size(); ++input)
+      bytes[input] = table_.source_->ByteOf(input, places[input]);
+    table_.source_->Find(bytes, device);
+    return device;
+  }
+  std::array<double, kMostInputs> FindPlace(std::size_t point, int partsOfStep) const {
+    std::array<double, kMostInputs> places{};
+    const std::size_t points = partsOfStep * (table_.table_.points - 1) + 1;
+    for (int input = table_.inputs_; input-- > 0; point /= points)
+      places[input] = static_cast<double>(point % points) / partsOfStep;
+    return places;
+  }
+  std::vector<double> FindSource(std::size_t point, int partsOfStep) const {
+    return FindSourceAt(FindPlace(point, partsOfStep));
+  }
+  std::vector<double> FindSourceInPart(std::uint32_t part, std::size_t point) const {
+    constexpr int kOnInput = 3;
+    auto places = FindPlace(part, 2);
+    for (int input = table_.inputs_; input-- > 0; point /= kOnInput)
+      places[input] += static_cast<double>(point % kOnInput) / 4;
+    return FindSourceAt(places);
+  }
+
+  // Of a point of the table. Those around the last cells are known.
+  const Colour* FindColour(std::size_t point) {
+    Known& known = known_[point % known_.size()];
+    if (known.point == point) return &known.colour;
+    known.point = kNone;
+    if (!press_.FindColour(FindSource(point, 1), table_.At(table_.table_, point), known.colour))
+      return nullptr;
+    known.point = point;
+    return &known.colour;
+  }
+
+  static constexpr std::size_t kNone = ~std::size_t{0};
+  struct Known {
+    std::size_t point = kNone;
+    Colour colour{};
+  };
+
+  const GrowingTable& table_;
+  Press press_;
+  std::vector<Known> known_ = std::vector<Known>(1021);
+};
+
+bool GrowingTable::Suits(int inputs, int printedInks, int points) {
+  constexpr int kLeastInputs = 3, kMostPoints = 128;  // with more of them no byte lies between
+  return inputs >= kLeastInputs && inputs <= kMostInputs && printedInks > static_cast<int>(Press::kFewInks) &&
+         points <= kMostPoints;
+}
+
+GrowingTable::GrowingTable(md_tetrab table, Curves in, Curves out, std::optional<SourceOfTable> source,
+                           std::shared_ptr<const LinkPipeline> pipeline)
+    : inputs_(table.inputs),
+      outputs_(table.outputs),
+      table_(std::move(table)),
+      halved_(inputs_, outputs_, 2 * table_.points - 1),
+
+      cornersOfPart_(FindCorners(inputs_, halved_.points)),
+      partOf_(inputs_),
+      parts_(std::make_unique<Parts>(md_tetrab_get_nrpoints(halved_))),
+      source_(std::move(source)),
+      pipeline_(std::move(pipeline)) {
+  md_tetrab_LUT(table_, in, out);
+  md_tetrab_LUT(halved_, {}, out);
+  for (int output = 0; output < outputs_; ++output) {
+    ByteCurve& curve = out_.emplace_back();
+    for (int byte = 0; byte < 256; ++byte)
+      curve[byte] = out.empty() || !out[output] ? static_cast<std::uint8_t>(byte) : out[output][byte];
+  }
+  std::uint32_t step = 1;
+  for (int input = inputs_; input-- > 0; step *= halved_.points)
+    for (int byte = 0; byte < 256; ++byte)
+      partOf_[input][byte] = step * md_tetrab::CellOf(2 * table_.positions[input][byte]);
+}
+
+GrowingTable::GrowingTable(const TProcLinkPar& par, const TableLayout& layout,
+                           std::shared_ptr<const LinkPipeline> pipeline, Curves in, Curves out)
+    : GrowingTable(md_tetrab(par.source->GetNrInks(), par.destination->GetNrInks(), layout.points), in, out,
+                   SourceOfTable(*par.source, layout), std::move(pipeline)) {
+  points_ = std::make_unique<PointsOnDemand>(table_, inputs_, true);
+  halvedPoints_ = std::make_unique<PointsOnDemand>(halved_, inputs_, true);
+}
+
+GrowingTable::GrowingTable(md_tetrab table, const FineCells& fine, Curves in, Curves out)
+    : GrowingTable(std::move(table), in, out, std::nullopt, nullptr) {
+  for (std::size_t part = 0; part < parts_->states.size(); ++part) parts_->states[part] = Part::asTable;
+  const PartGrid& grid = GetPartGrid(inputs_);
+  const std::size_t size = grid.ends.size() * outputs_;
+  for (std::size_t i = 0; i < fine.cells.size(); ++i) {
+    const std::size_t first = FindFirstPart(fine.cells[i]);
+    for (std::size_t point = 0; point < grid.ends.size(); ++point) {
+      const auto [from, to] = grid.ends[point];
+      std::copy_n(&fine.vertices[i * size + point * outputs_], outputs_,
+                  &halved_.vertices[(first + cornersOfPart_[from] + cornersOfPart_[to]) * outputs_]);
+    }
+    for (const std::size_t corner : cornersOfPart_) parts_->states[first + corner] = Part::unknown;
+  }
+  for (const FineCells& finer : fine.finer)
+    for (std::size_t i = 0; i < finer.cells.size(); ++i) {
+      const auto* const first = &finer.vertices[i * size];
+      parts_->Put(finer.cells[i], {first, first + size});
+    }
+}
+
+GrowingTable::~GrowingTable() = default;
+
+std::size_t GrowingTable::FindFirstPart(std::uint32_t cell) const {
+  std::size_t part = 0, step = 1;
+  for (int input = inputs_; input-- > 0; step *= halved_.points, cell /= table_.points)
+    part += 2 * step * (cell % table_.points);
+  return part;
+}
+
+std::pair<std::size_t, std::size_t> GrowingTable::FindEnds(std::size_t halved) const {
+  std::size_t from = 0, to = 0, step = 1;
+  for (int input = inputs_; input-- > 0; step *= table_.points, halved /= halved_.points) {
+    const std::size_t place = halved % halved_.points;
+    from += step * (place / 2);
+    to += step * ((place + 1) / 2);
+  }
+  return {from, to};
+}
+
+// Whether all points of a part are mixtures of those of the table.
+bool GrowingTable::IsMixed(std::uint32_t part) const {
+  std::array<std::uint8_t, kMostInksOfPress> mixture;
+  for (const std::size_t corner : cornersOfPart_) {
+    const auto [from, to] = FindEnds(part + corner);
+    Press::Mix(At(table_, from), At(table_, to), std::span(mixture).first(outputs_));
+    if (!std::equal(mixture.begin(), mixture.begin() + outputs_, At(halved_, part + corner))) return false;
+  }
+  return true;
+}
+
+bool GrowingTable::Make(std::uint32_t part, Maker* maker) const {
+  if (maker) {
+    const std::uint32_t cell = FineCells::FindWhole(part, inputs_, table_.points).cell;
+    const auto makePoint = [&](std::size_t point, std::span<std::uint8_t> inks) {
+      return maker->MakePoint(point, inks);
+    };
+    const auto makeHalved = [&](std::size_t point, std::span<std::uint8_t> inks) {
+      return maker->MakeHalved(point, inks);
+    };
+    if (!points_->Complete(std::span(&cell, 1), makePoint) ||
+        !halvedPoints_->Complete(std::span(&part, 1), makeHalved))
+      return false;
+    auto quartered = maker->MakeQuartered(part);
+    if (!quartered) return false;
+    if (!quartered->empty()) parts_->Put(part, *std::move(quartered));
+  }
+  parts_->states[part] = parts_->points[part] ? Part::quartered
+                         : IsMixed(part)      ? Part::asTable
+                                              : Part::halved;
+  return true;
+}
+
+// The parts that some pixels lie in, and where the table is too coarse for them.
+struct GrowingTable::Chunk {
+  std::array<std::uint32_t, kChunk> parts;
+  std::size_t halved = 0, quartered = 0;  // how many pixels lie in such parts
+  std::array<std::uint16_t, kChunk> halvedPixels, quarteredPixels;
+  std::array<std::array<std::uint16_t, kChunk>, kMostInputs> places, placesInParts;
+};
+
+bool GrowingTable::MakeMissing(Chunk& chunk, std::size_t count, const std::stop_token& end) const {
+  std::vector<std::uint32_t> missing;
+  for (std::size_t i = 0; i < count; ++i)
+    if (parts_->states[chunk.parts[i]].load(std::memory_order_acquire) == Part::unknown &&
+        (missing.empty() || missing.back() != chunk.parts[i]))
+      missing.push_back(chunk.parts[i]);
+  if (missing.empty()) return true;
+  if (!pipeline_)
+    return std::ranges::all_of(missing, [&](std::uint32_t part) { return Make(part, nullptr); });
+  const std::unique_lock turn =
+      pipeline_->IsParallel() ? std::unique_lock<std::mutex>() : std::unique_lock(turn_);
+  const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
+  return std::ranges::all_of(missing, [&](std::uint32_t part) {
+    return parts_->states[part] != Part::unknown || (!end.stop_requested() && Make(part, &*maker));
+  });
+}
+
+bool GrowingTable::Convert(const LinkPixels& pixels, const std::uint8_t* hints, double tolerance) const {
+  const auto chunk = std::make_unique_for_overwrite<Chunk>();
+  for (std::size_t first = 0; first < pixels.count; first += kChunk) {
+    const PartOfPixels some(pixels, first, std::min(first + kChunk, pixels.count));
+    const LinkPixels& part = some.Get();
+    std::fill_n(chunk->parts.begin(), part.count, 0);
+    for (int input = 0; input < inputs_; ++input) {
+      const std::uint8_t* plane = part.in[input];
+      const auto& partOf = partOf_[input];
+      for (std::size_t i = 0; i < part.count; ++i, plane += part.inStep) chunk->parts[i] += partOf[*plane];
+    }
+    const std::uint8_t* const ofPart = hints ? hints + first : nullptr;
+    if (!MakeMissing(*chunk, part.count, part.GetEnd())) return false;
+    // The source may lie where the table writes.
+    FindFine(*chunk, part, ofPart, tolerance);
+    {
+      const auto inUse = points_ ? points_->Read() : std::shared_lock<std::shared_mutex>();
+      md_tetrab_interp(table_, part.in.data(), part.inStep, part.out.data(), part.outStep, part.count, ofPart,
+                       tolerance);
+    }
+    PrintHalved(*chunk, part);
+    PrintQuartered(*chunk, part);
+  }
+  return true;
+}
+
+void GrowingTable::FindFine(Chunk& chunk, const LinkPixels& pixels, const std::uint8_t* hints,
+                            double tolerance) const {
+  chunk.halved = chunk.quartered = 0;
+  for (std::size_t i = 0; i < pixels.count; ++i) {
+    const Part state = parts_->states[chunk.parts[i]].load(std::memory_order_relaxed);
+    if (state == Part::asTable || (hints && !(hints[i] > tolerance))) continue;
+    const bool isHalved = state == Part::halved;
+    const std::size_t number = isHalved ? chunk.halved++ : chunk.quartered++;
+    (isHalved ? chunk.halvedPixels : chunk.quarteredPixels)[number] = static_cast<std::uint16_t>(i);
+    for (int input = 0; input < inputs_; ++input) {
+      const std::uint8_t byte = pixels.in[input][static_cast<std::ptrdiff_t>(i) * pixels.inStep];
+      (isHalved ? chunk.places : chunk.placesInParts)[input][number] =
+          static_cast<std::uint16_t>(2 * table_.positions[input][byte]);
+    }
+  }
+}
+
+void GrowingTable::PrintHalved(const Chunk& chunk, const LinkPixels& pixels) const {
+  if (chunk.halved == 0) return;
+  std::array<const std::uint16_t*, kMostInputs> places{};
+  for (int input = 0; input < inputs_; ++input) places[input] = chunk.places[input].data();
+  std::vector<std::uint8_t> printed(outputs_ * chunk.halved);
+  std::vector<std::uint8_t*> planes;
+  for (int output = 0; output < outputs_; ++output) planes.push_back(&printed[output * chunk.halved]);
+  {
+    const auto inUse = points_ ? halvedPoints_->Read() : std::shared_lock<std::shared_mutex>();
+    md_tetrab_interp(halved_, places.data(), planes.data(), chunk.halved);
+  }
+  for (int output = 0; output < outputs_; ++output)
+    for (std::size_t i = 0; pixels.out[output] && i < chunk.halved; ++i)
+      pixels.out[output][chunk.halvedPixels[i] * pixels.outStep] = planes[output][i];
+}
+
+// As tables mix the corners of a cell that are met when the inputs are taken by falling weight.
+void GrowingTable::PrintQuartered(const Chunk& chunk, const LinkPixels& pixels) const {
+  const PartGrid& grid = GetPartGrid(inputs_);
+  for (std::size_t i = 0; i < chunk.quartered; ++i) {
+    const std::size_t pixel = chunk.quarteredPixels[i];
+    const std::uint8_t* point = parts_->points[chunk.parts[pixel]].load()->data();
+    std::array<std::pair<int, std::size_t>, kMostInputs> ways{};  // and the step to the next point
+    for (int input = 0; input < inputs_; ++input) {
+      const std::size_t step = grid.corners[std::size_t{1} << (inputs_ - 1 - input)] * outputs_;
+      const std::uint32_t place = chunk.placesInParts[input][i];
+      int way = 2 * static_cast<int>(place - kWeights * md_tetrab::CellOf(place));
+      if (way > kWeights) point += step, way -= kWeights;
+      ways[input] = {way, step};
+    }
+    std::ranges::sort(ways, std::greater());
+    std::array<int, kMostInksOfPress> sums;
+    int left = kWeights;
+    for (int next = 0; next <= inputs_; ++next) {
+      const int way = next < inputs_ ? ways[next].first : 0;
+      for (int output = 0; output < outputs_; ++output)
+        sums[output] = (next == 0 ? kWeights / 2 : sums[output]) + (left - way) * point[output];
+      left = way;
+      if (next < inputs_) point += ways[next].second;
+    }
+    for (int output = 0; output < outputs_; ++output)
+      if (pixels.out[output])
+        pixels.out[output][static_cast<std::ptrdiff_t>(pixel) * pixels.outStep] =
+            out_[output][sums[output] / kWeights];
+  }
+}
+
+// Lists of numbers with their bytes: points of the table, then halved ones, then parts with their state, then
+// quartered parts.
+std::optional<std::string> GrowingTable::TellGrowth() const {
+  constexpr double kWorthIt = 1.1;
+  std::vector<std::uint32_t> parts;
+  for (std::uint32_t part = 0; part < parts_->states.size(); ++part)
+    if (parts_->states[part].load(std::memory_order_acquire) != Part::unknown) parts.push_back(part);
+  if (static_cast<double>(parts.size()) <= kWorthIt * static_cast<double>(told_)) return std::nullopt;
+  told_ = parts.size();
+
+  std::vector<bool> points(md_tetrab_get_nrpoints(table_)), halved(parts_->states.size());
+  for (const std::uint32_t part : parts)
+    for (const std::size_t corner : cornersOfPart_) {
+      halved[part + corner] = true;
+      const auto [from, to] = FindEnds(part + corner);
+      points[from] = points[to] = true;
+    }
+  std::string growth;
+  const auto tell = [&](std::span<const std::uint32_t> numbers, std::size_t size, const auto& bytesOf) {
+    const auto count = static_cast<std::uint32_t>(numbers.size());
+    growth.append(reinterpret_cast<const char*>(&count), sizeof count);
+    growth.append(reinterpret_cast<const char*>(numbers.data()), numbers.size_bytes());
+    for (const std::uint32_t number : numbers)
+      growth.append(reinterpret_cast<const char*>(bytesOf(number)), size);
+  };
+  const auto tellPoints = [&](const std::vector<bool>& made, const md_tetrab& table) {
+    std::vector<std::uint32_t> numbers;
+    for (std::uint32_t point = 0; point < made.size(); ++point)
+      if (made[point]) numbers.push_back(point);
+    tell(numbers, outputs_, [&](std::uint32_t point) { return At(table, point); });
+  };
+  tellPoints(points, table_);
+  tellPoints(halved, halved_);
+  tell(parts, 1, [&](std::uint32_t part) { return &parts_->states[part]; });
+  std::erase_if(parts, [&](std::uint32_t part) { return !parts_->points[part]; });
+  tell(parts, GetPartGrid(inputs_).ends.size() * outputs_,
+       [&](std::uint32_t part) { return parts_->points[part].load()->data(); });
+  return growth;
+}
+
+bool GrowingTable::Take(std::string_view growth) const {
+  struct List {
+    std::vector<std::uint32_t> numbers{};
+    std::span<const std::uint8_t> bytes{};
+  };
+  const auto take = [&](std::size_t size, std::size_t most) -> std::optional<List> {
+    std::uint32_t count = 0;
+    if (growth.size() < sizeof count) return std::nullopt;
+    std::memcpy(&count, growth.data(), sizeof count);
+    growth.remove_prefix(sizeof count);
+    if (growth.size() / (sizeof count + size) < count) return std::nullopt;
+    List list{std::vector<std::uint32_t>(count)};
+    std::memcpy(list.numbers.data(), growth.data(), count * sizeof count);
+    growth.remove_prefix(count * sizeof count);
+    list.bytes = {reinterpret_cast<const std::uint8_t*>(growth.data()), count * size};
+    growth.remove_prefix(count * size);
+    const auto isThere = [&](std::uint32_t number) { return number < most; };
+    return std::ranges::all_of(list.numbers, isThere) ? std::optional(std::move(list)) : std::nullopt;
+  };
+  const std::size_t all = parts_->states.size(), inks = outputs_,
+                    ofPart = GetPartGrid(inputs_).ends.size() * inks;
+  const auto points = take(inks, md_tetrab_get_nrpoints(table_)), halved = take(inks, all),
+             states = take(1, all), quartered = take(ofPart, all);
+  if (!points || !halved || !states || !quartered || !growth.empty()) return false;
+  for (const auto& [list, table] : {std::pair{&*points, &points_}, {&*halved, &halvedPoints_}})
+    for (std::size_t i = 0; i < list->numbers.size(); ++i)
+      (*table)->Put(list->numbers[i], list->bytes.subspan(i * inks, inks));
+  for (std::size_t i = 0; i < quartered->numbers.size(); ++i) {
+    const auto bytes = quartered->bytes.subspan(i * ofPart, ofPart);
+    parts_->Put(quartered->numbers[i], {bytes.begin(), bytes.end()});
+  }
+  for (std::size_t i = 0; i < states->numbers.size(); ++i)
+    parts_->states[states->numbers[i]] = Part{states->bytes[i]};
+  told_ = states->numbers.size();
+  return true;
+}
+
+std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {
+  const std::uint32_t all = static_cast<std::uint32_t>(parts_->states.size());
+  const auto isPart = [&](std::uint32_t part) {
+    for (int input = 0; input < inputs_; ++input, part /= halved_.points)
+      if (part % halved_.points == static_cast<std::uint32_t>(halved_.points - 1)) return false;
+    return true;
+  };
+  const auto make = [&](std::int32_t first, std::int32_t end) {
+    const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
+    for (std::int32_t part = first; part < end; ++part)
+      if (isPart(part) && parts_->states[part] == Part::unknown && !Make(part, &*maker)) return -1;
+    return 0;
+  };
+  constexpr int kThreshold = 256;
+  if ((pipeline_->IsParallel() ? TQor::ParallelFor(make, static_cast<std::int32_t>(all), kThreshold)
+                               : make(0, static_cast<std::int32_t>(all))) != 0)
+    return std::nullopt;
+
+  std::pair<md_tetrab, FineCells> whole{table_, FineCells()};
+  FineCells &fine = whole.second, finer;
+  const PartGrid& grid = GetPartGrid(inputs_);
+  for (std::uint32_t cell = 0; cell < md_tetrab_get_nrpoints(table_); ++cell) {
+    const std::size_t first = FindFirstPart(cell);
+    if (!isPart(static_cast<std::uint32_t>(first))) continue;
+    const auto isFine = [&](std::size_t corner) { return parts_->states[first + corner] != Part::asTable; };
+    if (std::ranges::none_of(cornersOfPart_, isFine)) continue;
+    fine.cells.push_back(cell);
+    for (const auto& [from, to] : grid.ends) {
+      const std::uint8_t* const inks = At(halved_, first + cornersOfPart_[from] + cornersOfPart_[to]);
+      fine.vertices.insert(fine.vertices.end(), inks, inks + outputs_);
+    }
+  }
+  for (std::uint32_t part = 0; part < all; ++part)
+    if (const Parts::Points* const points = parts_->points[part]) {
+      finer.cells.push_back(part);
+      finer.vertices.insert(finer.vertices.end(), points->begin(), points->end());
+    }
+  if (!finer.cells.empty()) fine.finer.push_back(std::move(finer));
+  return whole;
+}

@@ -1,0 +1,96 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "devicelink/link_pixels.h"
+#include "devicelink/table/fine_cells.h"
+#include "devicelink/table/points_on_demand.h"
+#include "devicelink/table/table_sampling.h"
+#include "platform/numeric/tetrab.h"
+#include "platform/parallel/spares.h"
+
+// A table to more than four inks that grows with the images that pass: each pixel has the points made that it
+// lies between.
+//
+// Presses of many inks can print two points with quite different ones, and then their mixture has another
+// colour than either. So there are further points halfway between those of the table, and halfway between
+// these, wherever a mixture would miss the colour. Each is told by its own place alone: images get the same
+// bytes in whatever order they come, and pass smoothly from cell to cell.
+class GrowingTable {
+ public:
+  using Curves = std::span<const std::uint8_t* const>;
+  // Whether it can be one, of so many inputs.
+  static bool Suits(int inputs, int printedInks, int points);
+
+  // The curves go before and behind it, as md_tetrab_LUT takes them.
+  GrowingTable(const TProcLinkPar& par, const TableLayout& layout,
+               std::shared_ptr<const LinkPipeline> pipeline, Curves in, Curves out);
+  // Of a table that has all its points, as Complete gives them.
+  GrowingTable(md_tetrab table, const FineCells& fine, Curves in, Curves out);
+  ~GrowingTable();
+
+  // With hints, one byte for each pixel, only pixels whose hint is above the tolerance are written. False
+  // when a colour fails or the job ends.
+  bool Convert(const LinkPixels& pixels, const std::uint8_t* hints = nullptr, double tolerance = 0) const;
+
+  // What images have needed so far, for another program; nothing where that is hardly more than before.
+  std::optional<std::string> TellGrowth() const;
+  // Before the first image. False, with nothing taken, for anything else.
+  bool Take(std::string_view growth) const;
+
+  // All that images can need. Nothing when a colour fails.
+  std::optional<std::pair<md_tetrab, FineCells>> Complete() const;
+
+ private:
+  static constexpr int kMostInputs = FineCells::kMostInputs;
+  static constexpr std::size_t kChunk = 1024;
+
+  // Parts are half as wide as cells on each input. They have the numbers of cells in a table of them.
+  enum class Part : std::uint8_t { unknown, asTable, halved, quartered };
+  struct Parts;
+  class Maker;
+  struct Chunk;
+
+  GrowingTable(md_tetrab table, Curves in, Curves out, std::optional<SourceOfTable> source,
+               std::shared_ptr<const LinkPipeline> pipeline);
+
+  bool MakeMissing(Chunk& chunk, std::size_t count, const std::stop_token& end) const;
+  bool Make(std::uint32_t part, Maker* maker) const;
+  bool IsMixed(std::uint32_t part) const;
+  void FindFine(Chunk& chunk, const LinkPixels& pixels, const std::uint8_t* hints, double tolerance) const;
+  void PrintHalved(const Chunk& chunk, const LinkPixels& pixels) const;
+  void PrintQuartered(const Chunk& chunk, const LinkPixels& pixels) const;
+  std::size_t FindFirstPart(std::uint32_t cell) const;
+  // The points around a place halfway between them.
+  std::pair<std::size_t, std::size_t> FindEnds(std::size_t halved) const;
+  const std::uint8_t* At(const md_tetrab& table, std::size_t point) const {
+    return &table.vertices[point * outputs_];
+  }
+
+  const int inputs_, outputs_;
+  mutable md_tetrab table_, halved_;
+  std::vector<ByteCurve> out_{};
+  // From its first point on.
+  std::vector<std::size_t> cornersOfPart_;
+  std::vector<std::array<std::uint32_t, 256>> partOf_{};  // what each byte adds to the number of a part
+  const std::unique_ptr<Parts> parts_;
+
+  // None of these for a table that has all its points.
+  const std::optional<SourceOfTable> source_;
+  const std::shared_ptr<const LinkPipeline> pipeline_;
+  std::unique_ptr<PointsOnDemand> points_{}, halvedPoints_{};
+  mutable Spares<Maker> makers_;
+  mutable std::size_t told_ = 0;  // parts
+  mutable std::mutex turn_{};     // for links that are asked on one thread alone
+};
