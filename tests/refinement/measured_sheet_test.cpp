@@ -57,6 +57,8 @@ TEST(MeasuredSheets, AreRefusedWhenTheyCannotBeThePrint) {
       {"newsprint", Press("cmyk", {.gain = 0.2, .paper = 0.6, .density = 0.6}), {}, HasSubstr("paper")},
       {"other inks", Press("rgvk", {.gain = 0.12}), {}, HasSubstr("another press")},
       {"turned", today, [](auto i, auto count) { return count - 1 - i; }, HasSubstr("other end")},
+      {"slips that lie apart", today, [](auto i, auto count) { return i % 50 == 3 ? i + count / 2 : i; },
+       IsEmpty()},
       {"a strip read twice", today, [](auto i, auto count) { return i < count / 6 ? i + count / 2 : i; },
        HasSubstr("misread")},
       {"one late", today, [](auto i, auto) { return i + 1; }, HasSubstr("another chart")},
