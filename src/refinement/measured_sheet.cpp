@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include "cgats/patch_model.h"
 #include "platform/colour/tcgats.h"
@@ -40,6 +39,11 @@ double GetAgreement(std::span<const MeasuredPatch> patches) {
   return missed <= count * kBadDay * kBadDay ? 1 : 1 - missed / all;
 }
 
+bool AreAsExpected(std::span<const MeasuredPatch> patches) {
+  constexpr double kLeast = 0.94;  // presses that run badly have more than 0.97, and newsprint for coated 0.9
+  return GetAgreement(patches) >= kLeast;
+}
+
 std::vector<MeasuredPatch> ReadFromOtherEnd(std::span<const MeasuredPatch> patches) {
   std::vector<MeasuredPatch> turned(patches.begin(), patches.end());
   for (std::size_t i = 0; i < turned.size(); ++i)
@@ -47,18 +51,17 @@ std::vector<MeasuredPatch> ReadFromOtherEnd(std::span<const MeasuredPatch> patch
   return turned;
 }
 
-// Patches that are far off where most are not: a strip that was missed, or read twice.
-std::vector<int> FindMisread(const std::vector<double>& differences) {
-  constexpr double kBadDay = 8, kFar = 20;
-  constexpr std::ptrdiff_t kFew = 5;  // one of so many
-  std::vector<double> rising = differences;
-  std::ranges::sort(rising);
-  std::vector<int> misread;
-  for (std::size_t i = 0; i < differences.size(); ++i)
-    if (differences[i] > kFar) misread.push_back(static_cast<int>(i));
-  const bool isPart =
-      rising[rising.size() / 2] <= kBadDay && std::ssize(misread) * kFew <= std::ssize(rising);
-  return isPart ? misread : std::vector<int>();
+// A few patches that lie apart. They don't count where corrections are learnt.
+bool AreSlips(std::span<const MeasuredPatch> patches, std::span<const int> misread) {
+  constexpr std::size_t kPatchesForSlip = 40;
+  const auto isStrip = [](int patch, int next) { return next == patch + 1; };
+  if (misread.size() > std::max<std::size_t>(1, patches.size() / kPatchesForSlip) ||
+      std::ranges::adjacent_find(misread, isStrip) != misread.end())
+    return false;
+  std::vector<MeasuredPatch> others;
+  for (std::size_t i = 0; i < patches.size(); ++i)
+    if (!std::ranges::binary_search(misread, static_cast<int>(i))) others.push_back(patches[i]);
+  return AreAsExpected(others);
 }
 
 TCgats MakeTable(std::span<const MeasuredPatch> patches) {
@@ -72,20 +75,32 @@ TCgats MakeTable(std::span<const MeasuredPatch> patches) {
 
 }  // namespace
 
+std::vector<int> FindMisread(std::span<const MeasuredPatch> patches) {
+  constexpr double kBadDay = 8, kFar = 20;
+  constexpr std::ptrdiff_t kFew = 5;  // one of so many
+  std::vector<double> rising;
+  std::vector<int> misread;
+  for (const auto& [device, expected, measured] : patches) {
+    if (Distance(measured, expected) > kFar) misread.push_back(static_cast<int>(rising.size()));
+    rising.push_back(Distance(measured, expected));
+  }
+  std::ranges::sort(rising);
+  const bool isPart = !misread.empty() && rising[rising.size() / 2] <= kBadDay &&
+                      std::ssize(misread) * kFew <= std::ssize(rising);
+  return isPart ? misread : std::vector<int>();
+}
+
 std::string FindFaultOfSheet(std::span<const MeasuredPatch> patches) {
   constexpr std::size_t kFewPatches = 20;
-  constexpr double kLeast = 0.94;  // presses that run badly have more than 0.97, and newsprint for coated 0.9
-  if (patches.size() < kFewPatches || GetAgreement(patches) >= kLeast) return {};
-  if (GetAgreement(ReadFromOtherEnd(patches)) >= kLeast) return kReadFromOtherEnd;
-  std::vector<double> differences;
-  for (const auto& [device, expected, measured] : patches)
-    differences.push_back(Distance(measured, expected));
-  if (const auto misread = FindMisread(differences); !misread.empty()) return TellMisreadRows(misread);
+  if (patches.size() < kFewPatches || AreAsExpected(patches)) return {};
+  if (AreAsExpected(ReadFromOtherEnd(patches))) return kReadFromOtherEnd;
+  if (const auto misread = FindMisread(patches); !misread.empty())
+    return AreSlips(patches, misread) ? "" : TellMisreadRows(misread);
   if (!PatchModel(MakeTable(patches)).IsOfPress()) return kOtherChart;
+  double off = 0;
+  for (const auto& [device, expected, measured] : patches) off += Distance(measured, expected);
   return "The sheet was printed by another press, or on another paper: its colours are off by " +
-         std::to_string(std::lround(std::reduce(differences.begin(), differences.end()) /
-                                    static_cast<double>(differences.size()))) +
-         " on average.";
+         std::to_string(std::lround(off / static_cast<double>(patches.size()))) + " on average.";
 }
 
 bool Contradict(const MeasuredPatch& a, const MeasuredPatch& b) {

@@ -13,6 +13,10 @@ struct MeasuredPatch {
   LabColour expected, measured;  // by the process, and of the sheet
 };
 
+// The numbers of patches that are far off where most are not: slips, a strip that was missed, or one that was
+// read twice.
+std::vector<int> FindMisread(std::span<const MeasuredPatch> patches);
+
 // What looks wrong with a sheet, whose patches stand in the order in which the host handed them over. Empty
 // for one that a press can have printed on a bad day, and for too few patches to tell.
 std::string FindFaultOfSheet(std::span<const MeasuredPatch> patches);

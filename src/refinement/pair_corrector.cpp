@@ -11,6 +11,7 @@
 #include "platform/numeric/finite.h"
 #include "platform/numeric/geometry.h"
 #include "platform/parallel/parallel_for.h"
+#include "refinement/measured_sheet.h"
 #include "refinement/press_model.h"
 
 using enum RefinementAction;
@@ -309,23 +310,44 @@ std::optional<PressModel> PairCorrector::LearnPress(std::span<const TRefinementP
   return PressModel(settings_.process->GetNrInks(), process, prints);
 }
 
+std::vector<int> PairCorrector::FindSlips(std::span<const TRefinementPair> pairs) const {
+  std::vector<int> colours;
+  std::vector<MeasuredPatch> patches;
+  for (const TRefinementPair& pair : pairs)
+    if (const auto prints = GetPrints(pair); !prints.empty() && pair.GetLast().measured) {
+      colours.push_back(static_cast<int>(&pair - pairs.data()));
+      patches.push_back({prints[0].round->device, prints[0].predicted, *prints[0].round->measured});
+    }
+  std::vector<int> slips;
+  for (const int patch : FindMisread(patches)) {
+    const auto prints = GetPrints(pairs[colours[patch]]);
+    const auto agrees = [&](const Print& before) {
+      return !Contradict(patches[patch], {before.round->device, before.predicted, *before.round->measured});
+    };
+    if (std::none_of(prints.begin() + 1, prints.end(), agrees)) slips.push_back(colours[patch]);
+  }
+  return slips;
+}
+
 std::vector<int> PairCorrector::RefineTogether(std::span<TRefinementPair> pairs, int round) const {
   const auto press = LearnPress(pairs);
+  const std::vector<int> slips = press ? press->GetSlips() : FindSlips(pairs);
   const auto refine = [&](int first, int end) {
-    for (TRefinementPair& pair : pairs.subspan(first, end - first)) {
+    for (int i = first; i < end; ++i) {
+      TRefinementPair& pair = pairs[i];
       const RefinementRound& last = pair.GetLast();
       if (!last.measured) continue;
       if (settings_.rules.IsKept(pair.GetInput()))
         pair.KeepInput();
       else if (press && !last.isWithinTolerance && last.action != Eclipsed)
         RefineBy(*press, pair);
-      else if (RefineAlone(pair, round) == None)
+      else if ((!press && std::ranges::binary_search(slips, i)) || RefineAlone(pair, round) == None)
         pair.AddIteration(Kept);
     }
     return 0;
   };
   TQor::ParallelFor(refine, static_cast<int>(pairs.size()), 1);
-  return press ? press->GetSlips() : std::vector<int>();
+  return slips;
 }
 
 // The first correction begins with as much of each ink as the job asks for, so that black, too, rises evenly

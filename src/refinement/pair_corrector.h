@@ -70,6 +70,8 @@ class PairCorrector {
   static LabColour EstimatePrint(std::span<const Print> prints, const LabColour& predicted);
   RefinementAction RefineAlone(TRefinementPair& pair, int round) const;
 
+  // Of colours that are refined alone. One that was measured so twice is as it is.
+  std::vector<int> FindSlips(std::span<const TRefinementPair> pairs) const;
   std::optional<PressModel> LearnPress(std::span<const TRefinementPair> pairs) const;
   std::optional<InkSearch::Found> FindInks(const TRefinementPair& pair, const PressModel& press,
                                            const InkSearch::Prediction& print) const;

@@ -565,6 +565,29 @@ TEST_F(ProcRefinement, NamesAMisreadPatch) {
   }
 }
 
+// Also of a few colours, until it was measured so again.
+TEST_F(ProcRefinement, PrintsAColourAsBeforeWhenItsPatchWasMisread) {
+  constexpr std::size_t kMisread = 3;
+  TProcRefinement refinement(GetLibrary(), {.inks = 4, .isGlobal = false});
+  ASSERT_EQ(refinement.InitForProfile(kPress, false, "", ""), 0);
+  const Patches chart = AnyPatches("cmyk", 10, 200);
+  const auto measure = [&](bool isMisread) {
+    for (std::size_t i = 0; i < chart.size(); ++i) {
+      const Device device = DeviceValues(InkBytes(DeviceOf(chart[i])));
+      refinement.Generate(device, isMisread && i == kMisread ? LabColour{} : print_.Measure(device));
+    }
+    TakeMessages();
+    EXPECT_EQ(refinement.Iterate(0), 0);
+  };
+  const auto& pair = [&]() -> const TRefinementPair& { return refinement.GetPairs()[kMisread]; };
+  measure(true);
+  EXPECT_THAT(TakeMessages().back().text, testing::HasSubstr("Row 4 contradicts"));
+  EXPECT_EQ(pair().GetOutput(), pair().GetInput());
+  measure(false);
+  EXPECT_THAT(TakeMessages(), testing::IsEmpty());
+  EXPECT_NE(pair().GetOutput(), pair().GetInput());
+}
+
 TEST_F(ProcRefinement, EndsWhenAllColoursAreOnTarget) {
   TProcRefinement refinement = Make();
   const auto process = GetLibrary()->GetProcFac()->MakeProc(kPress);

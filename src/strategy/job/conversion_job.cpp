@@ -12,7 +12,7 @@ namespace {
 void KeepTables(const Conversion& job) {
   for (const auto& ground : job.grounds) KeepTables(*ground.conversion);
   if (job.process) job.process->link->Keep();
-  for (const auto& spot : job.spots) spot.link->Keep();
+  if (job.spots) job.spots->link->Keep();
 }
 
 }  // namespace
