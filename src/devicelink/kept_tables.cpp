@@ -5,16 +5,21 @@
 #include "devicelink/link_sources.h"
 #include "devicelink/table/fine_cells.h"
 #include "ink/tbackground.h"
+#include "ink/tprocunified.h"
 #include "library/tconfig.h"
 #include "library/tlibrary.h"
 
 namespace {
 
 // All that a process is asked for by a link. Nothing for one that a job has made for itself, which the next
-// one makes anew; but that may print on another ground than a listed one.
+// one makes anew; but that may print on another ground than a listed one, or with spot inks.
 std::optional<std::string> TellProcess(TProc& proc) {
+  if (const auto* const unified = dynamic_cast<const TProcUnified*>(&proc)) {
+    const auto press = TellProcess(*unified->GetProcOfInks()), inks = unified->TellInks();
+    return press && inks ? std::optional(*press + *inks) : std::nullopt;
+  }
   const auto& ground = proc.GetWFC();
-  if (proc.IsPartProc() || proc.IsUnifiedProc() || !(proc.IsDatabaseProc() || ground)) return std::nullopt;
+  if (proc.IsPartProc() || !(proc.IsDatabaseProc() || ground)) return std::nullopt;
   bool failed = false;
   std::string text = proc.GetContentHash(failed);
   if (!failed && ground) text += ground->background->GetInk()->GetContentHash(failed);

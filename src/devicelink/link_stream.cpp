@@ -327,6 +327,7 @@ std::string TProcLink::GetSettingsText() const {
   const TProcLinkPar& par = GetProcLinkPar();
   TProcLinkPar content = ContentOf(par);
   content.resolution = par.resolution;
+  content.source = par.destination;  // the name of one that a job has made for itself tells nothing
   std::ostringstream text;
   WriteSettings(text, content, GetFileType());
   text << par.product << par.observer.GetName() << par.geometry.GetName();

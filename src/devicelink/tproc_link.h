@@ -208,7 +208,7 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   std::shared_ptr<const LinkConverter> GetTablesOfColours();
   std::shared_ptr<const LinkConverter> MakeTables(Tables tables);
   std::shared_ptr<const LinkConverter> TakeKeptTables();
-  // All that tells what the link does, but for the content of what it names.
+  // All that tells what the link does, but for its processes and the content of what else it names.
   std::string GetSettingsText() const;
   std::shared_ptr<const LinkConverter> ReadFile();
   enum class Content { sound, damaged, ofOtherLink };

@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "ink/absorption_correction.h"
@@ -37,6 +38,8 @@ class TProcUnified : public TProc {
 
   // The process that the spot inks are printed with, on the same background. Null in error.
   const std::shared_ptr<TProc>& GetProcOfInks() const { return request_.base; }
+  // All that colours depend on beside that process. Nothing where an ink can't tell its own.
+  std::optional<std::string> TellInks() const;
   // For each ink its number in that process, or -1 for a spot ink.
   const std::vector<int>& GetInkFlags() const { return inkFlags_; }
   bool IsInkUsable(int ink) const override { return inkFlags_.at(ink) >= 0; }

@@ -8,6 +8,7 @@
 #include "platform/colour/illuminantandobserver.h"
 #include "platform/colour/labspace.h"
 #include "platform/text/messages.h"
+#include "platform/text/numbers.h"
 
 namespace {
 
@@ -119,6 +120,23 @@ InkHandle TProcUnified::MakeAdjustedInk(const TInk& ink, TProc& proc) {
   if (!database) return nullptr;
   return ink.IsRealInk() ? database->AdjustInkWhitePointToProfile(ink, proc)
                          : database->MakeInkOnProfilePaper(ink, proc);
+}
+
+std::optional<std::string> TProcUnified::TellInks() const {
+  std::string text = std::to_string(static_cast<int>(request_.inkModel));
+  const auto tell = [&](double value) { text += " " + FormatNumber(value); };
+  for (std::size_t ink = 0; ink < request_.inks.size(); ++ink) {
+    bool failed = false;
+    text += "\n" + request_.inks[ink]->GetContentHash(failed);
+    if (failed) return std::nullopt;
+    tell(inkFlags_[ink]);
+    if (ink >= request_.tintTargets.size()) continue;
+    for (const auto& [amount, lab] : request_.tintTargets[ink]) {
+      tell(amount);
+      std::ranges::for_each(lab, tell);
+    }
+  }
+  return text;
 }
 
 InkHandle TProcUnified::MakePrintedInk(std::size_t number) const {

@@ -144,6 +144,30 @@ TEST_F(KeptTablesOfPress, AreThoseOfWhatThePressIsNow) {
   }
 }
 
+TEST_F(KeptTablesOfPress, AreThoseOfTheSpotInksThatAPageHas) {
+  const auto print = [this](const char* spot) {
+    const auto library = Open();
+    const auto processes = library->Get()->GetProcFac();
+    const auto pages = processes->MakeProc("Pages");
+    auto inks = pages->GetInks();
+    inks.push_back(library->Get()->GetInkDatabase()->NewInkByInfo({"ClassicColors", spot}));
+    const auto link = library->Get()->GetProcLinkFac()->MakeProcLink(
+        "dorvu", processes->MakeUnifiedProc({.inks = inks, .base = pages}), processes->MakeProc("Press"),
+        {.unified = true});
+    Bytes page, printed(2 * 500);
+    for (int i = 0; i < 3 * 500; ++i) page.push_back(static_cast<std::uint8_t>(i * i / 7));
+    EXPECT_EQ(link->ConvertAligned(page.data(), 3, printed.data(), 2, 500), 0);
+    return printed;
+  };
+  const Bytes orange = print("Orange");
+  const auto kept = ListInodes();
+  ASSERT_EQ(kept.size(), 1U);
+  EXPECT_EQ(print("Orange"), orange);
+  EXPECT_EQ(ListInodes(), kept);
+  EXPECT_NE(print("Green"), orange);
+  EXPECT_EQ(ListKept().size(), 2U);
+}
+
 // Its inks have other names each time.
 TEST_F(KeptTablesOfPress, AreLeftOutForASourceThatAJobHasMadeForItself) {
   const auto library = Open()->Get();

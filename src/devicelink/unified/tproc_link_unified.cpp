@@ -123,7 +123,7 @@ std::shared_ptr<const LabToProcTable> TProcLinkUnified::TakeLabToProcTable() con
 // Else they ask the press while they convert.
 bool TProcLinkUnified::CanKeepTables() const {
   const TProcLinkPar& par = GetProcLinkPar();
-  return HasLab() && !HasManyInks(par) && !FineCells::AreUsual(par);
+  return !function_ && !par.isUserDefined && !HasManyInks(par) && !FineCells::AreUsual(par);
 }
 
 std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
