@@ -115,7 +115,8 @@ struct TXYZ2DevMcMethod::Parts {
                     InkObjective::Found& best) const;
   void TryOverprints(const Request& options, const Colour& lab, const InkLattice::Start& start,
                      InkObjective::Found& best) const;
-  double SumOf(const Depths& depths) const;  // of the amounts
+  double SumOf(const Depths& depths) const;                    // of the amounts
+  double FindWay(const Depths& from, const Depths& to) const;  // the largest change of an amount
   // 1 as long as inks are far from the most, and nothing there.
   double ShareWithin(const Depths& depths, std::optional<double> most) const;
   bool IsFull(const TMap& options, const Depths& depths) const;  // hardly any more ink is allowed
@@ -197,6 +198,13 @@ double TXYZ2DevMcMethod::Parts::SumOf(const Depths& depths) const {
   return sum;
 }
 
+double TXYZ2DevMcMethod::Parts::FindWay(const Depths& from, const Depths& to) const {
+  double most = 0;
+  for (int ink = 0; ink < from.size(); ++ink)
+    most = std::max(most, std::abs(objective.AmountOf(ink, to[ink]) - objective.AmountOf(ink, from[ink])));
+  return most;
+}
+
 double TXYZ2DevMcMethod::Parts::ShareWithin(const Depths& depths, std::optional<double> most) const {
   constexpr double kFar = 0.6;  // of the most
   return most ? std::clamp((1 - SumOf(depths) / *most) / (1 - kFar), 0.0, 1.0) : 1;
@@ -236,10 +244,12 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
   if (best.missed < kMissed) return;
   const double mostInk = options.mostInk.value_or(std::numeric_limits<double>::infinity());
   // Colours beyond the inks gain a little here and there: they stay with the inks of their neighbours.
-  // Where only the limit keeps them from a colour, others join little by little. Inks that were never printed
-  // together can't, and take over at once where that gains more than the change shows.
+  // Where only the limit keeps them from a colour, or that cyan, magenta and yellow come first, others join
+  // little by little. Inks that were never printed together can't, and take over at once where that gains
+  // more than the change shows.
   constexpr double kJoinsFrom = kMissed, kTakesOverFrom = 5, kWorthAJump = 2.4;
-  const bool isFull = IsFull(options, best.depths), joins = isFull && lattice->GetBounds().size() == 1;
+  const bool isFull = IsFull(options, best.depths),
+             joins = (isFull || options.cmyFirst) && lattice->GetBounds().size() == 1;
   double asNear = joins ? best.missed - kJoinsFrom : isFull ? best.missed - kWorthAJump : best.missed / 2;
   if (asNear <= 0) return;
   // Nor is a gain worth more of the black that is asked for.
@@ -247,6 +257,8 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
   if (isFull && asked.blackValue && black >= 0)
     asked.leastBlack = std::max(
         asked.leastBlack, std::min(1 - *asked.blackValue, objective.AmountOf(black, best.depths[black])));
+  // Of those that join, several may meet the colour. The same ones are to join for its neighbours.
+  constexpr double kOfWay = 1;
   std::optional<InkObjective::Found> nearest;
   for (const InkLattice::Overprint* const overprint : lattice->FindOverprintsNear(lab, asNear)) {
     if (reach->IsBeyondInksOf(*overprint, mostInk, lab, asNear)) continue;
@@ -255,20 +267,25 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
     for (const int known : tried) {
       if (reach->IsBeyondSet(known, mostInk, lab, asNear)) continue;
       auto found = SearchFrom(asked, lab, objective.BoundsOf(known), overprint->depths, nullptr, asNear);
-      if (found.missed >= asNear) continue;
-      asNear = found.missed;
+      const double worth = found.missed + (joins ? kOfWay * FindWay(best.depths, found.depths) : 0);
+      if (worth >= asNear) continue;
+      asNear = worth;
       nearest = std::move(found);
     }
   }
   if (!nearest) return;
-  const double share = (best.missed - nearest->missed - kJoinsFrom) / (kTakesOverFrom - kJoinsFrom);
+  const double gain = best.missed - asNear,
+               ofHue = isFull ? 1 : ShareOfHue(std::array{lab[0], lab[1], lab[2]}),
+               share = (ofHue * gain - kJoinsFrom) / (kTakesOverFrom - kJoinsFrom);
   if (!joins || share >= 1) {
     best = *std::move(nearest);
     return;
   }
-  constexpr double kFirm = 100;
+  if (share <= 0) return;
+  constexpr double kFirm = 400;
   const InkObjective::Home between{.depths = best.depths + share * (nearest->depths - best.depths),
-                                   .hold = Depths::Constant(best.depths.size(), kFirm)};
+                                   .hold = Depths::Constant(best.depths.size(), kFirm),
+                                   .isPreferred = true};
   best = SearchFrom(options, lab, objective.BoundsOf(0), between.depths, &between);
 }
 
@@ -320,7 +337,8 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   if (!std::isfinite(best.cost)) return false;
   if (!keepsHue) {
     if (!withCmy) TryOtherSets(options, lab, start, best);
-    const bool keepsCmy = withCmy && ShareOfHue(colour) * best.missed < kFarFromCmy;
+    const double farFromCmy = lattice->GetBounds().size() == 1 ? kMissed : kFarFromCmy;
+    const bool keepsCmy = withCmy && ShareOfHue(colour) * best.missed < farFromCmy;
     if (starts == Starts::all && !keepsCmy) TryOverprints(options, lab, start, best);
     if (withCmy) {
       Colour printed;

@@ -287,6 +287,23 @@ TEST_F(ManyInks, KeepCyanMagentaAndYellowNextToWhatTheyReach) {
   }
 }
 
+// On the way to a vivid solid, in pictures that keep their black.
+TEST_F(ManyInks, JoinCyanMagentaAndYellowLittleByLittle) {
+  constexpr double kJump = 0.2;
+  constexpr int kSteps = 256;
+  for (const Colour& solid : {Colour{52, -78, 31}, Colour{54, -72, 40}, Colour{26, 24, -62}}) {
+    Inks before(method_.GetNrChannels(), 1.0);
+    for (int step = 0; step < kSteps; ++step) {
+      const double share = step / (kSteps - 1.0);
+      const Colour colour{std::lerp(100, solid[0], share), share * solid[1], share * solid[2]};
+      const Inks found = Find(method_, colour, {.blackValue = 1, .cmyFirst = true});
+      for (std::size_t ink = 0; ink < found.size(); ++ink)
+        EXPECT_NEAR(found[ink], before[ink], kJump) << ink << " at " << step << " of " << solid[0];
+      before = found;
+    }
+  }
+}
+
 // A limit that acts at once would exchange plates, and print lighter again behind it.
 TEST_F(ManyInks, DarkenGreysSteadilyWithinAnInkLimit) {
   constexpr double kLighter = 0.5, kJump = 0.2, kLeastBlack = 0.3;
