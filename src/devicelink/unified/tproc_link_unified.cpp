@@ -97,7 +97,7 @@ std::shared_ptr<const LabToProcTable> TProcLinkUnified::FinishLabToProcTable(
   const auto pipeline = GetPipeline();
   if (!pipeline) return nullptr;
   auto table = ofFile ? std::move(ofFile) : MakeLabToProcTable(*pipeline, GetProgress());
-  if (table) table->SetCorrection(MakeCorrection(pipeline));
+  if (table && HasManyInks(GetProcLinkPar())) table->SetCorrection(MakeCorrection(pipeline));
   return table;
 }
 
