@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/files/files.h"
 #include "platform/streams/raw_numbers.h"
 #include "platform/text/messages.h"
 #include "support/measurements.h"
