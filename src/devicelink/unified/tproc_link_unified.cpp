@@ -93,7 +93,7 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
 
 std::shared_ptr<const LabToProcTable> TProcLinkUnified::FinishLabToProcTable(
     std::shared_ptr<LabToProcTable> ofFile) {
-  if (ofFile && !IsPressOfManyInks(GetProcLinkPar())) return ofFile;
+  if (ofFile && !HasManyInks(GetProcLinkPar())) return ofFile;
   const auto pipeline = GetPipeline();
   if (!pipeline) return nullptr;
   auto table = ofFile ? std::move(ofFile) : MakeLabToProcTable(*pipeline, GetProgress());
@@ -123,7 +123,7 @@ std::shared_ptr<const LabToProcTable> TProcLinkUnified::TakeLabToProcTable() con
 // Else they ask the press while they convert.
 bool TProcLinkUnified::CanKeepTables() const {
   const TProcLinkPar& par = GetProcLinkPar();
-  return HasLab() && !IsPressOfManyInks(par) && !FineCells::AreUsual(par);
+  return HasLab() && !HasManyInks(par) && !FineCells::AreUsual(par);
 }
 
 std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {

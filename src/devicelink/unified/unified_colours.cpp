@@ -20,7 +20,7 @@
 
 using TQor::RenderingIntent;
 
-bool IsPressOfManyInks(const TProcLinkPar& par) {
+bool HasManyInks(const TProcLinkPar& par) {
   return par.destination->GetNrInks() > static_cast<int>(LinkPress::kFewInks);
 }
 
@@ -86,7 +86,7 @@ PointColours MakeInkPoints(std::shared_ptr<const LinkPipeline> pipeline, const T
 }
 
 PointsBetween::Correct MakeCorrection(std::shared_ptr<const LinkPipeline> pipeline) {
-  if (!IsPressOfManyInks(pipeline->GetProcesses().GetPar())) return {};
+  if (!HasManyInks(pipeline->GetProcesses().GetPar())) return {};
   const auto presses = std::make_shared<Spares<LinkPress>>();
   return [=](std::span<const float> corners, std::span<const float> shares, std::span<float> mixture) {
     constexpr double kSame = 0.3;

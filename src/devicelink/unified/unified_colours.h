@@ -20,9 +20,8 @@ struct TWFC;
 // counts, or is replaced on a press that does without.
 bool IsToldByLab(const TProcLinkPar& par);
 
-// Whether the press has more than four, free for this link or not. It prints neighbouring colours with quite
-// different ones: tables must not mix these.
-bool IsPressOfManyInks(const TProcLinkPar& par);
+// On the press, which prints neighbouring colours with quite different ones: tables must not mix these.
+bool HasManyInks(const TProcLinkPar& par);
 
 // Points of Lab. Nothing when the source cannot convert.
 std::optional<PointColours> MakeLabPoints(const TProcLinkPar& par);
