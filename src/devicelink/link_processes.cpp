@@ -190,23 +190,12 @@ bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device) const {
   inks.resize(std::min(inks.size(), kMostAtOnce));
   std::ranges::stable_partition(inks, [&](int ink) { return ink != black; });
 
-  std::vector<double> amounts, changed(device.begin(), device.end());
-  double others = std::ssize(device) - std::accumulate(device.begin(), device.end(), 0.0);
-  for (const int ink : inks) others -= amounts.emplace_back(1 - device[ink]);
-  const auto print = [&](std::span<const double> values, std::span<double> labs) {
-    for (; !labs.empty(); labs = labs.subspan(3), values = values.subspan(inks.size())) {
-      for (std::size_t i = 0; i < inks.size(); ++i) changed[inks[i]] = 1 - values[i];
-      if (!PrintedToLab(changed, labs.first<3>())) return false;
-    }
-    return true;
+  const auto print = [this](std::span<const double> values, ColorOut printed) {
+    return PrintedToLab(values, printed);
   };
   const MostInk most = par_.GetMostInk();
-  const double rounding = 0.5 / 255 * static_cast<double>(inks.size());
-  const ValueLimits limits{.last = inks.back() == black ? most.black : 1,
-                           .sum = most.all - others - rounding};
-  if (!std::isfinite(RefineInksFromAfar(print, lab, amounts, {}, limits))) return false;
-  for (std::size_t i = 0; i < inks.size(); ++i) device[inks[i]] = 1 - std::clamp(amounts[i], 0.0, 1.0);
-  return true;
+  const ValueLimits limits{.last = inks.back() == black ? most.black : 1, .sum = most.all};
+  return std::isfinite(RefineInksOf(inks, print, lab, device, {}, limits));
 }
 
 LinkSeparation::LinkSeparation(const LinkProcesses& processes)

@@ -302,7 +302,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
     double difference;
     std::vector<double> inks;
   };
-  // Tries colours themselves, in steps of 1/255 of an ink.
+  // Brings the start nearer to the colour by what the inks print; without one, as the next.
   Match FindBestMatch(ColorIn lab, const MatchOptions& options);
   // Without a start it begins with the inks that the function or the process itself gives for the colour. The
   // conversion takes its intent, limits, policy and difference from `match`.

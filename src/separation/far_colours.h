@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <memory>
 #include <span>
 #include <vector>
 
+#include "platform/parallel/made_once.h"
+#include "separation/gamut_map.h"
 #include "separation/txyz2devmethod.h"
 #include "tqor/colour.h"
 
@@ -89,4 +92,13 @@ bool FindInksOfAny(const Process& process, const TMap& request, ColorIn lab, std
   for (std::size_t i = 0; i < device.size(); ++i) device[i] = std::lerp(device[i], ofHue[i], weight);
   distance = std::lerp(distance, distanceOfHue, weight);
   return true;
+}
+
+// The last argument of that, for a colour. The map is made for the first one that needs it.
+inline auto MapAlongHue(MadeOnce<std::unique_ptr<const TGamutMapFocus>>& map, const TLibrary& library,
+                        const TXYZ2DevMethod& method, ColorIn xyz) {
+  return [&, xyz](const TMap& options, std::span<double> device, double& distance) {
+    const auto make = [&] { return std::make_unique<const TGamutMapFocus>(library, method); };
+    return (*map.Get({}, make))->MapColour(options, xyz, device, distance);
+  };
 }

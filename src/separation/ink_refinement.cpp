@@ -1,8 +1,11 @@
 #include "separation/ink_refinement.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
+#include <numeric>
 #include <utility>
+#include <vector>
 
 #include "platform/numeric/bounded_step.h"
 
@@ -79,5 +82,26 @@ double RefineInksFromAfar(const PrintedLabs& print, ColorIn lab, std::span<doubl
     const double before = std::exchange(remaining, RefineInks(print, lab, values, wantedOfLast, limits));
     if (remaining < kMet || !(remaining < kLeastGain * before)) break;
   }
+  return remaining;
+}
+
+double RefineInksOf(std::span<const int> inks, const PrintedLab& print, ColorIn lab, std::span<double> device,
+                    std::optional<double> wantedOfLast, const ValueLimits& limits) {
+  constexpr double kHalfByte = 0.5 / 255;
+  std::vector<double> amounts, changed(device.begin(), device.end());
+  double others = std::ssize(device) - std::accumulate(device.begin(), device.end(), 0.0);
+  for (const int ink : inks) others -= amounts.emplace_back(1 - device[ink]);
+  const auto printAll = [&](std::span<const double> values, std::span<double> labs) {
+    for (; !labs.empty(); labs = labs.subspan(3), values = values.subspan(inks.size())) {
+      for (std::size_t i = 0; i < inks.size(); ++i) changed[inks[i]] = 1 - values[i];
+      if (!print(changed, labs.first<3>())) return false;
+    }
+    return true;
+  };
+  const double rounding = kHalfByte * static_cast<double>(inks.size());
+  const double remaining = RefineInksFromAfar(printAll, lab, amounts, wantedOfLast,
+                                              {.last = limits.last, .sum = limits.sum - others - rounding});
+  if (std::isfinite(remaining))
+    for (std::size_t i = 0; i < inks.size(); ++i) device[inks[i]] = 1 - std::clamp(amounts[i], 0.0, 1.0);
   return remaining;
 }

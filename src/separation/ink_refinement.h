@@ -24,3 +24,11 @@ double RefineInks(const PrintedLabs& print, ColorIn lab, std::span<double> value
 // The same for values that begin far from the colour: looks at the slopes anew as long as that helps.
 double RefineInksFromAfar(const PrintedLabs& print, ColorIn lab, std::span<double> values,
                           std::optional<double> wantedOfLast = {}, const ValueLimits& limits = {});
+
+// What one colour of a press prints, as Lab; device values are 1 for no ink. False when the press fails.
+using PrintedLab = std::function<bool(std::span<const double> device, ColorOut lab)>;
+
+// The same for up to four inks of a colour, which the limit of the last one is for. The others stay. All of
+// them together keep to the sum, also as bytes.
+double RefineInksOf(std::span<const int> inks, const PrintedLab& print, ColorIn lab, std::span<double> device,
+                    std::optional<double> wantedOfLast = {}, const ValueLimits& limits = {});

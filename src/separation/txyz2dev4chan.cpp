@@ -71,11 +71,8 @@ bool TXYZ2Dev4Chan::Convert(const TMap& options, ColorIn xyz, std::span<double> 
       Refine(*this, lab, found, remaining);
     return true;
   };
-  const auto mapAlongHue = [&](const TMap& asked, std::span<double> found, double& remaining) {
-    const auto make = [&] { return std::make_unique<const TGamutMapFocus>(parts_->library, method); };
-    return (*way.alongHue.Get({}, make))->MapColour(asked, xyz, found, remaining);
-  };
-  return FindInksOfAny(*this, options, lab, device, distance, search, mapAlongHue);
+  return FindInksOfAny(*this, options, lab, device, distance, search,
+                       MapAlongHue(way.alongHue, parts_->library, method, xyz));
 }
 
 bool TXYZ2Dev4Chan::IsInGamut(const TMap& options, ColorIn xyz) const {

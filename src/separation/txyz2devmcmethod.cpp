@@ -414,14 +414,12 @@ bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<doubl
     if (remaining >= kReachedDistance) remaining = 0;
     return true;
   };
-  const auto mapAlongHue = [&](const TMap& asked, std::span<double> found, double& remaining) {
-    const TXYZ2DevMethod& method = parts_->onTheWay ? *parts_->onTheWay : *this;
-    const auto make = [&] { return std::make_unique<const TGamutMapFocus>(parts_->library, method); };
-    return (*parts_->alongHue.Get({}, make))->MapColour(asked, xyz, found, remaining);
-  };
+  const TXYZ2DevMethod& method = parts_->onTheWay ? *parts_->onTheWay : *this;
   std::array<double, 3> lab;
   GetLabSpace().XYZToLab(xyz, lab);
-  if (FindInksOfAny(*this, options, lab, device, distance, search, mapAlongHue)) return true;
+  if (FindInksOfAny(*this, options, lab, device, distance, search,
+                    MapAlongHue(parts_->alongHue, parts_->library, method, xyz)))
+    return true;
   std::ranges::fill(device, 1.0);
   return false;
 }

@@ -118,7 +118,7 @@ struct StrategySettings {
   // ---- output ----
   std::vector<ExtraOutputInk> extraOutputInks{};
   std::vector<TQor::InkInfo> mcInks{};  // inks of the destination that converted colours leave free
-  int putOpaqueInksLast = 0, errorOnIgnoredProfile = 0;  // for hosts
+  int putOpaqueInksLast = 0, errorOnIgnoredProfile = 0;  // kept for other programs
 
   // ---- curves ----
   std::string defaultDgc{};  // of all inks without one of their own; may lack its ".dgc"

@@ -8,6 +8,7 @@
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "strategy/job/conversion_setup.h"
+#include "strategy/job/link_settings.h"
 #include "strategy/tcoltransf.h"
 #include "tqor/conversion_log.h"
 
@@ -19,21 +20,17 @@ namespace {
 // than before.
 class JobProgress {
  public:
-  JobProgress(ConversionRequest::Progress& progress, bool& isStopped) : isStopped_(isStopped) {
+  explicit JobProgress(ConversionRequest::Progress& progress) {
     if (!progress) return;
     progress = [this, host = std::move(progress)](TProcLink* link, int total, int done) {
       const bool isFurther = std::int64_t{done} * total_ > std::int64_t{done_} * total;
       if (total_ == 0 || isFurther) std::tie(total_, done_) = std::pair(total, done);
-      const int answer = host(link, total_, done_);
-      isStopped_ |= answer != 0;
-      return answer;
+      return host(link, total_, done_);
     };
   }
   JobProgress(const JobProgress&) = delete;
-  ~JobProgress() { isStopped_ = false; }
 
  private:
-  bool& isStopped_;  // by the host
   int total_ = 0, done_ = 0;
 };
 
@@ -58,7 +55,7 @@ std::shared_ptr<ConversionJob> TColTransf::PrepareJob(ConversionRequest request)
   const auto start = Clock::now();
   const auto loaded = GetLibrary()->StayLoaded();
   if (!HasProcesses()) return nullptr;
-  const JobProgress progress(request.progress, isStopped_);
+  const JobProgress progress(request.progress);
   request.inks = NameInksOfJob(request.inks);
   ConversionJob::Prepared prepared;
   logs_ |= IsLoggingAsked();
@@ -74,8 +71,8 @@ std::shared_ptr<ConversionJob> TColTransf::PrepareJob(ConversionRequest request)
     prepared.conversion = setup.emplace(*this, request).Make();
   }
   if (!prepared.conversion) {
-    if (const std::string problem = GetLightProblem(); !problem.empty() && !isStopped_)
-      error_.text += ". " + problem;
+    const std::string problem = error_.text.ends_with(kStoppedByHost) ? "" : GetLightProblem();
+    if (!problem.empty()) error_.text += ". " + problem;
     return nullptr;
   }
   prepared.inputNeedsConvert = FindChangedInks(request.inks, request.opacities, setup->GetOutputSpace());

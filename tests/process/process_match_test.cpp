@@ -2,13 +2,13 @@
 
 #include <cmath>
 #include <limits>
+#include <tuple>
 
 #include "filter_press.h"
 #include "support/library_tree.h"
 
 namespace {
 
-// The search goes in steps of 1/255, after a grid with these two among its levels.
 constexpr double kLight = 100 * 64 / 255.0, kDark = 100 * 160 / 255.0;
 
 class ProcessMatch : public testing::Test {
@@ -70,6 +70,12 @@ struct DeepPress : FilterPress {
     const int result = FilterPress::DoToXYZ(device, xyz, par);
     xyz[0] *= std::pow(device[4], 4);
     return result;
+  }
+  int DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality,
+                const FromXYZPar& par) const override {
+    FilterPress::DoFromXYZ(xyz, device, quality, par);
+    if (device[0] == 0 && par.limits.Allows(4)) std::tie(device[0], device[4]) = std::pair(1, 0.5);
+    return 0;
   }
   std::vector<std::vector<int>> GetInkOrder() override { return {{1, 2, 3, 0, -1}, {-1, 2, 3, 0, 1}}; }
 };

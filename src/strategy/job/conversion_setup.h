@@ -134,6 +134,7 @@ class ConversionSetup {
       std::shared_ptr<const LinkConverter> refinement) const;
   // That no road prints.
   std::vector<int> FindBarredInks() const;
+  bool MakeTables(TProcLink& link);  // where the job asks for them
   bool HoldConverters();
   void JoinInksToProcess();
 

@@ -293,6 +293,12 @@ std::vector<int> ConversionSetup::FindBarredInks() const {
 
 // ---- what the links convert with ----
 
+bool ConversionSetup::MakeTables(TProcLink& link) {
+  const LinkTables made = request_.makesTables ? MakeLinkTables(link, request_.progress) : LinkTables::made;
+  return made == LinkTables::made ||
+         Fail(made == LinkTables::stopped ? kStoppedByHost : "Acceleration of partproclink 0 goes wrong");
+}
+
 bool ConversionSetup::HoldConverters() {
   const auto hold = [this](auto& road) {
     return (road.converter = road.link->GetConverter(request_.GetUse())) != nullptr;

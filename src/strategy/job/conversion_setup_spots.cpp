@@ -130,8 +130,7 @@ bool ConversionSetup::AddSpotLinks() {
   Conversion::SpotRoad road{.link = MakeSpotLink(process, par), .inputs = {}, .white = {}};
   if (!road.link) return Fail("Error creating device linkfor spot color conversion");
   Remember(spots_->links, road.link);
-  if (request_.makesTables && MakeLinkTables(*road.link, request_.progress) != 0)
-    return Fail("Acceleration of partproclink 0 goes wrong");
+  if (!MakeTables(*road.link)) return false;
   road.white = PrintPaper(*road.link, request_.GetUse());
   if (road.white.empty()) return Fail("Error converting white through partproclink");
   for (Input* const input : inputs) {

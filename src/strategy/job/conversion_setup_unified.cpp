@@ -72,8 +72,7 @@ bool ConversionSetup::AddUnifiedLink() {
   road.link = library->GetProcLinkFac()->MakeProcLink(settings_.linkProduct, source, destination_, par);
   if (!road.link) return Fail("Error creating device linkfor spot color conversion");
   Remember(spots_->links, road.link);
-  if (request_.makesTables && MakeLinkTables(*road.link, request_.progress) != 0)
-    return Fail("Acceleration of partproclink 0 goes wrong");
+  if (!MakeTables(*road.link)) return false;
   for (Input& input : inputs_)
     if (input.curve.spotInk) input.curve.link = road.link;
   job_->process = std::move(road);

@@ -32,7 +32,6 @@ void InkConverter::Warn(std::string_view text, int level) {
 }
 
 int InkConverter::Fail(std::string_view text) {
-  if (isStopped_) text = "TColTransf::InitConvert : The preparation of the job was canceled.";
   SetError(text, false);
   error_mess_fl(text);
   return -1;

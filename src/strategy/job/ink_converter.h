@@ -226,7 +226,6 @@ class InkConverter : public TQorObj {
   const TQor::ColTransfType type_;
   std::string name_;
   Error error_;
-  bool isStopped_ = false;  // a host has stopped the job that begins: what fails now is no error
   StrategySettings settings_;
   bool awaitsProcesses_ = false;  // while one is made: what the library lacks may still come
 

@@ -102,9 +102,18 @@ void Remember(std::vector<std::shared_ptr<TProcLink>>& recent, const std::shared
   if (recent.size() > kMost) recent.erase(recent.begin());
 }
 
-int MakeLinkTables(TProcLink& link, const TProcLink::Progress& progress) {
-  const Listening listening(link, progress);
-  return link.MakeAcceleration();
+LinkTables MakeLinkTables(TProcLink& link, const TProcLink::Progress& progress) {
+  bool isStopped = false;
+  const auto ask = [&](TProcLink* made, int total, int done) {
+    const int answer = progress(made, total, done);
+    isStopped |= answer != 0;
+    return answer;
+  };
+  const Listening listening(link, progress ? TProcLink::Progress(ask) : nullptr);
+  const int result = link.MakeAcceleration();
+  if (result == 0) return LinkTables::made;
+  if (isStopped) return LinkTables::stopped;
+  return result == kNoMemory ? LinkTables::outOfMemory : LinkTables::failed;
 }
 
 TQor::ProcLinkPar MakeLinkPar(const InkConverter& converter, const InkChoice& choice,
@@ -148,10 +157,11 @@ int InkConverter::MakeProcLink(const LinkRequest& request) {
   if (!links_.process) return -1;
   Remember(links_.recent, links_.process);
   if (!request.makesTables) return 0;
-  const int made = MakeLinkTables(*links_.process, request.progress);
-  if (made == 0) return 0;
+  const LinkTables tables = MakeLinkTables(*links_.process, request.progress);
+  if (tables == LinkTables::made) return 0;
   links_ = {};
-  return Fail(made == kNoMemory
+  if (tables == LinkTables::stopped) return Fail(std::string("TColTransf::InitConvert : ") + kStoppedByHost);
+  return Fail(tables == LinkTables::outOfMemory
                   ? "TColTransf::LoadCMYKProcLink : The application went out of memory while calculating the "
                     "Device Link for process inks.\nIf the problem persists, try creating a CMYK profile "
                     "instead."
