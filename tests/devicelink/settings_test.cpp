@@ -86,7 +86,7 @@ TEST_F(LibrarySettings, LetColoursBeyondTheInksHaveThoseOfTheNearestOne) {
   // In bytes.
   const auto getMiss = [&] {
     std::vector<float> inks(4 * count);
-    MakeLabToProcTable(*pipeline, {})->Interpolate(asked.data(), inks.data(), count);
+    PrepareLabToProcTable(pipeline)({})->Interpolate(asked.data(), inks.data(), count);
     double most = 0;
     for (std::size_t i = 0; i < inks.size(); ++i)
       most = std::max(most, std::abs(255 * (1 - nearest[i]) - inks[i]));
@@ -127,7 +127,7 @@ TEST_F(LibrarySettings, ShowWhatCanBePrinted) {
     Set(Settings::kVisualizeGamut, marked);
     const std::vector<float> labs{60, 10, 10, 60, 100, -100};
     std::vector<float> inks(8);
-    MakeLabToProcTable(*pipeline, {})->Interpolate(labs.data(), inks.data(), 2);
+    PrepareLabToProcTable(pipeline)({})->Interpolate(labs.data(), inks.data(), 2);
     const auto isMarked = [](std::span<const float> colour) { return std::ranges::min(colour) > 254; };
     EXPECT_EQ(isMarked(std::span(inks).first(4)), marked == 2);
     EXPECT_EQ(isMarked(std::span(inks).last(4)), marked == 1);

@@ -239,8 +239,8 @@ GrowingTable::GrowingTable(md_tetrab table, Curves in, Curves out, std::optional
 
 GrowingTable::GrowingTable(const TProcLinkPar& par, const TableLayout& layout,
                            std::shared_ptr<const LinkPipeline> pipeline, Curves in, Curves out)
-    : GrowingTable(md_tetrab(par.source->GetNrInks(), par.destination->GetNrInks(), layout.points), in, out,
-                   SourceOfTable(*par.source, layout), std::move(pipeline)) {
+    : GrowingTable(md_tetrab(static_cast<int>(in.size()), par.destination->GetNrInks(), layout.points), in,
+                   out, SourceOfTable(*par.source, layout), std::move(pipeline)) {
   points_ = std::make_unique<PointsOnDemand>(table_, inputs_, true);
   halvedPoints_ = std::make_unique<PointsOnDemand>(halved_, inputs_, true);
 }
@@ -315,6 +315,7 @@ bool GrowingTable::Make(std::uint32_t part, Maker* maker) const {
   parts_->states[part] = parts_->points[part] ? Part::quartered
                          : IsMixed(part)      ? Part::asTable
                                               : Part::halved;
+  ++made_;
   return true;
 }
 
@@ -326,6 +327,10 @@ struct GrowingTable::Chunk {
   std::array<std::array<std::uint16_t, kChunk>, kMostInputs> places, placesInParts;
 };
 
+std::unique_lock<std::mutex> GrowingTable::TakeTurn() const {
+  return pipeline_->IsParallel() ? std::unique_lock<std::mutex>() : std::unique_lock(turn_);
+}
+
 bool GrowingTable::MakeMissing(Chunk& chunk, std::size_t count, const std::stop_token& end) const {
   std::vector<std::uint32_t> missing;
   for (std::size_t i = 0; i < count; ++i)
@@ -335,8 +340,7 @@ bool GrowingTable::MakeMissing(Chunk& chunk, std::size_t count, const std::stop_
   if (missing.empty()) return true;
   if (!pipeline_)
     return std::ranges::all_of(missing, [&](std::uint32_t part) { return Make(part, nullptr); });
-  const std::unique_lock turn =
-      pipeline_->IsParallel() ? std::unique_lock<std::mutex>() : std::unique_lock(turn_);
+  const auto turn = TakeTurn();
   const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
   return std::ranges::all_of(missing, [&](std::uint32_t part) {
     return parts_->states[part] != Part::unknown || (!end.stop_requested() && Make(part, &*maker));
@@ -436,11 +440,11 @@ void GrowingTable::PrintQuartered(const Chunk& chunk, const LinkPixels& pixels) 
 // Lists of numbers with their bytes: points of the table, then halved ones, then parts with their state, then
 // quartered parts.
 std::optional<std::string> GrowingTable::TellGrowth() const {
-  constexpr double kWorthIt = 1.1;
+  constexpr double kWorthIt = 1.25;
+  if (static_cast<double>(made_) <= kWorthIt * static_cast<double>(told_)) return std::nullopt;
   std::vector<std::uint32_t> parts;
   for (std::uint32_t part = 0; part < parts_->states.size(); ++part)
     if (parts_->states[part].load(std::memory_order_acquire) != Part::unknown) parts.push_back(part);
-  if (static_cast<double>(parts.size()) <= kWorthIt * static_cast<double>(told_)) return std::nullopt;
   told_ = parts.size();
 
   std::vector<bool> points(md_tetrab_get_nrpoints(table_)), halved(parts_->states.size());
@@ -506,7 +510,7 @@ bool GrowingTable::Take(std::string_view growth) const {
   }
   for (std::size_t i = 0; i < states->numbers.size(); ++i)
     parts_->states[states->numbers[i]] = Part{states->bytes[i]};
-  told_ = states->numbers.size();
+  made_ = told_ = states->numbers.size();
   return true;
 }
 
@@ -524,6 +528,7 @@ std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {
     return 0;
   };
   constexpr int kThreshold = 256;
+  const auto turn = TakeTurn();
   if ((pipeline_->IsParallel() ? TQor::ParallelFor(make, static_cast<std::int32_t>(all), kThreshold)
                                : make(0, static_cast<std::int32_t>(all))) != 0)
     return std::nullopt;

@@ -65,6 +65,7 @@ class GrowingTable {
   GrowingTable(md_tetrab table, Curves in, Curves out, std::optional<SourceOfTable> source,
                std::shared_ptr<const LinkPipeline> pipeline);
 
+  std::unique_lock<std::mutex> TakeTurn() const;
   bool MakeMissing(Chunk& chunk, std::size_t count, const std::stop_token& end) const;
   bool Make(std::uint32_t part, Maker* maker) const;
   bool IsMixed(std::uint32_t part) const;
@@ -91,6 +92,7 @@ class GrowingTable {
   const std::shared_ptr<const LinkPipeline> pipeline_;
   std::unique_ptr<PointsOnDemand> points_{}, halvedPoints_{};
   mutable Spares<Maker> makers_;
-  mutable std::size_t told_ = 0;  // parts
-  mutable std::mutex turn_{};     // for links that are asked on one thread alone
+  mutable std::atomic<std::size_t> made_ = 0;  // parts
+  mutable std::size_t told_ = 0;
+  mutable std::mutex turn_{};  // for links that are asked on one thread alone
 };

@@ -399,7 +399,7 @@ struct ManyInkConverter::Curves {
 ManyInkConverter::ManyInkConverter(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline,
                                    const TableLayout& layout)
     : ManyInkConverter(par, nullptr, {}, {}, {}) {
-  const Curves curves(*this, par.source->GetNrInks());
+  const Curves curves(*this, layout.inputs.empty() ? par.source->GetNrInks() : CountInputs(layout.inputs));
   growing_ = std::make_shared<const GrowingTable>(par, layout, std::move(pipeline), curves.in, curves.out);
 }
 

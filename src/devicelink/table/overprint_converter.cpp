@@ -166,6 +166,11 @@ OverprintConverter::Converter OverprintConverter::MakeTable(std::span<const int>
   std::vector<int> inputs(inks_, kHeldAtNoInk);
   for (std::size_t i = 0; i < inks.size(); ++i) inputs[inks[i]] = static_cast<int>(i);
   const int points = GetTablePoints(par_, static_cast<int>(inks.size()));
+  if (!pipelines_.firstFour && GrowingTable::Suits(static_cast<int>(inks.size()), printedInks_, points)) {
+    auto converter = std::make_unique<const ManyInkConverter>(
+        par_, pipelines_.all, TableLayout{.points = points, .inputs = inputs});
+    return converter->Prepare() ? std::move(converter) : nullptr;
+  }
   const auto make = [&](const Pipeline& pipeline, bool hasQuality) {
     ManyInkTables tables;
     const TableLayout layout{.points = points, .inputs = inputs, .hasQuality = hasQuality};

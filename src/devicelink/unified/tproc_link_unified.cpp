@@ -31,6 +31,13 @@ TProcLinkPar WithFunction(TProcLinkPar par) {
   return par;
 }
 
+std::shared_ptr<const LabToProcTable> Correct(std::shared_ptr<LabToProcTable> table,
+                                              std::shared_ptr<const LinkPipeline> pipeline) {
+  if (table && HasManyInks(pipeline->GetProcesses().GetPar()))
+    table->SetCorrection(MakeCorrection(std::move(pipeline)));
+  return table;
+}
+
 }  // namespace
 
 TProcLinkUnified::TProcLinkUnified(TProcLinkPar par) : TProcLink(WithTables(std::move(par))) {}
@@ -62,7 +69,7 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
   const TProcLinkPar& par = GetProcLinkPar();
   if (!HasFewEnoughInks()) return nullptr;
   std::optional<PointColours> colours;
-  std::shared_ptr<const LabToProcTable> labToProc;
+  std::function<std::shared_ptr<const LabToProcTable>()> labToProc;
   std::shared_ptr<const InksOfLabAndBlack> byLabAndBlack;
   if (par.isUserDefined) {
     // Without the function all points come from the file.
@@ -70,8 +77,15 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
     colours = MakeInkPoints(function_ ? function_ : fail, par);
   } else if (HasLab()) {
     colours = MakeLabPoints(par);
-    labToProc = ofFile ? nullptr : TakeLabToProcTable();
-    if (!labToProc) labToProc = FinishLabToProcTable(std::move(ofFile));
+    if (!ofFile) labToProc = TakeLabToProcTable();
+    if (!labToProc && !ofFile && HasGrowingTable(grid)) {
+      // Pages without spot inks need none.
+      const auto pipeline = GetPipeline();
+      if (auto make = pipeline ? PrepareLabToProcTable(pipeline) : nullptr)
+        labToProc = [make = std::move(make), pipeline] { return Correct(make({}), pipeline); };
+    } else if (!labToProc) {
+      if (auto table = FinishLabToProcTable(std::move(ofFile))) labToProc = [table] { return table; };
+    }
     if (!labToProc) colours.reset();
   } else if (auto pipeline = GetPipeline()) {
     if (grid.inksAhead < grid.channels.size()) byLabAndBlack = MakeInksOfLabAndBlack(pipeline, par);
@@ -96,12 +110,12 @@ std::shared_ptr<const LabToProcTable> TProcLinkUnified::FinishLabToProcTable(
   if (ofFile && !HasManyInks(GetProcLinkPar())) return ofFile;
   const auto pipeline = GetPipeline();
   if (!pipeline) return nullptr;
-  auto table = ofFile ? std::move(ofFile) : MakeLabToProcTable(*pipeline, GetProgress());
-  if (table && HasManyInks(GetProcLinkPar())) table->SetCorrection(MakeCorrection(pipeline));
-  return table;
+  if (ofFile) return Correct(std::move(ofFile), pipeline);
+  const auto make = PrepareLabToProcTable(pipeline);
+  return make ? Correct(make(GetProgress()), pipeline) : nullptr;
 }
 
-std::shared_ptr<const LabToProcTable> TProcLinkUnified::TakeLabToProcTable() const {
+std::function<std::shared_ptr<const LabToProcTable>()> TProcLinkUnified::TakeLabToProcTable() const {
   const TProcLinkPar& par = GetProcLinkPar();
   const auto* const source = dynamic_cast<const TProcUnified*>(par.source.get());
   const auto base = std::dynamic_pointer_cast<TProcLinkUnified>(par.baseLink.lock());
@@ -117,7 +131,8 @@ std::shared_ptr<const LabToProcTable> TProcLinkUnified::TakeLabToProcTable() con
                            (IsAppearanceMatch(par.intent) || process->IsOnBackground(press->GetWFC().get()));
   if (!isSamePress || !like.DoesTheSameAs(par)) return nullptr;
   const auto tables = std::static_pointer_cast<const UnifiedTables>(base->GetConverter());
-  return tables ? tables->GetLabToProc() : nullptr;
+  if (!tables) return nullptr;
+  return [tables] { return tables->GetLabToProc(); };
 }
 
 // Else they ask the press while they convert.
@@ -134,7 +149,16 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
     constexpr int kTotal = 100;
     return !GetProgress() || GetProgress()(nullptr, kTotal, static_cast<int>(kTotal * done / all)) == 0;
   };
-  return (function_ || tables->GetPoints().CalculateAhead(advance)) && Finish(*tables) ? tables : nullptr;
+  const bool isAskedLater = function_ || HasGrowingTable(tables->GetGrid());
+  return (isAskedLater || tables->GetPoints().CalculateAhead(advance)) && Finish(*tables) ? tables : nullptr;
+}
+
+// Whether images have the process inks converted by a table that asks the press where pixels lie.
+bool TProcLinkUnified::HasGrowingTable(const UnifiedGrid& grid) const {
+  const TProcLinkPar& par = GetProcLinkPar();
+  const int inks = static_cast<int>(grid.inksAhead);
+  return !par.isUserDefined && FineCells::AreUsual(par) &&
+         GrowingTable::Suits(inks, par.destination->GetNrInks(), GetTablePoints(par, inks));
 }
 
 bool TProcLinkUnified::Finish(UnifiedTables& tables) {
@@ -150,6 +174,17 @@ bool TProcLinkUnified::Finish(UnifiedTables& tables) {
       TableProgress progress(end);
       return FineCells::Find(table, layout, *pipeline, progress);
     };
+  }
+  if (HasGrowingTable(tables.GetGrid())) {
+    TableLayout layout{.points = GetTablePoints(par, static_cast<int>(inks))};
+    const auto& channels = tables.GetGrid().channels;
+    layout.inputs.assign(channels.size(), kHeldAtNoInk);
+    for (std::size_t ink = 0; ink < inks; ++ink) layout.inputs[channels[ink]] = static_cast<int>(ink);
+    const EncodingCurves encoding(par.encoding);
+    tables.UseProcessTable(std::make_unique<const GrowingTable>(
+        par, layout, GetPipeline(), std::vector(inks, encoding.in.data()),
+        std::vector(par.destination->GetNrInks(), encoding.out.data())));
+    return true;
   }
   // Many inks bend between points. More of these cost little where a table of Labs tells them.
   constexpr int kPointsToManyInks = 22;
@@ -185,11 +220,12 @@ int TProcLinkUnified::GetInkInfo(ColorIn lab, std::span<double> device, const TW
     return pipeline && FindInksOfLabs(*pipeline, colour, device) ? 0 : -1;
   }
   const auto converter = std::static_pointer_cast<const UnifiedTables>(GetConverter());
-  if (!converter) return -1;
+  const auto table = converter ? converter->GetLabToProc() : nullptr;
+  if (!table) return -1;
   const std::array<float, 3> point{static_cast<float>(colour[0]), static_cast<float>(colour[1]),
                                    static_cast<float>(colour[2])};
   std::vector<float> inks(device.size());
-  converter->GetLabToProc()->Interpolate(point.data(), inks.data(), 1);
+  table->Interpolate(point.data(), inks.data(), 1);
   std::ranges::transform(inks, device.begin(), [](float ink) { return ink < 0.01 ? 1.0 : 1 - ink / 255.0; });
   return 0;
 }

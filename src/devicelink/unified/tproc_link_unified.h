@@ -56,11 +56,12 @@ class TProcLinkUnified : public TProcLink {
 
   // The last steps, for tables of images.
   bool Finish(UnifiedTables& tables);
+  bool HasGrowingTable(const UnifiedGrid& grid) const;
 
   // Makes it where there is none. Null when a process cannot convert or the callback stops the work.
   std::shared_ptr<const LabToProcTable> FinishLabToProcTable(std::shared_ptr<LabToProcTable> ofFile);
-  // That of the base link, when it is the same; else null.
-  std::shared_ptr<const LabToProcTable> TakeLabToProcTable() const;
+  // That of the base link, when it is the same; else nothing.
+  std::function<std::shared_ptr<const LabToProcTable>()> TakeLabToProcTable() const;
 
   // ---- tproc_link_unified_corrections.cpp ----
   bool AddCorrections(UnifiedTables& tables);

@@ -296,11 +296,11 @@ std::shared_ptr<LabToProcTable> NewLabToProcTable(int inks) {
   return std::make_shared<LabToProcTable>(inks, kLabStep, kLabStep, kLabStep, kLabReduction);
 }
 
-std::shared_ptr<LabToProcTable> MakeLabToProcTable(const LinkPipeline& pipeline,
+namespace {
+
+std::shared_ptr<LabToProcTable> MakeLabToProcTable(const LinkPipeline& pipeline, const Labs& printed,
                                                    const TProcLink::Progress& progress) {
   const TProcLinkPar& par = pipeline.GetProcesses().GetPar();
-  const auto printed = FindPrintedLabs(pipeline.GetProcesses());
-  if (!printed) return nullptr;
 
   const auto get = [&](const Setting& setting) { return GetSetting(*par.GetLibrary(), setting); };
   const Marked marked{get(Settings::kVisualizeGamut)};
@@ -324,7 +324,18 @@ std::shared_ptr<LabToProcTable> MakeLabToProcTable(const LinkPipeline& pipeline,
     constexpr int kTotal = 101;
     return progress ? progress(nullptr, kTotal, static_cast<int>(100 * end)) : 0;
   };
-  return table->FillTable(*printed, convert, isApproximate, get(Settings::kIntermediateResolution)) == 0
+  return table->FillTable(printed, convert, isApproximate, get(Settings::kIntermediateResolution)) == 0
              ? table
              : nullptr;
+}
+
+}  // namespace
+
+LabToProcMaker PrepareLabToProcTable(std::shared_ptr<const LinkPipeline> pipeline) {
+  auto printed = FindPrintedLabs(pipeline->GetProcesses());
+  if (!printed) return nullptr;
+  return
+      [pipeline = std::move(pipeline), printed = *std::move(printed)](const TProcLink::Progress& progress) {
+        return MakeLabToProcTable(*pipeline, printed, progress);
+      };
 }

@@ -48,6 +48,7 @@ bool MoveToGroundOfSource(const TProcLinkPar& par, const TWFC& ground, ColorOut 
 // Every table from Lab has these steps on each axis, and this reduction.
 inline constexpr int kLabStep = 2, kLabReduction = 4;
 std::shared_ptr<LabToProcTable> NewLabToProcTable(int inks);
-// Null when a process fails or the callback stops the work.
-std::shared_ptr<LabToProcTable> MakeLabToProcTable(const LinkPipeline& pipeline,
-                                                   const TProcLink::Progress& progress);
+// Makes it on any thread: null when a colour fails or the callback stops the work. Empty when a process
+// fails.
+using LabToProcMaker = std::function<std::shared_ptr<LabToProcTable>(const TProcLink::Progress& progress)>;
+LabToProcMaker PrepareLabToProcTable(std::shared_ptr<const LinkPipeline> pipeline);

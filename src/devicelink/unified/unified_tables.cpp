@@ -319,6 +319,11 @@ std::vector<const std::uint8_t*> UnifiedTables::GetPlanes(const Block& block, st
   return planes;
 }
 
+std::shared_ptr<const LabToProcTable> UnifiedTables::GetLabToProc(const std::stop_token& end) const {
+  const auto* const made = settings_.labToProc ? labToProc_.Get(end, settings_.labToProc) : nullptr;
+  return made ? *made : nullptr;
+}
+
 bool UnifiedTables::Interpolate(Block& block) const {
   float* const outputs = block.outputs.data();
   block.ListAll();
@@ -330,7 +335,9 @@ bool UnifiedTables::Interpolate(Block& block) const {
       return true;
     }
     const auto labs = block.GetLabs();
-    settings_.labToProc->Interpolate({labs[0], labs[1], labs[2]}, outputs, block.count);
+    const auto table = GetLabToProc(block.end);
+    if (!table) return false;
+    table->Interpolate({labs[0], labs[1], labs[2]}, outputs, block.count);
   } else if (!FindAmounts(block)) {
     return false;
   }
@@ -385,9 +392,18 @@ std::optional<std::vector<float>> UnifiedTables::ConvertAmounts(std::span<const 
 void UnifiedTables::UseProcessTable(int points, FindFineCells findFine) {
   findFine_ = std::move(findFine);
   pointsOfProcess_ = settings_.labToProc ? points : 0;
+  usesProcessTable_ = MayUseProcessTable();
+}
+
+void UnifiedTables::UseProcessTable(std::unique_ptr<const GrowingTable> table) {
+  growingTable_ = std::move(table);
+  usesProcessTable_ = MayUseProcessTable();
+}
+
+bool UnifiedTables::MayUseProcessTable() const {
   const auto process = std::span(grid_.channels).first(grid_.inksAhead);
-  usesProcessTable_ = !process.empty() && process.size() <= kMostInksOfProcessTable &&
-                      std::ranges::none_of(process, [&](int ink) { return solids_.Changes(ink); });
+  return !process.empty() && process.size() <= kMostInksOfProcessTable &&
+         std::ranges::none_of(process, [&](int ink) { return solids_.Changes(ink); });
 }
 
 const FineTable* UnifiedTables::GetProcessTable(const std::stop_token& end) const {
@@ -504,26 +520,24 @@ int UnifiedTables::ConvertColours(const LinkPixels& pixels, Shown shown) const {
       if (!ConvertBlock(*block, part)) return -1;
       continue;
     }
-    const FineTable* const table = GetProcessTable(block->end);
-    if (!table) return -1;
-    if (withSpots.empty())
-      PrintProcess(*table, part);
-    else if (!ConvertSome(*block, part, withSpots, *table))
-      return -1;
+    if (!(withSpots.empty() ? PrintProcess(part) : ConvertSome(*block, part, withSpots))) return -1;
   }
   return 0;
 }
 
-void UnifiedTables::PrintProcess(const FineTable& table, const LinkPixels& pixels) const {
+bool UnifiedTables::PrintProcess(const LinkPixels& pixels) const {
   std::array<const std::uint8_t*, kMostInksOfProcessTable> inks{};
   for (std::size_t ink = 0; ink < grid_.inksAhead; ++ink) inks[ink] = pixels.in[grid_.channels[ink]];
   LinkPixels process = pixels;
   process.in = std::span(inks).first(grid_.inksAhead);
-  table.Convert(process);
+  if (growingTable_) return growingTable_->Convert(process);
+  const FineTable* const table = GetProcessTable(pixels.GetEnd());
+  if (table) table->Convert(process);
+  return table != nullptr;
 }
 
-bool UnifiedTables::ConvertSome(Block& block, const LinkPixels& pixels, std::span<const std::uint32_t> some,
-                                const FineTable& others) const {
+bool UnifiedTables::ConvertSome(Block& block, const LinkPixels& pixels,
+                                std::span<const std::uint32_t> some) const {
   block.count = some.size();
   for (std::size_t ink = 0; ink < block.inks; ++ink) {
     std::uint8_t* const amounts = &block.bytes[ink * block.size];
@@ -533,8 +547,7 @@ bool UnifiedTables::ConvertSome(Block& block, const LinkPixels& pixels, std::spa
     block.planes[ink] = amounts;
   }
   // The planes may be those that are read.
-  PrintProcess(others, pixels);
-  if (!Interpolate(block)) return false;
+  if (!PrintProcess(pixels) || !Interpolate(block)) return false;
   SeparateAmounts(block.outputs.data(), static_cast<int>(block.printed.size()), block.count,
                   block.printed.data());
   for (std::size_t ink = 0; ink < block.printed.size(); ++ink)

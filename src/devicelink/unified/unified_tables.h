@@ -16,6 +16,7 @@
 #include "devicelink/limits/color_cleaner.h"
 #include "devicelink/limits/ink_reduction.h"
 #include "devicelink/link_pixels.h"
+#include "devicelink/table/growing_table.h"
 #include "devicelink/tproc_link_par.h"
 #include "devicelink/unified/grid_points.h"
 #include "devicelink/unified/labs_of_inks.h"
@@ -53,8 +54,9 @@ class UnifiedTables : public LinkConverter {
   struct Settings {
     std::size_t outputs;
     LinkEncoding encoding;
-    // Turns the Lab of points into amounts of ink. Null when they hold these themselves.
-    std::shared_ptr<const LabToProcTable> labToProc;
+    // Turns the Lab of points into amounts of ink. Empty when they hold these themselves.
+    // It is made when a colour first needs it.
+    std::function<std::shared_ptr<const LabToProcTable>()> labToProc;
     // Beside points of amounts, unless it is null.
     std::shared_ptr<const InksOfLabAndBlack> byLabAndBlack{};
     std::function<bool()> keepsLab{};  // asked by each conversion: whether that is left out
@@ -77,13 +79,16 @@ class UnifiedTables : public LinkConverter {
   // Nothing happens where that table could not tell enough. Between Labs there is more to know than their
   // grid holds: then it has so many points on each ink.
   void UseProcessTable(int points, FindFineCells findFine);
+  // By one that grows with the images.
+  void UseProcessTable(std::unique_ptr<const GrowingTable> table);
 
   // Any number of colours, as amounts from 0 to 255 of the source's inks in its own order, to those of the
   // destination. Nothing when one fails.
   std::optional<std::vector<float>> ConvertAmounts(std::span<const std::uint8_t> colours) const;
 
   const UnifiedGrid& GetGrid() const { return grid_; }
-  const std::shared_ptr<const LabToProcTable>& GetLabToProc() const { return settings_.labToProc; }
+  // Null without one, and when it can't be made.
+  std::shared_ptr<const LabToProcTable> GetLabToProc(const std::stop_token& end = {}) const;
 
   // Of the points, in bytes.
   std::size_t GetMemory() const {
@@ -93,7 +98,7 @@ class UnifiedTables : public LinkConverter {
 
   GridPoints& GetPoints() { return points_; }
   const GridPoints& GetPoints() const { return points_; }
-  bool Complete() const override { return points_.Complete(); }
+  bool Complete() const override { return points_.Complete() && (!settings_.labToProc || GetLabToProc()); }
 
  private:
   struct Block;
@@ -106,8 +111,9 @@ class UnifiedTables : public LinkConverter {
   // Of process inks under a set of spot inks. Null where points tell more, and when
   // the job ends.
   std::shared_ptr<const InkProducts> GetProducts(std::uint32_t spots, const std::stop_token& end) const;
+  bool MayUseProcessTable() const;
   const FineTable* GetProcessTable(const std::stop_token& end) const;
-  void PrintProcess(const FineTable& table, const LinkPixels& pixels) const;
+  bool PrintProcess(const LinkPixels& pixels) const;
   bool HasSpots(const LinkPixels& pixels) const;
   // From memory, as far as it knows their colours, or all of them anew: with the same bytes.
   int ConvertWith(Memory& memory, const LinkPixels& pixels) const;
@@ -116,8 +122,7 @@ class UnifiedTables : public LinkConverter {
   void FindSpots(const LinkPixels& pixels, std::vector<std::uint32_t>& found) const;
   // These are false when a point fails or the job ends.
   bool ConvertBlock(Block& block, const LinkPixels& pixels) const;
-  bool ConvertSome(Block& block, const LinkPixels& pixels, std::span<const std::uint32_t> some,
-                   const FineTable& others) const;
+  bool ConvertSome(Block& block, const LinkPixels& pixels, std::span<const std::uint32_t> some) const;
   bool Interpolate(Block& block) const;
   bool FindLabs(Block& block) const;
   // To planes of as many values as the run has pixels, whose order may change.
@@ -150,9 +155,11 @@ class UnifiedTables : public LinkConverter {
   ColorCleaner cleaner_;
   UDLSolidCorrection solids_;
 
+  mutable MadeOnce<std::shared_ptr<const LabToProcTable>> labToProc_;
   int pointsOfProcess_ = 0;
   FindFineCells findFine_;
   bool usesProcessTable_ = false;
+  std::unique_ptr<const GrowingTable> growingTable_{};
   mutable MadeOnce<std::unique_ptr<const FineTable>> processTable_;
 
   using Products = MadeOnce<std::unique_ptr<const InkProducts>>;
