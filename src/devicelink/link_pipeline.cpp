@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <functional>
+#include <limits>
 #include <map>
 #include <utility>
 
@@ -177,12 +178,23 @@ class LinkPipeline::Conversion {
   }
 
   // With what FindBlackOfSource tells.
-  bool ConvertShown(ColorIn shown, double black, std::span<double> destination) {
+  bool ConvertShown(ColorIn shown, double black, std::span<double> destination, double* difference) {
     blackOfSource_ = stages_.passesBlack ? 1 : black;
     const auto lab = FindLabOfShown(shown, *blackOfSource_);
     if (!PrintLab(lab, {}, destination)) return false;
+    if (difference) {
+      const auto found = FindDifference(lab, destination);
+      if (!found) return false;
+      *difference = *found;
+    }
     if (stages_.passesBlack) AddBlack(black, destination);
-    return Refine(destination, destination) && KeepLimit(destination);
+    if (!Refine(destination, destination)) return false;
+    const std::vector<double> unlimited(destination.begin(),
+                                        difference ? destination.end() : destination.begin());
+    if (!KeepLimit(destination)) return false;
+    if (difference && !std::ranges::equal(unlimited, destination))
+      *difference = std::numeric_limits<double>::infinity();
+    return true;
   }
 
   // What is to be known of the black of a source beside its colour, which cannot do with more than `least`.
@@ -782,9 +794,9 @@ void LinkPipeline::FindBlack(std::span<const float* const> amounts, std::span<fl
 }
 
 LinkPipeline::ShownWithBlackSample LinkPipeline::MakeShownWithBlackSample() const {
-  return [conversion = std::make_shared<Conversion>(*stages_)](ColorIn shown, double black,
-                                                               std::span<double> destination) {
-    return conversion->ConvertShown(shown, black, destination);
+  return [conversion = std::make_shared<Conversion>(*stages_)](
+             ColorIn shown, double black, std::span<double> destination, double* difference) {
+    return conversion->ConvertShown(shown, black, destination, difference);
   };
 }
 

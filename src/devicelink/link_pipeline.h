@@ -59,7 +59,7 @@ class LinkPipeline {
   // pixels, by planes with the amount of each ink, or null for none.
   void FindBlack(std::span<const float* const> amounts, std::span<float> black) const;
   using ShownWithBlackSample =
-      std::function<bool(ColorIn shown, double black, std::span<double> destination)>;
+      std::function<bool(ColorIn shown, double black, std::span<double> destination, double* difference)>;
   ShownWithBlackSample MakeShownWithBlackSample() const;
 
   // The device value of black that a classic set asks for, for a Lab on the paper of the destination; nothing

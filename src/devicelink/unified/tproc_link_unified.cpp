@@ -33,7 +33,8 @@ TProcLinkPar WithFunction(TProcLinkPar par) {
 
 std::shared_ptr<const LabToProcTable> Correct(std::shared_ptr<LabToProcTable> table,
                                               std::shared_ptr<const LinkPipeline> pipeline) {
-  if (table) table->SetCorrection(MakeCorrection(std::move(pipeline)));
+  if (table && HasManyInks(pipeline->GetProcesses().GetPar()))
+    table->SetCorrection(MakeCorrection(std::move(pipeline)));
   return table;
 }
 

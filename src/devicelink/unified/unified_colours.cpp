@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <any>
 #include <cmath>
+#include <mutex>
 #include <utility>
 
 #include "colourdb/tcolorrep.h"
@@ -85,29 +86,44 @@ PointColours MakeInkPoints(std::shared_ptr<const LinkPipeline> pipeline, const T
           .isParallel = isParallel};
 }
 
-PointsBetween::Correct MakeCorrection(std::shared_ptr<const LinkPipeline> pipeline) {
-  if (!HasManyInks(pipeline->GetProcesses().GetPar())) return {};
-  const auto presses = std::make_shared<Spares<LinkPress>>();
-  return [=](std::span<const float> corners, std::span<const float> shares, std::span<float> mixture) {
-    constexpr double kSame = 0.3;
-    const auto press = presses->Take([&] { return std::make_unique<LinkPress>(*pipeline); });
-    const std::size_t inks = press->Inks();
-    const auto print = [&](std::span<const float> amounts, LinkPress::Lab& lab) {
-      std::vector<std::uint8_t> bytes(inks);
-      std::ranges::transform(amounts, bytes.begin(),
-                             [](float ink) { return static_cast<std::uint8_t>(std::lround(ink)); });
-      return press->Print(bytes.data(), lab);
-    };
-    LinkPress::Lab wanted{}, printed;
-    for (std::size_t corner = 0; corner < shares.size(); ++corner) {
-      if (!print(corners.subspan(corner * inks, inks), printed)) return;
-      for (std::size_t i = 0; i < wanted.size(); ++i) wanted[i] += shares[corner] * printed[i];
-    }
-    if (!print(mixture, printed) || Distance(printed, wanted) < kSame) return;
-    std::vector<std::uint8_t> changed(inks);
+BentCells::Correct MakeCorrection(std::shared_ptr<const LinkPipeline> pipeline) {
+  struct Worker {
+    explicit Worker(const LinkPipeline& pipeline)
+        : press(pipeline),
+          findInks(pipeline.MakeShownSample()),
+          findInksWithBlack(pipeline.MakeShownWithBlackSample()) {}
+    LinkPress press;
+    LinkPipeline::ShownSample findInks;
+    LinkPipeline::ShownWithBlackSample findInksWithBlack;
+  };
+  const auto workers = std::make_shared<Spares<Worker>>();
+  const auto alone = std::make_shared<std::mutex>();
+  return [=](std::span<const float> colour, std::span<float> mixture) -> std::optional<bool> {
+    constexpr double kNearly = 0.7;
+    std::unique_lock<std::mutex> turn;
+    if (!pipeline->IsParallel()) turn = std::unique_lock(*alone);
+    const auto worker = workers->Take([&] { return std::make_unique<Worker>(*pipeline); });
+    LinkPress& press = worker->press;
+    const std::array<double, 3> shown{colour[0], colour[1], colour[2]};
+    std::vector<double> device(press.Inks());
+    const bool isFound = colour.size() > shown.size()
+                             ? worker->findInksWithBlack(shown, 1 - colour[3], device, nullptr)
+                             : worker->findInks(shown, device, nullptr);
+    if (!isFound) return std::nullopt;
+    std::vector<std::uint8_t> single(press.Inks()), changed(press.Inks());
+    std::ranges::transform(device, single.begin(), [](double value) {
+      return static_cast<std::uint8_t>(std::lround(ToAmount(value)));
+    });
     std::ranges::transform(mixture, changed.begin(),
                            [](float ink) { return static_cast<std::uint8_t>(std::lround(ink)); });
-    if (press->ChangeInks(wanted, changed.data())) std::ranges::copy(changed, mixture.begin());
+    LinkPress::Lab wanted, printed;
+    if (!press.Print(single.data(), wanted) || !press.Print(changed.data(), printed)) return std::nullopt;
+    if (Distance(printed, wanted) < LinkPress::kSame) return false;
+    // Inks of the neighbours, changed a little, keep plates smooth.
+    const bool isNear = press.ChangeInks(wanted, changed.data()) && press.Print(changed.data(), printed) &&
+                        Distance(printed, wanted) < kNearly;
+    std::ranges::copy(isNear ? changed : single, mixture.begin());
+    return true;
   };
 }
 
@@ -166,8 +182,11 @@ std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<c
                std::span<float> amounts) mutable {
       if (!ofLab.has_value()) ofLab = KnownEnds();
       const KnownEnds::InUse known(std::any_cast<KnownEnds&>(ofLab));
-      if (!sample(lab, 1 - black, device)) return false;
+      const bool isTold = amounts.size() > device.size();
+      double difference = 0;
+      if (!sample(lab, 1 - black, device, isTold ? &difference : nullptr)) return false;
       std::ranges::transform(device, amounts.begin(), ToAmount);
+      if (isTold) amounts.back() = difference > LinkPress::kSame ? LabBlackTable::kBeyond : 0;
       return true;
     };
   };

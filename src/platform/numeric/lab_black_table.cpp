@@ -16,6 +16,8 @@ struct Axis {
 };
 constexpr std::array<Axis, kInputs> kAxes{{{0, 1 / 16.0F, 17}, {0, 2, 65}, {-128, 2, 129}, {-128, 2, 129}}};
 constexpr std::array kPoints{kAxes[0].points, kAxes[1].points, kAxes[2].points, kAxes[3].points};
+// Cells take black last.
+constexpr std::array<int, kInputs> kOrder{1, 2, 3, 0};
 constexpr std::uint32_t kLabs = kPoints[1] * kPoints[2] * kPoints[3];
 
 }  // namespace
@@ -30,7 +32,7 @@ class LabBlackTable::Calculation {
     if (end_.stop_requested()) return false;
     Part& part = table_.parts_[entry % kLabs % table_.parts_.size()];
     const std::scoped_lock lock(part.mutex);
-    inks_.resize(table_.inks_);
+    inks_.resize(table_.values_);
     if (table_.entries_.Find(entry, inks_)) return true;
     if (!print_) print_ = table_.makePrint_();
     std::array<double, kInputs> colour;
@@ -49,40 +51,47 @@ class LabBlackTable::Calculation {
   std::vector<float> inks_;
 };
 
-LabBlackTable::LabBlackTable(std::size_t inks, MakePrint makePrint, PointsBetween::Correct correct)
-    : inks_(inks), makePrint_(std::move(makePrint)), entries_(kPoints, inks, PagesOfTable::large) {
-  if (correct) between_.emplace(inks, kInputs, std::move(correct));
+LabBlackTable::LabBlackTable(std::size_t inks, MakePrint makePrint, BentCells::Correct correct)
+    : inks_(inks),
+      values_(inks + (correct != nullptr)),
+      makePrint_(std::move(makePrint)),
+      entries_(kPoints, values_, PagesOfTable::large) {
+  if (!correct) return;
+  std::vector<float> widths;
+  for (const int input : kOrder) widths.push_back(kAxes[input].step);
+  bent_.emplace(inks, std::size_t{kLabs} * kPoints[0], std::move(widths), std::move(correct));
 }
 
-bool LabBlackTable::MixBetween(const SparsePoints::Colours& colours, std::size_t colour,
-                               Calculation& calculation, PointsBetween::Recent& recent, float* inks) const {
-  // Points between take black last.
-  constexpr std::array<int, kInputs> kInputOf{1, 2, 3, 0};
-  PointsBetween::Place place{};
+bool LabBlackTable::Correct(const SparsePoints::Colours& colours, std::size_t colour,
+                            Calculation& calculation, BentCells::Recent& recent,
+                            std::span<float> mixture) const {
+  BentCells::Place place{};
   for (int i = 0; i < kInputs; ++i) {
-    const int at = colours.places[kInputOf[i]][colour];
-    place.cell += std::uint64_t{entries_.GetStep(kInputOf[i])} * (at >> SparsePoints::kPartBits);
-    place.parts[i] = static_cast<float>(at % SparsePoints::kParts) / SparsePoints::kParts;
+    const auto& [start, step, points] = kAxes[kOrder[i]];
+    const int at = colours.places[kOrder[i]][colour], cell = std::min(at / SparsePoints::kParts, points - 2);
+    place.cell += std::size_t{entries_.GetStep(kOrder[i])} * cell;
+    place.corner[i] = start + step * static_cast<float>(cell);
+    place.parts[i] = static_cast<float>(at - cell * SparsePoints::kParts) / SparsePoints::kParts;
   }
-  std::vector<float> corner;
+  std::vector<float> corner(values_);
   const auto findCorner = [&](unsigned inputs) -> const float* {
-    std::uint64_t entry = place.cell;
+    std::size_t entry = place.cell;
     for (int i = 0; i < kInputs; ++i)
-      if (inputs >> i & 1) entry += entries_.GetStep(kInputOf[i]);
+      if (inputs >> i & 1) entry += entries_.GetStep(kOrder[i]);
     const auto number = static_cast<std::uint32_t>(entry);
-    corner.resize(inks_);
     const bool isThere =
         entries_.Find(number, corner) || (calculation.Calculate(number) && entries_.Find(number, corner));
     return isThere ? corner.data() : nullptr;
   };
-  return between_->Mix(place, std::ref(findCorner), recent, inks);
+  return bent_->Change(place, std::ref(findCorner), recent, mixture);
 }
 
 bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t count, float* out,
                                 const std::stop_token& end) const {
   Calculation calculation(*this, end);
-  PointsBetween::Recent recent;
   SparsePoints::Colours colours;
+  BentCells::Recent recent;
+  std::vector<float> mixed;
   const auto calculate = [&](std::uint32_t entry) { return calculation.Calculate(entry); };
   std::ranges::rotate(planes, planes.end() - 1);
   for (; count > 0; count -= colours.count, out += colours.count * inks_) {
@@ -93,9 +102,20 @@ bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t 
       planes[i] += colours.count;
     }
     if (!entries_.Interpolate(colours, calculate)) return false;
-    entries_.TakePixels(colours, out);
-    for (std::size_t p = 0; between_ && p < colours.count; ++p)
-      if (colours.areApart[p] && !MixBetween(colours, p, calculation, recent, out + p * inks_)) return false;
+    if (!bent_) {
+      entries_.TakePixels(colours, out);
+      continue;
+    }
+    constexpr float kSome = 0.5;
+    mixed.resize(SparsePoints::kColours * values_);
+    entries_.TakePixels(colours, mixed.data());
+    for (std::size_t p = 0; p < colours.count; ++p) {
+      float* const inks = out + p * inks_;
+      std::copy_n(&mixed[p * values_], inks_, inks);
+      if ((colours.areApart[p] || mixed[p * values_ + inks_] > kSome) &&
+          !Correct(colours, p, calculation, recent, {inks, inks_}))
+        return false;
+    }
   }
   return true;
 }

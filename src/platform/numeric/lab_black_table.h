@@ -12,7 +12,7 @@
 #include <stop_token>
 #include <unordered_map>
 
-#include "platform/numeric/points_between.h"
+#include "platform/numeric/bent_cells.h"
 #include "platform/numeric/sparse_points.h"
 
 // A table from Lab and an amount of black to amounts of ink. Its entries are calculated when a colour first
@@ -23,9 +23,11 @@ class LabBlackTable {
   // it with other amounts of black.
   using Print = std::function<bool(const std::array<double, 3>& lab, double black, std::any& ofLab,
                                    std::span<float> inks)>;
+  // With a correction there is one value more, behind the inks: whether the colour is beyond them.
+  static constexpr float kBeyond = 255;
   using MakePrint = std::function<Print()>;
 
-  LabBlackTable(std::size_t inks, MakePrint makePrint, PointsBetween::Correct correct = {});
+  LabBlackTable(std::size_t inks, MakePrint makePrint, BentCells::Correct correct = {});
 
   // From planes of L, a, b and black, of which 1 is solid, to all inks of one colour after the other. Any
   // number of threads may do so at once. False when an entry fails or the work is to end.
@@ -35,12 +37,13 @@ class LabBlackTable {
  private:
   class Calculation;
 
-  bool MixBetween(const SparsePoints::Colours& colours, std::size_t colour, Calculation& calculation,
-                  PointsBetween::Recent& recent, float* inks) const;
+  // The mixture of one of them. False when an entry fails.
+  bool Correct(const SparsePoints::Colours& colours, std::size_t colour, Calculation& calculation,
+               BentCells::Recent& recent, std::span<float> mixture) const;
 
-  const std::size_t inks_;
+  const std::size_t inks_, values_;
   const MakePrint makePrint_;
-  std::optional<PointsBetween> between_{};
+  std::optional<BentCells> bent_{};
   mutable SparsePoints entries_;
   // Who calculates an entry has the lock of its Lab's part. So many that threads seldom wait for each other.
   struct Part {

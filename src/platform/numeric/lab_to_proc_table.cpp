@@ -140,19 +140,20 @@ int LabToProcTable::FillTable(const std::vector<std::array<double, 3>>& points,
   return 0;
 }
 
-void LabToProcTable::MixBetween(const std::array<float, 3>& lab, PointsBetween::Recent& recent,
-                                float* colour) const {
-  PointsBetween::Place place{};
+void LabToProcTable::Correct(const std::array<float, 3>& lab, BentCells::Recent& recent,
+                             std::span<float> mixture) const {
+  BentCells::Place place{};
   for (std::size_t i = 0; i < lab.size(); ++i) {
     const auto& [start, step, entries, stride] = axes_[i];
     // As colours outside the table, NaN gets what its side holds.
     const float at = std::min(std::max(0.0F, (lab[i] - static_cast<float>(start)) / static_cast<float>(step)),
                               static_cast<float>(entries - 1));
-    const int cell = static_cast<int>(at);
+    const int cell = std::min(static_cast<int>(at), entries - 2);
     place.cell += std::uint64_t{stride} * cell;
+    place.corner[i] = static_cast<float>(start + cell * step);
     place.parts[i] = at - static_cast<float>(cell);
   }
-  between_->Mix(
+  bent_->Change(
       place,
       [&](unsigned inputs) {
         std::uint64_t entry = place.cell;
@@ -160,5 +161,5 @@ void LabToProcTable::MixBetween(const std::array<float, 3>& lab, PointsBetween::
           if (inputs >> i & 1) entry += axes_[i].stride;
         return &values_[entry * outputs_];
       },
-      recent, colour);
+      recent, mixture);
 }

@@ -10,7 +10,7 @@
 #include <utility>
 #include <vector>
 
-#include "platform/numeric/points_between.h"
+#include "platform/numeric/bent_cells.h"
 
 // A table from Lab to device samples of 0 to 255, over L from 0 to 128 and a and b from -128 to 128.
 class LabToProcTable {
@@ -35,8 +35,11 @@ class LabToProcTable {
                 bool approximate, int intermediate);
 
   // Before the first colour. An empty one changes nothing.
-  void SetCorrection(PointsBetween::Correct correct) {
-    if (correct) between_.emplace(outputs_, PointsBetween::kLab, std::move(correct));
+  void SetCorrection(BentCells::Correct correct) {
+    if (!correct) return;
+    std::vector<float> widths;
+    for (const Axis& axis : axes_) widths.push_back(static_cast<float>(axis.step));
+    bent_.emplace(outputs_, GetNrEntries(), std::move(widths), std::move(correct));
   }
 
   // Colours outside the table get what its nearest side holds.
@@ -45,8 +48,7 @@ class LabToProcTable {
   void Interpolate(std::array<const float*, 3> planes, float* out, std::size_t count) const;
 
  private:
-  // The colour of a Lab whose neighbours don't mix as they are.
-  void MixBetween(const std::array<float, 3>& lab, PointsBetween::Recent& recent, float* colour) const;
+  void Correct(const std::array<float, 3>& lab, BentCells::Recent& recent, std::span<float> mixture) const;
 
   struct Axis {
     double start;
@@ -86,5 +88,5 @@ class LabToProcTable {
   int outputs_, reduction_;
   std::array<Axis, 3> axes_;
   std::unique_ptr<float[]> values_;
-  std::optional<PointsBetween> between_{};
+  std::optional<BentCells> bent_{};
 };

@@ -100,7 +100,7 @@ void MixValues(const float* values, Outputs outputs, LabCorners& corners, std::s
       }
     }
     if (perNumber > 1)
-      corners.areApart[p] = !hn::AllFalse(d, hn::Gt(apart, hn::Set(d, PointsBetween::kFarApart)));
+      corners.areApart[p] = !hn::AllFalse(d, hn::Gt(apart, hn::Set(d, BentCells::kFarApart)));
   }
 }
 
@@ -129,7 +129,7 @@ void LabToProcTable::Interpolate(std::array<const float*, 3> planes, float* out,
                     static_cast<float>(axes_[i].entries - 1), axes_[i].stride};
   float copies[3][kBlock];
   LabCorners corners;
-  PointsBetween::Recent recent;
+  BentCells::Recent recent;
   for (std::size_t size; count > 0; count -= size, out += size * outputs_) {
     size = std::min(count, kBlock);
     const float* next[3];
@@ -141,8 +141,10 @@ void LabToProcTable::Interpolate(std::array<const float*, 3> planes, float* out,
       next[i] = copies[i];
     }
     HWY_DYNAMIC_DISPATCH(Interpolate)(grid, next, size, corners, out);
-    for (std::size_t p = 0; between_ && p < size; ++p)
-      if (corners.areApart[p]) MixBetween({next[0][p], next[1][p], next[2][p]}, recent, out + p * outputs_);
+    for (std::size_t p = 0; bent_ && p < size; ++p)
+      if (corners.areApart[p])
+        Correct({next[0][p], next[1][p], next[2][p]}, recent,
+                {out + p * outputs_, static_cast<std::size_t>(outputs_)});
   }
 }
 

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <atomic>
 
-#include "platform/numeric/points_between.h"
+#include "platform/numeric/bent_cells.h"
 #include "platform/numeric/sparse_points.h"
 
 // The kernel keeps vectors in arrays, which those of variable length do not allow.
@@ -21,7 +21,7 @@ struct SparsePointsKernel {
   using Colours = SparsePoints::Colours;
   static constexpr int kPartBits = SparsePoints::kPartBits, kStepBits = 32 - kPartBits;
   static constexpr float kScale = SparsePoints::kScale;
-  static constexpr int kFarApart = static_cast<int>(PointsBetween::kFarApart * kScale * kScale) >> 16;
+  static constexpr int kFarApart = static_cast<int>(BentCells::kFarApart * kScale * kScale) >> 16;
 
   explicit SparsePointsKernel(const SparsePoints& table)
       : fours(table.fours_.get()), perPoint(table.foursPerPoint_), values(table.values_) {

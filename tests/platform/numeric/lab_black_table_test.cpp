@@ -2,10 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <any>
 #include <atomic>
 #include <cmath>
 #include <limits>
+#include <span>
 #include <vector>
 
 #include "platform/parallel/parallel_for.h"
@@ -86,4 +88,48 @@ TEST(LabBlackTable, AsksAgainForWhatFailed) {
   works = true;
   EXPECT_TRUE(table.Interpolate({&grey, &none, &none, &outside}, 1, &ink, {}));
   EXPECT_EQ(ink, 7);
+}
+
+TEST(LabBlackTable, PrintsColoursBetweenOthersThatMixBadly) {
+  // One ink gives way to another within a cell. Both together would print something else, as tints do whose
+  // neighbours are beyond the inks.
+  constexpr float kFold = 50.6F, kHump = 30;
+  const auto inksOf = [](float l, std::span<float> inks) {
+    std::ranges::fill(inks, 0.0F);
+    inks[l < kFold ? 0 : 1] = 200;
+    inks[2] = std::max(0.0F, 4 * (kHump + 1 - std::abs(l - 31)) - 4 * kHump);
+  };
+  std::atomic<int> corrected = 0;
+  const auto correct = [&](std::span<const float> colour, std::span<float> mixture) {
+    ++corrected;
+    std::vector<float> own(mixture.size());
+    inksOf(colour[0], own);
+    const bool isMissed =
+        !std::ranges::equal(own, mixture, [](float a, float b) { return std::abs(a - b) < 1; });
+    std::ranges::copy(own, mixture.begin());
+    return isMissed;
+  };
+  const LabBlackTable table(
+      kInks,
+      [&] {
+        return [&](const auto& lab, double, std::any&, std::span<float> inks) {
+          inksOf(static_cast<float>(lab[0]), inks.first(kInks));
+          inks[kInks] = std::abs(lab[0] - 31) < 2 ? LabBlackTable::kBeyond : 0;
+          return true;
+        };
+      },
+      correct);
+  const float none = 0, lights[]{50.25F, 50.5F, 50.75F, 51.25F, 30.5F, 31, 31.25F, 90.5F};
+  for (const float light : lights) {
+    std::vector<float> found(kInks), own(kInks);
+    ASSERT_TRUE(table.Interpolate({&light, &none, &none, &none}, 1, found.data(), {}));
+    inksOf(light, own);
+    for (int ink = 0; ink < kInks; ++ink) EXPECT_NEAR(found[ink], own[ink], 0.02) << ink << " at " << light;
+  }
+  // What mixes well is left alone, and what is known isn't asked for again.
+  const int before = corrected;
+  float found[kInks];
+  for (const float light : {20.5F, 90.25F, 50.5F, 31.0F})
+    ASSERT_TRUE(table.Interpolate({&light, &none, &none, &none}, 1, found, {}));
+  EXPECT_EQ(corrected, before);
 }
