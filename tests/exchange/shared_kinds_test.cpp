@@ -16,6 +16,7 @@
 
 #include "cloud/cloud_names.h"
 #include "exchange/site.h"
+#include "ink/database/tinkdatabase.h"
 #include "platform/cloud/connection.h"
 #include "platform/cloud/testing.h"
 #include "support/cloud_accident.h"
@@ -132,10 +133,7 @@ bool RemoveBook(const Library& library, const char* name) {
 }
 
 bool CopyBook(const Library& library, const char* name, const char* newName) {
-  const TemporaryFolder folder;
-  const std::string archive = (folder.Path() / "book.zip").string();
-  return TIDB_ExportInkBook(library, name, archive.c_str()) == 0 &&
-         TIDB_ImportInkBook(library, archive.c_str(), newName) == 0;
+  return library->Get()->GetInkDatabase()->SaveBookAs(name, newName, newName, TInkDatabase::Existing::keep);
 }
 
 bool PrintWithInk(const Library& library, const char* book) {
