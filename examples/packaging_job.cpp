@@ -15,7 +15,6 @@
 #include <tqor/strategy_jobs.h>
 #include <tqor/strategy_settings.h>
 
-#include <csignal>
 #include <cstdio>
 #include <stdexcept>
 
@@ -110,21 +109,14 @@ void JudgeBrandColours(const Library& library, const Strategy& strategy, const I
   std::printf("\n\n");
 }
 
-// Ctrl-C stops a job that is being prepared, which takes longest.
-volatile std::sig_atomic_t isStopped = 0;
-int TellProgress(void*, int total, int done) {
-  std::fprintf(stderr, "%3.0f %%\r", 100.0 * done / total);
-  return isStopped;
-}
-
 // Inks count from 0 for none to 255, and screens from 255 for white paper to 0.
 enum class Channels { Inks, Screen };
 
 Page Convert(const Library& library, const Strategy& strategy, const InkNames& inks, const Page& page,
              Channels channels) {
   const int none = channels == Channels::Inks ? 0 : 255;
-  Require(TQor_ColTransfInitConvert(strategy, Find(library, inks), nullptr, 0, 0, 255, 0, none, 255 - none, 1,
-                                    0, TellProgress) == 0);
+  Require(TQor_ColTransfInitConvert(strategy, Find(library, inks), nullptr, 0, 0, 255, 0, none, 255 - none) ==
+          0);
   Page converted(page.width, page.height, TQor_ColTransfGetNumberOfOutputInks(strategy));
   Require(TQor_ColTransfConvertAligned(strategy, page.bytes.data(), converted.bytes.data(),
                                        page.width * page.height) == 0);
@@ -149,7 +141,6 @@ Page Proof(const Library& library, const InkNames& plates, const Page& page) {
 
 int main(int count, char** arguments) try {
   if (count != 4) throw std::runtime_error("packaging_job LIBRARY CHART PICTURE");
-  std::signal(SIGINT, [](int) { isStopped = 1; });
   const Library library = TQor_Init(arguments[1]);
   Require(library != nullptr);
   MakePress(library, arguments[2]);
