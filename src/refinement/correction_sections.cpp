@@ -14,7 +14,6 @@
 
 #include "colourdb/patch_grid.h"
 #include "inkset/inksettable.h"
-#include "refinement/ink_changes.h"
 
 namespace {
 
@@ -129,10 +128,16 @@ std::vector<Division> FindDivisions(const RefinedColours& refined) {
   return divisions;
 }
 
+// None for those that have no name.
+std::vector<TQor::InkSetInk> GetInks(const RefinedColours& refined) {
+  auto inks = refined.inks.empty() ? GetInkSetInksInInkSet(refined.inkSet) : refined.inks;
+  const std::size_t count = refined.colours[0].inks.size();
+  return inks.size() == count ? std::move(inks) : std::vector(count, TQor::InkSetInk::None);
+}
+
 std::string NameInk(const RefinedColours& refined, int ink) {
-  const auto inks = refined.inks.empty() ? GetInkSetInksInInkSet(refined.inkSet) : refined.inks;
-  const bool isNamed = inks.size() == refined.colours[0].inks.size() && inks[ink] != TQor::InkSetInk::None;
-  return isNamed ? GetInkNameFromInkSetInk(inks[ink]) : "ink " + std::to_string(ink + 1);
+  const TQor::InkSetInk named = GetInks(refined)[ink];
+  return named != TQor::InkSetInk::None ? GetInkNameFromInkSetInk(named) : "ink " + std::to_string(ink + 1);
 }
 
 // Why the colours don't tell what the inks of a section print; empty when they do.
@@ -193,21 +198,42 @@ std::vector<Section> ChooseSections(const RefinedColours& refined, std::string& 
   return best;
 }
 
-void FillIn(PrintedPoints& points, const Colours& colours, const std::vector<int>& inks) {
-  points.FillIn(InkChanges(colours));
+void FillIn(PrintedPoints& points, const Colours& colours, const std::vector<int>& inks,
+            const PrintedPoints::Choice& isAsked) {
+  points.FillIn(colours, isAsked);
   if (inks.size() <= kMostTogether) return;
   // A build of so many inks can be corrected in many ways. That tells little of colours that lack one.
   for (const int ink : inks) {
     Colours without;
     std::ranges::copy_if(colours, std::back_inserter(without),
                          [&](const RefinedColour& colour) { return colour.inks[ink] == 0; });
-    points.FillIn(InkChanges(without), ink);
+    points.FillIn(without,
+                  [&](std::span<const std::uint8_t> point) { return point[ink] == 0 && isAsked(point); });
   }
 }
 
+// Where a press prints solid black too light, other inks stand in for what it can't print more of. Colours
+// with a little less black just get more of it: between the last level and solid, solid ones tell nothing.
+void FillInAround(PrintedPoints& points, const Colours& colours, const std::vector<int>& inks, int black,
+                  const Levels& levelsOfBlack) {
+  Colours others;
+  std::ranges::copy_if(colours, std::back_inserter(others), [black](const RefinedColour& colour) {
+    return colour.inks[black] < 255 || colour.printed[black] < 255;
+  });
+  std::uint8_t last = 0;
+  for (const std::uint8_t level : levelsOfBlack)
+    if (level < 255) last = level;
+  const auto isBelowSolid = [black, last](std::span<const std::uint8_t> inks) {
+    return inks[black] > last && inks[black] < 255;
+  };
+  FillIn(points, colours, inks, std::not_fn(isBelowSolid));
+  FillIn(points, others, inks, isBelowSolid);
+}
+
 // Empty when it would be too large.
-std::optional<PrintedPoints> MakePoints(const Colours& colours, const Section& section) {
+std::optional<PrintedPoints> MakePoints(const RefinedColours& refined, const Section& section) {
   constexpr double kMostBytes = 1 << 26;
+  const Colours colours = SelectColours(refined.colours, section.keys);
   const std::vector<Levels> found = FindLevels(colours, section.inks);
   std::vector<std::uint8_t> held;
   std::vector<Levels> levels(section.keys.size());
@@ -221,7 +247,13 @@ std::optional<PrintedPoints> MakePoints(const Colours& colours, const Section& s
   PrintedPoints points(std::move(held), std::move(levels));
   for (const RefinedColour& colour : colours)
     if (!colour.follows) points.Add(colour);
-  if (!points.AreAllKnown()) FillIn(points, colours, section.inks);
+  if (points.AreAllKnown()) return points;
+  const std::vector<TQor::InkSetInk> named = GetInks(refined);
+  const auto isBlack = [&](int ink) { return named[ink] == TQor::InkSetInk::Black; };
+  if (const auto black = std::ranges::find_if(section.inks, isBlack); black != section.inks.end())
+    FillInAround(points, colours, section.inks, *black, found[black - section.inks.begin()]);
+  else
+    FillIn(points, colours, section.inks, [](std::span<const std::uint8_t>) { return true; });
   return points;
 }
 
@@ -296,7 +328,7 @@ std::vector<CorrectionSection> MakeCorrectionSections(const RefinedColours& refi
   if (auto known = recent.Find(key)) return *std::move(known);
   std::vector<CorrectionSection> made;
   for (const Section& section : ChooseSections(refined, error)) {
-    auto points = MakePoints(SelectColours(refined.colours, section.keys), section);
+    auto points = MakePoints(refined, section);
     if (!points) {
       error = "The chart has too many levels of ink.";
       return {};

@@ -48,7 +48,7 @@ bool PrintedPoints::AreAllKnownAround(std::span<const std::uint8_t> inks) const 
   return std::ranges::all_of(points, [this](std::size_t point) { return isKnown_[point]; });
 }
 
-void PrintedPoints::FillIn(const InkChanges& changes, std::optional<int> absentInk) {
+void PrintedPoints::FillIn(std::span<const RefinedColour> colours, const Choice& isAsked) {
   std::vector<std::size_t> unknown;
   std::vector<double> amounts;
   for (std::size_t point = 0; point < isKnown_.size(); ++point) {
@@ -56,11 +56,12 @@ void PrintedPoints::FillIn(const InkChanges& changes, std::optional<int> absentI
     std::vector<std::uint8_t> inks = held_;
     for (std::size_t input = 0; input < levels_.size(); ++input)
       inks[inks_[input]] = levels_[input][GetLevel(point, input)];
-    if (absentInk && inks[*absentInk] > 0) continue;
+    if (!isAsked(inks)) continue;
     unknown.push_back(point);
     for (const std::uint8_t ink : inks) amounts.push_back(ink / 255.0);
   }
-  const std::vector<double> told = changes.Apply(amounts);
+  if (unknown.empty()) return;
+  const std::vector<double> told = InkChanges(colours).Apply(amounts);
   const std::size_t inks = held_.size();
   for (std::size_t i = 0; i < told.size(); ++i)
     printed_[unknown[i / inks] * inks + i % inks] = static_cast<std::uint8_t>(std::lround(told[i] * 255));

@@ -2,14 +2,12 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <optional>
+#include <functional>
 #include <span>
 #include <vector>
 
 #include "platform/numeric/tetrab.h"
 #include "refinement/refined_colour.h"
-
-class InkChanges;
 
 // What is printed all over a grid of inks, some of whose points were printed and corrected.
 class PrintedPoints {
@@ -26,8 +24,9 @@ class PrintedPoints {
   bool AreAllKnown() const;
   // Of a colour that lies anywhere on the grid.
   bool AreAllKnownAround(std::span<const std::uint8_t> inks) const;
-  // Tells the other points, or those of them that lack an ink.
-  void FillIn(const InkChanges& changes, std::optional<int> absentInk = {});
+  // Tells the other points whose inks are asked for, by refined colours that lie anywhere.
+  using Choice = std::function<bool(std::span<const std::uint8_t> inks)>;
+  void FillIn(std::span<const RefinedColour> colours, const Choice& isAsked);
 
   md_tetrab MakeTable() const;  // over ink bytes
 

@@ -263,6 +263,31 @@ TEST_F(RefinementConverters, FollowTheCourseBetweenTheLevelsOfAChart) {
   }
 }
 
+// Other inks stand in for more of a black that is solid, and only there.
+TEST_F(RefinementConverters, LeaveOtherInksAloneWhereThereCanBeMoreBlack) {
+  constexpr int kMoreBlack = 12, kInItsPlace = 60;
+  const Levels levels{0, 85, 170, 255};
+  Colours chart;
+  chart.AddGrid(4, {0, 1, 2, 3}, std::vector(4, levels));
+  std::vector<RefinedColour> colours = chart.Get();
+  std::vector<Bytes> printed;
+  for (const RefinedColour& colour : colours) {
+    Bytes& inks = printed.emplace_back(colour.inks.begin(), colour.inks.end());
+    const bool isSolid = inks[3] == 255;
+    for (int ink = 0; ink < 3; ++ink) inks[ink] = Limited(inks[ink] + (isSolid ? kInItsPlace : 0));
+    inks[3] = Limited(inks[3] + (inks[3] > 0 ? kMoreBlack : 0));
+  }
+  for (std::size_t i = 0; i < colours.size(); ++i) colours[i].printed = printed[i];
+  const auto converter = MakeColourConverter(
+      {.colours = colours, .inkSet = TQor::InkSet::CMYK, .isGlobal = true}, ImageCurves::Plain(4));
+  ASSERT_TRUE(converter);
+  for (const Bytes& inks : {Bytes{85, 85, 85, 212}, {40, 120, 10, 205}, {0, 100, 128, 190}}) {
+    const Bytes next = Print(*converter, inks, 4);
+    for (int ink = 0; ink < 3; ++ink) EXPECT_NEAR(next[ink], inks[ink], 4) << testing::PrintToString(next);
+    EXPECT_NEAR(next[3], inks[3] + kMoreBlack, 4);
+  }
+}
+
 // Builds of all five may be corrected in any way.
 TEST_F(RefinementConverters, PrintColoursThatLackAnInkAsTheirLikeTell) {
   const Levels levels{0, 128, 255};
