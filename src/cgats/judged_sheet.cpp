@@ -183,11 +183,11 @@ std::vector<int> FindMisreadRows(const TCgats& chart, const Slips& slips, std::s
   return misread;
 }
 
-// An ink that still rises before its solid, where it gains nothing more, may lose colour from there on. Or
-// one patch was read as the one beside it: the solid as a tint, or that one as the solid. Patches that were
-// printed twice tell.
+// An ink that still rises before its solid, which looks like the tint beside it, may lose colour from there
+// on. Or one patch was read as the other: the solid as a tint, or that one as the solid. Patches that were
+// printed twice tell. Where the solid is lighter than the tint, neither was read as the other.
 std::vector<int> FindDoubtfulEnds(const TCgats& chart, const Ramps& ramps) {
-  constexpr double kVisible = 2, kLeastGain = 0.2, kTwoSteps = 1.25;
+  constexpr double kVisible = 2, kAlike = 0.2, kTwoSteps = 1.25;
   std::vector<int> doubtful;
   for (std::size_t ink = 0; ink < ramps.inks.size(); ++ink) {
     const Tones& tones = ramps.inks[ink];
@@ -198,7 +198,7 @@ std::vector<int> FindDoubtfulEnds(const TCgats& chart, const Ramps& ramps) {
     };
     const auto stepTo = [&](int end) { return ends[end].amount - ends[end - 1].amount; };
     const double expected = riseTo(2) * stepTo(3) / stepTo(2);
-    if (expected < kVisible || riseTo(3) > kLeastGain * expected) continue;
+    if (expected < kVisible || std::abs(riseTo(3)) > kAlike * expected) continue;
     const bool isTint = riseTo(2) > kTwoSteps * riseTo(1) * stepTo(2) / stepTo(1);
     const double amount = ends[isTint ? 2 : 3].amount;
     std::vector<int> rows;
