@@ -81,9 +81,9 @@ std::string TellMisreadRows(std::span<const int> rows) {
   return TellRows(rows) + " were misread, for they contradict the patches around. Measure them again.";
 }
 
-bool AreFewSlips(std::size_t slips, std::size_t patches) {
-  constexpr std::size_t kPatchesForSlip = 50;
-  return slips <= std::max<std::size_t>(1, patches / kPatchesForSlip);
+bool AreFewSlips(std::size_t slips, std::size_t patches, PatchesJudgedBy judge) {
+  const std::size_t patchesForSlip = judge == PatchesJudgedBy::process ? 40 : 50;
+  return slips <= std::max<std::size_t>(1, patches / patchesForSlip);
 }
 
 std::vector<int> GetAllRows(const TCgats& table) {

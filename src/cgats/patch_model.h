@@ -25,7 +25,9 @@ std::string TellMisreading(const TCgats& table);
 std::vector<int> GetAllRows(const TCgats& table);
 
 // Sheets with more slips are measured again: a part was misread, or what is left may agree by chance.
-bool AreFewSlips(std::size_t slips, std::size_t patches);
+// Patches that only judge each other bear fewer than those whose colours a process tells, too.
+enum class PatchesJudgedBy { neighbours, process };
+bool AreFewSlips(std::size_t slips, std::size_t patches, PatchesJudgedBy judge = PatchesJudgedBy::neighbours);
 // These rows of a table with Labs, with the colours in reverse order.
 TCgats ReadFromOtherEnd(const TCgats& table, std::span<const int> rows);
 

@@ -53,9 +53,8 @@ std::vector<MeasuredPatch> ReadFromOtherEnd(std::span<const MeasuredPatch> patch
 
 // A few patches that lie apart. They don't count where corrections are learnt.
 bool AreSlips(std::span<const MeasuredPatch> patches, std::span<const int> misread) {
-  constexpr std::size_t kPatchesForSlip = 40;
   const auto isStrip = [](int patch, int next) { return next == patch + 1; };
-  if (misread.size() > std::max<std::size_t>(1, patches.size() / kPatchesForSlip) ||
+  if (!AreFewSlips(misread.size(), patches.size(), PatchesJudgedBy::process) ||
       std::ranges::adjacent_find(misread, isStrip) != misread.end())
     return false;
   std::vector<MeasuredPatch> others;
