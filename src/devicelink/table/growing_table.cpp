@@ -110,9 +110,18 @@ class GrowingTable::Maker {
       std::uint8_t* const made = &points[point * table_.outputs_];
       Press::Mix(inks(from), inks(to), {made, press_.Inks()});
       if (!press_.Differ(inks(from), inks(to), kJumpInPart)) continue;
-      const auto isCorrected = press_.Correct(FindSourceInPart(part, point), kMostOff, made);
-      if (!isCorrected) return std::nullopt;
-      isOff |= *isCorrected;
+      const std::size_t number = FindNumber(part, point);
+      Known& known = known_[number % known_.size()];
+      if (known.number != number) {
+        known.number = kNone;
+        const auto isCorrected = press_.Correct(FindSourceInPart(part, point), kMostOff, made);
+        if (!isCorrected) return std::nullopt;
+        known.number = number;
+        known.isCorrected = *isCorrected;
+        std::copy_n(made, press_.Inks(), known.inks.begin());
+      }
+      std::copy_n(known.inks.begin(), press_.Inks(), made);
+      isOff |= known.isCorrected;
     }
     if (!isOff) return Parts::Points();
     MixedPoints mixed(press_, points, grid.mixed, kJumpToKeepColours);
@@ -150,8 +159,29 @@ class GrowingTable::Maker {
     return FindSourceAt(places);
   }
 
+  // Among all points that parts can have.
+  std::size_t FindNumber(std::uint32_t part, std::size_t point) const {
+    constexpr int kOnInput = 3;
+    std::size_t number = 0, step = 1;
+    for (int input = table_.inputs_; input-- > 0; step *= 2 * table_.halved_.points) {
+      number += step * (2 * (part % table_.halved_.points) + point % kOnInput);
+      part /= table_.halved_.points;
+      point /= kOnInput;
+    }
+    return number;
+  }
+
+  // Points that were compared with single colours last. Parts that touch share them.
+  static constexpr std::size_t kNone = ~std::size_t{0};
+  struct Known {
+    std::size_t number = kNone;
+    bool isCorrected = false;
+    std::array<std::uint8_t, kMostInksOfPress> inks{};
+  };
+
   const GrowingTable& table_;
   Press press_;
+  std::vector<Known> known_ = std::vector<Known>(16381);
 };
 
 bool GrowingTable::Suits(int inputs, int printedInks, int points) {
