@@ -13,8 +13,7 @@ LinkPress::Lab Middle(const LinkPress::Lab& a, const LinkPress::Lab& b) {
 }
 
 LinkPress::LinkPress(const LinkPipeline& pipeline)
-    : pipeline_(pipeline),
-      processes_(pipeline.GetProcesses()),
+    : processes_(pipeline.GetProcesses()),
       destination_(*processes_.GetPar().destination),
       findInks_(pipeline.MakeSample()),
       findColour_(pipeline.MakeColourSample()),

@@ -64,7 +64,6 @@ class LinkPress {
   bool UseInks(std::span<const std::uint8_t> inks, const Lab& lab, std::uint8_t* point);
 
  private:
-  const LinkPipeline& pipeline_;
   const LinkProcesses& processes_;
   const TProc& destination_;
   const LinkSample findInks_;
