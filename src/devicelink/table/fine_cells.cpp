@@ -363,27 +363,19 @@ class Refinement {
   }
 
   bool AddPoints(Press& press, int number, int step) {
-    Press::Colour unused;
     for (int vertex = 0; vertex < grid_.Vertices(); ++vertex) {
       const std::size_t between = FindBetween(vertex, step);
       if (between == 0) continue;
       const int from = vertex - step * grid_.Step(between), to = vertex + step * grid_.Step(between);
       Press::Mix(At(number, from), At(number, to), {At(number, vertex), press.Inks()});
       const Owner owner = FindOwner(number, vertex);
-      Press::Colour& colour = HasParts() ? colours_[PlaceOf(number, vertex)] : unused;
-      if (owner.number == number && !press.Correct(FindSource(number, vertex), ColourOfCorner(number, from),
-                                                   ColourOfCorner(number, to), At(number, vertex), colour))
-        return false;
-      if (owner.number < 0 && HasParts() &&
-          !press.FindColour(FindSource(number, vertex), At(number, vertex), colour))
+      const auto source = FindSource(number, vertex);
+      if ((owner.number == number && !press.Correct(source, Press::kSame, At(number, vertex))) ||
+          (HasParts() && (owner.number == number || owner.number < 0) &&
+           !press.FindColour(source, At(number, vertex), colours_[PlaceOf(number, vertex)])))
         return false;
     }
     return true;
-  }
-
-  // Cells of many inks have one point between their corners. Nobody asks for the colours of fewer inks.
-  const Press::Colour& ColourOfCorner(int number, int vertex) const {
-    return *corners_(fine_.cells[number], grid_.All() & ~grid_.Behind(vertex)).colour;
   }
 
   void TakePointsOfOthers(int number, int step) {

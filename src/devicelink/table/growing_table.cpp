@@ -12,16 +12,16 @@
 namespace {
 
 using Press = LinkPress;
-using Colour = Press::Colour;
 
 constexpr int kWeights = 255;  // of places in a cell
 constexpr std::size_t kMostInksOfPress = 64;
-constexpr std::size_t kMostCorners = std::size_t{1} << FineCells::kMostInputs;
 
-// Lab differences that a mixture may have from the colour halfway between its points.
-constexpr double kMostOff = 1, kMostOffOfPart = 2;
+// The Lab difference that a mixture may have from the single colour halfway between its points.
+constexpr double kMostOff = 0.7;
 // Inks that differ by fewer bytes make no mixture that misses by as much within a part.
-constexpr int kJumpInPart = 48;
+constexpr int kJumpInPart = 12;
+// Those that make none which is dull.
+constexpr int kJumpToKeepColours = 48;
 
 // From the first point on.
 std::vector<std::size_t> FindCorners(int inputs, int points) {
@@ -92,53 +92,39 @@ class GrowingTable::Maker {
   bool MakeHalved(std::size_t halved, std::span<std::uint8_t> inks) {
     const auto [from, to] = table_.FindEnds(halved);
     const std::uint8_t *const a = table_.At(table_.table_, from), *const b = table_.At(table_.table_, to);
-    if (from == to) {
-      std::ranges::copy_n(a, table_.outputs_, inks.begin());
-      return true;
-    }
-    const Colour *const ofA = FindColour(from), *const ofB = FindColour(to);
-    return ofA && ofB && MakeBetween(a, b, *ofA, *ofB, FindSource(halved, 2), inks.data());
+    Press::Mix(a, b, inks.first(press_.Inks()));
+    return from == to || press_.Correct(FindSource(halved, 2), kMostOff, inks.data()).has_value();
   }
 
-  // The points of a part, where mixtures of its corners miss colours. Nothing when one fails.
+  // The points of a part, where mixtures of its corners miss colours. Nothing when one fails. Parts that
+  // touch find the same for the points that they share.
   std::optional<Parts::Points> MakeQuartered(std::uint32_t part) {
-    const auto& corners = table_.cornersOfPart_;
-    const auto inks = [&](std::size_t corner) { return table_.At(table_.halved_, part + corners[corner]); };
-    std::array<std::optional<Colour>, kMostCorners> colours;
-    const auto find = [&](std::size_t corner) -> const Colour* {
-      auto& colour = colours[corner];
-      if (!colour &&
-          !press_.FindColour(FindSource(part + corners[corner], 2), inks(corner), colour.emplace()))
-        return nullptr;
-      return &*colour;
-    };
-    // Parts that touch find the same for the points that they share.
-    bool hasFailed = false, isOff = false;
-    const auto misses = [&](std::size_t from, std::size_t to) {
-      if (!press_.Differ(inks(from), inks(to), kJumpInPart)) return false;
-      const Colour *const a = find(from), *const b = find(to);
-      Press::Lab mixture;
-      hasFailed |= !a || !b || !press_.PrintMixture(inks(from), inks(to), mixture);
-      return !hasFailed && Distance(mixture, Middle(a->printed, b->printed)) > kMostOffOfPart;
-    };
-    std::array<std::array<bool, kMostCorners>, kMostCorners> areOff{};
-    for (std::size_t to = 1; to < corners.size(); ++to)
-      for (std::size_t from = 0; from < to; ++from)
-        if ((from & ~to) == 0) isOff |= areOff[from][to] = misses(from, to);
-    if (hasFailed) return std::nullopt;
-    if (!isOff) return Parts::Points();
-
     const PartGrid& grid = GetPartGrid(table_.inputs_);
+    const auto inks = [&](std::size_t corner) {
+      return table_.At(table_.halved_, part + table_.cornersOfPart_[corner]);
+    };
     Parts::Points points(grid.ends.size() * table_.outputs_);
+    bool isOff = false;
     for (std::size_t point = 0; point < grid.ends.size(); ++point) {
       const auto [from, to] = grid.ends[point];
       std::uint8_t* const made = &points[point * table_.outputs_];
       Press::Mix(inks(from), inks(to), {made, press_.Inks()});
-      if (!areOff[from][to]) continue;
-      if (!MakeBetween(inks(from), inks(to), *find(from), *find(to), FindSourceInPart(part, point), made))
-        return std::nullopt;
+      if (!press_.Differ(inks(from), inks(to), kJumpInPart)) continue;
+      const std::size_t number = FindNumber(part, point);
+      Known& known = known_[number % known_.size()];
+      if (known.number != number) {
+        known.number = kNone;
+        const auto isCorrected = press_.Correct(FindSourceInPart(part, point), kMostOff, made);
+        if (!isCorrected) return std::nullopt;
+        known.number = number;
+        known.isCorrected = *isCorrected;
+        std::copy_n(made, press_.Inks(), known.inks.begin());
+      }
+      std::copy_n(known.inks.begin(), press_.Inks(), made);
+      isOff |= known.isCorrected;
     }
-    MixedPoints mixed(press_, points, grid.mixed, kJumpInPart);
+    if (!isOff) return Parts::Points();
+    MixedPoints mixed(press_, points, grid.mixed, kJumpToKeepColours);
     if (!table_.pipeline_->GetProcesses().GetPar().cleanColors.IsEmpty())
       for (std::size_t point = 0; point < grid.ends.size(); ++point)
         if (table_.pipeline_->IsClean(FindSourceInPart(part, point))) mixed.Settle(static_cast<int>(point));
@@ -147,17 +133,6 @@ class GrowingTable::Maker {
   }
 
  private:
-  // What a mixture misses is mended with its own inks, or else with those of a single colour.
-  bool MakeBetween(const std::uint8_t* a, const std::uint8_t* b, const Colour& ofA, const Colour& ofB,
-                   const std::vector<double>& source, std::uint8_t* inks) {
-    Press::Mix(a, b, {inks, press_.Inks()});
-    Colour colour;
-    if (!press_.FindColour(source, inks, colour)) return false;
-    const auto expected = Press::ExpectBetween(ofA, ofB, colour.asked);
-    return Distance(expected.value_or(colour.asked), colour.printed) <= kMostOff ||
-           press_.Correct(source, ofA, ofB, inks, colour);
-  }
-
   // At a point of the table, or of one with halves of its steps or their quarters.
   std::vector<double> FindSourceAt(std::span<const double> places) const {
     std::vector<double> bytes(table_.inputs_), device(table_.source_->CountInks());
@@ -184,26 +159,29 @@ class GrowingTable::Maker {
     return FindSourceAt(places);
   }
 
-  // Of a point of the table. Those around the last cells are known.
-  const Colour* FindColour(std::size_t point) {
-    Known& known = known_[point % known_.size()];
-    if (known.point == point) return &known.colour;
-    known.point = kNone;
-    if (!press_.FindColour(FindSource(point, 1), table_.At(table_.table_, point), known.colour))
-      return nullptr;
-    known.point = point;
-    return &known.colour;
+  // Among all points that parts can have.
+  std::size_t FindNumber(std::uint32_t part, std::size_t point) const {
+    constexpr int kOnInput = 3;
+    std::size_t number = 0, step = 1;
+    for (int input = table_.inputs_; input-- > 0; step *= 2 * table_.halved_.points) {
+      number += step * (2 * (part % table_.halved_.points) + point % kOnInput);
+      part /= table_.halved_.points;
+      point /= kOnInput;
+    }
+    return number;
   }
 
+  // Points that were compared with single colours last. Parts that touch share them.
   static constexpr std::size_t kNone = ~std::size_t{0};
   struct Known {
-    std::size_t point = kNone;
-    Colour colour{};
+    std::size_t number = kNone;
+    bool isCorrected = false;
+    std::array<std::uint8_t, kMostInksOfPress> inks{};
   };
 
   const GrowingTable& table_;
   Press press_;
-  std::vector<Known> known_ = std::vector<Known>(1021);
+  std::vector<Known> known_ = std::vector<Known>(16381);
 };
 
 bool GrowingTable::Suits(int inputs, int printedInks, int points) {

@@ -13,8 +13,7 @@ LinkPress::Lab Middle(const LinkPress::Lab& a, const LinkPress::Lab& b) {
 }
 
 LinkPress::LinkPress(const LinkPipeline& pipeline)
-    : pipeline_(pipeline),
-      processes_(pipeline.GetProcesses()),
+    : processes_(pipeline.GetProcesses()),
       destination_(*processes_.GetPar().destination),
       findInks_(pipeline.MakeSample()),
       findColour_(pipeline.MakeColourSample()),
@@ -62,40 +61,26 @@ std::optional<LinkPress::Lab> LinkPress::ExpectBetween(const Colour& a, const Co
   return std::nullopt;
 }
 
-bool LinkPress::Correct(std::span<const double> source, const Colour& a, const Colour& b, std::uint8_t* point,
-                        Colour& colour) {
+std::optional<bool> LinkPress::Correct(std::span<const double> source, double mostOff, std::uint8_t* point) {
   constexpr double kMostOffOfOwnInks = 1;
-  if (!FindColour(source, point, colour)) return false;
-  if (colour.Off() < kSame) return true;
+  Colour colour;
+  if (!FindColour(source, point, colour)) return std::nullopt;
+  if (colour.Off() <= mostOff) return false;
+  // Beyond the inks, and where black or a limit counts for more, only the single colour tells.
+  std::vector<std::uint8_t> single(Inks());
+  Lab expected, printed;
+  if (!FindInks(source, single.data()) || !Print(single.data(), expected)) return std::nullopt;
   // Up to four inks change steadily, and those of a profile's table. Else a single colour may get others than
   // its neighbours.
-  if (Inks() <= kFewInks || (processes_.GetPar().useB2A && destination_.IsICCProc()))
-    return FindInks(source, point) && Print(point, colour.printed);
-
-  const std::vector<std::uint8_t> own(point, point + Inks());
-  std::vector<std::uint8_t> changed;
-  Lab printed;
-  const auto change = [&](const Lab& lab) {
-    changed = own;
-    return ChangeInks(lab, changed.data()) && Print(changed.data(), printed);
-  };
-  const auto take = [&] {
-    std::ranges::copy(changed, point);
-    colour.printed = printed;
-    return true;
-  };
-  const auto expected = pipeline_.IsClean(source) ? std::nullopt : ExpectBetween(a, b, colour.asked);
-  if (expected) {
-    const double most = *expected == colour.asked ? kSame : kMostOffOfOwnInks;
-    if (Distance(*expected, colour.printed) < most) return true;
-    if (!change(*expected)) return false;
-    if (Distance(*expected, printed) < most) return take();
+  const bool isSteady = Inks() <= kFewInks || (processes_.GetPar().useB2A && destination_.IsICCProc());
+  if (!isSteady) {
+    if (Distance(expected, colour.printed) <= mostOff) return false;
+    std::vector<std::uint8_t> changed(point, point + Inks());
+    if (!ChangeInks(expected, changed.data()) || !Print(changed.data(), printed)) return std::nullopt;
+    if (Distance(expected, printed) < kMostOffOfOwnInks) single = std::move(changed);
   }
-  if (!FindInks(source, point) || !Print(point, colour.printed)) return false;
-  // Inks that miss what the source has reach no single colour that meets it.
-  const bool isMissed = expected == colour.asked && colour.Off() < kSame;
-  if (!isMissed && !change(colour.printed)) return false;
-  return Distance(colour.printed, printed) >= kMostOffOfOwnInks || take();
+  std::ranges::copy(single, point);
+  return true;
 }
 
 bool LinkPress::ChangeInks(const Lab& lab, std::uint8_t* point) {

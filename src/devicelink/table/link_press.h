@@ -51,11 +51,10 @@ class LinkPress {
   // source has there, and beyond the inks what lies between both. Nothing at the edge.
   static std::optional<Lab> ExpectBetween(const Colour& a, const Colour& b, const Lab& asked);
 
-  // A mixture of two points of these colours that prints another one than the source has halfway between them
-  // becomes what a single colour does, with its own inks where they reach that. Only where the two don't tell
-  // that colour it is searched for.
-  bool Correct(std::span<const double> source, const Colour& a, const Colour& b, std::uint8_t* point,
-               Colour& colour);
+  // A mixture that prints another colour than the single one of the source, by more than that, becomes what
+  // this prints, with its own inks where they reach it. Answers whether it has changed; nothing when the link
+  // fails.
+  std::optional<bool> Correct(std::span<const double> source, double mostOff, std::uint8_t* point);
 
   // Prints the colour as far as these inks reach it.
   bool ChangeInks(const Lab& lab, std::uint8_t* point);
@@ -65,7 +64,6 @@ class LinkPress {
   bool UseInks(std::span<const std::uint8_t> inks, const Lab& lab, std::uint8_t* point);
 
  private:
-  const LinkPipeline& pipeline_;
   const LinkProcesses& processes_;
   const TProc& destination_;
   const LinkSample findInks_;

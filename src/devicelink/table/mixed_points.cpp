@@ -26,9 +26,11 @@ const MixedPoints::Lab* MixedPoints::FindColour(int point) {
 
 bool MixedPoints::KeepColours(std::span<const int> starts) {
   // A plate that jumps shows more in print than a colour that misses by less within a fraction of a cell.
-  constexpr double kALot = 5;
+  // Beside points that keep their inks, plates jump anyway.
+  constexpr double kALot = 8, kALotBesideSettled = 5;
+  const double most = std::ranges::count(isSettled_, true) > 0 ? kALotBesideSettled : kALot;
   auto least = FindMostOff(points_, std::numeric_limits<double>::infinity());
-  if (!least || *least <= kALot) return least.has_value();
+  if (!least || *least <= most) return least.has_value();
   for (int point = 0; point < std::ssize(colours_); ++point)
     if (!FindColour(point)) return false;
   const std::vector<std::uint8_t> mixed(points_.begin(), points_.end());

@@ -188,6 +188,19 @@ TEST_F(ManyInkLink, ConvertsImagesAsSingleColoursWhereInksTakeTurns) {
   EXPECT_EQ(after, printed);
 }
 
+// Without magenta no red is printed: neighbours don't tell what becomes of those between them.
+TEST_F(ManyInkLink, ConvertsImagesAsSingleColoursBeyondTheInks) {
+  constexpr int kPixels = 3000, kDark = 120;
+  const auto link = MakeLink(Find(kCoated), Find(kSeven),
+                             {.useB2A = false, .inkMask = {true, false, true, true, true, true, true}});
+  std::mt19937 random(3);
+  Bytes page;
+  for (int i = 0; i < kPixels; ++i)
+    for (const int most : {256, 256, 256, kDark})
+      page.push_back(random() % 3 ? static_cast<std::uint8_t>(random() % most) : 0);
+  EXPECT_LT(FindMostOff(*link, page), 3);
+}
+
 // A green ink takes the place of cyan and yellow there, and no mixture of all three is as vivid.
 TEST_F(ManyInkLink, KeepsVignettesVividWhereInksTakeTurns) {
   const auto add = [&](TProcInk::Inks& inks, const std::array<double, 3>& lab) {
