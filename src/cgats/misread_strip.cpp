@@ -106,8 +106,7 @@ class Search {
   // Only points that others tell of.
   bool Has(const Strips& strips, int i) const {
     const auto [a, b] = strips.At(i);
-    return strips.Has(i, Count()) && evidence_.precisions(a, a) > leastPrecision_ &&
-           evidence_.precisions(b, b) > leastPrecision_;
+    return strips.Has(i, Count()) && evidence_.precisions(a, a) > 0 && evidence_.precisions(b, b) > 0;
   }
 
   // What it brings to leave some points out.
@@ -224,7 +223,6 @@ class Search {
   const ScatteredValues::Evidence& evidence_;
   double sameValue_;
   double doubtOfSlips_;
-  double leastPrecision_ = 0;
 };
 
 }  // namespace

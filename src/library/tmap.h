@@ -28,6 +28,6 @@ struct TMap {
   // Of more than four inks cyan, magenta and yellow print what that black leaves of a colour, as on a page of
   // four. Others join them for what these don't reach.
   bool cmyFirst = false;
-  // Of all inks together, 1 for a solid. Up to four inks don't heed it.
+  // Of all inks together, 1 for a solid; also once they are bytes.
   std::optional<double> mostInk{};
 };

@@ -1,16 +1,12 @@
 #include "process/ink_finders.h"
 
 #include <algorithm>
-#include <cmath>
-#include <limits>
-#include <numeric>
 #include <utility>
 
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
 #include "process/separation_setup.h"
-#include "separation/limited_inks.h"
 #include "separation/txyz2dev4chan.h"
 #include "separation/txyz2devmcmethod.h"
 
@@ -31,10 +27,6 @@ void Spread(std::span<const double> values, const std::vector<bool>& mayPrint, s
   const std::size_t all = mayPrint.size();
   for (std::size_t i = 0, next = 0; i < device.size(); ++i)
     device[i] = mayPrint[i % all] ? values[next++] : 1;
-}
-
-double SumOf(std::span<const double> device) {
-  return std::ssize(device) - std::accumulate(device.begin(), device.end(), 0.0);
 }
 
 // Whether what is printed with these is printed with the others, too.
@@ -160,43 +152,11 @@ int InkFinders::Convert(const TProc& proc, const Condition& condition, ColorIn x
   const Finder* const finder = FindFinder(condition);
   if (!finder) return -1;
   const TXYZ2DevMethod& method = *finder->method;
-  constexpr double kHalfByte = 0.5 / 255;
   TMap map = par.map ? *par.map : finder->map;
-  // As bytes, each ink can be more by so much.
-  if (par.limits.maxCoverage > 0 && proc.IsPrintProc())
-    map.mostInk = par.limits.maxCoverage / 100.0 - kHalfByte * static_cast<double>(device.size());
-  if (method.GetNrChannels() == std::ssize(device)) {
-    if (!method.Convert(map, xyz, device, quality)) return -1;
-  } else {
-    std::vector<double> values(method.GetNrChannels());
-    if (!method.Convert(map, xyz, values, quality)) return -1;
-    Spread(values, condition.mayPrint, device);
-  }
-  return KeepCoverage(proc, device, quality, par);
-}
-
-int KeepCoverage(const TProc& proc, std::span<double> device, double& quality, const TProc::FromXYZPar& par) {
-  constexpr double kReached = 0.1;
-  const double most = par.limits.maxCoverage / 100.0;
-  if (most <= 0 || SumOf(device) <= most || !proc.IsPrintProc()) return 0;
-  const TProc::ToXYZPar toXYZ{
-      .illuminant = par.illuminant, .observer = par.observer, .geometry = par.geometry};
-  std::array<double, 3> white, wanted, printed;
-  if (proc.DoToXYZ(std::vector(device.size(), 1.0), white, toXYZ) != 0) return -1;
-  const TLabSpace space(white);
-  const auto toLab = [&](std::span<const double> values, ColorOut lab) {
-    if (proc.DoToXYZ(values, lab, toXYZ) != 0) return false;
-    space.XYZToLab(lab, lab);
-    return true;
-  };
-  const LimitedInks limited({.toLab = toLab,
-                             .limits = par.limits,
-                             .black = proc.GetKInk(),
-                             .mostBlack = 1 - (par.map ? par.map->blackFloor : 0)},
-                            most);
-  if (space.GetError() != 0 || !toLab(device, wanted) || !limited.Apply(device) || !toLab(device, printed))
-    return -1;
-  const double missed = std::hypot(printed[0] - wanted[0], printed[1] - wanted[1], printed[2] - wanted[2]);
-  if (missed > kReached) quality = std::min(quality, 0.0) - missed;
+  if (par.limits.maxCoverage > 0 && proc.IsPrintProc()) map.mostInk = par.limits.maxCoverage / 100.0;
+  if (method.GetNrChannels() == std::ssize(device)) return method.Convert(map, xyz, device, quality) ? 0 : -1;
+  std::vector<double> values(method.GetNrChannels());
+  if (!method.Convert(map, xyz, values, quality)) return -1;
+  Spread(values, condition.mayPrint, device);
   return 0;
 }

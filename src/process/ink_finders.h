@@ -50,7 +50,3 @@ class InkFinders {
 
   GrowingList<Finder> finders_;
 };
-
-// Takes ink away where the request allows less in all, so that the colour stays or becomes the nearest one.
-// The quality tells what it misses then. -1 when the process fails; it has to be ready to tell colours.
-int KeepCoverage(const TProc& proc, std::span<double> device, double& quality, const TProc::FromXYZPar& par);

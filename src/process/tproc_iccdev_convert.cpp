@@ -7,6 +7,7 @@
 #include "platform/icc/iccprofile.h"
 #include "platform/text/messages.h"
 #include "process/tproc_iccdev.h"
+#include "separation/limited_inks.h"
 
 namespace {
 
@@ -30,6 +31,29 @@ std::array<double, 3> Times(const std::array<double, 9>& matrix, ColorIn xyz) {
   for (int i = 0; i < 3; ++i)
     result[i] = matrix[3 * i] * xyz[0] + matrix[3 * i + 1] * xyz[1] + matrix[3 * i + 2] * xyz[2];
   return result;
+}
+
+// A table to inks knows no limits. The colour becomes the nearest one within them, and the quality tells what
+// it misses then. The profile has to be ready to tell colours.
+int LimitInksOfTable(const TProc& proc, std::span<double> device, double& quality,
+                     const TProc::FromXYZPar& par) {
+  if (par.limits.maxCoverage <= 0 || !proc.IsPrintProc()) return 0;
+  const TProc::ToXYZPar toXYZ{
+      .illuminant = par.illuminant, .observer = par.observer, .geometry = par.geometry};
+  std::array<double, 3> white;
+  if (proc.DoToXYZ(std::vector(device.size(), 1.0), white, toXYZ) != 0) return -1;
+  const TLabSpace space(white);
+  const auto toLab = [&](std::span<const double> values, ColorOut lab) {
+    if (proc.DoToXYZ(values, lab, toXYZ) != 0) return false;
+    space.XYZToLab(lab, lab);
+    return true;
+  };
+  const LimitedInks limited({.toLab = toLab,
+                             .limits = par.limits,
+                             .black = proc.GetKInk(),
+                             .mostBlack = 1 - (par.map ? par.map->blackFloor : 0)},
+                            par.limits.maxCoverage / 100.0);
+  return space.GetError() == 0 && limited.Apply(device, quality) ? 0 : -1;
 }
 
 // The device values of the unprinted paper, or of the white of a display.
@@ -152,7 +176,7 @@ int TProcICCDev::DoFromXYZ(ColorIn xyz, std::span<double> device, double& qualit
   if (!IsLoaded()) return -1;
   if (!UsesProfileB2A(par)) return inkFinders_.Convert(*this, GetGrid(par), xyz, device, quality, par);
   const int status = ConvertByTable(xyz, device, &quality, par);
-  return status == 0 ? KeepCoverage(*this, device, quality, par) : status;
+  return status == 0 ? LimitInksOfTable(*this, device, quality, par) : status;
 }
 
 int TProcICCDev::FindInksByTable(ColorIn xyz, std::span<double> device, const FromXYZPar& par) {

@@ -3,6 +3,7 @@
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -135,6 +136,16 @@ double FindRounding(const Amounts& amounts) {
 
 LimitedInks::LimitedInks(Press press, double most) : press_(std::move(press)), most_(most) {
   if (press_.black >= 0 && !press_.limits.Allows(press_.black)) press_.black = -1;
+}
+
+bool LimitedInks::Apply(std::span<double> device, double& distance) const {
+  constexpr double kReached = 0.1;
+  if (std::ssize(device) - std::accumulate(device.begin(), device.end(), 0.0) <= most_) return true;
+  Colour wanted, printed;
+  if (!Print(press_, device, wanted) || !Apply(device) || !Print(press_, device, printed)) return false;
+  const double missed = (printed - wanted).norm();
+  if (missed > kReached) distance = std::min(distance, 0.0) - missed;
+  return true;
 }
 
 // Black takes the place of grey until there is room. What is still too much is taken away from the other

@@ -23,6 +23,9 @@ class LimitedInks {
   double GetMost() const { return most_; }
   // False when the press fails.
   bool Apply(std::span<double> device) const;
+  // The same for inks that were found for a colour: their distance, as searches tell it, grows by what the
+  // limit costs.
+  bool Apply(std::span<double> device, double& distance) const;
 
  private:
   Press press_;

@@ -6,6 +6,7 @@
 #include "separation/far_colours.h"
 #include "separation/gamut_map.h"
 #include "separation/ink_refinement.h"
+#include "separation/limited_inks.h"
 
 namespace {
 
@@ -71,8 +72,16 @@ bool TXYZ2Dev4Chan::Convert(const TMap& options, ColorIn xyz, std::span<double> 
       Refine(*this, lab, found, remaining);
     return true;
   };
-  return FindInksOfAny(*this, options, lab, device, distance, search,
-                       MapAlongHue(way.alongHue, parts_->library, method, xyz));
+  if (!FindInksOfAny(*this, options, lab, device, distance, search,
+                     MapAlongHue(way.alongHue, parts_->library, method, xyz)))
+    return false;
+  if (!options.mostInk) return true;
+  const auto print = [this](std::span<const double> values, ColorOut printed) {
+    return ToLab(values, printed);
+  };
+  return LimitedInks({.toLab = print, .black = GetBlackChannel(), .mostBlack = 1 - options.blackFloor},
+                     *options.mostInk)
+      .Apply(device, distance);
 }
 
 bool TXYZ2Dev4Chan::IsInGamut(const TMap& options, ColorIn xyz) const {

@@ -292,6 +292,8 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
 bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<double> device,
                                      double& distance, Starts starts) const {
   Request options{asked};
+  constexpr double kHalfByte = 0.5 / 255;  // each ink can be more by so much once it is a byte
+  if (options.mostInk) *options.mostInk -= kHalfByte * static_cast<double>(device.size());
   std::array<double, 3> colour;
   process.GetLabSpace().XYZToLab(xyz, colour);
   if (!AllFinite(colour)) return false;

@@ -149,6 +149,7 @@ TEST_F(ManyInks, TakeNoPaleInkForBlack) {
 
 TEST_F(ManyInks, PrintColoursWithinALimitWhereOthersDo) {
   constexpr double kMostInk = 2;
+  const double rounding = 0.5 / 255 * method_.GetNrChannels();  // by which bytes can be more
   std::mt19937 random(1);
   std::uniform_real_distribution<double> anyValue(0, 1);
   for (int i = 0; i < 300; ++i) {
@@ -158,7 +159,7 @@ TEST_F(ManyInks, PrintColoursWithinALimitWhereOthersDo) {
     inks[4 + i % 2] = anyValue(random);
     inks[kBlack] = 1 - inks[4 + i % 2];
     const Colour wanted = Print(method_, inks);
-    const Inks found = Find(method_, wanted, {.mostInk = kMostInk});
+    const Inks found = Find(method_, wanted, {.mostInk = kMostInk + rounding});
     EXPECT_LT(Difference(Print(method_, found), wanted), 1) << testing::PrintToString(inks);
     EXPECT_GE(std::accumulate(found.begin(), found.end(), 0.0), method_.GetNrChannels() - kMostInk - 1e-9);
   }

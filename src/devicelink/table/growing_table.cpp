@@ -196,7 +196,6 @@ GrowingTable::GrowingTable(md_tetrab table, Curves in, Curves out, std::optional
       outputs_(table.outputs),
       table_(std::move(table)),
       halved_(inputs_, outputs_, 2 * table_.points - 1),
-
       cornersOfPart_(FindCorners(inputs_, halved_.points)),
       partOf_(inputs_),
       parts_(std::make_unique<Parts>(md_tetrab_get_nrpoints(halved_))),

@@ -33,7 +33,7 @@ TProcLinkPar WithFunction(TProcLinkPar par) {
 
 std::shared_ptr<const LabToProcTable> Correct(std::shared_ptr<LabToProcTable> table,
                                               std::shared_ptr<const LinkPipeline> pipeline) {
-  if (table && HasManyInks(pipeline->GetProcesses().GetPar()))
+  if (table && IsPressOfManyInks(pipeline->GetProcesses().GetPar()))
     table->SetCorrection(MakeCorrection(std::move(pipeline)));
   return table;
 }
@@ -107,7 +107,7 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
 
 std::shared_ptr<const LabToProcTable> TProcLinkUnified::FinishLabToProcTable(
     std::shared_ptr<LabToProcTable> ofFile) {
-  if (ofFile && !HasManyInks(GetProcLinkPar())) return ofFile;
+  if (ofFile && !IsPressOfManyInks(GetProcLinkPar())) return ofFile;
   const auto pipeline = GetPipeline();
   if (!pipeline) return nullptr;
   if (ofFile) return Correct(std::move(ofFile), pipeline);
@@ -138,7 +138,7 @@ std::function<std::shared_ptr<const LabToProcTable>()> TProcLinkUnified::TakeLab
 // Else they ask the press while they convert.
 bool TProcLinkUnified::CanKeepTables() const {
   const TProcLinkPar& par = GetProcLinkPar();
-  return !function_ && !par.isUserDefined && !HasManyInks(par) && !FineCells::AreUsual(par);
+  return !function_ && !par.isUserDefined && !IsPressOfManyInks(par) && !FineCells::AreUsual(par);
 }
 
 std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {

@@ -21,7 +21,7 @@
 
 using TQor::RenderingIntent;
 
-bool HasManyInks(const TProcLinkPar& par) {
+bool IsPressOfManyInks(const TProcLinkPar& par) {
   return par.destination->GetNrInks() > static_cast<int>(LinkPress::kFewInks);
 }
 

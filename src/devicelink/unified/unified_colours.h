@@ -21,7 +21,7 @@ struct TWFC;
 bool IsToldByLab(const TProcLinkPar& par);
 
 // On the press, which prints neighbouring colours with quite different ones: tables must not mix these.
-bool HasManyInks(const TProcLinkPar& par);
+bool IsPressOfManyInks(const TProcLinkPar& par);
 
 // Points of Lab. Nothing when the source cannot convert.
 std::optional<PointColours> MakeLabPoints(const TProcLinkPar& par);
