@@ -43,28 +43,48 @@ MatrixXd Compare(const Eigen::Ref<const MatrixXd>& a, const Eigen::Ref<const Mat
   return alike;
 }
 
-Eigen::LLT<MatrixXd> Solve(MatrixXd alike, double noise) {
-  alike.diagonal().array() += noise;
-  return Eigen::LLT<MatrixXd>(alike);
+Eigen::LLT<MatrixXd> Solve(const MatrixXd& alike, double noise) {
+  return Eigen::LLT<MatrixXd>(alike + noise * MatrixXd::Identity(alike.rows(), alike.cols()));
 }
 
-// The diagonal of the inverse.
-VectorXd GetPrecisions(const Eigen::LLT<MatrixXd>& solver) {
+// `use` gets the columns of the inverse of the lower triangle from the diagonal on down, some together: the
+// first of them and a matrix to change.
+template <class Use>
+void InvertLower(const Eigen::Ref<const MatrixXd>& lower, const Use& use) {
   constexpr int kTogether = 64;
-  const MatrixXd& lower = solver.matrixLLT();
   const int count = static_cast<int>(lower.cols());
-  VectorXd precisions(count);
   const auto invert = [&](int first, int end) {
     for (int begin = first * kTogether; begin < std::min(end * kTogether, count); begin += kTogether) {
-      const int left = count - begin, columns = std::min(left, kTogether);
-      MatrixXd inverse = MatrixXd::Identity(left, columns);
+      const int left = count - begin;
+      MatrixXd inverse = MatrixXd::Identity(left, std::min(left, kTogether));
       lower.bottomRightCorner(left, left).triangularView<Eigen::Lower>().solveInPlace(inverse);
-      precisions.segment(begin, columns) = inverse.colwise().squaredNorm();
+      use(begin, inverse);
     }
     return 0;
   };
   TQor::ParallelFor(invert, (count + kTogether - 1) / kTogether, 1);
+}
+
+// The diagonal of the inverse.
+VectorXd GetPrecisions(const Eigen::LLT<MatrixXd>& solver) {
+  VectorXd precisions(solver.cols());
+  InvertLower(solver.matrixLLT(), [&](int begin, const MatrixXd& inverse) {
+    precisions.segment(begin, inverse.cols()) = inverse.colwise().squaredNorm();
+  });
   return precisions;
+}
+
+// Of a symmetric matrix, in a third of the time that solving for all columns takes.
+MatrixXd Invert(MatrixXd matrix) {
+  const Eigen::LLT<Eigen::Ref<MatrixXd>> solver(matrix);  // in its place
+  MatrixXd inverse(matrix.rows(), matrix.cols());
+  InvertLower(matrix, [&](int begin, MatrixXd& columns) {
+    const Eigen::Index left = columns.rows();
+    matrix.bottomRightCorner(left, left).triangularView<Eigen::Lower>().transpose().solveInPlace(columns);
+    inverse.block(begin, begin, left, columns.cols()) = columns;
+  });
+  inverse.triangularView<Eigen::StrictlyUpper>() = inverse.transpose();
+  return inverse;
 }
 
 // Of many points those that lie farthest from each other.
@@ -240,8 +260,9 @@ std::vector<int> ScatteredValues::GetSingleSlips() const {
 }
 
 ScatteredValues::Evidence ScatteredValues::GetEvidence() const {
-  const Eigen::Index count = points_.cols();
-  Matrix precisions = Solve(Compare(points_, points_), noise_).solve(Matrix::Identity(count, count));
+  Matrix alike = Compare(points_, points_);
+  alike.diagonal().array() += noise_;
+  Matrix precisions = Invert(std::move(alike));
   Matrix weights = precisions * values_;
   return {points_, std::move(precisions), std::move(weights), values_, slips_, usual_};
 }
