@@ -4,13 +4,15 @@
 #include <cmath>
 #include <iterator>
 #include <numeric>
+#include <span>
 #include <utility>
 
 namespace {
 
 using Matrix = ScatteredValues::Matrix;
 using Points = std::vector<int>;
-using Pairs = std::vector<std::pair<int, int>>;
+using Pair = std::pair<int, int>;
+using Pairs = std::vector<Pair>;
 
 // Logarithms of how much more likely something is, up to a factor.
 constexpr double kHint = 2, kSure = 20;
@@ -53,7 +55,9 @@ class Search {
     Found best;
     for (int a = 0; a < Count(); ++a)
       for (int b = a + 1; b < Count(); ++b) {
-        if (Count() > kFew && GetGain({{a, b}}, 0) < kHint) continue;
+        if (const Pair pair(a, b);
+            Count() > kFew && (GetMostGain(a, b) <= 0 || GetGain(std::span(&pair, 1)) < kHint))
+          continue;
         Found found = Exchange({a, b, 1});
         if (found.gain > best.gain) best = std::move(found);
         if (Count() > kFew && !best.points.empty()) return best.points;
@@ -133,17 +137,23 @@ class Search {
     return others;
   }
 
-  // What it brings when one more pair of points, after those before it, exchanges its values.
-  double GetGain(const Pairs& pairs, std::size_t next) const {
-    const Matrix &all = evidence_.precisions, &weights = evidence_.weights, &values = evidence_.values;
-    const auto [a, b] = pairs[next];
-    double cost = 2 * (values.row(b) - values.row(a)).dot(weights.row(a) - weights.row(b));
-    for (std::size_t i = 0; i <= next; ++i) {
+  // What it brings when the last pair of points, after those before it, exchanges its values.
+  double GetGain(std::span<const Pair> pairs) const {
+    const Matrix &all = evidence_.precisions, &values = evidence_.values;
+    const auto [a, b] = pairs.back();
+    double cost = -GetMostGain(a, b);
+    for (std::size_t i = 0; i < pairs.size(); ++i) {
       const auto [c, d] = pairs[i];
-      cost += (i < next ? 2 : 1) * (values.row(b) - values.row(a)).dot(values.row(d) - values.row(c)) *
-              (all(a, c) + all(b, d) - all(a, d) - all(b, c));
+      cost += (i + 1 < pairs.size() ? 2 : 1) *
+              (values.row(b) - values.row(a)).dot(values.row(d) - values.row(c)) *
+              (all(a, c) + all(b, d) - all(d, a) - all(b, c));
     }
     return -cost / std::pow(evidence_.usual, 2);
+  }
+  // Of a pair alone, but for the factor.
+  double GetMostGain(int a, int b) const {
+    const Matrix &weights = evidence_.weights, &values = evidence_.values;
+    return 2 * (values.row(b) - values.row(a)).dot(weights.row(b) - weights.row(a));
   }
 
   // The same of all pairs when slips elsewhere are left out, as they are without the exchange.
@@ -166,13 +176,13 @@ class Search {
   Found Exchange(Strips strips) const {
     if (!Has(strips, 0)) return {};
     Pairs pairs = strips.GetPairs();
-    double best = GetGain(pairs, 0);
+    double best = GetGain(pairs);
     for (const int way : {1, -1}) {
       Pairs grown = pairs;
       double gain = best;
       for (int i = way; Has(strips, i) && std::abs(i) < Longest(); i += way) {
         grown.push_back(strips.At(i));
-        gain += GetGain(grown, grown.size() - 1);
+        gain += GetGain(grown);
         if (gain <= best) continue;
         best = gain;
         pairs = grown;

@@ -35,4 +35,15 @@ TEST(PatchModel, LeavesOutOnlyTheMisreadPatchOfACoarseChart) {
   }
 }
 
+// Off by little, which looks like noise of the whole chart.
+TEST(PatchModel, FindsSmallMisreadingsInACoarseChart) {
+  const auto right = Measure(Press("cmyk", {.gain = 0.15}), FullGrid(4, {0, 50, 100}), {.noise = 0.3});
+  for (const int row : {12, 19, 44, 75}) {
+    auto sheet = right;
+    sheet.lab[row][0] += 4.8;
+    sheet.lab[row][1] -= 3.6;
+    EXPECT_EQ(PatchModel(TCgats(sheet)).GetSlips(), std::vector{row});
+  }
+}
+
 }  // namespace

@@ -12,6 +12,8 @@ namespace {
 using Eigen::MatrixXd;
 using Eigen::VectorXd;
 
+constexpr int kFewPoints = 500;
+
 // No noise is that many times as large as usual.
 constexpr double kImpossible = 6;
 
@@ -43,28 +45,48 @@ MatrixXd Compare(const Eigen::Ref<const MatrixXd>& a, const Eigen::Ref<const Mat
   return alike;
 }
 
-Eigen::LLT<MatrixXd> Solve(MatrixXd alike, double noise) {
-  alike.diagonal().array() += noise;
-  return Eigen::LLT<MatrixXd>(alike);
+Eigen::LLT<MatrixXd> Solve(const MatrixXd& alike, double noise) {
+  return Eigen::LLT<MatrixXd>(alike + noise * MatrixXd::Identity(alike.rows(), alike.cols()));
 }
 
-// The diagonal of the inverse.
-VectorXd GetPrecisions(const Eigen::LLT<MatrixXd>& solver) {
+// `use` gets the columns of the inverse of the lower triangle from the diagonal on down, some together: the
+// first of them and a matrix to change.
+template <class Use>
+void InvertLower(const Eigen::Ref<const MatrixXd>& lower, const Use& use) {
   constexpr int kTogether = 64;
-  const MatrixXd& lower = solver.matrixLLT();
   const int count = static_cast<int>(lower.cols());
-  VectorXd precisions(count);
   const auto invert = [&](int first, int end) {
     for (int begin = first * kTogether; begin < std::min(end * kTogether, count); begin += kTogether) {
-      const int left = count - begin, columns = std::min(left, kTogether);
-      MatrixXd inverse = MatrixXd::Identity(left, columns);
+      const int left = count - begin;
+      MatrixXd inverse = MatrixXd::Identity(left, std::min(left, kTogether));
       lower.bottomRightCorner(left, left).triangularView<Eigen::Lower>().solveInPlace(inverse);
-      precisions.segment(begin, columns) = inverse.colwise().squaredNorm();
+      use(begin, inverse);
     }
     return 0;
   };
   TQor::ParallelFor(invert, (count + kTogether - 1) / kTogether, 1);
+}
+
+// The diagonal of the inverse.
+VectorXd GetPrecisions(const Eigen::LLT<MatrixXd>& solver) {
+  VectorXd precisions(solver.cols());
+  InvertLower(solver.matrixLLT(), [&](int begin, const MatrixXd& inverse) {
+    precisions.segment(begin, inverse.cols()) = inverse.colwise().squaredNorm();
+  });
   return precisions;
+}
+
+// Of a symmetric matrix, in a third of the time that solving for all columns takes.
+MatrixXd Invert(MatrixXd matrix) {
+  const Eigen::LLT<Eigen::Ref<MatrixXd>> solver(matrix);  // in its place
+  MatrixXd inverse(matrix.rows(), matrix.cols());
+  InvertLower(matrix, [&](int begin, MatrixXd& columns) {
+    const Eigen::Index left = columns.rows();
+    matrix.bottomRightCorner(left, left).triangularView<Eigen::Lower>().transpose().solveInPlace(columns);
+    inverse.block(begin, begin, left, columns.cols()) = columns;
+  });
+  inverse.triangularView<Eigen::StrictlyUpper>() = inverse.transpose();
+  return inverse;
 }
 
 // Of many points those that lie farthest from each other.
@@ -121,12 +143,12 @@ ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points,
   const MatrixXd alike = Compare(points_, points_);
   const double spread = GetMedian((values_.rowwise() - values_.colwise().mean()).rowwise().norm());
   // Of `suspects`, those that are slips.
-  const auto fit = [&](double noise, std::vector<int> suspects, Suspects which) {
+  const auto fit = [&](double noise, std::vector<int>& suspects, Suspects which) {
     noise_ = noise;
     const auto solver = Solve(alike, noise);
     VectorXd precisions = GetPrecisions(solver);
     weights_ = solver.solve(values_);
-    std::vector<int> slips = LeaveSlipsOut(solver, precisions, std::move(suspects), which, leastSlip);
+    std::vector<int> slips = LeaveSlipsOut(solver, precisions, suspects, which, leastSlip);
     const double error = GetMedian(weights_.rowwise().norm().cwiseQuotient(precisions));
     if (spread > 0) agreement_ = std::clamp(1 - error / spread, agreement_, 1.0);
     return slips;
@@ -134,14 +156,30 @@ ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points,
   std::vector<int> sound(points_.cols());
   std::iota(sound.begin(), sound.end(), 0);
   const double noise = FindNoise(points_, values_, mostNoise);
-  std::vector<int> slips = fit(noise, sound, Suspects::any);
-  // Among few points one slip looks like noise of all, and then corners, which bend most, look like slips.
-  if (!slips.empty()) {
-    std::erase_if(sound, [&](int point) { return std::ranges::binary_search(slips, point); });
+  std::vector<int> suspects = sound;
+  std::vector<int> slips = fit(noise, suspects, Suspects::any);
+  // Among few points one slip looks like noise of all, and hides in it. Where no other point has as much in
+  // every dimension, values may turn, and nothing else tells.
+  const auto isFarthest = [&](int point) {
+    for (Eigen::Index i = 0; i < points_.cols(); ++i)
+      if (i != point && (points_.col(i).array() >= points_.col(point).array()).all()) return false;
+    return true;
+  };
+  const auto isUntold = [&, found = slips](int point) {
+    return isFarthest(point) && !std::ranges::binary_search(found, point);
+  };
+  if (std::ssize(sound) > kFewPoints) suspects = slips;
+  if (!suspects.empty()) {
+    std::erase_if(sound, [&](int point) { return std::ranges::count(suspects, point) > 0; });
     const double ofSound = FindNoise(points_(Eigen::all, sound), values_(sound, Eigen::all), mostNoise);
-    for (std::size_t suspects = slips.size() + 1; ofSound < noise && slips.size() < suspects;) {
-      suspects = slips.size();
-      slips = fit(ofSound, slips, Suspects::these);
+    if (ofSound < noise) {
+      for (std::size_t before = suspects.size() + 1; suspects.size() < before;) {
+        before = suspects.size();
+        slips = fit(ofSound, suspects, Suspects::these);
+        suspects = slips;
+        std::erase_if(suspects, isUntold);
+      }
+      if (slips.empty()) fit(noise, suspects, Suspects::these);
     }
   }
   for (const int slip : slips) slips_.push_back(chosen[slip]);
@@ -164,7 +202,8 @@ ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points,
 // One after the other, the worst first: slips make their neighbours, and many slips all points, look wrong.
 // These suspects are all left out, and judged by what is usual then.
 std::vector<int> ScatteredValues::LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, VectorXd& precisions,
-                                                std::vector<int> suspects, Suspects which, double leastSlip) {
+                                                std::vector<int>& suspects, Suspects which,
+                                                double leastSlip) {
   constexpr double kSuspicious = 3, kMostOfPoints = 0.1, kNothing = 1e-9;
   constexpr double kLonely = 1. / 30;  // so little the others know of a place where none is near
   const double leastPrecision = kLonely * GetMedian(precisions);
@@ -240,8 +279,9 @@ std::vector<int> ScatteredValues::GetSingleSlips() const {
 }
 
 ScatteredValues::Evidence ScatteredValues::GetEvidence() const {
-  const Eigen::Index count = points_.cols();
-  Matrix precisions = Solve(Compare(points_, points_), noise_).solve(Matrix::Identity(count, count));
+  Matrix alike = Compare(points_, points_);
+  alike.diagonal().array() += noise_;
+  Matrix precisions = Invert(std::move(alike));
   Matrix weights = precisions * values_;
   return {points_, std::move(precisions), std::move(weights), values_, slips_, usual_};
 }

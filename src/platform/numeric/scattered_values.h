@@ -48,7 +48,7 @@ class ScatteredValues {
  private:
   enum class Suspects { any, these };
   std::vector<int> LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, Eigen::VectorXd& precisions,
-                                 std::vector<int> suspects, Suspects which, double leastSlip);
+                                 std::vector<int>& suspects, Suspects which, double leastSlip);
 
   Matrix points_;   // a column for each
   Matrix weights_;  // a row for each
