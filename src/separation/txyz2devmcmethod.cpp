@@ -319,9 +319,14 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
     return;
   }
   if (share <= 0) return;
-  constexpr double kFirm = 400;
-  const InkObjective::Home between{.depths = best.depths + share * (nearest->depths - best.depths),
-                                   .hold = Depths::Constant(best.depths.size(), kFirm),
+  // Mixed as depths, vivid inks would cover more paper than either, and print too dark.
+  constexpr double kFirm = 100;
+  Depths mixture(best.depths.size());
+  for (int ink = 0; ink < mixture.size(); ++ink)
+    mixture[ink] = objective.DepthOf(ink, std::lerp(objective.AmountOf(ink, best.depths[ink]),
+                                                    objective.AmountOf(ink, nearest->depths[ink]), share));
+  const InkObjective::Home between{.depths = mixture,
+                                   .hold = Depths::Constant(mixture.size(), kFirm),
                                    .isPreferred = true};
   best = SearchFrom(options, lab, objective.BoundsOf(0), between.depths, &between);
 }
