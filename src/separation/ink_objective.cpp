@@ -302,15 +302,17 @@ void InkObjective::Close(const Wish& wish, Place& place) const {
   constexpr double kMostGrowth = 2, kFades = 1;
   const bool isSteady = wish.home && wish.home->isPreferred;
   const Depths most = isSteady ? wish.bounds.high.min(kMostGrowth * place.depths) : wish.bounds.high;
+  // Lightness counts as in the search. Hues need no more than to stay near.
+  const Eigen::DiagonalMatrix<double, 3> view(wish.view(0, 0), 1, 1);
   const Colour lost = wish.lab - place.lab;
   const double share = isSteady ? std::clamp((kFar - lost.norm()) / kFades, 0.0, 1.0) : 1;
   const Colour lab = wish.lab - (1 - share) * lost;
   BoundedStep::Task task;
   for (int step = 0; step < kMostSteps; ++step) {
-    const double missed = (lab - place.lab).norm();
+    const double missed = (view * (lab - place.lab)).norm();
     if (missed < kMet || missed > kFar) return;
-    task.slopes = place.slopes;
-    task.rest = lab - place.lab;
+    task.slopes = view * place.slopes;
+    task.rest = view * (lab - place.lab);
     task.prices = Depths::Zero(place.depths.size());
     task.bends = kStiffness / solids_.square();
     task.low = wish.bounds.low - place.depths;
@@ -325,7 +327,7 @@ void InkObjective::Close(const Wish& wish, Place& place) const {
     KeepWithin(wish.bounds, next);
     Colour printed;
     if (!Print(next, printed)) return;
-    if (!((lab - printed).norm() < missed)) {
+    if (!((view * (lab - printed)).norm() < missed)) {
       if (!PrintWithSlopes(place, wish.bounds, change)) return;  // the press bends here
       continue;
     }

@@ -95,6 +95,8 @@ struct TXYZ2DevMcMethod::Parts {
   struct Request : TMap {
     double leastBlack = 0;  // as an amount
     double pull = 5;        // to the black that is asked for
+    double lightness = 1;   // how much a difference in it counts
+    Depths kept{};          // the least of each ink, where there is any
   };
 
   bool Search(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
@@ -106,7 +108,9 @@ struct TXYZ2DevMcMethod::Parts {
   struct OfPage : InkObjective::Found {
     Colour unlimited;      // what they print with any amount of ink
     double lacksOfColour;  // by how much that is less vivid than what is asked for
+    double lightness = 1;  // how much a difference in it counts
   };
+  double FindWeightOfLightness(const Colour& lab, const Depths& nearest) const;
   // Beside the black that is asked for. Nothing where other inks are as good.
   std::optional<OfPage> SearchCmy(const Request& options, const Colour& lab) const;
   InkObjective::Found KeepBelowMost(const Request& options, const Colour& lab,
@@ -115,6 +119,8 @@ struct TXYZ2DevMcMethod::Parts {
                     InkObjective::Found& best) const;
   void TryOverprints(const Request& options, const Colour& lab, const InkLattice::Start& start,
                      InkObjective::Found& best) const;
+  // What others may not take the place of.
+  Depths FindKept(const TMap& options, const OfPage& ofPage) const;
   double SumOf(const Depths& depths) const;                    // of the amounts
   double FindWay(const Depths& from, const Depths& to) const;  // the largest change of an amount
   // 1 as long as inks are far from the most, and nothing there.
@@ -148,11 +154,23 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const Request& options, 
                                                         const InkObjective::Home* home, double asNear) const {
   bounds.mostInk = std::min(bounds.mostInk, options.mostInk.value_or(bounds.mostInk));
   bounds.usualInk = std::min(bounds.usualInk, bounds.mostInk);
+  if (options.kept.size() > 0) bounds.low = bounds.low.max(options.kept.min(bounds.high));
   const InkObjective::Black wanted = BlackFor(options, lab, bounds);
   InkObjective::Wish wish{.lab = lab, .bounds = bounds, .black = wanted, .home = home};
   wish.asNear = asNear;
+  wish.view(0, 0) = options.lightness;
   if (options.backProjection == kKeepHue) wish.view = ViewAlongHue(std::array{lab[0], lab[1], lab[2]});
   return objective.Descend(wish, depths);
+}
+
+// The nearest colour to a vivid one can be lighter, without the black that dulls it. On the way to more ink
+// that shows more than a little chroma does.
+double TXYZ2DevMcMethod::Parts::FindWeightOfLightness(const Colour& lab, const Depths& nearest) const {
+  constexpr double kMost = 2;
+  Colour printed;
+  if (!objective.Print(nearest, printed)) return 1;
+  const double lighter = std::clamp(printed[0] - lab[0], 0.0, 1.0);
+  return std::lerp(1, kMost, lighter * ShareOfHue(std::array{lab[0], lab[1], lab[2]}));
 }
 
 std::optional<TXYZ2DevMcMethod::Parts::OfPage> TXYZ2DevMcMethod::Parts::SearchCmy(const Request& options,
@@ -172,11 +190,17 @@ std::optional<TXYZ2DevMcMethod::Parts::OfPage> TXYZ2DevMcMethod::Parts::SearchCm
     // The colour comes before the black.
     static_cast<InkObjective::Found&>(found) =
         SearchFrom(unlimited, lab, *boundsOfCmy, found.depths, nullptr);
+    found.lightness = unlimited.lightness = FindWeightOfLightness(lab, found.depths);
+    if (found.lightness > 1)
+      static_cast<InkObjective::Found&>(found) =
+          SearchFrom(unlimited, lab, *boundsOfCmy, found.depths, nullptr);
     if (!objective.Print(found.depths, found.unlimited)) return std::nullopt;
     found.lacksOfColour =
         ShareOfHue(std::array{lab[0], lab[1], lab[2]}) * (found.unlimited - lab).tail<2>().norm();
   }
-  static_cast<InkObjective::Found&>(found) = KeepBelowMost(options, lab, found);
+  Request limited = options;
+  limited.lightness = found.lightness;
+  static_cast<InkObjective::Found&>(found) = KeepBelowMost(limited, lab, found);
   return found;
 }
 
@@ -190,6 +214,19 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::KeepBelowMost(const Request& option
     asked.blackValue = 1 - asked.leastBlack;
   }
   return SearchFrom(asked, lab, *boundsOfCmy, unlimited.depths, nullptr);
+}
+
+// Where these inks fill the limit, others could only replace them, through mixtures that are lighter and
+// duller than either. The colours of a page aren't worth that; those far beyond it are.
+Depths TXYZ2DevMcMethod::Parts::FindKept(const TMap& options, const OfPage& ofPage) const {
+  constexpr double kOfPage = 10, kFar = 40;  // beyond these inks
+  constexpr double kMost = 0.95;             // of an amount: the rest can still follow the colour
+  const double near = std::clamp((kFar - ofPage.lacksOfColour) / (kFar - kOfPage), 0.0, 1.0),
+               share = kMost * near * (1 - ShareWithin(ofPage.depths, options.mostInk));
+  Depths kept = ofPage.depths;
+  for (int ink = 0; ink < kept.size(); ++ink)
+    kept[ink] = objective.DepthOf(ink, share * objective.AmountOf(ink, kept[ink]));
+  return kept;
 }
 
 double TXYZ2DevMcMethod::Parts::SumOf(const Depths& depths) const {
@@ -326,6 +363,8 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
     lab += limited - withCmy->unlimited;
     lab[0] += std::min(tooLight, kMostLost);
     withCmy->missed = withCmy->lacksOfColour;
+    options.kept = FindKept(options, *withCmy);
+    options.lightness = withCmy->lightness;
   }
   InkLattice::Start start = lattice->FindStart(lab, withCmy ? &*withCmy : nullptr);
   options.leastBlack = LeastBlackFor(options, start.home.depths);

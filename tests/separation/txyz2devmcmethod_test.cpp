@@ -332,6 +332,34 @@ TEST_F(ManyInks, DarkenGreysSteadilyWithinAnInkLimit) {
     }
 }
 
+// Where two solids fill the limit and miss the page's, black would end to make them more vivid, and others
+// would take their place.
+TEST_F(ManyInks, DarkenOverprintsSteadilyWithinAnInkLimit) {
+  constexpr double kLighter = 0.5, kJump = 0.2, kMostInk = 1.98;
+  constexpr int kSteps = 256;
+  const auto page = library_->GetProcFac()->MakeProc("ISOCoated_v2_eci.icc");
+  const TXYZ2DevMcMethod pale(*library_, SetupOf(Press("cmykrb", {.gain = 0.1, .density = 0.85}), kBlack), 5);
+  for (const int without : {0, 1, 2}) {
+    double darkest = 100;
+    Inks before(pale.GetNrChannels(), 1.0);
+    for (int step = 0; step < kSteps; ++step) {
+      const double share = step / (kSteps - 1.0);
+      Inks overprint{1 - share, 1 - share, 1 - share, 1};
+      overprint[without] = 1;
+      Colour colour{};
+      ASSERT_EQ(page->ToLab(overprint, colour, {.intent = TQor::RenderingIntent::Relative}), 0);
+      const TMap options{.blackValue = 1 - 0.2 * share, .cmyFirst = true, .mostInk = kMostInk};
+      const Inks found = Find(pale, colour, options);
+      const double printed = Print(pale, found)[0];
+      EXPECT_LT(printed, darkest + kLighter) << step << " without " << without;
+      darkest = std::min(darkest, printed);
+      for (std::size_t ink = 0; ink < found.size(); ++ink)
+        EXPECT_NEAR(found[ink], before[ink], kJump) << ink << " at " << step << " without " << without;
+      before = found;
+    }
+  }
+}
+
 TEST_F(ManyInks, KeepTheHueOfFarColours) {
   constexpr double kTurn = 2 * std::numbers::pi;
   for (const TXYZ2DevMcMethod* method : {&method_, &measured_}) {
