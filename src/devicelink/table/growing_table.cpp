@@ -528,8 +528,8 @@ bool GrowingTable::Take(std::string_view growth) const {
 
   const auto [points, halved] = FindPoints(parts, states);
   const std::size_t inks = outputs_, ofPart = GetPartGrid(inputs_).ends.size() * inks;
-  if (growth.size() != (points.size() + halved.size()) * inks +
-                           std::ranges::count(states, Part::quartered) * ofPart)
+  if (growth.size() !=
+      (points.size() + halved.size()) * inks + std::ranges::count(states, Part::quartered) * ofPart)
     return false;
   const auto next = [&](std::size_t size) {
     const std::span bytes(reinterpret_cast<const std::uint8_t*>(growth.data()), size);
