@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "devicelink/link_sources.h"
-#include "devicelink/table/fine_cells.h"
 #include "ink/tbackground.h"
 #include "ink/tprocunified.h"
 #include "library/tconfig.h"
@@ -35,14 +34,9 @@ std::optional<std::string> TellState(const TProcLinkPar& par, const std::string&
   return settings + *source + *destination + tableOfProfile + DigestOfSources(par) + config->ToText();
 }
 
-// Others are made as fast as they are read.
-bool AreWorthIt(const TProcLinkPar& par) {
-  return par.destination->IsDatabaseProc() && (FineCells::AreUsual(par) || !par.UsesTableOfProfile());
-}
-
 }  // namespace
 
 std::optional<KeptTables> FindKeptTables(const TProcLinkPar& par, const std::string& settings) {
-  const auto state = AreWorthIt(par) ? TellState(par, settings) : std::nullopt;
+  const auto state = par.destination->IsDatabaseProc() ? TellState(par, settings) : std::nullopt;
   return state ? KeptTables::Find(*par.GetLibrary(), par.destination->GetName(), *state) : std::nullopt;
 }

@@ -93,7 +93,8 @@ class GrowingTable::Maker {
     const auto [from, to] = table_.FindEnds(halved);
     const std::uint8_t *const a = table_.At(table_.table_, from), *const b = table_.At(table_.table_, to);
     Press::Mix(a, b, inks.first(press_.Inks()));
-    return from == to || press_.Correct(FindSource(halved, 2), kMostOff, inks.data()).has_value();
+    return from == to || table_.IsMixture(halved) ||
+           press_.Correct(FindSource(halved, 2), kMostOff, inks.data()).has_value();
   }
 
   // The points of a part, where mixtures of its corners miss colours. Nothing when one fails. Parts that
@@ -273,18 +274,33 @@ bool GrowingTable::IsMixed(std::uint32_t part) const {
   return true;
 }
 
+bool GrowingTable::IsPart(std::uint32_t number) const {
+  if (number >= parts_->states.size()) return false;
+  for (int input = 0; input < inputs_; ++input, number /= halved_.points)
+    if (number % halved_.points == static_cast<std::uint32_t>(halved_.points - 1)) return false;
+  return true;
+}
+
+// Whether a part around it is known to have mixtures alone. Numbers that are no parts have no state.
+bool GrowingTable::IsMixture(std::size_t halved) const {
+  return std::ranges::any_of(cornersOfPart_, [&](std::size_t corner) {
+    return corner <= halved && parts_->states[halved - corner].load() == Part::asTable;
+  });
+}
+
+bool GrowingTable::MakeHalved(std::uint32_t part, Maker& maker) const {
+  return halvedPoints_->Complete(std::span(&part, 1), [&](std::size_t point, std::span<std::uint8_t> inks) {
+    return maker.MakeHalved(point, inks);
+  });
+}
+
 bool GrowingTable::Make(std::uint32_t part, Maker* maker) const {
   if (maker) {
     const std::uint32_t cell = FineCells::FindWhole(part, inputs_, table_.points).cell;
     const auto makePoint = [&](std::size_t point, std::span<std::uint8_t> inks) {
       return maker->MakePoint(point, inks);
     };
-    const auto makeHalved = [&](std::size_t point, std::span<std::uint8_t> inks) {
-      return maker->MakeHalved(point, inks);
-    };
-    if (!points_->Complete(std::span(&cell, 1), makePoint) ||
-        !halvedPoints_->Complete(std::span(&part, 1), makeHalved))
-      return false;
+    if (!points_->Complete(std::span(&cell, 1), makePoint) || !MakeHalved(part, *maker)) return false;
     auto quartered = maker->MakeQuartered(part);
     if (!quartered) return false;
     if (!quartered->empty()) parts_->Put(part, *std::move(quartered));
@@ -414,94 +430,111 @@ void GrowingTable::PrintQuartered(const Chunk& chunk, const LinkPixels& pixels) 
   }
 }
 
-// Lists of numbers with their bytes: points of the table, then halved ones, then parts with their state, then
-// quartered parts.
+// All points of their cells, and the halved ones around parts that need them.
+GrowingTable::PointsOfParts GrowingTable::FindPoints(std::span<const std::uint32_t> parts,
+                                                     std::span<const Part> states) const {
+  PointsOfParts found;
+  std::vector<bool> isFound(md_tetrab_get_nrpoints(table_)), isHalvedFound(parts_->states.size());
+  const auto add = [](std::size_t first, std::span<const std::size_t> corners, std::vector<bool>& areFound,
+                      std::vector<std::size_t>& points) {
+    for (const std::size_t corner : corners)
+      if (const std::size_t point = first + corner; !areFound[point]) {
+        areFound[point] = true;
+        points.push_back(point);
+      }
+  };
+  const auto cornersOfCell = FindCorners(inputs_, table_.points);
+  for (std::size_t i = 0; i < parts.size(); ++i) {
+    add(FineCells::FindWhole(parts[i], inputs_, table_.points).cell, cornersOfCell, isFound, found.points);
+    if (states[i] != Part::asTable) add(parts[i], cornersOfPart_, isHalvedFound, found.halved);
+  }
+  return found;
+}
+
+// The number of parts, theirs, their states, and the bytes of all points that they need: of the table, halved
+// ones, and those of quartered parts.
 std::optional<std::string> GrowingTable::TellGrowth() const {
   constexpr double kWorthIt = 1.25;
   if (static_cast<double>(made_) <= kWorthIt * static_cast<double>(told_)) return std::nullopt;
   std::vector<std::uint32_t> parts;
+  std::vector<Part> states;
   for (std::uint32_t part = 0; part < parts_->states.size(); ++part)
-    if (parts_->states[part].load(std::memory_order_acquire) != Part::unknown) parts.push_back(part);
+    if (const Part state = parts_->states[part].load(std::memory_order_acquire); state != Part::unknown) {
+      parts.push_back(part);
+      states.push_back(state);
+    }
   told_ = parts.size();
 
-  std::vector<bool> points(md_tetrab_get_nrpoints(table_)), halved(parts_->states.size());
-  for (const std::uint32_t part : parts)
-    for (const std::size_t corner : cornersOfPart_) {
-      halved[part + corner] = true;
-      const auto [from, to] = FindEnds(part + corner);
-      points[from] = points[to] = true;
-    }
   std::string growth;
-  const auto tell = [&](std::span<const std::uint32_t> numbers, std::size_t size, const auto& bytesOf) {
-    const auto count = static_cast<std::uint32_t>(numbers.size());
-    growth.append(reinterpret_cast<const char*>(&count), sizeof count);
-    growth.append(reinterpret_cast<const char*>(numbers.data()), numbers.size_bytes());
-    for (const std::uint32_t number : numbers)
-      growth.append(reinterpret_cast<const char*>(bytesOf(number)), size);
+  const auto tell = [&](const void* bytes, std::size_t size) {
+    growth.append(static_cast<const char*>(bytes), size);
   };
-  const auto tellPoints = [&](const std::vector<bool>& made, const md_tetrab& table) {
-    std::vector<std::uint32_t> numbers;
-    for (std::uint32_t point = 0; point < made.size(); ++point)
-      if (made[point]) numbers.push_back(point);
-    tell(numbers, outputs_, [&](std::uint32_t point) { return At(table, point); });
-  };
-  tellPoints(points, table_);
-  tellPoints(halved, halved_);
-  tell(parts, 1, [&](std::uint32_t part) { return &parts_->states[part]; });
-  std::erase_if(parts, [&](std::uint32_t part) { return !parts_->points[part]; });
-  tell(parts, GetPartGrid(inputs_).ends.size() * outputs_,
-       [&](std::uint32_t part) { return parts_->points[part].load()->data(); });
+  const auto count = static_cast<std::uint32_t>(parts.size());
+  tell(&count, sizeof count);
+  tell(parts.data(), count * sizeof parts.front());
+  tell(states.data(), count * sizeof states.front());
+  const auto [points, halved] = FindPoints(parts, states);
+  for (const std::size_t point : points) tell(At(table_, point), outputs_);
+  for (const std::size_t point : halved) tell(At(halved_, point), outputs_);
+  for (std::size_t i = 0; i < parts.size(); ++i)
+    if (states[i] == Part::quartered) {
+      const Parts::Points& ofPart = *parts_->points[parts[i]].load();
+      tell(ofPart.data(), ofPart.size());
+    }
   return growth;
 }
 
 bool GrowingTable::Take(std::string_view growth) const {
-  struct List {
-    std::vector<std::uint32_t> numbers{};
-    std::span<const std::uint8_t> bytes{};
+  std::uint32_t count = 0;
+  if (growth.size() < sizeof count) return false;
+  std::memcpy(&count, growth.data(), sizeof count);
+  growth.remove_prefix(sizeof count);
+  if (count == 0 || growth.size() / (sizeof(std::uint32_t) + sizeof(Part)) < count) return false;
+  std::vector<std::uint32_t> parts(count);
+  std::vector<Part> states(count);
+  const auto take = [&](void* to, std::size_t size) {
+    std::memcpy(to, growth.data(), size);
+    growth.remove_prefix(size);
   };
-  const auto take = [&](std::size_t size, std::size_t most) -> std::optional<List> {
-    std::uint32_t count = 0;
-    if (growth.size() < sizeof count) return std::nullopt;
-    std::memcpy(&count, growth.data(), sizeof count);
-    growth.remove_prefix(sizeof count);
-    if (growth.size() / (sizeof count + size) < count) return std::nullopt;
-    List list{std::vector<std::uint32_t>(count)};
-    std::memcpy(list.numbers.data(), growth.data(), count * sizeof count);
-    growth.remove_prefix(count * sizeof count);
-    list.bytes = {reinterpret_cast<const std::uint8_t*>(growth.data()), count * size};
-    growth.remove_prefix(count * size);
-    const auto isThere = [&](std::uint32_t number) { return number < most; };
-    return std::ranges::all_of(list.numbers, isThere) ? std::optional(std::move(list)) : std::nullopt;
+  take(parts.data(), count * sizeof parts.front());
+  take(states.data(), count * sizeof states.front());
+  const auto isKnown = [](Part state) { return state > Part::unknown && state <= Part::quartered; };
+  if (std::ranges::adjacent_find(parts, std::greater_equal()) != parts.end() ||
+      !std::ranges::all_of(parts, [this](std::uint32_t part) { return IsPart(part); }) ||
+      !std::ranges::all_of(states, isKnown))
+    return false;
+
+  const auto [points, halved] = FindPoints(parts, states);
+  const std::size_t inks = outputs_, ofPart = GetPartGrid(inputs_).ends.size() * inks;
+  if (growth.size() !=
+      (points.size() + halved.size()) * inks + std::ranges::count(states, Part::quartered) * ofPart)
+    return false;
+  const auto next = [&](std::size_t size) {
+    const std::span bytes(reinterpret_cast<const std::uint8_t*>(growth.data()), size);
+    growth.remove_prefix(size);
+    return bytes;
   };
-  const std::size_t all = parts_->states.size(), inks = outputs_,
-                    ofPart = GetPartGrid(inputs_).ends.size() * inks;
-  const auto points = take(inks, md_tetrab_get_nrpoints(table_)), halved = take(inks, all),
-             states = take(1, all), quartered = take(ofPart, all);
-  if (!points || !halved || !states || !quartered || !growth.empty()) return false;
-  for (const auto& [list, table] : {std::pair{&*points, &points_}, {&*halved, &halvedPoints_}})
-    for (std::size_t i = 0; i < list->numbers.size(); ++i)
-      (*table)->Put(list->numbers[i], list->bytes.subspan(i * inks, inks));
-  for (std::size_t i = 0; i < quartered->numbers.size(); ++i) {
-    const auto bytes = quartered->bytes.subspan(i * ofPart, ofPart);
-    parts_->Put(quartered->numbers[i], {bytes.begin(), bytes.end()});
+  for (const std::size_t point : points) points_->Put(point, next(inks));
+  for (const std::size_t point : halved) halvedPoints_->Put(point, next(inks));
+  for (std::size_t i = 0; i < parts.size(); ++i) {
+    if (states[i] == Part::quartered) {
+      const auto bytes = next(ofPart);
+      parts_->Put(parts[i], {bytes.begin(), bytes.end()});
+    }
+    parts_->states[parts[i]] = states[i];
   }
-  for (std::size_t i = 0; i < states->numbers.size(); ++i)
-    parts_->states[states->numbers[i]] = Part{states->bytes[i]};
-  made_ = told_ = states->numbers.size();
+  made_ = told_ = count;
   return true;
 }
 
 std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {
   const std::uint32_t all = static_cast<std::uint32_t>(parts_->states.size());
-  const auto isPart = [&](std::uint32_t part) {
-    for (int input = 0; input < inputs_; ++input, part /= halved_.points)
-      if (part % halved_.points == static_cast<std::uint32_t>(halved_.points - 1)) return false;
-    return true;
-  };
   const auto make = [&](std::int32_t first, std::int32_t end) {
     const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
     for (std::int32_t part = first; part < end; ++part)
-      if (isPart(part) && parts_->states[part] == Part::unknown && !Make(part, &*maker)) return -1;
+      if (IsPart(part) &&
+          !(parts_->states[part] == Part::unknown ? Make(part, &*maker) : MakeHalved(part, *maker)))
+        return -1;
     return 0;
   };
   constexpr int kThreshold = 256;
@@ -515,7 +548,7 @@ std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {
   const PartGrid& grid = GetPartGrid(inputs_);
   for (std::uint32_t cell = 0; cell < md_tetrab_get_nrpoints(table_); ++cell) {
     const std::size_t first = FindFirstPart(cell);
-    if (!isPart(static_cast<std::uint32_t>(first))) continue;
+    if (!IsPart(static_cast<std::uint32_t>(first))) continue;
     const auto isFine = [&](std::size_t corner) { return parts_->states[first + corner] != Part::asTable; };
     if (std::ranges::none_of(cornersOfPart_, isFine)) continue;
     fine.cells.push_back(cell);

@@ -65,10 +65,19 @@ class GrowingTable {
   GrowingTable(md_tetrab table, Curves in, Curves out, std::optional<SourceOfTable> source,
                std::shared_ptr<const LinkPipeline> pipeline);
 
+  bool IsPart(std::uint32_t number) const;
+  // Those of the table and the halved ones that images need for parts of these states.
+  struct PointsOfParts {
+    std::vector<std::size_t> points{}, halved{};
+  };
+  PointsOfParts FindPoints(std::span<const std::uint32_t> parts, std::span<const Part> states) const;
+
   std::unique_lock<std::mutex> TakeTurn() const;
   bool MakeMissing(Chunk& chunk, std::size_t count, const std::stop_token& end) const;
   bool Make(std::uint32_t part, Maker* maker) const;
+  bool MakeHalved(std::uint32_t part, Maker& maker) const;
   bool IsMixed(std::uint32_t part) const;
+  bool IsMixture(std::size_t halved) const;
   void FindFine(Chunk& chunk, const LinkPixels& pixels, const std::uint8_t* hints, double tolerance) const;
   void PrintHalved(const Chunk& chunk, const LinkPixels& pixels) const;
   void PrintQuartered(const Chunk& chunk, const LinkPixels& pixels) const;

@@ -135,10 +135,11 @@ std::function<std::shared_ptr<const LabToProcTable>()> TProcLinkUnified::TakeLab
   return [tables] { return tables->GetLabToProc(); };
 }
 
-// Else they ask the press while they convert.
+// Else they ask the press while they convert, or a profile's table, which is as fast as reading their own.
 bool TProcLinkUnified::CanKeepTables() const {
   const TProcLinkPar& par = GetProcLinkPar();
-  return !function_ && !par.isUserDefined && !IsPressOfManyInks(par) && !FineCells::AreUsual(par);
+  return !function_ && !par.isUserDefined && !IsPressOfManyInks(par) && !FineCells::AreUsual(par) &&
+         !par.UsesTableOfProfile();
 }
 
 std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {

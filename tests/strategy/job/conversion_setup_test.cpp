@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <boost/filesystem/operations.hpp>
 #include <cmath>
 #include <functional>
 #include <numbers>
@@ -493,6 +494,7 @@ TEST_F(ConversionSetup, InksThatComeTwicePrintOverEachOther) {
 TEST_F(ConversionSetup, RepeatedJobsMakeNoTables) {
   int tables = 0;
   for (const ColTransfType type : kAllKinds) {
+    fs::remove_all(library->copy.root / "w/cmn/cache");  // other kinds keep the same ones
     const auto strategy = New(type);
     ConversionRequest request{.inks = WithSpot("Brick"),
                               .opacities = {0, 0, 0, 0, 1},

@@ -1,0 +1,70 @@
+#include "devicelink/table/growing_table.h"
+
+#include <cstring>
+#include <random>
+
+#include "devicelink/link_pipelines.h"
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+using TablesOfManyInks = LinkPipelines;
+
+// A file can be right by its digest and tell something else than this program keeps.
+TEST_F(TablesOfManyInks, TakeOnlyWhatTheyHaveTold) {
+  constexpr int kInks = 4, kPrinted = 7, kPoints = 16, kPixels = 50;
+  const Link link = Make(kCoated, kSeven, {.maxCoverage = 250});
+  const std::vector<const std::uint8_t*> noCurves(kInks);
+  const auto makeTable = [&] {
+    return std::make_unique<const GrowingTable>(link.par, TableLayout{.points = kPoints}, link.pipeline,
+                                                noCurves, std::span<const std::uint8_t* const>());
+  };
+  Bytes page(kInks * kPixels);
+  std::ranges::generate(page, [random = std::mt19937(1)]() mutable { return std::uint8_t(random()); });
+  const auto print = [&](const GrowingTable& table) {
+    Bytes printed(kPrinted * kPixels);
+    const auto in = PlanesOf<const std::uint8_t>(page.data(), kInks);
+    const auto out = PlanesOf(printed.data(), kPrinted);
+    EXPECT_TRUE(
+        table.Convert({.in = in, .inStep = kInks, .out = out, .outStep = kPrinted, .count = kPixels}));
+    return printed;
+  };
+  const auto table = makeTable();
+  const Bytes printed = print(*table);
+  const std::string told = table->TellGrowth().value();
+  std::uint32_t parts = 0, first = 0, second = 0;
+  std::memcpy(&parts, told.data(), sizeof parts);
+  std::memcpy(&first, &told[4], sizeof first);
+  std::memcpy(&second, &told[8], sizeof second);
+  ASSERT_GT(parts, 2U);
+
+  const auto next = makeTable();
+  const auto with = [&](std::size_t at, std::uint32_t number, std::size_t size = sizeof(std::uint32_t)) {
+    std::string damaged = told;
+    std::memcpy(&damaged[at], &number, size);
+    return damaged;
+  };
+  constexpr std::uint32_t kOnInput = 2 * kPoints - 1, kAll = kOnInput * kOnInput * kOnInput * kOnInput;
+  const std::size_t last = 4 * std::size_t{parts}, states = last + 4;
+  const std::pair<const char*, std::string> cases[]{
+      {"nothing", ""},
+      {"no parts", std::string(4, '\0')},
+      {"cut", told.substr(0, told.size() - 1)},
+      {"longer", told + '\0'},
+      {"one part less", with(0, parts - 1)},
+      {"more parts than bytes", with(0, ~0U)},
+      {"a part twice", with(8, first)},
+      {"parts in another order", with(4, second + 1)},
+      {"a part behind the last one", with(last, kAll)},
+      {"a part at the edge, which is none", with(last, kAll - 1)},
+      {"a part that isn't known", with(states, 0, 1)},
+      {"a state that there isn't", with(states, 4, 1)},
+  };
+  for (const auto& [what, damaged] : cases) EXPECT_FALSE(next->Take(damaged)) << what;
+  EXPECT_FALSE(next->TellGrowth()) << "nothing was taken";
+  EXPECT_TRUE(next->Take(told));
+  EXPECT_EQ(print(*next), printed);
+  EXPECT_FALSE(next->TellGrowth()) << "nothing was made";
+}
+
+}  // namespace
