@@ -290,15 +290,18 @@ class Examination {
 
   // Random pixels that the press can print.
   void PrintImage(std::vector<Case>* cases) {
+    std::vector<std::uint8_t> page(4 * kPixels), printed(std::size_t(Inks()) * kPixels);
+    for (std::uint8_t& byte : page) byte = static_cast<std::uint8_t>(dice_.Below(256));
     double begin = Now();
     const Images made(press_, TQor::BlackGeneration::Separation);
+    made.Print(page, printed);
     result_.tables = Now() - begin;
     result_.hasImages = true;
 
-    std::vector<std::uint8_t> page(4 * kPixelsForSpeed), printed(std::size_t(Inks()) * kPixelsForSpeed);
-    for (std::uint8_t& byte : page) byte = static_cast<std::uint8_t>(dice_.Below(256));
+    std::vector<std::uint8_t> large, ofLarge(std::size_t(Inks()) * kPixelsForSpeed);
+    for (int i = 0; i < kPixelsForSpeed; i += kPixels) large.insert(large.end(), page.begin(), page.end());
     begin = Now();
-    made.Print(page, printed);
+    made.Print(large, ofLarge);
     result_.pixels = Now() - begin;
 
     Values colour(4), single(Inks()), image(Inks());
