@@ -7,6 +7,7 @@
 
 #include "devicelink/table/link_press.h"
 #include "devicelink/table/mixed_points.h"
+#include "platform/numeric/bounded_step.h"
 #include "platform/parallel/parallel_for.h"
 
 namespace {
@@ -14,7 +15,6 @@ namespace {
 using Press = LinkPress;
 
 constexpr int kWeights = 255;  // of places in a cell
-constexpr std::size_t kMostInksOfPress = 64;
 
 // The Lab difference that a mixture may have from the single colour halfway between its points.
 constexpr double kMostOff = 0.7;
@@ -22,14 +22,6 @@ constexpr double kMostOff = 0.7;
 constexpr int kJumpInPart = 12;
 // Those that make none which is dull.
 constexpr int kJumpToKeepColours = 48;
-
-// From the first point on.
-std::vector<std::size_t> FindCorners(int inputs, int points) {
-  std::vector<std::size_t> corners{0};
-  for (std::size_t step = 1; inputs-- > 0; step *= points)
-    for (std::size_t i = 0, count = corners.size(); i < count; ++i) corners.push_back(corners[i] + step);
-  return corners;
-}
 
 // Points of a part on a grid of three on each input, and those that are mixed, in every way in which the
 // inputs do; first those that most cells have.
@@ -177,7 +169,7 @@ class GrowingTable::Maker {
   struct Known {
     std::size_t number = kNone;
     bool isCorrected = false;
-    std::array<std::uint8_t, kMostInksOfPress> inks{};
+    std::array<std::uint8_t, BoundedStep::kMostInks> inks{};
   };
 
   const GrowingTable& table_;
@@ -188,7 +180,7 @@ class GrowingTable::Maker {
 bool GrowingTable::Suits(int inputs, int printedInks, int points) {
   constexpr int kLeastInputs = 3, kMostPoints = 128;  // with more of them no byte lies between
   return inputs >= kLeastInputs && inputs <= kMostInputs && printedInks > static_cast<int>(Press::kFewInks) &&
-         points <= kMostPoints;
+         printedInks <= BoundedStep::kMostInks && points <= kMostPoints;
 }
 
 GrowingTable::GrowingTable(md_tetrab table, Curves in, Curves out, std::optional<SourceOfTable> source,
@@ -265,7 +257,7 @@ std::pair<std::size_t, std::size_t> GrowingTable::FindEnds(std::size_t halved) c
 
 // Whether all points of a part are mixtures of those of the table.
 bool GrowingTable::IsMixed(std::uint32_t part) const {
-  std::array<std::uint8_t, kMostInksOfPress> mixture;
+  std::array<std::uint8_t, BoundedStep::kMostInks> mixture;
   for (const std::size_t corner : cornersOfPart_) {
     const auto [from, to] = FindEnds(part + corner);
     Press::Mix(At(table_, from), At(table_, to), std::span(mixture).first(outputs_));
@@ -294,22 +286,25 @@ bool GrowingTable::MakeHalved(std::uint32_t part, Maker& maker) const {
   });
 }
 
-bool GrowingTable::Make(std::uint32_t part, Maker* maker) const {
-  if (maker) {
-    const std::uint32_t cell = FineCells::FindWhole(part, inputs_, table_.points).cell;
-    const auto makePoint = [&](std::size_t point, std::span<std::uint8_t> inks) {
-      return maker->MakePoint(point, inks);
-    };
-    if (!points_->Complete(std::span(&cell, 1), makePoint) || !MakeHalved(part, *maker)) return false;
-    auto quartered = maker->MakeQuartered(part);
-    if (!quartered) return false;
-    if (!quartered->empty()) parts_->Put(part, *std::move(quartered));
-  }
+bool GrowingTable::Make(std::uint32_t part, Maker& maker) const {
+  const std::uint32_t cell = FineCells::FindWhole(part, inputs_, table_.points).cell;
+  const auto makePoint = [&](std::size_t point, std::span<std::uint8_t> inks) {
+    return maker.MakePoint(point, inks);
+  };
+  if (!points_->Complete(std::span(&cell, 1), makePoint) || !MakeHalved(part, maker)) return false;
+  auto quartered = maker.MakeQuartered(part);
+  if (!quartered) return false;
+  if (!quartered->empty()) parts_->Put(part, *std::move(quartered));
+  FindState(part);
+  ++made_;
+  return true;
+}
+
+// Of a part that has its points.
+void GrowingTable::FindState(std::uint32_t part) const {
   parts_->states[part] = parts_->points[part] ? Part::quartered
                          : IsMixed(part)      ? Part::asTable
                                               : Part::halved;
-  ++made_;
-  return true;
 }
 
 // The parts that some pixels lie in, and where the table is too coarse for them.
@@ -331,12 +326,14 @@ bool GrowingTable::MakeMissing(Chunk& chunk, std::size_t count, const std::stop_
         (missing.empty() || missing.back() != chunk.parts[i]))
       missing.push_back(chunk.parts[i]);
   if (missing.empty()) return true;
-  if (!pipeline_)
-    return std::ranges::all_of(missing, [&](std::uint32_t part) { return Make(part, nullptr); });
+  if (!pipeline_) {
+    for (const std::uint32_t part : missing) FindState(part);
+    return true;
+  }
   const auto turn = TakeTurn();
   const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
   return std::ranges::all_of(missing, [&](std::uint32_t part) {
-    return parts_->states[part] != Part::unknown || (!end.stop_requested() && Make(part, &*maker));
+    return parts_->states[part] != Part::unknown || (!end.stop_requested() && Make(part, *maker));
   });
 }
 
@@ -414,7 +411,7 @@ void GrowingTable::PrintQuartered(const Chunk& chunk, const LinkPixels& pixels) 
       ways[input] = {way, step};
     }
     std::ranges::sort(ways, std::greater());
-    std::array<int, kMostInksOfPress> sums;
+    std::array<int, BoundedStep::kMostInks> sums;
     int left = kWeights;
     for (int next = 0; next <= inputs_; ++next) {
       const int way = next < inputs_ ? ways[next].first : 0;
@@ -533,7 +530,7 @@ std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {
     const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
     for (std::int32_t part = first; part < end; ++part)
       if (IsPart(part) &&
-          !(parts_->states[part] == Part::unknown ? Make(part, &*maker) : MakeHalved(part, *maker)))
+          !(parts_->states[part] == Part::unknown ? Make(part, *maker) : MakeHalved(part, *maker)))
         return -1;
     return 0;
   };

@@ -74,7 +74,8 @@ class GrowingTable {
 
   std::unique_lock<std::mutex> TakeTurn() const;
   bool MakeMissing(Chunk& chunk, std::size_t count, const std::stop_token& end) const;
-  bool Make(std::uint32_t part, Maker* maker) const;
+  bool Make(std::uint32_t part, Maker& maker) const;
+  void FindState(std::uint32_t part) const;
   bool MakeHalved(std::uint32_t part, Maker& maker) const;
   bool IsMixed(std::uint32_t part) const;
   bool IsMixture(std::size_t halved) const;

@@ -2,14 +2,21 @@
 
 #include <algorithm>
 
-PointsOnDemand::PointsOnDemand(md_tetrab& table, int inputs, bool isParallel)
-    : table_(table), corners_{0}, partsInUse_(isParallel ? parts_.size() : 1) {
-  std::size_t step = 1;
-  for (; inputs-- > 0; step *= table.points)
-    for (std::size_t corner = corners_.size(); corner-- > 0;) corners_.push_back(corners_[corner] + step);
-  cells_ = decltype(cells_)(step);
-  points_.resize(step);
+#include "devicelink/table/table_sampling.h"
+
+std::vector<std::size_t> FindCorners(int inputs, int points) {
+  std::vector<std::size_t> corners{0};
+  for (std::size_t step = 1; inputs-- > 0; step *= points)
+    for (std::size_t i = 0, count = corners.size(); i < count; ++i) corners.push_back(corners[i] + step);
+  return corners;
 }
+
+PointsOnDemand::PointsOnDemand(md_tetrab& table, int inputs, bool isParallel)
+    : table_(table),
+      corners_(FindCorners(inputs, table.points)),
+      cells_(CountVertices({.points = table.points}, inputs)),
+      points_(cells_.size()),
+      partsInUse_(isParallel ? parts_.size() : 1) {}
 
 bool PointsOnDemand::Complete(std::span<const std::uint32_t> cells, const Make& make) {
   const std::size_t bytes = md_tetrab_get_nrpoints(table_) * table_.outputs / points_.size();

@@ -24,10 +24,10 @@ TEST(PointsOnDemand, MakeThoseAroundACellThatAreMissing) {
     return point != 11;
   };
   EXPECT_TRUE(grid.Complete(std::array{5u, 5u}, make));
-  EXPECT_THAT(made, ElementsAre(5, 6, 10, 9));
+  EXPECT_THAT(made, ElementsAre(5, 6, 9, 10));
   EXPECT_FALSE(grid.Complete(std::array{6u}, make));
   EXPECT_FALSE(grid.Complete(std::array{6u}, make)) << "what failed is tried again";
-  EXPECT_THAT(made, ElementsAre(5, 6, 10, 9, 7, 11, 11));
+  EXPECT_THAT(made, ElementsAre(5, 6, 9, 10, 7, 11, 11));
   EXPECT_THAT(std::span(table.vertices).subspan(4 * 5, 9), ElementsAre(5, 5, 5, 5, 6, 6, 6, 6, 7));
 }
 
