@@ -1,14 +1,12 @@
 #include "platform/streams/file_packer.h"
 
-#include <archive.h>
-#include <archive_entry.h>
-
 #include <algorithm>
 #include <array>
 #include <boost/filesystem/operations.hpp>
 #include <cstdint>
 
 #include "platform/files/files.h"
+#include "platform/streams/archive_library.h"
 #include "platform/text/digests.h"
 #include "platform/text/words.h"
 
@@ -67,16 +65,16 @@ la_ssize_t WriteToTarget(archive*, void* target, const void* bytes, std::size_t 
 }
 
 bool WriteEntry(archive* out, const std::string& path, std::string_view bytes) {
-  const std::unique_ptr<archive_entry, decltype(&archive_entry_free)> entry(archive_entry_new(),
-                                                                            archive_entry_free);
-  archive_entry_set_pathname(entry.get(), path.c_str());
-  archive_entry_set_filetype(entry.get(), AE_IFREG);
-  archive_entry_set_perm(entry.get(), 0644);
-  archive_entry_set_size(entry.get(), static_cast<la_int64_t>(bytes.size()));
-  archive_entry_set_uname(entry.get(), ChecksumOf(bytes).c_str());
-  if (archive_write_header(out, entry.get()) != ARCHIVE_OK) return false;
+  const std::unique_ptr<archive_entry, decltype(&archive_entry_free)> entry(Archives().entry_new(),
+                                                                            Archives().entry_free);
+  Archives().entry_set_pathname(entry.get(), path.c_str());
+  Archives().entry_set_filetype(entry.get(), AE_IFREG);
+  Archives().entry_set_perm(entry.get(), 0644);
+  Archives().entry_set_size(entry.get(), static_cast<la_int64_t>(bytes.size()));
+  Archives().entry_set_uname(entry.get(), ChecksumOf(bytes).c_str());
+  if (Archives().write_header(out, entry.get()) != ARCHIVE_OK) return false;
   while (!bytes.empty()) {
-    const la_ssize_t written = archive_write_data(out, bytes.data(), bytes.size());
+    const la_ssize_t written = Archives().write_data(out, bytes.data(), bytes.size());
     if (written <= 0) return false;
     bytes.remove_prefix(static_cast<std::size_t>(written));
   }
@@ -90,7 +88,7 @@ bool ReadEntry(archive* in, std::size_t told, std::string& bytes) {
   std::size_t size;
   la_int64_t offset;
   int result;
-  while ((result = archive_read_data_block(in, &part, &size, &offset)) == ARCHIVE_OK) {
+  while ((result = Archives().read_data_block(in, &part, &size, &offset)) == ARCHIVE_OK) {
     const bool hasGap = offset != static_cast<la_int64_t>(bytes.size());
     if (hasGap || size > told - bytes.size()) return false;
     bytes.append(static_cast<const char*>(part), size);
@@ -100,17 +98,20 @@ bool ReadEntry(archive* in, std::size_t told, std::string& bytes) {
 
 }  // namespace
 
-void FilePacker::FreeArchive::operator()(archive* opened) const { archive_free(opened); }
+void FilePacker::FreeArchive::operator()(archive* opened) const { Archives().free(opened); }
 
 FilePacker::FilePacker(const fs::path& path, Mode mode, std::string_view description) : path_(path) {
-  mode == write ? StartWriting(description) : StartReading();
+  if (!Archives().failure.empty())
+    End(notOpened);
+  else
+    mode == write ? StartWriting(description) : StartReading();
 }
 
 FilePacker::~FilePacker() = default;
 
 int FilePacker::Close() {
   if (!archive_) return End(notOpened);
-  const bool whole = !target_ || archive_write_close(archive_.get()) == ARCHIVE_OK;
+  const bool whole = !target_ || Archives().write_close(archive_.get()) == ARCHIVE_OK;
   const std::size_t unpacked = CountUnpacked();
   archive_.reset();
   const auto target = std::move(target_);
@@ -140,11 +141,11 @@ void FilePacker::StartWriting(std::string_view description) {
     return;
   }
   target_ = std::move(target);
-  archive_.reset(archive_write_new());
-  archive_write_set_format_gnutar(archive_.get());
-  archive_write_add_filter_zstd(archive_.get());
-  archive_write_set_bytes_in_last_block(archive_.get(), 1);
-  archive_write_open(archive_.get(), target_.get(), nullptr, WriteToTarget, nullptr);
+  archive_.reset(Archives().write_new());
+  Archives().write_set_format_gnutar(archive_.get());
+  Archives().write_add_filter_zstd(archive_.get());
+  Archives().write_set_bytes_in_last_block(archive_.get(), 1);
+  Archives().write_open(archive_.get(), target_.get(), nullptr, WriteToTarget, nullptr);
   WriteItem(kDescription, description_);
 }
 
@@ -177,13 +178,13 @@ void FilePacker::StartReading() {
   boost::system::error_code unknown;
   const std::uintmax_t size = fs::file_size(path_, unknown);
   most_ = MostIn(unknown ? 0 : size);
-  archive_.reset(archive_read_new());
-  archive_read_support_format_tar(archive_.get());
-  archive_read_support_filter_zstd(archive_.get());
+  archive_.reset(Archives().read_new());
+  Archives().read_support_format_tar(archive_.get());
+  Archives().read_support_filter_zstd(archive_.get());
   Status status = done;
   if (!IsExistingNonDirectory(path_) || !std::ifstream(path_.c_str()))
     status = notOpened;
-  else if (archive_read_open_filename(archive_.get(), path_.c_str(), kBlock) != ARCHIVE_OK ||
+  else if (Archives().read_open_filename(archive_.get(), path_.c_str(), kBlock) != ARCHIVE_OK ||
            ReadItem(kDescription, description_) != done)
     status = noArchive;
   if (status != done) archive_.reset();
@@ -194,13 +195,13 @@ int FilePacker::FindItem() {
   if (!archive_ || target_) return End(notOpened);
   if (item_.empty()) {
     archive_entry* entry = nullptr;
-    const int result = archive_read_next_header(archive_.get(), &entry);
+    const int result = Archives().read_next_header(archive_.get(), &entry);
     if (result == ARCHIVE_EOF) return End(noneLeft);
-    const char* const path = result == ARCHIVE_OK ? archive_entry_pathname(entry) : nullptr;
+    const char* const path = result == ARCHIVE_OK ? Archives().entry_pathname(entry) : nullptr;
     if (!path || !*path) return End(damaged);
     item_ = path;
-    size_ = static_cast<std::size_t>(archive_entry_size(entry));
-    const char* const owner = archive_entry_uname(entry);
+    size_ = static_cast<std::size_t>(Archives().entry_size(entry));
+    const char* const owner = Archives().entry_uname(entry);
     checksum_ = owner ? owner : "";
   }
   const std::size_t room = most_ - std::min(most_, CountUnpacked());
@@ -209,7 +210,7 @@ int FilePacker::FindItem() {
 
 // Items without any bytes take room, too.
 std::size_t FilePacker::CountUnpacked() const {
-  return static_cast<std::size_t>(archive_filter_bytes(archive_.get(), 0));
+  return static_cast<std::size_t>(Archives().filter_bytes(archive_.get(), 0));
 }
 
 int FilePacker::ReadItem(std::string_view kind, std::string& bytes, std::string* name) {
@@ -259,6 +260,7 @@ int FilePacker::End(Status status, const fs::path& about) {
   status_ = status;
   const auto error = std::ranges::find(kErrors, status, &std::pair<Status, std::string_view>::first);
   error_ = error == kErrors.end() ? "" : std::string(error->second) + about.string();
+  if (status == notOpened && !Archives().failure.empty()) error_ += ": " + Archives().failure;
   return status;
 }
 
