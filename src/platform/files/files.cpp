@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -32,6 +33,14 @@ int OpenDraft(const fs::path& draft, mode_t mode) {
   }
 }
 
+// Has the system give the pages of a buffer at once, which takes a tenth of the time in which they come one
+// by one as they are written. Older systems refuse.
+void TakePages(char* buffer, std::size_t size) {
+  static const auto page = static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
+  const std::size_t before = (page - reinterpret_cast<std::uintptr_t>(buffer) % page) % page;
+  if (size >= before + page) madvise(buffer + before, (size - before) / page * page, MADV_POPULATE_WRITE);
+}
+
 }  // namespace
 
 void RemoveAbandonedDrafts(const fs::path& folder) {
@@ -51,7 +60,10 @@ std::optional<std::string> ReadFile(const fs::path& path) {
   std::ifstream in(path.c_str(), std::ios::binary);
   std::string bytes;
   boost::system::error_code unknown;
-  if (const auto size = fs::file_size(path, unknown); !unknown) bytes.reserve(size);
+  if (const auto size = fs::file_size(path, unknown); !unknown) {
+    bytes.reserve(size);
+    TakePages(bytes.data(), size);
+  }
   std::array<char, 65536> part;
   while (in.read(part.data(), part.size()) || in.gcount() > 0) bytes.append(part.data(), in.gcount());
   return in.eof() ? std::optional(std::move(bytes)) : std::nullopt;

@@ -1,35 +1,56 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <memory>
 #include <new>
-
-#include <sys/mman.h>
-
-// Zeros, for tables that are read all over: in large pages the processor finds its way sooner, and the system
-// has less to prepare. Memory is taken where it is first used.
-struct FreeLargeTable {
-  void* memory;
-  std::size_t bytes;
-  void operator()(void*) const { munmap(memory, bytes); }
-};
-template <class T>
-using LargeTable = std::unique_ptr<T[], FreeLargeTable>;
+#include <utility>
 
 // Where little of a table is ever used, and that all over it, small ones take less memory.
 enum class PagesOfTable { large, small };
 
+// Zeros, for tables that are read all over: in large pages the processor finds its way sooner, and the system
+// has less to prepare. Memory is taken where it is first used. Null when there is none.
+void* TakeLargeMemory(std::size_t bytes, PagesOfTable pages);
+void ReturnLargeMemory(void* memory, std::size_t bytes);
+
+struct FreeLargeTable {
+  std::size_t bytes;
+  void operator()(void* memory) const { ReturnLargeMemory(memory, bytes); }
+};
+template <class T>
+using LargeTable = std::unique_ptr<T[], FreeLargeTable>;
+
 template <class T>
 LargeTable<T> MakeLargeTable(std::size_t count, PagesOfTable pages = PagesOfTable::large) {
-  constexpr std::size_t kPage = std::size_t{1} << 21;
-  const std::size_t size = count * sizeof(T), bytes = size + kPage;
-  void* const memory =
-      mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  if (memory == MAP_FAILED) throw std::bad_alloc();
-  void* start = memory;
-  std::size_t space = bytes;
-  std::align(kPage, size, start, space);
-  // Where the system has no large ones, small ones do as well.
-  madvise(start, size / kPage * kPage, pages == PagesOfTable::large ? MADV_HUGEPAGE : MADV_NOHUGEPAGE);
-  return {static_cast<T*>(start), {memory, bytes}};
+  const std::size_t bytes = count * sizeof(T);
+  void* const memory = TakeLargeMemory(bytes, pages);
+  return memory ? LargeTable<T>(static_cast<T*>(memory), {bytes}) : throw std::bad_alloc();
 }
+
+// For vectors that are made in their final size, which may be large: the memory is zero as it comes, and
+// costs time only where it is written first, so that the threads that fill a table share that, too.
+void* TakeZeroedMemory(std::size_t bytes);
+void ReturnZeroedMemory(void* memory, std::size_t bytes);
+
+template <class T>
+struct ZeroedMemory {
+  using value_type = T;
+
+  ZeroedMemory() = default;
+  template <class U>
+  explicit ZeroedMemory(const ZeroedMemory<U>&) {}
+
+  T* allocate(std::size_t count) {
+    void* const memory = count <= PTRDIFF_MAX / sizeof(T) ? TakeZeroedMemory(count * sizeof(T)) : nullptr;
+    return memory ? static_cast<T*>(memory) : throw std::bad_alloc();
+  }
+  void deallocate(T* memory, std::size_t count) { ReturnZeroedMemory(memory, count * sizeof(T)); }
+  template <class U>
+  void construct(U*) {}
+  template <class U, class Value>
+  void construct(U* place, Value&& value) {
+    ::new (place) U(std::forward<Value>(value));
+  }
+  bool operator==(const ZeroedMemory&) const = default;
+};

@@ -3,37 +3,13 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
-#include <cstdlib>
 #include <functional>
 #include <memory>
-#include <new>
 #include <span>
 #include <utility>
 #include <vector>
 
-// For large vectors that are made in their final size: the memory is zero as it comes, and costs time only
-// where it is written first, so that the threads that fill a table share that, too.
-template <class T>
-struct ZeroedMemory {
-  using value_type = T;
-
-  ZeroedMemory() = default;
-  template <class U>
-  explicit ZeroedMemory(const ZeroedMemory<U>&) {}
-
-  T* allocate(std::size_t count) {
-    void* const memory = std::calloc(count, sizeof(T));
-    return memory ? static_cast<T*>(memory) : throw std::bad_alloc();
-  }
-  void deallocate(T* memory, std::size_t) { std::free(memory); }
-  template <class U>
-  void construct(U*) {}
-  template <class U, class Value>
-  void construct(U* place, Value&& value) {
-    ::new (place) U(std::forward<Value>(value));
-  }
-  bool operator==(const ZeroedMemory&) const = default;
-};
+#include "platform/numeric/large_table.h"
 
 // A table of bytes over a grid of equally many points on every input, through which images pass. Grid point c
 // of K lies at byte 255 c / (K - 1), rounded; its outputs are one vertex.
