@@ -21,6 +21,7 @@
 #include "devicelink/tproc_link_refinement.h"
 #include "ink/tprocunified.h"
 #include "library/tlibrary.h"
+#include "platform/parallel/made_once.h"
 #include "process/tproc_iccdev.h"
 #include "separation/ink_refinement.h"
 
@@ -82,7 +83,13 @@ struct LinkPipeline::Stages {
   // What the destination prints already is only changed to save ink. Tables of more inks need colours
   // instead.
   bool isPrinted = false;
-  std::unique_ptr<const ClassicBlack> classicBlack{};
+  // As Begin finds it, or the first colour.
+  bool hasClassicBlack = false;
+  mutable MadeOnce<std::unique_ptr<const ClassicBlack>> classicBlack{};
+  const ClassicBlack* GetClassicBlack() const {
+    const auto make = [this] { return ClassicBlack::Make(*processes, limit ? &*limit : nullptr); };
+    return hasClassicBlack ? classicBlack.Get({}, make)->get() : nullptr;
+  }
   std::unique_ptr<const TSmoothBlack> smoothBlack{};
   std::optional<TBlackPointCompensation> compensation{};
   // What a compensated lightness asks for in the shadows, where tables print another one.
@@ -93,9 +100,14 @@ struct LinkPipeline::Stages {
   // By how much the colour changes on that way: of presses whose separation isn't told how much black it is
   // to use. Halfway there, black alone and the other inks would be too light together.
   std::vector<std::array<double, 3>> coloursTowardsBlackAlone{};
-  // The Lab of bare paper, and the ink that a table puts there when it isn't exact.
-  std::array<double, 3> paper{100, 0, 0};
-  std::vector<double> inkOnPaper{};
+  // The Lab of bare paper, and the ink that a table puts there when it isn't exact. Found in
+  // the same way.
+  struct Paper {
+    std::array<double, 3> lab{100, 0, 0};
+    std::vector<double> ink{};
+  };
+  bool keepsPaper = false;
+  mutable MadeOnce<std::optional<Paper>> paper{};
   std::shared_ptr<const TProcLinkRefinement> refinement{};
   std::optional<ColorCleaner> refinedBlack{};  // where black alone is kept
   std::optional<ColorCleaner> cleaner{};
@@ -161,13 +173,16 @@ class LinkPipeline::Conversion {
 
   // The black of `source` counts where the link keeps its amount. Empty: nothing is known but the Lab.
   bool PrintLab(ColorIn asked, std::span<const double> source, std::span<double> device) {
-    std::array<double, 3> lab{asked[0], asked[1], asked[2]};
-    lab[0] = stages_.askedInShadows.inter(lab[0]).value_or(lab[0]);
-    if (!FitShadows(lab, device)) return false;
-    if (!(stages_.profile ? FindInksByProfile(lab, device) : FindInks(lab, source, device))) return false;
-    if (stages_.processes->ChangesBlack() && !ChangeBlack(lab, source, device)) return false;
-    if (!stages_.inkOnPaper.empty()) KeepPaper(asked, device);
-    return true;
+    if (!PrintAsAny(asked, source, device)) return false;
+    if (!stages_.keepsPaper) return true;
+    const auto& paper = GetPaper();
+    if (paper && !paper->ink.empty()) KeepPaper(*paper, asked, device);
+    return paper.has_value();
+  }
+
+  // Nothing when the destination fails.
+  const std::optional<Stages::Paper>& GetPaper() const {
+    return *stages_.paper.Get({}, [this] { return Conversion(stages_).FindPaper(); });
   }
 
   std::array<double, 3> FindLabOfShown(ColorIn shown, double sourceBlack = 1) const {
@@ -270,16 +285,6 @@ class LinkPipeline::Conversion {
     return asked;
   }
 
-  bool FindInkOnPaper(ColorOut paper, std::vector<double>& ink) {
-    std::ranges::fill(colour_, 1.0);
-    if (!stages_.GetPar().source->IsPseudoProc() && !FindLab(colour_, paper)) return false;
-    if (!PrintLab(paper, colour_, black_)) return false;
-    if (std::ranges::count(black_, 1.0) == std::ssize(black_)) return true;
-    ink = black_;
-    for (double& value : ink) value = 1 - value;
-    return true;
-  }
-
   // Where it looks like the paper, black alone is clean from light tints on.
   bool FindGroundUnderBlack(double& ground) {
     constexpr double kLightTint = 0.1;
@@ -315,6 +320,26 @@ class LinkPipeline::Conversion {
  private:
   static constexpr int kLevelsOfBlack = 100, kInksWithBlack = 4, kLevelsOfShadows = 40;
   static constexpr double kShadows = 10;  // how far above the darkest they reach
+
+  // The paper as any other colour.
+  bool PrintAsAny(ColorIn asked, std::span<const double> source, std::span<double> device) {
+    std::array<double, 3> lab{asked[0], asked[1], asked[2]};
+    lab[0] = stages_.askedInShadows.inter(lab[0]).value_or(lab[0]);
+    if (!FitShadows(lab, device)) return false;
+    if (!(stages_.profile ? FindInksByProfile(lab, device) : FindInks(lab, source, device))) return false;
+    if (stages_.processes->ChangesBlack() && !ChangeBlack(lab, source, device)) return false;
+    return true;
+  }
+
+  std::optional<Stages::Paper> FindPaper() {
+    Stages::Paper paper;
+    std::ranges::fill(colour_, 1.0);
+    if (!stages_.GetPar().source->IsPseudoProc() && !FindLab(colour_, paper.lab)) return std::nullopt;
+    if (!PrintAsAny(paper.lab, colour_, black_)) return std::nullopt;
+    if (std::ranges::count(black_, 1.0) == std::ssize(black_)) return paper;
+    for (const double value : black_) paper.ink.push_back(1 - value);
+    return paper;
+  }
 
   // The lightness of what is printed for a grey.
   std::optional<double> PrintGrey(double lightness) {
@@ -374,12 +399,14 @@ class LinkPipeline::Conversion {
     if (!separation_.FindPrintedColour(lab, device)) return false;
     if (stages_.smoothBlack && stages_.processes->IsRelative()) stages_.smoothBlack->LimitDarkColour(lab);
     // The compensation has made room for the shadows already.
-    if (stages_.classicBlack && !stages_.compensation) stages_.classicBlack->LiftShadows(lab);
+    if (const auto* const black = stages_.compensation ? nullptr : stages_.GetClassicBlack())
+      black->LiftShadows(lab);
     return true;
   }
 
   double BlackOfSet(ColorIn lab) const {
-    return stages_.classicBlack ? stages_.classicBlack->BlackOf(lab) : 1;
+    const ClassicBlack* const black = stages_.GetClassicBlack();
+    return black ? black->BlackOf(lab) : 1;
   }
 
   bool FindInks(ColorIn lab, std::span<const double> source, std::span<double> device) {
@@ -580,14 +607,13 @@ class LinkPipeline::Conversion {
     return std::lerp(black_[ink], isOfGrey ? sourceBlack : 1, std::max(0.0, 1 - sourceBlack / kTint));
   }
 
-  void KeepPaper(ColorIn lab, std::span<double> device) const {
+  static void KeepPaper(const Stages::Paper& paper, ColorIn lab, std::span<double> device) {
     constexpr double kReach = 10, kSame = 0.01;
-    const double distance =
-        std::hypot(lab[0] - stages_.paper[0], lab[1] - stages_.paper[1], lab[2] - stages_.paper[2]);
+    const double distance = std::hypot(lab[0] - paper.lab[0], lab[1] - paper.lab[1], lab[2] - paper.lab[2]);
     const double share = std::min(1.0, 1 - (distance - kSame) / kReach);
     if (share <= 0) return;
     for (std::size_t ink = 0; ink < device.size(); ++ink)
-      device[ink] = std::min(1.0, device[ink] + share * stages_.inkOnPaper[ink]);
+      device[ink] = std::min(1.0, device[ink] + share * paper.ink[ink]);
   }
 
   const Stages& stages_;
@@ -606,10 +632,24 @@ LinkPipeline::LinkPipeline(std::unique_ptr<const Stages> stages) : stages_(std::
 LinkPipeline::~LinkPipeline() = default;
 
 std::shared_ptr<const LinkPipeline> LinkPipeline::Make(const TProcLinkPar& par) {
+  auto made = MakeForKnown(par);
+  return made && made->Begin() ? std::move(made) : nullptr;
+}
+
+std::shared_ptr<const LinkPipeline> LinkPipeline::MakeForKnown(const TProcLinkPar& par) {
   auto stages = std::make_unique<Stages>();
   stages->processes = LinkProcesses::Make(par);
-  if (!stages->processes || !MakeStages(*stages) || !MakeCleaner(*stages)) return nullptr;
+  if (!stages->processes || !MakeStages(*stages)) return nullptr;
+  if (!par.cleanColors.IsEmpty() && !BeginStages(*stages)) return nullptr;
+  if (!MakeCleaner(*stages)) return nullptr;
   return std::shared_ptr<const LinkPipeline>(new LinkPipeline(std::move(stages)));
+}
+
+bool LinkPipeline::Begin() const { return BeginStages(*stages_); }
+
+bool LinkPipeline::BeginStages(const Stages& stages) {
+  stages.GetClassicBlack();
+  return !stages.keepsPaper || Conversion(stages).GetPaper();
 }
 
 // Each stage relies on those before it.
@@ -654,7 +694,7 @@ bool LinkPipeline::MakeStages(Stages& stages) {
   stages.inkSaver = NewSmoothBlackGCR(par);
   stages.isPrinted = stages.inkSaver && par.source == par.destination && par.HasFewInks();
   if (stages.isPrinted) return true;
-  stages.classicBlack = ClassicBlack::Make(processes, stages.limit ? &*stages.limit : nullptr);
+  stages.hasClassicBlack = true;
   if (!stages.inkSaver) stages.smoothBlack = NewSmoothBlack(par);
 
   if (processes.IsRelative() && par.UsesBlackPointCompensation()) {
@@ -677,8 +717,7 @@ bool LinkPipeline::MakeStages(Stages& stages) {
                         stages.compensation ? &*stages.compensation : nullptr);
     if (!stages.pureBlack) return false;
   }
-  if (processes.IsRelative() && !Conversion(stages).FindInkOnPaper(stages.paper, stages.inkOnPaper))
-    return false;
+  stages.keepsPaper = processes.IsRelative();
   if (stages.blackAlone == BlackAlone::kept && !IsAppearanceMatch(par.intent) &&
       !Conversion(stages).FindGroundUnderBlack(stages.groundUnderBlack))
     return false;
@@ -805,5 +844,6 @@ LinkPipeline::ShownWithBlackSample LinkPipeline::MakeShownWithBlackSample() cons
 
 std::optional<double> LinkPipeline::GetK(ColorIn lab) const {
   if (stages_->black < 0) return std::nullopt;
-  return stages_->classicBlack ? stages_->classicBlack->BlackOf(lab) : 1;
+  const ClassicBlack* const black = stages_->GetClassicBlack();
+  return black ? black->BlackOf(lab) : 1;
 }

@@ -19,6 +19,10 @@ class LinkPipeline {
  public:
   // Null when a process cannot convert. Not for the body of a parallel loop.
   static std::shared_ptr<const LinkPipeline> Make(const TProcLinkPar& par);
+  // For tables that may know all colours: what the first one needs is found when it comes.
+  static std::shared_ptr<const LinkPipeline> MakeForKnown(const TProcLinkPar& par);
+  // Finds that now, on all cores. False when a process cannot convert.
+  bool Begin() const;
   ~LinkPipeline();
 
   const LinkProcesses& GetProcesses() const;
@@ -70,6 +74,7 @@ class LinkPipeline {
   struct Stages;
   class Conversion;
   static bool MakeStages(Stages& stages);
+  static bool BeginStages(const Stages& stages);
   static bool MakeCleaner(Stages& stages);
   explicit LinkPipeline(std::unique_ptr<const Stages> stages);
 

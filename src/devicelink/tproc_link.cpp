@@ -176,8 +176,18 @@ int TProcLink::MCConvertAsCMYK(const std::uint8_t* in, std::ptrdiff_t inStep, st
 
 // ---- single colours ----
 
-std::shared_ptr<const LinkPipeline> TProcLink::GetPipeline(std::shared_ptr<const LinkPipeline>& pipeline,
-                                                           bool firstFourOnly) {
+std::shared_ptr<const LinkPipeline> TProcLink::GetPipeline() {
+  auto pipeline = FindPipeline(pipelines_.all, false);
+  return pipeline && pipeline->Begin() ? std::move(pipeline) : nullptr;
+}
+
+std::shared_ptr<const LinkPipeline> TProcLink::GetPipelineOfFirstFour() {
+  auto pipeline = FindPipeline(pipelines_.firstFour, true);
+  return pipeline && pipeline->Begin() ? std::move(pipeline) : nullptr;
+}
+
+std::shared_ptr<const LinkPipeline> TProcLink::FindPipeline(std::shared_ptr<const LinkPipeline>& pipeline,
+                                                            bool firstFourOnly) {
   const auto get = [&] {
     const std::scoped_lock lock(madeMutex_);
     return pipeline && IsReady(*pipeline) ? pipeline : nullptr;
@@ -187,7 +197,7 @@ std::shared_ptr<const LinkPipeline> TProcLink::GetPipeline(std::shared_ptr<const
   if (auto made = get()) return made;
   TProcLinkPar par = GetProcLinkPar();
   par.firstFourOnly |= firstFourOnly;
-  auto made = LinkPipeline::Make(par);
+  auto made = LinkPipeline::MakeForKnown(par);
   const std::scoped_lock lock(madeMutex_);
   return pipeline = std::move(made);
 }

@@ -71,11 +71,11 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   int ConvertHostValues(const double* in, std::ptrdiff_t inStep, double* out, std::ptrdiff_t outStep,
                         std::size_t count);
   // The exact way. Null when a process cannot convert.
-  std::shared_ptr<const LinkPipeline> GetPipeline() { return GetPipeline(pipelines_.all, false); }
+  std::shared_ptr<const LinkPipeline> GetPipeline();
+  // As LinkPipeline::MakeForKnown makes it.
+  std::shared_ptr<const LinkPipeline> GetPipelineForKnown() { return FindPipeline(pipelines_.all, false); }
   // The same with the first four inks alone, for a link that prefers these.
-  std::shared_ptr<const LinkPipeline> GetPipelineOfFirstFour() {
-    return GetPipeline(pipelines_.firstFour, true);
-  }
+  std::shared_ptr<const LinkPipeline> GetPipelineOfFirstFour();
 
   // ---- tables ----
   enum class Tables { storedOrNew, anew };
@@ -201,8 +201,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // The exact way for images.
   std::shared_ptr<const LinkConverter> MakeSampleConverter();
   // Makes it on first use.
-  std::shared_ptr<const LinkPipeline> GetPipeline(std::shared_ptr<const LinkPipeline>& pipeline,
-                                                  bool firstFourOnly);
+  std::shared_ptr<const LinkPipeline> FindPipeline(std::shared_ptr<const LinkPipeline>& pipeline,
+                                                   bool firstFourOnly);
   std::shared_ptr<const LinkConverter> GetTables() const;
   // Null where those of images come from a file.
   std::shared_ptr<const LinkConverter> GetTablesOfColours();

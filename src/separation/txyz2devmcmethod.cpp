@@ -85,8 +85,11 @@ struct TXYZ2DevMcMethod::Parts {
   InkObjective objective;
   bool printsInSteps = false;
   std::optional<InkObjective::Bounds> boundsOfCmy{};
-  std::unique_ptr<InkLattice> lattice{};
-  std::unique_ptr<InkReach> reach{};
+  // Where it is kept for other programs, it is read for the first search: one that finds all its tables kept
+  // needs none.
+  mutable std::unique_ptr<InkLattice> lattice{};
+  mutable std::unique_ptr<InkReach> reach{};
+  mutable MadeOnce<bool> hasLattice{};
   // Where the library is set to print with little black.
   std::unique_ptr<const MinimalBlackSeparation> minimalBlack{};
   std::unique_ptr<const TXYZ2DevMethod> onTheWay{};
@@ -99,6 +102,7 @@ struct TXYZ2DevMcMethod::Parts {
     Depths kept{};          // the least of each ink, where there is any
   };
 
+  bool MakeLattice() const;  // false when the process fails
   bool Search(const TMap& options, ColorIn xyz, std::span<double> device, double& distance,
               Starts starts = Starts::all) const;
   InkObjective::Found SearchFrom(const Request& options, const Colour& lab, InkObjective::Bounds bounds,
@@ -332,8 +336,17 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
   best = SearchFrom(options, lab, objective.BoundsOf(0), between.depths, &between);
 }
 
+bool TXYZ2DevMcMethod::Parts::MakeLattice() const {
+  return *hasLattice.Get({}, [this] {
+    lattice = InkLattice::Make(process, objective);
+    if (lattice) reach = std::make_unique<InkReach>(objective, *lattice);
+    return lattice != nullptr;
+  });
+}
+
 bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<double> device,
                                      double& distance, Starts starts) const {
+  if (!MakeLattice()) return false;
   Request options{asked};
   constexpr double kHalfByte = 0.5 / 255;  // each ink can be more by so much once it is a byte
   if (options.mostInk) *options.mostInk -= kHalfByte * static_cast<double>(device.size());
@@ -433,9 +446,7 @@ TXYZ2DevMcMethod::TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup,
   std::unique_ptr<Parts> parts(new Parts{*this, library, black, InkObjective(*this, black)});
   parts->printsInSteps = PrintsInSteps(*this);
   parts->boundsOfCmy = FindBoundsOfCmy(*this, parts->objective);
-  parts->lattice = InkLattice::Make(*this, parts->objective);
-  if (!parts->lattice) return;
-  parts->reach = std::make_unique<InkReach>(parts->objective, *parts->lattice);
+  if (!setup.keep && !parts->MakeLattice()) return;
   parts->minimalBlack = MinimalBlackSeparation::Make(library, *this);
   if (!parts->minimalBlack) parts->onTheWay = std::make_unique<OnTheWay>(*parts, std::move(setup));
   parts_ = std::move(parts);

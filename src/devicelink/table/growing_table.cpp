@@ -427,6 +427,9 @@ void GrowingTable::PrintQuartered(const Chunk& chunk, const LinkPixels& pixels) 
   }
 }
 
+// Images like those before need nothing else.
+bool GrowingTable::Begin() const { return made_ > 0 || pipeline_->Begin(); }
+
 // All points of their cells, and the halved ones around parts that need them.
 GrowingTable::PointsOfParts GrowingTable::FindPoints(std::span<const std::uint32_t> parts,
                                                      std::span<const Part> states) const {
@@ -535,6 +538,7 @@ std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {
     return 0;
   };
   constexpr int kThreshold = 256;
+  if (!pipeline_->Begin()) return std::nullopt;
   const auto turn = TakeTurn();
   if ((pipeline_->IsParallel() ? TQor::ParallelFor(make, static_cast<std::int32_t>(all), kThreshold)
                                : make(0, static_cast<std::int32_t>(all))) != 0)

@@ -44,6 +44,8 @@ class GrowingTable {
   // when a colour fails or the job ends.
   bool Convert(const LinkPixels& pixels, const std::uint8_t* hints = nullptr, double tolerance = 0) const;
 
+  // Before the first image, and after Take. False when the link fails.
+  bool Begin() const;
   // What images have needed so far, for another program; nothing where that is hardly more than before.
   std::optional<std::string> TellGrowth() const;
   // Before the first image. False, with nothing taken, for anything else.

@@ -440,7 +440,7 @@ ManyInkConverter::Table ManyInkConverter::MakeTable(const ManyInkTables& tables)
 bool ManyInkConverter::Prepare() const {
   std::call_once(isPrepared_, [this] {
     if (makeImages_) images_ = makeImages_();
-    if (growing_) table_ = TableOf(growing_);
+    if (growing_ && growing_->Begin()) table_ = TableOf(growing_);
     if (images_ || growing_ || !GetTables()) return;
     table_ = MakeTable(*GetTables());
     if (firstFour_) tableOfFirstFour_ = MakeTable(firstFour_->tables);

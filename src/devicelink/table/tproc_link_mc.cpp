@@ -87,7 +87,8 @@ std::shared_ptr<const LinkConverter> TProcLinkMc::ComputeTables() {
     if (!tables) return nullptr;
     firstFour = {std::move(*tables), par.tolerance};
   }
-  const auto pipeline = GetPipeline();
+  const bool mayKnowAll = GrowsWithImages() && par.destination->IsDatabaseProc();
+  const auto pipeline = mayKnowAll ? GetPipelineForKnown() : GetPipeline();
   const bool hasFineTable = par.source->GetNrInks() <= kFewInks;
   if (auto images = firstFour || hasFineTable ? nullptr : MakeImagesByColour(par, pipeline)) {
     const auto make = [par, pipeline] {
