@@ -44,8 +44,17 @@ bool IsPartMisread(std::span<const int> slips, std::size_t patches) {
 
 using Tones = std::vector<Ramps::Patch>;
 
+std::vector<int> FindTone(const TCgats& chart, std::span<const int> rows, int ink, double amount) {
+  std::vector<int> found;
+  for (const int row : rows)
+    if (const auto amounts = chart.GetCoordinates(row);
+        FindSingleInk(amounts) == ink && amounts[ink] == amount)
+      found.push_back(row);
+  return found;
+}
+
 constexpr double kSameColour = 5;
-constexpr double kLeastSlipInRamp = 3;  // neighbours lie near
+constexpr double kLeastSlipInRamp = 2;  // neighbours lie near
 
 bool LieBetween(const Lab& lab, std::span<const Ramps::Patch> tones) {
   const auto isNear = [&](const Ramps::Patch& from, const Ramps::Patch& to) {
@@ -63,7 +72,7 @@ Lab GoOn(const Ramps::Patch& far, const Ramps::Patch& near, double amount) {
 
 // Inks lose colour no faster than they changed before, so that over a small step it is little.
 bool FallsAtOnce(const Ramps& ramps, const Ramps::Patch& last, std::span<const Ramps::Patch> before) {
-  constexpr double kNoise = 1.5, kFaster = 1.2;
+  constexpr double kNoise = 1.5;
   constexpr double kBeside = 20;  // percent of ink
   double steepest = 0;
   for (std::size_t i = 1; i < before.size(); ++i)
@@ -72,8 +81,7 @@ bool FallsAtOnce(const Ramps& ramps, const Ramps::Patch& last, std::span<const R
           std::max(steepest, std::abs(ramps.GetStrength(before[i]) - ramps.GetStrength(before[i - 1])) /
                                  (before[i].amount - before[i - 1].amount));
   const Ramps::Patch& near = before.back();
-  return ramps.GetStrength(near) - ramps.GetStrength(last) >
-         kNoise + kFaster * steepest * (last.amount - near.amount);
+  return ramps.GetStrength(near) - ramps.GetStrength(last) > kNoise + steepest * (last.amount - near.amount);
 }
 
 // Inks may lose colour again from some amount on, which no spline follows. There they still go on as before,
@@ -131,6 +139,34 @@ struct Slips {
   std::vector<int> inksOfOthers{};  // whose slips have the colours of other amounts
 };
 
+// The amounts of an ink where one of two patches was read as the other: both look alike, although the colour
+// changes before and behind them as usual. Where it gets weaker nothing tells which of the two.
+std::vector<double> FindRepeatedTones(const Ramps& ramps, Tones tones) {
+  constexpr double kVisible = 4, kNoise = 0.8;  // colours
+  constexpr double kAlike = 0.3, kAlikeAtTurn = 0.1, kAsUsual = 0.5, kTwoSteps = 1.4;
+  tones.insert(tones.begin(), {0, ramps.paper});
+  const auto speed = [&](std::size_t from, std::size_t to) {
+    return (ramps.GetStrength(tones[to]) - ramps.GetStrength(tones[from])) /
+           (tones[to].amount - tones[from].amount);
+  };
+  for (std::size_t i = 1; i + 2 < tones.size(); ++i) {
+    const double first = tones[i].amount, second = tones[i + 1].amount;
+    const double before = speed(i - 1, i), between = speed(i, i + 1), behind = speed(i + 1, i + 2);
+    // Inks gain less and less before they lose colour.
+    const bool isTurn = i > 1 && before > 0 && behind < 0;
+    if (isTurn && std::abs(between) < kAlikeAtTurn * before &&
+        (before - speed(i - 2, i - 1)) * (first - tones[i - 1].amount) > kNoise)
+      return {first};
+    const double usual = speed(i - 1, i + 2);
+    if (std::abs(usual) * (tones[i + 2].amount - tones[i - 1].amount) < kVisible ||
+        std::abs(between) > kAlike * std::abs(usual) || std::min(before / usual, behind / usual) < kAsUsual)
+      continue;
+    if (usual < 0) return {first, second};
+    return {before > kTwoSteps * behind ? first : second};
+  }
+  return {};
+}
+
 Slips FindSlips(const TCgats& chart, std::vector<int> rows, const Ramps& ramps) {
   Slips slips;
   std::vector<Tones> untilTurn = ramps.inks;
@@ -161,6 +197,13 @@ Slips FindSlips(const TCgats& chart, std::vector<int> rows, const Ramps& ramps) 
     slips.rows.insert(slips.rows.end(), found.begin(), found.end());
     std::erase_if(rows, [&](int row) { return std::ranges::count(found, row) > 0; });
   }
+  for (int ink = 0; ink < std::ssize(ramps.inks); ++ink) {
+    Tones tones = ramps.inks[ink];
+    std::erase_if(tones,
+                  [&](const Ramps::Patch& tone) { return FindTone(chart, rows, ink, tone.amount).empty(); });
+    for (const double amount : FindRepeatedTones(ramps, std::move(tones)))
+      std::ranges::copy(FindTone(chart, rows, ink, amount), std::back_inserter(slips.rows));
+  }
   std::ranges::sort(slips.rows);
   return slips;
 }
@@ -183,38 +226,59 @@ std::vector<int> FindMisreadRows(const TCgats& chart, const Slips& slips, std::s
   return misread;
 }
 
+// Whether a sheet that was measured before tells a solid as it is now, rather than as strong as it would be
+// if the ink went on. Another day may print all of it denser. Nothing for solids that weren't printed before.
+std::optional<bool> IsAsBefore(const Ramps& ramps, const Ramps& before, int ink, double goingOn) {
+  constexpr double kSameAmount = 0.5;
+  const Tones &tones = ramps.inks[ink], &known = before.inks[ink];
+  if (known.size() < 2 || std::abs(known.back().amount - tones.back().amount) > kSameAmount)
+    return std::nullopt;
+  const Ramps::Patch& tint = known[known.size() - 2];
+  const auto above = std::ranges::lower_bound(tones, tint.amount, {}, &Ramps::Patch::amount);
+  if (above == tones.begin() || above == tones.end()) return std::nullopt;
+  const double now = ramps.GetStrength({tint.amount, GoOn(*std::prev(above), *above, tint.amount)});
+  const double told = before.GetStrength(known.back()) * now / before.GetStrength(tint);
+  return std::abs(told - ramps.GetStrength(tones.back())) < std::abs(told - goingOn);
+}
+
 // An ink that still rises before its solid, which looks like the tint beside it, may lose colour from there
 // on. Or one patch was read as the other: the solid as a tint, or that one as the solid. Patches that were
 // printed twice tell. Where the solid is lighter than the tint, neither was read as the other.
-std::vector<int> FindDoubtfulEnds(const TCgats& chart, const Ramps& ramps) {
-  constexpr double kVisible = 2, kAlike = 0.2, kTwoSteps = 1.25;
+std::vector<int> FindDoubtfulEnds(const TCgats& chart, std::span<const int> rows, const Ramps& ramps,
+                                  const Ramps* before) {
+  constexpr double kVisible = 1.5, kAlike = 0.2, kStillRises = 0.5, kTwoSteps = 1.25;
   std::vector<int> doubtful;
-  for (std::size_t ink = 0; ink < ramps.inks.size(); ++ink) {
+  for (int ink = 0; ink < std::ssize(ramps.inks); ++ink) {
     const Tones& tones = ramps.inks[ink];
     if (tones.size() < 4) continue;
     const std::span<const Ramps::Patch> ends = std::span(tones).last(4);
-    const auto riseTo = [&](int end) {
-      return ramps.GetStrength(ends[end]) - ramps.GetStrength(ends[end - 1]);
+    const auto isKnown = [&](const Ramps::Patch& tone) {
+      return !FindTone(chart, rows, ink, tone.amount).empty();
     };
-    const auto stepTo = [&](int end) { return ends[end].amount - ends[end - 1].amount; };
-    const double expected = riseTo(2) * stepTo(3) / stepTo(2);
-    if (expected < kVisible || std::abs(riseTo(3)) > kAlike * expected) continue;
-    const bool isTint = riseTo(2) > kTwoSteps * riseTo(1) * stepTo(2) / stepTo(1);
-    const double amount = ends[isTint ? 2 : 3].amount;
-    std::vector<int> rows;
-    for (int row = 0; row < chart.GetNrSamples(); ++row)
-      if (const auto amounts = chart.GetCoordinates(row);
-          FindSingleInk(amounts) == static_cast<int>(ink) && amounts[ink] == amount)
-        rows.push_back(row);
-    if (rows.size() == 1) doubtful.push_back(rows[0]);
+    if (!isKnown(ends[2]) || !isKnown(ends[3])) continue;
+    const auto speedTo = [&](int end) {
+      return (ramps.GetStrength(ends[end]) - ramps.GetStrength(ends[end - 1])) /
+             (ends[end].amount - ends[end - 1].amount);
+    };
+    const double expected = speedTo(2) * (ends[3].amount - ends[2].amount);
+    if (expected < kVisible || std::abs(speedTo(3)) > kAlike * speedTo(2)) continue;
+    const bool isTint = isKnown(ends[1]) && speedTo(2) > kTwoSteps * speedTo(1);
+    const auto isAsBefore =
+        before ? IsAsBefore(ramps, *before, ink, ramps.GetStrength(ends[2]) + expected) : std::nullopt;
+    if (!isTint && isAsBefore.value_or(speedTo(2) < kStillRises * speedTo(1))) continue;
+    const auto found = FindTone(chart, rows, ink, ends[isTint ? 2 : 3].amount);
+    if (found.size() == 1) doubtful.push_back(found[0]);
   }
   std::ranges::sort(doubtful);
   return doubtful;
 }
 
 // One patch is no reason to print less of an ink: it counts as if that went on as before.
-void DoubtEnds(const TCgats& chart, std::span<const int> rows, const Ramps& ramps, JudgedSheet& sheet) {
-  std::ranges::set_difference(FindDoubtfulEnds(chart, ramps), sheet.slips, std::back_inserter(sheet.ends));
+void DoubtEnds(const TCgats& chart, std::span<const int> rows, const Ramps& ramps, const Ramps* before,
+               JudgedSheet& sheet) {
+  std::vector<int> known;
+  std::ranges::set_difference(rows, sheet.slips, std::back_inserter(known));
+  sheet.ends = FindDoubtfulEnds(chart, known, ramps, before);
   if (sheet.ends.empty()) return;
   std::vector<int> unknown;
   std::ranges::merge(sheet.slips, sheet.ends, std::back_inserter(unknown));
@@ -224,7 +288,7 @@ void DoubtEnds(const TCgats& chart, std::span<const int> rows, const Ramps& ramp
 enum class End { first, last };
 
 // Nothing that can be told of a chart without such ramps.
-JudgedSheet JudgeRampsFrom(End end, const TCgats& chart, int inkCount) {
+JudgedSheet JudgeRampsFrom(End end, const TCgats& chart, int inkCount, const Ramps* before) {
   const auto measured = ReadRamps(chart, inkCount);
   if (!measured) return {nullptr};
   std::vector<int> rows = GetAllRows(chart);
@@ -235,14 +299,14 @@ JudgedSheet JudgeRampsFrom(End end, const TCgats& chart, int inkCount) {
   if (!ramps) return {nullptr};
   const std::vector<int> misread = FindMisreadRows(chart, slips, rows.size(), *ramps);
   if (misread.empty()) {
-    DoubtEnds(chart, rows, *ramps, sheet);
+    DoubtEnds(chart, rows, *ramps, before, sheet);
     return sheet;
   }
   const auto refuse = [](std::string fault) {
     return JudgedSheet{.chart = nullptr, .fault = std::move(fault)};
   };
   if (end == End::first &&
-      JudgeRampsFrom(End::last, ReadFromOtherEnd(chart, GetAllRows(chart)), inkCount).chart)
+      JudgeRampsFrom(End::last, ReadFromOtherEnd(chart, GetAllRows(chart)), inkCount, before).chart)
     return refuse(kReadFromOtherEnd);
   if (2 * misread.size() > rows.size()) return refuse(kOtherChart);
   return refuse(TellMisreadRows(misread));
@@ -258,8 +322,8 @@ std::string JudgedSheet::TellPassedOver() const {
          " go on like the tints before: no reason to end an ink unless measured twice.";
 }
 
-JudgedSheet JudgeRamps(const TCgats& chart, int inkCount) {
-  return JudgeRampsFrom(End::first, chart, inkCount);
+JudgedSheet JudgeRamps(const TCgats& chart, int inkCount, const Ramps* before) {
+  return JudgeRampsFrom(End::first, chart, inkCount, before);
 }
 
 JudgedSheet JudgePatches(const TCgats& chart) {

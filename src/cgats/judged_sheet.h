@@ -5,6 +5,7 @@
 #include <vector>
 
 class TCgats;
+struct Ramps;
 
 // What a sheet that was just measured tells of its press. Stored ones are read as they are.
 struct JudgedSheet {
@@ -18,7 +19,8 @@ struct JudgedSheet {
   std::string TellPassedOver() const;  // in words for people; empty for none
 };
 
-// By its ramps of single inks; patches of several inks don't count.
-JudgedSheet JudgeRamps(const TCgats& chart, int inkCount);
+// By its ramps of single inks; patches of several inks don't count. Ramps that the press printed before, in
+// amounts of this chart, tell solids, too.
+JudgedSheet JudgeRamps(const TCgats& chart, int inkCount, const Ramps* before = nullptr);
 // By all patches. Any may be repeated.
 JudgedSheet JudgePatches(const TCgats& chart);

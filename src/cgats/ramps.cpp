@@ -36,8 +36,8 @@ bool AreFinite(const TCgats& chart) {
 
 }  // namespace
 
-double Ramps::GetStrength(const Patch& patch) const {
-  return std::hypot(patch.lab[0] - paper[0], patch.lab[1] - paper[1], patch.lab[2] - paper[2]);
+double Ramps::GetDistance(const Lab& a, const Lab& b) {
+  return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
 }
 
 std::optional<int> FindSingleInk(std::span<const double> amounts) {

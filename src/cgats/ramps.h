@@ -17,7 +17,8 @@ struct Ramps {
   Lab paper;
   std::vector<std::vector<Patch>> inks;  // in rising order, without the paper
 
-  double GetStrength(const Patch& patch) const;  // how far it is from the paper
+  static double GetDistance(const Lab& a, const Lab& b);
+  double GetStrength(const Patch& patch) const { return GetDistance(patch.lab, paper); }
 };
 
 // The number of the ink that a patch prints alone, and -1 for paper. Nothing for several inks.

@@ -61,11 +61,23 @@ TInkLimit::Chart TakeSheet(JudgedSheet sheet, TQor::InkSet inkSet) {
   return sheet.chart;
 }
 
+// What the chart of the first step tells of inks that are limited since, up to their solids.
+std::optional<Ramps> ReadLimitedInks(const TInkLimit::Chart& singleInks, std::span<const double> limits) {
+  auto ramps = singleInks ? ReadRamps(*singleInks, static_cast<int>(limits.size())) : std::nullopt;
+  for (std::size_t ink = 0; ramps && ink < limits.size(); ++ink) {
+    for (Ramps::Patch& tone : ramps->inks[ink]) tone.amount /= limits[ink];
+    std::erase_if(ramps->inks[ink], [](const Ramps::Patch& tone) { return tone.amount > 100.5; });
+  }
+  return ramps;
+}
+
 // Spot colours are none of the inks that are limited.
-TInkLimit::Chart TakeRamps(TLibrary& library, const TCgats& chart, TQor::InkSet inkSet) {
+TInkLimit::Chart TakeRamps(TLibrary& library, const TCgats& chart, TQor::InkSet inkSet,
+                           const std::optional<Ramps>& before = std::nullopt) {
   JudgedSheet sheet{.chart = nullptr, .fault = TellOtherAmounts(chart)};
   if (sheet.fault.empty() && !chart.IsSpotColorDefined())
-    sheet = JudgeRamps(Arrange(library, chart, inkSet), GetNrInksInInkSet(inkSet));
+    sheet =
+        JudgeRamps(Arrange(library, chart, inkSet), GetNrInksInInkSet(inkSet), before ? &*before : nullptr);
   if (sheet.chart)
     sheet.fault = TellDecisiveSlips(sheet);
   else if (sheet.fault.empty())
@@ -167,7 +179,8 @@ int TInkLimit::SetStep1fromVisual(std::span<const double> limits) {
 
 int TInkLimit::SetStep2fromCgats(const TCgats& chart, SolidBlack solidBlack) {
   if (GetCurrentStep() < Step::SingleInks) return kRefused;
-  const Chart measured = TakeRamps(*library_, chart, values_.inkSet);
+  const Chart measured = TakeRamps(*library_, chart, values_.inkSet,
+                                   ReadLimitedInks(measured_.singleInks, values_.singleLimits));
   auto curves = measured ? ReadToneCurves(*measured, InkCount(), solidBlack) : std::nullopt;
   if (!curves) return kRefused;
   InkLimitValues found = BeginStep(Step::Tones, values_);
@@ -178,7 +191,8 @@ int TInkLimit::SetStep2fromCgats(const TCgats& chart, SolidBlack solidBlack) {
 
 std::optional<std::vector<double>> TInkLimit::SimulateStep2(const TCgats& chart,
                                                             SolidBlack solidBlack) const {
-  const Chart measured = TakeRamps(*library_, chart, values_.inkSet);
+  const Chart measured = TakeRamps(*library_, chart, values_.inkSet,
+                                   ReadLimitedInks(measured_.singleInks, values_.singleLimits));
   const auto curves = measured ? ReadToneCurves(*measured, InkCount(), solidBlack) : std::nullopt;
   if (!curves) return std::nullopt;
   return JoinCurves(curves->inks);

@@ -43,6 +43,8 @@ TEST(JudgedSheets, TellWhatWasMisreadInRamps) {
       {"right, and inks that lose colour again", losing, [](Labs&) {}, IsEmpty()},
       {"right, on brown board", brownBoard, [](Labs&) {}, IsEmpty()},
       {"a patch", usual, copy(1, 17, 1), IsEmpty(), {16}},
+      {"a tint as the one behind", usual, copy(20, 19, 1), IsEmpty(), {18}},
+      {"a tint as the one before", usual, copy(41, 42, 1), IsEmpty(), {41}},
       {"a solid as the tint before", usual, copy(32, 33, 1), IsEmpty(), {}, {32}},
       {"a tint as the solid behind", usual, copy(33, 32, 1), IsEmpty(), {}, {31}},
       {"the end of black backwards", usual, reverse(41, 44), HasSubstr("Rows 35 to 44 were misread")},

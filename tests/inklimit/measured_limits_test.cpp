@@ -106,6 +106,38 @@ TEST_F(MeasuredLimits, OneMisreadPatchDecidesNothing) {
   EXPECT_TRUE(TInkLimit::Make(library_->Get(), former, "former")) << "older limits stay readable";
 }
 
+// A solid that loses a little colour looks like one that was read as the tint beside it. The chart of the
+// first step tells which.
+TEST_F(MeasuredLimits, TonesEndWithTheSolidThatWasPrintedBefore) {
+  const struct {
+    const char* what;
+    double mostBlack;
+    bool isMisread;
+  } cases[] = {{"right", 1, false}, {"right, and black loses colour", 0.965, false}, {"misread", 1, true}};
+  for (const auto& [what, mostBlack, isMisread] : cases) {
+    SCOPED_TRACE(what);
+    const Press press("cmyk", {.gain = 0.15, .mostOfInk = {{'k', mostBlack}}});
+    const auto limit = TInkLimit::Make(library_->Get(), InkSet::CMYK);
+    ASSERT_EQ(limit->SetStep1fromCgats(PrintRamps(press, RampChart::singleInks, {.noise = 0.3})), 0);
+    ASSERT_EQ(limit->GetValues().singleLimits[3], 1);
+    const auto chart = LoadRampChart(*library_->Get(), InkSet::CMYK, RampChart::tones);
+    Patches patches;
+    for (int row = 0; row < chart->GetNrSamples(); ++row)
+      patches.emplace_back(chart->GetCoordinates(row).begin(), chart->GetCoordinates(row).end());
+    auto sheet = Measure(press, patches, {.noise = 0.3, .seed = 2});
+    const auto solid = std::ranges::find(patches, std::vector<double>{0, 0, 0, 100}) - patches.begin();
+    if (isMisread) sheet.lab[solid] = sheet.lab[solid - 1];
+    ASSERT_EQ(limit->SetStep2fromCgats(TCgats(sheet), SolidBlack::asMeasured), 0);
+    const auto darkness = [&](double black) {
+      std::vector<double> device{0, 0, 0, black};
+      limit->ConvertSample(device.data(), {0, 100}, device.data(), {1, 0}, -1);
+      return press.Lab(std::vector<double>(4, 1))[0] - press.Lab(device)[0];
+    };
+    for (const double black : {25, 50, 75, 90})
+      EXPECT_NEAR(darkness(black) / darkness(100), black / 100, 0.02) << black;
+  }
+}
+
 TEST_F(MeasuredLimits, MisreadOverprintsLimitNothing) {
   const auto chart = LoadOverprintChart(*library_->Get(), GetOverprintGroups(InkSet::CMYK)[0]);
   ASSERT_TRUE(chart);
