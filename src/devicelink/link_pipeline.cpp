@@ -734,8 +734,10 @@ bool LinkPipeline::MakeCleaner(Stages& stages) {
     };
   };
   const double most = stages.limit ? stages.limit->GetMost() : par.destination->GetNrInks();
-  auto cleaner =
-      ColorCleaner::Make(par, {.print = PrintBySample(par, makeSample, ::IsParallel(par)), .mostInk = most});
+  auto cleaner = ColorCleaner::Make(
+      par, {.print = PrintBySample(par, makeSample, ::IsParallel(par)),
+            .mostInk = most,
+            .solids = par.KeepsLabs() ? ColorCleaner::Solids::kept : ColorCleaner::Solids::matched});
   if (!cleaner) return false;
   if (cleaner->HasCleanColours()) stages.cleaner = std::move(cleaner);
   return true;
@@ -761,6 +763,15 @@ bool LinkPipeline::IsClean(std::span<const double> source) const {
   std::vector<double> colour(source.begin(), source.end());
   if (stages_->passesBlack) stages_->RemoveBlack(colour);
   return stages_->cleaner->IsClean(colour);
+}
+
+bool LinkPipeline::HasCleanColours() const { return stages_->cleaner.has_value(); }
+
+bool LinkPipeline::IsNearClean(std::span<float> amounts) const {
+  if (!stages_->cleaner) return false;
+  for (std::size_t ink = 0; stages_->passesBlack && ink < amounts.size(); ++ink)
+    if (stages_->mainChannels[ink] == stages_->sourceBlack) amounts[ink] = 0;
+  return stages_->cleaner->IsNearClean(amounts);
 }
 
 LinkPipeline::ColourSample LinkPipeline::MakeColourSample() const {
@@ -793,7 +804,7 @@ LinkPipeline::ShownSample LinkPipeline::MakeShownSample() const {
 }
 
 bool LinkPipeline::IsToldByLabAndBlack() const {
-  return !stages_->GetPar().destination->IsPseudoProc() && !stages_->isPrinted && !stages_->cleaner;
+  return !stages_->GetPar().destination->IsPseudoProc() && !stages_->isPrinted;
 }
 
 bool LinkPipeline::HasBlackAlone() const { return stages_->blackAlone != BlackAlone::asAny; }

@@ -33,6 +33,9 @@ class LinkPipeline {
 
   // Whether the colour of a source is a clean one, which own inks alone print.
   bool IsClean(std::span<const double> source) const;
+  // Whether own inks have a part in a colour, by its amounts from 0 to 255, which may change.
+  bool HasCleanColours() const;
+  bool IsNearClean(std::span<float> amounts) const;
 
   // ---- for tables of many inks: the way in two halves ----
   // First the Lab on the paper that a colour is to have.
@@ -49,7 +52,7 @@ class LinkPipeline {
 
   // ---- for tables from colours ----
   // Whether the Lab that the source shows and one amount of black tell all that is printed, but for what is
-  // printed otherwise for black nearly alone. Amounts are device values.
+  // printed otherwise for black nearly alone, and for colours near clean ones. Amounts are device values.
   bool IsToldByLabAndBlack() const;
   bool HasBlackAlone() const;
   // That Lab of any number of colours. Black that is printed apart doesn't show.

@@ -238,6 +238,11 @@ bool TProcLinkPar::FollowsBlack() const {
   return !hasOwnTable && !(blackMap == BlackGeneration::Maximum && HasManyInks());
 }
 
+bool TProcLinkPar::IsToldByLab() const {
+  if (source->GetKInk() < 0 || destination->GetKInk() < 0) return true;
+  return !FollowsBlack() && GetBlackAlone() == BlackAlone::asAny;
+}
+
 TProc& TProcLinkPar::GetPressOfSource() const {
   const auto* const unified = dynamic_cast<const TProcUnified*>(source.get());
   return unified ? *unified->GetProcOfInks() : *source;

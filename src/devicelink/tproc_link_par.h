@@ -148,6 +148,13 @@ struct TProcLinkPar {
   bool KeepsAmountOfBlack() const;
   // Whether colours that look alike get other inks when the source has another amount of black in them.
   bool FollowsBlack() const;
+  // Whether a Lab tells all that a link needs to know of a colour. It doesn't where the black of the source
+  // counts, or is replaced on a press that does without.
+  bool IsToldByLab() const;
+  // Whether the link goes by the Labs of its colours alone. Then solids that are kept clean stay solid.
+  bool KeepsLabs() const {
+    return unified && !isUserDefined && unifiedMode == TQor::UnifiedMode::Lab && IsToldByLab();
+  }
   // For spot inks over a process that process: its black is that of every job, whichever inks this has.
   TProc& GetPressOfSource() const;
   // Also for a destination that may print with cyan, magenta and yellow alone.

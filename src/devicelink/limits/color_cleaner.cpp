@@ -272,18 +272,27 @@ std::vector<float> ColorCleaner::CountOnce(std::span<const float> inks) const {
   return once;
 }
 
+double ColorCleaner::FindLargestShare(std::span<const float> inks) const {
+  std::vector<float> once;
+  if (!repeated_.empty()) inks = once = CountOnce(inks);
+  const double all = std::reduce(inks.begin(), inks.end(), 0.0);
+  double largest = 0;
+  for (const Group& group : groups_) {
+    double others = all;
+    for (const int ink : group.inks) others -= inks[ink];
+    largest = std::max(largest, ShareOf(group, inks, others));
+  }
+  return largest;
+}
+
 bool ColorCleaner::IsClean(std::span<const double> source) const {
   constexpr double kAll = 0.999;
   std::vector<float> inks(source.size());
   std::ranges::transform(source, inks.begin(), ToAmount);
-  inks = CountOnce(inks);
-  const double all = std::reduce(inks.begin(), inks.end(), 0.0);
-  return std::ranges::any_of(groups_, [&](const Group& group) {
-    double others = all;
-    for (const int ink : group.inks) others -= inks[ink];
-    return ShareOf(group, inks, others) > kAll;
-  });
+  return FindLargestShare(inks) > kAll;
 }
+
+bool ColorCleaner::IsNearClean(std::span<const float> inks) const { return FindLargestShare(inks) > 0; }
 
 bool ColorCleaner::Apply(std::span<const float> inks, std::span<float> printed, std::span<double> lab) const {
   std::ranges::fill(lab, 0.0);

@@ -50,6 +50,8 @@ class ColorCleaner {
                      std::span<double> lab = {}) const;
   // Whether own inks alone print this colour of the source.
   bool IsClean(std::span<const double> source) const;
+  // Whether they have a part in it, by its amounts.
+  bool IsNearClean(std::span<const float> inks) const;
 
  private:
   class Search;
@@ -64,6 +66,7 @@ class ColorCleaner {
 
   std::vector<float> CountOnce(std::span<const float> inks) const;
   double ShareOf(const Group& group, std::span<const float> inks, double others) const;
+  double FindLargestShare(std::span<const float> inks) const;
 
   std::vector<Group> groups_;  // pairs come first
   // Channels of the source that print the ink of another one again, and that one.

@@ -47,10 +47,7 @@ TProcLinkUnified::TProcLinkUnified(TProcLinkPar par, LinkSample function)
 
 int TProcLinkUnified::GetMaxInks() { return SharedBuffer::kMostInks; }
 
-bool TProcLinkUnified::HasLab() const {
-  const TProcLinkPar& par = GetProcLinkPar();
-  return par.unifiedMode == TQor::UnifiedMode::Lab && IsToldByLab(par);
-}
+bool TProcLinkUnified::HasLab() const { return GetProcLinkPar().KeepsLabs(); }
 
 bool TProcLinkUnified::HasFewEnoughInks() const {
   if (GetProcLinkPar().source->GetNrInks() <= GetMaxInks()) return true;

@@ -44,16 +44,6 @@ PointColours::Sample SampleInks(LinkSample sample, std::size_t sourceInks, std::
   };
 }
 
-}  // namespace
-
-bool IsToldByLab(const TProcLinkPar& par) {
-  const int black = par.destination->GetKInk();
-  if (par.source->GetKInk() < 0 || black < 0) return true;
-  return !par.FollowsBlack() && par.GetBlackAlone() == BlackAlone::asAny;
-}
-
-namespace {
-
 template <class Show>
 PointColours MakeLabPoints(const TProcLinkPar& par, const Show& show) {
   const auto makeSample = [=] {
@@ -129,7 +119,7 @@ BentCells::Correct MakeCorrection(std::shared_ptr<const LinkPipeline> pipeline) 
 
 namespace {
 
-InksOfLabAndBlack::IsBlackAlone FindBlackAlone(const TProc& source) {
+InksOfLabAndBlack::IsApart FindBlackAlone(const TProc& source) {
   std::vector<int> hiding;
   if (const auto* const unified = dynamic_cast<const TProcUnified*>(&source))
     for (const auto& [ink, opacity] : unified->GetOpaqueSpotInks()) hiding.push_back(ink);
@@ -144,6 +134,18 @@ InksOfLabAndBlack::IsBlackAlone FindBlackAlone(const TProc& source) {
     return hasBlack && besideBlack.GetShareOfBlack([&](int ink) {
       return mainChannels[ink] == black ? 0 : planes[ink][pixel] / kSolid;
     }) > 0;
+  };
+}
+
+InksOfLabAndBlack::IsApart FindApart(std::shared_ptr<const LinkPipeline> pipeline, const TProc& source) {
+  auto isBlackAlone = pipeline->HasBlackAlone() ? FindBlackAlone(source) : nullptr;
+  if (!pipeline->HasCleanColours()) return isBlackAlone;
+  return [pipeline = std::move(pipeline), isBlackAlone = std::move(isBlackAlone)](
+             InksOfLabAndBlack::Planes planes, std::size_t pixel) {
+    if (isBlackAlone && isBlackAlone(planes, pixel)) return true;
+    std::array<float, SharedBuffer::kMostInks> amounts;
+    for (std::size_t ink = 0; ink < planes.size(); ++ink) amounts[ink] = planes[ink][pixel];
+    return pipeline->IsNearClean(std::span(amounts).first(planes.size()));
   };
 }
 
@@ -190,15 +192,15 @@ std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<c
       return true;
     };
   };
-  auto isBlackAlone = pipeline->HasBlackAlone() ? FindBlackAlone(*par.source) : nullptr;
+  auto isApart = FindApart(pipeline, *par.source);
   InksOfLabAndBlack::FindBlack findBlack;
-  if (!IsToldByLab(par)) findBlack = [=](auto amounts, auto black) { pipeline->FindBlack(amounts, black); };
+  if (!par.IsToldByLab()) findBlack = [=](auto amounts, auto black) { pipeline->FindBlack(amounts, black); };
   return std::make_shared<InksOfLabAndBlack>(
       InksOfLabAndBlack{.labs = MakeLabPoints(par, pipeline),
                         .leastBlack = std::move(leastBlack),
                         .findBlack = std::move(findBlack),
                         .toInks = std::make_shared<LabBlackTable>(inks, makePrint, MakeCorrection(pipeline)),
-                        .isBlackAlone = std::move(isBlackAlone)});
+                        .isApart = std::move(isApart)});
 }
 
 PointColours MakeInkPoints(LinkSample function, const TProcLinkPar& par) {

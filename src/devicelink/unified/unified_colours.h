@@ -16,10 +16,6 @@ struct TWFC;
 
 // The colours that unified links keep: those of the points of their grids, and the table from Lab to inks.
 
-// Whether a Lab tells all that a link needs to know of a colour. It doesn't where the black of the source
-// counts, or is replaced on a press that does without.
-bool IsToldByLab(const TProcLinkPar& par);
-
 // On the press, which prints neighbouring colours with quite different ones: tables must not mix these.
 bool IsPressOfManyInks(const TProcLinkPar& par);
 

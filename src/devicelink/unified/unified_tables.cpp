@@ -46,10 +46,10 @@ UnifiedTables::UnifiedTables(UnifiedGrid grid, PointColours colours, Settings se
                      return (labs_ ? *labs_ : points_).Calculate(colours, labs, end);
                    }) {
   if (labs_ && !hasProducts_) labsOfAll_ = LabsOfInks::Make(grid_, *labs_, settings_.mostMemory);
-  if (labs_ && settings_.byLabAndBlack->isBlackAlone) {
-    gridOfBlackAlone_ = grid_.WithTraces();
-    blackAlone_ =
-        std::make_unique<const GridPoints>(gridOfBlackAlone_, std::move(colours), settings_.mostMemory);
+  if (labs_ && settings_.byLabAndBlack->isApart) {
+    gridWithTraces_ = grid_.WithTraces();
+    pointsApart_ =
+        std::make_unique<const GridPoints>(gridWithTraces_, std::move(colours), settings_.mostMemory);
   }
   const auto& [inNoInk, inSolid, outNoInk, outSolid] = settings_.encoding;
   for (int byte = 0; byte < 256; ++byte) {
@@ -236,15 +236,15 @@ bool UnifiedTables::FindAmounts(Block& block) const {
   const auto pixels = std::span(block.pixels).first(block.count);
   float* const outputs = block.outputs.data();
   if (!labs_) return Interpolate(points_, block, pixels, outputs);
-  std::size_t alone = 0;
-  const auto isAlone = [&](std::uint32_t pixel) {
-    return settings_.byLabAndBlack->isBlackAlone(block.planes, pixel);
+  std::size_t apart = 0;
+  const auto isApart = [&](std::uint32_t pixel) {
+    return settings_.byLabAndBlack->isApart(block.planes, pixel);
   };
-  if (blackAlone_ && std::ranges::any_of(pixels, isAlone))
-    alone = std::ranges::stable_partition(pixels, isAlone).begin() - pixels.begin();
-  return (alone == 0 || Interpolate(*blackAlone_, block, pixels.first(alone), outputs)) &&
-         (alone == pixels.size() ||
-          PrintColours(block, pixels.subspan(alone), outputs + alone * settings_.outputs));
+  if (pointsApart_ && std::ranges::any_of(pixels, isApart))
+    apart = std::ranges::stable_partition(pixels, isApart).begin() - pixels.begin();
+  return (apart == 0 || Interpolate(*pointsApart_, block, pixels.first(apart), outputs)) &&
+         (apart == pixels.size() ||
+          PrintColours(block, pixels.subspan(apart), outputs + apart * settings_.outputs));
 }
 
 bool UnifiedTables::PrintColours(Block& block, std::span<std::uint32_t> pixels, float* outputs) const {

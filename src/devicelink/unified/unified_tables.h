@@ -32,7 +32,7 @@ class LabToProcTable;
 // How a link prints colours of many inks: their Lab and one amount of black tell it.
 struct InksOfLabAndBlack {
   using Planes = std::span<const std::uint8_t* const>;
-  using IsBlackAlone = std::function<bool(Planes planes, std::size_t pixel)>;
+  using IsApart = std::function<bool(Planes planes, std::size_t pixel)>;
   using FindBlack = std::function<void(std::span<const float* const> amounts, std::span<float> black)>;
 
   PointColours labs;
@@ -41,9 +41,9 @@ struct InksOfLabAndBlack {
   std::shared_ptr<const LabToProcTable> leastBlack;
   FindBlack findBlack;
   std::shared_ptr<const LabBlackTable> toInks;
-  // Whether black is nearly alone. With traces of other inks it gives way to quite different ones, of which
-  // points of amounts tell more. Null where it doesn't.
-  IsBlackAlone isBlackAlone{};
+  // Whether points of amounts tell more of a pixel: black that is nearly alone gives way to quite different
+  // inks with traces of others, and so do colours that are kept clean. Null where there are none.
+  IsApart isApart{};
 };
 
 // What a unified link converts images with. Labs of process inks under up to six spot inks are products of
@@ -149,8 +149,8 @@ class UnifiedTables : public LinkConverter {
   GridPoints points_;
   const std::unique_ptr<const GridPoints> labs_;   // beside points of amounts
   std::unique_ptr<const LabsOfInks> labsOfAll_{};  // where there are no products
-  UnifiedGrid gridOfBlackAlone_{};
-  std::unique_ptr<const GridPoints> blackAlone_{};
+  UnifiedGrid gridWithTraces_{};
+  std::unique_ptr<const GridPoints> pointsApart_{};
   std::uint8_t fromCaller_[256], toCaller_[256];
   ColorCleaner cleaner_;
   UDLSolidCorrection solids_;

@@ -65,6 +65,45 @@ struct LimitsOfLinks : testing::Test {
   const std::shared_ptr<TProcFac> processes = library->GetProcFac();
 };
 
+TEST_F(LimitsOfLinks, LeaveImagesLikeSingleColoursWhereSomeAreClean) {
+  const Process coated = processes->MakeProc("ISOCoated_v2_eci.icc"),
+                uncoated = processes->MakeProc("Uncoated press.icc"),
+                seven = processes->MakeProc("Seven inks.icc");
+  // Overprints of all inks, and what lies around clean ones.
+  const std::vector<Bytes> ofSeven{{0, 0, 0, 0, 22, 255, 0},  {57, 0, 0, 0, 0, 255, 168},
+                                   {0, 193, 0, 0, 134, 0, 0}, {200, 0, 0, 0, 0, 0, 0},
+                                   {200, 0, 0, 0, 9, 0, 0},   {200, 0, 16, 0, 0, 30, 0},
+                                   {120, 0, 0, 60, 0, 0, 0},  {255, 0, 90, 0, 0, 255, 0}};
+  const std::vector<Bytes> ofFour{
+      {0, 255, 0, 0}, {0, 230, 0, 0}, {255, 0, 0, 0}, {0, 255, 8, 0}, {90, 255, 0, 0}};
+  const struct {
+    const char* name;
+    Process source, destination;
+    const std::vector<Bytes>& colours;
+    TQor::ProcLinkPar request{};
+  } cases[]{
+      {"from many inks", seven, uncoated, ofSeven},
+      {"with the black of the source", seven, coated, ofSeven, {.blackMap = TQor::BlackGeneration::Black}},
+      {"unified, to darker solids", uncoated, coated, ofFour, {.unified = true}}};
+  for (const auto& [name, source, destination, colours, request] : cases) {
+    SCOPED_TRACE(name);
+    TQor::ProcLinkPar wanted = request;
+    const auto clean = std::make_shared<TCleanColorsSettings>();
+    for (const int ink : {0, 1}) clean->AddPrimary(ink);
+    wanted.cleanColors = clean;
+    const auto link = library->GetProcLinkFac()->MakeProcLink("dorvu", source, destination, wanted);
+    ASSERT_TRUE(link);
+    Bytes image;
+    for (const Bytes& colour : colours) image.insert(image.end(), colour.begin(), colour.end());
+    const Bytes printed = Convert(*link, image, colours.size());
+    const std::size_t inks = destination->GetNrInks();
+    for (std::size_t i = 0; i < colours.size(); ++i) {
+      const Bytes pixel(&printed[i * inks], &printed[(i + 1) * inks]);
+      EXPECT_LE(Difference(*destination, pixel, ConvertOne(*link, colours[i])), 1.5) << "colour " << i;
+    }
+  }
+}
+
 TEST_F(LimitsOfLinks, HoldForCleanColoursWhichLeaveSpotColoursAlone) {
   const Process coated = processes->MakeProc("ISOCoated_v2_eci.icc"),
                 uncoated = processes->MakeProc("Uncoated press.icc"),
