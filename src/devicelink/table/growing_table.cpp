@@ -319,17 +319,19 @@ std::unique_lock<std::mutex> GrowingTable::TakeTurn() const {
   return pipeline_->IsParallel() ? std::unique_lock<std::mutex>() : std::unique_lock(turn_);
 }
 
-bool GrowingTable::MakeMissing(Chunk& chunk, std::size_t count, const std::stop_token& end) const {
+bool GrowingTable::MakeMissing(const Chunk& chunk, const LinkPixels& pixels, const std::uint8_t* hints,
+                               double tolerance) const {
   std::vector<std::uint32_t> missing;
-  for (std::size_t i = 0; i < count; ++i)
+  for (std::size_t i = 0; i < pixels.count; ++i)
     if (parts_->states[chunk.parts[i]].load(std::memory_order_acquire) == Part::unknown &&
-        (missing.empty() || missing.back() != chunk.parts[i]))
+        (!hints || hints[i] > tolerance) && (missing.empty() || missing.back() != chunk.parts[i]))
       missing.push_back(chunk.parts[i]);
   if (missing.empty()) return true;
   if (!pipeline_) {
     for (const std::uint32_t part : missing) FindState(part);
     return true;
   }
+  const std::stop_token end = pixels.GetEnd();
   const auto turn = TakeTurn();
   const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
   return std::ranges::all_of(missing, [&](std::uint32_t part) {
@@ -349,7 +351,7 @@ bool GrowingTable::Convert(const LinkPixels& pixels, const std::uint8_t* hints, 
       for (std::size_t i = 0; i < part.count; ++i, plane += part.inStep) chunk->parts[i] += partOf[*plane];
     }
     const std::uint8_t* const ofPart = hints ? hints + first : nullptr;
-    if (!MakeMissing(*chunk, part.count, part.GetEnd())) return false;
+    if (!MakeMissing(*chunk, part, ofPart, tolerance)) return false;
     // The source may lie where the table writes.
     FindFine(*chunk, part, ofPart, tolerance);
     {

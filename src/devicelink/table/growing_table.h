@@ -75,7 +75,8 @@ class GrowingTable {
   PointsOfParts FindPoints(std::span<const std::uint32_t> parts, std::span<const Part> states) const;
 
   std::unique_lock<std::mutex> TakeTurn() const;
-  bool MakeMissing(Chunk& chunk, std::size_t count, const std::stop_token& end) const;
+  bool MakeMissing(const Chunk& chunk, const LinkPixels& pixels, const std::uint8_t* hints,
+                   double tolerance) const;
   bool Make(std::uint32_t part, Maker& maker) const;
   void FindState(std::uint32_t part) const;
   bool MakeHalved(std::uint32_t part, Maker& maker) const;

@@ -525,14 +525,14 @@ int UnifiedTables::ConvertColours(const LinkPixels& pixels, Shown shown) const {
   return 0;
 }
 
-bool UnifiedTables::PrintProcess(const LinkPixels& pixels) const {
+bool UnifiedTables::PrintProcess(const LinkPixels& pixels, const std::uint8_t* hints) const {
   std::array<const std::uint8_t*, kMostInksOfProcessTable> inks{};
   for (std::size_t ink = 0; ink < grid_.inksAhead; ++ink) inks[ink] = pixels.in[grid_.channels[ink]];
   LinkPixels process = pixels;
   process.in = std::span(inks).first(grid_.inksAhead);
-  if (growingTable_) return growingTable_->Convert(process);
+  if (growingTable_) return growingTable_->Convert(process, hints);
   const FineTable* const table = GetProcessTable(pixels.GetEnd());
-  if (table) table->Convert(process);
+  if (table) table->Convert(process, hints);
   return table != nullptr;
 }
 
@@ -546,8 +546,10 @@ bool UnifiedTables::ConvertSome(Block& block, const LinkPixels& pixels,
     });
     block.planes[ink] = amounts;
   }
+  std::vector<std::uint8_t> areProcess(pixels.count, 1);
+  for (const std::uint32_t pixel : some) areProcess[pixel] = 0;
   // The planes may be those that are read.
-  if (!PrintProcess(pixels) || !Interpolate(block)) return false;
+  if (!PrintProcess(pixels, areProcess.data()) || !Interpolate(block)) return false;
   SeparateAmounts(block.outputs.data(), static_cast<int>(block.printed.size()), block.count,
                   block.printed.data());
   for (std::size_t ink = 0; ink < block.printed.size(); ++ink)

@@ -113,7 +113,8 @@ class UnifiedTables : public LinkConverter {
   std::shared_ptr<const InkProducts> GetProducts(std::uint32_t spots, const std::stop_token& end) const;
   bool MayUseProcessTable() const;
   const FineTable* GetProcessTable(const std::stop_token& end) const;
-  bool PrintProcess(const LinkPixels& pixels) const;
+  // Where there are hints, only pixels that have one.
+  bool PrintProcess(const LinkPixels& pixels, const std::uint8_t* hints = nullptr) const;
   bool HasSpots(const LinkPixels& pixels) const;
   // From memory, as far as it knows their colours, or all of them anew: with the same bytes.
   int ConvertWith(Memory& memory, const LinkPixels& pixels) const;

@@ -8,17 +8,43 @@
 namespace {
 
 using Bytes = std::vector<std::uint8_t>;
-using TablesOfManyInks = LinkPipelines;
+
+constexpr int kInks = 4, kPrinted = 7, kPoints = 16;
+
+class TablesOfManyInks : public LinkPipelines {
+ protected:
+  std::unique_ptr<const GrowingTable> MakeTable() const {
+    const std::vector<const std::uint8_t*> noCurves(kInks);
+    return std::make_unique<const GrowingTable>(link_.par, TableLayout{.points = kPoints}, link_.pipeline,
+                                                noCurves, std::span<const std::uint8_t* const>());
+  }
+
+ private:
+  const Link link_ = Make(kCoated, kSeven, {.maxCoverage = 250});
+};
+
+// Under spot inks, process inks can have any amounts, and each would take its own points.
+TEST_F(TablesOfManyInks, CalculateNothingForPixelsThatTheyLeaveOut) {
+  const Bytes page{10, 20, 30, 40, 200, 100, 0, 50};
+  constexpr std::uint8_t kLeftOut = 0, kWritten = 1;
+  Bytes printed(2 * kPrinted);
+  const auto in = PlanesOf<const std::uint8_t>(page.data(), kInks);
+  const auto out = PlanesOf(printed.data(), kPrinted);
+  const auto table = MakeTable();
+  const auto tellParts = [&](const Bytes& hints) {
+    EXPECT_TRUE(table->Convert({.in = in, .inStep = kInks, .out = out, .outStep = kPrinted, .count = 2},
+                               hints.data()));
+    std::uint32_t parts = 0;
+    if (const auto growth = table->TellGrowth()) std::memcpy(&parts, growth->data(), sizeof parts);
+    return parts;
+  };
+  EXPECT_EQ(tellParts({kLeftOut, kLeftOut}), 0U);
+  EXPECT_EQ(tellParts({kLeftOut, kWritten}), 1U);
+}
 
 // A file can be right by its digest and tell something else than this program keeps.
 TEST_F(TablesOfManyInks, TakeOnlyWhatTheyHaveTold) {
-  constexpr int kInks = 4, kPrinted = 7, kPoints = 16, kPixels = 50;
-  const Link link = Make(kCoated, kSeven, {.maxCoverage = 250});
-  const std::vector<const std::uint8_t*> noCurves(kInks);
-  const auto makeTable = [&] {
-    return std::make_unique<const GrowingTable>(link.par, TableLayout{.points = kPoints}, link.pipeline,
-                                                noCurves, std::span<const std::uint8_t* const>());
-  };
+  constexpr int kPixels = 50;
   Bytes page(kInks * kPixels);
   std::ranges::generate(page, [random = std::mt19937(1)]() mutable { return std::uint8_t(random()); });
   const auto print = [&](const GrowingTable& table) {
@@ -29,7 +55,7 @@ TEST_F(TablesOfManyInks, TakeOnlyWhatTheyHaveTold) {
         table.Convert({.in = in, .inStep = kInks, .out = out, .outStep = kPrinted, .count = kPixels}));
     return printed;
   };
-  const auto table = makeTable();
+  const auto table = MakeTable();
   const Bytes printed = print(*table);
   const std::string told = table->TellGrowth().value();
   std::uint32_t parts = 0, first = 0, second = 0;
@@ -38,7 +64,7 @@ TEST_F(TablesOfManyInks, TakeOnlyWhatTheyHaveTold) {
   std::memcpy(&second, &told[8], sizeof second);
   ASSERT_GT(parts, 2U);
 
-  const auto next = makeTable();
+  const auto next = MakeTable();
   const auto with = [&](std::size_t at, std::uint32_t number, std::size_t size = sizeof(std::uint32_t)) {
     std::string damaged = told;
     std::memcpy(&damaged[at], &number, size);
