@@ -482,3 +482,24 @@ std::vector<const InkLattice::Overprint*> InkLattice::FindOverprintsNear(const C
   for (const auto& [apart, overprint] : near) overprints.push_back(overprint);
   return overprints;
 }
+
+std::vector<const InkLattice::Overprint*> InkLattice::FindOverprintsWith(int ink, const Depths& others,
+                                                                         const Colour& lab) const {
+  std::array<std::pair<double, const Overprint*>, 2> nearest{{{kNever, nullptr}, {kNever, nullptr}}};
+  int combination = -1;
+  bool isOfThem = false;
+  for (const Overprint& overprint : overprints_) {
+    if (std::exchange(combination, overprint.combination) != overprint.combination) {
+      isOfThem = overprint.depths[ink] > 0;
+      for (int other = 0; isOfThem && other < others.size(); ++other)
+        isOfThem = other == ink || others[other] > 0 || overprint.depths[other] == 0;
+    }
+    if (!isOfThem) continue;
+    const bool isSolid = overprint.depths[ink] >= objective_.DepthOf(ink, 1);
+    nearest[isSolid] = std::min(nearest[isSolid], {(overprint.lab - lab).norm(), &overprint});
+  }
+  std::vector<const Overprint*> overprints;
+  for (const auto& [apart, overprint] : nearest)
+    if (overprint) overprints.push_back(overprint);
+  return overprints;
+}

@@ -40,6 +40,8 @@ class InkLattice {
   };
   // The nearest ones of other inks each, from which a search may come to within this of the colour.
   std::vector<const Overprint*> FindOverprintsNear(const Colour& lab, double asNear) const;
+  // The nearest tint and the nearest solid of an ink, alone or over those that have any depth in `others`.
+  std::vector<const Overprint*> FindOverprintsWith(int ink, const Depths& others, const Colour& lab) const;
   const std::vector<Overprint>& GetOverprints() const { return overprints_; }
   const std::vector<InkObjective::Bounds>& GetBounds() const { return bounds_; }  // of each set of inks
 

@@ -123,6 +123,13 @@ struct TXYZ2DevMcMethod::Parts {
                     InkObjective::Found& best) const;
   void TryOverprints(const Request& options, const Colour& lab, const InkLattice::Start& start,
                      InkObjective::Found& best) const;
+  InkObjective::Found MakeUpFor(const Request& options, const Colour& lab, const Depths& others,
+                                const Depths& start) const;
+  // The best with any amount of one ink beside cyan, magenta, yellow and black, and the others as they are.
+  std::optional<InkObjective::Found> SearchWith(int ink, const Request& options, const Colour& lab,
+                                                const Depths& others) const;
+  // Lets others join cyan, magenta and yellow little by little, as far as these miss the colour.
+  void JoinOthers(const Request& options, const Colour& lab, InkObjective::Found& best) const;
   // What others may not take the place of.
   Depths FindKept(const TMap& options, const OfPage& ofPage) const;
   double SumOf(const Depths& depths) const;                    // of the amounts
@@ -344,6 +351,84 @@ bool TXYZ2DevMcMethod::Parts::MakeLattice() const {
   });
 }
 
+// Cyan, magenta, yellow and black make up for what there is of the others.
+InkObjective::Found TXYZ2DevMcMethod::Parts::MakeUpFor(const Request& options, const Colour& lab,
+                                                       const Depths& others, const Depths& start) const {
+  InkObjective::Bounds bounds = objective.BoundsOf(0);
+  for (int ink = 0; ink < others.size(); ++ink)
+    if (boundsOfCmy->high[ink] == 0) bounds.low[ink] = bounds.high[ink] = others[ink];
+  return SearchFrom(options, lab, bounds, start, nullptr);
+}
+
+std::optional<InkObjective::Found> TXYZ2DevMcMethod::Parts::SearchWith(int ink, const Request& options,
+                                                                       const Colour& lab,
+                                                                       const Depths& others) const {
+  constexpr int kMostTimes = 3;  // a search ends after some steps, which may not have led far enough
+  constexpr double kLeastGain = 0.1;
+  InkObjective::Bounds bounds = objective.BoundsOf(0);
+  for (int other = 0; other < others.size(); ++other)
+    if (other != ink && boundsOfCmy->high[other] == 0) bounds.low[other] = bounds.high[other] = others[other];
+  std::optional<InkObjective::Found> best;
+  for (const InkLattice::Overprint* const overprint :
+       lattice->FindOverprintsWith(ink, boundsOfCmy->high, lab)) {
+    InkObjective::Found found = SearchFrom(options, lab, bounds, overprint->depths, nullptr);
+    for (int time = 1; time < kMostTimes; ++time) {
+      const double before = found.cost;
+      found = SearchFrom(options, lab, bounds, found.depths, nullptr);
+      if (!(found.cost < before - kLeastGain)) break;
+    }
+    if (std::isfinite(found.cost) && (!best || found.cost < best->cost)) best = std::move(found);
+  }
+  return best;
+}
+
+// Each of the others is tried alone, so that neighbouring colours find the same ones. Where two are nearly as
+// good, there is some of both.
+void TXYZ2DevMcMethod::Parts::JoinOthers(const Request& options, const Colour& lab,
+                                         InkObjective::Found& best) const {
+  constexpr double kWorthIt = 0.5, kClearly = 4;       // gains
+  constexpr double kLeastLoss = 0.5, kMostLoss = 3.5;  // of mixtures on the way
+  constexpr double kRivals = 1;                        // by how much less they gain
+  // What has joined by now can belong to quite other inks, as long as it misses the colour.
+  constexpr double kNear = 1, kFar = 3.5;
+  if (best.missed <= kWorthIt) return;
+  if (best.missed > kNear)
+    best = MakeUpFor(options, lab, std::clamp((kFar - best.missed) / (kFar - kNear), 0.0, 1.0) * best.depths,
+                     best.depths);
+  struct Other {
+    int ink;
+    double amount, gain;
+  };
+  std::vector<Other> others;
+  double most = 0;
+  for (int ink = 0; ink < best.depths.size(); ++ink) {
+    if (boundsOfCmy->high[ink] > 0) continue;
+    const auto found = SearchWith(ink, options, lab, best.depths);
+    if (!found || best.missed - found->missed <= kWorthIt) continue;
+    const double amount = objective.AmountOf(ink, found->depths[ink]),
+                 now = objective.AmountOf(ink, best.depths[ink]);
+    Depths between = best.depths;
+    between[ink] = objective.DepthOf(ink, std::midpoint(now, amount));
+    const double loss =
+        MakeUpFor(options, lab, between, (best.depths + found->depths) / 2).missed - best.missed;
+    const double gain =
+        (best.missed - found->missed) * std::clamp((kMostLoss - loss) / (kMostLoss - kLeastLoss), 0.0, 1.0);
+    others.push_back({ink, amount, gain});
+    most = std::max(most, gain);
+  }
+  if (most <= kWorthIt) return;
+  const auto weigh = [&](const Other& other) { return std::max(0.0, 1 - (most - other.gain) / kRivals); };
+  double weights = 0;
+  for (const Other& other : others) weights += weigh(other);
+  const double share = std::min(1.0, (most - kWorthIt) / (kClearly - kWorthIt));
+  Depths joined = best.depths;
+  for (const Other& other : others)
+    joined[other.ink] =
+        objective.DepthOf(other.ink, std::lerp(objective.AmountOf(other.ink, joined[other.ink]), other.amount,
+                                               share * weigh(other) / weights));
+  best = MakeUpFor(options, lab, joined, joined);
+}
+
 bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<double> device,
                                      double& distance, Starts starts) const {
   if (!MakeLattice()) return false;
@@ -397,9 +482,12 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   if (!std::isfinite(best.cost)) return false;
   if (!keepsHue) {
     if (!withCmy) TryOtherSets(options, lab, start, best);
-    const double farFromCmy = lattice->GetBounds().size() == 1 ? kMissed : kFarFromCmy;
-    const bool keepsCmy = withCmy && ShareOfHue(colour) * best.missed < farFromCmy;
-    if (starts == Starts::all && !keepsCmy) TryOverprints(options, lab, start, best);
+    const bool joins = withCmy && lattice->GetBounds().size() == 1,
+               keepsCmy = withCmy && ShareOfHue(colour) * best.missed < kFarFromCmy;
+    if (starts == Starts::all && joins)
+      JoinOthers(options, lab, best);
+    else if (starts == Starts::all && !keepsCmy)
+      TryOverprints(options, lab, start, best);
     if (withCmy) {
       Colour printed;
       if (!objective.Print(best.depths, printed)) return false;
