@@ -12,6 +12,7 @@
 #include "platform/parallel/made_once.h"
 #include "separation/black_ink.h"
 #include "separation/far_colours.h"
+#include "separation/far_inks.h"
 #include "separation/gamut_map.h"
 #include "separation/ink_lattice.h"
 #include "separation/ink_objective.h"
@@ -47,15 +48,12 @@ std::optional<InkObjective::Bounds> FindBoundsOfCmy(const TXYZ2DevMethod& proces
   return bounds;
 }
 
-// Differences in hue count more, where the hue is to be kept.
-Eigen::Matrix3d ViewAlongHue(ColorIn lab) {
-  constexpr double kOfHue = 15;
-  const double chroma = std::hypot(lab[1], lab[2]);
-  Eigen::Matrix3d view = Eigen::Matrix3d::Identity();
-  if (chroma > 0)
-    view.bottomRightCorner<2, 2>() << lab[1] / chroma, lab[2] / chroma, -kOfHue * lab[2] / chroma,
-        kOfHue * lab[1] / chroma;
-  return view;
+// How much more a difference in hue counts, where it is to be kept. The duller a colour is, the less its hue
+// is worth.
+constexpr double kOfHue = 15;
+double WorthOfHueIn(const Colour& lab) {
+  constexpr double kVivid = 100;
+  return std::lerp(1, kOfHue, std::pow(std::min(lab.tail<2>().norm() / kVivid, 1.0), 2));
 }
 
 // Whether amounts that hardly differ print the same.
@@ -89,6 +87,7 @@ struct TXYZ2DevMcMethod::Parts {
   // needs none.
   mutable std::unique_ptr<InkLattice> lattice{};
   mutable std::unique_ptr<InkReach> reach{};
+  mutable std::unique_ptr<const FarInks> farInks{};  // where some inks never met
   mutable MadeOnce<bool> hasLattice{};
   // Where the library is set to print with little black.
   std::unique_ptr<const MinimalBlackSeparation> minimalBlack{};
@@ -100,6 +99,7 @@ struct TXYZ2DevMcMethod::Parts {
     double pull = 5;        // to the black that is asked for
     double lightness = 1;   // how much a difference in it counts
     Depths kept{};          // the least of each ink, where there is any
+    double ofHue = kOfHue;  // how much more a difference in it counts, where it is to be kept
   };
 
   bool MakeLattice() const;  // false when the process fails
@@ -119,6 +119,10 @@ struct TXYZ2DevMcMethod::Parts {
   std::optional<OfPage> SearchCmy(const Request& options, const Colour& lab) const;
   InkObjective::Found KeepBelowMost(const Request& options, const Colour& lab,
                                     const InkObjective::Found& unlimited) const;
+  // For colours far beyond inks that never met. False for others. The start has the nearest inks, where the
+  // hue is to be kept.
+  bool MixSets(const Request& options, const Colour& lab, const Depths& start,
+               InkObjective::Found& best) const;
   void TryOtherSets(const Request& options, const Colour& lab, const InkLattice::Start& start,
                     InkObjective::Found& best) const;
   void TryOverprints(const Request& options, const Colour& lab, const InkLattice::Start& start,
@@ -170,7 +174,7 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const Request& options, 
   InkObjective::Wish wish{.lab = lab, .bounds = bounds, .black = wanted, .home = home};
   wish.asNear = asNear;
   wish.view(0, 0) = options.lightness;
-  if (options.backProjection == kKeepHue) wish.view = ViewAlongHue(std::array{lab[0], lab[1], lab[2]});
+  if (options.backProjection == kKeepHue) wish.view = ViewAlongHue(lab, options.ofHue);
   return objective.Descend(wish, depths);
 }
 
@@ -270,6 +274,24 @@ double TXYZ2DevMcMethod::Parts::LeastBlackFor(const TMap& options, const Depths&
          std::min(wanted, objective.AmountOf(black, ofSimilarColours[black]));
 }
 
+// Not where a limit keeps the inks from a colour: there steady plates and black count, too.
+bool TXYZ2DevMcMethod::Parts::MixSets(const Request& asked, const Colour& lab, const Depths& start,
+                                      InkObjective::Found& best) const {
+  const bool keepsHue = asked.backProjection == kKeepHue;
+  double missed = best.missed;
+  if (Colour nearest; keepsHue && objective.Print(start, nearest)) missed = (lab - nearest).norm();
+  if (!farInks || !FarInks::AreFor(missed) || IsFull(asked, best.depths)) return false;
+  Request options = asked;
+  options.ofHue = keepsHue ? WorthOfHueIn(lab) : 1;
+  const auto search = [&](const InkObjective::Bounds& inks, const Depths& from, double asNear) {
+    return SearchFrom(options, lab, inks, from, nullptr, asNear);
+  };
+  const double mostInk = options.mostInk.value_or(std::numeric_limits<double>::infinity());
+  auto found = farInks->Find({lab, missed, mostInk, options.ofHue}, start, search);
+  if (found) best = *std::move(found);
+  return found.has_value();
+}
+
 // Some colours lie off the way.
 void TXYZ2DevMcMethod::Parts::TryOtherSets(const Request& options, const Colour& lab,
                                            const InkLattice::Start& start, InkObjective::Found& best) const {
@@ -346,8 +368,11 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
 bool TXYZ2DevMcMethod::Parts::MakeLattice() const {
   return *hasLattice.Get({}, [this] {
     lattice = InkLattice::Make(process, objective);
-    if (lattice) reach = std::make_unique<InkReach>(objective, *lattice);
-    return lattice != nullptr;
+    if (!lattice) return false;
+    reach = std::make_unique<InkReach>(objective, *lattice);
+    if (lattice->GetBounds().size() > 1)
+      farInks = std::make_unique<const FarInks>(objective, *lattice, *reach);
+    return true;
   });
 }
 
@@ -480,7 +505,8 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   for (int known = 0; keepsHue && known < std::ssize(process.GetKnownInks()); ++known)
     tryFrom(known, given, nullptr);
   if (!std::isfinite(best.cost)) return false;
-  if (!keepsHue) {
+  const bool isMixed = !withCmy && MixSets(options, lab, keepsHue ? given : start.home.depths, best);
+  if (!keepsHue && !isMixed) {
     if (!withCmy) TryOtherSets(options, lab, start, best);
     const bool joins = withCmy && lattice->GetBounds().size() == 1,
                keepsCmy = withCmy && ShareOfHue(colour) * best.missed < kFarFromCmy;

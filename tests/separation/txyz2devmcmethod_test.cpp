@@ -6,6 +6,7 @@
 #include <cmath>
 #include <numbers>
 #include <numeric>
+#include <optional>
 #include <random>
 
 #include "library/tlibrary.h"
@@ -413,6 +414,28 @@ TEST_F(ManyInks, ChangeSteadilyFromColourToColour) {
       }
     }
   }
+}
+
+// Without yellow and black, other inks come equally near to browns and dark greys from different sides.
+TEST_F(ManyInks, PassSteadilyFromOneSetToAnotherFarBeyondAll) {
+  TXYZ2DevSetup setup = SetupOf(Press("cmogv"), -1);
+  setup.known = {{{0, 1, 4}}, {{1, 2}}, {{0, 3}}};
+  const TXYZ2DevMcMethod method(*library_, setup, 5);
+  constexpr int kSteps = 120;
+  constexpr double kMostAtOnce = 8;
+  for (const TQor::GamutMapping mapping : {TQor::GamutMapping::Default, TQor::GamutMapping{1}})
+    for (const double lightness : {20, 35, 50}) {
+      std::optional<Colour> before;
+      for (int i = 0; i <= kSteps; ++i) {
+        const double hue = 2 * std::numbers::pi * i / kSteps;
+        const Colour printed = Print(method, Find(method, {lightness, 15 * std::cos(hue), 15 * std::sin(hue)},
+                                                  {.gamutMapping = mapping}));
+        if (before) {
+          EXPECT_LT(Difference(*before, printed), kMostAtOnce) << lightness << " " << hue;
+        }
+        before = printed;
+      }
+    }
 }
 
 // What is printed to find inks takes most of the time of a job that begins.

@@ -1,0 +1,94 @@
+#include "separation/far_inks.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace {
+
+constexpr double kFar = 5;
+
+// By how much more than the nearest colour another one may miss, to take part. The further a colour is beyond
+// the inks, the less it matters which way it goes, and the further apart the ways are.
+double FindRoom(double missed) {
+  constexpr double kOfDistance = 0.5;
+  return kOfDistance * std::max(0.0, missed - kFar);
+}
+
+}  // namespace
+
+Eigen::Matrix3d ViewAlongHue(const InkObjective::Colour& lab, double ofHue) {
+  const double chroma = lab.tail<2>().norm();
+  Eigen::Matrix3d view = Eigen::Matrix3d::Identity();
+  if (chroma > 0)
+    view.bottomRightCorner<2, 2>() << lab[1] / chroma, lab[2] / chroma, -ofHue * lab[2] / chroma,
+        ofHue * lab[1] / chroma;
+  return view;
+}
+
+bool FarInks::AreFor(double missed) { return missed > kFar; }
+
+FarInks::FarInks(const InkObjective& objective, const InkLattice& lattice, const InkReach& reach)
+    : objective_(objective), reach_(reach) {
+  for (const InkObjective::Bounds& bounds : lattice.GetBounds()) {
+    Set& set = sets_.emplace_back(Set{bounds, {}});
+    for (const InkLattice::Overprint& overprint : lattice.GetOverprints())
+      if ((overprint.depths >= bounds.low && overprint.depths <= bounds.high).all())
+        set.overprints.push_back(&overprint);
+  }
+}
+
+std::optional<InkObjective::Found> FarInks::Find(const Wish& wish, const Depths& start,
+                                                 const Search& search) const {
+  const bool keepsHue = wish.ofHue > 1;
+  double asNear = keepsHue ? std::numeric_limits<double>::infinity() : wish.missed + FindRoom(wish.missed);
+  const double chroma = wish.lab.tail<2>().norm();
+  const Eigen::Matrix3d view = ViewAlongHue(wish.lab, wish.ofHue);
+  const auto miss = [&](const Colour& printed) {
+    // The opposite hue lies on the same line, and is worse than none.
+    const double opposite =
+        chroma > 0 ? std::max(0.0, -printed.tail<2>().dot(wish.lab.tail<2>()) / chroma) : 0;
+    return std::hypot((view * (wish.lab - printed)).norm(), (wish.ofHue - 1) * opposite);
+  };
+  std::vector<Answer> answers;
+  for (int known = 0; known < std::ssize(sets_); ++known) {
+    const Set& set = sets_[known];
+    if (set.overprints.empty() || reach_.IsBeyondSet(known, wish.mostInk, wish.lab, asNear)) continue;
+    const InkLattice::Overprint& nearest = **std::ranges::min_element(
+        set.overprints, {}, [&](const auto* overprint) { return miss(overprint->lab); });
+    std::optional<Answer> best;
+    for (const Depths* const from : {&start, &nearest.depths}) {
+      const auto found = search(set.bounds, *from, asNear);
+      Colour printed;
+      if (!std::isfinite(found.cost) || !objective_.Print(found.depths, printed)) continue;
+      if (const double missed = miss(printed); !best || missed < best->missed) best = {found.depths, missed};
+      if (!keepsHue) asNear = std::min(asNear, best->missed + FindRoom(best->missed));
+    }
+    if (best) answers.push_back(*std::move(best));
+  }
+  if (answers.empty()) return std::nullopt;
+  const double least = std::ranges::min_element(answers, {}, &Answer::missed)->missed;
+  // In hue a difference counts much more.
+  constexpr double kOfHue = 0.2;
+  const double room = keepsHue ? kOfHue * FindRoom(wish.missed) : FindRoom(least);
+  const Depths mixture = Mix(answers, least, room);
+  Colour printed;
+  if (!objective_.Print(mixture, printed)) return std::nullopt;
+  return InkObjective::Found{.depths = mixture, .cost = 0, .missed = (wish.lab - printed).norm()};
+}
+
+FarInks::Depths FarInks::Mix(const std::vector<Answer>& answers, double least, double room) const {
+  constexpr double kLeastRoom = 1e-6;
+  double weights = 0;
+  Depths amounts = Depths::Zero(answers.front().depths.size());
+  for (const auto& [depths, missed] : answers) {
+    const double share = std::max(0.0, 1 - (missed - least) / std::max(room, kLeastRoom)),
+                 weight = share * share;
+    weights += weight;
+    for (int ink = 0; ink < amounts.size(); ++ink)
+      amounts[ink] += weight * objective_.AmountOf(ink, depths[ink]);
+  }
+  for (int ink = 0; ink < amounts.size(); ++ink)
+    amounts[ink] = objective_.DepthOf(ink, amounts[ink] / weights);
+  return amounts;
+}

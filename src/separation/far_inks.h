@@ -1,0 +1,55 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "separation/ink_lattice.h"
+#include "separation/ink_reach.h"
+
+// How differences in L, a and b count where the hue is to be kept: those in hue so much more.
+Eigen::Matrix3d ViewAlongHue(const InkObjective::Colour& lab, double ofHue);
+
+// What is printed for colours far beyond inks that never met. There several sets of inks come nearly as near,
+// from sides that are far apart. Each of them finds its own nearest colour, and those that are nearly as good
+// as the best are mixed: so neighbouring colours pass from one set to another little by little.
+class FarInks {
+ public:
+  using Colour = InkObjective::Colour;
+  using Depths = InkObjective::Depths;
+
+  // All of them outlive it.
+  FarInks(const InkObjective& objective, const InkLattice& lattice, const InkReach& reach);
+
+  // Whether a colour that the nearest one misses by so much is one of these.
+  static bool AreFor(double missed);
+
+  struct Wish {
+    Colour lab;
+    double missed;  // by the nearest colour that is known
+    double mostInk;
+    double ofHue = 1;  // how much more a difference in it counts
+  };
+  // Looks for the best amounts of these inks from a start. It may end early where they can't come that near.
+  using Search = std::function<InkObjective::Found(const InkObjective::Bounds& inks, const Depths& start,
+                                                   double asNear)>;
+  // Each search begins with the given inks, and with an overprint. Nothing when the process fails.
+  std::optional<InkObjective::Found> Find(const Wish& wish, const Depths& start, const Search& search) const;
+
+ private:
+  // Inks that are known together.
+  struct Set {
+    InkObjective::Bounds bounds;
+    std::vector<const InkLattice::Overprint*> overprints;
+  };
+  // What one of them prints.
+  struct Answer {
+    Depths depths;
+    double missed;
+  };
+  Depths Mix(const std::vector<Answer>& answers, double least, double room) const;
+
+  const InkObjective& objective_;
+  const InkReach& reach_;
+  std::vector<Set> sets_;
+};
