@@ -2,10 +2,11 @@
 // next, which finds the tables of the first.
 //
 // Prints a line for each press: its name, then for both programs the milliseconds by the clock and those of
-// processors, separated by tabs.
+// processors, separated by tabs. Of the next one it is the quickest of ten starts.
 
 #include <sys/resource.h>
 
+#include <algorithm>
 #include <array>
 #include <boost/filesystem/operations.hpp>
 #include <chrono>
@@ -102,7 +103,8 @@ int main(int argc, char** argv) {
                                          limit,    page.string(),        printed.string()};
     const auto first = Start(words);
     const auto before = ReadFile(printed);
-    const auto next = Start(words);
+    auto next = Start(words);
+    for (int again = 1; again < 10; ++again) next = std::min(next, Start(words));
     Require(ReadFile(printed) == before, "Both print something else.");
     std::printf("%s, most ink %s\t%.0f\t%.0f\t%.0f\t%.0f\n", press, limit, first[0], first[1], next[0],
                 next[1]);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "api/exported_strategy.h"
+#include "platform/text/reasons.h"
 
 using Recalculate = TQor::ColTransfRecalculateAdvItem;
 using Lab = std::optional<AdvOptItem::Lab>;
@@ -23,8 +24,9 @@ TColTransf::NewItem ToItem(const char* ink, const char* book, int count, const d
 template <class Result, class Body>
 Result AskItem(const StrategyHandle& strategy, int index, Result otherwise, Body&& body) {
   return Exported(strategy, otherwise, [&](TColTransf& s) {
-    const AdvOptItem* const item = s.GetAdvItem(index);
-    return item ? std::forward<Body>(body)(s, *item) : otherwise;
+    if (const AdvOptItem* const item = s.GetAdvItem(index)) return std::forward<Body>(body)(s, *item);
+    KeepReason("The strategy has no item " + std::to_string(index) + " that could tell this.");
+    return otherwise;
   });
 }
 
@@ -78,7 +80,14 @@ int TQor_ColTransfAdvItemGetCount(StrategyHandle strategy) {
 }
 
 int TQor_ColTransfAdvItemGetInkIndex(StrategyHandle strategy, const char* ink, const char* book) {
-  return Exported(strategy, -1, [&](TColTransf& s) { return s.AdvItemFindInk({book, ink}); });
+  return Exported(strategy, -1, [&](TColTransf& s) {
+    const TQor::InkInfo info(book, ink);
+    const int index = s.AdvItemFindInk(info);
+    if (index < 0)
+      KeepReason("The strategy has no item for the ink \"" + info.GetInkName() + "\" of the book \"" +
+                 info.GetBookName() + "\", and chooses how to print it.");
+    return index;
+  });
 }
 
 int TQor_ColTransfAdvItemExport(StrategyHandle strategy, const char* path) {

@@ -307,13 +307,17 @@ std::shared_ptr<const LinkConverter> TProcLink::MakeTables(Tables wanted) {
 }
 
 std::shared_ptr<const LinkConverter> TProcLink::TakeKeptTables() {
-  const auto kept = CanKeepTables() ? FindKeptTables(GetProcLinkPar(), GetSettingsText()) : std::nullopt;
-  if (!kept) return ComputeTables();
+  const auto find = [this] {
+    return CanKeepTables() ? FindKeptTables(GetProcLinkPar(), GetSettingsText()) : std::nullopt;
+  };
   if (GrowsWithImages()) {
+    // This loads the processes, which then tell their contents without being read once more.
     auto tables = ComputeTables();
-    if (tables) tables->GoOnWith(*kept);
+    if (const auto kept = tables ? find() : std::nullopt) tables->GoOnWith(*kept);
     return tables;
   }
+  const auto kept = find();
+  if (!kept) return ComputeTables();
   if (auto bytes = kept->Read()) {
     std::istringstream in(*std::move(bytes));
     if (auto tables = ReadTables(in)) {

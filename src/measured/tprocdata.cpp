@@ -165,12 +165,12 @@ std::shared_ptr<TCOLOR> TProcData::GetBackgroundColour() {
 int TProcData::DoLoad() {
   const FoundFile file = GetLibrary()->SearchFile(GetDefaultSubFolder(), GetName(), *GetFileExtension(),
                                                   FileName::encoded, ReportMissing::no);
-  const auto content = file.status == 0 ? ReadFile(file.path) : std::nullopt;
+  auto content = file.status == 0 ? ReadFile(file.path) : std::nullopt;
   if (!content) {
     error_mess_fl("TProcData::Load : Unable to open file " + Ostrel::ToUTF8String(file.path), kSource);
     return -1;
   }
-  std::istringstream in(*content);
+  std::istringstream in(*std::move(content));
   return ReadSection(in, {}, section_, [this](std::istream& data) { ReadData(data); }) ? 0 : -1;
 }
 

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "strategy/strategies.h"
+#include "tqor/messages.h"
 
 using testing::ElementsAre;
 using Level = TQor::ColTransfRecalculateAdvItem;
@@ -75,6 +76,11 @@ TEST(StrategyItemFunctions, ReachTheItems) {
   ASSERT_EQ(TQor_ColTransfAdvItemMove(strategy, 0, 1), 0);
   EXPECT_EQ(TQor_ColTransfAdvItemGetInkIndex(strategy, "Moss", "goec"), 1);
   EXPECT_EQ(TQor_ColTransfAdvItemGetInkIndex(strategy, "goec", "Moss"), -1);
+  TQor_TakeMessages();
+  const int missing = TQor_ColTransfAdvItemGetInkIndex(strategy, "Plum", "goec");
+  EXPECT_THAT(TQor_TakeMessages(), testing::HasSubstr("no item for the ink \"Plum\" of the book \"goec\""));
+  EXPECT_EQ(TQor_ColTransfAdvItemGetOption(strategy, missing), Option::Default);
+  EXPECT_THAT(TQor_TakeMessages(), testing::HasSubstr("no item -1"));
 
   char ink[256], book[256];
   EXPECT_EQ(TQor_ColTransfAdvItemGetInkName(strategy, 0, ink), 0);

@@ -61,14 +61,14 @@ struct GrowingTable::Parts {
   std::vector<std::atomic<Part>, ZeroedMemory<std::atomic<Part>>> states;
   // Those of quartered ones.
   using Points = std::vector<std::uint8_t>;
-  std::vector<std::atomic<const Points*>, ZeroedMemory<std::atomic<const Points*>>> points;
+  std::vector<std::atomic<const std::uint8_t*>, ZeroedMemory<std::atomic<const std::uint8_t*>>> points;
   std::mutex mutex{};
-  std::vector<std::unique_ptr<const Points>> all{};
+  std::vector<Points> made{};
+  std::string taken{};  // holds those of earlier programs
 
-  void Put(std::uint32_t part, Points made) {
+  void Put(std::uint32_t part, Points ofPart) {
     const std::scoped_lock lock(mutex);
-    if (points[part]) return;
-    points[part] = all.emplace_back(std::make_unique<const Points>(std::move(made))).get();
+    if (!points[part]) points[part] = made.emplace_back(std::move(ofPart)).data();
   }
 };
 
@@ -403,7 +403,7 @@ void GrowingTable::PrintQuartered(const Chunk& chunk, const LinkPixels& pixels) 
   const PartGrid& grid = GetPartGrid(inputs_);
   for (std::size_t i = 0; i < chunk.quartered; ++i) {
     const std::size_t pixel = chunk.quarteredPixels[i];
-    const std::uint8_t* point = parts_->points[chunk.parts[pixel]].load()->data();
+    const std::uint8_t* point = parts_->points[chunk.parts[pixel]].load();
     std::array<std::pair<int, std::size_t>, kMostInputs> ways{};  // and the step to the next point
     for (int input = 0; input < inputs_; ++input) {
       const std::size_t step = grid.corners[std::size_t{1} << (inputs_ - 1 - input)] * outputs_;
@@ -431,6 +431,8 @@ void GrowingTable::PrintQuartered(const Chunk& chunk, const LinkPixels& pixels) 
 
 // Images like those before need nothing else.
 bool GrowingTable::Begin() const { return made_ > 0 || pipeline_->Begin(); }
+
+std::size_t GrowingTable::CountBytesOfPart() const { return GetPartGrid(inputs_).ends.size() * outputs_; }
 
 // All points of their cells, and the halved ones around parts that need them.
 GrowingTable::PointsOfParts GrowingTable::FindPoints(std::span<const std::uint32_t> parts,
@@ -479,14 +481,12 @@ std::optional<std::string> GrowingTable::TellGrowth() const {
   for (const std::size_t point : points) tell(At(table_, point), outputs_);
   for (const std::size_t point : halved) tell(At(halved_, point), outputs_);
   for (std::size_t i = 0; i < parts.size(); ++i)
-    if (states[i] == Part::quartered) {
-      const Parts::Points& ofPart = *parts_->points[parts[i]].load();
-      tell(ofPart.data(), ofPart.size());
-    }
+    if (states[i] == Part::quartered) tell(parts_->points[parts[i]].load(), CountBytesOfPart());
   return growth;
 }
 
-bool GrowingTable::Take(std::string_view growth) const {
+bool GrowingTable::Take(std::string kept) const {
+  std::string_view growth = kept;
   std::uint32_t count = 0;
   if (growth.size() < sizeof count) return false;
   std::memcpy(&count, growth.data(), sizeof count);
@@ -507,7 +507,7 @@ bool GrowingTable::Take(std::string_view growth) const {
     return false;
 
   const auto [points, halved] = FindPoints(parts, states);
-  const std::size_t inks = outputs_, ofPart = GetPartGrid(inputs_).ends.size() * inks;
+  const std::size_t inks = outputs_, ofPart = CountBytesOfPart();
   if (growth.size() !=
       (points.size() + halved.size()) * inks + std::ranges::count(states, Part::quartered) * ofPart)
     return false;
@@ -519,13 +519,11 @@ bool GrowingTable::Take(std::string_view growth) const {
   for (const std::size_t point : points) points_->Put(point, next(inks));
   for (const std::size_t point : halved) halvedPoints_->Put(point, next(inks));
   for (std::size_t i = 0; i < parts.size(); ++i) {
-    if (states[i] == Part::quartered) {
-      const auto bytes = next(ofPart);
-      parts_->Put(parts[i], {bytes.begin(), bytes.end()});
-    }
+    if (states[i] == Part::quartered) parts_->points[parts[i]] = next(ofPart).data();
     parts_->states[parts[i]] = states[i];
   }
   made_ = told_ = count;
+  parts_->taken = std::move(kept);  // which leaves its bytes where they are: there are too many to lie inside
   return true;
 }
 
@@ -561,9 +559,9 @@ std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {
     }
   }
   for (std::uint32_t part = 0; part < all; ++part)
-    if (const Parts::Points* const points = parts_->points[part]) {
+    if (const std::uint8_t* const points = parts_->points[part]) {
       finer.cells.push_back(part);
-      finer.vertices.insert(finer.vertices.end(), points->begin(), points->end());
+      finer.vertices.insert(finer.vertices.end(), points, points + CountBytesOfPart());
     }
   if (!finer.cells.empty()) fine.finer.push_back(std::move(finer));
   return whole;

@@ -9,7 +9,6 @@
 #include <span>
 #include <stop_token>
 #include <string>
-#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -49,7 +48,7 @@ class GrowingTable {
   // What images have needed so far, for another program; nothing where that is hardly more than before.
   std::optional<std::string> TellGrowth() const;
   // Before the first image. False, with nothing taken, for anything else.
-  bool Take(std::string_view growth) const;
+  bool Take(std::string growth) const;
 
   // All that images can need. Nothing when a colour fails.
   std::optional<std::pair<md_tetrab, FineCells>> Complete() const;
@@ -85,6 +84,7 @@ class GrowingTable {
   void FindFine(Chunk& chunk, const LinkPixels& pixels, const std::uint8_t* hints, double tolerance) const;
   void PrintHalved(const Chunk& chunk, const LinkPixels& pixels) const;
   void PrintQuartered(const Chunk& chunk, const LinkPixels& pixels) const;
+  std::size_t CountBytesOfPart() const;  // that is quartered
   std::size_t FindFirstPart(std::uint32_t cell) const;
   // The points around a place halfway between them.
   std::pair<std::size_t, std::size_t> FindEnds(std::size_t halved) const;

@@ -449,8 +449,8 @@ bool ManyInkConverter::Prepare() const {
 }
 
 void ManyInkConverter::GoOnWith(const KeptTables& kept) const {
-  const auto bytes = kept.Read();
-  if (bytes && growing_->Take(*bytes)) kept.Use();
+  auto bytes = kept.Read();
+  if (bytes && growing_->Take(*std::move(bytes))) kept.Use();
   kept_ = kept;
 }
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
+#include <mutex>
 
 #include "platform/colour/cie.h"
 #include "platform/icc/iccprofile.h"
@@ -65,6 +67,23 @@ bool CountsLight(cmsHPROFILE profile) {
 
 }  // namespace
 
+// Both directions ask the same one.
+struct TICCDeviceProf::TablesInUse {
+  std::shared_ptr<const ProfileTable> Get(void* profile, int intent) {
+    const std::scoped_lock lock(mutex);
+    auto table = ofIntents[intent].lock();
+    if (!table) ofIntents[intent] = table = ProfileTable::Read(profile, intent);
+    return table;
+  }
+
+  std::mutex mutex{};
+  std::map<int, std::weak_ptr<const ProfileTable>> ofIntents{};
+};
+
+std::shared_ptr<TICCDeviceProf::TablesInUse> TICCDeviceProf::MakeTablesInUse() {
+  return std::make_shared<TablesInUse>();
+}
+
 std::shared_ptr<const TICCDeviceMethod> TICCDeviceProf::GetMethod(TICCMethodContext context) const {
   const auto profile = OpenProfile(bytes_);
   if (!profile || context.intent < kAny || context.intent > kAbsolute) return nullptr;
@@ -83,7 +102,7 @@ std::shared_ptr<const TICCDeviceMethod> TICCDeviceProf::GetMethod(TICCMethodCont
   const int table = context.intent == kAny || context.intent == kAbsolute ? kColorimetric : context.intent;
   const TransformMaker maker(profile.get(), GetNrInks());
   const auto findColours = [&](int intent) {
-    method->table_ = ProfileTable::Read(profile.get(), intent);
+    method->table_ = tables_->Get(profile.get(), intent);
     if (!method->table_) method->fromDevice_ = maker.FromDevice(intent);
   };
   if (toXYZ) {

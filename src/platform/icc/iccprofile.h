@@ -106,10 +106,14 @@ class TICCDeviceProf {
     std::string name, book;
   };
 
+  struct TablesInUse;
+  static std::shared_ptr<TablesInUse> MakeTablesInUse();
+
   TICCDeviceProf() = default;
   static std::vector<Ink> ReadInks(std::string_view profile);
 
   std::string bytes_;
   std::vector<Ink> inks_;
   int blackInk_ = -1;
+  std::shared_ptr<TablesInUse> tables_ = MakeTablesInUse();  // of all copies: their colours stay
 };

@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "platform/numeric/large_table.h"
 #include "tqor/colour.h"
 
 // What a profile's table tells of the colours of five inks and more. It is the table that Little CMS reads,
@@ -40,7 +41,7 @@ class ProfileTable {
   std::size_t FindCorners(std::span<const double> device, std::span<Corner> corners) const;
 
   std::vector<Ink> inks_;
-  std::vector<Point> points_;
+  std::vector<Point, ZeroedMemory<Point>> points_;
   std::vector<Curve> curves_;  // of what the table has
   struct Axis {
     double scale, zero;

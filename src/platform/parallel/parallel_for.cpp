@@ -37,6 +37,7 @@ class Loop {
       : body_(body), count_(count), smallest_(threshold) {}
 
   bool HasParts() const { return next_ < count_; }
+  std::int64_t CountParts() const { return (count_ + smallest_ - 1) / smallest_; }  // at most
 
   void TakeParts() {
     while (const auto part = Take()) {
@@ -107,7 +108,7 @@ class Crew {
   void Run(Loop& loop) {
     {
       const std::lock_guard lock(mutex_);
-      Hire();
+      Hire(std::min(Cores(), loop.CountParts()));
       loops_.push_back(&loop);
     }
     wake_.notify_one();
@@ -118,9 +119,10 @@ class Crew {
   }
 
  private:
-  void Hire() {
+  // So many threads in all, the caller among them: others take longer to come than a short program needs.
+  void Hire(std::int64_t threads) {
     try {
-      for (; hired_ + 1 < Cores(); ++hired_) std::thread(&Crew::Help, this).detach();
+      for (; hired_ + 1 < threads; ++hired_) std::thread(&Crew::Help, this).detach();
     } catch (const std::system_error&) {
       // The system gives no more threads for now: loops run on those there are.
     }

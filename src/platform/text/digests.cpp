@@ -1,5 +1,9 @@
 #include "platform/text/digests.h"
 
+// Those of its functions that OpenSSL advises look for providers first and read its settings, which takes
+// longer than most digests.
+#define OPENSSL_SUPPRESS_DEPRECATED
+
 #include <openssl/crypto.h>
 #include <openssl/evp.h>
 #include <openssl/sha.h>
@@ -130,7 +134,10 @@ std::optional<std::string> TakeDigest(std::string& file) {
 
 std::string SHA256String(std::string_view bytes) {
   unsigned char digest[SHA256_DIGEST_LENGTH];
-  SHA256(reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size(), digest);
+  SHA256_CTX context;
+  SHA256_Init(&context);
+  SHA256_Update(&context, bytes.data(), bytes.size());
+  SHA256_Final(digest, &context);
   return ToDigits(digest);
 }
 
