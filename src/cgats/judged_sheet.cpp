@@ -54,7 +54,7 @@ std::vector<int> FindTone(const TCgats& chart, std::span<const int> rows, int in
 }
 
 constexpr double kSameColour = 5;
-constexpr double kLeastSlipInRamp = 2;  // neighbours lie near
+constexpr double kLeastSlipInRamp = 3;  // neighbours lie near
 
 bool LieBetween(const Lab& lab, std::span<const Ramps::Patch> tones) {
   const auto isNear = [&](const Ramps::Patch& from, const Ramps::Patch& to) {
