@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <iterator>
 #include <numeric>
 
@@ -157,6 +158,24 @@ PatchModel::PatchModel(const TCgats& table, std::vector<int> rows, Values values
       GetLabSpace().LabToXYZ(table.GetLab(row), light);
     for (int i = 0; i < count_; ++i) leastLight_[i] = std::min(leastLight_[i], kShareOfDarkest * light[i]);
   }
+  if (isCoarse_) KeepTurn(table);
+}
+
+// Much ink may lose colour again. Then the patches with most of it are all lighter than the others tell.
+void PatchModel::KeepTurn(const TCgats& table) {
+  constexpr std::size_t kFewest = 3;
+  if (!table.ContainsLab() || isSpectral_) return;
+  const auto hasAsMuch = [&](int row, int other) {
+    return std::ranges::equal(table.GetCoordinates(row), table.GetCoordinates(other), std::greater_equal());
+  };
+  const auto isLighter = [&](int row) { return table.GetLab(row)[0] > At(table.GetCoordinates(row))[0]; };
+  std::vector<int> turned;
+  for (const int slip : slips_) {
+    const auto above = std::ranges::count_if(rows_, [&](int row) { return hasAsMuch(row, slip); });
+    if (above <= 2 && isLighter(slip)) turned.push_back(slip);  // itself and the most ink
+  }
+  if (turned.size() < kFewest) return;
+  std::erase_if(slips_, [&](int slip) { return std::ranges::binary_search(turned, slip); });
 }
 
 bool PatchModel::HasAgreement() const {

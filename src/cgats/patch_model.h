@@ -68,6 +68,8 @@ class PatchModel {
   std::vector<double> At(std::span<const double> patches) const;
 
  private:
+  void KeepTurn(const TCgats& table);
+
   bool isSpectral_;
   int count_;  // of the values of a patch
   std::vector<int> rows_;
