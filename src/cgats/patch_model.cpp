@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <iterator>
 #include <numeric>
 
@@ -15,6 +16,8 @@ namespace {
 
 constexpr double kLab = 100;
 
+constexpr std::size_t kCoarse = 150;  // patches
+
 std::vector<double> ToAmounts(std::span<const double> percents) {
   std::vector<double> amounts;
   for (const double percent : percents) amounts.push_back(std::clamp(percent / 100, 0.0, 1.0));
@@ -22,7 +25,9 @@ std::vector<double> ToAmounts(std::span<const double> percents) {
 }
 
 // Even to the eye: the cube roots of spectra, or Labs. All together they count as much as a Lab.
-ScatteredValues Fit(const TCgats& table, std::span<const int> rows, bool isSpectral, double leastSlip) {
+ScatteredValues Fit(const TCgats& table, std::span<const int> rows, bool isSpectral, double leastSlip,
+                    ScatteredValues::Bends bends) {
+  const double mostNoise = bends == ScatteredValues::Bends::little ? 1e-5 : 0.01;
   std::vector<double> patches, values;
   int count = 3;
   for (const int row : rows) {
@@ -36,8 +41,10 @@ ScatteredValues Fit(const TCgats& table, std::span<const int> rows, bool isSpect
     count = static_cast<int>(spectrum.size());
     for (const double value : spectrum) values.push_back(std::cbrt(value));
   }
-  return {static_cast<int>(table.GetCoordinates(0).size()), ToAmounts(patches), count, values,
-          leastSlip / kLab * std::sqrt(count / 3.0)};
+  const int inks = static_cast<int>(table.GetCoordinates(0).size());
+  const double least = leastSlip / kLab * std::sqrt(count / 3.0);
+  constexpr int kMostPoints = ScatteredValues::kMostPoints;
+  return {inks, ToAmounts(patches), count, values, least, kMostPoints, mostNoise, bends};
 }
 
 // Between a Lab and the light that it tells, 1 for all of it.
@@ -82,7 +89,8 @@ std::string TellMisreadRows(std::span<const int> rows) {
 }
 
 bool AreFewSlips(std::size_t slips, std::size_t patches, PatchesJudgedBy judge) {
-  const std::size_t patchesForSlip = judge == PatchesJudgedBy::process ? 40 : 50;
+  constexpr std::size_t kPatchesForSlip[]{50, 20, 40};
+  const std::size_t patchesForSlip = kPatchesForSlip[static_cast<int>(judge)];
   return slips <= std::max<std::size_t>(1, patches / patchesForSlip);
 }
 
@@ -135,7 +143,9 @@ PatchModel::PatchModel(const TCgats& table, std::vector<int> rows, Values values
     : isSpectral_(values == Values::best && table.ContainsWaveLengths()),
       count_(isSpectral_ ? static_cast<int>(table.GetSpectrum(0).size()) : 3),
       rows_(std::move(rows)),
-      values_(Fit(table, rows_, isSpectral_, leastSlip)) {
+      isCoarse_(values == Values::best && rows_.size() <= kCoarse),
+      values_(isCoarse_ ? Fit(table, rows_, isSpectral_, kLeastSlipOfCoarse, ScatteredValues::Bends::little)
+                        : Fit(table, rows_, isSpectral_, leastSlip, ScatteredValues::Bends::much)) {
   for (const int slip : values_.GetSlips()) slips_.push_back(rows_[slip]);
   constexpr double kShareOfDarkest = 0.5;
   leastLight_.assign(count_, 1);
@@ -148,6 +158,24 @@ PatchModel::PatchModel(const TCgats& table, std::vector<int> rows, Values values
       GetLabSpace().LabToXYZ(table.GetLab(row), light);
     for (int i = 0; i < count_; ++i) leastLight_[i] = std::min(leastLight_[i], kShareOfDarkest * light[i]);
   }
+  if (isCoarse_) KeepTurn(table);
+}
+
+// Much ink may lose colour again. Then the patches with most of it are all lighter than the others tell.
+void PatchModel::KeepTurn(const TCgats& table) {
+  constexpr std::size_t kFewest = 3;
+  if (!table.ContainsLab() || isSpectral_) return;
+  const auto hasAsMuch = [&](int row, int other) {
+    return std::ranges::equal(table.GetCoordinates(row), table.GetCoordinates(other), std::greater_equal());
+  };
+  const auto isLighter = [&](int row) { return table.GetLab(row)[0] > At(table.GetCoordinates(row))[0]; };
+  std::vector<int> turned;
+  for (const int slip : slips_) {
+    const auto above = std::ranges::count_if(rows_, [&](int row) { return hasAsMuch(row, slip); });
+    if (above <= 2 && isLighter(slip)) turned.push_back(slip);  // itself and the most ink
+  }
+  if (turned.size() < kFewest) return;
+  std::erase_if(slips_, [&](int slip) { return std::ranges::binary_search(turned, slip); });
 }
 
 bool PatchModel::HasAgreement() const {
@@ -156,7 +184,7 @@ bool PatchModel::HasAgreement() const {
 }
 
 std::vector<int> PatchModel::FindSingleSlips() const {
-  if (rows_.size() > ScatteredValues::kMostPoints) return slips_;
+  if (isCoarse_ || rows_.size() > ScatteredValues::kMostPoints) return slips_;
   std::vector<int> single = values_.GetSingleSlips();
   for (int& row : single) row = rows_[row];
   return single;
@@ -171,7 +199,12 @@ std::vector<int> PatchModel::FindMisreadRows() const {
     misread = FindMisreadStrip(values_.GetEvidence(), kSame * std::sqrt(count_ / 3.0));
   for (int& row : misread) row = rows_[row];
   const std::vector<int> slips = FindSingleSlips();
-  if (misread.empty() && AreFewSlips(slips.size(), rows_.size())) return misread;
+  // Among few patches a strip that was read backwards shows as some slips beside each other.
+  const auto areNext = [](int row, int next) { return next == row + 1; };
+  const bool areFew = AreFewSlips(slips.size(), rows_.size(),
+                                  isCoarse_ ? PatchesJudgedBy::fewNeighbours : PatchesJudgedBy::neighbours) &&
+                      !(isCoarse_ && std::ranges::adjacent_find(slips, areNext) != slips.end());
+  if (misread.empty() && areFew) return misread;
   std::vector<int> all;
   std::ranges::set_union(misread, slips, std::back_inserter(all));
   return all;

@@ -25,8 +25,9 @@ std::string TellMisreading(const TCgats& table);
 std::vector<int> GetAllRows(const TCgats& table);
 
 // Sheets with more slips are measured again: a part was misread, or what is left may agree by chance.
-// Patches that only judge each other bear fewer than those whose colours a process tells, too.
-enum class PatchesJudgedBy { neighbours, process };
+// Patches that only judge each other bear fewer than those whose colours a process tells, too. Among few of
+// them small misreadings are found as well, which the others mend.
+enum class PatchesJudgedBy { neighbours, fewNeighbours, process };
 bool AreFewSlips(std::size_t slips, std::size_t patches, PatchesJudgedBy judge = PatchesJudgedBy::neighbours);
 // These rows of a table with Labs, with the colours in reverse order.
 TCgats ReadFromOtherEnd(const TCgats& table, std::span<const int> rows);
@@ -41,8 +42,9 @@ class PatchModel {
   // A table with spectra or Labs, in which repeated patches are measured alike.
   explicit PatchModel(const TCgats& table);
   // Of these rows alone. They may repeat patches, which then judge each other.
-  enum class Values { labs, best };        // spectra are best
-  static constexpr double kLeastSlip = 5;  // as a difference of Labs; few patches tell less of each other
+  enum class Values { labs, best };  // spectra are best
+  // As differences of Labs.
+  static constexpr double kLeastSlip = 5, kLeastSlipOfCoarse = 3;
   PatchModel(const TCgats& table, std::vector<int> rows, Values values = Values::best,
              double leastSlip = kLeastSlip);
 
@@ -66,9 +68,12 @@ class PatchModel {
   std::vector<double> At(std::span<const double> patches) const;
 
  private:
+  void KeepTurn(const TCgats& table);
+
   bool isSpectral_;
   int count_;  // of the values of a patch
   std::vector<int> rows_;
+  bool isCoarse_;  // has so few patches that colours between them are taken to bend little
   ScatteredValues values_;
   std::vector<int> slips_;
   // What any amount of ink reflects of each wavelength, or of X, Y and Z. Beyond the most ink that was

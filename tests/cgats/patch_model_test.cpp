@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "support/charts.h"
@@ -44,6 +45,20 @@ TEST(PatchModel, FindsSmallMisreadingsInACoarseChart) {
     sheet.lab[row][1] -= 3.6;
     EXPECT_EQ(PatchModel(TCgats(sheet)).GetSlips(), std::vector{row});
   }
+}
+
+// There colours differ by little. The press has black in the last third of the rows.
+TEST(PatchModel, FindsMisreadingsOverSolidBlackInACoarseChart) {
+  const auto right = Measure(Press("cmyk", {.gain = 0.15}), FullGrid(4, {0, 50, 100}), {.noise = 0.3});
+  auto slips = right;
+  for (const int row : {59, 68, 77}) slips.lab[row] = {0, 0, 0};
+  const PatchModel model{TCgats(slips)};
+  EXPECT_EQ(model.GetSlips(), (std::vector{59, 68, 77}));
+  EXPECT_TRUE(model.IsOfPress());
+
+  auto exchanged = right;
+  std::swap_ranges(exchanged.lab.begin() + 54, exchanged.lab.begin() + 60, exchanged.lab.begin() + 72);
+  EXPECT_FALSE(PatchModel(TCgats(exchanged)).IsOfPress());
 }
 
 }  // namespace

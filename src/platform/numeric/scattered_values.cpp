@@ -14,8 +14,16 @@ using Eigen::VectorXd;
 
 constexpr int kFewPoints = 500;
 
-// No noise is that many times as large as usual.
-constexpr double kImpossible = 6;
+using Bends = ScatteredValues::Bends;
+
+struct Bending {
+  double growing, bending;  // how much each dimension adds to what is constant
+  double impossible;        // no noise is that many times as large as usual
+  double mostSuspects;      // of all points
+};
+constexpr Bending GetBending(Bends bends) {
+  return bends == Bends::little ? Bending{0.5, 0.15, 4.5, 1} : Bending{1, 1, 6, 0.1};
+}
 
 double GetMedian(VectorXd values) {
   const auto middle = values.begin() + values.size() / 2;
@@ -25,7 +33,8 @@ double GetMedian(VectorXd values) {
 
 // How alike two points are: the product over all dimensions of 1 for what is constant, of what grows evenly,
 // and of what bends (the covariance of an integrated random walk).
-MatrixXd Compare(const Eigen::Ref<const MatrixXd>& a, const Eigen::Ref<const MatrixXd>& b) {
+MatrixXd Compare(const Eigen::Ref<const MatrixXd>& a, const Eigen::Ref<const MatrixXd>& b, Bends bends) {
+  const Bending share = GetBending(bends);
   const MatrixXd byDimension = a.transpose();
   MatrixXd alike(a.cols(), b.cols());
   // Over the first dimensions. Neighbours on a grid share most of them.
@@ -37,8 +46,9 @@ MatrixXd Compare(const Eigen::Ref<const MatrixXd>& a, const Eigen::Ref<const Mat
       const auto x = byDimension.col(d).array();
       const double y = b(d, j);
       const auto least = x.min(y);
-      products.col(d + 1).array() =
-          products.col(d).array() * (1 + x * y + least.square() * (x.max(y) * (1 / 2.) - least * (1 / 6.)));
+      products.col(d + 1).array() = products.col(d).array() * (1 + share.growing * x * y +
+                                                               share.bending * least.square() *
+                                                                   (x.max(y) * (1 / 2.) - least * (1 / 6.)));
     }
     alike.col(j) = products.rightCols<1>();
   }
@@ -110,11 +120,11 @@ std::vector<int> ChoosePoints(const MatrixXd& points, int most) {
 
 // How much less than their neighbours single points count: what tells points best that are left out. The
 // worst ones may be slips.
-double FindNoise(const MatrixXd& points, const MatrixXd& values, double most) {
+double FindNoise(const MatrixXd& points, const MatrixXd& values, double most, Bends bends) {
   constexpr int kEnoughPoints = 500;
   const std::vector<int> chosen = ChoosePoints(points, kEnoughPoints);
   const MatrixXd at = points(Eigen::all, chosen), known = values(chosen, Eigen::all);
-  const MatrixXd alike = Compare(at, at);
+  const MatrixXd alike = Compare(at, at, bends);
   double best = 0, least = 0;
   for (const double noise : {1e-5, 1e-4, 1e-3, 1e-2, 1e-1, 1., 10.}) {
     if (noise > most) break;
@@ -134,13 +144,14 @@ double FindNoise(const MatrixXd& points, const MatrixXd& values, double most) {
 
 ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points, int count,
                                  std::span<const double> values, double leastSlip, int mostPoints,
-                                 double mostNoise) {
+                                 double mostNoise, Bends bends)
+    : bends_(bends) {
   const Eigen::Map<const MatrixXd> all(points.data(), dimensions, std::ssize(points) / dimensions);
   const MatrixXd known = Eigen::Map<const MatrixXd>(values.data(), count, all.cols()).transpose();
   const std::vector<int> chosen = ChoosePoints(all, mostPoints);
   points_ = all(Eigen::all, chosen);
   values_ = known(chosen, Eigen::all);
-  const MatrixXd alike = Compare(points_, points_);
+  const MatrixXd alike = Compare(points_, points_, bends_);
   const double spread = GetMedian((values_.rowwise() - values_.colwise().mean()).rowwise().norm());
   // Of `suspects`, those that are slips.
   const auto fit = [&](double noise, std::vector<int>& suspects, Suspects which) {
@@ -155,7 +166,7 @@ ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points,
   };
   std::vector<int> sound(points_.cols());
   std::iota(sound.begin(), sound.end(), 0);
-  const double noise = FindNoise(points_, values_, mostNoise);
+  const double noise = FindNoise(points_, values_, mostNoise, bends);
   std::vector<int> suspects = sound;
   std::vector<int> slips = fit(noise, suspects, Suspects::any);
   // Among few points one slip looks like noise of all, and hides in it. Where no other point has as much in
@@ -171,7 +182,8 @@ ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points,
   if (std::ssize(sound) > kFewPoints) suspects = slips;
   if (!suspects.empty()) {
     std::erase_if(sound, [&](int point) { return std::ranges::count(suspects, point) > 0; });
-    const double ofSound = FindNoise(points_(Eigen::all, sound), values_(sound, Eigen::all), mostNoise);
+    const double ofSound =
+        FindNoise(points_(Eigen::all, sound), values_(sound, Eigen::all), mostNoise, bends);
     if (ofSound < noise) {
       for (std::size_t before = suspects.size() + 1; suspects.size() < before;) {
         before = suspects.size();
@@ -193,7 +205,7 @@ ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points,
   MatrixXd told(count, at.cols());
   At(std::span(at.data(), at.size()), std::span(told.data(), told.size()));
   const VectorXd errors = (told.transpose() - known(left, Eigen::all)).rowwise().norm();
-  const double most = std::max(leastSlip, kImpossible * GetMedian(errors));
+  const double most = std::max(leastSlip, GetBending(bends_).impossible * GetMedian(errors));
   for (std::size_t i = 0; i < left.size(); ++i)
     if (errors[i] > most) slips_.push_back(left[i]);
   std::ranges::sort(slips_);
@@ -204,7 +216,7 @@ ScatteredValues::ScatteredValues(int dimensions, std::span<const double> points,
 std::vector<int> ScatteredValues::LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, VectorXd& precisions,
                                                 std::vector<int>& suspects, Suspects which,
                                                 double leastSlip) {
-  constexpr double kSuspicious = 3, kMostOfPoints = 0.1, kNothing = 1e-9;
+  constexpr double kSuspicious = 3, kNothing = 1e-9;
   constexpr double kLonely = 1. / 30;  // so little the others know of a place where none is near
   const double leastPrecision = kLonely * GetMedian(precisions);
   VectorXd errors;
@@ -217,7 +229,8 @@ std::vector<int> ScatteredValues::LeaveSlipsOut(const Eigen::LLT<Matrix>& solver
 
   std::erase_if(suspects, [&](int i) { return precisions[i] <= leastPrecision; });
   std::ranges::sort(suspects, std::greater(), [&](int i) { return errors[i]; });
-  suspects.resize(std::min(suspects.size(), static_cast<std::size_t>(kMostOfPoints * errors.size())));
+  const double mostSuspects = GetBending(bends_).mostSuspects * static_cast<double>(errors.size());
+  suspects.resize(std::min(suspects.size(), static_cast<std::size_t>(mostSuspects)));
   if (suspects.empty() || (which == Suspects::any && errors[suspects[0]] <= kSuspicious * usual)) return {};
 
   MatrixXd inverse = MatrixXd::Zero(points_.cols(), std::ssize(suspects));
@@ -227,7 +240,7 @@ std::vector<int> ScatteredValues::LeaveSlipsOut(const Eigen::LLT<Matrix>& solver
   std::vector<double> errorsOfSlips;  // when they were left out
   while (slips.size() < suspects.size()) {
     int worst = -1;
-    double most = which == Suspects::any ? kImpossible * usual : 0;
+    double most = which == Suspects::any ? GetBending(bends_).impossible * usual : 0;
     for (int i = 0; i < std::ssize(suspects); ++i) {
       const int point = suspects[i];
       const double precision = precisions[point];
@@ -249,7 +262,7 @@ std::vector<int> ScatteredValues::LeaveSlipsOut(const Eigen::LLT<Matrix>& solver
     judge();
   }
   for (auto slip = std::ssize(slips); slip-- > 0;)
-    if (which == Suspects::these && errorsOfSlips[slip] <= kImpossible * usual)
+    if (which == Suspects::these && errorsOfSlips[slip] <= GetBending(bends_).impossible * usual)
       slips.erase(slips.begin() + slip);
   std::ranges::sort(slips);
   return slips;
@@ -279,7 +292,7 @@ std::vector<int> ScatteredValues::GetSingleSlips() const {
 }
 
 ScatteredValues::Evidence ScatteredValues::GetEvidence() const {
-  Matrix alike = Compare(points_, points_);
+  Matrix alike = Compare(points_, points_, bends_);
   alike.diagonal().array() += noise_;
   Matrix precisions = Invert(std::move(alike));
   Matrix weights = precisions * values_;
@@ -296,7 +309,7 @@ void ScatteredValues::At(std::span<const double> points, std::span<double> value
     for (int begin = first; begin < end; begin += kTogether) {
       const int together = std::min(kTogether, end - begin);
       all.middleCols(begin, together).noalias() =
-          weights_.transpose() * Compare(points_, at.middleCols(begin, together));
+          weights_.transpose() * Compare(points_, at.middleCols(begin, together), bends_);
     }
     return 0;
   };

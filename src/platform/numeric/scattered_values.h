@@ -16,11 +16,16 @@ class ScatteredValues {
   // More points tell hardly anything new, and solving takes eight times as long for twice as many.
   static constexpr int kMostPoints = 2500;
 
+  // How much values are taken to bend, and to depend on several dimensions at once. Few points lie far from
+  // each other: they tell slips best when that is little.
+  enum class Bends { little, much };
+
   // Points of `dimensions` numbers from 0 to 1, one after the other, and `count` values for each. A slip is a
   // point that the others contradict, by at least `leastSlip` as the length of a difference of values. Slips
   // don't count. Values that may be hardly more than noise want 10 for `mostNoise`.
   ScatteredValues(int dimensions, std::span<const double> points, int count, std::span<const double> values,
-                  double leastSlip, int mostPoints = kMostPoints, double mostNoise = 0.01);
+                  double leastSlip, int mostPoints = kMostPoints, double mostNoise = 0.01,
+                  Bends bends = Bends::much);
 
   const std::vector<int>& GetSlips() const { return slips_; }  // rising
   // Those without two others beside them that are off in the same way: values may depart from what is usual
@@ -50,6 +55,7 @@ class ScatteredValues {
   std::vector<int> LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, Eigen::VectorXd& precisions,
                                  std::vector<int>& suspects, Suspects which, double leastSlip);
 
+  Bends bends_;
   Matrix points_;   // a column for each
   Matrix weights_;  // a row for each
   Matrix values_;   // the same
