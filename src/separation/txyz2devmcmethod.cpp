@@ -411,9 +411,9 @@ std::optional<InkObjective::Found> TXYZ2DevMcMethod::Parts::SearchWith(int ink, 
 // good, there is some of both.
 void TXYZ2DevMcMethod::Parts::JoinOthers(const Request& options, const Colour& lab,
                                          InkObjective::Found& best) const {
-  constexpr double kWorthIt = 0.5, kClearly = 4;       // gains
-  constexpr double kLeastLoss = 0.5, kMostLoss = 3.5;  // of mixtures on the way
-  constexpr double kRivals = 1;                        // by how much less they gain
+  constexpr double kWorthIt = 0.5, kClearly = 4;  // gains
+  constexpr double kMostLoss = 6;                 // of mixtures on the way
+  constexpr double kRivals = 1;                   // by how much less they gain
   // What has joined by now can belong to quite other inks, as long as it misses the colour.
   constexpr double kNear = 1, kFar = 3.5;
   if (best.missed <= kWorthIt) return;
@@ -436,8 +436,7 @@ void TXYZ2DevMcMethod::Parts::JoinOthers(const Request& options, const Colour& l
     between[ink] = objective.DepthOf(ink, std::midpoint(now, amount));
     const double loss =
         MakeUpFor(options, lab, between, (best.depths + found->depths) / 2).missed - best.missed;
-    const double gain =
-        (best.missed - found->missed) * std::clamp((kMostLoss - loss) / (kMostLoss - kLeastLoss), 0.0, 1.0);
+    const double gain = (best.missed - found->missed) * std::clamp(1 - loss / kMostLoss, 0.0, 1.0);
     others.push_back({ink, amount, gain});
     most = std::max(most, gain);
   }

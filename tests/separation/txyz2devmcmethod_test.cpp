@@ -9,6 +9,8 @@
 #include <optional>
 #include <random>
 
+#include "ink/database/tinkdatabase.h"
+#include "ink/tprocink.h"
 #include "library/tlibrary.h"
 #include "platform/parallel/parallel_for.h"
 #include "process/tproc.h"
@@ -303,6 +305,33 @@ TEST_F(ManyInks, JoinCyanMagentaAndYellowLittleByLittle) {
         EXPECT_NEAR(found[ink], before[ink], kJump) << ink << " at " << step << " of " << solid[0];
       before = found;
     }
+  }
+}
+
+// A pink ink meets the page's violet, which cyan and magenta miss, up to the last steps.
+TEST_F(ManyInks, KeepTheInksOfOverprintsUpToTheSolids) {
+  constexpr double kJump = 0.2;
+  constexpr int kSteps = 256;
+  TProcInk::Inks inks{.inks = {}, .kInk = kBlack};
+  for (const char* const name : {"Cyan", "Magenta", "Yellow", "Black"})
+    inks.inks.push_back(library_->GetInkDatabase()->NewInkByName("process", name));
+  inks.inks.push_back(library_->GetInkDatabase()->NewColorInk("lab", Inks{72, 66, -24}, 0));
+  TProcInk press(library_, inks);
+  TXYZ2DevSetup setup = SetupOf(Press("cmykr"), kBlack);
+  setup.toXYZ = [&](std::span<const double> device, std::span<double> xyz) {
+    return press.ToXYZ(device, xyz, {});
+  };
+  const TXYZ2DevMcMethod method(*library_, setup, 5);
+  const auto page = library_->GetProcFac()->MakeProc("ISOCoated_v2_eci.icc");
+  Inks before(method.GetNrChannels(), 1.0);
+  for (int step = 0; step < kSteps; ++step) {
+    const double paper = 1 - step / (kSteps - 1.0);
+    Colour colour{};
+    ASSERT_EQ(page->ToLab(Inks{paper, paper, 1, 1}, colour, {.intent = TQor::RenderingIntent::Relative}), 0);
+    const Inks found = Find(method, colour, {.blackValue = 1, .cmyFirst = true});
+    for (std::size_t ink = 0; ink < found.size(); ++ink)
+      EXPECT_NEAR(found[ink], before[ink], kJump) << ink << " at " << step;
+    before = found;
   }
 }
 
