@@ -288,8 +288,9 @@ bool TXYZ2DevMcMethod::Parts::MixSets(const Request& asked, const Colour& lab, c
   };
   const double mostInk = options.mostInk.value_or(std::numeric_limits<double>::infinity());
   auto found = farInks->Find({lab, missed, mostInk, options.ofHue}, start, search);
-  if (found) best = *std::move(found);
-  return found.has_value();
+  if (!found) return false;
+  best = *std::move(found);
+  return true;
 }
 
 // Some colours lie off the way.
