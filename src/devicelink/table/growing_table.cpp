@@ -527,6 +527,18 @@ bool GrowingTable::Take(std::string kept) const {
   return true;
 }
 
+void GrowingTable::GoOnWith(const KeptTables& kept) const {
+  auto growth = kept.Read();
+  if (growth && Take(*std::move(growth))) kept.Use();
+  kept_ = kept;
+}
+
+void GrowingTable::Keep() const {
+  const std::scoped_lock lock(keeping_);
+  if (!kept_) return;
+  if (const auto growth = TellGrowth()) kept_->Save(*growth);
+}
+
 std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {
   const std::uint32_t all = static_cast<std::uint32_t>(parts_->states.size());
   const auto make = [&](std::int32_t first, std::int32_t end) {

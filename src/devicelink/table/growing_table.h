@@ -16,6 +16,7 @@
 #include "devicelink/table/fine_cells.h"
 #include "devicelink/table/points_on_demand.h"
 #include "devicelink/table/table_sampling.h"
+#include "library/kept_tables.h"
 #include "platform/numeric/tetrab.h"
 #include "platform/parallel/spares.h"
 
@@ -49,6 +50,9 @@ class GrowingTable {
   std::optional<std::string> TellGrowth() const;
   // Before the first image. False, with nothing taken, for anything else.
   bool Take(std::string growth) const;
+  // As LinkConverter has them.
+  void GoOnWith(const KeptTables& kept) const;
+  void Keep() const;
 
   // All that images can need. Nothing when a colour fails.
   std::optional<std::pair<md_tetrab, FineCells>> Complete() const;
@@ -107,5 +111,7 @@ class GrowingTable {
   mutable Spares<Maker> makers_;
   mutable std::atomic<std::size_t> made_ = 0;  // parts
   mutable std::size_t told_ = 0;
+  mutable std::optional<KeptTables> kept_{};
+  mutable std::mutex keeping_{};
   mutable std::mutex turn_{};  // for links that are asked on one thread alone
 };

@@ -135,9 +135,12 @@ std::function<std::shared_ptr<const LabToProcTable>()> TProcLinkUnified::TakeLab
 // Else they ask the press while they convert, or a profile's table, which is as fast as reading their own.
 bool TProcLinkUnified::CanKeepTables() const {
   const TProcLinkPar& par = GetProcLinkPar();
+  if (GrowsWithImages()) return true;
   return !function_ && !par.isUserDefined && !IsPressOfManyInks(par) && !FineCells::AreUsual(par) &&
          !par.UsesTableOfProfile();
 }
+
+bool TProcLinkUnified::GrowsWithImages() const { return HasGrowingTable(MakeGrid()); }
 
 std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
   auto tables = MakeTables(MakeGrid(), nullptr);

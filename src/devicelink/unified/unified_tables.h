@@ -70,6 +70,8 @@ class UnifiedTables : public LinkConverter {
   UnifiedTables(UnifiedGrid grid, PointColours colours, Settings settings);
   ~UnifiedTables() override;
 
+  void GoOnWith(const KeptTables& kept) const override;
+  void Keep() const override;
   int Convert(const LinkPixels& pixels) const override;
 
   // Before the first conversion.
