@@ -1,8 +1,8 @@
 // Programs that convert one photograph and end, as scripts start them for each page: the first one, and the
 // next, which finds the tables of the first.
 //
-// Prints a line for each press: its name, then for both programs the milliseconds by the clock and those of
-// processors, separated by tabs. Of the next one it is the quickest of ten starts.
+// Prints a line for each job: the kind of its strategy and its press, then for both programs the milliseconds
+// by the clock and those of processors, separated by tabs. Of the next one it is the quickest of ten starts.
 
 #include <sys/resource.h>
 
@@ -25,7 +25,7 @@
 
 namespace {
 
-constexpr const char* kSixInks = "Six inks";
+constexpr const char *kSixInks = "Six inks", *kClassic = "Classic", *kProof = "Proof";
 
 void SaveSixInks(const std::shared_ptr<TLibrary>& library) {
   std::vector<Grid::Series> series;
@@ -44,8 +44,10 @@ void SaveSixInks(const std::shared_ptr<TLibrary>& library) {
 // What such a program does.
 int Convert(char** arguments) {
   const auto library = TQor_Init(arguments[0]);
-  const auto strategy = TQor_ColTransfNew(library, TQor::ColTransfType::Classic, "dorvu",
-                                          Separations::kSource, arguments[1], {});
+  const bool isProof = std::string(arguments[5]) == kProof;
+  const auto strategy =
+      TQor_ColTransfNew(library, isProof ? TQor::ColTransfType::Proof : TQor::ColTransfType::Classic, "dorvu",
+                        Separations::kSource, arguments[1], {});
   Require(strategy != nullptr, "There is no such press.");
   TQor_ColTransfSetMaxCoverage(strategy, std::atoi(arguments[2]));
   const std::string page = ReadFile(arguments[3]).value();
@@ -82,7 +84,7 @@ std::array<double, 2> Start(std::vector<std::string> words) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  if (argc == 6) return Convert(argv + 1);
+  if (argc == 7) return Convert(argv + 1);
   const SampleCopy sample;
   const fs::path page = sample.root / "page", printed = sample.root / "printed";
   {
@@ -95,19 +97,22 @@ int main(int argc, char** argv) {
       for (const auto& plane : planes) out.put(static_cast<char>(plane[i]));
   }
   struct {
-    const char *press, *limit;
-  } constexpr kJobs[]{
-      {"Sample press", "0"}, {kSixInks, "280"}, {"CMYKOGV_ClassicColors", "280"}, {"Seven inks.icc", "200"}};
-  for (const auto& [press, limit] : kJobs) {
-    const std::vector<std::string> words{"starts", sample.root.string(), press,
-                                         limit,    page.string(),        printed.string()};
+    const char *kind, *press, *limit;
+  } constexpr kJobs[]{{kClassic, "Sample press", "0"},
+                      {kClassic, kSixInks, "280"},
+                      {kClassic, "CMYKOGV_ClassicColors", "280"},
+                      {kClassic, "Seven inks.icc", "200"},
+                      {kProof, "CMYKOGV_ClassicColors", "280"}};
+  for (const auto& [kind, press, limit] : kJobs) {
+    const std::vector<std::string> words{"starts",      sample.root.string(), press, limit,
+                                         page.string(), printed.string(),     kind};
     const auto first = Start(words);
     const auto before = ReadFile(printed);
     auto next = Start(words);
     for (int again = 1; again < 10; ++again) next = std::min(next, Start(words));
     Require(ReadFile(printed) == before, "Both print something else.");
-    std::printf("%s, most ink %s\t%.0f\t%.0f\t%.0f\t%.0f\n", press, limit, first[0], first[1], next[0],
-                next[1]);
+    std::printf("%s, %s, most ink %s\t%.0f\t%.0f\t%.0f\t%.0f\n", kind, press, limit, first[0], first[1],
+                next[0], next[1]);
     std::fflush(stdout);
   }
 }

@@ -649,6 +649,7 @@ bool LinkPipeline::Begin() const { return BeginStages(*stages_); }
 
 bool LinkPipeline::BeginStages(const Stages& stages) {
   stages.GetClassicBlack();
+  if (stages.smoothBlack) stages.smoothBlack->GetBlackOfDarkest();
   return !stages.keepsPaper || Conversion(stages).GetPaper();
 }
 

@@ -18,21 +18,32 @@ Colour DarkestOf(TProc& process, const TProcLinkPar& par) {
   return FindDarkestOverprint(process, par, TQor::RenderingIntent::Relative).value_or(Colour{});
 }
 
-// The least amount of black with which the destination prints the colour.
-double BlackNeeded(const TProcLinkPar& par, ColorIn lab) {
-  const TMap map =
-      par.destination->MakeConversionMap(TQor::RenderingIntent::Relative, par.gamutMapping, par.blackMap);
-  std::vector<double> device(par.destination->GetNrInks(), 1.0);
-  double unused;
-  const int result = par.destination->FromLabMWP(lab, device, unused,
-                                                 {.map = &map,
-                                                  .illuminant = par.illuminant,
-                                                  .observer = &par.observer,
-                                                  .geometry = &par.geometry,
-                                                  .resolution = par.resolution,
-                                                  .prefersProfileTable = par.useB2A,
-                                                  .limits = par.GetInkLimits()});
-  return result == 0 ? 1 - device[par.destination->GetKInk()] : 0;
+// Tells the least amount of black with which the destination prints the colour.
+std::function<double()> PrepareBlackNeeded(const TProcLinkPar& par, const Colour& lab) {
+  const auto find = [par, lab,
+                     map = par.destination->MakeConversionMap(
+                         TQor::RenderingIntent::Relative, par.gamutMapping, par.blackMap)](const auto& ask) {
+    return ask(*par.destination, lab,
+               TProc::FromXYZPar{.map = &map,
+                                 .illuminant = par.illuminant,
+                                 .observer = &par.observer,
+                                 .geometry = &par.geometry,
+                                 .resolution = par.resolution,
+                                 .prefersProfileTable = par.useB2A,
+                                 .limits = par.GetInkLimits()});
+  };
+  // Any thread may be the one that asks.
+  const bool isReady = find([](TProc& press, const Colour&, const TProc::FromXYZPar& options) {
+    return press.PrepareFromXYZ(options) == 0;
+  });
+  if (!isReady) return [] { return 0.0; };
+  return [find] {
+    return find([](TProc& press, const Colour& lab, const TProc::FromXYZPar& options) {
+      std::vector<double> device(press.GetNrInks(), 1.0);
+      double unused;
+      return press.FromLabMWP(lab, device, unused, options) == 0 ? 1 - device[press.GetKInk()] : 0;
+    });
+  };
 }
 
 }  // namespace
@@ -58,7 +69,7 @@ std::unique_ptr<const TSmoothBlack> NewSmoothBlack(const TProcLinkPar& par) {
   if (!putsColourFirst) made->excess_ = std::clamp((printed - darkest[0]) / kClearly, 0.0, 1.0);
   made->darkest_ = std::max(darkest[0], printed);
   made->LimitDarkColour(darkest);
-  made->blackOfDarkest_ = BlackNeeded(par, darkest);
+  made->findBlackOfDarkest_ = PrepareBlackNeeded(par, darkest);
   return made;
 }
 
@@ -72,11 +83,13 @@ void TSmoothBlack::LimitDarkColour(ColorOut lab) const {
   lab[2] *= chroma;
 }
 
+double TSmoothBlack::GetBlackOfDarkest() const { return *blackOfDarkest_.Get({}, findBlackOfDarkest_); }
+
 double TSmoothBlack::GetBlack(ColorIn lab, double wanted) const {
   // Where the other inks are at their end, black would have to do all the rest at once. So it starts early
   // enough to go from none to solid within so much lightness.
   constexpr double kGentle = 40;
-  const double early = blackOfDarkest_ - std::max(lab[0] - darkest_, 0.0) / kGentle;
+  const double early = GetBlackOfDarkest() - std::max(lab[0] - darkest_, 0.0) / kGentle;
   return 1 - std::clamp(1 - wanted, std::clamp(early, 0.0, 1.0), 1.0);
 }
 

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <span>
 
+#include "platform/parallel/made_once.h"
 #include "process/tproc.h"
 
 struct TProcLinkPar;
@@ -22,15 +24,20 @@ class TSmoothBlack {
   // light colours can do without.
   double GetBlackOfSource(std::span<const double> source, double black) const;
 
+  // The amount without which the darkest colour of the link cannot be had. The first one who needs it has the
+  // inks searched.
+  double GetBlackOfDarkest() const;
+
  private:
   friend std::unique_ptr<const TSmoothBlack> NewSmoothBlack(const TProcLinkPar& par);
   TSmoothBlack() = default;
 
   TProc::CmykInks sourceInks_{};
   int sourceBlack_ = -1;
-  double excess_ = 0;          // how much too dark the source is, from 0 for not at all to 1 for clearly
-  double darkest_ = 0;         // lightness that the link prints
-  double blackOfDarkest_ = 0;  // the amount without which that cannot be had
+  double excess_ = 0;   // how much too dark the source is, from 0 for not at all to 1 for clearly
+  double darkest_ = 0;  // lightness that the link prints
+  std::function<double()> findBlackOfDarkest_{};
+  mutable MadeOnce<double> blackOfDarkest_{};
 };
 
 // Null when the set does not ask for it, for unified links with a preset towards profiles, and for processes

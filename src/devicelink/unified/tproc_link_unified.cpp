@@ -77,14 +77,14 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
     if (!ofFile) labToProc = TakeLabToProcTable();
     if (!labToProc && !ofFile && HasGrowingTable(grid)) {
       // Pages without spot inks need none.
-      const auto pipeline = GetPipeline();
+      const auto pipeline = GetPipelineForKnown();
       if (auto make = pipeline ? PrepareLabToProcTable(pipeline) : nullptr)
         labToProc = [make = std::move(make), pipeline] { return Correct(make({}), pipeline); };
     } else if (!labToProc) {
       if (auto table = FinishLabToProcTable(std::move(ofFile))) labToProc = [table] { return table; };
     }
     if (!labToProc) colours.reset();
-  } else if (auto pipeline = GetPipeline()) {
+  } else if (auto pipeline = HasGrowingTable(grid) ? GetPipelineForKnown() : GetPipeline()) {
     if (grid.inksAhead < grid.channels.size()) byLabAndBlack = MakeInksOfLabAndBlack(pipeline, par);
     colours = MakeInkPoints(std::move(pipeline), par);
   }
@@ -167,6 +167,19 @@ bool TProcLinkUnified::Finish(UnifiedTables& tables) {
   const TProcLinkPar& par = GetProcLinkPar();
   const auto inks = tables.GetGrid().inksAhead;
   if (par.isUserDefined || inks == 0 || inks > kMostInksOfProcessTable) return true;
+  if (HasGrowingTable(tables.GetGrid())) {
+    auto pipeline = GetPipelineForKnown();
+    if (!pipeline) return false;
+    TableLayout layout{.points = GetTablePoints(par, static_cast<int>(inks))};
+    const auto& channels = tables.GetGrid().channels;
+    layout.inputs.assign(channels.size(), kHeldAtNoInk);
+    for (std::size_t ink = 0; ink < inks; ++ink) layout.inputs[channels[ink]] = static_cast<int>(ink);
+    const EncodingCurves encoding(par.encoding);
+    tables.UseProcessTable(std::make_unique<const GrowingTable>(
+        par, layout, std::move(pipeline), std::vector(inks, encoding.in.data()),
+        std::vector(par.destination->GetNrInks(), encoding.out.data())));
+    return true;
+  }
   FindFineCells findFine;
   if (FineCells::AreUsual(par)) {
     const auto pipeline = GetPipeline();
@@ -175,17 +188,6 @@ bool TProcLinkUnified::Finish(UnifiedTables& tables) {
       TableProgress progress(end);
       return FineCells::Find(table, layout, *pipeline, progress);
     };
-  }
-  if (HasGrowingTable(tables.GetGrid())) {
-    TableLayout layout{.points = GetTablePoints(par, static_cast<int>(inks))};
-    const auto& channels = tables.GetGrid().channels;
-    layout.inputs.assign(channels.size(), kHeldAtNoInk);
-    for (std::size_t ink = 0; ink < inks; ++ink) layout.inputs[channels[ink]] = static_cast<int>(ink);
-    const EncodingCurves encoding(par.encoding);
-    tables.UseProcessTable(std::make_unique<const GrowingTable>(
-        par, layout, GetPipeline(), std::vector(inks, encoding.in.data()),
-        std::vector(par.destination->GetNrInks(), encoding.out.data())));
-    return true;
   }
   // Many inks bend between points. More of these cost little where a table of Labs tells them.
   constexpr int kPointsToManyInks = 22;

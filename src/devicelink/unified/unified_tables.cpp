@@ -400,6 +400,8 @@ void UnifiedTables::UseProcessTable(std::unique_ptr<const GrowingTable> table) {
   usesProcessTable_ = MayUseProcessTable();
 }
 
+bool UnifiedTables::Prepare() const { return !growingTable_ || growingTable_->Begin(); }
+
 void UnifiedTables::GoOnWith(const KeptTables& kept) const {
   if (usesProcessTable_) growingTable_->GoOnWith(kept);
 }

@@ -70,6 +70,7 @@ class UnifiedTables : public LinkConverter {
   UnifiedTables(UnifiedGrid grid, PointColours colours, Settings settings);
   ~UnifiedTables() override;
 
+  bool Prepare() const override;
   void GoOnWith(const KeptTables& kept) const override;
   void Keep() const override;
   int Convert(const LinkPixels& pixels) const override;
