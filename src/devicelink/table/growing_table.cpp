@@ -177,10 +177,14 @@ class GrowingTable::Maker {
   std::vector<Known> known_ = std::vector<Known>(16381);
 };
 
-bool GrowingTable::Suits(int inputs, int printedInks, int points) {
+bool GrowingTable::Fits(int inputs, int printedInks, int points) {
   constexpr int kLeastInputs = 3, kMostPoints = 128;  // with more of them no byte lies between
-  return inputs >= kLeastInputs && inputs <= kMostInputs && printedInks > static_cast<int>(Press::kFewInks) &&
-         printedInks <= BoundedStep::kMostInks && points <= kMostPoints;
+  return inputs >= kLeastInputs && inputs <= kMostInputs && printedInks <= BoundedStep::kMostInks &&
+         points <= kMostPoints;
+}
+
+bool GrowingTable::Suits(int inputs, int printedInks, int points) {
+  return printedInks > static_cast<int>(Press::kFewInks) && Fits(inputs, printedInks, points);
 }
 
 GrowingTable::GrowingTable(md_tetrab table, Curves in, Curves out, std::optional<SourceOfTable> source,
@@ -525,6 +529,18 @@ bool GrowingTable::Take(std::string kept) const {
   made_ = told_ = count;
   parts_->taken = std::move(kept);  // which leaves its bytes where they are: there are too many to lie inside
   return true;
+}
+
+void GrowingTable::GoOnWith(const KeptTables& kept) const {
+  auto bytes = kept.Read();
+  if (bytes && Take(*std::move(bytes))) kept.Use();
+  kept_ = kept;
+}
+
+void GrowingTable::Keep() const {
+  const std::scoped_lock lock(keeping_);
+  if (!kept_) return;
+  if (const auto bytes = TellGrowth()) kept_->Save(*bytes);
 }
 
 std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {

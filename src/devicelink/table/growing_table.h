@@ -16,11 +16,11 @@
 #include "devicelink/table/fine_cells.h"
 #include "devicelink/table/points_on_demand.h"
 #include "devicelink/table/table_sampling.h"
+#include "library/kept_tables.h"
 #include "platform/numeric/tetrab.h"
 #include "platform/parallel/spares.h"
 
-// A table to more than four inks that grows with the images that pass: each pixel has the points made that it
-// lies between.
+// A table that grows with the images that pass: each pixel has the points made that it lies between.
 //
 // Presses of many inks can print two points with quite different ones, and then their mixture has another
 // colour than either. So there are further points halfway between those of the table, and halfway between
@@ -30,6 +30,8 @@ class GrowingTable {
  public:
   using Curves = std::span<const std::uint8_t* const>;
   // Whether it can be one, of so many inputs.
+  static bool Fits(int inputs, int printedInks, int points);
+  // Whether tables that links keep whole for few inks are better ones of these.
   static bool Suits(int inputs, int printedInks, int points);
 
   // The curves go before and behind it, as md_tetrab_LUT takes them.
@@ -49,6 +51,9 @@ class GrowingTable {
   std::optional<std::string> TellGrowth() const;
   // Before the first image. False, with nothing taken, for anything else.
   bool Take(std::string growth) const;
+  // With what earlier programs have kept there, and what this one adds. Keep saves it.
+  void GoOnWith(const KeptTables& kept) const;
+  void Keep() const;
 
   // All that images can need. Nothing when a colour fails.
   std::optional<std::pair<md_tetrab, FineCells>> Complete() const;
@@ -108,4 +113,6 @@ class GrowingTable {
   mutable std::atomic<std::size_t> made_ = 0;  // parts
   mutable std::size_t told_ = 0;
   mutable std::mutex turn_{};  // for links that are asked on one thread alone
+  mutable std::optional<KeptTables> kept_{};
+  mutable std::mutex keeping_{};
 };

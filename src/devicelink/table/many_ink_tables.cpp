@@ -448,16 +448,10 @@ bool ManyInkConverter::Prepare() const {
   return images_ || (table_ && (!firstFour_ || tableOfFirstFour_));
 }
 
-void ManyInkConverter::GoOnWith(const KeptTables& kept) const {
-  auto bytes = kept.Read();
-  if (bytes && growing_->Take(*std::move(bytes))) kept.Use();
-  kept_ = kept;
-}
+void ManyInkConverter::GoOnWith(const KeptTables& kept) const { growing_->GoOnWith(kept); }
 
 void ManyInkConverter::Keep() const {
-  const std::scoped_lock lock(keeping_);
-  if (!kept_) return;
-  if (const auto bytes = growing_->TellGrowth()) kept_->Save(*bytes);
+  if (growing_) growing_->Keep();
 }
 
 int ManyInkConverter::Convert(const LinkPixels& pixels) const {

@@ -12,7 +12,6 @@
 #include "devicelink/table/growing_table.h"
 #include "devicelink/table/table_sampling.h"
 #include "devicelink/tproc_link_par.h"
-#include "library/kept_tables.h"
 #include "platform/numeric/tetrab.h"
 
 // The colours of a link from many inks. A table over all of them can only have few points. But hardly more
@@ -77,8 +76,6 @@ class ManyInkConverter : public LinkConverter {
   const std::optional<FirstFour> firstFour_;
   const MakeImages makeImages_{};
   std::shared_ptr<const GrowingTable> growing_{};
-  mutable std::optional<KeptTables> kept_{};
-  mutable std::mutex keeping_{};
   mutable std::shared_ptr<const LinkConverter> images_{};
   const LinkEncoding encoding_;
   const std::vector<ByteCurve> scaleCurves_;  // before tables whose source is colour

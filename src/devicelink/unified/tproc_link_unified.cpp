@@ -135,9 +135,11 @@ std::function<std::shared_ptr<const LabToProcTable>()> TProcLinkUnified::TakeLab
 // Else they ask the press while they convert, or a profile's table, which is as fast as reading their own.
 bool TProcLinkUnified::CanKeepTables() const {
   const TProcLinkPar& par = GetProcLinkPar();
-  return !function_ && !par.isUserDefined && !IsPressOfManyInks(par) && !FineCells::AreUsual(par) &&
-         !par.UsesTableOfProfile();
+  return !function_ && !par.isUserDefined && !par.UsesTableOfProfile() &&
+         (GrowsWithImages() || (!IsPressOfManyInks(par) && !FineCells::AreUsual(par)));
 }
+
+bool TProcLinkUnified::GrowsWithImages() const { return HasGrowingTable(MakeGrid()); }
 
 std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
   auto tables = MakeTables(MakeGrid(), nullptr);
@@ -155,8 +157,8 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
 bool TProcLinkUnified::HasGrowingTable(const UnifiedGrid& grid) const {
   const TProcLinkPar& par = GetProcLinkPar();
   const int inks = static_cast<int>(grid.inksAhead);
-  return !par.isUserDefined && FineCells::AreUsual(par) &&
-         GrowingTable::Suits(inks, par.destination->GetNrInks(), GetTablePoints(par, inks));
+  return !par.isUserDefined && (FineCells::AreUsual(par) || !HasLab()) &&
+         GrowingTable::Fits(inks, par.destination->GetNrInks(), GetTablePoints(par, inks));
 }
 
 bool TProcLinkUnified::Finish(UnifiedTables& tables) {

@@ -44,6 +44,7 @@ class TProcLinkUnified : public TProcLink {
   bool WriteTables(std::ostream& out, const LinkConverter& converter, StreamFor purpose) override;
   std::shared_ptr<const LinkConverter> ReadTables(std::istream& in) override;
   bool CanKeepTables() const override;
+  bool GrowsWithImages() const override;
 
  private:
   // Whether points hold Lab. They hold inks for colours of which a Lab doesn't tell enough, too.
