@@ -13,6 +13,7 @@
 #include "library/tlibrary.h"
 #include "platform/colour/illuminantandobserver.h"
 #include "platform/colour/labspace.h"
+#include "platform/parallel/made_once.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
 
@@ -88,7 +89,9 @@ struct Overprint::Prepared {
   struct Ink {
     std::shared_ptr<const TRealInk> measured;  // null for an ink known by one colour
     std::shared_ptr<const TPit> dotGain;
-    std::vector<TRealInk::Layer> layers;     // of a measured one, at the 256 amounts that images have
+    // Of a measured one, at the 256 amounts that images have, from the first colour on that has the ink.
+    using Layers = std::vector<TRealInk::Layer>;
+    std::shared_ptr<MadeOnce<Layers>> layers = std::make_shared<MadeOnce<Layers>>();
     std::optional<std::size_t> ofTechnique;  // its number there
     bool isSpectral = false;
     double opacity = 0;
@@ -131,7 +134,14 @@ struct Overprint::Prepared {
 const TRealInk::Layer* Overprint::Prepared::Ink::GetLayer(double free, TRealInk::Layer& own) const {
   const std::size_t level = free > 0 ? std::min(free, 1.0) * kFullLevel + 0.5 : 0;
   constexpr double kRounding = 1e-12;  // of what a byte leaves free
-  if (std::abs(free - level / double{kFullLevel}) < kRounding) return &layers[level];
+  const auto make = [this] {
+    Layers all;
+    all.reserve(kFullLevel + 1);
+    for (int each = 0; each <= kFullLevel; ++each)
+      all.push_back(measured->GetLayer(each / double{kFullLevel}, dotGain.get()));
+    return all;
+  };
+  if (std::abs(free - level / double{kFullLevel}) < kRounding) return &(*layers->Get({}, make))[level];
   own = measured->GetLayer(free, dotGain.get());
   return &own;
 }
@@ -172,9 +182,6 @@ std::shared_ptr<const Overprint> Overprint::Make(const ColourHandle& substrate, 
     if (technique && ink.measured) {
       ink.ofTechnique = ofTechnique++;
       made->technique = technique;
-    } else if (ink.measured) {
-      for (int level = 0; level <= kFullLevel; ++level)
-        ink.layers.push_back(ink.measured->GetLayer(level / double{kFullLevel}, ink.dotGain.get()));
     }
     if (!ink.isSpectral) continue;
     const ColourHandle paper = handle->GetWhite();

@@ -288,14 +288,16 @@ bool TXYZ2DevMcMethod::Parts::MixSets(const Request& asked, const Colour& lab, c
   };
   const double mostInk = options.mostInk.value_or(std::numeric_limits<double>::infinity());
   auto found = farInks->Find({lab, missed, mostInk, options.ofHue}, start, search);
-  if (found) best = *std::move(found);
-  return found.has_value();
+  if (!found) return false;
+  best = *std::move(found);
+  return true;
 }
 
 // Some colours lie off the way.
 void TXYZ2DevMcMethod::Parts::TryOtherSets(const Request& options, const Colour& lab,
                                            const InkLattice::Start& start, InkObjective::Found& best) const {
   constexpr double kLeastGain = 0.1;
+  constexpr double kOfWay = 0.5;    // what a plate that is exchanged has to gain
   constexpr double kBeyondAll = 5;  // hardly any other set comes nearer, and there may be many
   const auto sets = std::ssize(process.GetKnownInks());
   const double mostInk = options.mostInk.value_or(std::numeric_limits<double>::infinity());
@@ -304,7 +306,8 @@ void TXYZ2DevMcMethod::Parts::TryOtherSets(const Request& options, const Colour&
     if (best.missed >= kBeyondAll && !start.around.contains(known)) continue;
     if (reach->IsBeyondSet(known, mostInk, lab, asNear)) continue;
     auto found = SearchFrom(options, lab, objective.BoundsOf(known), start.home.depths, nullptr, asNear);
-    if (found.missed < asNear) best = std::move(found);
+    if (found.missed < asNear && found.missed + kOfWay * FindWay(best.depths, found.depths) < best.missed)
+      best = std::move(found);
   }
 }
 
@@ -411,18 +414,21 @@ std::optional<InkObjective::Found> TXYZ2DevMcMethod::Parts::SearchWith(int ink, 
 // good, there is some of both.
 void TXYZ2DevMcMethod::Parts::JoinOthers(const Request& options, const Colour& lab,
                                          InkObjective::Found& best) const {
-  constexpr double kWorthIt = 0.5, kClearly = 4;  // gains
-  constexpr double kMostLoss = 6;                 // of mixtures on the way
-  constexpr double kRivals = 1;                   // by how much less they gain
+  constexpr double kWorthIt = 0.5;  // a gain
+  // The gain beyond that for all of an ink: it can come soon where each bit of it gains its part, and takes
+  // longer where mixtures on the way are no better than what there is.
+  constexpr double kSoon = 2.5, kLate = 3.5;
+  constexpr double kMostLoss = 5.5;  // of mixtures on the way
+  constexpr double kRivals = 1;      // by how much less they gain
   // What has joined by now can belong to quite other inks, as long as it misses the colour.
-  constexpr double kNear = 1, kFar = 3.5;
+  constexpr double kNear = 1, kFar = 5;
   if (best.missed <= kWorthIt) return;
   if (best.missed > kNear)
     best = MakeUpFor(options, lab, std::clamp((kFar - best.missed) / (kFar - kNear), 0.0, 1.0) * best.depths,
                      best.depths);
   struct Other {
     int ink;
-    double amount, gain;
+    double amount, gain, share;
   };
   std::vector<Other> others;
   double most = 0;
@@ -436,20 +442,22 @@ void TXYZ2DevMcMethod::Parts::JoinOthers(const Request& options, const Colour& l
     between[ink] = objective.DepthOf(ink, std::midpoint(now, amount));
     const double loss =
         MakeUpFor(options, lab, between, (best.depths + found->depths) / 2).missed - best.missed;
-    const double gain = (best.missed - found->missed) * std::clamp(1 - loss / kMostLoss, 0.0, 1.0);
-    others.push_back({ink, amount, gain});
+    const double nearer = best.missed - found->missed, lost = std::max(0.0, loss) / kMostLoss,
+                 gain = nearer * std::max(0.0, 1 - lost * lost),
+                 detour = std::clamp(1 + 2 * loss / nearer, 0.0, 1.0),
+                 share = std::clamp((gain - kWorthIt) / std::lerp(kSoon, kLate, detour), 0.0, 1.0);
+    others.push_back({ink, amount, gain, share});
     most = std::max(most, gain);
   }
   if (most <= kWorthIt) return;
   const auto weigh = [&](const Other& other) { return std::max(0.0, 1 - (most - other.gain) / kRivals); };
   double weights = 0;
   for (const Other& other : others) weights += weigh(other);
-  const double share = std::min(1.0, (most - kWorthIt) / (kClearly - kWorthIt));
   Depths joined = best.depths;
   for (const Other& other : others)
     joined[other.ink] =
         objective.DepthOf(other.ink, std::lerp(objective.AmountOf(other.ink, joined[other.ink]), other.amount,
-                                               share * weigh(other) / weights));
+                                               other.share * weigh(other) / weights));
   best = MakeUpFor(options, lab, joined, joined);
 }
 

@@ -91,6 +91,30 @@ TEST_F(KeptTablesOfPress, AreTakenByTheNextProgram) {
   }
 }
 
+// Proofs, too, which have a table of their own for pixels without spot inks.
+TEST_F(KeptTablesOfPress, GrowWithProofsToManyInks) {
+  constexpr std::size_t kInks = 4, kPrinted = 7;
+  const auto print = [&](const Bytes& page) {
+    const auto library = Open();
+    const auto processes = library->Get()->GetProcFac();
+    const auto link = library->Get()->GetProcLinkFac()->MakeProcLink(
+        "dorvu", processes->MakeProc("ISOCoated_v2_eci.icc"), processes->MakeProc("CMYKOGV_ClassicColors"),
+        {.unified = true});
+    Bytes printed(page.size() / kInks * kPrinted);
+    EXPECT_EQ(link->ConvertAligned(page.data(), kInks, printed.data(), kPrinted, page.size() / kInks), 0);
+    return printed;
+  };
+  const Bytes first{40, 0, 90, 0, 200, 30, 0, 10}, other{0, 120, 60, 20, 9, 9, 9, 0};
+  const Bytes printed = print(first);
+  const auto kept = ListInodes();
+  EXPECT_EQ(print(first), printed);
+  EXPECT_EQ(ListInodes(), kept) << "nothing is made again";
+  const Bytes afterFirst = print(other);
+  EXPECT_NE(ListInodes(), kept) << "the next program has the new ones, too";
+  fs::remove_all(folder_);
+  EXPECT_EQ(print(other), afterFirst);
+}
+
 // Whatever pages have come before, and in whatever order their pixels came.
 TEST_F(KeptTablesOfPress, GrowWithThePagesToManyInks) {
   constexpr std::size_t kInks = 4, kPrinted = 7, kPixels = 300;

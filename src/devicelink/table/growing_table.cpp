@@ -532,15 +532,15 @@ bool GrowingTable::Take(std::string kept) const {
 }
 
 void GrowingTable::GoOnWith(const KeptTables& kept) const {
-  auto bytes = kept.Read();
-  if (bytes && Take(*std::move(bytes))) kept.Use();
+  auto growth = kept.Read();
+  if (growth && Take(*std::move(growth))) kept.Use();
   kept_ = kept;
 }
 
 void GrowingTable::Keep() const {
   const std::scoped_lock lock(keeping_);
   if (!kept_) return;
-  if (const auto bytes = TellGrowth()) kept_->Save(*bytes);
+  if (const auto growth = TellGrowth()) kept_->Save(*growth);
 }
 
 std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {

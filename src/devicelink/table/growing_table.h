@@ -31,7 +31,7 @@ class GrowingTable {
   using Curves = std::span<const std::uint8_t* const>;
   // Whether it can be one, of so many inputs.
   static bool Fits(int inputs, int printedInks, int points);
-  // Whether tables that links keep whole for few inks are better ones of these.
+  // Whether links that can keep a whole table have one of these instead: to more than four inks.
   static bool Suits(int inputs, int printedInks, int points);
 
   // The curves go before and behind it, as md_tetrab_LUT takes them.
@@ -51,7 +51,7 @@ class GrowingTable {
   std::optional<std::string> TellGrowth() const;
   // Before the first image. False, with nothing taken, for anything else.
   bool Take(std::string growth) const;
-  // With what earlier programs have kept there, and what this one adds. Keep saves it.
+  // As LinkConverter has them.
   void GoOnWith(const KeptTables& kept) const;
   void Keep() const;
 
@@ -112,7 +112,7 @@ class GrowingTable {
   mutable Spares<Maker> makers_;
   mutable std::atomic<std::size_t> made_ = 0;  // parts
   mutable std::size_t told_ = 0;
-  mutable std::mutex turn_{};  // for links that are asked on one thread alone
   mutable std::optional<KeptTables> kept_{};
   mutable std::mutex keeping_{};
+  mutable std::mutex turn_{};  // for links that are asked on one thread alone
 };

@@ -135,8 +135,9 @@ std::function<std::shared_ptr<const LabToProcTable>()> TProcLinkUnified::TakeLab
 // Else they ask the press while they convert, or a profile's table, which is as fast as reading their own.
 bool TProcLinkUnified::CanKeepTables() const {
   const TProcLinkPar& par = GetProcLinkPar();
-  return !function_ && !par.isUserDefined && !par.UsesTableOfProfile() &&
-         (GrowsWithImages() || (!IsPressOfManyInks(par) && !FineCells::AreUsual(par)));
+  if (GrowsWithImages()) return true;
+  return !function_ && !par.isUserDefined && !IsPressOfManyInks(par) && !FineCells::AreUsual(par) &&
+         !par.UsesTableOfProfile();
 }
 
 bool TProcLinkUnified::GrowsWithImages() const { return HasGrowingTable(MakeGrid()); }
@@ -153,7 +154,8 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
   return (isAskedLater || tables->GetPoints().CalculateAhead(advance)) && Finish(*tables) ? tables : nullptr;
 }
 
-// Whether images have the process inks converted by a table that asks the press where pixels lie.
+// Whether images have the process inks converted by a table that asks the press where pixels lie. Where a few
+// inks are told by Lab, the table from there is made ahead, and tells them too.
 bool TProcLinkUnified::HasGrowingTable(const UnifiedGrid& grid) const {
   const TProcLinkPar& par = GetProcLinkPar();
   const int inks = static_cast<int>(grid.inksAhead);

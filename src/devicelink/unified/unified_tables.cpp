@@ -400,6 +400,14 @@ void UnifiedTables::UseProcessTable(std::unique_ptr<const GrowingTable> table) {
   usesProcessTable_ = MayUseProcessTable();
 }
 
+void UnifiedTables::GoOnWith(const KeptTables& kept) const {
+  if (usesProcessTable_) growingTable_->GoOnWith(kept);
+}
+
+void UnifiedTables::Keep() const {
+  if (growingTable_) growingTable_->Keep();
+}
+
 bool UnifiedTables::MayUseProcessTable() const {
   const auto process = std::span(grid_.channels).first(grid_.inksAhead);
   return !process.empty() && process.size() <= kMostInksOfProcessTable &&

@@ -70,11 +70,8 @@ class UnifiedTables : public LinkConverter {
   UnifiedTables(UnifiedGrid grid, PointColours colours, Settings settings);
   ~UnifiedTables() override;
 
-  // The growing table, which there is.
-  void GoOnWith(const KeptTables& kept) const override { growingTable_->GoOnWith(kept); }
-  void Keep() const override {
-    if (growingTable_) growingTable_->Keep();
-  }
+  void GoOnWith(const KeptTables& kept) const override;
+  void Keep() const override;
   int Convert(const LinkPixels& pixels) const override;
 
   // Before the first conversion.
