@@ -212,22 +212,19 @@ void FillIn(PrintedPoints& points, const Colours& colours, const std::vector<int
   }
 }
 
-// Where a press prints solid black too light, other inks stand in for what it can't print more of. Colours
-// with a little less black just get more of it: between the last level and solid, solid ones tell nothing.
-void FillInAround(PrintedPoints& points, const Colours& colours, const std::vector<int>& inks, int black,
-                  const Levels& levelsOfBlack) {
-  Colours others;
-  std::ranges::copy_if(colours, std::back_inserter(others), [black](const RefinedColour& colour) {
-    return colour.inks[black] < 255 || colour.printed[black] < 255;
-  });
-  std::uint8_t last = 0;
-  for (const std::uint8_t level : levelsOfBlack)
-    if (level < 255) last = level;
-  const auto isBelowSolid = [black, last](std::span<const std::uint8_t> inks) {
-    return inks[black] > last && inks[black] < 255;
-  };
-  FillIn(points, colours, inks, std::not_fn(isBelowSolid));
-  FillIn(points, others, inks, isBelowSolid);
+// Of each ink before its solid. Where patches lie anywhere, there is nothing between: 255.
+Levels FindLastLevels(const Colours& colours, const std::vector<int>& inks, std::span<const Levels> levels) {
+  Levels last;
+  for (std::size_t i = 0; i < inks.size(); ++i) {
+    std::uint8_t& ofInk = last.emplace_back(0);
+    for (const std::uint8_t level : levels[i])
+      if (level < 255) ofInk = level;
+    const auto isBetween = [ink = inks[i]](const RefinedColour& colour) {
+      return colour.inks[ink] % 255 != 0;
+    };
+    if (ofInk == 0 && std::ranges::any_of(colours, isBetween)) ofInk = 255;
+  }
+  return last;
 }
 
 // Empty when it would be too large.
@@ -248,12 +245,8 @@ std::optional<PrintedPoints> MakePoints(const RefinedColours& refined, const Sec
   for (const RefinedColour& colour : colours)
     if (!colour.follows) points.Add(colour);
   if (points.AreAllKnown()) return points;
-  const std::vector<TQor::InkSetInk> named = GetInks(refined);
-  const auto isBlack = [&](int ink) { return named[ink] == TQor::InkSetInk::Black; };
-  if (const auto black = std::ranges::find_if(section.inks, isBlack); black != section.inks.end())
-    FillInAround(points, colours, section.inks, *black, found[black - section.inks.begin()]);
-  else
-    FillIn(points, colours, section.inks, [](std::span<const std::uint8_t>) { return true; });
+  FillIn(points, colours, section.inks, [](std::span<const std::uint8_t>) { return true; });
+  points.GoOnBelowSolids(FindLastLevels(colours, section.inks, found));
   return points;
 }
 

@@ -53,7 +53,7 @@ InkChanges::InkChanges(Fitted fitted)
       rest_(fitted.inks, fitted.amounts, fitted.inks, fitted.changes, kLeastSlip, kMostPoints) {}
 
 std::vector<double> InkChanges::Apply(std::span<const double> amounts) const {
-  // An absent ink stays absent, unless it takes the place of others.
+  // An absent ink stays absent, unless it takes the place of others: those that give way by as much.
   constexpr double kTrace = 0.02;
   constexpr std::size_t kTogether = 256;  // whose terms stay in the cache
   const int inks = rest_.GetDimensions();
@@ -63,7 +63,16 @@ std::vector<double> InkChanges::Apply(std::span<const double> amounts) const {
     const auto some = amounts.subspan(first, std::min(kTogether * inks, amounts.size() - first));
     Eigen::Map<MatrixXd>(&printed[first], inks, std::ssize(some) / inks) += surface_ * MakeTerms(some, inks);
   }
-  for (std::size_t i = 0; i < printed.size(); ++i)
-    printed[i] = amounts[i] > 0 || printed[i] > kTrace ? std::clamp(amounts[i] + printed[i], 0.0, 1.0) : 0;
+  for (std::size_t first = 0; first < printed.size(); first += inks) {
+    const std::span<double> colour(&printed[first], inks);  // its changes
+    double given = 0;
+    for (std::size_t ink = 0; ink < colour.size(); ++ink)
+      if (amounts[first + ink] > 0) given -= std::min(colour[ink], 0.0);
+    for (std::size_t ink = 0; ink < colour.size(); ++ink) {
+      const double amount = amounts[first + ink];
+      const bool isPrinted = amount > 0 || colour[ink] > kTrace || colour[ink] <= given;
+      colour[ink] = isPrinted ? std::clamp(amount + colour[ink], 0.0, 1.0) : 0;
+    }
+  }
   return printed;
 }

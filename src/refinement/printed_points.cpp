@@ -67,6 +67,35 @@ void PrintedPoints::FillIn(std::span<const RefinedColour> colours, const Choice&
     printed_[unknown[i / inks] * inks + i % inks] = static_cast<std::uint8_t>(std::lround(told[i] * 255));
 }
 
+void PrintedPoints::GoOnBelowSolids(const Levels& lastLevels) {
+  for (std::size_t input = 0; input < levels_.size(); ++input)
+    for (std::size_t point = 0; point < isKnown_.size(); ++point) {
+      const std::uint8_t level = levels_[input][GetLevel(point, input)];
+      if (!isKnown_[point] && level > lastLevels[input] && level < 255)
+        GoOnFrom(lastLevels[input], point, input);
+    }
+}
+
+// The more other inks stand in for the solid, the less the way there tells.
+void PrintedPoints::GoOnFrom(std::uint8_t last, std::size_t point, std::size_t input) {
+  constexpr double kMuch = 10;  // bytes of another ink
+  const Levels& levels = levels_[input];
+  const std::size_t inks = held_.size(), own = inks_[input], level = GetLevel(point, input);
+  const std::size_t before = std::ranges::lower_bound(levels, last) - levels.begin();
+  const std::uint8_t* const atLast = &printed_[(point - (level - before) * steps_[input]) * inks];
+  const std::uint8_t* const atSolid = &printed_[(point + (levels.size() - 1 - level) * steps_[input]) * inks];
+  if (atSolid[own] < 255) return;
+  int standIn = 0;
+  for (std::size_t ink = 0; ink < inks; ++ink)
+    if (ink != own) standIn = std::max(standIn, std::abs(atSolid[ink] - atLast[ink]));
+  const double part = std::min(standIn / kMuch, 1.0);
+  for (std::size_t ink = 0; ink < inks; ++ink) {
+    std::uint8_t& printed = printed_[point * inks + ink];
+    const int asBefore = atLast[ink] + (ink == own ? levels[level] - last : 0);
+    printed = static_cast<std::uint8_t>(std::lround(std::lerp(printed, std::min(asBefore, 255), part)));
+  }
+}
+
 std::size_t PrintedPoints::GetLevel(std::size_t point, std::size_t input) const {
   return point / steps_[input] % levels_[input].size();
 }

@@ -27,10 +27,15 @@ class PrintedPoints {
   // Tells the other points whose inks are asked for, by refined colours that lie anywhere.
   using Choice = std::function<bool(std::span<const std::uint8_t> inks)>;
   void FillIn(std::span<const RefinedColour> colours, const Choice& isAsked);
+  // Where a press prints a solid ink too light, other inks stand in for what it can't print more of. Colours
+  // with a little less of it just get more: they change as at the last level that was printed before, which
+  // is given for each ink with levels.
+  void GoOnBelowSolids(const Levels& lastLevels);
 
   md_tetrab MakeTable() const;  // over ink bytes
 
  private:
+  void GoOnFrom(std::uint8_t last, std::size_t point, std::size_t input);
   std::size_t GetLevel(std::size_t point, std::size_t input) const;
 
   std::vector<std::uint8_t> held_;

@@ -263,28 +263,32 @@ TEST_F(RefinementConverters, FollowTheCourseBetweenTheLevelsOfAChart) {
   }
 }
 
-// Other inks stand in for more of a black that is solid, and only there.
-TEST_F(RefinementConverters, LeaveOtherInksAloneWhereThereCanBeMoreBlack) {
-  constexpr int kMoreBlack = 12, kInItsPlace = 60;
+// Other inks stand in for more of an ink that is solid, and only there.
+TEST_F(RefinementConverters, LeaveOtherInksAloneWhereThereCanBeMoreOfOne) {
+  constexpr int kMore = 12, kInItsPlace = 60;
   const Levels levels{0, 85, 170, 255};
   Colours chart;
   chart.AddGrid(4, {0, 1, 2, 3}, std::vector(4, levels));
-  std::vector<RefinedColour> colours = chart.Get();
-  std::vector<Bytes> printed;
-  for (const RefinedColour& colour : colours) {
-    Bytes& inks = printed.emplace_back(colour.inks.begin(), colour.inks.end());
-    const bool isSolid = inks[3] == 255;
-    for (int ink = 0; ink < 3; ++ink) inks[ink] = Limited(inks[ink] + (isSolid ? kInItsPlace : 0));
-    inks[3] = Limited(inks[3] + (inks[3] > 0 ? kMoreBlack : 0));
-  }
-  for (std::size_t i = 0; i < colours.size(); ++i) colours[i].printed = printed[i];
-  const auto converter = MakeColourConverter(
-      {.colours = colours, .inkSet = TQor::InkSet::CMYK, .isGlobal = true}, ImageCurves::Plain(4));
-  ASSERT_TRUE(converter);
-  for (const Bytes& inks : {Bytes{85, 85, 85, 212}, {40, 120, 10, 205}, {0, 100, 128, 190}}) {
-    const Bytes next = Print(*converter, inks, 4);
-    for (int ink = 0; ink < 3; ++ink) EXPECT_NEAR(next[ink], inks[ink], 4) << testing::PrintToString(next);
-    EXPECT_NEAR(next[3], inks[3] + kMoreBlack, 4);
+  for (const std::size_t light : {0, 3}) {
+    std::vector<RefinedColour> colours = chart.Get();
+    std::vector<Bytes> printed;
+    for (const RefinedColour& colour : colours) {
+      Bytes& inks = printed.emplace_back(colour.inks.begin(), colour.inks.end());
+      const bool isSolid = inks[light] == 255;
+      for (std::size_t ink = 0; ink < inks.size(); ++ink)
+        if (ink != light) inks[ink] = Limited(inks[ink] + (isSolid ? kInItsPlace : 0));
+      inks[light] = Limited(inks[light] + (inks[light] > 0 ? kMore : 0));
+    }
+    for (std::size_t i = 0; i < colours.size(); ++i) colours[i].printed = printed[i];
+    const auto converter = MakeColourConverter(
+        {.colours = colours, .inkSet = TQor::InkSet::CMYK, .isGlobal = true}, ImageCurves::Plain(4));
+    ASSERT_TRUE(converter);
+    for (Bytes inks : {Bytes{85, 85, 85, 212}, {40, 120, 10, 205}, {0, 100, 128, 190}}) {
+      std::swap(inks[light], inks[3]);
+      const Bytes next = Print(*converter, inks, 4);
+      for (std::size_t ink = 0; ink < inks.size(); ++ink)
+        EXPECT_NEAR(next[ink], inks[ink] + (ink == light ? kMore : 0), 4) << testing::PrintToString(next);
+    }
   }
 }
 
