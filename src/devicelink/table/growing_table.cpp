@@ -177,14 +177,10 @@ class GrowingTable::Maker {
   std::vector<Known> known_ = std::vector<Known>(16381);
 };
 
-bool GrowingTable::Fits(int inputs, int printedInks, int points) {
-  constexpr int kLeastInputs = 3, kMostPoints = 128;  // with more of them no byte lies between
-  return inputs >= kLeastInputs && inputs <= kMostInputs && printedInks <= BoundedStep::kMostInks &&
-         points <= kMostPoints;
-}
-
 bool GrowingTable::Suits(int inputs, int printedInks, int points) {
-  return printedInks > static_cast<int>(Press::kFewInks) && Fits(inputs, printedInks, points);
+  constexpr int kLeastInputs = 3, kMostPoints = 128;  // with more of them no byte lies between
+  return inputs >= kLeastInputs && inputs <= kMostInputs && printedInks > static_cast<int>(Press::kFewInks) &&
+         printedInks <= BoundedStep::kMostInks && points <= kMostPoints;
 }
 
 GrowingTable::GrowingTable(md_tetrab table, Curves in, Curves out, std::optional<SourceOfTable> source,

@@ -20,7 +20,8 @@
 #include "platform/numeric/tetrab.h"
 #include "platform/parallel/spares.h"
 
-// A table that grows with the images that pass: each pixel has the points made that it lies between.
+// A table to more than four inks that grows with the images that pass: each pixel has the points made that it
+// lies between.
 //
 // Presses of many inks can print two points with quite different ones, and then their mixture has another
 // colour than either. So there are further points halfway between those of the table, and halfway between
@@ -30,8 +31,6 @@ class GrowingTable {
  public:
   using Curves = std::span<const std::uint8_t* const>;
   // Whether it can be one, of so many inputs.
-  static bool Fits(int inputs, int printedInks, int points);
-  // Whether links that can keep a whole table have one of these instead: to more than four inks.
   static bool Suits(int inputs, int printedInks, int points);
 
   // The curves go before and behind it, as md_tetrab_LUT takes them.

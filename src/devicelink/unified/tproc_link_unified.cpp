@@ -154,13 +154,12 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
   return (isAskedLater || tables->GetPoints().CalculateAhead(advance)) && Finish(*tables) ? tables : nullptr;
 }
 
-// Whether images have the process inks converted by a table that asks the press where pixels lie. Where a few
-// inks are told by Lab, the table from there is made ahead, and tells them too.
+// Whether images have the process inks converted by a table that asks the press where pixels lie.
 bool TProcLinkUnified::HasGrowingTable(const UnifiedGrid& grid) const {
   const TProcLinkPar& par = GetProcLinkPar();
   const int inks = static_cast<int>(grid.inksAhead);
-  return !par.isUserDefined && (FineCells::AreUsual(par) || !HasLab()) &&
-         GrowingTable::Fits(inks, par.destination->GetNrInks(), GetTablePoints(par, inks));
+  return !par.isUserDefined && FineCells::AreUsual(par) &&
+         GrowingTable::Suits(inks, par.destination->GetNrInks(), GetTablePoints(par, inks));
 }
 
 bool TProcLinkUnified::Finish(UnifiedTables& tables) {
