@@ -256,7 +256,7 @@ struct Overprint::Printer::State {
 
   explicit State(const Prepared& overprint)
       : made(overprint),
-        bare(overprint.ground),
+        bare{overprint.ground},
         steps(std::make_unique_for_overwrite<Step[]>(made.inks.size())) {}
 
   // The spectral inks. Others are left out.

@@ -134,21 +134,14 @@ void TPrintingTechnique::Apply(std::span<const double> device, Spectrum& printed
 
 void TPrintingTechnique::Apply(std::span<const double> device, Spectrum& printed, const Spectrum& ground,
                                double freeGround) const {
-  Sheet sheet(ground, GetLevel(1 - freeGround));
+  Sheet sheet{ground, GetLevel(1 - freeGround)};
   for (std::size_t ink = 0; ink < inks_.size(); ++ink) Print(ink, device[ink], sheet);
   printed = sheet.printed;
 }
 
 void TPrintingTechnique::Print(std::size_t number, double device, Sheet& sheet) const {
-  constexpr double kLeastArea = 1e-9;
   const int level = GetLevel(1 - device);
   if (level == 0) return;
-  if (sheet.own == 0) {
-    sheet.ofDots.fill(0);
-    sheet.dots = 0;
-    sheet.besideDots.fill(1);
-    sheet.onDots.fill(1);
-  }
   const Ink& ink = inks_[number];
   Spectrum filter = ink.transmissions[level];
   if (sheet.own > 0 && ink.opacity < 1) {
@@ -158,23 +151,10 @@ void TPrintingTechnique::Print(std::size_t number, double device, Sheet& sheet) 
   }
   // The opaque share of the dots looks like the solid, whatever lies beneath; the rest filters it.
   const double opaque = ink.opacity * std::clamp(1 - device, 0.0, 1.0);
-  const double free = std::max(1 - opaque, kLeastArea), dots = sheet.dots * (1 - opaque);
+  const Spectrum& solidShare = ink.solidShares[level];
   for (std::size_t i = 0; i < kCount; ++i) {
-    const double rest = 1 - opaque * ink.solidShares[level][i], alone = ink.transmissions[level][i];
-    // Exponents were measured on dark grounds. On light inks they must not leave an ink lighter than it is on
-    // the paper.
-    const auto print = [&](double& beneath) {
-      const double through = std::min(filter[i], alone / std::min(beneath, 1.0)) * rest;
-      beneath *= through / free;
-      return through;
-    };
-    const double beside = (1 - sheet.ofDots[i]) * sheet.printed[i] * print(sheet.besideDots[i]);
-    const double on = sheet.ofDots[i] * sheet.printed[i] * print(sheet.onDots[i]) + opaque * ink.solid[i];
-    sheet.printed[i] = std::max(beside + on, 0.0);
-    sheet.ofDots[i] = sheet.printed[i] > 0 ? on / sheet.printed[i] : 0;
-    if (opaque > 0)
-      sheet.onDots[i] = (dots * sheet.onDots[i] + opaque * ink.transmissions[kSolid][i]) / (dots + opaque);
+    const double filtered = filter[i] * (1 - opaque * solidShare[i]) * sheet.printed[i];
+    sheet.printed[i] = std::max(filtered + opaque * ink.solid[i], 0.0);
   }
-  sheet.dots = dots + opaque;
   sheet.own += level;
 }

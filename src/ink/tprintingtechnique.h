@@ -16,18 +16,9 @@ class TPrintingTechnique {
 
   // A print in the making, with the amounts of ink on it in steps of 1/255.
   struct Sheet {
-    Sheet() = default;
-    explicit Sheet(const Spectrum& bare, int inkOnIt = 0) : printed(bare), ground(inkOnIt) {}
-
     Spectrum printed;
     int ground = 0;  // before the first ink of this technique
     int own = 0;     // of the technique
-
-    // From the first ink on: how much of the light comes from the dots of opaque ones, the area of these, and
-    // what a white would look like beside them and in their place.
-    Spectrum ofDots;
-    double dots;
-    Spectrum besideDots, onDots;
   };
   // One of the inks, by its number.
   void Print(std::size_t ink, double device, Sheet& sheet) const;

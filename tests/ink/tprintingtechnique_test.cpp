@@ -75,44 +75,8 @@ TEST(TPrintingTechnique, FiltersByHowMuchInkLiesBeneath) {
     };
     Spectrum printed = Flat(0.5);
     technique->Apply(std::array{first, second}, printed, printed, freeGround);
-    // On a light ink it isn't lighter than without that.
-    const double expected = std::min(through(first) * std::pow(through(second), exponent), through(second));
-    EXPECT_NEAR(printed[20], 0.5 * expected, 1e-12) << first << " " << second << " " << freeGround;
-  }
-}
-
-TEST(TPrintingTechnique, PrintsNothingLighterOnInkThanWithoutIt) {
-  const LibraryTree tree;
-  const auto opened = tree.Open();
-  const auto black = NewInk(opened->Get(), {.onGrey = 0.5, .onBlack = 0.1});
-  const auto makeInk = [&](double solid, double opacity) {
-    return std::make_shared<TInk>(opened->Get(), TInk::Description{.opacity = opacity},
-                                  TRealInk::Make({{0, Flat(solid), Flat(solid * kGrey / kPaper), Flat(0.01)},
-                                                  {1, Flat(kPaper), Flat(kGrey), Flat(kBlack)}}));
-  };
-  struct {
-    double solid, opacity;
-    bool isFirst;
-  } others[] = {{0.85, 0, true}, {0.4, 0, true},   {0.85, 0, false}, {0.4, 0, false},
-                {0.88, 1, true}, {0.5, 0.6, true}, {0.1, 1, true}};
-  for (const auto& [solid, opacity, isFirst] : others) {
-    const auto other = makeInk(solid, opacity);
-    const auto technique =
-        TPrintingTechnique::Make(isFirst ? std::array{other, black} : std::array{black, other});
-    const auto print = [&](double freeOfBlack, double freeOfOther, double ground) {
-      Spectrum printed = Flat(ground);
-      const double first = isFirst ? freeOfOther : freeOfBlack, second = isFirst ? freeOfBlack : freeOfOther;
-      technique->Apply(std::array{first, second}, printed, printed, 1);
-      return printed[20];
-    };
-    for (const double ground : {kPaper, 0.3})
-      for (const double freeOfBlack : {0.0, 0.4, 0.8})
-        for (const double freeOfOther : {0.0, 0.6, 0.8}) {
-          // An opaque ink may be a lighter ground than the one that it hides.
-          const double alone = print(freeOfBlack, 1, opacity > 0 ? kPaper : ground);
-          EXPECT_LE(print(freeOfBlack, freeOfOther, ground), alone + 1e-9)
-              << solid << " " << isFirst << " " << freeOfBlack << " " << freeOfOther << " on " << ground;
-        }
+    EXPECT_NEAR(printed[20], 0.5 * through(first) * std::pow(through(second), exponent), 1e-12)
+        << first << " " << second << " " << freeGround;
   }
 }
 
