@@ -173,7 +173,7 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   void PutInk(InkDocuments ink);
 
   // Holds the lock of the files afterwards, also for a book that was only in memory so far.
-  ChangeOutcome LockToStore(const TInkBookJsonFactory& factory);
+  ChangeOutcome LockToStore(TInkBookJsonFactory& factory);
   InkBookFiles::Documents GetChangedDocuments();
   ChangeOutcome TellOthers(TInkBookJsonFactory& factory) const;
   ChangeOutcome RefuseUnwritten() const;

@@ -11,16 +11,18 @@ using JsonHelpers::FindConstJsonRefInJson;
 using TQor::InkBookType;
 using enum InkBookFiles::Document;
 
-ChangeOutcome TInkBookJson::LockToStore(const TInkBookJsonFactory& factory) {
+ChangeOutcome TInkBookJson::LockToStore(TInkBookJsonFactory& factory) {
   if (isStored_) return Lock();
   if (lock_) return {};  // that of the book in whose place it comes
   // Another program may have stored a book of that name meanwhile. One that the list lacks is seen unless it
   // is locked.
-  const auto isTaken = [&] { return factory.ReadBookDocument(GetBookName(), area_).has_value(); };
-  const bool wasTaken = isTaken();
+  const bool wasTaken = factory.ReadBookDocument(GetBookName(), area_).has_value();
   lock_ = GetFiles().Lock();
   if (!lock_) return RefuseLocked();
-  if (!wasTaken && !isTaken()) return {};
+  const auto stored = factory.ReadBookDocument(GetBookName(), area_);
+  if (!wasTaken && !stored) return {};
+  // One that was killed has left its book, and nobody would look there before the list has it.
+  if (stored && !factory.IsListedInFile(GetBookName(), area_)) factory.WriteBookDocument(*stored, area_);
   Unlock();
   return Refuse("has been stored by another program meanwhile");
 }

@@ -66,6 +66,14 @@ TEST_F(SavedInkBook, IsNotTheOneThatAnotherProgramMadeMeanwhile) {
   EXPECT_TRUE(mine->SaveAs("Newer", ""));
 }
 
+// Others would neither see it nor could they store their own.
+TEST_F(BookLibrary, ListsWhatAKilledProgramHasStored) {
+  MakeSpots(Open());
+  fs::remove(tree.root / "w/idb/inkbooks.json");
+  EXPECT_FALSE(books->CreateBook("Spots", {1, 1, 1}, InkBookType::Local, "")->Flush());
+  EXPECT_TRUE(books->IsListedInFile("Spots", 0));
+}
+
 TEST_F(BookLibrary, SavesLaterWhatTheDiskHadNoRoomFor) {
   const auto shared = MakeSharedSpots();
   EXPECT_TRUE(shared->ReplaceInk("Blue", *Measured(0.3)));
