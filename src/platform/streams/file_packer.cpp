@@ -8,6 +8,7 @@
 #include "platform/files/files.h"
 #include "platform/streams/archive_library.h"
 #include "platform/text/digests.h"
+#include "platform/text/messages.h"
 #include "platform/text/words.h"
 
 // On disk an archive is a GNU tar, whose names are bytes in any locale, compressed with zstd. Each item is an
@@ -101,10 +102,12 @@ bool ReadEntry(archive* in, std::size_t told, std::string& bytes) {
 void FilePacker::FreeArchive::operator()(archive* opened) const { Archives().free(opened); }
 
 FilePacker::FilePacker(const fs::path& path, Mode mode, std::string_view description) : path_(path) {
-  if (!Archives().failure.empty())
+  if (const std::string& failure = Archives().failure; !failure.empty()) {
+    error_mess_fl("No archive can be read or written: " + failure);
     End(notOpened);
-  else
-    mode == write ? StartWriting(description) : StartReading();
+    return;
+  }
+  mode == write ? StartWriting(description) : StartReading();
 }
 
 FilePacker::~FilePacker() = default;
