@@ -125,6 +125,9 @@ InkHandle TProcUnified::MakeAdjustedInk(const TInk& ink, TProc& proc) {
 std::optional<std::string> TProcUnified::TellInks() const {
   std::string text = std::to_string(static_cast<int>(request_.inkModel));
   const auto tell = [&](double value) { text += " " + FormatNumber(value); };
+  tell(request_.kInk);
+  if (request_.illuminant)
+    for (const double value : request_.illuminant->GetSpectrum()->GetUniformSpectrum()) tell(value);
   for (std::size_t ink = 0; ink < request_.inks.size(); ++ink) {
     bool failed = false;
     text += "\n" + request_.inks[ink]->GetContentHash(failed);

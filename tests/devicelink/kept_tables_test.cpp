@@ -168,16 +168,16 @@ TEST_F(KeptTablesOfPress, AreThoseOfWhatThePressIsNow) {
   }
 }
 
-TEST_F(KeptTablesOfPress, AreThoseOfTheSpotInksThatAPageHas) {
-  const auto print = [this](const char* spot) {
+TEST_F(KeptTablesOfPress, AreThoseOfTheInksThatAPageHas) {
+  const auto print = [this](const char* spot, int black = -1) {
     const auto library = Open();
     const auto processes = library->Get()->GetProcFac();
     const auto pages = processes->MakeProc("Pages");
     auto inks = pages->GetInks();
     inks.push_back(library->Get()->GetInkDatabase()->NewInkByInfo({"ClassicColors", spot}));
     const auto link = library->Get()->GetProcLinkFac()->MakeProcLink(
-        "dorvu", processes->MakeUnifiedProc({.inks = inks, .base = pages}), processes->MakeProc("Press"),
-        {.unified = true});
+        "dorvu", processes->MakeUnifiedProc({.inks = inks, .base = pages, .kInk = black}),
+        processes->MakeProc("Press"), {.unified = true});
     Bytes page, printed(2 * 500);
     for (int i = 0; i < 3 * 500; ++i) page.push_back(static_cast<std::uint8_t>(i * i / 7));
     EXPECT_EQ(link->ConvertAligned(page.data(), 3, printed.data(), 2, 500), 0);
@@ -190,6 +190,8 @@ TEST_F(KeptTablesOfPress, AreThoseOfTheSpotInksThatAPageHas) {
   EXPECT_EQ(ListInodes(), kept);
   EXPECT_NE(print("Green"), orange);
   EXPECT_EQ(ListKept().size(), 2U);
+  print("Orange", 1);
+  EXPECT_EQ(ListKept().size(), 3U) << "one of them is black";
 }
 
 // Its inks have other names each time.
