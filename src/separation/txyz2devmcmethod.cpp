@@ -317,12 +317,10 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
   if (best.missed < kMissed) return;
   const double mostInk = options.mostInk.value_or(std::numeric_limits<double>::infinity());
   // Colours beyond the inks gain a little here and there: they stay with the inks of their neighbours.
-  // Where only the limit keeps them from a colour, or that cyan, magenta and yellow come first, others join
-  // little by little. Inks that were never printed together can't, and take over at once where that gains
-  // more than the change shows.
+  // Where only the limit keeps them from a colour, others join little by little. Inks that were never printed
+  // together can't, and take over at once where that gains more than the change shows.
   constexpr double kJoinsFrom = kMissed, kTakesOverFrom = 5, kWorthAJump = 2.4;
-  const bool isFull = IsFull(options, best.depths),
-             joins = (isFull || options.cmyFirst) && lattice->GetBounds().size() == 1;
+  const bool isFull = IsFull(options, best.depths), joins = isFull && lattice->GetBounds().size() == 1;
   double asNear = joins ? best.missed - kJoinsFrom : isFull ? best.missed - kWorthAJump : best.missed / 2;
   if (asNear <= 0) return;
   // Nor is a gain worth more of the black that is asked for.
@@ -347,9 +345,7 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
     }
   }
   if (!nearest) return;
-  const double gain = best.missed - asNear,
-               ofHue = isFull ? 1 : ShareOfHue(std::array{lab[0], lab[1], lab[2]}),
-               share = (ofHue * gain - kJoinsFrom) / (kTakesOverFrom - kJoinsFrom);
+  const double share = (best.missed - asNear - kJoinsFrom) / (kTakesOverFrom - kJoinsFrom);
   if (!joins || share >= 1) {
     best = *std::move(nearest);
     return;
@@ -357,14 +353,13 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
   if (share <= 0) return;
   // Mixed as depths, vivid inks would cover more paper than either, and print too dark. A full limit keeps
   // them from the colour anyway: there steady plates count more.
-  constexpr double kFirm = 100, kFirmWhereFull = 400;
+  constexpr double kFirm = 400;
   Depths mixture(best.depths.size());
   for (int ink = 0; ink < mixture.size(); ++ink)
     mixture[ink] = objective.DepthOf(ink, std::lerp(objective.AmountOf(ink, best.depths[ink]),
                                                     objective.AmountOf(ink, nearest->depths[ink]), share));
-  const InkObjective::Home between{.depths = mixture,
-                                   .hold = Depths::Constant(mixture.size(), isFull ? kFirmWhereFull : kFirm),
-                                   .isPreferred = true};
+  const InkObjective::Home between{
+      .depths = mixture, .hold = Depths::Constant(mixture.size(), kFirm), .isPreferred = true};
   best = SearchFrom(options, lab, objective.BoundsOf(0), between.depths, &between);
 }
 

@@ -206,8 +206,8 @@ TEST_F(UnifiedLinks, PrintImagesOfProcessAndSpotInksExactly) {
 
 // Greens that cyan and yellow print, or green in their place: what lies between these in a table has to be
 // one of them, where a mixture would miss by more than a jump of the plates is worth.
-TEST_F(UnifiedLinks, PrintVividColoursWhereInksAreExchanged) {
-  constexpr double kWorthAJump = 5.5;
+TEST_F(UnifiedLinks, PrintVividGreensAsSingleColours) {
+  constexpr double kVisible = 1.5;
   const auto inks = GetSixInks(*library);
   const auto ofLab = [&](std::vector<double> lab) {
     return library->GetInkDatabase()->NewColorInk("lab", std::move(lab), 0);
@@ -227,7 +227,7 @@ TEST_F(UnifiedLinks, PrintVividColoursWhereInksAreExchanged) {
       for (int yellow = 100; yellow < 256; yellow += 3)
         greens.insert(greens.end(),
                       {static_cast<std::uint8_t>(cyan), static_cast<std::uint8_t>(yellow), 0, traceOfSpot});
-    EXPECT_LT(CompareWithSingleColours(*link, greens).worst, kWorthAJump) << int{traceOfSpot};
+    EXPECT_LT(CompareWithSingleColours(*link, greens).worst, kVisible) << int{traceOfSpot};
   }
 }
 
