@@ -157,7 +157,9 @@ TEST_F(UnifiedProcess, PrintsNothingLighterOverOtherInks) {
                          ", model " + std::to_string(static_cast<int>(model));
                 };
                 EXPECT_LE(both, print(1, freeAbove) + most) << tell();
-                if (inks[above] != silver) EXPECT_LE(both, print(freeBelow, 1) + most) << tell();
+                if (inks[above] != silver) {
+                  EXPECT_LE(both, print(freeBelow, 1) + most) << tell();
+                }
               }
       }
 }
