@@ -291,8 +291,9 @@ const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<cons
     if (!isAsBefore) {
       step.after = free == 1 ? sheet : &(step.sheet = *sheet);
       step.barePaper = barePaper;
+      if (!ink.ofTechnique) step.sheet.dots = 0;  // the ink changes all light alike
       if (free != 1 && ink.ofTechnique) {
-        made.technique->Print(*ink.ofTechnique, free, step.sheet);
+        made.technique->Print(*ink.ofTechnique, free, bare.printed, step.sheet);
       } else if (free != 1 && ink.measured) {
         if (free != std::exchange(step.freeOfLayer, free)) step.layer = ink.GetLayer(free, step.own);
         step.layer->Print(sheet->printed, step.sheet.printed, step.barePaper);
