@@ -141,7 +141,7 @@ std::shared_ptr<const TPrintingTechnique> TPrintingTechnique::Make(std::span<con
   for (const InkHandle& ink : inks) {
     const auto measured = ink->GetRealInk();
     if (!measured) return nullptr;
-    made.emplace_back(*ink, *measured);
+    made.emplace_back(*ink, measured->WithoutLook());
     paper = measured->GetWhite();
   }
   return std::shared_ptr<const TPrintingTechnique>(new TPrintingTechnique(std::move(made), paper));
