@@ -102,6 +102,18 @@ bool IsAtTurn(const Ramps& ramps, const Ramps::Patch& patch, const Tones& others
          (most == others.end() && LieBetween(patch.lab, less) && !FallsAtOnce(ramps, patch, less));
 }
 
+// An ink that has lost colour doesn't gain it again.
+bool GainsAgain(const Ramps& ramps, const Tones& tones) {
+  double most = 0, least = INFINITY;  // the second since the first
+  for (const Ramps::Patch& tone : tones) {
+    const double strength = ramps.GetStrength(tone);
+    if (least < most - kSameColour && strength > least + kSameColour) return true;
+    if (strength > most) most = least = strength;
+    least = std::min(least, strength);
+  }
+  return false;
+}
+
 // Inks go on as before, gain less and less, or lose colour again the way it came. Otherwise patches are
 // others, and so they are where little ink prints nearly all of the colour.
 bool RisesAsInksDo(const Ramps& ramps, int ink) {
@@ -113,6 +125,7 @@ bool RisesAsInksDo(const Ramps& ramps, int ink) {
   if (tones[0].amount <= kLittle &&
       strength(tones[0]) > kNearlyAll * strength(std::ranges::max(tones, {}, strength)))
     return false;
+  if (GainsAgain(ramps, tones)) return false;
   tones.insert(tones.begin(), {0, ramps.paper});
   return std::ranges::all_of(tones, [&](const Ramps::Patch& tone) {
     const auto behind = std::ranges::upper_bound(tones, tone.amount - kReach, {}, &Ramps::Patch::amount);

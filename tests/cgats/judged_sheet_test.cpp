@@ -49,6 +49,7 @@ TEST(JudgedSheets, TellWhatWasMisreadInRamps) {
       {"a tint as the solid behind", usual, copy(33, 32, 1), IsEmpty()},
       {"the end of black backwards", usual, reverse(41, 44), HasSubstr("Rows 35 to 44 were misread")},
       {"the end of cyan and a paper backwards", usual, reverse(9, 12), HasSubstr("misread")},
+      {"the end of black as its tints before", usual, copy(37, 41, 4), HasSubstr("misread")},
       {"yellow for magenta", usual, copy(24, 13, 4), HasSubstr("misread")},
       {"turned", usual, reverse(1, 44), HasSubstr("other end")},
   };
