@@ -178,8 +178,9 @@ bool LinkProcesses::PrintedToLab(std::span<const double> device, ColorOut lab) c
   return true;
 }
 
-bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device) const {
+bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device, Change change) const {
   constexpr std::size_t kMostAtOnce = 4;
+  constexpr double kHold = 30;  // inks that go no further than that still print nearly all colours
   const int black = par_.destination->GetKInk();
   const bool keepsBlack = black >= 0 && par_.FollowsBlack();
   std::vector<int> inks;
@@ -187,14 +188,16 @@ bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device) const {
     if (device[ink] < 1 && !(keepsBlack && ink == black)) inks.push_back(ink);
   if (inks.empty()) return true;
   std::ranges::stable_sort(inks, {}, [&](int ink) { return device[ink]; });
-  inks.resize(std::min(inks.size(), kMostAtOnce));
+  if (change == Change::free) inks.resize(std::min(inks.size(), kMostAtOnce));
   std::ranges::stable_partition(inks, [&](int ink) { return ink != black; });
 
   const auto print = [this](std::span<const double> values, ColorOut printed) {
     return PrintedToLab(values, printed);
   };
   const MostInk most = par_.GetMostInk();
-  const ValueLimits limits{.last = inks.back() == black ? most.black : 1, .sum = most.all};
+  const ValueLimits limits{.last = inks.back() == black ? most.black : 1,
+                           .sum = most.all,
+                           .hold = change == Change::held ? kHold : 0};
   return std::isfinite(RefineInksOf(inks, print, lab, device, {}, limits));
 }
 
