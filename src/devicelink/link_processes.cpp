@@ -7,6 +7,7 @@
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "library/tlibrary.h"
+#include "platform/numeric/bounded_step.h"
 #include "process/tproc_iccdev.h"
 #include "separation/ink_refinement.h"
 
@@ -179,8 +180,8 @@ bool LinkProcesses::PrintedToLab(std::span<const double> device, ColorOut lab) c
 }
 
 bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device, Change change) const {
-  constexpr std::size_t kMostAtOnce = 4;
-  constexpr double kHold = 30;  // inks that go no further than that still print nearly all colours
+  constexpr std::size_t kMostFree = 4;
+  constexpr double kHold = 30;  // inks that it keeps near still print nearly all colours
   const int black = par_.destination->GetKInk();
   const bool keepsBlack = black >= 0 && par_.FollowsBlack();
   std::vector<int> inks;
@@ -188,7 +189,8 @@ bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device, Change cha
     if (device[ink] < 1 && !(keepsBlack && ink == black)) inks.push_back(ink);
   if (inks.empty()) return true;
   std::ranges::stable_sort(inks, {}, [&](int ink) { return device[ink]; });
-  if (change == Change::free) inks.resize(std::min(inks.size(), kMostAtOnce));
+  inks.resize(
+      std::min(inks.size(), change == Change::free ? kMostFree : std::size_t{BoundedStep::kMostInks}));
   std::ranges::stable_partition(inks, [&](int ink) { return ink != black; });
 
   const auto print = [this](std::span<const double> values, ColorOut printed) {

@@ -99,10 +99,9 @@ double RefineInksOf(std::span<const int> inks, const PrintedLab& print, ColorIn 
     return true;
   };
   const double rounding = kHalfByte * static_cast<double>(inks.size());
-  const double remaining = RefineInksFromAfar(printAll, lab, amounts, wantedOfLast,
-                                              {.last = limits.last,
-                                               .sum = limits.sum - others - rounding,
-                                               .hold = limits.hold});
+  const double remaining =
+      RefineInksFromAfar(printAll, lab, amounts, wantedOfLast,
+                         {.last = limits.last, .sum = limits.sum - others - rounding, .hold = limits.hold});
   if (std::isfinite(remaining))
     for (std::size_t i = 0; i < inks.size(); ++i) device[inks[i]] = 1 - std::clamp(amounts[i], 0.0, 1.0);
   return remaining;
