@@ -63,7 +63,7 @@ std::optional<LinkPress::Lab> LinkPress::ExpectBetween(const Colour& a, const Co
 
 std::optional<bool> LinkPress::Correct(std::span<const double> source, double mostOff, std::uint8_t* point) {
   // What is lost beyond that shows more than plates that jump.
-  constexpr double kMostOffOfOwnInks = 6;
+  constexpr double kMostOffOfOwnInks = 3;
   Colour colour;
   if (!FindColour(source, point, colour)) return std::nullopt;
   if (colour.Off() <= mostOff) return false;
