@@ -181,7 +181,7 @@ bool LinkProcesses::PrintedToLab(std::span<const double> device, ColorOut lab) c
 
 bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device, Change change) const {
   constexpr std::size_t kMostFree = 4;
-  constexpr double kHold = 15;  // inks that it keeps near still print nearly all colours
+  constexpr double kHold = 10;  // inks that it keeps near still print nearly all colours
   const int black = par_.destination->GetKInk();
   const bool keepsBlack = black >= 0 && par_.FollowsBlack();
   std::vector<int> inks;

@@ -11,8 +11,11 @@
 using BoundedStep::Amounts;
 using BoundedStep::Colour;
 
-double RefineInks(const PrintedLabs& print, ColorIn lab, std::span<double> values,
-                  std::optional<double> wantedOfLast, const ValueLimits& limits) {
+namespace {
+
+// The limits hold the values near to `home`.
+double Refine(const PrintedLabs& print, ColorIn lab, std::span<double> values,
+              std::optional<double> wantedOfLast, const ValueLimits& limits, const Amounts& home) {
   constexpr double kBeside = 0.05;  // more than the steps in which some processes print
   constexpr double kClose = 0.02, kLeastGain = 0.9, kNoStep = 1e-12;
   constexpr double kWeightOfWanted = 5;  // Lab differences for a whole ink
@@ -22,10 +25,9 @@ double RefineInks(const PrintedLabs& print, ColorIn lab, std::span<double> value
   const double wanted = wantedOfLast.value_or(0), weight = wantedOfLast ? kWeightOfWanted : 0;
   const double ofHold = limits.hold * limits.hold;
   const Colour target = Colour::Map(lab.data());
-  const Amounts start = Amounts::Map(values.data(), count);
   const auto missedBy = [&](const Colour& printed, const Amounts& inks) {
     return std::hypot(std::hypot((target - printed).norm(), weight * (wanted - inks[last])),
-                      limits.hold * (inks - start).matrix().norm());
+                      limits.hold * (inks - home).matrix().norm());
   };
 
   // The colour now, and with a little more or less of each ink.
@@ -34,7 +36,7 @@ double RefineInks(const PrintedLabs& print, ColorIn lab, std::span<double> value
   const auto beside = [&](int ink) { return values[ink] < 0.5 ? kBeside : -kBeside; };
   for (int i = 0; i < count; ++i) tried[(i + 1) * count + i] += beside(i);
   if (!print(tried, labs)) return std::numeric_limits<double>::infinity();
-  Amounts now = start;
+  Amounts now = Amounts::Map(values.data(), count);
   Colour printed = Colour::Map(labs.data());
   BoundedStep::Task task;
   task.slopes.resize(3, count);
@@ -47,7 +49,7 @@ double RefineInks(const PrintedLabs& print, ColorIn lab, std::span<double> value
   double remaining = missedBy(printed, now);
   for (int i = 0; i < kMostSteps && remaining > kClose; ++i) {
     task.rest = target - printed;
-    task.prices = ofHold * (now - start);
+    task.prices = ofHold * (now - home);
     task.prices[last] += weight * weight * (now[last] - wanted);
     task.low = -now;
     task.high = 1 - now;
@@ -73,13 +75,23 @@ double RefineInks(const PrintedLabs& print, ColorIn lab, std::span<double> value
   return (target - printed).norm();
 }
 
+Amounts Copy(std::span<const double> values) { return Amounts::Map(values.data(), std::ssize(values)); }
+
+}  // namespace
+
+double RefineInks(const PrintedLabs& print, ColorIn lab, std::span<double> values,
+                  std::optional<double> wantedOfLast, const ValueLimits& limits) {
+  return Refine(print, lab, values, wantedOfLast, limits, Copy(values));
+}
+
 double RefineInksFromAfar(const PrintedLabs& print, ColorIn lab, std::span<double> values,
                           std::optional<double> wantedOfLast, const ValueLimits& limits) {
   constexpr int kMostLooks = 6;
   constexpr double kMet = 0.05, kLeastGain = 0.98;
+  const Amounts home = Copy(values);
   double remaining = std::numeric_limits<double>::infinity();
   for (int look = 0; look < kMostLooks; ++look) {
-    const double before = std::exchange(remaining, RefineInks(print, lab, values, wantedOfLast, limits));
+    const double before = std::exchange(remaining, Refine(print, lab, values, wantedOfLast, limits, home));
     if (remaining < kMet || !(remaining < kLeastGain * before)) break;
   }
   return remaining;

@@ -13,7 +13,7 @@ using PrintedLabs = std::function<bool(std::span<const double> values, std::span
 // The values stay below these, where they do when the search begins.
 struct ValueLimits {
   double last = 1, sum = std::numeric_limits<double>::infinity();
-  // How many Lab differences it is worth that one doesn't change by 1.
+  // How many Lab differences it is worth that one doesn't change by 1, however long the search is.
   double hold = 0;
 };
 
