@@ -40,8 +40,8 @@ InkHandle AddTintTargets(const InkHandle& ink, const std::map<double, Colour>& t
     add(amount, spectrum);
   }
   add(1, measured->GetSolid());
-  const InkHandle changed = library->GetInkDatabase()->AddMeasuredInkLW(TLooseInks::kBook, percentages,
-                                                                        colours, ink->GetOpacity());
+  const InkHandle changed =
+      library->GetInkDatabase()->AddMeasuredInkLW(TLooseInks::kBook, percentages, colours, ink->GetOpacity());
   const auto tints = changed ? changed->GetRealInk()->GetTints() : std::span<const TRealInk::Tint>();
   if (tints.empty() || !measured->HasLook()) return changed;
   return std::make_shared<TInk>(library, changed->GetDescription(),
@@ -84,8 +84,8 @@ InkHandle SmoothTints(const InkHandle& ink) {
                         .onGrey = FollowCurve(tints, &TRealInk::Tint::onGrey, i, fraction),
                         .onBlack = FollowCurve(tints, &TRealInk::Tint::onBlack, i, fraction)});
     }
-  return std::make_shared<TInk>(ink->GetLibrary(), ink->GetDescription(), measured->WithTints(std::move(smooth)),
-                                ink->GetRealPit());
+  return std::make_shared<TInk>(ink->GetLibrary(), ink->GetDescription(),
+                                measured->WithTints(std::move(smooth)), ink->GetRealPit());
 }
 
 }  // namespace

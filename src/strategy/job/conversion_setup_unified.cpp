@@ -24,7 +24,8 @@ using Lab = std::array<double, 3>;
 // from and to which more and more of the ink itself is changed for that.
 constexpr double kSameSolid = 2, kOtherSolid = 4, kOtherInk = 10;
 
-// An ink known by one colour, as if its solid had been measured on its paper. The destination tells its tints.
+// An ink known by one colour, as if its solid had been measured on its paper. The destination tells its
+// tints.
 InkHandle MeasureSolid(const InkHandle& ink) {
   if (ink->IsRealInk()) return ink;
   const auto measured = ink->GetLibrary()->GetInkDatabase()->AddMeasuredInkLW(
