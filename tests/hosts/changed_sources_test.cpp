@@ -119,12 +119,12 @@ Values AskStrategyForInk(const Library& library, Held& held) {
   return AskForInk(GetStrategy<type>(library, held), TIDB_GetInk(library, "Mine", kBrand));
 }
 
-// All inks half, or the only one solid.
+// All inks half.
 Values Convert(const std::shared_ptr<TColTransf>& strategy, const std::vector<std::shared_ptr<TInk>>& inks) {
   if (TQor_ColTransfInitConvert(strategy, inks, nullptr, 1, 0, 255, 1, 0, 255, false, 1, {}, {}, nullptr,
                                 nullptr, nullptr, true) != 0)
     return {};
-  const std::uint8_t amount = inks.size() == 1 ? 255 : 128;
+  const std::uint8_t amount = 128;
   const std::vector in(inks.size(), &amount);
   std::vector<std::uint8_t> bytes(TQor_ColTransfGetNumberOfOutputInks(strategy));
   std::vector<std::uint8_t*> out;
