@@ -13,8 +13,12 @@ namespace {
 struct MeanLab {
   Ramps::Lab sum{};
   int count = 0;
+  bool areAlike = true;
 
   void Add(std::span<const double> lab) {
+    constexpr double kSameColour = 2;
+    const Ramps::Lab colour{lab[0], lab[1], lab[2]};
+    areAlike = areAlike && (count == 0 || Ramps::GetDistance(Get(), colour) < kSameColour);
     for (std::size_t i = 0; i < sum.size(); ++i) sum[i] += lab[i];
     ++count;
   }
@@ -73,7 +77,8 @@ std::optional<Ramps> ReadRamps(const TCgats& chart, int inkCount, double step) {
   Ramps ramps{.paper = paper.Get(), .inks = {}};
   for (const auto& patches : tones) {
     auto& ramp = ramps.inks.emplace_back();
-    for (const auto& [amount, lab] : patches) ramp.push_back({amount, lab.Get()});
+    for (const auto& [amount, lab] : patches)
+      ramp.push_back({amount, lab.Get(), lab.count > 1 && lab.areAlike});
     const auto differs = [&](const Ramps::Patch& patch) {
       return ramps.GetStrength(patch) >= kLeastDifference;
     };

@@ -13,6 +13,7 @@ struct Ramps {
   struct Patch {
     double amount;  // percent
     Lab lab;
+    bool isSure = false;  // patches that repeat it agree; otherwise it may have been misread
   };
   Lab paper;
   std::vector<std::vector<Patch>> inks;  // in rising order, without the paper

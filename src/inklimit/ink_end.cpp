@@ -78,6 +78,7 @@ std::vector<Tone> JoinTones(std::span<const Tone> tones, std::span<const Tone> o
   constexpr double kSame = 2.5;  // percent of ink
   for (std::size_t i = 2; i < joined.size(); ++i) {
     Tone& tone = joined[i];
+    if (tone.isSure) continue;
     const double other = *usual * StrengthAt(others, tone.amount), most = TellMost(joined, i);
     tone.strength = std::clamp(tone.strength, std::min(other, most), std::max(other, most));
     tone.isSure = std::ranges::any_of(

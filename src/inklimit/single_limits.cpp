@@ -16,8 +16,8 @@ namespace {
 std::vector<Tone> GetTones(const Ramps& ramps, std::size_t ink) {
   constexpr std::size_t kBlack = 3;
   std::vector<Tone> tones;
-  for (const auto& [amount, lab] : ramps.inks[ink])
-    tones.push_back({amount, ink == kBlack ? -lab[0] : std::hypot(lab[1], lab[2])});
+  for (const auto& [amount, lab, isSure] : ramps.inks[ink])
+    tones.push_back({amount, ink == kBlack ? -lab[0] : std::hypot(lab[1], lab[2]), isSure});
   return tones;
 }
 

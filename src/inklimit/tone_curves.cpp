@@ -21,10 +21,10 @@ std::vector<Tone> MeasureRamp(const Ramps& ramps, std::size_t ink) {
   std::array<double, 3> white;
   TLabSpace(WhiteOfD50()).LabToXYZ(ramps.paper, white);
   std::vector<Tone> tones{{0, 0}};
-  for (const auto& [amount, lab] : ramps.inks[ink]) {
+  for (const auto& [amount, lab, isSure] : ramps.inks[ink]) {
     std::array<double, 3> onPaper;
     TLabSpace::LabToLab(WhiteOfD50(), white, lab, onPaper);
-    tones.push_back({amount, std::hypot(onPaper[0] - 100, onPaper[1], onPaper[2])});
+    tones.push_back({amount, std::hypot(onPaper[0] - 100, onPaper[1], onPaper[2]), isSure});
   }
   return tones;
 }

@@ -71,6 +71,20 @@ TEST_F(MeasuredLimits, NoSinglePatchMovesTheEndOfAnInk) {
   }
 }
 
+TEST_F(MeasuredLimits, PatchesThatWereMeasuredTwiceTellTheEndOfAnInk) {
+  const Press press("cmyk", {.mostOfInk = {{'m', 0.9}}});
+  Patches patches(2, std::vector<double>(4, 0.0));
+  for (int percent = 10; percent <= 100; percent += 10)
+    for (int ink = 0; ink < 4; ++ink) patches.emplace_back(4, 0.0)[ink] = percent;
+  const auto getLimit = [&] {
+    return FindSingleLimits(*ReadRamps(TCgats(Measure(press, patches, {.noise = 0.2})), 4))[1];
+  };
+  EXPECT_GT(getLimit(), 0.9) << "the solid may have been misread";
+  const Patches once = patches;
+  patches.insert(patches.end(), once.begin(), once.end());
+  EXPECT_EQ(getLimit(), 0.9);
+}
+
 TEST_F(MeasuredLimits, RampsAreFoundInAnyChart) {
   // Falling, with overprints between them, and a single patch of paper behind them.
   Patches patches;
