@@ -162,7 +162,8 @@ UnifiedTables::~UnifiedTables() = default;
 
 std::shared_ptr<const InkProducts> UnifiedTables::GetProducts(std::uint32_t spots,
                                                               const std::stop_token& end) const {
-  if (!hasProducts_ || (spots & (grid_.opaqueInks | kFewAlone)) || (spots & ~grid_.repeatedInks) == 0) return nullptr;
+  if (!hasProducts_ || (spots & (grid_.opaqueInks | kFewAlone)) || (spots & ~grid_.repeatedInks) == 0)
+    return nullptr;
   constexpr std::size_t kMostSets = 64;  // of three megabytes
   std::unique_lock lock(productsMutex_);
   if (products_.size() == kMostSets && !products_.contains(spots)) products_.clear();
