@@ -156,7 +156,9 @@ TRealInk::Place TRealInk::Find(double fraction, const TPit* dotGain) const {
 
   const auto printed = [&](double value) { return dotGain ? dotGain->NominalToPrinted(value) : value; };
   const double from = printed(tints_[tint].fraction), to = printed(next->fraction);
-  if (std::abs(to - from) < kSameFraction) return {tint, 0};
+  // A curve may be flat there, though the tints differ: nothing jumps at the next one.
+  if (std::abs(to - from) < kSameFraction)
+    return {tint, (fraction - tints_[tint].fraction) / (next->fraction - tints_[tint].fraction)};
   return {tint, (printed(fraction) - from) / (to - from)};
 }
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <limits>
+#include <numeric>
 
 #include "ink/tpit.h"
 #include "platform/colour/cie.h"
@@ -123,6 +124,17 @@ TEST(TRealInk, TakesTheShareOfEachTintFromTheDotGain) {
   Spectrum layered;
   ink->GetLayer(0.5, &gain).Print(paper, layered);
   EXPECT_NEAR(layered[20], printed[20], 1e-9);
+}
+
+TEST(TRealInk, RunsOnThroughTintsThatTheDotGainTakesForSolid) {
+  const auto ink = Measure('c', {0, 0.2, 1});
+  const TPit gain(MakeToneCurve({.pairs = {{80, 100}}}));
+  ASSERT_EQ(gain.NominalToPrinted(0.2), 0);
+  constexpr double kStep = 0.002;
+  const auto below = ink->GetLayer(0.2 - kStep, &gain), above = ink->GetLayer(0.2 + kStep, &gain);
+  EXPECT_NEAR(below.bare, above.bare, 3 * kStep);
+  EXPECT_NEAR(ink->GetSpectrumAtTint(0.1, &gain)[20],
+              std::midpoint(ink->GetSolid()[20], Printed('c', 0.2, 1)[20]), 1e-12);
 }
 
 // Brightened paper and fluorescent inks send back more light than falls on them at a wavelength.

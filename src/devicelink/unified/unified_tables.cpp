@@ -24,6 +24,9 @@ namespace {
 // Pixels that are sorted by their inks together.
 constexpr std::size_t kBlock = 4096;
 constexpr std::size_t kLab = 3;
+// Beside the spot inks of a pixel: it has few of them, and nothing else.
+constexpr std::uint32_t kFewAlone = 1u << 31;
+
 std::uint8_t ToByte(double value) {
   return static_cast<std::uint8_t>(std::lround(std::clamp(value, 0.0, 255.0)));
 }
@@ -84,6 +87,8 @@ struct UnifiedTables::Block {
   void ListAll() { std::iota(pixels.begin(), pixels.end(), 0); }
   // Finds which of the channels each pixel has. Answers which of them any has.
   std::uint32_t FindSets(std::span<const int> channels);
+  // The same of the spot inks, with a mark for those that print alone. The answer has none.
+  std::uint32_t FindSpots(const UnifiedGrid& grid);
   // Lists pixels with the same set together.
   std::vector<Run> Sort(std::span<std::uint32_t> some);
   // Takes Lab for the amounts of the first three inks.
@@ -115,6 +120,19 @@ std::uint32_t UnifiedTables::Block::FindSets(std::span<const int> channels) {
   return std::reduce(sets.begin(), sets.begin() + static_cast<std::ptrdiff_t>(count), 0u, std::bit_or());
 }
 
+std::uint32_t UnifiedTables::Block::FindSpots(const UnifiedGrid& grid) {
+  constexpr int kFew = 3;
+  const auto channels = std::span(grid.channels);
+  const std::uint32_t all = FindSets(channels.subspan(grid.inksAhead));
+  if (all == 0) return all;
+  std::array<std::uint8_t, kBlock> process{};
+  for (const int ink : channels.first(grid.inksAhead))
+    for (std::size_t i = 0; i < count; ++i) process[i] |= planes[ink][i];
+  for (std::size_t i = 0; i < count; ++i)
+    if (process[i] == 0 && sets[i] != 0 && std::popcount(sets[i]) <= kFew) sets[i] |= kFewAlone;
+  return all;
+}
+
 std::vector<UnifiedTables::Run> UnifiedTables::Block::Sort(std::span<std::uint32_t> some) {
   const auto isLikeFirst = [&](std::uint32_t pixel) { return sets[pixel] == sets[some[0]]; };
   if (std::ranges::all_of(some, isLikeFirst)) return {{sets[some[0]], some}};
@@ -144,7 +162,8 @@ UnifiedTables::~UnifiedTables() = default;
 
 std::shared_ptr<const InkProducts> UnifiedTables::GetProducts(std::uint32_t spots,
                                                               const std::stop_token& end) const {
-  if (!hasProducts_ || (spots & grid_.opaqueInks) || (spots & ~grid_.repeatedInks) == 0) return nullptr;
+  if (!hasProducts_ || (spots & (grid_.opaqueInks | kFewAlone)) || (spots & ~grid_.repeatedInks) == 0)
+    return nullptr;
   constexpr std::size_t kMostSets = 64;  // of three megabytes
   std::unique_lock lock(productsMutex_);
   if (products_.size() == kMostSets && !products_.contains(spots)) products_.clear();
@@ -174,7 +193,7 @@ bool UnifiedTables::FindLabs(Block& block) const {
     return true;
   };
   if (!hasProducts_) return find({0, pixels});
-  const std::uint32_t all = block.FindSets(std::span(grid_.channels).subspan(grid_.inksAhead));
+  const std::uint32_t all = block.FindSpots(grid_);
   const auto sets = std::span(block.sets).first(block.count);
   if (all == 0) return find({0, pixels});
   // Where most pixels have all these inks, the others are converted with them, and then on their own.
@@ -253,7 +272,7 @@ bool UnifiedTables::PrintColours(Block& block, std::span<std::uint32_t> pixels, 
       return PrintLabs(block, run, std::exchange(printed, printed + run.pixels.size() * settings_.outputs));
     });
   };
-  const std::uint32_t all = block.FindSets(std::span(grid_.channels).subspan(grid_.inksAhead));
+  const std::uint32_t all = block.FindSpots(grid_);
   const auto isOther = [&](std::uint32_t pixel) { return block.sets[pixel] != all; };
   const auto different = static_cast<std::size_t>(std::ranges::count_if(pixels, isOther));
   if (2 * different >= pixels.size() || different == 0 || !GetProducts(all, block.end))
