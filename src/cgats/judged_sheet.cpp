@@ -4,6 +4,7 @@
 #include <cmath>
 #include <functional>
 #include <iterator>
+#include <optional>
 #include <span>
 #include <utility>
 
@@ -68,6 +69,22 @@ Lab GoOn(const Ramps::Patch& far, const Ramps::Patch& near, double amount) {
   const double part = (amount - far.amount) / (near.amount - far.amount);
   return {std::lerp(far.lab[0], near.lab[0], part), std::lerp(far.lab[1], near.lab[1], part),
           std::lerp(far.lab[2], near.lab[2], part)};
+}
+
+std::size_t FindPlace(const Tones& tones, double amount) {
+  return std::ranges::lower_bound(tones, amount, {}, &Ramps::Patch::amount) - tones.begin();
+}
+
+// Of a ramp from the paper on; nothing where too few patches are around.
+struct Bounds {
+  double least, most;
+};
+std::optional<Bounds> TellBounds(const Ramps& ramps, const Tones& patches, std::size_t unknown) {
+  if (unknown < 2 || unknown + 1 >= patches.size()) return std::nullopt;
+  std::vector<Tone> tones;
+  for (const Ramps::Patch& patch : patches) tones.push_back({patch.amount, ramps.GetStrength(patch)});
+  const double least = TellLeast(tones, unknown);
+  return Bounds{least, std::max(least, TellMost(tones, unknown))};
 }
 
 // Inks lose colour no faster than they changed before, so that over a small step it is little.
@@ -180,6 +197,35 @@ std::vector<double> FindRepeatedTones(const Ramps& ramps, Tones tones) {
   return {};
 }
 
+// Whether a tone lies where the others of its ramp, from the paper on, allow it.
+bool IsAllowed(const Ramps& ramps, const Tones& tones, std::size_t place) {
+  constexpr double kNoise = 1;
+  const auto bounds = TellBounds(ramps, tones, place);
+  const double strength = ramps.GetStrength(tones[place]);
+  return !bounds || (strength > bounds->least - kNoise && strength < bounds->most + kNoise);
+}
+
+// One misread patch may bend a ramp so that both beside it look like slips.
+void TakeOneForTwo(const TCgats& chart, const Ramps& ramps, std::vector<int>& slips) {
+  const std::vector<int> rows = GetAllRows(chart);
+  for (int ink = 0; ink < std::ssize(ramps.inks); ++ink) {
+    Tones tones = ramps.inks[ink];
+    tones.insert(tones.begin(), {0, ramps.paper});
+    const auto isSlip = [&](std::size_t place) {
+      return !FindTone(chart, slips, ink, tones[place].amount).empty();
+    };
+    for (std::size_t i = 2; i + 1 < tones.size(); ++i) {
+      if (!isSlip(i - 1) || isSlip(i) || !isSlip(i + 1) || IsAllowed(ramps, tones, i)) continue;
+      Tones others = tones;
+      others.erase(others.begin() + static_cast<std::ptrdiff_t>(i));
+      if (!IsAllowed(ramps, others, i - 1) || !IsAllowed(ramps, others, i)) continue;
+      for (const std::size_t beside : {i - 1, i + 1})
+        for (const int row : FindTone(chart, rows, ink, tones[beside].amount)) std::erase(slips, row);
+      std::ranges::copy(FindTone(chart, rows, ink, tones[i].amount), std::back_inserter(slips));
+    }
+  }
+}
+
 Slips FindSlips(const TCgats& chart, std::vector<int> rows, const Ramps& ramps) {
   Slips slips;
   std::vector<Tones> untilTurn = ramps.inks;
@@ -217,8 +263,44 @@ Slips FindSlips(const TCgats& chart, std::vector<int> rows, const Ramps& ramps) 
     for (const double amount : FindRepeatedTones(ramps, std::move(tones)))
       std::ranges::copy(FindTone(chart, rows, ink, amount), std::back_inserter(slips.rows));
   }
+  TakeOneForTwo(chart, ramps, slips.rows);
   std::ranges::sort(slips.rows);
   return slips;
+}
+
+// Slips between other tones of their ink lie in the middle of what these allow: where an ink begins to lose
+// colour, smooth values are too low or too high.
+std::shared_ptr<const TCgats> MendRamps(const TCgats& chart, const std::vector<int>& rows,
+                                        std::span<const int> slips, int inkCount) {
+  auto mended = MendSlips(chart, rows, slips);
+  const auto ramps = slips.empty() ? std::nullopt : ReadRamps(*mended, inkCount);
+  if (!ramps) return mended;
+  std::vector<int> others;
+  std::ranges::set_difference(rows, slips, std::back_inserter(others));
+  std::vector<double> labs;
+  for (int row = 0; row < chart.GetNrSamples(); ++row)
+    std::ranges::copy(mended->GetLab(row), std::back_inserter(labs));
+  for (const int slip : slips) {
+    const auto amounts = chart.GetCoordinates(slip);
+    const int ink = *FindSingleInk(amounts);
+    if (ink < 0 || !FindTone(chart, others, ink, amounts[ink]).empty()) continue;
+    Tones tones = ramps->inks[ink];
+    std::erase_if(tones, [&](const Ramps::Patch& tone) {
+      return tone.amount != amounts[ink] && FindTone(chart, others, ink, tone.amount).empty();
+    });
+    tones.insert(tones.begin(), {0, ramps->paper});
+    const std::size_t place = FindPlace(tones, amounts[ink]);
+    const auto bounds = TellBounds(*ramps, tones, place);
+    if (!bounds) continue;
+    const Ramps::Patch between{amounts[ink], GoOn(tones[place - 1], tones[place + 1], amounts[ink])};
+    const double strength = ramps->GetStrength(between);
+    const double longer = strength > 0 ? (bounds->least + bounds->most) / 2 / strength : 1;
+    for (std::size_t i = 0; i < between.lab.size(); ++i)
+      labs[3 * slip + i] = std::lerp(ramps->paper[i], between.lab[i], longer);
+  }
+  auto table = std::make_shared<TCgats>(*mended);
+  table->SetLabs(std::move(labs));
+  return table;
 }
 
 // What has to be measured again: nothing for a few slips that lie apart.
@@ -248,7 +330,7 @@ JudgedSheet JudgeRampsFrom(End end, const TCgats& chart, int inkCount) {
   std::vector<int> rows = GetAllRows(chart);
   std::erase_if(rows, [&](int row) { return !FindSingleInk(chart.GetCoordinates(row)); });
   const Slips slips = FindSlips(chart, rows, *measured);
-  const JudgedSheet sheet{.chart = MendSlips(chart, rows, slips.rows), .slips = slips.rows};
+  const JudgedSheet sheet{.chart = MendRamps(chart, rows, slips.rows, inkCount), .slips = slips.rows};
   const auto ramps = ReadRamps(*sheet.chart, inkCount);
   if (!ramps) return {nullptr};
   const std::vector<int> misread = FindMisreadRows(chart, slips, rows.size(), *ramps);

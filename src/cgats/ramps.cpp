@@ -38,6 +38,10 @@ bool AreFinite(const TCgats& chart) {
   return true;
 }
 
+double SpeedBetween(const Tone& a, const Tone& b) {
+  return (b.strength - a.strength) / (b.amount - a.amount);
+}
+
 }  // namespace
 
 double Ramps::GetDistance(const Lab& a, const Lab& b) {
@@ -85,4 +89,26 @@ std::optional<Ramps> ReadRamps(const TCgats& chart, int inkCount, double step) {
     if (ramp.size() < kFewestPatches || std::ranges::none_of(ramp, differs)) return std::nullopt;
   }
   return ramps;
+}
+
+// Inks gain less and less.
+double TellLeast(std::span<const Tone> tones, std::size_t unknown) {
+  const Tone &before = tones[unknown - 1], &after = tones[unknown + 1];
+  return std::lerp(before.strength, after.strength,
+                   (tones[unknown].amount - before.amount) / (after.amount - before.amount));
+}
+
+// And they lose colour no faster than they gained it.
+double TellMost(std::span<const Tone> tones, std::size_t unknown) {
+  const double amount = tones[unknown].amount;
+  const Tone& before = tones[unknown - 1];
+  double gain = SpeedBetween(tones[unknown - 2], before);
+  if (unknown > 2) gain = std::min(gain, SpeedBetween(tones[unknown - 3], tones[unknown - 2]));
+  double most = before.strength + gain * (amount - before.amount);
+  if (unknown + 1 == tones.size()) return most;
+  const Tone& after = tones[unknown + 1];
+  most = std::min(most, after.strength + std::abs(gain) * (after.amount - amount));
+  if (unknown + 2 < tones.size())
+    most = std::min(most, after.strength - SpeedBetween(after, tones[unknown + 2]) * (after.amount - amount));
+  return most;
 }

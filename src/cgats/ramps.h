@@ -22,6 +22,15 @@ struct Ramps {
   double GetStrength(const Patch& patch) const { return GetDistance(patch.lab, paper); }
 };
 
+// How strong an ink is with some amount of it.
+struct Tone {
+  double amount, strength;
+  bool isSure = false;  // two patches or sheets tell it; otherwise it may have been misread
+};
+// What the others allow of one of these, in rising order. The most needs two before it, the least one behind.
+double TellLeast(std::span<const Tone> tones, std::size_t unknown);
+double TellMost(std::span<const Tone> tones, std::size_t unknown);
+
 // The number of the ink that a patch prints alone, and -1 for paper. Nothing for several inks.
 std::optional<int> FindSingleInk(std::span<const double> amounts);
 

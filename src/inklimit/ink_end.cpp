@@ -8,32 +8,12 @@ namespace {
 
 using Tones = std::vector<Tone>;
 
-double SpeedBetween(const Tone& a, const Tone& b) {
-  return (b.strength - a.strength) / (b.amount - a.amount);
-}
-
-// The most that the others allow, two at least before it: inks gain less and less, and lose colour no faster
-// than they gained it.
-double TellMost(std::span<const Tone> tones, std::size_t unknown) {
-  const double amount = tones[unknown].amount;
-  const Tone& before = tones[unknown - 1];
-  double gain = SpeedBetween(tones[unknown - 2], before);
-  if (unknown > 2) gain = std::min(gain, SpeedBetween(tones[unknown - 3], tones[unknown - 2]));
-  double most = before.strength + gain * (amount - before.amount);
-  if (unknown + 1 == tones.size()) return most;
-  const Tone& after = tones[unknown + 1];
-  most = std::min(most, after.strength + std::abs(gain) * (after.amount - amount));
-  if (unknown + 2 < tones.size())
-    most = std::min(most, after.strength - SpeedBetween(after, tones[unknown + 2]) * (after.amount - amount));
-  return most;
-}
-
 double StrengthAt(std::span<const Tone> tones, double amount) {
   const auto above = std::ranges::lower_bound(tones, amount, {}, &Tone::amount);
   if (above == tones.begin()) return above->strength;
   if (above == tones.end()) return tones.back().strength;
   const Tone& below = *std::prev(above);
-  return below.strength + SpeedBetween(below, *above) * (amount - below.amount);
+  return std::lerp(below.strength, above->strength, (amount - below.amount) / (above->amount - below.amount));
 }
 
 }  // namespace

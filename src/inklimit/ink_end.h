@@ -3,11 +3,7 @@
 #include <span>
 #include <vector>
 
-// How strong an ink is with some amount of it.
-struct Tone {
-  double amount, strength;
-  bool isSure = false;  // two patches or sheets tell it; otherwise it may have been misread
-};
+#include "cgats/ramps.h"
 
 // Where an ink is strongest, out of its tones in rising order. Where one misread tone would move the end, it
 // lies where it costs least, whether the tone counts or not.

@@ -65,4 +65,22 @@ TEST(JudgedSheets, TellWhatWasMisreadInRamps) {
     }
 }
 
+// One misread patch bends the ramp there, so that both beside it look like slips.
+TEST(JudgedSheets, MendATintWhereAnInkBeginsToLoseColour) {
+  constexpr int kSteps = 20, kMisread = 3 * (kSteps + 1) + 18;  // 90 percent of black
+  Patches ramps;
+  for (int ink = 0; ink < 4; ++ink)
+    for (int step = 0; step <= kSteps; ++step) ramps.emplace_back(4)[ink] = 5 * step;
+  const Press press("cmyk", {.gain = 0.15, .mostOfInk = {{'k', 0.95}}});
+  for (unsigned seed = 1; seed <= 4; ++seed) {
+    auto sheet = Measure(press, ramps, {.noise = 0.3, .seed = seed});
+    const double right = sheet.lab[kMisread][0];
+    sheet.lab[kMisread] = sheet.lab[kMisread - 1];
+    const JudgedSheet judged = JudgeRamps(TCgats(sheet), 4);
+    ASSERT_TRUE(judged.chart) << judged.fault;
+    EXPECT_EQ(judged.slips, std::vector{kMisread});
+    EXPECT_NEAR(judged.chart->GetLab(kMisread)[0], right, 1);
+  }
+}
+
 }  // namespace
