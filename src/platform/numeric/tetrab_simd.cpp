@@ -35,6 +35,8 @@ struct Block {
   alignas(64) std::uint32_t offsets[9][kBlock];     // of each corner, in bytes from the first vertex
   alignas(64) std::uint32_t shares[9][kBlock];      // of each corner in 255, in both 16-bit halves
   alignas(64) std::uint32_t outputs[16][kBlock];    // of each group of four, one byte for each
+  alignas(64) std::uint32_t parts[kBlock];          // where they are asked for
+  alignas(64) std::uint32_t firstBytes[kBlock];     // of the tables of each colour
 };
 
 // In vertices, to the next point on the first input.
@@ -77,7 +79,7 @@ void InterpolatePlainly(const md_tetrab& table, std::size_t count, Block& block)
   };
   for (std::size_t p = 0; p < count; ++p) {
     Side sides[33];
-    const std::uint8_t* corner = table.vertices.data();
+    const std::uint8_t* corner = table.vertices.data() + block.firstBytes[p];
     std::size_t step = table.outputs;
     for (int i = table.inputs - 1; i >= 0; --i, step *= table.points) {
       const unsigned position = block.positions[i][p];
@@ -146,6 +148,15 @@ void Overprint(const md_tetrab_overprint& over, const std::uint8_t* const* in, s
 
 void InterpolatePlaced(const md_tetrab& table, std::size_t count, Block& block) {
   InterpolatePlainly(table, count, block);
+}
+
+void FindParts(const md_tetrab& table, std::size_t count, Block& block) {
+  for (std::size_t p = 0; p < count; ++p) {
+    std::uint32_t part = 0;
+    for (int i = 0; i < table.inputs; ++i)
+      part = part * (2 * table.points - 1) + md_tetrab::CellOf(2 * block.positions[i][p]);
+    block.parts[p] = part;
+  }
 }
 
 void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
@@ -310,7 +321,7 @@ void FindCorners(const md_tetrab& table, std::size_t count, Block& block) {
   for (int i = inputs - 1; i >= 0; --i, step *= table.points) steps[i] = hn::Set(d, step);
 
   for (std::size_t p = 0; p < count; p += kLanes) {
-    Vector keys[inputs], offset = hn::Zero(d);
+    Vector keys[inputs], offset = hn::Load(d, block.firstBytes + p);
     for (int i = 0; i < inputs; ++i) {
       const auto position = hn::BitCast(d16, hn::PromoteTo(d, hn::Load(positions, block.positions[i] + p)));
       const auto cell = CellsOf(position);
@@ -471,6 +482,20 @@ void InterpolatePlaced(const md_tetrab& table, std::size_t count, Block& block) 
   byInputs[table.inputs - 1](table, count, block);
 }
 
+void FindParts(const md_tetrab& table, std::size_t count, Block& block) {
+  const Lanes d;
+  const hn::Rebind<std::uint16_t, Lanes> d16;
+  const Vector points = hn::Set(d, static_cast<std::uint32_t>(2 * table.points - 1));
+  for (std::size_t p = 0; p < count; p += kLanes) {
+    Vector part = hn::Zero(d);
+    for (int i = 0; i < table.inputs; ++i) {
+      const auto position = hn::Load(d16, block.positions[i] + p);
+      part = hn::Add(hn::Mul(part, points), hn::PromoteTo(d, CellsOf(hn::Add(position, position))));
+    }
+    hn::Store(part, d, block.parts + p);
+  }
+}
+
 void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
                  std::size_t count, Block& block) {
   if (!table.pairs.empty()) {
@@ -515,6 +540,7 @@ namespace {
 
 HWY_EXPORT(Interpolate);
 HWY_EXPORT(InterpolatePlaced);
+HWY_EXPORT(FindParts);
 HWY_EXPORT(Overprint);
 HWY_EXPORT(WriteGroup);
 
@@ -552,10 +578,37 @@ void WriteHinted(const std::uint32_t* pixels, std::uint8_t* const* planes, std::
       if (hints[p] > tolerance) planes[j][p * step] = pixels[p] >> 8 * j;
 }
 
+// Of pixels from the first one on, which have the different colours of the block, or a single one.
+void TellOthers(const Block& block, int inputs, std::size_t different, std::size_t first, std::size_t size,
+                const std::uint8_t* hints, double tolerance, md_tetrab_parts& others) {
+  const auto isPassed = [&](std::size_t p) {
+    return others.passed[block.parts[p] / 32].load(std::memory_order_relaxed) >> block.parts[p] % 32 & 1;
+  };
+  std::uint32_t areAllPassed = 1;
+  for (std::size_t p = 0; p < different; ++p) areAllPassed &= isPassed(p);
+  if (areAllPassed) return;
+  std::uint16_t found[kBlock];
+  std::size_t count = 0;
+  for (std::size_t i = 0; i < size; ++i) {
+    found[count] = static_cast<std::uint16_t>(i);
+    count += !isPassed(std::min(i, different - 1)) && (!hints || hints[i] > tolerance);
+  }
+  const auto tell = [&](auto* told, const auto& valueOf) {
+    for (std::size_t i = 0; i < count; ++i) told[others.count + i] = valueOf(found[i]);
+  };
+  const std::size_t last = different - 1;
+  tell(others.pixels, [=](std::size_t i) { return static_cast<std::uint32_t>(first + i); });
+  tell(others.parts, [&](std::size_t i) { return block.parts[std::min(i, last)]; });
+  for (int k = 0; k < inputs; ++k)
+    tell(others.places[k], [&](std::size_t i) { return block.positions[k][std::min(i, last)]; });
+  others.count += count;
+}
+
 void Convert(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
              std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count, const std::uint8_t* hints,
-             double tolerance, const md_tetrab_overprint* over) {
+             double tolerance, const md_tetrab_overprint* over, md_tetrab_parts* others = nullptr) {
   Block block;
+  std::ranges::fill(block.firstBytes, 0);
   std::fill_n(block.isWanted, 16, false);
   for (int j = 0; j < table.outputs; j += 4)
     block.isWanted[j / 4] = std::any_of(out + j, out + std::min(j + 4, table.outputs), std::identity());
@@ -568,6 +621,11 @@ void Convert(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff
     const bool flat = AreAllEqual(inputs, inStep, table.inputs, size);
     const std::ptrdiff_t different = flat ? 1 : size;
     HWY_DYNAMIC_DISPATCH(Interpolate)(table, inputs, inStep, different, block);
+    if (others) {
+      HWY_DYNAMIC_DISPATCH(FindParts)(table, different, block);
+      TellOthers(block, table.inputs, different, first, size, hints ? hints + first : nullptr, tolerance,
+                 *others);
+    }
 
     for (int j = 0; j < table.outputs; j += 4) {
       if (!block.isWanted[j / 4]) continue;
@@ -597,15 +655,24 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std
   Convert(table, in, inStep, out, outStep, count, hints, tolerance, nullptr);
 }
 
+void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
+                      std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
+                      const std::uint8_t* hints, double tolerance, md_tetrab_parts& others) {
+  others.count = 0;
+  Convert(table, in, inStep, out, outStep, count, hints, tolerance, nullptr, &others);
+}
+
 void md_tetrab_interp(const md_tetrab& table, const std::uint16_t* const* places, std::uint8_t* const* out,
-                      std::size_t count) {
+                      std::size_t count, const std::uint32_t* firstBytes) {
   Block block;
+  std::ranges::fill(block.firstBytes, 0);
   std::fill_n(block.isWanted, 16, false);
   std::fill_n(block.isWanted, (table.outputs + 3) / 4, true);
   for (std::size_t first = 0, size; first < count; first += size) {
     size = std::min(count - first, kBlock);
     for (int i = 0; i < table.inputs; ++i)
       std::fill(std::copy_n(places[i] + first, size, block.positions[i]), std::end(block.positions[i]), 0);
+    if (firstBytes) std::copy_n(firstBytes + first, size, block.firstBytes);
     HWY_DYNAMIC_DISPATCH(InterpolatePlaced)(table, size, block);
     for (int j = 0; j < table.outputs; j += 4) {
       PassCurves(table.outputCurves[j / 4], size, block.outputs[j / 4]);
