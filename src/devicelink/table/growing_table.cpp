@@ -64,7 +64,8 @@ struct GrowingTable::Parts {
   // `like` has the size and the curves of a part that has its own points.
   Parts(std::size_t count, md_tetrab like)
       : numbers(count), passed(count / 32 + 1), like(std::move(like)), step(this->like.vertices.size()) {
-    tables.reserve(count / kInTable + 1);  // whoever reads one needs no lock
+    // Whoever reads one needs no lock. Some parts take two places, as two threads have made them at once.
+    tables.reserve(2 * count / kInTable + 1);
   }
 
   bool IsKnown(std::uint32_t part) const { return numbers[part].load(std::memory_order_acquire) != 0; }
@@ -84,14 +85,20 @@ struct GrowingTable::Parts {
       passed[part / 32].fetch_or(1U << part % 32, std::memory_order_release);
       return;
     }
-    const std::scoped_lock lock(mutex);
     if (IsKnown(part)) return;
+    const std::uint32_t place = TakePlace();
+    std::ranges::copy(points, &tables[place / kInTable]->vertices[place % kInTable * step]);
+    std::uint32_t unknown = 0;  // else another thread has put the same there
+    numbers[part].compare_exchange_strong(unknown, place + 1, std::memory_order_release);
+  }
+  std::uint32_t TakePlace() {
+    const std::scoped_lock lock(mutex);
     if (count % kInTable == 0) {
-      auto& table = tables.emplace_back(std::make_unique<md_tetrab>(like));
+      auto table = std::make_unique<md_tetrab>(like);
       table->vertices = decltype(table->vertices)(kInTable * step);
+      tables.push_back(std::move(table));
     }
-    std::ranges::copy(points, &tables.back()->vertices[count % kInTable * step]);
-    numbers[part].store(++count, std::memory_order_release);
+    return count++;
   }
 
   // Of the own points of each part, from 1 on.
