@@ -1,8 +1,9 @@
 // What measured sheets do to later jobs when an operator or an instrument has misread them, on presses that
 // run otherwise on each day.
 //
-//   bench_misread_sheets [SHEETS [NAME]]    so many of each kind (20), of what has this in its name
+//   bench_misread_sheets [SHEETS [NAME [SEED]]]    so many of each kind (20), of what has this in its name
 //
+// They are numbered from a seed on (1), which tells everything of a sheet.
 // Prints a line for what is measured and each way to misread it: how many sheets were refused, and how many
 // of the others did harm: colours that are farther off than without the sheet, by more than 0.5 on average or
 // by more than 2 in one of them. Then the worst of both, and the numbers of some that do harm. Limits and
@@ -384,6 +385,7 @@ struct Harm {
 int main(int argc, char** argv) {
   const int sheets = argc > 1 ? std::stoi(argv[1]) : 20;
   const std::string_view wanted = argc > 2 ? argv[2] : "";
+  const int firstSeed = argc > 3 ? std::stoi(argv[3]) : 1;
   const SampleCopy copy;
   const auto library = TQor_Init(copy.root.string());
   std::printf("%-14s %-18s %8s %8s %8s %8s\n", "", "", "refused", "harmful", "mean", "most");
@@ -393,7 +395,7 @@ int main(int argc, char** argv) {
       std::vector<std::optional<Harm>> harms(sheets);
       const auto measure = [&, &change = misread, &use = use](int first, int end) {
         for (int number = first; number < end; ++number) {
-          Dice dice(number + 1);
+          Dice dice(firstSeed + number);
           harms[number].emplace(use(library->Get(), dice, [&](Labs& sheet) { change(sheet, dice); }));
         }
         return 0;
@@ -407,7 +409,7 @@ int main(int argc, char** argv) {
         refused += harm.isRefused;
         mean = std::max(mean, harm.mean);
         most = std::max(most, harm.most);
-        if (harm.IsVisible() && ++harmful <= kMostNamed) numbers += ' ' + std::to_string(number + 1);
+        if (harm.IsVisible() && ++harmful <= kMostNamed) numbers += ' ' + std::to_string(firstSeed + number);
       }
       std::printf("%-14s %-18s %8d %8d %8.2f %8.2f %s\n", measured, name, refused, harmful, mean, most,
                   numbers.c_str());

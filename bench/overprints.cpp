@@ -13,11 +13,15 @@
 //   --quick     four papers, and one of 50 triples
 //   --absolute  colours as they are on their papers. Then the first two tell, instead, how much lighter the
 //               last ink makes what lies under it, unless it is opaque
+//   --kind NAME that kind alone: Classic, Orlend, Digital or Proof
+//   --seed N    other inks, and other tints of them (1)
+//   --from N    from that paper on (0, the lightest)
 
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstdio>
+#include <cstdlib>
 #include <map>
 #include <numbers>
 #include <random>
@@ -97,8 +101,8 @@ std::shared_ptr<TInk> MakeInkOfSpectrum(const Library& library, std::mt19937& ra
   return TIDB_GetColorInk(library, "spec", spectrum.data(), opacity);
 }
 
-Inks MakeInks(const Library& library) {
-  std::mt19937 random(1);
+Inks MakeInks(const Library& library, int seed) {
+  std::mt19937 random(seed);
   Inks inks;
   for (const char* const name : {"Red", "Orange", "Green", "Blue", "Violet"})
     inks.push_back(TIDB_GetInk(library, "ClassicColors", name));
@@ -129,8 +133,8 @@ Groups GroupsOf(const std::vector<int>& inks) {
   return {groups[0], groups[1], groups[2]};
 }
 
-Page MakePage(int everyTriple) {
-  std::mt19937 random(2);
+Page MakePage(int everyTriple, int seed) {
+  std::mt19937 random(seed + 1);
   Page page;
   const auto add = [&](const std::vector<int>& inks) {
     const Groups groups = GroupsOf(inks);
@@ -233,24 +237,31 @@ std::string Compare(const Print& a, const Print& b, double (*measure)(const Lab&
 
 int main(int argc, char** argv) {
   const auto isAsked = [&](std::string_view option) { return std::count(argv + 1, argv + argc, option) > 0; };
+  const auto get = [&](std::string_view option, const char* otherwise) {
+    const auto found = std::find(argv + 1, argv + argc, option);
+    return found != argv + argc && found + 1 != argv + argc ? found[1] : otherwise;
+  };
   const bool isQuick = isAsked("--quick"), isAbsolute = isAsked("--absolute");
+  const std::string only = get("--kind", "");
+  const int seed = std::atoi(get("--seed", "1")), from = std::atoi(get("--from", isQuick ? "5" : "0"));
   const SampleCopy sample;
   const auto library = TQor_Init(sample.root.string());
   MakePapers(library, sample.root);
-  const Inks inks = MakeInks(library);
-  const Page page = MakePage(isQuick ? 50 : 1);
+  const Inks inks = MakeInks(library, seed);
+  const Page page = MakePage(isQuick ? 50 : 1, seed);
   constexpr std::array<std::pair<ColTransfType, const char*>, 4> kKinds{{{ColTransfType::Classic, "Classic"},
                                                                          {ColTransfType::Orlend, "Orlend"},
                                                                          {ColTransfType::Digital, "Digital"},
                                                                          {ColTransfType::Proof, "Proof"}}};
   for (const auto& [kind, name] : kKinds) {
+    if (!only.empty() && only != name) continue;
     const auto print = [&, kind = kind](const std::string& paper, const Page& printed, As how) {
       return PrintPage(library, paper, kind,
                        isAbsolute ? RenderingIntent::Absolute : RenderingIntent::Relative, inks, printed,
                        how);
     };
     const Print white = isAbsolute ? Print() : print(kWhite, page, As::colours);
-    for (int paper = isQuick ? 5 : 0; paper < kPapers; paper += isQuick ? 7 : 1) {
+    for (int paper = from; paper < kPapers; paper += isQuick ? 7 : 1) {
       const std::string source = NameOfPaper(paper);
       const std::array<double, 4> noInk{1, 1, 1, 1};
       Lab lab;

@@ -264,7 +264,7 @@ bool AddPatches(TLibrary& library, const TCgats& measured, std::span<const int> 
   if (measured.GetNrSamples() >= kPatchesForInk * std::ssize(chart.inks) &&
       !(model.IsOfPress() && (chart.black < 0 || DarkenBy(measured, std::span(&chart.black, 1)))))
     return false;
-  const std::vector<int> slips = model.FindSingleSlips();
+  const std::vector<int>& slips = model.GetSlips();
   for (const int slip : slips) chart.slips.push_back(rowsBefore + slip);
   TCgats table = measured;
   table.AverageRepeats(slips);

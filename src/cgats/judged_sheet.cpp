@@ -102,6 +102,18 @@ bool IsAtTurn(const Ramps& ramps, const Ramps::Patch& patch, const Tones& others
          (most == others.end() && LieBetween(patch.lab, less) && !FallsAtOnce(ramps, patch, less));
 }
 
+// An ink that has lost colour doesn't gain it again.
+bool GainsAgain(const Ramps& ramps, const Tones& tones) {
+  double most = 0, least = INFINITY;  // the second since the first
+  for (const Ramps::Patch& tone : tones) {
+    const double strength = ramps.GetStrength(tone);
+    if (least < most - kSameColour && strength > least + kSameColour) return true;
+    if (strength > most) most = least = strength;
+    least = std::min(least, strength);
+  }
+  return false;
+}
+
 // Inks go on as before, gain less and less, or lose colour again the way it came. Otherwise patches are
 // others, and so they are where little ink prints nearly all of the colour.
 bool RisesAsInksDo(const Ramps& ramps, int ink) {
@@ -113,6 +125,7 @@ bool RisesAsInksDo(const Ramps& ramps, int ink) {
   if (tones[0].amount <= kLittle &&
       strength(tones[0]) > kNearlyAll * strength(std::ranges::max(tones, {}, strength)))
     return false;
+  if (GainsAgain(ramps, tones)) return false;
   tones.insert(tones.begin(), {0, ramps.paper});
   return std::ranges::all_of(tones, [&](const Ramps::Patch& tone) {
     const auto behind = std::ranges::upper_bound(tones, tone.amount - kReach, {}, &Ramps::Patch::amount);
@@ -226,87 +239,25 @@ std::vector<int> FindMisreadRows(const TCgats& chart, const Slips& slips, std::s
   return misread;
 }
 
-// Whether a sheet that was measured before tells a solid as it is now, rather than as strong as it would be
-// if the ink went on. Another day may print all of it denser. Nothing for solids that weren't printed before.
-std::optional<bool> IsAsBefore(const Ramps& ramps, const Ramps& before, int ink, double goingOn) {
-  constexpr double kSameAmount = 0.5;
-  const Tones &tones = ramps.inks[ink], &known = before.inks[ink];
-  if (known.size() < 2 || std::abs(known.back().amount - tones.back().amount) > kSameAmount)
-    return std::nullopt;
-  const Ramps::Patch& tint = known[known.size() - 2];
-  const auto above = std::ranges::lower_bound(tones, tint.amount, {}, &Ramps::Patch::amount);
-  if (above == tones.begin() || above == tones.end()) return std::nullopt;
-  const double now = ramps.GetStrength({tint.amount, GoOn(*std::prev(above), *above, tint.amount)});
-  const double told = before.GetStrength(known.back()) * now / before.GetStrength(tint);
-  return std::abs(told - ramps.GetStrength(tones.back())) < std::abs(told - goingOn);
-}
-
-// An ink that still rises before its solid, which looks like the tint beside it, may lose colour from there
-// on. Or one patch was read as the other: the solid as a tint, or that one as the solid. Patches that were
-// printed twice tell. Where the solid is lighter than the tint, neither was read as the other.
-std::vector<int> FindDoubtfulEnds(const TCgats& chart, std::span<const int> rows, const Ramps& ramps,
-                                  const Ramps* before) {
-  constexpr double kVisible = 1.5, kAlike = 0.2, kStillRises = 0.5, kTwoSteps = 1.25;
-  std::vector<int> doubtful;
-  for (int ink = 0; ink < std::ssize(ramps.inks); ++ink) {
-    const Tones& tones = ramps.inks[ink];
-    if (tones.size() < 4) continue;
-    const std::span<const Ramps::Patch> ends = std::span(tones).last(4);
-    const auto isKnown = [&](const Ramps::Patch& tone) {
-      return !FindTone(chart, rows, ink, tone.amount).empty();
-    };
-    if (!isKnown(ends[2]) || !isKnown(ends[3])) continue;
-    const auto speedTo = [&](int end) {
-      return (ramps.GetStrength(ends[end]) - ramps.GetStrength(ends[end - 1])) /
-             (ends[end].amount - ends[end - 1].amount);
-    };
-    const double expected = speedTo(2) * (ends[3].amount - ends[2].amount);
-    if (expected < kVisible || std::abs(speedTo(3)) > kAlike * speedTo(2)) continue;
-    const bool isTint = isKnown(ends[1]) && speedTo(2) > kTwoSteps * speedTo(1);
-    const auto isAsBefore =
-        before ? IsAsBefore(ramps, *before, ink, ramps.GetStrength(ends[2]) + expected) : std::nullopt;
-    if (!isTint && isAsBefore.value_or(speedTo(2) < kStillRises * speedTo(1))) continue;
-    const auto found = FindTone(chart, rows, ink, ends[isTint ? 2 : 3].amount);
-    if (found.size() == 1) doubtful.push_back(found[0]);
-  }
-  std::ranges::sort(doubtful);
-  return doubtful;
-}
-
-// One patch is no reason to print less of an ink: it counts as if that went on as before.
-void DoubtEnds(const TCgats& chart, std::span<const int> rows, const Ramps& ramps, const Ramps* before,
-               JudgedSheet& sheet) {
-  std::vector<int> known;
-  std::ranges::set_difference(rows, sheet.slips, std::back_inserter(known));
-  sheet.ends = FindDoubtfulEnds(chart, known, ramps, before);
-  if (sheet.ends.empty()) return;
-  std::vector<int> unknown;
-  std::ranges::merge(sheet.slips, sheet.ends, std::back_inserter(unknown));
-  sheet.chart = MendSlips(chart, {rows.begin(), rows.end()}, unknown);
-}
-
 enum class End { first, last };
 
 // Nothing that can be told of a chart without such ramps.
-JudgedSheet JudgeRampsFrom(End end, const TCgats& chart, int inkCount, const Ramps* before) {
+JudgedSheet JudgeRampsFrom(End end, const TCgats& chart, int inkCount) {
   const auto measured = ReadRamps(chart, inkCount);
   if (!measured) return {nullptr};
   std::vector<int> rows = GetAllRows(chart);
   std::erase_if(rows, [&](int row) { return !FindSingleInk(chart.GetCoordinates(row)); });
   const Slips slips = FindSlips(chart, rows, *measured);
-  JudgedSheet sheet{.chart = MendSlips(chart, rows, slips.rows), .slips = slips.rows};
+  const JudgedSheet sheet{.chart = MendSlips(chart, rows, slips.rows), .slips = slips.rows};
   const auto ramps = ReadRamps(*sheet.chart, inkCount);
   if (!ramps) return {nullptr};
   const std::vector<int> misread = FindMisreadRows(chart, slips, rows.size(), *ramps);
-  if (misread.empty()) {
-    DoubtEnds(chart, rows, *ramps, before, sheet);
-    return sheet;
-  }
+  if (misread.empty()) return sheet;
   const auto refuse = [](std::string fault) {
     return JudgedSheet{.chart = nullptr, .fault = std::move(fault)};
   };
   if (end == End::first &&
-      JudgeRampsFrom(End::last, ReadFromOtherEnd(chart, GetAllRows(chart)), inkCount, before).chart)
+      JudgeRampsFrom(End::last, ReadFromOtherEnd(chart, GetAllRows(chart)), inkCount).chart)
     return refuse(kReadFromOtherEnd);
   if (2 * misread.size() > rows.size()) return refuse(kOtherChart);
   return refuse(TellMisreadRows(misread));
@@ -314,16 +265,8 @@ JudgedSheet JudgeRampsFrom(End end, const TCgats& chart, int inkCount, const Ram
 
 }  // namespace
 
-std::string JudgedSheet::TellPassedOver() const {
-  std::string text = TellSlips(slips);
-  if (ends.empty()) return text;
-  const bool isOne = ends.size() == 1;
-  return text + (text.empty() ? "" : " ") + TellRows(ends) + (isOne ? " doesn't" : " don't") +
-         " go on like the tints before: no reason to end an ink unless measured twice.";
-}
-
-JudgedSheet JudgeRamps(const TCgats& chart, int inkCount, const Ramps* before) {
-  return JudgeRampsFrom(End::first, chart, inkCount, before);
+JudgedSheet JudgeRamps(const TCgats& chart, int inkCount) {
+  return JudgeRampsFrom(End::first, chart, inkCount);
 }
 
 JudgedSheet JudgePatches(const TCgats& chart) {

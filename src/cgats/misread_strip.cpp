@@ -15,7 +15,7 @@ using Pair = std::pair<int, int>;
 using Pairs = std::vector<Pair>;
 
 // Logarithms of how much more likely something is, up to a factor.
-constexpr double kHint = 2, kSure = 20;
+constexpr double kHint = 2, kSure = 12;
 
 // Two strips that have something to do with each other: the i-th point of one, from `first` to `last`, with
 // the i-th of the other, which may run backwards.
@@ -47,7 +47,10 @@ Points Sort(Points points) {
 class Search {
  public:
   Search(const ScatteredValues::Evidence& evidence, double sameValue)
-      : evidence_(evidence), sameValue_(sameValue), doubtOfSlips_(GetDoubt(evidence.slips)) {}
+      : evidence_(evidence),
+        sameValue_(sameValue),
+        doubtOfSlips_(GetDoubt(evidence.slips)),
+        sure_(kSure + evidence.likelierToTurn) {}
 
   // Of few points the strips that bring most; elsewhere any tell it.
   Points FindExchanged() const {
@@ -90,7 +93,7 @@ class Search {
           Points one, other;
           for (const auto& [c, d] : strips.GetPairs()) one.push_back(c), other.push_back(d);
           const double ofOne = GetDoubtBesideSlips(one), ofOther = GetDoubtBesideSlips(other);
-          if (std::max(ofOne, ofOther) >= kSure && !IsOfInk(strips.GetPairs()))
+          if (std::max(ofOne, ofOther) >= sure_ && !IsOfInk(strips.GetPairs()))
             return Sort(ofOne > ofOther ? one : other);
         }
     return {};
@@ -103,7 +106,7 @@ class Search {
   };
 
   static constexpr int kShortest = 4;
-  static constexpr double kVisible = 5;  // of the same value
+  static constexpr double kVisible = 5, kVisibleTwice = 3;  // of the same value
   int Longest() const { return std::max(kShortest, Count() / 8); }
   int Count() const { return static_cast<int>(evidence_.values.rows()); }
 
@@ -125,7 +128,7 @@ class Search {
   double GetDoubtBesideSlips(const Points& points) const {
     const Matrix missed =
         evidence_.precisions(points, points).ldlt().solve(evidence_.weights(points, Eigen::all));
-    if (missed.rowwise().norm().mean() < kVisible * sameValue_) return 0;
+    if (missed.rowwise().norm().mean() < kVisibleTwice * sameValue_) return 0;
     const Points slips = GetSlipsBut(Sort(points));
     Points all = slips;
     all.insert(all.end(), points.begin(), points.end());
@@ -190,12 +193,12 @@ class Search {
       }
     }
     const int shortest = strips.step > 0 ? kShortest - 1 : kShortest / 2;  // ends may be alike
-    if (best < kSure || strips.GetLength() < shortest || !IsVisible(pairs)) return {};
+    if (best < sure_ || strips.GetLength() < shortest || !IsVisible(pairs)) return {};
     Points points;
     for (const auto& [a, b] : pairs) points.insert(points.end(), {a, b});
     points = Sort(points);
     const double gain = LeaveSlipsOut(pairs, points, best);
-    return gain < kSure || IsOfInk(pairs) ? Found() : Found{gain, std::move(points)};
+    return gain < sure_ || IsOfInk(pairs) ? Found() : Found{gain, std::move(points)};
   }
 
   // Whether the pairs differ by some amounts of ink, as others do elsewhere with the same difference of
@@ -233,6 +236,7 @@ class Search {
   const ScatteredValues::Evidence& evidence_;
   double sameValue_;
   double doubtOfSlips_;
+  double sure_;  // more where values may turn instead
 };
 
 }  // namespace

@@ -27,7 +27,6 @@ std::vector<double> ToAmounts(std::span<const double> percents) {
 // Even to the eye: the cube roots of spectra, or Labs. All together they count as much as a Lab.
 ScatteredValues Fit(const TCgats& table, std::span<const int> rows, bool isSpectral, double leastSlip,
                     ScatteredValues::Bends bends) {
-  const double mostNoise = bends == ScatteredValues::Bends::little ? 1e-5 : 0.01;
   std::vector<double> patches, values;
   int count = 3;
   for (const int row : rows) {
@@ -44,7 +43,7 @@ ScatteredValues Fit(const TCgats& table, std::span<const int> rows, bool isSpect
   const int inks = static_cast<int>(table.GetCoordinates(0).size());
   const double least = leastSlip / kLab * std::sqrt(count / 3.0);
   constexpr int kMostPoints = ScatteredValues::kMostPoints;
-  return {inks, ToAmounts(patches), count, values, least, kMostPoints, mostNoise, bends};
+  return {inks, ToAmounts(patches), count, values, least, kMostPoints, 0.01, bends};
 }
 
 // Between a Lab and the light that it tells, 1 for all of it.
@@ -144,8 +143,9 @@ PatchModel::PatchModel(const TCgats& table, std::vector<int> rows, Values values
       count_(isSpectral_ ? static_cast<int>(table.GetSpectrum(0).size()) : 3),
       rows_(std::move(rows)),
       isCoarse_(values == Values::best && rows_.size() <= kCoarse),
-      values_(isCoarse_ ? Fit(table, rows_, isSpectral_, kLeastSlipOfCoarse, ScatteredValues::Bends::little)
-                        : Fit(table, rows_, isSpectral_, leastSlip, ScatteredValues::Bends::much)) {
+      values_(values == Values::best
+                  ? Fit(table, rows_, isSpectral_, kLeastSlipOfCoarse, ScatteredValues::Bends::little)
+                  : Fit(table, rows_, isSpectral_, leastSlip, ScatteredValues::Bends::much)) {
   for (const int slip : values_.GetSlips()) slips_.push_back(rows_[slip]);
   constexpr double kShareOfDarkest = 0.5;
   leastLight_.assign(count_, 1);
@@ -183,13 +183,6 @@ bool PatchModel::HasAgreement() const {
   return values_.GetAgreement() >= kLeast;
 }
 
-std::vector<int> PatchModel::FindSingleSlips() const {
-  if (isCoarse_ || rows_.size() > ScatteredValues::kMostPoints) return slips_;
-  std::vector<int> single = values_.GetSingleSlips();
-  for (int& row : single) row = rows_[row];
-  return single;
-}
-
 std::vector<int> PatchModel::FindMisreadRows() const {
   // Charts of more inks have colours that nobody prints, and few of each kind.
   constexpr int kMostInks = 4;
@@ -198,15 +191,14 @@ std::vector<int> PatchModel::FindMisreadRows() const {
   if (values_.GetDimensions() <= kMostInks && rows_.size() <= ScatteredValues::kMostPoints)
     misread = FindMisreadStrip(values_.GetEvidence(), kSame * std::sqrt(count_ / 3.0));
   for (int& row : misread) row = rows_[row];
-  const std::vector<int> slips = FindSingleSlips();
   // Among few patches a strip that was read backwards shows as some slips beside each other.
   const auto areNext = [](int row, int next) { return next == row + 1; };
-  const bool areFew = AreFewSlips(slips.size(), rows_.size(),
+  const bool areFew = AreFewSlips(slips_.size(), rows_.size(),
                                   isCoarse_ ? PatchesJudgedBy::fewNeighbours : PatchesJudgedBy::neighbours) &&
-                      !(isCoarse_ && std::ranges::adjacent_find(slips, areNext) != slips.end());
+                      !(isCoarse_ && std::ranges::adjacent_find(slips_, areNext) != slips_.end());
   if (misread.empty() && areFew) return misread;
   std::vector<int> all;
-  std::ranges::set_union(misread, slips, std::back_inserter(all));
+  std::ranges::set_union(misread, slips_, std::back_inserter(all));
   return all;
 }
 

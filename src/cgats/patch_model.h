@@ -51,9 +51,6 @@ class PatchModel {
   // Rows, rising, of patches that their neighbours contradict: a slip of the instrument, or a scratch.
   const std::vector<int>& GetSlips() const { return slips_; }
 
-  // The same but for neighbours that depart from the others alike, as dark overprints do.
-  std::vector<int> FindSingleSlips() const;
-
   // Whether colours follow the amounts of ink, up to a few slips. Otherwise they are those of other patches.
   bool IsOfPress() const { return HasAgreement() && FindMisreadRows().empty(); }
   bool HasAgreement() const;  // up to any slips

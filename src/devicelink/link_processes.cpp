@@ -7,6 +7,7 @@
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "library/tlibrary.h"
+#include "platform/numeric/bounded_step.h"
 #include "process/tproc_iccdev.h"
 #include "separation/ink_refinement.h"
 
@@ -178,8 +179,9 @@ bool LinkProcesses::PrintedToLab(std::span<const double> device, ColorOut lab) c
   return true;
 }
 
-bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device) const {
-  constexpr std::size_t kMostAtOnce = 4;
+bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device, Change change) const {
+  constexpr std::size_t kMostFree = 4;
+  constexpr double kHold = 10;  // inks that it keeps near still print nearly all colours
   const int black = par_.destination->GetKInk();
   const bool keepsBlack = black >= 0 && par_.FollowsBlack();
   std::vector<int> inks;
@@ -187,14 +189,17 @@ bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device) const {
     if (device[ink] < 1 && !(keepsBlack && ink == black)) inks.push_back(ink);
   if (inks.empty()) return true;
   std::ranges::stable_sort(inks, {}, [&](int ink) { return device[ink]; });
-  inks.resize(std::min(inks.size(), kMostAtOnce));
+  inks.resize(
+      std::min(inks.size(), change == Change::free ? kMostFree : std::size_t{BoundedStep::kMostInks}));
   std::ranges::stable_partition(inks, [&](int ink) { return ink != black; });
 
   const auto print = [this](std::span<const double> values, ColorOut printed) {
     return PrintedToLab(values, printed);
   };
   const MostInk most = par_.GetMostInk();
-  const ValueLimits limits{.last = inks.back() == black ? most.black : 1, .sum = most.all};
+  const ValueLimits limits{.last = inks.back() == black ? most.black : 1,
+                           .sum = most.all,
+                           .hold = change == Change::held ? kHold : 0};
   return std::isfinite(RefineInksOf(inks, print, lab, device, {}, limits));
 }
 

@@ -40,9 +40,10 @@ class LinkProcesses {
   // To the Lab that SourceToLab tells.
   void FromShown(ColorOut lab) const;
   bool PrintedToLab(std::span<const double> device, ColorOut lab) const;
-  // Changes up to four of the inks that a colour has, until it is printed as far as they reach it. Black that
-  // follows the source stays.
-  bool ChangeInks(ColorIn lab, std::span<double> device) const;
+  // Changes the inks that a colour has, until it is printed as far as they reach it: up to four by as much as
+  // that takes, or all by no more than it is worth. Black that follows the source stays.
+  enum class Change { free, held };
+  bool ChangeInks(ColorIn lab, std::span<double> device, Change change) const;
 
  private:
   explicit LinkProcesses(const TProcLinkPar& par);

@@ -124,7 +124,7 @@ struct Overprint::Prepared {
   std::vector<Ink> inks;
   Spectrum ground{};     // of a spectral substrate
   double barePaper = 0;  // before any ink: 1 on the paper of the inks
-  bool isSpectral = false;
+  bool isSpectral = false, hasLook = false;
   // Unless everything is spectral: of the substrate, and of the white of its process.
   RGB groundRGB{};
   XYZ white{};
@@ -183,6 +183,7 @@ std::shared_ptr<const Overprint> Overprint::Make(const ColourHandle& substrate, 
       ink.ofTechnique = ofTechnique++;
       made->technique = technique;
     }
+    made->hasLook |= ink.measured && ink.measured->HasLook();
     if (!ink.isSpectral) continue;
     const ColourHandle paper = handle->GetWhite();
     if (!paper) return Fail("Error getting white of current overprint color (1).");
@@ -291,8 +292,10 @@ const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<cons
     if (!isAsBefore) {
       step.after = free == 1 ? sheet : &(step.sheet = *sheet);
       step.barePaper = barePaper;
+      if (!ink.ofTechnique) step.sheet.dots = 0;  // the ink changes all light alike
       if (free != 1 && ink.ofTechnique) {
-        made.technique->Print(*ink.ofTechnique, free, step.sheet);
+        made.technique->Print(*ink.ofTechnique, free, bare.printed, step.sheet);
+        if (made.hasLook) ink.GetLayer(free, step.own)->AddLook(step.sheet.printed, step.barePaper);
       } else if (free != 1 && ink.measured) {
         if (free != std::exchange(step.freeOfLayer, free)) step.layer = ink.GetLayer(free, step.own);
         step.layer->Print(sheet->printed, step.sheet.printed, step.barePaper);

@@ -15,6 +15,8 @@ constexpr std::size_t kCount = TSpectrum::kCount;
 
 // Amounts of ink are told apart in steps of 1/255.
 constexpr int kSolid = 255;
+constexpr double kLeastLight = 1e-9;   // logarithms need some
+constexpr double kTransparent = 0.02;  // opacities up to this are none
 
 int GetLevel(double amount) {
   return amount > 0 ? static_cast<int>(std::lround(std::min(amount, 1.0) * kSolid)) : 0;
@@ -53,13 +55,23 @@ double GetTransmission(double tint, double paper, std::size_t i) {
   return i <= kLastGlowing ? tint / paper : std::min(tint / paper, 1.0);
 }
 
+// How much of its depth, the negative logarithm of its transmission, an ink loses on others. It was measured
+// on grey and black, and would be too much on light inks: an ink would be lighter on these than on paper. So
+// it is less than their own depth, whatever that is.
+double GetLoss(double measured, double beneath) {
+  return measured > 0 ? measured * std::max(beneath, 0.0) / (measured + std::max(beneath, 0.0)) : measured;
+}
+
 }  // namespace
 
 struct TPrintingTechnique::Ink {
   Ink(const TInk& ink, const TRealInk& measured);
 
-  // For printing it at a level.
-  Spectrum GetExponents(int level, const Sheet& sheet) const;
+  // Of its depth at a level, as on grey and on black.
+  Spectrum GetMeasuredLoss(int level, const Sheet& sheet) const;
+  // Takes its share of the light from an area that was bare before.
+  void Filter(int level, const Spectrum& measuredLoss, const Spectrum& bare, double area,
+              Spectrum& printed) const;
 
   double opacity;
   // Below the lightest tint that was measured, the exponents fade to 1.
@@ -82,7 +94,7 @@ TPrintingTechnique::Ink::Ink(const TInk& ink, const TRealInk& measured) : opacit
     for (std::size_t i = 0; i < kCount; ++i) {
       double& transmission = transmissions[level][i];
       transmission = GetTransmission(transmission, paper[i], i);
-      logarithms[level][i] = std::log(transmission);
+      logarithms[level][i] = std::log(std::max(transmission, kLeastLight));
     }
   for (int level = 0; level <= kSolid; ++level)
     for (std::size_t i = 0; i < kCount; ++i) {
@@ -91,7 +103,7 @@ TPrintingTechnique::Ink::Ink(const TInk& ink, const TRealInk& measured) : opacit
     }
 }
 
-Spectrum TPrintingTechnique::Ink::GetExponents(int level, const Sheet& sheet) const {
+Spectrum TPrintingTechnique::Ink::GetMeasuredLoss(int level, const Sheet& sheet) const {
   // The grey ground stands for half the ink, and the black one for all. Only the middle between paper, grey
   // and black is reliable, and so are tints up to four fifths.
   constexpr int kGrey = 127, kLeastBeneath = 102, kMostBeneath = 153, kMostOwn = 205;
@@ -100,14 +112,26 @@ Spectrum TPrintingTechnique::Ink::GetExponents(int level, const Sheet& sheet) co
   // Less ink has less of the effect, or the first trace of it would show as an edge.
   const double strength =
       (own < lightestTint ? own / lightestTint : 1) * std::min(sheet.own / double{kLeastBeneath}, 1.0);
-  Spectrum result;
+  Spectrum loss;
   for (std::size_t i = 0; i < kCount; ++i) {
     const double onGrey = exponents.onGrey[i], onBlack = exponents.onBlack[i];
     const double full = amount <= kGrey ? 1 + (onGrey - 1) * amount / kGrey
                                         : onGrey + (onBlack - onGrey) * (amount - kGrey) / (kSolid - kGrey);
-    result[i] = 1 + (full - 1) * strength;
+    loss[i] = (full - 1) * strength * logarithms[level][i];
   }
-  return result;
+  return loss;
+}
+
+void TPrintingTechnique::Ink::Filter(int level, const Spectrum& measuredLoss, const Spectrum& bare,
+                                     double area, Spectrum& printed) const {
+  Spectrum filter;
+  for (std::size_t i = 0; i < kCount; ++i)
+    filter[i] = std::max(area * bare[i], kLeastLight) / std::max(printed[i], kLeastLight);
+  Logarithms(filter, filter);
+  for (std::size_t i = 0; i < kCount; ++i)
+    filter[i] = logarithms[level][i] + GetLoss(measuredLoss[i], filter[i]);
+  Exponentials(filter, filter);
+  for (std::size_t i = 0; i < kCount; ++i) printed[i] *= filter[i];
 }
 
 std::shared_ptr<const TPrintingTechnique> TPrintingTechnique::Make(std::span<const InkHandle> inks) {
@@ -117,7 +141,7 @@ std::shared_ptr<const TPrintingTechnique> TPrintingTechnique::Make(std::span<con
   for (const InkHandle& ink : inks) {
     const auto measured = ink->GetRealInk();
     if (!measured) return nullptr;
-    made.emplace_back(*ink, *measured);
+    made.emplace_back(*ink, measured->WithoutLook());
     paper = measured->GetWhite();
   }
   return std::shared_ptr<const TPrintingTechnique>(new TPrintingTechnique(std::move(made), paper));
@@ -135,26 +159,38 @@ void TPrintingTechnique::Apply(std::span<const double> device, Spectrum& printed
 void TPrintingTechnique::Apply(std::span<const double> device, Spectrum& printed, const Spectrum& ground,
                                double freeGround) const {
   Sheet sheet{ground, GetLevel(1 - freeGround)};
-  for (std::size_t ink = 0; ink < inks_.size(); ++ink) Print(ink, device[ink], sheet);
+  const Spectrum bare = ground;
+  for (std::size_t ink = 0; ink < inks_.size(); ++ink) Print(ink, device[ink], bare, sheet);
   printed = sheet.printed;
 }
 
-void TPrintingTechnique::Print(std::size_t number, double device, Sheet& sheet) const {
+void TPrintingTechnique::Print(std::size_t number, double device, const Spectrum& bare, Sheet& sheet) const {
   const int level = GetLevel(1 - device);
   if (level == 0) return;
   const Ink& ink = inks_[number];
-  Spectrum filter = ink.transmissions[level];
+  const bool hasDots = sheet.dots > 0;
+  if (!hasDots) sheet.ofDots.fill(0);
+  for (std::size_t i = 0; i < kCount; ++i) sheet.printed[i] -= sheet.ofDots[i];
   if (sheet.own > 0 && ink.opacity < 1) {
-    filter = ink.GetExponents(level, sheet);
-    for (std::size_t i = 0; i < kCount; ++i) filter[i] *= ink.logarithms[level][i];
-    Exponentials(filter, filter);
+    const Spectrum loss = ink.GetMeasuredLoss(level, sheet);
+    ink.Filter(level, loss, bare, 1 - sheet.dots, sheet.printed);
+    // White dots are as light as the paper, whatever they lie on.
+    if (hasDots) ink.Filter(level, loss, paper_, sheet.dots, sheet.ofDots);
+  } else {
+    for (std::size_t i = 0; i < kCount; ++i) {
+      sheet.printed[i] *= ink.transmissions[level][i];
+      sheet.ofDots[i] *= ink.transmissions[level][i];
+    }
   }
   // The opaque share of the dots looks like the solid, whatever lies beneath; the rest filters it.
   const double opaque = ink.opacity * std::clamp(1 - device, 0.0, 1.0);
   const Spectrum& solidShare = ink.solidShares[level];
+  const bool areOpaque = ink.opacity > kTransparent;
   for (std::size_t i = 0; i < kCount; ++i) {
-    const double filtered = filter[i] * (1 - opaque * solidShare[i]) * sheet.printed[i];
-    sheet.printed[i] = std::max(filtered + opaque * ink.solid[i], 0.0);
+    const double rest = 1 - opaque * solidShare[i], own = opaque * ink.solid[i];
+    sheet.ofDots[i] = rest * sheet.ofDots[i] + (areOpaque ? own : 0);
+    sheet.printed[i] = std::max(rest * sheet.printed[i] + (areOpaque ? 0 : own) + sheet.ofDots[i], 0.0);
   }
+  if (areOpaque) sheet.dots += opaque * (1 - sheet.dots);
   sheet.own += level;
 }

@@ -19,9 +19,12 @@ class TPrintingTechnique {
     Spectrum printed;
     int ground = 0;  // before the first ink of this technique
     int own = 0;     // of the technique
+    // The share of the area that dots of its opaque inks cover, and the light from there where it has any.
+    double dots = 0;
+    Spectrum ofDots{};
   };
-  // One of the inks, by its number.
-  void Print(std::size_t ink, double device, Sheet& sheet) const;
+  // One of the inks, by its number. `bare` is what the sheet looked like before the first one.
+  void Print(std::size_t ink, double device, const Spectrum& bare, Sheet& sheet) const;
 
   // All of them, on the paper.
   void Apply(std::span<const double> device, Spectrum& printed) const;

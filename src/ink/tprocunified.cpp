@@ -178,7 +178,8 @@ int TProcUnified::InitToXYZ(const ToXYZPar& par) {
   const auto technique =
       request_.inkModel == OverprintModel::Generic ? TPrintingTechnique::Make(inks) : nullptr;
   const auto printOn = [&](const ColourHandle& ground) {
-    auto overprint = Overprint::Make(cdb_color_new_spectral(ground), inks, technique);
+    auto overprint =
+        Overprint::Make(cdb_color_new_spectral(ground), inks, technique, Overprint::Ground::paper);
     return overprint && overprint->IsSpectral() ? std::move(overprint) : nullptr;
   };
   onPaper_ = printOn(paper);

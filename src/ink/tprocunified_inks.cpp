@@ -40,8 +40,12 @@ InkHandle AddTintTargets(const InkHandle& ink, const std::map<double, Colour>& t
     add(amount, spectrum);
   }
   add(1, measured->GetSolid());
-  return library->GetInkDatabase()->AddMeasuredInkLW(TLooseInks::kBook, percentages, colours,
-                                                     ink->GetOpacity());
+  const InkHandle changed =
+      library->GetInkDatabase()->AddMeasuredInkLW(TLooseInks::kBook, percentages, colours, ink->GetOpacity());
+  const auto tints = changed ? changed->GetRealInk()->GetTints() : std::span<const TRealInk::Tint>();
+  if (tints.empty() || !measured->HasLook()) return changed;
+  return std::make_shared<TInk>(library, changed->GetDescription(),
+                                measured->WithTints({tints.begin(), tints.end()}), changed->GetRealPit());
 }
 
 using Tints = std::span<const TRealInk::Tint>;
@@ -80,8 +84,8 @@ InkHandle SmoothTints(const InkHandle& ink) {
                         .onGrey = FollowCurve(tints, &TRealInk::Tint::onGrey, i, fraction),
                         .onBlack = FollowCurve(tints, &TRealInk::Tint::onBlack, i, fraction)});
     }
-  return std::make_shared<TInk>(ink->GetLibrary(), ink->GetDescription(), TRealInk::Make(std::move(smooth)),
-                                ink->GetRealPit());
+  return std::make_shared<TInk>(ink->GetLibrary(), ink->GetDescription(),
+                                measured->WithTints(std::move(smooth)), ink->GetRealPit());
 }
 
 }  // namespace
@@ -133,6 +137,8 @@ std::optional<std::string> TProcUnified::TellInks() const {
     text += "\n" + request_.inks[ink]->GetContentHash(failed);
     if (failed) return std::nullopt;
     tell(inkFlags_[ink]);
+    if (const auto measured = request_.inks[ink]->GetRealInk(); measured && measured->HasLook())
+      std::ranges::for_each(measured->WithoutLook().GetSolid(), tell);
     if (ink >= request_.tintTargets.size()) continue;
     for (const auto& [amount, lab] : request_.tintTargets[ink]) {
       tell(amount);

@@ -77,8 +77,13 @@ std::shared_ptr<const TRealInk> TRealInk::OnPaper(const Spectrum& paper) const {
 
 std::shared_ptr<const TRealInk> TRealInk::WithLook(const TRealInk& look) const {
   const std::shared_ptr<TRealInk> ink(new TRealInk(look));
-  ink->withoutLook_ = std::make_shared<const TRealInk>(*this);
+  ink->withoutLook_ = std::make_shared<const TRealInk>(WithoutLook());
   return ink;
+}
+
+std::shared_ptr<const TRealInk> TRealInk::WithTints(std::vector<Tint> tints) const {
+  auto changed = Make(std::move(tints));
+  return changed && HasLook() ? WithLook(*changed) : changed;
 }
 
 TRealInk::TRealInk(std::vector<Tint> tints) : tints_(std::move(tints)) {
@@ -197,6 +202,10 @@ void TRealInk::Layer::Print(std::span<const double, TSpectrum::kCount> ground,
 void TRealInk::Layer::Print(std::span<const double, TSpectrum::kCount> ground,
                             std::span<double, TSpectrum::kCount> printed, double& barePaper) const {
   Print(ground, printed);
+  AddLook(printed, barePaper);
+}
+
+void TRealInk::Layer::AddLook(std::span<double, TSpectrum::kCount> printed, double& barePaper) const {
   if (hasLook)
     for (std::size_t i = 0; i < look.size(); ++i)
       printed[i] = std::max(printed[i] + barePaper * look[i], 0.0);

@@ -35,6 +35,11 @@ class TRealInk {
   // The same ink, whose tints look like those of the other one, on the same paper, where they print on it. To
   // other inks it does what it did.
   std::shared_ptr<const TRealInk> WithLook(const TRealInk& look) const;
+  // With other tints. An ink that has another look does to other inks what it did.
+  std::shared_ptr<const TRealInk> WithTints(std::vector<Tint> tints) const;
+  // What it does to other inks; the ink itself where it has no other look.
+  const TRealInk& WithoutLook() const { return withoutLook_ ? *withoutLook_ : *this; }
+  bool HasLook() const { return withoutLook_ != nullptr; }
 
   // What the ink, at one amount, does to the light from whatever lies under it.
   struct Layer {
@@ -53,6 +58,8 @@ class TRealInk {
     // Also tells how much of the paper is still bare, which was that share before.
     void Print(std::span<const double, TSpectrum::kCount> ground,
                std::span<double, TSpectrum::kCount> printed, double& barePaper) const;
+    // The last step of that, for inks that were printed in another way.
+    void AddLook(std::span<double, TSpectrum::kCount> printed, double& barePaper) const;
   };
   // Between the measured tints the dot gain tells which share each of them has; null stands for none.
   Layer GetLayer(double fraction, const TPit* dotGain) const;

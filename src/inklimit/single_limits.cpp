@@ -8,13 +8,10 @@
 #include "cgats/patch_model.h"
 #include "cgats/patch_order.h"
 #include "cgats/ramps.h"
+#include "inklimit/ink_end.h"
 #include "platform/colour/tcgats.h"
 
 namespace {
-
-struct Tone {
-  double amount, strength;
-};
 
 std::vector<Tone> GetTones(const Ramps& ramps, std::size_t ink) {
   constexpr std::size_t kBlack = 3;
@@ -48,8 +45,7 @@ bool IsDecisive(std::span<const Tone> tones, std::size_t unknown) {
 std::vector<double> FindSingleLimits(const Ramps& ramps) {
   std::vector<double> limits;
   for (std::size_t ink = 0; ink < ramps.inks.size(); ++ink)
-    // The smallest of equal amounts.
-    limits.push_back(std::ranges::max(GetTones(ramps, ink), {}, &Tone::strength).amount / 100);
+    limits.push_back(FindInkEnd(GetTones(ramps, ink)).amount / 100);
   return limits;
 }
 

@@ -57,27 +57,15 @@ TInkLimit::Chart TakeSheet(JudgedSheet sheet, TQor::InkSet inkSet) {
     return nullptr;
   }
   constexpr int kWarning = 3;
-  if (const std::string passed = sheet.TellPassedOver(); !passed.empty()) reuse_warn(kWarning, passed);
+  if (const std::string passed = TellSlips(sheet.slips); !passed.empty()) reuse_warn(kWarning, passed);
   return sheet.chart;
 }
 
-// What the chart of the first step tells of inks that are limited since, up to their solids.
-std::optional<Ramps> ReadLimitedInks(const TInkLimit::Chart& singleInks, std::span<const double> limits) {
-  auto ramps = singleInks ? ReadRamps(*singleInks, static_cast<int>(limits.size())) : std::nullopt;
-  for (std::size_t ink = 0; ramps && ink < limits.size(); ++ink) {
-    for (Ramps::Patch& tone : ramps->inks[ink]) tone.amount /= limits[ink];
-    std::erase_if(ramps->inks[ink], [](const Ramps::Patch& tone) { return tone.amount > 100.5; });
-  }
-  return ramps;
-}
-
 // Spot colours are none of the inks that are limited.
-TInkLimit::Chart TakeRamps(TLibrary& library, const TCgats& chart, TQor::InkSet inkSet,
-                           const std::optional<Ramps>& before = std::nullopt) {
+TInkLimit::Chart TakeRamps(TLibrary& library, const TCgats& chart, TQor::InkSet inkSet) {
   JudgedSheet sheet{.chart = nullptr, .fault = TellOtherAmounts(chart)};
   if (sheet.fault.empty() && !chart.IsSpotColorDefined())
-    sheet =
-        JudgeRamps(Arrange(library, chart, inkSet), GetNrInksInInkSet(inkSet), before ? &*before : nullptr);
+    sheet = JudgeRamps(Arrange(library, chart, inkSet), GetNrInksInInkSet(inkSet));
   if (sheet.chart)
     sheet.fault = TellDecisiveSlips(sheet);
   else if (sheet.fault.empty())
@@ -110,9 +98,32 @@ InkLimitValues BeginStep(Step step, InkLimitValues values) {
   return values;
 }
 
-std::optional<ToneCurves> ReadToneCurves(const TCgats& chart, int inkCount, SolidBlack solidBlack) {
-  const auto ramps = ReadRamps(chart, inkCount);
-  return ramps ? FindToneCurves(*ramps, solidBlack) : std::nullopt;
+// What the chart of the first step tells of inks that are limited since.
+std::optional<Ramps> ReadLimitedInks(const TInkLimit::Chart& singleInks, std::span<const double> limits) {
+  auto ramps = singleInks ? ReadRamps(*singleInks, static_cast<int>(limits.size())) : std::nullopt;
+  for (std::size_t ink = 0; ramps && ink < limits.size(); ++ink)
+    for (Ramps::Patch& tone : ramps->inks[ink]) tone.amount /= limits[ink];
+  return ramps;
+}
+
+// Near grey the first three inks share the highest limit of them and the curve that ends highest. Of several
+// that end alike it is one that was measured with that limit.
+void LetInksWithMostRefer(ToneCurves& curves, std::span<const double> limits) {
+  constexpr double kLess = 0.01;  // percent of ink, which nobody sees
+  const auto most = std::ranges::max_element(limits.first(kBlack)) - limits.begin();
+  for (int ink = 0; ink < kBlack; ++ink)
+    if (limits[ink] < limits[most] && curves.inks[ink].back() == curves.inks[most].back())
+      for (double& amount : curves.inks[ink]) amount = std::min(amount, curves.inks[most].back() - kLess);
+  curves.reference = FindReferenceInk(curves.inks);
+}
+
+std::optional<ToneCurves> ReadToneCurves(const TCgats& chart, SolidBlack solidBlack,
+                                         const TInkLimit::Chart& singleInks, std::span<const double> limits) {
+  const auto ramps = ReadRamps(chart, static_cast<int>(limits.size()));
+  const auto before = ReadLimitedInks(singleInks, limits);
+  auto curves = ramps ? FindToneCurves(*ramps, solidBlack, before ? &*before : nullptr) : std::nullopt;
+  if (curves) LetInksWithMostRefer(*curves, limits);
+  return curves;
 }
 
 void SetTotal(InkLimitValues& values, double total, double secondaries) {
@@ -179,21 +190,24 @@ int TInkLimit::SetStep1fromVisual(std::span<const double> limits) {
 
 int TInkLimit::SetStep2fromCgats(const TCgats& chart, SolidBlack solidBlack) {
   if (GetCurrentStep() < Step::SingleInks) return kRefused;
-  const Chart measured = TakeRamps(*library_, chart, values_.inkSet,
-                                   ReadLimitedInks(measured_.singleInks, values_.singleLimits));
-  auto curves = measured ? ReadToneCurves(*measured, InkCount(), solidBlack) : std::nullopt;
+  const Chart measured = TakeRamps(*library_, chart, values_.inkSet);
+  auto curves = measured ? ReadToneCurves(*measured, solidBlack, measured_.singleInks, values_.singleLimits)
+                         : std::nullopt;
   if (!curves) return kRefused;
   InkLimitValues found = BeginStep(Step::Tones, values_);
   found.curves = std::move(curves->inks);
   found.referenceInk = curves->reference;
+  // By the rules before, all colours without black are greys, and those print by one curve.
+  RaiseVersion(found, 3);
   return TakeOver(std::move(found), {.singleInks = measured_.singleInks, .tones = measured});
 }
 
 std::optional<std::vector<double>> TInkLimit::SimulateStep2(const TCgats& chart,
                                                             SolidBlack solidBlack) const {
-  const Chart measured = TakeRamps(*library_, chart, values_.inkSet,
-                                   ReadLimitedInks(measured_.singleInks, values_.singleLimits));
-  const auto curves = measured ? ReadToneCurves(*measured, InkCount(), solidBlack) : std::nullopt;
+  const Chart measured = TakeRamps(*library_, chart, values_.inkSet);
+  const auto curves = measured
+                          ? ReadToneCurves(*measured, solidBlack, measured_.singleInks, values_.singleLimits)
+                          : std::nullopt;
   if (!curves) return std::nullopt;
   return JoinCurves(curves->inks);
 }
@@ -264,7 +278,8 @@ bool TInkLimit::Restore(const InkLimitContent& content, std::string_view file) {
   values.step = std::max(values.step, Step::SingleInks);
 
   if (values.curves.empty() && charts.tones) {
-    auto curves = ReadToneCurves(*charts.tones, InkCount(), SolidBlack::asMeasured);
+    auto curves =
+        ReadToneCurves(*charts.tones, SolidBlack::asMeasured, charts.singleInks, values.singleLimits);
     if (!curves) return fail("CreateLin");
     values.curves = std::move(curves->inks);
   }

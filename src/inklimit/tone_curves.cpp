@@ -6,6 +6,7 @@
 
 #include "cgats/ramps.h"
 #include "inklimit/fitted_curve.h"
+#include "inklimit/ink_end.h"
 #include "platform/colour/cie.h"
 #include "platform/colour/labspace.h"
 #include "platform/curves/end_with_solid.h"
@@ -15,53 +16,48 @@ namespace {
 constexpr std::size_t kBlack = 3, kFewestPoints = 3;
 constexpr int kCurvePoints = 100;
 
-// How far each patch is from the paper, seen on it, as a share of the farthest one: x. Its ink: y. Both 0
-// to 1.
-std::vector<CurvePoint> MeasureRamp(const std::vector<Ramps::Patch>& ramp,
-                                    const std::array<double, 3>& paper) {
+// How far each patch is from the paper, seen on it. From the paper on.
+std::vector<Tone> MeasureRamp(const Ramps& ramps, std::size_t ink) {
   std::array<double, 3> white;
-  TLabSpace(WhiteOfD50()).LabToXYZ(paper, white);
-  std::vector<CurvePoint> points{{0, 0}};
-  for (const auto& [amount, lab] : ramp) {
+  TLabSpace(WhiteOfD50()).LabToXYZ(ramps.paper, white);
+  std::vector<Tone> tones{{0, 0}};
+  for (const auto& [amount, lab] : ramps.inks[ink]) {
     std::array<double, 3> onPaper;
     TLabSpace::LabToLab(WhiteOfD50(), white, lab, onPaper);
-    points.push_back({std::hypot(onPaper[0] - 100, onPaper[1], onPaper[2]), std::min(amount / 100, 1.0)});
+    tones.push_back({amount, std::hypot(onPaper[0] - 100, onPaper[1], onPaper[2])});
   }
-  const double farthest = std::ranges::max(points, {}, &CurvePoint::x).x;
-  for (CurvePoint& point : points) point.x /= farthest;
+  return tones;
+}
+
+// Leaves tones up to the last one that rise, as shares of it, so that they have an inverse. Nothing when too
+// many don't.
+std::optional<std::vector<CurvePoint>> CleanUp(const std::vector<Tone>& tones) {
+  constexpr std::size_t kMostFlat = 19;
+  constexpr double kLeastRise = 0.006;
+  const Tone& end = tones.back();
+  std::vector<CurvePoint> points;
+  for (const Tone& tone : tones) {
+    const CurvePoint point{tone.strength / end.strength, tone.amount / 100};
+    if (points.empty() || (point.x - points.back().x >= kLeastRise && 1 - point.x >= kLeastRise))
+      points.push_back(point);
+  }
+  points.push_back({1, end.amount / 100});
+  if (points.size() < kFewestPoints || tones.size() - points.size() > kMostFlat) return std::nullopt;
   return points;
 }
 
-// Leaves points that rise, so that they have an inverse. False when too many don't.
-bool CleanUp(std::vector<CurvePoint>& points) {
-  constexpr int kMostRounds = 19;
-  constexpr double kLeastRise = 0.005, kLeastRiseAtLast = 0.006;
-  const auto findFlat = [&points](double least) {
-    return std::ranges::adjacent_find(
-        points, [least](const CurvePoint& a, const CurvePoint& b) { return b.x - a.x < least; });
-  };
-  for (int round = 0;; ++round) {
-    const auto flat = findFlat(kLeastRise);
-    if (flat == points.end()) break;
-    if (round == kMostRounds || points.size() < kFewestPoints) return false;
-    // At the end more ink adds nothing: the curve stops before it.
-    const bool isEnd = points.end() - flat == 2;
-    points.erase(isEnd ? flat : flat + 1, flat + 2);
-  }
-  for (auto flat = findFlat(kLeastRiseAtLast); flat != points.end(); flat = findFlat(kLeastRiseAtLast))
-    points.erase(points.end() - flat == 2 ? flat : flat + 1);
-  return points.size() >= kFewestPoints;
-}
-
 // Nothing when the ramp can't be used.
-std::optional<std::vector<double>> FindCurve(std::vector<CurvePoint> points) {
+std::optional<std::vector<double>> FindCurve(std::vector<Tone> tones) {
   // A first tint stronger than the solid: these are no tints of one ink.
-  if (points[1].x > points.back().x) return std::nullopt;
-  points.erase(std::ranges::max_element(points, {}, &CurvePoint::x) + 1, points.end());
-  if (!CleanUp(points)) return std::nullopt;
+  if (tones[1].strength > tones.back().strength) return std::nullopt;
+  const Tone end = FindInkEnd(std::span(tones).subspan(1));
+  std::erase_if(tones, [&](const Tone& tone) { return tone.amount >= end.amount; });
+  tones.push_back(end);
+  const auto points = CleanUp(tones);
+  if (!points) return std::nullopt;
 
   constexpr int kSamples = 400;
-  const auto inverse = FitAndSampleCurve(points, kSamples, 100);
+  const auto inverse = FitAndSampleCurve(*points, kSamples, 100);
   if (!inverse) return std::nullopt;
   std::vector<double> curve;
   for (int i = 0; i < kCurvePoints; ++i) {
@@ -77,10 +73,11 @@ std::optional<std::vector<double>> FindCurve(std::vector<CurvePoint> points) {
 
 }  // namespace
 
-std::optional<ToneCurves> FindToneCurves(const Ramps& ramps, SolidBlack solidBlack) {
+std::optional<ToneCurves> FindToneCurves(const Ramps& ramps, SolidBlack solidBlack, const Ramps* before) {
   ToneCurves curves;
-  for (const auto& ramp : ramps.inks) {
-    auto curve = FindCurve(MeasureRamp(ramp, ramps.paper));
+  for (std::size_t ink = 0; ink < ramps.inks.size(); ++ink) {
+    const std::vector<Tone> tones = MeasureRamp(ramps, ink);
+    auto curve = FindCurve(before ? JoinTones(tones, MeasureRamp(*before, ink)) : tones);
     if (!curve) return std::nullopt;
     curves.inks.push_back(*std::move(curve));
   }

@@ -13,8 +13,10 @@ struct ToneCurves {
 
 enum class SolidBlack { asMeasured, full };  // what the curve of black ends with
 
-// Nothing where an ink doesn't get stronger as there is more of it.
-std::optional<ToneCurves> FindToneCurves(const Ramps& ramps, SolidBlack solidBlack);
+// Nothing where an ink doesn't get stronger as there is more of it. Ramps that the press has printed before,
+// in amounts of these, tell which tones were misread.
+std::optional<ToneCurves> FindToneCurves(const Ramps& ramps, SolidBlack solidBlack,
+                                         const Ramps* before = nullptr);
 
 // That ink among any curves.
 int FindReferenceInk(const std::vector<std::vector<double>>& curves);

@@ -118,7 +118,7 @@ int TProcRefinement::SetLinearizationCurves(const TCgats& measured, const std::v
   if (!ramps) return Refuse(kHere, "The chart has no ramp of each ink in steps of two percent.");
   if (const std::string exchanged = FindExchangedInks(*ramps); !exchanged.empty())
     return Refuse(kHere, exchanged);
-  if (const std::string passed = sheet.TellPassedOver(); !passed.empty()) Warn(kHere, passed);
+  if (const std::string passed = TellSlips(sheet.slips); !passed.empty()) Warn(kHere, passed);
   if (what_.toneTargets) {
     using enum ToneCorrection::Steps;
     tones_ = ToneCorrection::ToTargets(targets.empty() ? *what_.toneTargets : targets, *ramps,

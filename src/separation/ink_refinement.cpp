@@ -1,7 +1,6 @@
 #include "separation/ink_refinement.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <numeric>
 #include <utility>
@@ -12,8 +11,11 @@
 using BoundedStep::Amounts;
 using BoundedStep::Colour;
 
-double RefineInks(const PrintedLabs& print, ColorIn lab, std::span<double> values,
-                  std::optional<double> wantedOfLast, const ValueLimits& limits) {
+namespace {
+
+// The limits hold the values near to `home`.
+double Refine(const PrintedLabs& print, ColorIn lab, std::span<double> values,
+              std::optional<double> wantedOfLast, const ValueLimits& limits, const Amounts& home) {
   constexpr double kBeside = 0.05;  // more than the steps in which some processes print
   constexpr double kClose = 0.02, kLeastGain = 0.9, kNoStep = 1e-12;
   constexpr double kWeightOfWanted = 5;  // Lab differences for a whole ink
@@ -21,19 +23,19 @@ double RefineInks(const PrintedLabs& print, ColorIn lab, std::span<double> value
   constexpr int kMostSteps = 6;
   const auto count = static_cast<int>(values.size()), last = count - 1;
   const double wanted = wantedOfLast.value_or(0), weight = wantedOfLast ? kWeightOfWanted : 0;
+  const double ofHold = limits.hold * limits.hold;
   const Colour target = Colour::Map(lab.data());
   const auto missedBy = [&](const Colour& printed, const Amounts& inks) {
-    return std::hypot((target - printed).norm(), weight * (wanted - inks[last]));
+    return std::hypot(std::hypot((target - printed).norm(), weight * (wanted - inks[last])),
+                      limits.hold * (inks - home).matrix().norm());
   };
 
   // The colour now, and with a little more or less of each ink.
-  std::array<double, 20> tried;
-  std::array<double, 15> labs;
+  std::vector<double> tried((count + 1) * count), labs((count + 1) * 3);
   for (int i = 0; i <= count; ++i) std::ranges::copy(values, &tried[i * count]);
   const auto beside = [&](int ink) { return values[ink] < 0.5 ? kBeside : -kBeside; };
   for (int i = 0; i < count; ++i) tried[(i + 1) * count + i] += beside(i);
-  if (!print(std::span(tried).first((count + 1) * count), std::span(labs).first((count + 1) * 3)))
-    return std::numeric_limits<double>::infinity();
+  if (!print(tried, labs)) return std::numeric_limits<double>::infinity();
   Amounts now = Amounts::Map(values.data(), count);
   Colour printed = Colour::Map(labs.data());
   BoundedStep::Task task;
@@ -41,14 +43,14 @@ double RefineInks(const PrintedLabs& print, ColorIn lab, std::span<double> value
   for (int i = 0; i < count; ++i)
     task.slopes.col(i) = (Colour::Map(&labs[3 * (i + 1)]) - printed) / beside(i);
   task.sizes = Amounts::Ones(count);
-  task.prices = Amounts::Zero(count);
-  task.bends = Amounts::Constant(count, kDamping);
+  task.bends = Amounts::Constant(count, kDamping + ofHold);
   task.bends[last] += weight * weight;
 
   double remaining = missedBy(printed, now);
   for (int i = 0; i < kMostSteps && remaining > kClose; ++i) {
     task.rest = target - printed;
-    task.prices[last] = weight * weight * (now[last] - wanted);
+    task.prices = ofHold * (now - home);
+    task.prices[last] += weight * weight * (now[last] - wanted);
     task.low = -now;
     task.high = 1 - now;
     task.high[last] = limits.last - now[last];
@@ -73,13 +75,23 @@ double RefineInks(const PrintedLabs& print, ColorIn lab, std::span<double> value
   return (target - printed).norm();
 }
 
+Amounts Copy(std::span<const double> values) { return Amounts::Map(values.data(), std::ssize(values)); }
+
+}  // namespace
+
+double RefineInks(const PrintedLabs& print, ColorIn lab, std::span<double> values,
+                  std::optional<double> wantedOfLast, const ValueLimits& limits) {
+  return Refine(print, lab, values, wantedOfLast, limits, Copy(values));
+}
+
 double RefineInksFromAfar(const PrintedLabs& print, ColorIn lab, std::span<double> values,
                           std::optional<double> wantedOfLast, const ValueLimits& limits) {
   constexpr int kMostLooks = 6;
   constexpr double kMet = 0.05, kLeastGain = 0.98;
+  const Amounts home = Copy(values);
   double remaining = std::numeric_limits<double>::infinity();
   for (int look = 0; look < kMostLooks; ++look) {
-    const double before = std::exchange(remaining, RefineInks(print, lab, values, wantedOfLast, limits));
+    const double before = std::exchange(remaining, Refine(print, lab, values, wantedOfLast, limits, home));
     if (remaining < kMet || !(remaining < kLeastGain * before)) break;
   }
   return remaining;
@@ -99,8 +111,9 @@ double RefineInksOf(std::span<const int> inks, const PrintedLab& print, ColorIn 
     return true;
   };
   const double rounding = kHalfByte * static_cast<double>(inks.size());
-  const double remaining = RefineInksFromAfar(printAll, lab, amounts, wantedOfLast,
-                                              {.last = limits.last, .sum = limits.sum - others - rounding});
+  const double remaining =
+      RefineInksFromAfar(printAll, lab, amounts, wantedOfLast,
+                         {.last = limits.last, .sum = limits.sum - others - rounding, .hold = limits.hold});
   if (std::isfinite(remaining))
     for (std::size_t i = 0; i < inks.size(); ++i) device[inks[i]] = 1 - std::clamp(amounts[i], 0.0, 1.0);
   return remaining;

@@ -13,11 +13,13 @@ using PrintedLabs = std::function<bool(std::span<const double> values, std::span
 // The values stay below these, where they do when the search begins.
 struct ValueLimits {
   double last = 1, sum = std::numeric_limits<double>::infinity();
+  // How many Lab differences it is worth that one doesn't change by 1, however long the search is.
+  double hold = 0;
 };
 
-// Brings what up to four values print nearer to a colour, each from 0 to 1. Where the colour can be had in
-// many ways, the last value goes to what is wanted of it. Returns the Lab difference that remains; it is
-// infinite, and nothing changes, when the process fails.
+// Brings what some values print nearer to a colour, each from 0 to 1. Where the colour can be had in many
+// ways, the last value goes to what is wanted of it. Returns the Lab difference that remains; it is infinite,
+// and nothing changes, when the process fails.
 double RefineInks(const PrintedLabs& print, ColorIn lab, std::span<double> values,
                   std::optional<double> wantedOfLast = {}, const ValueLimits& limits = {});
 
@@ -28,7 +30,7 @@ double RefineInksFromAfar(const PrintedLabs& print, ColorIn lab, std::span<doubl
 // What one colour of a press prints, as Lab; device values are 1 for no ink. False when the press fails.
 using PrintedLab = std::function<bool(std::span<const double> device, ColorOut lab)>;
 
-// The same for up to four inks of a colour, which the limit of the last one is for. The others stay. All of
-// them together keep to the sum, also as bytes.
+// The same for some inks of a colour, which the limit of the last one is for. The others stay. All of them
+// together keep to the sum, also as bytes.
 double RefineInksOf(std::span<const int> inks, const PrintedLab& print, ColorIn lab, std::span<double> device,
                     std::optional<double> wantedOfLast = {}, const ValueLimits& limits = {});

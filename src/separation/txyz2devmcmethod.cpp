@@ -449,11 +449,18 @@ void TXYZ2DevMcMethod::Parts::JoinOthers(const Request& options, const Colour& l
   double weights = 0;
   for (const Other& other : others) weights += weigh(other);
   Depths joined = best.depths;
-  for (const Other& other : others)
-    joined[other.ink] =
-        objective.DepthOf(other.ink, std::lerp(objective.AmountOf(other.ink, joined[other.ink]), other.amount,
-                                               other.share * weigh(other) / weights));
-  best = MakeUpFor(options, lab, joined, joined);
+  double way = 0;
+  for (const Other& other : others) {
+    const double share = other.share * weigh(other) / weights;
+    joined[other.ink] = objective.DepthOf(
+        other.ink, std::lerp(objective.AmountOf(other.ink, joined[other.ink]), other.amount, share));
+    way = std::max(way, share);
+  }
+  // What such mixtures lose is chroma rather than lightness, which would turn back where others leave again.
+  constexpr double kSome = 0.2, kOfLightness = 2;
+  Request steady = options;
+  steady.lightness *= std::lerp(1, kOfLightness, std::min(way / kSome, 1.0));
+  best = MakeUpFor(steady, lab, joined, joined);
 }
 
 bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<double> device,

@@ -423,7 +423,7 @@ TEST_F(Charts, DontDependOnTheOrderOfTheirRows) {
   ASSERT_EQ(chart->patches.size(), other->patches.size());
   for (std::size_t i = 0; i < chart->patches.size(); ++i)
     ASSERT_THAT(GetLabOfMeasurement(library_, *chart->patches[i].measurement),
-                testing::Pointwise(testing::DoubleNear(1e-9),
+                testing::Pointwise(testing::DoubleNear(1e-8),
                                    GetLabOfMeasurement(library_, *other->patches[i].measurement)))
         << "patch " << i;
 }

@@ -37,7 +37,7 @@ TEST(JudgedSheets, TellWhatWasMisreadInRamps) {
     const Press& press;
     std::function<void(Labs&)> misread;
     testing::Matcher<std::string> fault;
-    std::vector<int> slips{}, ends{};
+    std::vector<int> slips{};
   } cases[] = {
       {"right", usual, [](Labs&) {}, IsEmpty()},
       {"right, and inks that lose colour again", losing, [](Labs&) {}, IsEmpty()},
@@ -45,14 +45,15 @@ TEST(JudgedSheets, TellWhatWasMisreadInRamps) {
       {"a patch", usual, copy(1, 17, 1), IsEmpty(), {16}},
       {"a tint as the one behind", usual, copy(20, 19, 1), IsEmpty(), {18}},
       {"a tint as the one before", usual, copy(41, 42, 1), IsEmpty(), {41}},
-      {"a solid as the tint before", usual, copy(32, 33, 1), IsEmpty(), {}, {32}},
-      {"a tint as the solid behind", usual, copy(33, 32, 1), IsEmpty(), {}, {31}},
+      {"a solid as the tint before", usual, copy(32, 33, 1), IsEmpty()},
+      {"a tint as the solid behind", usual, copy(33, 32, 1), IsEmpty()},
       {"the end of black backwards", usual, reverse(41, 44), HasSubstr("Rows 35 to 44 were misread")},
       {"the end of cyan and a paper backwards", usual, reverse(9, 12), HasSubstr("misread")},
+      {"the end of black as its tints before", usual, copy(37, 41, 4), HasSubstr("misread")},
       {"yellow for magenta", usual, copy(24, 13, 4), HasSubstr("misread")},
       {"turned", usual, reverse(1, 44), HasSubstr("other end")},
   };
-  for (const auto& [what, press, misread, fault, slips, ends] : cases)
+  for (const auto& [what, press, misread, fault, slips] : cases)
     for (unsigned seed = 1; seed <= 5; ++seed) {
       SCOPED_TRACE(what);
       auto sheet = Measure(press, MakeRamps(), {.noise = 0.3, .seed = seed});
@@ -61,9 +62,6 @@ TEST(JudgedSheets, TellWhatWasMisreadInRamps) {
       EXPECT_THAT(judged.fault, fault);
       EXPECT_EQ(judged.chart != nullptr, judged.fault.empty());
       EXPECT_EQ(judged.slips, slips);
-      if (&press == &usual) {
-        EXPECT_EQ(judged.ends, ends);
-      }
     }
 }
 

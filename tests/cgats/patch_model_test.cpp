@@ -61,4 +61,22 @@ TEST(PatchModel, FindsMisreadingsOverSolidBlackInACoarseChart) {
   EXPECT_FALSE(PatchModel(TCgats(exchanged)).IsOfPress());
 }
 
+// Patches of any chart that are off by more than presses are made to miss.
+TEST(PatchModel, FindsSmallMisreadingsOfDarkPatches) {
+  const Patches patches = FullGrid(4, {0, 40, 70, 100});
+  auto sheet = Measure(Press("cmyk", {.gain = 0.15}), patches, {.noise = 0.3});
+  const auto dark = std::ranges::find(patches, std::vector<double>{70, 70, 40, 100}) - patches.begin();
+  sheet.lab[dark][0] += 3.7;
+  sheet.lab[dark][2] += 2.8;
+  EXPECT_EQ(PatchModel(TCgats(sheet)).GetSlips(), std::vector{static_cast<int>(dark)});
+}
+
+// Where much ink loses colour again, the darkest patches are lighter than the others tell.
+TEST(PatchModel, LeavesPatchesOfPressesThatTurnAsTheyAre) {
+  const Press press("cmyk", {.gain = 0.15, .paper = 0.9, .brown = 0.6, .mostInk = 3});
+  const PatchModel model{TCgats(Measure(press, FullGrid(4, {0, 50, 100}), {.noise = 0.3}))};
+  EXPECT_EQ(model.GetSlips(), std::vector<int>());
+  EXPECT_TRUE(model.IsOfPress());
+}
+
 }  // namespace

@@ -38,11 +38,19 @@ InkHandle NewInk(const std::shared_ptr<TLibrary>& library, Exponents exponents, 
                                 TRealInk::Make(std::move(tints)));
 }
 
+// Of an ink that lets so much through, on others with that transmission. What it loses by them is less than
+// what these take away themselves.
+double GetTransmission(double alone, double exponent, double beneath) {
+  const double loss = (exponent - 1) * std::log(alone), most = -std::log(beneath);
+  return alone * std::exp(loss > 0 ? loss * most / (loss + most) : loss);
+}
+
 // With which the second ink prints on the solid of the first.
 double FindExponentOnSolid(const InkHandle& ink) {
   Spectrum printed;
   TPrintingTechnique::Make(std::array{ink, ink})->Apply(std::array{0.0, 0.0}, printed);
-  return std::log(printed[20] / (kPaper * kSolid)) / std::log(kSolid);
+  const double found = std::log(printed[20] / (kPaper * kSolid)) / std::log(kSolid);
+  return found < 1 ? 2 - 1 / found : found;
 }
 
 }  // namespace
@@ -75,7 +83,8 @@ TEST(TPrintingTechnique, FiltersByHowMuchInkLiesBeneath) {
     };
     Spectrum printed = Flat(0.5);
     technique->Apply(std::array{first, second}, printed, printed, freeGround);
-    EXPECT_NEAR(printed[20], 0.5 * through(first) * std::pow(through(second), exponent), 1e-12)
+    const double beneath = through(first);
+    EXPECT_NEAR(printed[20], 0.5 * beneath * GetTransmission(through(second), exponent, beneath), 1e-12)
         << first << " " << second << " " << freeGround;
   }
 }

@@ -126,6 +126,44 @@ TEST_F(UnifiedProcess, ShowsWhatOpaqueInksLeaveVisible) {
     }
 }
 
+// On others an ink may filter less than on paper, but not so much less that both were lighter than one.
+TEST_F(UnifiedProcess, PrintsNothingLighterOverOtherInks) {
+  const InkHandle sand = database_->NewInkByName("pms1000c", "Sand"),
+                  pale = database_->NewColorInk("lab", Colour{90, 6, -4}, 0),
+                  silver = database_->NewColorInk("lab", Colour{75, 0, 1}, 0.7);
+  std::vector<InkHandle> inks{sand, Ink("Black"), pale, silver, Ink("Orange"), Ink("Cyan")};
+  const int count = static_cast<int>(inks.size());
+  for (const auto& base : Bases())
+    for (const auto model : {OverprintModel::Classic, OverprintModel::Generic, OverprintModel::Gravure})
+      for (int turned = 0; turned < 2; ++turned, std::ranges::reverse(inks)) {
+        // In gravure less of an ink takes on others.
+        const double most = model == OverprintModel::Gravure ? 2.5 : 0.3;
+        const auto proc = processes_->MakeUnifiedProc({.inks = inks, .base = base, .inkModel = model});
+        ASSERT_TRUE(proc);
+        for (int below = 0; below < count; ++below)
+          for (int above = below + 1; above < count; ++above)
+            for (const double freeBelow : {0.0, 0.7})
+              for (const double freeAbove : {0.0, 0.7}) {
+                const auto print = [&](double ofBelow, double ofAbove) {
+                  std::vector<double> device(count, 1.0);
+                  device[below] = ofBelow;
+                  device[above] = ofAbove;
+                  return Lab(*proc, device)[0];
+                };
+                const double both = print(freeBelow, freeAbove);
+                const auto tell = [&] {
+                  return inks[above]->GetName() + " " + std::to_string(freeAbove) + " over " +
+                         inks[below]->GetName() + " " + std::to_string(freeBelow) + " on " + base->GetName() +
+                         ", model " + std::to_string(static_cast<int>(model));
+                };
+                EXPECT_LE(both, print(1, freeAbove) + most) << tell();
+                if (inks[above] != silver) {
+                  EXPECT_LE(both, print(freeBelow, 1) + most) << tell();
+                }
+              }
+      }
+}
+
 TEST_F(UnifiedProcess, PrintsInksThatWereNotMeasuredAsTheyLook) {
   const InkHandle brick = database_->NewInkByName("pms1000c", "Brick"),
                   lab = database_->NewColorInk("lab", Colour{40, 50, 30}, 0);

@@ -47,6 +47,30 @@ TEST_F(MeasuredLimits, InksEndWhereTheyAreStrongest) {
   }
 }
 
+// Near the end of an ink a patch that was read as the next one looks like an ink that loses colour there.
+TEST_F(MeasuredLimits, NoSinglePatchMovesTheEndOfAnInk) {
+  const auto chart = LoadRampChart(*library_->Get(), InkSet::CMYK, RampChart::singleInks);
+  Patches patches;
+  for (int row = 0; row < chart->GetNrSamples(); ++row)
+    patches.emplace_back(chart->GetCoordinates(row).begin(), chart->GetCoordinates(row).end());
+  const auto solid = std::ranges::find(patches, std::vector<double>{0, 0, 0, 100}) - patches.begin();
+  for (const double mostBlack : {1.0, 0.97, 0.93, 0.9, 0.85, 0.8}) {
+    const Press press("cmyk", {.gain = 0.15, .mostOfInk = {{'k', mostBlack}}});
+    const auto right = Measure(press, patches, {.noise = 0.3});
+    const auto getLightness = [&](const TCgats::Lists& sheet) {
+      return press.Lab(
+          std::vector<double>{1, 1, 1, 1 - FindSingleLimits(*ReadRamps(TCgats(sheet), 4))[3]})[0];
+    };
+    for (const int row : {0, 1, 2})
+      for (const int from : {row - 1, row + 1}) {
+        if (from < 0) continue;
+        auto sheet = right;
+        sheet.lab[solid - row] = right.lab[solid - from];
+        EXPECT_NEAR(getLightness(sheet), getLightness(right), 2.5) << mostBlack << ' ' << row << ' ' << from;
+      }
+  }
+}
+
 TEST_F(MeasuredLimits, RampsAreFoundInAnyChart) {
   // Falling, with overprints between them, and a single patch of paper behind them.
   Patches patches;
@@ -136,6 +160,26 @@ TEST_F(MeasuredLimits, TonesEndWithTheSolidThatWasPrintedBefore) {
     for (const double black : {25, 50, 75, 90})
       EXPECT_NEAR(darkness(black) / darkness(100), black / 100, 0.02) << black;
   }
+}
+
+// It shares the limit that greys have, and was measured with it.
+TEST_F(MeasuredLimits, GreysFollowAnInkWithTheHighestLimit) {
+  const Press press("cmyk", {.gain = 0.15, .mostOfInk = {{'c', 0.7}}});
+  const auto limit = TInkLimit::Make(library_->Get(), InkSet::CMYK);
+  ASSERT_EQ(limit->SetStep1fromCgats(PrintRamps(press, RampChart::singleInks)), 0);
+  const double most = limit->GetValues().singleLimits[0];
+  ASSERT_LT(most, 0.8);
+  const auto chart = LoadRampChart(*library_->Get(), InkSet::CMYK, RampChart::tones);
+  Patches patches, printed;
+  for (int row = 0; row < chart->GetNrSamples(); ++row) {
+    patches.emplace_back(chart->GetCoordinates(row).begin(), chart->GetCoordinates(row).end());
+    printed.push_back(patches.back());
+    printed.back()[0] *= most;
+  }
+  auto tones = Measure(press, printed);
+  tones.device = patches;
+  ASSERT_EQ(limit->SetStep2fromCgats(TCgats(tones), SolidBlack::asMeasured), 0);
+  EXPECT_EQ(limit->GetValues().referenceInk, 1);
 }
 
 TEST_F(MeasuredLimits, MisreadOverprintsLimitNothing) {

@@ -335,6 +335,32 @@ TEST_F(ManyInks, KeepTheInksOfOverprintsUpToTheSolids) {
   }
 }
 
+// An ink like cyan is nearer to the greens of a page than cyan, until its solid is.
+TEST_F(ManyInks, DarkenOverprintsSteadilyWhereAnInkJoinsAndLeaves) {
+  constexpr double kLighter = 0.5;
+  constexpr int kSteps = 256;
+  TProcInk::Inks inks{.inks = {}, .kInk = kBlack};
+  for (const char* const name : {"Cyan", "Magenta", "Yellow", "Black"})
+    inks.inks.push_back(library_->GetInkDatabase()->NewInkByName("process", name));
+  inks.inks.push_back(library_->GetInkDatabase()->NewColorInk("lab", Inks{65, -45, -37}, 0));
+  TProcInk press(library_, inks);
+  TXYZ2DevSetup setup = SetupOf(Press("cmykr"), kBlack);
+  setup.toXYZ = [&](std::span<const double> device, std::span<double> xyz) {
+    return press.ToXYZ(device, xyz, {});
+  };
+  const TXYZ2DevMcMethod method(*library_, setup, 5);
+  const auto page = library_->GetProcFac()->MakeProc("ISOCoated_v2_eci.icc");
+  double darkest = 100;
+  for (int step = 0; step < kSteps; ++step) {
+    const double paper = 1 - step / (kSteps - 1.0);
+    Colour colour{};
+    ASSERT_EQ(page->ToLab(Inks{paper, 1, paper, 1}, colour, {.intent = TQor::RenderingIntent::Relative}), 0);
+    const double printed = Print(method, Find(method, colour, {.blackValue = 1, .cmyFirst = true}))[0];
+    EXPECT_LT(printed, darkest + kLighter) << "at " << step;
+    darkest = std::min(darkest, printed);
+  }
+}
+
 // A limit that acts at once would exchange plates, and print lighter again behind it.
 TEST_F(ManyInks, DarkenGreysSteadilyWithinAnInkLimit) {
   constexpr double kLighter = 0.5, kJump = 0.2, kLeastBlack = 0.3;

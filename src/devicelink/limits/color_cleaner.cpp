@@ -272,16 +272,22 @@ std::vector<float> ColorCleaner::CountOnce(std::span<const float> inks) const {
   return once;
 }
 
-double ColorCleaner::FindLargestShare(std::span<const float> inks) const {
+// Visits each group with the inks, how much there is of others, and how much the colour belongs to it.
+template <class Visit>
+void ColorCleaner::ForShares(std::span<const float> inks, const Visit& visit) const {
   std::vector<float> once;
   if (!repeated_.empty()) inks = once = CountOnce(inks);
   const double all = std::reduce(inks.begin(), inks.end(), 0.0);
-  double largest = 0;
   for (const Group& group : groups_) {
     double others = all;
     for (const int ink : group.inks) others -= inks[ink];
-    largest = std::max(largest, ShareOf(group, inks, others));
+    visit(group, inks, others, ShareOf(group, inks, others));
   }
+}
+
+double ColorCleaner::FindLargestShare(std::span<const float> inks) const {
+  double largest = 0;
+  ForShares(inks, [&](auto&&, auto&&, double, double share) { largest = std::max(largest, share); });
   return largest;
 }
 
@@ -294,17 +300,13 @@ bool ColorCleaner::IsClean(std::span<const double> source) const {
 
 bool ColorCleaner::IsNearClean(std::span<const float> inks) const { return FindLargestShare(inks) > 0; }
 
-bool ColorCleaner::Apply(std::span<const float> inks, std::span<float> printed, std::span<double> lab) const {
+bool ColorCleaner::Apply(std::span<const float> colour, std::span<float> printed,
+                         std::span<double> lab) const {
   std::ranges::fill(lab, 0.0);
-  std::vector<float> once;
-  if (!repeated_.empty()) inks = once = CountOnce(inks);
-  const double all = std::reduce(inks.begin(), inks.end(), 0.0);
   double rest = 1;
-  for (const Group& group : groups_) {
-    double others = all;
-    for (const int ink : group.inks) others -= inks[ink];
-    const double share = rest * ShareOf(group, inks, others);
-    if (share <= 0) continue;
+  ForShares(colour, [&](const Group& group, std::span<const float> inks, double others, double ofGroup) {
+    const double share = rest * ofGroup;
+    if (share <= 0) return;
     rest -= share;
 
     // The nearest places of the grid. That of a single ink has one row.
@@ -332,7 +334,7 @@ bool ColorCleaner::Apply(std::span<const float> inks, std::span<float> printed, 
     }
     for (std::size_t i = 0; !group.changes.empty() && i < lab.size(); ++i)
       lab[i] += share * at(group.changes, lab.size(), i);
-  }
+  });
   return rest < 1;
 }
 

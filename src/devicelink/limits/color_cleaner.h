@@ -44,7 +44,7 @@ class ColorCleaner {
   //
   // Between clean inks and others the colour goes from that of these to that of those: `lab` tells by how
   // much it is to change, wherever the mixture of both sets of inks leads. Only presses of many inks tell.
-  bool Apply(std::span<const float> inks, std::span<float> printed, std::span<double> lab = {}) const;
+  bool Apply(std::span<const float> colour, std::span<float> printed, std::span<double> lab = {}) const;
   // The same for device values.
   bool ApplyToDevice(std::span<const double> source, std::span<double> device,
                      std::span<double> lab = {}) const;
@@ -66,6 +66,8 @@ class ColorCleaner {
 
   std::vector<float> CountOnce(std::span<const float> inks) const;
   double ShareOf(const Group& group, std::span<const float> inks, double others) const;
+  template <class Visit>
+  void ForShares(std::span<const float> inks, const Visit& visit) const;
   double FindLargestShare(std::span<const float> inks) const;
 
   std::vector<Group> groups_;  // pairs come first

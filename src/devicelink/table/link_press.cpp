@@ -62,7 +62,8 @@ std::optional<LinkPress::Lab> LinkPress::ExpectBetween(const Colour& a, const Co
 }
 
 std::optional<bool> LinkPress::Correct(std::span<const double> source, double mostOff, std::uint8_t* point) {
-  constexpr double kMostOffOfOwnInks = 1;
+  // What is lost beyond that shows more than plates that jump.
+  constexpr double kMostOffOfOwnInks = 3;
   Colour colour;
   if (!FindColour(source, point, colour)) return std::nullopt;
   if (colour.Off() <= mostOff) return false;
@@ -76,16 +77,17 @@ std::optional<bool> LinkPress::Correct(std::span<const double> source, double mo
   if (Distance(expected, colour.printed) <= mostOff) return false;
   if (!isSteady) {
     std::vector<std::uint8_t> changed(point, point + Inks());
-    if (!ChangeInks(expected, changed.data()) || !Print(changed.data(), printed)) return std::nullopt;
+    if (!ChangeInks(expected, changed.data(), Change::held) || !Print(changed.data(), printed))
+      return std::nullopt;
     if (Distance(expected, printed) < kMostOffOfOwnInks) single = std::move(changed);
   }
   std::ranges::copy(single, point);
   return true;
 }
 
-bool LinkPress::ChangeInks(const Lab& lab, std::uint8_t* point) {
+bool LinkPress::ChangeInks(const Lab& lab, std::uint8_t* point, Change change) {
   for (std::size_t ink = 0; ink < Inks(); ++ink) device_[ink] = 1 - point[ink] / 255.0;
-  if (!processes_.ChangeInks(lab, device_)) return false;
+  if (!processes_.ChangeInks(lab, device_, change)) return false;
   for (std::size_t ink = 0; ink < Inks(); ++ink)
     point[ink] = static_cast<std::uint8_t>(std::lround(255 * (1 - device_[ink])));
   return true;

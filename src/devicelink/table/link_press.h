@@ -52,12 +52,14 @@ class LinkPress {
   static std::optional<Lab> ExpectBetween(const Colour& a, const Colour& b, const Lab& asked);
 
   // A mixture that prints another colour than the single one of the source, by more than that, becomes what
-  // this prints, with its own inks where they reach it. Answers whether it has changed; nothing when the link
-  // fails.
+  // this prints. Its inks change as little as they can: where one set takes the place of another, plates pass
+  // steadily from point to point, though some colour is lost on the way. Answers whether it has changed;
+  // nothing when the link fails.
   std::optional<bool> Correct(std::span<const double> source, double mostOff, std::uint8_t* point);
 
   // Prints the colour as far as these inks reach it.
-  bool ChangeInks(const Lab& lab, std::uint8_t* point);
+  using Change = LinkProcesses::Change;
+  bool ChangeInks(const Lab& lab, std::uint8_t* point, Change change = Change::free);
 
   // Gives a point of that colour other inks, changed in the same way. Black that follows the source stays,
   // and so do black alone and a point that would get too much ink.

@@ -88,7 +88,7 @@ BentCells::Correct MakeCorrection(std::shared_ptr<const LinkPipeline> pipeline) 
   };
   const auto workers = std::make_shared<Spares<Worker>>();
   const auto alone = std::make_shared<std::mutex>();
-  return [=](std::span<const float> colour, std::span<float> mixture) -> std::optional<bool> {
+  return [=](std::span<const float> colour, std::span<float> mixture) -> std::optional<BentCells::Corrected> {
     constexpr double kNearly = 0.7;
     std::unique_lock<std::mutex> turn;
     if (!pipeline->IsParallel()) turn = std::unique_lock(*alone);
@@ -108,12 +108,17 @@ BentCells::Correct MakeCorrection(std::shared_ptr<const LinkPipeline> pipeline) 
                            [](float ink) { return static_cast<std::uint8_t>(std::lround(ink)); });
     LinkPress::Lab wanted, printed;
     if (!press.Print(single.data(), wanted) || !press.Print(changed.data(), printed)) return std::nullopt;
-    if (Distance(printed, wanted) < LinkPress::kSame) return false;
+    const auto correctedTo = [&](bool hasChanged, const LinkPress::Lab& lab) {
+      BentCells::Corrected corrected(hasChanged);
+      for (std::size_t i = 0; i < lab.size(); ++i) corrected.off[i] = static_cast<float>(lab[i] - shown[i]);
+      return corrected;
+    };
+    if (Distance(printed, wanted) < LinkPress::kSame) return correctedTo(false, wanted);
     // Inks of the neighbours, changed a little, keep plates smooth.
     const bool isNear = press.ChangeInks(wanted, changed.data()) && press.Print(changed.data(), printed) &&
                         Distance(printed, wanted) < kNearly;
     std::ranges::copy(isNear ? changed : single, mixture.begin());
-    return true;
+    return correctedTo(true, wanted);
   };
 }
 

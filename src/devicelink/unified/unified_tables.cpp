@@ -219,22 +219,20 @@ std::vector<const std::uint8_t*> UnifiedTables::Gather(Block& block, const Run& 
   return inks;
 }
 
-bool UnifiedTables::CalculateAmounts(Block& block) const {
-  std::vector<double> device(block.inks);
-  for (std::size_t i = 0; i < block.count; ++i) {
-    if (block.end.stop_requested()) return false;
-    for (std::size_t ink = 0; ink < device.size(); ++ink) device[ink] = 1 - block.planes[ink][i] / 255.0;
-    if (!points_.CalculateOne(device,
-                              std::span(block.outputs).subspan(i * settings_.outputs, settings_.outputs)))
-      return false;
-  }
-  return true;
+bool UnifiedTables::CalculateAmounts(const Block& block, std::uint32_t pixel, std::span<float> inks) const {
+  std::array<double, SharedBuffer::kMostInks> device;
+  if (block.end.stop_requested()) return false;
+  for (std::size_t ink = 0; ink < block.inks; ++ink) device[ink] = 1 - block.planes[ink][pixel] / 255.0;
+  return points_.CalculateOne(std::span(device).first(block.inks), inks);
 }
 
 bool UnifiedTables::FindAmounts(Block& block) const {
-  if (settings_.isExact) return CalculateAmounts(block);
   const auto pixels = std::span(block.pixels).first(block.count);
   float* const outputs = block.outputs.data();
+  if (settings_.isExact)
+    return std::ranges::all_of(pixels, [&, inks = settings_.outputs](std::uint32_t i) {
+      return CalculateAmounts(block, i, {outputs + i * inks, inks});
+    });
   if (!labs_) return Interpolate(points_, block, pixels, outputs);
   std::size_t apart = 0;
   const auto isApart = [&](std::uint32_t pixel) {
@@ -282,8 +280,13 @@ bool UnifiedTables::PrintLabs(Block& block, const Run& run, float* outputs) cons
   const InksOfLabAndBlack& printed = *settings_.byLabAndBlack;
   std::vector<float> blacks(pixels.size());
   if (printed.findBlack) FindBlacks(block, run, blacks);
-  return printed.toInks->Interpolate({labs[0], labs[1], labs[2], blacks.data()}, blacks.size(), outputs,
-                                     block.end);
+  std::vector<std::uint32_t> steep;
+  if (!printed.toInks->Interpolate({labs[0], labs[1], labs[2], blacks.data()}, blacks.size(), outputs,
+                                   block.end, &steep))
+    return false;
+  return std::ranges::all_of(steep, [&, inks = settings_.outputs](std::uint32_t i) {
+    return CalculateAmounts(block, pixels[i], {outputs + i * inks, inks});
+  });
 }
 
 void UnifiedTables::FindBlacks(Block& block, const Run& run, std::span<float> blacks) const {

@@ -135,7 +135,8 @@ class UnifiedTables : public LinkConverter {
   bool FindAmounts(Block& block) const;
   // Pixels in rising order.
   bool PrintColours(Block& block, std::span<std::uint32_t> pixels, float* outputs) const;
-  bool CalculateAmounts(Block& block) const;
+  // Of one pixel, by itself.
+  bool CalculateAmounts(const Block& block, std::uint32_t pixel, std::span<float> inks) const;
   bool PrintLabs(Block& block, const Run& run, float* outputs) const;
   // 1 is solid. The Labs of the run are in the block.
   void FindBlacks(Block& block, const Run& run, std::span<float> blacks) const;

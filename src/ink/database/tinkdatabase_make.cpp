@@ -211,7 +211,7 @@ InkHandle TInkDatabase::GetInk(const TInkModification& modification, InkHandle i
   }
   if (!ink->IsRealInk()) ink = MeasureTints(ink);
   const auto measured = ink ? ink->GetRealInk() : nullptr;
-  auto tints = measured ? TRealInk::Make(ModifyTints(*ink, *measured, offsets)) : nullptr;
+  auto tints = measured ? measured->WithTints(ModifyTints(*ink, *measured, offsets)) : nullptr;
   if (!tints) return nullptr;
   const TInk::Description description{.type = ink->GetInkType(),
                                       .opacity = ink->GetOpacity(),

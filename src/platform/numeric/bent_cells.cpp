@@ -36,7 +36,7 @@ std::optional<BentCells::Inks> BentCells::Mix(const Way& way, const Corner& corn
   return mixture;
 }
 
-std::optional<bool> BentCells::CorrectAt(const Place& place, std::span<float> mixture) const {
+std::optional<BentCells::Corrected> BentCells::CorrectAt(const Place& place, std::span<float> mixture) const {
   std::array<float, kMostInputs> colour{};
   for (std::size_t i = 0; i < widths_.size(); ++i) colour[i] = place.corner[i] + place.parts[i] * widths_[i];
   return correct_(std::span(colour).first(widths_.size()), mixture);
@@ -65,48 +65,98 @@ std::optional<bool> BentCells::IsBent(const Place& place, const Corner& corner) 
         if (way.corners[i] >> input & 1) middle.parts[input] += tested.shares[i];
     const auto changes = CorrectAt(middle, *mixture);
     if (!changes) return std::nullopt;
-    isMissed |= *changes;
+    isMissed |= changes->hasChanged;
   }
   states |= isMissed ? isBent : isStraight;
   return isMissed;
 }
 
-std::optional<BentCells::Inks> BentCells::FindInks(const Place& place, const Corner& corner) const {
+std::optional<BentCells::Point> BentCells::MakePoint(const Place& place, const Corner& corner) const {
   auto inks = Mix(FindWay(place), corner);
-  return inks && CorrectAt(place, *inks) ? inks : std::nullopt;
+  const auto corrected = inks ? CorrectAt(place, *inks) : std::nullopt;
+  return corrected ? std::optional(Point{*std::move(inks), corrected->off}) : std::nullopt;
 }
 
-bool BentCells::Change(const Place& place, const Corner& corner, Recent& recent,
-                       std::span<float> mixture) const {
+std::optional<BentCells::Point> BentCells::GetPoint(const Place& place, const Corner& corner) const {
+  constexpr std::size_t kMostOfPart = 1 << 12;  // noise forgets them
+  std::uint64_t number = 0;
+  for (std::size_t i = 0; i < widths_.size(); ++i) {
+    const float steps = (place.corner[i] / widths_[i] + place.parts[i]) * kSteps;
+    number = number << 16 | static_cast<std::uint16_t>(std::lround(steps));
+  }
+  Part& part = parts_[(number * 0x9E3779B97F4A7C15 >> 32) % parts_.size()];
+  std::unique_lock lock(part.mutex);
+  if (const auto found = part.colours.find(number); found != part.colours.end()) return found->second;
+  lock.unlock();
+  auto made = MakePoint(place, corner);
+  if (!made) return std::nullopt;
+  lock.lock();
+  if (part.colours.size() >= kMostOfPart) part.colours.clear();
+  part.colours.emplace(number, *made);
+  return made;
+}
+
+bool BentCells::FindAround(const Place& place, const Way& way, const Corner& corner, Around& around) const {
+  const std::size_t inputs = widths_.size();
+  around.inks.clear();
+  std::array<float, 3> least, most;
+  for (std::size_t i = 0; i <= inputs; ++i) {
+    Place at = place;
+    for (std::size_t input = 0; input < inputs; ++input)
+      if (way.corners[i] >> input & 1) at.parts[input] += 1.0F / kSteps;
+    const auto point = GetPoint(at, corner);
+    if (!point) return false;
+    around.inks.insert(around.inks.end(), point->inks.begin(), point->inks.end());
+    if (i == 0) least = most = point->off;
+    for (std::size_t k = 0; k < least.size(); ++k) {
+      least[k] = std::min(least[k], point->off[k]);
+      most[k] = std::max(most[k], point->off[k]);
+    }
+  }
+  float apart = 0;
+  for (std::size_t i = inks_; i < around.inks.size(); ++i)
+    apart = std::max(apart, std::abs(around.inks[i] - around.inks[i % inks_]));
+  const bool areSameOff = std::hypot(most[0] - least[0], most[1] - least[1], most[2] - least[2]) < kSameOff;
+  around.found = apart <= kSameInks ? Found::inks : areSameOff ? Found::inksOfOne : Found::others;
+  return true;
+}
+
+BentCells::Found BentCells::Change(const Place& place, const Corner& corner, Recent& recent,
+                                   std::span<float> mixture) const {
   const auto isBent = IsBent(place, corner);
-  if (!isBent || !*isBent) return isBent.has_value();
-  // Colours next to each other print the same.
-  constexpr int kSteps = 8;
-  constexpr std::size_t kRecent = 509, kMostOfPart = 1 << 12;  // noise forgets them
-  Place near = place;
+  if (!isBent) return Found::nothing;
+  if (!*isBent) return Found::inks;
+  constexpr std::size_t kRecent = 509;
+  // Where it lies between the points that divide the cell.
+  Place first = place, within = place;
   std::uint64_t number = place.cell;
   for (std::size_t i = 0; i < widths_.size(); ++i) {
-    const float step = std::round(place.parts[i] * kSteps);
-    near.parts[i] = step / kSteps;
-    number = number * (kSteps + 1) + static_cast<std::uint64_t>(step);
+    const float at = place.parts[i] * kSteps, step = std::min(std::floor(at), kSteps - 1.0F);
+    first.parts[i] = step / kSteps;
+    within.parts[i] = at - step;
+    number = number * kSteps + static_cast<std::uint64_t>(step);
   }
+  const Way way = FindWay(within);
+  number = number * kWays + way.number;
   recent.colours.resize(kRecent);
-  auto& [known, inks] = recent.colours[number % kRecent];
-  if (known != number || inks.empty()) {
-    Part& part = parts_[(number * 0x9E3779B97F4A7C15 >> 32) % parts_.size()];
-    std::unique_lock lock(part.mutex);
-    auto found = part.colours.find(number);
-    if (found == part.colours.end()) {
-      lock.unlock();
-      auto made = FindInks(near, corner);
-      if (!made) return false;
-      lock.lock();
-      if (part.colours.size() >= kMostOfPart) part.colours.clear();
-      found = part.colours.emplace(number, *std::move(made)).first;
+  Around& around = recent.colours[number % kRecent];
+  if (around.number != number || around.inks.empty()) {
+    if (!FindAround(first, way, corner, around)) {
+      around.inks.clear();
+      return Found::nothing;
     }
-    known = number;
-    inks = found->second;
+    around.number = number;
   }
-  std::ranges::copy(inks, mixture.begin());
-  return true;
+  if (around.found == Found::others) return around.found;
+  auto shares = way.shares;
+  if (around.found == Found::inksOfOne) {
+    // Halfway, as numbers are rounded: the next one.
+    const auto most = shares.rend() - std::max_element(shares.rbegin(), shares.rend()) - 1;
+    shares = {};
+    shares[most] = 1;
+  }
+  std::ranges::fill(mixture, 0.0F);
+  for (std::size_t i = 0; i <= widths_.size(); ++i)
+    for (std::size_t ink = 0; ink < inks_; ++ink) mixture[ink] += shares[i] * around.inks[i * inks_ + ink];
+  return Found::inks;
 }

@@ -24,8 +24,14 @@ class BentCells {
   static constexpr float kFarApart = 48 * 48;
 
   // Changes a mixture of the table until it prints what the colour does by itself, which the inputs tell.
-  // False when it does so already, nothing when that can't be found. Any number of threads ask at once.
-  using Correct = std::function<std::optional<bool>(std::span<const float> colour, std::span<float> mixture)>;
+  // Nothing when that can't be found. Any number of threads ask at once.
+  struct Corrected {
+    Corrected(bool hasChanged, std::array<float, 3> off = {}) : hasChanged(hasChanged), off(off) {}
+    bool hasChanged;           // false when it did so already
+    std::array<float, 3> off;  // from the colour to what is printed
+  };
+  using Correct =
+      std::function<std::optional<Corrected>(std::span<const float> colour, std::span<float> mixture)>;
 
   // Of a table with so many points. On each input cells are so wide.
   BentCells(std::size_t inks, std::size_t points, std::vector<float> widths, Correct correct)
@@ -42,12 +48,25 @@ class BentCells {
   // The inks of the table behind the first corner of the cell on a set of inputs, the first one in the lowest
   // bit. Null when they cannot be calculated.
   using Corner = std::function<const float*(unsigned inputs)>;
-  // What the last colours printed, which the next ones often do.
-  struct Recent {
-    std::vector<std::pair<std::uint64_t, std::vector<float>>> colours{};
+  enum class Found {
+    nothing,  // a colour has failed
+    inks,
+    inksOfOne,  // of the neighbours, which print the like with others
+    others,     // neighbours print quite different colours: each has to be asked for by itself
   };
-  // False when a colour fails.
-  bool Change(const Place& place, const Corner& corner, Recent& recent, std::span<float> mixture) const;
+  // Points that a bent cell is divided by, around some colour.
+  struct Around {
+    std::uint64_t number;
+    std::vector<float> inks{};  // of one after the other
+    Found found;
+  };
+  // Of the last colours. The next ones often lie there, too.
+  struct Recent {
+    std::vector<Around> colours{};
+  };
+  Found Change(const Place& place, const Corner& corner, Recent& recent, std::span<float> mixture) const;
+  // What a colour prints by itself.
+  std::optional<Corrected> CorrectAt(const Place& place, std::span<float> mixture) const;
 
  private:
   // From the first corner of a cell to the last one, over the others between which a colour lies.
@@ -59,12 +78,23 @@ class BentCells {
   Way FindWay(const Place& place) const;
   // These are nothing when a colour fails.
   using Inks = std::vector<float>;
+  struct Point {
+    Inks inks;
+    std::array<float, 3> off;
+  };
   std::optional<Inks> Mix(const Way& way, const Corner& corner) const;
   // Whether mixtures on that way miss their colours.
   std::optional<bool> IsBent(const Place& place, const Corner& corner) const;
   // That print the colour there.
-  std::optional<Inks> FindInks(const Place& place, const Corner& corner) const;
-  std::optional<bool> CorrectAt(const Place& place, std::span<float> mixture) const;
+  std::optional<Point> MakePoint(const Place& place, const Corner& corner) const;
+  // The same, remembered.
+  std::optional<Point> GetPoint(const Place& place, const Corner& corner) const;
+  bool FindAround(const Place& place, const Way& way, const Corner& corner, Around& around) const;
+
+  static constexpr int kSteps = 4;  // that divide a cell on each input
+  static constexpr unsigned kWays = 24;
+  // What points around a colour may differ by: in their inks to be mixed, and in how far they are off.
+  static constexpr float kSameInks = 24, kSameOff = 2.5F;
 
   const std::size_t inks_;
   const std::vector<float> widths_;
@@ -73,7 +103,7 @@ class BentCells {
   const LargeTable<std::uint64_t> states_;
   struct Part {
     std::mutex mutex;
-    std::unordered_map<std::uint64_t, Inks> colours;
+    std::unordered_map<std::uint64_t, Point> colours;
   };
   // So many that threads seldom wait for each other.
   mutable std::array<Part, 64> parts_;

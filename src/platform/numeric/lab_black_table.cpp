@@ -62,9 +62,7 @@ LabBlackTable::LabBlackTable(std::size_t inks, MakePrint makePrint, BentCells::C
   bent_.emplace(inks, std::size_t{kLabs} * kPoints[0], std::move(widths), std::move(correct));
 }
 
-bool LabBlackTable::Correct(const SparsePoints::Colours& colours, std::size_t colour,
-                            Calculation& calculation, BentCells::Recent& recent,
-                            std::span<float> mixture) const {
+BentCells::Place LabBlackTable::FindPlace(const SparsePoints::Colours& colours, std::size_t colour) const {
   BentCells::Place place{};
   for (int i = 0; i < kInputs; ++i) {
     const auto& [start, step, points] = kAxes[kOrder[i]];
@@ -73,6 +71,11 @@ bool LabBlackTable::Correct(const SparsePoints::Colours& colours, std::size_t co
     place.corner[i] = start + step * static_cast<float>(cell);
     place.parts[i] = static_cast<float>(at - cell * SparsePoints::kParts) / SparsePoints::kParts;
   }
+  return place;
+}
+
+BentCells::Found LabBlackTable::Correct(const BentCells::Place& place, Calculation& calculation,
+                                        BentCells::Recent& recent, std::span<float> mixture) const {
   std::vector<float> corner(values_);
   const auto findCorner = [&](unsigned inputs) -> const float* {
     std::size_t entry = place.cell;
@@ -87,14 +90,15 @@ bool LabBlackTable::Correct(const SparsePoints::Colours& colours, std::size_t co
 }
 
 bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t count, float* out,
-                                const std::stop_token& end) const {
+                                const std::stop_token& end, std::vector<std::uint32_t>* steep) const {
   Calculation calculation(*this, end);
   SparsePoints::Colours colours;
   BentCells::Recent recent;
   std::vector<float> mixed;
   const auto calculate = [&](std::uint32_t entry) { return calculation.Calculate(entry); };
   std::ranges::rotate(planes, planes.end() - 1);
-  for (; count > 0; count -= colours.count, out += colours.count * inks_) {
+  std::uint32_t first = 0;
+  for (; count > 0; count -= colours.count, first += colours.count, out += colours.count * inks_) {
     colours.count = std::min(count, SparsePoints::kColours);
     for (int i = 0; i < kInputs; ++i) {
       const auto& [start, step, points] = kAxes[i];
@@ -112,8 +116,13 @@ bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t 
     for (std::size_t p = 0; p < colours.count; ++p) {
       float* const inks = out + p * inks_;
       std::copy_n(&mixed[p * values_], inks_, inks);
-      if ((colours.areApart[p] || mixed[p * values_ + inks_] > kSome) &&
-          !Correct(colours, p, calculation, recent, {inks, inks_}))
+      if (!colours.areApart[p] && mixed[p * values_ + inks_] < kSome) continue;
+      const BentCells::Place place = FindPlace(colours, p);
+      const BentCells::Found found = Correct(place, calculation, recent, {inks, inks_});
+      const bool isSteep = found == BentCells::Found::others;
+      if (isSteep && steep) steep->push_back(first + static_cast<std::uint32_t>(p));
+      if (found == BentCells::Found::nothing ||
+          (isSteep && !steep && !bent_->CorrectAt(place, {inks, inks_})))
         return false;
     }
   }

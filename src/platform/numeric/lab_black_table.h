@@ -11,6 +11,7 @@
 #include <span>
 #include <stop_token>
 #include <unordered_map>
+#include <vector>
 
 #include "platform/numeric/bent_cells.h"
 #include "platform/numeric/sparse_points.h"
@@ -31,15 +32,19 @@ class LabBlackTable {
 
   // From planes of L, a, b and black, of which 1 is solid, to all inks of one colour after the other. Any
   // number of threads may do so at once. False when an entry fails or the work is to end.
+  //
+  // Where neighbours print quite different inks, the least difference counts. Such colours are listed for who
+  // knows more of them, unless that is null, and get no inks.
   bool Interpolate(std::array<const float*, 4> planes, std::size_t count, float* out,
-                   const std::stop_token& end) const;
+                   const std::stop_token& end, std::vector<std::uint32_t>* steep = nullptr) const;
 
  private:
   class Calculation;
 
-  // The mixture of one of them. False when an entry fails.
-  bool Correct(const SparsePoints::Colours& colours, std::size_t colour, Calculation& calculation,
-               BentCells::Recent& recent, std::span<float> mixture) const;
+  // The mixture at a place.
+  BentCells::Found Correct(const BentCells::Place& place, Calculation& calculation, BentCells::Recent& recent,
+                           std::span<float> mixture) const;
+  BentCells::Place FindPlace(const SparsePoints::Colours& colours, std::size_t colour) const;
 
   const std::size_t inks_, values_;
   const MakePrint makePrint_;

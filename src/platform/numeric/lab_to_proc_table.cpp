@@ -153,7 +153,7 @@ void LabToProcTable::Correct(const std::array<float, 3>& lab, BentCells::Recent&
     place.corner[i] = static_cast<float>(start + cell * step);
     place.parts[i] = at - static_cast<float>(cell);
   }
-  bent_->Change(
+  const BentCells::Found found = bent_->Change(
       place,
       [&](unsigned inputs) {
         std::uint64_t entry = place.cell;
@@ -162,4 +162,5 @@ void LabToProcTable::Correct(const std::array<float, 3>& lab, BentCells::Recent&
         return &values_[entry * outputs_];
       },
       recent, mixture);
+  if (found == BentCells::Found::others) bent_->CorrectAt(place, mixture);
 }

@@ -16,9 +16,13 @@ class ScatteredValues {
   // More points tell hardly anything new, and solving takes eight times as long for twice as many.
   static constexpr int kMostPoints = 2500;
 
-  // How much values are taken to bend, and to depend on several dimensions at once. Few points lie far from
-  // each other: they tell slips best when that is little.
+  // How much values are taken to bend, and to depend on several dimensions at once. Those of presses do it
+  // little: slips are told by what is likely, and values may turn where there is much of all.
   enum class Bends { little, much };
+  struct Shape {
+    double growing, bending;          // how much each dimension adds to what is constant
+    double turning = 0, turnsAt = 0;  // of all where their sum is larger than that
+  };
 
   // Points of `dimensions` numbers from 0 to 1, one after the other, and `count` values for each. A slip is a
   // point that the others contradict, by at least `leastSlip` as the length of a difference of values. Slips
@@ -28,9 +32,6 @@ class ScatteredValues {
                   Bends bends = Bends::much);
 
   const std::vector<int>& GetSlips() const { return slips_; }  // rising
-  // Those without two others beside them that are off in the same way: values may depart from what is usual
-  // over several neighbours. Of at most `mostPoints`.
-  std::vector<int> GetSingleSlips() const;
   // How well points but for slips tell each other: from 1 for perfectly to 0 for no better than the mean of
   // all does.
   double GetAgreement() const { return agreement_; }
@@ -42,7 +43,8 @@ class ScatteredValues {
     Matrix precisions;
     Matrix weights, values;  // a row for each; weights are the precisions times the values
     std::vector<int> slips;
-    double usual;  // weight of a point over the root of its precision
+    double usual;           // weight of a point over the root of its precision
+    double likelierToTurn;  // the logarithm of how much likelier values are that turn where there is much
   };
   Evidence GetEvidence() const;
 
@@ -51,15 +53,19 @@ class ScatteredValues {
   void At(std::span<const double> points, std::span<double> values) const;
 
  private:
-  enum class Suspects { any, these };
-  std::vector<int> LeaveSlipsOut(const Eigen::LLT<Matrix>& solver, Eigen::VectorXd& precisions,
-                                 std::vector<int>& suspects, Suspects which, double leastSlip);
+  // Both find the slips.
+  std::vector<int> FitLikeliest();
+  std::vector<int> FitNoise(double mostNoise);
+  void Keep(Matrix weights, const Eigen::VectorXd& precisions, double usual);
 
   Bends bends_;
+  Shape shape_;
+  double leastSlip_;
+  double likelierToTurn_ = 0;
   Matrix points_;   // a column for each
   Matrix weights_;  // a row for each
   Matrix values_;   // the same
-  std::vector<int> slips_;
+  std::vector<int> slips_, suspects_;
   double noise_ = 0, usual_ = 0;  // as in the evidence
   double agreement_ = 0;
 };

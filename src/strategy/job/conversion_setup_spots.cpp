@@ -4,6 +4,7 @@
 #include "devicelink/table/tproc_link_dirty.h"
 #include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
+#include "ink/tbackground.h"
 #include "ink/tinkmodification.h"
 #include "ink/tprocink.h"
 #include "library/tlibrary.h"
@@ -56,15 +57,12 @@ InkHandle KeepColours(const TInk& ink, const InkHandle& onPaper, TQor::Rendering
                                 moved->WithLook(*shown->GetRealInk()), shown->GetRealPit());
 }
 
-// What is seen beside the paper doesn't depend on it: inks of all papers meet on one.
-InkHandle PutOnWhite(const TInk& ink) {
+InkHandle MoveTo(const Spectrum& paper, const TInk& ink) {
   const auto measured = ink.GetRealInk();
-  Spectrum white;
-  white.fill(1);
-  auto onWhite = measured ? measured->OnPaper(white) : nullptr;
-  return onWhite ? std::make_shared<TInk>(ink.GetLibrary(), ink.GetDescription(), std::move(onWhite),
-                                          ink.GetRealPit())
-                 : nullptr;
+  auto moved = measured ? measured->OnPaper(paper) : nullptr;
+  return moved ? std::make_shared<TInk>(ink.GetLibrary(), ink.GetDescription(), std::move(moved),
+                                        ink.GetRealPit())
+               : nullptr;
 }
 
 }  // namespace
@@ -94,10 +92,20 @@ bool ConversionSetup::IsSeenOnWhite() const {
 InkHandle ConversionSetup::PutOnPaper(const InkHandle& ink) {
   const auto measured = converter_.GetLibrary()->GetInkDatabase()->NewMeasuredInk(ink);
   if (!measured) return ink;
-  const auto onPaper =
-      IsSeenOnWhite()
-          ? PutOnWhite(*measured)
-          : converter_.GetLibrary()->GetInkDatabase()->AdjustInkWhitePointToProfile(*measured, *source_);
+  const auto putOnPaper = [&]() -> InkHandle {
+    Spectrum paper;
+    paper.fill(1);
+    // What is seen beside the paper doesn't depend on it: inks of all papers meet on one.
+    if (IsSeenOnWhite()) return MoveTo(paper, *measured);
+    const auto substrate = converter_.GetSubstrateWfc();
+    if (!substrate)
+      return converter_.GetLibrary()->GetInkDatabase()->AdjustInkWhitePointToProfile(*measured, *source_);
+    const auto colour = cdb_color_new_spectral(substrate->background->GetColour());
+    if (!colour) return nullptr;
+    std::ranges::copy(colour->GetStoredValues(), paper.begin());
+    return MoveTo(paper, *measured);
+  };
+  const InkHandle onPaper = putOnPaper();
   const auto kept = onPaper ? KeepColours(*measured, onPaper, converter_.GetIntent()) : nullptr;
   return kept ? kept : ink;
 }

@@ -24,7 +24,8 @@ using Lab = std::array<double, 3>;
 // from and to which more and more of the ink itself is changed for that.
 constexpr double kSameSolid = 2, kOtherSolid = 4, kOtherInk = 10;
 
-// An ink known by one colour, as if its solid had been measured on its paper. What tints it has, others tell.
+// An ink known by one colour, as if its solid had been measured on its paper. The destination tells its
+// tints.
 InkHandle MeasureSolid(const InkHandle& ink) {
   if (ink->IsRealInk()) return ink;
   const auto measured = ink->GetLibrary()->GetInkDatabase()->AddMeasuredInkLW(
@@ -140,8 +141,8 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
     }
     addProcessInks();
     SpotInks::Ink& ink = FindSpotInk(input.ink, input.opacity);
-    if (!ink.isMatched && IsAppearanceMatch(converter_.GetIntent()))
-      ink.printed = PutOnPaper(MeasureSolid(ink.printed));
+    const bool hasOwnTints = settings_.tintBehavior == TQor::UnprofiledInksTintBehavior::OfInk;
+    if (!ink.isMatched) ink.printed = PutOnPaper(hasOwnTints ? ink.printed : MeasureSolid(ink.printed));
     if (!ink.isMatched && !MatchSolid(ink, input)) return false;
     // Without its spectrum, the other inks would not follow the light either.
     if (!ink.printed->IsSpectralInk())

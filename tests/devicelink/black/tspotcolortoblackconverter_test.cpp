@@ -73,7 +73,7 @@ TEST_F(BlackOfSpotInks, GrowsWithoutSteps) {
                             {0.7, 0.75, 0.75, 0.8, 1, 1},
                             {1, 1, 1, 0.5, 1, 1},
                             {1, 1, 1, 0, 1, 1},
-                            {1, 1, 0.2, 1, 1, 1}};
+                            {1, 1, 0.5, 1, 1, 1}};
   for (const char* destination : {kCoated, kUncoated})
     for (const auto map : {BlackGeneration::SameAmount, BlackGeneration::SamePure}) {
       const Link link = Make(destination, map);

@@ -236,6 +236,23 @@ TEST_F(ManyInkLink, ConvertsVignettesOfTwoInksAsSingleColours) {
   EXPECT_LT(FindMostOff(*link, page), 3);
 }
 
+// Single colours change from orange to magenta and yellow at once there.
+TEST_F(ManyInkLink, PassesFromInksToOthersStepByStep) {
+  constexpr int kInks = 5, kColours = 256, kMostStep = 25;
+  TProcInk::Inks inks = MeasuredInks({});
+  inks.inks.push_back(library->GetInkDatabase()->NewColorInk("lab", std::array{64.0, 50.0, 60.0}, 0));
+  const auto link = MakeLink(Find(kCoated), std::make_shared<TProcInk>(library, inks),
+                             {.blackMap = TQor::BlackGeneration::Separation});
+  Bytes page, printed(kInks * kColours);
+  for (int yellow = 0; yellow < kColours; ++yellow)
+    for (const int byte : {0, 200, yellow, 0}) page.push_back(static_cast<std::uint8_t>(byte));
+  ASSERT_EQ(link->ConvertAligned(page.data(), 4, printed.data(), kInks, kColours), 0);
+  for (std::size_t i = kInks; i < printed.size(); ++i)
+    EXPECT_LE(std::abs(printed[i] - printed[i - kInks]), kMostStep)
+        << "ink " << i % kInks << " at " << i / kInks;
+  EXPECT_LT(FindMostOff(*link, page), 5);
+}
+
 // An ink of its own takes over from magenta, yellow and black within a few steps of a dull red, and goes
 // again.
 TEST_F(ManyInkLink, ConvertsGradientsAroundABrandColourWithoutJumps) {

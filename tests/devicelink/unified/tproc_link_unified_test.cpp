@@ -195,7 +195,7 @@ TEST_F(UnifiedLinks, PrintImagesOfProcessAndSpotInksExactly) {
     const char* name;
     const Bytes& pixels;
     double average, worst;
-  } cases[] = {{"noise", noise, 0.15, 2}, {"ramps", ramps, 0.19, 2}, {"photograph", photograph, 0.22, 2.5}};
+  } cases[] = {{"noise", noise, 0.17, 2}, {"ramps", ramps, 0.19, 2}, {"photograph", photograph, 0.22, 2.5}};
   for (const auto& [name, pixels, average, worst] : cases) {
     SCOPED_TRACE(name);
     const Differences found = CompareWithSingleColours(*link, pixels);

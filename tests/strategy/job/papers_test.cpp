@@ -123,20 +123,27 @@ TEST_F(Papers, OfThePressOfAPageDontChangeWhatSpotInksPrintOverEachOther) {
   }
 }
 
-// Colours that are lighter than the board don't add up to white.
+// Colours that are lighter than the board don't add up to white, and an opaque one is itself.
 TEST_F(Papers, ThatAreDarkLeaveSolidsOverEachOtherDarkerThanEachOfThem) {
   const auto database = library_.Get()->GetInkDatabase();
+  const std::array blue{55.0, -8.0, -21.0};
   const Inks inks{database->NewColorInk("lab", std::array{60.0, 25.0, -10.0}, 0),
                   database->NewColorInk("lab", std::array{65.0, -20.0, 15.0}, 0),
-                  database->NewColorInk("lab", std::array{70.0, 5.0, 20.0}, 0)};
+                  database->NewColorInk("lab", std::array{70.0, 5.0, 20.0}, 0)},
+      opaque{database->NewColorInk("lab", blue, 0.6)};
   const Bytes pixels{255, 0, 0, 0, 255, 0, 0, 0, 255, 255, 255, 0, 255, 0, 255, 0, 255, 255, 255, 255, 255};
-  const auto strategy = TColTransf::New(library_.Get(), ColTransfType::Classic,
-                                        {.product = "dorvu",
-                                         .source = kGreyBoard,
-                                         .destination = kCoated,
-                                         .intent = RenderingIntent::Absolute});
-  const auto labs = Print(*strategy, inks, pixels, false);
-  for (int overprint = 3; overprint < 7; ++overprint) EXPECT_LT(labs[3 * overprint], 58) << overprint;
+  for (const auto kind : {ColTransfType::Classic, ColTransfType::Proof}) {
+    const auto strategy = TColTransf::New(library_.Get(), kind,
+                                          {.product = "dorvu",
+                                           .source = kGreyBoard,
+                                           .destination = kCoated,
+                                           .intent = RenderingIntent::Absolute});
+    const auto labs = Print(*strategy, inks, pixels, false);
+    for (int overprint = 3; overprint < 7; ++overprint)
+      EXPECT_LT(labs[3 * overprint], 58) << overprint << ", kind " << static_cast<int>(kind);
+    EXPECT_LT(vect_distance(Print(*strategy, opaque, {255}, false).data(), blue.data(), 3), 4)
+        << static_cast<int>(kind);
+  }
 }
 
 // On board most solids are beyond the inks. What the press does print of their overprints stays exact.
