@@ -391,10 +391,13 @@ struct GrowingTable::Pixels {
     std::array<const std::uint16_t*, kMostInputs> in{};
     for (std::size_t input = 0; input < kMostInputs; ++input) in[input] = &places[input][first];
     md_tetrab_interp(table, in.data(), printed.data(), end - first, firstBytes);
-    for (std::size_t output = 0; output < printed.size(); ++output)
-      if (std::uint8_t* const plane = page.out[output])
-        for (std::size_t i = first; i < end; ++i)
-          plane[numbers[i] * page.outStep] = printed[output][i - first];
+    const std::uint32_t* const number = &numbers[first];
+    for (std::size_t output = 0; output < printed.size(); ++output) {
+      std::uint8_t* const plane = page.out[output];
+      const std::uint8_t* const from = printed[output];
+      const std::ptrdiff_t step = page.outStep;
+      for (std::size_t i = 0; plane && i < end - first; ++i) plane[number[i] * step] = from[i];
+    }
   }
 
   // These come last. Answers how many others there are.

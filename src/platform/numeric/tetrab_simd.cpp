@@ -2,6 +2,7 @@
 #include <bit>
 #include <cstring>
 #include <functional>
+#include <numeric>
 #include <utility>
 
 #include "platform/numeric/bytes.h"
@@ -36,6 +37,8 @@ struct Block {
   alignas(64) std::uint32_t shares[9][kBlock];      // of each corner in 255, in both 16-bit halves
   alignas(64) std::uint32_t outputs[16][kBlock];    // of each group of four, one byte for each
   alignas(64) std::uint32_t parts[kBlock];          // where they are asked for
+  alignas(64) std::uint32_t passed[kBlock];         // what is told of these and their neighbours
+  std::uint32_t others[kBlock + 16];                // pixels whose parts haven't passed
   alignas(64) std::uint32_t firstBytes[kBlock];     // of the tables of each colour
 };
 
@@ -150,13 +153,19 @@ void InterpolatePlaced(const md_tetrab& table, std::size_t count, Block& block) 
   InterpolatePlainly(table, count, block);
 }
 
-void FindParts(const md_tetrab& table, std::size_t count, Block& block) {
-  for (std::size_t p = 0; p < count; ++p) {
+std::size_t FindOthers(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
+                       std::size_t count, const std::atomic<std::uint32_t>* passed, Block& block) {
+  LookUpPositions(table, in, step, count, block);
+  std::size_t others = 0;
+  for (std::uint32_t p = 0; p < count; ++p) {
     std::uint32_t part = 0;
     for (int i = 0; i < table.inputs; ++i)
       part = part * (2 * table.points - 1) + md_tetrab::CellOf(2 * block.positions[i][p]);
     block.parts[p] = part;
+    block.others[others] = p;
+    others += ~passed[part / 32].load(std::memory_order_relaxed) >> part % 32 & 1;
   }
+  return others;
 }
 
 void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
@@ -482,18 +491,58 @@ void InterpolatePlaced(const md_tetrab& table, std::size_t count, Block& block) 
   byInputs[table.inputs - 1](table, count, block);
 }
 
-void FindParts(const md_tetrab& table, std::size_t count, Block& block) {
+// Places pixels on the grid and finds their parts, and which haven't passed: how many.
+std::size_t FindOthers(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
+                       std::size_t count, const std::atomic<std::uint32_t>* passed, Block& block) {
+  FindPositions(table, in, step, count, block);
   const Lanes d;
-  const hn::Rebind<std::uint16_t, Lanes> d16;
-  const Vector points = hn::Set(d, static_cast<std::uint32_t>(2 * table.points - 1));
-  for (std::size_t p = 0; p < count; p += kLanes) {
-    Vector part = hn::Zero(d);
-    for (int i = 0; i < table.inputs; ++i) {
-      const auto position = hn::Load(d16, block.positions[i] + p);
-      part = hn::Add(hn::Mul(part, points), hn::PromoteTo(d, CellsOf(hn::Add(position, position))));
+  const hn::ScalableTag<std::uint16_t> d16;
+  const hn::Rebind<std::uint16_t, Lanes> ofLanes;
+  // Two inputs at a time, which 16 bits hold.
+  alignas(64) std::uint16_t pairs[2][kBlock];
+  const auto onInput = static_cast<std::uint16_t>(2 * table.points - 1);
+  std::uint32_t pairStep = 1;
+  for (int first = 0; first < table.inputs; first += 2) {
+    const bool isPair = first + 1 < table.inputs;
+    if (first > 0) pairStep = isPair ? onInput * onInput : onInput;
+    for (std::size_t p = 0; p < count; p += hn::Lanes(d16)) {
+      const auto halfAt = [&](int input) HWY_ATTR {
+        const auto position = hn::Load(d16, block.positions[input] + p);
+        return CellsOf(hn::Add(position, position));
+      };
+      auto pair = halfAt(first);
+      if (isPair) pair = hn::Add(hn::Mul(pair, hn::Set(d16, onInput)), halfAt(first + 1));
+      hn::Store(pair, d16, pairs[first / 2] + p);
     }
-    hn::Store(part, d, block.parts + p);
   }
+  for (std::size_t p = 0; p < count; p += kLanes) {
+    Vector part = hn::PromoteTo(d, hn::Load(ofLanes, pairs[0] + p));
+    if (table.inputs > 2)
+      part = hn::Add(hn::Mul(part, hn::Set(d, pairStep)), hn::PromoteTo(d, hn::Load(ofLanes, pairs[1] + p)));
+    hn::Store(part, d, block.parts + p);
+    hn::Store(hn::ShiftRight<5>(part), d, block.passed + p);
+  }
+  const auto look = [&](std::size_t p) { return passed[block.passed[p]].load(std::memory_order_relaxed); };
+  std::size_t p = 0;
+  for (; p + 4 <= count; p += 4) {  // as LookUpPositions does
+    const std::uint32_t four[] = {look(p), look(p + 1), look(p + 2), look(p + 3)};
+    std::copy_n(four, 4, block.passed + p);
+  }
+  for (; p < count; ++p) block.passed[p] = look(p);
+  std::fill(block.passed + count, block.passed + std::min(kBlock, count + kLanes), ~0U);
+
+  const Vector one = hn::Set(d, 1), last = hn::Set(d, 31);
+  const auto passedAt = [&](std::size_t p) HWY_ATTR {
+    return hn::Shr(hn::Load(d, block.passed + p), hn::And(hn::Load(d, block.parts + p), last));
+  };
+  Vector all = one;
+  for (p = 0; p < count; p += kLanes) all = hn::And(all, passedAt(p));
+  if (hn::AllTrue(d, hn::Eq(all, one))) return 0;
+  std::size_t others = 0;
+  for (p = 0; p < count; p += kLanes)
+    others += hn::CompressStore(hn::Iota(d, static_cast<std::uint32_t>(p)),
+                                hn::Ne(hn::And(passedAt(p), one), one), d, block.others + others);
+  return others;
 }
 
 void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
@@ -540,7 +589,7 @@ namespace {
 
 HWY_EXPORT(Interpolate);
 HWY_EXPORT(InterpolatePlaced);
-HWY_EXPORT(FindParts);
+HWY_EXPORT(FindOthers);
 HWY_EXPORT(Overprint);
 HWY_EXPORT(WriteGroup);
 
@@ -578,29 +627,20 @@ void WriteHinted(const std::uint32_t* pixels, std::uint8_t* const* planes, std::
       if (hints[p] > tolerance) planes[j][p * step] = pixels[p] >> 8 * j;
 }
 
-// Of pixels from the first one on, which have the different colours of the block, or a single one.
-void TellOthers(const Block& block, int inputs, std::size_t different, std::size_t first, std::size_t size,
+// Tells as many others of the block, whose pixels begin with the first one. A flat block has a single colour.
+void TellOthers(Block& block, int inputs, std::size_t count, bool isFlat, std::size_t first, std::size_t size,
                 const std::uint8_t* hints, double tolerance, md_tetrab_parts& others) {
-  const auto isPassed = [&](std::size_t p) {
-    return others.passed[block.parts[p] / 32].load(std::memory_order_relaxed) >> block.parts[p] % 32 & 1;
+  std::uint32_t* const found = block.others;
+  if (isFlat) std::iota(found, found + (count = size), 0);
+  if (hints)
+    count = std::remove_if(found, found + count, [=](auto i) { return !(hints[i] > tolerance); }) - found;
+  const auto tell = [&](auto* told, const auto* values) {
+    for (std::size_t i = 0; i < count; ++i) told[others.count + i] = values[isFlat ? 0 : found[i]];
   };
-  std::uint32_t areAllPassed = 1;
-  for (std::size_t p = 0; p < different; ++p) areAllPassed &= isPassed(p);
-  if (areAllPassed) return;
-  std::uint16_t found[kBlock];
-  std::size_t count = 0;
-  for (std::size_t i = 0; i < size; ++i) {
-    found[count] = static_cast<std::uint16_t>(i);
-    count += !isPassed(std::min(i, different - 1)) && (!hints || hints[i] > tolerance);
-  }
-  const auto tell = [&](auto* told, const auto& valueOf) {
-    for (std::size_t i = 0; i < count; ++i) told[others.count + i] = valueOf(found[i]);
-  };
-  const std::size_t last = different - 1;
-  tell(others.pixels, [=](std::size_t i) { return static_cast<std::uint32_t>(first + i); });
-  tell(others.parts, [&](std::size_t i) { return block.parts[std::min(i, last)]; });
-  for (int k = 0; k < inputs; ++k)
-    tell(others.places[k], [&](std::size_t i) { return block.positions[k][std::min(i, last)]; });
+  for (std::size_t i = 0; i < count; ++i)
+    others.pixels[others.count + i] = static_cast<std::uint32_t>(first) + found[i];
+  tell(others.parts, block.parts);
+  for (int k = 0; k < inputs; ++k) tell(others.places[k], block.positions[k]);
   others.count += count;
 }
 
@@ -620,11 +660,16 @@ void Convert(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff
 
     const bool flat = AreAllEqual(inputs, inStep, table.inputs, size);
     const std::ptrdiff_t different = flat ? 1 : size;
-    HWY_DYNAMIC_DISPATCH(Interpolate)(table, inputs, inStep, different, block);
     if (others) {
-      HWY_DYNAMIC_DISPATCH(FindParts)(table, different, block);
-      TellOthers(block, table.inputs, different, first, size, hints ? hints + first : nullptr, tolerance,
-                 *others);
+      const auto found = static_cast<std::ptrdiff_t>(
+          HWY_DYNAMIC_DISPATCH(FindOthers)(table, inputs, inStep, different, others->passed, block));
+      if (found > 0)
+        TellOthers(block, table.inputs, found, flat, first, size, hints ? hints + first : nullptr, tolerance,
+                   *others);
+      if (found == different) continue;
+      HWY_DYNAMIC_DISPATCH(InterpolatePlaced)(table, different, block);
+    } else {
+      HWY_DYNAMIC_DISPATCH(Interpolate)(table, inputs, inStep, different, block);
     }
 
     for (int j = 0; j < table.outputs; j += 4) {
