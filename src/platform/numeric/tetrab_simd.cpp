@@ -539,9 +539,12 @@ std::size_t FindOthers(const md_tetrab& table, const std::uint8_t* const* in, st
   for (p = 0; p < count; p += kLanes) all = hn::And(all, passedAt(p));
   if (hn::AllTrue(d, hn::Eq(all, one))) return 0;
   std::size_t others = 0;
-  for (p = 0; p < count; p += kLanes)
-    others += hn::CompressStore(hn::Iota(d, static_cast<std::uint32_t>(p)),
-                                hn::Ne(hn::And(passedAt(p), one), one), d, block.others + others);
+  for (p = 0; p < count; p += kLanes) {
+    // Some processors take a hundred cycles for CompressStore.
+    const auto isOther = hn::Ne(hn::And(passedAt(p), one), one);
+    hn::StoreU(hn::Compress(hn::Iota(d, static_cast<std::uint32_t>(p)), isOther), d, block.others + others);
+    others += hn::CountTrue(d, isOther);
+  }
   return others;
 }
 
