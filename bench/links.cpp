@@ -26,7 +26,7 @@ struct Bench : Separations {
     const auto out = GetStarts<std::uint8_t>(printed);
     const auto link = MakeLink(kSource, kDestination);
     const auto converter = link->GetConverter();
-    const md_tetrab& table = dynamic_cast<const LinkTable&>(*converter).GetContent().table;
+    const md_tetrab& table = dynamic_cast<const LinkTable&>(*converter).GetContent()->table;
     const auto interpolate = [&](std::int32_t first, std::int32_t end) {
       std::array<const std::uint8_t*, 4> from;
       std::array<std::uint8_t*, 4> to;

@@ -318,7 +318,8 @@ void WriteStatistics(std::ostream& out, const std::vector<Line>& lines, bool has
 }
 
 bool WriteTable(std::ostream& out, const TProcLinkPar& par, const LinkTable& table) {
-  const LinkTable::Content& content = table.GetContent();
+  if (!table.GetContent()) return false;
+  const LinkTable::Content& content = *table.GetContent();
   const std::string_view from = GetLetters(*par.source), to = GetLetters(*par.destination);
   out << (content.sourceCurves.empty() ? "No input curves\n" : "Input curves\n");
   WriteCurves(out, from == "CMY" ? "" : from, content.sourceCurves,

@@ -296,6 +296,8 @@ std::shared_ptr<const LinkConverter> TProcLink::MakeTables(Tables wanted) {
   const bool hasFile = wanted == Tables::storedOrNew && (IsPermanent() || HoldsFile()),
              isOutdated = hasFile && AreSourcesChanged();
   if (hasFile && !isOutdated) tables = ReadFile();
+  if (tables && GrowsWithImages())
+    if (const auto kept = FindKeptTables(GetProcLinkPar(), GetSettingsText())) tables->GoOnWith(*kept);
   if (!tables && CanComputeTables())
     tables = wanted == Tables::storedOrNew && !hasFile ? TakeKeptTables() : ComputeTables();
   if (!tables) return nullptr;

@@ -184,9 +184,9 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   virtual bool WriteTables(std::ostream&, const LinkConverter&, StreamFor) { return false; }
   virtual std::shared_ptr<const LinkConverter> ReadTables(std::istream&) { return nullptr; }
   // Whether images need nothing else, so that another program can go on with them.
-  virtual bool CanKeepTables() const { return false; }
+  virtual bool CanKeepTables() { return false; }
   // Whether they are made bit by bit, as LinkConverter::GoOnWith tells.
-  virtual bool GrowsWithImages() const { return false; }
+  virtual bool GrowsWithImages() { return false; }
 
   const Progress& GetProgress() const { return progress_; }
   // For tables that a function of the host has made.

@@ -1,24 +1,19 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <vector>
 
-#include "devicelink/table/table_sampling.h"
+struct TProcLinkPar;
 
-// Cells of a table that have points of their own between those of the table.
-//
-// Images get a mixture of the inks at neighbouring points. Presses of more than four inks can print these
-// with quite different ones, and then the mixture has another colour than either. So it is where black takes
-// the place of three others within a few steps of lightness, as on brown board.
+// Cells of a table that have points of their own between those of the table, as files hold what GrowingTable
+// has found.
 //
 // Images change smoothly from cell to cell: two that touch print the same there. Where mixtures still miss a
-// colour, parts of cells get points of their own, too. Only where mixtures of two sets of inks would be quite
-// dull does such a part keep to one of them, and plates jump at its borders.
+// colour, parts of cells get points of their own, too.
 struct FineCells {
   static constexpr int kMostInputs = 4;
-  // On each input, with those of the table at both ends. On up to four inks black takes the place of the
-  // others within a part of a cell between four inks, which is large.
+  // On each input, with those of the table at both ends. Files of tables between four inks come from older
+  // programs.
   static constexpr int GetPoints(int inputs, int printedInks) {
     return inputs == kMostInputs && printedInks <= 4 ? 5 : 3;
   }
@@ -44,9 +39,4 @@ struct FineCells {
     std::uint32_t cell, half;
   };
   static Part FindWhole(std::uint32_t part, int inputs, int points);
-
-  // Those that the table of a layout needs. Nothing when a colour cannot be converted or the callback stops
-  // the work.
-  static std::optional<FineCells> Find(const md_tetrab& table, const TableLayout& layout,
-                                       const LinkPipeline& pipeline, TableProgress& progress);
 };

@@ -14,14 +14,16 @@ namespace {
 
 using Press = LinkPress;
 
-constexpr int kWeights = 255;  // of places in a cell
-
-// The Lab difference that a mixture may have from the single colour halfway between its points.
-constexpr double kMostOff = 0.7;
+// The Lab difference that a mixture may have from the single colour halfway between its points. More inks
+// take turns more often, and then more is missed elsewhere in a cell.
+constexpr double kMostOffOfFew = 0.85, kMostOffOfMany = 0.7;
 // Inks that differ by fewer bytes make no mixture that misses by as much within a part.
 constexpr int kJumpInPart = 12;
 // Those that make none which is dull.
 constexpr int kJumpToKeepColours = 48;
+
+// What growth tells of a part.
+constexpr std::uint8_t kIsAsTable = 1, kHasPoints = 2;
 
 // Points of a part on a grid of three on each input, and those that are mixed, in every way in which the
 // inputs do; first those that most cells have.
@@ -55,27 +57,69 @@ const PartGrid& GetPartGrid(int inputs) {
 
 }  // namespace
 
+// What is known of them.
 struct GrowingTable::Parts {
-  explicit Parts(std::size_t count) : states(count), points(count) {}
-
-  std::vector<std::atomic<Part>, ZeroedMemory<std::atomic<Part>>> states;
-  // Those of quartered ones.
   using Points = std::vector<std::uint8_t>;
-  std::vector<std::atomic<const std::uint8_t*>, ZeroedMemory<std::atomic<const std::uint8_t*>>> points;
-  std::mutex mutex{};
-  std::vector<Points> made{};
-  std::string taken{};  // holds those of earlier programs
 
-  void Put(std::uint32_t part, Points ofPart) {
-    const std::scoped_lock lock(mutex);
-    if (!points[part]) points[part] = made.emplace_back(std::move(ofPart)).data();
+  // `like` has the size and the curves of a part that has its own points.
+  Parts(std::size_t count, md_tetrab like)
+      : numbers(count), passed(count / 32 + 1), like(std::move(like)), step(this->like.vertices.size()) {
+    // Whoever reads one needs no lock. Some parts take two places, as two threads have made them at once.
+    tables.reserve(2 * count / kInTable + 1);
   }
+
+  bool IsKnown(std::uint32_t part) const { return numbers[part].load(std::memory_order_acquire) != 0; }
+  bool IsAsTable(std::uint32_t part) const {
+    return numbers[part].load(std::memory_order_acquire) == kAsTable;
+  }
+  // Null for one that is as the table.
+  const std::uint8_t* Find(std::uint32_t part) const {
+    const std::uint32_t number = numbers[part].load(std::memory_order_acquire);
+    return number == kAsTable ? nullptr
+                              : &tables[(number - 1) / kInTable]->vertices[(number - 1) % kInTable * step];
+  }
+  // None for one that is as the table.
+  void Put(std::uint32_t part, std::span<const std::uint8_t> points) {
+    if (points.empty()) {
+      numbers[part].store(kAsTable, std::memory_order_release);
+      passed[part / 32].fetch_or(1U << part % 32, std::memory_order_release);
+      return;
+    }
+    if (IsKnown(part)) return;
+    const std::uint32_t place = TakePlace();
+    std::ranges::copy(points, &tables[place / kInTable]->vertices[place % kInTable * step]);
+    std::uint32_t unknown = 0;  // else another thread has put the same there
+    numbers[part].compare_exchange_strong(unknown, place + 1, std::memory_order_release);
+  }
+  std::uint32_t TakePlace() {
+    const std::scoped_lock lock(mutex);
+    if (count % kInTable == 0) {
+      auto table = std::make_unique<md_tetrab>(like);
+      table->vertices = decltype(table->vertices)(kInTable * step);
+      tables.push_back(std::move(table));
+    }
+    return count++;
+  }
+
+  // Of the own points of each part, from 1 on.
+  static constexpr std::uint32_t kAsTable = ~0U, kInTable = 1U << 16;
+  std::vector<std::atomic<std::uint32_t>, ZeroedMemory<std::atomic<std::uint32_t>>> numbers;
+  // As md_tetrab_parts has them: those that are as the table.
+  std::vector<std::atomic<std::uint32_t>, ZeroedMemory<std::atomic<std::uint32_t>>> passed;
+  const md_tetrab like;
+  const std::size_t step;  // from part to part, with the spare bytes that others read
+  std::mutex mutex{};
+  std::uint32_t count = 0;
+  std::vector<std::unique_ptr<md_tetrab>> tables{};
 };
 
 // Makes points on one thread.
 class GrowingTable::Maker {
  public:
-  explicit Maker(const GrowingTable& table) : table_(table), press_(*table.pipeline_) {}
+  explicit Maker(const GrowingTable& table)
+      : table_(table),
+        press_(*table.pipeline_),
+        mostOff_(press_.Inks() > Press::kFewInks ? kMostOffOfMany : kMostOffOfFew) {}
 
   bool MakePoint(std::size_t point, std::span<std::uint8_t> inks) {
     return press_.FindInks(FindSource(point, 1), inks.data());
@@ -86,12 +130,14 @@ class GrowingTable::Maker {
     const std::uint8_t *const a = table_.At(table_.table_, from), *const b = table_.At(table_.table_, to);
     Press::Mix(a, b, inks.first(press_.Inks()));
     return from == to || table_.IsMixture(halved) ||
-           press_.Correct(FindSource(halved, 2), kMostOff, inks.data()).has_value();
+           press_.Correct(FindSource(halved, 2), mostOff_, inks.data()).has_value();
   }
 
-  // The points of a part, where mixtures of its corners miss colours. Nothing when one fails. Parts that
-  // touch find the same for the points that they share.
+  // The own points of a part; none where all colours are mixtures of the table's. Nothing when one fails.
+  // Parts that touch find the same for the points that they share.
   std::optional<Parts::Points> MakeQuartered(std::uint32_t part) {
+    const bool isMixed = table_.IsMixed(part);
+    if (isMixed && press_.Inks() <= Press::kFewInks) return Parts::Points();
     const PartGrid& grid = GetPartGrid(table_.inputs_);
     const auto inks = [&](std::size_t corner) {
       return table_.At(table_.halved_, part + table_.cornersOfPart_[corner]);
@@ -107,7 +153,7 @@ class GrowingTable::Maker {
       Known& known = known_[number % known_.size()];
       if (known.number != number) {
         known.number = kNone;
-        const auto isCorrected = press_.Correct(FindSourceInPart(part, point), kMostOff, made);
+        const auto isCorrected = press_.Correct(FindSourceInPart(part, point), mostOff_, made);
         if (!isCorrected) return std::nullopt;
         known.number = number;
         known.isCorrected = *isCorrected;
@@ -116,7 +162,7 @@ class GrowingTable::Maker {
       std::copy_n(known.inks.begin(), press_.Inks(), made);
       isOff |= known.isCorrected;
     }
-    if (!isOff) return Parts::Points();
+    if (!isOff) return isMixed ? Parts::Points() : std::move(points);
     MixedPoints mixed(press_, points, grid.mixed, kJumpToKeepColours);
     if (!table_.pipeline_->GetProcesses().GetPar().cleanColors.IsEmpty())
       for (std::size_t point = 0; point < grid.ends.size(); ++point)
@@ -174,67 +220,51 @@ class GrowingTable::Maker {
 
   const GrowingTable& table_;
   Press press_;
+  const double mostOff_;
   std::vector<Known> known_ = std::vector<Known>(16381);
 };
 
 bool GrowingTable::Suits(int inputs, int printedInks, int points) {
   constexpr int kLeastInputs = 3, kMostPoints = 128;  // with more of them no byte lies between
-  return inputs >= kLeastInputs && inputs <= kMostInputs && printedInks > static_cast<int>(Press::kFewInks) &&
-         printedInks <= BoundedStep::kMostInks && points <= kMostPoints;
+  return inputs >= kLeastInputs && inputs <= kMostInputs && printedInks <= BoundedStep::kMostInks &&
+         points <= kMostPoints;
 }
 
+namespace {
+
+md_tetrab MakeTableOfPart(int inputs, int outputs, int points, GrowingTable::Curves out) {
+  md_tetrab table(inputs, outputs, points);
+  md_tetrab_LUT(table, {}, out);
+  return table;
+}
+
+}  // namespace
+
 GrowingTable::GrowingTable(md_tetrab table, Curves in, Curves out, std::optional<SourceOfTable> source,
-                           std::shared_ptr<const LinkPipeline> pipeline)
+                           std::shared_ptr<const LinkPipeline> pipeline, FineCells fine)
     : inputs_(table.inputs),
       outputs_(table.outputs),
       table_(std::move(table)),
       halved_(inputs_, outputs_, 2 * table_.points - 1),
       cornersOfPart_(FindCorners(inputs_, halved_.points)),
-      partOf_(inputs_),
-      parts_(std::make_unique<Parts>(md_tetrab_get_nrpoints(halved_))),
+      parts_(std::make_unique<Parts>(md_tetrab_get_nrpoints(halved_),
+                                     MakeTableOfPart(inputs_, outputs_, kPointsOfPart, out))),
       source_(std::move(source)),
-      pipeline_(std::move(pipeline)) {
+      pipeline_(std::move(pipeline)),
+      fine_(std::move(fine)) {
   md_tetrab_LUT(table_, in, out);
-  md_tetrab_LUT(halved_, {}, out);
-  for (int output = 0; output < outputs_; ++output) {
-    ByteCurve& curve = out_.emplace_back();
-    for (int byte = 0; byte < 256; ++byte)
-      curve[byte] = out.empty() || !out[output] ? static_cast<std::uint8_t>(byte) : out[output][byte];
-  }
-  std::uint32_t step = 1;
-  for (int input = inputs_; input-- > 0; step *= halved_.points)
-    for (int byte = 0; byte < 256; ++byte)
-      partOf_[input][byte] = step * md_tetrab::CellOf(2 * table_.positions[input][byte]);
 }
 
 GrowingTable::GrowingTable(const TProcLinkPar& par, const TableLayout& layout,
                            std::shared_ptr<const LinkPipeline> pipeline, Curves in, Curves out)
     : GrowingTable(md_tetrab(static_cast<int>(in.size()), par.destination->GetNrInks(), layout.points), in,
-                   out, SourceOfTable(*par.source, layout), std::move(pipeline)) {
+                   out, SourceOfTable(*par.source, layout), std::move(pipeline), {}) {
   points_ = std::make_unique<PointsOnDemand>(table_, inputs_, true);
   halvedPoints_ = std::make_unique<PointsOnDemand>(halved_, inputs_, true);
 }
 
-GrowingTable::GrowingTable(md_tetrab table, const FineCells& fine, Curves in, Curves out)
-    : GrowingTable(std::move(table), in, out, std::nullopt, nullptr) {
-  for (std::size_t part = 0; part < parts_->states.size(); ++part) parts_->states[part] = Part::asTable;
-  const PartGrid& grid = GetPartGrid(inputs_);
-  const std::size_t size = grid.ends.size() * outputs_;
-  for (std::size_t i = 0; i < fine.cells.size(); ++i) {
-    const std::size_t first = FindFirstPart(fine.cells[i]);
-    for (std::size_t point = 0; point < grid.ends.size(); ++point) {
-      const auto [from, to] = grid.ends[point];
-      std::copy_n(&fine.vertices[i * size + point * outputs_], outputs_,
-                  &halved_.vertices[(first + cornersOfPart_[from] + cornersOfPart_[to]) * outputs_]);
-    }
-    for (const std::size_t corner : cornersOfPart_) parts_->states[first + corner] = Part::unknown;
-  }
-  for (const FineCells& finer : fine.finer)
-    for (std::size_t i = 0; i < finer.cells.size(); ++i) {
-      const auto* const first = &finer.vertices[i * size];
-      parts_->Put(finer.cells[i], {first, first + size});
-    }
-}
+GrowingTable::GrowingTable(md_tetrab table, FineCells fine, Curves in, Curves out)
+    : GrowingTable(std::move(table), in, out, std::nullopt, nullptr, std::move(fine)) {}
 
 GrowingTable::~GrowingTable() = default;
 
@@ -267,7 +297,7 @@ bool GrowingTable::IsMixed(std::uint32_t part) const {
 }
 
 bool GrowingTable::IsPart(std::uint32_t number) const {
-  if (number >= parts_->states.size()) return false;
+  if (number >= parts_->numbers.size()) return false;
   for (int input = 0; input < inputs_; ++input, number /= halved_.points)
     if (number % halved_.points == static_cast<std::uint32_t>(halved_.points - 1)) return false;
   return true;
@@ -276,7 +306,7 @@ bool GrowingTable::IsPart(std::uint32_t number) const {
 // Whether a part around it is known to have mixtures alone. Numbers that are no parts have no state.
 bool GrowingTable::IsMixture(std::size_t halved) const {
   return std::ranges::any_of(cornersOfPart_, [&](std::size_t corner) {
-    return corner <= halved && parts_->states[halved - corner].load() == Part::asTable;
+    return corner <= halved && parts_->IsAsTable(static_cast<std::uint32_t>(halved - corner));
   });
 }
 
@@ -292,181 +322,218 @@ bool GrowingTable::Make(std::uint32_t part, Maker& maker) const {
     return maker.MakePoint(point, inks);
   };
   if (!points_->Complete(std::span(&cell, 1), makePoint) || !MakeHalved(part, maker)) return false;
-  auto quartered = maker.MakeQuartered(part);
-  if (!quartered) return false;
-  if (!quartered->empty()) parts_->Put(part, *std::move(quartered));
-  FindState(part);
+  const auto points = maker.MakeQuartered(part);
+  if (!points) return false;
+  parts_->Put(part, *points);
   ++made_;
   return true;
 }
 
-// Of a part that has its points.
-void GrowingTable::FindState(std::uint32_t part) const {
-  parts_->states[part] = parts_->points[part] ? Part::quartered
-                         : IsMixed(part)      ? Part::asTable
-                                              : Part::halved;
-}
+std::vector<std::uint8_t> GrowingTable::FindFinePoints(std::uint32_t part) const {
+  const auto find = [](const FineCells& cells, std::uint32_t cell) {
+    const auto found = std::ranges::lower_bound(cells.cells, cell);
+    return found != cells.cells.end() && *found == cell ? found - cells.cells.begin() : -1;
+  };
+  const std::size_t size = CountBytesOfPart();
+  for (const FineCells& finer : fine_.finer)
+    if (const auto number = find(finer, part); number >= 0) {
+      const std::uint8_t* const first = &finer.vertices[number * size];
+      return {first, first + size};
+    }
+  const auto [cell, half] = FineCells::FindWhole(part, inputs_, table_.points);
+  const auto number = find(fine_, cell);
+  if (number < 0) return {};
 
-// The parts that some pixels lie in, and where the table is too coarse for them.
-struct GrowingTable::Chunk {
-  std::array<std::uint32_t, kChunk> parts;
-  std::size_t halved = 0, quartered = 0;  // how many pixels lie in such parts
-  std::array<std::uint16_t, kChunk> halvedPixels, quarteredPixels;
-  std::array<std::array<std::uint16_t, kChunk>, kMostInputs> places, placesInParts;
-};
-
-std::unique_lock<std::mutex> GrowingTable::TakeTurn() const {
-  return pipeline_->IsParallel() ? std::unique_lock<std::mutex>() : std::unique_lock(turn_);
-}
-
-bool GrowingTable::MakeMissing(const Chunk& chunk, const LinkPixels& pixels, const std::uint8_t* hints,
-                               double tolerance) const {
-  std::vector<std::uint32_t> missing;
-  for (std::size_t i = 0; i < pixels.count; ++i)
-    if (parts_->states[chunk.parts[i]].load(std::memory_order_acquire) == Part::unknown &&
-        (!hints || hints[i] > tolerance) && (missing.empty() || missing.back() != chunk.parts[i]))
-      missing.push_back(chunk.parts[i]);
-  if (missing.empty()) return true;
-  if (!pipeline_) {
-    for (const std::uint32_t part : missing) FindState(part);
-    return true;
+  const std::size_t onInput = FineCells::GetPoints(inputs_, outputs_);
+  const std::uint8_t* const ofCell =
+      &fine_.vertices[number * FineCells::CountVertices(inputs_, outputs_) * outputs_];
+  std::vector<std::uint8_t> points(size);
+  for (std::size_t point = 0; point < size / outputs_; ++point) {
+    std::size_t from = 0, to = 0, step = 1, rest = point;
+    for (int input = 0; input < inputs_; ++input, step *= onInput, rest /= kPointsOfPart) {
+      // In quarters of the cell, which may have points at its halves alone.
+      const std::size_t place = 2 * (half >> input & 1) + rest % kPointsOfPart, last = onInput - 1;
+      from += step * (place * last / 4);
+      to += step * ((place * last + 3) / 4);
+    }
+    Press::Mix(ofCell + from * outputs_, ofCell + to * outputs_,
+               std::span(points).subspan(point * outputs_, outputs_));
   }
-  const std::stop_token end = pixels.GetEnd();
-  const auto turn = TakeTurn();
-  const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
-  return std::ranges::all_of(missing, [&](std::uint32_t part) {
-    return parts_->states[part] != Part::unknown || (!end.stop_requested() && Make(part, *maker));
-  });
+  return onInput == kPointsOfPart && HasMixedCorners(part, points) ? std::vector<std::uint8_t>() : points;
 }
 
-bool GrowingTable::Convert(const LinkPixels& pixels, const std::uint8_t* hints, double tolerance) const {
-  const auto chunk = std::make_unique_for_overwrite<Chunk>();
-  for (std::size_t first = 0; first < pixels.count; first += kChunk) {
-    const PartOfPixels some(pixels, first, std::min(first + kChunk, pixels.count));
-    const LinkPixels& part = some.Get();
-    std::fill_n(chunk->parts.begin(), part.count, 0);
-    for (int input = 0; input < inputs_; ++input) {
-      const std::uint8_t* plane = part.in[input];
-      const auto& partOf = partOf_[input];
-      for (std::size_t i = 0; i < part.count; ++i, plane += part.inStep) chunk->parts[i] += partOf[*plane];
-    }
-    const std::uint8_t* const ofPart = hints ? hints + first : nullptr;
-    if (!MakeMissing(*chunk, part, ofPart, tolerance)) return false;
-    // The source may lie where the table writes.
-    FindFine(*chunk, part, ofPart, tolerance);
-    {
-      const auto inUse = points_ ? points_->Read() : std::shared_lock<std::shared_mutex>();
-      md_tetrab_interp(table_, part.in.data(), part.inStep, part.out.data(), part.outStep, part.count, ofPart,
-                       tolerance);
-    }
-    PrintHalved(*chunk, part);
-    PrintQuartered(*chunk, part);
+// Whether the table prints them.
+bool GrowingTable::HasMixedCorners(std::uint32_t part, std::span<const std::uint8_t> points) const {
+  const PartGrid& grid = GetPartGrid(inputs_);
+  std::array<std::uint8_t, BoundedStep::kMostInks> mixture;
+  for (std::size_t corner = 0; corner < cornersOfPart_.size(); ++corner) {
+    const auto [from, to] = FindEnds(part + cornersOfPart_[corner]);
+    Press::Mix(At(table_, from), At(table_, to), std::span(mixture).first(outputs_));
+    if (!std::equal(mixture.begin(), mixture.begin() + outputs_,
+                    &points[2 * grid.corners[corner] * outputs_]))
+      return false;
   }
   return true;
 }
 
-void GrowingTable::FindFine(Chunk& chunk, const LinkPixels& pixels, const std::uint8_t* hints,
-                            double tolerance) const {
-  chunk.halved = chunk.quartered = 0;
-  for (std::size_t i = 0; i < pixels.count; ++i) {
-    const Part state = parts_->states[chunk.parts[i]].load(std::memory_order_relaxed);
-    if (state == Part::asTable || (hints && !(hints[i] > tolerance))) continue;
-    const bool isHalved = state == Part::halved;
-    const std::size_t number = isHalved ? chunk.halved++ : chunk.quartered++;
-    (isHalved ? chunk.halvedPixels : chunk.quarteredPixels)[number] = static_cast<std::uint16_t>(i);
-    for (int input = 0; input < inputs_; ++input) {
-      const std::uint8_t byte = pixels.in[input][static_cast<std::ptrdiff_t>(i) * pixels.inStep];
-      (isHalved ? chunk.places : chunk.placesInParts)[input][number] =
-          static_cast<std::uint16_t>(2 * table_.positions[input][byte]);
+// Those of a page that the table doesn't print, or perhaps.
+struct GrowingTable::Pixels {
+  Pixels(const Parts& ofTable, int outputs)
+      : told{.passed = ofTable.passed.data(), .pixels = numbers.data(), .parts = parts.data(), .places = {}},
+        bytes(std::make_unique_for_overwrite<std::uint8_t[]>(outputs * kChunk)) {
+    for (std::size_t input = 0; input < kMostInputs; ++input) told.places[input] = places[input].data();
+    for (int output = 0; output < outputs; ++output) printed.push_back(&bytes[output * kChunk]);
+  }
+
+  // By a table that has them from one number to another, at their places.
+  void Print(const md_tetrab& table, std::size_t first, std::size_t end, const LinkPixels& page,
+             const std::uint32_t* firstBytes = nullptr) {
+    std::array<const std::uint16_t*, kMostInputs> in{};
+    for (std::size_t input = 0; input < kMostInputs; ++input) in[input] = &places[input][first];
+    md_tetrab_interp(table, in.data(), printed.data(), end - first, firstBytes);
+    const std::uint32_t* const number = &numbers[first];
+    for (std::size_t output = 0; output < printed.size(); ++output) {
+      std::uint8_t* const plane = page.out[output];
+      const std::uint8_t* const from = printed[output];
+      const std::ptrdiff_t step = page.outStep;
+      for (std::size_t i = 0; plane && i < end - first; ++i) plane[number[i] * step] = from[i];
     }
   }
-}
 
-void GrowingTable::PrintHalved(const Chunk& chunk, const LinkPixels& pixels) const {
-  if (chunk.halved == 0) return;
-  std::array<const std::uint16_t*, kMostInputs> places{};
-  for (int input = 0; input < inputs_; ++input) places[input] = chunk.places[input].data();
-  std::vector<std::uint8_t> printed(outputs_ * chunk.halved);
-  std::vector<std::uint8_t*> planes;
-  for (int output = 0; output < outputs_; ++output) planes.push_back(&printed[output * chunk.halved]);
-  {
-    const auto inUse = points_ ? halvedPoints_->Read() : std::shared_lock<std::shared_mutex>();
-    md_tetrab_interp(halved_, places.data(), planes.data(), chunk.halved);
+  // These come last. Answers how many others there are.
+  template <class Is>
+  std::size_t PutLast(const Is& isLast) {
+    std::size_t count = 0;
+    for (std::size_t i = 0; i < told.count; ++i) {
+      if (isLast(i)) continue;
+      if (i != count) {
+        std::swap(numbers[i], numbers[count]);
+        std::swap(own[i], own[count]);
+        for (auto& ofInput : places) std::swap(ofInput[i], ofInput[count]);
+      }
+      ++count;
+    }
+    return count;
   }
-  for (int output = 0; output < outputs_; ++output)
-    for (std::size_t i = 0; pixels.out[output] && i < chunk.halved; ++i)
-      pixels.out[output][chunk.halvedPixels[i] * pixels.outStep] = planes[output][i];
+
+  md_tetrab_parts told;
+  std::array<std::uint32_t, kChunk> numbers, parts;
+  std::array<std::uint32_t, kChunk> own, firstBytes;  // as Parts numbers them, and there
+  std::array<std::array<std::uint16_t, kChunk>, kMostInputs> places;
+  std::unique_ptr<std::uint8_t[]> bytes;
+  std::vector<std::uint8_t*> printed{};
+};
+
+std::unique_lock<std::mutex> GrowingTable::TakeTurn() const {
+  return !pipeline_ || pipeline_->IsParallel() ? std::unique_lock<std::mutex>() : std::unique_lock(turn_);
 }
 
-// As tables mix the corners of a cell that are met when the inputs are taken by falling weight.
-void GrowingTable::PrintQuartered(const Chunk& chunk, const LinkPixels& pixels) const {
-  const PartGrid& grid = GetPartGrid(inputs_);
-  for (std::size_t i = 0; i < chunk.quartered; ++i) {
-    const std::size_t pixel = chunk.quarteredPixels[i];
-    const std::uint8_t* point = parts_->points[chunk.parts[pixel]].load();
-    std::array<std::pair<int, std::size_t>, kMostInputs> ways{};  // and the step to the next point
-    for (int input = 0; input < inputs_; ++input) {
-      const std::size_t step = grid.corners[std::size_t{1} << (inputs_ - 1 - input)] * outputs_;
-      const std::uint32_t place = chunk.placesInParts[input][i];
-      int way = 2 * static_cast<int>(place - kWeights * md_tetrab::CellOf(place));
-      if (way > kWeights) point += step, way -= kWeights;
-      ways[input] = {way, step};
+bool GrowingTable::MakeMissing(Pixels& pixels, const std::stop_token& end) const {
+  const auto find = [&](std::size_t i) {
+    return pixels.own[i] = parts_->numbers[pixels.parts[i]].load(std::memory_order_acquire);
+  };
+  std::vector<std::uint32_t> missing;
+  for (std::uint32_t i = 0; i < pixels.told.count; ++i)
+    if (find(i) == 0) missing.push_back(i);
+  if (missing.empty()) return true;
+  const auto turn = TakeTurn();
+  if (!pipeline_) {
+    for (const std::uint32_t i : missing)
+      if (find(i) == 0) parts_->Put(pixels.parts[i], FindFinePoints(pixels.parts[i])), find(i);
+    return true;
+  }
+  const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
+  return std::ranges::all_of(missing, [&](std::uint32_t i) {
+    return find(i) != 0 || (!end.stop_requested() && Make(pixels.parts[i], *maker) && find(i) != 0);
+  });
+}
+
+namespace {
+
+bool AreOneColour(const LinkPixels& pixels) {
+  return std::ranges::all_of(pixels.in, [&](const std::uint8_t* plane) {
+    if (pixels.inStep == 1) return std::memcmp(plane, plane + 1, pixels.count - 1) == 0;
+    for (std::size_t i = 1; i < pixels.count; ++i)
+      if (plane[static_cast<std::ptrdiff_t>(i) * pixels.inStep] != *plane) return false;
+    return true;
+  });
+}
+
+}  // namespace
+
+bool GrowingTable::Convert(const LinkPixels& page, const std::uint8_t* hints, double tolerance) const {
+  const std::unique_ptr<Pixels> pixels(new Pixels(*parts_, outputs_));
+  for (std::size_t first = 0; first < page.count; first += kChunk) {
+    const PartOfPixels some(page, first, std::min(first + kChunk, page.count));
+    LinkPixels chunk = some.Get();
+    const std::size_t count = chunk.count;
+    if (!hints && AreOneColour(chunk)) chunk.count = 1;
+    {
+      const auto inUse = points_ ? points_->Read() : std::shared_lock<std::shared_mutex>();
+      md_tetrab_interp(table_, chunk.in.data(), chunk.inStep, chunk.out.data(), chunk.outStep, chunk.count,
+                       hints ? hints + first : nullptr, tolerance, pixels->told);
     }
-    std::ranges::sort(ways, std::greater());
-    std::array<int, BoundedStep::kMostInks> sums;
-    int left = kWeights;
-    for (int next = 0; next <= inputs_; ++next) {
-      const int way = next < inputs_ ? ways[next].first : 0;
-      for (int output = 0; output < outputs_; ++output)
-        sums[output] = (next == 0 ? kWeights / 2 : sums[output]) + (left - way) * point[output];
-      left = way;
-      if (next < inputs_) point += ways[next].second;
+    if (pixels->told.count > 0) {
+      if (!MakeMissing(*pixels, page.GetEnd())) return false;
+      // The points of some weren't there yet.
+      const auto isAsTable = [&](std::size_t i) { return pixels->own[i] == Parts::kAsTable; };
+      const std::size_t byParts = pixels->PutLast(isAsTable);
+      if (byParts < pixels->told.count) {
+        const auto inUse = points_ ? points_->Read() : std::shared_lock<std::shared_mutex>();
+        pixels->Print(table_, byParts, pixels->told.count, chunk);
+      }
+      PrintByParts(*pixels, byParts, chunk);
     }
-    for (int output = 0; output < outputs_; ++output)
-      if (pixels.out[output])
-        pixels.out[output][static_cast<std::ptrdiff_t>(pixel) * pixels.outStep] =
-            out_[output][sums[output] / kWeights];
+    for (std::uint8_t* const plane : chunk.out)
+      for (std::size_t i = 1; chunk.count == 1 && plane && i < count; ++i)
+        plane[static_cast<std::ptrdiff_t>(i) * chunk.outStep] = *plane;
+  }
+  return true;
+}
+
+void GrowingTable::PrintByParts(Pixels& pixels, std::size_t count, const LinkPixels& page) const {
+  for (auto& ofInput : std::span(pixels.places).first(inputs_))
+    for (std::size_t i = 0; i < count; ++i) {
+      const auto place = static_cast<std::uint16_t>(2 * ofInput[i]);
+      const auto cell = static_cast<std::uint16_t>(md_tetrab::CellOf(place));
+      // That is place - 255 cell.
+      ofInput[i] = static_cast<std::uint16_t>(2 * static_cast<std::uint8_t>(place + cell));
+    }
+  for (std::size_t i = 0; i < count; ++i)
+    pixels.firstBytes[i] = static_cast<std::uint32_t>((pixels.own[i] - 1) % Parts::kInTable * parts_->step);
+  const auto tableOf = [&](std::size_t i) { return (pixels.own[i] - 1) / Parts::kInTable; };
+  for (std::size_t first = 0, end = 0; first < count; first = end) {
+    while (end < count && tableOf(end) == tableOf(first)) ++end;
+    pixels.Print(*parts_->tables[tableOf(first)], first, end, page, &pixels.firstBytes[first]);
   }
 }
 
 // Images like those before need nothing else.
 bool GrowingTable::Begin() const { return made_ > 0 || pipeline_->Begin(); }
 
-std::size_t GrowingTable::CountBytesOfPart() const { return GetPartGrid(inputs_).ends.size() * outputs_; }
+std::size_t GrowingTable::CountBytesOfPart() const { return parts_->step - md_tetrab::kSpareBytes; }
 
-// All points of their cells, and the halved ones around parts that need them.
-GrowingTable::PointsOfParts GrowingTable::FindPoints(std::span<const std::uint32_t> parts,
-                                                     std::span<const Part> states) const {
-  PointsOfParts found;
-  std::vector<bool> isFound(md_tetrab_get_nrpoints(table_)), isHalvedFound(parts_->states.size());
-  const auto add = [](std::size_t first, std::span<const std::size_t> corners, std::vector<bool>& areFound,
-                      std::vector<std::size_t>& points) {
-    for (const std::size_t corner : corners)
-      if (const std::size_t point = first + corner; !areFound[point]) {
-        areFound[point] = true;
-        points.push_back(point);
-      }
-  };
-  const auto cornersOfCell = FindCorners(inputs_, table_.points);
-  for (std::size_t i = 0; i < parts.size(); ++i) {
-    add(FineCells::FindWhole(parts[i], inputs_, table_.points).cell, cornersOfCell, isFound, found.points);
-    if (states[i] != Part::asTable) add(parts[i], cornersOfPart_, isHalvedFound, found.halved);
-  }
-  return found;
+std::vector<std::size_t> GrowingTable::FindPoints(std::span<const std::uint32_t> parts) const {
+  std::vector<std::size_t> points;
+  std::vector<bool> isFound(md_tetrab_get_nrpoints(table_));
+  const auto corners = FindCorners(inputs_, table_.points);
+  for (const std::uint32_t part : parts)
+    for (const std::size_t corner : corners) {
+      const std::size_t point = FineCells::FindWhole(part, inputs_, table_.points).cell + corner;
+      if (!isFound[point]) points.push_back(point);
+      isFound[point] = true;
+    }
+  return points;
 }
 
-// The number of parts, theirs, their states, and the bytes of all points that they need: of the table, halved
-// ones, and those of quartered parts.
+// The number of parts, theirs, what each is, and the bytes of all points that they need: of the table, and
+// their own ones.
 std::optional<std::string> GrowingTable::TellGrowth() const {
   constexpr double kWorthIt = 1.25;
   if (static_cast<double>(made_) <= kWorthIt * static_cast<double>(told_)) return std::nullopt;
   std::vector<std::uint32_t> parts;
-  std::vector<Part> states;
-  for (std::uint32_t part = 0; part < parts_->states.size(); ++part)
-    if (const Part state = parts_->states[part].load(std::memory_order_acquire); state != Part::unknown) {
-      parts.push_back(part);
-      states.push_back(state);
-    }
+  for (std::uint32_t part = 0; part < parts_->numbers.size(); ++part)
+    if (parts_->IsKnown(part)) parts.push_back(part);
   told_ = parts.size();
 
   std::string growth;
@@ -476,60 +543,47 @@ std::optional<std::string> GrowingTable::TellGrowth() const {
   const auto count = static_cast<std::uint32_t>(parts.size());
   tell(&count, sizeof count);
   tell(parts.data(), count * sizeof parts.front());
-  tell(states.data(), count * sizeof states.front());
-  const auto [points, halved] = FindPoints(parts, states);
-  for (const std::size_t point : points) tell(At(table_, point), outputs_);
-  for (const std::size_t point : halved) tell(At(halved_, point), outputs_);
-  for (std::size_t i = 0; i < parts.size(); ++i)
-    if (states[i] == Part::quartered) tell(parts_->points[parts[i]].load(), CountBytesOfPart());
+  for (const std::uint32_t part : parts)
+    growth += static_cast<char>(parts_->IsAsTable(part) ? kIsAsTable : kHasPoints);
+  for (const std::size_t point : FindPoints(parts)) tell(At(table_, point), outputs_);
+  for (const std::uint32_t part : parts)
+    if (const std::uint8_t* const points = parts_->Find(part)) tell(points, CountBytesOfPart());
   return growth;
 }
 
-bool GrowingTable::Take(std::string kept) const {
-  std::string_view growth = kept;
+bool GrowingTable::Take(std::string_view growth) const {
   std::uint32_t count = 0;
   if (growth.size() < sizeof count) return false;
   std::memcpy(&count, growth.data(), sizeof count);
   growth.remove_prefix(sizeof count);
-  if (count == 0 || growth.size() / (sizeof(std::uint32_t) + sizeof(Part)) < count) return false;
+  if (count == 0 || growth.size() / (sizeof count + 1) < count) return false;
   std::vector<std::uint32_t> parts(count);
-  std::vector<Part> states(count);
-  const auto take = [&](void* to, std::size_t size) {
-    std::memcpy(to, growth.data(), size);
-    growth.remove_prefix(size);
-  };
-  take(parts.data(), count * sizeof parts.front());
-  take(states.data(), count * sizeof states.front());
-  const auto isKnown = [](Part state) { return state > Part::unknown && state <= Part::quartered; };
-  if (std::ranges::adjacent_find(parts, std::greater_equal()) != parts.end() ||
-      !std::ranges::all_of(parts, [this](std::uint32_t part) { return IsPart(part); }) ||
-      !std::ranges::all_of(states, isKnown))
-    return false;
-
-  const auto [points, halved] = FindPoints(parts, states);
-  const std::size_t inks = outputs_, ofPart = CountBytesOfPart();
-  if (growth.size() !=
-      (points.size() + halved.size()) * inks + std::ranges::count(states, Part::quartered) * ofPart)
-    return false;
   const auto next = [&](std::size_t size) {
     const std::span bytes(reinterpret_cast<const std::uint8_t*>(growth.data()), size);
     growth.remove_prefix(size);
     return bytes;
   };
+  std::memcpy(parts.data(), next(count * sizeof count).data(), count * sizeof count);
+  const auto states = next(count);
+  const auto isKnown = [](std::uint8_t state) { return state == kIsAsTable || state == kHasPoints; };
+  if (std::ranges::adjacent_find(parts, std::greater_equal()) != parts.end() ||
+      !std::ranges::all_of(parts, [this](std::uint32_t part) { return IsPart(part); }) ||
+      !std::ranges::all_of(states, isKnown))
+    return false;
+
+  const auto points = FindPoints(parts);
+  const std::size_t inks = outputs_, ofPart = CountBytesOfPart();
+  if (growth.size() != points.size() * inks + std::ranges::count(states, kHasPoints) * ofPart) return false;
   for (const std::size_t point : points) points_->Put(point, next(inks));
-  for (const std::size_t point : halved) halvedPoints_->Put(point, next(inks));
-  for (std::size_t i = 0; i < parts.size(); ++i) {
-    if (states[i] == Part::quartered) parts_->points[parts[i]] = next(ofPart).data();
-    parts_->states[parts[i]] = states[i];
-  }
+  for (std::size_t i = 0; i < parts.size(); ++i)
+    parts_->Put(parts[i], next(states[i] == kHasPoints ? ofPart : 0));
   made_ = told_ = count;
-  parts_->taken = std::move(kept);  // which leaves its bytes where they are: there are too many to lie inside
   return true;
 }
 
 void GrowingTable::GoOnWith(const KeptTables& kept) const {
-  auto growth = kept.Read();
-  if (growth && Take(*std::move(growth))) kept.Use();
+  const auto growth = kept.Read();
+  if (growth && Take(*growth)) kept.Use();
   kept_ = kept;
 }
 
@@ -540,13 +594,11 @@ void GrowingTable::Keep() const {
 }
 
 std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {
-  const std::uint32_t all = static_cast<std::uint32_t>(parts_->states.size());
+  const std::uint32_t all = static_cast<std::uint32_t>(parts_->numbers.size());
   const auto make = [&](std::int32_t first, std::int32_t end) {
     const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
     for (std::int32_t part = first; part < end; ++part)
-      if (IsPart(part) &&
-          !(parts_->states[part] == Part::unknown ? Make(part, *maker) : MakeHalved(part, *maker)))
-        return -1;
+      if (IsPart(part) && !(parts_->IsKnown(part) ? MakeHalved(part, *maker) : Make(part, *maker))) return -1;
     return 0;
   };
   constexpr int kThreshold = 256;
@@ -562,7 +614,9 @@ std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {
   for (std::uint32_t cell = 0; cell < md_tetrab_get_nrpoints(table_); ++cell) {
     const std::size_t first = FindFirstPart(cell);
     if (!IsPart(static_cast<std::uint32_t>(first))) continue;
-    const auto isFine = [&](std::size_t corner) { return parts_->states[first + corner] != Part::asTable; };
+    const auto isFine = [&](std::size_t corner) {
+      return !parts_->IsAsTable(static_cast<std::uint32_t>(first + corner));
+    };
     if (std::ranges::none_of(cornersOfPart_, isFine)) continue;
     fine.cells.push_back(cell);
     for (const auto& [from, to] : grid.ends) {
@@ -570,11 +624,22 @@ std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {
       fine.vertices.insert(fine.vertices.end(), inks, inks + outputs_);
     }
   }
-  for (std::uint32_t part = 0; part < all; ++part)
-    if (const std::uint8_t* const points = parts_->points[part]) {
-      finer.cells.push_back(part);
-      finer.vertices.insert(finer.vertices.end(), points, points + CountBytesOfPart());
-    }
+  for (std::uint32_t part = 0; part < all; ++part) {
+    const std::uint8_t* const points = IsPart(part) ? parts_->Find(part) : nullptr;
+    if (!points || AreMixturesOfCorners(part, points)) continue;
+    finer.cells.push_back(part);
+    finer.vertices.insert(finer.vertices.end(), points, points + CountBytesOfPart());
+  }
   if (!finer.cells.empty()) fine.finer.push_back(std::move(finer));
   return whole;
+}
+
+bool GrowingTable::AreMixturesOfCorners(std::uint32_t part, const std::uint8_t* points) const {
+  std::array<std::uint8_t, BoundedStep::kMostInks> mixture;
+  return std::ranges::all_of(GetPartGrid(inputs_).ends, [&](const auto& ends) {
+    const auto& [from, to] = ends;
+    Press::Mix(At(halved_, part + cornersOfPart_[from]), At(halved_, part + cornersOfPart_[to]),
+               std::span(mixture).first(outputs_));
+    return std::equal(mixture.begin(), mixture.begin() + outputs_, std::exchange(points, points + outputs_));
+  });
 }

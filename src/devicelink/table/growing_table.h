@@ -9,6 +9,7 @@
 #include <span>
 #include <stop_token>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -20,13 +21,12 @@
 #include "platform/numeric/tetrab.h"
 #include "platform/parallel/spares.h"
 
-// A table to more than four inks that grows with the images that pass: each pixel has the points made that it
-// lies between.
+// A table that grows with the images that pass: each pixel has the points made that it lies between.
 //
-// Presses of many inks can print two points with quite different ones, and then their mixture has another
-// colour than either. So there are further points halfway between those of the table, and halfway between
-// these, wherever a mixture would miss the colour. Each is told by its own place alone: images get the same
-// bytes in whatever order they come, and pass smoothly from cell to cell.
+// Where inks take the place of others, the mixture of two points has another colour than the single one
+// between them. So there are further points halfway between those of the table, and halfway between these,
+// wherever a mixture would miss the colour. Each is told by its own place alone: images get the same bytes in
+// whatever order they come, and pass smoothly from cell to cell.
 class GrowingTable {
  public:
   using Curves = std::span<const std::uint8_t* const>;
@@ -36,8 +36,8 @@ class GrowingTable {
   // The curves go before and behind it, as md_tetrab_LUT takes them.
   GrowingTable(const TProcLinkPar& par, const TableLayout& layout,
                std::shared_ptr<const LinkPipeline> pipeline, Curves in, Curves out);
-  // Of a table that has all its points, as Complete gives them.
-  GrowingTable(md_tetrab table, const FineCells& fine, Curves in, Curves out);
+  // Of a table that has all its points, and those of the cells that need their own.
+  GrowingTable(md_tetrab table, FineCells fine, Curves in, Curves out);
   ~GrowingTable();
 
   // With hints, one byte for each pixel, only pixels whose hint is above the tolerance are written. False
@@ -49,7 +49,7 @@ class GrowingTable {
   // What images have needed so far, for another program; nothing where that is hardly more than before.
   std::optional<std::string> TellGrowth() const;
   // Before the first image. False, with nothing taken, for anything else.
-  bool Take(std::string growth) const;
+  bool Take(std::string_view growth) const;
   // As LinkConverter has them.
   void GoOnWith(const KeptTables& kept) const;
   void Keep() const;
@@ -59,36 +59,35 @@ class GrowingTable {
 
  private:
   static constexpr int kMostInputs = FineCells::kMostInputs;
-  static constexpr std::size_t kChunk = 1024;
+  static constexpr std::size_t kChunk = 4096;
+  static constexpr int kPointsOfPart = 3;  // on each input
 
   // Parts are half as wide as cells on each input. They have the numbers of cells in a table of them.
-  enum class Part : std::uint8_t { unknown, asTable, halved, quartered };
   struct Parts;
   class Maker;
-  struct Chunk;
+  struct Pixels;
 
   GrowingTable(md_tetrab table, Curves in, Curves out, std::optional<SourceOfTable> source,
-               std::shared_ptr<const LinkPipeline> pipeline);
+               std::shared_ptr<const LinkPipeline> pipeline, FineCells fine);
 
   bool IsPart(std::uint32_t number) const;
-  // Those of the table and the halved ones that images need for parts of these states.
-  struct PointsOfParts {
-    std::vector<std::size_t> points{}, halved{};
-  };
-  PointsOfParts FindPoints(std::span<const std::uint32_t> parts, std::span<const Part> states) const;
+  // Those of the table around parts.
+  std::vector<std::size_t> FindPoints(std::span<const std::uint32_t> parts) const;
 
   std::unique_lock<std::mutex> TakeTurn() const;
-  bool MakeMissing(const Chunk& chunk, const LinkPixels& pixels, const std::uint8_t* hints,
-                   double tolerance) const;
+  bool MakeMissing(Pixels& pixels, const std::stop_token& end) const;
   bool Make(std::uint32_t part, Maker& maker) const;
-  void FindState(std::uint32_t part) const;
   bool MakeHalved(std::uint32_t part, Maker& maker) const;
+  // Of a table without a press. Nothing for one that is as the table.
+  std::vector<std::uint8_t> FindFinePoints(std::uint32_t part) const;
+  bool HasMixedCorners(std::uint32_t part, std::span<const std::uint8_t> points) const;
   bool IsMixed(std::uint32_t part) const;
   bool IsMixture(std::size_t halved) const;
-  void FindFine(Chunk& chunk, const LinkPixels& pixels, const std::uint8_t* hints, double tolerance) const;
-  void PrintHalved(const Chunk& chunk, const LinkPixels& pixels) const;
-  void PrintQuartered(const Chunk& chunk, const LinkPixels& pixels) const;
-  std::size_t CountBytesOfPart() const;  // that is quartered
+  // Of a part with its own points.
+  bool AreMixturesOfCorners(std::uint32_t part, const std::uint8_t* points) const;
+  // The first ones.
+  void PrintByParts(Pixels& pixels, std::size_t count, const LinkPixels& page) const;
+  std::size_t CountBytesOfPart() const;  // that has its own points
   std::size_t FindFirstPart(std::uint32_t cell) const;
   // The points around a place halfway between them.
   std::pair<std::size_t, std::size_t> FindEnds(std::size_t halved) const;
@@ -98,16 +97,15 @@ class GrowingTable {
 
   const int inputs_, outputs_;
   mutable md_tetrab table_, halved_;
-  std::vector<ByteCurve> out_{};
   // From its first point on.
   std::vector<std::size_t> cornersOfPart_;
-  std::vector<std::array<std::uint32_t, 256>> partOf_{};  // what each byte adds to the number of a part
   const std::unique_ptr<Parts> parts_;
 
   // None of these for a table that has all its points.
   const std::optional<SourceOfTable> source_;
   const std::shared_ptr<const LinkPipeline> pipeline_;
   std::unique_ptr<PointsOnDemand> points_{}, halvedPoints_{};
+  const FineCells fine_;  // and only that has these
   mutable Spares<Maker> makers_;
   mutable std::atomic<std::size_t> made_ = 0;  // parts
   mutable std::size_t told_ = 0;

@@ -74,8 +74,8 @@ std::optional<bool> LinkPress::Correct(std::span<const double> source, double mo
   // Up to four inks change steadily, and those of a profile's table. Else a single colour may get others than
   // its neighbours.
   const bool isSteady = Inks() <= kFewInks || (processes_.GetPar().useB2A && destination_.IsICCProc());
+  if (Distance(expected, colour.printed) <= mostOff) return false;
   if (!isSteady) {
-    if (Distance(expected, colour.printed) <= mostOff) return false;
     std::vector<std::uint8_t> changed(point, point + Inks());
     if (!ChangeInks(expected, changed.data(), Change::held) || !Print(changed.data(), printed))
       return std::nullopt;

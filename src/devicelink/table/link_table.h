@@ -1,13 +1,14 @@
 #pragma once
 
+#include <functional>
 #include <iosfwd>
 #include <memory>
-#include <optional>
+#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "devicelink/table/fine_table.h"
+#include "devicelink/table/growing_table.h"
 #include "devicelink/table/table_sampling.h"
 
 // The table of a link between processes of up to four inks. Bytes of ink are 0 for none and 255 for solid
@@ -21,19 +22,34 @@ class LinkTable : public LinkConverter {
     // Black that goes to black alone, past the table, through its curves. -1 when it is an ink as the others.
     int sourceBlack = -1, black = -1;
     FineCells fine{};
-
-    bool IsTableAlone() const { return black < 0 && fine.cells.empty(); }
   };
   LinkTable(Content content, const LinkEncoding& encoding);
+  // It grows with the images. What a file holds is made when somebody wants it.
+  using MakeContent = std::function<std::unique_ptr<const Content>()>;
+  LinkTable(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline, const TableLayout& layout,
+            MakeContent make);
 
-  const Content& GetContent() const { return content_; }
+  // Null when it cannot be made.
+  const Content* GetContent() const;
+  int CountInputs() const { return inputs_; }
+  // Null where images need more.
+  const md_tetrab* GetTableAlone() const {
+    return growing_ || content_->black >= 0 ? nullptr : &content_->table;
+  }
+
+  bool Prepare() const override { return !makeContent_ || growing_->Begin(); }
+  void GoOnWith(const KeptTables& kept) const override;
+  void Keep() const override;
   int Convert(const LinkPixels& pixels) const override;
 
  private:
   void ConvertWithBlackApart(const LinkPixels& pixels) const;
 
-  Content content_;
-  std::optional<FineTable> fine_{};  // in place of a table that needs them
+  const int inputs_;
+  const MakeContent makeContent_{};
+  mutable std::once_flag isContentMade_{};
+  mutable std::unique_ptr<const Content> content_{};
+  std::unique_ptr<const GrowingTable> growing_{};  // in place of the content's table
   ByteCurve blackCurve_{};
 };
 

@@ -397,8 +397,8 @@ struct ManyInkConverter::Curves {
 };
 
 ManyInkConverter::ManyInkConverter(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline,
-                                   const TableLayout& layout)
-    : ManyInkConverter(par, nullptr, {}, {}, {}) {
+                                   const TableLayout& layout, std::optional<FirstFour> firstFour)
+    : ManyInkConverter(par, nullptr, std::move(firstFour), {}, {}) {
   const Curves curves(*this, layout.inputs.empty() ? par.source->GetNrInks() : CountInputs(layout.inputs));
   growing_ = std::make_shared<const GrowingTable>(par, layout, std::move(pipeline), curves.in, curves.out);
 }
@@ -421,14 +421,17 @@ ManyInkConverter::Table ManyInkConverter::MakeTable(const ManyInkTables& tables)
   const md_tetrab& first = tables.all.front();
   const Curves curves(*this, first.inputs);
   const auto &in = curves.in, &out = curves.out;
-  if (!tables.fine.cells.empty() && GrowingTable::Suits(first.inputs, first.outputs, first.points))
+  if (!tables.fine.cells.empty())
     return TableOf(std::make_shared<const GrowingTable>(first, tables.fine, in, out));
-  if (tables.groups.empty())
-    return [table = std::make_shared<const FineTable>(first, tables.fine, in, out)](
-               const LinkPixels& pixels, const std::uint8_t* hints, double tolerance) {
-      table->Convert(pixels, hints, tolerance);
+  if (tables.groups.empty()) {
+    const auto table = std::make_shared<md_tetrab>(first);
+    md_tetrab_LUT(*table, in, out);
+    return [table](const LinkPixels& pixels, const std::uint8_t* hints, double tolerance) {
+      md_tetrab_interp(*table, pixels.in.data(), pixels.inStep, pixels.out.data(), pixels.outStep,
+                       pixels.count, hints, tolerance);
       return true;
     };
+  }
   const auto table = std::make_shared<JoinedTable>(tables, black_, besideBlack_, inks_, reduction_, in, out);
   if (!table->IsThere()) return nullptr;
   return [table](const LinkPixels& pixels, const std::uint8_t* hints, double tolerance) {
@@ -440,15 +443,19 @@ ManyInkConverter::Table ManyInkConverter::MakeTable(const ManyInkTables& tables)
 bool ManyInkConverter::Prepare() const {
   std::call_once(isPrepared_, [this] {
     if (makeImages_) images_ = makeImages_();
-    if (growing_ && growing_->Begin()) table_ = TableOf(growing_);
-    if (images_ || growing_ || !GetTables()) return;
-    table_ = MakeTable(*GetTables());
+    if (images_) return;
+    if (growing_)
+      table_ = growing_->Begin() ? TableOf(growing_) : nullptr;
+    else if (GetTables())
+      table_ = MakeTable(*GetTables());
     if (firstFour_) tableOfFirstFour_ = MakeTable(firstFour_->tables);
   });
   return images_ || (table_ && (!firstFour_ || tableOfFirstFour_));
 }
 
-void ManyInkConverter::GoOnWith(const KeptTables& kept) const { growing_->GoOnWith(kept); }
+void ManyInkConverter::GoOnWith(const KeptTables& kept) const {
+  if (growing_) growing_->GoOnWith(kept);
+}
 
 void ManyInkConverter::Keep() const {
   if (growing_) growing_->Keep();

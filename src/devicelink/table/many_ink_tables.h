@@ -8,7 +8,6 @@
 #include "devicelink/black/inks_beside_black.h"
 #include "devicelink/limits/ink_reduction.h"
 #include "devicelink/link_pixels.h"
-#include "devicelink/table/fine_table.h"
 #include "devicelink/table/growing_table.h"
 #include "devicelink/table/table_sampling.h"
 #include "devicelink/tproc_link_par.h"
@@ -47,7 +46,7 @@ class ManyInkConverter : public LinkConverter {
 
   // With a table that grows with the images.
   ManyInkConverter(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline,
-                   const TableLayout& layout);
+                   const TableLayout& layout, std::optional<FirstFour> firstFour = {});
 
   // Null when they cannot be made.
   const ManyInkTables* GetTables() const;

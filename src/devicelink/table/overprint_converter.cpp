@@ -166,27 +166,25 @@ OverprintConverter::Converter OverprintConverter::MakeTable(std::span<const int>
   std::vector<int> inputs(inks_, kHeldAtNoInk);
   for (std::size_t i = 0; i < inks.size(); ++i) inputs[inks[i]] = static_cast<int>(i);
   const int points = GetTablePoints(par_, static_cast<int>(inks.size()));
-  if (!pipelines_.firstFour && GrowingTable::Suits(static_cast<int>(inks.size()), printedInks_, points)) {
-    auto converter = std::make_unique<const ManyInkConverter>(
-        par_, pipelines_.all, TableLayout{.points = points, .inputs = inputs});
-    return converter->Prepare() ? std::move(converter) : nullptr;
-  }
   const auto make = [&](const Pipeline& pipeline, bool hasQuality) {
     ManyInkTables tables;
     const TableLayout layout{.points = points, .inputs = inputs, .hasQuality = hasQuality};
     const auto table = SampleTable(*par_.source, *par_.destination, layout, TableColours(pipeline), progress);
-    auto fine = table ? FineCells::Find(*table, layout, *pipeline, progress) : std::nullopt;
-    if (!fine) return tables;
-    tables.all.push_back(std::move(*table));
-    tables.fine = std::move(*fine);
+    if (table) tables.all.push_back(std::move(*table));
     return tables;
   };
-  ManyInkTables all = make(pipelines_.all, false);
   std::optional<ManyInkConverter::FirstFour> firstFour;
   if (pipelines_.firstFour) firstFour = {make(pipelines_.firstFour, true), par_.tolerance};
-  if (all.all.empty() || (firstFour && firstFour->tables.all.empty())) return nullptr;
-  auto converter = std::make_unique<const ManyInkConverter>(std::move(all), par_, std::move(firstFour));
-  return converter->Prepare() ? std::move(converter) : nullptr;
+  if (firstFour && firstFour->tables.all.empty()) return nullptr;
+  std::unique_ptr<const ManyInkConverter> converter;
+  if (GrowingTable::Suits(static_cast<int>(inks.size()), printedInks_, points)) {
+    if (!progress.Advance(0)) return nullptr;
+    converter = std::make_unique<const ManyInkConverter>(
+        par_, pipelines_.all, TableLayout{.points = points, .inputs = inputs}, std::move(firstFour));
+  } else if (ManyInkTables all = make(pipelines_.all, false); !all.all.empty()) {
+    converter = std::make_unique<const ManyInkConverter>(std::move(all), par_, std::move(firstFour));
+  }
+  return converter && converter->Prepare() ? std::move(converter) : nullptr;
 }
 
 const md_tetrab* OverprintConverter::GetPair(int first, int second, const DoMeet& doMeet,

@@ -70,11 +70,13 @@ int TProcLinkMc::GetTableResolution() const {
 }
 
 // Images from more inks ask the press for what they meet.
-bool TProcLinkMc::CanKeepTables() const { return GetProcLinkPar().source->GetNrInks() <= kFewInks; }
+bool TProcLinkMc::CanKeepTables() { return GetProcLinkPar().source->GetNrInks() <= kFewInks; }
 
-bool TProcLinkMc::GrowsWithImages() const {
+bool TProcLinkMc::GrowsWithImages() { return !GetProcLinkPar().PrefersFirstFour() && HasGrowingTable(); }
+
+bool TProcLinkMc::HasGrowingTable() const {
   const TProcLinkPar& par = GetProcLinkPar();
-  return !par.PrefersFirstFour() && !par.destination->IsPseudoProc() &&
+  return !par.destination->IsPseudoProc() &&
          GrowingTable::Suits(par.source->GetNrInks(), par.destination->GetNrInks(), GetTableResolution());
 }
 
@@ -96,9 +98,9 @@ std::shared_ptr<const LinkConverter> TProcLinkMc::ComputeTables() {
     };
     return std::make_shared<ManyInkConverter>(make, par, [images = std::move(images)] { return images; });
   }
-  if (pipeline && GrowsWithImages()) {
+  if (pipeline && HasGrowingTable()) {
     const TableLayout layout{.points = GetTableResolution(), .scale = GetInputScale(par)};
-    return std::make_shared<ManyInkConverter>(par, pipeline, layout);
+    return std::make_shared<ManyInkConverter>(par, pipeline, layout, std::move(firstFour));
   }
   auto tables = pipeline ? MakeTables(TableColours(pipeline), pipeline) : nullptr;
   if (!tables) return nullptr;
@@ -133,11 +135,6 @@ std::unique_ptr<ManyInkTables> TProcLinkMc::MakeTables(const TableColours& colou
     auto table = SampleTable(*par.source, *par.destination, ofAll, colours, progress);
     if (!table) return nullptr;
     made->all.push_back(std::move(*table));
-    if (pipeline && groups.empty()) {
-      auto fine = FineCells::Find(made->all.front(), ofAll, *pipeline, progress);
-      if (!fine) return nullptr;
-      made->fine = std::move(*fine);
-    }
   }
   for (const auto& group : groups) {
     auto table = SampleTable(*par.source, *par.destination, ofGroup(group), colours, progress);

@@ -30,8 +30,8 @@ class TProcLinkMc : public TProcLink {
   Section GetSection() const override { return {"mcdl", "@ENDPROCLINKPLFIELD"}; }
   bool WriteTables(std::ostream& out, const LinkConverter& tables, StreamFor purpose) override;
   std::shared_ptr<const LinkConverter> ReadTables(std::istream& in) override;
-  bool CanKeepTables() const override;
-  bool GrowsWithImages() const override;
+  bool CanKeepTables() override;
+  bool GrowsWithImages() override;
 
  private:
   enum class Output { inks, inksAndQuality };
@@ -39,6 +39,8 @@ class TProcLinkMc : public TProcLink {
   std::unique_ptr<ManyInkTables> MakeTables(const TableColours& colours,
                                             std::shared_ptr<const LinkPipeline> pipeline,
                                             Output output = Output::inks);
+
+  bool HasGrowingTable() const;
 
   const std::string* FindPrivateTag(std::string_view name) const;
 

@@ -8,6 +8,7 @@
 #include <numeric>
 
 #include "devicelink/limits/color_cleaner.h"
+#include "devicelink/table/link_press.h"
 #include "devicelink/table/table_resolution.h"
 #include "platform/text/words.h"
 
@@ -67,10 +68,49 @@ bool TProcLinkPl::MayPassBlack() const {
   return par.KeepsBlackApart() && par.source->GetNrInks() == 4;
 }
 
+TableLayout TProcLinkPl::GetLayout() const {
+  const TProcLinkPar& par = GetProcLinkPar();
+  return {.points = GetTablePoints(par, par.source->GetNrInks()), .scale = GetInputScale(par)};
+}
+
+bool TProcLinkPl::GrowsWithImages() {
+  const TProcLinkPar& par = GetProcLinkPar();
+  if (par.isUserDefined || par.destination->IsPseudoProc() ||
+      !GrowingTable::Suits(par.source->GetNrInks(), par.destination->GetNrInks(), GetLayout().points))
+    return false;
+  const auto pipeline = MayPassBlack() ? GetPipeline() : nullptr;
+  return !MayPassBlack() || (pipeline && PassesBlack(TableColours(pipeline)) == false);
+}
+
+std::optional<bool> TProcLinkPl::PassesBlack(const TableColours& colours) const {
+  if (!MayPassBlack()) return false;
+  const auto coarse = Sample({.points = 3}, colours, {});
+  if (!coarse) return std::nullopt;
+  const TProcLinkPar& par = GetProcLinkPar();
+  return IsBlackApart(*coarse, par.source->GetKInk(), par.destination->GetKInk());
+}
+
+std::shared_ptr<const LinkConverter> TProcLinkPl::MakeGrowingTable(
+    std::shared_ptr<const LinkPipeline> pipeline, std::unique_ptr<const LinkTable::Content> ofFile) {
+  const TProcLinkPar& par = GetProcLinkPar();
+  const auto held = std::make_shared<std::unique_ptr<const LinkTable::Content>>(std::move(ofFile));
+  return std::make_shared<LinkTable>(
+      par, pipeline, GetLayout(), [=]() -> std::unique_ptr<const LinkTable::Content> {
+        if (*held) return std::move(*held);
+        return std::make_shared<TProcLinkPl>(par)->MakeContent(TableColours(pipeline));
+      });
+}
+
 std::shared_ptr<const LinkConverter> TProcLinkPl::ComputeTables() {
+  if (GrowsWithImages()) {
+    auto pipeline = GetPipelineForKnown();
+    // The host hears of the work, though hardly any is left for now.
+    const bool goesOn = pipeline && MakeProgress(GetLayout()).Advance(0);
+    return goesOn ? MakeGrowingTable(std::move(pipeline)) : nullptr;
+  }
   const auto pipeline = GetPipeline();
   if (!pipeline) return nullptr;
-  const auto content = MakeContent(TableColours(pipeline), pipeline.get());
+  const auto content = MakeContent(TableColours(pipeline));
   if (!content) return nullptr;
   return std::make_shared<LinkTable>(std::move(*content), GetProcLinkPar().encoding);
 }
@@ -85,26 +125,16 @@ std::unique_ptr<md_tetrab> TProcLinkPl::Sample(const TableLayout& layout, const 
   return SampleTable(*par.source, *par.destination, layout, colours, progress);
 }
 
-std::unique_ptr<LinkTable::Content> TProcLinkPl::MakeContent(const TableColours& colours,
-                                                             const LinkPipeline* pipeline) {
+std::unique_ptr<LinkTable::Content> TProcLinkPl::MakeContent(const TableColours& colours) {
   const TProcLinkPar& par = GetProcLinkPar();
-  const int inks = par.source->GetNrInks();
-  if (MayPassBlack()) {
-    const auto coarse = Sample({.points = 3}, colours, {});
-    if (!coarse) return nullptr;
-    if (IsBlackApart(*coarse, par.source->GetKInk(), par.destination->GetKInk()))
-      return MakeContentWithBlackApart(colours);
-  }
-  const TableLayout layout{.points = GetTablePoints(par, inks), .scale = GetInputScale(par)};
-  TableProgress progress = MakeProgress(layout);
-  auto table = SampleTable(*par.source, *par.destination, layout, colours, progress);
+  const auto passesBlack = PassesBlack(colours);
+  if (!passesBlack) return nullptr;
+  if (*passesBlack) return MakeContentWithBlackApart(colours);
+  const TableLayout layout = GetLayout();
+  auto table = Sample(layout, colours, MakeProgress(layout));
   if (!table) return nullptr;
-  auto fine = pipeline ? FineCells::Find(*table, layout, *pipeline, progress) : FineCells();
-  if (!fine) return nullptr;
-  return std::make_unique<LinkTable::Content>(
-      LinkTable::Content{.table = std::move(*table),
-                         .sourceCurves = MakeInputCurves(*par.source, layout.scale),
-                         .fine = std::move(*fine)});
+  return std::make_unique<LinkTable::Content>(LinkTable::Content{
+      .table = std::move(*table), .sourceCurves = MakeInputCurves(*par.source, layout.scale)});
 }
 
 std::unique_ptr<LinkTable::Content> TProcLinkPl::MakeContentWithBlackApart(const TableColours& colours) {
@@ -130,9 +160,10 @@ std::unique_ptr<LinkTable::Content> TProcLinkPl::MakeContentWithBlackApart(const
 }
 
 bool TProcLinkPl::WriteTables(std::ostream& out, const LinkConverter& tables, StreamFor purpose) {
-  const auto& content = dynamic_cast<const LinkTable&>(tables).GetContent();
+  const LinkTable::Content* const content = dynamic_cast<const LinkTable&>(tables).GetContent();
+  if (!content) return false;
   const TProcLinkPar& par = GetProcLinkPar();
-  WriteLinkTable(out, content,
+  WriteLinkTable(out, *content,
                  purpose == StreamFor::Storage
                      ? LinkTableNames{par.name, time_get_date(), par.source.get(), par.destination.get()}
                      : LinkTableNames());
@@ -143,5 +174,34 @@ std::shared_ptr<const LinkConverter> TProcLinkPl::ReadTables(std::istream& in) {
   const std::string file(std::istreambuf_iterator<char>(in), {});
   const TProcLinkPar& par = GetProcLinkPar();
   auto content = ReadLinkTable(file, par.source->GetNrInks(), par.destination->GetNrInks());
-  return content ? std::make_shared<LinkTable>(std::move(*content), par.encoding) : nullptr;
+  if (!content) return nullptr;
+  if (auto pipeline = FindPressOf(*content)) return MakeGrowingTable(std::move(pipeline), std::move(content));
+  return std::make_shared<LinkTable>(std::move(*content), par.encoding);
+}
+
+// What older programs have made, or a function, stays as it is.
+std::shared_ptr<const LinkPipeline> TProcLinkPl::FindPressOf(const LinkTable::Content& content) {
+  const TProcLinkPar& par = GetProcLinkPar();
+  const TableLayout layout = GetLayout();
+  const md_tetrab& table = content.table;
+  if (GetStored().sources.empty() || !GrowsWithImages() || table.points != layout.points ||
+      content.black >= 0)
+    return nullptr;
+  auto pipeline = GetPipeline();
+  if (!pipeline) return nullptr;
+  constexpr int kAsked = 50;
+  const SourceOfTable source(*par.source, layout);
+  LinkPress press(*pipeline);
+  std::vector<double> bytes(table.inputs), device(source.CountInks());
+  std::vector<std::uint8_t> inks(press.Inks());
+  const int vertices = static_cast<int>(md_tetrab_get_nrpoints(table));
+  for (int vertex = 0; vertex < vertices; vertex += vertices / kAsked) {
+    std::ranges::transform(IndexOfVertex(table, vertex), bytes.begin(),
+                           [&](int point) { return ByteOfPoint(point, table.points); });
+    source.Find(bytes, device);
+    if (!press.FindInks(device, inks.data()) ||
+        !std::equal(inks.begin(), inks.end(), &table.vertices[vertex * inks.size()]))
+      return nullptr;
+  }
+  return pipeline;
 }

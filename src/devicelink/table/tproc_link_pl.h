@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <span>
 
 #include "devicelink/table/link_table.h"
@@ -29,13 +30,21 @@ class TProcLinkPl : public TProcLink {
   Section GetSection() const override { return {"classicpl", "@ENDPROCLINKPLFIELD"}; }
   bool WriteTables(std::ostream& out, const LinkConverter& tables, StreamFor purpose) override;
   std::shared_ptr<const LinkConverter> ReadTables(std::istream& in) override;
-  bool CanKeepTables() const override { return true; }
+  bool CanKeepTables() override { return true; }
+  bool GrowsWithImages() override;
 
  private:
   bool MayPassBlack() const;
-  // Null when a colour fails or the callback stops the work. A pipeline tells where a table needs fine cells.
-  std::unique_ptr<LinkTable::Content> MakeContent(const TableColours& colours,
-                                                  const LinkPipeline* pipeline = nullptr);
+  // Whether it does. Nothing when a colour fails.
+  std::optional<bool> PassesBlack(const TableColours& colours) const;
+  TableLayout GetLayout() const;
+  std::shared_ptr<const LinkConverter> MakeGrowingTable(
+      std::shared_ptr<const LinkPipeline> pipeline,
+      std::unique_ptr<const LinkTable::Content> ofFile = nullptr);
+  // That of a table from a file, where it still prints the points there.
+  std::shared_ptr<const LinkPipeline> FindPressOf(const LinkTable::Content& content);
+  // Null when a colour fails or the callback stops the work.
+  std::unique_ptr<LinkTable::Content> MakeContent(const TableColours& colours);
   std::unique_ptr<LinkTable::Content> MakeContentWithBlackApart(const TableColours& colours);
   TableProgress MakeProgress(const TableLayout& layout);
   std::unique_ptr<md_tetrab> Sample(const TableLayout& layout, const TableColours& colours,

@@ -31,10 +31,9 @@ std::vector<std::uint8_t> ListColours(const UnifiedGrid& grid, const std::vector
 
 }  // namespace
 
-std::unique_ptr<const FineTable> MakeProcessTable(const UnifiedGrid& grid, std::size_t printedInks,
+std::unique_ptr<const md_tetrab> MakeProcessTable(const UnifiedGrid& grid, std::size_t printedInks,
                                                   int points, const PrintColours& print,
-                                                  const FindFineCells& findFine, const LinkEncoding& encoding,
-                                                  const std::stop_token& end) {
+                                                  const LinkEncoding& encoding) {
   const auto inks = static_cast<std::ptrdiff_t>(grid.inksAhead);
   std::vector<Gradations> levels(grid.gradations.begin(), grid.gradations.begin() + inks);
   if (points > 0) std::ranges::fill(levels, SpreadEvenly(points));
@@ -58,14 +57,9 @@ std::unique_ptr<const FineTable> MakeProcessTable(const UnifiedGrid& grid, std::
   };
   if (TQor::ParallelFor(fill, (vertices + kAtOnce - 1) / kAtOnce, 1) != 0) return nullptr;
 
-  if (levels == std::vector(inks, SpreadEvenly(table->points))) levels.clear();
-  TableLayout layout{.points = table->points};
-  layout.inputs.assign(grid.channels.size(), kHeldAtNoInk);
-  layout.levels = levels;
-  for (int ink = 0; ink < inks; ++ink) layout.inputs[grid.channels[ink]] = ink;
-  const auto fine = findFine ? findFine(*table, layout, end) : FineCells();
-  if (!fine) return nullptr;
   const EncodingCurves caller(encoding);
-  return std::make_unique<const FineTable>(std::move(*table), *fine, std::vector(inks, caller.in.data()),
-                                           std::vector(printedInks, caller.out.data()), levels);
+  md_tetrab_LUT(*table, std::vector(inks, caller.in.data()), std::vector(printedInks, caller.out.data()));
+  for (int ink = 0; ink < inks && levels != std::vector(inks, SpreadEvenly(table->points)); ++ink)
+    md_tetrab_place_points(*table, ink, levels[ink], caller.in.data());
+  return table;
 }

@@ -133,14 +133,14 @@ std::function<std::shared_ptr<const LabToProcTable>()> TProcLinkUnified::TakeLab
 }
 
 // Else they ask the press while they convert, or a profile's table, which is as fast as reading their own.
-bool TProcLinkUnified::CanKeepTables() const {
+bool TProcLinkUnified::CanKeepTables() {
   const TProcLinkPar& par = GetProcLinkPar();
   if (GrowsWithImages()) return true;
   return !function_ && !par.isUserDefined && !IsPressOfManyInks(par) && !FineCells::AreUsual(par) &&
          !par.UsesTableOfProfile();
 }
 
-bool TProcLinkUnified::GrowsWithImages() const { return HasGrowingTable(MakeGrid()); }
+bool TProcLinkUnified::GrowsWithImages() { return HasGrowingTable(MakeGrid()); }
 
 std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
   auto tables = MakeTables(MakeGrid(), nullptr);
@@ -150,24 +150,26 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
     constexpr int kTotal = 100;
     return !GetProgress() || GetProgress()(nullptr, kTotal, static_cast<int>(kTotal * done / all)) == 0;
   };
-  const bool isAskedLater = function_ || HasGrowingTable(tables->GetGrid());
-  return (isAskedLater || tables->GetPoints().CalculateAhead(advance)) && Finish(*tables) ? tables : nullptr;
+  const bool grows = HasGrowingTable(tables->GetGrid()), isAskedLater = function_ || grows;
+  return (isAskedLater || tables->GetPoints().CalculateAhead(advance)) && Finish(*tables, grows) ? tables
+                                                                                                 : nullptr;
 }
 
-// Whether images have the process inks converted by a table that asks the press where pixels lie.
+// Whether images have the process inks converted by a table that asks the press where pixels lie. Where a few
+// inks are told by Lab, the table from there is made ahead, and tells them too.
 bool TProcLinkUnified::HasGrowingTable(const UnifiedGrid& grid) const {
   const TProcLinkPar& par = GetProcLinkPar();
   const int inks = static_cast<int>(grid.inksAhead);
-  return !par.isUserDefined && FineCells::AreUsual(par) &&
+  return !par.isUserDefined && (FineCells::AreUsual(par) || !HasLab()) &&
          GrowingTable::Suits(inks, par.destination->GetNrInks(), GetTablePoints(par, inks));
 }
 
-bool TProcLinkUnified::Finish(UnifiedTables& tables) {
+bool TProcLinkUnified::Finish(UnifiedTables& tables, bool hasGrowingTable) {
   if (!AddCorrections(tables)) return false;
   const TProcLinkPar& par = GetProcLinkPar();
   const auto inks = tables.GetGrid().inksAhead;
   if (par.isUserDefined || inks == 0 || inks > kMostInksOfProcessTable) return true;
-  if (HasGrowingTable(tables.GetGrid())) {
+  if (hasGrowingTable) {
     auto pipeline = GetPipelineForKnown();
     if (!pipeline) return false;
     TableLayout layout{.points = GetTablePoints(par, static_cast<int>(inks))};
@@ -180,20 +182,11 @@ bool TProcLinkUnified::Finish(UnifiedTables& tables) {
         std::vector(par.destination->GetNrInks(), encoding.out.data())));
     return true;
   }
-  FindFineCells findFine;
-  if (FineCells::AreUsual(par)) {
-    const auto pipeline = GetPipeline();
-    if (!pipeline) return false;
-    findFine = [pipeline](const md_tetrab& table, const TableLayout& layout, const std::stop_token& end) {
-      TableProgress progress(end);
-      return FineCells::Find(table, layout, *pipeline, progress);
-    };
-  }
   // Many inks bend between points. More of these cost little where a table of Labs tells them.
   constexpr int kPointsToManyInks = 22;
   int points = GetTablePoints(par, static_cast<int>(inks));
-  if (findFine) points = std::max(points, kPointsToManyInks);
-  tables.UseProcessTable(points, std::move(findFine));
+  if (FineCells::AreUsual(par)) points = std::max(points, kPointsToManyInks);
+  tables.UseProcessTable(points);
   return true;
 }
 

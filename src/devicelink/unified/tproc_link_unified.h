@@ -43,8 +43,8 @@ class TProcLinkUnified : public TProcLink {
   // tproc_link_unified_file.cpp
   bool WriteTables(std::ostream& out, const LinkConverter& converter, StreamFor purpose) override;
   std::shared_ptr<const LinkConverter> ReadTables(std::istream& in) override;
-  bool CanKeepTables() const override;
-  bool GrowsWithImages() const override;
+  bool CanKeepTables() override;
+  bool GrowsWithImages() override;
 
  private:
   // Whether points hold Lab. They hold inks for colours of which a Lab doesn't tell enough, too.
@@ -56,7 +56,7 @@ class TProcLinkUnified : public TProcLink {
   std::shared_ptr<UnifiedTables> MakeTables(UnifiedGrid grid, std::shared_ptr<LabToProcTable> ofFile);
 
   // The last steps, for tables of images.
-  bool Finish(UnifiedTables& tables);
+  bool Finish(UnifiedTables& tables, bool hasGrowingTable);
   bool HasGrowingTable(const UnifiedGrid& grid) const;
 
   // Makes it where there is none. Null when a process cannot convert or the callback stops the work.

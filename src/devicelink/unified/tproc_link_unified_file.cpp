@@ -146,5 +146,7 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ReadTables(std::istream& 
   });
   if (end != BlockEnd::closed || !in || isLab != (labToProc != nullptr)) return nullptr;
   auto tables = MakeTables(std::move(grid), std::move(labToProc));
-  return tables && tables->GetPoints().SetValuesAhead(values) && Finish(*tables) ? tables : nullptr;
+  // What older programs have made, or a function, stays as it is.
+  const bool grows = !GetStored().sources.empty() && tables && HasGrowingTable(tables->GetGrid());
+  return tables && tables->GetPoints().SetValuesAhead(values) && Finish(*tables, grows) ? tables : nullptr;
 }

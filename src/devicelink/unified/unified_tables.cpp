@@ -411,8 +411,7 @@ std::optional<std::vector<float>> UnifiedTables::ConvertAmounts(std::span<const 
 
 // ---- pixels without spot inks ----
 
-void UnifiedTables::UseProcessTable(int points, FindFineCells findFine) {
-  findFine_ = std::move(findFine);
+void UnifiedTables::UseProcessTable(int points) {
   pointsOfProcess_ = settings_.labToProc ? points : 0;
   usesProcessTable_ = MayUseProcessTable();
 }
@@ -425,7 +424,7 @@ void UnifiedTables::UseProcessTable(std::unique_ptr<const GrowingTable> table) {
 bool UnifiedTables::Prepare() const { return !growingTable_ || growingTable_->Begin(); }
 
 void UnifiedTables::GoOnWith(const KeptTables& kept) const {
-  if (usesProcessTable_) growingTable_->GoOnWith(kept);
+  if (usesProcessTable_ && growingTable_) growingTable_->GoOnWith(kept);
 }
 
 void UnifiedTables::Keep() const {
@@ -438,11 +437,10 @@ bool UnifiedTables::MayUseProcessTable() const {
          std::ranges::none_of(process, [&](int ink) { return solids_.Changes(ink); });
 }
 
-const FineTable* UnifiedTables::GetProcessTable(const std::stop_token& end) const {
+const md_tetrab* UnifiedTables::GetProcessTable(const std::stop_token& end) const {
   const auto* const table = processTable_.Get(end, [&] {
     const auto print = [this](std::span<const std::uint8_t> colours) { return ConvertAmounts(colours); };
-    return MakeProcessTable(grid_, settings_.outputs, pointsOfProcess_, print, findFine_, settings_.encoding,
-                            end);
+    return MakeProcessTable(grid_, settings_.outputs, pointsOfProcess_, print, settings_.encoding);
   });
   return table ? table->get() : nullptr;
 }
@@ -563,8 +561,10 @@ bool UnifiedTables::PrintProcess(const LinkPixels& pixels, const std::uint8_t* h
   LinkPixels process = pixels;
   process.in = std::span(inks).first(grid_.inksAhead);
   if (growingTable_) return growingTable_->Convert(process, hints);
-  const FineTable* const table = GetProcessTable(pixels.GetEnd());
-  if (table) table->Convert(process, hints);
+  const md_tetrab* const table = GetProcessTable(pixels.GetEnd());
+  if (table)
+    md_tetrab_interp(*table, process.in.data(), process.inStep, process.out.data(), process.outStep,
+                     process.count, hints);
   return table != nullptr;
 }
 

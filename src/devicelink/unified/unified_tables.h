@@ -81,7 +81,7 @@ class UnifiedTables : public LinkConverter {
   // Images print process inks alone by a table, which is made with the first pixel that has no spot ink.
   // Nothing happens where that table could not tell enough. Between Labs there is more to know than their
   // grid holds: then it has so many points on each ink.
-  void UseProcessTable(int points, FindFineCells findFine);
+  void UseProcessTable(int points);
   // By one that grows with the images.
   void UseProcessTable(std::unique_ptr<const GrowingTable> table);
 
@@ -115,7 +115,7 @@ class UnifiedTables : public LinkConverter {
   // the job ends.
   std::shared_ptr<const InkProducts> GetProducts(std::uint32_t spots, const std::stop_token& end) const;
   bool MayUseProcessTable() const;
-  const FineTable* GetProcessTable(const std::stop_token& end) const;
+  const md_tetrab* GetProcessTable(const std::stop_token& end) const;
   // Where there are hints, only pixels that have one.
   bool PrintProcess(const LinkPixels& pixels, const std::uint8_t* hints = nullptr) const;
   bool HasSpots(const LinkPixels& pixels) const;
@@ -162,10 +162,9 @@ class UnifiedTables : public LinkConverter {
 
   mutable MadeOnce<std::shared_ptr<const LabToProcTable>> labToProc_;
   int pointsOfProcess_ = 0;
-  FindFineCells findFine_;
   bool usesProcessTable_ = false;
   std::unique_ptr<const GrowingTable> growingTable_{};
-  mutable MadeOnce<std::unique_ptr<const FineTable>> processTable_;
+  mutable MadeOnce<std::unique_ptr<const md_tetrab>> processTable_;
 
   using Products = MadeOnce<std::unique_ptr<const InkProducts>>;
   // Not where process inks are too many, or points are no Labs.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -116,9 +117,27 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std
                       const std::uint8_t* hints = nullptr, double tolerance = 0);
 
 // The same from places on the grid, in 255ths of a cell, for colours that bytes are too coarse for. It passes
-// no curves of the inputs, and wants all outputs.
+// no curves of the inputs, and wants all outputs. The vertices can be those of many such tables, one after
+// the other: then each colour has the first byte of its own one.
 void md_tetrab_interp(const md_tetrab& table, const std::uint16_t* const* places, std::uint8_t* const* out,
-                      std::size_t count);
+                      std::size_t count, const std::uint32_t* firstBytes = nullptr);
+
+// Which pixels a table may not print. Parts are half as wide as its cells, on each of up to four inputs, and
+// have the numbers of cells in a table with 2 points - 1 on each. There are up to 128 points.
+struct md_tetrab_parts {
+  // A bit for each part whose pixels aren't told, 32 of them in a number.
+  const std::atomic<std::uint32_t>* passed;
+
+  // The others, in their order: their numbers, their parts, and where they lie on each input, in 255ths of a
+  // cell. There is room for all pixels that are converted at once.
+  std::size_t count = 0;
+  std::uint32_t *pixels, *parts;
+  std::array<std::uint16_t*, 4> places;
+};
+// Where there are hints, only pixels that are written are told.
+void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
+                      std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
+                      const std::uint8_t* hints, double tolerance, md_tetrab_parts& others);
 
 // Takes for each pixel what the pairs of a table of its own have. All of these have as many outputs; those of
 // one input stand beside a second byte of 0.

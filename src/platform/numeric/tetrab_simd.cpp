@@ -2,6 +2,7 @@
 #include <bit>
 #include <cstring>
 #include <functional>
+#include <numeric>
 #include <utility>
 
 #include "platform/numeric/bytes.h"
@@ -35,6 +36,10 @@ struct Block {
   alignas(64) std::uint32_t offsets[9][kBlock];     // of each corner, in bytes from the first vertex
   alignas(64) std::uint32_t shares[9][kBlock];      // of each corner in 255, in both 16-bit halves
   alignas(64) std::uint32_t outputs[16][kBlock];    // of each group of four, one byte for each
+  alignas(64) std::uint32_t parts[kBlock];          // where they are asked for
+  alignas(64) std::uint32_t passed[kBlock];         // what is told of these and their neighbours
+  std::uint32_t others[kBlock + 16];                // pixels whose parts haven't passed
+  alignas(64) std::uint32_t firstBytes[kBlock];     // of the tables of each colour
 };
 
 // In vertices, to the next point on the first input.
@@ -77,7 +82,7 @@ void InterpolatePlainly(const md_tetrab& table, std::size_t count, Block& block)
   };
   for (std::size_t p = 0; p < count; ++p) {
     Side sides[33];
-    const std::uint8_t* corner = table.vertices.data();
+    const std::uint8_t* corner = table.vertices.data() + block.firstBytes[p];
     std::size_t step = table.outputs;
     for (int i = table.inputs - 1; i >= 0; --i, step *= table.points) {
       const unsigned position = block.positions[i][p];
@@ -146,6 +151,21 @@ void Overprint(const md_tetrab_overprint& over, const std::uint8_t* const* in, s
 
 void InterpolatePlaced(const md_tetrab& table, std::size_t count, Block& block) {
   InterpolatePlainly(table, count, block);
+}
+
+std::size_t FindOthers(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
+                       std::size_t count, const std::atomic<std::uint32_t>* passed, Block& block) {
+  LookUpPositions(table, in, step, count, block);
+  std::size_t others = 0;
+  for (std::uint32_t p = 0; p < count; ++p) {
+    std::uint32_t part = 0;
+    for (int i = 0; i < table.inputs; ++i)
+      part = part * (2 * table.points - 1) + md_tetrab::CellOf(2 * block.positions[i][p]);
+    block.parts[p] = part;
+    block.others[others] = p;
+    others += ~passed[part / 32].load(std::memory_order_relaxed) >> part % 32 & 1;
+  }
+  return others;
 }
 
 void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
@@ -310,7 +330,7 @@ void FindCorners(const md_tetrab& table, std::size_t count, Block& block) {
   for (int i = inputs - 1; i >= 0; --i, step *= table.points) steps[i] = hn::Set(d, step);
 
   for (std::size_t p = 0; p < count; p += kLanes) {
-    Vector keys[inputs], offset = hn::Zero(d);
+    Vector keys[inputs], offset = hn::Load(d, block.firstBytes + p);
     for (int i = 0; i < inputs; ++i) {
       const auto position = hn::BitCast(d16, hn::PromoteTo(d, hn::Load(positions, block.positions[i] + p)));
       const auto cell = CellsOf(position);
@@ -471,6 +491,63 @@ void InterpolatePlaced(const md_tetrab& table, std::size_t count, Block& block) 
   byInputs[table.inputs - 1](table, count, block);
 }
 
+// Places pixels on the grid and finds their parts, and which haven't passed: how many.
+std::size_t FindOthers(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
+                       std::size_t count, const std::atomic<std::uint32_t>* passed, Block& block) {
+  FindPositions(table, in, step, count, block);
+  const Lanes d;
+  const hn::ScalableTag<std::uint16_t> d16;
+  const hn::Rebind<std::uint16_t, Lanes> ofLanes;
+  // Two inputs at a time, which 16 bits hold.
+  alignas(64) std::uint16_t pairs[2][kBlock];
+  const auto onInput = static_cast<std::uint16_t>(2 * table.points - 1);
+  std::uint32_t pairStep = 1;
+  for (int first = 0; first < table.inputs; first += 2) {
+    const bool isPair = first + 1 < table.inputs;
+    if (first > 0) pairStep = isPair ? onInput * onInput : onInput;
+    for (std::size_t p = 0; p < count; p += hn::Lanes(d16)) {
+      const auto halfAt = [&](int input) HWY_ATTR {
+        const auto position = hn::Load(d16, block.positions[input] + p);
+        return CellsOf(hn::Add(position, position));
+      };
+      auto pair = halfAt(first);
+      if (isPair) pair = hn::Add(hn::Mul(pair, hn::Set(d16, onInput)), halfAt(first + 1));
+      hn::Store(pair, d16, pairs[first / 2] + p);
+    }
+  }
+  for (std::size_t p = 0; p < count; p += kLanes) {
+    Vector part = hn::PromoteTo(d, hn::Load(ofLanes, pairs[0] + p));
+    if (table.inputs > 2)
+      part = hn::Add(hn::Mul(part, hn::Set(d, pairStep)), hn::PromoteTo(d, hn::Load(ofLanes, pairs[1] + p)));
+    hn::Store(part, d, block.parts + p);
+    hn::Store(hn::ShiftRight<5>(part), d, block.passed + p);
+  }
+  const auto look = [&](std::size_t p) { return passed[block.passed[p]].load(std::memory_order_relaxed); };
+  std::size_t p = 0;
+  for (; p + 4 <= count; p += 4) {  // as LookUpPositions does
+    const std::uint32_t four[] = {look(p), look(p + 1), look(p + 2), look(p + 3)};
+    std::copy_n(four, 4, block.passed + p);
+  }
+  for (; p < count; ++p) block.passed[p] = look(p);
+  std::fill(block.passed + count, block.passed + std::min(kBlock, count + kLanes), ~0U);
+
+  const Vector one = hn::Set(d, 1), last = hn::Set(d, 31);
+  const auto passedAt = [&](std::size_t p) HWY_ATTR {
+    return hn::Shr(hn::Load(d, block.passed + p), hn::And(hn::Load(d, block.parts + p), last));
+  };
+  Vector all = one;
+  for (p = 0; p < count; p += kLanes) all = hn::And(all, passedAt(p));
+  if (hn::AllTrue(d, hn::Eq(all, one))) return 0;
+  std::size_t others = 0;
+  for (p = 0; p < count; p += kLanes) {
+    // Some processors take a hundred cycles for CompressStore.
+    const auto isOther = hn::Ne(hn::And(passedAt(p), one), one);
+    hn::StoreU(hn::Compress(hn::Iota(d, static_cast<std::uint32_t>(p)), isOther), d, block.others + others);
+    others += hn::CountTrue(d, isOther);
+  }
+  return others;
+}
+
 void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
                  std::size_t count, Block& block) {
   if (!table.pairs.empty()) {
@@ -515,6 +592,7 @@ namespace {
 
 HWY_EXPORT(Interpolate);
 HWY_EXPORT(InterpolatePlaced);
+HWY_EXPORT(FindOthers);
 HWY_EXPORT(Overprint);
 HWY_EXPORT(WriteGroup);
 
@@ -552,10 +630,28 @@ void WriteHinted(const std::uint32_t* pixels, std::uint8_t* const* planes, std::
       if (hints[p] > tolerance) planes[j][p * step] = pixels[p] >> 8 * j;
 }
 
+// Tells as many others of the block, whose pixels begin with the first one. A flat block has a single colour.
+void TellOthers(Block& block, int inputs, std::size_t count, bool isFlat, std::size_t first, std::size_t size,
+                const std::uint8_t* hints, double tolerance, md_tetrab_parts& others) {
+  std::uint32_t* const found = block.others;
+  if (isFlat) std::iota(found, found + (count = size), 0);
+  if (hints)
+    count = std::remove_if(found, found + count, [=](auto i) { return !(hints[i] > tolerance); }) - found;
+  const auto tell = [&](auto* told, const auto* values) {
+    for (std::size_t i = 0; i < count; ++i) told[others.count + i] = values[isFlat ? 0 : found[i]];
+  };
+  for (std::size_t i = 0; i < count; ++i)
+    others.pixels[others.count + i] = static_cast<std::uint32_t>(first) + found[i];
+  tell(others.parts, block.parts);
+  for (int k = 0; k < inputs; ++k) tell(others.places[k], block.positions[k]);
+  others.count += count;
+}
+
 void Convert(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
              std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count, const std::uint8_t* hints,
-             double tolerance, const md_tetrab_overprint* over) {
+             double tolerance, const md_tetrab_overprint* over, md_tetrab_parts* others = nullptr) {
   Block block;
+  std::ranges::fill(block.firstBytes, 0);
   std::fill_n(block.isWanted, 16, false);
   for (int j = 0; j < table.outputs; j += 4)
     block.isWanted[j / 4] = std::any_of(out + j, out + std::min(j + 4, table.outputs), std::identity());
@@ -567,7 +663,17 @@ void Convert(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff
 
     const bool flat = AreAllEqual(inputs, inStep, table.inputs, size);
     const std::ptrdiff_t different = flat ? 1 : size;
-    HWY_DYNAMIC_DISPATCH(Interpolate)(table, inputs, inStep, different, block);
+    if (others) {
+      const auto found = static_cast<std::ptrdiff_t>(
+          HWY_DYNAMIC_DISPATCH(FindOthers)(table, inputs, inStep, different, others->passed, block));
+      if (found > 0)
+        TellOthers(block, table.inputs, found, flat, first, size, hints ? hints + first : nullptr, tolerance,
+                   *others);
+      if (found == different) continue;
+      HWY_DYNAMIC_DISPATCH(InterpolatePlaced)(table, different, block);
+    } else {
+      HWY_DYNAMIC_DISPATCH(Interpolate)(table, inputs, inStep, different, block);
+    }
 
     for (int j = 0; j < table.outputs; j += 4) {
       if (!block.isWanted[j / 4]) continue;
@@ -597,15 +703,24 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std
   Convert(table, in, inStep, out, outStep, count, hints, tolerance, nullptr);
 }
 
+void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
+                      std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
+                      const std::uint8_t* hints, double tolerance, md_tetrab_parts& others) {
+  others.count = 0;
+  Convert(table, in, inStep, out, outStep, count, hints, tolerance, nullptr, &others);
+}
+
 void md_tetrab_interp(const md_tetrab& table, const std::uint16_t* const* places, std::uint8_t* const* out,
-                      std::size_t count) {
+                      std::size_t count, const std::uint32_t* firstBytes) {
   Block block;
+  std::ranges::fill(block.firstBytes, 0);
   std::fill_n(block.isWanted, 16, false);
   std::fill_n(block.isWanted, (table.outputs + 3) / 4, true);
   for (std::size_t first = 0, size; first < count; first += size) {
     size = std::min(count - first, kBlock);
     for (int i = 0; i < table.inputs; ++i)
       std::fill(std::copy_n(places[i] + first, size, block.positions[i]), std::end(block.positions[i]), 0);
+    if (firstBytes) std::copy_n(firstBytes + first, size, block.firstBytes);
     HWY_DYNAMIC_DISPATCH(InterpolatePlaced)(table, size, block);
     for (int j = 0; j < table.outputs; j += 4) {
       PassCurves(table.outputCurves[j / 4], size, block.outputs[j / 4]);

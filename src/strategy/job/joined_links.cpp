@@ -20,7 +20,7 @@ class TableOfOneInk : public PairConverter {
 
   int Convert(const LinkPixels& pixels) const override { return table_->Convert(pixels); }
   const md_tetrab* GetPair(int, int, const DoMeet&, const std::stop_token&) const override {
-    return &table_->GetContent().table;
+    return table_->GetTableAlone();
   }
 
  private:
@@ -35,9 +35,10 @@ class JoinedLinks : public LinkConverter {
 
   int Convert(const LinkPixels& pixels) const override {
     if (pixels.inStep != 1) return ConvertSideBySide(pixels);
-    const md_tetrab& process = process_->GetContent().table;
+    const md_tetrab* const process = process_->GetTableAlone();
+    if (!process) return ConvertApart(pixels);
     const std::stop_token end = pixels.GetEnd();
-    const auto spots = pixels.in.subspan(process.inputs);
+    const auto spots = pixels.in.subspan(process->inputs);
     for (const PartWithInks& part : FindParts(spots, pixels.count)) {
       const PartOfPixels some(pixels, part.first, part.end);
       const LinkPixels& now = some.Get();
@@ -47,7 +48,7 @@ class JoinedLinks : public LinkConverter {
       }
       const PairOfInks pair(*spots_, spots, part, end);
       if (!pair.table) return -1;
-      md_tetrab_interp(process, now.in.data(), 1, now.out.data(), now.outStep, now.count,
+      md_tetrab_interp(*process, now.in.data(), 1, now.out.data(), now.outStep, now.count,
                        {*pair.table, pair.planes.data(), 255});
     }
     return 0;
@@ -63,7 +64,7 @@ class JoinedLinks : public LinkConverter {
 
   int ConvertApart(const LinkPixels& pixels) const {
     constexpr std::size_t kChunk = 1024, kMostInks = 4;
-    const int inks = process_->GetContent().table.inputs;
+    const int inks = process_->CountInputs();
     std::array<std::uint8_t, kMostInks * kChunk> printed;
     std::array<std::uint8_t*, kMostInks> planes;
     for (std::size_t ink = 0; ink < planes.size(); ++ink) planes[ink] = &printed[ink * kChunk];
@@ -91,19 +92,14 @@ class JoinedLinks : public LinkConverter {
   std::uint8_t free_[256];  // what an ink leaves, and the other way round
 };
 
-// Null when there is more to the link than its table.
-Table GetTable(const std::shared_ptr<const LinkConverter>& link) {
-  auto table = std::dynamic_pointer_cast<const LinkTable>(link);
-  return table && table->GetContent().IsTableAlone() ? table : nullptr;
-}
-
 }  // namespace
 
 std::shared_ptr<const LinkConverter> JoinLinks(const std::shared_ptr<const LinkConverter>& process,
                                                const std::shared_ptr<const LinkConverter>& spots) {
-  Table first = GetTable(process), ofOneInk = GetTable(spots);
+  const Table first = std::dynamic_pointer_cast<const LinkTable>(process),
+              ofOneInk = std::dynamic_pointer_cast<const LinkTable>(spots);
   auto pairs = std::dynamic_pointer_cast<const PairConverter>(spots);
-  if (ofOneInk && ofOneInk->GetContent().table.inputs == 1)
-    pairs = std::make_shared<TableOfOneInk>(std::move(ofOneInk));
-  return first && pairs ? std::make_shared<JoinedLinks>(std::move(first), std::move(pairs)) : nullptr;
+  if (ofOneInk && ofOneInk->GetTableAlone() && ofOneInk->CountInputs() == 1)
+    pairs = std::make_shared<TableOfOneInk>(ofOneInk);
+  return first && pairs ? std::make_shared<JoinedLinks>(first, std::move(pairs)) : nullptr;
 }

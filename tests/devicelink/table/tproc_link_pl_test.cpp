@@ -7,6 +7,7 @@
 #include "devicelink/table_accuracy.h"
 #include "devicelink/tproc_link_fac.h"
 #include "library/tlibrary.h"
+#include "platform/text/digests.h"
 #include "process/tprocfac.h"
 #include "support/charts.h"
 #include "support/sample_library.h"
@@ -173,6 +174,28 @@ TEST_F(StoredTableLink, IsReadAgainAndComputedAgainWhenItsFileIsDamaged) {
   }
 }
 
+// Images ask the press only where it still has the colours of the file.
+TEST_F(StoredTableLink, PrintsWhatItsFileHasWhereThePressHasOtherColours) {
+  Save([](const auto& library) { return MakeLink(library, kCoated, kUncoated); });
+  const auto stored = ReadLinkTable(content, 4, 4);
+  ASSERT_TRUE(stored);
+  std::ranges::fill(md_tetrab_dataptr(stored->table), 7);
+  std::ostringstream out;
+  WriteLinkTable(out, *stored, {});
+  const std::string other = std::move(out).str(), digest = MD5String(other);
+  const std::string former = content.substr(content.size() - digest.size());
+  const fs::path list = sample.root / "w/dorvu/zelqor_proc_link.res";
+  std::string listed = ReadFile(list).value();
+  ASSERT_NE(listed.find(former), listed.npos);
+  listed.replace(listed.find(former), former.size(), digest);
+  ASSERT_TRUE(SaveFile(file, other + std::string(kDigestMark) + digest) && SaveFile(list, listed));
+  bool madeAgain = true;
+  const auto printed = ConvertStored(madeAgain);
+  ASSERT_TRUE(printed);
+  EXPECT_THAT(*printed, Each(7));
+  EXPECT_FALSE(madeAgain);
+}
+
 // On brown board black takes the place of the others within some steps of dark grey.
 TEST_F(StoredTableLink, PrintsDarkGreysOfBrownBoardAsSingleColours) {
   constexpr const char* kBoard = "Brown board";
@@ -291,6 +314,46 @@ TEST(LinkTableFile, HasFineCellsOfItsTableAlone) {
     std::string damaged = file;
     damaged[position] = byte;
     EXPECT_FALSE(ReadLinkTable(damaged, 3, 4)) << position - count << " is " << int{byte};
+  }
+}
+
+// Older programs have five points on each input of a cell between four inks, and three elsewhere.
+TEST(LinkTableFile, PrintsByTheFineCellsOfOlderPrograms) {
+  constexpr int kPoints = 3;
+  const auto bend = [](double byte) { return byte * byte / 255; };
+  for (const int inks : {3, 4}) {
+    LinkTable::Content content{.table = *md_tetrab_new(inks, 4, kPoints)};
+    const int onInput = FineCells::GetPoints(inks, 4);
+    std::vector<std::int32_t> index(inks);
+    std::uint32_t vertex = 0;
+    do {
+      std::uint8_t* const printed = md_tetrab_vertex_get(content.table, index.data());
+      for (int ink = 0; ink < inks; ++ink) printed[ink] = std::lround(bend(127.5 * index[ink]));
+      const std::uint32_t cell = vertex++;
+      if (std::ranges::count(index, kPoints - 1) > 0) continue;
+      content.fine.cells.push_back(cell);
+      for (std::size_t point = 0; point < FineCells::CountVertices(inks, 4); ++point) {
+        std::array<std::uint8_t, 4> own{};
+        for (int ink = inks, rest = static_cast<int>(point); ink-- > 0; rest /= onInput)
+          own[ink] = std::lround(bend(127.5 * (index[ink] + rest % onInput / (onInput - 1.0))));
+        content.fine.vertices.insert(content.fine.vertices.end(), own.begin(), own.end());
+      }
+    } while (md_tetrab_scan_vertex(content.table, index.data()));
+    std::ostringstream out;
+    WriteLinkTable(out, content, {});
+    auto read = ReadLinkTable(std::move(out).str(), inks, 4);
+    ASSERT_TRUE(read);
+    const LinkTable table(std::move(*read), {});
+    Bytes pixels, printed(4 * 256);
+    for (int i = 0; i < 256 * inks; ++i) pixels.push_back(static_cast<std::uint8_t>(i * (i % inks + 1)));
+    ASSERT_EQ(table.Convert({.in = PlanesOf(std::as_const(pixels).data(), inks),
+                             .inStep = inks,
+                             .out = PlanesOf(printed.data(), 4),
+                             .outStep = 4,
+                             .count = 256}),
+              0);
+    for (int i = 0; i < 256 * inks; ++i)  // the table alone would miss by up to 16
+      EXPECT_NEAR(printed[i / inks * 4 + i % inks], bend(pixels[i]), inks == 4 ? 2.5 : 5) << inks;
   }
 }
 

@@ -688,8 +688,9 @@ TEST_F(ConversionSetup, InksThatDontPrintLeaveNoTrace) {
        images,
        {classic("Orange"), all[1], veil[1]},
        {moss[0], others[1], others[2], classic("Orange")}},
-      // With black among its inks a job prints cyan by a table over all process inks.
-      {"black over a spot ink", withPureBlack, images, {all[0], veil[1], all[3]}, {all[3]}, 3},
+      // With black among its inks a job prints cyan by a table over all process inks. Both tables have the
+      // colour, but one has a little black in it.
+      {"black over a spot ink", withPureBlack, images, {all[0], veil[1], all[3]}, {all[3]}, 4},
       {"another light", inOtherLight, images, with(kSevenMeasured, brick), {neverMeasured}}};
   for (const auto& [what, strategy, use, inks, unused, most] : cases)
     EXPECT_LE(FindTrace(*strategy, use, inks, unused), most) << what;

@@ -4,6 +4,7 @@
 #include "platform/colour/labspace.h"
 #include "strategy/strategies.h"
 #include "support/press_tints.h"
+#include "tqor/library.h"
 
 namespace {
 
@@ -78,8 +79,11 @@ struct SpotLink {
   std::shared_ptr<TProcLink> link;
 };
 
+// Tables find tints by themselves unless the library wants them to be small.
 TEST(InkCurves, LetTablesFollowMeasuredTints) {
   const StrategyLibrary library;
+  ASSERT_TRUE(SaveFile(library.copy.root / "w/cmn/qor.cfg", "[resolutions]\nfastpri4=4\n"));
+  ASSERT_EQ(TQor_ReloadConfig(library.handle), 0);
   const auto strategy = library.New();
   const double tints[] = {0, 0.1, 0.3, 0.5, 0.7, 0.9, 1};
   const SpotLink spots(library, tints);
