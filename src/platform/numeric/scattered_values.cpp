@@ -428,7 +428,7 @@ ScatteredValues::Evidence ScatteredValues::GetEvidence() const {
   alike.diagonal().array() += noise_;
   Matrix precisions = Invert(std::move(alike));
   Matrix weights = precisions * values_;
-  Evidence evidence{points_, std::move(precisions), std::move(weights), values_, suspects_,
+  Evidence evidence{points_, std::move(precisions), weights, values_, suspects_,
                     usual_,  likelierToTurn_};
   if (likelierToTurn_ > 0) {
     Fit fit = FitWithoutSlips(points_, values_, even, leastSlip_);
