@@ -142,7 +142,8 @@ class Search {
 
   // What it brings when the last pair of points, after those before it, exchanges its values.
   double GetGain(std::span<const Pair> pairs) const {
-    const Matrix &all = evidence_.precisions, &values = evidence_.values;
+    const Matrix& all = evidence_.precisions;
+    const ScatteredValues::Rows& values = evidence_.values;
     const auto [a, b] = pairs.back();
     double cost = -GetMostGain(a, b);
     for (std::size_t i = 0; i < pairs.size(); ++i) {
@@ -155,7 +156,7 @@ class Search {
   }
   // Of a pair alone, but for the factor.
   double GetMostGain(int a, int b) const {
-    const Matrix &weights = evidence_.weights, &values = evidence_.values;
+    const ScatteredValues::Rows &weights = evidence_.weights, &values = evidence_.values;
     return 2 * (values.row(b) - values.row(a)).dot(weights.row(b) - weights.row(a));
   }
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "support/charts.h"
 
@@ -44,6 +45,20 @@ TEST(PatchModel, FindsSmallMisreadingsInACoarseChart) {
     sheet.lab[row][0] += 4.8;
     sheet.lab[row][1] -= 3.6;
     EXPECT_EQ(PatchModel(TCgats(sheet)).GetSlips(), std::vector{row});
+  }
+}
+
+// Beside others that are off by much, less is one.
+TEST(PatchModel, FindsSmallMisreadingsBesideLargeOnes) {
+  const auto right = Measure(Press("cmyk", {.gain = 0.15}), FullGrid(4, {0, 50, 100}), {.noise = 0.3});
+  const std::pair<int, double> cases[] = {{0, 5.5}, {8, 4}, {73, 3.5}};
+  for (const auto& [row, off] : cases) {
+    auto sheet = right;
+    sheet.lab[20] = sheet.lab[70] = {0, 0, 0};
+    sheet.lab[row][1] += off;
+    std::vector<int> misread{20, 70, row};
+    std::ranges::sort(misread);
+    EXPECT_EQ(PatchModel(TCgats(sheet)).GetSlips(), misread);
   }
 }
 

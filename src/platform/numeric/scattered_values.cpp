@@ -289,8 +289,9 @@ struct Fit {
 };
 
 Fit FitWithoutSlips(const MatrixXd& points, const MatrixXd& values, const Shape& shape, double leastSlip) {
-  // No noise is so many times as large as what one point in twenty exceeds. Many dimensions are less regular.
-  constexpr double kLarge = 0.95, kImpossible = 2.5, kImpossibleOfMany = 3.5;
+  // No noise is so many times as large as what one point in twenty exceeds. Slips seldom come alone: beside
+  // others less is one. Many dimensions are less regular.
+  constexpr double kLarge = 0.95, kImpossible = 2.5, kImpossibleBesideSlips = 2, kImpossibleOfMany = 3.5;
   constexpr Eigen::Index kMany = 5;
   const MatrixXd alike = Compare(points, points, shape);
   const auto solver = Solve(alike, kLeastNoise);
@@ -301,8 +302,10 @@ Fit FitWithoutSlips(const MatrixXd& points, const MatrixXd& values, const Shape&
   const Slips found =
       LeaveSlipsOut(solver, left, suspects, Suspects::any, leastSlip, GetJudging(Bends::little));
   const double large = GetQuantile(left.GetErrors(), kLarge);
-  Fit fit{.slips = found.GetLarger((points.rows() < kMany ? kImpossible : kImpossibleOfMany) * large),
+  const bool areMany = points.rows() >= kMany;
+  Fit fit{.slips = found.GetLarger((areMany ? kImpossibleOfMany : kImpossible) * large),
           .suspects = found.GetLarger(0)};
+  if (!areMany && !fit.slips.empty()) fit.slips = found.GetLarger(kImpossibleBesideSlips * large);
   fit.knowledge = Know(solver, alike, values, fit.slips, precisions);
   fit.likelihood = GetLikelihood(values, fit.knowledge, fit.slips);
   return fit;
@@ -425,7 +428,7 @@ ScatteredValues::Evidence ScatteredValues::GetEvidence() const {
   alike.diagonal().array() += noise_;
   Matrix precisions = Invert(std::move(alike));
   Matrix weights = precisions * values_;
-  Evidence evidence{points_, std::move(precisions), std::move(weights), values_, suspects_,
+  Evidence evidence{points_, std::move(precisions), weights, values_, suspects_,
                     usual_,  likelierToTurn_};
   if (likelierToTurn_ > 0) {
     Fit fit = FitWithoutSlips(points_, values_, even, leastSlip_);

@@ -38,10 +38,11 @@ class ScatteredValues {
 
   // How well values suit the points: the sum over all pairs of the precision times the product of their
   // values speaks against them. Of all points, slips too.
+  using Rows = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
   struct Evidence {
     Matrix points;  // a column for each
     Matrix precisions;
-    Matrix weights, values;  // a row for each; weights are the precisions times the values
+    Rows weights, values;  // a row for each; weights are the precisions times the values
     std::vector<int> slips;
     double usual;           // weight of a point over the root of its precision
     double likelierToTurn;  // the logarithm of how much likelier values are that turn where there is much
