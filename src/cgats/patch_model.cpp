@@ -158,24 +158,32 @@ PatchModel::PatchModel(const TCgats& table, std::vector<int> rows, Values values
       GetLabSpace().LabToXYZ(table.GetLab(row), light);
     for (int i = 0; i < count_; ++i) leastLight_[i] = std::min(leastLight_[i], kShareOfDarkest * light[i]);
   }
-  if (isCoarse_) KeepTurn(table);
+  if (values == Values::best) KeepTurn(table);
 }
 
-// Much ink may lose colour again. Then the patches with most of it are all lighter than the others tell.
+// Much ink may lose colour again. Then most patches with the most ink are lighter than the others tell.
 void PatchModel::KeepTurn(const TCgats& table) {
-  constexpr std::size_t kFewest = 3;
-  if (!table.ContainsLab() || isSpectral_) return;
-  const auto hasAsMuch = [&](int row, int other) {
-    return std::ranges::equal(table.GetCoordinates(row), table.GetCoordinates(other), std::greater_equal());
+  constexpr std::ptrdiff_t kFewest = 3;
+  const auto getInk = [&](int row) {
+    const auto patch = table.GetCoordinates(row);
+    return std::reduce(patch.begin(), patch.end());
   };
-  const auto isLighter = [&](int row) { return table.GetLab(row)[0] > At(table.GetCoordinates(row))[0]; };
+  const auto isLighter = [&](int row) {
+    const std::vector<double> told = At(table.GetCoordinates(row));
+    if (!isSpectral_) return table.GetLab(row)[0] > told[0];
+    const auto spectrum = table.GetSpectrum(row);
+    return std::reduce(spectrum.begin(), spectrum.end()) > std::reduce(told.begin(), told.end());
+  };
   std::vector<int> turned;
-  for (const int slip : slips_) {
-    const auto above = std::ranges::count_if(rows_, [&](int row) { return hasAsMuch(row, slip); });
-    if (above <= 2 && isLighter(slip)) turned.push_back(slip);  // itself and the most ink
+  std::ranges::copy_if(slips_, std::back_inserter(turned), isLighter);
+  std::ranges::stable_sort(turned, std::greater(), getInk);
+  for (; std::ssize(turned) >= kFewest; turned.pop_back()) {
+    const double least = getInk(turned.back());
+    const auto asMuch = std::ranges::count_if(rows_, [&](int row) { return getInk(row) >= least; });
+    if (2 * std::ssize(turned) > asMuch) break;
   }
-  if (turned.size() < kFewest) return;
-  std::erase_if(slips_, [&](int slip) { return std::ranges::binary_search(turned, slip); });
+  if (std::ssize(turned) < kFewest) return;
+  std::erase_if(slips_, [&](int slip) { return std::ranges::find(turned, slip) != turned.end(); });
 }
 
 bool PatchModel::HasAgreement() const {
