@@ -416,10 +416,10 @@ struct GrowingTable::Pixels {
     return count;
   }
 
-  md_tetrab_parts told;
   std::array<std::uint32_t, kChunk> numbers, parts;
   std::array<std::uint32_t, kChunk> own, firstBytes;  // as Parts numbers them, and there
   std::array<std::array<std::uint16_t, kChunk>, kMostInputs> places;
+  md_tetrab_parts told;  // which points to those
   std::unique_ptr<std::uint8_t[]> bytes;
   std::vector<std::uint8_t*> printed{};
 };
