@@ -170,7 +170,7 @@ double GetLogDeterminant(const Eigen::LLT<MatrixXd>& solver) {
 MatrixXd GetColumns(const Eigen::LLT<MatrixXd>& solver, std::span<const int> points) {
   MatrixXd columns = MatrixXd::Zero(solver.cols(), std::ssize(points));
   for (int i = 0; i < std::ssize(points); ++i) columns(points[i], i) = 1;
-  solver.solveInPlace(columns);
+  if (!points.empty()) solver.solveInPlace(columns);
   return columns;
 }
 
@@ -243,7 +243,8 @@ Slips LeaveSlipsOut(const Eigen::LLT<MatrixXd>& solver, Knowledge& knowledge, st
 Knowledge Know(const Eigen::LLT<MatrixXd>& solver, const MatrixXd& alike, const MatrixXd& values,
                std::span<const int> without, VectorXd precisions) {
   const MatrixXd columns = GetColumns(solver, without);
-  const Eigen::LLT<MatrixXd> ofPoints(columns(without, Eigen::all));
+  Eigen::LLT<MatrixXd> ofPoints;
+  if (!without.empty()) ofPoints.compute(columns(without, Eigen::all));
   const auto solve = [&](const MatrixXd& of) {
     MatrixXd weights = solver.solve(of);
     if (!without.empty()) {
