@@ -70,7 +70,7 @@ class PatchModel {
   bool isSpectral_;
   int count_;  // of the values of a patch
   std::vector<int> rows_;
-  bool isCoarse_;  // has so few patches that colours between them are taken to bend little
+  bool isCoarse_;  // has so few patches that a misread strip shows as some slips alone
   ScatteredValues values_;
   std::vector<int> slips_;
   // What any amount of ink reflects of each wavelength, or of X, Y and Z. Beyond the most ink that was

@@ -55,6 +55,21 @@ class ManyInks : public testing::Test {
             }};
   }
 
+  // Of cyan, magenta, yellow and black with one more ink, which has this colour.
+  std::unique_ptr<const TXYZ2DevMcMethod> MakeWithInk(const Colour& lab) const {
+    const auto database = library_->GetInkDatabase();
+    TProcInk::Inks inks{.inks = {}, .kInk = kBlack};
+    for (const char* const name : {"Cyan", "Magenta", "Yellow", "Black"})
+      inks.inks.push_back(database->NewInkByName("process", name));
+    inks.inks.push_back(database->NewColorInk("lab", lab, 0));
+    TXYZ2DevSetup setup = SetupOf(Press("cmykr"), kBlack);
+    setup.toXYZ = [press = std::make_shared<TProcInk>(library_, inks)](std::span<const double> device,
+                                                                       std::span<double> xyz) {
+      return press->ToXYZ(device, xyz, {});
+    };
+    return std::make_unique<const TXYZ2DevMcMethod>(*library_, setup, 5);
+  }
+
   // The first inks of a press with orange, and brown, which orange and black print together.
   static TXYZ2DevSetup SetupWithBrown(int inks, double strength = 1) {
     const auto print = [=, press = Press("cmyko")](std::span<const double> device, std::span<double> xyz) {
@@ -312,23 +327,14 @@ TEST_F(ManyInks, JoinCyanMagentaAndYellowLittleByLittle) {
 TEST_F(ManyInks, KeepTheInksOfOverprintsUpToTheSolids) {
   constexpr double kJump = 0.2;
   constexpr int kSteps = 256;
-  TProcInk::Inks inks{.inks = {}, .kInk = kBlack};
-  for (const char* const name : {"Cyan", "Magenta", "Yellow", "Black"})
-    inks.inks.push_back(library_->GetInkDatabase()->NewInkByName("process", name));
-  inks.inks.push_back(library_->GetInkDatabase()->NewColorInk("lab", Inks{72, 66, -24}, 0));
-  TProcInk press(library_, inks);
-  TXYZ2DevSetup setup = SetupOf(Press("cmykr"), kBlack);
-  setup.toXYZ = [&](std::span<const double> device, std::span<double> xyz) {
-    return press.ToXYZ(device, xyz, {});
-  };
-  const TXYZ2DevMcMethod method(*library_, setup, 5);
+  const auto method = MakeWithInk({72, 66, -24});
   const auto page = library_->GetProcFac()->MakeProc("ISOCoated_v2_eci.icc");
-  Inks before(method.GetNrChannels(), 1.0);
+  Inks before(method->GetNrChannels(), 1.0);
   for (int step = 0; step < kSteps; ++step) {
     const double paper = 1 - step / (kSteps - 1.0);
     Colour colour{};
     ASSERT_EQ(page->ToLab(Inks{paper, paper, 1, 1}, colour, {.intent = TQor::RenderingIntent::Relative}), 0);
-    const Inks found = Find(method, colour, {.blackValue = 1, .cmyFirst = true});
+    const Inks found = Find(*method, colour, {.blackValue = 1, .cmyFirst = true});
     for (std::size_t ink = 0; ink < found.size(); ++ink)
       EXPECT_NEAR(found[ink], before[ink], kJump) << ink << " at " << step;
     before = found;
@@ -339,23 +345,14 @@ TEST_F(ManyInks, KeepTheInksOfOverprintsUpToTheSolids) {
 TEST_F(ManyInks, DarkenOverprintsSteadilyWhereAnInkJoinsAndLeaves) {
   constexpr double kLighter = 0.5;
   constexpr int kSteps = 256;
-  TProcInk::Inks inks{.inks = {}, .kInk = kBlack};
-  for (const char* const name : {"Cyan", "Magenta", "Yellow", "Black"})
-    inks.inks.push_back(library_->GetInkDatabase()->NewInkByName("process", name));
-  inks.inks.push_back(library_->GetInkDatabase()->NewColorInk("lab", Inks{65, -45, -37}, 0));
-  TProcInk press(library_, inks);
-  TXYZ2DevSetup setup = SetupOf(Press("cmykr"), kBlack);
-  setup.toXYZ = [&](std::span<const double> device, std::span<double> xyz) {
-    return press.ToXYZ(device, xyz, {});
-  };
-  const TXYZ2DevMcMethod method(*library_, setup, 5);
+  const auto method = MakeWithInk({65, -45, -37});
   const auto page = library_->GetProcFac()->MakeProc("ISOCoated_v2_eci.icc");
   double darkest = 100;
   for (int step = 0; step < kSteps; ++step) {
     const double paper = 1 - step / (kSteps - 1.0);
     Colour colour{};
     ASSERT_EQ(page->ToLab(Inks{paper, 1, paper, 1}, colour, {.intent = TQor::RenderingIntent::Relative}), 0);
-    const double printed = Print(method, Find(method, colour, {.blackValue = 1, .cmyFirst = true}))[0];
+    const double printed = Print(*method, Find(*method, colour, {.blackValue = 1, .cmyFirst = true}))[0];
     EXPECT_LT(printed, darkest + kLighter) << "at " << step;
     darkest = std::min(darkest, printed);
   }
