@@ -61,36 +61,35 @@ const PartGrid& GetPartGrid(int inputs) {
 struct GrowingTable::Parts {
   using Points = std::vector<std::uint8_t>;
 
-  Parts(std::size_t count, std::size_t bytesOfPart)
-      : points(count), passed(count / 32 + 1), bytesOfPart(bytesOfPart) {}
+  Parts(const md_tetrab& table, std::size_t count, std::size_t bytesOfPart)
+      : points(count), bytesOfPart(bytesOfPart), ofTable(table.vertices.data()) {}
 
-  bool IsKnown(std::uint32_t part) const { return Find(part) || IsAsTable(part); }
-  bool IsAsTable(std::uint32_t part) const {
-    return (passed[part / 32].load(std::memory_order_acquire) >> part % 32 & 1) != 0;
-  }
-  // Null for one that is as the table.
-  const std::uint8_t* Find(std::uint32_t part) const { return points[part].load(std::memory_order_acquire); }
+  bool IsKnown(std::uint32_t part) const { return Get(part) != nullptr; }
+  bool IsAsTable(std::uint32_t part) const { return Get(part) == ofTable; }
+  // Null for one that has no others than the table.
+  const std::uint8_t* Find(std::uint32_t part) const { return IsAsTable(part) ? nullptr : Get(part); }
+  const std::uint8_t* Get(std::uint32_t part) const { return points[part].load(std::memory_order_acquire); }
   // None for one that is as the table.
   void Put(std::uint32_t part, std::span<const std::uint8_t> its) {
-    if (its.empty()) {
-      passed[part / 32].fetch_or(1U << part % 32, std::memory_order_release);
-      return;
-    }
     const std::scoped_lock lock(mutex);
-    if (Find(part)) return;  // another thread has made the same
-    const std::size_t step = bytesOfPart + md_tetrab::kSpareBytes;
-    if (count % kInMemory == 0) memory.emplace_back(kInMemory * step);
-    std::uint8_t* const place = &memory.back()[count++ % kInMemory * step];
-    std::ranges::copy(its, place);
-    points[part].store(place, std::memory_order_release);
+    if (IsKnown(part)) return;  // another thread has made the same
+    points[part].store(its.empty() ? ofTable : Keep(its), std::memory_order_release);
   }
 
   // As md_tetrab_parts has them.
   std::vector<std::atomic<const std::uint8_t*>, ZeroedMemory<std::atomic<const std::uint8_t*>>> points;
-  std::vector<std::atomic<std::uint32_t>, ZeroedMemory<std::atomic<std::uint32_t>>> passed;
   const std::size_t bytesOfPart;
 
  private:
+  const std::uint8_t* Keep(std::span<const std::uint8_t> its) {
+    const std::size_t step = bytesOfPart + md_tetrab::kSpareBytes;
+    if (count % kInMemory == 0) memory.emplace_back(kInMemory * step);
+    std::uint8_t* const place = &memory.back()[count++ % kInMemory * step];
+    std::ranges::copy(its, place);
+    return place;
+  }
+
+  const std::uint8_t* const ofTable;
   static constexpr std::size_t kInMemory = 1U << 14;
   std::mutex mutex{};
   std::size_t count = 0;
@@ -221,7 +220,7 @@ GrowingTable::GrowingTable(md_tetrab table, Curves in, Curves out, std::optional
       table_(std::move(table)),
       halved_(inputs_, outputs_, 2 * table_.points - 1),
       cornersOfPart_(FindCorners(inputs_, halved_.points)),
-      parts_(std::make_unique<Parts>(md_tetrab_get_nrpoints(halved_),
+      parts_(std::make_unique<Parts>(table_, md_tetrab_get_nrpoints(halved_),
                                      CountVertices({.points = kPointsOfPart}, inputs_) * outputs_)),
       source_(std::move(source)),
       pipeline_(std::move(pipeline)),
@@ -353,11 +352,7 @@ bool GrowingTable::HasMixedCorners(std::uint32_t part, std::span<const std::uint
 // Those of a page in parts that weren't known.
 struct GrowingTable::Pixels {
   explicit Pixels(const Parts& ofTable)
-      : told{.passed = ofTable.passed.data(),
-             .points = ofTable.points.data(),
-             .pixels = numbers.data(),
-             .parts = parts.data(),
-             .places = {}} {
+      : told{.points = ofTable.points.data(), .pixels = numbers.data(), .parts = parts.data(), .places = {}} {
     for (std::size_t input = 0; input < kMostInputs; ++input) told.places[input] = places[input].data();
   }
 

@@ -125,10 +125,8 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint16_t* const* places
 // Parts of a table can have points of their own. They are half as wide as its cells, on each of up to four
 // inputs, and have the numbers of cells in a table with 2 points - 1 on each. There are up to 128 points.
 struct md_tetrab_parts {
-  // A bit for each part that is as the table, 32 of them in a number.
-  const std::atomic<std::uint32_t>* passed;
-  // The first vertex of the others: there are three points on each input, and spare bytes, as in a table.
-  // Null for parts that aren't known yet.
+  // The first vertex of each: there are three points on each input, and spare bytes, as in a table. That of
+  // the table itself where a part has no others. Null for parts that aren't known yet.
   const std::atomic<const std::uint8_t*>* points;
 
   // The pixels in these, in their order: their numbers, their parts, and where they lie on each input, in

@@ -37,8 +37,7 @@ struct Block {
   alignas(64) std::uint32_t shares[9][kBlock];      // of each corner in 255, in both 16-bit halves
   alignas(64) std::uint32_t outputs[16][kBlock];    // of each group of four, one byte for each
   alignas(64) std::uint32_t parts[kBlock];          // where they are asked for
-  alignas(64) std::uint32_t passed[kBlock];         // what is told of these and their neighbours
-  std::uint32_t others[kBlock + 16];                // pixels whose parts haven't passed
+  std::uint32_t others[kBlock];                     // pixels whose parts aren't known
 
   // Whether some lie in parts with points of their own. Then each has the first vertex from which its corners
   // are told, and all bits where that is of a part.
@@ -70,25 +69,33 @@ bool AreNeighbours(Byte* const* planes, int count) {
   return true;
 }
 
-// Of the first others, which haven't passed: those whose parts have no points yet stay, and are counted.
-std::size_t FindPointsOfParts(const md_tetrab& table, std::size_t count, std::size_t others,
-                              const md_tetrab_parts& parts, Block& block) {
-  const std::size_t end = std::min(kBlock, count + 16);  // whole vectors are read
-  std::fill_n(block.vertices, end, table.vertices.data());
-  std::fill_n(block.areOfPart, end, 0);
-  std::size_t unknown = 0;
-  for (std::size_t i = 0; i < others; ++i) {
-    const std::uint32_t p = block.others[i];
-    const std::uint8_t* const points = parts.points[block.parts[p]].load(std::memory_order_acquire);
-    if (points) {
-      block.vertices[p] = points;
-      block.areOfPart[p] = 0xFFFF;
-    } else {
-      block.others[unknown++] = p;
+// Finds the points of the parts of all pixels. Answers whether these are all of the table.
+bool FindPointsOfParts(const md_tetrab& table, const md_tetrab_parts& parts, std::size_t count,
+                       Block& block) {
+  const auto* const points = parts.points;
+  const auto ofTable = reinterpret_cast<std::uintptr_t>(table.vertices.data());
+  const auto find = [&block, points, ofTable](std::size_t p) {
+    const std::uint8_t* const found = points[block.parts[p]].load(std::memory_order_acquire);
+    block.vertices[p] = found;
+    return reinterpret_cast<std::uintptr_t>(found) ^ ofTable;
+  };
+  std::uintptr_t differences = 0;
+  std::size_t p = 0;
+  for (; p + 4 <= count; p += 4)  // as LookUpPositions does
+    differences |= find(p) | find(p + 1) | find(p + 2) | find(p + 3);
+  for (; p < count; ++p) differences |= find(p);
+  return differences == 0;
+}
+
+// Pixels whose parts have no points yet take those of the table.
+std::size_t TakeOthers(const md_tetrab& table, std::size_t count, Block& block) {
+  std::size_t others = 0;
+  for (std::uint32_t p = 0; p < count; ++p)
+    if (!block.vertices[p]) {
+      block.vertices[p] = table.vertices.data();
+      block.others[others++] = p;
     }
-  }
-  block.hasParts = unknown < others;
-  return unknown;
+  return others;
 }
 
 void LookUpPositions(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
@@ -191,16 +198,18 @@ void InterpolatePlaced(const md_tetrab& table, std::size_t count, Block& block) 
 std::size_t FindOthers(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
                        std::size_t count, const md_tetrab_parts& parts, Block& block) {
   LookUpPositions(table, in, step, count, block);
-  std::size_t others = 0;
   for (std::uint32_t p = 0; p < count; ++p) {
     std::uint32_t part = 0;
     for (int i = 0; i < table.inputs; ++i)
       part = part * (2 * table.points - 1) + md_tetrab::CellOf(2 * block.positions[i][p]);
     block.parts[p] = part;
-    block.others[others] = p;
-    others += ~parts.passed[part / 32].load(std::memory_order_relaxed) >> part % 32 & 1;
   }
-  return FindPointsOfParts(table, count, others, parts, block);
+  block.hasParts = !FindPointsOfParts(table, parts, count, block);
+  if (!block.hasParts) return 0;
+  const std::size_t others = TakeOthers(table, count, block);
+  for (std::size_t p = 0; p < count; ++p)
+    block.areOfPart[p] = block.vertices[p] == table.vertices.data() ? 0 : 0xFFFF;
+  return others;
 }
 
 void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
@@ -598,35 +607,25 @@ std::size_t FindOthers(const md_tetrab& table, const std::uint8_t* const* in, st
     if (table.inputs > 2)
       part = hn::Add(hn::Mul(part, hn::Set(d, pairStep)), hn::PromoteTo(d, hn::Load(ofLanes, pairs[1] + p)));
     hn::Store(part, d, block.parts + p);
-    hn::Store(hn::ShiftRight<5>(part), d, block.passed + p);
   }
-  const auto look = [&](std::size_t p) {
-    return parts.passed[block.passed[p]].load(std::memory_order_relaxed);
-  };
-  std::size_t p = 0;
-  for (; p + 4 <= count; p += 4) {  // as LookUpPositions does
-    const std::uint32_t four[] = {look(p), look(p + 1), look(p + 2), look(p + 3)};
-    std::copy_n(four, 4, block.passed + p);
-  }
-  for (; p < count; ++p) block.passed[p] = look(p);
-  std::fill(block.passed + count, block.passed + std::min(kBlock, count + kLanes), ~0U);
+  block.hasParts = !FindPointsOfParts(table, parts, count, block);
+  if (!block.hasParts) return 0;
 
-  const Vector one = hn::Set(d, 1), last = hn::Set(d, 31);
-  const auto passedAt = [&](std::size_t p) HWY_ATTR {
-    return hn::Shr(hn::Load(d, block.passed + p), hn::And(hn::Load(d, block.parts + p), last));
-  };
-  Vector all = one;
-  for (p = 0; p < count; p += kLanes) all = hn::And(all, passedAt(p));
-  block.hasParts = false;
-  if (hn::AllTrue(d, hn::Eq(all, one))) return 0;
-  std::size_t others = 0;
-  for (p = 0; p < count; p += kLanes) {
-    // Some processors take a hundred cycles for CompressStore.
-    const auto isOther = hn::Ne(hn::And(passedAt(p), one), one);
-    hn::StoreU(hn::Compress(hn::Iota(d, static_cast<std::uint32_t>(p)), isOther), d, block.others + others);
-    others += hn::CountTrue(d, isOther);
+  const hn::Repartition<std::uint64_t, Lanes> d64;
+  const hn::Rebind<std::uint16_t, decltype(d64)> of64;
+  const auto* const vertices = reinterpret_cast<const std::uint64_t*>(block.vertices);
+  const auto ofTable = hn::Set(d64, reinterpret_cast<std::uintptr_t>(table.vertices.data()));
+  std::fill(block.vertices + count, block.vertices + std::min(kBlock, count + kLanes), table.vertices.data());
+  const auto none = hn::Zero(d64);
+  auto areUnknown = none;
+  for (std::size_t p = 0; p < std::min(kBlock, count + kLanes); p += hn::Lanes(d64)) {
+    const auto found = hn::Load(d64, vertices + p);
+    const auto isUnknown = hn::VecFromMask(d64, hn::Eq(found, none));
+    const auto isOfPart = hn::AndNot(isUnknown, hn::VecFromMask(d64, hn::Ne(found, ofTable)));
+    areUnknown = hn::Or(areUnknown, isUnknown);
+    hn::Store(hn::TruncateTo(of64, isOfPart), of64, block.areOfPart + p);
   }
-  return FindPointsOfParts(table, count, others, parts, block);
+  return hn::AllTrue(d64, hn::Eq(areUnknown, none)) ? 0 : TakeOthers(table, count, block);
 }
 
 void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
