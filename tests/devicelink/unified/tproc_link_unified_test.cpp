@@ -204,6 +204,18 @@ TEST_F(UnifiedLinks, PrintImagesOfProcessAndSpotInksExactly) {
   }
 }
 
+// On a press without black, where the other inks take over within a few steps of it.
+TEST_F(UnifiedLinks, PrintBlackWithTracesOfInksAsSingleColours) {
+  constexpr double kVisible = 0.7;
+  const auto link = std::make_shared<TProcLinkUnified>(MakePar(
+      {.blackMap = TQor::BlackGeneration::SamePure, .inkMask = {true, true, true, false}, .unified = true},
+      processes->MakeProc("Sample press")));
+  Bytes pixels;
+  for (int black = 128; black < 256; ++black)
+    for (const int ink : {1, 0, 0, black, 0, 3}) pixels.push_back(static_cast<std::uint8_t>(ink));
+  EXPECT_LT(CompareWithSingleColours(*link, pixels).worst, kVisible);
+}
+
 // Greens that cyan and yellow print, or green in their place: what lies between these in a table has to be
 // one of them, where a mixture would miss by more than a jump of the plates is worth.
 TEST_F(UnifiedLinks, PrintVividGreensAsSingleColours) {
