@@ -134,7 +134,7 @@ class GridPoints::PointCalculation : public VariableResTable::SinglePointCalcula
       const int ink = std::countr_zero(rest);
       device[grid.channels[ink]] = 1 - grid.gradations[ink][*gridIndices++] / 255.0;
     }
-    return points_.CalculateOne({device.data(), grid.channels.size()}, {out, points_.GetValuesPerPoint()});
+    return points_.CalculateSome({device.data(), grid.channels.size()}, {out, points_.GetValuesPerPoint()});
   }
 
  private:
@@ -152,7 +152,7 @@ GridPoints::GridPoints(const UnifiedGrid& grid, PointColours colours, std::size_
 
 GridPoints::~GridPoints() = default;
 
-bool GridPoints::CalculateOne(std::span<const double> device, std::span<float> values) const {
+bool GridPoints::CalculateSome(std::span<const double> device, std::span<float> values) const {
   std::unique_lock lock(sampleMutex_, std::defer_lock);
   if (!colours_.isParallel) lock.lock();
   const auto sample =

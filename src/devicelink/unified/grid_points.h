@@ -70,8 +70,8 @@ class GridPoints {
   std::size_t GetValuesPerPoint() const { return colours_.valuesPerPoint; }
   std::size_t GetMemory() const { return points_->GetSize(); }
 
-  // A colour of the source.
-  bool CalculateOne(std::span<const double> device, std::span<float> values) const;
+  // Colours of the source, one after the other.
+  bool CalculateSome(std::span<const double> device, std::span<float> values) const;
   // Any number of colours, by device values in the order of the grid, on all cores.
   bool Calculate(std::span<const double> colours, std::span<float> values,
                  const std::stop_token& end = {}) const;

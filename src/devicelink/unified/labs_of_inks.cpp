@@ -1,24 +1,39 @@
 #include "devicelink/unified/labs_of_inks.h"
 
 #include <algorithm>
+#include <cmath>
+#include <utility>
 
 namespace {
 
 constexpr std::size_t kLab = 3;
 constexpr std::array<float, kLab> kLowest{0, -128, -128};
 
-// Where bytes lie among the gradations, which rise from 0 to 255. Of equal ones the first stands for all.
-std::array<SparsePoints::Place, 256> PlacesOn(const Gradations& gradations) {
+using Labs = std::span<const float>;
+
+// How far the colour of a tint has come on the way from one to another.
+float PartOfWay(Labs from, Labs tint, Labs to) {
+  float squares = 0, along = 0;
+  for (std::size_t i = 0; i < kLab; ++i) {
+    squares += (to[i] - from[i]) * (to[i] - from[i]);
+    along += (to[i] - from[i]) * (tint[i] - from[i]);
+  }
+  return squares > 0 ? std::clamp(along / squares, 0.0F, 1.0F) : 0;
+}
+
+// Where bytes lie among the gradations, which rise from 0 to 255, as their tints show it: other inks hardly
+// change that. Of equal gradations the first stands for all.
+std::array<SparsePoints::Place, 256> PlacesOn(const Gradations& gradations, Labs tints) {
+  const auto labOf = [&](int byte) { return tints.subspan(byte * kLab, kLab); };
   std::array<SparsePoints::Place, 256> places{};
   int next = 0;
-  for (int byte = 0; byte < 256; ++byte) {
+  for (int byte = 1; byte < 256; ++byte) {
     while (gradations[next] < byte) ++next;
-    int part = 0;
-    if (gradations[next] > byte) {
-      const int start = gradations[next - 1], width = gradations[next] - start;
-      part = ((byte - start) * SparsePoints::kParts + width / 2) / width;
-    }
-    places[byte] = static_cast<SparsePoints::Place>((next - (part > 0)) * SparsePoints::kParts + part);
+    const int cell = next - 1;
+    const float part = PartOfWay(labOf(gradations[cell]), labOf(byte), labOf(gradations[next]));
+    places[byte] = static_cast<SparsePoints::Place>(
+        cell * SparsePoints::kParts +
+        (gradations[next] == byte ? SparsePoints::kParts : std::lround(part * SparsePoints::kParts)));
   }
   return places;
 }
@@ -43,7 +58,8 @@ std::unique_ptr<const LabsOfInks> LabsOfInks::Make(const UnifiedGrid& grid, cons
   std::vector<int> counts;
   for (const Gradations& list : grid.gradations) counts.push_back(static_cast<int>(list.size()));
   if (!SparsePoints::CanHold(counts, kLab)) return nullptr;
-  return std::unique_ptr<const LabsOfInks>(new LabsOfInks(grid, points, mostMemory, counts));
+  std::unique_ptr<LabsOfInks> labs(new LabsOfInks(grid, points, mostMemory, counts));
+  return labs->FindPlaces() ? std::move(labs) : nullptr;
 }
 
 LabsOfInks::LabsOfInks(const UnifiedGrid& grid, const GridPoints& points, std::size_t mostMemory,
@@ -51,8 +67,19 @@ LabsOfInks::LabsOfInks(const UnifiedGrid& grid, const GridPoints& points, std::s
     : grid_(grid),
       points_(points),
       mostMemory_(mostMemory),
-      table_(counts, kLab, PagesOfTable::small, mostMemory / 2) {
-  for (const Gradations& list : grid.gradations) places_.push_back(PlacesOn(list));
+      table_(counts, kLab, PagesOfTable::small, mostMemory / 2) {}
+
+bool LabsOfInks::FindPlaces() {
+  constexpr std::size_t kBytes = 256;
+  const std::size_t inks = grid_.channels.size();
+  std::vector<double> tints(inks * kBytes * inks, 1.0);
+  for (std::size_t i = 0; i < inks * kBytes; ++i) tints[i * inks + i / kBytes] = 1 - (i % kBytes) / 255.0;
+  std::vector<float> labs(inks * kBytes * kLab);
+  if (!points_.Calculate(tints, labs)) return false;
+  for (std::size_t ink = 0; ink < inks; ++ink)
+    places_.push_back(
+        PlacesOn(grid_.gradations[ink], Labs(labs).subspan(ink * kBytes * kLab, kBytes * kLab)));
+  return true;
 }
 
 bool LabsOfInks::MakePoint(std::uint32_t point) const {
@@ -62,7 +89,7 @@ bool LabsOfInks::MakePoint(std::uint32_t point) const {
     device[grid_.channels[ink]] =
         1 - grid_.gradations[ink][table_.GetIndex(point, static_cast<int>(ink))] / 255.0;
   std::array<float, kLab> lab;
-  if (!points_.CalculateOne(std::span(device).first(inks), lab)) return false;
+  if (!points_.CalculateSome(std::span(device).first(inks), lab)) return false;
   for (std::size_t i = 0; i < kLab; ++i) lab[i] -= kLowest[i];
   table_.Set(point, lab);
   return true;

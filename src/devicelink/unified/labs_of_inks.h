@@ -15,7 +15,8 @@
 // pixel has.
 class LabsOfInks {
  public:
-  // Null for too many inks. Colours come from the points, which outlive it, as the grid does.
+  // Null for too many inks, and when a colour fails. Colours come from the points, which outlive it, as the
+  // grid does.
   static std::unique_ptr<const LabsOfInks> Make(const UnifiedGrid& grid, const GridPoints& points,
                                                 std::size_t mostMemory);
 
@@ -29,6 +30,7 @@ class LabsOfInks {
   LabsOfInks(const UnifiedGrid& grid, const GridPoints& points, std::size_t mostMemory,
              std::span<const int> counts);
 
+  bool FindPlaces();
   bool MakePoint(std::uint32_t point) const;
 
   const UnifiedGrid& grid_;

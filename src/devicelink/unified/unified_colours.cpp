@@ -125,33 +125,42 @@ BentCells::Correct MakeCorrection(std::shared_ptr<const LinkPipeline> pipeline) 
 
 namespace {
 
-InksOfLabAndBlack::IsApart FindBlackAlone(const TProc& source) {
+using ToldBy = InksOfLabAndBlack::ToldBy;
+
+InksOfLabAndBlack::FindTeller FindBlackAlone(const TProc& source) {
   std::vector<int> hiding;
   if (const auto* const unified = dynamic_cast<const TProcUnified*>(&source))
     for (const auto& [ink, opacity] : unified->GetOpaqueSpotInks()) hiding.push_back(ink);
   return [besideBlack = InksBesideBlack(source), mainChannels = TProcUnified::FindMainChannels(source),
           black = source.GetKInk(),
           hiding = std::move(hiding)](InksOfLabAndBlack::Planes planes, std::size_t pixel) {
-    // They can hide all but black.
-    if (std::ranges::any_of(hiding, [&](int ink) { return planes[ink][pixel] != 0; })) return true;
-    bool hasBlack = false;
-    for (std::size_t ink = 0; ink < mainChannels.size() && !hasBlack; ++ink)
-      hasBlack = mainChannels[ink] == black && planes[ink][pixel] != 0;
-    return hasBlack && besideBlack.GetShareOfBlack([&](int ink) {
+    // Each dot of it changes the inks a lot, and the others' traces do.
+    constexpr std::uint8_t kNearlySolid = 240;
+    std::uint8_t most = 0;
+    for (std::size_t ink = 0; ink < mainChannels.size(); ++ink)
+      if (mainChannels[ink] == black) most = std::max(most, planes[ink][pixel]);
+    const bool isAlone = most > 0 && besideBlack.GetShareOfBlack([&](int ink) {
       return mainChannels[ink] == black ? 0 : planes[ink][pixel] / kSolid;
     }) > 0;
+    if (isAlone && most >= kNearlySolid) return ToldBy::itself;
+    // These can hide all but black.
+    const bool isHidden = std::ranges::any_of(hiding, [&](int ink) { return planes[ink][pixel] != 0; });
+    return isAlone || isHidden ? ToldBy::points : ToldBy::labAndBlack;
   };
 }
 
-InksOfLabAndBlack::IsApart FindApart(std::shared_ptr<const LinkPipeline> pipeline, const TProc& source) {
-  auto isBlackAlone = pipeline->HasBlackAlone() ? FindBlackAlone(source) : nullptr;
-  if (!pipeline->HasCleanColours()) return isBlackAlone;
-  return [pipeline = std::move(pipeline), isBlackAlone = std::move(isBlackAlone)](
+InksOfLabAndBlack::FindTeller MakeFindTeller(std::shared_ptr<const LinkPipeline> pipeline,
+                                             const TProc& source) {
+  auto findBlackAlone = pipeline->HasBlackAlone() ? FindBlackAlone(source) : nullptr;
+  if (!pipeline->HasCleanColours()) return findBlackAlone;
+  return [pipeline = std::move(pipeline), findBlackAlone = std::move(findBlackAlone)](
              InksOfLabAndBlack::Planes planes, std::size_t pixel) {
-    if (isBlackAlone && isBlackAlone(planes, pixel)) return true;
+    const ToldBy ofBlack = findBlackAlone ? findBlackAlone(planes, pixel) : ToldBy::labAndBlack;
+    if (ofBlack != ToldBy::labAndBlack) return ofBlack;
     std::array<float, SharedBuffer::kMostInks> amounts;
     for (std::size_t ink = 0; ink < planes.size(); ++ink) amounts[ink] = planes[ink][pixel];
-    return pipeline->IsNearClean(std::span(amounts).first(planes.size()));
+    return pipeline->IsNearClean(std::span(amounts).first(planes.size())) ? ToldBy::points
+                                                                          : ToldBy::labAndBlack;
   };
 }
 
@@ -177,7 +186,7 @@ std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<c
       return true;
     };
   };
-  auto isApart = FindApart(pipeline, *par.source);
+  auto findTeller = MakeFindTeller(pipeline, *par.source);
   InksOfLabAndBlack::FindBlack findBlack;
   if (!par.IsToldByLab()) findBlack = [=](auto amounts, auto black) { pipeline->FindBlack(amounts, black); };
   return std::make_shared<InksOfLabAndBlack>(
@@ -185,7 +194,7 @@ std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<c
                         .leastBlack = leastBlack,
                         .findBlack = std::move(findBlack),
                         .toInks = std::make_shared<LabBlackTable>(inks, makePrint, MakeCorrection(pipeline)),
-                        .isApart = std::move(isApart)});
+                        .findTeller = std::move(findTeller)});
 }
 
 PointColours MakeInkPoints(LinkSample function, const TProcLinkPar& par) {

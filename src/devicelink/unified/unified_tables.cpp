@@ -25,6 +25,8 @@ namespace {
 // Pixels that are sorted by their inks together.
 constexpr std::size_t kBlock = 4096;
 constexpr std::size_t kLab = 3;
+// Colours below that lightness change a lot with each dot of black: products miss them.
+constexpr float kShadows = 20;
 // Beside the spot inks of a pixel: it has few of them, and nothing else.
 constexpr std::uint32_t kFewAlone = 1u << 31;
 
@@ -50,7 +52,7 @@ UnifiedTables::UnifiedTables(UnifiedGrid grid, PointColours colours, Settings se
                      return (labs_ ? *labs_ : points_).Calculate(colours, labs, end);
                    }) {
   if (labs_ && !hasProducts_) labsOfAll_ = LabsOfInks::Make(grid_, *labs_, settings_.mostMemory);
-  if (labs_ && settings_.byLabAndBlack->isApart) {
+  if (labs_ && settings_.byLabAndBlack->findTeller) {
     gridWithTraces_ = grid_.WithTraces();
     pointsApart_ =
         std::make_unique<const GridPoints>(gridWithTraces_, std::move(colours), settings_.mostMemory);
@@ -218,10 +220,27 @@ bool UnifiedTables::FindLabs(Block& block, const Run& run, std::array<float*, 3>
     return true;
   }
   if (labsOfAll_) return labsOfAll_->Find(Gather(block, run), count, labs, block.end);
+  if (labs_) {
+    std::vector<std::uint32_t> all(count);
+    std::iota(all.begin(), all.end(), 0);
+    return CalculateLabs(block, run, all, labs);
+  }
   float* const points = block.points.data();
-  if (!Interpolate(labs_ ? *labs_ : points_, block, run.pixels, points)) return false;
+  if (!Interpolate(points_, block, run.pixels, points)) return false;
   for (std::size_t i = 0; i < count; ++i)
     for (std::size_t k = 0; k < kLab; ++k) labs[k][i] = points[i * kLab + k];
+  return true;
+}
+
+bool UnifiedTables::CalculateLabs(const Block& block, const Run& run, std::span<const std::uint32_t> places,
+                                  std::array<float*, 3> labs) const {
+  if (block.end.stop_requested()) return false;
+  std::vector<double> device(places.size() * block.inks);
+  for (std::size_t i = 0; i < device.size(); ++i)
+    device[i] = 1 - block.planes[i % block.inks][run.pixels[places[i / block.inks]]] / 255.0;
+  std::vector<float> found(places.size() * kLab);
+  if (!places.empty() && !labs_->CalculateSome(device, found)) return false;
+  for (std::size_t i = 0; i < found.size(); ++i) labs[i % kLab][places[i / kLab]] = found[i];
   return true;
 }
 
@@ -243,26 +262,37 @@ bool UnifiedTables::CalculateAmounts(const Block& block, std::uint32_t pixel, st
   std::array<double, SharedBuffer::kMostInks> device;
   if (block.end.stop_requested()) return false;
   for (std::size_t ink = 0; ink < block.inks; ++ink) device[ink] = 1 - block.planes[ink][pixel] / 255.0;
-  return points_.CalculateOne(std::span(device).first(block.inks), inks);
+  return points_.CalculateSome(std::span(device).first(block.inks), inks);
 }
 
 bool UnifiedTables::FindAmounts(Block& block) const {
   const auto pixels = std::span(block.pixels).first(block.count);
-  float* const outputs = block.outputs.data();
+  float* outputs = block.outputs.data();
   if (settings_.isExact)
     return std::ranges::all_of(pixels, [&, inks = settings_.outputs](std::uint32_t i) {
       return CalculateAmounts(block, i, {outputs + i * inks, inks});
     });
   if (!labs_) return Interpolate(points_, block, pixels, outputs);
-  std::size_t apart = 0;
-  const auto isApart = [&](std::uint32_t pixel) {
-    return settings_.byLabAndBlack->isApart(block.planes, pixel);
+  if (!pointsApart_) return PrintColours(block, pixels, outputs);
+
+  using ToldBy = InksOfLabAndBlack::ToldBy;
+  std::vector<ToldBy> tellers(pixels.size());
+  for (const std::uint32_t pixel : pixels)
+    tellers[pixel] = settings_.byLabAndBlack->findTeller(block.planes, pixel);
+  std::span<std::uint32_t> rest = pixels;
+  const auto take = [&](ToldBy teller) {
+    const auto others =
+        std::ranges::stable_partition(rest, [&](auto pixel) { return tellers[pixel] == teller; });
+    const auto taken = rest.first(rest.size() - others.size());
+    rest = rest.subspan(taken.size());
+    return taken;
   };
-  if (pointsApart_ && std::ranges::any_of(pixels, isApart))
-    apart = std::ranges::stable_partition(pixels, isApart).begin() - pixels.begin();
-  return (apart == 0 || Interpolate(*pointsApart_, block, pixels.first(apart), outputs)) &&
-         (apart == pixels.size() ||
-          PrintColours(block, pixels.subspan(apart), outputs + apart * settings_.outputs));
+  const std::size_t inks = settings_.outputs;
+  for (const std::uint32_t pixel : take(ToldBy::itself))
+    if (!CalculateAmounts(block, pixel, {std::exchange(outputs, outputs + inks), inks})) return false;
+  const auto byPoints = take(ToldBy::points);
+  return (byPoints.empty() || Interpolate(*pointsApart_, block, byPoints, outputs)) &&
+         (rest.empty() || PrintColours(block, rest, outputs + byPoints.size() * inks));
 }
 
 bool UnifiedTables::PrintColours(Block& block, std::span<std::uint32_t> pixels, float* outputs) const {
@@ -296,6 +326,12 @@ bool UnifiedTables::PrintLabs(Block& block, const Run& run, float* outputs) cons
   if (spots == 0) return Interpolate(points_, block, pixels, outputs);
   const auto labs = block.GetLabs();
   if (!FindLabs(block, run, labs)) return false;
+  if (hasProducts_) {
+    std::vector<std::uint32_t> shadows;
+    for (std::uint32_t i = 0; i < pixels.size(); ++i)
+      if (labs[0][i] < kShadows) shadows.push_back(i);
+    if (!CalculateLabs(block, run, shadows, labs)) return false;
+  }
 
   const InksOfLabAndBlack& printed = *settings_.byLabAndBlack;
   std::vector<float> blacks(pixels.size());

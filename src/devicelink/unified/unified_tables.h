@@ -33,7 +33,9 @@ class LeastBlack;
 // How a link prints colours of many inks: their Lab and one amount of black tell it.
 struct InksOfLabAndBlack {
   using Planes = std::span<const std::uint8_t* const>;
-  using IsApart = std::function<bool(Planes planes, std::size_t pixel)>;
+  // What tells a pixel: Lab and black, points of amounts near by, or only its own amounts.
+  enum class ToldBy : std::uint8_t { labAndBlack, points, itself };
+  using FindTeller = std::function<ToldBy(Planes planes, std::size_t pixel)>;
   using FindBlack = std::function<void(std::span<const float* const> amounts, std::span<float> black)>;
 
   PointColours labs;
@@ -42,9 +44,9 @@ struct InksOfLabAndBlack {
   std::shared_ptr<const LeastBlack> leastBlack;
   FindBlack findBlack;
   std::shared_ptr<const LabBlackTable> toInks;
-  // Whether points of amounts tell more of a pixel: black that is nearly alone gives way to quite different
-  // inks with traces of others, and so do colours that are kept clean. Null where there are none.
-  IsApart isApart{};
+  // Black that is nearly alone gives way to quite different inks with traces of others, and so do colours
+  // that are kept clean. Null where there are none: Lab and black tell all.
+  FindTeller findTeller{};
 };
 
 // What a unified link converts images with. Labs of process inks under up to six spot inks are products of
@@ -132,6 +134,9 @@ class UnifiedTables : public LinkConverter {
   bool FindLabs(Block& block) const;
   // To planes of as many values as the run has pixels, whose order may change.
   bool FindLabs(Block& block, const Run& run, std::array<float*, 3> labs) const;
+  // As the source shows them, of the pixels at some places of the run.
+  bool CalculateLabs(const Block& block, const Run& run, std::span<const std::uint32_t> places,
+                     std::array<float*, 3> labs) const;
   // To the outputs of the block, in the order of the pixels that it sorts.
   bool FindAmounts(Block& block) const;
   // Pixels in rising order.

@@ -116,8 +116,11 @@ bool BentCells::FindAround(const Place& place, const Way& way, const Corner& cor
   float apart = 0;
   for (std::size_t i = inks_; i < around.inks.size(); ++i)
     apart = std::max(apart, std::abs(around.inks[i] - around.inks[i % inks_]));
-  const bool areSameOff = std::hypot(most[0] - least[0], most[1] - least[1], most[2] - least[2]) < kSameOff;
-  around.found = apart <= kSameInks ? Found::inks : areSameOff ? Found::inksOfOne : Found::others;
+  const float offApart = std::hypot(most[0] - least[0], most[1] - least[1], most[2] - least[2]);
+  if (apart <= kSameInks)
+    around.found = offApart < kSameOffToMix ? Found::inks : Found::others;
+  else
+    around.found = offApart < kSameOff ? Found::inksOfOne : Found::others;
   return true;
 }
 

@@ -93,8 +93,9 @@ class BentCells {
 
   static constexpr int kSteps = 4;  // that divide a cell on each input
   static constexpr unsigned kWays = 24;
-  // What points around a colour may differ by: in their inks to be mixed, and in how far they are off.
-  static constexpr float kSameInks = 24, kSameOff = 2.5F;
+  // What points around a colour may differ by: in their inks to be mixed, and in how far they are off. The
+  // colour itself often isn't off by their mean, but hardly ever by more than the nearest one.
+  static constexpr float kSameInks = 24, kSameOffToMix = 1.5F, kSameOff = 2.5F;
 
   const std::size_t inks_;
   const std::vector<float> widths_;

@@ -136,34 +136,37 @@ TEST(LabBlackTable, PrintsColoursBetweenOthersThatMixBadly) {
 }
 
 TEST(LabBlackTable, ListsColoursWhoseNeighboursPrintOthers) {
-  // Beyond the inks, one that takes over can print quite another colour.
+  // Beyond the inks, one that takes over can print quite another colour, and so can a little of it.
   constexpr float kStep = 50.6F;
-  const auto inksOf = [](float l, std::span<float> inks) {
-    std::ranges::fill(inks, 0.0F);
-    inks[l < kStep ? 0 : 1] = 200;
-  };
-  const auto correct = [&](std::span<const float> colour, std::span<float> mixture) {
-    inksOf(colour[0], mixture);
-    return BentCells::Corrected(true, {colour[0] < kStep ? 0.0F : 9.0F});
-  };
-  const LabBlackTable table(
-      kInks,
-      [&] {
-        return [&](const auto& lab, double, std::any&, std::span<float> inks) {
-          inksOf(static_cast<float>(lab[0]), inks.first(kInks));
-          inks[kInks] = LabBlackTable::kBeyond;
-          return true;
-        };
-      },
-      correct);
-  const std::vector<float> lights{50.25F, 50.55F, 51.25F, 50.65F}, none(lights.size());
-  std::vector<float> found(kInks * lights.size());
-  std::vector<std::uint32_t> steep;
-  const std::array<const float*, 4> planes{lights.data(), none.data(), none.data(), none.data()};
-  ASSERT_TRUE(table.Interpolate(planes, lights.size(), found.data(), {}, &steep));
-  EXPECT_EQ(steep, (std::vector<std::uint32_t>{1, 3}));
-  // Nobody knows more of them.
-  ASSERT_TRUE(table.Interpolate(planes, lights.size(), found.data(), {}));
-  for (std::size_t i = 0; i < lights.size(); ++i)
-    EXPECT_NEAR(found[kInks * i + (lights[i] < kStep ? 0 : 1)], 200, 0.1) << lights[i];
+  for (const float amount : {200.0F, 10.0F}) {
+    SCOPED_TRACE(amount);
+    const auto inksOf = [=](float l, std::span<float> inks) {
+      std::ranges::fill(inks, 0.0F);
+      inks[l < kStep ? 0 : 1] = amount;
+    };
+    const auto correct = [&](std::span<const float> colour, std::span<float> mixture) {
+      inksOf(colour[0], mixture);
+      return BentCells::Corrected(true, {colour[0] < kStep ? 0.0F : 9.0F});
+    };
+    const LabBlackTable table(
+        kInks,
+        [&] {
+          return [&](const auto& lab, double, std::any&, std::span<float> inks) {
+            inksOf(static_cast<float>(lab[0]), inks.first(kInks));
+            inks[kInks] = LabBlackTable::kBeyond;
+            return true;
+          };
+        },
+        correct);
+    const std::vector<float> lights{50.25F, 50.55F, 51.25F, 50.65F}, none(lights.size());
+    std::vector<float> found(kInks * lights.size());
+    std::vector<std::uint32_t> steep;
+    const std::array<const float*, 4> planes{lights.data(), none.data(), none.data(), none.data()};
+    ASSERT_TRUE(table.Interpolate(planes, lights.size(), found.data(), {}, &steep));
+    EXPECT_EQ(steep, (std::vector<std::uint32_t>{1, 3}));
+    // Nobody knows more of them.
+    ASSERT_TRUE(table.Interpolate(planes, lights.size(), found.data(), {}));
+    for (std::size_t i = 0; i < lights.size(); ++i)
+      EXPECT_NEAR(found[kInks * i + (lights[i] < kStep ? 0 : 1)], amount, 0.1) << lights[i];
+  }
 }
