@@ -759,13 +759,6 @@ LinkSample LinkPipeline::MakeSample() const {
   };
 }
 
-bool LinkPipeline::IsClean(std::span<const double> source) const {
-  if (!stages_->cleaner) return false;
-  std::vector<double> colour(source.begin(), source.end());
-  if (stages_->passesBlack) stages_->RemoveBlack(colour);
-  return stages_->cleaner->IsClean(colour);
-}
-
 bool LinkPipeline::HasCleanColours() const { return stages_->cleaner.has_value(); }
 
 bool LinkPipeline::IsNearClean(std::span<float> amounts) const {

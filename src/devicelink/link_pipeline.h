@@ -31,8 +31,6 @@ class LinkPipeline {
   // A way to convert with working memory of its own: each thread has one. The pipeline outlives it.
   LinkSample MakeSample() const;
 
-  // Whether the colour of a source is a clean one, which own inks alone print.
-  bool IsClean(std::span<const double> source) const;
   // Whether own inks have a part in a colour, by its amounts from 0 to 255, which may change.
   bool HasCleanColours() const;
   bool IsNearClean(std::span<float> amounts) const;

@@ -181,7 +181,9 @@ bool LinkProcesses::PrintedToLab(std::span<const double> device, ColorOut lab) c
 
 bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device, Change change) const {
   constexpr std::size_t kMostFree = 4;
-  constexpr double kHold = 10;  // inks that it keeps near still print nearly all colours
+  // Inks that are kept near still print nearly all colours. Where sets of vivid inks take turns, paper shows
+  // between them: more ink covers it, and with less of some the colour would go back to one of the sets.
+  constexpr double kHold = 10, kLess = 0.05, kMore = 0.25;
   const int black = par_.destination->GetKInk();
   const bool keepsBlack = black >= 0 && par_.FollowsBlack();
   std::vector<int> inks;
@@ -197,9 +199,8 @@ bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device, Change cha
     return PrintedToLab(values, printed);
   };
   const MostInk most = par_.GetMostInk();
-  const ValueLimits limits{.last = inks.back() == black ? most.black : 1,
-                           .sum = most.all,
-                           .hold = change == Change::held ? kHold : 0};
+  ValueLimits limits{.last = inks.back() == black ? most.black : 1, .sum = most.all};
+  if (change == Change::held) limits.hold = kHold, limits.less = kLess, limits.more = kMore;
   return std::isfinite(RefineInksOf(inks, print, lab, device, {}, limits));
 }
 

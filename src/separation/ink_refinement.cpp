@@ -25,6 +25,9 @@ double Refine(const PrintedLabs& print, ColorIn lab, std::span<double> values,
   const double wanted = wantedOfLast.value_or(0), weight = wantedOfLast ? kWeightOfWanted : 0;
   const double ofHold = limits.hold * limits.hold;
   const Colour target = Colour::Map(lab.data());
+  Amounts most = (home + limits.more).min(1);
+  most[last] = std::min(most[last], limits.last);
+  const Amounts least = (home - limits.less).max(0).min(most);
   const auto missedBy = [&](const Colour& printed, const Amounts& inks) {
     return std::hypot(std::hypot((target - printed).norm(), weight * (wanted - inks[last])),
                       limits.hold * (inks - home).matrix().norm());
@@ -51,9 +54,8 @@ double Refine(const PrintedLabs& print, ColorIn lab, std::span<double> values,
     task.rest = target - printed;
     task.prices = ofHold * (now - home);
     task.prices[last] += weight * weight * (now[last] - wanted);
-    task.low = -now;
-    task.high = 1 - now;
-    task.high[last] = limits.last - now[last];
+    task.low = least - now;
+    task.high = most - now;
     task.room = limits.sum - now.sum();
     const Amounts step = BoundedStep::Find(task);
     const double length = step.square().sum();
@@ -111,9 +113,9 @@ double RefineInksOf(std::span<const int> inks, const PrintedLab& print, ColorIn 
     return true;
   };
   const double rounding = kHalfByte * static_cast<double>(inks.size());
-  const double remaining =
-      RefineInksFromAfar(printAll, lab, amounts, wantedOfLast,
-                         {.last = limits.last, .sum = limits.sum - others - rounding, .hold = limits.hold});
+  ValueLimits ofInks = limits;
+  ofInks.sum -= others + rounding;
+  const double remaining = RefineInksFromAfar(printAll, lab, amounts, wantedOfLast, ofInks);
   if (std::isfinite(remaining))
     for (std::size_t i = 0; i < inks.size(); ++i) device[inks[i]] = 1 - std::clamp(amounts[i], 0.0, 1.0);
   return remaining;

@@ -15,6 +15,8 @@ struct ValueLimits {
   double last = 1, sum = std::numeric_limits<double>::infinity();
   // How many Lab differences it is worth that one doesn't change by 1, however long the search is.
   double hold = 0;
+  // By how much one may change at most.
+  double less = std::numeric_limits<double>::infinity(), more = less;
 };
 
 // Brings what some values print nearer to a colour, each from 0 to 1. Where the colour can be had in many

@@ -291,13 +291,6 @@ double ColorCleaner::FindLargestShare(std::span<const float> inks) const {
   return largest;
 }
 
-bool ColorCleaner::IsClean(std::span<const double> source) const {
-  constexpr double kAll = 0.999;
-  std::vector<float> inks(source.size());
-  std::ranges::transform(source, inks.begin(), ToAmount);
-  return FindLargestShare(inks) > kAll;
-}
-
 bool ColorCleaner::IsNearClean(std::span<const float> inks) const { return FindLargestShare(inks) > 0; }
 
 bool ColorCleaner::Apply(std::span<const float> colour, std::span<float> printed,

@@ -48,9 +48,7 @@ class ColorCleaner {
   // The same for device values.
   bool ApplyToDevice(std::span<const double> source, std::span<double> device,
                      std::span<double> lab = {}) const;
-  // Whether own inks alone print this colour of the source.
-  bool IsClean(std::span<const double> source) const;
-  // Whether they have a part in it, by its amounts.
+  // Whether own inks have a part in a colour, by its amounts.
   bool IsNearClean(std::span<const float> inks) const;
 
  private:

@@ -1,12 +1,10 @@
 #include "devicelink/table/growing_table.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
 #include <functional>
 
 #include "devicelink/table/link_press.h"
-#include "devicelink/table/mixed_points.h"
 #include "platform/numeric/bounded_step.h"
 #include "platform/parallel/parallel_for.h"
 
@@ -19,17 +17,13 @@ using Press = LinkPress;
 constexpr double kMostOffOfFew = 0.85, kMostOffOfMany = 0.7;
 // Inks that differ by fewer bytes make no mixture that misses by as much within a part.
 constexpr int kJumpInPart = 12;
-// Those that make none which is dull.
-constexpr int kJumpToKeepColours = 48;
 
 // What growth tells of a part.
 constexpr std::uint8_t kIsAsTable = 1, kHasPoints = 2;
 
-// Points of a part on a grid of three on each input, and those that are mixed, in every way in which the
-// inputs do; first those that most cells have.
+// Points of a part on a grid of three on each input.
 struct PartGrid {
   explicit PartGrid(int inputs) : corners(FindCorners(inputs, 3)) {
-    const std::size_t all = corners.size() - 1;
     for (int point = 0; point < static_cast<int>(CountVertices({.points = 3}, inputs)); ++point) {
       auto& [from, to] = ends.emplace_back();
       for (int input = 0, rest = point; input < inputs; ++input, rest /= 3) {
@@ -37,17 +31,11 @@ struct PartGrid {
         to |= std::size_t{rest % 3 > 0} << input;
       }
     }
-    for (int count = 1; count <= inputs; ++count)
-      for (int point = 0; point < std::ssize(ends); ++point)
-        for (std::size_t set = 1; set <= all; ++set)
-          if (std::popcount(set) == count && (set & ends[point].first) == 0)
-            mixed.emplace_back(point, point + static_cast<int>(corners[set]));
   }
 
   // Of the part, by the corners between which a point lies halfway.
   std::vector<std::pair<std::size_t, std::size_t>> ends{};
   std::vector<std::size_t> corners;
-  std::vector<std::pair<int, int>> mixed{};
 };
 
 const PartGrid& GetPartGrid(int inputs) {
@@ -145,13 +133,7 @@ class GrowingTable::Maker {
       std::copy_n(known.inks.begin(), press_.Inks(), made);
       isOff |= known.isCorrected;
     }
-    if (!isOff) return isMixed ? Parts::Points() : std::move(points);
-    MixedPoints mixed(press_, points, grid.mixed, kJumpToKeepColours);
-    if (!table_.pipeline_->GetProcesses().GetPar().cleanColors.IsEmpty())
-      for (std::size_t point = 0; point < grid.ends.size(); ++point)
-        if (table_.pipeline_->IsClean(FindSourceInPart(part, point))) mixed.Settle(static_cast<int>(point));
-    const int last = static_cast<int>(grid.ends.size()) - 1;
-    return mixed.KeepColours(std::array{last / 2, 0, last}) ? std::optional(std::move(points)) : std::nullopt;
+    return isMixed && !isOff ? Parts::Points() : std::move(points);
   }
 
  private:

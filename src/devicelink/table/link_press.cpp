@@ -8,10 +8,6 @@ double Distance(const LinkPress::Lab& a, const LinkPress::Lab& b) {
   return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
 }
 
-LinkPress::Lab Middle(const LinkPress::Lab& a, const LinkPress::Lab& b) {
-  return {std::midpoint(a[0], b[0]), std::midpoint(a[1], b[1]), std::midpoint(a[2], b[2])};
-}
-
 LinkPress::LinkPress(const LinkPipeline& pipeline)
     : processes_(pipeline.GetProcesses()),
       destination_(*processes_.GetPar().destination),
@@ -30,8 +26,8 @@ bool LinkPress::FindInks(std::span<const double> source, std::uint8_t* inks) {
   return true;
 }
 
-bool LinkPress::PrintMixture(const std::uint8_t* a, const std::uint8_t* b, Lab& lab) {
-  for (std::size_t ink = 0; ink < Inks(); ++ink) device_[ink] = 1 - (a[ink] + b[ink]) / 510.0;
+bool LinkPress::Print(const std::uint8_t* inks, Lab& lab) {
+  for (std::size_t ink = 0; ink < Inks(); ++ink) device_[ink] = 1 - inks[ink] / 255.0;
   return processes_.PrintedToLab(device_, lab);
 }
 
@@ -54,16 +50,9 @@ bool LinkPress::FindColour(std::span<const double> source, const std::uint8_t* p
   return FindColour(source, colour.asked) && Print(point, colour.printed);
 }
 
-std::optional<LinkPress::Lab> LinkPress::ExpectBetween(const Colour& a, const Colour& b, const Lab& asked) {
-  const auto [least, most] = std::minmax({a.Off(), b.Off()});
-  if (most < kSame) return asked;
-  if (least >= kBeyond) return Middle(a.printed, b.printed);
-  return std::nullopt;
-}
-
 std::optional<bool> LinkPress::Correct(std::span<const double> source, double mostOff, std::uint8_t* point) {
   // What is lost beyond that shows more than plates that jump.
-  constexpr double kMostOffOfOwnInks = 3;
+  constexpr double kLost = 12;
   Colour colour;
   if (!FindColour(source, point, colour)) return std::nullopt;
   if (colour.Off() <= mostOff) return false;
@@ -79,7 +68,7 @@ std::optional<bool> LinkPress::Correct(std::span<const double> source, double mo
     std::vector<std::uint8_t> changed(point, point + Inks());
     if (!ChangeInks(expected, changed.data(), Change::held) || !Print(changed.data(), printed))
       return std::nullopt;
-    if (Distance(expected, printed) < kMostOffOfOwnInks) single = std::move(changed);
+    if (Distance(expected, printed) < kLost) single = std::move(changed);
   }
   std::ranges::copy(single, point);
   return true;
@@ -90,18 +79,5 @@ bool LinkPress::ChangeInks(const Lab& lab, std::uint8_t* point, Change change) {
   if (!processes_.ChangeInks(lab, device_, change)) return false;
   for (std::size_t ink = 0; ink < Inks(); ++ink)
     point[ink] = static_cast<std::uint8_t>(std::lround(255 * (1 - device_[ink])));
-  return true;
-}
-
-bool LinkPress::UseInks(std::span<const std::uint8_t> inks, const Lab& lab, std::uint8_t* point) {
-  const TProcLinkPar& par = processes_.GetPar();
-  const int black = destination_.GetKInk();
-  const std::uint8_t ofBlack = black >= 0 ? point[black] : 0;
-  if (std::accumulate(point, point + Inks(), 0) == ofBlack) return true;
-  std::vector<std::uint8_t> changed(inks.begin(), inks.end());
-  if (black >= 0 && par.FollowsBlack()) changed[black] = ofBlack;
-  if (!ChangeInks(lab, changed.data())) return false;
-  if (std::accumulate(changed.begin(), changed.end(), 0) <= 255 * par.GetMostInk().all)
-    std::ranges::copy(changed, point);
   return true;
 }

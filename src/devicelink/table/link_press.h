@@ -16,14 +16,8 @@ class LinkPress {
   using Lab = std::array<double, 3>;
   // Up to so many inks change steadily from colour to colour.
   static constexpr std::size_t kFewInks = 4;
-  // Neighbours that differ by more of an ink, of 255, may print something else together. Their colours tell.
-  static constexpr int kJump = 48;
   // The Lab difference that bytes make.
   static constexpr double kSame = 0.3;
-  // Where two colours are missed by so much, so are those between them.
-  static constexpr double kBeyond = 1;
-  // A colour that is missed by less counts as printed.
-  static constexpr double kInGamut = 2;
 
   // The pipeline outlives it.
   explicit LinkPress(const LinkPipeline& pipeline);
@@ -33,9 +27,7 @@ class LinkPress {
   // What the link is to print. Where black goes its own way over the other inks, only single colours tell.
   bool FindColour(std::span<const double> source, Lab& lab);
   bool FindInks(std::span<const double> source, std::uint8_t* inks);
-  bool Print(const std::uint8_t* inks, Lab& lab) { return PrintMixture(inks, inks, lab); }
-  // Of both in equal parts.
-  bool PrintMixture(const std::uint8_t* a, const std::uint8_t* b, Lab& lab);
+  bool Print(const std::uint8_t* inks, Lab& lab);
   // As tables mix both. What is left of one ink goes to the next, so that all together keep their limit.
   static void Mix(const std::uint8_t* a, const std::uint8_t* b, std::span<std::uint8_t> mixture);
   bool Differ(const std::uint8_t* a, const std::uint8_t* b, int most) const;
@@ -47,10 +39,6 @@ class LinkPress {
   };
   bool FindColour(std::span<const double> source, const std::uint8_t* point, Colour& colour);
 
-  // What single colours print halfway between two, as far as these tell: where both are printed, what the
-  // source has there, and beyond the inks what lies between both. Nothing at the edge.
-  static std::optional<Lab> ExpectBetween(const Colour& a, const Colour& b, const Lab& asked);
-
   // A mixture that prints another colour than the single one of the source, by more than that, becomes what
   // this prints. Its inks change as little as they can: where one set takes the place of another, plates pass
   // steadily from point to point, though some colour is lost on the way. Answers whether it has changed;
@@ -61,10 +49,6 @@ class LinkPress {
   using Change = LinkProcesses::Change;
   bool ChangeInks(const Lab& lab, std::uint8_t* point, Change change = Change::free);
 
-  // Gives a point of that colour other inks, changed in the same way. Black that follows the source stays,
-  // and so do black alone and a point that would get too much ink.
-  bool UseInks(std::span<const std::uint8_t> inks, const Lab& lab, std::uint8_t* point);
-
  private:
   const LinkProcesses& processes_;
   const TProc& destination_;
@@ -74,4 +58,3 @@ class LinkPress {
 };
 
 double Distance(const LinkPress::Lab& a, const LinkPress::Lab& b);
-LinkPress::Lab Middle(const LinkPress::Lab& a, const LinkPress::Lab& b);

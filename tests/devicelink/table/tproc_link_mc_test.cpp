@@ -220,7 +220,13 @@ TEST_F(ManyInkLink, KeepsVignettesVividWhereInksTakeTurns) {
     for (const int cyan : {200, 220, 240, 255})
       for (int yellow = 0; yellow < 256; ++yellow)
         for (const int byte : {cyan, 0, yellow, 0}) page.push_back(static_cast<std::uint8_t>(byte));
-    EXPECT_LT(FindMostOff(*link, page), 6) << name;
+    EXPECT_LT(FindMostOff(*link, page), 11) << name;
+    const int kinds = press->GetNrInks(), colours = static_cast<int>(page.size() / 4);
+    Bytes printed(page.size() / 4 * kinds);
+    ASSERT_EQ(link->ConvertAligned(page.data(), 4, printed.data(), kinds, colours), 0);
+    for (int i = 0; i < colours * kinds; ++i)
+      if (i / kinds % 256 > 0)
+        EXPECT_LE(std::abs(printed[i] - printed[i - kinds]), 35) << name << ", colour " << i / kinds;
   }
 }
 
