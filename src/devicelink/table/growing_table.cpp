@@ -15,6 +15,8 @@ using Press = LinkPress;
 // The Lab difference that a mixture may have from the single colour halfway between its points. More inks
 // take turns more often, and then more is missed elsewhere in a cell.
 constexpr double kMostOffOfFew = 0.85, kMostOffOfMany = 0.7;
+// The same between points of the table: mixtures of these colours add what they miss themselves.
+constexpr double kMostOffBetweenPoints = 0.45;
 // Inks that differ by fewer bytes make no mixture that misses by as much within a part.
 constexpr int kJumpInPart = 12;
 
@@ -101,7 +103,7 @@ class GrowingTable::Maker {
     const std::uint8_t *const a = table_.At(table_.table_, from), *const b = table_.At(table_.table_, to);
     Press::Mix(a, b, inks.first(press_.Inks()));
     return from == to || table_.IsMixture(halved) ||
-           press_.Correct(FindSource(halved, 2), mostOff_, inks.data()).has_value();
+           press_.Correct(FindSource(halved, 2), kMostOffBetweenPoints, inks.data()).has_value();
   }
 
   // The own points of a part; none where all colours are mixtures of the table's. Nothing when one fails.

@@ -53,6 +53,8 @@ bool LinkPress::FindColour(std::span<const double> source, const std::uint8_t* p
 std::optional<bool> LinkPress::Correct(std::span<const double> source, double mostOff, std::uint8_t* point) {
   // What is lost beyond that shows more than plates that jump.
   constexpr double kLost = 12;
+  // Single colours with inks like these, of 255, don't make plates jump.
+  constexpr int kLikeInks = 16;
   Colour colour;
   if (!FindColour(source, point, colour)) return std::nullopt;
   if (colour.Off() <= mostOff) return false;
@@ -62,7 +64,8 @@ std::optional<bool> LinkPress::Correct(std::span<const double> source, double mo
   if (!FindInks(source, single.data()) || !Print(single.data(), expected)) return std::nullopt;
   // Up to four inks change steadily, and those of a profile's table. Else a single colour may get others than
   // its neighbours.
-  const bool isSteady = Inks() <= kFewInks || (processes_.GetPar().useB2A && destination_.IsICCProc());
+  const bool isSteady = Inks() <= kFewInks || (processes_.GetPar().useB2A && destination_.IsICCProc()) ||
+                        !Differ(single.data(), point, kLikeInks);
   if (Distance(expected, colour.printed) <= mostOff) return false;
   if (!isSteady) {
     std::vector<std::uint8_t> changed(point, point + Inks());
