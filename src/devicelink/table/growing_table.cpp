@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
+#include <map>
 
 #include "devicelink/table/link_press.h"
 #include "platform/numeric/bounded_step.h"
@@ -17,11 +18,14 @@ using Press = LinkPress;
 constexpr double kMostOffOfFew = 0.85, kMostOffOfMany = 0.7;
 // The same between points of the table: mixtures of these colours add what they miss themselves.
 constexpr double kMostOffBetweenPoints = 0.45;
+// In parts where the mixture of the points halfway has more, inks take turns or colours are bent so much that
+// no points tell them.
+constexpr double kMostOffOfPart = 1.2;
 // Inks that differ by fewer bytes make no mixture that misses by as much within a part.
 constexpr int kJumpInPart = 12;
 
 // What growth tells of a part.
-constexpr std::uint8_t kIsAsTable = 1, kHasPoints = 2;
+constexpr std::uint8_t kIsAsTable = 1, kHasPoints = 2, kIsApart = 3;
 
 // Points of a part on a grid of three on each input.
 struct PartGrid {
@@ -52,9 +56,11 @@ struct GrowingTable::Parts {
   using Points = std::vector<std::uint8_t>;
 
   Parts(const md_tetrab& table, std::size_t count, std::size_t bytesOfPart)
-      : points(count), bytesOfPart(bytesOfPart), ofTable(table.vertices.data()) {}
+      : points(count), areApart(count), bytesOfPart(bytesOfPart), ofTable(table.vertices.data()) {}
 
-  bool IsKnown(std::uint32_t part) const { return Get(part) != nullptr; }
+  bool IsKnown(std::uint32_t part) const { return Get(part) != nullptr || IsApart(part); }
+  // Whether each pixel is told by itself.
+  bool IsApart(std::uint32_t part) const { return areApart[part].load(std::memory_order_acquire); }
   bool IsAsTable(std::uint32_t part) const { return Get(part) == ofTable; }
   // Null for one that has no others than the table.
   const std::uint8_t* Find(std::uint32_t part) const { return IsAsTable(part) ? nullptr : Get(part); }
@@ -66,8 +72,11 @@ struct GrowingTable::Parts {
     points[part].store(its.empty() ? ofTable : Keep(its), std::memory_order_release);
   }
 
+  void PutApart(std::uint32_t part) { areApart[part].store(true, std::memory_order_release); }
+
   // As md_tetrab_parts has them.
   std::vector<std::atomic<const std::uint8_t*>, ZeroedMemory<std::atomic<const std::uint8_t*>>> points;
+  std::vector<std::atomic<bool>, ZeroedMemory<std::atomic<bool>>> areApart;
   const std::size_t bytesOfPart;
 
  private:
@@ -104,6 +113,35 @@ class GrowingTable::Maker {
     Press::Mix(a, b, inks.first(press_.Inks()));
     return from == to || table_.IsMixture(halved) ||
            press_.Correct(FindSource(halved, 2), kMostOffBetweenPoints, inks.data()).has_value();
+  }
+
+  // Whether the points halfway tell too little of what lies between them. Nothing when the link fails.
+  std::optional<bool> IsApart(std::uint32_t part) {
+    if (table_.IsMixed(part)) return false;
+    std::vector<std::uint8_t> middle(press_.Inks());
+    Press::Mix(table_.At(table_.halved_, part),
+               table_.At(table_.halved_, part + table_.cornersOfPart_.back()), middle);
+    return press_.Correct(FindSourceInPart(part, GetPartGrid(table_.inputs_).ends.size() / 2), kMostOffOfPart,
+                          middle.data());
+  }
+
+  // Of a pixel in a part that tells each by itself, by where it lies on each input.
+  bool MakePixel(std::span<const std::uint16_t> places, std::span<std::uint8_t> inks) {
+    std::array<std::uint16_t, kMostInputs> halved{};
+    std::array<const std::uint16_t*, kMostInputs> in{};
+    std::array<std::uint8_t*, BoundedStep::kMostInks> out{};
+    std::array<double, kMostInputs> place{};
+    for (std::size_t input = 0; input < places.size(); ++input) {
+      halved[input] = static_cast<std::uint16_t>(2 * places[input]);
+      in[input] = &halved[input];
+      place[input] = places[input] / 255.0;
+    }
+    for (std::size_t ink = 0; ink < inks.size(); ++ink) out[ink] = &inks[ink];
+    {
+      const auto inUse = table_.halvedPoints_->Read();
+      md_tetrab_interp(table_.halved_, in.data(), out.data(), 1);
+    }
+    return press_.Correct(FindSourceAt(place), mostOff_, inks.data()).has_value();
   }
 
   // The own points of a part; none where all colours are mixtures of the table's. Nothing when one fails.
@@ -218,6 +256,7 @@ GrowingTable::GrowingTable(const TProcLinkPar& par, const TableLayout& layout,
                    out, SourceOfTable(*par.source, layout), std::move(pipeline), {}) {
   points_ = std::make_unique<PointsOnDemand>(table_, inputs_, true);
   halvedPoints_ = std::make_unique<PointsOnDemand>(halved_, inputs_, true);
+  colours_ = std::make_unique<ColoursOnDemand>(inputs_ * sizeof(std::uint16_t), outputs_);
 }
 
 GrowingTable::GrowingTable(md_tetrab table, FineCells fine, Curves in, Curves out)
@@ -279,9 +318,15 @@ bool GrowingTable::Make(std::uint32_t part, Maker& maker) const {
     return maker.MakePoint(point, inks);
   };
   if (!points_->Complete(std::span(&cell, 1), makePoint) || !MakeHalved(part, maker)) return false;
-  const auto points = maker.MakeQuartered(part);
-  if (!points) return false;
-  parts_->Put(part, *points);
+  const auto isApart = maker.IsApart(part);
+  if (!isApart) return false;
+  if (*isApart) {
+    parts_->PutApart(part);
+  } else {
+    const auto points = maker.MakeQuartered(part);
+    if (!points) return false;
+    parts_->Put(part, *points);
+  }
   ++made_;
   return true;
 }
@@ -392,7 +437,7 @@ bool GrowingTable::Convert(const LinkPixels& page, const std::uint8_t* hints, do
     }
     if (pixels->told.count > 0) {
       if (!MakeMissing(*pixels, page.GetEnd())) return false;
-      Print(*pixels, chunk);
+      if (!Print(*pixels, chunk)) return false;
     }
     for (std::uint8_t* const plane : chunk.out)
       for (std::size_t i = 1; chunk.count == 1 && plane && i < count; ++i)
@@ -401,7 +446,34 @@ bool GrowingTable::Convert(const LinkPixels& page, const std::uint8_t* hints, do
   return true;
 }
 
-void GrowingTable::Print(const Pixels& pixels, const LinkPixels& page) const {
+std::optional<std::vector<std::uint8_t>> GrowingTable::FindInks(Pixels& pixels,
+                                                                const std::stop_token& end) const {
+  std::vector<std::uint32_t> apart;
+  for (std::uint32_t i = 0; colours_ && i < pixels.told.count; ++i)
+    if (parts_->IsApart(pixels.parts[i])) apart.push_back(i);
+  if (apart.empty()) return std::vector<std::uint8_t>();
+  std::vector<std::uint16_t> places;
+  for (const std::uint32_t i : apart)
+    for (int input = 0; input < inputs_; ++input) places.push_back(std::exchange(pixels.places[input][i], 0));
+  const auto make = [&](std::size_t i, std::span<std::uint8_t> inks) {
+    const auto turn = TakeTurn();
+    const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
+    // Those of another program have only told the points of the table.
+    return !end.stop_requested() && MakeHalved(pixels.parts[apart[i]], *maker) &&
+           maker->MakePixel(std::span(places).subspan(i * inputs_, inputs_), inks);
+  };
+  // Each prints as the first point of a part, behind which others are read.
+  std::vector<std::uint8_t> inks(apart.size() * outputs_ + parts_->bytesOfPart + md_tetrab::kSpareBytes);
+  const std::span colours(reinterpret_cast<const std::uint8_t*>(places.data()),
+                          places.size() * sizeof places[0]);
+  if (!colours_->Print(colours, std::span(inks).first(apart.size() * outputs_), make)) return std::nullopt;
+  for (std::size_t i = 0; i < apart.size(); ++i) pixels.points[apart[i]] = &inks[i * outputs_];
+  return inks;
+}
+
+bool GrowingTable::Print(Pixels& pixels, const LinkPixels& page) const {
+  const auto inks = FindInks(pixels, page.GetEnd());
+  if (!inks) return false;
   const std::size_t count = pixels.told.count;
   std::vector<std::uint8_t> bytes(outputs_ * count);
   std::vector<std::uint8_t*> printed;
@@ -413,6 +485,7 @@ void GrowingTable::Print(const Pixels& pixels, const LinkPixels& page) const {
   for (int output = 0; output < outputs_; ++output)
     for (std::size_t i = 0; page.out[output] && i < count; ++i)
       page.out[output][pixels.numbers[i] * page.outStep] = printed[output][i];
+  return true;
 }
 
 // Images like those before need nothing else.
@@ -431,8 +504,8 @@ std::vector<std::size_t> GrowingTable::FindPoints(std::span<const std::uint32_t>
   return points;
 }
 
-// The number of parts, theirs, what each is, and the bytes of all points that they need: of the table, and
-// their own ones.
+// The number of parts, theirs, what each is, how many bytes the colours of single pixels have, the bytes of
+// all points that parts need, of the table and their own ones, and those colours.
 std::optional<std::string> GrowingTable::TellGrowth() const {
   constexpr double kWorthIt = 1.25;
   if (static_cast<double>(made_) <= kWorthIt * static_cast<double>(told_)) return std::nullopt;
@@ -449,11 +522,16 @@ std::optional<std::string> GrowingTable::TellGrowth() const {
   tell(&count, sizeof count);
   tell(parts.data(), count * sizeof parts.front());
   for (const std::uint32_t part : parts)
-    growth += static_cast<char>(parts_->IsAsTable(part) ? kIsAsTable : kHasPoints);
+    growth += static_cast<char>(parts_->IsApart(part)     ? kIsApart
+                                : parts_->IsAsTable(part) ? kIsAsTable
+                                                          : kHasPoints);
+  const std::string colours = colours_->Tell();
+  const auto bytesOfColours = static_cast<std::uint32_t>(colours.size());
+  tell(&bytesOfColours, sizeof bytesOfColours);
   for (const std::size_t point : FindPoints(parts)) tell(At(table_, point), outputs_);
   for (const std::uint32_t part : parts)
     if (const std::uint8_t* const points = parts_->Find(part)) tell(points, parts_->bytesOfPart);
-  return growth;
+  return growth + colours;
 }
 
 bool GrowingTable::Take(std::string_view growth) const {
@@ -470,18 +548,24 @@ bool GrowingTable::Take(std::string_view growth) const {
   };
   std::memcpy(parts.data(), next(count * sizeof count).data(), count * sizeof count);
   const auto states = next(count);
-  const auto isKnown = [](std::uint8_t state) { return state == kIsAsTable || state == kHasPoints; };
+  const auto isKnown = [](std::uint8_t state) { return state >= kIsAsTable && state <= kIsApart; };
   if (std::ranges::adjacent_find(parts, std::greater_equal()) != parts.end() ||
       !std::ranges::all_of(parts, [this](std::uint32_t part) { return IsPart(part); }) ||
-      !std::ranges::all_of(states, isKnown))
+      !std::ranges::all_of(states, isKnown) || growth.size() < sizeof count)
     return false;
+  std::uint32_t bytesOfColours = 0;
+  std::memcpy(&bytesOfColours, next(sizeof bytesOfColours).data(), sizeof bytesOfColours);
 
   const auto points = FindPoints(parts);
   const std::size_t inks = outputs_, ofPart = parts_->bytesOfPart;
-  if (growth.size() != points.size() * inks + std::ranges::count(states, kHasPoints) * ofPart) return false;
+  const std::size_t ofPoints = points.size() * inks + std::ranges::count(states, kHasPoints) * ofPart;
+  if (growth.size() != ofPoints + bytesOfColours || !colours_->Take(growth.substr(ofPoints))) return false;
   for (const std::size_t point : points) points_->Put(point, next(inks));
   for (std::size_t i = 0; i < parts.size(); ++i)
-    parts_->Put(parts[i], next(states[i] == kHasPoints ? ofPart : 0));
+    if (states[i] == kIsApart)
+      parts_->PutApart(parts[i]);
+    else
+      parts_->Put(parts[i], next(states[i] == kHasPoints ? ofPart : 0));
   made_ = told_ = count;
   return true;
 }
@@ -500,10 +584,20 @@ void GrowingTable::Keep() const {
 
 std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {
   const std::uint32_t all = static_cast<std::uint32_t>(parts_->points.size());
+  // Files have no single pixels: points tell them as well as they can.
+  std::map<std::uint32_t, Parts::Points> ofApart;
+  std::mutex mutex;
   const auto make = [&](std::int32_t first, std::int32_t end) {
     const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
-    for (std::int32_t part = first; part < end; ++part)
-      if (IsPart(part) && !(parts_->IsKnown(part) ? MakeHalved(part, *maker) : Make(part, *maker))) return -1;
+    for (std::int32_t part = first; part < end; ++part) {
+      if (!IsPart(part)) continue;
+      if (!(parts_->IsKnown(part) ? MakeHalved(part, *maker) : Make(part, *maker))) return -1;
+      if (!parts_->IsApart(part)) continue;
+      auto points = maker->MakeQuartered(part);
+      if (!points) return -1;
+      const std::scoped_lock lock(mutex);
+      ofApart.emplace(part, std::move(*points));
+    }
     return 0;
   };
   constexpr int kThreshold = 256;
@@ -530,7 +624,8 @@ std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {
     }
   }
   for (std::uint32_t part = 0; part < all; ++part) {
-    const std::uint8_t* const points = IsPart(part) ? parts_->Find(part) : nullptr;
+    if (!IsPart(part)) continue;
+    const std::uint8_t* const points = parts_->IsApart(part) ? ofApart[part].data() : parts_->Find(part);
     if (!points || AreMixturesOfCorners(part, points)) continue;
     finer.cells.push_back(part);
     finer.vertices.insert(finer.vertices.end(), points, points + parts_->bytesOfPart);

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "devicelink/link_pixels.h"
+#include "devicelink/table/colours_on_demand.h"
 #include "devicelink/table/fine_cells.h"
 #include "devicelink/table/points_on_demand.h"
 #include "devicelink/table/table_sampling.h"
@@ -85,7 +86,9 @@ class GrowingTable {
   bool IsMixture(std::size_t halved) const;
   // Of a part with its own points.
   bool AreMixturesOfCorners(std::uint32_t part, const std::uint8_t* points) const;
-  void Print(const Pixels& pixels, const LinkPixels& page) const;
+  bool Print(Pixels& pixels, const LinkPixels& page) const;
+  // Of the pixels those in parts that tell each by itself: their inks.
+  std::optional<std::vector<std::uint8_t>> FindInks(Pixels& pixels, const std::stop_token& end) const;
   std::size_t FindFirstPart(std::uint32_t cell) const;
   // The points around a place halfway between them.
   std::pair<std::size_t, std::size_t> FindEnds(std::size_t halved) const;
@@ -103,6 +106,7 @@ class GrowingTable {
   const std::optional<SourceOfTable> source_;
   const std::shared_ptr<const LinkPipeline> pipeline_;
   std::unique_ptr<PointsOnDemand> points_{}, halvedPoints_{};
+  std::unique_ptr<ColoursOnDemand> colours_{};
   const FineCells fine_;  // and only that has these
   mutable Spares<Maker> makers_;
   mutable std::atomic<std::size_t> made_ = 0;  // parts
