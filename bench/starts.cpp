@@ -102,6 +102,7 @@ int main(int argc, char** argv) {
                       {kClassic, kSixInks, "280"},
                       {kClassic, "CMYKOGV_ClassicColors", "280"},
                       {kClassic, "Seven inks.icc", "200"},
+                      {kProof, "Sample press", "0"},
                       {kProof, "CMYKOGV_ClassicColors", "280"}};
   for (const auto& [kind, press, limit] : kJobs) {
     const std::vector<std::string> words{"starts",      sample.root.string(), press, limit,

@@ -57,60 +57,43 @@ const PartGrid& GetPartGrid(int inputs) {
 
 }  // namespace
 
-// What is known of them.
+// What is known of them. Whoever reads one needs no lock.
 struct GrowingTable::Parts {
   using Points = std::vector<std::uint8_t>;
 
-  // `like` has the size and the curves of a part that has its own points.
-  Parts(std::size_t count, md_tetrab like)
-      : numbers(count), passed(count / 32 + 1), like(std::move(like)), step(this->like.vertices.size()) {
-    // Whoever reads one needs no lock. Some parts take two places, as two threads have made them at once.
-    tables.reserve(2 * count / kInTable + 1);
-  }
+  Parts(const md_tetrab& table, std::size_t count, std::size_t bytesOfPart)
+      : points(count), bytesOfPart(bytesOfPart), ofTable(table.vertices.data()) {}
 
-  bool IsKnown(std::uint32_t part) const { return numbers[part].load(std::memory_order_acquire) != 0; }
-  bool IsAsTable(std::uint32_t part) const {
-    return numbers[part].load(std::memory_order_acquire) == kAsTable;
-  }
-  // Null for one that is as the table.
-  const std::uint8_t* Find(std::uint32_t part) const {
-    const std::uint32_t number = numbers[part].load(std::memory_order_acquire);
-    return number == kAsTable ? nullptr
-                              : &tables[(number - 1) / kInTable]->vertices[(number - 1) % kInTable * step];
-  }
+  bool IsKnown(std::uint32_t part) const { return Get(part) != nullptr; }
+  bool IsAsTable(std::uint32_t part) const { return Get(part) == ofTable; }
+  // Null for one that has no others than the table.
+  const std::uint8_t* Find(std::uint32_t part) const { return IsAsTable(part) ? nullptr : Get(part); }
+  const std::uint8_t* Get(std::uint32_t part) const { return points[part].load(std::memory_order_acquire); }
   // None for one that is as the table.
-  void Put(std::uint32_t part, std::span<const std::uint8_t> points) {
-    if (points.empty()) {
-      numbers[part].store(kAsTable, std::memory_order_release);
-      passed[part / 32].fetch_or(1U << part % 32, std::memory_order_release);
-      return;
-    }
-    if (IsKnown(part)) return;
-    const std::uint32_t place = TakePlace();
-    std::ranges::copy(points, &tables[place / kInTable]->vertices[place % kInTable * step]);
-    std::uint32_t unknown = 0;  // else another thread has put the same there
-    numbers[part].compare_exchange_strong(unknown, place + 1, std::memory_order_release);
-  }
-  std::uint32_t TakePlace() {
+  void Put(std::uint32_t part, std::span<const std::uint8_t> its) {
     const std::scoped_lock lock(mutex);
-    if (count % kInTable == 0) {
-      auto table = std::make_unique<md_tetrab>(like);
-      table->vertices = decltype(table->vertices)(kInTable * step);
-      tables.push_back(std::move(table));
-    }
-    return count++;
+    if (IsKnown(part)) return;  // another thread has made the same
+    points[part].store(its.empty() ? ofTable : Keep(its), std::memory_order_release);
   }
 
-  // Of the own points of each part, from 1 on.
-  static constexpr std::uint32_t kAsTable = ~0U, kInTable = 1U << 16;
-  std::vector<std::atomic<std::uint32_t>, ZeroedMemory<std::atomic<std::uint32_t>>> numbers;
-  // As md_tetrab_parts has them: those that are as the table.
-  std::vector<std::atomic<std::uint32_t>, ZeroedMemory<std::atomic<std::uint32_t>>> passed;
-  const md_tetrab like;
-  const std::size_t step;  // from part to part, with the spare bytes that others read
+  // As md_tetrab_parts has them.
+  std::vector<std::atomic<const std::uint8_t*>, ZeroedMemory<std::atomic<const std::uint8_t*>>> points;
+  const std::size_t bytesOfPart;
+
+ private:
+  const std::uint8_t* Keep(std::span<const std::uint8_t> its) {
+    const std::size_t step = bytesOfPart + md_tetrab::kSpareBytes;
+    if (count % kInMemory == 0) memory.emplace_back(kInMemory * step);
+    std::uint8_t* const place = &memory.back()[count++ % kInMemory * step];
+    std::ranges::copy(its, place);
+    return place;
+  }
+
+  const std::uint8_t* const ofTable;
+  static constexpr std::size_t kInMemory = 1U << 14;
   std::mutex mutex{};
-  std::uint32_t count = 0;
-  std::vector<std::unique_ptr<md_tetrab>> tables{};
+  std::size_t count = 0;
+  std::vector<std::vector<std::uint8_t, ZeroedMemory<std::uint8_t>>> memory{};
 };
 
 // Makes points on one thread.
@@ -230,16 +213,6 @@ bool GrowingTable::Suits(int inputs, int printedInks, int points) {
          points <= kMostPoints;
 }
 
-namespace {
-
-md_tetrab MakeTableOfPart(int inputs, int outputs, int points, GrowingTable::Curves out) {
-  md_tetrab table(inputs, outputs, points);
-  md_tetrab_LUT(table, {}, out);
-  return table;
-}
-
-}  // namespace
-
 GrowingTable::GrowingTable(md_tetrab table, Curves in, Curves out, std::optional<SourceOfTable> source,
                            std::shared_ptr<const LinkPipeline> pipeline, FineCells fine)
     : inputs_(table.inputs),
@@ -247,8 +220,8 @@ GrowingTable::GrowingTable(md_tetrab table, Curves in, Curves out, std::optional
       table_(std::move(table)),
       halved_(inputs_, outputs_, 2 * table_.points - 1),
       cornersOfPart_(FindCorners(inputs_, halved_.points)),
-      parts_(std::make_unique<Parts>(md_tetrab_get_nrpoints(halved_),
-                                     MakeTableOfPart(inputs_, outputs_, kPointsOfPart, out))),
+      parts_(std::make_unique<Parts>(table_, md_tetrab_get_nrpoints(halved_),
+                                     CountVertices({.points = kPointsOfPart}, inputs_) * outputs_)),
       source_(std::move(source)),
       pipeline_(std::move(pipeline)),
       fine_(std::move(fine)) {
@@ -297,7 +270,7 @@ bool GrowingTable::IsMixed(std::uint32_t part) const {
 }
 
 bool GrowingTable::IsPart(std::uint32_t number) const {
-  if (number >= parts_->numbers.size()) return false;
+  if (number >= parts_->points.size()) return false;
   for (int input = 0; input < inputs_; ++input, number /= halved_.points)
     if (number % halved_.points == static_cast<std::uint32_t>(halved_.points - 1)) return false;
   return true;
@@ -334,7 +307,7 @@ std::vector<std::uint8_t> GrowingTable::FindFinePoints(std::uint32_t part) const
     const auto found = std::ranges::lower_bound(cells.cells, cell);
     return found != cells.cells.end() && *found == cell ? found - cells.cells.begin() : -1;
   };
-  const std::size_t size = CountBytesOfPart();
+  const std::size_t size = parts_->bytesOfPart;
   for (const FineCells& finer : fine_.finer)
     if (const auto number = find(finer, part); number >= 0) {
       const std::uint8_t* const first = &finer.vertices[number * size];
@@ -376,52 +349,17 @@ bool GrowingTable::HasMixedCorners(std::uint32_t part, std::span<const std::uint
   return true;
 }
 
-// Those of a page that the table doesn't print, or perhaps.
+// Those of a page in parts that weren't known.
 struct GrowingTable::Pixels {
-  Pixels(const Parts& ofTable, int outputs)
-      : told{.passed = ofTable.passed.data(), .pixels = numbers.data(), .parts = parts.data(), .places = {}},
-        bytes(std::make_unique_for_overwrite<std::uint8_t[]>(outputs * kChunk)) {
+  explicit Pixels(const Parts& ofTable)
+      : told{.points = ofTable.points.data(), .pixels = numbers.data(), .parts = parts.data(), .places = {}} {
     for (std::size_t input = 0; input < kMostInputs; ++input) told.places[input] = places[input].data();
-    for (int output = 0; output < outputs; ++output) printed.push_back(&bytes[output * kChunk]);
-  }
-
-  // By a table that has them from one number to another, at their places.
-  void Print(const md_tetrab& table, std::size_t first, std::size_t end, const LinkPixels& page,
-             const std::uint32_t* firstBytes = nullptr) {
-    std::array<const std::uint16_t*, kMostInputs> in{};
-    for (std::size_t input = 0; input < kMostInputs; ++input) in[input] = &places[input][first];
-    md_tetrab_interp(table, in.data(), printed.data(), end - first, firstBytes);
-    const std::uint32_t* const number = &numbers[first];
-    for (std::size_t output = 0; output < printed.size(); ++output) {
-      std::uint8_t* const plane = page.out[output];
-      const std::uint8_t* const from = printed[output];
-      const std::ptrdiff_t step = page.outStep;
-      for (std::size_t i = 0; plane && i < end - first; ++i) plane[number[i] * step] = from[i];
-    }
-  }
-
-  // These come last. Answers how many others there are.
-  template <class Is>
-  std::size_t PutLast(const Is& isLast) {
-    std::size_t count = 0;
-    for (std::size_t i = 0; i < told.count; ++i) {
-      if (isLast(i)) continue;
-      if (i != count) {
-        std::swap(numbers[i], numbers[count]);
-        std::swap(own[i], own[count]);
-        for (auto& ofInput : places) std::swap(ofInput[i], ofInput[count]);
-      }
-      ++count;
-    }
-    return count;
   }
 
   std::array<std::uint32_t, kChunk> numbers, parts;
-  std::array<std::uint32_t, kChunk> own, firstBytes;  // as Parts numbers them, and there
   std::array<std::array<std::uint16_t, kChunk>, kMostInputs> places;
+  std::array<const std::uint8_t*, kChunk> points;
   md_tetrab_parts told;  // which points to those
-  std::unique_ptr<std::uint8_t[]> bytes;
-  std::vector<std::uint8_t*> printed{};
 };
 
 std::unique_lock<std::mutex> GrowingTable::TakeTurn() const {
@@ -429,23 +367,18 @@ std::unique_lock<std::mutex> GrowingTable::TakeTurn() const {
 }
 
 bool GrowingTable::MakeMissing(Pixels& pixels, const std::stop_token& end) const {
-  const auto find = [&](std::size_t i) {
-    return pixels.own[i] = parts_->numbers[pixels.parts[i]].load(std::memory_order_acquire);
-  };
-  std::vector<std::uint32_t> missing;
-  for (std::uint32_t i = 0; i < pixels.told.count; ++i)
-    if (find(i) == 0) missing.push_back(i);
-  if (missing.empty()) return true;
-  const auto turn = TakeTurn();
-  if (!pipeline_) {
-    for (const std::uint32_t i : missing)
-      if (find(i) == 0) parts_->Put(pixels.parts[i], FindFinePoints(pixels.parts[i])), find(i);
-    return true;
+  const std::span parts(pixels.parts.data(), pixels.told.count);
+  if (pipeline_) {
+    const auto turn = TakeTurn();
+    const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
+    for (const std::uint32_t part : parts)
+      if (!parts_->IsKnown(part) && (end.stop_requested() || !Make(part, *maker))) return false;
+  } else {
+    for (const std::uint32_t part : parts)
+      if (!parts_->IsKnown(part)) parts_->Put(part, FindFinePoints(part));
   }
-  const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
-  return std::ranges::all_of(missing, [&](std::uint32_t i) {
-    return find(i) != 0 || (!end.stop_requested() && Make(pixels.parts[i], *maker) && find(i) != 0);
-  });
+  std::ranges::transform(parts, pixels.points.begin(), [this](auto part) { return parts_->Find(part); });
+  return true;
 }
 
 namespace {
@@ -462,7 +395,7 @@ bool AreOneColour(const LinkPixels& pixels) {
 }  // namespace
 
 bool GrowingTable::Convert(const LinkPixels& page, const std::uint8_t* hints, double tolerance) const {
-  const std::unique_ptr<Pixels> pixels(new Pixels(*parts_, outputs_));
+  const std::unique_ptr<Pixels> pixels(new Pixels(*parts_));
   for (std::size_t first = 0; first < page.count; first += kChunk) {
     const PartOfPixels some(page, first, std::min(first + kChunk, page.count));
     LinkPixels chunk = some.Get();
@@ -475,14 +408,7 @@ bool GrowingTable::Convert(const LinkPixels& page, const std::uint8_t* hints, do
     }
     if (pixels->told.count > 0) {
       if (!MakeMissing(*pixels, page.GetEnd())) return false;
-      // The points of some weren't there yet.
-      const auto isAsTable = [&](std::size_t i) { return pixels->own[i] == Parts::kAsTable; };
-      const std::size_t byParts = pixels->PutLast(isAsTable);
-      if (byParts < pixels->told.count) {
-        const auto inUse = points_ ? points_->Read() : std::shared_lock<std::shared_mutex>();
-        pixels->Print(table_, byParts, pixels->told.count, chunk);
-      }
-      PrintByParts(*pixels, byParts, chunk);
+      Print(*pixels, chunk);
     }
     for (std::uint8_t* const plane : chunk.out)
       for (std::size_t i = 1; chunk.count == 1 && plane && i < count; ++i)
@@ -491,27 +417,22 @@ bool GrowingTable::Convert(const LinkPixels& page, const std::uint8_t* hints, do
   return true;
 }
 
-void GrowingTable::PrintByParts(Pixels& pixels, std::size_t count, const LinkPixels& page) const {
-  for (auto& ofInput : std::span(pixels.places).first(inputs_))
-    for (std::size_t i = 0; i < count; ++i) {
-      const auto place = static_cast<std::uint16_t>(2 * ofInput[i]);
-      const auto cell = static_cast<std::uint16_t>(md_tetrab::CellOf(place));
-      // That is place - 255 cell.
-      ofInput[i] = static_cast<std::uint16_t>(2 * static_cast<std::uint8_t>(place + cell));
-    }
-  for (std::size_t i = 0; i < count; ++i)
-    pixels.firstBytes[i] = static_cast<std::uint32_t>((pixels.own[i] - 1) % Parts::kInTable * parts_->step);
-  const auto tableOf = [&](std::size_t i) { return (pixels.own[i] - 1) / Parts::kInTable; };
-  for (std::size_t first = 0, end = 0; first < count; first = end) {
-    while (end < count && tableOf(end) == tableOf(first)) ++end;
-    pixels.Print(*parts_->tables[tableOf(first)], first, end, page, &pixels.firstBytes[first]);
+void GrowingTable::Print(const Pixels& pixels, const LinkPixels& page) const {
+  const std::size_t count = pixels.told.count;
+  std::vector<std::uint8_t> bytes(outputs_ * count);
+  std::vector<std::uint8_t*> printed;
+  for (int output = 0; output < outputs_; ++output) printed.push_back(&bytes[output * count]);
+  {
+    const auto inUse = points_ ? points_->Read() : std::shared_lock<std::shared_mutex>();
+    md_tetrab_interp(table_, pixels.told.places.data(), printed.data(), count, pixels.points.data());
   }
+  for (int output = 0; output < outputs_; ++output)
+    for (std::size_t i = 0; page.out[output] && i < count; ++i)
+      page.out[output][pixels.numbers[i] * page.outStep] = printed[output][i];
 }
 
 // Images like those before need nothing else.
 bool GrowingTable::Begin() const { return made_ > 0 || pipeline_->Begin(); }
-
-std::size_t GrowingTable::CountBytesOfPart() const { return parts_->step - md_tetrab::kSpareBytes; }
 
 std::vector<std::size_t> GrowingTable::FindPoints(std::span<const std::uint32_t> parts) const {
   std::vector<std::size_t> points;
@@ -532,7 +453,7 @@ std::optional<std::string> GrowingTable::TellGrowth() const {
   constexpr double kWorthIt = 1.25;
   if (static_cast<double>(made_) <= kWorthIt * static_cast<double>(told_)) return std::nullopt;
   std::vector<std::uint32_t> parts;
-  for (std::uint32_t part = 0; part < parts_->numbers.size(); ++part)
+  for (std::uint32_t part = 0; part < parts_->points.size(); ++part)
     if (parts_->IsKnown(part)) parts.push_back(part);
   told_ = parts.size();
 
@@ -547,7 +468,7 @@ std::optional<std::string> GrowingTable::TellGrowth() const {
     growth += static_cast<char>(parts_->IsAsTable(part) ? kIsAsTable : kHasPoints);
   for (const std::size_t point : FindPoints(parts)) tell(At(table_, point), outputs_);
   for (const std::uint32_t part : parts)
-    if (const std::uint8_t* const points = parts_->Find(part)) tell(points, CountBytesOfPart());
+    if (const std::uint8_t* const points = parts_->Find(part)) tell(points, parts_->bytesOfPart);
   return growth;
 }
 
@@ -572,7 +493,7 @@ bool GrowingTable::Take(std::string_view growth) const {
     return false;
 
   const auto points = FindPoints(parts);
-  const std::size_t inks = outputs_, ofPart = CountBytesOfPart();
+  const std::size_t inks = outputs_, ofPart = parts_->bytesOfPart;
   if (growth.size() != points.size() * inks + std::ranges::count(states, kHasPoints) * ofPart) return false;
   for (const std::size_t point : points) points_->Put(point, next(inks));
   for (std::size_t i = 0; i < parts.size(); ++i)
@@ -594,7 +515,7 @@ void GrowingTable::Keep() const {
 }
 
 std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {
-  const std::uint32_t all = static_cast<std::uint32_t>(parts_->numbers.size());
+  const std::uint32_t all = static_cast<std::uint32_t>(parts_->points.size());
   const auto make = [&](std::int32_t first, std::int32_t end) {
     const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
     for (std::int32_t part = first; part < end; ++part)
@@ -628,7 +549,7 @@ std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {
     const std::uint8_t* const points = IsPart(part) ? parts_->Find(part) : nullptr;
     if (!points || AreMixturesOfCorners(part, points)) continue;
     finer.cells.push_back(part);
-    finer.vertices.insert(finer.vertices.end(), points, points + CountBytesOfPart());
+    finer.vertices.insert(finer.vertices.end(), points, points + parts_->bytesOfPart);
   }
   if (!finer.cells.empty()) fine.finer.push_back(std::move(finer));
   return whole;

@@ -85,9 +85,7 @@ class GrowingTable {
   bool IsMixture(std::size_t halved) const;
   // Of a part with its own points.
   bool AreMixturesOfCorners(std::uint32_t part, const std::uint8_t* points) const;
-  // The first ones.
-  void PrintByParts(Pixels& pixels, std::size_t count, const LinkPixels& page) const;
-  std::size_t CountBytesOfPart() const;  // that has its own points
+  void Print(const Pixels& pixels, const LinkPixels& page) const;
   std::size_t FindFirstPart(std::uint32_t cell) const;
   // The points around a place halfway between them.
   std::pair<std::size_t, std::size_t> FindEnds(std::size_t halved) const;

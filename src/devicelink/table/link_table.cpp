@@ -37,8 +37,8 @@ LinkTable::LinkTable(Content content, const LinkEncoding& encoding)
 }
 
 LinkTable::LinkTable(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline,
-                     const TableLayout& layout, MakeContent make)
-    : inputs_(par.source->GetNrInks()), makeContent_(std::move(make)) {
+                     const TableLayout& layout, MakeContent make, std::unique_ptr<const Content> ofFile)
+    : inputs_(par.source->GetNrInks()), makeContent_(std::move(make)), content_(std::move(ofFile)) {
   const EncodingCurves caller(par.encoding);
   std::vector<ByteCurve> in = MakeInputCurves(*par.source, layout.scale);
   for (ByteCurve& curve : in) curve = Join(caller.in, curve);

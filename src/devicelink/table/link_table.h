@@ -24,10 +24,10 @@ class LinkTable : public LinkConverter {
     FineCells fine{};
   };
   LinkTable(Content content, const LinkEncoding& encoding);
-  // It grows with the images. What a file holds is made when somebody wants it.
+  // It grows with the images. What a file holds is made when somebody wants it, unless it comes from one.
   using MakeContent = std::function<std::unique_ptr<const Content>()>;
   LinkTable(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline, const TableLayout& layout,
-            MakeContent make);
+            MakeContent make, std::unique_ptr<const Content> ofFile);
 
   // Null when it cannot be made.
   const Content* GetContent() const;

@@ -93,12 +93,8 @@ std::optional<bool> TProcLinkPl::PassesBlack(const TableColours& colours) const 
 std::shared_ptr<const LinkConverter> TProcLinkPl::MakeGrowingTable(
     std::shared_ptr<const LinkPipeline> pipeline, std::unique_ptr<const LinkTable::Content> ofFile) {
   const TProcLinkPar& par = GetProcLinkPar();
-  const auto held = std::make_shared<std::unique_ptr<const LinkTable::Content>>(std::move(ofFile));
-  return std::make_shared<LinkTable>(
-      par, pipeline, GetLayout(), [=]() -> std::unique_ptr<const LinkTable::Content> {
-        if (*held) return std::move(*held);
-        return std::make_shared<TProcLinkPl>(par)->MakeContent(TableColours(pipeline));
-      });
+  const auto make = [=] { return std::make_shared<TProcLinkPl>(par)->MakeContent(TableColours(pipeline)); };
+  return std::make_shared<LinkTable>(par, pipeline, GetLayout(), make, std::move(ofFile));
 }
 
 std::shared_ptr<const LinkConverter> TProcLinkPl::ComputeTables() {

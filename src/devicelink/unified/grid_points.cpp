@@ -72,6 +72,7 @@ UnifiedGrid UnifiedGrid::Make(TProc& source, Ahead ahead) {
   for (std::size_t i = 0; i < spotInks.size(); ++i)
     if (source.IsInkUsable(spotInks[i])) grid.repeatedInks |= 1u << i;
 
+  grid.black = source.GetKInk();
   const auto levels = source.DoGetGridCombinations();
   for (std::size_t i = 0; i < grid.channels.size(); ++i) {
     const int ink = grid.channels[i];
@@ -90,7 +91,11 @@ UnifiedGrid UnifiedGrid::WithTraces() const {
   constexpr std::array<std::uint8_t, 3> kTraces{3, 8, 12};
   UnifiedGrid grid = *this;
   grid.inksAhead = 0;
-  for (Gradations& list : grid.gradations) {
+  for (std::size_t ink = 0; ink < channels.size(); ++ink) {
+    Gradations& list = grid.gradations[ink];
+    // The other inks take over from it within a few steps.
+    for (std::size_t i = list.size(); channels[ink] == black && --i > 0;)
+      list.push_back(static_cast<std::uint8_t>((list[i - 1] + list[i]) / 2));
     list.insert(list.end(), kTraces.begin(), kTraces.end());
     std::ranges::sort(list);
     const auto [first, last] = std::ranges::unique(list);

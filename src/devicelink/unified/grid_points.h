@@ -25,7 +25,7 @@ struct UnifiedGrid {
   enum class Ahead { inksThatPrintTogether, allInks };
   static UnifiedGrid Make(TProc& source, Ahead ahead);
 
-  // One that knows more of small amounts, and nothing ahead.
+  // One that knows more of small amounts and of black, and nothing ahead.
   UnifiedGrid WithTraces() const;
 
   // Of the first so many inks; 2^64 - 1 for more than a number can tell.
@@ -34,6 +34,7 @@ struct UnifiedGrid {
   std::vector<int> channels;  // the number that the source has for each
   std::vector<Gradations> gradations;
   std::size_t inksAhead = 0;  // the first so many
+  int black = -1;             // the number that the source has for it
   // Sets of spot inks with one of these are no sums of products: what they hide depends on its place among
   // the process inks. The first spot ink has the lowest bit.
   std::uint32_t opaqueInks = 0;

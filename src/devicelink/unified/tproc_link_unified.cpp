@@ -75,8 +75,9 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
   } else if (HasLab()) {
     colours = MakeLabPoints(par);
     if (!ofFile) labToProc = TakeLabToProcTable();
-    if (!labToProc && !ofFile && HasGrowingTable(grid)) {
-      // Pages without spot inks need none.
+    // Pages without spot inks need none. For four inks and spot inks it is made while the host is told.
+    const bool mayNeedNone = FineCells::AreUsual(par) || grid.inksAhead == grid.channels.size();
+    if (!labToProc && !ofFile && mayNeedNone && HasGrowingTable(grid)) {
       const auto pipeline = GetPipelineForKnown();
       if (auto make = pipeline ? PrepareLabToProcTable(pipeline) : nullptr)
         labToProc = [make = std::move(make), pipeline] { return Correct(make({}), pipeline); };
@@ -155,12 +156,11 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
                                                                                                  : nullptr;
 }
 
-// Whether images have the process inks converted by a table that asks the press where pixels lie. Where a few
-// inks are told by Lab, the table from there is made ahead, and tells them too.
+// Whether images have the process inks converted by a table that asks the press where pixels lie.
 bool TProcLinkUnified::HasGrowingTable(const UnifiedGrid& grid) const {
   const TProcLinkPar& par = GetProcLinkPar();
   const int inks = static_cast<int>(grid.inksAhead);
-  return !par.isUserDefined && (FineCells::AreUsual(par) || !HasLab()) &&
+  return !par.isUserDefined &&
          GrowingTable::Suits(inks, par.destination->GetNrInks(), GetTablePoints(par, inks));
 }
 

@@ -9,6 +9,7 @@
 #include "colourdb/tcolorrep.h"
 #include "devicelink/black/inks_beside_black.h"
 #include "devicelink/table/link_press.h"
+#include "devicelink/unified/least_black.h"
 #include "ink/tbackground.h"
 #include "ink/tprocunified.h"
 #include "library/tconfig.h"
@@ -154,34 +155,13 @@ InksOfLabAndBlack::IsApart FindApart(std::shared_ptr<const LinkPipeline> pipelin
   };
 }
 
-// Null when the destination fails.
-std::shared_ptr<const LabToProcTable> MakeLeastBlackTable(const LinkPipeline& pipeline) {
-  // It changes gently over Lab.
-  constexpr int kStep = 8;
-  auto table = std::make_shared<LabToProcTable>(1, kStep, kStep, kStep, 1);
-  const auto findLeast = [sample = pipeline.MakeLeastBlackSample()](const double* shown, std::size_t count,
-                                                                    double* black, double, double) {
-    for (std::size_t i = 0; i < count; ++i) {
-      const auto least = sample(std::span<const double, 3>(shown + 3 * i, 3));
-      if (!least) return -1;
-      black[i] = *least;
-    }
-    return 0;
-  };
-  return table->FillTable({}, findLeast, false, 0) == 0 ? table : nullptr;
-}
-
 }  // namespace
 
 std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<const LinkPipeline> pipeline,
                                                                const TProcLinkPar& par) {
   if (!pipeline->IsToldByLabAndBlack() || !pipeline->IsParallel()) return nullptr;
-  std::shared_ptr<const LabToProcTable> leastBlack;
-  if (pipeline->NeedsLeastBlack()) {
-    leastBlack = MakeLeastBlackTable(*pipeline);
-    if (!leastBlack) return nullptr;
-  }
-
+  const auto leastBlack =
+      pipeline->NeedsLeastBlack() ? std::make_shared<const LeastBlack>(pipeline) : nullptr;
   const std::size_t inks = par.destination->GetNrInks();
   const auto makePrint = [=] {
     return [sample = pipeline->MakeShownWithBlackSample(), device = std::vector<double>(inks)](
@@ -202,7 +182,7 @@ std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<c
   if (!par.IsToldByLab()) findBlack = [=](auto amounts, auto black) { pipeline->FindBlack(amounts, black); };
   return std::make_shared<InksOfLabAndBlack>(
       InksOfLabAndBlack{.labs = MakeLabPoints(par, pipeline),
-                        .leastBlack = std::move(leastBlack),
+                        .leastBlack = leastBlack,
                         .findBlack = std::move(findBlack),
                         .toInks = std::make_shared<LabBlackTable>(inks, makePrint, MakeCorrection(pipeline)),
                         .isApart = std::move(isApart)});

@@ -13,6 +13,7 @@
 #include <boost/unordered/unordered_flat_map.hpp>
 
 #include "devicelink/table/ink_overprints.h"
+#include "devicelink/unified/least_black.h"
 #include "ink/tprocunified.h"
 #include "platform/numeric/bytes.h"
 #include "platform/numeric/known_colours.h"
@@ -298,7 +299,7 @@ bool UnifiedTables::PrintLabs(Block& block, const Run& run, float* outputs) cons
 
   const InksOfLabAndBlack& printed = *settings_.byLabAndBlack;
   std::vector<float> blacks(pixels.size());
-  if (printed.findBlack) FindBlacks(block, run, blacks);
+  if (printed.findBlack && !FindBlacks(block, run, blacks)) return false;
   std::vector<std::uint32_t> steep;
   if (!printed.toInks->Interpolate({labs[0], labs[1], labs[2], blacks.data()}, blacks.size(), outputs,
                                    block.end, &steep))
@@ -308,11 +309,11 @@ bool UnifiedTables::PrintLabs(Block& block, const Run& run, float* outputs) cons
   });
 }
 
-void UnifiedTables::FindBlacks(Block& block, const Run& run, std::span<float> blacks) const {
+bool UnifiedTables::FindBlacks(Block& block, const Run& run, std::span<float> blacks) const {
   const InksOfLabAndBlack& printed = *settings_.byLabAndBlack;
   const auto labs = block.GetLabs();
-  if (printed.leastBlack)
-    printed.leastBlack->Interpolate({labs[0], labs[1], labs[2]}, blacks.data(), blacks.size());
+  if (printed.leastBlack && !printed.leastBlack->Find({labs[0], labs[1], labs[2]}, blacks, block.end))
+    return false;
   const auto channels = GetChannels(run.set);
   const auto inks = Gather(block, run);
   std::vector<float> amounts(inks.size() * blacks.size());
@@ -325,6 +326,7 @@ void UnifiedTables::FindBlacks(Block& block, const Run& run, std::span<float> bl
   }
   printed.findBlack(planes, blacks);
   for (float& black : blacks) black = 1 - black;
+  return true;
 }
 
 std::vector<int> UnifiedTables::GetChannels(std::uint32_t spots) const {

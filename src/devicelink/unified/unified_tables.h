@@ -28,6 +28,7 @@
 #include "platform/parallel/spares.h"
 
 class LabToProcTable;
+class LeastBlack;
 
 // How a link prints colours of many inks: their Lab and one amount of black tell it.
 struct InksOfLabAndBlack {
@@ -38,7 +39,7 @@ struct InksOfLabAndBlack {
   PointColours labs;
   // The device value of black that a Lab cannot do without, or null where nobody asks; and that of colours
   // beside it, by planes with the amount of each ink, or null for none. Null where black doesn't count.
-  std::shared_ptr<const LabToProcTable> leastBlack;
+  std::shared_ptr<const LeastBlack> leastBlack;
   FindBlack findBlack;
   std::shared_ptr<const LabBlackTable> toInks;
   // Whether points of amounts tell more of a pixel: black that is nearly alone gives way to quite different
@@ -139,7 +140,7 @@ class UnifiedTables : public LinkConverter {
   bool CalculateAmounts(const Block& block, std::uint32_t pixel, std::span<float> inks) const;
   bool PrintLabs(Block& block, const Run& run, float* outputs) const;
   // 1 is solid. The Labs of the run are in the block.
-  void FindBlacks(Block& block, const Run& run, std::span<float> blacks) const;
+  bool FindBlacks(Block& block, const Run& run, std::span<float> blacks) const;
   // Of the process inks and some spot inks, in the order of the products.
   std::vector<int> GetChannels(std::uint32_t spots) const;
   std::vector<const std::uint8_t*> GetPlanes(const Block& block, std::uint32_t spots) const;

@@ -160,6 +160,7 @@ Lattice::Lattice(std::vector<Axis> axes, std::vector<float> lab)
     for (int i = 0; i < 3; ++i) faceCorners_[face][i] = corners_[kCornersOfFace[face][i]];
 
   std::vector<std::uint32_t> cells;
+  cells.reserve(std::size_t{ways[0].cells} * ways[1].cells * ways[2].cells);
   for (std::uint32_t k = 0; k < ways[2].cells; ++k)
     for (std::uint32_t j = 0; j < ways[1].cells; ++j)
       for (std::uint32_t i = 0; i < ways[0].cells; ++i)
@@ -214,6 +215,7 @@ std::vector<std::uint32_t> Lattice::FindSurface(std::span<const std::uint32_t> c
 std::vector<int> Lattice::FindTurns(std::span<const std::uint32_t> cells) {
   constexpr double kFlat = 1e-3;  // of the mean volume
   std::vector<double> volumes;
+  volumes.reserve(kTetrahedra * cells.size());
   double sum = 0, size = 0;
   for (std::uint32_t cell : cells) {
     const Vector start = At(cell), diagonal = At(cell + corners_[7]) - start;

@@ -117,19 +117,20 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std
                       const std::uint8_t* hints = nullptr, double tolerance = 0);
 
 // The same from places on the grid, in 255ths of a cell, for colours that bytes are too coarse for. It passes
-// no curves of the inputs, and wants all outputs. The vertices can be those of many such tables, one after
-// the other: then each colour has the first byte of its own one.
+// no curves of the inputs, and wants all outputs. Colours in parts with points of their own, as below, can
+// have these: null for the others.
 void md_tetrab_interp(const md_tetrab& table, const std::uint16_t* const* places, std::uint8_t* const* out,
-                      std::size_t count, const std::uint32_t* firstBytes = nullptr);
+                      std::size_t count, const std::uint8_t* const* pointsOfParts = nullptr);
 
-// Which pixels a table may not print. Parts are half as wide as its cells, on each of up to four inputs, and
-// have the numbers of cells in a table with 2 points - 1 on each. There are up to 128 points.
+// Parts of a table can have points of their own. They are half as wide as its cells, on each of up to four
+// inputs, and have the numbers of cells in a table with 2 points - 1 on each. There are up to 128 points.
 struct md_tetrab_parts {
-  // A bit for each part whose pixels aren't told, 32 of them in a number.
-  const std::atomic<std::uint32_t>* passed;
+  // The first vertex of each: there are three points on each input, and spare bytes, as in a table. That of
+  // the table itself where a part has no others. Null for parts that aren't known yet.
+  const std::atomic<const std::uint8_t*>* points;
 
-  // The others, in their order: their numbers, their parts, and where they lie on each input, in 255ths of a
-  // cell. There is room for all pixels that are converted at once.
+  // The pixels in these, in their order: their numbers, their parts, and where they lie on each input, in
+  // 255ths of a cell. There is room for all pixels that are converted at once.
   std::size_t count = 0;
   std::uint32_t *pixels, *parts;
   std::array<std::uint16_t*, 4> places;

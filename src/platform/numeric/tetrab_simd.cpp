@@ -37,10 +37,22 @@ struct Block {
   alignas(64) std::uint32_t shares[9][kBlock];      // of each corner in 255, in both 16-bit halves
   alignas(64) std::uint32_t outputs[16][kBlock];    // of each group of four, one byte for each
   alignas(64) std::uint32_t parts[kBlock];          // where they are asked for
-  alignas(64) std::uint32_t passed[kBlock];         // what is told of these and their neighbours
-  std::uint32_t others[kBlock + 16];                // pixels whose parts haven't passed
-  alignas(64) std::uint32_t firstBytes[kBlock];     // of the tables of each colour
+  std::uint32_t others[kBlock];                     // pixels whose parts aren't known
+
+  // Whether some lie in parts with points of their own. Then each has the first vertex from which its corners
+  // are told, and all bits where that is of a part.
+  bool hasParts = false;
+  alignas(64) const std::uint8_t* vertices[kBlock];
+  alignas(64) std::uint16_t areOfPart[kBlock];
 };
+
+constexpr int kPointsOfPart = 3;  // on each input
+
+// Where a position lies in a part of its cell.
+constexpr std::uint16_t PlaceInPart(std::uint16_t position) {
+  const auto place = static_cast<std::uint16_t>(2 * position);
+  return static_cast<std::uint16_t>(2 * (place - 255 * md_tetrab::CellOf(place)));
+}
 
 // In vertices, to the next point on the first input.
 std::size_t LargestStep(const md_tetrab& table) {
@@ -55,6 +67,35 @@ bool AreNeighbours(Byte* const* planes, int count) {
   for (int i = 0; i < count; ++i)
     if (!planes[i] || planes[i] != planes[0] + i) return false;
   return true;
+}
+
+// Finds the points of the parts of all pixels. Answers whether these are all of the table.
+bool FindPointsOfParts(const md_tetrab& table, const md_tetrab_parts& parts, std::size_t count,
+                       Block& block) {
+  const auto* const points = parts.points;
+  const auto ofTable = reinterpret_cast<std::uintptr_t>(table.vertices.data());
+  const auto find = [&block, points, ofTable](std::size_t p) {
+    const std::uint8_t* const found = points[block.parts[p]].load(std::memory_order_acquire);
+    block.vertices[p] = found;
+    return reinterpret_cast<std::uintptr_t>(found) ^ ofTable;
+  };
+  std::uintptr_t differences = 0;
+  std::size_t p = 0;
+  for (; p + 4 <= count; p += 4)  // as LookUpPositions does
+    differences |= find(p) | find(p + 1) | find(p + 2) | find(p + 3);
+  for (; p < count; ++p) differences |= find(p);
+  return differences == 0;
+}
+
+// Pixels whose parts have no points yet take those of the table.
+std::size_t TakeOthers(const md_tetrab& table, std::size_t count, Block& block) {
+  std::size_t others = 0;
+  for (std::uint32_t p = 0; p < count; ++p)
+    if (!block.vertices[p]) {
+      block.vertices[p] = table.vertices.data();
+      block.others[others++] = p;
+    }
+  return others;
 }
 
 void LookUpPositions(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
@@ -82,10 +123,11 @@ void InterpolatePlainly(const md_tetrab& table, std::size_t count, Block& block)
   };
   for (std::size_t p = 0; p < count; ++p) {
     Side sides[33];
-    const std::uint8_t* corner = table.vertices.data() + block.firstBytes[p];
+    const bool isOfPart = block.hasParts && block.areOfPart[p];
+    const std::uint8_t* corner = isOfPart ? block.vertices[p] : table.vertices.data();
     std::size_t step = table.outputs;
-    for (int i = table.inputs - 1; i >= 0; --i, step *= table.points) {
-      const unsigned position = block.positions[i][p];
+    for (int i = table.inputs - 1; i >= 0; --i, step *= isOfPart ? kPointsOfPart : table.points) {
+      const unsigned position = isOfPart ? PlaceInPart(block.positions[i][p]) : block.positions[i][p];
       const unsigned cell = md_tetrab::CellOf(position);
       corner += cell * step;
       sides[i] = {position - 255 * cell, step};
@@ -154,17 +196,19 @@ void InterpolatePlaced(const md_tetrab& table, std::size_t count, Block& block) 
 }
 
 std::size_t FindOthers(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
-                       std::size_t count, const std::atomic<std::uint32_t>* passed, Block& block) {
+                       std::size_t count, const md_tetrab_parts& parts, Block& block) {
   LookUpPositions(table, in, step, count, block);
-  std::size_t others = 0;
   for (std::uint32_t p = 0; p < count; ++p) {
     std::uint32_t part = 0;
     for (int i = 0; i < table.inputs; ++i)
       part = part * (2 * table.points - 1) + md_tetrab::CellOf(2 * block.positions[i][p]);
     block.parts[p] = part;
-    block.others[others] = p;
-    others += ~passed[part / 32].load(std::memory_order_relaxed) >> part % 32 & 1;
   }
+  block.hasParts = !FindPointsOfParts(table, parts, count, block);
+  if (!block.hasParts) return 0;
+  const std::size_t others = TakeOthers(table, count, block);
+  for (std::size_t p = 0; p < count; ++p)
+    block.areOfPart[p] = block.vertices[p] == table.vertices.data() ? 0 : 0xFFFF;
   return others;
 }
 
@@ -212,6 +256,15 @@ void SeparatePixels(const std::uint8_t* pixels, int inputs, std::size_t count,
 template <class V>
 HWY_INLINE V CellsOf(V positions) {
   return hn::MulHigh(positions, hn::Set(hn::DFromV<V>(), 257));
+}
+
+// PlaceInPart for vectors.
+template <class V>
+HWY_INLINE V PlacesInPart(V positions) {
+  const auto places = hn::Add(positions, positions);
+  // In the lower byte that is place - 255 cell.
+  const auto inCell = hn::And(hn::Add(places, CellsOf(places)), hn::Set(hn::DFromV<V>(), 255));
+  return hn::Add(inCell, inCell);
 }
 
 // What tables without input curves would look up. Arithmetic is several times faster.
@@ -311,7 +364,7 @@ void FindPositions(const md_tetrab& table, const std::uint8_t* const* in, std::p
 }
 
 // Finds the corners around every pixel and their shares in it.
-template <int inputs>
+template <int inputs, bool hasParts>
 void FindCorners(const md_tetrab& table, std::size_t count, Block& block) {
   const Lanes d;
   const hn::Repartition<std::uint16_t, Lanes> d16;
@@ -325,18 +378,29 @@ void FindCorners(const md_tetrab& table, std::size_t count, Block& block) {
 
   // A key is weight << 24 | step. Steps are in bytes, or in vertices where 24 bits do not hold the bytes.
   const bool inBytes = LargestStep(table) * table.outputs < 1 << 24;
-  Vector steps[inputs];
-  std::uint32_t step = inBytes ? table.outputs : 1;
-  for (int i = inputs - 1; i >= 0; --i, step *= table.points) steps[i] = hn::Set(d, step);
+  Vector steps[inputs], stepsOfPart[inputs];
+  std::uint32_t step = inBytes ? table.outputs : 1, stepOfPart = step;
+  for (int i = inputs - 1; i >= 0; --i, step *= table.points, stepOfPart *= kPointsOfPart) {
+    steps[i] = hn::Set(d, step);
+    stepsOfPart[i] = hn::Set(d, stepOfPart);
+  }
 
   for (std::size_t p = 0; p < count; p += kLanes) {
-    Vector keys[inputs], offset = hn::Load(d, block.firstBytes + p);
+    Vector keys[inputs], offset = hn::Zero(d);
     for (int i = 0; i < inputs; ++i) {
-      const auto position = hn::BitCast(d16, hn::PromoteTo(d, hn::Load(positions, block.positions[i] + p)));
+      auto position = hn::BitCast(d16, hn::PromoteTo(d, hn::Load(positions, block.positions[i] + p)));
+      Vector stepOfPixel = steps[i];
+      if constexpr (hasParts) {
+        const auto isOfPart = hn::Ne(hn::PromoteTo(d, hn::Load(positions, block.areOfPart + p)), hn::Zero(d));
+        const auto inPart = PlacesInPart(position);
+        position =
+            hn::BitCast(d16, hn::IfThenElse(isOfPart, hn::BitCast(d, inPart), hn::BitCast(d, position)));
+        stepOfPixel = hn::IfThenElse(isOfPart, stepsOfPart[i], stepOfPixel);
+      }
       const auto cell = CellsOf(position);
       const auto weight = hn::Add(position, cell);  // position - 255 cell, in the lower byte
-      offset = hn::Add(offset, hn::Mul(hn::BitCast(d, cell), steps[i]));
-      keys[i] = hn::Or(hn::ShiftLeft<24>(hn::BitCast(d, weight)), steps[i]);
+      offset = hn::Add(offset, hn::Mul(hn::BitCast(d, cell), stepOfPixel));
+      keys[i] = hn::Or(hn::ShiftLeft<24>(hn::BitCast(d, weight)), stepOfPixel);
     }
     SortFalling(keys);
 
@@ -374,10 +438,27 @@ HWY_INLINE hn::Vec<D> Fetch(D d, const std::uint8_t* base, const std::uint32_t* 
   }
 }
 
+// The same where each pixel has vertices of its own.
+template <class D>
+HWY_INLINE hn::Vec<D> Fetch(D d, const std::uint8_t* const* vertices, std::size_t first,
+                            const std::uint32_t* offsets) {
+  const hn::Half<D> half;
+  if constexpr (hn::MaxLanes(D()) == 2) {
+    const auto at = [=](int i) HWY_ATTR {
+      return hn::LoadU(half, reinterpret_cast<const hn::TFromD<D>*>(vertices[i] + first + offsets[i]));
+    };
+    return hn::Combine(d, at(1), at(0));
+  } else {
+    constexpr std::size_t lanes = hn::MaxLanes(half);
+    return hn::Combine(d, Fetch(half, vertices + lanes, first, offsets + lanes),
+                       Fetch(half, vertices, first, offsets));
+  }
+}
+
 // Adds up the corners for the outputs that begin here in the first vertex: a group of four, or two groups
 // with lanes of 64 bits.
-template <class Lane, int corners>
-void SumCorners(const std::uint8_t* vertices, std::size_t count, const Block& block,
+template <class Lane, int corners, bool hasParts>
+void SumCorners(const md_tetrab& table, std::size_t first, std::size_t count, const Block& block,
                 std::uint32_t (*outputs)[kBlock]) {
   constexpr bool isPair = sizeof(Lane) == 8;
   const hn::ScalableTag<Lane> d;
@@ -395,7 +476,10 @@ void SumCorners(const std::uint8_t* vertices, std::size_t count, const Block& bl
   for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
     auto even = hn::Set(d16, 128), odd = even;
     for (int k = 0; k < corners; ++k) {
-      const auto corner = Fetch(d, vertices, block.offsets[k] + p);
+      const auto corner = [&]() HWY_ATTR {
+        if constexpr (hasParts) return Fetch(d, block.vertices + p, first, block.offsets[k] + p);
+        return Fetch(d, table.vertices.data() + first, block.offsets[k] + p);
+      }();
       const auto share = sharesAt(block.shares[k] + p);
       even = hn::Add(even, hn::Mul(share, hn::BitCast(d16, hn::And(corner, evenBytes))));
       odd = hn::Add(odd, hn::Mul(share, hn::ShiftRight<8>(hn::BitCast(d16, corner))));
@@ -413,14 +497,14 @@ void SumCorners(const std::uint8_t* vertices, std::size_t count, const Block& bl
   }
 }
 
-template <int inputs>
+template <int inputs, bool hasParts = false>
 void InterpolateInputs(const md_tetrab& table, std::size_t count, Block& block) {
-  FindCorners<inputs>(table, count, block);
+  FindCorners<inputs, hasParts>(table, count, block);
   for (int group = 0; 4 * group < table.outputs; group += 2) {
-    const auto sum = block.isWanted[group + 1] ? SumCorners<std::uint64_t, inputs + 1>
-                                               : SumCorners<std::uint32_t, inputs + 1>;
+    const auto sum = block.isWanted[group + 1] ? SumCorners<std::uint64_t, inputs + 1, hasParts>
+                                               : SumCorners<std::uint32_t, inputs + 1, hasParts>;
     if (block.isWanted[group] || block.isWanted[group + 1])
-      sum(table.vertices.data() + 4 * group, count, block, block.outputs + group);
+      sum(table, 4 * group, count, block, block.outputs + group);
   }
 }
 
@@ -488,12 +572,15 @@ void InterpolatePlaced(const md_tetrab& table, std::size_t count, Block& block) 
   constexpr decltype(&InterpolateInputs<1>) byInputs[] = {
       InterpolateInputs<1>, InterpolateInputs<2>, InterpolateInputs<3>, InterpolateInputs<4>,
       InterpolateInputs<5>, InterpolateInputs<6>, InterpolateInputs<7>, InterpolateInputs<8>};
-  byInputs[table.inputs - 1](table, count, block);
+  constexpr decltype(&InterpolateInputs<1>) byInputsOfParts[] = {
+      InterpolateInputs<1, true>, InterpolateInputs<2, true>, InterpolateInputs<3, true>,
+      InterpolateInputs<4, true>};
+  (block.hasParts ? byInputsOfParts : byInputs)[table.inputs - 1](table, count, block);
 }
 
-// Places pixels on the grid and finds their parts, and which haven't passed: how many.
+// Places pixels on the grid and finds their parts, and which of these aren't known yet: how many.
 std::size_t FindOthers(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
-                       std::size_t count, const std::atomic<std::uint32_t>* passed, Block& block) {
+                       std::size_t count, const md_tetrab_parts& parts, Block& block) {
   FindPositions(table, in, step, count, block);
   const Lanes d;
   const hn::ScalableTag<std::uint16_t> d16;
@@ -520,32 +607,25 @@ std::size_t FindOthers(const md_tetrab& table, const std::uint8_t* const* in, st
     if (table.inputs > 2)
       part = hn::Add(hn::Mul(part, hn::Set(d, pairStep)), hn::PromoteTo(d, hn::Load(ofLanes, pairs[1] + p)));
     hn::Store(part, d, block.parts + p);
-    hn::Store(hn::ShiftRight<5>(part), d, block.passed + p);
   }
-  const auto look = [&](std::size_t p) { return passed[block.passed[p]].load(std::memory_order_relaxed); };
-  std::size_t p = 0;
-  for (; p + 4 <= count; p += 4) {  // as LookUpPositions does
-    const std::uint32_t four[] = {look(p), look(p + 1), look(p + 2), look(p + 3)};
-    std::copy_n(four, 4, block.passed + p);
-  }
-  for (; p < count; ++p) block.passed[p] = look(p);
-  std::fill(block.passed + count, block.passed + std::min(kBlock, count + kLanes), ~0U);
+  block.hasParts = !FindPointsOfParts(table, parts, count, block);
+  if (!block.hasParts) return 0;
 
-  const Vector one = hn::Set(d, 1), last = hn::Set(d, 31);
-  const auto passedAt = [&](std::size_t p) HWY_ATTR {
-    return hn::Shr(hn::Load(d, block.passed + p), hn::And(hn::Load(d, block.parts + p), last));
-  };
-  Vector all = one;
-  for (p = 0; p < count; p += kLanes) all = hn::And(all, passedAt(p));
-  if (hn::AllTrue(d, hn::Eq(all, one))) return 0;
-  std::size_t others = 0;
-  for (p = 0; p < count; p += kLanes) {
-    // Some processors take a hundred cycles for CompressStore.
-    const auto isOther = hn::Ne(hn::And(passedAt(p), one), one);
-    hn::StoreU(hn::Compress(hn::Iota(d, static_cast<std::uint32_t>(p)), isOther), d, block.others + others);
-    others += hn::CountTrue(d, isOther);
+  const hn::Repartition<std::uint64_t, Lanes> d64;
+  const hn::Rebind<std::uint16_t, decltype(d64)> of64;
+  const auto* const vertices = reinterpret_cast<const std::uint64_t*>(block.vertices);
+  const auto ofTable = hn::Set(d64, reinterpret_cast<std::uintptr_t>(table.vertices.data()));
+  std::fill(block.vertices + count, block.vertices + std::min(kBlock, count + kLanes), table.vertices.data());
+  const auto none = hn::Zero(d64);
+  auto areUnknown = none;
+  for (std::size_t p = 0; p < std::min(kBlock, count + kLanes); p += hn::Lanes(d64)) {
+    const auto found = hn::Load(d64, vertices + p);
+    const auto isUnknown = hn::VecFromMask(d64, hn::Eq(found, none));
+    const auto isOfPart = hn::AndNot(isUnknown, hn::VecFromMask(d64, hn::Ne(found, ofTable)));
+    areUnknown = hn::Or(areUnknown, isUnknown);
+    hn::Store(hn::TruncateTo(of64, isOfPart), of64, block.areOfPart + p);
   }
-  return others;
+  return hn::AllTrue(d64, hn::Eq(areUnknown, none)) ? 0 : TakeOthers(table, count, block);
 }
 
 void Interpolate(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
@@ -651,7 +731,6 @@ void Convert(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff
              std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count, const std::uint8_t* hints,
              double tolerance, const md_tetrab_overprint* over, md_tetrab_parts* others = nullptr) {
   Block block;
-  std::ranges::fill(block.firstBytes, 0);
   std::fill_n(block.isWanted, 16, false);
   for (int j = 0; j < table.outputs; j += 4)
     block.isWanted[j / 4] = std::any_of(out + j, out + std::min(j + 4, table.outputs), std::identity());
@@ -665,7 +744,7 @@ void Convert(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff
     const std::ptrdiff_t different = flat ? 1 : size;
     if (others) {
       const auto found = static_cast<std::ptrdiff_t>(
-          HWY_DYNAMIC_DISPATCH(FindOthers)(table, inputs, inStep, different, others->passed, block));
+          HWY_DYNAMIC_DISPATCH(FindOthers)(table, inputs, inStep, different, *others, block));
       if (found > 0)
         TellOthers(block, table.inputs, found, flat, first, size, hints ? hints + first : nullptr, tolerance,
                    *others);
@@ -711,16 +790,22 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std
 }
 
 void md_tetrab_interp(const md_tetrab& table, const std::uint16_t* const* places, std::uint8_t* const* out,
-                      std::size_t count, const std::uint32_t* firstBytes) {
+                      std::size_t count, const std::uint8_t* const* pointsOfParts) {
   Block block;
-  std::ranges::fill(block.firstBytes, 0);
   std::fill_n(block.isWanted, 16, false);
   std::fill_n(block.isWanted, (table.outputs + 3) / 4, true);
   for (std::size_t first = 0, size; first < count; first += size) {
     size = std::min(count - first, kBlock);
     for (int i = 0; i < table.inputs; ++i)
       std::fill(std::copy_n(places[i] + first, size, block.positions[i]), std::end(block.positions[i]), 0);
-    if (firstBytes) std::copy_n(firstBytes + first, size, block.firstBytes);
+    if (pointsOfParts) {
+      block.hasParts = true;
+      std::fill(std::copy_n(pointsOfParts + first, size, block.vertices), std::end(block.vertices), nullptr);
+      for (std::size_t p = 0; p < kBlock; ++p) {
+        block.areOfPart[p] = block.vertices[p] ? 0xFFFF : 0;
+        if (!block.vertices[p]) block.vertices[p] = table.vertices.data();
+      }
+    }
     HWY_DYNAMIC_DISPATCH(InterpolatePlaced)(table, size, block);
     for (int j = 0; j < table.outputs; j += 4) {
       PassCurves(table.outputCurves[j / 4], size, block.outputs[j / 4]);

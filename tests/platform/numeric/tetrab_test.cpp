@@ -3,6 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
+#include <atomic>
+#include <cmath>
 #include <cstring>
 #include <numeric>
 #include <random>
@@ -197,6 +200,72 @@ TEST(ByteTable, TakesEachPixelFromATableOfItsOwn) {
       md_tetrab_interp(ofPixels.data(), pixels.data(), &pixels[kCount],
                        PlanesOf(printed.data(), outputs, kCount).data(), kCount);
       EXPECT_TRUE(printed == expected) << outputs << " outputs";
+    });
+  }
+}
+
+// Each pixel as a table of its part alone prints it. Those of parts that aren't known are told, to come
+// again.
+TEST(ByteTable, TakesThePointsOfPartsWhereTheseHaveTheirOwn) {
+  constexpr std::size_t kCount = 1000;
+  std::mt19937 random(10);
+  for (const auto& shape : {Shape{3, 4, 33}, {4, 3, 9}, {4, 7, 16}}) {
+    const auto [inputs, outputs, points] = shape;
+    const auto table = RandomTable(shape, random);
+    const Bytes curve = RandomBytes(256, random);
+    md_tetrab_LUT(*table, {}, std::array{curve.data()});
+    std::vector<std::unique_ptr<md_tetrab>> partTables;
+    for (int i = 0; i < 5; ++i) {
+      partTables.push_back(RandomTable({inputs, outputs, 3}, random));
+      md_tetrab_LUT(*partTables.back(), {}, std::array{curve.data()});
+    }
+
+    const Bytes pixels = RandomBytes(inputs * kCount, random);
+    std::vector<std::atomic<const std::uint8_t*>> parts(std::pow(2 * points - 1, inputs));
+    std::vector<std::uint32_t> unknown, partsOfUnknown;
+    std::vector<const std::uint8_t*> pointsOfUnknown;
+    Bytes expected(outputs * kCount);
+    for (std::size_t p = 0; p < kCount; ++p) {
+      std::uint32_t part = 0;
+      std::array<std::uint16_t, 4> places{}, inPart{};
+      std::array<const std::uint16_t*, 4> ofTable{}, ofPart{};
+      for (int i = 0; i < inputs; ++i) {
+        places[i] = table->positions[i][pixels[i * kCount + p]];
+        const int half = std::max(0, 2 * places[i] - 1) / 255;  // a point ends the part before it
+        part = part * (2 * points - 1) + half;
+        inPart[i] = static_cast<std::uint16_t>(2 * (2 * places[i] - 255 * half));
+        ofTable[i] = &places[i], ofPart[i] = &inPart[i];
+      }
+      const bool isOwn = part % 6 > 0;
+      const md_tetrab& its = isOwn ? *partTables[part % 6 - 1] : *table;
+      if (part % 7 > 0) {
+        parts[part] = its.vertices.data();
+      } else {
+        unknown.push_back(static_cast<std::uint32_t>(p));
+        partsOfUnknown.push_back(part);
+        pointsOfUnknown.push_back(isOwn ? its.vertices.data() : nullptr);
+      }
+      md_tetrab_interp(its, (isOwn ? ofPart : ofTable).data(), PlanesOf(&expected[p], outputs, kCount).data(),
+                       1);
+    }
+    OnEveryTarget([&, inputs = inputs, outputs = outputs] {
+      std::vector<std::uint32_t> numbers(kCount), found(kCount);
+      std::vector<std::uint16_t> places(4 * kCount);
+      md_tetrab_parts told{
+          .points = parts.data(), .pixels = numbers.data(), .parts = found.data(), .places = {}};
+      for (int i = 0; i < 4; ++i) told.places[i] = &places[i * kCount];
+      Bytes printed(outputs * kCount), again(outputs * unknown.size());
+      md_tetrab_interp(*table, PlanesOf(pixels.data(), inputs, kCount).data(), 1,
+                       PlanesOf(printed.data(), outputs, kCount).data(), 1, kCount, nullptr, 0, told);
+      ASSERT_EQ(told.count, unknown.size());
+      EXPECT_TRUE(std::ranges::equal(std::span(numbers).first(told.count), unknown));
+      EXPECT_TRUE(std::ranges::equal(std::span(found).first(told.count), partsOfUnknown));
+
+      md_tetrab_interp(*table, told.places.data(), PlanesOf(again.data(), outputs, told.count).data(),
+                       told.count, pointsOfUnknown.data());
+      for (std::size_t i = 0; i < again.size(); ++i)
+        printed[i / told.count * kCount + unknown[i % told.count]] = again[i];
+      EXPECT_TRUE(printed == expected) << shape;
     });
   }
 }

@@ -505,7 +505,8 @@ TEST_F(ConversionSetup, RepeatedJobsMakeNoTables) {
       strategy->EndConvert(TColTransf::SpotLinks::keep);
       return std::exchange(tables, 0);
     };
-    EXPECT_GT(begin(0), 0);
+    // Proofs make theirs where pixels lie.
+    EXPECT_EQ(begin(0) > 0, type != ColTransfType::Proof);
     EXPECT_EQ(begin(0), 0);
     EXPECT_EQ(begin(255), 0) << "only the host's codes are others";
   }
