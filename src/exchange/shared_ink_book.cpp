@@ -89,6 +89,10 @@ class SharedInkBook final : public SharedObject {
     const auto lock = inks_->Lock();
     return book_ ? book_->GetCloudMetaData() : nullptr;
   }
+  bool IsShipped() const override {
+    const auto lock = inks_->Lock();
+    return book_ && book_->IsInReadArea();
+  }
   bool IsOfOldFormat() const override { return !book_; }
 
   // ---- publishing it whole ----

@@ -213,6 +213,8 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // Lives as long as the loaded data; null when the process has no white.
   const WhiteInfo* GetWhiteInfo(const TIlluminant* illuminant, const TObserver* observer);
   int GetWhiteXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz);
+  // Whether its paper reflects nothing that colours could be compared with, which a message tells.
+  bool LacksPaper();
 
   // The values of one colour as bytes, where `low` stands for 0.0 and `high` for 1.0.
   virtual void BytesToDevice(std::span<const std::uint8_t> bytes, int high, int low,

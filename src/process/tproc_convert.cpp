@@ -258,6 +258,13 @@ int TProc::GetWhiteXYZ(const TIlluminant* illuminant, const TObserver* observer,
   return 0;
 }
 
+bool TProc::LacksPaper() {
+  const WhiteInfo* const info = GetWhiteInfo(nullptr, nullptr);
+  if (!info || info->lab.GetError() == 0) return false;
+  error_mess_fl("\"" + GetName() + "\" has no colour for the bare paper, to which all others are compared.");
+  return true;
+}
+
 int TProc::PaperWhiteToXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz) {
   const std::vector<double> noInk(GetNrInks(), 1.0);
   return ToXYZVariantOneInit(noInk, xyz, {.illuminant = illuminant, .observer = observer}) == 0 ? 0 : -1;

@@ -157,6 +157,7 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
   if (!factory || !GetFileExtension() || name.size() > kLongestProcName || header_.inks.size() > kMostInks)
     return -1;
   if (background_) return refuse(TellGroundIsLost());
+  if (header_.isComplete && !IsEmptyProc() && LacksPaper()) return -1;
   // Whoever asks for the name means the process as it is stored.
   if (IsDatabaseProc() && !EqualsCi(name, GetName())) {
     const auto copy = Copy(name);

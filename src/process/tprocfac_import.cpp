@@ -26,7 +26,7 @@ std::shared_ptr<TProc> TProcFac::ReadProc(std::istream& in, const TProc::Progres
   kind.isComplete = true;
   auto proc = MakeProcOfKind(GetLibrary(), std::move(kind));
   const bool isRead = !proc->IsEmptyProc() && proc->FromBinaryStream(in, progress);
-  return isRead && !proc->GetName().empty() ? AddProcReference(proc) : nullptr;
+  return isRead && !proc->GetName().empty() && !proc->LacksPaper() ? AddProcReference(proc) : nullptr;
 }
 
 std::shared_ptr<TProc> TProcFac::MakeProcFromBinaryStream(std::istream& in, std::string_view name,

@@ -1,5 +1,6 @@
 #include "tqor/measured.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -11,6 +12,7 @@
 #include "support/sample_library.h"
 #include "tqor/illuminants.h"
 #include "tqor/inkdatabase.h"
+#include "tqor/messages.h"
 #include "tqor/process.h"
 #include "tqor/tqor_db.h"
 
@@ -83,6 +85,24 @@ class MeasuringRun : public testing::Test {
   const int all = 5 * 216 + 1;
   std::shared_ptr<TProc> run;
 };
+
+// By every way into a library.
+TEST_F(MeasuringRun, NeedsAPaperThatReflectsLight) {
+  Begin();
+  MeasureUpTo(all);
+  const std::array<double, TSpectrum::kCount> black{};
+  const TReflectionSpectrum nothing(TSpectrum(std::span<const double>(black)), TMeasGeom(0));
+  for (const int bare : {0, all - 1}) ASSERT_EQ(TQor_ProcMeasSetSamp(run, bare, nullptr, &nothing), 0);
+  TQor_TakeMessages();
+  EXPECT_EQ(TQor_ProcMeasSave(run, kName, 0), -1);
+  EXPECT_THAT(TQor_TakeMessages(), testing::HasSubstr("no colour for the bare paper"));
+  EXPECT_FALSE(MissedPatches());
+
+  const std::string file = (tree.root / "press.proc").string();
+  ASSERT_EQ(TQor_ProcExport(run, file.c_str()), 0);
+  EXPECT_FALSE(TQor_ProcNewImport(library, file.c_str(), 1, "Imported"));
+  EXPECT_THAT(TQor_TakeMessages(), testing::HasSubstr("no colour for the bare paper"));
+}
 
 TEST_F(MeasuringRun, MakesAPress) {
   Begin();

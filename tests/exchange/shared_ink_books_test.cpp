@@ -18,6 +18,7 @@
 #include "strategy/tcoltransf_fac.h"
 #include "support/cloud.h"
 #include "support/cloud_accident.h"
+#include "tqor/cloud_exchange.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -436,6 +437,16 @@ TEST_F(SharedInkBooks, AreReadWhateverOthersHaveWritten) {
   ASSERT_TRUE(odd);
   EXPECT_EQ(odd->GetNumberOfInks(), 1);
   EXPECT_TRUE(odd->GetInk("Far"));
+}
+
+using ShippedBooks = TwoSites;
+
+// Nobody could go on with what was published.
+TEST_F(ShippedBooks, LeaveTheirNamesInTheRepositoryFree) {
+  const Site::Key shipped{"goec", TQor::Cloud::ColorObjectType::InkBook, cloud.north};
+  EXPECT_EQ(here.Publish(shipped).first, PublishResult::LocalUpdateFailed);
+  EXPECT_FALSE(TQor_CloudColorObjectExists(here.Handle(), shipped));
+  EXPECT_EQ(here.Library().GetInkDatabase()->GetTypeOfBook("goec"), InkBookType::Local);
 }
 
 using SharedPapers = TwoSites;
