@@ -53,9 +53,10 @@ Plane PlaneFor(ColorIn lab, int backProjection, double darkest, double lightest)
 
 // Nothing unless the slice has a colour nearer than `limit`, which becomes how near it is.
 std::optional<InkGrid::Inks> Project(const InkGrid::Slice& slice, ColorIn lab, const Plane& plane,
-                                     double& limit) {
+                                     double& limit,
+                                     TClusterGroup::Where where = TClusterGroup::Where::anywhere) {
   std::array<double, InkGrid::kInks - 1> others;
-  const auto distance = slice.colours->InterpolateWithin(lab, plane, limit, others);
+  const auto distance = slice.colours->InterpolateWithin(lab, plane, limit, others, where);
   if (!distance) return std::nullopt;
   limit = -*distance;
   InkGrid::Inks inks;
@@ -174,8 +175,17 @@ bool TSep2Sep::IsInGamut(ColorIn lab) const {
 }
 
 std::optional<TSep2Sep::Ends> TSep2Sep::FindEnds(ColorIn lab, double wanted, int backProjection) const {
-  if (const auto ends = FindEndsOfReached(lab, wanted)) return ends;
-  const auto nearest = FindNearest(lab, backProjection);
+  // Colours beyond the inks come one after the other: on the way to the nearest of a hue, and from point to
+  // point of a table. What is known of the last one says that others around it are beyond them, too, and how
+  // near the inks come at least. That changes no answer.
+  thread_local Beyond last;
+  constexpr double kRounding = 0.01;
+  const double way = last.inks == number_ ? Distance(last.lab, lab) : kAnywhere;
+  if (!(way < last.distance - kRounding))
+    if (const auto ends = FindEndsOfReached(lab, wanted)) return ends;
+  double distance = last.distance + way + kRounding;
+  const auto nearest = FindNearest(lab, backProjection, distance);
+  if (nearest && backProjection == kToNearest) last = {number_, {lab[0], lab[1], lab[2]}, distance};
   return nearest ? std::optional<Ends>({*nearest, *nearest, false}) : std::nullopt;
 }
 
@@ -207,15 +217,20 @@ std::optional<TSep2Sep::Ends> TSep2Sep::FindEndsOfReached(ColorIn lab, double wa
   return ends;
 }
 
-std::optional<TSep2Sep::Inks> TSep2Sep::FindNearest(ColorIn lab, int backProjection) const {
+// For colours beyond the inks. The nearest of all is nearer than `distance`, which becomes that of the
+// answer.
+std::optional<TSep2Sep::Inks> TSep2Sep::FindNearest(ColorIn lab, int backProjection, double& distance) const {
   std::optional<Inks> nearest;
-  double limit = kAnywhere;
-  const auto search = [&](const Plane& plane) {
+  const auto search = [&](const Plane& plane, double limit) {
     for (const Slice* slice : rim_)
-      if (const auto inks = Project(*slice, lab, plane, limit)) nearest = inks;
+      if (const auto inks = Project(*slice, lab, plane, limit, TClusterGroup::Where::outside)) {
+        nearest = inks;
+        distance = limit;
+      }
   };
-  search(PlaneFor(lab, backProjection, darkest_, lightest_));
-  if (!nearest) search(kNoPlane);
+  const Plane plane = PlaneFor(lab, backProjection, darkest_, lightest_);
+  if (plane != kNoPlane) search(plane, kAnywhere);
+  if (!nearest) search(kNoPlane, distance);
   return nearest;
 }
 

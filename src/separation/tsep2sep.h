@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <cstdint>
 #include <memory>
 #include <optional>
 #include <span>
@@ -36,18 +38,27 @@ class TSep2Sep {
   using Slice = InkGrid::Slice;
   using Ends = KnownEnds::Ends;  // there is a line of other inks between them
 
+  // A colour that some inks don't reach, and how far it is from the nearest that they print.
+  struct Beyond {
+    std::uint64_t inks = 0;  // by their number
+    Colour lab{};
+    double distance = 0;
+  };
+
   TSep2Sep(const TXYZ2DevMethod& process, int black, std::unique_ptr<const InkGrid> grid);
 
   std::optional<Ends> FindEnds(ColorIn lab, double wanted, int backProjection) const;
   std::optional<Ends> FindEndsOfReached(ColorIn lab, double wanted) const;
   std::optional<Ends> FindAllEnds(ColorIn lab, int backProjection, KnownEnds& known) const;
-  std::optional<Inks> FindNearest(ColorIn lab, int backProjection) const;
+  std::optional<Inks> FindNearest(ColorIn lab, int backProjection, double& distance) const;
   Inks BeyondEnd(const Inks& end, double black, ColorIn lab, int backProjection) const;
   Inks NearestAt(const Slice& blackLevel, ColorIn lab, int backProjection) const;
   std::optional<Colour> Refine(const Colour& target, const Black& black, Inks& inks) const;
   double RefineCarefully(const Colour& target, const Black& black, Inks& inks) const;
   void Approach(const Colour& target, const Black& black, Inks& inks) const;
 
+  static inline std::atomic<std::uint64_t> count_ = 0;
+  const std::uint64_t number_ = ++count_;  // no others ever have it
   const TXYZ2DevMethod& process_;
   int black_;
   std::unique_ptr<const InkGrid> grid_;

@@ -4,6 +4,7 @@
 
 #include <limits>
 #include <random>
+#include <thread>
 
 #include "library/tlibrary.h"
 #include "process/tproc.h"
@@ -120,6 +121,25 @@ TEST(BlackSeparation, AnswersTheSameWhateverBlackWasAskedForBefore) {
     const Answer other = Separate(method, AskFor(0.5), kOther);
     const KnownEnds::InUse inUse(known);
     EXPECT_EQ(Separate(method, AskFor(0.5), kOther).device, other.device);
+  }
+}
+
+// A walk that leaves the inks and comes back, by short and long steps. A new thread remembers no colour.
+TEST(BlackSeparation, AnswersTheSameWhateverColourWasAskedForBefore) {
+  constexpr int kSteps = 400;
+  constexpr double kShort = 2, kLong = 40, kBack = 0.02;
+  constexpr Colour kGrey{50, 0, 0};
+  std::mt19937 dice(1);
+  std::uniform_real_distribution<double> change(-1, 1);
+  Colour lab = kGrey;
+  for (int step = 0; step < kSteps; ++step) {
+    for (int i = 0; i < 3; ++i)
+      lab[i] = std::lerp(lab[i], kGrey[i], kBack) + (step % 5 ? kShort : kLong) * change(dice);
+    TMap options = AskFor(1);
+    options.backProjection = step % 7 ? kToNearest : kKeepHue;
+    Inks alone;
+    std::jthread([&] { alone = Separate(PressMethod(), options, lab).device; }).join();
+    ASSERT_EQ(Separate(PressMethod(), options, lab).device, alone) << "step " << step;
   }
 }
 

@@ -38,9 +38,11 @@ class TClusterGroup {
                                        std::span<double> parameters) const;
 
   // The same, but nothing when the plane misses the samples, or the colour found is not nearer than `limit`.
-  // A small limit makes the search fast.
+  // A small limit makes the search fast, and so does it to know that the colour lies outside.
+  using Where = ClusterModel::Where;
   std::optional<double> InterpolateWithin(std::span<const double, 3> lab, std::span<const double, 4> plane,
-                                          double limit, std::span<double> parameters) const;
+                                          double limit, std::span<double> parameters,
+                                          Where where = Where::anywhere) const;
 
  private:
   TClusterGroup(int parameters, double largestStep) : largestStep_(largestStep) {

@@ -103,7 +103,7 @@ class Lattice : public ClusterModel {
   Lattice(std::vector<Axis> axes, std::vector<float> lab);
 
   std::optional<double> Nearest(const Colour& colour, const Plane* plane, double limit,
-                                std::span<double> parameters) const override;
+                                std::span<double> parameters, Where where) const override;
   bool IsWithin(const Colour& colour, double distance) const override;
 
  private:
@@ -247,9 +247,9 @@ Box Lattice::BoxAround(std::uint32_t point, std::span<const std::uint32_t> corne
 }
 
 std::optional<double> Lattice::Nearest(const Colour& colour, const Plane* plane, double limit,
-                                       std::span<double> parameters) const {
+                                       std::span<double> parameters, Where where) const {
   constexpr double kTouches = 0.001;
-  if (const auto place = Inside(colour)) {
+  if (const auto place = where == Where::anywhere ? Inside(colour) : std::nullopt) {
     Mix(*place, parameters);
     return 0;
   }

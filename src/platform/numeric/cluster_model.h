@@ -23,8 +23,11 @@ class ClusterModel {
 
   // The parameters of the nearest reachable colour, on the plane when there is one. Returns how far that
   // colour is, 0 inside; nothing when the plane misses the samples, or the colour is not nearer than `limit`.
+  // Who knows that it lies outside spares the search inside.
+  enum class Where { anywhere, outside };
   virtual std::optional<double> Nearest(const Colour& colour, const Plane* plane, double limit,
-                                        std::span<double> parameters) const = 0;
+                                        std::span<double> parameters,
+                                        Where where = Where::anywhere) const = 0;
 
   // Whether a reachable colour is that near.
   virtual bool IsWithin(const Colour& colour, double distance) const = 0;
