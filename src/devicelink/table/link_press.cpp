@@ -73,8 +73,8 @@ std::optional<bool> LinkPress::Correct(std::span<const double> source, double mo
   Colour colour;
   if (!FindColour(source, point, colour)) return std::nullopt;
   if (colour.Off() <= mostOff) return false;
-  // More inks take turns between the two. With black apart, what there is to print takes as long to find.
-  if (std::array<Colour, 2> mixed; ends && Inks() <= kFewInks && !processes_.GetPar().KeepsBlackApart()) {
+  // With black apart, what colours there are to print takes as long to find.
+  if (std::array<Colour, 2> mixed; ends && !processes_.GetPar().KeepsBlackApart()) {
     if (!ends(mixed)) return std::nullopt;
     if (FindMostOff(colour, mixed) <= mostOff) return false;
   }

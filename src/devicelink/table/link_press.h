@@ -46,7 +46,7 @@ class LinkPress {
   // nothing when the link fails.
   //
   // `ends` tells the two colours that are mixed, false when the link fails. Where both miss theirs alike, as
-  // beyond up to four inks, so does the single colour between them, and needn't be searched for.
+  // beyond the inks, so does the single colour between them, and needn't be searched for.
   using Ends = std::function<bool(std::array<Colour, 2>& colours)>;
   std::optional<bool> Correct(std::span<const double> source, double mostOff, std::uint8_t* point,
                               const Ends& ends = {});
