@@ -111,12 +111,8 @@ class GrowingTable::Maker {
     const auto [from, to] = table_.FindEnds(halved);
     const std::uint8_t *const a = table_.At(table_.table_, from), *const b = table_.At(table_.table_, to);
     Press::Mix(a, b, inks.first(press_.Inks()));
-    const auto findEnds = [&](std::array<Press::Colour, 2>& colours) {
-      return press_.FindColour(FindSource(from, 1), a, colours[0]) &&
-             press_.FindColour(FindSource(to, 1), b, colours[1]);
-    };
     return from == to || table_.IsMixture(halved) ||
-           press_.Correct(FindSource(halved, 2), kMostOffBetweenPoints, inks.data(), findEnds).has_value();
+           press_.Correct(FindSource(halved, 2), kMostOffBetweenPoints, inks.data()).has_value();
   }
 
   // Whether the points halfway tell too little of what lies between them. Nothing when the link fails.
@@ -168,14 +164,7 @@ class GrowingTable::Maker {
       Known& known = known_[number % known_.size()];
       if (known.number != number) {
         known.number = kNone;
-        const auto findEnds = [&](std::array<Press::Colour, 2>& colours) {
-          const auto find = [&](std::size_t corner, Press::Colour& colour) {
-            return press_.FindColour(FindSource(part + table_.cornersOfPart_[corner], 2), inks(corner),
-                                     colour);
-          };
-          return find(from, colours[0]) && find(to, colours[1]);
-        };
-        const auto isCorrected = press_.Correct(FindSourceInPart(part, point), mostOff_, made, findEnds);
+        const auto isCorrected = press_.Correct(FindSourceInPart(part, point), mostOff_, made);
         if (!isCorrected) return std::nullopt;
         known.number = number;
         known.isCorrected = *isCorrected;

@@ -49,23 +49,7 @@ bool LinkPress::FindColour(std::span<const double> source, const std::uint8_t* p
   return FindColour(source, colour.asked) && Print(point, colour.printed);
 }
 
-namespace {
-
-// How far a mixture can be from the single colour halfway between two others, by what these miss.
-double FindMostOff(const LinkPress::Colour& mixture, const std::array<LinkPress::Colour, 2>& ends) {
-  constexpr double kOfDifference = 0.5;  // between what both miss: all of it, on either side of their mean
-  LinkPress::Lab likely, missed[2];
-  for (int i = 0; i < 3; ++i) {
-    for (int end = 0; end < 2; ++end) missed[end][i] = ends[end].printed[i] - ends[end].asked[i];
-    likely[i] = mixture.asked[i] + (missed[0][i] + missed[1][i]) / 2;
-  }
-  return Distance(likely, mixture.printed) + kOfDifference * Distance(missed[0], missed[1]);
-}
-
-}  // namespace
-
-std::optional<bool> LinkPress::Correct(std::span<const double> source, double mostOff, std::uint8_t* point,
-                                       const Ends& ends) {
+std::optional<bool> LinkPress::Correct(std::span<const double> source, double mostOff, std::uint8_t* point) {
   // What is lost beyond that shows more than plates that jump.
   constexpr double kLost = 12;
   // Single colours with inks like these, of 255, don't make plates jump.
@@ -73,11 +57,6 @@ std::optional<bool> LinkPress::Correct(std::span<const double> source, double mo
   Colour colour;
   if (!FindColour(source, point, colour)) return std::nullopt;
   if (colour.Off() <= mostOff) return false;
-  // With black apart, what colours there are to print takes as long to find.
-  if (std::array<Colour, 2> mixed; ends && !processes_.GetPar().KeepsBlackApart()) {
-    if (!ends(mixed)) return std::nullopt;
-    if (FindMostOff(colour, mixed) <= mostOff) return false;
-  }
   // Beyond the inks, and where black or a limit counts for more, only the single colour tells.
   std::vector<std::uint8_t> single(Inks());
   Lab expected, printed;

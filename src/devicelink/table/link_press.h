@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cstdint>
-#include <functional>
 #include <optional>
 #include <span>
 #include <vector>
@@ -44,12 +43,7 @@ class LinkPress {
   // this prints. Its inks change as little as they can: where one set takes the place of another, plates pass
   // steadily from point to point, though some colour is lost on the way. Answers whether it has changed;
   // nothing when the link fails.
-  //
-  // `ends` tells the two colours that are mixed, false when the link fails. Where both miss theirs alike, as
-  // beyond the inks, so does the single colour between them, and needn't be searched for.
-  using Ends = std::function<bool(std::array<Colour, 2>& colours)>;
-  std::optional<bool> Correct(std::span<const double> source, double mostOff, std::uint8_t* point,
-                              const Ends& ends = {});
+  std::optional<bool> Correct(std::span<const double> source, double mostOff, std::uint8_t* point);
 
   // Prints the colour as far as these inks reach it.
   using Change = LinkProcesses::Change;
