@@ -126,21 +126,12 @@ class GrowingTable::Maker {
   }
 
   // Of a pixel in a part that tells each by itself, by where it lies on each input.
-  bool MakePixel(std::span<const std::uint16_t> places, std::span<std::uint8_t> inks) {
-    std::array<std::uint16_t, kMostInputs> halved{};
-    std::array<const std::uint16_t*, kMostInputs> in{};
-    std::array<std::uint8_t*, BoundedStep::kMostInks> out{};
+  bool MakePixel(std::uint32_t part, std::span<const std::uint16_t> places, std::span<std::uint8_t> inks) {
     std::array<double, kMostInputs> place{};
-    for (std::size_t input = 0; input < places.size(); ++input) {
-      halved[input] = static_cast<std::uint16_t>(2 * places[input]);
-      in[input] = &halved[input];
-      place[input] = places[input] / 255.0;
-    }
-    for (std::size_t ink = 0; ink < inks.size(); ++ink) out[ink] = &inks[ink];
-    {
-      const auto inUse = table_.halvedPoints_->Read();
-      md_tetrab_interp(table_.halved_, in.data(), out.data(), 1);
-    }
+    std::ranges::transform(places, place.begin(), [](std::uint16_t at) { return at / 255.0; });
+    if (press_.Inks() > Press::kFewInks)
+      return MixQuartered(part, places, inks) && press_.Approach(FindSourceAt(place), mostOff_, inks.data());
+    MixHalved(places, inks);
     return press_.Correct(FindSourceAt(place), mostOff_, inks.data()).has_value();
   }
 
@@ -149,34 +140,73 @@ class GrowingTable::Maker {
   std::optional<Parts::Points> MakeQuartered(std::uint32_t part) {
     const bool isMixed = table_.IsMixed(part);
     if (isMixed && press_.Inks() <= Press::kFewInks) return Parts::Points();
-    const PartGrid& grid = GetPartGrid(table_.inputs_);
-    const auto inks = [&](std::size_t corner) {
-      return table_.At(table_.halved_, part + table_.cornersOfPart_[corner]);
-    };
-    Parts::Points points(grid.ends.size() * table_.outputs_);
+    Parts::Points points(GetPartGrid(table_.inputs_).ends.size() * table_.outputs_);
     bool isOff = false;
-    for (std::size_t point = 0; point < grid.ends.size(); ++point) {
-      const auto [from, to] = grid.ends[point];
-      std::uint8_t* const made = &points[point * table_.outputs_];
-      Press::Mix(inks(from), inks(to), {made, press_.Inks()});
-      if (!press_.Differ(inks(from), inks(to), kJumpInPart)) continue;
-      const std::size_t number = FindNumber(part, point);
-      Known& known = known_[number % known_.size()];
-      if (known.number != number) {
-        known.number = kNone;
-        const auto isCorrected = press_.Correct(FindSourceInPart(part, point), mostOff_, made);
-        if (!isCorrected) return std::nullopt;
-        known.number = number;
-        known.isCorrected = *isCorrected;
-        std::copy_n(made, press_.Inks(), known.inks.begin());
-      }
-      std::copy_n(known.inks.begin(), press_.Inks(), made);
-      isOff |= known.isCorrected;
+    for (std::size_t point = 0; point < points.size() / table_.outputs_; ++point) {
+      const auto isCorrected = MakeQuarter(part, point, &points[point * table_.outputs_]);
+      if (!isCorrected) return std::nullopt;
+      isOff |= *isCorrected;
     }
     return isMixed && !isOff ? Parts::Points() : std::move(points);
   }
 
  private:
+  // One of them. Answers whether it is no mixture.
+  std::optional<bool> MakeQuarter(std::uint32_t part, std::size_t point, std::uint8_t* made) {
+    const auto inks = [&](std::size_t corner) {
+      return table_.At(table_.halved_, part + table_.cornersOfPart_[corner]);
+    };
+    const auto [from, to] = GetPartGrid(table_.inputs_).ends[point];
+    Press::Mix(inks(from), inks(to), {made, press_.Inks()});
+    if (!press_.Differ(inks(from), inks(to), kJumpInPart)) return false;
+    const std::size_t number = FindNumber(part, point);
+    Known& known = known_[number % known_.size()];
+    if (known.number != number) {
+      known.number = kNone;
+      const auto isCorrected = press_.Correct(FindSourceInPart(part, point), mostOff_, made);
+      if (!isCorrected) return std::nullopt;
+      known.number = number;
+      known.isCorrected = *isCorrected;
+      std::copy_n(made, press_.Inks(), known.inks.begin());
+    }
+    std::copy_n(known.inks.begin(), press_.Inks(), made);
+    return known.isCorrected;
+  }
+
+  using Planes = std::array<std::uint8_t*, BoundedStep::kMostInks>;
+  static Planes PlanesOf(std::span<std::uint8_t> inks) {
+    Planes planes{};
+    for (std::size_t ink = 0; ink < inks.size(); ++ink) planes[ink] = &inks[ink];
+    return planes;
+  }
+  // What the points halfway tell of a pixel.
+  void MixHalved(std::span<const std::uint16_t> places, std::span<std::uint8_t> inks) const {
+    std::array<std::uint16_t, kMostInputs> halved{};
+    std::array<const std::uint16_t*, kMostInputs> in{};
+    for (std::size_t input = 0; input < places.size(); ++input) {
+      halved[input] = static_cast<std::uint16_t>(2 * places[input]);
+      in[input] = &halved[input];
+    }
+    const auto inUse = table_.halvedPoints_->Read();
+    md_tetrab_interp(table_.halved_, in.data(), PlanesOf(inks).data(), 1);
+  }
+  // The same of a part's own points, as its neighbours have them. Only those around the pixel are made.
+  bool MixQuartered(std::uint32_t part, std::span<const std::uint16_t> places, std::span<std::uint8_t> inks) {
+    std::array<const std::uint16_t*, kMostInputs> in{};
+    std::size_t first = 0, step = 1, rest = part;
+    for (int input = table_.inputs_; input-- > 0; step *= kPointsOfPart, rest /= table_.halved_.points) {
+      const std::size_t quarter = 4 * places[input] / 255 - 2 * (rest % table_.halved_.points);
+      first += step * std::min<std::size_t>(quarter, 1);
+      in[input] = &places[input];
+    }
+    Parts::Points points(table_.parts_->bytesOfPart + md_tetrab::kSpareBytes);
+    for (const std::size_t corner : GetPartGrid(table_.inputs_).corners)
+      if (!MakeQuarter(part, first + corner, &points[(first + corner) * table_.outputs_])) return false;
+    const std::uint8_t* const own = points.data();
+    md_tetrab_interp(table_.table_, in.data(), PlanesOf(inks).data(), 1, &own);
+    return true;
+  }
+
   // At a point of the table, or of one with halves of its steps or their quarters.
   std::vector<double> FindSourceAt(std::span<const double> places) const {
     std::vector<double> bytes(table_.inputs_), device(table_.source_->CountInks());
@@ -460,7 +490,7 @@ std::optional<std::vector<std::uint8_t>> GrowingTable::FindInks(Pixels& pixels,
     const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
     // Those of another program have only told the points of the table.
     return !end.stop_requested() && MakeHalved(pixels.parts[apart[i]], *maker) &&
-           maker->MakePixel(std::span(places).subspan(i * inputs_, inputs_), inks);
+           maker->MakePixel(pixels.parts[apart[i]], std::span(places).subspan(i * inputs_, inputs_), inks);
   };
   // Each prints as the first point of a part, behind which others are read.
   std::vector<std::uint8_t> inks(apart.size() * outputs_ + parts_->bytesOfPart + md_tetrab::kSpareBytes);

@@ -76,6 +76,22 @@ std::optional<bool> LinkPress::Correct(std::span<const double> source, double mo
   return true;
 }
 
+bool LinkPress::Approach(std::span<const double> source, double mostOff, std::uint8_t* pixel) {
+  // Of 255: inks that differ by less are those of the single colour, and by more they stay.
+  constexpr double kLike = 8, kOther = 24;
+  Colour colour;
+  if (!FindColour(source, pixel, colour)) return false;
+  if (colour.Off() <= mostOff) return true;
+  std::vector<std::uint8_t> single(Inks());
+  if (!FindInks(source, single.data())) return false;
+  int most = 0;
+  for (std::size_t ink = 0; ink < Inks(); ++ink) most = std::max(most, std::abs(single[ink] - pixel[ink]));
+  const double share = std::clamp((kOther - most) / (kOther - kLike), 0.0, 1.0);
+  for (std::size_t ink = 0; ink < Inks(); ++ink)
+    pixel[ink] = static_cast<std::uint8_t>(std::lround(std::lerp(pixel[ink], single[ink], share)));
+  return true;
+}
+
 bool LinkPress::ChangeInks(const Lab& lab, std::uint8_t* point, Change change) {
   for (std::size_t ink = 0; ink < Inks(); ++ink) device_[ink] = 1 - point[ink] / 255.0;
   if (!processes_.ChangeInks(lab, device_, change)) return false;

@@ -45,6 +45,10 @@ class LinkPress {
   // nothing when the link fails.
   std::optional<bool> Correct(std::span<const double> source, double mostOff, std::uint8_t* point);
 
+  // The same for a pixel that points have told steadily. It goes to the inks of its single colour, but the
+  // less the more these differ: single colours that exchange their inks don't make it jump.
+  bool Approach(std::span<const double> source, double mostOff, std::uint8_t* pixel);
+
   // Prints the colour as far as these inks reach it.
   using Change = LinkProcesses::Change;
   bool ChangeInks(const Lab& lab, std::uint8_t* point, Change change = Change::free);
