@@ -52,6 +52,9 @@ UnifiedTables::UnifiedTables(UnifiedGrid grid, PointColours colours, Settings se
                      return (labs_ ? *labs_ : points_).Calculate(colours, labs, end);
                    }) {
   if (labs_ && !hasProducts_) labsOfAll_ = LabsOfInks::Make(grid_, *labs_, settings_.mostMemory);
+  if (labs_)
+    singleColours_ =
+        std::make_unique<ColoursOnDemand>(grid_.channels.size(), settings_.outputs * sizeof(float));
   if (labs_ && settings_.byLabAndBlack->findTeller) {
     gridWithTraces_ = grid_.WithTraces();
     pointsApart_ =
@@ -265,6 +268,25 @@ bool UnifiedTables::CalculateAmounts(const Block& block, std::uint32_t pixel, st
   return points_.CalculateSome(std::span(device).first(block.inks), inks);
 }
 
+bool UnifiedTables::PrintSingleColours(const Block& block, std::span<const std::uint32_t> pixels,
+                                       std::span<float* const> outputs) const {
+  if (pixels.empty()) return true;
+  const std::size_t bytes = settings_.outputs * sizeof(float);
+  std::vector<std::uint8_t> colours, printed(pixels.size() * bytes);
+  colours.reserve(pixels.size() * block.inks);
+  for (const std::uint32_t pixel : pixels)
+    for (std::size_t ink = 0; ink < block.inks; ++ink) colours.push_back(block.planes[ink][pixel]);
+  std::vector<float> inks(settings_.outputs);
+  const bool isDone = singleColours_->Print(colours, printed, [&](std::size_t i, auto to) {
+    if (!CalculateAmounts(block, pixels[i], inks)) return false;
+    std::memcpy(to.data(), inks.data(), bytes);
+    return true;
+  });
+  for (std::size_t i = 0; isDone && i < pixels.size(); ++i)
+    std::memcpy(outputs[i], &printed[i * bytes], bytes);
+  return isDone;
+}
+
 bool UnifiedTables::FindAmounts(Block& block) const {
   const auto pixels = std::span(block.pixels).first(block.count);
   float* outputs = block.outputs.data();
@@ -288,8 +310,11 @@ bool UnifiedTables::FindAmounts(Block& block) const {
     return taken;
   };
   const std::size_t inks = settings_.outputs;
-  for (const std::uint32_t pixel : take(ToldBy::itself))
-    if (!CalculateAmounts(block, pixel, {std::exchange(outputs, outputs + inks), inks})) return false;
+  const auto byThemselves = take(ToldBy::itself);
+  std::vector<float*> places;
+  for (std::size_t i = 0; i < byThemselves.size(); ++i)
+    places.push_back(std::exchange(outputs, outputs + inks));
+  if (!PrintSingleColours(block, byThemselves, places)) return false;
   const auto byPoints = take(ToldBy::points);
   return (byPoints.empty() || Interpolate(*pointsApart_, block, byPoints, outputs)) &&
          (rest.empty() || PrintColours(block, rest, outputs + byPoints.size() * inks));
@@ -340,9 +365,12 @@ bool UnifiedTables::PrintLabs(Block& block, const Run& run, float* outputs) cons
   if (!printed.toInks->Interpolate({labs[0], labs[1], labs[2], blacks.data()}, blacks.size(), outputs,
                                    block.end, &steep))
     return false;
-  return std::ranges::all_of(steep, [&, inks = settings_.outputs](std::uint32_t i) {
-    return CalculateAmounts(block, pixels[i], {outputs + i * inks, inks});
-  });
+  std::vector<float*> places;
+  for (std::uint32_t& place : steep) {
+    places.push_back(outputs + place * settings_.outputs);
+    place = pixels[place];
+  }
+  return PrintSingleColours(block, steep, places);
 }
 
 bool UnifiedTables::FindBlacks(Block& block, const Run& run, std::span<float> blacks) const {

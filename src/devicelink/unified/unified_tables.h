@@ -16,6 +16,7 @@
 #include "devicelink/limits/color_cleaner.h"
 #include "devicelink/limits/ink_reduction.h"
 #include "devicelink/link_pixels.h"
+#include "devicelink/table/colours_on_demand.h"
 #include "devicelink/table/growing_table.h"
 #include "devicelink/tproc_link_par.h"
 #include "devicelink/unified/grid_points.h"
@@ -143,6 +144,9 @@ class UnifiedTables : public LinkConverter {
   bool PrintColours(Block& block, std::span<std::uint32_t> pixels, float* outputs) const;
   // Of one pixel, by itself.
   bool CalculateAmounts(const Block& block, std::uint32_t pixel, std::span<float> inks) const;
+  // The same of many, each to its place, and remembered: images with grain have them again and again.
+  bool PrintSingleColours(const Block& block, std::span<const std::uint32_t> pixels,
+                          std::span<float* const> outputs) const;
   bool PrintLabs(Block& block, const Run& run, float* outputs) const;
   // 1 is solid. The Labs of the run are in the block.
   bool FindBlacks(Block& block, const Run& run, std::span<float> blacks) const;
@@ -162,6 +166,7 @@ class UnifiedTables : public LinkConverter {
   std::unique_ptr<const LabsOfInks> labsOfAll_{};  // where there are no products
   UnifiedGrid gridWithTraces_{};
   std::unique_ptr<const GridPoints> pointsApart_{};
+  std::unique_ptr<ColoursOnDemand> singleColours_{};  // beside Labs
   std::uint8_t fromCaller_[256], toCaller_[256];
   ColorCleaner cleaner_;
   UDLSolidCorrection solids_;

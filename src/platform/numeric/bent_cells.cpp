@@ -47,6 +47,8 @@ std::optional<bool> BentCells::IsBent(const Place& place, const Corner& corner) 
   const std::uint64_t isStraight = std::uint64_t{1} << 2 * way.number, isBent = isStraight << 1;
   const std::atomic_ref states(states_[place.cell]);
   if (const std::uint64_t known = states & (isStraight | isBent); known != 0) return known == isBent;
+  // All ways have the same middle of both ends.
+  constexpr std::uint64_t areEndsStraight = std::uint64_t{1} << 2 * kWays, areEndsBent = areEndsStraight << 1;
 
   // In the middle of all its corners, and of both ends.
   const std::size_t last = widths_.size();
@@ -54,8 +56,7 @@ std::optional<bool> BentCells::IsBent(const Place& place, const Corner& corner) 
   ofAll.shares.fill(1 / static_cast<float>(last + 1));
   ofEnds.shares = {};
   ofEnds.shares[0] = ofEnds.shares[last] = 0.5;
-  bool isMissed = false;
-  for (const Way& tested : {ofAll, ofEnds}) {
+  const auto misses = [&](const Way& tested) -> std::optional<bool> {
     auto mixture = Mix(tested, corner);
     if (!mixture) return std::nullopt;
     Place middle = place;
@@ -64,10 +65,15 @@ std::optional<bool> BentCells::IsBent(const Place& place, const Corner& corner) 
       for (std::size_t input = 0; input < last; ++input)
         if (way.corners[i] >> input & 1) middle.parts[input] += tested.shares[i];
     const auto changes = CorrectAt(middle, *mixture);
-    if (!changes) return std::nullopt;
-    isMissed |= changes->hasChanged;
+    return changes ? std::optional(changes->hasChanged) : std::nullopt;
+  };
+  if ((states & (areEndsStraight | areEndsBent)) == 0) {
+    const auto areMissed = misses(ofEnds);
+    if (!areMissed) return std::nullopt;
+    states |= *areMissed ? areEndsBent : areEndsStraight;
   }
-  states |= isMissed ? isBent : isStraight;
+  const auto isMissed = (states & areEndsBent) != 0 ? std::optional(true) : misses(ofAll);
+  if (isMissed) states |= *isMissed ? isBent : isStraight;
   return isMissed;
 }
 
@@ -100,6 +106,8 @@ bool BentCells::FindAround(const Place& place, const Way& way, const Corner& cor
   const std::size_t inputs = widths_.size();
   around.inks.clear();
   std::array<float, 3> least, most;
+  float offApart = 0;
+  around.found = Found::others;
   for (std::size_t i = 0; i <= inputs; ++i) {
     Place at = place;
     for (std::size_t input = 0; input < inputs; ++input)
@@ -112,15 +120,16 @@ bool BentCells::FindAround(const Place& place, const Way& way, const Corner& cor
       least[k] = std::min(least[k], point->off[k]);
       most[k] = std::max(most[k], point->off[k]);
     }
+    offApart = std::hypot(most[0] - least[0], most[1] - least[1], most[2] - least[2]);
+    if (offApart >= kSameOff) return true;
   }
   float apart = 0;
   for (std::size_t i = inks_; i < around.inks.size(); ++i)
     apart = std::max(apart, std::abs(around.inks[i] - around.inks[i % inks_]));
-  const float offApart = std::hypot(most[0] - least[0], most[1] - least[1], most[2] - least[2]);
-  if (apart <= kSameInks)
-    around.found = offApart < kSameOffToMix ? Found::inks : Found::others;
-  else
-    around.found = offApart < kSameOff ? Found::inksOfOne : Found::others;
+  if (apart > kSameInks)
+    around.found = Found::inksOfOne;
+  else if (offApart < kSameOffToMix)
+    around.found = Found::inks;
   return true;
 }
 

@@ -100,7 +100,7 @@ class BentCells {
   const std::size_t inks_;
   const std::vector<float> widths_;
   const Correct correct_;
-  // Of each cell two bits for each way, when a colour has lain there.
+  // Of each cell two bits for each way, and for the middle of its ends, when a colour has lain there.
   const LargeTable<std::uint64_t> states_;
   struct Part {
     std::mutex mutex;
