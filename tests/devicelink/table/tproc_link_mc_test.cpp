@@ -185,11 +185,17 @@ TEST_F(ManyInkLink, ConvertsImagesAsSingleColoursWhereInksTakeTurns) {
   Bytes after(printed.size());
   ASSERT_EQ(link->ConvertAligned(pixels.data(), 4, after.data(), kInks, kPixels), 0);
   EXPECT_FALSE(isComputed);
-  // It has no single pixels, but points around them.
+  // Where it has no single pixels, points around them print the same colours.
+  const auto ofFile = ToDevice(*press, after);
   int others = 0;
-  for (std::size_t i = 0; i < printed.size(); i += kInks)
-    others += !std::equal(&after[i], &after[i] + kInks, &printed[i]);
-  EXPECT_LE(others, static_cast<int>(kPixels / 20));
+  for (std::size_t i = 0; i < printed.size(); i += kInks) {
+    std::array<double, 3> living, stored;
+    const TProc::ToXYZPar relative{.intent = TQor::RenderingIntent::Relative};
+    ASSERT_EQ(press->ToLab(std::span(ofImage).subspan(i, kInks), living, relative), 0);
+    ASSERT_EQ(press->ToLab(std::span(ofFile).subspan(i, kInks), stored, relative), 0);
+    others += vect_distance(living.data(), stored.data(), 3) > 1;
+  }
+  EXPECT_LE(others, static_cast<int>(kPixels / 500));
 }
 
 // Without magenta no red is printed: neighbours don't tell what becomes of those between them.
