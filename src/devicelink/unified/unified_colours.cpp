@@ -131,20 +131,29 @@ InksOfLabAndBlack::FindTeller FindBlackAlone(const TProc& source) {
   std::vector<int> hiding;
   if (const auto* const unified = dynamic_cast<const TProcUnified*>(&source))
     for (const auto& [ink, opacity] : unified->GetOpaqueSpotInks()) hiding.push_back(ink);
-  return [besideBlack = InksBesideBlack(source), mainChannels = TProcUnified::FindMainChannels(source),
-          black = source.GetKInk(),
-          hiding = std::move(hiding)](InksOfLabAndBlack::Planes planes, std::size_t pixel) {
+  const InksBesideBlack besideBlack(source);
+  const auto mainChannels = TProcUnified::FindMainChannels(source);
+  const int black = source.GetKInk();
+  std::vector<int> spots;
+  for (int ink = 0; ink < std::ssize(mainChannels); ++ink)
+    if (mainChannels[ink] != black && !besideBlack.Counts(ink)) spots.push_back(ink);
+  return [besideBlack, mainChannels, black, spots = std::move(spots), hiding = std::move(hiding)](
+             InksOfLabAndBlack::Planes planes, std::size_t pixel) {
     // Each dot of it changes the inks a lot, and the others' traces do.
     constexpr std::uint8_t kNearlySolid = 240;
     std::uint8_t most = 0;
     for (std::size_t ink = 0; ink < mainChannels.size(); ++ink)
       if (mainChannels[ink] == black) most = std::max(most, planes[ink][pixel]);
-    const bool isAlone = most > 0 && besideBlack.GetShareOfBlack([&](int ink) {
+    const double share = most == 0 ? 0 : besideBlack.GetShareOfBlack([&](int ink) {
       return mainChannels[ink] == black ? 0 : planes[ink][pixel] / kSolid;
-    }) > 0;
-    if (isAlone && most >= kNearlySolid) return ToldBy::itself;
+    });
+    const bool isAlone = share > 0;
+    const auto isIn = [&](int ink) { return planes[ink][pixel] != 0; };
+    // Nor do points tell what spot inks do to black without any others. Pages have few such colours.
+    if ((isAlone && most >= kNearlySolid) || (share == 1 && std::ranges::any_of(spots, isIn)))
+      return ToldBy::itself;
     // These can hide all but black.
-    const bool isHidden = std::ranges::any_of(hiding, [&](int ink) { return planes[ink][pixel] != 0; });
+    const bool isHidden = std::ranges::any_of(hiding, isIn);
     return isAlone || isHidden ? ToldBy::points : ToldBy::labAndBlack;
   };
 }

@@ -214,6 +214,13 @@ TEST_F(UnifiedLinks, PrintBlackWithTracesOfInksAsSingleColours) {
   for (int black = 128; black < 256; ++black)
     for (const int ink : {1, 0, 0, black, 0, 3}) pixels.push_back(static_cast<std::uint8_t>(ink));
   EXPECT_LT(CompareWithSingleColours(*link, pixels).worst, kVisible);
+
+  constexpr double kRounding = 0.5;
+  Bytes overSpotInk;
+  for (int black = 3; black < 256; black += 7)
+    for (int spot = 236; spot < 256; spot += 4)
+      for (const int ink : {0, 0, 0, black, 0, spot}) overSpotInk.push_back(static_cast<std::uint8_t>(ink));
+  EXPECT_LT(CompareWithSingleColours(*link, overSpotInk).worst, kRounding);
 }
 
 // Greens that cyan and yellow print, or green in their place: what lies between these in a table has to be
