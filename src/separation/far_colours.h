@@ -51,13 +51,6 @@ inline double WorthOfWay(ColorIn lab, ColorIn nearest, ColorIn mapped) {
   return std::clamp((kLost - cost) / (kLost - kUsual), 0.0, 1.0);
 }
 
-// One that ends before it meets the inks leads to no colour that they print. The more of the difference it
-// leaves, the less it is worth.
-inline double ShareOfWay(double distance, double remaining) {
-  constexpr double kMet = 0.2, kNothing = 0.5;
-  return std::clamp(1 - (-remaining - kMet) / (kNothing * -distance), 0.0, 1.0);
-}
-
 // Finds the inks of any colour, also of those that the inks miss. `search` looks for them by the options it
 // is given: bool(const TMap&, std::span<double> device, double& distance); where these are to keep the hue,
 // `device` begins with the inks of the nearest colour. `mapAlongHue` starts with these for requests of that
@@ -86,10 +79,10 @@ bool FindInksOfAny(const Process& process, const TMap& request, ColorIn lab, std
   weight *= WorthOfHue(lab, nearest, printed);
   if (isAlongHue && weight > 0) {
     std::vector<double> mapped(device.begin(), device.end());
-    double remaining = distance;
+    double unused = distance;
     options.backProjection = kToNearest;
-    if (mapAlongHue(options, mapped, remaining) && process.ToLab(mapped, printed)) {
-      weight *= WorthOfWay(lab, nearest, printed) * ShareOfWay(distance, remaining);
+    if (mapAlongHue(options, mapped, unused) && process.ToLab(mapped, printed)) {
+      weight *= WorthOfWay(lab, nearest, printed);
       ofHue = std::move(mapped);
       distanceOfHue = distance;
     } else {

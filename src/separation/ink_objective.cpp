@@ -254,10 +254,7 @@ BoundedStep::Task InkObjective::StepFrom(const Place& place, const Wish& wish, c
 }
 
 InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start) const {
-  // Around colours beyond the inks valleys are nearly flat, and steps become short long before the end. Who
-  // looks for a start only needs none of that.
-  constexpr int kSteps = 8, kMostSteps = 24, kAtOnce = 4;
-  constexpr double kBeyond = 1, kLeastGain = 0.01;
+  constexpr int kSteps = 8;
   constexpr double kFar = 0.5;  // for slopes to hold
   constexpr double kNoStep = 1e-3, kDamping = 0.03, kShorter = 4;
   constexpr double kClearly = 2.2;
@@ -265,23 +262,11 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
   Place now{.depths = start};
   KeepWithin(wish.bounds, now.depths);
   if (!PrintWithSlopes(now, wish.bounds, Depths::Zero(start.size()))) return {now.depths, kNever, kNever};
-  double cost = CostOf(wish, prices, now), damping = kDamping, before = cost;
-  const auto isBeyond = [&] { return wish.home && (wish.lab - now.lab).norm() > kBeyond; };
-  bool areSlopesOfPlace = true;
-  for (int step = 0; step < kMostSteps; ++step) {
-    if (step >= kSteps && step % kAtOnce == 0) {
-      if (!isBeyond() || !(cost < before - kLeastGain)) break;
-      before = cost;
-    }
+  double cost = CostOf(wish, prices, now), damping = kDamping;
+  for (int step = 0; step < kSteps; ++step) {
     const Depths change = BoundedStep::Find(StepFrom(now, wish, prices, damping)).head(start.size());
     const double largest = change.abs().maxCoeff();
-    if (largest < kNoStep) {
-      if (areSlopesOfPlace || !isBeyond()) break;
-      if (!PrintWithSlopes(now, wish.bounds, change)) return {now.depths, kNever, kNever};
-      areSlopesOfPlace = true;
-      damping = kDamping;
-      continue;
-    }
+    if (largest < kNoStep) break;
     if (largest <= kFar &&
         (wish.lab - now.lab - now.slopes * change.matrix()).norm() > kClearly * wish.asNear)
       return {now.depths, kNever, kNever};
@@ -294,10 +279,8 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
     if (found >= cost) {
       damping *= kShorter;
       if (!PrintWithSlopes(now, wish.bounds, change)) return {now.depths, kNever, kNever};
-      areSlopesOfPlace = true;
       continue;
     }
-    areSlopesOfPlace = isFar;
     if (!isFar) {
       // What the step has shown of the slopes.
       const Colour unknown = next.lab - now.lab - now.slopes * change.matrix();

@@ -48,6 +48,13 @@ std::optional<InkObjective::Bounds> FindBoundsOfCmy(const TXYZ2DevMethod& proces
   return bounds;
 }
 
+// By how much more than the best another set of inks may be away from a colour, to take part beside cyan,
+// magenta and yellow.
+double FindRoomBeside(double least) {
+  constexpr double kRoom = 1, kOfDistance = 0.3, kFar = 5;
+  return kRoom + kOfDistance * std::max(0.0, least - kFar);
+}
+
 // How much more a difference in hue counts, where it is to be kept. The duller a colour is, the less its hue
 // is worth.
 constexpr double kOfHue = 15;
@@ -134,6 +141,15 @@ struct TXYZ2DevMcMethod::Parts {
                                                 const Depths& others) const;
   // Lets others join cyan, magenta and yellow little by little, as far as these miss the colour.
   void JoinOthers(const Request& options, const Colour& lab, InkObjective::Found& best) const;
+  // The same where some inks never met: each set of them finds its own, and the best are mixed.
+  void JoinOtherSets(const Request& options, const Colour& lab, InkObjective::Found& best) const;
+  struct Answer {
+    Depths amounts;
+    double away;  // from the colour, and from cyan, magenta and yellow
+  };
+  std::vector<Answer> AskSets(const Request& options, const Colour& lab,
+                              const InkObjective::Found& ofCmy) const;
+  Depths AmountsOf(const Depths& depths) const;
   // What others may not take the place of.
   Depths FindKept(const TMap& options, const OfPage& ofPage) const;
   double SumOf(const Depths& depths) const;                    // of the amounts
@@ -416,7 +432,7 @@ void TXYZ2DevMcMethod::Parts::JoinOthers(const Request& options, const Colour& l
   constexpr double kMostLoss = 5.5;  // of mixtures on the way
   constexpr double kRivals = 1;      // by how much less they gain
   // What has joined by now can belong to quite other inks, as long as it misses the colour.
-  constexpr double kNear = 1, kFar = 5;
+  constexpr double kNear = 0.5, kFar = 2;
   if (best.missed <= kWorthIt) return;
   if (best.missed > kNear)
     best = MakeUpFor(options, lab, std::clamp((kFar - best.missed) / (kFar - kNear), 0.0, 1.0) * best.depths,
@@ -463,6 +479,88 @@ void TXYZ2DevMcMethod::Parts::JoinOthers(const Request& options, const Colour& l
   best = MakeUpFor(steady, lab, joined, joined);
 }
 
+Depths TXYZ2DevMcMethod::Parts::AmountsOf(const Depths& depths) const {
+  Depths amounts(depths.size());
+  for (int ink = 0; ink < depths.size(); ++ink) amounts[ink] = objective.AmountOf(ink, depths[ink]);
+  return amounts;
+}
+
+// Only those that are nearly as good as the best.
+std::vector<TXYZ2DevMcMethod::Parts::Answer> TXYZ2DevMcMethod::Parts::AskSets(
+    const Request& options, const Colour& lab, const InkObjective::Found& ofCmy) const {
+  constexpr int kMostTimes = 4;  // a search ends after some steps, which may not have led far enough
+  constexpr double kLeastGain = 0.02;
+  constexpr double kOfOthers = 6, kOfCmy = 1e-3;  // how firmly inks are held to what there is
+  const Depths& now = ofCmy.depths;
+  const InkObjective::Home home{
+      .depths = now,
+      .hold = (boundsOfCmy->high > 0)
+                  .select(Depths::Constant(now.size(), kOfCmy), Depths::Constant(now.size(), kOfOthers))};
+  const double mostInk = options.mostInk.value_or(std::numeric_limits<double>::infinity());
+  std::vector<Answer> answers{{AmountsOf(now), ofCmy.missed}};
+  double least = ofCmy.missed;
+  const auto& sets = lattice->GetBounds();
+  for (int known = 0; known < std::ssize(sets); ++known) {
+    if (reach->IsBeyondSet(known, mostInk, lab, least + FindRoomBeside(least))) continue;
+    const auto tryFrom = [&](const Depths& start) {
+      auto found = SearchFrom(options, lab, sets[known], start, &home);
+      for (int time = 1; time < kMostTimes && std::isfinite(found.cost); ++time) {
+        const double before = found.cost;
+        auto next = SearchFrom(options, lab, sets[known], found.depths, &home);
+        if (next.cost < before) found = std::move(next);
+        if (!(found.cost < before - kLeastGain)) break;
+      }
+      if (!std::isfinite(found.cost)) return;
+      answers.push_back({AmountsOf(found.depths), std::sqrt(2 * std::max(0.0, found.cost))});
+      least = std::min(least, answers.back().away);
+    };
+    tryFrom(now);
+    for (int ink = 0; ink < now.size(); ++ink)
+      if (sets[known].high[ink] > 0 && boundsOfCmy->high[ink] == 0)
+        for (const InkLattice::Overprint* const overprint :
+             lattice->FindOverprintsWith(ink, boundsOfCmy->high, lab))
+          tryFrom(overprint->depths);
+  }
+  std::erase_if(answers, [&](const Answer& answer) { return answer.away >= least + FindRoomBeside(least); });
+  return answers;
+}
+
+// Half of what two sets print can be further from the colour than either. So what cyan, magenta and yellow
+// nearly reach is left to them, and the others take over as these miss more.
+void TXYZ2DevMcMethod::Parts::JoinOtherSets(const Request& options, const Colour& lab,
+                                            InkObjective::Found& best) const {
+  constexpr double kNear = 0.5, kFar = 2;
+  constexpr double kAlike = 0.2;  // amounts that several sets have found count once
+  const double taken = std::min((best.missed - kNear) / (kFar - kNear), 1.0);
+  if (taken <= 0) return;
+  const std::vector<Answer> answers = AskSets(options, lab, best);
+  const double least = std::ranges::min_element(answers, {}, &Answer::away)->away;
+  const auto shareOf = [&](const Answer& answer) {
+    return std::pow(1 - (answer.away - least) / FindRoomBeside(least), 2);
+  };
+  Depths mixture = Depths::Zero(best.depths.size());
+  double weights = 0;
+  for (const Answer& answer : answers) {
+    double alike = 0;
+    for (const Answer& other : answers)
+      alike += shareOf(other) * std::max(0.0, 1 - (answer.amounts - other.amounts).abs().maxCoeff() / kAlike);
+    const double weight = std::pow(shareOf(answer), 2) / alike;
+    mixture += weight * answer.amounts;
+    weights += weight;
+  }
+  const Depths now = AmountsOf(best.depths);
+  mixture = now + taken * (mixture / weights - now);
+  // Cyan, magenta, yellow and black make up for what there is of the others.
+  InkObjective::Bounds inks = lattice->GetBounds().front();
+  inks.low.setZero();
+  for (int ink = 0; ink < mixture.size(); ++ink) {
+    inks.high[ink] = mixture[ink] > 0 ? objective.DepthOf(ink, 1) : 0;
+    mixture[ink] = objective.DepthOf(ink, mixture[ink]);
+    if (boundsOfCmy->high[ink] == 0) inks.low[ink] = inks.high[ink] = mixture[ink];
+  }
+  best = SearchFrom(options, lab, inks, mixture, nullptr);
+}
+
 bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<double> device,
                                      double& distance, Starts starts) const {
   if (!MakeLattice()) return false;
@@ -499,7 +597,8 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
     options.lightness = withCmy->lightness;
   }
   InkLattice::Start start = lattice->FindStart(lab, withCmy ? &*withCmy : nullptr);
-  options.leastBlack = LeastBlackFor(options, start.home.depths);
+  const bool joinsSets = withCmy && !keepsHue && starts == Starts::all && lattice->GetBounds().size() > 1;
+  options.leastBlack = LeastBlackFor(options, joinsSets ? withCmy->depths : start.home.depths);
   Depths given(std::ssize(device));
   for (int ink = 0; ink < given.size(); ++ink) given[ink] = objective.DepthOf(ink, 1 - device[ink]);
   InkObjective::Found best{.depths{}, .cost = std::numeric_limits<double>::infinity(), .missed = 0};
@@ -508,7 +607,12 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
         found.cost < best.cost)
       best = std::move(found);
   };
-  for (const int known : start.known) tryFrom(known, start.home.depths, &start.home);
+  if (joinsSets) {
+    best = *withCmy;
+    JoinOtherSets(options, lab, best);
+  } else {
+    for (const int known : start.known) tryFrom(known, start.home.depths, &start.home);
+  }
   // A grey has any hue, and nothing leads from there to vivid colours: so the nearest colour is a start, too.
   // Any set of inks may print it.
   for (int known = 0; keepsHue && known < std::ssize(process.GetKnownInks()); ++known)
@@ -517,12 +621,10 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   const bool isMixed = !withCmy && MixSets(options, lab, keepsHue ? given : start.home.depths, best);
   if (!keepsHue && !isMixed) {
     if (!withCmy) TryOtherSets(options, lab, start, best);
-    const bool joins = withCmy && lattice->GetBounds().size() == 1,
-               keepsCmy = withCmy && ShareOfHue(colour) * best.missed < kFarFromCmy;
-    if (starts == Starts::all && joins)
-      JoinOthers(options, lab, best);
-    else if (starts == Starts::all && !keepsCmy)
+    if (starts == Starts::all && !withCmy)
       TryOverprints(options, lab, start, best);
+    else if (starts == Starts::all && !joinsSets)
+      JoinOthers(options, lab, best);
     if (withCmy) {
       Colour printed;
       if (!objective.Print(best.depths, printed)) return false;

@@ -33,7 +33,6 @@ TEST(FarColours, KeepTheirHueTheMoreTheFartherTheyAre) {
     TQor::GamutMapping mapping;
     double ink, remaining;
     Process process = {kLessBlue, kLessBlue};
-    double leftByWay = 0;
   } cases[] = {
       {kBlue, 0, {}, kNearest, 0},
       {kBlue, -0.05, kAlongHue, kNearest, -0.05},
@@ -56,11 +55,8 @@ TEST(FarColours, KeepTheirHueTheMoreTheFartherTheyAre) {
       {kBlue, -10, kAlongHue, kNearest, -10, {{40, 18, -54}, {42, 18, -54}, {60, 18, -54}}},
       // Greys go their way, however little chroma is printed.
       {kGrey, -40, kAlongHue, kMapped, -40, {kPaper, kPaper}},
-      // Unless the way ends before it meets the inks.
-      {kGrey, -40, kAlongHue, 0.35, -40, {kPaper, kPaper}, -10.2},
-      {kGrey, -40, kAlongHue, kNearest, -40, {kPaper, kPaper}, -30},
   };
-  for (const auto& [lab, distance, mapping, ink, remaining, process, leftByWay] : cases) {
+  for (const auto& [lab, distance, mapping, ink, remaining, process] : cases) {
     SCOPED_TRACE(testing::Message() << "mapping " << static_cast<int>(mapping) << ", distance " << distance);
     std::array<double, 4> device{};
     double found = 0;
@@ -69,9 +65,8 @@ TEST(FarColours, KeepTheirHueTheMoreTheFartherTheyAre) {
       left = options.backProjection == kToNearest ? distance : 1.2 * distance;
       return true;
     };
-    const auto map = [&](const TMap&, std::span<double> result, double& left) {
+    const auto map = [](const TMap&, std::span<double> result, double&) {
       std::ranges::fill(result, kMapped);
-      left = leftByWay;
       return true;
     };
     ASSERT_TRUE(FindInksOfAny(process, {.gamutMapping = mapping}, lab, device, found, search, map));
