@@ -432,7 +432,7 @@ void TXYZ2DevMcMethod::Parts::JoinOthers(const Request& options, const Colour& l
   constexpr double kMostLoss = 5.5;  // of mixtures on the way
   constexpr double kRivals = 1;      // by how much less they gain
   // What has joined by now can belong to quite other inks, as long as it misses the colour.
-  constexpr double kNear = 0.5, kFar = 2;
+  constexpr double kNear = 1, kFar = 5;
   if (best.missed <= kWorthIt) return;
   if (best.missed > kNear)
     best = MakeUpFor(options, lab, std::clamp((kFar - best.missed) / (kFar - kNear), 0.0, 1.0) * best.depths,
