@@ -23,6 +23,9 @@ struct FineCells {
   // One or none: of cells with three points on each input, parts between two of them. They have the numbers
   // of cells in a table with as many points.
   std::vector<FineCells> finer{};
+  // Of the same parts those whose colours no points tell, rising: where the press is there, it is asked for
+  // each colour.
+  std::vector<std::uint32_t> apart{};
 
   static std::size_t CountVertices(int inputs, int printedInks);  // of a cell
 

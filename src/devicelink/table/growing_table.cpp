@@ -11,8 +11,6 @@
 
 namespace {
 
-using Press = LinkPress;
-
 // The Lab difference that a mixture may have from the single colour halfway between its points. More inks
 // take turns more often, and then more is missed elsewhere in a cell.
 constexpr double kMostOffOfFew = 0.85, kMostOffOfMany = 0.7;
@@ -101,7 +99,8 @@ class GrowingTable::Maker {
   explicit Maker(const GrowingTable& table)
       : table_(table),
         press_(*table.pipeline_),
-        mostOff_(press_.Inks() > Press::kFewInks ? kMostOffOfMany : kMostOffOfFew) {}
+        mostOff_(press_.Inks() > LinkPress::kFewInks ? kMostOffOfMany : kMostOffOfFew),
+        quartered_(table.inputs_, table.outputs_, kPointsOfPart) {}
 
   bool MakePoint(std::size_t point, std::span<std::uint8_t> inks) {
     return press_.FindInks(FindSource(point, 1), inks.data());
@@ -110,7 +109,7 @@ class GrowingTable::Maker {
   bool MakeHalved(std::size_t halved, std::span<std::uint8_t> inks) {
     const auto [from, to] = table_.FindEnds(halved);
     const std::uint8_t *const a = table_.At(table_.table_, from), *const b = table_.At(table_.table_, to);
-    Press::Mix(a, b, inks.first(press_.Inks()));
+    LinkPress::Mix(a, b, inks.first(press_.Inks()));
     return from == to || table_.IsMixture(halved) ||
            press_.Correct(FindSource(halved, 2), kMostOffBetweenPoints, inks.data()).has_value();
   }
@@ -119,8 +118,8 @@ class GrowingTable::Maker {
   std::optional<bool> IsApart(std::uint32_t part) {
     if (table_.IsMixed(part)) return false;
     std::vector<std::uint8_t> middle(press_.Inks());
-    Press::Mix(table_.At(table_.halved_, part),
-               table_.At(table_.halved_, part + table_.cornersOfPart_.back()), middle);
+    LinkPress::Mix(table_.At(table_.halved_, part),
+                   table_.At(table_.halved_, part + table_.cornersOfPart_.back()), middle);
     return press_.Correct(FindSourceInPart(part, GetPartGrid(table_.inputs_).ends.size() / 2), kMostOffOfPart,
                           middle.data());
   }
@@ -129,7 +128,7 @@ class GrowingTable::Maker {
   bool MakePixel(std::uint32_t part, std::span<const std::uint16_t> places, std::span<std::uint8_t> inks) {
     std::array<double, kMostInputs> place{};
     std::ranges::transform(places, place.begin(), [](std::uint16_t at) { return at / 255.0; });
-    if (press_.Inks() > Press::kFewInks)
+    if (press_.Inks() > LinkPress::kFewInks)
       return MixQuartered(part, places, inks) && press_.Approach(FindSourceAt(place), mostOff_, inks.data());
     MixHalved(places, inks);
     return press_.Correct(FindSourceAt(place), mostOff_, inks.data()).has_value();
@@ -139,7 +138,7 @@ class GrowingTable::Maker {
   // Parts that touch find the same for the points that they share.
   std::optional<Parts::Points> MakeQuartered(std::uint32_t part) {
     const bool isMixed = table_.IsMixed(part);
-    if (isMixed && press_.Inks() <= Press::kFewInks) return Parts::Points();
+    if (isMixed && press_.Inks() <= LinkPress::kFewInks) return Parts::Points();
     Parts::Points points(GetPartGrid(table_.inputs_).ends.size() * table_.outputs_);
     bool isOff = false;
     for (std::size_t point = 0; point < points.size() / table_.outputs_; ++point) {
@@ -157,7 +156,7 @@ class GrowingTable::Maker {
       return table_.At(table_.halved_, part + table_.cornersOfPart_[corner]);
     };
     const auto [from, to] = GetPartGrid(table_.inputs_).ends[point];
-    Press::Mix(inks(from), inks(to), {made, press_.Inks()});
+    LinkPress::Mix(inks(from), inks(to), {made, press_.Inks()});
     if (!press_.Differ(inks(from), inks(to), kJumpInPart)) return false;
     const std::size_t number = FindNumber(part, point);
     Known& known = known_[number % known_.size()];
@@ -199,11 +198,15 @@ class GrowingTable::Maker {
       first += step * std::min<std::size_t>(quarter, 1);
       in[input] = &places[input];
     }
-    Parts::Points points(table_.parts_->bytesOfPart + md_tetrab::kSpareBytes);
-    for (const std::size_t corner : GetPartGrid(table_.inputs_).corners)
-      if (!MakeQuarter(part, first + corner, &points[(first + corner) * table_.outputs_])) return false;
-    const std::uint8_t* const own = points.data();
-    md_tetrab_interp(table_.table_, in.data(), PlanesOf(inks).data(), 1, &own);
+    std::uint8_t* const points = quartered_.vertices.data();
+    if (table_.points_) {
+      for (const std::size_t corner : GetPartGrid(table_.inputs_).corners)
+        if (!MakeQuarter(part, first + corner, &points[(first + corner) * table_.outputs_])) return false;
+    } else {
+      std::ranges::copy(table_.FindFinePoints(part), points);
+    }
+    const std::uint8_t* const own = points;
+    md_tetrab_interp(quartered_, in.data(), PlanesOf(inks).data(), 1, &own);
     return true;
   }
 
@@ -254,8 +257,9 @@ class GrowingTable::Maker {
   };
 
   const GrowingTable& table_;
-  Press press_;
+  LinkPress press_;
   const double mostOff_;
+  md_tetrab quartered_;  // the part that a pixel lies in
   std::vector<Known> known_ = std::vector<Known>(16381);
 };
 
@@ -289,8 +293,29 @@ GrowingTable::GrowingTable(const TProcLinkPar& par, const TableLayout& layout,
   colours_ = std::make_unique<ColoursOnDemand>(inputs_ * sizeof(std::uint16_t), outputs_);
 }
 
-GrowingTable::GrowingTable(md_tetrab table, FineCells fine, Curves in, Curves out)
-    : GrowingTable(std::move(table), in, out, std::nullopt, nullptr, std::move(fine)) {}
+GrowingTable::GrowingTable(md_tetrab table, FineCells fine, Curves in, Curves out,
+                           const std::optional<Press>& press)
+    : GrowingTable(std::move(table), in, out, press ? std::optional(press->source) : std::nullopt,
+                   press ? press->pipeline : nullptr, std::move(fine)) {
+  if (press) colours_ = std::make_unique<ColoursOnDemand>(inputs_ * sizeof(std::uint16_t), outputs_);
+}
+
+bool GrowingTable::Press::Prints(const md_tetrab& table) const {
+  constexpr int kAsked = 50;
+  LinkPress press(*pipeline);
+  std::vector<double> bytes(table.inputs), device(source.CountInks());
+  std::vector<std::uint8_t> inks(press.Inks());
+  const int vertices = static_cast<int>(md_tetrab_get_nrpoints(table));
+  for (int vertex = 0; vertex < vertices; vertex += std::max(vertices / kAsked, 1)) {
+    std::ranges::transform(IndexOfVertex(table, vertex), bytes.begin(),
+                           [&](int point) { return ByteOfPoint(point, table.points); });
+    source.Find(bytes, device);
+    if (!press.FindInks(device, inks.data()) ||
+        !std::equal(inks.begin(), inks.end(), &table.vertices[vertex * inks.size()]))
+      return false;
+  }
+  return true;
+}
 
 GrowingTable::~GrowingTable() = default;
 
@@ -316,7 +341,7 @@ bool GrowingTable::IsMixed(std::uint32_t part) const {
   std::array<std::uint8_t, BoundedStep::kMostInks> mixture;
   for (const std::size_t corner : cornersOfPart_) {
     const auto [from, to] = FindEnds(part + corner);
-    Press::Mix(At(table_, from), At(table_, to), std::span(mixture).first(outputs_));
+    LinkPress::Mix(At(table_, from), At(table_, to), std::span(mixture).first(outputs_));
     if (!std::equal(mixture.begin(), mixture.begin() + outputs_, At(halved_, part + corner))) return false;
   }
   return true;
@@ -388,10 +413,18 @@ std::vector<std::uint8_t> GrowingTable::FindFinePoints(std::uint32_t part) const
       from += step * (place * last / 4);
       to += step * ((place * last + 3) / 4);
     }
-    Press::Mix(ofCell + from * outputs_, ofCell + to * outputs_,
-               std::span(points).subspan(point * outputs_, outputs_));
+    LinkPress::Mix(ofCell + from * outputs_, ofCell + to * outputs_,
+                   std::span(points).subspan(point * outputs_, outputs_));
   }
   return onInput == kPointsOfPart && HasMixedCorners(part, points) ? std::vector<std::uint8_t>() : points;
+}
+
+void GrowingTable::TakeFinePoints(std::uint32_t part) const {
+  const auto points = FindFinePoints(part);
+  if (pipeline_ && !points.empty() && std::ranges::binary_search(fine_.apart, part))
+    parts_->PutApart(part);
+  else
+    parts_->Put(part, points);
 }
 
 // Whether the table prints them.
@@ -400,7 +433,7 @@ bool GrowingTable::HasMixedCorners(std::uint32_t part, std::span<const std::uint
   std::array<std::uint8_t, BoundedStep::kMostInks> mixture;
   for (std::size_t corner = 0; corner < cornersOfPart_.size(); ++corner) {
     const auto [from, to] = FindEnds(part + cornersOfPart_[corner]);
-    Press::Mix(At(table_, from), At(table_, to), std::span(mixture).first(outputs_));
+    LinkPress::Mix(At(table_, from), At(table_, to), std::span(mixture).first(outputs_));
     if (!std::equal(mixture.begin(), mixture.begin() + outputs_,
                     &points[2 * grid.corners[corner] * outputs_]))
       return false;
@@ -427,14 +460,14 @@ std::unique_lock<std::mutex> GrowingTable::TakeTurn() const {
 
 bool GrowingTable::MakeMissing(Pixels& pixels, const std::stop_token& end) const {
   const std::span parts(pixels.parts.data(), pixels.told.count);
-  if (pipeline_) {
+  if (points_) {
     const auto turn = TakeTurn();
     const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
     for (const std::uint32_t part : parts)
       if (!parts_->IsKnown(part) && (end.stop_requested() || !Make(part, *maker))) return false;
   } else {
     for (const std::uint32_t part : parts)
-      if (!parts_->IsKnown(part)) parts_->Put(part, FindFinePoints(part));
+      if (!parts_->IsKnown(part)) TakeFinePoints(part);
   }
   std::ranges::transform(parts, pixels.points.begin(), [this](auto part) { return parts_->Find(part); });
   return true;
@@ -489,7 +522,7 @@ std::optional<std::vector<std::uint8_t>> GrowingTable::FindInks(Pixels& pixels,
     const auto turn = TakeTurn();
     const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
     // Those of another program have only told the points of the table.
-    return !end.stop_requested() && MakeHalved(pixels.parts[apart[i]], *maker) &&
+    return !end.stop_requested() && (!points_ || MakeHalved(pixels.parts[apart[i]], *maker)) &&
            maker->MakePixel(pixels.parts[apart[i]], std::span(places).subspan(i * inputs_, inputs_), inks);
   };
   // Each prints as the first point of a part, behind which others are read.
@@ -614,7 +647,7 @@ void GrowingTable::Keep() const {
 
 std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {
   const std::uint32_t all = static_cast<std::uint32_t>(parts_->points.size());
-  // Files have no single pixels: points tell them as well as they can.
+  // Files have no single pixels: where the press is missing, points tell them as well as they can.
   std::map<std::uint32_t, Parts::Points> ofApart;
   std::mutex mutex;
   const auto make = [&](std::int32_t first, std::int32_t end) {
@@ -655,6 +688,7 @@ std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {
   }
   for (std::uint32_t part = 0; part < all; ++part) {
     if (!IsPart(part)) continue;
+    if (parts_->IsApart(part)) fine.apart.push_back(part);
     const std::uint8_t* const points = parts_->IsApart(part) ? ofApart[part].data() : parts_->Find(part);
     if (!points || AreMixturesOfCorners(part, points)) continue;
     finer.cells.push_back(part);
@@ -668,8 +702,8 @@ bool GrowingTable::AreMixturesOfCorners(std::uint32_t part, const std::uint8_t* 
   std::array<std::uint8_t, BoundedStep::kMostInks> mixture;
   return std::ranges::all_of(GetPartGrid(inputs_).ends, [&](const auto& ends) {
     const auto& [from, to] = ends;
-    Press::Mix(At(halved_, part + cornersOfPart_[from]), At(halved_, part + cornersOfPart_[to]),
-               std::span(mixture).first(outputs_));
+    LinkPress::Mix(At(halved_, part + cornersOfPart_[from]), At(halved_, part + cornersOfPart_[to]),
+                   std::span(mixture).first(outputs_));
     return std::equal(mixture.begin(), mixture.begin() + outputs_, std::exchange(points, points + outputs_));
   });
 }

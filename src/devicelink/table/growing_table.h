@@ -37,8 +37,16 @@ class GrowingTable {
   // The curves go before and behind it, as md_tetrab_LUT takes them.
   GrowingTable(const TProcLinkPar& par, const TableLayout& layout,
                std::shared_ptr<const LinkPipeline> pipeline, Curves in, Curves out);
-  // Of a table that has all its points, and those of the cells that need their own.
-  GrowingTable(md_tetrab table, FineCells fine, Curves in, Curves out);
+  // Of a table that has all its points, and those of the cells that need their own. Its press tells the
+  // colours that these don't.
+  struct Press {
+    SourceOfTable source;
+    std::shared_ptr<const LinkPipeline> pipeline;
+
+    // Whether it still prints the points of a table, as far as some all over it tell.
+    bool Prints(const md_tetrab& table) const;
+  };
+  GrowingTable(md_tetrab table, FineCells fine, Curves in, Curves out, const std::optional<Press>& press);
   ~GrowingTable();
 
   // With hints, one byte for each pixel, only pixels whose hint is above the tolerance are written. False
@@ -79,8 +87,9 @@ class GrowingTable {
   bool MakeMissing(Pixels& pixels, const std::stop_token& end) const;
   bool Make(std::uint32_t part, Maker& maker) const;
   bool MakeHalved(std::uint32_t part, Maker& maker) const;
-  // Of a table without a press. Nothing for one that is as the table.
+  // Of a table that has all its points. Nothing for one that is as the table.
   std::vector<std::uint8_t> FindFinePoints(std::uint32_t part) const;
+  void TakeFinePoints(std::uint32_t part) const;
   bool HasMixedCorners(std::uint32_t part, std::span<const std::uint8_t> points) const;
   bool IsMixed(std::uint32_t part) const;
   bool IsMixture(std::size_t halved) const;
@@ -102,12 +111,12 @@ class GrowingTable {
   std::vector<std::size_t> cornersOfPart_;
   const std::unique_ptr<Parts> parts_;
 
-  // None of these for a table that has all its points.
+  // A table that has all its points may have no press,
   const std::optional<SourceOfTable> source_;
   const std::shared_ptr<const LinkPipeline> pipeline_;
-  std::unique_ptr<PointsOnDemand> points_{}, halvedPoints_{};
   std::unique_ptr<ColoursOnDemand> colours_{};
-  const FineCells fine_;  // and only that has these
+  std::unique_ptr<PointsOnDemand> points_{}, halvedPoints_{};  // and never has these
+  const FineCells fine_;                                       // and only that has these
   mutable Spares<Maker> makers_;
   mutable std::atomic<std::size_t> made_ = 0;  // parts
   mutable std::size_t told_ = 0;

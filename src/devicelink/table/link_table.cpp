@@ -27,8 +27,8 @@ LinkTable::LinkTable(Content content, const LinkEncoding& encoding)
     in.erase(in.begin() + content.sourceBlack);
   }
   if (!content.fine.cells.empty()) {
-    growing_ =
-        std::make_unique<const GrowingTable>(content.table, content.fine, ToPointers(in), ToPointers(out));
+    growing_ = std::make_unique<const GrowingTable>(content.table, content.fine, ToPointers(in),
+                                                    ToPointers(out), std::nullopt);
   } else {
     md_tetrab_LUT(content.table, ToPointers(in), ToPointers(out));
     md_tetrab_expand_pairs(content.table);

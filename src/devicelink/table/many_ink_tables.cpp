@@ -358,11 +358,17 @@ ManyInkConverter::ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par
     : ManyInkConverter(par, std::make_unique<const ManyInkTables>(std::move(tables)), std::move(firstFour),
                        {}, {}) {}
 
+ManyInkConverter::ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par,
+                                   std::optional<GrowingTable::Press> press)
+    : ManyInkConverter(par, std::make_unique<const ManyInkTables>(std::move(tables)), {}, {}, {},
+                       std::move(press)) {}
+
 ManyInkConverter::ManyInkConverter(const TProcLinkPar& par, std::unique_ptr<const ManyInkTables> tables,
                                    std::optional<FirstFour> firstFour, MakeTablesOnce makeTables,
-                                   MakeImages makeImages)
+                                   MakeImages makeImages, std::optional<GrowingTable::Press> press)
     : makeTables_(std::move(makeTables)),
       tables_(std::move(tables)),
+      press_(std::move(press)),
       firstFour_(std::move(firstFour)),
       makeImages_(std::move(makeImages)),
       encoding_(par.encoding),
@@ -422,7 +428,7 @@ ManyInkConverter::Table ManyInkConverter::MakeTable(const ManyInkTables& tables)
   const Curves curves(*this, first.inputs);
   const auto &in = curves.in, &out = curves.out;
   if (!tables.fine.cells.empty())
-    return TableOf(std::make_shared<const GrowingTable>(first, tables.fine, in, out));
+    return TableOf(std::make_shared<const GrowingTable>(first, tables.fine, in, out, press_));
   if (tables.groups.empty()) {
     const auto table = std::make_shared<md_tetrab>(first);
     md_tetrab_LUT(*table, in, out);

@@ -38,6 +38,8 @@ class ManyInkConverter : public LinkConverter {
     double tolerance;
   };
   ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par, std::optional<FirstFour> firstFour = {});
+  // From a file; the press of its table tells the colours that this doesn't.
+  ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par, std::optional<GrowingTable::Press> press);
   // Images know a better way, unless that answers null. The tables are for files and other programs, and are
   // made when somebody wants them.
   using MakeTablesOnce = std::function<std::unique_ptr<ManyInkTables>()>;
@@ -60,7 +62,8 @@ class ManyInkConverter : public LinkConverter {
 
  private:
   ManyInkConverter(const TProcLinkPar& par, std::unique_ptr<const ManyInkTables> tables,
-                   std::optional<FirstFour> firstFour, MakeTablesOnce makeTables, MakeImages makeImages);
+                   std::optional<FirstFour> firstFour, MakeTablesOnce makeTables, MakeImages makeImages,
+                   std::optional<GrowingTable::Press> press = {});
 
   // As GrowingTable converts.
   using Table = std::function<bool(const LinkPixels& pixels, const std::uint8_t* hints, double tolerance)>;
@@ -72,6 +75,7 @@ class ManyInkConverter : public LinkConverter {
   const MakeTablesOnce makeTables_;
   mutable std::once_flag areTablesMade_;
   mutable std::unique_ptr<const ManyInkTables> tables_{};
+  const std::optional<GrowingTable::Press> press_;
   const std::optional<FirstFour> firstFour_;
   const MakeImages makeImages_{};
   std::shared_ptr<const GrowingTable> growing_{};

@@ -80,6 +80,20 @@ bool TProcLinkMc::HasGrowingTable() const {
          GrowingTable::Suits(par.source->GetNrInks(), par.destination->GetNrInks(), GetTableResolution());
 }
 
+TableLayout TProcLinkMc::GetLayoutOfGrowing() const {
+  return {.points = GetTableResolution(), .scale = GetInputScale(GetProcLinkPar())};
+}
+
+std::optional<GrowingTable::Press> TProcLinkMc::FindPressOf(const ManyInkTables& tables) {
+  const TableLayout layout = GetLayoutOfGrowing();
+  const md_tetrab& table = tables.all.front();
+  if (tables.fine.apart.empty() || GetStored().sources.empty() || !GrowsWithImages() ||
+      table.points != layout.points)
+    return std::nullopt;
+  GrowingTable::Press press{SourceOfTable(*GetProcLinkPar().source, layout), GetPipeline()};
+  return press.pipeline && press.Prints(table) ? std::optional(std::move(press)) : std::nullopt;
+}
+
 std::shared_ptr<const LinkConverter> TProcLinkMc::ComputeTables() {
   const TProcLinkPar& par = GetProcLinkPar();
   std::optional<ManyInkConverter::FirstFour> firstFour;
@@ -98,10 +112,8 @@ std::shared_ptr<const LinkConverter> TProcLinkMc::ComputeTables() {
     };
     return std::make_shared<ManyInkConverter>(make, par, [images = std::move(images)] { return images; });
   }
-  if (pipeline && HasGrowingTable()) {
-    const TableLayout layout{.points = GetTableResolution(), .scale = GetInputScale(par)};
-    return std::make_shared<ManyInkConverter>(par, pipeline, layout, std::move(firstFour));
-  }
+  if (pipeline && HasGrowingTable())
+    return std::make_shared<ManyInkConverter>(par, pipeline, GetLayoutOfGrowing(), std::move(firstFour));
   auto tables = pipeline ? MakeTables(TableColours(pipeline), pipeline) : nullptr;
   if (!tables) return nullptr;
   return std::make_shared<ManyInkConverter>(std::move(*tables), par, std::move(firstFour));

@@ -41,6 +41,9 @@ class TProcLinkMc : public TProcLink {
                                             Output output = Output::inks);
 
   bool HasGrowingTable() const;
+  TableLayout GetLayoutOfGrowing() const;
+  // That of tables from a file, where some colours need it and it still prints the points there.
+  std::optional<GrowingTable::Press> FindPressOf(const ManyInkTables& tables);
 
   const std::string* FindPrivateTag(std::string_view name) const;
 

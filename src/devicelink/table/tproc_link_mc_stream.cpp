@@ -64,20 +64,29 @@ bool ReadGroups(std::istream& in, int inks, std::vector<std::vector<int>>& group
   return true;
 }
 
+void WriteCells(std::ostream& out, const std::vector<std::uint32_t>& cells) {
+  WriteInt(out, static_cast<int>(cells.size()));
+  for (const std::uint32_t cell : cells) WriteInt(out, static_cast<int>(cell));
+}
+
+bool ReadCells(std::istream& in, std::vector<std::uint32_t>& cells) {
+  int count = 0;
+  if (!ReadCount(in, kMostFineCells, count)) return false;
+  for (int cell; count > 0; --count) {
+    if (!ReadInt(in, cell)) return false;
+    cells.push_back(cell);
+  }
+  return true;
+}
+
 // The number of the first vertex of each, then their points.
 void WriteFineCells(std::ostream& out, const FineCells& fine) {
-  WriteInt(out, static_cast<int>(fine.cells.size()));
-  for (const std::uint32_t cell : fine.cells) WriteInt(out, static_cast<int>(cell));
+  WriteCells(out, fine.cells);
   out.write(reinterpret_cast<const char*>(fine.vertices.data()), std::ssize(fine.vertices));
 }
 
 bool ReadFineCells(std::istream& in, int inks, int outputs, FineCells& fine) {
-  int count = 0;
-  if (inks > FineCells::kMostInputs || !ReadCount(in, kMostFineCells, count)) return false;
-  for (int cell; count > 0; --count) {
-    if (!ReadInt(in, cell)) return false;
-    fine.cells.push_back(cell);
-  }
+  if (inks > FineCells::kMostInputs || !ReadCells(in, fine.cells)) return false;
   return ReadBytes(in, fine.cells.size() * FineCells::CountVertices(inks, outputs) * outputs, fine.vertices);
 }
 
@@ -97,7 +106,8 @@ struct StoredTables {
   bool AreWhole() const {
     return !all.empty() && all.back().inputs == inks && all.size() == (pointsOfLab ? 2 : 1) &&
            (!pointsOfLab || !groups.empty()) && Fit(groups, ofGroups) &&
-           (fine.cells.empty() || (all.size() == 1 && fine.Fit(inks, outputs, all[0].points)));
+           ((fine.cells.empty() && fine.apart.empty()) ||
+            (all.size() == 1 && fine.Fit(inks, outputs, all[0].points)));
   }
   ManyInkTables Take();
 };
@@ -116,6 +126,7 @@ bool StoredTables::Read(std::istream& in) {
       {"table", readTable},
       {"finecells", [&] { return ReadFineCells(in, inks, outputs, fine); }},
       {"finercells", [&] { return ReadFineCells(in, inks, outputs, fine.finer.emplace_back()); }},
+      {"cellsapart", [&] { return ReadCells(in, fine.apart); }},
       {"highresolution", [&] { return ReadCount(in, kMostPoints, pointsOfGroups); }},
       {"lowresolution", readPoints},
       {"inkmaps", [&] { return ReadGroups(in, inks, groups); }},
@@ -188,6 +199,8 @@ bool TProcLinkMc::WriteTables(std::ostream& out, const LinkConverter& converter,
       writer.Field("finecells", [&](std::ostream& to) { WriteFineCells(to, tables.fine); });
     for (const FineCells& finer : tables.fine.finer)
       writer.Field("finercells", [&](std::ostream& to) { WriteFineCells(to, finer); });
+    if (!tables.fine.apart.empty())
+      writer.Field("cellsapart", [&](std::ostream& to) { WriteCells(to, tables.fine.apart); });
   } else {
     writer.Number("highresolution", tables.groups.front().table.points);
     writer.Number("lowresolution", tables.all.front().points);
@@ -226,7 +239,11 @@ std::shared_ptr<const LinkConverter> TProcLinkMc::ReadTables(std::istream& in) {
   // Those that came after the file was written stay.
   for (auto& tag : stored.tags)
     if (!FindPrivateTag(tag.first)) privateTags_.push_back(std::move(tag));
-  if (!stored.byColour) return std::make_shared<ManyInkConverter>(stored.Take(), par);
+  if (!stored.byColour) {
+    ManyInkTables made = stored.Take();
+    auto press = FindPressOf(made);
+    return std::make_shared<ManyInkConverter>(std::move(made), par, std::move(press));
+  }
   const auto tables = std::make_shared<ManyInkTables>(stored.Take());
   return std::make_shared<ManyInkConverter>(
       [tables] { return std::make_unique<ManyInkTables>(*tables); }, par,

@@ -8,7 +8,6 @@
 #include <numeric>
 
 #include "devicelink/limits/color_cleaner.h"
-#include "devicelink/table/link_press.h"
 #include "devicelink/table/table_resolution.h"
 #include "platform/text/words.h"
 
@@ -185,19 +184,6 @@ std::shared_ptr<const LinkPipeline> TProcLinkPl::FindPressOf(const LinkTable::Co
     return nullptr;
   auto pipeline = GetPipeline();
   if (!pipeline) return nullptr;
-  constexpr int kAsked = 50;
-  const SourceOfTable source(*par.source, layout);
-  LinkPress press(*pipeline);
-  std::vector<double> bytes(table.inputs), device(source.CountInks());
-  std::vector<std::uint8_t> inks(press.Inks());
-  const int vertices = static_cast<int>(md_tetrab_get_nrpoints(table));
-  for (int vertex = 0; vertex < vertices; vertex += vertices / kAsked) {
-    std::ranges::transform(IndexOfVertex(table, vertex), bytes.begin(),
-                           [&](int point) { return ByteOfPoint(point, table.points); });
-    source.Find(bytes, device);
-    if (!press.FindInks(device, inks.data()) ||
-        !std::equal(inks.begin(), inks.end(), &table.vertices[vertex * inks.size()]))
-      return nullptr;
-  }
-  return pipeline;
+  const GrowingTable::Press press{SourceOfTable(*par.source, layout), pipeline};
+  return press.Prints(table) ? pipeline : nullptr;
 }

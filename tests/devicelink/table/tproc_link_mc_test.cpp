@@ -185,17 +185,15 @@ TEST_F(ManyInkLink, ConvertsImagesAsSingleColoursWhereInksTakeTurns) {
   Bytes after(printed.size());
   ASSERT_EQ(link->ConvertAligned(pixels.data(), 4, after.data(), kInks, kPixels), 0);
   EXPECT_FALSE(isComputed);
-  // Where it has no single pixels, points around them print the same colours.
-  const auto ofFile = ToDevice(*press, after);
-  int others = 0;
-  for (std::size_t i = 0; i < printed.size(); i += kInks) {
-    std::array<double, 3> living, stored;
-    const TProc::ToXYZPar relative{.intent = TQor::RenderingIntent::Relative};
-    ASSERT_EQ(press->ToLab(std::span(ofImage).subspan(i, kInks), living, relative), 0);
-    ASSERT_EQ(press->ToLab(std::span(ofFile).subspan(i, kInks), stored, relative), 0);
-    others += vect_distance(living.data(), stored.data(), 3) > 1;
-  }
-  EXPECT_LE(others, static_cast<int>(kPixels / 500));
+  EXPECT_EQ(after, printed);
+
+  // Callers whose bytes stand the other way round get the same of colours that nobody has had before.
+  constexpr std::size_t kFurther = 1500;
+  std::ranges::generate(pixels, [&] { return static_cast<std::uint8_t>(random()); });
+  const auto inverted = MakeLink(source, press, {.outNoInk = 255, .outSolid = 0});
+  ASSERT_EQ(inverted->ConvertAligned(pixels.data(), 4, printed.data(), kInks, kFurther), 0);
+  ASSERT_EQ(link->ConvertAligned(pixels.data(), 4, after.data(), kInks, kFurther), 0);
+  for (std::size_t i = 0; i < kInks * kFurther; ++i) EXPECT_EQ(255 - printed[i], after[i]) << "at " << i;
 }
 
 // Without magenta no red is printed: neighbours don't tell what becomes of those between them.
