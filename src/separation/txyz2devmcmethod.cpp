@@ -689,20 +689,33 @@ bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<doubl
     return parts_->Search(asked, colour, found, remaining);
   };
   const bool savesBlack = parts_->minimalBlack && options.multichannel;
-  const auto search = [&](const TMap& asked, std::span<double> found, double& remaining) {
+  const auto searchFor = [&](const TMap& asked, ColorIn colour, std::span<double> found, double& remaining) {
     const bool keepsHue = asked.backProjection == kKeepHue;
-    if (!(savesBlack && !keepsHue ? parts_->minimalBlack->Convert(asked, xyz, found, remaining, searchAll)
-                                  : searchAll(asked, xyz, found, remaining)))
-      return false;
+    return savesBlack && !keepsHue ? parts_->minimalBlack->Convert(asked, colour, found, remaining, searchAll)
+                                   : searchAll(asked, colour, found, remaining);
+  };
+  const auto search = [&](const TMap& asked, std::span<double> found, double& remaining) {
+    if (!searchFor(asked, xyz, found, remaining)) return false;
     if (remaining >= kReachedDistance) remaining = 0;
     return true;
   };
   const TXYZ2DevMethod& method = parts_->onTheWay ? *parts_->onTheWay : *this;
+  const auto map = MapAlongHue(parts_->alongHue, parts_->library, method, xyz);
+  // Others join cyan, magenta and yellow only as far as these miss a colour, so with them first the way would
+  // go on to what they reach alone.
+  const auto mapAlongHue = [&](const TMap& asked, std::span<double> found, double& remaining) {
+    TMap ofAll = asked;
+    ofAll.cmyFirst = false;
+    if (!map(ofAll, found, remaining)) return false;
+    if (!asked.cmyFirst) return true;
+    std::array<double, 3> edge;
+    if (!ToLab(found, edge)) return false;
+    GetLabSpace().LabToXYZ(edge, edge);
+    return searchFor(asked, edge, found, remaining);
+  };
   std::array<double, 3> lab;
   GetLabSpace().XYZToLab(xyz, lab);
-  if (FindInksOfAny(*this, options, lab, device, distance, search,
-                    MapAlongHue(parts_->alongHue, parts_->library, method, xyz)))
-    return true;
+  if (FindInksOfAny(*this, options, lab, device, distance, search, mapAlongHue)) return true;
   std::ranges::fill(device, 1.0);
   return false;
 }

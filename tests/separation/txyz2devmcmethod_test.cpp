@@ -358,6 +358,21 @@ TEST_F(ManyInks, DarkenOverprintsSteadilyWhereAnInkJoinsAndLeaves) {
   }
 }
 
+// A way along the hue to what cyan and yellow reach would leave out a vivid green ink.
+TEST_F(ManyInks, PrintColoursBeyondAllOfThemVividAlongTheHue) {
+  constexpr double kMostLost = 13, kJump = 3;
+  const TMap options{.gamutMapping = TQor::GamutMapping{1}, .blackValue = 1, .cmyFirst = true};
+  const auto method = MakeWithInk({60, -70, 10});
+  std::optional<Colour> before;
+  for (int chroma = 60; chroma <= 75; ++chroma) {
+    const Colour colour{57, -0.985 * chroma, 0.17 * chroma};
+    const Colour printed = Print(*method, Find(*method, colour, options));
+    EXPECT_LT(Difference(printed, colour), kMostLost) << chroma;
+    EXPECT_LT(Difference(printed, before.value_or(printed)), kJump) << chroma;
+    before = printed;
+  }
+}
+
 // A limit that acts at once would exchange plates, and print lighter again behind it.
 TEST_F(ManyInks, DarkenGreysSteadilyWithinAnInkLimit) {
   constexpr double kLighter = 0.5, kJump = 0.2, kLeastBlack = 0.3;
