@@ -28,9 +28,6 @@ using Depths = InkObjective::Depths;
 // there.
 constexpr double kMissedBySet = 0.4, kMissed = 1;
 constexpr double kMet = 0.15;  // hardly any difference
-// Cyan, magenta and yellow print all colours of a page nearly. A little more of some isn't worth a plate that
-// jumps.
-constexpr double kFarFromCmy = 5;
 
 // Of cyan, magenta and yellow alone, with any black. Nothing where one is missing, or it isn't known what
 // they print together.
@@ -580,8 +577,8 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   if (withCmy && !keepsHue) {
     // Others make colours more vivid. For greys they do no more than keep the shadows from getting lost, and
     // they don't make up for the limit: what is darkest within it would differ from colour to colour.
-    constexpr double kMostLost = 2.5;
-    const double vivid = std::min(1.0, withCmy->lacksOfColour / kFarFromCmy),
+    constexpr double kMostLost = 2.5, kVivid = 5;
+    const double vivid = std::min(1.0, withCmy->lacksOfColour / kVivid),
                  tooLight = (1 - vivid) * std::max(0.0, withCmy->unlimited[0] - lab[0]);
     if (withCmy->lacksOfColour <= kMet && tooLight <= kMostLost) {
       print(withCmy->depths);

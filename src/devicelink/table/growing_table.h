@@ -111,12 +111,13 @@ class GrowingTable {
   std::vector<std::size_t> cornersOfPart_;
   const std::unique_ptr<Parts> parts_;
 
-  // A table that has all its points may have no press,
+  // Of the press. None of these where it is missing.
   const std::optional<SourceOfTable> source_;
   const std::shared_ptr<const LinkPipeline> pipeline_;
-  std::unique_ptr<ColoursOnDemand> colours_{};
-  std::unique_ptr<PointsOnDemand> points_{}, halvedPoints_{};  // and never has these
-  const FineCells fine_;                                       // and only that has these
+  std::unique_ptr<ColoursOnDemand> colours_{};  // of pixels that are told by themselves
+  // None for a table that has all its points. Only that has fine cells.
+  std::unique_ptr<PointsOnDemand> points_{}, halvedPoints_{};
+  const FineCells fine_;
   mutable Spares<Maker> makers_;
   mutable std::atomic<std::size_t> made_ = 0;  // parts
   mutable std::size_t told_ = 0;

@@ -209,8 +209,9 @@ TEST_F(ManyInkLink, ConvertsImagesAsSingleColoursBeyondTheInks) {
   EXPECT_LT(FindMostOff(*link, page), 3);
 }
 
-// A green ink takes the place of cyan and yellow there, and no mixture of all three is as vivid.
-TEST_F(ManyInkLink, KeepsVignettesVividWhereInksTakeTurns) {
+// A green ink takes the place of cyan and yellow there. No mixture of all three is as vivid: some colour is
+// lost on the way.
+TEST_F(ManyInkLink, ChangesPlatesSteadilyWhereInksTakeTurns) {
   const auto add = [&](TProcInk::Inks& inks, const std::array<double, 3>& lab) {
     inks.inks.push_back(library->GetInkDatabase()->NewColorInk("lab", lab, 0));
   };

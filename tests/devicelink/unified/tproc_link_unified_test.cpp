@@ -223,8 +223,7 @@ TEST_F(UnifiedLinks, PrintBlackWithTracesOfInksAsSingleColours) {
   EXPECT_LT(CompareWithSingleColours(*link, overSpotInk).worst, kRounding);
 }
 
-// Greens that cyan and yellow print, or green in their place: what lies between these in a table has to be
-// one of them, where a mixture would miss by more than a jump of the plates is worth.
+// Greens that cyan and yellow print, or green in their place: what lies between these in a table can be dull.
 TEST_F(UnifiedLinks, PrintVividGreensAsSingleColours) {
   constexpr double kVisible = 1.5;
   const auto inks = GetSixInks(*library);
