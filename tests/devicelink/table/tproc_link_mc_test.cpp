@@ -234,8 +234,9 @@ TEST_F(ManyInkLink, ChangesPlatesSteadilyWhereInksTakeTurns) {
     Bytes printed(page.size() / 4 * kinds);
     ASSERT_EQ(link->ConvertAligned(page.data(), 4, printed.data(), kinds, colours), 0);
     for (int i = 0; i < colours * kinds; ++i)
-      if (i / kinds % 256 > 0)
+      if (i / kinds % 256 > 0) {
         EXPECT_LE(std::abs(printed[i] - printed[i - kinds]), 35) << name << ", colour " << i / kinds;
+      }
   }
 }
 
