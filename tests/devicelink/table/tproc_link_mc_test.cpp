@@ -186,6 +186,13 @@ TEST_F(ManyInkLink, ConvertsImagesAsSingleColoursWhereInksTakeTurns) {
   ASSERT_EQ(link->ConvertAligned(pixels.data(), 4, after.data(), kInks, kPixels), 0);
   EXPECT_FALSE(isComputed);
   EXPECT_EQ(after, printed);
+  // So does one that comes from another library.
+  std::stringstream stream;
+  ASSERT_TRUE(link->ForBinaryStream(stream));
+  const auto arrived = TProcLink::FromBinaryStream(stream, *library, {"dorvu"});
+  ASSERT_TRUE(arrived);
+  ASSERT_EQ(arrived->ConvertAligned(pixels.data(), 4, after.data(), kInks, kPixels), 0);
+  EXPECT_EQ(after, printed);
 
   // Callers whose bytes stand the other way round get the same of colours that nobody has had before.
   constexpr std::size_t kFurther = 1500;
