@@ -90,7 +90,7 @@ BentCells::Correct MakeCorrection(std::shared_ptr<const LinkPipeline> pipeline) 
   const auto workers = std::make_shared<Spares<Worker>>();
   const auto alone = std::make_shared<std::mutex>();
   return [=](std::span<const float> colour, std::span<float> mixture) -> std::optional<BentCells::Corrected> {
-    constexpr double kNearly = 0.7;
+    constexpr double kNearly = 0.4;
     std::unique_lock<std::mutex> turn;
     if (!pipeline->IsParallel()) turn = std::unique_lock(*alone);
     const auto worker = workers->Take([&] { return std::make_unique<Worker>(*pipeline); });
