@@ -261,13 +261,17 @@ TSep2Sep::Inks TSep2Sep::NearestAt(const Slice& blackLevel, ColorIn lab, int bac
 // target the grid tells what the last change does; elsewhere only the process knows.
 std::optional<TSep2Sep::Colour> TSep2Sep::Refine(const Colour& target, const Black& black, Inks& inks) const {
   constexpr int kMostLooks = 5;
-  constexpr double kNear = 0.02;
+  constexpr double kNear = 0.02, kLeastGain = 0.9;
+  double remaining = kAnywhere;
   Approach(target, black, inks);
   for (int look = 1;; ++look) {
     Colour printed;
     if (!process_.ToLab(inks, printed)) return std::nullopt;
     const double distance = Distance(printed, target);
     if (!std::isfinite(distance)) return std::nullopt;
+    // Inks at their ends come no nearer.
+    if (distance > kNear && distance > kLeastGain * remaining) return printed;
+    remaining = distance;
 
     // What the grid tells wrongly here it tells wrongly nearby.
     const Colour before = grid_->At(inks).lab;
