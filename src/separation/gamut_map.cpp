@@ -50,11 +50,10 @@ void TGamutMapFocus::ToXYZ(const LHC& colour, ColorOut xyz) const {
   labSpace_.LabToXYZ(lab, xyz);
 }
 
-Eigen::Vector3d TGamutMapFocus::ToLab(const LHC& colour) const {
-  Eigen::Vector3d lab;
-  const std::span<double, 3> values(lab.data(), 3);
-  ToXYZ(colour, values);
-  labSpace_.XYZToLab(values, values);
+std::array<double, 3> TGamutMapFocus::ToLab(const LHC& colour) const {
+  std::array<double, 3> lab;
+  ToXYZ(colour, lab);
+  labSpace_.XYZToLab(lab, lab);
   return lab;
 }
 
@@ -189,12 +188,15 @@ bool TGamutMapFocus::GiveUpLightness(LHC& colour, double& missed, const Reach& r
 
 // Where a way comes near to the plane that touches the gamut at what is printed for a colour on it.
 template <class At>
-double TGamutMapFocus::MeetPlane(const Eigen::Vector3d& touched, double way, const At& at) const {
+double TGamutMapFocus::MeetPlane(ColorIn touched, double way, const At& at) const {
   constexpr int kSteps = 4;
   constexpr double kBeside = 0.02, kNever = 1;
-  const auto find = [&](double place) { return ToLab(at(place)); };
-  const Eigen::Vector3d across = (find(way) - touched).normalized();
-  const auto apart = [&](double place) { return (find(place) - touched).dot(across) - kRemains; };
+  const auto from = [&](double place) -> Eigen::Vector3d {
+    const auto lab = ToLab(at(place));
+    return Eigen::Vector3d::Map(lab.data()) - Eigen::Vector3d::Map(touched.data());
+  };
+  const Eigen::Vector3d across = from(way).normalized();
+  const auto apart = [&](double place) { return from(place).dot(across) - kRemains; };
   double before = way, last = way + kBeside, apartBefore = apart(before);
   for (int step = 0; step < kSteps; ++step) {
     const double now = apart(last), fall = (apartBefore - now) / (last - before);
@@ -209,19 +211,20 @@ double TGamutMapFocus::MeetPlane(const Eigen::Vector3d& touched, double way, con
 // The end of a way, as samples tell it. They are as wrong there as at the colour from which it comes, for
 // which `printed` is the nearest one.
 template <class At>
-std::optional<double> TGamutMapFocus::FindEdge(double longest, const Eigen::Vector3d& printed,
-                                               const At& at) const {
+std::optional<double> TGamutMapFocus::FindEdge(double longest, ColorIn printed, const At& at) const {
   constexpr int kParts = 4;  // it is bent in Lab
   const LabSurface* const surface = method_.GetSurface();
   if (!surface) return std::nullopt;
-  Eigen::Vector3d wrong = Eigen::Vector3d::Zero();
+  std::array<double, 3> wrong{};
   const auto find = [&](double way) {
-    const Eigen::Vector3d lab = ToLab(at(way)) - wrong;
-    return LabSurface::Colour{float(lab[0]), float(lab[1]), float(lab[2])};
+    const auto lab = ToLab(at(way));
+    LabSurface::Colour colour;
+    for (int axis = 0; axis < 3; ++axis) colour[axis] = static_cast<float>(lab[axis] - wrong[axis]);
+    return colour;
   };
   LabSurface::Found nearest{std::numeric_limits<float>::infinity()};
   if (!surface->FindNearest(find(0), nullptr, nearest)) return std::nullopt;
-  wrong = printed - Eigen::Vector3d::Map(nearest.lab.data());
+  for (int axis = 0; axis < 3; ++axis) wrong[axis] = printed[axis] - nearest.lab[axis];
   auto from = find(0);
   for (int part = 0; part < kParts; ++part) {
     const auto to = find(longest * (part + 1) / kParts);
@@ -263,8 +266,8 @@ bool TGamutMapFocus::MapColour(const TMap& options, ColorIn xyz, std::span<doubl
       return LHC{std::lerp(start.L, end, way), start.H, start.C * (1 - way)};
     };
     const double length = std::hypot(start.L - end, start.C);
-    Eigen::Vector3d touched;
-    const auto isTouched = [&] { return method_.ToLab(found, std::span(touched.data(), 3)); };
+    std::array<double, 3> touched;
+    const auto isTouched = [&] { return method_.ToLab(found, touched); };
     const auto lookAhead = [&](double way) { return isTouched() ? MeetPlane(touched, way, at) : 1; };
     const auto look = [&](double way) { return missed = reach(at(way)); };
     const double longest = std::min(1.0, kLongest * *missed / length);

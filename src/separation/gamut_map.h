@@ -1,6 +1,6 @@
 #pragma once
 
-#include <Eigen/Core>
+#include <array>
 #include <memory>
 #include <optional>
 #include <span>
@@ -32,7 +32,7 @@ class TGamutMapFocus {
   };
   LHC ToModLHC(ColorIn lab) const;
   void ToXYZ(const LHC& colour, ColorOut xyz) const;
-  Eigen::Vector3d ToLab(const LHC& colour) const;
+  std::array<double, 3> ToLab(const LHC& colour) const;
 
   LHC CuspAtHue(double hue) const;
   LHC StartPoint(const LHC& colour) const;
@@ -41,9 +41,9 @@ class TGamutMapFocus {
   bool GiveUpLightness(LHC& colour, double& missed, const Reach& reach) const;
   double EndOnAxis(const LHC& start) const;
   template <class At>
-  double MeetPlane(const Eigen::Vector3d& touched, double way, const At& at) const;
+  double MeetPlane(ColorIn touched, double way, const At& at) const;
   template <class At>
-  std::optional<double> FindEdge(double longest, const Eigen::Vector3d& printed, const At& at) const;
+  std::optional<double> FindEdge(double longest, ColorIn printed, const At& at) const;
 
   const TXYZ2DevMethod& method_;
   const std::shared_ptr<const ModifiedLab> modified_;
