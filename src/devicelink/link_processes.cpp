@@ -102,6 +102,7 @@ LinkProcesses::LinkProcesses(const TProcLinkPar& par)
       inLight_(WhiteOfLight(par)) {
   map_.blackFloor = 1 - mostInk_.black;
   map_.cmyFirst = (changesBlack_ || par_.KeepsBlackApart()) && par_.blackMap != BlackGeneration::Maximum;
+  map_.isVividPage = par.GetPressOfSource().GetNrInks() > kInksWithBlack;
   if (par_.blackMap != BlackGeneration::Black) return;
   map_.separationMode = 0;
   map_.blackFloor = 1;
