@@ -1,9 +1,12 @@
 #include "devicelink/table/fine_cells.h"
 
 #include <algorithm>
+#include <array>
 #include <functional>
+#include <span>
 
 #include "devicelink/table/link_press.h"
+#include "devicelink/table/points_on_demand.h"
 #include "devicelink/table/table_sampling.h"
 
 namespace {
@@ -19,7 +22,112 @@ bool AreCells(const std::vector<std::uint32_t>& cells, int inputs, int points) {
          std::ranges::all_of(cells, lies);
 }
 
+// The points of a cell whose corners have these inks.
+template <class InksOfCorner>
+std::vector<std::uint8_t> MixCorners(const md_tetrab& table, const InksOfCorner& inks) {
+  const PartGrid& grid = GetPartGrid(table.inputs);
+  const std::size_t outputs = table.outputs;
+  std::vector<std::uint8_t> points(grid.ends.size() * outputs);
+  for (std::size_t point = 0; point < grid.ends.size(); ++point)
+    LinkPress::Mix(inks(grid.ends[point].first), inks(grid.ends[point].second),
+                   std::span(points).subspan(point * outputs, outputs));
+  return points;
+}
+
+// For each cell a bit for each point, and the inks of those that are no mixtures.
+void Pack(std::span<const std::uint8_t> points, std::span<const std::uint8_t> mixtures, std::size_t outputs,
+          std::string& packed) {
+  const std::size_t count = points.size() / outputs, bits = packed.size();
+  packed.append((count + 7) / 8, '\0');
+  for (std::size_t point = 0; point < count; ++point) {
+    const auto inks = points.subspan(point * outputs, outputs);
+    if (std::ranges::equal(inks, mixtures.subspan(point * outputs, outputs))) continue;
+    packed[bits + point / 8] = static_cast<char>(packed[bits + point / 8] | 1 << point % 8);
+    packed.append(inks.begin(), inks.end());
+  }
+}
+
+// Puts them in the place of mixtures, and goes behind them.
+bool Unpack(std::string_view& packed, std::size_t outputs, std::span<std::uint8_t> points) {
+  const std::size_t count = points.size() / outputs, bytes = (count + 7) / 8;
+  if (packed.size() < bytes) return false;
+  const std::string_view bits = packed.substr(0, bytes);
+  packed.remove_prefix(bytes);
+  for (std::size_t point = 0; point < count; ++point) {
+    if (!(bits[point / 8] >> point % 8 & 1)) continue;
+    if (packed.size() < outputs) return false;
+    std::ranges::copy(packed.substr(0, outputs), &points[point * outputs]);
+    packed.remove_prefix(outputs);
+  }
+  return true;
+}
+
 }  // namespace
+
+PartGrid::PartGrid(int inputs) : corners(FindCorners(inputs, 3)) {
+  for (int point = 0; point < static_cast<int>(CountVertices({.points = 3}, inputs)); ++point) {
+    auto& [from, to] = ends.emplace_back();
+    for (int input = 0, rest = point; input < inputs; ++input, rest /= 3) {
+      from |= std::size_t{rest % 3 == 2} << input;
+      to |= std::size_t{rest % 3 > 0} << input;
+    }
+  }
+}
+
+const PartGrid& GetPartGrid(int inputs) {
+  static const auto& grids = *new std::array{PartGrid(1), PartGrid(2), PartGrid(3), PartGrid(4)};
+  return grids[inputs - 1];
+}
+
+FineCells::Points FineCells::MixCell(const md_tetrab& table, std::uint32_t cell) {
+  const auto corners = FindCorners(table.inputs, table.points);
+  return MixCorners(
+      table, [&](std::size_t corner) { return &table.vertices[(cell + corners[corner]) * table.outputs]; });
+}
+
+FineCells::Points FineCells::MixPart(const md_tetrab& table, std::uint32_t part) const {
+  const auto [cell, half] = FindWhole(part, table.inputs, table.points);
+  const auto& corners = GetPartGrid(table.inputs).corners;
+  const std::size_t number = std::ranges::lower_bound(cells, cell) - cells.begin();
+  const std::size_t first = number * CountVertices(table.inputs, table.outputs) + corners[half];
+  return MixCorners(table,
+                    [&](std::size_t corner) { return &vertices[(first + corners[corner]) * table.outputs]; });
+}
+
+std::string FineCells::PackPoints(const md_tetrab& table) const {
+  std::string packed;
+  const auto pack = [&](const FineCells& fine, const auto& mix) {
+    const std::size_t size = CountVertices(table.inputs, table.outputs) * table.outputs;
+    for (std::size_t i = 0; i < fine.cells.size(); ++i)
+      Pack(std::span(fine.vertices).subspan(i * size, size), mix(fine.cells[i]), table.outputs, packed);
+  };
+  pack(*this, [&](std::uint32_t cell) { return MixCell(table, cell); });
+  for (const FineCells& parts : finer) pack(parts, [&](std::uint32_t part) { return MixPart(table, part); });
+  return packed;
+}
+
+bool FineCells::TakePoints(const md_tetrab& table, std::string_view packed) {
+  const auto take = [&](FineCells& fine, int points, const auto& mix) {
+    if (!AreCells(fine.cells, table.inputs, points)) return false;
+    for (const std::uint32_t cell : fine.cells) {
+      Points its = mix(cell);
+      if (!Unpack(packed, table.outputs, its)) return false;
+      fine.vertices.insert(fine.vertices.end(), its.begin(), its.end());
+    }
+    return true;
+  };
+  const auto hasPart = [&](std::uint32_t part) {
+    return std::ranges::binary_search(cells, FindWhole(part, table.inputs, table.points).cell);
+  };
+  if (table.inputs > kMostInputs || GetPoints(table.inputs, table.outputs) != 3 ||
+      !take(*this, table.points, [&](std::uint32_t cell) { return MixCell(table, cell); }))
+    return false;
+  for (FineCells& parts : finer)
+    if (!std::ranges::all_of(parts.cells, hasPart) ||
+        !take(parts, 2 * table.points - 1, [&](std::uint32_t part) { return MixPart(table, part); }))
+      return false;
+  return packed.empty();
+}
 
 std::size_t FineCells::CountVertices(int inputs, int printedInks) {
   return ::CountVertices({.points = GetPoints(inputs, printedInks)}, inputs);

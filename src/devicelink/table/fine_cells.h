@@ -1,9 +1,24 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <string>
+#include <string_view>
+#include <utility>
 #include <vector>
 
 struct TProcLinkPar;
+struct md_tetrab;
+
+// Points of a cell, or of a part of one, on a grid of three on each input.
+struct PartGrid {
+  explicit PartGrid(int inputs);
+
+  // By the corners between which a point lies halfway.
+  std::vector<std::pair<std::size_t, std::size_t>> ends{};
+  std::vector<std::size_t> corners;
+};
+const PartGrid& GetPartGrid(int inputs);
 
 // Cells of a table that have points of their own between those of the table, as files hold what GrowingTable
 // has found.
@@ -33,6 +48,12 @@ struct FineCells {
   // Greys lie at the edge of the others then, and colours beyond it fold back.
   static bool AreUsual(const TProcLinkPar& par);
 
+  // The points as files hold them: only those that aren't mixtures of the coarser ones around them. Of cells
+  // with three points on each input.
+  std::string PackPoints(const md_tetrab& table) const;
+  // Of the cells, and of the finer ones. False for anything else.
+  bool TakePoints(const md_tetrab& table, std::string_view packed);
+
   // Whether they can be cells of a table.
   bool Fit(int inputs, int outputs, int points) const;
 
@@ -42,4 +63,10 @@ struct FineCells {
     std::uint32_t cell, half;
   };
   static Part FindWhole(std::uint32_t part, int inputs, int points);
+
+ private:
+  using Points = std::vector<std::uint8_t>;
+  // What the table prints at the points of a cell, and these cells at those of a part.
+  static Points MixCell(const md_tetrab& table, std::uint32_t cell);
+  Points MixPart(const md_tetrab& table, std::uint32_t part) const;
 };

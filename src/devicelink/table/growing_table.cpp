@@ -25,28 +25,6 @@ constexpr int kJumpInPart = 12;
 // What growth tells of a part.
 constexpr std::uint8_t kIsAsTable = 1, kHasPoints = 2, kIsApart = 3;
 
-// Points of a part on a grid of three on each input.
-struct PartGrid {
-  explicit PartGrid(int inputs) : corners(FindCorners(inputs, 3)) {
-    for (int point = 0; point < static_cast<int>(CountVertices({.points = 3}, inputs)); ++point) {
-      auto& [from, to] = ends.emplace_back();
-      for (int input = 0, rest = point; input < inputs; ++input, rest /= 3) {
-        from |= std::size_t{rest % 3 == 2} << input;
-        to |= std::size_t{rest % 3 > 0} << input;
-      }
-    }
-  }
-
-  // Of the part, by the corners between which a point lies halfway.
-  std::vector<std::pair<std::size_t, std::size_t>> ends{};
-  std::vector<std::size_t> corners;
-};
-
-const PartGrid& GetPartGrid(int inputs) {
-  static const auto& grids = *new std::array{PartGrid(1), PartGrid(2), PartGrid(3), PartGrid(4)};
-  return grids[inputs - 1];
-}
-
 }  // namespace
 
 // What is known of them. Whoever reads one needs no lock.

@@ -79,13 +79,23 @@ bool ReadCells(std::istream& in, std::vector<std::uint32_t>& cells) {
   return true;
 }
 
-// The number of the first vertex of each, then their points.
-void WriteFineCells(std::ostream& out, const FineCells& fine) {
+// The number of the first vertex of each, and of each finer one, then the points.
+void WriteFineCells(std::ostream& out, const md_tetrab& table, const FineCells& fine) {
   WriteCells(out, fine.cells);
-  out.write(reinterpret_cast<const char*>(fine.vertices.data()), std::ssize(fine.vertices));
+  WriteCells(out, fine.finer.empty() ? std::vector<std::uint32_t>() : fine.finer.front().cells);
+  WriteBinary(out, fine.PackPoints(table));
 }
 
-bool ReadFineCells(std::istream& in, int inks, int outputs, FineCells& fine) {
+bool ReadFineCells(std::istream& in, const md_tetrab& table, FineCells& fine) {
+  FineCells finer;
+  std::vector<char> points;
+  if (!ReadCells(in, fine.cells) || !ReadCells(in, finer.cells) || !ReadBinary(in, points)) return false;
+  if (!finer.cells.empty()) fine.finer.push_back(std::move(finer));
+  return fine.TakePoints(table, {points.data(), points.size()});
+}
+
+// As older programs have written them, with all points.
+bool ReadWholeCells(std::istream& in, int inks, int outputs, FineCells& fine) {
   if (inks > FineCells::kMostInputs || !ReadCells(in, fine.cells)) return false;
   return ReadBytes(in, fine.cells.size() * FineCells::CountVertices(inks, outputs) * outputs, fine.vertices);
 }
@@ -124,8 +134,9 @@ bool StoredTables::Read(std::istream& in) {
       {"bycolour", [&] { return ReadInt(in, byColour); }},
       {"resolution", readPoints},
       {"table", readTable},
-      {"finecells", [&] { return ReadFineCells(in, inks, outputs, fine); }},
-      {"finercells", [&] { return ReadFineCells(in, inks, outputs, fine.finer.emplace_back()); }},
+      {"finepoints", [&] { return !all.empty() && ReadFineCells(in, all.back(), fine); }},
+      {"finecells", [&] { return ReadWholeCells(in, inks, outputs, fine); }},
+      {"finercells", [&] { return ReadWholeCells(in, inks, outputs, fine.finer.emplace_back()); }},
       {"cellsapart", [&] { return ReadCells(in, fine.apart); }},
       {"highresolution", [&] { return ReadCount(in, kMostPoints, pointsOfGroups); }},
       {"lowresolution", readPoints},
@@ -196,9 +207,8 @@ bool TProcLinkMc::WriteTables(std::ostream& out, const LinkConverter& converter,
     writer.Number("resolution", tables.all.front().points);
     writer.Field("table", [&](std::ostream& to) { to << BytesOf(tables.all.front()); });
     if (!tables.fine.cells.empty())
-      writer.Field("finecells", [&](std::ostream& to) { WriteFineCells(to, tables.fine); });
-    for (const FineCells& finer : tables.fine.finer)
-      writer.Field("finercells", [&](std::ostream& to) { WriteFineCells(to, finer); });
+      writer.Field("finepoints",
+                   [&](std::ostream& to) { WriteFineCells(to, tables.all.front(), tables.fine); });
     if (!tables.fine.apart.empty())
       writer.Field("cellsapart", [&](std::ostream& to) { WriteCells(to, tables.fine.apart); });
   } else {

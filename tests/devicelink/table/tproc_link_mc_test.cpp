@@ -15,6 +15,7 @@
 #include "ink/database/tinkdatabase.h"
 #include "ink/tprocink.h"
 #include "library/tlibrary.h"
+#include "platform/streams/field_stream.h"
 #include "process/tprocfac.h"
 #include "support/press_profile.h"
 #include "support/sample_library.h"
@@ -395,6 +396,37 @@ TEST_F(ManyInkLink, IsNotReadWithoutSomeOfItsTables) {
   EXPECT_TRUE(read());
   rename(" inkmaps ", " Inkmaps ");
   EXPECT_FALSE(read());
+}
+
+// They have written all points of a cell.
+TEST_F(ManyInkLink, PrintsByTheFineCellsOfOlderPrograms) {
+  constexpr std::size_t kInks = 7, kPointsOfCell = 81;
+  const auto printNothing = [](auto, std::span<double> printed, double*) {
+    std::ranges::fill(printed, 1);
+    return 0;
+  };
+  const auto link =
+      TProcLinkMc::MakeUserDefined(MakeLink(Find(kCoated), Find(kSeven))->GetProcLinkPar(), printNothing);
+  ASSERT_TRUE(link);
+  std::ostringstream out, cells;
+  ASSERT_TRUE(link->ForBinaryStream(out));
+  WriteWord(cells, "finecells");
+  WriteInt(cells, 1);
+  WriteInt(cells, 0);
+  std::string points(kInks * kPointsOfCell, '\0');
+  points[kInks * (kPointsOfCell / 2)] = 100;  // the first ink, in the middle of the cell
+  cells << points << " @ENDMCDLFIELD ";
+  std::string stream = out.str();
+  stream.insert(stream.find("resolution", stream.find("mcdl")), cells.str());
+  stream.replace(stream.find(" digest "), 8, " Digest ");
+  std::istringstream in(stream);
+  const auto read = TProcLink::FromBinaryStream(in, *library, {"dorvu"});
+  ASSERT_TRUE(read);
+  const Bytes pixels{8, 8, 8, 8, 17, 17, 17, 17};  // cells are 17 wide
+  Bytes printed(2 * kInks);
+  ASSERT_EQ(read->ConvertAligned(pixels.data(), 4, printed.data(), kInks, 2), 0);
+  EXPECT_NEAR(printed[0], 100 * 8 / 8.5, 1);
+  EXPECT_EQ(printed[kInks], 0);
 }
 
 // Also where more inks come together than any table has.
