@@ -109,6 +109,7 @@ std::string FineCells::PackPoints(const md_tetrab& table) const {
 bool FineCells::TakePoints(const md_tetrab& table, std::string_view packed) {
   const auto take = [&](FineCells& fine, int points, const auto& mix) {
     if (!AreCells(fine.cells, table.inputs, points)) return false;
+    fine.vertices.reserve(fine.cells.size() * CountVertices(table.inputs, table.outputs) * table.outputs);
     for (const std::uint32_t cell : fine.cells) {
       Points its = mix(cell);
       if (!Unpack(packed, table.outputs, its)) return false;

@@ -74,11 +74,19 @@ struct GrowingTable::Parts {
 // Makes points on one thread.
 class GrowingTable::Maker {
  public:
-  explicit Maker(const GrowingTable& table)
+  // By their numbers, the points of parts that are mixtures: what threads tell each other that make all.
+  using Mixtures = std::vector<std::atomic<bool>, ZeroedMemory<std::atomic<bool>>>;
+  static std::size_t CountNumbers(const GrowingTable& table) {
+    return CountVertices({.points = 2 * table.halved_.points}, table.inputs_);
+  }
+
+  explicit Maker(const GrowingTable& table, Mixtures* mixtures = nullptr)
       : table_(table),
+        mixtures_(mixtures),
         press_(*table.pipeline_),
         mostOff_(press_.Inks() > LinkPress::kFewInks ? kMostOffOfMany : kMostOffOfFew),
-        quartered_(table.inputs_, table.outputs_, kPointsOfPart) {}
+        quartered_(table.inputs_, table.outputs_, kPointsOfPart),
+        device_(table.source_->CountInks()) {}
 
   bool MakePoint(std::size_t point, std::span<std::uint8_t> inks) {
     return press_.FindInks(FindSource(point, 1), inks.data());
@@ -137,11 +145,15 @@ class GrowingTable::Maker {
     LinkPress::Mix(inks(from), inks(to), {made, press_.Inks()});
     if (!press_.Differ(inks(from), inks(to), kJumpInPart)) return false;
     const std::size_t number = FindNumber(part, point);
+    if (mixtures_ && (*mixtures_)[number].load(std::memory_order_relaxed)) return false;
     Known& known = known_[number % known_.size()];
     if (known.number != number) {
-      known.number = kNone;
       const auto isCorrected = press_.Correct(FindSourceInPart(part, point), mostOff_, made);
       if (!isCorrected) return std::nullopt;
+      if (mixtures_ && !*isCorrected) {
+        (*mixtures_)[number].store(true, std::memory_order_relaxed);
+        return false;
+      }
       known.number = number;
       known.isCorrected = *isCorrected;
       std::copy_n(made, press_.Inks(), known.inks.begin());
@@ -188,13 +200,13 @@ class GrowingTable::Maker {
     return true;
   }
 
-  // At a point of the table, or of one with halves of its steps or their quarters.
-  std::vector<double> FindSourceAt(std::span<const double> places) const {
-    std::vector<double> bytes(table_.inputs_), device(table_.source_->CountInks());
-    for (std::size_t input = 0; input < bytes.size(); ++input)
+  // At a point of the table, or of one with halves of its steps or their quarters. Good until the next one.
+  std::span<const double> FindSourceAt(std::span<const double> places) {
+    std::array<double, kMostInputs> bytes{};
+    for (int input = 0; input < table_.inputs_; ++input)
       bytes[input] = table_.source_->ByteOf(input, places[input]);
-    table_.source_->Find(bytes, device);
-    return device;
+    table_.source_->Find(std::span(bytes).first(table_.inputs_), device_);
+    return device_;
   }
   std::array<double, kMostInputs> FindPlace(std::size_t point, int partsOfStep) const {
     std::array<double, kMostInputs> places{};
@@ -203,10 +215,10 @@ class GrowingTable::Maker {
       places[input] = static_cast<double>(point % points) / partsOfStep;
     return places;
   }
-  std::vector<double> FindSource(std::size_t point, int partsOfStep) const {
+  std::span<const double> FindSource(std::size_t point, int partsOfStep) {
     return FindSourceAt(FindPlace(point, partsOfStep));
   }
-  std::vector<double> FindSourceInPart(std::uint32_t part, std::size_t point) const {
+  std::span<const double> FindSourceInPart(std::uint32_t part, std::size_t point) {
     constexpr int kOnInput = 3;
     auto places = FindPlace(part, 2);
     for (int input = table_.inputs_; input-- > 0; point /= kOnInput)
@@ -235,9 +247,11 @@ class GrowingTable::Maker {
   };
 
   const GrowingTable& table_;
+  Mixtures* const mixtures_;  // null where few are made
   LinkPress press_;
   const double mostOff_;
   md_tetrab quartered_;  // the part that a pixel lies in
+  std::vector<double> device_;
   std::vector<Known> known_ = std::vector<Known>(16381);
 };
 
@@ -628,8 +642,10 @@ std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {
   // Files have no single pixels: where the press is missing, points tell them as well as they can.
   std::map<std::uint32_t, Parts::Points> ofApart;
   std::mutex mutex;
+  Maker::Mixtures mixtures(Maker::CountNumbers(*this));
+  Spares<Maker> makers;
   const auto make = [&](std::int32_t first, std::int32_t end) {
-    const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
+    const auto maker = makers.Take([&] { return std::make_unique<Maker>(*this, &mixtures); });
     for (std::int32_t part = first; part < end; ++part) {
       if (!IsPart(part)) continue;
       if (!(parts_->IsKnown(part) ? MakeHalved(part, *maker) : Make(part, *maker))) return -1;
@@ -657,19 +673,28 @@ std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {
     const auto isFine = [&](std::size_t corner) {
       return !parts_->IsAsTable(static_cast<std::uint32_t>(first + corner));
     };
-    if (std::ranges::none_of(cornersOfPart_, isFine)) continue;
-    fine.cells.push_back(cell);
+    if (std::ranges::any_of(cornersOfPart_, isFine)) fine.cells.push_back(cell);
+  }
+  fine.vertices.reserve(fine.cells.size() * parts_->bytesOfPart);
+  for (const std::uint32_t cell : fine.cells)
     for (const auto& [from, to] : grid.ends) {
-      const std::uint8_t* const inks = At(halved_, first + cornersOfPart_[from] + cornersOfPart_[to]);
+      const std::uint8_t* const inks =
+          At(halved_, FindFirstPart(cell) + cornersOfPart_[from] + cornersOfPart_[to]);
       fine.vertices.insert(fine.vertices.end(), inks, inks + outputs_);
     }
-  }
+
+  const auto findPoints = [&](std::uint32_t part) {
+    return parts_->IsApart(part) ? ofApart.at(part).data() : parts_->Find(part);
+  };
   for (std::uint32_t part = 0; part < all; ++part) {
     if (!IsPart(part)) continue;
     if (parts_->IsApart(part)) fine.apart.push_back(part);
-    const std::uint8_t* const points = parts_->IsApart(part) ? ofApart[part].data() : parts_->Find(part);
-    if (!points || AreMixturesOfCorners(part, points)) continue;
-    finer.cells.push_back(part);
+    const std::uint8_t* const points = findPoints(part);
+    if (points && !AreMixturesOfCorners(part, points)) finer.cells.push_back(part);
+  }
+  finer.vertices.reserve(finer.cells.size() * parts_->bytesOfPart);
+  for (const std::uint32_t part : finer.cells) {
+    const std::uint8_t* const points = findPoints(part);
     finer.vertices.insert(finer.vertices.end(), points, points + parts_->bytesOfPart);
   }
   if (!finer.cells.empty()) fine.finer.push_back(std::move(finer));

@@ -87,7 +87,8 @@ void SourceOfTable::Find(std::span<const double> bytes, std::span<double> device
   for (std::size_t ink = 0; ink < device.size(); ++ink) {
     const int input = inputs_.empty() ? static_cast<int>(ink) : inputs_[ink];
     const double byte = input >= 0 ? bytes[input] : input == kHeldAtSolid ? 255 : 0;
-    device[ink] = std::lerp(solid_[ink], noInk_[ink], std::pow(1 - byte / 255, power_));
+    const double share = 1 - byte / 255;
+    device[ink] = std::lerp(solid_[ink], noInk_[ink], power_ == 1 ? share : std::pow(share, power_));
   }
 }
 
