@@ -168,6 +168,8 @@ class Strip {
   // Whether it prints on nothing else.
   bool IsProcessFirst() const { return job_.process && job_.directInks.empty(); }
   using Printed = std::span<std::uint8_t* const>;
+  // Not what shows above an ink that hides.
+  bool IsPage(Printed printed) const { return printed.data() == printed_.data(); }
   // Into the inks of the destination.
   int PrintProcess(Printed printed);
   int PrintAllLinks(Printed printed);
@@ -234,13 +236,12 @@ class Strip {
   Planes over_;  // none where the link doesn't ask
 };
 
-// Whether the process link is to know what is printed over it. Inks that hide it, the paper of the source and
-// refinements leave other colours than its inks tell.
+// Whether the process link is to know what is printed over it. The paper of the source and refinements leave
+// other colours than its inks tell.
 bool MatchesOverprints(const Conversion& job) {
   constexpr int kFewInks = 4;  // images have the same ones as single colours
   const bool hasOthers = !job.directInks.empty() || job.spots || !job.opaqueInks.empty();
-  const bool hides = (job.spots && !job.spots->hiding.empty()) || !job.opaqueHiding.empty();
-  return job.process && hasOthers && !hides && !job.process->refinement && !job.outputRefinement &&
+  return job.process && hasOthers && !job.process->refinement && !job.outputRefinement &&
          job.backgroundOfSpots.empty() && job.destinationInks > kFewInks;
 }
 
@@ -324,15 +325,15 @@ int Strip::PrintProcess(Printed printed) {
     std::copy_n(blank_[0], count_, printed[ink]);
   for (const auto& [input, channel] : job_.directInks) {
     tables_.overprint.Print(inputs_[input], printed[channel], count_);
-    KeepOver(inputs_[input], channel, {0, count_});
+    if (IsPage(printed)) KeepOver(inputs_[input], channel, {0, count_});
   }
   if (job_.process) {
     const bool isFirst = job_.directInks.empty();  // and printed on nothing else
     const LinkPixels ofProcess = Into(IsProcessFirst() ? printed : added_.All());
     const std::vector<Plane> inks = GetPlanes(job_.process->inputs);
     if (job_.process->converter->Convert(Into(ofProcess.out, inks)) != 0) return -1;
-    const bool isPage = printed.data() == printed_.data();  // not what shows above an ink that hides
-    if (isPage && LimitsBlack(job_)) std::copy_n(ofProcess.out[job_.limit->black], count_, blackOfLink_[0]);
+    if (IsPage(printed) && LimitsBlack(job_))
+      std::copy_n(ofProcess.out[job_.limit->black], count_, blackOfLink_[0]);
     if (Refine(job_.process->refinement, ofProcess) != 0) return -1;
     for (int ink = 0; ink < job_.destinationInks && !isFirst; ++ink)
       tables_.overprint.Print(added_[ink], printed[ink], count_);
@@ -414,7 +415,7 @@ void Strip::PrintOver(Printed printed, const Conversion::SpotRoad& road, const C
   const std::size_t first = added.out[0] - added_[0];
   const Plane hiding = cover.hiding[0] + first;
   for (int ink = 0; ink < job_.destinationInks; ++ink) {
-    KeepOver(added.out[ink], ink, {first, first + added.count});
+    if (IsPage(printed)) KeepOver(added.out[ink], ink, {first, first + added.count});
     std::uint8_t* const under = printed[ink] + first;
     const Plane shown = cover.GetShown(ink, first);
     if (!cover.paper.empty())
@@ -469,6 +470,14 @@ void Strip::KeepOver(Plane ink, int channel, Samples samples) const {
 
 int Strip::MatchOverprints() {
   if (over_.All().empty()) return 0;
+  // Inks that hide the others leave no colour of the link to match.
+  const auto leaveOut = [this](const std::vector<Conversion::HidingInk>& inks) {
+    for (const auto& ink : inks)
+      for (std::uint8_t* const plane : over_.All())
+        for (std::size_t i = 0; i < count_; ++i) plane[i] = inputs_[ink.input][i] ? 0 : plane[i];
+  };
+  if (job_.spots) leaveOut(job_.spots->hiding);
+  leaveOut(job_.opaqueHiding);
   const std::vector<Plane> inks = GetPlanes(job_.process->inputs),
                            over(over_.All().begin(), over_.All().end());
   return job_.process->converter->MatchOverprints(Into(printed_, inks), over);
