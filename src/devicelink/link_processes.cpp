@@ -102,6 +102,7 @@ LinkProcesses::LinkProcesses(const TProcLinkPar& par)
       inLight_(WhiteOfLight(par)) {
   map_.blackFloor = 1 - mostInk_.black;
   map_.cmyFirst = (changesBlack_ || par_.KeepsBlackApart()) && par_.blackMap != BlackGeneration::Maximum;
+  map_.isVividPage = par.GetPressOfSource().GetNrInks() > kInksWithBlack;
   if (par_.blackMap != BlackGeneration::Black) return;
   map_.separationMode = 0;
   map_.blackFloor = 1;
@@ -183,7 +184,7 @@ bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device, Change cha
   constexpr std::size_t kMostFree = 4;
   // Inks that are kept near still print nearly all colours. Where sets of vivid inks take turns, paper shows
   // between them: more ink covers it, and with less of some the colour would go back to one of the sets.
-  constexpr double kHold = 10, kLess = 0.05, kMore = 0.25;
+  constexpr double kHold = 15, kLess = 0.05, kMore = 0.25;
   const int black = par_.destination->GetKInk();
   const bool keepsBlack = black >= 0 && par_.FollowsBlack();
   std::vector<int> inks;

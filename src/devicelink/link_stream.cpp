@@ -345,8 +345,8 @@ std::shared_ptr<TProcLink> TProcLink::FromBinaryStream(std::istream& in, const T
                                                        const Names& names) {
   const auto loading = library.LockLoading();
   std::shared_ptr<TProcLink> link;
-  std::string digest;
-  bool isOutdated = false;  // its tables: they are made anew on first use
+  std::optional<std::string> tables;
+  std::string sources;
   in >> OpenBracket;
   // Each kind of link has a marker of its own, which is known only behind the settings.
   const BlockEnd end = ReadFields(in, {}, [&](const std::string& key) {
@@ -357,20 +357,25 @@ std::shared_ptr<TProcLink> TProcLink::FromBinaryStream(std::istream& in, const T
     const Section section = link->GetSection();
     std::string value;
     if (!ReadCharUpTo(in, " " + std::string(section.endMarker), value)) return FieldAnswer::stop;
-    if (key == section.key) {
-      digest = MD5String(value);
-      std::istringstream tables(std::move(value));
-      link->tables_ = link->ReadTables(tables);
-    } else if (key == kDigest && value != digest) {
+    if (key == section.key)
+      tables = std::move(value);
+    else if (key == kDigest && value != MD5String(tables.value_or("")))
       return FieldAnswer::stop;
-    } else if (key == kSources) {
-      isOutdated = link->CanComputeTables() && value != DigestOfSources(link->GetProcLinkPar());
-    }
+    else if (key == kSources)
+      sources = std::move(value);
     return FieldAnswer::taken;
   });
-  if (end == BlockEnd::closed && link && link->tables_) {
-    if (isOutdated) link->SetTables(nullptr);
-    return link;
+  if (end == BlockEnd::closed && link && tables) {
+    // Those of other sources are made anew on first use.
+    const bool isOutdated =
+        !sources.empty() && link->CanComputeTables() && sources != DigestOfSources(link->GetProcLinkPar());
+    // Tables ask the press for what their points don't tell, once it is known to be theirs.
+    if (!isOutdated) link->SetStored({.sources = std::move(sources)});
+    std::istringstream content(*std::move(tables));
+    if (auto read = link->ReadTables(content)) {
+      if (!isOutdated) link->SetTables(std::move(read));
+      return link;
+    }
   }
   error_mess_fl("TProcLink::FromBinaryStream : The device link cannot be read");
   BadInputOn(in);

@@ -146,8 +146,8 @@ class SharedStrategy final : public SharedObject {
       const TProcLinkGCRPar& set = *choice->gcr;
       const bool isPreset = set.GetKind() == TProcLinkGCRPar::Kind::Preset;
       // What every library has comes along with the values that the strategy holds.
-      const bool isReady =
-          std::ranges::any_of(GetReadyBlackSets(), [&set](const auto& ready) { return ready->IsEqual(set); });
+      const bool isReady = std::ranges::any_of(GetReadyBlackSets(),
+                                               [&set](const auto& ready) { return ready->IsSameSet(set); });
       if (isPreset || (choice == &settings.process && !set.IsEmpty() && !isReady))
         add(isPreset ? "black preset" : "black generation", set.GetName());
     }

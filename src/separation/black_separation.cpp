@@ -40,6 +40,10 @@ bool TXYZ2DevS2SMethod::Convert(const TMap& options, ColorIn xyz, std::span<doub
   return true;
 }
 
+const LabSurface* TXYZ2DevS2SMethod::GetSurface() const {
+  return converter_ ? &converter_->GetSurface() : nullptr;
+}
+
 bool TXYZ2DevS2SMethod::IsInGamut(const TMap&, ColorIn xyz) const {
   if (!converter_) return false;
   std::array<double, 3> lab;

@@ -16,6 +16,7 @@ class TXYZ2DevS2SMethod : public TXYZ2DevMethod {
 
   bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const override;
   bool IsInGamut(const TMap& options, ColorIn xyz) const override;
+  const LabSurface* GetSurface() const override;
 
  private:
   std::unique_ptr<const TSep2Sep> converter_;

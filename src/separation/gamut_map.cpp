@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "library/tlibrary.h"
+#include "platform/numeric/lab_surface.h"
 #include "separation/modified_lab.h"
 #include "separation/txyz2devmethod.h"
 
@@ -47,6 +48,13 @@ void TGamutMapFocus::ToXYZ(const LHC& colour, ColorOut xyz) const {
   TLabSpace::LHCToLab(lab, lab);
   modified_->ModLabToLab(lab, lab);
   labSpace_.LabToXYZ(lab, xyz);
+}
+
+std::array<double, 3> TGamutMapFocus::ToLab(const LHC& colour) const {
+  std::array<double, 3> lab;
+  ToXYZ(colour, lab);
+  labSpace_.XYZToLab(lab, lab);
+  return lab;
 }
 
 TGamutMapFocus::LHC TGamutMapFocus::CuspAtHue(double hue) const {
@@ -111,6 +119,7 @@ void CleanUpInks(std::span<double> device, double depth) {
 // A way ends where this Lab difference remains, give or take the tolerance. Methods call smaller ones 0, and
 // the same difference for all colours keeps neighbours together.
 constexpr double kRemains = 0.12, kTolerance = 0.05;
+constexpr double kLongest = 3;  // times the difference
 
 // Goes from a colour that misses the gamut by `difference` to its edge; the way ends inside, after `length`.
 // `look` answers the difference at a part of the way, from 0 to 1, and what it looked at last is the result.
@@ -122,7 +131,6 @@ template <class Look, class LookAhead>
 bool GoToEdge(double length, double difference, const Look& look, const LookAhead& lookAhead) {
   // As far as the gamut is convex, looking ahead doesn't lead too far. Where it does, the edge is near there,
   // or small differences count as none.
-  constexpr double kLongest = 3;  // times the difference
   constexpr int kMostSteps = 100;
   double outside = 0, inside = std::min(1.0, kLongest * difference / length), excess = difference - kRemains,
          straight = lookAhead(0);
@@ -180,20 +188,15 @@ bool TGamutMapFocus::GiveUpLightness(LHC& colour, double& missed, const Reach& r
 
 // Where a way comes near to the plane that touches the gamut at what is printed for a colour on it.
 template <class At>
-double TGamutMapFocus::MeetPlane(std::span<const double> printed, double way, const At& at) const {
+double TGamutMapFocus::MeetPlane(ColorIn touched, double way, const At& at) const {
   constexpr int kSteps = 4;
   constexpr double kBeside = 0.02, kNever = 1;
-  const auto find = [&](double place) {
-    Eigen::Vector3d lab;
-    const std::span<double, 3> values(lab.data(), 3);
-    ToXYZ(at(place), values);
-    labSpace_.XYZToLab(values, values);
-    return lab;
+  const auto from = [&](double place) -> Eigen::Vector3d {
+    const auto lab = ToLab(at(place));
+    return Eigen::Vector3d::Map(lab.data()) - Eigen::Vector3d::Map(touched.data());
   };
-  Eigen::Vector3d touched;
-  if (!method_.ToLab(printed, std::span(touched.data(), 3))) return kNever;
-  const Eigen::Vector3d across = (find(way) - touched).normalized();
-  const auto apart = [&](double place) { return (find(place) - touched).dot(across) - kRemains; };
+  const Eigen::Vector3d across = from(way).normalized();
+  const auto apart = [&](double place) { return from(place).dot(across) - kRemains; };
   double before = way, last = way + kBeside, apartBefore = apart(before);
   for (int step = 0; step < kSteps; ++step) {
     const double now = apart(last), fall = (apartBefore - now) / (last - before);
@@ -203,6 +206,32 @@ double TGamutMapFocus::MeetPlane(std::span<const double> printed, double way, co
     if (!(last > way && last < kNever) || std::abs(last - before) < kBeside * kBeside) break;
   }
   return last;
+}
+
+// The end of a way, as samples tell it. They are as wrong there as at the colour from which it comes, for
+// which `printed` is the nearest one.
+template <class At>
+std::optional<double> TGamutMapFocus::FindEdge(double longest, ColorIn printed, const At& at) const {
+  constexpr int kParts = 4;  // it is bent in Lab
+  const LabSurface* const surface = method_.GetSurface();
+  if (!surface) return std::nullopt;
+  std::array<double, 3> wrong{};
+  const auto find = [&](double way) {
+    const auto lab = ToLab(at(way));
+    LabSurface::Colour colour;
+    for (int axis = 0; axis < 3; ++axis) colour[axis] = static_cast<float>(lab[axis] - wrong[axis]);
+    return colour;
+  };
+  LabSurface::Found nearest{std::numeric_limits<float>::infinity()};
+  if (!surface->FindNearest(find(0), nullptr, nearest)) return std::nullopt;
+  for (int axis = 0; axis < 3; ++axis) wrong[axis] = printed[axis] - nearest.lab[axis];
+  auto from = find(0);
+  for (int part = 0; part < kParts; ++part) {
+    const auto to = find(longest * (part + 1) / kParts);
+    if (const auto place = surface->FindFirst(from, to)) return longest * (part + *place) / kParts;
+    from = to;
+  }
+  return longest < 1 ? std::optional(longest) : std::nullopt;
 }
 
 bool TGamutMapFocus::MapColour(const TMap& options, ColorIn xyz, std::span<double> device,
@@ -236,9 +265,17 @@ bool TGamutMapFocus::MapColour(const TMap& options, ColorIn xyz, std::span<doubl
     const auto at = [&](double way) {
       return LHC{std::lerp(start.L, end, way), start.H, start.C * (1 - way)};
     };
+    const double length = std::hypot(start.L - end, start.C);
+    std::array<double, 3> touched;
+    const auto isTouched = [&] { return method_.ToLab(found, touched); };
+    const auto lookAhead = [&](double way) { return isTouched() ? MeetPlane(touched, way, at) : 1; };
     const auto look = [&](double way) { return missed = reach(at(way)); };
-    const auto lookAhead = [&](double way) { return MeetPlane(found, way, at); };
-    if (!GoToEdge(std::hypot(start.L - end, start.C), *missed, look, lookAhead)) return false;
+    const double longest = std::min(1.0, kLongest * *missed / length);
+    if (const auto edge = isTouched() ? FindEdge(longest, touched, at) : std::nullopt) {
+      if (!look(*edge)) return false;
+    } else if (!GoToEdge(length, *missed, look, lookAhead)) {
+      return false;
+    }
   }
 
   CleanUpInks(found, -distance);

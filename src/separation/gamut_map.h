@@ -1,6 +1,8 @@
 #pragma once
 
+#include <array>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -30,6 +32,7 @@ class TGamutMapFocus {
   };
   LHC ToModLHC(ColorIn lab) const;
   void ToXYZ(const LHC& colour, ColorOut xyz) const;
+  std::array<double, 3> ToLab(const LHC& colour) const;
 
   LHC CuspAtHue(double hue) const;
   LHC StartPoint(const LHC& colour) const;
@@ -38,7 +41,9 @@ class TGamutMapFocus {
   bool GiveUpLightness(LHC& colour, double& missed, const Reach& reach) const;
   double EndOnAxis(const LHC& start) const;
   template <class At>
-  double MeetPlane(std::span<const double> printed, double way, const At& at) const;
+  double MeetPlane(ColorIn touched, double way, const At& at) const;
+  template <class At>
+  std::optional<double> FindEdge(double longest, ColorIn printed, const At& at) const;
 
   const TXYZ2DevMethod& method_;
   const std::shared_ptr<const ModifiedLab> modified_;

@@ -99,3 +99,38 @@ InkGrid::Slice InkGrid::MakeSlice(int ink, int level) const {
   slice.colours = std::move(colours);
   return slice;
 }
+
+LabSurface InkGrid::MakeSurface(std::span<const Slice* const> slices) const {
+  std::vector<LabSurface::Samples> triangles;
+  for (const Slice* slice : slices) {
+    const auto pointOf = [&](std::uint32_t point) {
+      std::uint32_t found =
+          static_cast<std::uint32_t>(std::lround(slice->value * (levels_ - 1))) * strides_[slice->ink];
+      for (int ink = 0; ink < kInks; ++ink)
+        if (ink != slice->ink) {
+          found += point % levels_ * strides_[ink];
+          point /= levels_;
+        }
+      return found;
+    };
+    for (auto triangle : slice->colours->GetSurface()) {
+      std::ranges::transform(triangle, triangle.begin(), pointOf);
+      std::ranges::sort(triangle);
+      triangles.push_back(triangle);
+    }
+  }
+  // Slices that meet share them.
+  std::ranges::sort(triangles);
+  const auto [first, last] = std::ranges::unique(triangles);
+  triangles.erase(first, last);
+  return {std::span(labs_.front().data(), 4 * labs_.size()), 4, std::move(triangles)};
+}
+
+InkGrid::Inks InkGrid::InksOf(const LabSurface::Found& mixture) const {
+  Inks inks{};
+  for (int ink = 0; ink < kInks; ++ink)
+    for (std::size_t i = 0; i < mixture.samples.size(); ++i)
+      inks[ink] +=
+          mixture.weights[i] * ValueOf(static_cast<int>(mixture.samples[i]) / strides_[ink] % levels_);
+  return inks;
+}

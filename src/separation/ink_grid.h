@@ -2,7 +2,10 @@
 
 #include <array>
 #include <memory>
+#include <span>
 #include <vector>
+
+#include "platform/numeric/lab_surface.h"
 
 class TClusterGroup;
 class TXYZ2DevMethod;
@@ -34,6 +37,10 @@ class InkGrid {
     std::unique_ptr<const TClusterGroup> colours;  // gives the other three inks, in their order
   };
   Slice MakeSlice(int ink, int level) const;
+
+  // What lies around all colours of some slices, between points of the grid.
+  LabSurface MakeSurface(std::span<const Slice* const> slices) const;
+  Inks InksOf(const LabSurface::Found& mixture) const;
 
  private:
   explicit InkGrid(int levels);

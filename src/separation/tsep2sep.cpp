@@ -53,10 +53,9 @@ Plane PlaneFor(ColorIn lab, int backProjection, double darkest, double lightest)
 
 // Nothing unless the slice has a colour nearer than `limit`, which becomes how near it is.
 std::optional<InkGrid::Inks> Project(const InkGrid::Slice& slice, ColorIn lab, const Plane& plane,
-                                     double& limit,
-                                     TClusterGroup::Where where = TClusterGroup::Where::anywhere) {
+                                     double& limit) {
   std::array<double, InkGrid::kInks - 1> others;
-  const auto distance = slice.colours->InterpolateWithin(lab, plane, limit, others, where);
+  const auto distance = slice.colours->InterpolateWithin(lab, plane, limit, others);
   if (!distance) return std::nullopt;
   limit = -*distance;
   InkGrid::Inks inks;
@@ -116,6 +115,7 @@ TSep2Sep::TSep2Sep(const TXYZ2DevMethod& process, int black, std::unique_ptr<con
   blackLevels_ = std::span(slices_).first(levels);
   rim_ = {&blackLevels_.back(), &blackLevels_.front()};
   for (const Slice& slice : std::span(slices_).subspan(levels)) rim_.push_back(&slice);
+  surface_ = grid_->MakeSurface(rim_);
   darkest_ = std::ranges::min_element(blackLevels_, {}, &Slice::darkest)->darkest;
   lightest_ = std::ranges::max_element(blackLevels_, {}, &Slice::lightest)->lightest;
 }
@@ -180,13 +180,16 @@ std::optional<TSep2Sep::Ends> TSep2Sep::FindEnds(ColorIn lab, double wanted, int
   // near the inks come at least. That changes no answer.
   thread_local Beyond last;
   constexpr double kRounding = 0.01;
-  const double way = last.inks == number_ ? Distance(last.lab, lab) : kAnywhere;
-  if (!(way < last.distance - kRounding))
+  const bool isKnown = last.inks == number_;
+  if (!isKnown || Distance(last.lab, lab) >= last.distance - kRounding)
     if (const auto ends = FindEndsOfReached(lab, wanted)) return ends;
-  double distance = last.distance + way + kRounding;
-  const auto nearest = FindNearest(lab, backProjection, distance);
-  if (nearest && backProjection == kToNearest) last = {number_, {lab[0], lab[1], lab[2]}, distance};
-  return nearest ? std::optional<Ends>({*nearest, *nearest, false}) : std::nullopt;
+  const auto found =
+      FindNearest(lab, backProjection, isKnown ? Distance(last.nearest, lab) + kRounding : kAnywhere);
+  if (!found) return std::nullopt;
+  if (backProjection == kToNearest)
+    last = {number_, {lab[0], lab[1], lab[2]}, std::sqrt(found->squareDistance), found->lab};
+  const Inks nearest = grid_->InksOf(*found);
+  return Ends{nearest, nearest, false};
 }
 
 std::optional<TSep2Sep::Ends> TSep2Sep::FindAllEnds(ColorIn lab, int backProjection, KnownEnds& known) const {
@@ -204,6 +207,11 @@ std::optional<TSep2Sep::Ends> TSep2Sep::FindAllEnds(ColorIn lab, int backProject
 // beyond the inks.
 std::optional<TSep2Sep::Ends> TSep2Sep::FindEndsOfReached(ColorIn lab, double wanted) const {
   constexpr double kTouches = 0.001;
+  const auto holds = [&](const Slice* slice) {
+    double nowhere = 0;
+    return Project(*slice, lab, kNoPlane, nowhere).has_value();
+  };
+  if (std::ranges::none_of(rim_, holds) && !FindNearest(lab, kToNearest, kTouches)) return std::nullopt;
   std::optional<Ends> ends;
   for (const Slice* slice : rim_) {
     double limit = kTouches;
@@ -217,21 +225,15 @@ std::optional<TSep2Sep::Ends> TSep2Sep::FindEndsOfReached(ColorIn lab, double wa
   return ends;
 }
 
-// For colours beyond the inks. The nearest of all is nearer than `distance`, which becomes that of the
-// answer.
-std::optional<TSep2Sep::Inks> TSep2Sep::FindNearest(ColorIn lab, int backProjection, double& distance) const {
-  std::optional<Inks> nearest;
-  const auto search = [&](const Plane& plane, double limit) {
-    for (const Slice* slice : rim_)
-      if (const auto inks = Project(*slice, lab, plane, limit, TClusterGroup::Where::outside)) {
-        nearest = inks;
-        distance = limit;
-      }
-  };
+// For colours beyond the inks. The nearest of all is nearer than `limit`.
+std::optional<LabSurface::Found> TSep2Sep::FindNearest(ColorIn lab, int backProjection, double limit) const {
+  const std::array<float, 3> colour{static_cast<float>(lab[0]), static_cast<float>(lab[1]),
+                                    static_cast<float>(lab[2])};
   const Plane plane = PlaneFor(lab, backProjection, darkest_, lightest_);
-  if (plane != kNoPlane) search(plane, kAnywhere);
-  if (!nearest) search(kNoPlane, distance);
-  return nearest;
+  LabSurface::Found found{std::numeric_limits<float>::infinity()};
+  if (plane != kNoPlane && surface_.FindNearest(colour, &plane, found)) return found;
+  found.squareDistance = static_cast<float>(limit * limit);
+  return surface_.FindNearest(colour, nullptr, found) ? std::optional(found) : std::nullopt;
 }
 
 // For an amount of black with which the colour cannot be had; `end` is the last one with which it can, or
@@ -259,13 +261,17 @@ TSep2Sep::Inks TSep2Sep::NearestAt(const Slice& blackLevel, ColorIn lab, int bac
 // target the grid tells what the last change does; elsewhere only the process knows.
 std::optional<TSep2Sep::Colour> TSep2Sep::Refine(const Colour& target, const Black& black, Inks& inks) const {
   constexpr int kMostLooks = 5;
-  constexpr double kNear = 0.02;
+  constexpr double kNear = 0.02, kLeastGain = 0.9;
+  double remaining = kAnywhere;
   Approach(target, black, inks);
   for (int look = 1;; ++look) {
     Colour printed;
     if (!process_.ToLab(inks, printed)) return std::nullopt;
     const double distance = Distance(printed, target);
     if (!std::isfinite(distance)) return std::nullopt;
+    // Inks at their ends come no nearer.
+    if (distance > kNear && distance > kLeastGain * remaining) return printed;
+    remaining = distance;
 
     // What the grid tells wrongly here it tells wrongly nearby.
     const Colour before = grid_->At(inks).lab;

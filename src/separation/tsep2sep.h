@@ -31,6 +31,7 @@ class TSep2Sep {
   std::optional<double> Convert(ColorIn lab, const Black& black, int backProjection,
                                 std::span<double> device) const;
   bool IsInGamut(ColorIn lab) const;
+  const LabSurface& GetSurface() const { return surface_; }
 
  private:
   using Inks = InkGrid::Inks;
@@ -38,11 +39,12 @@ class TSep2Sep {
   using Slice = InkGrid::Slice;
   using Ends = KnownEnds::Ends;  // there is a line of other inks between them
 
-  // A colour that some inks don't reach, and how far it is from the nearest that they print.
+  // A colour that some inks don't reach, and the nearest that they print.
   struct Beyond {
     std::uint64_t inks = 0;  // by their number
     Colour lab{};
     double distance = 0;
+    Colour nearest{};
   };
 
   TSep2Sep(const TXYZ2DevMethod& process, int black, std::unique_ptr<const InkGrid> grid);
@@ -50,7 +52,7 @@ class TSep2Sep {
   std::optional<Ends> FindEnds(ColorIn lab, double wanted, int backProjection) const;
   std::optional<Ends> FindEndsOfReached(ColorIn lab, double wanted) const;
   std::optional<Ends> FindAllEnds(ColorIn lab, int backProjection, KnownEnds& known) const;
-  std::optional<Inks> FindNearest(ColorIn lab, int backProjection, double& distance) const;
+  std::optional<LabSurface::Found> FindNearest(ColorIn lab, int backProjection, double limit) const;
   Inks BeyondEnd(const Inks& end, double black, ColorIn lab, int backProjection) const;
   Inks NearestAt(const Slice& blackLevel, ColorIn lab, int backProjection) const;
   std::optional<Colour> Refine(const Colour& target, const Black& black, Inks& inks) const;
@@ -66,5 +68,6 @@ class TSep2Sep {
   std::span<const Slice> blackLevels_;  // from solid to none
   // Where an ink is solid or missing. The colours at the rim of the gamut are all in these.
   std::vector<const Slice*> rim_;
+  LabSurface surface_;
   double darkest_, lightest_;
 };

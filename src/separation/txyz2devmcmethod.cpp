@@ -140,6 +140,11 @@ struct TXYZ2DevMcMethod::Parts {
   void JoinOthers(const Request& options, const Colour& lab, InkObjective::Found& best) const;
   // The same where some inks never met: each set of them finds its own, and the best are mixed.
   void JoinOtherSets(const Request& options, const Colour& lab, InkObjective::Found& best) const;
+  // The way from these to the best inks of all, by amounts.
+  InkObjective::Found MixWithCmy(const Request& options, const Colour& lab, const Depths& ofCmy,
+                                 const Depths& others, double share) const;
+  // Of pages that have such inks themselves: how much of a colour is left to the best inks of all.
+  static double FindShareOfOthers(const Colour& lab, const OfPage& ofPage);
   struct Answer {
     Depths amounts;
     double away;  // from the colour, and from cyan, magenta and yellow
@@ -545,9 +550,14 @@ void TXYZ2DevMcMethod::Parts::JoinOtherSets(const Request& options, const Colour
     mixture += weight * answer.amounts;
     weights += weight;
   }
-  const Depths now = AmountsOf(best.depths);
-  mixture = now + taken * (mixture / weights - now);
-  // Cyan, magenta, yellow and black make up for what there is of the others.
+  best = MixWithCmy(options, lab, AmountsOf(best.depths), mixture / weights, taken);
+}
+
+// Cyan, magenta, yellow and black make up for what there is of the others.
+InkObjective::Found TXYZ2DevMcMethod::Parts::MixWithCmy(const Request& options, const Colour& lab,
+                                                        const Depths& ofCmy, const Depths& others,
+                                                        double share) const {
+  Depths mixture = ofCmy + share * (others - ofCmy);
   InkObjective::Bounds inks = lattice->GetBounds().front();
   inks.low.setZero();
   for (int ink = 0; ink < mixture.size(); ++ink) {
@@ -555,7 +565,17 @@ void TXYZ2DevMcMethod::Parts::JoinOtherSets(const Request& options, const Colour
     mixture[ink] = objective.DepthOf(ink, mixture[ink]);
     if (boundsOfCmy->high[ink] == 0) inks.low[ink] = inks.high[ink] = mixture[ink];
   }
-  best = SearchFrom(options, lab, inks, mixture, nullptr);
+  return SearchFrom(options, lab, inks, mixture, nullptr);
+}
+
+// Well within what cyan, magenta and yellow reach mixtures lose nothing: others have taken over before the
+// most vivid colours, next to which they would.
+double TXYZ2DevMcMethod::Parts::FindShareOfOthers(const Colour& lab, const OfPage& ofPage) {
+  constexpr double kBrown = 25, kVivid = 45;  // chroma
+  constexpr double kBeyond = 3;
+  const double vivid = (lab.tail<2>().norm() - kBrown) / (kVivid - kBrown),
+               beyond = (ofPage.missed - kMet) / kBeyond;
+  return std::clamp(std::max(vivid, beyond), 0.0, 1.0);
 }
 
 bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<double> device,
@@ -573,7 +593,21 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
       device[ink] = std::clamp(1 - objective.AmountOf(static_cast<int>(ink), depths[ink]), 0.0, 1.0);
   };
   const bool keepsHue = options.backProjection == kKeepHue;
-  auto withCmy = SearchCmy(options, lab);
+  auto withCmy = keepsHue && options.isVividPage ? std::nullopt : SearchCmy(options, lab);
+  if (withCmy && options.isVividPage) {
+    const double share = FindShareOfOthers(lab, *withCmy);
+    TMap ofAll = asked;
+    ofAll.cmyFirst = false;
+    if (share > 0 && !Search(ofAll, xyz, device, distance, starts)) return false;
+    if (share == 1) return true;
+    InkObjective::Found found = *withCmy;
+    if (share > 0)
+      found = MixWithCmy(options, lab, AmountsOf(withCmy->depths),
+                         1 - Depths::Map(device.data(), std::ssize(device)), share);
+    print(found.depths);
+    distance = found.missed <= kMet ? 0 : -found.missed;
+    return std::isfinite(found.cost);
+  }
   if (withCmy && !keepsHue) {
     // Others make colours more vivid. For greys they do no more than keep the shadows from getting lost, and
     // they don't make up for the limit: what is darkest within it would differ from colour to colour.

@@ -20,6 +20,8 @@ TXYZ2DevMethod::TXYZ2DevMethod(TXYZ2DevSetup setup) : setup_(std::move(setup)), 
 
 TXYZ2DevMethod::~TXYZ2DevMethod() = default;
 
+const LabSurface* TXYZ2DevMethod::GetSurface() const { return nullptr; }
+
 int TXYZ2DevMethod::GetInkChannel(TQor::InkSetInk ink) const {
   const auto found = std::ranges::find(setup_.inks, ink);
   return found == setup_.inks.end() ? -1 : static_cast<int>(found - setup_.inks.begin());

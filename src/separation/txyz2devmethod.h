@@ -19,6 +19,8 @@ struct KnownInks {
   std::vector<int> solid{};  // with them, and never less
 };
 
+class LabSurface;
+
 // A process as its separation sees it: only the way from inks to colours.
 struct TXYZ2DevSetup {
   int channels;
@@ -60,6 +62,8 @@ class TXYZ2DevMethod {
   virtual bool Convert(const TMap& options, ColorIn xyz, std::span<double> device,
                        double& distance) const = 0;
   virtual bool IsInGamut(const TMap& options, ColorIn xyz) const = 0;
+  // What lies around all colours that the inks print, as Lab between samples; null where there are none.
+  virtual const LabSurface* GetSurface() const;
 
   int GetNrChannels() const { return setup_.channels; }
   int GetBlackChannel() const { return setup_.blackChannel; }

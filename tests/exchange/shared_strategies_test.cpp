@@ -380,6 +380,7 @@ TEST_F(SharedStrategies, TellWhatCannotComeAlong) {
   save([&](TColTransf& strategy) {
     strategy.SetProcLinkRefinementFile("");
     EXPECT_EQ(strategy.SetProcessGCRByName("GCR medium"), 0) << "which every library has";
+    strategy.SetBlackGeneration(TQor::BlackGeneration::SamePure);  // files tell it as a flag of the set, too
     saveLamp(here, 60);
     strategy.SetSrcDstProfiles(kSource, kSource, {}, {}, {});  // its spectra are known under any light
     EXPECT_EQ(strategy.SetIlluminantName("House lamp"), 0);

@@ -306,6 +306,26 @@ TEST_F(ManyInks, KeepCyanMagentaAndYellowNextToWhatTheyReach) {
   }
 }
 
+// A page with a green ink has its greens printed with it, though cyan and yellow come near them.
+TEST_F(ManyInks, PrintVividPagesWithTheirOwnInksAndGreysWithCyanMagentaAndYellow) {
+  constexpr int kGreen = 5;
+  const TMap options{.blackValue = 1, .cmyFirst = true, .isVividPage = true};
+  for (const TXYZ2DevMcMethod* const method : {&method_, &measured_}) {
+    for (const Inks& green :
+         {Inks{1, 1, 1, 1, 1, 0, 1}, Inks{1, 1, 1, 1, 1, 0.1, 1}, Inks{0.5, 1, 1, 1, 1, 0, 1}}) {
+      const Colour colour = Print(*method, green);
+      const Inks found = Find(*method, colour, options);
+      EXPECT_LT(Difference(Print(*method, found), colour), 0.5) << green[kGreen];
+      EXPECT_LT(found[kGreen], 0.2) << green[kGreen];
+    }
+    for (const double lightness : {80.0, 60.0, 45.0}) {
+      const Inks found = Find(*method, {lightness, 3, 5}, options);
+      for (int ink = kBlack; ink < std::ssize(found); ++ink)
+        EXPECT_EQ(found[ink], 1) << ink << " at " << lightness;
+    }
+  }
+}
+
 // On the way to a vivid solid, in pictures that keep their black.
 TEST_F(ManyInks, JoinCyanMagentaAndYellowLittleByLittle) {
   constexpr double kJump = 0.2;

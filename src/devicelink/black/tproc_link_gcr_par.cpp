@@ -80,9 +80,12 @@ std::shared_ptr<const TProcLinkGCRPar> TProcLinkGCRPar::NewDefault(GCRFlags flag
 }
 
 bool TProcLinkGCRPar::IsEqual(const TProcLinkGCRPar& other) const {
-  if (GetSingleColorBlack() != other.GetSingleColorBlack() ||
-      GetUseSmoothBlack() != other.GetUseSmoothBlack() || IsEmpty() != other.IsEmpty())
-    return false;
+  return GetSingleColorBlack() == other.GetSingleColorBlack() &&
+         GetUseSmoothBlack() == other.GetUseSmoothBlack() && IsSameSet(other);
+}
+
+bool TProcLinkGCRPar::IsSameSet(const TProcLinkGCRPar& other) const {
+  if (IsEmpty() != other.IsEmpty()) return false;
   if (kind_ != other.kind_) return IsEmpty();
   return (IsEmpty() || EqualsCi(name_, other.name_)) && HasValuesOf(other);
 }

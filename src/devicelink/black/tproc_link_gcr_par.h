@@ -45,6 +45,7 @@ class TProcLinkGCRPar {
 
   // Names in any letter case. Empty sets differ by their flags alone, unless they are of one kind.
   bool IsEqual(const TProcLinkGCRPar& other) const;
+  bool IsSameSet(const TProcLinkGCRPar& other) const;  // the flags aside
 
   // The values of ink saving and of presets as one text, for what tells the kind beside it; empty for other
   // sets.

@@ -50,8 +50,6 @@ bool LinkPress::FindColour(std::span<const double> source, const std::uint8_t* p
 }
 
 std::optional<bool> LinkPress::Correct(std::span<const double> source, double mostOff, std::uint8_t* point) {
-  // What is lost beyond that shows more than plates that jump.
-  constexpr double kLost = 12;
   // Single colours with inks like these, of 255, don't make plates jump.
   constexpr int kLikeInks = 16;
   Colour colour;
@@ -59,20 +57,17 @@ std::optional<bool> LinkPress::Correct(std::span<const double> source, double mo
   if (colour.Off() <= mostOff) return false;
   // Beyond the inks, and where black or a limit counts for more, only the single colour tells.
   std::vector<std::uint8_t> single(Inks());
-  Lab expected, printed;
+  Lab expected;
   if (!FindInks(source, single.data()) || !Print(single.data(), expected)) return std::nullopt;
   // Up to four inks change steadily, and those of a profile's table. Else a single colour may get others than
   // its neighbours.
   const bool isSteady = Inks() <= kFewInks || (processes_.GetPar().useB2A && destination_.IsICCProc()) ||
                         !Differ(single.data(), point, kLikeInks);
   if (Distance(expected, colour.printed) <= mostOff) return false;
-  if (!isSteady) {
-    std::vector<std::uint8_t> changed(point, point + Inks());
-    if (!ChangeInks(expected, changed.data(), Change::held) || !Print(changed.data(), printed))
-      return std::nullopt;
-    if (Distance(expected, printed) < kLost) single = std::move(changed);
-  }
-  std::ranges::copy(single, point);
+  if (isSteady)
+    std::ranges::copy(single, point);
+  else if (!ChangeInks(expected, point, Change::held))
+    return std::nullopt;
   return true;
 }
 

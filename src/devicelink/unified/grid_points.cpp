@@ -88,7 +88,7 @@ UnifiedGrid UnifiedGrid::Make(TProc& source, Ahead ahead) {
 }
 
 UnifiedGrid UnifiedGrid::WithTraces() const {
-  constexpr std::array<std::uint8_t, 3> kTraces{3, 8, 12};
+  constexpr std::array<std::uint8_t, 6> kTraces{3, 8, 12, 20, 28, 40};
   UnifiedGrid grid = *this;
   grid.inksAhead = 0;
   for (std::size_t ink = 0; ink < channels.size(); ++ink) {

@@ -90,7 +90,7 @@ BentCells::Correct MakeCorrection(std::shared_ptr<const LinkPipeline> pipeline) 
   const auto workers = std::make_shared<Spares<Worker>>();
   const auto alone = std::make_shared<std::mutex>();
   return [=](std::span<const float> colour, std::span<float> mixture) -> std::optional<BentCells::Corrected> {
-    constexpr double kNearly = 0.7;
+    constexpr double kNearly = 0.4;
     std::unique_lock<std::mutex> turn;
     if (!pipeline->IsParallel()) turn = std::unique_lock(*alone);
     const auto worker = workers->Take([&] { return std::make_unique<Worker>(*pipeline); });
@@ -133,27 +133,21 @@ InksOfLabAndBlack::FindTeller FindBlackAlone(const TProc& source) {
     for (const auto& [ink, opacity] : unified->GetOpaqueSpotInks()) hiding.push_back(ink);
   const InksBesideBlack besideBlack(source);
   const auto mainChannels = TProcUnified::FindMainChannels(source);
-  const int black = source.GetKInk();
-  std::vector<int> spots;
-  for (int ink = 0; ink < std::ssize(mainChannels); ++ink)
-    if (mainChannels[ink] != black && !besideBlack.Counts(ink)) spots.push_back(ink);
-  return [besideBlack, mainChannels, black, spots = std::move(spots), hiding = std::move(hiding)](
+  return [besideBlack, mainChannels, black = source.GetKInk(), hiding = std::move(hiding)](
              InksOfLabAndBlack::Planes planes, std::size_t pixel) {
     // Each dot of it changes the inks a lot, and the others' traces do.
     constexpr std::uint8_t kNearlySolid = 240;
     std::uint8_t most = 0;
     for (std::size_t ink = 0; ink < mainChannels.size(); ++ink)
       if (mainChannels[ink] == black) most = std::max(most, planes[ink][pixel]);
-    const double share = most == 0 ? 0 : besideBlack.GetShareOfBlack([&](int ink) {
-      return mainChannels[ink] == black ? 0 : planes[ink][pixel] / kSolid;
-    });
+    if (most == 0) return ToldBy::labAndBlack;
+    const double share = besideBlack.GetShareOfBlack(
+        [&](int ink) { return mainChannels[ink] == black ? 0 : planes[ink][pixel] / kSolid; });
     const bool isAlone = share > 0;
-    const auto isIn = [&](int ink) { return planes[ink][pixel] != 0; };
-    // Nor do points tell what spot inks do to black without any others. Pages have few such colours.
-    if ((isAlone && most >= kNearlySolid) || (share == 1 && std::ranges::any_of(spots, isIn)))
-      return ToldBy::itself;
+    // Pages have few colours of black without any other process ink.
+    if ((isAlone && most >= kNearlySolid) || share == 1) return ToldBy::itself;
     // These can hide all but black.
-    const bool isHidden = std::ranges::any_of(hiding, isIn);
+    const bool isHidden = std::ranges::any_of(hiding, [&](int ink) { return planes[ink][pixel] != 0; });
     return isAlone || isHidden ? ToldBy::points : ToldBy::labAndBlack;
   };
 }

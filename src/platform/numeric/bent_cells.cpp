@@ -8,7 +8,7 @@ BentCells::Way BentCells::FindWay(const Place& place) const {
   // The corners are met when the inputs are taken by falling distance from the first one.
   Way way{.number = 0, .corners = {}, .shares = {}};
   std::array<unsigned, kMostInputs> order{};
-  const std::size_t inputs = widths_.size();
+  const std::size_t inputs = place.inputs;
   for (unsigned input = 0; input < inputs; ++input) {
     unsigned at = input;
     for (; at > 0 && place.parts[order[at - 1]] < place.parts[input]; --at) order[at] = order[at - 1];
@@ -22,12 +22,13 @@ BentCells::Way BentCells::FindWay(const Place& place) const {
     before = place.parts[order[i]];
   }
   way.shares[inputs] = before;
+  if (inputs < widths_.size()) way.number += kWaysThrough;
   return way;
 }
 
 std::optional<BentCells::Inks> BentCells::Mix(const Way& way, const Corner& corner) const {
   Inks mixture(inks_);
-  for (std::size_t i = 0; i <= widths_.size(); ++i) {
+  for (std::size_t i = 0; i < way.shares.size(); ++i) {
     if (way.shares[i] == 0) continue;
     const float* const inks = corner(way.corners[i]);
     if (!inks) return std::nullopt;
@@ -48,12 +49,14 @@ std::optional<bool> BentCells::IsBent(const Place& place, const Corner& corner) 
   const std::atomic_ref states(states_[place.cell]);
   if (const std::uint64_t known = states & (isStraight | isBent); known != 0) return known == isBent;
   // All ways have the same middle of both ends.
-  constexpr std::uint64_t areEndsStraight = std::uint64_t{1} << 2 * kWays, areEndsBent = areEndsStraight << 1;
+  const std::size_t last = place.inputs;
+  const std::uint64_t areEndsStraight = std::uint64_t{1}
+                                        << (last < widths_.size() ? 2 * kWays + 2 : 2 * kWays),
+                      areEndsBent = areEndsStraight << 1;
 
   // In the middle of all its corners, and of both ends.
-  const std::size_t last = widths_.size();
   Way ofAll = way, ofEnds = way;
-  ofAll.shares.fill(1 / static_cast<float>(last + 1));
+  std::fill_n(ofAll.shares.begin(), last + 1, 1 / static_cast<float>(last + 1));
   ofEnds.shares = {};
   ofEnds.shares[0] = ofEnds.shares[last] = 0.5;
   const auto misses = [&](const Way& tested) -> std::optional<bool> {
@@ -103,10 +106,9 @@ std::optional<BentCells::Point> BentCells::GetPoint(const Place& place, const Co
 }
 
 bool BentCells::FindAround(const Place& place, const Way& way, const Corner& corner, Around& around) const {
-  const std::size_t inputs = widths_.size();
+  const std::size_t inputs = place.inputs;
   around.inks.clear();
   std::array<float, 3> least, most;
-  float offApart = 0;
   around.found = Found::others;
   for (std::size_t i = 0; i <= inputs; ++i) {
     Place at = place;
@@ -120,16 +122,12 @@ bool BentCells::FindAround(const Place& place, const Way& way, const Corner& cor
       least[k] = std::min(least[k], point->off[k]);
       most[k] = std::max(most[k], point->off[k]);
     }
-    offApart = std::hypot(most[0] - least[0], most[1] - least[1], most[2] - least[2]);
-    if (offApart >= kSameOff) return true;
+    if (std::hypot(most[0] - least[0], most[1] - least[1], most[2] - least[2]) >= kSameOff) return true;
   }
   float apart = 0;
   for (std::size_t i = inks_; i < around.inks.size(); ++i)
     apart = std::max(apart, std::abs(around.inks[i] - around.inks[i % inks_]));
-  if (apart > kSameInks)
-    around.found = Found::inksOfOne;
-  else if (offApart < kSameOffToMix)
-    around.found = Found::inks;
+  around.found = apart > kSameInks ? Found::inksOfOne : Found::inks;
   return true;
 }
 
@@ -168,7 +166,7 @@ BentCells::Found BentCells::Change(const Place& place, const Corner& corner, Rec
     shares[most] = 1;
   }
   std::ranges::fill(mixture, 0.0F);
-  for (std::size_t i = 0; i <= widths_.size(); ++i)
+  for (std::size_t i = 0; i <= place.inputs; ++i)
     for (std::size_t ink = 0; ink < inks_; ++ink) mixture[ink] += shares[i] * around.inks[i * inks_ + ink];
   return Found::inks;
 }

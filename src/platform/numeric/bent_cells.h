@@ -21,7 +21,7 @@ class BentCells {
   static constexpr std::size_t kMostInputs = 4;  // Lab, and black or none
   // Of the squares of how far corners lie from the first one, of every fourth ink together. With less they
   // hardly ever print another colour together.
-  static constexpr float kFarApart = 48 * 48;
+  static constexpr float kFarApart = 24 * 24;
 
   // Changes a mixture of the table until it prints what the colour does by itself, which the inputs tell.
   // Nothing when that can't be found. Any number of threads ask at once.
@@ -44,6 +44,9 @@ class BentCells {
     std::size_t cell;                       // the number of its first corner
     std::array<float, kMostInputs> corner;  // and its colour
     std::array<float, kMostInputs> parts;   // how far into it, from 0 to 1
+    // Fewer than the table has for a colour on a side of the cell: corners beyond it tell nothing of the
+    // colour. The last input doesn't count then, as its part is 0.
+    std::size_t inputs;
   };
   // The inks of the table behind the first corner of the cell on a set of inputs, the first one in the lowest
   // bit. Null when they cannot be calculated.
@@ -71,7 +74,7 @@ class BentCells {
  private:
   // From the first corner of a cell to the last one, over the others between which a colour lies.
   struct Way {
-    unsigned number;  // of up to 24
+    unsigned number;  // of up to kWays
     std::array<unsigned, kMostInputs + 1> corners;
     std::array<float, kMostInputs + 1> shares;  // of the colour
   };
@@ -91,16 +94,17 @@ class BentCells {
   std::optional<Point> GetPoint(const Place& place, const Corner& corner) const;
   bool FindAround(const Place& place, const Way& way, const Corner& corner, Around& around) const;
 
-  static constexpr int kSteps = 4;  // that divide a cell on each input
-  static constexpr unsigned kWays = 24;
-  // What points around a colour may differ by: in their inks to be mixed, and in how far they are off. The
-  // colour itself often isn't off by their mean, but hardly ever by more than the nearest one.
-  static constexpr float kSameInks = 24, kSameOffToMix = 1.5F, kSameOff = 2.5F;
+  static constexpr int kSteps = 4;                                        // that divide a cell on each input
+  static constexpr unsigned kWaysThrough = 24, kWays = kWaysThrough + 6;  // the last ones on a side
+  // What points around a colour may differ by: in their inks to be mixed, and in how far they are off for any
+  // of them to tell it.
+  static constexpr float kSameInks = 24, kSameOff = 1.5F;
 
   const std::size_t inks_;
   const std::vector<float> widths_;
   const Correct correct_;
-  // Of each cell two bits for each way, and for the middle of its ends, when a colour has lain there.
+  // Of each cell two bits for each way, and for the middle of both ends through it and on the side, when a
+  // colour has lain there.
   const LargeTable<std::uint64_t> states_;
   struct Part {
     std::mutex mutex;

@@ -46,6 +46,9 @@ class BoxTree {
   BoxTree() = default;
   BoxTree(std::span<const std::uint32_t> items, std::span<const Box> boxes);
 
+  // In the order of the groups. All but the last are full.
+  std::span<const std::uint32_t> GetItems() const { return items_; }
+
   // Calls visit(item) for the members of every group whose common box holds the point, until it answers true.
   template <class Visit>
   void Around(const std::array<float, 3>& point, Visit visit) const {

@@ -116,7 +116,7 @@ class Cloud : public ClusterModel {
 
   // Any plane is left aside: what scattered samples reach on it is not known well enough.
   std::optional<double> Nearest(const Colour& colour, const Plane*, double limit,
-                                std::span<double> parameters, Where) const override {
+                                std::span<double> parameters) const override {
     constexpr int kFew = 24, kMany = 160;
     double distance = Mix<kFew>(colour, parameters);
     if (distance > 0) distance = Mix<kMany>(colour, parameters);
@@ -126,8 +126,7 @@ class Cloud : public ClusterModel {
 
   bool IsWithin(const Colour& colour, double distance) const override {
     std::vector<double> parameters(width_);
-    return *Nearest(colour, nullptr, std::numeric_limits<double>::infinity(), parameters, Where::anywhere) <=
-           distance;
+    return *Nearest(colour, nullptr, std::numeric_limits<double>::infinity(), parameters) <= distance;
   }
 
  private:

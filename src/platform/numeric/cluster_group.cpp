@@ -62,12 +62,12 @@ std::optional<double> TClusterGroup::InterpolatePar(std::span<const double, 3> l
 
 std::optional<double> TClusterGroup::InterpolateWithin(std::span<const double, 3> lab,
                                                        std::span<const double, 4> plane, double limit,
-                                                       std::span<double> parameters, Where where) const {
+                                                       std::span<double> parameters) const {
   const auto colour = ToColour(lab);
   if (!model_ || !colour) return std::nullopt;
   const ClusterModel::Plane through{plane[0], plane[1], plane[2], plane[3]};
   const bool any = plane[0] != 0 || plane[1] != 0 || plane[2] != 0;
-  const auto distance = model_->Nearest(*colour, any ? &through : nullptr, limit, parameters, where);
+  const auto distance = model_->Nearest(*colour, any ? &through : nullptr, limit, parameters);
   if (!distance) return std::nullopt;
   return 0 - *distance;
 }

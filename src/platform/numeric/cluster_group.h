@@ -38,11 +38,12 @@ class TClusterGroup {
                                        std::span<double> parameters) const;
 
   // The same, but nothing when the plane misses the samples, or the colour found is not nearer than `limit`.
-  // A small limit makes the search fast, and so does it to know that the colour lies outside.
-  using Where = ClusterModel::Where;
+  // A small limit makes the search fast.
   std::optional<double> InterpolateWithin(std::span<const double, 3> lab, std::span<const double, 4> plane,
-                                          double limit, std::span<double> parameters,
-                                          Where where = Where::anywhere) const;
+                                          double limit, std::span<double> parameters) const;
+
+  // The triangles around all colours of a grid, by the numbers of its points.
+  std::span<const std::array<std::uint32_t, 3>> GetSurface() const { return model_->GetSurface(); }
 
  private:
   TClusterGroup(int parameters, double largestStep) : largestStep_(largestStep) {

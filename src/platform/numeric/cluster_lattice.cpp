@@ -5,8 +5,7 @@
 
 #include "platform/numeric/box_tree.h"
 #include "platform/numeric/cluster_model.h"
-#include "platform/numeric/geometry.h"
-#include "platform/numeric/triangle_group.h"
+#include "platform/numeric/lab_surface.h"
 
 namespace {
 
@@ -73,29 +72,7 @@ constexpr auto kCornersOfFace = [] {
   }
   return faces;
 }();
-constexpr std::uint32_t kFaceBits = 5;
-
 constexpr float kAnywhere = std::numeric_limits<float>::infinity();
-
-// A plane as seen from a colour.
-struct Cut {
-  Cut(const Plane& plane, const Vector& colour) : normal(plane[0], plane[1], plane[2]) {
-    height = (normal.dot(colour) + plane[3]) / normal.norm();
-    normal.normalize();
-  }
-
-  double HeightOf(const Vector& wayFromColour) const { return normal.dot(wayFromColour) + height; }
-
-  bool Meets(const Box& box, const Vector& colour) const {
-    constexpr double kRounding = 1e-9;
-    const Vector low(box.low[0], box.low[1], box.low[2]), high(box.high[0], box.high[1], box.high[2]);
-    const double half = normal.cwiseAbs().dot(high - low) / 2;
-    return std::abs(HeightOf((low + high) / 2 - colour)) <= half + kRounding;
-  }
-
-  Vector normal;  // of length 1
-  double height;  // of the colour above the plane
-};
 
 class Lattice : public ClusterModel {
  public:
@@ -103,8 +80,11 @@ class Lattice : public ClusterModel {
   Lattice(std::vector<Axis> axes, std::vector<float> lab);
 
   std::optional<double> Nearest(const Colour& colour, const Plane* plane, double limit,
-                                std::span<double> parameters, Where where) const override;
+                                std::span<double> parameters) const override;
   bool IsWithin(const Colour& colour, double distance) const override;
+  std::span<const std::array<std::uint32_t, 3>> GetSurface() const override {
+    return surface_.GetTriangles();
+  }
 
  private:
   // One of the axes that move: the step to the next point, and how many cells lie along it.
@@ -116,35 +96,25 @@ class Lattice : public ClusterModel {
     std::array<std::uint32_t, 4> points;
     std::array<double, 4> weights;
   };
-  struct Found {
-    float squareDistance;
-    Place place;
-  };
 
-  std::vector<std::uint32_t> FindSurface(std::span<const std::uint32_t> cells,
-                                         const std::array<Way, 3>& ways);
+  std::vector<LabSurface::Samples> FindSurface(std::span<const std::uint32_t> cells,
+                                               const std::array<Way, 3>& ways);
   std::vector<int> FindTurns(std::span<const std::uint32_t> cells);
 
   std::optional<Place> Inside(const Colour& colour) const;
   bool MayHold(std::uint32_t cell, const Colour& colour) const;
   bool Search(std::uint32_t cell, const Vector& colour, std::optional<Place>& found) const;
-  bool OnSurface(const Colour& colour, const Cut* cut, Found& found) const;
-  Found OnFace(std::uint32_t face, const Vector& colour, const Cut* cut) const;
   void Mix(const Place& place, std::span<double> parameters) const;
 
   Vector At(std::uint32_t point) const { return {lab_[3 * point], lab_[3 * point + 1], lab_[3 * point + 2]}; }
-  std::uint32_t PointOf(std::uint32_t face, int corner) const {
-    return (face >> kFaceBits) + faceCorners_[face % (1 << kFaceBits)][corner];
-  }
-  Box BoxAround(std::uint32_t point, std::span<const std::uint32_t> corners) const;
+  Box BoxAround(std::uint32_t cell) const;
 
   std::vector<Axis> axes_;
   std::vector<float> lab_;
   std::array<std::uint32_t, 8> corners_{};  // of a cell, from its first point on
-  std::array<std::array<std::uint32_t, 3>, kFaces> faceCorners_;
-  double turn_ = 1;  // of most tetrahedra
-  BoxTree cells_;    // by their first points; none with fewer than three axes
-  BoxTree surface_;  // the cell's first point << kFaceBits | the number of the face
+  double turn_ = 1;                         // of most tetrahedra
+  BoxTree cells_;                           // by their first points; none with fewer than three axes
+  LabSurface surface_;
 };
 
 Lattice::Lattice(std::vector<Axis> axes, std::vector<float> lab)
@@ -156,8 +126,6 @@ Lattice::Lattice(std::vector<Axis> axes, std::vector<float> lab)
   for (int corner = 0; corner < 8; ++corner)
     for (int way = 0; way < 3; ++way)
       if (corner >> way & 1) corners_[corner] += ways[way].stride;
-  for (std::uint32_t face = 0; face < kFaces; ++face)
-    for (int i = 0; i < 3; ++i) faceCorners_[face][i] = corners_[kCornersOfFace[face][i]];
 
   std::vector<std::uint32_t> cells;
   cells.reserve(std::size_t{ways[0].cells} * ways[1].cells * ways[2].cells);
@@ -165,26 +133,23 @@ Lattice::Lattice(std::vector<Axis> axes, std::vector<float> lab)
     for (std::uint32_t j = 0; j < ways[1].cells; ++j)
       for (std::uint32_t i = 0; i < ways[0].cells; ++i)
         cells.push_back(i * ways[0].stride + j * ways[1].stride + k * ways[2].stride);
-  const auto faces = FindSurface(cells, ways);
+  surface_ = LabSurface(lab_, 3, FindSurface(cells, ways));
+  if (moving < 3) return;
 
   std::vector<Box> boxes;
-  boxes.reserve(std::max(faces.size(), cells.size()));
-  for (std::uint32_t face : faces)
-    boxes.push_back(BoxAround(face >> kFaceBits, faceCorners_[face % (1 << kFaceBits)]));
-  surface_ = BoxTree(faces, boxes);
-  if (moving < 3) return;
-  boxes.clear();
-  for (std::uint32_t cell : cells) boxes.push_back(BoxAround(cell, corners_));
+  boxes.reserve(cells.size());
+  for (std::uint32_t cell : cells) boxes.push_back(BoxAround(cell));
   cells_ = BoxTree(cells, boxes);
 }
 
 // The outer faces of the grid, and the inner ones where the map folds back. With fewer than three axes a cell
 // is flat, and the near faces of its first two tetrahedra are all of it.
-std::vector<std::uint32_t> Lattice::FindSurface(std::span<const std::uint32_t> cells,
-                                                const std::array<Way, 3>& ways) {
-  std::vector<std::uint32_t> faces;
+std::vector<LabSurface::Samples> Lattice::FindSurface(std::span<const std::uint32_t> cells,
+                                                      const std::array<Way, 3>& ways) {
+  std::vector<LabSurface::Samples> faces;
   const auto add = [&](std::uint32_t cell, Side side, std::uint32_t i) {
-    faces.push_back(cell << kFaceBits | (side * kTetrahedra + i));
+    const auto [a, b, c] = kCornersOfFace[side * kTetrahedra + i];
+    faces.push_back({cell + corners_[a], cell + corners_[b], cell + corners_[c]});
   };
   if (!ways[2].stride) {
     for (std::uint32_t cell : cells)
@@ -237,34 +202,33 @@ std::vector<int> Lattice::FindTurns(std::span<const std::uint32_t> cells) {
   return turns;
 }
 
-Box Lattice::BoxAround(std::uint32_t point, std::span<const std::uint32_t> corners) const {
+Box Lattice::BoxAround(std::uint32_t cell) const {
   Box box{{kAnywhere, kAnywhere, kAnywhere}, {-kAnywhere, -kAnywhere, -kAnywhere}};
-  for (std::uint32_t corner : corners) {
-    const float* lab = &lab_[3 * (point + corner)];
+  for (std::uint32_t corner : corners_) {
+    const float* lab = &lab_[3 * (cell + corner)];
     box.Add({{lab[0], lab[1], lab[2]}, {lab[0], lab[1], lab[2]}});
   }
   return box;
 }
 
 std::optional<double> Lattice::Nearest(const Colour& colour, const Plane* plane, double limit,
-                                       std::span<double> parameters, Where where) const {
+                                       std::span<double> parameters) const {
   constexpr double kTouches = 0.001;
-  if (const auto place = where == Where::anywhere ? Inside(colour) : std::nullopt) {
+  if (const auto place = Inside(colour)) {
     Mix(*place, parameters);
     return 0;
   }
-  std::optional<Cut> cut;
-  if (plane) cut.emplace(*plane, ToVector(colour));
-  Found found{static_cast<float>(limit * limit), {}};
-  if (!OnSurface(colour, cut ? &*cut : nullptr, found)) return std::nullopt;
-  Mix(found.place, parameters);
+  LabSurface::Found found{static_cast<float>(limit * limit)};
+  if (!surface_.FindNearest(colour, plane, found)) return std::nullopt;
+  const auto [a, b, c] = found.samples;
+  Mix({{a, b, c, a}, {found.weights[0], found.weights[1], found.weights[2], 0}}, parameters);
   const double distance = std::sqrt(found.squareDistance);
   return distance < kTouches ? 0 : distance;
 }
 
 bool Lattice::IsWithin(const Colour& colour, double distance) const {
-  Found found{static_cast<float>(distance * distance), {}};
-  return Inside(colour) || OnSurface(colour, nullptr, found);
+  LabSurface::Found found{static_cast<float>(distance * distance)};
+  return Inside(colour) || surface_.FindNearest(colour, nullptr, found);
 }
 
 // Where the map folds back, a tetrahedron that is turned as most are goes before others.
@@ -321,74 +285,6 @@ bool Lattice::Search(std::uint32_t cell, const Vector& colour, std::optional<Pla
   return false;
 }
 
-// Replaces `found` by the nearest point of the surface, or of its cut, if that is nearer. False if not.
-bool Lattice::OnSurface(const Colour& colour, const Cut* cut, Found& found) const {
-  const Vector target = ToVector(colour);
-  bool nearer = false;
-  const auto matters = [&](const Box& box) { return !cut || cut->Meets(box, target); };
-  surface_.Nearest(colour, found.squareDistance, matters, [&](std::span<const std::uint32_t> faces) {
-    TriangleGroup group;
-    for (std::size_t i = 0; i < faces.size(); ++i)
-      for (int corner = 0; corner < 3; ++corner)
-        for (int axis = 0; axis < 3; ++axis)
-          group.corners[corner][axis][i] = lab_[3 * PointOf(faces[i], corner) + axis] - colour[axis];
-    if (cut) {
-      group.FindDistancesOnPlane({float(cut->normal[0]), float(cut->normal[1]), float(cut->normal[2])},
-                                 cut->height);
-    } else {
-      group.FindDistances();
-    }
-    // The group's distances are rounded; they tell which faces are worth a closer look.
-    const std::span squares(group.squares, faces.size());
-    for (auto least = std::ranges::min_element(squares); *least < found.squareDistance;
-         least = std::ranges::min_element(squares)) {
-      *least = kAnywhere;
-      const Found exact = OnFace(faces[least - squares.begin()], target, cut);
-      if (exact.squareDistance >= found.squareDistance) continue;
-      found = exact;
-      nearer = true;
-    }
-  });
-  return nearer;
-}
-
-// At an infinite distance if the plane misses the face.
-Lattice::Found Lattice::OnFace(std::uint32_t face, const Vector& colour, const Cut* cut) const {
-  Place place{{PointOf(face, 0), PointOf(face, 1), PointOf(face, 2), PointOf(face, 0)}, {}};
-  std::array<Vector, 3> corners;
-  for (int i = 0; i < 3; ++i) corners[i] = At(place.points[i]) - colour;
-  const auto at = [&](const Vector& nearest) {
-    return Found{static_cast<float>(nearest.squaredNorm()), place};
-  };
-  if (!cut) {
-    Triangle triangle;
-    for (int i = 0; i < 3; ++i) Vector::Map(triangle[i].data()) = corners[i];
-    const auto nearest =
-        ClosestOnTriangle(std::array{0.0, 0.0, 0.0}, triangle, std::span(place.weights).first<3>());
-    return at(Vector::Map(nearest.data()));
-  }
-
-  // The plane parts one corner from the others and crosses the two edges from there.
-  std::array<double, 3> heights;
-  for (int i = 0; i < 3; ++i) heights[i] = cut->HeightOf(corners[i]);
-  const auto above = std::ranges::count_if(heights, [](double height) { return height >= 0; });
-  if (above == 0 || above == 3) return {kAnywhere, place};
-  const int alone =
-      std::ranges::find_if(heights, [&](double height) { return (height >= 0) == (above == 1); }) -
-      heights.begin();
-  const int second = (alone + 1) % 3, third = (alone + 2) % 3;
-  const double toSecond = heights[alone] / (heights[alone] - heights[second]);
-  const double toThird = heights[alone] / (heights[alone] - heights[third]);
-  const Vector start = corners[alone] + toSecond * (corners[second] - corners[alone]);
-  const Vector way = corners[alone] + toThird * (corners[third] - corners[alone]) - start;
-  const double length = way.squaredNorm();
-  const double t = length > 0 ? std::clamp(-way.dot(start) / length, 0.0, 1.0) : 0;
-  place.weights[second] = (1 - t) * toSecond;
-  place.weights[third] = t * toThird;
-  place.weights[alone] = 1 - place.weights[second] - place.weights[third];
-  return at(start + t * way);
-}
-
 // Along every axis the points of a place have the same level or two neighbouring ones.
 void Lattice::Mix(const Place& place, std::span<double> parameters) const {
   for (std::size_t p = 0; p < axes_.size(); ++p) {
@@ -409,7 +305,7 @@ void Lattice::Mix(const Place& place, std::span<double> parameters) const {
 }  // namespace
 
 std::unique_ptr<const ClusterModel> MakeClusterLattice(const ClusterModel::Samples& samples) {
-  if (samples.lab.size() / 3 >> (32 - kFaceBits)) return nullptr;
+  if (samples.lab.size() / 3 >> 32) return nullptr;
   auto axes = FindGrid(samples);
   if (!axes || std::ranges::count_if(*axes, [](const Axis& axis) { return axis.levels.size() > 1; }) > 3)
     return nullptr;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cstdint>
 #include <memory>
 #include <optional>
 #include <span>
@@ -23,14 +24,14 @@ class ClusterModel {
 
   // The parameters of the nearest reachable colour, on the plane when there is one. Returns how far that
   // colour is, 0 inside; nothing when the plane misses the samples, or the colour is not nearer than `limit`.
-  // Who knows that it lies outside spares the search inside.
-  enum class Where { anywhere, outside };
   virtual std::optional<double> Nearest(const Colour& colour, const Plane* plane, double limit,
-                                        std::span<double> parameters,
-                                        Where where = Where::anywhere) const = 0;
+                                        std::span<double> parameters) const = 0;
 
   // Whether a reachable colour is that near.
   virtual bool IsWithin(const Colour& colour, double distance) const = 0;
+
+  // The samples of the triangles around all that is reached; none where they aren't known.
+  virtual std::span<const std::array<std::uint32_t, 3>> GetSurface() const { return {}; }
 };
 
 // For samples at every point of a grid, in the order in which one parameter after the other runs through its

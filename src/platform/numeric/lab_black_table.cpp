@@ -71,6 +71,7 @@ BentCells::Place LabBlackTable::FindPlace(const SparsePoints::Colours& colours, 
     place.corner[i] = start + step * static_cast<float>(cell);
     place.parts[i] = static_cast<float>(at - cell * SparsePoints::kParts) / SparsePoints::kParts;
   }
+  place.inputs = place.parts[kInputs - 1] == 0 ? kInputs - 1 : kInputs;
   return place;
 }
 

@@ -143,6 +143,7 @@ int LabToProcTable::FillTable(const std::vector<std::array<double, 3>>& points,
 void LabToProcTable::Correct(const std::array<float, 3>& lab, BentCells::Recent& recent,
                              std::span<float> mixture) const {
   BentCells::Place place{};
+  place.inputs = axes_.size();
   for (std::size_t i = 0; i < lab.size(); ++i) {
     const auto& [start, step, entries, stride] = axes_[i];
     // As colours outside the table, NaN gets what its side holds.

@@ -187,6 +187,13 @@ TEST_F(ManyInkLink, ConvertsImagesAsSingleColoursWhereInksTakeTurns) {
   ASSERT_EQ(link->ConvertAligned(pixels.data(), 4, after.data(), kInks, kPixels), 0);
   EXPECT_FALSE(isComputed);
   EXPECT_EQ(after, printed);
+  // So does one that comes from another library.
+  std::stringstream stream;
+  ASSERT_TRUE(link->ForBinaryStream(stream));
+  const auto arrived = TProcLink::FromBinaryStream(stream, *library, {"dorvu"});
+  ASSERT_TRUE(arrived);
+  ASSERT_EQ(arrived->ConvertAligned(pixels.data(), 4, after.data(), kInks, kPixels), 0);
+  EXPECT_EQ(after, printed);
 
   // Callers whose bytes stand the other way round get the same of colours that nobody has had before.
   constexpr std::size_t kFurther = 1500;
@@ -239,6 +246,25 @@ TEST_F(ManyInkLink, ChangesPlatesSteadilyWhereInksTakeTurns) {
         EXPECT_LE(std::abs(printed[i] - printed[i - kinds]), 35) << name << ", colour " << i / kinds;
       }
   }
+}
+
+// Hardly any mixture prints the vivid green between them, yet beside solids no plate jumps either.
+TEST_F(ManyInkLink, ChangesPlatesSteadilyBesideSolids) {
+  constexpr int kColours = 256;
+  constexpr std::array<int, 4> kFrom{255, 0, 249, 0}, kTo{1, 7, 207, 61};
+  TProcInk::Inks inks = MeasuredInks({});
+  for (const std::array<double, 3>& lab : {std::array{24.0, 17.0, -58.0}, {55, -64, 33}, {29, 48, -48}})
+    inks.inks.push_back(library->GetInkDatabase()->NewColorInk("lab", lab, 0));
+  const auto press = std::make_shared<TProcInk>(library, inks);
+  const int kinds = press->GetNrInks();
+  Bytes page, printed(kColours * kinds);
+  for (int i = 0; i < kColours; ++i)
+    for (int ink = 0; ink < 4; ++ink)
+      page.push_back(static_cast<std::uint8_t>(std::lround(std::lerp(kFrom[ink], kTo[ink], i / 255.0))));
+  ASSERT_EQ(MakeLink(Find(kCoated), press)->ConvertAligned(page.data(), 4, printed.data(), kinds, kColours),
+            0);
+  for (int i = kinds; i < kColours * kinds; ++i)
+    EXPECT_LE(std::abs(printed[i] - printed[i - kinds]), 50) << "colour " << i / kinds;
 }
 
 // Orange takes the place of magenta and yellow on the way to their solids, within some steps and without a

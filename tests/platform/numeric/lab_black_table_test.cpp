@@ -103,6 +103,7 @@ TEST(LabBlackTable, PrintsColoursBetweenOthersThatMixBadly) {
   std::atomic<int> corrected = 0;
   const auto correct = [&](std::span<const float> colour, std::span<float> mixture) {
     ++corrected;
+    EXPECT_EQ(colour[3], 0) << "Colours with black tell nothing of those without.";
     std::vector<float> own(mixture.size());
     inksOf(colour[0], own);
     const bool isMissed =
