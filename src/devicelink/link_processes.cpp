@@ -200,7 +200,9 @@ bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device, Change cha
     return PrintedToLab(values, printed);
   };
   const MostInk most = par_.GetMostInk();
-  ValueLimits limits{.last = inks.back() == black ? most.black : 1, .sum = most.all};
+  // What has more already is for others to limit.
+  const double sum = std::ssize(device) - std::accumulate(device.begin(), device.end(), 0.0);
+  ValueLimits limits{.last = inks.back() == black ? most.black : 1, .sum = std::max(most.all, sum)};
   if (change == Change::held) limits.hold = kHold, limits.less = kLess, limits.more = kMore;
   return std::isfinite(RefineInksOf(inks, print, lab, device, {}, limits));
 }

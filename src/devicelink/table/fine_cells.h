@@ -8,7 +8,7 @@
 #include <vector>
 
 struct TProcLinkPar;
-struct md_tetrab;
+class md_tetrab;
 
 // Points of a cell, or of a part of one, on a grid of three on each input.
 struct PartGrid {

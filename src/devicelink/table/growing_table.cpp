@@ -7,6 +7,7 @@
 
 #include "devicelink/table/link_press.h"
 #include "platform/numeric/bounded_step.h"
+#include "platform/numeric/bytes.h"
 #include "platform/parallel/parallel_for.h"
 
 namespace {
@@ -24,6 +25,7 @@ constexpr int kJumpInPart = 12;
 
 // What growth tells of a part.
 constexpr std::uint8_t kIsAsTable = 1, kHasPoints = 2, kIsApart = 3;
+constexpr int kBitsOfState = 2;
 
 }  // namespace
 
@@ -32,7 +34,11 @@ struct GrowingTable::Parts {
   using Points = std::vector<std::uint8_t>;
 
   Parts(const md_tetrab& table, std::size_t count, std::size_t bytesOfPart)
-      : points(count), areApart(count), bytesOfPart(bytesOfPart), ofTable(table.vertices.data()) {}
+      : points(count),
+        areApart(count),
+        inks(count),
+        bytesOfPart(bytesOfPart),
+        ofTable(table.vertices.data()) {}
 
   bool IsKnown(std::uint32_t part) const { return Get(part) != nullptr || IsApart(part); }
   // Whether each pixel is told by itself.
@@ -50,9 +56,13 @@ struct GrowingTable::Parts {
 
   void PutApart(std::uint32_t part) { areApart[part].store(true, std::memory_order_release); }
 
+  // Whether single colours have the same inks there.
+  enum Inks : std::uint8_t { unknown, same, others };
+
   // As md_tetrab_parts has them.
   std::vector<std::atomic<const std::uint8_t*>, ZeroedMemory<std::atomic<const std::uint8_t*>>> points;
   std::vector<std::atomic<bool>, ZeroedMemory<std::atomic<bool>>> areApart;
+  std::vector<std::atomic<Inks>, ZeroedMemory<std::atomic<Inks>>> inks;
   const std::size_t bytesOfPart;
 
  private:
@@ -112,12 +122,35 @@ class GrowingTable::Maker {
 
   // Of a pixel in a part that tells each by itself, by where it lies on each input.
   bool MakePixel(std::uint32_t part, std::span<const std::uint16_t> places, std::span<std::uint8_t> inks) {
-    std::array<double, kMostInputs> place{};
-    std::ranges::transform(places, place.begin(), [](std::uint16_t at) { return at / 255.0; });
     if (press_.Inks() > LinkPress::kFewInks)
-      return MixQuartered(part, places, inks) && press_.Approach(FindSourceAt(place), mostOff_, inks.data());
+      return MixQuartered(part, places, inks) && press_.Approach(FindSourceOf(places), mostOff_, inks.data());
     MixHalved(places, inks);
-    return press_.Correct(FindSourceAt(place), mostOff_, inks.data()).has_value();
+    return press_.Correct(FindSourceOf(places), mostOff_, inks.data()).has_value();
+  }
+
+  // Whether the single colour at the middle of a part has other inks than these.
+  std::optional<bool> HasOtherInks(std::uint32_t part, const std::uint8_t* inks) {
+    constexpr int kSeen = 8;  // of 255: fewer hardly show under others
+    std::vector<std::uint8_t> single(press_.Inks());
+    if (!press_.FindInks(FindSourceInPart(part, GetPartGrid(table_.inputs_).ends.size() / 2), single.data()))
+      return std::nullopt;
+    return press_.Differ(single.data(), inks, kSeen);
+  }
+
+  // Gives a pixel the colour that is seen where these inks lie over those of its single colour. Its own ones
+  // change little: where single colours exchange theirs, plates stay gradual.
+  bool MatchOverprint(std::span<const std::uint16_t> places, const std::uint8_t* over, std::uint8_t* inks) {
+    constexpr int kMostSteps = 3;
+    std::vector<std::uint8_t> single(press_.Inks());
+    LinkPress::Lab wanted, printed;
+    if (!press_.FindInks(FindSourceOf(places), single.data())) return false;
+    for (std::size_t ink = 0; ink < single.size(); ++ink)
+      single[ink] = static_cast<std::uint8_t>(255 - mul(255 - single[ink], 255 - over[ink]));
+    if (!press_.Print(single.data(), wanted) || !press_.Print(inks, printed)) return false;
+    for (int i = 0; i < kMostSteps && Distance(printed, wanted) > LinkPress::kSame; ++i)
+      if (!press_.ChangeInks(wanted, inks, LinkPress::Change::held) || !press_.Print(inks, printed))
+        return false;
+    return true;
   }
 
   // The own points of a part; none where all colours are mixtures of the table's. Nothing when one fails.
@@ -208,6 +241,12 @@ class GrowingTable::Maker {
     table_.source_->Find(std::span(bytes).first(table_.inputs_), device_);
     return device_;
   }
+  // Of a pixel, by where it lies on each input.
+  std::span<const double> FindSourceOf(std::span<const std::uint16_t> places) {
+    std::array<double, kMostInputs> place{};
+    std::ranges::transform(places, place.begin(), [](std::uint16_t at) { return at / 255.0; });
+    return FindSourceAt(place);
+  }
   std::array<double, kMostInputs> FindPlace(std::size_t point, int partsOfStep) const {
     std::array<double, kMostInputs> places{};
     const std::size_t points = partsOfStep * (table_.table_.points - 1) + 1;
@@ -282,14 +321,20 @@ GrowingTable::GrowingTable(const TProcLinkPar& par, const TableLayout& layout,
                    out, SourceOfTable(*par.source, layout), std::move(pipeline), {}) {
   points_ = std::make_unique<PointsOnDemand>(table_, inputs_, true);
   halvedPoints_ = std::make_unique<PointsOnDemand>(halved_, inputs_, true);
-  colours_ = std::make_unique<ColoursOnDemand>(inputs_ * sizeof(std::uint16_t), outputs_);
+  MakeStores();
 }
 
 GrowingTable::GrowingTable(md_tetrab table, FineCells fine, Curves in, Curves out,
                            const std::optional<Press>& press)
     : GrowingTable(std::move(table), in, out, press ? std::optional(press->source) : std::nullopt,
                    press ? press->pipeline : nullptr, std::move(fine)) {
-  if (press) colours_ = std::make_unique<ColoursOnDemand>(inputs_ * sizeof(std::uint16_t), outputs_);
+  if (press) MakeStores();
+}
+
+void GrowingTable::MakeStores() {
+  const std::size_t bytes = inputs_ * sizeof(std::uint16_t), inks = outputs_;
+  colours_ = std::make_unique<ColoursOnDemand>(bytes, inks);
+  if (inks > LinkPress::kFewInks) overprints_ = std::make_unique<ColoursOnDemand>(bytes + 2 * inks, inks);
 }
 
 bool GrowingTable::Press::Prints(const md_tetrab& table) const {
@@ -501,6 +546,83 @@ bool GrowingTable::Convert(const LinkPixels& page, const std::uint8_t* hints, do
   return true;
 }
 
+std::optional<bool> GrowingTable::HasOtherInks(std::uint32_t part) const {
+  if (parts_->IsApart(part)) return true;
+  std::array<std::uint16_t, kMostInputs> middle{};
+  std::array<const std::uint16_t*, kMostInputs> in{};
+  for (std::uint32_t input = inputs_, rest = part; input-- > 0; rest /= halved_.points) {
+    middle[input] = static_cast<std::uint16_t>(255 * (2 * (rest % halved_.points) + 1) / 4);
+    in[input] = &middle[input];
+  }
+  std::array<std::uint8_t, BoundedStep::kMostInks> inks;
+  std::array<std::uint8_t*, BoundedStep::kMostInks> out;
+  std::ranges::transform(inks, out.begin(), [](std::uint8_t& ink) { return &ink; });
+  const std::uint8_t* const points = parts_->Find(part);
+  {
+    const auto inUse = points_ ? points_->Read() : std::shared_lock<std::shared_mutex>();
+    md_tetrab_interp(table_, in.data(), out.data(), 1, &points);
+  }
+  const auto turn = TakeTurn();
+  return makers_.Take([this] { return std::make_unique<Maker>(*this); })->HasOtherInks(part, inks.data());
+}
+
+std::optional<std::vector<GrowingTable::Overprint>> GrowingTable::FindOverprints(const LinkPixels& pixels,
+                                                                                 Planes over) const {
+  std::vector<std::uint8_t> areCovered(pixels.count);
+  for (const std::uint8_t* const plane : over)
+    for (std::size_t i = 0; i < pixels.count; ++i) areCovered[i] |= plane[i];
+  std::vector<Overprint> found;
+  for (std::size_t i = 0; i < pixels.count; ++i) {
+    if (areCovered[i] == 0) continue;
+    Overprint overprint{.pixel = i};
+    std::uint32_t part = 0;
+    for (int input = 0; input < inputs_; ++input) {
+      const std::uint16_t place = table_.positions[input][pixels.in[input][i]];
+      part = part * halved_.points + md_tetrab::CellOf(2 * place);
+      overprint.places[input] = place;
+    }
+    auto& inks = parts_->inks[part];
+    if (inks.load(std::memory_order_relaxed) == Parts::unknown) {
+      const auto areOthers = pixels.GetEnd().stop_requested() ? std::nullopt : HasOtherInks(part);
+      if (!areOthers) return std::nullopt;
+      inks.store(*areOthers ? Parts::others : Parts::same, std::memory_order_relaxed);
+      ++made_;
+    }
+    if (inks.load(std::memory_order_relaxed) == Parts::others) found.push_back(overprint);
+  }
+  return found;
+}
+
+bool GrowingTable::MatchOverprints(const LinkPixels& pixels, Planes over) const {
+  if (!overprints_) return true;
+  const auto found = FindOverprints(pixels, over);
+  if (!found) return false;
+  // Their places, what lies over them, and all that is printed.
+  const std::size_t inks = outputs_, ofPlaces = inputs_ * sizeof(std::uint16_t), bytes = ofPlaces + 2 * inks;
+  std::vector<std::uint8_t> colours(found->size() * bytes), printed(found->size() * inks);
+  for (std::size_t i = 0; i < found->size(); ++i) {
+    const Overprint& overprint = (*found)[i];
+    std::uint8_t* const colour = &colours[i * bytes];
+    std::memcpy(colour, overprint.places.data(), ofPlaces);
+    for (std::size_t ink = 0; ink < inks; ++ink) {
+      colour[ofPlaces + ink] = over[ink][overprint.pixel];
+      colour[ofPlaces + inks + ink] = pixels.out[ink][overprint.pixel];
+    }
+  }
+  const auto match = [&](std::size_t i, std::span<std::uint8_t> matched) {
+    const std::uint8_t* const ofOver = &colours[i * bytes + ofPlaces];
+    std::copy_n(ofOver + inks, inks, matched.begin());
+    const auto turn = TakeTurn();
+    const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
+    return !pixels.GetEnd().stop_requested() &&
+           maker->MatchOverprint(std::span((*found)[i].places).first(inputs_), ofOver, matched.data());
+  };
+  if (!overprints_->Print(colours, printed, match)) return false;
+  for (std::size_t i = 0; i < found->size(); ++i)
+    for (std::size_t ink = 0; ink < inks; ++ink) pixels.out[ink][(*found)[i].pixel] = printed[i * inks + ink];
+  return true;
+}
+
 std::optional<std::vector<std::uint8_t>> GrowingTable::FindInks(Pixels& pixels,
                                                                 const std::stop_token& end) const {
   std::vector<std::uint32_t> apart;
@@ -559,15 +681,16 @@ std::vector<std::size_t> GrowingTable::FindPoints(std::span<const std::uint32_t>
   return points;
 }
 
-// The number of parts, theirs, what each is, how many bytes the colours of single pixels have, the bytes of
-// all points that parts need, of the table and their own ones, and those colours.
+// The number of parts, theirs, what each is and whether its inks are those of single colours, how many bytes
+// the colours of single pixels have, the bytes of all points that parts need, of the table and their own
+// ones, and those colours.
 std::optional<std::string> GrowingTable::TellGrowth() const {
   constexpr double kWorthIt = 1.25;
   if (static_cast<double>(made_) <= kWorthIt * static_cast<double>(told_)) return std::nullopt;
   std::vector<std::uint32_t> parts;
   for (std::uint32_t part = 0; part < parts_->points.size(); ++part)
     if (parts_->IsKnown(part)) parts.push_back(part);
-  told_ = parts.size();
+  told_ = made_;
 
   std::string growth;
   const auto tell = [&](const void* bytes, std::size_t size) {
@@ -577,9 +700,10 @@ std::optional<std::string> GrowingTable::TellGrowth() const {
   tell(&count, sizeof count);
   tell(parts.data(), count * sizeof parts.front());
   for (const std::uint32_t part : parts)
-    growth += static_cast<char>(parts_->IsApart(part)     ? kIsApart
-                                : parts_->IsAsTable(part) ? kIsAsTable
-                                                          : kHasPoints);
+    growth += static_cast<char>((parts_->IsApart(part)     ? kIsApart
+                                 : parts_->IsAsTable(part) ? kIsAsTable
+                                                           : kHasPoints) |
+                                parts_->inks[part] << kBitsOfState);
   const std::string colours = colours_->Tell();
   const auto bytesOfColours = static_cast<std::uint32_t>(colours.size());
   tell(&bytesOfColours, sizeof bytesOfColours);
@@ -602,11 +726,16 @@ bool GrowingTable::Take(std::string_view growth) const {
     return bytes;
   };
   std::memcpy(parts.data(), next(count * sizeof count).data(), count * sizeof count);
-  const auto states = next(count);
-  const auto isKnown = [](std::uint8_t state) { return state >= kIsAsTable && state <= kIsApart; };
+  const auto ofParts = next(count);
+  std::vector<std::uint8_t> states(count);
+  std::ranges::transform(ofParts, states.begin(),
+                         [](std::uint8_t part) -> std::uint8_t { return part % (1 << kBitsOfState); });
+  const auto isKnown = [](std::uint8_t part) {
+    return part % (1 << kBitsOfState) >= kIsAsTable && part >> kBitsOfState <= Parts::others;
+  };
   if (std::ranges::adjacent_find(parts, std::greater_equal()) != parts.end() ||
       !std::ranges::all_of(parts, [this](std::uint32_t part) { return IsPart(part); }) ||
-      !std::ranges::all_of(states, isKnown) || growth.size() < sizeof count)
+      !std::ranges::all_of(ofParts, isKnown) || growth.size() < sizeof count)
     return false;
   std::uint32_t bytesOfColours = 0;
   std::memcpy(&bytesOfColours, next(sizeof bytesOfColours).data(), sizeof bytesOfColours);
@@ -616,12 +745,17 @@ bool GrowingTable::Take(std::string_view growth) const {
   const std::size_t ofPoints = points.size() * inks + std::ranges::count(states, kHasPoints) * ofPart;
   if (growth.size() != ofPoints + bytesOfColours || !colours_->Take(growth.substr(ofPoints))) return false;
   for (const std::size_t point : points) points_->Put(point, next(inks));
-  for (std::size_t i = 0; i < parts.size(); ++i)
+  made_ = count;
+  for (std::size_t i = 0; i < parts.size(); ++i) {
     if (states[i] == kIsApart)
       parts_->PutApart(parts[i]);
     else
       parts_->Put(parts[i], next(states[i] == kHasPoints ? ofPart : 0));
-  made_ = told_ = count;
+    const auto inks = static_cast<Parts::Inks>(ofParts[i] >> kBitsOfState);
+    parts_->inks[parts[i]] = inks;
+    made_ += inks != Parts::unknown;
+  }
+  told_ = made_;
   return true;
 }
 

@@ -53,6 +53,10 @@ class GrowingTable {
   // when a colour fails or the job ends.
   bool Convert(const LinkPixels& pixels, const std::uint8_t* hints = nullptr, double tolerance = 0) const;
 
+  // As LinkConverter has it.
+  using Planes = std::span<const std::uint8_t* const>;
+  bool MatchOverprints(const LinkPixels& pixels, Planes over) const;
+
   // Before the first image, and after Take. False when the link fails.
   bool Begin() const;
   // What images have needed so far, for another program; nothing where that is hardly more than before.
@@ -79,6 +83,7 @@ class GrowingTable {
   GrowingTable(md_tetrab table, Curves in, Curves out, std::optional<SourceOfTable> source,
                std::shared_ptr<const LinkPipeline> pipeline, FineCells fine);
 
+  void MakeStores();
   bool IsPart(std::uint32_t number) const;
   // Those of the table around parts.
   std::vector<std::size_t> FindPoints(std::span<const std::uint32_t> parts) const;
@@ -98,6 +103,14 @@ class GrowingTable {
   bool Print(Pixels& pixels, const LinkPixels& page) const;
   // Of the pixels those in parts that tell each by itself: their inks.
   std::optional<std::vector<std::uint8_t>> FindInks(Pixels& pixels, const std::stop_token& end) const;
+  // Whether single colours have other inks there than images. Nothing when the link fails.
+  std::optional<bool> HasOtherInks(std::uint32_t part) const;
+  // Pixels with other inks over them where that shows. Nothing when the link fails or the job ends.
+  struct Overprint {
+    std::size_t pixel;
+    std::array<std::uint16_t, kMostInputs> places{};
+  };
+  std::optional<std::vector<Overprint>> FindOverprints(const LinkPixels& pixels, Planes over) const;
   std::size_t FindFirstPart(std::uint32_t cell) const;
   // The points around a place halfway between them.
   std::pair<std::size_t, std::size_t> FindEnds(std::size_t halved) const;
@@ -114,12 +127,13 @@ class GrowingTable {
   // Of the press. None of these where it is missing.
   const std::optional<SourceOfTable> source_;
   const std::shared_ptr<const LinkPipeline> pipeline_;
-  std::unique_ptr<ColoursOnDemand> colours_{};  // of pixels that are told by themselves
+  std::unique_ptr<ColoursOnDemand> colours_{};     // of pixels that are told by themselves
+  std::unique_ptr<ColoursOnDemand> overprints_{};  // of pixels with others over them; null for few inks
   // None for a table that has all its points. Only that has fine cells.
   std::unique_ptr<PointsOnDemand> points_{}, halvedPoints_{};
   const FineCells fine_;
   mutable Spares<Maker> makers_;
-  mutable std::atomic<std::size_t> made_ = 0;  // parts
+  mutable std::atomic<std::size_t> made_ = 0;  // parts, and what is known of their inks
   mutable std::size_t told_ = 0;
   mutable std::optional<KeptTables> kept_{};
   mutable std::mutex keeping_{};

@@ -427,8 +427,10 @@ ManyInkConverter::Table ManyInkConverter::MakeTable(const ManyInkTables& tables)
   const md_tetrab& first = tables.all.front();
   const Curves curves(*this, first.inputs);
   const auto &in = curves.in, &out = curves.out;
-  if (!tables.fine.cells.empty())
-    return TableOf(std::make_shared<const GrowingTable>(first, tables.fine, in, out, press_));
+  if (!tables.fine.cells.empty()) {
+    ofImages_ = std::make_shared<const GrowingTable>(first, tables.fine, in, out, press_);
+    return TableOf(ofImages_);
+  }
   if (tables.groups.empty()) {
     const auto table = std::make_shared<md_tetrab>(first);
     md_tetrab_LUT(*table, in, out);
@@ -450,6 +452,7 @@ bool ManyInkConverter::Prepare() const {
   std::call_once(isPrepared_, [this] {
     if (makeImages_) images_ = makeImages_();
     if (images_) return;
+    ofImages_ = growing_;
     if (growing_)
       table_ = growing_->Begin() ? TableOf(growing_) : nullptr;
     else if (GetTables())
@@ -465,6 +468,11 @@ void ManyInkConverter::GoOnWith(const KeptTables& kept) const {
 
 void ManyInkConverter::Keep() const {
   if (growing_) growing_->Keep();
+}
+
+int ManyInkConverter::MatchOverprints(const LinkPixels& pixels, Amounts over) const {
+  if (images_) return images_->MatchOverprints(pixels, over);
+  return !ofImages_ || firstFour_ || ofImages_->MatchOverprints(pixels, over) ? 0 : -1;
 }
 
 int ManyInkConverter::Convert(const LinkPixels& pixels) const {

@@ -59,6 +59,7 @@ class ManyInkConverter : public LinkConverter {
   void GoOnWith(const KeptTables& kept) const override;
   void Keep() const override;
   int Convert(const LinkPixels& pixels) const override;
+  int MatchOverprints(const LinkPixels& pixels, Amounts over) const override;
 
  private:
   ManyInkConverter(const TProcLinkPar& par, std::unique_ptr<const ManyInkTables> tables,
@@ -88,4 +89,5 @@ class ManyInkConverter : public LinkConverter {
   const InkReduction reduction_;
   mutable std::once_flag isPrepared_;
   mutable Table table_{}, tableOfFirstFour_{};
+  mutable std::shared_ptr<const GrowingTable> ofImages_{};  // where that is their table
 };

@@ -6,6 +6,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <utility>
 
 #include "devicelink/tproc_link.h"
 #include "platform/numeric/bytes.h"
@@ -167,6 +168,8 @@ class Strip {
   // Whether it prints on nothing else.
   bool IsProcessFirst() const { return job_.process && job_.directInks.empty(); }
   using Printed = std::span<std::uint8_t* const>;
+  // Not what shows above an ink that hides.
+  bool IsPage(Printed printed) const { return printed.data() == printed_.data(); }
   // Into the inks of the destination.
   int PrintProcess(Printed printed);
   int PrintAllLinks(Printed printed);
@@ -197,6 +200,10 @@ class Strip {
   };
   int PrintOpaqueInks();
   void PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples samples);
+  // Images can have the colours of the process link by other inks than single colours, which shows under what
+  // is printed over them: that is kept for the link.
+  void KeepOver(Plane ink, int channel, Samples samples) const;
+  int MatchOverprints();
   void PrintExtraInks();
   // Of what the process link printed, as much as the inks that came over it allow. Null for none.
   Plane GetKeptBlack();
@@ -226,7 +233,17 @@ class Strip {
   Planes blank_;  // without ink
   Planes scratch_, hiding_, covered_;
   Planes blackOfLink_;
+  Planes over_;  // none where the link doesn't ask
 };
+
+// Whether the process link is to know what is printed over it. The paper of the source and refinements leave
+// other colours than its inks tell.
+bool MatchesOverprints(const Conversion& job) {
+  constexpr int kFewInks = 4;  // images have the same ones as single colours
+  const bool hasOthers = !job.directInks.empty() || job.spots || !job.opaqueInks.empty();
+  return job.process && hasOthers && !job.process->refinement && !job.outputRefinement &&
+         job.backgroundOfSpots.empty() && job.destinationInks > kFewInks;
+}
 
 std::size_t CountLinkInputs(const Conversion& job) {
   std::size_t most = job.process ? job.process->inputs.size() : 0;
@@ -248,7 +265,8 @@ Strip::Strip(const Run& run, const Tables& tables, Writes writes, std::size_t mo
       scratch_(1, most),
       hiding_(1, most),
       covered_(1, most),
-      blackOfLink_(job_.process && LimitsBlack(job_) ? 1 : 0, most) {}
+      blackOfLink_(job_.process && LimitsBlack(job_) ? 1 : 0, most),
+      over_(MatchesOverprints(job_) ? job_.destinationInks : 0, most) {}
 
 int Strip::Convert(const LinkPixels& pixels, std::size_t first) {
   count_ = pixels.count;
@@ -269,7 +287,8 @@ int Strip::Convert(const LinkPixels& pixels, std::size_t first) {
     printed_[channel] = writes_ == Writes::last ? ownPrinted_[channel] : pixels.out[channel];
     if (channel >= job_.destinationInks) std::copy_n(blank_[0], count_, printed_[channel]);
   }
-  if (PrintAllLinks(printed_) != 0 || PrintOpaqueInks() != 0) return -1;
+  for (std::uint8_t* const plane : over_.All()) std::copy_n(blank_[0], count_, plane);
+  if (PrintAllLinks(printed_) != 0 || PrintOpaqueInks() != 0 || MatchOverprints() != 0) return -1;
   PrintExtraInks();
   const Plane keptBlack = GetKeptBlack();
   TellKeptBlack(run_, keptBlack ? keptBlack : blank_[0], first, count_);
@@ -304,15 +323,17 @@ int Strip::PrintAllLinks(Printed printed) {
 int Strip::PrintProcess(Printed printed) {
   for (int ink = 0; ink < job_.destinationInks && !IsProcessFirst(); ++ink)
     std::copy_n(blank_[0], count_, printed[ink]);
-  for (const auto& [input, channel] : job_.directInks)
+  for (const auto& [input, channel] : job_.directInks) {
     tables_.overprint.Print(inputs_[input], printed[channel], count_);
+    if (IsPage(printed)) KeepOver(inputs_[input], channel, {0, count_});
+  }
   if (job_.process) {
     const bool isFirst = job_.directInks.empty();  // and printed on nothing else
     const LinkPixels ofProcess = Into(IsProcessFirst() ? printed : added_.All());
     const std::vector<Plane> inks = GetPlanes(job_.process->inputs);
     if (job_.process->converter->Convert(Into(ofProcess.out, inks)) != 0) return -1;
-    const bool isPage = printed.data() == printed_.data();  // not what shows above an ink that hides
-    if (isPage && LimitsBlack(job_)) std::copy_n(ofProcess.out[job_.limit->black], count_, blackOfLink_[0]);
+    if (IsPage(printed) && LimitsBlack(job_))
+      std::copy_n(ofProcess.out[job_.limit->black], count_, blackOfLink_[0]);
     if (Refine(job_.process->refinement, ofProcess) != 0) return -1;
     for (int ink = 0; ink < job_.destinationInks && !isFirst; ++ink)
       tables_.overprint.Print(added_[ink], printed[ink], count_);
@@ -394,6 +415,7 @@ void Strip::PrintOver(Printed printed, const Conversion::SpotRoad& road, const C
   const std::size_t first = added.out[0] - added_[0];
   const Plane hiding = cover.hiding[0] + first;
   for (int ink = 0; ink < job_.destinationInks; ++ink) {
+    if (IsPage(printed)) KeepOver(added.out[ink], ink, {first, first + added.count});
     std::uint8_t* const under = printed[ink] + first;
     const Plane shown = cover.GetShown(ink, first);
     if (!cover.paper.empty())
@@ -428,14 +450,37 @@ void Strip::PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples
     std::copy_n(blank_[0], count, covered_[0]);
     for (const Plane ink : inks) AddInk(ink, covered_[0], count);
   }
-  for (int channel = 0; channel < job_.channels; ++channel)
-    if (tables_.solids.Print(inks, count, channel, scratch_[0]) || hides || hasPaper)
+  for (int channel = 0; channel < job_.channels; ++channel) {
+    const bool prints = tables_.solids.Print(inks, count, channel, scratch_[0]);
+    if (prints) KeepOver(scratch_[0], channel, samples);
+    if (prints || hides || hasPaper)
       PrintLayer({.layer = scratch_[0],
                   .hiding = cover.hiding[0] + samples.first,
                   .shown = cover.GetShown(channel, samples.first),
                   .covered = (hasPaper ? covered_ : blank_)[0],
                   .paper = hasPaper ? job_.background[channel] : std::uint8_t{0}},
                  printed_[channel] + samples.first, count);
+  }
+}
+
+void Strip::KeepOver(Plane ink, int channel, Samples samples) const {
+  if (std::cmp_less(channel, over_.All().size()))
+    tables_.overprint.Print(ink, over_[channel] + samples.first, samples.end - samples.first);
+}
+
+int Strip::MatchOverprints() {
+  if (over_.All().empty()) return 0;
+  // Inks that hide the others leave no colour of the link to match.
+  const auto leaveOut = [this](const std::vector<Conversion::HidingInk>& inks) {
+    for (const auto& ink : inks)
+      for (std::uint8_t* const plane : over_.All())
+        for (std::size_t i = 0; i < count_; ++i) plane[i] = inputs_[ink.input][i] ? 0 : plane[i];
+  };
+  if (job_.spots) leaveOut(job_.spots->hiding);
+  leaveOut(job_.opaqueHiding);
+  const std::vector<Plane> inks = GetPlanes(job_.process->inputs),
+                           over(over_.All().begin(), over_.All().end());
+  return job_.process->converter->MatchOverprints(Into(printed_, inks), over);
 }
 
 void Strip::PrintExtraInks() {

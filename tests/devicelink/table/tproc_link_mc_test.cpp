@@ -15,6 +15,7 @@
 #include "ink/database/tinkdatabase.h"
 #include "ink/tprocink.h"
 #include "library/tlibrary.h"
+#include "platform/numeric/bytes.h"
 #include "platform/streams/field_stream.h"
 #include "process/tprocfac.h"
 #include "support/press_profile.h"
@@ -277,6 +278,65 @@ TEST_F(ManyInkLink, ConvertsVignettesOfTwoInksAsSingleColours) {
   for (int magenta = 100; magenta < 256; ++magenta)
     for (const int byte : {0, magenta, magenta * 7 / 10, 0}) page.push_back(static_cast<std::uint8_t>(byte));
   EXPECT_LT(FindMostOff(*link, page), 3);
+}
+
+// Images still have some orange in these colours, which single colours print with magenta and yellow alone.
+// More orange over them shows that.
+TEST_F(ManyInkLink, ShowsSingleColoursUnderOtherInks) {
+  constexpr std::size_t kInks = 5;
+  constexpr std::array<std::uint8_t, kInks> kOver{0, 0, 0, 0, 200};
+  TProcInk::Inks inks = MeasuredInks({});
+  inks.inks.push_back(library->GetInkDatabase()->NewColorInk("lab", std::array{64.0, 50.0, 60.0}, 0));
+  const auto press = std::make_shared<TProcInk>(library, inks);
+  const auto link = MakeLink(Find(kCoated), press);
+  std::array<Bytes, 4> source;
+  for (int magenta = 162; magenta < 256; ++magenta) {
+    const std::array pixel{0, magenta, magenta * 7 / 10, 0};
+    for (std::size_t ink = 0; ink < pixel.size(); ++ink)
+      source[ink].push_back(static_cast<std::uint8_t>(pixel[ink]));
+  }
+  const std::size_t count = source[0].size();
+  std::array<Bytes, kInks> printed, over;
+  std::array<const std::uint8_t*, 4> in;
+  std::array<std::uint8_t*, kInks> out;
+  std::array<const std::uint8_t*, kInks> above;
+  std::ranges::transform(source, in.begin(), [](const Bytes& plane) { return plane.data(); });
+  for (std::size_t ink = 0; ink < kInks; ++ink) {
+    printed[ink].resize(count);
+    over[ink].assign(count, kOver[ink]);
+    out[ink] = printed[ink].data();
+    above[ink] = over[ink].data();
+  }
+  const auto converter = link->GetConverter();
+  const LinkPixels pixels{.in = in, .inStep = 1, .out = out, .outStep = 1, .count = count};
+  ASSERT_EQ(converter->Convert(pixels), 0);
+  const auto printOver = [&](std::uint8_t ink, std::size_t which) {
+    return static_cast<std::uint8_t>(255 - mul(255 - ink, 255 - kOver[which]));
+  };
+  for (std::size_t ink = 0; ink < kInks; ++ink)
+    for (std::uint8_t& amount : printed[ink]) amount = printOver(amount, ink);
+
+  LinkPress colours(*link->GetPipeline());
+  const auto findMostOff = [&] {
+    double most = 0;
+    for (std::size_t i = 0; i < count; ++i) {
+      std::array<double, 4> device;
+      std::array<std::uint8_t, kInks> single, image;
+      for (std::size_t ink = 0; ink < device.size(); ++ink) device[ink] = 1 - source[ink][i] / 255.0;
+      EXPECT_TRUE(colours.FindInks(device, single.data()));
+      for (std::size_t ink = 0; ink < kInks; ++ink) {
+        single[ink] = printOver(single[ink], ink);
+        image[ink] = printed[ink][i];
+      }
+      LinkPress::Lab wanted, made;
+      EXPECT_TRUE(colours.Print(single.data(), wanted) && colours.Print(image.data(), made));
+      most = std::max(most, Distance(wanted, made));
+    }
+    return most;
+  };
+  EXPECT_GT(findMostOff(), 3);
+  ASSERT_EQ(converter->MatchOverprints(pixels, above), 0);
+  EXPECT_LT(findMostOff(), 1);
 }
 
 // Single colours change from orange to magenta and yellow at once there.
