@@ -172,7 +172,9 @@ std::shared_ptr<const InkProducts> UnifiedTables::GetProducts(std::uint32_t spot
     return nullptr;
   constexpr std::size_t kMostSets = 64;  // of three megabytes
   std::unique_lock lock(productsMutex_);
-  if (products_.size() == kMostSets && !products_.contains(spots)) products_.clear();
+  // Each part of a page may have more of them in turns: most stay when any one goes.
+  if (products_.size() == kMostSets && !products_.contains(spots))
+    products_.erase(std::next(products_.begin(), static_cast<std::ptrdiff_t>(anySet_() % kMostSets)));
   auto& place = products_[spots];
   if (!place) place = std::make_shared<Products>();
   const auto products = place;

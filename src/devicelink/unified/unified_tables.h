@@ -7,6 +7,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <random>
 #include <span>
 #include <stop_token>
 #include <unordered_map>
@@ -182,6 +183,7 @@ class UnifiedTables : public LinkConverter {
   const bool hasProducts_;
   // By the set of spot inks.
   mutable std::unordered_map<std::uint32_t, std::shared_ptr<Products>> products_;
+  mutable std::minstd_rand anySet_{};  // to give up
   mutable std::mutex productsMutex_;
   const PrintedInks printedInks_;
 

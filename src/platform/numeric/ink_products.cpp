@@ -67,7 +67,7 @@ std::vector<Device> ListColours(int inks, std::size_t count) {
 
 std::vector<Device> ListSpotColours(int inks) {
   if (inks <= 2) return Combine(inks, {1, 0.75, 0.5, 0.25, 0});
-  constexpr std::size_t kColours = 150;
+  constexpr std::size_t kColours = 100;
   auto colours = ListColours(inks, kColours);
   for (int ink = 0; ink < inks; ++ink) colours.emplace_back(inks, 1.0)[ink] = 0.5;
   return colours;
@@ -150,8 +150,9 @@ struct SomeLevels {
   }
 };
 const SomeLevels& kSomeOfProcess = *new SomeLevels{{0, 2, 4, 6, 8, 10, 12, 13, 14, 15, 16}};
-const SomeLevels& kSomeOfSpots =
-    *new SomeLevels{{0, 2, 5, 8, 11, 14, 17, 20, 23, 26, 28, 30, 31, 32}};
+// Two spot inks together do nearly what each of them does.
+const SomeLevels& kSomeUnderTwo = *new SomeLevels{{0, 3, 6, 9, 12, 14, 15, 16}};
+const SomeLevels& kSomeOfSpots = *new SomeLevels{{0, 2, 5, 8, 11, 14, 17, 20, 23, 26, 28, 30, 31, 32}};
 constexpr float kDark = 0.01F;  // beside it, nearly black colours don't change much
 
 // With none of the inks before them.
@@ -185,7 +186,7 @@ class InkProducts::Fit {
   std::vector<float> GetLabs(std::size_t count, const ColourAt& colourAt) const;
 
  private:
-  static constexpr int kMostGrounds = 8, kColours = 300;
+  static constexpr int kMostGrounds = 8, kColours = 150;
   // So few colours are enough to find this many factors of spot inks.
   static constexpr int kEnough = 5 * kFactors;
   std::vector<Device> GetSomeColours() const { return {colours_.begin(), colours_.begin() + kEnough}; }
@@ -265,7 +266,8 @@ void InkProducts::Fit::SetProcessInks(std::size_t point, std::span<double> inks)
 std::vector<float> InkProducts::Fit::PrintGround(const Device& spots) const {
   const auto parts = PartsOf(spots);
   const bool isBare = parts.empty();
-  const std::vector<int> chosen = kSomeOfProcess.Choose(inks_.processInks_);
+  const SomeLevels& levels = parts.size() > 1 ? kSomeUnderTwo : kSomeOfProcess;
+  const std::vector<int> chosen = levels.Choose(inks_.processInks_);
   const auto colourAt = [&](std::size_t number, std::span<double> inks) {
     SetProcessInks(isBare ? number : chosen[number], inks);
     std::ranges::copy(spots, inks.begin() + inks_.processInks_);
@@ -284,7 +286,7 @@ std::vector<float> InkProducts::Fit::PrintGround(const Device& spots) const {
   Eigen::Matrix<float, 3, Eigen::Dynamic> changes(3, std::ssize(chosen));
   for (std::size_t i = 0; i < some.size(); ++i)
     changes.data()[i] = (some[i] + kDark) / expect(3 * chosen[i / 3] + i % 3);
-  changes = kSomeOfProcess.Spread(std::move(changes), inks_.processInks_, 1);
+  changes = levels.Spread(std::move(changes), inks_.processInks_, 1);
   std::vector<float> ground(changes.data(), changes.data() + changes.size());
   for (std::size_t i = 0; i < ground.size(); ++i) ground[i] = ground[i] * expect(i) - kDark;
   return ground;
@@ -379,9 +381,10 @@ bool InkProducts::Fit::Run(InkProducts& products) {
     if (!grounds.back()) return false;
   }
   products.process_ = MakeLargeTable<Factors>(CountProcessPoints());
-  const auto round = [](double value) {
-    const double within = std::clamp(value, -kWhole, kWhole);
-    return static_cast<std::int16_t>(within + std::copysign(0.5, within));  // lround is a call
+  const auto round = [](auto value) {
+    using Value = decltype(value);
+    const Value within = std::clamp(value, Value{-kWhole}, Value{kWhole});
+    return static_cast<std::int16_t>(within + std::copysign(Value{0.5}, within));  // lround is a call
   };
   // Each colour on its own: memory for all at once would take longer than the sums.
   using Sums = Eigen::Matrix<float, kFactors, 1>;
