@@ -83,7 +83,9 @@ double TGamutMapFocus::FlatnessOver(const LHC& cusp, double chroma) const {
 }
 
 // The lightness at which the line from a colour to its focus meets the neutral axis: at most half the way
-// from the purest colour's to that of white or black.
+// from the purest colour's to that of white or black. Colours lighter than the paper would lose even more
+// lightness there: the nearer they are to having the bare paper as the nearest colour of their hue, the
+// nearer to its lightness is the end.
 double TGamutMapFocus::EndOnAxis(const LHC& start) const {
   constexpr double kLeast = 5, kFarAbove = 5, kFarBelow = 2.5;
   const LHC cusp = CuspAtHue(start.H);
@@ -92,7 +94,10 @@ double TGamutMapFocus::EndOnAxis(const LHC& start) const {
   const double above = start.L - focus, half = std::abs((above >= 0 ? white_ : black_) - focus);
   const double behind = (above >= 0 ? kFarAbove : kFarBelow) * half * half;  // times the cusp's chroma
   const double onAxis = above * behind / (behind + start.C * cusp.C);
-  return focus + std::clamp(onAxis, -half / 2, half / 2);
+  const double end = focus + std::clamp(onAxis, -half / 2, half / 2);
+  if (start.L <= white_) return end;
+  const double lighter = (start.L - white_) * std::max(white_ - cusp.L, 0.0), purer = start.C * cusp.C;
+  return lighter < purer ? std::lerp(end, white_, lighter / purer) : white_;
 }
 
 namespace {

@@ -140,6 +140,17 @@ TEST_F(GamutMaps, VividColoursKeepTheirInkOnDarkPaperAndVignettesDarkenSteadily)
   }
 }
 
+// The bare paper of a white page comes nearest to it on board, and light tints don't darken it much.
+TEST_F(GamutMaps, WhatIsLighterThanThePaperIsHardlyDarkened) {
+  const TXYZ2DevClgMethod press(SetupOf(Press("cmy", {.paper = 0.5, .brown = 0.5}), -1), 16, 3);
+  const auto focus = Make(press);
+  const struct { double cyan, leastLeft; } cases[] = {{0, 0.999}, {0.2, 0.88}};
+  for (const auto& [cyan, leastLeft] : cases) {
+    const auto device = Map(press, &focus, Press("cmy").Lab(std::array{1 - cyan, 1.0, 1.0})).device;
+    EXPECT_GT(std::ranges::min(device), leastLeft) << cyan;
+  }
+}
+
 TEST_F(GamutMaps, NearlyPrintedColoursStayNearlyThemselves) {
   const auto focus = Make(press_);
   const Colour yellow = Press("cmy").Lab(std::array{1.0, 1.0, 0.0});
