@@ -138,18 +138,23 @@ class GrowingTable::Maker {
   }
 
   // Gives a pixel the colour that is seen where these inks lie over those of its single colour. Its own ones
-  // change little: where single colours exchange theirs, plates stay gradual.
+  // change little: where single colours exchange theirs, plates stay gradual. What lies over them is the
+  // page's, and stays.
   bool MatchOverprint(std::span<const std::uint16_t> places, const std::uint8_t* over, std::uint8_t* inks) {
     constexpr int kMostSteps = 3;
     std::vector<std::uint8_t> single(press_.Inks());
+    const std::vector<std::uint8_t> before(inks, inks + single.size());
     LinkPress::Lab wanted, printed;
     if (!press_.FindInks(FindSourceOf(places), single.data())) return false;
     for (std::size_t ink = 0; ink < single.size(); ++ink)
       single[ink] = static_cast<std::uint8_t>(255 - mul(255 - single[ink], 255 - over[ink]));
     if (!press_.Print(single.data(), wanted) || !press_.Print(inks, printed)) return false;
-    for (int i = 0; i < kMostSteps && Distance(printed, wanted) > LinkPress::kSame; ++i)
-      if (!press_.ChangeInks(wanted, inks, LinkPress::Change::held) || !press_.Print(inks, printed))
-        return false;
+    for (int i = 0; i < kMostSteps && Distance(printed, wanted) > LinkPress::kSame; ++i) {
+      if (!press_.ChangeInks(wanted, inks, LinkPress::Change::held)) return false;
+      for (std::size_t ink = 0; ink < before.size(); ++ink)
+        inks[ink] = before[ink] == over[ink] ? over[ink] : std::max(inks[ink], over[ink]);
+      if (!press_.Print(inks, printed)) return false;
+    }
     return true;
   }
 

@@ -337,6 +337,19 @@ TEST_F(ManyInkLink, ShowsSingleColoursUnderOtherInks) {
   EXPECT_GT(findMostOff(), 3);
   ASSERT_EQ(converter->MatchOverprints(pixels, above), 0);
   EXPECT_LT(findMostOff(), 1);
+
+  // Where the link leaves an ink out, its plate has what the page has.
+  constexpr std::array<std::uint8_t, kInks> kOfPage{0, 0, 30, 0, 255};
+  ASSERT_EQ(converter->Convert(pixels), 0);
+  std::ranges::fill(printed[2], 0);
+  for (std::size_t ink = 0; ink < kInks; ++ink) {
+    over[ink].assign(count, kOfPage[ink]);
+    for (std::uint8_t& amount : printed[ink])
+      amount = static_cast<std::uint8_t>(255 - mul(255 - amount, 255 - kOfPage[ink]));
+  }
+  ASSERT_EQ(converter->MatchOverprints(pixels, above), 0);
+  EXPECT_EQ(printed[2], over[2]);
+  EXPECT_EQ(printed[4], over[4]);
 }
 
 // Single colours change from orange to magenta and yellow at once there.
