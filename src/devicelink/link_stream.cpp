@@ -359,7 +359,7 @@ std::shared_ptr<TProcLink> TProcLink::FromBinaryStream(std::istream& in, const T
     if (!ReadCharUpTo(in, " " + std::string(section.endMarker), value)) return FieldAnswer::stop;
     if (key == section.key)
       tables = std::move(value);
-    else if (key == kDigest && value != MD5String(tables.value_or("")))
+    else if (key == kDigest && (!tables || value != MD5String(*tables)))
       return FieldAnswer::stop;
     else if (key == kSources)
       sources = std::move(value);

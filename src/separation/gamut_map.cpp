@@ -124,7 +124,12 @@ void CleanUpInks(std::span<double> device, double depth) {
 // A way ends where this Lab difference remains, give or take the tolerance. Methods call smaller ones 0, and
 // the same difference for all colours keeps neighbours together.
 constexpr double kRemains = 0.12, kTolerance = 0.05;
-constexpr double kLongest = 3;  // times the difference
+
+// The part of a way, from 0 to 1, that is enough to come to the edge from there.
+double FindLongest(double length, double difference) {
+  constexpr double kLongest = 3;  // times the difference
+  return std::min(1.0, kLongest * difference / length);
+}
 
 // Goes from a colour that misses the gamut by `difference` to its edge; the way ends inside, after `length`.
 // `look` answers the difference at a part of the way, from 0 to 1, and what it looked at last is the result.
@@ -137,7 +142,7 @@ bool GoToEdge(double length, double difference, const Look& look, const LookAhea
   // As far as the gamut is convex, looking ahead doesn't lead too far. Where it does, the edge is near there,
   // or small differences count as none.
   constexpr int kMostSteps = 100;
-  double outside = 0, inside = std::min(1.0, kLongest * difference / length), excess = difference - kRemains,
+  double outside = 0, inside = FindLongest(length, difference), excess = difference - kRemains,
          straight = lookAhead(0);
   bool isInside = false;  // as far as is known of the end
   int tooFar = 0;         // steps, one after the other
@@ -275,7 +280,7 @@ bool TGamutMapFocus::MapColour(const TMap& options, ColorIn xyz, std::span<doubl
     const auto isTouched = [&] { return method_.ToLab(found, touched); };
     const auto lookAhead = [&](double way) { return isTouched() ? MeetPlane(touched, way, at) : 1; };
     const auto look = [&](double way) { return missed = reach(at(way)); };
-    const double longest = std::min(1.0, kLongest * *missed / length);
+    const double longest = FindLongest(length, *missed);
     if (const auto edge = isTouched() ? FindEdge(longest, touched, at) : std::nullopt) {
       if (!look(*edge)) return false;
     } else if (!GoToEdge(length, *missed, look, lookAhead)) {

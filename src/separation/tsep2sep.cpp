@@ -207,6 +207,7 @@ std::optional<TSep2Sep::Ends> TSep2Sep::FindAllEnds(ColorIn lab, int backProject
 // beyond the inks.
 std::optional<TSep2Sep::Ends> TSep2Sep::FindEndsOfReached(ColorIn lab, double wanted) const {
   constexpr double kTouches = 0.001;
+  // What touches none of them is told sooner by the surface than by one after the other.
   const auto holds = [&](const Slice* slice) {
     double nowhere = 0;
     return Project(*slice, lab, kNoPlane, nowhere).has_value();
@@ -225,7 +226,7 @@ std::optional<TSep2Sep::Ends> TSep2Sep::FindEndsOfReached(ColorIn lab, double wa
   return ends;
 }
 
-// For colours beyond the inks. The nearest of all is nearer than `limit`.
+// On the surface of all that the inks print. Nothing when the nearest of all is not nearer than `limit`.
 std::optional<LabSurface::Found> TSep2Sep::FindNearest(ColorIn lab, int backProjection, double limit) const {
   const std::array<float, 3> colour{static_cast<float>(lab[0]), static_cast<float>(lab[1]),
                                     static_cast<float>(lab[2])};

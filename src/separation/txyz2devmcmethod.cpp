@@ -140,10 +140,10 @@ struct TXYZ2DevMcMethod::Parts {
   void JoinOthers(const Request& options, const Colour& lab, InkObjective::Found& best) const;
   // The same where some inks never met: each set of them finds its own, and the best are mixed.
   void JoinOtherSets(const Request& options, const Colour& lab, InkObjective::Found& best) const;
-  // The way from these to the best inks of all, by amounts.
+  // The inks of cyan, magenta and yellow, changed by that share of the way to others. Both are amounts.
   InkObjective::Found MixWithCmy(const Request& options, const Colour& lab, const Depths& ofCmy,
                                  const Depths& others, double share) const;
-  // Of pages that have such inks themselves: how much of a colour is left to the best inks of all.
+  // Of vivid pages: how much of a colour is left to the best inks of all.
   static double FindShareOfOthers(const Colour& lab, const OfPage& ofPage);
   struct Answer {
     Depths amounts;
@@ -592,6 +592,11 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
     for (std::size_t ink = 0; ink < device.size(); ++ink)
       device[ink] = std::clamp(1 - objective.AmountOf(static_cast<int>(ink), depths[ink]), 0.0, 1.0);
   };
+  const auto answer = [&](const InkObjective::Found& found) {
+    print(found.depths);
+    distance = found.missed <= kMet ? 0 : -found.missed;
+    return std::isfinite(found.cost);
+  };
   const bool keepsHue = options.backProjection == kKeepHue;
   auto withCmy = keepsHue && options.isVividPage ? std::nullopt : SearchCmy(options, lab);
   if (withCmy && options.isVividPage) {
@@ -600,13 +605,9 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
     ofAll.cmyFirst = false;
     if (share > 0 && !Search(ofAll, xyz, device, distance, starts)) return false;
     if (share == 1) return true;
-    InkObjective::Found found = *withCmy;
-    if (share > 0)
-      found = MixWithCmy(options, lab, AmountsOf(withCmy->depths),
-                         1 - Depths::Map(device.data(), std::ssize(device)), share);
-    print(found.depths);
-    distance = found.missed <= kMet ? 0 : -found.missed;
-    return std::isfinite(found.cost);
+    if (share == 0) return answer(*withCmy);
+    return answer(MixWithCmy(options, lab, AmountsOf(withCmy->depths),
+                             1 - Depths::Map(device.data(), std::ssize(device)), share));
   }
   if (withCmy && !keepsHue) {
     // Others make colours more vivid. For greys they do no more than keep the shadows from getting lost, and

@@ -13,13 +13,13 @@
 #include "tqor/colour.h"
 #include "tqor/inkset.h"
 
+class LabSurface;
+
 // Inks whose overprints are known, by their channels.
 struct KnownInks {
   std::vector<int> printed;  // in any amounts
   std::vector<int> solid{};  // with them, and never less
 };
-
-class LabSurface;
 
 // A process as its separation sees it: only the way from inks to colours.
 struct TXYZ2DevSetup {

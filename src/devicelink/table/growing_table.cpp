@@ -572,7 +572,7 @@ std::optional<bool> GrowingTable::HasOtherInks(std::uint32_t part) const {
 }
 
 std::optional<std::vector<GrowingTable::Overprint>> GrowingTable::FindOverprints(const LinkPixels& pixels,
-                                                                                 Planes over) const {
+                                                                                 Amounts over) const {
   std::vector<std::uint8_t> areCovered(pixels.count);
   for (const std::uint8_t* const plane : over)
     for (std::size_t i = 0; i < pixels.count; ++i) areCovered[i] |= plane[i];
@@ -598,7 +598,7 @@ std::optional<std::vector<GrowingTable::Overprint>> GrowingTable::FindOverprints
   return found;
 }
 
-bool GrowingTable::MatchOverprints(const LinkPixels& pixels, Planes over) const {
+bool GrowingTable::MatchOverprints(const LinkPixels& pixels, Amounts over) const {
   if (!overprints_) return true;
   const auto found = FindOverprints(pixels, over);
   if (!found) return false;

@@ -59,11 +59,11 @@ std::optional<bool> LinkPress::Correct(std::span<const double> source, double mo
   std::vector<std::uint8_t> single(Inks());
   Lab expected;
   if (!FindInks(source, single.data()) || !Print(single.data(), expected)) return std::nullopt;
+  if (Distance(expected, colour.printed) <= mostOff) return false;
   // Up to four inks change steadily, and those of a profile's table. Else a single colour may get others than
   // its neighbours.
   const bool isSteady = Inks() <= kFewInks || (processes_.GetPar().useB2A && destination_.IsICCProc()) ||
                         !Differ(single.data(), point, kLikeInks);
-  if (Distance(expected, colour.printed) <= mostOff) return false;
   if (isSteady)
     std::ranges::copy(single, point);
   else if (!ChangeInks(expected, point, Change::held))

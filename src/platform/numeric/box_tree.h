@@ -5,12 +5,21 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <limits>
 #include <span>
 #include <utility>
 #include <vector>
 
 struct Box {
   std::array<float, 3> low, high;
+
+  // Of three numbers each.
+  static Box Around(std::span<const float* const> points) {
+    constexpr float kAnywhere = std::numeric_limits<float>::infinity();
+    Box box{{kAnywhere, kAnywhere, kAnywhere}, {-kAnywhere, -kAnywhere, -kAnywhere}};
+    for (const float* const at : points) box.Add({{at[0], at[1], at[2]}, {at[0], at[1], at[2]}});
+    return box;
+  }
 
   void Add(const Box& other) {
     for (int i = 0; i < 3; ++i) {

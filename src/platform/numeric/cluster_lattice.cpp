@@ -72,7 +72,6 @@ constexpr auto kCornersOfFace = [] {
   }
   return faces;
 }();
-constexpr float kAnywhere = std::numeric_limits<float>::infinity();
 
 class Lattice : public ClusterModel {
  public:
@@ -203,12 +202,10 @@ std::vector<int> Lattice::FindTurns(std::span<const std::uint32_t> cells) {
 }
 
 Box Lattice::BoxAround(std::uint32_t cell) const {
-  Box box{{kAnywhere, kAnywhere, kAnywhere}, {-kAnywhere, -kAnywhere, -kAnywhere}};
-  for (std::uint32_t corner : corners_) {
-    const float* lab = &lab_[3 * (cell + corner)];
-    box.Add({{lab[0], lab[1], lab[2]}, {lab[0], lab[1], lab[2]}});
-  }
-  return box;
+  std::array<const float*, 8> points;
+  std::ranges::transform(corners_, points.begin(),
+                         [&](std::uint32_t corner) { return &lab_[3 * (cell + corner)]; });
+  return Box::Around(points);
 }
 
 std::optional<double> Lattice::Nearest(const Colour& colour, const Plane* plane, double limit,

@@ -78,13 +78,11 @@ LabSurface::LabSurface(std::span<const float> labs, std::size_t step, std::vecto
   std::vector<std::uint32_t> numbers;
   std::vector<Box> boxes;
   for (const Samples& samples : triangles_) {
-    Box box{{kAnywhere, kAnywhere, kAnywhere}, {-kAnywhere, -kAnywhere, -kAnywhere}};
-    for (const std::uint32_t sample : samples) {
-      const float* const lab = &labs[step * sample];
-      box.Add({{lab[0], lab[1], lab[2]}, {lab[0], lab[1], lab[2]}});
-    }
+    std::array<const float*, 3> corners;
+    std::ranges::transform(samples, corners.begin(),
+                           [&](std::uint32_t sample) { return &labs[step * sample]; });
     numbers.push_back(static_cast<std::uint32_t>(numbers.size()));
-    boxes.push_back(box);
+    boxes.push_back(Box::Around(corners));
   }
   tree_ = BoxTree(numbers, boxes);
   corners_.resize((triangles_.size() + BoxTree::kGroup - 1) / BoxTree::kGroup);

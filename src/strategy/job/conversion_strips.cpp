@@ -8,6 +8,7 @@
 #include <span>
 #include <utility>
 
+#include "devicelink/table/link_press.h"
 #include "devicelink/tproc_link.h"
 #include "platform/numeric/bytes.h"
 #include "platform/parallel/parallel_for.h"
@@ -237,12 +238,11 @@ class Strip {
 };
 
 // Whether the process link is to know what is printed over it. The paper of the source and refinements leave
-// other colours than its inks tell.
+// other colours than its inks tell. Images of few inks have the same ones as single colours.
 bool MatchesOverprints(const Conversion& job) {
-  constexpr int kFewInks = 4;  // images have the same ones as single colours
   const bool hasOthers = !job.directInks.empty() || job.spots || !job.opaqueInks.empty();
   return job.process && hasOthers && !job.process->refinement && !job.outputRefinement &&
-         job.backgroundOfSpots.empty() && job.destinationInks > kFewInks;
+         job.backgroundOfSpots.empty() && std::cmp_greater(job.destinationInks, LinkPress::kFewInks);
 }
 
 std::size_t CountLinkInputs(const Conversion& job) {
@@ -328,14 +328,13 @@ int Strip::PrintProcess(Printed printed) {
     if (IsPage(printed)) KeepOver(inputs_[input], channel, {0, count_});
   }
   if (job_.process) {
-    const bool isFirst = job_.directInks.empty();  // and printed on nothing else
     const LinkPixels ofProcess = Into(IsProcessFirst() ? printed : added_.All());
     const std::vector<Plane> inks = GetPlanes(job_.process->inputs);
     if (job_.process->converter->Convert(Into(ofProcess.out, inks)) != 0) return -1;
     if (IsPage(printed) && LimitsBlack(job_))
       std::copy_n(ofProcess.out[job_.limit->black], count_, blackOfLink_[0]);
     if (Refine(job_.process->refinement, ofProcess) != 0) return -1;
-    for (int ink = 0; ink < job_.destinationInks && !isFirst; ++ink)
+    for (int ink = 0; ink < job_.destinationInks && !IsProcessFirst(); ++ink)
       tables_.overprint.Print(added_[ink], printed[ink], count_);
   }
   return 0;
