@@ -249,7 +249,8 @@ ChangeOutcome TInkBookRdb::Lock() {
   if (lock_) return {};
   if (isDetached_) return Refuse("is closed");
   GetLibrary()->MakeProduct("idb", TLibrary::Areas::onlyWritable);
-  const auto lock = flock_get(GetLockFile());
+  // Who has seen it free may still come second, for a moment.
+  const auto lock = flock_get(GetLockFile(), kPatience);
   if (!lock) return RefuseLocked();
   // What others wrote before is read only now that they can't write any more.
   if (!isRead_ || !isWhole_ || IsModifiedOnDisk()) {
