@@ -615,11 +615,7 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
     constexpr double kMostLost = 2.5, kVivid = 5;
     const double vivid = std::min(1.0, withCmy->lacksOfColour / kVivid),
                  tooLight = (1 - vivid) * std::max(0.0, withCmy->unlimited[0] - lab[0]);
-    if (withCmy->lacksOfColour <= kMet && tooLight <= kMostLost) {
-      print(withCmy->depths);
-      distance = withCmy->missed <= kMet ? 0 : -withCmy->missed;
-      return true;
-    }
+    if (withCmy->lacksOfColour <= kMet && tooLight <= kMostLost) return answer(*withCmy);
     Colour limited;
     if (!objective.Print(withCmy->depths, limited)) return false;
     lab += limited - withCmy->unlimited;

@@ -43,7 +43,9 @@ class TClusterGroup {
                                           double limit, std::span<double> parameters) const;
 
   // The triangles around all colours of a grid, by the numbers of its points.
-  std::span<const std::array<std::uint32_t, 3>> GetSurface() const { return model_->GetSurface(); }
+  std::span<const std::array<std::uint32_t, 3>> GetSurface() const {
+    return model_ ? model_->GetSurface() : std::span<const std::array<std::uint32_t, 3>>();
+  }
 
  private:
   TClusterGroup(int parameters, double largestStep) : largestStep_(largestStep) {
