@@ -12,6 +12,7 @@
 //   to"
 //   --seed N     this job alone, with more of its pixels, and what becomes of them without each setting
 //   --worst N    so many of the worst jobs (30)
+//   --misses F   writes a line for each pixel that is more than 1 off to this file
 //   --quick      a fifth of the colours of each job
 //   --threads N  on so many cores (all that the program may use), after whatever else runs there
 
@@ -23,10 +24,12 @@
 #include <atomic>
 #include <cstring>
 #include <fstream>
+#include <iomanip>
 #include <iterator>
 #include <optional>
 #include <set>
 #include <span>
+#include <sstream>
 
 #include "platform/parallel/parallel_for.h"
 #include "random_jobs.h"
@@ -236,6 +239,18 @@ void Show(const Printer& printer, const RandomJob& job, const Case& one) {
   tell("single", one.single);
 }
 
+std::string Describe(const Printer& printer, const RandomJob& job, const Case& one) {
+  const auto inksOf = [&](const Pixel& printed) {
+    return Percents(std::span(printed).first(printer.CountInks()));
+  };
+  std::ostringstream line;
+  line << std::fixed << std::setprecision(1) << one.off << ", " << kPartNames[one.part] << ", image "
+       << inksOf(one.image) << " misses by " << printer.Miss(one.pixel, one.image) << ", single "
+       << inksOf(one.single) << " by " << printer.Miss(one.pixel, one.single) << ", " << job.Describe()
+       << '\n';
+  return line.str();
+}
+
 // ---- all jobs ----
 
 int CountCores() {
@@ -246,7 +261,7 @@ int CountCores() {
 
 struct Options {
   int jobs = 200, from = 1, seed = -1, threads = CountCores(), colours = 3000, shown = 30;
-  std::string only{};
+  std::string only{}, misses{};
 };
 
 class Jobs {
@@ -375,7 +390,9 @@ class Jobs {
     result.seconds = static_cast<double>(std::clock() - begin) / CLOCKS_PER_SEC;
     result.failed = cases.empty();
     if (result.failed) std::snprintf(result.error, sizeof result.error, "%s", printer.WhyNot().c_str());
+    std::string misses;
     for (const Case& one : cases) {
+      if (one.off > 1) misses += Describe(printer, job, one);
       auto& count = result.counts[one.part];
       ++count.pixels;
       count.over1 += one.off > 1;
@@ -383,6 +400,7 @@ class Jobs {
       count.worst = std::max(count.worst, one.off);
       if (one.off > result.worst.off) result.worst = one;
     }
+    if (!options_.misses.empty()) std::ofstream(options_.misses, std::ios::app) << misses;
     return result;
   }
 
@@ -487,6 +505,7 @@ int main(int argc, char** argv) {
     if (std::strcmp(argv[i], "--worst") == 0) options.shown = number;
     if (std::strcmp(argv[i], "--threads") == 0) options.threads = std::max(number, 1);
     if (std::strcmp(argv[i], "--only") == 0) options.only = argv[i + 1];
+    if (std::strcmp(argv[i], "--misses") == 0) options.misses = argv[i + 1];
   }
   if (options.seed >= 0) return Jobs(options, {MakeRandomJob(options.seed)}).ShowJob(), 0;
   std::vector<RandomJob> jobs;
