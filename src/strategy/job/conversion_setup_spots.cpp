@@ -20,6 +20,16 @@ namespace {
 
 using Colour = std::array<double, 3>;
 
+// How much of the paper a tint shows, in one of its XYZ. Each goes its own way from the solid to the paper:
+// by that of the luminance in all of them, a tint on another paper could be lighter than both, or of another
+// hue. Where the solid is like the paper, that of the luminance counts.
+double GetShareOfPaper(double tint, double solid, double paper, double ofLuminance) {
+  constexpr double kLeastContrast = 0.02;  // of the paper
+  return std::abs(paper - solid) <= kLeastContrast * paper
+             ? ofLuminance
+             : std::clamp((tint - solid) / (paper - solid), 0.0, 1.0);
+}
+
 // An ink that was moved to another paper, with tints that look there as they do on its own one; or with the
 // colours themselves, as far as tints don't show the paper.
 InkHandle KeepColours(const TInk& ink, const InkHandle& onPaper, TQor::RenderingIntent intent) {
@@ -34,7 +44,7 @@ InkHandle KeepColours(const TInk& ink, const InkHandle& onPaper, TQor::Rendering
   eyes.GetXYZWhite(light);
   const TLabSpace inLight(light);
   const auto own = ink.GetRealInk(), moved = onPaper->GetRealInk();
-  const Colour from = see(own->GetWhite()), to = see(moved->GetWhite());
+  const Colour from = see(own->GetWhite()), to = see(moved->GetWhite()), solid = see(own->GetSolid());
   TInkModification modification{.ink = onPaper->GetInkInfo()};
   for (std::size_t i = 0; i < own->GetTints().size(); ++i) {
     const double fraction = own->GetTints()[i].fraction;
@@ -43,7 +53,8 @@ InkHandle KeepColours(const TInk& ink, const InkHandle& onPaper, TQor::Rendering
       TLabSpace::XYZToLabToXYZ(from, to, wanted);
     } else {
       const double free = own->GetLayer(fraction, nullptr).bare;
-      for (std::size_t k = 0; k < wanted.size(); ++k) wanted[k] += free * (to[k] - from[k]);
+      for (std::size_t k = 0; k < wanted.size(); ++k)
+        wanted[k] += GetShareOfPaper(wanted[k], solid[k], from[k], free) * (to[k] - from[k]);
     }
     inLight.XYZToLab(wanted, wanted);
     inLight.XYZToLab(found, found);

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <random>
 
+#include "platform/colour/labspace.h"
 #include "platform/files/files.h"
 #include "platform/numeric/geometry.h"
 #include "strategy/strategies.h"
@@ -144,6 +145,34 @@ TEST_F(Papers, ThatAreDarkLeaveSolidsOverEachOtherDarkerThanEachOfThem) {
     EXPECT_LT(vect_distance(Print(*strategy, opaque, {255}, false).data(), blue.data(), 3), 4)
         << static_cast<int>(kind);
   }
+}
+
+// Neither lighter than both nor of another hue.
+TEST_F(Papers, ThatAreDarkLeaveTintsBetweenThemselvesAndTheSolid) {
+  const auto database = library_.Get()->GetInkDatabase();
+  constexpr int kSteps = 8;
+  Bytes tints;
+  for (int step = 0; step <= kSteps; ++step) tints.push_back(static_cast<std::uint8_t>(255 * step / kSteps));
+  const TLabSpace space(std::array{96.42, 100.0, 82.49});
+  for (const char* const paper : {kBoard, kGreyBoard})
+    for (const auto kind : {ColTransfType::Classic, ColTransfType::Proof})
+      for (const auto& colour : {std::array{48.0, -12.0, 30.0}, {82.0, 2.0, 38.0}, {88.0, -4.0, 60.0}}) {
+        const auto strategy = TColTransf::New(library_.Get(), kind,
+                                              {.product = "dorvu",
+                                               .source = paper,
+                                               .destination = kCoated,
+                                               .intent = RenderingIntent::Absolute});
+        auto xyz = Print(*strategy, {database->NewColorInk("lab", colour, 0)}, tints, false);
+        for (int i = 0; i <= 3 * kSteps; i += 3) {
+          const auto tint = std::span(xyz).subspan(i).first<3>();
+          space.LabToXYZ(tint, tint);
+        }
+        for (int i = 3; i < 3 * kSteps; ++i) {
+          const auto [least, most] = std::minmax(xyz[i % 3], xyz[3 * kSteps + i % 3]);
+          EXPECT_NEAR(xyz[i], std::clamp(xyz[i], least, most), 0.5)
+              << paper << ", kind " << static_cast<int>(kind) << ", L " << colour[0] << ", tint " << i / 3;
+        }
+      }
 }
 
 // On board most solids are beyond the inks. What the press does print of their overprints stays exact.
