@@ -256,9 +256,7 @@ struct Overprint::Printer::State {
   using Sheet = TPrintingTechnique::Sheet;
 
   explicit State(const Prepared& overprint)
-      : made(overprint),
-        bare{overprint.ground},
-        steps(std::make_unique_for_overwrite<Step[]>(made.inks.size())) {}
+      : made(overprint), bare{overprint.ground}, steps(made.inks.size()) {}
 
   // The spectral inks. Others are left out.
   const Sheet& Print(std::span<const double> device);
@@ -269,16 +267,42 @@ struct Overprint::Printer::State {
   const Sheet bare;
   // Of each ink at the last colour: neighbours in a grid differ in one of them.
   struct Step {
+    // Of an ink that prints. Most colours have few of many inks.
+    struct Printed {
+      const TRealInk::Layer* layer;  // of a measured one, at the last amount that it printed
+      double freeOfLayer = -1;
+      TRealInk::Layer own;
+      Sheet sheet;
+    };
     double free = -1;
-    const TRealInk::Layer* layer;  // of a measured one, at the last amount that it printed
-    double freeOfLayer = -1;
-    TRealInk::Layer own;
-    Sheet sheet;
-    const Sheet* after;  // that sheet, or the one before it when the ink is left out
-    double barePaper;    // after it
+    std::unique_ptr<Printed> printed{};
+    const Sheet* after = nullptr;  // its sheet, or the one before it when the ink is left out
+    double barePaper = 0;          // after it
   };
-  std::unique_ptr<Step[]> steps;  // without zeros, which take long
+  std::vector<Step> steps;
+
+  // On a sheet, as much as the step tells.
+  void Print(const Prepared::Ink& ink, const Sheet& on, Step& step) const;
 };
+
+void Overprint::Printer::State::Print(const Prepared::Ink& ink, const Sheet& on, Step& step) const {
+  auto& [layer, freeOfLayer, own, sheet] = *step.printed;
+  sheet = on;
+  step.after = &sheet;
+  if (ink.ofTechnique) {
+    made.technique->Print(*ink.ofTechnique, step.free, bare.printed, sheet);
+    if (made.hasLook) ink.GetLayer(step.free, own)->AddLook(sheet.printed, step.barePaper);
+    return;
+  }
+  sheet.dots = 0;  // the ink changes all light alike
+  if (ink.measured) {
+    if (step.free != std::exchange(freeOfLayer, step.free)) layer = ink.GetLayer(step.free, own);
+    layer->Print(on.printed, sheet.printed, step.barePaper);
+  } else {
+    ink.Print(step.free, sheet.printed);
+    step.barePaper *= step.free;
+  }
+}
 
 const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<const double> device) {
   const Sheet* sheet = &bare;
@@ -290,20 +314,13 @@ const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<cons
     Step& step = steps[i];
     isAsBefore = isAsBefore && free == step.free;
     if (!isAsBefore) {
-      step.after = free == 1 ? sheet : &(step.sheet = *sheet);
-      step.barePaper = barePaper;
-      if (!ink.ofTechnique) step.sheet.dots = 0;  // the ink changes all light alike
-      if (free != 1 && ink.ofTechnique) {
-        made.technique->Print(*ink.ofTechnique, free, bare.printed, step.sheet);
-        if (made.hasLook) ink.GetLayer(free, step.own)->AddLook(step.sheet.printed, step.barePaper);
-      } else if (free != 1 && ink.measured) {
-        if (free != std::exchange(step.freeOfLayer, free)) step.layer = ink.GetLayer(free, step.own);
-        step.layer->Print(sheet->printed, step.sheet.printed, step.barePaper);
-      } else if (free != 1) {
-        ink.Print(free, step.sheet.printed);
-        step.barePaper *= free;
-      }
       step.free = free;
+      step.after = sheet;
+      step.barePaper = barePaper;
+      if (free != 1) {
+        if (!step.printed) step.printed = std::make_unique_for_overwrite<Step::Printed>();
+        Print(ink, *sheet, step);
+      }
     }
     sheet = step.after;
     barePaper = step.barePaper;

@@ -366,8 +366,6 @@ bool InkProducts::Fit::Run(InkProducts& products) {
   MatrixXd factors = MatrixXd::Zero(basis.rows(), kFactors);
   factors.leftCols(count) = basis * parts.eigenvectors().rightCols(count);
   MatrixXd toFactors = Solver(known).solve(factors);
-  // A whole of 2^14 lets shares of the whole come back as they are.
-  static constexpr double kWhole = 1 << 14;
   const MatrixXd plain = weights_.cwiseInverse().asDiagonal() * factors;
   for (int i = 0; i < count; ++i) {
     const double scale = kWhole / (1.1 * plain.col(i).cwiseAbs().maxCoeff());
@@ -381,21 +379,12 @@ bool InkProducts::Fit::Run(InkProducts& products) {
     if (!grounds.back()) return false;
   }
   products.process_ = MakeLargeTable<Factors>(CountProcessPoints());
-  const auto round = [](auto value) {
-    using Value = decltype(value);
-    const Value within = std::clamp(value, Value{-kWhole}, Value{kWhole});
-    return static_cast<std::int16_t>(within + std::copysign(Value{0.5}, within));  // lround is a call
+  const auto round = [](double value) {
+    const double within = std::clamp(value, -kWhole, kWhole);
+    return static_cast<std::int16_t>(within + std::copysign(0.5, within));  // lround is a call
   };
-  // Each colour on its own: memory for all at once would take longer than the sums.
-  using Sums = Eigen::Matrix<float, kFactors, 1>;
   const Eigen::Matrix<float, kFactors, Eigen::Dynamic> shares = toFactors.transpose().cast<float>();
-  for (std::size_t k = 0; k < CountProcessPoints(); ++k) {
-    Sums sums = shares.col(0);
-    for (std::size_t i = 0; i < grounds.size(); ++i)
-      for (int c = 0; c < 3; ++c)
-        sums += shares.col(1 + 3 * static_cast<Eigen::Index>(i) + c) * grounds[i][3 * k + c];
-    std::ranges::transform(sums, products.process_[k].values, round);
-  }
+  products.MixGrounds(shares.data(), grounds, CountProcessPoints());
   const Solver ofFactors(factors.topRows(kEnough));
   for (int ink = 0; ink < products.CountLayers(); ++ink)
     if (!AddLayers(ink, ofFactors, products.layers_)) return false;

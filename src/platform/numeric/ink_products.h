@@ -65,9 +65,13 @@ class InkProducts {
   friend struct InkProductsKernel;
   class Fit;
 
+  // The factors of all process colours: a constant, and shares of X, Y and Z of their roots on each ground.
+  void MixGrounds(const float* shares, std::span<const float* const> grounds, std::size_t colours);
   bool IsRight(const Fit& fit) const;
 
   static constexpr int kFactors = 16;
+  // It lets shares of the whole come back as they are.
+  static constexpr double kWhole = 1 << 14;
   struct alignas(32) Factors {
     std::int16_t values[kFactors];
   };

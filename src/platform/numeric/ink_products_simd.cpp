@@ -53,6 +53,7 @@ struct InkProductsKernel {
   const Layer* GetLayers(int ink) const { return &table.layers_[std::size_t{kSpotCells + 1} * ink]; }
   float GetScale() const { return table.scale_; }
   static constexpr int kProcessCells = InkProducts::kProcessCells, kSpotCells = InkProducts::kSpotCells;
+  static constexpr float kWhole = InkProducts::kWhole;
 };
 #endif
 
@@ -282,6 +283,26 @@ void Interpolate(const std::uint8_t* const* planes, std::size_t count, Kernel& b
   byInks[block.GetProcessInks() - 1](planes, count, block);
 }
 
+void MixGrounds(const float* shares, std::span<const float* const> grounds, std::size_t count,
+                std::int16_t* factors) {
+  const hn::CappedTag<float, Kernel::kFactors> d;
+  const hn::Rebind<std::int32_t, decltype(d)> dInt;
+  const hn::Rebind<std::int16_t, decltype(d)> d16;
+  const auto most = hn::Set(d, Kernel::kWhole), least = hn::Neg(most);
+  for (std::size_t k = 0; k < count; ++k, factors += Kernel::kFactors)
+    for (std::size_t i = 0; i < Kernel::kFactors; i += hn::Lanes(d)) {
+      const float* share = shares + i;
+      auto sum = hn::LoadU(d, share);
+      for (const float* const ground : grounds)
+        for (int channel = 0; channel < 3; ++channel)
+          sum = hn::Add(
+              sum, hn::Mul(hn::LoadU(d, share += Kernel::kFactors), hn::Set(d, ground[3 * k + channel])));
+      const auto within = hn::Clamp(sum, least, most);
+      const auto rounded = hn::ConvertTo(dInt, hn::Add(within, hn::CopySign(hn::Set(d, 0.5F), within)));
+      hn::Store(hn::DemoteTo(d16, rounded), d16, factors + i);
+    }
+}
+
 }  // namespace HWY_NAMESPACE
 }  // namespace
 HWY_AFTER_NAMESPACE();
@@ -289,6 +310,12 @@ HWY_AFTER_NAMESPACE();
 #if HWY_ONCE
 namespace {
 HWY_EXPORT(Interpolate);
+HWY_EXPORT(MixGrounds);
+}  // namespace
+
+void InkProducts::MixGrounds(const float* shares, std::span<const float* const> grounds,
+                             std::size_t colours) {
+  HWY_DYNAMIC_DISPATCH(MixGrounds)(shares, grounds, colours, process_[0].values);
 }
 
 void InkProducts::Interpolate(const std::uint8_t* const* inks, std::size_t count,
