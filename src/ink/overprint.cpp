@@ -262,6 +262,8 @@ struct Overprint::Printer::State {
   const Sheet& Print(std::span<const double> device);
   // All inks, as XYZ. Nothing where the bare substrate or a spectrum tells the colour.
   std::optional<XYZ> Mix(std::span<const double> device);
+  // Inks without a spectrum mostly lie on the same sheet.
+  const RGB& GetRGB(const Sheet& sheet);
 
   const Prepared& made;
   const Sheet bare;
@@ -280,6 +282,8 @@ struct Overprint::Printer::State {
     double barePaper = 0;          // after it
   };
   std::vector<Step> steps;
+  const Sheet* lastSeen = nullptr;  // by GetRGB, unless it has changed
+  RGB rgbOfLastSeen{};
 
   // On a sheet, as much as the step tells.
   void Print(const Prepared::Ink& ink, const Sheet& on, Step& step) const;
@@ -314,6 +318,7 @@ const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<cons
     Step& step = steps[i];
     isAsBefore = isAsBefore && free == step.free;
     if (!isAsBefore) {
+      lastSeen = nullptr;
       step.free = free;
       step.after = sheet;
       step.barePaper = barePaper;
@@ -328,6 +333,11 @@ const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<cons
   return *sheet;
 }
 
+const RGB& Overprint::Printer::State::GetRGB(const Sheet& sheet) {
+  if (std::exchange(lastSeen, &sheet) != &sheet) rgbOfLastSeen = made.GetRGB(sheet.printed);
+  return rgbOfLastSeen;
+}
+
 std::optional<XYZ> Overprint::Printer::State::Mix(std::span<const double> device) {
   RGB mixed{};
   // Prints what lies above, over a share of the area.
@@ -340,20 +350,20 @@ std::optional<XYZ> Overprint::Printer::State::Mix(std::span<const double> device
     if (std::ranges::count(device, 1.0) == std::ssize(device)) return std::nullopt;
     add(0, made.groundRGB, 1);
   } else {
-    const Spectrum& printed = Print(device).printed;
+    const Sheet& printed = Print(device);
     // An ink without a spectrum covers a share of the area. There all that lies above it mixes without
     // spectra, too; the rest of the area doesn't know of it.
     double rest = 1;
     for (std::size_t i = 0; i < made.inks.size(); ++i) {
       const Prepared::Ink& ink = made.inks[i];
       if (ink.isSpectral || device[i] == 1) continue;
-      RGB colour = made.GetRGB(steps[i].after->printed);
+      RGB colour = GetRGB(*steps[i].after);
       ink.Print(0, colour);
       add(i + 1, colour, rest * (1 - device[i]));
       rest *= device[i];
     }
     if (rest == 1) return std::nullopt;
-    const RGB spectral = made.GetRGB(printed);
+    const RGB& spectral = GetRGB(printed);
     for (std::size_t c = 0; c < mixed.size(); ++c) mixed[c] += rest * spectral[c];
   }
 

@@ -2,6 +2,10 @@
 
 #include "ink/trealink.h"
 
+// What is measured on white and on grey is at least such a trace of light, where it is a divisor or has a
+// logarithm.
+inline constexpr double kLeastOnWhite = 0.0002, kLeastOnGrey = 0.0001;
+
 // `to` has that share.
 inline Spectrum MixSpectra(const Spectrum& from, const Spectrum& to, double share) {
   Spectrum mixed;

@@ -10,7 +10,6 @@
 #include "platform/colour/illuminantandobserver.h"
 #include "platform/curves/pondi.h"
 #include "platform/numeric/finite.h"
-#include "platform/numeric/powers.h"
 
 namespace {
 
@@ -21,22 +20,10 @@ bool IsFinite(const TRealInk::Tint& tint) {
          AllFinite(tint.onBlack);
 }
 
-// Of what is measured on white to that on grey, both at least a trace. `white` becomes the former.
-Spectrum RatioOf(const Spectrum& onWhite, const Spectrum& onGrey, Spectrum& white) {
-  constexpr double kLeastWhite = 0.0002, kLeastGrey = 0.0001;
-  Spectrum ratio;
-  for (std::size_t i = 0; i < ratio.size(); ++i) {
-    white[i] = onWhite[i] > 0 ? onWhite[i] : kLeastWhite;
-    ratio[i] = white[i] / (onGrey[i] > 0 ? onGrey[i] : kLeastGrey);
-  }
-  return ratio;
-}
-
 TRealInk::Layer NoInk() {
   TRealInk::Layer layer{};
-  layer.exponent.fill(1);
+  layer.passing.fill(std::numeric_limits<double>::max());
   layer.mostPassing.fill(1);
-  layer.most.fill(1);
   layer.bare = 1;
   return layer;
 }
@@ -90,51 +77,20 @@ TRealInk::TRealInk(std::vector<Tint> tints) : tints_(std::move(tints)) {
   constexpr double kSameGround = 0.0001;
   std::ranges::stable_sort(tints_, {}, &Tint::fraction);
   const Tint& ground = tints_.back();
-  Spectrum paper, contrast;
-  const Spectrum ratio = RatioOf(ground.onWhite, ground.onGrey, paper);
-  Logarithms(paper, logPaper_);
-  Logarithms(ratio, contrast);
-  for (std::size_t i = 0; i < ratio.size(); ++i)
-    perContrast_[i] = std::abs(paper[i] - paper[i] / ratio[i]) < kSameGround ? 0 : 1 / contrast[i];
+  for (std::size_t i = 0; i < logPaper_.size(); ++i) {
+    const double paper = ground.onWhite[i] > 0 ? ground.onWhite[i] : kLeastOnWhite,
+                 grey = ground.onGrey[i] > 0 ? ground.onGrey[i] : kLeastOnGrey;
+    perPaper_[i] = 1 / paper;
+    logPaper_[i] = std::log(paper);
+    perContrast_[i] = std::abs(paper - grey) < kSameGround ? 0 : 1 / std::log(paper / grey);
+  }
 
   opacity_ = OpacityOf(tints_.front(), ground);
   for (const Tint& tint : tints_) {
-    layers_.push_back(MakeLayer(tint));
+    layers_.push_back(MakeLayer(tint, tint, 0));
     layers_.back().bare = BareShareOf(tint, tints_.front(), ground);
   }
   layers_.back() = NoInk();
-}
-
-// Solves the equation of Layer::Print for the white and the grey ground. What the ink sends back on black, it
-// sends back by itself.
-TRealInk::Layer TRealInk::MakeLayer(Tint tint) const {
-  // Grounds that are nearly the same tell nothing: beyond this the noise of the measurement speaks.
-  constexpr double kLeastExponent = 0.0001, kMostExponent = 10;
-  // From here on an ink may be lighter than its ground.
-  constexpr double kLeastOpacity = 0.02;
-
-  const Spectrum& black = tints_.back().onBlack;
-  Layer layer;
-  for (std::size_t i = 0; i < black.size(); ++i) {
-    layer.most[i] = std::max(1.0, tint.onWhite[i]);
-    layer.scattering[i] = std::max(0.0, tint.onBlack[i] - black[i]);
-    tint.onWhite[i] -= layer.scattering[i];
-    tint.onGrey[i] -= layer.scattering[i];
-  }
-  Spectrum passing, perPaper;
-  Logarithms(RatioOf(tint.onWhite, tint.onGrey, passing), layer.exponent);
-  for (std::size_t i = 0; i < black.size(); ++i) {
-    const double exponent = std::clamp(layer.exponent[i] * perContrast_[i], kLeastExponent, kMostExponent);
-    layer.exponent[i] = perContrast_[i] == 0 ? 1 : exponent;
-    perPaper[i] = -layer.exponent[i] * logPaper_[i];
-  }
-  Exponentials(perPaper, perPaper);
-  for (std::size_t i = 0; i < black.size(); ++i) {
-    layer.absorption[i] = 1 - passing[i] * perPaper[i];
-    layer.mostPassing[i] = opacity_ < kLeastOpacity ? std::max(1.0, passing[i] / std::exp(logPaper_[i]))
-                                                    : std::numeric_limits<double>::infinity();
-  }
-  return layer;
 }
 
 TRealInk::Layer TRealInk::MakeLayerWithLook(double fraction, const TPit* dotGain) const {
@@ -172,10 +128,10 @@ TRealInk::Tint TRealInk::MixTint(Place place) const {
 
 TRealInk::Layer TRealInk::GetLayer(double fraction, const TPit* dotGain) const {
   if (withoutLook_) return MakeLayerWithLook(fraction, dotGain);
-  const Place place = Find(fraction, dotGain);
-  if (place.share == 0) return layers_[place.tint];
-  Layer layer = MakeLayer(MixTint(place));
-  layer.bare = std::lerp(layers_[place.tint].bare, layers_[place.tint + 1].bare, place.share);
+  const auto [tint, share] = Find(fraction, dotGain);
+  if (share == 0) return layers_[tint];
+  Layer layer = MakeLayer(tints_[tint], tints_[tint + 1], share);
+  layer.bare = std::lerp(layers_[tint].bare, layers_[tint + 1].bare, share);
   return layer;
 }
 
@@ -189,16 +145,6 @@ Spectrum TRealInk::GetSpectrumAtTint(double fraction, const TPit* dotGain) const
   const auto [tint, share] = Find(fraction, dotGain);
   return share == 0 ? tints_[tint].onWhite
                     : MixSpectra(tints_[tint].onWhite, tints_[tint + 1].onWhite, share);
-}
-
-void TRealInk::Layer::Print(std::span<const double, TSpectrum::kCount> ground,
-                            std::span<double, TSpectrum::kCount> printed) const {
-  Spectrum through;
-  Powers(ground, exponent, through);
-  for (std::size_t i = 0; i < through.size(); ++i) {
-    const double passing = std::min((1 - absorption[i]) * through[i], mostPassing[i] * ground[i]);
-    printed[i] = std::clamp(passing + scattering[i], 0.0, std::max(most[i], ground[i]));
-  }
 }
 
 void TRealInk::Layer::Print(std::span<const double, TSpectrum::kCount> ground,

@@ -43,10 +43,10 @@ class TRealInk {
 
   // What the ink, at one amount, does to the light from whatever lies under it.
   struct Layer {
-    Spectrum absorption, exponent, scattering;
-    // Of the ground's light, and of all: 1, or more for an ink that glows on its paper, or an opaque one.
-    Spectrum mostPassing, most;
-    double bare;  // the share of the ground that stays free
+    // On the ink's own paper, whose logarithm is kept; from there the exponent leads to other grounds.
+    Spectrum passing, scattering, logPaper, exponent;
+    Spectrum mostPassing;  // of the ground's light: 1, or more for an ink that glows, or an opaque one
+    double bare;           // the share of the ground that stays free
     // Where an ink has another look: what that adds on its bare paper.
     bool hasLook = false;
     Spectrum look{};
@@ -80,13 +80,13 @@ class TRealInk {
   explicit TRealInk(std::vector<Tint> tints);
   Place Find(double fraction, const TPit* dotGain) const;
   Tint MixTint(Place place) const;
-  Layer MakeLayer(Tint tint) const;
+  Layer MakeLayer(const Tint& from, const Tint& to, double share) const;
   Layer MakeLayerWithLook(double fraction, const TPit* dotGain) const;
 
   std::vector<Tint> tints_;
   std::shared_ptr<const TRealInk> withoutLook_;  // null unless it has one
-  // The logarithm of the paper, and 1 over that of its ratio to grey: 0 where they are alike.
-  Spectrum logPaper_, perContrast_;
+  // 1 over the paper, its logarithm, and 1 over that of its ratio to grey: 0 where they are alike.
+  Spectrum perPaper_, logPaper_, perContrast_;
   std::vector<Layer> layers_;  // of each tint
   double opacity_;
 };

@@ -160,8 +160,8 @@ bool InkObjective::Print(const Depths& depths, Colour& lab) const {
 bool InkObjective::PrintWithSlopes(Place& place, const Bounds& bounds, const Depths& change) const {
   constexpr double kBeside = 0.03;
   const auto count = place.depths.size();
-  std::vector<int> inks;
-  for (int ink = 0; ink < count; ++ink)
+  std::vector<int> inks;  // from the last one: processes keep what lies under an ink that changes
+  for (int ink = static_cast<int>(count); ink-- > 0;)
     if (bounds.low[ink] < bounds.high[ink]) inks.push_back(ink);
   std::vector<double> devices(count * (inks.size() + 1)), labs(3 * (inks.size() + 1));
   for (int ink = 0; ink < count; ++ink) devices[ink] = 1 - AmountOf(ink, place.depths[ink]);

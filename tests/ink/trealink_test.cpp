@@ -9,6 +9,7 @@
 #include "platform/colour/cie.h"
 #include "platform/colour/labspace.h"
 #include "platform/curves/tonecurve.h"
+#include "platform/numeric/every_target.h"
 #include "support/press.h"
 
 namespace {
@@ -40,16 +41,30 @@ double Difference(const Spectrum& a, const Spectrum& b) {
 }  // namespace
 
 TEST(TRealInk, PrintsOnOtherPapersAsThePressDoes) {
-  for (const char ink : std::string_view("cmykrogbv")) {
-    const auto measured = Measure(ink, {0, 0.1, 0.2, 0.3, 0.4, 0.5, 0.6, 0.7, 0.8, 0.9, 1});
-    for (const double paper : {1.0, 0.8, 0.5, 0.2, 0.1})
-      for (const double fraction : {0.0, 0.05, 0.1, 0.35, 0.6, 0.95, 1.0}) {
-        Spectrum printed = Printed(ink, 1, paper);
-        measured->GetLayer(fraction, nullptr).Print(printed, printed);
-        EXPECT_LT(Difference(printed, Printed(ink, fraction, paper)), 1.2)
-            << ink << " at " << fraction << " on " << paper;
-      }
-  }
+  OnEveryTarget([] {
+    for (const char ink : std::string_view("cmykrogbv")) {
+      const auto measured = Measure(ink, {0, 0.1, 0.2, 0.3, 0.4, 0.5, 0.6, 0.7, 0.8, 0.9, 1});
+      for (const double paper : {1.0, 0.8, 0.5, 0.2, 0.1})
+        for (const double fraction : {0.0, 0.05, 0.1, 0.35, 0.6, 0.95, 1.0}) {
+          Spectrum printed = Printed(ink, 1, paper);
+          measured->GetLayer(fraction, nullptr).Print(printed, printed);
+          EXPECT_LT(Difference(printed, Printed(ink, fraction, paper)), 1.2)
+              << ink << " at " << fraction << " on " << paper;
+        }
+    }
+  });
+}
+
+// Light of nothing at all has no logarithm.
+TEST(TRealInk, PrintsOnPerfectBlackWhatItSendsBackByItself) {
+  const auto measured = Measure('y');
+  Spectrum printed{};
+  const auto layer = measured->GetLayer(0.4, nullptr);
+  layer.Print(printed, printed);
+  EXPECT_EQ(printed, layer.scattering);
+  printed.fill(0);
+  measured->GetLayer(1, nullptr).Print(printed, printed);
+  EXPECT_EQ(printed, Spectrum{});
 }
 
 // Also where that reflects as much as the grey on which the ink was measured.
