@@ -169,6 +169,17 @@ TEST(StrategySaving, BringsNewStrategiesOfEveryKindBack) {
   }
 }
 
+TEST(StrategySaving, KeepsInksOfThePressInItsOutput) {
+  const StrategyLibrary library;
+  const auto strategy = library.New();
+  ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = {"process", "Magenta"}}, ColTransfInkOption::KeepInOutput), 0);
+  ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kPlum}, ColTransfInkOption::KeepInOutput), 0);
+  strategy->SetName("Kept");
+  ASSERT_EQ(strategy->Save("Kept", "w"), 0) << strategy->GetError().text;
+  ExpectEqual(strategy->GetSettings(),
+              TColTransf::Load(library.Get(), ColTransfType::Classic, "Kept")->GetSettings());
+}
+
 TEST(StrategySaving, KeepsSetsThatSaveInk) {
   const StrategyLibrary library;
   const auto strategy = library.New();

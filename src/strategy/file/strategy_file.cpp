@@ -386,11 +386,12 @@ void VisitItem(File& file, Item& item) {
   VisitHistory(file, item, isStored);
 }
 
-// Those that keep an ink in the output follow from the extra output inks.
-void WriteItems(Writer& file, const std::vector<AdvOptItem>& items) {
+// Those of the extra output inks follow from these. Inks of the press can be kept, too.
+void WriteItems(Writer& file, const StrategySettings& settings) {
   int row = 0;
-  for (const AdvOptItem& item : items) {
-    if (item.IsKeepInOutput()) continue;
+  for (const AdvOptItem& item : settings.items) {
+    if (item.IsKeepInOutput() && std::ranges::count(settings.extraOutputInks, item.ink, &ExtraOutputInk::ink))
+      continue;
     file.Topic("Row" + std::to_string(row++));
     VisitItem(file, item);
   }
@@ -519,7 +520,7 @@ void VisitSettings(File& file, Settings& settings) {
   if constexpr (File::kReads)
     ReadItems(file, settings.items);
   else
-    WriteItems(file, settings.items);
+    WriteItems(file, settings);
   VisitHostSettings(file, settings);
   VisitDotGain(file, settings);
   VisitMcInks(file, settings);
