@@ -55,7 +55,7 @@ inline double WorthOfWay(ColorIn lab, ColorIn nearest, ColorIn mapped) {
 // is given: bool(const TMap&, std::span<double> device, double& distance); where these are to keep the hue,
 // `device` begins with the inks of the nearest colour. `mapAlongHue` starts with these for requests of that
 // gamut mapping; it takes the same arguments, and changes nothing when it answers false. Either way the hue
-// is kept as far as it is worth it by what the process prints. The distance that comes back is that of the
+// is kept as far as it is worth it by what is printed then. The distance that comes back is that of the
 // colour before it was mapped.
 template <class Process, class Search, class Map>
 bool FindInksOfAny(const Process& process, const TMap& request, ColorIn lab, std::span<double> device,
@@ -67,28 +67,19 @@ bool FindInksOfAny(const Process& process, const TMap& request, ColorIn lab, std
   if (distance >= kReachedDistance || device.size() < 3) return true;
   if (options.gamutMapping > kAlongHue) return true;
 
-  const bool isAlongHue = options.gamutMapping == kAlongHue;
-  double weight = isAlongHue ? 1 : WeightOfHue(lab, distance), distanceOfHue;
-  if (weight == 0) return true;
   std::vector<double> ofHue(device.begin(), device.end());
   std::array<double, 3> nearest, printed;
-  options.backProjection = kKeepHue;
-  if (!search(options, ofHue, distanceOfHue) || !process.ToLab(device, nearest) ||
-      !process.ToLab(ofHue, printed))
-    return true;
-  weight *= WorthOfHue(lab, nearest, printed);
-  if (isAlongHue && weight > 0) {
-    std::vector<double> mapped(device.begin(), device.end());
-    double unused = distance;
-    options.backProjection = kToNearest;
-    if (mapAlongHue(options, mapped, unused) && process.ToLab(mapped, printed)) {
-      weight *= WorthOfWay(lab, nearest, printed);
-      ofHue = std::move(mapped);
-      distanceOfHue = distance;
-    } else {
-      weight *= WeightOfHue(lab, distance);
-    }
+  if (!process.ToLab(device, nearest)) return true;
+  double weight, distanceOfHue = distance, unused = distance;
+  if (options.gamutMapping == kAlongHue && mapAlongHue(options, ofHue, unused)) {
+    if (!process.ToLab(ofHue, printed)) return true;
+    weight = WorthOfWay(lab, nearest, printed);
+  } else {
+    weight = WeightOfHue(lab, distance);
+    options.backProjection = kKeepHue;
+    if (weight == 0 || !search(options, ofHue, distanceOfHue) || !process.ToLab(ofHue, printed)) return true;
   }
+  weight *= WorthOfHue(lab, nearest, printed);
   for (std::size_t i = 0; i < device.size(); ++i) device[i] = std::lerp(device[i], ofHue[i], weight);
   distance = std::lerp(distance, distanceOfHue, weight);
   return true;

@@ -51,6 +51,9 @@ TEST(FarColours, KeepTheirHueTheMoreTheFartherTheyAre) {
       {kBlue, -60, {}, kNearest, -60, {kGreen, kPaper}},
       {kBlue, -60, {}, 0.5, -66, {kLessBlue, kGreyBlue}},
       {kBlue, -10, kAlongHue, 0.35, -10, {kLessBlue, kGreyBlue}},
+      // What counts is where the way led, not what else has the hue.
+      {kBlue, -10, kAlongHue, kMapped, -10, {kLessBlue, kPaper, kLessBlue}},
+      {kBlue, -60, kAlongHue, kNearest, -60, {kLessBlue, kLessBlue, kPaper}},
       // The way along the hue led past the inks.
       {kBlue, -10, kAlongHue, kNearest, -10, {{40, 18, -54}, {42, 18, -54}, {60, 18, -54}}},
       // Greys go their way, however little chroma is printed.

@@ -525,6 +525,19 @@ TEST_F(ManyInks, PassSteadilyFromOneSetToAnotherFarBeyondAll) {
     }
 }
 
+// With yellow and magenta barred, red and green print oranges as browns at best.
+TEST_F(ManyInks, PassSteadilyFromHuesThatTheyPrintToOthersAlongTheHue) {
+  const TXYZ2DevMcMethod method(*library_, SetupOf(Press("ckrgb"), 1), 5);
+  constexpr double kMostAtOnce = 6, kStep = 0.005, kChroma = 72;
+  std::optional<Colour> before;
+  for (double hue = 0.7; hue < 2; hue += kStep) {
+    const Colour asked{69, kChroma * std::cos(hue), kChroma * std::sin(hue)};
+    const Colour printed = Print(method, Find(method, asked, {.gamutMapping = TQor::GamutMapping{1}}));
+    EXPECT_LT(Difference(before.value_or(printed), printed), kMostAtOnce) << hue;
+    before = printed;
+  }
+}
+
 // What is printed to find inks takes most of the time of a job that begins.
 TEST_F(ManyInks, TakeFewTriesForDarkPapersAndColoursBeyondThem) {
   std::atomic<int> printed = 0;
