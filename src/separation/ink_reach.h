@@ -20,6 +20,9 @@ class InkReach {
   // The same for the inks of an overprint alone, with any black.
   bool IsBeyondInksOf(const InkLattice::Overprint& overprint, double mostInk, const Colour& lab,
                       double distance) const;
+  // The nearest mixture of colours that a set of inks prints, by how `view` sees differences. It moves as
+  // steadily as the colour, while the nearest one of all that are printed jumps from one side to another.
+  Colour FindNearest(int known, double mostInk, const Colour& lab, const Eigen::Matrix3d& view) const;
 
  private:
   using Hull = Eigen::Matrix<double, Eigen::Dynamic, 3>;  // corners in rows
@@ -30,6 +33,7 @@ class InkReach {
   template <class Find>
   static const Hull& Get(Hulls& hulls, double mostInk, const Find& find);
   Hull FindHull(const InkObjective::Bounds& bounds, double mostInk) const;
+  const Hull& GetHullOfSet(int known, double mostInk) const;
 
   const InkObjective& objective_;
   const InkLattice& lattice_;

@@ -104,6 +104,7 @@ struct TXYZ2DevMcMethod::Parts {
     double lightness = 1;   // how much a difference in it counts
     Depths kept{};          // the least of each ink, where there is any
     double ofHue = kOfHue;  // how much more a difference in it counts, where it is to be kept
+    Colour hue{};           // has the one to keep
   };
 
   bool MakeLattice() const;  // false when the process fails
@@ -123,6 +124,8 @@ struct TXYZ2DevMcMethod::Parts {
   std::optional<OfPage> SearchCmy(const Request& options, const Colour& lab) const;
   InkObjective::Found KeepBelowMost(const Request& options, const Colour& lab,
                                     const InkObjective::Found& unlimited) const;
+  // From colours far beyond inks that are known together to what lies between those that these print.
+  Colour GoToInks(const Request& options, const Colour& lab) const;
   // For colours far beyond inks that never met. False for others. The start has the nearest inks, where the
   // hue is to be kept.
   bool MixSets(const Request& options, const Colour& lab, const Depths& start,
@@ -192,7 +195,7 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const Request& options, 
   InkObjective::Wish wish{.lab = lab, .bounds = bounds, .black = wanted, .home = home};
   wish.asNear = asNear;
   wish.view(0, 0) = options.lightness;
-  if (options.backProjection == kKeepHue) wish.view = ViewAlongHue(lab, options.ofHue);
+  if (options.backProjection == kKeepHue) wish.view = ViewAlongHue(options.hue, options.ofHue);
   return objective.Descend(wish, depths);
 }
 
@@ -290,6 +293,22 @@ double TXYZ2DevMcMethod::Parts::LeastBlackFor(const TMap& options, const Depths&
   const double wanted = 1 - std::max(*options.blackValue, options.blackFloor);
   return (1 - ShareWithin(ofSimilarColours, options.mostInk)) *
          std::min(wanted, objective.AmountOf(black, ofSimilarColours[black]));
+}
+
+// From afar, inks on several sides come nearly as near as each other, and neighbouring colours would get any
+// of them.
+Colour TXYZ2DevMcMethod::Parts::GoToInks(const Request& options, const Colour& lab) const {
+  constexpr double kNear = 5, kFar = 10;
+  if (lattice->GetBounds().size() > 1) return lab;
+  const auto findNearest = [&](const Eigen::Matrix3d& view) {
+    return reach->FindNearest(0, options.mostInk.value_or(std::numeric_limits<double>::infinity()), lab,
+                              view);
+  };
+  const Colour nearest = findNearest(Eigen::Matrix3d::Identity());
+  const double share = std::clamp(((lab - nearest).norm() - kNear) / (kFar - kNear), 0.0, 1.0);
+  if (share == 0) return lab;
+  const bool keepsHue = options.backProjection == kKeepHue;
+  return lab + share * ((keepsHue ? findNearest(ViewAlongHue(lab, options.ofHue)) : nearest) - lab);
 }
 
 // Not where a limit keeps the inks from a colour: there steady plates and black count, too.
@@ -624,6 +643,9 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
     options.kept = FindKept(options, *withCmy);
     options.lightness = withCmy->lightness;
   }
+  options.hue = lab;
+  if (!withCmy) lab = GoToInks(options, lab);
+  const bool isFar = lab != options.hue;
   InkLattice::Start start = lattice->FindStart(lab, withCmy ? &*withCmy : nullptr);
   const bool joinsSets = withCmy && !keepsHue && starts == Starts::all && lattice->GetBounds().size() > 1;
   options.leastBlack = LeastBlackFor(options, joinsSets ? withCmy->depths : start.home.depths);
@@ -651,13 +673,13 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
     if (!withCmy) TryOtherSets(options, lab, start, best);
     if (starts == Starts::all && !withCmy)
       TryOverprints(options, lab, start, best);
-    else if (starts == Starts::all && !joinsSets)
+    else if (starts == Starts::all && withCmy && !joinsSets)
       JoinOthers(options, lab, best);
-    if (withCmy) {
-      Colour printed;
-      if (!objective.Print(best.depths, printed)) return false;
-      best.missed = (Colour::Map(colour.data()) - printed).norm();
-    }
+  }
+  if (isFar || (withCmy && !keepsHue && !isMixed)) {
+    Colour printed;
+    if (!objective.Print(best.depths, printed)) return false;
+    best.missed = (Colour::Map(colour.data()) - printed).norm();
   }
 
   print(best.depths);

@@ -538,6 +538,24 @@ TEST_F(ManyInks, PassSteadilyFromHuesThatTheyPrintToOthersAlongTheHue) {
   }
 }
 
+// Without yellow, violet with black comes as near to vivid greens as orange with cyan does.
+TEST_F(ManyInks, PassSteadilyFromOneSideToAnotherFarBeyondAll) {
+  constexpr int kSteps = 240;
+  constexpr double kMostAtOnce = 10;
+  const TXYZ2DevMcMethod method(*library_, SetupOf(Press("cmkov"), 2), 5);
+  for (const double chroma : {60, 90})
+    for (const double lightness : {40, 50, 60, 70}) {
+      std::optional<Colour> before;
+      for (int i = 0; i <= kSteps; ++i) {
+        const double hue = 2 * std::numbers::pi * i / kSteps;
+        const Colour printed =
+            Print(method, Find(method, {lightness, chroma * std::cos(hue), chroma * std::sin(hue)}));
+        EXPECT_LT(Difference(before.value_or(printed), printed), kMostAtOnce) << lightness << " " << hue;
+        before = printed;
+      }
+    }
+}
+
 // What is printed to find inks takes most of the time of a job that begins.
 TEST_F(ManyInks, TakeFewTriesForDarkPapersAndColoursBeyondThem) {
   std::atomic<int> printed = 0;
