@@ -68,25 +68,24 @@ bool FindInksOfAny(const Process& process, const TMap& request, ColorIn lab, std
   if (options.gamutMapping > kAlongHue) return true;
 
   const bool isAlongHue = options.gamutMapping == kAlongHue;
-  double weight = isAlongHue ? 1 : WeightOfHue(lab, distance), distanceOfHue;
+  double weight = isAlongHue ? 1 : WeightOfHue(lab, distance), distanceOfHue = distance, unused = distance;
   if (weight == 0) return true;
   std::vector<double> ofHue(device.begin(), device.end());
   std::array<double, 3> nearest, printed;
-  options.backProjection = kKeepHue;
-  if (!search(options, ofHue, distanceOfHue) || !process.ToLab(device, nearest) ||
-      !process.ToLab(ofHue, printed))
-    return true;
-  weight *= WorthOfHue(lab, nearest, printed);
-  if (isAlongHue && weight > 0) {
-    std::vector<double> mapped(device.begin(), device.end());
-    double unused = distance;
-    options.backProjection = kToNearest;
-    if (mapAlongHue(options, mapped, unused) && process.ToLab(mapped, printed)) {
-      weight *= WorthOfWay(lab, nearest, printed);
-      ofHue = std::move(mapped);
+  if (!process.ToLab(device, nearest)) return true;
+  const bool isOnWay = isAlongHue && mapAlongHue(options, ofHue, unused) && process.ToLab(ofHue, printed);
+  if (isOnWay) weight = WorthOfWay(lab, nearest, printed);
+  // A way that keeps the chroma tells that the inks print the hue, without another search.
+  if (!isOnWay || (weight > 0 && WorthOfHue(lab, nearest, printed) < 1)) {
+    std::vector<double> found(device.begin(), device.end());
+    options.backProjection = kKeepHue;
+    if (!search(options, found, distanceOfHue) || !process.ToLab(found, printed)) return true;
+    weight *= WorthOfHue(lab, nearest, printed);
+    if (isOnWay) {
       distanceOfHue = distance;
     } else {
-      weight *= WeightOfHue(lab, distance);
+      if (isAlongHue) weight *= WeightOfHue(lab, distance);
+      ofHue = std::move(found);
     }
   }
   for (std::size_t i = 0; i < device.size(); ++i) device[i] = std::lerp(device[i], ofHue[i], weight);
