@@ -4,6 +4,7 @@
 #include <cstring>
 #include <functional>
 #include <map>
+#include <numeric>
 
 #include "devicelink/table/link_press.h"
 #include "platform/numeric/bounded_step.h"
@@ -26,6 +27,20 @@ constexpr int kJumpInPart = 12;
 // What growth tells of a part.
 constexpr std::uint8_t kIsAsTable = 1, kHasPoints = 2, kIsApart = 3;
 constexpr int kBitsOfState = 2;
+
+// By how much a mixture halfway between two points is off from what single colours print there. Beyond the
+// inks these miss what is asked for by about as much as at both points, and the less surely the more these
+// differ.
+double FindOff(const LinkPress::Colour& mixture, const LinkPress::Colour& from, const LinkPress::Colour& to) {
+  constexpr double kOfDifference = 0.2;
+  LinkPress::Lab expected, ofFrom, ofTo;
+  for (std::size_t i = 0; i < expected.size(); ++i) {
+    ofFrom[i] = from.printed[i] - from.asked[i];
+    ofTo[i] = to.printed[i] - to.asked[i];
+    expected[i] = mixture.asked[i] + std::midpoint(ofFrom[i], ofTo[i]);
+  }
+  return Distance(expected, mixture.printed) + kOfDifference * Distance(ofFrom, ofTo);
+}
 
 }  // namespace
 
@@ -186,7 +201,10 @@ class GrowingTable::Maker {
     if (mixtures_ && (*mixtures_)[number].load(std::memory_order_relaxed)) return false;
     Known& known = known_[number % known_.size()];
     if (known.number != number) {
-      const auto isCorrected = press_.Correct(FindSourceInPart(part, point), mostOff_, made);
+      const auto isTold = IsToldByEnds(part, point, made);
+      if (!isTold) return std::nullopt;
+      const auto isCorrected =
+          *isTold ? std::optional(false) : press_.Correct(FindSourceInPart(part, point), mostOff_, made);
       if (!isCorrected) return std::nullopt;
       if (mixtures_ && !*isCorrected) {
         (*mixtures_)[number].store(true, std::memory_order_relaxed);
@@ -198,6 +216,23 @@ class GrowingTable::Maker {
     }
     std::copy_n(known.inks.begin(), press_.Inks(), made);
     return known.isCorrected;
+  }
+
+  // Whether a mixture of two corners of a part needs no search for its single colour. Nothing when the link
+  // fails.
+  std::optional<bool> IsToldByEnds(std::uint32_t part, std::size_t point, const std::uint8_t* mixture) {
+    if (press_.NeedsSingleColours()) return false;
+    LinkPress::Colour colour, from, to;
+    if (!press_.FindColour(FindSourceInPart(part, point), mixture, colour)) return std::nullopt;
+    if (colour.Off() <= mostOff_) return true;
+    const PartGrid& grid = GetPartGrid(table_.inputs_);
+    const auto findAt = [&](std::size_t corner, LinkPress::Colour& found) {
+      return press_.FindColour(FindSourceInPart(part, 2 * grid.corners[corner]),
+                               table_.At(table_.halved_, part + table_.cornersOfPart_[corner]), found);
+    };
+    const auto& ends = grid.ends[point];
+    if (!findAt(ends.first, from) || !findAt(ends.second, to)) return std::nullopt;
+    return FindOff(colour, from, to) <= mostOff_;
   }
 
   using Planes = std::array<std::uint8_t*, BoundedStep::kMostInks>;

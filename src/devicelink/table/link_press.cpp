@@ -15,7 +15,7 @@ LinkPress::LinkPress(const LinkPipeline& pipeline)
       device_(destination_.GetNrInks()) {}
 
 bool LinkPress::FindColour(std::span<const double> source, Lab& lab) {
-  if (!processes_.GetPar().KeepsBlackApart()) return findColour_(source, lab);
+  if (!NeedsSingleColours()) return findColour_(source, lab);
   return findInks_(source, device_, nullptr) != -1 && processes_.PrintedToLab(device_, lab);
 }
 
