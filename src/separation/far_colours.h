@@ -41,14 +41,16 @@ inline double WorthOfHue(ColorIn lab, ColorIn nearest, ColorIn ofHue) {
 }
 
 // The same for what a way along the hue led to: it costs up to twice the difference of the nearest colour.
-// Where it costs far more, it led past the inks.
-inline double WorthOfWay(ColorIn lab, ColorIn nearest, ColorIn mapped) {
+// Where it costs far more, or ends at some `distance` from the inks, it led past them.
+inline double WorthOfWay(ColorIn lab, ColorIn nearest, ColorIn mapped, double distance) {
   constexpr double kUsual = 2, kLost = 3;
+  constexpr double kAtEdge = 0.2, kPast = 0.3;  // the latter of the difference of the nearest colour
   const auto missed = [&](ColorIn printed) {
     return std::hypot(printed[0] - lab[0], printed[1] - lab[1], printed[2] - lab[2]);
   };
-  const double cost = missed(mapped) / std::max(missed(nearest), -kReachedDistance);
-  return std::clamp((kLost - cost) / (kLost - kUsual), 0.0, 1.0);
+  const double least = std::max(missed(nearest), -kReachedDistance), cost = missed(mapped) / least;
+  return std::clamp((kLost - cost) / (kLost - kUsual), 0.0, 1.0) *
+         std::clamp(1 + (distance + kAtEdge) / (kPast * least), 0.0, 1.0);
 }
 
 // Finds the inks of any colour, also of those that the inks miss. `search` looks for them by the options it
@@ -70,10 +72,10 @@ bool FindInksOfAny(const Process& process, const TMap& request, ColorIn lab, std
   std::vector<double> ofHue(device.begin(), device.end());
   std::array<double, 3> nearest, printed;
   if (!process.ToLab(device, nearest)) return true;
-  double weight, distanceOfHue = distance, unused = distance;
-  if (options.gamutMapping == kAlongHue && mapAlongHue(options, ofHue, unused)) {
+  double weight, distanceOfHue = distance, ofEnd = distance;
+  if (options.gamutMapping == kAlongHue && mapAlongHue(options, ofHue, ofEnd)) {
     if (!process.ToLab(ofHue, printed)) return true;
-    weight = WorthOfWay(lab, nearest, printed);
+    weight = WorthOfWay(lab, nearest, printed, ofEnd);
   } else {
     weight = WeightOfHue(lab, distance);
     options.backProjection = kKeepHue;
