@@ -69,19 +69,16 @@ bool FindInksOfAny(const Process& process, const TMap& request, ColorIn lab, std
   if (distance >= kReachedDistance || device.size() < 3) return true;
   if (options.gamutMapping > kAlongHue) return true;
 
+  const double weightOfHue = WeightOfHue(lab, distance);
   std::vector<double> ofHue(device.begin(), device.end());
+  double distanceOfHue = distance, ofEnd = distance;
+  const bool isMapped = options.gamutMapping == kAlongHue && mapAlongHue(options, ofHue, ofEnd);
+  options.backProjection = kKeepHue;
+  if (!isMapped && (weightOfHue == 0 || !search(options, ofHue, distanceOfHue))) return true;
   std::array<double, 3> nearest, printed;
-  if (!process.ToLab(device, nearest)) return true;
-  double weight, distanceOfHue = distance, ofEnd = distance;
-  if (options.gamutMapping == kAlongHue && mapAlongHue(options, ofHue, ofEnd)) {
-    if (!process.ToLab(ofHue, printed)) return true;
-    weight = WorthOfWay(lab, nearest, printed, ofEnd);
-  } else {
-    weight = WeightOfHue(lab, distance);
-    options.backProjection = kKeepHue;
-    if (weight == 0 || !search(options, ofHue, distanceOfHue) || !process.ToLab(ofHue, printed)) return true;
-  }
-  weight *= WorthOfHue(lab, nearest, printed);
+  if (!process.ToLab(device, nearest) || !process.ToLab(ofHue, printed)) return true;
+  const double weight =
+      WorthOfHue(lab, nearest, printed) * (isMapped ? WorthOfWay(lab, nearest, printed, ofEnd) : weightOfHue);
   for (std::size_t i = 0; i < device.size(); ++i) device[i] = std::lerp(device[i], ofHue[i], weight);
   distance = std::lerp(distance, distanceOfHue, weight);
   return true;
