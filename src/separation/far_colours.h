@@ -41,14 +41,16 @@ inline double WorthOfHue(ColorIn lab, ColorIn nearest, ColorIn ofHue) {
 }
 
 // The same for what a way along the hue led to: it costs up to twice the difference of the nearest colour.
-// Where it costs far more, it led past the inks.
-inline double WorthOfWay(ColorIn lab, ColorIn nearest, ColorIn mapped) {
+// Where it costs far more, or ends at some `distance` from the inks, it led past them.
+inline double WorthOfWay(ColorIn lab, ColorIn nearest, ColorIn mapped, double distance) {
   constexpr double kUsual = 2, kLost = 3;
+  constexpr double kAtEdge = 0.2, kPast = 0.3;  // the latter of the difference of the nearest colour
   const auto missed = [&](ColorIn printed) {
     return std::hypot(printed[0] - lab[0], printed[1] - lab[1], printed[2] - lab[2]);
   };
-  const double cost = missed(mapped) / std::max(missed(nearest), -kReachedDistance);
-  return std::clamp((kLost - cost) / (kLost - kUsual), 0.0, 1.0);
+  const double least = std::max(missed(nearest), -kReachedDistance), cost = missed(mapped) / least;
+  return std::clamp((kLost - cost) / (kLost - kUsual), 0.0, 1.0) *
+         std::clamp(1 + (distance + kAtEdge) / (kPast * least), 0.0, 1.0);
 }
 
 // Finds the inks of any colour, also of those that the inks miss. `search` looks for them by the options it
@@ -67,19 +69,16 @@ bool FindInksOfAny(const Process& process, const TMap& request, ColorIn lab, std
   if (distance >= kReachedDistance || device.size() < 3) return true;
   if (options.gamutMapping > kAlongHue) return true;
 
+  const double weightOfHue = WeightOfHue(lab, distance);
   std::vector<double> ofHue(device.begin(), device.end());
+  double distanceOfHue = distance, ofEnd = distance;
+  const bool isMapped = options.gamutMapping == kAlongHue && mapAlongHue(options, ofHue, ofEnd);
+  options.backProjection = kKeepHue;
+  if (!isMapped && (weightOfHue == 0 || !search(options, ofHue, distanceOfHue))) return true;
   std::array<double, 3> nearest, printed;
-  if (!process.ToLab(device, nearest)) return true;
-  double weight, distanceOfHue = distance, unused = distance;
-  if (options.gamutMapping == kAlongHue && mapAlongHue(options, ofHue, unused)) {
-    if (!process.ToLab(ofHue, printed)) return true;
-    weight = WorthOfWay(lab, nearest, printed);
-  } else {
-    weight = WeightOfHue(lab, distance);
-    options.backProjection = kKeepHue;
-    if (weight == 0 || !search(options, ofHue, distanceOfHue) || !process.ToLab(ofHue, printed)) return true;
-  }
-  weight *= WorthOfHue(lab, nearest, printed);
+  if (!process.ToLab(device, nearest) || !process.ToLab(ofHue, printed)) return true;
+  const double weight =
+      WorthOfHue(lab, nearest, printed) * (isMapped ? WorthOfWay(lab, nearest, printed, ofEnd) : weightOfHue);
   for (std::size_t i = 0; i < device.size(); ++i) device[i] = std::lerp(device[i], ofHue[i], weight);
   distance = std::lerp(distance, distanceOfHue, weight);
   return true;

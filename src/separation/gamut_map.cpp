@@ -133,7 +133,7 @@ double FindLongest(double length, double difference) {
 
 // Goes from a colour that misses the gamut by `difference` to its edge; the way ends inside, after `length`.
 // `look` answers the difference at a part of the way, from 0 to 1, and what it looked at last is the result.
-// False when it answers nothing, or the gamut is nowhere. `lookAhead` tells for the colour that was looked at
+// False when it answers nothing. `lookAhead` tells for the colour that was looked at
 // last, outside, where the way comes to the edge if that goes on as flat as it is next to this colour.
 //
 // Methods miss some colours among their own by a little, too: a small difference isn't worth a long way.
@@ -173,7 +173,7 @@ bool GoToEdge(double length, double difference, const Look& look, const LookAhea
       tooFar = 0;
     }
   }
-  return isInside || inside < 1;
+  return true;
 }
 
 }  // namespace

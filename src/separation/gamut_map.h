@@ -22,7 +22,7 @@ class TGamutMapFocus {
   TGamutMapFocus(const TLibrary& library, const TXYZ2DevMethod& method);
 
   // `device` and `distance` come in as the method found them for the colour, and leave as those of the mapped
-  // one. False when the mapping gives up; both are then as they were.
+  // one, which can still miss the gamut. False when the mapping gives up; both are then as they were.
   bool MapColour(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const;
 
  private:

@@ -761,7 +761,8 @@ bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<doubl
     std::array<double, 3> edge;
     if (!ToLab(found, edge)) return false;
     GetLabSpace().LabToXYZ(edge, edge);
-    return searchFor(asked, edge, found, remaining);
+    double ofEdge = 0;
+    return searchFor(asked, edge, found, ofEdge);
   };
   std::array<double, 3> lab;
   GetLabSpace().XYZToLab(xyz, lab);

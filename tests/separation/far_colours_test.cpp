@@ -17,6 +17,7 @@ constexpr Colour kBlue{40, 20, -60}, kLessBlue{40, 10, -30}, kGreyBlue{40, 5, -1
 // Prints the nearest colour, and others that keep the hue.
 struct Process {
   Colour nearest, ofHue, mapped = ofHue;
+  double left = 0;  // of the mapped one
   bool ToLab(std::span<const double> device, ColorOut lab) const {
     std::ranges::copy(device[0] == kNearest ? nearest : device[0] == kOfHue ? ofHue : mapped, lab.begin());
     return true;
@@ -56,6 +57,7 @@ TEST(FarColours, KeepTheirHueTheMoreTheFartherTheyAre) {
       {kBlue, -60, kAlongHue, kNearest, -60, {kLessBlue, kLessBlue, kPaper}},
       // The way along the hue led past the inks.
       {kBlue, -10, kAlongHue, kNearest, -10, {{40, 18, -54}, {42, 18, -54}, {60, 18, -54}}},
+      {kBlue, -10, kAlongHue, kNearest, -10, {kLessBlue, kLessBlue, kLessBlue, -10}},
       // Greys go their way, however little chroma is printed.
       {kGrey, -40, kAlongHue, kMapped, -40, {kPaper, kPaper}},
   };
@@ -68,8 +70,9 @@ TEST(FarColours, KeepTheirHueTheMoreTheFartherTheyAre) {
       left = options.backProjection == kToNearest ? distance : 1.2 * distance;
       return true;
     };
-    const auto map = [](const TMap&, std::span<double> result, double&) {
+    const auto map = [&](const TMap&, std::span<double> result, double& left) {
       std::ranges::fill(result, kMapped);
+      left = process.left;
       return true;
     };
     ASSERT_TRUE(FindInksOfAny(process, {.gamutMapping = mapping}, lab, device, found, search, map));

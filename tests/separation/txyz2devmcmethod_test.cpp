@@ -530,7 +530,7 @@ TEST_F(ManyInks, PassSteadilyFromHuesThatTheyPrintToOthersAlongTheHue) {
   const TXYZ2DevMcMethod method(*library_, SetupOf(Press("ckrgb"), 1), 5);
   constexpr double kMostAtOnce = 6, kStep = 0.005, kChroma = 72;
   std::optional<Colour> before;
-  for (double hue = 0.7; hue < 2; hue += kStep) {
+  for (double hue = 0.6; hue < 2; hue += kStep) {
     const Colour asked{69, kChroma * std::cos(hue), kChroma * std::sin(hue)};
     const Colour printed = Print(method, Find(method, asked, {.gamutMapping = TQor::GamutMapping{1}}));
     EXPECT_LT(Difference(before.value_or(printed), printed), kMostAtOnce) << hue;
