@@ -168,6 +168,15 @@ std::vector<Device> AsLast(std::vector<Device> colours, int inks) {
 PrintedInks::PrintedInks(int processInks, int spotInks, DeviceToLab toLab)
     : processInks_(processInks), spotInks_(spotInks), toLab_(std::move(toLab)) {}
 
+void PrintedInks::Keep(Table table) const {
+  constexpr std::size_t kMostTables = 64;  // of three megabytes
+  const std::scoped_lock lock(mutex_);
+  if (tables_.size() < kMostTables)
+    tables_.push_back(std::move(table));
+  else
+    tables_[anyTable_() % kMostTables] = std::move(table);
+}
+
 // ---- factors ----
 
 class InkProducts::Fit {
@@ -373,18 +382,16 @@ bool InkProducts::Fit::Run(InkProducts& products) {
     toFactors.col(i) *= scale;
   }
 
-  std::vector<const float*> grounds;
   for (const int spot : typical) {
-    grounds.push_back(GetGround(samples[spot]));
-    if (!grounds.back()) return false;
+    products.grounds_.push_back(GetGround(samples[spot]));
+    if (!products.grounds_.back()) return false;
   }
-  products.process_ = MakeLargeTable<Factors>(CountProcessPoints());
   const auto round = [](double value) {
     const double within = std::clamp(value, -kWhole, kWhole);
     return static_cast<std::int16_t>(within + std::copysign(0.5, within));  // lround is a call
   };
   const Eigen::Matrix<float, kFactors, Eigen::Dynamic> shares = toFactors.transpose().cast<float>();
-  products.MixGrounds(shares.data(), grounds, CountProcessPoints());
+  products.shares_.assign(shares.data(), shares.data() + shares.size());
   const Solver ofFactors(factors.topRows(kEnough));
   for (int ink = 0; ink < products.CountLayers(); ++ink)
     if (!AddLayers(ink, ofFactors, products.layers_)) return false;
@@ -461,6 +468,22 @@ bool InkProducts::Fit::AddLayers(int ink, const Solver& ofFactors, std::vector<L
   return true;
 }
 
+PrintedInks::Table InkProducts::GetTable(std::size_t pixels) const {
+  constexpr std::size_t kFewPixels = 1 << 14;  // find their factors sooner than a table is there
+  std::unique_lock lock(mutex_);
+  if (auto table = table_.lock()) return table;
+  const bool isInWork = pixelsWithout_ >= kFewPixels;
+  pixelsWithout_ += pixels;
+  if (isInWork || pixelsWithout_ < kFewPixels) return nullptr;
+  lock.unlock();
+  PrintedInks::Table table = MakeTable();
+  inks_.Keep(table);
+  lock.lock();
+  table_ = table;
+  pixelsWithout_ = 0;
+  return table;
+}
+
 // Of other colours than those that told the factors, every other one of about half of the inks.
 bool InkProducts::IsRight(const Fit& fit) const {
   constexpr int kColours = 500;
@@ -492,7 +515,7 @@ std::unique_ptr<const InkProducts> InkProducts::Make(const PrintedInks& inks, st
   const int processInks = inks.processInks_, spotInks = std::popcount(spots);
   if (processInks < 1 || processInks > kMostProcessInks || spotInks < 1 || spotInks > kMostSpotInks)
     return nullptr;
-  auto products = std::unique_ptr<InkProducts>(new InkProducts(processInks, spotInks));
+  auto products = std::unique_ptr<InkProducts>(new InkProducts(inks, spotInks));
   Fit fit(inks, spots, end);
   return fit.Run(*products) && products->IsRight(fit) ? std::move(products) : nullptr;
 }

@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <random>
 #include <span>
 #include <stop_token>
 #include <vector>
@@ -39,7 +40,12 @@ class PrintedInks {
     std::vector<float> onPaper{}, onColours{};
   };
   mutable std::map<std::uint32_t, MadeOnce<Changes>> changes_;
-  mutable std::mutex mutex_;  // of who looks for them
+  // What few products at a time have ready for all process colours: the latest ones that needed it.
+  using Table = std::shared_ptr<const std::int16_t[]>;
+  void Keep(Table table) const;
+  mutable std::vector<Table> tables_;
+  mutable std::minstd_rand anyTable_;  // to give up
+  mutable std::mutex mutex_;           // of who looks for any of these
 };
 
 // The Labs of process inks under spot inks. What spot inks do to light is nearly the same whatever lies
@@ -51,7 +57,8 @@ class InkProducts {
   static constexpr int kMostProcessInks = 4, kMostSpotInks = 6;
 
   // Under some of the spot inks, the first one in the lowest bit: so they don't depend on the others. Null
-  // when a colour fails, when the work is to end, and for inks whose colours are no such sums.
+  // when a colour fails, when the work is to end, and for inks whose colours are no such sums. The printed
+  // inks outlive their products.
   static std::unique_ptr<const InkProducts> Make(const PrintedInks& inks, std::uint32_t spots,
                                                  const std::stop_token& end = {});
 
@@ -60,21 +67,20 @@ class InkProducts {
   void Interpolate(const std::uint8_t* const* inks, std::size_t count, std::array<float*, 3> lab) const;
 
  private:
-  InkProducts(int processInks, int spotInks) : processInks_(processInks), spotInks_(spotInks) {}
+  InkProducts(const PrintedInks& inks, int spotInks)
+      : inks_(inks), processInks_(inks.processInks_), spotInks_(spotInks) {}
 
   friend struct InkProductsKernel;
   class Fit;
 
-  // The factors of all process colours: a constant, and shares of X, Y and Z of their roots on each ground.
-  void MixGrounds(const float* shares, std::span<const float* const> grounds, std::size_t colours);
   bool IsRight(const Fit& fit) const;
+  // The factors of all process colours, for so many pixels more; null while there were too few of them.
+  PrintedInks::Table GetTable(std::size_t pixels) const;
+  PrintedInks::Table MakeTable() const;
 
   static constexpr int kFactors = 16;
   // It lets shares of the whole come back as they are.
   static constexpr double kWhole = 1 << 14;
-  struct alignas(32) Factors {
-    std::int16_t values[kFactors];
-  };
   // For X, Y, Z and nothing, first one half of them and then the other: where vectors hold four channels,
   // each meets its own factors of process inks.
   static constexpr int kHalf = kFactors / 2, kChannels = 4;
@@ -91,8 +97,16 @@ class InkProducts {
   static constexpr int kMostOnTop = 2;
   int CountLayers() const { return std::max(0, spotInks_ - kMostOnTop); }
 
+  const PrintedInks& inks_;
   const int processInks_, spotInks_;
-  LargeTable<Factors> process_;     // the last ink moves fastest
+  // Factors of process colours are sums of a constant and of shares of X, Y and Z, as roots, on each ground.
+  // The last ink moves fastest.
+  std::vector<float> shares_{};
+  std::vector<const float*> grounds_{};
+  mutable std::weak_ptr<const std::int16_t[]> table_{};
+  mutable std::size_t pixelsWithout_ = 0;
+  mutable std::mutex mutex_{};  // of these two
+
   std::vector<Layer> layers_;       // for the amounts of each ink between, the lowest ink first
   std::vector<SpotFactors> spots_;  // of the last two inks
   float scale_ = 1;                 // of the sums

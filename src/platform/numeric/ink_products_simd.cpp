@@ -17,9 +17,9 @@
 #ifndef TQOR_INK_PRODUCTS_ONCE
 #define TQOR_INK_PRODUCTS_ONCE
 
-// Pixels on their way: FindCorners places them on the grids, MixFactors and PassLayer find the factors
-// beneath the last spot inks, SumProducts multiplies them with those of these inks, ToLab makes colours of
-// the sums.
+// Pixels on their way: FindCorners places them on the grids. MixCorners finds the factors of process inks
+// there, unless a table has them. MixFactors and PassLayer find the factors beneath the last spot inks,
+// SumProducts multiplies them with those of these inks, ToLab makes colours of the sums.
 struct InkProductsKernel {
   static constexpr std::size_t kBlock = 256;
   static constexpr int kFactors = InkProducts::kFactors, kHalf = InkProducts::kHalf;
@@ -32,15 +32,20 @@ struct InkProductsKernel {
   const InkProducts& table;
   Corners<InkProducts::kMostProcessInks> process;
   Corners<InkProducts::kMostOnTop> spots;
+  const bool hasTable;
+  const std::int16_t* ofProcess;  // the table, or those at the corners
+  alignas(64) std::int16_t ofCorners[InkProducts::kMostProcessInks + 1][kBlock][kFactors];
   alignas(64) std::int16_t factors[kBlock][kFactors];  // of the process inks
   alignas(64) std::int32_t sums[4][kBlock];            // of X, Y and Z, and nothing
   std::array<float*, 3> lab;
 
-  explicit InkProductsKernel(const InkProducts& table) : table(table) {}
-  const std::int16_t* ProcessFactors() const { return table.process_[0].values; }
+  InkProductsKernel(const InkProducts& table, const std::int16_t* ofProcess)
+      : table(table), hasTable(ofProcess != nullptr), ofProcess(ofProcess) {}
+  const float* GetShares() const { return table.shares_.data(); }
+  std::span<const float* const> GetGrounds() const { return table.grounds_; }
   const std::int16_t* SpotFactors() const { return table.spots_[0].values[0][0]; }
   // Processors add eight times an index by themselves. In that measure the numbers of grid points count.
-  static constexpr int kMeasure = 8, kPerProcessPoint = sizeof(InkProducts::Factors) / kMeasure,
+  static constexpr int kMeasure = 8, kPerProcessPoint = kFactors * sizeof(std::int16_t) / kMeasure,
                        kPerSpotPoint = sizeof(InkProducts::SpotFactors) / kMeasure;
   static const std::int16_t* At(const std::int16_t* factors, std::uint32_t number) {
     return factors + std::size_t{number} * (kMeasure / sizeof *factors);
@@ -89,6 +94,40 @@ void FindCorners(const std::uint8_t* const* planes, std::size_t count, Corners& 
   }
 }
 
+// The factors of one process colour, by its number.
+HWY_INLINE void MixGrounds(const Kernel& block, std::size_t colour, std::int16_t* factors) {
+  const hn::CappedTag<float, Kernel::kFactors> d;
+  const hn::Rebind<std::int32_t, decltype(d)> dInt;
+  const hn::Rebind<std::int16_t, decltype(d)> d16;
+  const auto most = hn::Set(d, Kernel::kWhole), least = hn::Neg(most);
+  for (std::size_t i = 0; i < Kernel::kFactors; i += hn::Lanes(d)) {
+    const float* share = block.GetShares() + i;
+    auto sum = hn::LoadU(d, share);
+    for (const float* const ground : block.GetGrounds())
+      for (int channel = 0; channel < 3; ++channel)
+        sum = hn::Add(
+            sum, hn::Mul(hn::LoadU(d, share += Kernel::kFactors), hn::Set(d, ground[3 * colour + channel])));
+    const auto within = hn::Clamp(sum, least, most);
+    const auto rounded = hn::ConvertTo(dInt, hn::Add(within, hn::CopySign(hn::Set(d, 0.5F), within)));
+    hn::Store(hn::DemoteTo(d16, rounded), d16, factors + i);
+  }
+}
+
+void FillTable(const Kernel& block, std::size_t colours, std::int16_t* factors) {
+  for (std::size_t k = 0; k < colours; ++k) MixGrounds(block, k, factors + k * Kernel::kFactors);
+}
+
+template <int processInks>
+void MixCorners(std::size_t count, Kernel& block) {
+  for (int k = 0; k <= processInks; ++k)
+    for (std::size_t p = 0; p < count; ++p) {
+      std::uint32_t& number = block.process.numbers[k][p];
+      MixGrounds(block, number / Kernel::kPerProcessPoint, block.ofCorners[k][p]);
+      number = static_cast<std::uint32_t>(k * Kernel::kBlock + p) * Kernel::kPerProcessPoint;
+    }
+  block.ofProcess = block.ofCorners[0][0];
+}
+
 #if HWY_TARGET == HWY_SCALAR
 
 int PartOf(int value, int share) { return (value * share + (1 << 14)) >> 15; }
@@ -99,7 +138,7 @@ void MixFactors(std::size_t count, Kernel& block) {
     for (int i = 0; i < Kernel::kFactors; ++i) {
       int factor = 0;
       for (int k = 0; k <= processInks; ++k)
-        factor += PartOf(Kernel::At(block.ProcessFactors(), block.process.numbers[k][p])[i],
+        factor += PartOf(Kernel::At(block.ofProcess, block.process.numbers[k][p])[i],
                          Kernel::ShareOf(block.process.shares[k][p]));
       block.factors[p][i] = static_cast<std::int16_t>(factor);
     }
@@ -142,7 +181,7 @@ template <int processInks>
 void MixFactors(std::size_t count, Kernel& block) {
   const hn::CappedTag<std::int16_t, Kernel::kFactors> d;
   const hn::RepartitionToWide<decltype(d)> d32;
-  const std::int16_t* const process = block.ProcessFactors();
+  const std::int16_t* const process = block.ofProcess;
   for (std::size_t p = 0; p < count; ++p)
     for (int i = 0; i < Kernel::kFactors; i += hn::MaxLanes(d)) {
       const auto partOf = [&](int k) HWY_ATTR {
@@ -270,6 +309,7 @@ void InterpolateBlock(const std::uint8_t* const* planes, std::size_t count, Kern
   const auto isPrinted = [&](const std::uint8_t* plane) { return std::memcmp(plane, kNoInk, count) != 0; };
   const auto printed = std::count_if(spots, spots + block.CountOnTop(), isPrinted);
   constexpr decltype(&SumProducts<1>) bySpots[] = {SumProducts<1>, SumProducts<2>, SumProducts<3>};
+  if (!block.hasTable) MixCorners<processInks>(count, block);
   MixFactors<processInks>(count, block);
   for (int ink = 0; ink < block.CountLayers(); ++ink)
     PassLayer(layers[ink], block.GetLayers(ink), count, block);
@@ -283,26 +323,6 @@ void Interpolate(const std::uint8_t* const* planes, std::size_t count, Kernel& b
   byInks[block.GetProcessInks() - 1](planes, count, block);
 }
 
-void MixGrounds(const float* shares, std::span<const float* const> grounds, std::size_t count,
-                std::int16_t* factors) {
-  const hn::CappedTag<float, Kernel::kFactors> d;
-  const hn::Rebind<std::int32_t, decltype(d)> dInt;
-  const hn::Rebind<std::int16_t, decltype(d)> d16;
-  const auto most = hn::Set(d, Kernel::kWhole), least = hn::Neg(most);
-  for (std::size_t k = 0; k < count; ++k, factors += Kernel::kFactors)
-    for (std::size_t i = 0; i < Kernel::kFactors; i += hn::Lanes(d)) {
-      const float* share = shares + i;
-      auto sum = hn::LoadU(d, share);
-      for (const float* const ground : grounds)
-        for (int channel = 0; channel < 3; ++channel)
-          sum = hn::Add(
-              sum, hn::Mul(hn::LoadU(d, share += Kernel::kFactors), hn::Set(d, ground[3 * k + channel])));
-      const auto within = hn::Clamp(sum, least, most);
-      const auto rounded = hn::ConvertTo(dInt, hn::Add(within, hn::CopySign(hn::Set(d, 0.5F), within)));
-      hn::Store(hn::DemoteTo(d16, rounded), d16, factors + i);
-    }
-}
-
 }  // namespace HWY_NAMESPACE
 }  // namespace
 HWY_AFTER_NAMESPACE();
@@ -310,19 +330,23 @@ HWY_AFTER_NAMESPACE();
 #if HWY_ONCE
 namespace {
 HWY_EXPORT(Interpolate);
-HWY_EXPORT(MixGrounds);
+HWY_EXPORT(FillTable);
 }  // namespace
 
-void InkProducts::MixGrounds(const float* shares, std::span<const float* const> grounds,
-                             std::size_t colours) {
-  HWY_DYNAMIC_DISPATCH(MixGrounds)(shares, grounds, colours, process_[0].values);
+PrintedInks::Table InkProducts::MakeTable() const {
+  std::size_t colours = 1;
+  for (int ink = 0; ink < processInks_; ++ink) colours *= kProcessCells + 1;
+  auto table = MakeLargeTable<std::int16_t>(colours * kFactors);
+  HWY_DYNAMIC_DISPATCH(FillTable)(InkProductsKernel(*this, nullptr), colours, table.get());
+  return table;
 }
 
 void InkProducts::Interpolate(const std::uint8_t* const* inks, std::size_t count,
                               std::array<float*, 3> lab) const {
   constexpr std::size_t kBlock = InkProductsKernel::kBlock;
   constexpr int kMostInks = kMostProcessInks + kMostSpotInks, kMostLanes = 64;
-  InkProductsKernel block(*this);
+  const PrintedInks::Table table = GetTable(count);
+  InkProductsKernel block(*this, table.get());
   std::uint8_t copies[kMostInks][kBlock];
   float rest[3][kBlock];
   const std::uint8_t* next[kMostInks];

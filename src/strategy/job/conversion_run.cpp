@@ -24,16 +24,20 @@ class VisibleGrounds {
     std::memset(shares_[0], kAll, count);
   }
 
-  // The shares of the next one, whose ink has those bytes. Null when it doesn't print.
-  Plane Add(std::size_t number, Plane ink, std::ptrdiff_t step) {
+  // The shares of the next one, whose ink has those bytes, and how many pixels show it.
+  struct Seen {
+    Plane shares;
+    std::size_t pixels = 0;
+  };
+  Seen Add(std::size_t number, Plane ink, std::ptrdiff_t step) {
     const auto& visible = job_.grounds[number].visible;
     std::uint8_t* const shares = shares_[number];
-    bool isSeen = false;
+    Seen seen{shares};
     for (std::size_t i = 0; i < count_; ++i, ink += step) {
       int share = 0;
       for (std::size_t below = 0; below < number; ++below) share += shares_[below][i] * visible[below][*ink];
       shares[i] = Part(share);
-      isSeen |= shares[i] > 0;
+      seen.pixels += shares[i] > 0;
       int rest = kAll - shares[i];
       for (std::size_t below = 1; below < number; ++below) {
         shares_[below][i] = Part(shares_[below][i] * (kAll - shares[i]));
@@ -41,7 +45,7 @@ class VisibleGrounds {
       }
       shares_[0][i] = static_cast<std::uint8_t>(std::max(rest, 0));
     }
-    return isSeen ? shares : nullptr;
+    return seen;
   }
 
  private:
@@ -64,9 +68,31 @@ int ConvertPart(const Conversion& part, const LinkPixels& pixels, int black, std
   return 0;
 }
 
+// The same of few pixels of a block, those that have a share, which then print in their places.
+int ConvertSome(const Conversion& part, const LinkPixels& pixels, VisibleGrounds::Seen seen, int black,
+                std::uint8_t* keptBlack, const std::stop_token& end) {
+  std::vector<std::size_t> places;
+  for (std::size_t i = 0; i < pixels.count; ++i)
+    if (seen.shares[i] > 0) places.push_back(i);
+  const Planes in(pixels.in.size(), seen.pixels), out(pixels.out.size() + 1, seen.pixels);
+  for (std::size_t ink = 0; ink < pixels.in.size(); ++ink)
+    std::ranges::transform(places, in[ink], [&, plane = pixels.in[ink]](std::size_t i) {
+      return plane[static_cast<std::ptrdiff_t>(i) * pixels.inStep];
+    });
+  const std::vector<Plane> inks(in.All().begin(), in.All().end());
+  const auto channels = out.All().first(pixels.out.size());
+  const LinkPixels some{.in = inks, .inStep = 1, .out = channels, .outStep = 1, .count = seen.pixels};
+  if (ConvertPart(part, some, black, out[channels.size()], end) != 0) return -1;
+  for (std::size_t channel = 0; channel <= channels.size(); ++channel) {
+    std::uint8_t* const plane = channel < channels.size() ? pixels.out[channel] : keptBlack;
+    for (std::size_t i = 0; i < places.size(); ++i) plane[places[i]] = out[channel][i];
+  }
+  return 0;
+}
+
 // Where an opaque ink prints, the inks over it are seen on that ink, and what lies under it is not seen.
 int ConvertOnGrounds(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
-  constexpr std::size_t kBlock = 16 * kStrip;
+  constexpr std::size_t kBlock = 16 * kStrip, kFew = 3;  // one of so many
   const std::size_t most = std::min(kBlock, pixels.count);
   const int black = LimitsBlack(job) ? job.limit->black : -1;
   // Behind the channels the black that the limits keep.
@@ -85,13 +111,16 @@ int ConvertOnGrounds(const Conversion& job, const LinkPixels& pixels, const std:
     grounds.Begin(part.count);
     for (std::size_t number = 1; number < job.grounds.size(); ++number) {
       const Conversion::OnGround& ground = job.grounds[number];
-      const Plane shares = grounds.Add(number, part.in[ground.ink], part.inStep);
-      if (!shares) continue;
-      if (ConvertPart(*ground.conversion, part, black, added[job.channels], end) != 0) return -1;
+      const auto seen = grounds.Add(number, part.in[ground.ink], part.inStep);
+      if (seen.pixels == 0) continue;
+      const int result = kFew * seen.pixels < part.count
+                             ? ConvertSome(*ground.conversion, part, seen, black, added[job.channels], end)
+                             : ConvertPart(*ground.conversion, part, black, added[job.channels], end);
+      if (result != 0) return result;
       for (int channel = 0; channel < job.channels + (black >= 0); ++channel)
         for (std::size_t i = 0; i < part.count; ++i) {
           std::uint8_t& under = printed[channel][i];
-          const int share = shares[i];
+          const int share = seen.shares[i];
           under = static_cast<std::uint8_t>((under * (255 - share) + added[channel][i] * share + 127) / 255);
         }
     }

@@ -42,8 +42,9 @@ struct Press {
   int inks;
 };
 
-std::unique_ptr<const InkProducts> Make(int processInks, int spotInks, PrintedInks::DeviceToLab toLab) {
-  return InkProducts::Make(PrintedInks(processInks, spotInks, std::move(toLab)), (1u << spotInks) - 1);
+bool CanMake(int processInks, int spotInks, PrintedInks::DeviceToLab toLab) {
+  return InkProducts::Make(PrintedInks(processInks, spotInks, std::move(toLab)), (1u << spotInks) - 1) !=
+         nullptr;
 }
 
 }  // namespace
@@ -54,7 +55,8 @@ TEST(InkProducts, AreTheColoursOfAllInksOnEveryTarget) {
     const int inks = process + spots;
     constexpr std::size_t kCount = 1000;
     const Press press(inks);
-    const auto products = Make(process, spots, press);
+    const PrintedInks printed(process, spots, press);
+    const auto products = InkProducts::Make(printed, (1u << spots) - 1);
     ASSERT_TRUE(products);
 
     // The first pixels are without spot inks.
@@ -89,13 +91,20 @@ TEST(InkProducts, AreTheColoursOfAllInksOnEveryTarget) {
     products->Interpolate(starts.data(), 1, {&l, &a, &b});
     EXPECT_EQ(std::vector({l, a, b}),
               std::vector({first[700], first[kCount + 700], first[2 * kCount + 700]}));
+
+    // Many pixels have a table.
+    for (auto& start : starts) start -= 700;
+    std::vector<float> lab(3 * kCount);
+    for (int i = 0; i < 100; ++i)
+      products->Interpolate(starts.data(), kCount, {&lab[0], &lab[kCount], &lab[2 * kCount]});
+    EXPECT_TRUE(lab == first);
   }
 }
 
 TEST(InkProducts, AreNotMadeOfOtherColours) {
   const auto fails = [](auto&&...) { return false; };
-  EXPECT_FALSE(Make(4, 2, fails));
-  EXPECT_FALSE(Make(5, 1, Press(6)));
+  EXPECT_FALSE(CanMake(4, 2, fails));
+  EXPECT_FALSE(CanMake(5, 1, Press(6)));
   // Every process ink is another one under solid spots.
   const Press press(3);
   const auto changes = [&](std::span<const double> device, std::span<float> labs, const std::stop_token&) {
@@ -107,5 +116,5 @@ TEST(InkProducts, AreNotMadeOfOtherColours) {
     }
     return true;
   };
-  EXPECT_FALSE(Make(2, 1, changes));
+  EXPECT_FALSE(CanMake(2, 1, changes));
 }

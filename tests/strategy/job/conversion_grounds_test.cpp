@@ -247,6 +247,24 @@ TEST_F(ConversionGrounds, OpaqueInksThatPrintNowhereChangeNoBlack) {
   }
 }
 
+// No others are converted as lying on it.
+TEST_F(ConversionGrounds, FewPixelsOnAnInkPrintThereAsAlone) {
+  const Inks inks{Opaque({40, 50, 20}), library_.Ink("ClassicColors", "Green"),
+                  library_.Ink("process", "Cyan"), library_.Ink("process", "Black")};
+  const Bytes some{255, 128, 0, 250, 100, 0, 255, 0}, other{0, 90, 30, 240};
+  for (const ColTransfType type : kAllKinds) {
+    const auto strategy = New(type, library_.Ink("pms1000c", "Sand"));
+    ASSERT_EQ(strategy->SetProcessGCRByName("GCR medium"), 0);
+    Bytes page = some, expected = Convert(*strategy, inks, some);
+    const Bytes ofOther = Convert(*strategy, inks, other);
+    for (int i = 0; i < 9; ++i) {
+      std::ranges::copy(other, std::back_inserter(page));
+      std::ranges::copy(ofOther, std::back_inserter(expected));
+    }
+    EXPECT_EQ(Convert(*strategy, inks, page), expected) << static_cast<int>(type);
+  }
+}
+
 // The press prints the white itself, on the substrate that the other inks would have to show.
 TEST_F(ConversionGrounds, NoSubstrateIsPrintedOnWhiteOfAnExtraChannel) {
   const InkHandle kraft = Opaque({45, 10, 25}), white = Opaque({95, 0, 0}),
