@@ -269,6 +269,27 @@ struct CachedStrategy : StrategyLibrary {
   }
 };
 
+TEST(StrategySaving, LeavesSingleColoursBesideCleanOnesAsTheyWere) {
+  const CachedStrategy cached;
+  cached.strategy->SetSrcDstProfiles(kCoated, "crom_offs", {}, {}, {});
+  cached.strategy->SetForceUseUnifiedDeviceLinksForProcess(true);
+  cached.strategy->SetCleanColorsSettings(TCleanColorsSettings(3));
+  const auto inks = cached.Get()->GetProcFac()->MakeProc(kCoated)->GetInks();
+  const auto print = [&] {
+    const std::array<std::uint8_t, 16> page{200, 178, 113, 226, 254, 149, 95,  124,
+                                            40,  90,  60,  0,   9,   27,  250, 30};
+    std::array<std::uint8_t, page.size()> printed{};
+    EXPECT_EQ(cached.strategy->InitConvert({.inks = inks, .inStep = 4, .outStep = 4, .makesTables = false}),
+              0);
+    EXPECT_EQ(cached.strategy->ConvertAligned(page.data(), printed.data(), page.size() / 4), 0);
+    cached.strategy->EndConvert();
+    return printed;
+  };
+  const auto printed = print();
+  ASSERT_EQ(cached.strategy->Save("A", "w"), 0) << cached.strategy->GetError().text;
+  EXPECT_EQ(print(), printed);
+}
+
 TEST(StrategySaving, StoresItsDeviceLinkUnderItsName) {
   const CachedStrategy a;
   ASSERT_EQ(a.strategy->Save("A", "w"), 0) << a.strategy->GetError().text;

@@ -18,7 +18,7 @@ namespace {
 
 TProcLinkPar WithTables(TProcLinkPar par) {
   // The exact way of single colours knows nothing of these.
-  if (!par.solids.empty() || !par.cleanColors.IsEmpty()) par.ucpl = 1;
+  if (!par.solids.empty()) par.ucpl = 1;
   return par;
 }
 
