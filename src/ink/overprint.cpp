@@ -100,7 +100,7 @@ struct Overprint::Prepared {
     RGB onWhiteRGB{}, filterRGB{};
 
     // Of a measured one. What has to be calculated is kept in `own`.
-    const TRealInk::Layer* GetLayer(double free, TRealInk::Layer& own) const;
+    const TRealInk::Layer* GetLayer(double free, std::optional<TRealInk::Layer>& own) const;
     // As an ink known by one colour.
     void Print(double free, Spectrum& printed) const;
     void Print(double free, RGB& printed) const;
@@ -131,7 +131,8 @@ struct Overprint::Prepared {
   XYZ bare{};  // of a substrate without a spectrum
 };
 
-const TRealInk::Layer* Overprint::Prepared::Ink::GetLayer(double free, TRealInk::Layer& own) const {
+const TRealInk::Layer* Overprint::Prepared::Ink::GetLayer(double free,
+                                                          std::optional<TRealInk::Layer>& own) const {
   const std::size_t level = free > 0 ? std::min(free, 1.0) * kFullLevel + 0.5 : 0;
   constexpr double kRounding = 1e-12;  // of what a byte leaves free
   const auto make = [this] {
@@ -142,8 +143,7 @@ const TRealInk::Layer* Overprint::Prepared::Ink::GetLayer(double free, TRealInk:
     return all;
   };
   if (std::abs(free - level / double{kFullLevel}) < kRounding) return &(*layers->Get({}, make))[level];
-  own = measured->GetLayer(free, dotGain.get());
-  return &own;
+  return &own.emplace(measured->GetLayer(free, dotGain.get()));
 }
 
 void Overprint::Prepared::Ink::Print(double free, Spectrum& printed) const {
@@ -262,6 +262,8 @@ struct Overprint::Printer::State {
 
   // The spectral inks. Others are left out.
   const Sheet& Print(std::span<const double> device);
+  // One of them, at the amount of its step.
+  const Sheet& PrintInk(std::size_t number, const Sheet& before);
   // All inks, as XYZ. Nothing where the bare substrate or a spectrum tells the colour.
   std::optional<XYZ> Mix(std::span<const double> device);
   // Inks without a spectrum mostly lie on the same sheet.
@@ -274,8 +276,8 @@ struct Overprint::Printer::State {
     double free = -1;
     const TRealInk::Layer* layer;  // of a measured one, at the last amount that it printed
     double freeOfLayer = -1;
-    TRealInk::Layer own;
-    Sheet sheet;
+    std::optional<TRealInk::Layer> own;
+    std::optional<Sheet> sheet;
     const Sheet* after;  // that sheet, or the one before it when the ink is left out
     double barePaper;    // after it
   };
@@ -295,25 +297,37 @@ const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<cons
     isAsBefore = isAsBefore && free == step.free;
     if (!isAsBefore) {
       lastSeen = nullptr;
-      step.after = free == 1 ? sheet : &(step.sheet = *sheet);
-      step.barePaper = barePaper;
-      if (!ink.ofTechnique) step.sheet.dots = 0;  // the ink changes all light alike
-      if (free != 1 && ink.ofTechnique) {
-        made.technique->Print(*ink.ofTechnique, free, bare.printed, step.sheet);
-        if (made.hasLook) ink.GetLayer(free, step.own)->AddLook(step.sheet.printed, step.barePaper);
-      } else if (free != 1 && ink.measured) {
-        if (free != std::exchange(step.freeOfLayer, free)) step.layer = ink.GetLayer(free, step.own);
-        step.layer->Print(sheet->printed, step.sheet.printed, step.barePaper);
-      } else if (free != 1) {
-        ink.Print(free, step.sheet.printed);
-        step.barePaper *= free;
-      }
       step.free = free;
+      step.after = sheet;
+      step.barePaper = barePaper;
+      if (free != 1) step.after = &PrintInk(i, *sheet);
     }
     sheet = step.after;
     barePaper = step.barePaper;
   }
   return *sheet;
+}
+
+const TPrintingTechnique::Sheet& Overprint::Printer::State::PrintInk(std::size_t number,
+                                                                     const Sheet& before) {
+  const Prepared::Ink& ink = made.inks[number];
+  Step& step = steps[number];
+  Sheet& sheet = step.sheet.emplace(before);
+  if (ink.ofTechnique) {
+    made.technique->Print(*ink.ofTechnique, step.free, bare.printed, sheet);
+    if (made.hasLook) ink.GetLayer(step.free, step.own)->AddLook(sheet.printed, step.barePaper);
+    return sheet;
+  }
+  sheet.dots = 0;  // the ink changes all light alike
+  if (ink.measured) {
+    if (step.free != std::exchange(step.freeOfLayer, step.free))
+      step.layer = ink.GetLayer(step.free, step.own);
+    step.layer->Print(before.printed, sheet.printed, step.barePaper);
+  } else {
+    ink.Print(step.free, sheet.printed);
+    step.barePaper *= step.free;
+  }
+  return sheet;
 }
 
 const RGB& Overprint::Printer::State::GetRGB(const Sheet& sheet) {
