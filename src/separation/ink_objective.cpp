@@ -70,8 +70,12 @@ bool IsOpaqueWhite(const TXYZ2DevMethod& process, int ink) {
 
 struct InkObjective::Place {
   Depths depths;
+  // As printed.
+  double sum = 0;  // of the amounts
   Colour lab{};
   BoundedStep::Slopes slopes{};
+
+  double ExcessOver(const Bounds& bounds) const { return std::max(0.0, sum - bounds.usualInk); }
 };
 
 InkObjective::InkObjective(const TXYZ2DevMethod& process, int black) : process_(process), black_(black) {
@@ -112,10 +116,6 @@ double InkObjective::SumOf(const Depths& depths) const {
   return sum;
 }
 
-double InkObjective::ExcessOf(const Depths& depths, const Bounds& bounds) const {
-  return std::max(0.0, SumOf(depths) - bounds.usualInk);
-}
-
 void InkObjective::KeepWithin(const Bounds& bounds, Depths& depths) const {
   depths = depths.max(bounds.low).min(bounds.high);
   const double sum = SumOf(depths);
@@ -149,10 +149,27 @@ InkObjective::Bounds InkObjective::BoundsOf(int known) const {
   return bounds;
 }
 
+double InkObjective::ToDevice(const Depths& depths, double* device) const {
+  double sum = 0;
+  for (int ink = 0; ink < depths.size(); ++ink) {
+    const double amount = AmountOf(ink, depths[ink]);
+    sum += amount;
+    device[ink] = 1 - amount;
+  }
+  return sum;
+}
+
 bool InkObjective::Print(const Depths& depths, Colour& lab) const {
+  Place place{depths};
+  if (!Print(place)) return false;
+  lab = place.lab;
+  return true;
+}
+
+bool InkObjective::Print(Place& place) const {
   std::array<double, BoundedStep::kMostInks> device;
-  for (int ink = 0; ink < depths.size(); ++ink) device[ink] = 1 - AmountOf(ink, depths[ink]);
-  return process_.ToLab(std::span(device).first(depths.size()), std::span(lab.data(), 3));
+  place.sum = ToDevice(place.depths, device.data());
+  return process_.ToLab(std::span(device).first(place.depths.size()), std::span(place.lab.data(), 3));
 }
 
 // The colour, and what a little more or less of each ink does to it, as it is to change: many presses bend
@@ -164,7 +181,7 @@ bool InkObjective::PrintWithSlopes(Place& place, const Bounds& bounds, const Dep
   for (int ink = static_cast<int>(count); ink-- > 0;)
     if (bounds.low[ink] < bounds.high[ink]) inks.push_back(ink);
   std::vector<double> devices(count * (inks.size() + 1)), labs(3 * (inks.size() + 1));
-  for (int ink = 0; ink < count; ++ink) devices[ink] = 1 - AmountOf(ink, place.depths[ink]);
+  place.sum = ToDevice(place.depths, devices.data());
   Depths changes(count);
   for (std::size_t i = 0; i < inks.size(); ++i) {
     const int ink = inks[i];
@@ -205,7 +222,7 @@ double InkObjective::CostOfInks(const Depths& depths, const Black& black) const 
 }
 
 double InkObjective::CostOf(const Wish& wish, const Depths& prices, const Place& place) const {
-  const double excess = ExcessOf(place.depths, wish.bounds),
+  const double excess = place.ExcessOver(wish.bounds),
                fromHome =
                    wish.home
                        ? (wish.home->hold * ((place.depths - wish.home->depths) / solids_).square()).sum()
@@ -220,7 +237,7 @@ BoundedStep::Task InkObjective::StepFrom(const Place& place, const Wish& wish, c
   const auto count = static_cast<int>(place.depths.size());
   const auto inks = Eigen::seqN(0, count);
   const Bounds& bounds = wish.bounds;
-  const double excess = ExcessOf(place.depths, bounds);
+  const double excess = place.ExcessOver(bounds);
   BoundedStep::Task task;
   task.rest = wish.view * (wish.lab - place.lab);
   task.slopes = BoundedStep::Slopes::Zero(3, count + 1);
@@ -249,7 +266,7 @@ BoundedStep::Task InkObjective::StepFrom(const Place& place, const Wish& wish, c
   task.sizes[count] = -1;
   task.low[count] = -excess;
   task.high[count] = bounds.mostInk - bounds.usualInk - excess;
-  task.room = std::max(0.0, bounds.usualInk + excess - SumOf(place.depths));
+  task.room = std::max(0.0, bounds.usualInk + excess - place.sum);
   return task;
 }
 
@@ -259,7 +276,7 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
   constexpr double kNoStep = 1e-3, kDamping = 0.03, kShorter = 4;
   constexpr double kClearly = 2.2;
   const Depths prices = PricesFor(wish.home);
-  Place now{.depths = start};
+  Place now{start};
   KeepWithin(wish.bounds, now.depths);
   if (!PrintWithSlopes(now, wish.bounds, Depths::Zero(start.size()))) return {now.depths, kNever, kNever};
   double cost = CostOf(wish, prices, now), damping = kDamping;
@@ -271,9 +288,9 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
         (wish.lab - now.lab - now.slopes * change.matrix()).norm() > kClearly * wish.asNear)
       return {now.depths, kNever, kNever};
 
-    Place next{.depths = (now.depths + change).max(wish.bounds.low).min(wish.bounds.high)};
+    Place next{(now.depths + change).max(wish.bounds.low).min(wish.bounds.high)};
     const bool isFar = largest > kFar;
-    if (!(isFar ? PrintWithSlopes(next, wish.bounds, change) : Print(next.depths, next.lab)))
+    if (!(isFar ? PrintWithSlopes(next, wish.bounds, change) : Print(next)))
       return {now.depths, kNever, kNever};
     const double found = CostOf(wish, prices, next);
     if (found >= cost) {
@@ -317,23 +334,20 @@ void InkObjective::Close(const Wish& wish, Place& place) const {
     task.bends = kStiffness / solids_.square();
     task.low = wish.bounds.low - place.depths;
     task.high = (most - place.depths).min(place.depths).max(0);
-    const double sum = SumOf(place.depths);
     task.sizes = (-place.depths).exp() / taken_;
-    task.room = std::abs(wish.bounds.usualInk - sum);
+    task.room = std::abs(wish.bounds.usualInk - place.sum);
     const Depths change = BoundedStep::Find(task);
     const double length = change.square().sum();
     if (!(length > 0)) return;
-    Depths next = place.depths + change;
-    KeepWithin(wish.bounds, next);
-    Colour printed;
-    if (!Print(next, printed)) return;
-    if (!((view * (lab - printed)).norm() < missed)) {
+    Place next{place.depths + change};
+    KeepWithin(wish.bounds, next.depths);
+    if (!Print(next)) return;
+    if (!((view * (lab - next.lab)).norm() < missed)) {
       if (!PrintWithSlopes(place, wish.bounds, change)) return;  // the press bends here
       continue;
     }
-    place.slopes +=
-        (printed - place.lab - place.slopes * change.matrix()) * change.matrix().transpose() / length;
-    place.depths = next;
-    place.lab = printed;
+    next.slopes = place.slopes + (next.lab - place.lab - place.slopes * change.matrix()) *
+                                     change.matrix().transpose() / length;
+    place = next;
   }
 }

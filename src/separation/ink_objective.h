@@ -68,6 +68,8 @@ class InkObjective {
 
  private:
   struct Place;
+  double ToDevice(const Depths& depths, double* device) const;  // tells the sum of the amounts
+  bool Print(Place& place) const;
   bool PrintWithSlopes(Place& place, const Bounds& bounds, const Depths& change) const;
 
   Depths PricesFor(const Home* home) const;
@@ -77,7 +79,6 @@ class InkObjective {
                              double damping) const;
   void Close(const Wish& wish, Place& place) const;
 
-  double ExcessOf(const Depths& depths, const Bounds& bounds) const;
   void KeepWithin(const Bounds& bounds, Depths& depths) const;
 
   const TXYZ2DevMethod& process_;
