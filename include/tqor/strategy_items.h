@@ -9,7 +9,8 @@
 #include "tqor/strategy_options.h"
 
 // Inks that a colour strategy prints in a way of their own, each with an item in a list. Inks of the source
-// process can only be kept in the output or left out of a proof: other options change nothing of them.
+// process can only be kept in the output or left out of a proof: other options change nothing of them. When
+// another process becomes the source, its inks lose the items that they have.
 //
 // Items are told by their index, which begins with 0. Whatever is asked of an empty strategy, or for an index
 // that there is not, gives the value in brackets, and empties texts that were to be filled. Functions that

@@ -60,7 +60,7 @@ void TColTransf::SetSrcDstProfiles(std::string_view source, std::string_view des
   settings_.source = newSource;
   settings_.destination = newDestination;
   if (!EqualsCi(newDestination, old.destination)) settings_.process.isPolicyChosen = false;
-  AdvItemRemoveSourceProcessInks();
+  if (!EqualsCi(newSource, old.source)) AdvItemRemoveSourceProcessInks();
 
   LoadSrcProc();  // tells of one that the library lacks
   const auto press = LoadDstProc();
@@ -88,6 +88,7 @@ void TColTransf::SetDeviceLinkPolicy(Policy policy, std::string_view product, st
   const bool isOtherLink = !link.empty() && (isOtherProduct || !EqualsCi(link, settings_.linkName));
   if (policy == settings_.linkPolicy && !(policy == Policy::Named ? isOtherLink : isOtherProduct)) return;
 
+  const std::string source = GetSrcDstProfileNames().source;
   std::string name(policy == Policy::Named ? link : "");
   if (settings_.linkPolicy == Policy::Named && policy != Policy::Named) {
     const Profiles ofLink = GetSrcDstProfileNames();
@@ -104,7 +105,7 @@ void TColTransf::SetDeviceLinkPolicy(Policy policy, std::string_view product, st
   if (!product.empty()) settings_.linkProduct = product;
   settings_.linkName = std::move(name);
   if (policy == Policy::Named) TakeSettingsOfLink();
-  AdvItemRemoveSourceProcessInks();
+  if (!EqualsCi(GetSrcDstProfileNames().source, source)) AdvItemRemoveSourceProcessInks();
 }
 
 std::string TColTransf::CopyNamedLink(std::string_view newProduct) const {

@@ -262,6 +262,19 @@ TEST_F(StrategyItems, KeepInksOfThePressInItsOwnChannel) {
   }
 }
 
+TEST_F(StrategyItems, OfInksOfTheSourceStayUntilAnotherProcessIsTheSource) {
+  const auto strategy = New(Type::Classic);
+  const InkInfo magenta{"process", "Magenta"};
+  ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = magenta}, Option::DoNotProof), 0);
+  strategy->SetDeviceLinkPolicy(TQor::ColTransfDeviceLinkPolicy::Cached, "coltrfrmpl", {});
+  EXPECT_EQ(strategy->AdvItemFindInk(magenta), 0);
+  const std::string source = strategy->GetSrcDstProfileNames().source;
+  strategy->SetSrcDstProfiles(source, kSevenInks, {}, {}, {});
+  EXPECT_EQ(strategy->AdvItemFindInk(magenta), 0);
+  strategy->SetSrcDstProfiles(kSevenInks, kSevenInks, {}, {}, {});
+  EXPECT_EQ(strategy->AdvItemFindInk(magenta), -1);
+}
+
 // Jobs bring inks that their book has no more, and others that the host made of a name and a colour.
 TEST_F(StrategyItems, KeepInksThatNoBookHas) {
   const std::array logo{45.0, 60.0, 30.0};
