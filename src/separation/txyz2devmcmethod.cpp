@@ -671,7 +671,7 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   const bool isMixed = !withCmy && MixSets(options, lab, keepsHue ? given : start.home.depths, best);
   if (!keepsHue && !isMixed) {
     if (!withCmy) TryOtherSets(options, lab, start, best);
-    if (starts == Starts::all && !withCmy)
+    if (starts == Starts::all && !withCmy && !isFar)
       TryOverprints(options, lab, start, best);
     else if (starts == Starts::all && withCmy && !joinsSets)
       JoinOthers(options, lab, best);
