@@ -125,7 +125,18 @@ class LinkPipeline::Conversion {
         colour_(stages.GetPar().source->GetNrInks()),
         black_(stages.GetPar().destination->GetNrInks()) {}
 
+  // Colours that are converted next, in this order: what the source shows of them is found together.
+  void Expect(std::span<const double> colours) {
+    // These ask for none of them, or for few.
+    if (stages_.isPrinted || stages_.passesBlack) return;
+    next_ = 0;
+    expected_.assign(colours.begin(), colours.end());
+    shown_.resize(3 * colours.size() / colour_.size());
+    if (!stages_.processes->ShowSource(expected_, shown_)) expected_.clear();
+  }
+
   bool Convert(std::span<const double> source, std::span<double> destination) {
+    if (next_ * colour_.size() < expected_.size()) ++next_;
     if (!Print(source, destination)) return false;
     if (stages_.cleaner && !Clean(source, destination)) return false;
     return KeepLimit(destination);
@@ -159,7 +170,12 @@ class LinkPipeline::Conversion {
 
   // The Lab on the paper that a colour of the source is to have.
   bool FindLab(std::span<const double> source, ColorOut lab) const {
-    if (!stages_.processes->SourceToLab(source, lab)) return false;
+    if (next_ > 0 &&
+        std::ranges::equal(source, std::span(expected_).subspan((next_ - 1) * source.size(), source.size())))
+      std::copy_n(&shown_[3 * (next_ - 1)], 3, lab.begin());
+    else if (!stages_.processes->ShowSource(source, lab))
+      return false;
+    stages_.processes->FromShown(lab);
     CompensateBlackPoint(lab, stages_.sourceBlack >= 0 ? GetVisible(source)[stages_.sourceBlack] : 1);
     return true;
   }
@@ -620,6 +636,8 @@ class LinkPipeline::Conversion {
   LinkSeparation separation_;
   const InksBesideBlack besideBlack_;
   std::vector<double> colour_, black_;
+  std::vector<double> expected_{}, shown_{};
+  std::size_t next_ = 0;  // of the expected colours
   struct UnderBlack {
     std::vector<double> colour{}, inks{};
   };
@@ -748,15 +766,19 @@ const LinkProcesses& LinkPipeline::GetProcesses() const { return *stages_->proce
 
 bool LinkPipeline::IsParallel() const { return ::IsParallel(stages_->GetPar()); }
 
-LinkSample LinkPipeline::MakeSample() const {
-  return [conversion = std::make_shared<Conversion>(*stages_)](
-             std::span<const double> source, std::span<double> destination, double* quality) {
+LinkSample LinkPipeline::MakeSample() const { return MakeSampleInOrder().convert; }
+
+LinkPipeline::SampleInOrder LinkPipeline::MakeSampleInOrder() const {
+  const auto conversion = std::make_shared<Conversion>(*stages_);
+  const auto convert = [conversion](std::span<const double> source, std::span<double> destination,
+                                    double* quality) {
     if (!conversion->Convert(source, destination)) return -1;
     if (!quality) return 0;
     const auto difference = conversion->FindDifference(source, destination);
     if (difference) *quality = -*difference;
     return difference ? 0 : -1;
   };
+  return {convert, [conversion](std::span<const double> colours) { conversion->Expect(colours); }};
 }
 
 bool LinkPipeline::HasCleanColours() const { return stages_->cleaner.has_value(); }

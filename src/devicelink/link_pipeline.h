@@ -30,6 +30,12 @@ class LinkPipeline {
   bool IsParallel() const;
   // A way to convert with working memory of its own: each thread has one. The pipeline outlives it.
   LinkSample MakeSample() const;
+  // For who knows some of the next colours: told ahead, one after the other, they take less time.
+  struct SampleInOrder {
+    LinkSample convert;
+    std::function<void(std::span<const double> colours)> expect;
+  };
+  SampleInOrder MakeSampleInOrder() const;
 
   // Whether own inks have a part in a colour, by its amounts from 0 to 255, which may change.
   bool HasCleanColours() const;

@@ -41,26 +41,42 @@ class Filler {
         printed_(table.outputs - layout.hasQuality) {}
 
   int Fill(int first, int end) const {
-    const LinkSample sample = colours_.MakeSample();
-    std::vector<std::uint8_t> coordinates(table_.inputs), out(destination_.GetNrInks());
-    std::vector<double> place(table_.inputs), device(source_.CountInks()), printed(out.size());
-    std::vector<std::int32_t> index = IndexOfVertex(table_, first);
-    for (int vertex = first; vertex < end; ++vertex) {
-      std::uint8_t* const bytes = md_tetrab_vertex_get(table_, index.data(), coordinates.data());
-      std::ranges::copy(coordinates, place.begin());
-      source_.Find(place, device);
-      std::ranges::fill(printed, 1.0);
-      double quality = 0;
-      if (sample(device, printed, layout_.hasQuality ? &quality : nullptr) == -1) return -1;
-      destination_.DeviceToBytes(printed, 0, 255, out);
-      std::copy_n(out.begin(), printed_, bytes);
-      if (layout_.hasQuality) bytes[printed_] = DifferenceToByte(std::abs(quality));
-      md_tetrab_scan_vertex(table_, index.data());
-    }
+    constexpr int kAtOnce = 256;
+    const auto sample = colours_.MakeSample();
+    for (; first < end; first += kAtOnce)
+      if (!FillSome(first, std::min(end, first + kAtOnce), sample)) return -1;
     return 0;
   }
 
  private:
+  bool FillSome(int first, int end, const LinkPipeline::SampleInOrder& sample) const {
+    std::vector<std::uint8_t> coordinates(table_.inputs), out(destination_.GetNrInks());
+    std::vector<double> place(table_.inputs), colours((end - first) * source_.CountInks()),
+        printed(out.size());
+    std::vector<std::int32_t> index = IndexOfVertex(table_, first);
+    std::vector<std::uint8_t*> vertices;
+    for (std::span<double> rest = colours; !rest.empty(); rest = rest.subspan(source_.CountInks())) {
+      vertices.push_back(md_tetrab_vertex_get(table_, index.data(), coordinates.data()));
+      std::ranges::copy(coordinates, place.begin());
+      source_.Find(place, rest.first(source_.CountInks()));
+      md_tetrab_scan_vertex(table_, index.data());
+    }
+    sample.expect(colours);
+    std::span<const double> rest = colours;
+    for (std::uint8_t* const bytes : vertices) {
+      std::ranges::fill(printed, 1.0);
+      double quality = 0;
+      if (sample.convert(rest.first(source_.CountInks()), printed, layout_.hasQuality ? &quality : nullptr) ==
+          -1)
+        return false;
+      rest = rest.subspan(source_.CountInks());
+      destination_.DeviceToBytes(printed, 0, 255, out);
+      std::copy_n(out.begin(), printed_, bytes);
+      if (layout_.hasQuality) bytes[printed_] = DifferenceToByte(std::abs(quality));
+    }
+    return true;
+  }
+
   md_tetrab& table_;
   const SourceOfTable source_;
   const TProc& destination_;
@@ -105,10 +121,14 @@ double SourceOfTable::ByteOf(std::size_t input, double point) const {
 std::uint8_t DifferenceToByte(double difference) { return ToByte(kBytesOfDifference * difference); }
 
 TableColours::TableColours(std::shared_ptr<const LinkPipeline> pipeline)
-    : makeSample_([pipeline] { return pipeline->MakeSample(); }), isParallel_(pipeline->IsParallel()) {}
+    : makeSample_([pipeline] { return pipeline->MakeSampleInOrder(); }),
+      isParallel_(pipeline->IsParallel()) {}
 
 TableColours::TableColours(LinkSample sample)
-    : makeSample_([sample = std::move(sample)] { return sample; }), isParallel_(false) {}
+    : makeSample_([sample = std::move(sample)] {
+        return LinkPipeline::SampleInOrder{sample, [](auto) {}};
+      }),
+      isParallel_(false) {}
 
 bool TableProgress::Advance(std::size_t vertices) {
   done_ += vertices;

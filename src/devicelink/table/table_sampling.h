@@ -38,10 +38,10 @@ class TableColours {
   explicit TableColours(LinkSample sample);
 
   bool IsParallel() const { return isParallel_; }
-  LinkSample MakeSample() const { return makeSample_(); }
+  LinkPipeline::SampleInOrder MakeSample() const { return makeSample_(); }
 
  private:
-  std::function<LinkSample()> makeSample_;
+  std::function<LinkPipeline::SampleInOrder()> makeSample_;
   bool isParallel_;
 };
 
