@@ -80,3 +80,22 @@ TEST(FarColours, KeepTheirHueTheMoreTheFartherTheyAre) {
     EXPECT_NEAR(found, remaining, 1e-6);
   }
 }
+
+TEST(FarColours, TakeOneSearchWhereTheWayKeepsTheHue) {
+  const Process process{kLessBlue, kLessBlue};
+  std::array<double, 4> device{};
+  double found = 0;
+  int searches = 0;
+  const auto search = [&](const TMap&, std::span<double> result, double& left) {
+    std::ranges::fill(result, kNearest);
+    left = -30;
+    return ++searches > 0;
+  };
+  const auto map = [](const TMap&, std::span<double> result, double&) {
+    std::ranges::fill(result, kMapped);
+    return true;
+  };
+  ASSERT_TRUE(
+      FindInksOfAny(process, {.gamutMapping = TQor::GamutMapping{1}}, kBlue, device, found, search, map));
+  EXPECT_EQ(searches, 1);
+}

@@ -1,10 +1,14 @@
 #include "devicelink/table/growing_table.h"
 
+#include <atomic>
 #include <cstring>
 #include <random>
 
 #include "devicelink/link_pipelines.h"
 #include "devicelink/table/link_press.h"
+#include "ink/database/tinkdatabase.h"
+#include "ink/tbackground.h"
+#include "ink/tprocink.h"
 
 namespace {
 
@@ -49,6 +53,48 @@ TEST_F(TablesOfManyInks, PrintSingleColoursHalfwayBetweenTheirPoints) {
     missed += Distance(ofTable, ofSingle) > kSame;
   }
   EXPECT_LT(missed, kPixels / 50);
+}
+
+// Nearly all colours of a page lie beyond what dark board prints. Each single colour takes a long search
+// there.
+TEST_F(TablesOfManyInks, SearchLittleMoreOnDarkBoardThanOnWhite) {
+  struct CountingPress : TProcInk {
+    using TProcInk::TProcInk;
+    int DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality,
+                  const FromXYZPar& par) const override {
+      ++searches;
+      return TProcInk::DoFromXYZ(xyz, device, quality, par);
+    }
+    mutable std::atomic<int> searches = 0;
+  };
+  const auto count = [&](double lightness) {
+    auto& books = *library->GetInkDatabase();
+    std::vector<InkHandle> inks;
+    for (const char* const ink : {"Cyan", "Magenta", "Yellow", "Black"})
+      inks.push_back(books.NewInkByName("process", ink));
+    for (const char* const ink : {"Orange", "Green"})
+      inks.push_back(books.NewInkByName("ClassicColors", ink));
+    const auto board = books.NewColorInk("lab", std::vector{lightness, 0.0, 0.0}, 1);
+    const auto press = std::make_shared<CountingPress>(
+        library, TProcInk::Inks{.inks = inks,
+                                .kInk = 3,
+                                .background = std::make_shared<TWFC>(std::make_shared<TBackground>(board))});
+    const Link link = Make(library->GetProcFac()->MakeProc(kCoated), press, {});
+    const std::vector<const std::uint8_t*> noCurves(kInks);
+    const GrowingTable table(link.par, TableLayout{.points = kPoints}, link.pipeline, noCurves,
+                             std::span<const std::uint8_t* const>());
+    constexpr int kPixels = 100;
+    Bytes page(kInks * kPixels), printed(inks.size() * kPixels);
+    std::ranges::generate(page, [random = std::mt19937(1)]() mutable { return std::uint8_t(random()); });
+    press->searches = 0;
+    EXPECT_TRUE(table.Convert({.in = PlanesOf<const std::uint8_t>(page.data(), kInks),
+                               .inStep = kInks,
+                               .out = PlanesOf(printed.data(), inks.size()),
+                               .outStep = static_cast<std::ptrdiff_t>(inks.size()),
+                               .count = kPixels}));
+    return press->searches.load();
+  };
+  EXPECT_LT(count(20), 2 * count(95));
 }
 
 // Under spot inks, process inks can have any amounts, and each would take its own points.
