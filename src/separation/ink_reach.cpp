@@ -1,11 +1,12 @@
 #include "separation/ink_reach.h"
 
-#include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
 #include <limits>
 #include <numbers>
 #include <set>
+
+#include "platform/numeric/nearest_mixture.h"
 
 namespace {
 
@@ -20,57 +21,6 @@ std::vector<InkReach::Colour> Directions() {
   }
   return directions;
 }
-
-// Corners of a hull, as seen from a colour, and how much of each there is in a mixture.
-struct Mixture {
-  static constexpr int kMost = 4;
-  using Weights = Eigen::Matrix<double, Eigen::Dynamic, 1, 0, kMost, 1>;
-
-  std::array<Eigen::Index, kMost> corners{};
-  Eigen::Matrix<double, 3, Eigen::Dynamic, 0, 3, kMost> ways{};
-  Weights weights{};
-
-  bool Has(Eigen::Index corner) const {
-    return std::find(corners.begin(), corners.begin() + weights.size(), corner) !=
-           corners.begin() + weights.size();
-  }
-  void Add(Eigen::Index corner, const InkReach::Colour& way) {
-    const auto count = weights.size();
-    corners[count] = corner;
-    ways.conservativeResize(3, count + 1);
-    ways.col(count) = way;
-    weights.conservativeResize(count + 1);
-    weights[count] = 0;
-  }
-  void Remove(Eigen::Index number) {
-    const auto last = weights.size() - 1;
-    corners[number] = corners[last];
-    ways.col(number) = ways.col(last).eval();
-    weights[number] = weights[last];
-    ways.conservativeResize(3, last);
-    weights.conservativeResize(last);
-  }
-  // Goes to the nearest one of all, and leaves out the corners that are on the far side of it.
-  void GoNearest() {
-    constexpr double kNothing = 1e-9;
-    for (;;) {
-      const auto count = weights.size();
-      const Weights ones = Weights::Ones(count);
-      Weights wanted = (ways.transpose() * ways + ones * ones.transpose()).ldlt().solve(ones);
-      wanted /= wanted.sum();
-      double share = 1;
-      Eigen::Index first = -1;
-      for (Eigen::Index i = 0; i < count; ++i) {
-        if (wanted[i] > kNothing) continue;
-        const double way = weights[i] - wanted[i], part = way > 0 ? std::max(weights[i], 0.0) / way : 0;
-        if (first < 0 || part < share) share = part, first = i;
-      }
-      weights += share * (wanted - weights);
-      if (first < 0) return;
-      Remove(first);
-    }
-  }
-};
 
 }  // namespace
 
@@ -98,32 +48,12 @@ bool InkReach::IsBeyondSet(int known, double mostInk, const Colour& lab, double 
   return IsBeyond(GetHullOfSet(known, mostInk), lab, distance);
 }
 
-// By P. Wolfe's way to the nearest point of a polytope: the corner farthest towards the colour joins, until
-// there is none.
 InkReach::Colour InkReach::FindNearest(int known, double mostInk, const Colour& lab,
                                        const Eigen::Matrix3d& view) const {
-  constexpr int kMostSteps = 50;
-  constexpr double kNearer = 1e-6;
   const Hull& hull = GetHullOfSet(known, mostInk);
+  if (hull.rows() == 0) return lab;
   const Hull ways = (hull.rowwise() - lab.transpose()) * view.transpose();
-  Mixture mixture;
-  Eigen::Index corner = 0;
-  Colour way;
-  const auto join = [&] {
-    mixture.Add(corner, ways.row(corner));
-    mixture.GoNearest();
-    way = mixture.ways * mixture.weights;
-  };
-  ways.rowwise().squaredNorm().minCoeff(&corner);
-  join();
-  for (int step = 0; step < kMostSteps && mixture.weights.size() < Mixture::kMost; ++step) {
-    if ((ways * way).minCoeff(&corner) >= way.squaredNorm() - kNearer || mixture.Has(corner)) break;
-    join();
-  }
-  Colour nearest = Colour::Zero();
-  for (Eigen::Index i = 0; i < mixture.weights.size(); ++i)
-    nearest += mixture.weights[i] * hull.row(mixture.corners[i]).transpose();
-  return nearest;
+  return Mixture::Nearest(ways).Of(hull);
 }
 
 bool InkReach::IsBeyondInksOf(const InkLattice::Overprint& overprint, double mostInk, const Colour& lab,

@@ -669,3 +669,11 @@ TEST_F(ManyInks, PrintOnlyWithThoseThatAreKnownTogether) {
     EXPECT_LT(std::ranges::max(differences), 2) << what;
   }
 }
+
+// Nothing that was printed with these inks is below such a limit.
+TEST_F(ManyInks, KeepLimitsThatAreLessThanASolidTheyWereMeasuredWith) {
+  constexpr double kMostInk = 0.3;
+  const TXYZ2DevMcMethod method(*library_, SetupOfMeasured({{{1, 2, 3}, {4}}}), 5);
+  const Inks found = Find(method, {50, -60, 20}, {.mostInk = kMostInk});
+  EXPECT_GE(std::accumulate(found.begin(), found.end(), 0.0), method.GetNrChannels() - kMostInk - 1e-9);
+}

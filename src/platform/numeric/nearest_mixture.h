@@ -1,0 +1,30 @@
+#pragma once
+
+#include <Eigen/Core>
+#include <array>
+
+// Some of many points, and how much of each there is in their mixture: all together 1.
+class Mixture {
+ public:
+  using Points = Eigen::Matrix<double, Eigen::Dynamic, 3>;  // in rows
+
+  // The mixture of points, at least one, that is nearest to the origin: where that moves, it moves as
+  // steadily.
+  static Mixture Nearest(const Points& points);
+
+  // The same mixture of what else the points are.
+  Eigen::Vector3d Of(const Points& points) const;
+
+ private:
+  static constexpr int kMost = 4;  // tell any mixture in space
+  using Weights = Eigen::Matrix<double, Eigen::Dynamic, 1, 0, kMost, 1>;
+
+  bool Has(Eigen::Index point) const;
+  void Add(Eigen::Index point, const Eigen::Vector3d& place);
+  void Remove(Eigen::Index number);
+  void GoNearest();
+
+  std::array<Eigen::Index, kMost> points_{};
+  Eigen::Matrix<double, 3, Eigen::Dynamic, 0, 3, kMost> places_{};
+  Weights weights_{};
+};
