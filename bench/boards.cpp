@@ -10,92 +10,17 @@
 //   --only WORD       jobs whose line has that word, before the lightness
 //   --board L         that board alone
 
-#include <sys/resource.h>
-
 #include <algorithm>
 #include <array>
 #include <boost/filesystem/operations.hpp>
-#include <chrono>
 #include <cmath>
 #include <string>
 
-#include "measured/tprocmc.h"
-#include "process/proc_header.h"
-#include "separations.h"
-#include "support/measured_press.h"
-#include "tqor/library.h"
-#include "tqor/process.h"
-#include "tqor/strategy.h"
-#include "tqor/strategy_inks.h"
-#include "tqor/strategy_jobs.h"
-#include "tqor/strategy_settings.h"
+#include "one_page.h"
 
 namespace {
 
-constexpr std::array kBoards{95, 60, 45, 29, 20};
-
-void SavePress(const std::shared_ptr<TLibrary>& library, const std::string& name, std::string_view inks,
-               int lightness) {
-  const double paper = std::pow((lightness + 16) / 111.0, 3);
-  std::vector<Grid::Series> series;
-  TQor::InkSet set = TQor::InkSet::CMYK;
-  if (inks == "cmyk") {
-    series = {SeriesOf(inks, inks, kFiveLevels, kSixLevels)};
-  } else if (inks == "cmykog") {
-    set = TQor::InkSet::CMYKOG;
-    for (const char* const four : {"cmyk", "omyk", "cgyk"})
-      series.push_back(SeriesOf(inks, four, kFiveLevels, kFiveLevels));
-  } else {
-    set = TQor::InkSet::CMYKOGV;
-    for (const char* const four : {"cmyk", "omyk", "cgyk", "cmvk"})
-      series.push_back(SeriesOf(inks, four, kFiveLevels, kFiveLevels));
-  }
-  auto layout = LayoutOf(set, std::move(series));
-  ProcHeader header = MakeHeaderOfKind("print");
-  header.name = name;
-  header.kInk = layout.kInk;
-  for (const auto& ink : layout.inks) header.inks.push_back({ink.GetInkName(), ink.GetBookName()});
-  const auto data = MeasureChart(library, std::move(layout), Press(inks, {.paper = paper}));
-  Require(std::make_shared<TProcMC>(std::move(header), data)->Save(name, true) == 0,
-          "The press cannot be saved.");
-}
-
-// What such a program does: library, kind, press, limit, page, printed.
-int Convert(char** arguments) {
-  const auto library = TQor_Init(arguments[0]);
-  const auto strategy = TQor_ColTransfNew(library, static_cast<TQor::ColTransfType>(std::atoi(arguments[1])),
-                                          "dorvu", Separations::kSource, arguments[2], {});
-  Require(strategy != nullptr, "There is no such press.");
-  TQor_ColTransfSetMaxCoverage(strategy, std::atoi(arguments[3]));
-  const std::string page = ReadFile(arguments[4]).value();
-  const auto inks = TQor_ProcGetInks(TQor_ProcDBNew(library, Separations::kSource));
-  Require(TQor_ColTransfInitConvert(strategy, inks) == 0, "The job cannot begin.");
-  std::string printed(page.size() / inks.size() * TQor_ColTransfGetNumberOfOutputInks(strategy), '\0');
-  Require(TQor_ColTransfConvertAligned(strategy, reinterpret_cast<const unsigned char*>(page.data()),
-                                       reinterpret_cast<unsigned char*>(printed.data()),
-                                       static_cast<int>(page.size() / inks.size())) == 0,
-          "The photograph cannot be converted.");
-  TQor_ColTransfEndConvert(strategy);
-  std::ofstream(arguments[5], std::ios::binary) << printed;
-  return 0;
-}
-
-std::array<double, 3> Start(std::vector<std::string> words) {
-  std::vector<char*> arguments;
-  for (std::string& word : words) arguments.push_back(word.data());
-  arguments.push_back(nullptr);
-  const auto start = std::chrono::steady_clock::now();
-  const pid_t program = fork();
-  if (program == 0) execv("/proc/self/exe", arguments.data()), _exit(1);
-  int status = 0;
-  rusage used{};
-  Require(wait4(program, &status, 0, &used) == program && status == 0, "A program has failed.");
-  const std::chrono::duration<double, std::milli> passed = std::chrono::steady_clock::now() - start;
-  const auto toMs = [](const timeval& time) {
-    return 1e3 * static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) / 1e3;
-  };
-  return {passed.count(), toMs(used.ru_utime) + toMs(used.ru_stime), used.ru_maxrss / 1024.0};
-}
+constexpr double kLightnessOfPaper = 95;  // that a press has unless told otherwise
 
 std::vector<double> LabsOf(const std::shared_ptr<TProc>& press, const std::string& page, bool isRelative) {
   constexpr int kEvery = 7;
@@ -129,7 +54,7 @@ void Compare(const std::shared_ptr<TProc>& press, const std::string& before, con
 }  // namespace
 
 int main(int argc, char** argv) {
-  if (argc == 8 && std::string_view(argv[1]) == "page") return Convert(argv + 2);
+  if (OnePage::IsStarted(argc, argv)) return OnePage::Run(argv);
   const auto get = [&](std::string_view option) -> std::string {
     const auto found = std::find(argv + 1, argv + argc, option);
     return found != argv + argc && found + 1 != argv + argc ? found[1] : "";
@@ -137,44 +62,40 @@ int main(int argc, char** argv) {
   const std::string keep = get("--keep"), compare = get("--compare"), only = get("--only"),
                     onBoard = get("--board");
   const SampleCopy sample;
-  const fs::path page = sample.root / "page", printed = sample.root / "printed";
   const Separations separations(sample.root);
-  struct {
-    const char *name, *inks, *limit;
-  } constexpr kPresses[]{
-      {"four inks", "cmyk", "0"}, {"six inks", "cmykog", "280"}, {"seven inks", "cmykogv", "280"}};
-  {
-    const auto planes = separations.MakePhotograph();
-    std::ofstream out(page.native(), std::ios::binary);
-    constexpr std::size_t kApart = 10;  // a small one: all of it costs as much as the start
-    for (std::size_t i = 0; i < planes[0].size(); i += kApart)
-      for (const auto& plane : planes) out.put(static_cast<char>(plane[i]));
-  }
+  const OnePage page(separations);
+  const struct {
+    const char *name, *inks;
+    TProcFileData::Layout layout;
+    int mostInk;
+  } presses[]{{"four inks", "cmyk", FourInks(), 0},
+              {"six inks", "cmykog", SixInks(), 280},
+              {"seven inks", "cmykogv", SevenInks(), 280}};
   constexpr std::array<std::pair<TQor::ColTransfType, const char*>, 4> kKinds{
       {{TQor::ColTransfType::Classic, "Classic"},
        {TQor::ColTransfType::Orlend, "Orlend"},
        {TQor::ColTransfType::Digital, "Digital"},
        {TQor::ColTransfType::Proof, "Proof"}}};
   for (const auto& [kind, kindName] : kKinds)
-    for (const auto& [name, inks, limit] : kPresses)
-      for (const int board : kBoards) {
-        const std::string job = std::string(kindName) + ", " + name, press = job + std::to_string(board);
-        if (job.find(only) == job.npos || (!onBoard.empty() && std::to_string(board) != onBoard)) continue;
+    for (const auto& [name, inks, layout, mostInk] : presses)
+      for (const int board : {95, 60, 45, 29, 20}) {
+        const std::string job = std::string(kindName) + ", " + name, lightness = std::to_string(board);
+        if (job.find(only) == job.npos || (!onBoard.empty() && lightness != onBoard)) continue;
         // Of its own: what another job has found for the press is kept.
-        SavePress(separations.library, press, inks, board);
-        const auto [clock, processors, memory] =
-            Start({"boards", "page", sample.root.string(), std::to_string(static_cast<int>(kind)), press,
-                   limit, page.string(), printed.string()});
-        std::printf("%s\t%d\t%.0f\t%.0f\t%.0f", job.c_str(), board, clock, processors, memory);
-        const std::string file = job + " " + std::to_string(board);
+        const std::string press = job + " " + lightness;
+        const double paper = std::pow((board + 16) / (kLightnessOfPaper + 16), 3);
+        SavePress(separations.library, press, layout, Press(inks, {.paper = paper}));
+        const auto used = page.Start({kind, press, mostInk});
+        std::printf("%s\t%d\t%.0f\t%.0f\t%.0f", job.c_str(), board, used.clock, used.processors, used.memory);
+        const std::string printed = page.ReadPrinted();
         if (!compare.empty())
           Compare(TQor_ProcDBNew(separations.handle, press.c_str()),
-                  ReadFile(fs::path(compare) / file).value(), ReadFile(printed).value());
+                  ReadFile(fs::path(compare) / press).value(), printed);
         std::puts("");
         std::fflush(stdout);
         if (!keep.empty()) {
           fs::create_directories(keep);
-          fs::copy_file(printed, fs::path(keep) / file, fs::copy_options::overwrite_existing);
+          SaveFile(fs::path(keep) / press, printed);
         }
       }
 }

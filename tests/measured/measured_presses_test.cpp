@@ -46,11 +46,7 @@ class MeasuredPresses : public testing::Test {
  protected:
   template <class Kind>
   std::shared_ptr<Kind> Make(TProcFileData::Layout layout, const Press& press, const char* name = "Press 1") {
-    ProcHeader header = MakeHeaderOfKind("print");
-    header.name = name;
-    header.kInk = layout.kInk;
-    for (const auto& ink : layout.inks) header.inks.push_back({ink.GetInkName(), ink.GetBookName()});
-    return std::make_shared<Kind>(std::move(header), MeasureChart(library, std::move(layout), press));
+    return MakeMeasuredPress<Kind>(library, std::move(layout), press, name);
   }
 
   // How far random colours of these inks are from what the press prints, on average and at 99 %.

@@ -7,6 +7,7 @@
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "measured/tprocfiledata.h"
+#include "process/proc_header.h"
 #include "support/press.h"
 
 // Charts of grids, and what an instrument reads when a press has printed them.
@@ -39,7 +40,15 @@ inline TProcFileData::Layout FourInks() {
   return LayoutOf(TQor::InkSet::CMYK, {SeriesOf("cmyk", "cmyk", kFiveLevels, kSixLevels)});
 }
 
-// Each extra ink in the place of its complement.
+// Orange and green, each in the place of its complement.
+inline TProcFileData::Layout SixInks() {
+  std::vector<Grid::Series> series;
+  for (const char* const inks : {"cmyk", "omyk", "cgyk"})
+    series.push_back(SeriesOf("cmykog", inks, kFiveLevels, kFiveLevels));
+  return LayoutOf(TQor::InkSet::CMYKOG, std::move(series));
+}
+
+// Violet, too.
 inline TProcFileData::Layout SevenInks(const Levels& black = kFiveLevels,
                                        const Levels& colours = kFiveLevels) {
   std::vector<Grid::Series> series;
@@ -62,4 +71,16 @@ inline std::shared_ptr<TProcFileData> MeasureChart(std::shared_ptr<TLibrary> lib
   for (std::size_t i = 0; i < patches.size(); i += inks)
     data->SetMeasurement(-1, {}, *MeasurePatch(press, std::span(patches).subspan(i, inks)));
   return data;
+}
+
+// What is known of the press then.
+template <class Kind>
+std::shared_ptr<Kind> MakeMeasuredPress(std::shared_ptr<TLibrary> library, TProcFileData::Layout layout,
+                                        const Press& press, std::string name = {}) {
+  ProcHeader header = MakeHeaderOfKind("print");
+  header.name = std::move(name);
+  header.kInk = layout.kInk;
+  for (const auto& ink : layout.inks) header.inks.push_back({ink.GetInkName(), ink.GetBookName()});
+  return std::make_shared<Kind>(std::move(header),
+                                MeasureChart(std::move(library), std::move(layout), press));
 }

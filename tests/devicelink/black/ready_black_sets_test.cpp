@@ -20,11 +20,7 @@ double InkOf(const Values& device) {
 struct ReadyBlackSets : LinkPipelines {
   // As it is made of a measured chart.
   std::shared_ptr<TProc> MakePress(const Press& press) const {
-    auto layout = FourInks();
-    ProcHeader header = MakeHeaderOfKind("print");
-    header.kInk = layout.kInk;
-    for (const auto& ink : layout.inks) header.inks.push_back({ink.GetInkName(), ink.GetBookName()});
-    return std::make_shared<TProcNAndK>(std::move(header), MeasureChart(library, std::move(layout), press));
+    return MakeMeasuredPress<TProcNAndK>(library, FourInks(), press);
   }
 };
 
