@@ -12,7 +12,7 @@
 //   to"
 //   --seed N     this job alone, with more of its pixels, and what becomes of them without each setting
 //   --worst N    so many of the worst jobs (30)
-//   --misses F   writes a line for each pixel that is more than 1 off to this file
+//   --misses F   adds a line for each pixel that is more than 1 off to this file
 //   --quick      a fifth of the colours of each job
 //   --threads N  on so many cores (all that the program may use), after whatever else runs there
 
@@ -392,7 +392,7 @@ class Jobs {
     if (result.failed) std::snprintf(result.error, sizeof result.error, "%s", printer.WhyNot().c_str());
     std::string misses;
     for (const Case& one : cases) {
-      if (one.off > 1) misses += Describe(printer, job, one);
+      if (one.off > 1 && !options_.misses.empty()) misses += Describe(printer, job, one);
       auto& count = result.counts[one.part];
       ++count.pixels;
       count.over1 += one.off > 1;

@@ -30,7 +30,7 @@ class LinkPipeline {
   bool IsParallel() const;
   // A way to convert with working memory of its own: each thread has one. The pipeline outlives it.
   LinkSample MakeSample() const;
-  // For who knows some of the next colours: told ahead, one after the other, they take less time.
+  // The same for who knows the next colours: those that are expected, and come in that order, take less time.
   struct SampleInOrder {
     LinkSample convert;
     std::function<void(std::span<const double> colours)> expect;

@@ -22,7 +22,7 @@ bool IsFinite(const TRealInk::Tint& tint) {
 
 TRealInk::Layer NoInk() {
   TRealInk::Layer layer{};
-  layer.passing.fill(std::numeric_limits<double>::max());
+  layer.passing.fill(std::numeric_limits<double>::max());  // so that all that may pass does
   layer.mostPassing.fill(1);
   layer.bare = 1;
   return layer;

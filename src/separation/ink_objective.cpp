@@ -149,7 +149,7 @@ InkObjective::Bounds InkObjective::BoundsOf(int known) const {
   return bounds;
 }
 
-double InkObjective::ToDevice(const Depths& depths, double* device) const {
+double InkObjective::ToDevice(const Depths& depths, std::span<double> device) const {
   double sum = 0;
   for (int ink = 0; ink < depths.size(); ++ink) {
     const double amount = AmountOf(ink, depths[ink]);
@@ -168,7 +168,7 @@ bool InkObjective::Print(const Depths& depths, Colour& lab) const {
 
 bool InkObjective::Print(Place& place) const {
   std::array<double, BoundedStep::kMostInks> device;
-  place.sum = ToDevice(place.depths, device.data());
+  place.sum = ToDevice(place.depths, device);
   return process_.ToLab(std::span(device).first(place.depths.size()), std::span(place.lab.data(), 3));
 }
 
@@ -181,7 +181,7 @@ bool InkObjective::PrintWithSlopes(Place& place, const Bounds& bounds, const Dep
   for (int ink = static_cast<int>(count); ink-- > 0;)
     if (bounds.low[ink] < bounds.high[ink]) inks.push_back(ink);
   std::vector<double> devices(count * (inks.size() + 1)), labs(3 * (inks.size() + 1));
-  place.sum = ToDevice(place.depths, devices.data());
+  place.sum = ToDevice(place.depths, devices);
   Depths changes(count);
   for (std::size_t i = 0; i < inks.size(); ++i) {
     const int ink = inks[i];

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <limits>
+#include <span>
 #include <vector>
 
 #include "platform/numeric/bounded_step.h"
@@ -68,7 +69,7 @@ class InkObjective {
 
  private:
   struct Place;
-  double ToDevice(const Depths& depths, double* device) const;  // tells the sum of the amounts
+  double ToDevice(const Depths& depths, std::span<double> device) const;  // tells the sum of the amounts
   bool Print(Place& place) const;
   bool PrintWithSlopes(Place& place, const Bounds& bounds, const Depths& change) const;
 

@@ -170,7 +170,7 @@ std::shared_ptr<const InkProducts> UnifiedTables::GetProducts(std::uint32_t spot
                                                               const std::stop_token& end) const {
   if (!hasProducts_ || (spots & (grid_.opaqueInks | kFewAlone)) || (spots & ~grid_.repeatedInks) == 0)
     return nullptr;
-  constexpr std::size_t kMostSets = 512;  // of up to 200 kilobytes
+  constexpr std::size_t kMostSets = 512;  // of up to 300 kilobytes
   std::unique_lock lock(productsMutex_);
   // Each part of a page may have more of them in turns: most stay when any one goes.
   if (products_.size() == kMostSets && !products_.contains(spots))

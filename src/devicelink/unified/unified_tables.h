@@ -181,11 +181,11 @@ class UnifiedTables : public LinkConverter {
   using Products = MadeOnce<std::unique_ptr<const InkProducts>>;
   // Not where process inks are too many, or points are no Labs.
   const bool hasProducts_;
+  const PrintedInks printedInks_;
   // By the set of spot inks.
   mutable std::unordered_map<std::uint32_t, std::shared_ptr<Products>> products_;
   mutable std::minstd_rand anySet_{};  // to give up
   mutable std::mutex productsMutex_;
-  const PrintedInks printedInks_;
 
   mutable Spares<Block> blocks_;
   mutable Spares<Memory> memories_;
