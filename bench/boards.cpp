@@ -82,7 +82,8 @@ int main(int argc, char** argv) {
         const std::string job = std::string(kindName) + ", " + name, lightness = std::to_string(board);
         if (job.find(only) == job.npos || (!onBoard.empty() && lightness != onBoard)) continue;
         // Of its own: what another job has found for the press is kept.
-        const std::string press = job + " " + lightness;
+        std::string press = job;
+        press.append(" ").append(lightness);
         const double paper = std::pow((board + 16) / (kLightnessOfPaper + 16), 3);
         SavePress(separations.library, press, layout, Press(inks, {.paper = paper}));
         const auto used = page.Start({kind, press, mostInk});

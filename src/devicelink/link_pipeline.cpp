@@ -127,7 +127,7 @@ class LinkPipeline::Conversion {
 
   // Colours that are converted next, in this order: what the source shows of them is found together.
   void Expect(std::span<const double> colours) {
-    // These ask for none of them, or for few.
+    // Such links ask for none of them, or for few.
     if (stages_.isPrinted || stages_.passesBlack) return;
     next_ = 0;
     expected_.assign(colours.begin(), colours.end());

@@ -14,7 +14,7 @@ HWY_BEFORE_NAMESPACE();
 namespace {
 namespace HWY_NAMESPACE {
 
-// Of as many doubles, a multiple of 4. Calls `convert` with the kind of a vector and where it begins.
+// Calls `convert` for each vector of so many doubles, a multiple of 4: with its kind and where it begins.
 template <class Convert>
 HWY_INLINE void ForEachVector(std::size_t count, Convert convert) {
   namespace hn = hwy::HWY_NAMESPACE;

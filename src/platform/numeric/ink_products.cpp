@@ -174,7 +174,7 @@ void PrintedInks::Keep(Table table) const {
   if (tables_.size() < kMostTables)
     tables_.push_back(std::move(table));
   else
-    tables_[anyTable_() % kMostTables] = std::move(table);
+    tables_[anyTable_() % kMostTables].swap(table);  // the other one goes without the lock
 }
 
 // ---- factors ----
