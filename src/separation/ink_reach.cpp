@@ -98,13 +98,14 @@ bool InkReach::IsBeyondSet(int known, double mostInk, const Colour& lab, double 
   return IsBeyond(GetHullOfSet(known, mostInk), lab, distance);
 }
 
-// By P. Wolfe's way to the nearest point of a polytope: the corner farthest towards the colour joins, until
-// there is none.
+// By P. Wolfe's way to the nearest point of a polytope: the corner that lies farthest towards the colour
+// joins the mixture, until none brings it nearer.
 InkReach::Colour InkReach::FindNearest(int known, double mostInk, const Colour& lab,
                                        const Eigen::Matrix3d& view) const {
   constexpr int kMostSteps = 50;
   constexpr double kNearer = 1e-6;
   const Hull& hull = GetHullOfSet(known, mostInk);
+  if (hull.rows() == 0) return lab;
   const Hull ways = (hull.rowwise() - lab.transpose()) * view.transpose();
   Mixture mixture;
   Eigen::Index corner = 0;
