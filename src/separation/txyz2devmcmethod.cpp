@@ -647,6 +647,12 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   }
   if (!withCmy) lab = GoToInks(options, lab);
   InkLattice::Start start = lattice->FindStart(lab, withCmy ? &*withCmy : nullptr);
+  if (lab != wanted && !withCmy && !options.mostInk) {
+    // Black prints the same greys as two colours over each other. So far out a mixture of both is as good,
+    // and neighbours have nearly the same one. Within a limit it would take the room of darker ones.
+    constexpr double kFar = 10, kFirm = 300;
+    start.home.hold += kFirm * std::min((lab - wanted).norm() / kFar, 1.0);
+  }
   const bool joinsSets = withCmy && !keepsHue && starts == Starts::all && lattice->GetBounds().size() > 1;
   options.leastBlack = LeastBlackFor(options, joinsSets ? withCmy->depths : start.home.depths);
   Depths given(std::ssize(device));
