@@ -96,8 +96,8 @@ TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfDBNewCopy(std::shared_ptr<
 // The stored one as another kind, without a name; the very same when it is of that kind. Inks that were
 // modified, or have an option that the other kind lacks, get the values that they printed with: so do those
 // that followed the output profile, but for a change between Classic and Proof, which both have that. What a
-// Digital strategy lacks of a Classic one is set to what it works with. Messages call the new one by
-// `newName`.
+// Digital strategy lacks of a Classic one is set to what it works with. A warning names inks of the source
+// that were left out, and that an Orlend one prints. Messages call the new one by `newName`.
 TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfNewConvertType(
     std::shared_ptr<TQorLibrary> library, const char* name, TQor::ColTransfType type,
     const char* newName = nullptr, const TQor::ColTransfConversionParameters& parameters = {});

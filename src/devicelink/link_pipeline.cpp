@@ -456,7 +456,7 @@ class LinkPipeline::Conversion {
       return true;
     if (!stages_.processes->PrintedToLab(black_, lab)) return false;
     for (int i = 0; i < 3; ++i) lab[i] += change[i];
-    return stages_.processes->ChangeInks(lab, device, LinkProcesses::Change::free);
+    return stages_.processes->ChangeInks(lab, device);
   }
 
   bool PrintColour(std::span<const double> source, std::span<double> device) {

@@ -180,11 +180,12 @@ bool LinkProcesses::PrintedToLab(std::span<const double> device, ColorOut lab) c
   return true;
 }
 
-bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device, Change change) const {
+bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device,
+                               std::optional<double> mostChange) const {
   constexpr std::size_t kMostFree = 4;
   // Inks that are kept near still print nearly all colours. Where sets of vivid inks take turns, paper shows
   // between them: more ink covers it, and with less of some the colour would go back to one of the sets.
-  constexpr double kHold = 15, kLess = 0.05, kMore = 0.25;
+  constexpr double kHold = 15, kLessForMore = 0.2;
   const int black = par_.destination->GetKInk();
   const bool keepsBlack = black >= 0 && par_.FollowsBlack();
   std::vector<int> inks;
@@ -192,8 +193,7 @@ bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device, Change cha
     if (device[ink] < 1 && !(keepsBlack && ink == black)) inks.push_back(ink);
   if (inks.empty()) return true;
   std::ranges::stable_sort(inks, {}, [&](int ink) { return device[ink]; });
-  inks.resize(
-      std::min(inks.size(), change == Change::free ? kMostFree : std::size_t{BoundedStep::kMostInks}));
+  inks.resize(std::min(inks.size(), mostChange ? std::size_t{BoundedStep::kMostInks} : kMostFree));
   std::ranges::stable_partition(inks, [&](int ink) { return ink != black; });
 
   const auto print = [this](std::span<const double> values, ColorOut printed) {
@@ -203,7 +203,7 @@ bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device, Change cha
   // What has more already is for others to limit.
   const double sum = std::ssize(device) - std::accumulate(device.begin(), device.end(), 0.0);
   ValueLimits limits{.last = inks.back() == black ? most.black : 1, .sum = std::max(most.all, sum)};
-  if (change == Change::held) limits.hold = kHold, limits.less = kLess, limits.more = kMore;
+  if (mostChange) limits.hold = kHold, limits.less = kLessForMore * *mostChange, limits.more = *mostChange;
   return std::isfinite(RefineInksOf(inks, print, lab, device, {}, limits));
 }
 

@@ -28,28 +28,29 @@ inline double WeightOfHue(ColorIn lab, double distance) {
   return std::clamp((distance - kNearestUpTo) / (kHueFrom - kNearestUpTo), 0.0, 1.0) * ShareOfHue(lab);
 }
 
+// How pale a colour of the hue is beside the nearest one of all: from 0 where it keeps the chroma, too, to 1.
 // Of a hue that the inks don't print there is next to nothing but paper, or a grey, while others come near
-// the colour. From 1 where the nearest colour of the hue keeps the chroma, too, to 0 where it is pale beside
-// the nearest one of all.
-inline double WorthOfHue(ColorIn lab, ColorIn nearest, ColorIn ofHue) {
+// the colour.
+inline double PalenessOf(ColorIn lab, ColorIn nearest, ColorIn ofHue) {
   constexpr double kPale = 0.4, kClean = 0.6;  // of the chroma that the nearest one has towards the hue,
   constexpr double kLeast = 0.25;              // or of so much of the colour's own
   const auto chroma = [&](ColorIn printed) { return printed[1] * lab[1] + printed[2] * lab[2]; };
   const double most = std::max(chroma(nearest), kLeast * chroma(lab));
-  if (most <= 0) return 1;
-  return 1 - ShareOfHue(lab) * std::clamp((kClean - chroma(ofHue) / most) / (kClean - kPale), 0.0, 1.0);
+  return most > 0 ? std::clamp((kClean - chroma(ofHue) / most) / (kClean - kPale), 0.0, 1.0) : 0;
 }
 
-// The same for what a way along the hue led to: it costs up to twice the difference of the nearest colour.
-// Where it costs far more, or ends at some `distance` from the inks, it led past them.
+// How much that which a way along the hue led to is worth beside the nearest colour of all. It costs up to
+// twice the difference. Where it costs far more, or ends at some `distance` from the inks, it led past them.
 inline double WorthOfWay(ColorIn lab, ColorIn nearest, ColorIn mapped, double distance) {
   constexpr double kUsual = 2, kLost = 3;
   constexpr double kAtEdge = 0.2, kPast = 0.3;  // the latter of the difference of the nearest colour
+  constexpr double kOfTints = 4;  // of a hue that isn't printed, light ones would become much darker greys
   const auto missed = [&](ColorIn printed) {
     return std::hypot(printed[0] - lab[0], printed[1] - lab[1], printed[2] - lab[2]);
   };
   const double least = std::max(missed(nearest), -kReachedDistance), cost = missed(mapped) / least;
-  return std::clamp((kLost - cost) / (kLost - kUsual), 0.0, 1.0) *
+  return (1 - std::min(kOfTints * ShareOfHue(lab), 1.0) * PalenessOf(lab, nearest, mapped)) *
+         std::clamp((kLost - cost) / (kLost - kUsual), 0.0, 1.0) *
          std::clamp(1 + (distance + kAtEdge) / (kPast * least), 0.0, 1.0);
 }
 
@@ -77,8 +78,8 @@ bool FindInksOfAny(const Process& process, const TMap& request, ColorIn lab, std
   if (!isMapped && (weightOfHue == 0 || !search(options, ofHue, distanceOfHue))) return true;
   std::array<double, 3> nearest, printed;
   if (!process.ToLab(device, nearest) || !process.ToLab(ofHue, printed)) return true;
-  const double weight =
-      WorthOfHue(lab, nearest, printed) * (isMapped ? WorthOfWay(lab, nearest, printed, ofEnd) : weightOfHue);
+  const double weight = isMapped ? WorthOfWay(lab, nearest, printed, ofEnd)
+                                 : weightOfHue * (1 - ShareOfHue(lab) * PalenessOf(lab, nearest, printed));
   for (std::size_t i = 0; i < device.size(); ++i) device[i] = std::lerp(device[i], ofHue[i], weight);
   distance = std::lerp(distance, distanceOfHue, weight);
   return true;

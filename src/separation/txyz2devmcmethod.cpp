@@ -104,7 +104,7 @@ struct TXYZ2DevMcMethod::Parts {
     double lightness = 1;   // how much a difference in it counts
     Depths kept{};          // the least of each ink, where there is any
     double ofHue = kOfHue;  // how much more a difference in it counts, where it is to be kept
-    Colour hue{};           // has the one to keep
+    Colour hue{};           // the colour that has the one to keep
   };
 
   bool MakeLattice() const;  // false when the process fails
@@ -124,7 +124,7 @@ struct TXYZ2DevMcMethod::Parts {
   std::optional<OfPage> SearchCmy(const Request& options, const Colour& lab) const;
   InkObjective::Found KeepBelowMost(const Request& options, const Colour& lab,
                                     const InkObjective::Found& unlimited) const;
-  // From colours far beyond inks that are known together to what lies between those that these print.
+  // The nearest mixture of printed colours, for one that is far beyond inks that are known together.
   Colour GoToInks(const Request& options, const Colour& lab) const;
   // For colours far beyond inks that never met. False for others. The start has the nearest inks, where the
   // hue is to be kept.
@@ -298,17 +298,18 @@ double TXYZ2DevMcMethod::Parts::LeastBlackFor(const TMap& options, const Depths&
 // From afar, inks on several sides come nearly as near as each other, and neighbouring colours would get any
 // of them.
 Colour TXYZ2DevMcMethod::Parts::GoToInks(const Request& options, const Colour& lab) const {
-  constexpr double kNear = 5, kFar = 10;
+  constexpr double kNear = 5, kFar = 10;  // beyond the mixtures: nearer ones have one nearest colour
   if (lattice->GetBounds().size() > 1) return lab;
+  const double mostInk = options.mostInk.value_or(std::numeric_limits<double>::infinity());
   const auto findNearest = [&](const Eigen::Matrix3d& view) {
-    return reach->FindNearest(0, options.mostInk.value_or(std::numeric_limits<double>::infinity()), lab,
-                              view);
+    return reach->FindNearest(0, mostInk, lab, view);
   };
   const Colour nearest = findNearest(Eigen::Matrix3d::Identity());
   const double share = std::clamp(((lab - nearest).norm() - kNear) / (kFar - kNear), 0.0, 1.0);
   if (share == 0) return lab;
   const bool keepsHue = options.backProjection == kKeepHue;
-  return lab + share * ((keepsHue ? findNearest(ViewAlongHue(lab, options.ofHue)) : nearest) - lab);
+  const Colour end = keepsHue ? findNearest(ViewAlongHue(lab, options.ofHue)) : nearest;
+  return lab + share * (end - lab);
 }
 
 // Not where a limit keeps the inks from a colour: there steady plates and black count, too.
@@ -606,7 +607,8 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   std::array<double, 3> colour;
   process.GetLabSpace().XYZToLab(xyz, colour);
   if (!AllFinite(colour)) return false;
-  Colour lab = Colour::Map(colour.data());
+  const Colour wanted = Colour::Map(colour.data());
+  Colour lab = options.hue = wanted;
   const auto print = [&](const Depths& depths) {
     for (std::size_t ink = 0; ink < device.size(); ++ink)
       device[ink] = std::clamp(1 - objective.AmountOf(static_cast<int>(ink), depths[ink]), 0.0, 1.0);
@@ -643,10 +645,14 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
     options.kept = FindKept(options, *withCmy);
     options.lightness = withCmy->lightness;
   }
-  options.hue = lab;
   if (!withCmy) lab = GoToInks(options, lab);
-  const bool isFar = lab != options.hue;
   InkLattice::Start start = lattice->FindStart(lab, withCmy ? &*withCmy : nullptr);
+  if (lab != wanted && !withCmy && !options.mostInk) {
+    // Black prints the same greys as two colours over each other. So far out a mixture of both is as good,
+    // and neighbours have nearly the same one. Within a limit it would take the room of darker ones.
+    constexpr double kFar = 10, kFirm = 300;
+    start.home.hold += kFirm * std::min((lab - wanted).norm() / kFar, 1.0);
+  }
   const bool joinsSets = withCmy && !keepsHue && starts == Starts::all && lattice->GetBounds().size() > 1;
   options.leastBlack = LeastBlackFor(options, joinsSets ? withCmy->depths : start.home.depths);
   Depths given(std::ssize(device));
@@ -671,15 +677,15 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   const bool isMixed = !withCmy && MixSets(options, lab, keepsHue ? given : start.home.depths, best);
   if (!keepsHue && !isMixed) {
     if (!withCmy) TryOtherSets(options, lab, start, best);
-    if (starts == Starts::all && !withCmy && !isFar)
+    if (starts == Starts::all && !withCmy && lab == wanted)
       TryOverprints(options, lab, start, best);
     else if (starts == Starts::all && withCmy && !joinsSets)
       JoinOthers(options, lab, best);
   }
-  if (isFar || (withCmy && !keepsHue && !isMixed)) {
+  if (lab != wanted) {
     Colour printed;
     if (!objective.Print(best.depths, printed)) return false;
-    best.missed = (Colour::Map(colour.data()) - printed).norm();
+    best.missed = (wanted - printed).norm();
   }
 
   print(best.depths);

@@ -311,6 +311,16 @@ std::optional<std::vector<double>> FreezeInk(TColTransf& old, const TQor::InkInf
   return values;
 }
 
+// Values leave a spot ink out as well, but not an ink of the source.
+void TellInksPrintedAgain(TColTransf& changed, const TColTransf& old) {
+  constexpr auto kLeftOut = TQor::ColTransfInkOption::DoNotProof;
+  if (OffersInkOption(changed.GetType(), kLeftOut)) return;
+  for (const AdvOptItem& item : old.GetSettings().items)
+    if (item.option == kLeftOut && changed.InkIsProcessInk(item.ink))
+      changed.Warn("TColTransfTypeChanger : The strategy prints " + item.ink.GetInkName() +
+                   " again: those of its new kind leave no ink of the source out.");
+}
+
 bool FreezeFeatures(TColTransf& changed, TColTransf& old) {
   const auto inks = FindInksToFreeze(changed, old);
   if (!inks) return false;
@@ -377,6 +387,7 @@ StrategyHandle ChangeType(const StrategyHandle& strategy, ColTransfType type, st
   LeaveOutSharedSteps(*old, type);
   if (!FreezeFeatures(*changed, *old)) return nullptr;
   if (LosesFeatures(*old, type)) RemoveFeatures(*changed, parameters.BlackSet);
+  TellInksPrintedAgain(*changed, *old);
   changed->SetName({});
   return changed;
 }

@@ -58,6 +58,8 @@ TEST(FarColours, KeepTheirHueTheMoreTheFartherTheyAre) {
       // The way along the hue led past the inks.
       {kBlue, -10, kAlongHue, kNearest, -10, {{40, 18, -54}, {42, 18, -54}, {60, 18, -54}}},
       {kBlue, -10, kAlongHue, kNearest, -10, {kLessBlue, kLessBlue, kLessBlue, -10}},
+      // A tint would become a much darker grey.
+      {{85, -8, 6}, -10, kAlongHue, kNearest, -10, {{85, 0, 0}, {70, 0, 0}}},
       // Greys go their way, however little chroma is printed.
       {kGrey, -40, kAlongHue, kMapped, -40, {kPaper, kPaper}},
   };

@@ -393,6 +393,19 @@ TEST_F(ManyInks, PrintColoursBeyondAllOfThemVividAlongTheHue) {
   }
 }
 
+// With yellow and magenta barred, red and green print oranges as browns at best.
+TEST_F(ManyInks, PassSteadilyFromHuesThatTheyPrintToOthersAlongTheHue) {
+  const TXYZ2DevMcMethod method(*library_, SetupOf(Press("ckrgb"), 1), 5);
+  constexpr double kMostAtOnce = 6, kStep = 0.005, kChroma = 72;
+  std::optional<Colour> before;
+  for (double hue = 0.6; hue < 2; hue += kStep) {
+    const Colour asked{69, kChroma * std::cos(hue), kChroma * std::sin(hue)};
+    const Colour printed = Print(method, Find(method, asked, {.gamutMapping = TQor::GamutMapping{1}}));
+    EXPECT_LT(Difference(before.value_or(printed), printed), kMostAtOnce) << hue;
+    before = printed;
+  }
+}
+
 // A limit that acts at once would exchange plates, and print lighter again behind it.
 TEST_F(ManyInks, DarkenGreysSteadilyWithinAnInkLimit) {
   constexpr double kLighter = 0.5, kJump = 0.2, kLeastBlack = 0.3;
@@ -523,19 +536,6 @@ TEST_F(ManyInks, PassSteadilyFromOneSetToAnotherFarBeyondAll) {
         before = printed;
       }
     }
-}
-
-// With yellow and magenta barred, red and green print oranges as browns at best.
-TEST_F(ManyInks, PassSteadilyFromHuesThatTheyPrintToOthersAlongTheHue) {
-  const TXYZ2DevMcMethod method(*library_, SetupOf(Press("ckrgb"), 1), 5);
-  constexpr double kMostAtOnce = 6, kStep = 0.005, kChroma = 72;
-  std::optional<Colour> before;
-  for (double hue = 0.6; hue < 2; hue += kStep) {
-    const Colour asked{69, kChroma * std::cos(hue), kChroma * std::sin(hue)};
-    const Colour printed = Print(method, Find(method, asked, {.gamutMapping = TQor::GamutMapping{1}}));
-    EXPECT_LT(Difference(before.value_or(printed), printed), kMostAtOnce) << hue;
-    before = printed;
-  }
 }
 
 // Without yellow, violet with black comes as near to vivid greens as orange with cyan does.

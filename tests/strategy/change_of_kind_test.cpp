@@ -172,6 +172,22 @@ TEST_F(ChangeOfKind, KeepsWhatModifiedInksAndExceptionsPrint) {
   }
 }
 
+TEST_F(ChangeOfKind, LeavesInksOfThePageOutOrTellsThatItPrintsThem) {
+  const InkInfo magenta{"process", "Magenta"};
+  const auto strategy = library.New(kCoated, kUncoated);
+  ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = magenta}, Option::DoNotProof), 0);
+  Save(strategy, kDay);
+  for (const auto type : {Digital, Proof, Orlend}) {
+    const auto changed = Change(type);
+    ASSERT_TRUE(changed);
+    const AdvOptItem* const item = changed->GetAdvItem(changed->AdvItemFindInk(magenta));
+    const bool isLeftOut = item && item->option == Option::DoNotProof;
+    const bool isTold = changed->GetError().text.find("prints Magenta again") != std::string::npos;
+    EXPECT_EQ(isLeftOut, type != Orlend);
+    EXPECT_EQ(isTold, type == Orlend) << changed->GetError().text;
+  }
+}
+
 TEST_F(ChangeOfKind, PrintsThroughALinkOfItsOwn) {
   const auto strategy = NewPlain(kUncoated);
   strategy->SetRenderingIntent(TQor::RenderingIntent::Saturation);

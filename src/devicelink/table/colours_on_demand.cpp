@@ -2,14 +2,15 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstring>
 #include <string_view>
 #include <utility>
 #include <vector>
 
 #include "platform/numeric/large_table.h"
 
-// Places for colours, of which no more than half are taken. One that is taken stays as it is: reading needs
-// no lock.
+// Places for colours, a power of two, of which no more than half are taken. One that is taken stays as it is:
+// reading needs no lock.
 struct ColoursOnDemand::Known {
   using Bytes = std::span<const std::uint8_t>;
 
@@ -19,9 +20,9 @@ struct ColoursOnDemand::Known {
   std::pair<std::size_t, bool> Find(Bytes colour) const {
     const std::string_view text(reinterpret_cast<const char*>(colour.data()), colour.size());
     for (std::size_t place = std::hash<std::string_view>()(text);; ++place) {
-      place %= taken.size();
+      place &= taken.size() - 1;
       if (!taken[place].load(std::memory_order_acquire)) return {place, false};
-      if (std::ranges::equal(colour, At(place, colour.size()))) return {place, true};
+      if (std::memcmp(colour.data(), &entries[place * size], colour.size()) == 0) return {place, true};
     }
   }
   Bytes At(std::size_t place, std::size_t count) const { return Bytes(entries).subspan(place * size, count); }

@@ -13,14 +13,13 @@
 
 namespace {
 
-// The Lab difference that a mixture may have from the single colour halfway between its points. More inks
-// take turns more often, and then more is missed elsewhere in a cell.
-constexpr double kMostOffOfFew = 0.85, kMostOffOfMany = 0.7;
-// The same between points of the table: mixtures of these colours add what they miss themselves.
-constexpr double kMostOffBetweenPoints = 0.45;
-// In parts where the mixture of the points halfway has more, inks take turns or colours are bent so much that
-// no points tell them.
-constexpr double kMostOffOfPart = 1.2;
+// The Lab difference that a mixture may have from the single colour halfway between its points: elsewhere in
+// a cell more is missed. In parts where the mixture of the points halfway has more, inks take turns or
+// colours are bent so much that no points tell them.
+constexpr double kMostOff = 0.45;
+// By how much inks change that correct a mixture. Within a part points are half as far from each other, and
+// plates change no faster than between those of the table.
+constexpr double kMostChange = 0.25, kMostChangeInPart = kMostChange / 2;
 // Inks that differ by fewer bytes make no mixture that misses by as much within a part.
 constexpr int kJumpInPart = 12;
 
@@ -109,7 +108,6 @@ class GrowingTable::Maker {
       : table_(table),
         mixtures_(mixtures),
         press_(*table.pipeline_),
-        mostOff_(press_.Inks() > LinkPress::kFewInks ? kMostOffOfMany : kMostOffOfFew),
         quartered_(table.inputs_, table.outputs_, kPointsOfPart),
         device_(table.source_->CountInks()) {}
 
@@ -122,7 +120,7 @@ class GrowingTable::Maker {
     const std::uint8_t *const a = table_.At(table_.table_, from), *const b = table_.At(table_.table_, to);
     LinkPress::Mix(a, b, inks.first(press_.Inks()));
     return from == to || table_.IsMixture(halved) ||
-           press_.Correct(FindSource(halved, 2), kMostOffBetweenPoints, inks.data()).has_value();
+           press_.Correct(FindSource(halved, 2), kMostOff, kMostChange, inks.data()).has_value();
   }
 
   // Whether the points halfway tell too little of what lies between them. Nothing when the link fails.
@@ -131,16 +129,16 @@ class GrowingTable::Maker {
     std::vector<std::uint8_t> middle(press_.Inks());
     LinkPress::Mix(table_.At(table_.halved_, part),
                    table_.At(table_.halved_, part + table_.cornersOfPart_.back()), middle);
-    return press_.Correct(FindSourceInPart(part, GetPartGrid(table_.inputs_).ends.size() / 2), kMostOffOfPart,
-                          middle.data());
+    return press_.Correct(FindSourceInPart(part, GetPartGrid(table_.inputs_).ends.size() / 2), kMostOff,
+                          kMostChangeInPart, middle.data());
   }
 
   // Of a pixel in a part that tells each by itself, by where it lies on each input.
   bool MakePixel(std::uint32_t part, std::span<const std::uint16_t> places, std::span<std::uint8_t> inks) {
     if (press_.Inks() > LinkPress::kFewInks)
-      return MixQuartered(part, places, inks) && press_.Approach(FindSourceOf(places), mostOff_, inks.data());
+      return MixQuartered(part, places, inks) && press_.Approach(FindSourceOf(places), kMostOff, inks.data());
     MixHalved(places, inks);
-    return press_.Correct(FindSourceOf(places), mostOff_, inks.data()).has_value();
+    return press_.Correct(FindSourceOf(places), kMostOff, kMostChangeInPart, inks.data()).has_value();
   }
 
   // Whether the single colour at the middle of a part has other inks than these.
@@ -165,7 +163,7 @@ class GrowingTable::Maker {
       single[ink] = static_cast<std::uint8_t>(255 - mul(255 - single[ink], 255 - over[ink]));
     if (!press_.Print(single.data(), wanted) || !press_.Print(inks, printed)) return false;
     for (int i = 0; i < kMostSteps && Distance(printed, wanted) > LinkPress::kSame; ++i) {
-      if (!press_.ChangeInks(wanted, inks, LinkPress::Change::held)) return false;
+      if (!press_.ChangeInks(wanted, inks, kMostChange)) return false;
       for (std::size_t ink = 0; ink < before.size(); ++ink)
         inks[ink] = before[ink] == over[ink] ? over[ink] : std::max(inks[ink], over[ink]);
       if (!press_.Print(inks, printed)) return false;
@@ -204,7 +202,8 @@ class GrowingTable::Maker {
       const auto isTold = IsToldByEnds(part, point, made);
       if (!isTold) return std::nullopt;
       const auto isCorrected =
-          *isTold ? std::optional(false) : press_.Correct(FindSourceInPart(part, point), mostOff_, made);
+          *isTold ? std::optional(false)
+                  : press_.Correct(FindSourceInPart(part, point), kMostOff, kMostChangeInPart, made);
       if (!isCorrected) return std::nullopt;
       if (mixtures_ && !*isCorrected) {
         (*mixtures_)[number].store(true, std::memory_order_relaxed);
@@ -224,7 +223,7 @@ class GrowingTable::Maker {
     if (press_.NeedsSingleColours()) return false;
     LinkPress::Colour colour, from, to;
     if (!press_.FindColour(FindSourceInPart(part, point), mixture, colour)) return std::nullopt;
-    if (colour.Off() <= mostOff_) return true;
+    if (colour.Off() <= kMostOff) return true;
     const PartGrid& grid = GetPartGrid(table_.inputs_);
     const auto findAt = [&](std::size_t corner, LinkPress::Colour& found) {
       return press_.FindColour(FindSourceInPart(part, 2 * grid.corners[corner]),
@@ -232,7 +231,7 @@ class GrowingTable::Maker {
     };
     const auto& ends = grid.ends[point];
     if (!findAt(ends.first, from) || !findAt(ends.second, to)) return std::nullopt;
-    return FindOff(colour, from, to) <= mostOff_;
+    return FindOff(colour, from, to) <= kMostOff;
   }
 
   using Planes = std::array<std::uint8_t*, BoundedStep::kMostInks>;
@@ -328,7 +327,6 @@ class GrowingTable::Maker {
   const GrowingTable& table_;
   Mixtures* const mixtures_;  // null where few are made
   LinkPress press_;
-  const double mostOff_;
   md_tetrab quartered_;  // the part that a pixel lies in
   std::vector<double> device_;
   std::vector<Known> known_ = std::vector<Known>(16381);
@@ -666,12 +664,14 @@ bool GrowingTable::MatchOverprints(const LinkPixels& pixels, Amounts over) const
 std::optional<std::vector<std::uint8_t>> GrowingTable::FindInks(Pixels& pixels,
                                                                 const std::stop_token& end) const {
   std::vector<std::uint32_t> apart;
+  apart.reserve(pixels.told.count);
   for (std::uint32_t i = 0; colours_ && i < pixels.told.count; ++i)
     if (parts_->IsApart(pixels.parts[i])) apart.push_back(i);
   if (apart.empty()) return std::vector<std::uint8_t>();
-  std::vector<std::uint16_t> places;
-  for (const std::uint32_t i : apart)
-    for (int input = 0; input < inputs_; ++input) places.push_back(std::exchange(pixels.places[input][i], 0));
+  std::vector<std::uint16_t> places(apart.size() * inputs_);
+  for (int input = 0; input < inputs_; ++input)
+    for (std::size_t i = 0; i < apart.size(); ++i)
+      places[i * inputs_ + input] = std::exchange(pixels.places[input][apart[i]], 0);
   const auto make = [&](std::size_t i, std::span<std::uint8_t> inks) {
     const auto turn = TakeTurn();
     const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });

@@ -49,9 +49,10 @@ bool LinkPress::FindColour(std::span<const double> source, const std::uint8_t* p
   return FindColour(source, colour.asked) && Print(point, colour.printed);
 }
 
-std::optional<bool> LinkPress::Correct(std::span<const double> source, double mostOff, std::uint8_t* point) {
-  // Single colours with inks like these, of 255, don't make plates jump.
-  constexpr int kLikeInks = 16;
+std::optional<bool> LinkPress::Correct(std::span<const double> source, double mostOff, double mostChange,
+                                       std::uint8_t* point) {
+  // Single colours with inks like these don't make plates jump.
+  const int likeInks = static_cast<int>(std::lround(255 * mostChange / 4));
   Colour colour;
   if (!FindColour(source, point, colour)) return std::nullopt;
   if (colour.Off() <= mostOff) return false;
@@ -63,10 +64,10 @@ std::optional<bool> LinkPress::Correct(std::span<const double> source, double mo
   // Up to four inks change steadily, and those of a profile's table. Else a single colour may get others than
   // its neighbours.
   const bool isSteady = Inks() <= kFewInks || (processes_.GetPar().useB2A && destination_.IsICCProc()) ||
-                        !Differ(single.data(), point, kLikeInks);
+                        !Differ(single.data(), point, likeInks);
   if (isSteady)
     std::ranges::copy(single, point);
-  else if (!ChangeInks(expected, point, Change::held))
+  else if (!ChangeInks(expected, point, mostChange))
     return std::nullopt;
   return true;
 }
@@ -87,9 +88,9 @@ bool LinkPress::Approach(std::span<const double> source, double mostOff, std::ui
   return true;
 }
 
-bool LinkPress::ChangeInks(const Lab& lab, std::uint8_t* point, Change change) {
+bool LinkPress::ChangeInks(const Lab& lab, std::uint8_t* point, std::optional<double> most) {
   for (std::size_t ink = 0; ink < Inks(); ++ink) device_[ink] = 1 - point[ink] / 255.0;
-  if (!processes_.ChangeInks(lab, device_, change)) return false;
+  if (!processes_.ChangeInks(lab, device_, most)) return false;
   for (std::size_t ink = 0; ink < Inks(); ++ink)
     point[ink] = static_cast<std::uint8_t>(std::lround(255 * (1 - device_[ink])));
   return true;

@@ -41,18 +41,18 @@ class LinkPress {
   bool FindColour(std::span<const double> source, const std::uint8_t* point, Colour& colour);
 
   // A mixture that prints another colour than the single one of the source, by more than that, becomes what
-  // this prints. Its inks change as little as they can: where one set takes the place of another, plates pass
-  // steadily from point to point, though some colour is lost on the way. Answers whether it has changed;
-  // nothing when the link fails.
-  std::optional<bool> Correct(std::span<const double> source, double mostOff, std::uint8_t* point);
+  // this prints. Its inks change as little as they can, and none by much more than `mostChange`: where one
+  // set takes the place of another, plates pass steadily from point to point, though some colour is lost on
+  // the way. Answers whether it has changed; nothing when the link fails.
+  std::optional<bool> Correct(std::span<const double> source, double mostOff, double mostChange,
+                              std::uint8_t* point);
 
   // The same for a pixel that points have told steadily. It goes to the inks of its single colour, but the
   // less the more these differ: single colours that exchange their inks don't make it jump.
   bool Approach(std::span<const double> source, double mostOff, std::uint8_t* pixel);
 
   // Prints the colour as far as these inks reach it.
-  using Change = LinkProcesses::Change;
-  bool ChangeInks(const Lab& lab, std::uint8_t* point, Change change = Change::free);
+  bool ChangeInks(const Lab& lab, std::uint8_t* point, std::optional<double> most = {});
 
  private:
   const LinkProcesses& processes_;

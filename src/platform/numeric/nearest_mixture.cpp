@@ -47,8 +47,8 @@ void Mixture::GoNearest() {
   }
 }
 
-// P. Wolfe's way to the nearest point of a polytope: the corner that is farthest towards the origin joins,
-// until there is none.
+// P. Wolfe's way to the nearest point of a polytope: the corner that lies farthest towards the origin joins
+// the mixture, until none brings it nearer.
 Mixture Mixture::Nearest(const Points& points) {
   constexpr int kMostSteps = 50;
   constexpr double kNearer = 1e-6;

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstring>
+#include <functional>
 #include <random>
 
 #include "devicelink/link_pipelines.h"
@@ -30,29 +31,40 @@ class TablesOfManyInks : public LinkPipelines {
   const Link link_ = Make(kCoated, kSeven, {.maxCoverage = 250});
 };
 
-TEST_F(TablesOfManyInks, PrintSingleColoursHalfwayBetweenTheirPoints) {
-  constexpr int kPixels = 400, kStep = 255 / (kPoints - 1);
+TEST_F(TablesOfManyInks, PrintSingleColours) {
+  constexpr int kStep = 255 / (kPoints - 1);
+  const struct {
+    const char* where;
+    std::function<std::uint8_t(unsigned dice)> roll;
+    double same;  // with what bytes round
+    int pixels, mostMissed;
+  } cases[]{
+      {"halfway between points", [](auto dice) { return dice % (kPoints - 1) * kStep + kStep / 2; }, 0.6, 400,
+       8},
+      {"anywhere", [](auto dice) { return dice % 256; }, 1, 2000, 1},
+  };
   LinkPress press(GetPipeline());
   const auto table = MakeTable();
   std::mt19937 random(1);
-  constexpr double kSame = 0.6;  // with what bytes round
-  int missed = 0;
-  for (int i = 0; i < kPixels; ++i) {
-    Bytes pixel(kInks), printed(kPrinted), single(kPrinted);
-    std::ranges::generate(pixel, [&] { return std::uint8_t(random() % (kPoints - 1) * kStep + kStep / 2); });
-    std::vector<double> source(kInks);
-    std::ranges::transform(pixel, source.begin(), [](int ink) { return 1 - ink / 255.0; });
-    LinkPress::Lab ofTable, ofSingle;
-    ASSERT_TRUE(table->Convert({.in = PlanesOf<const std::uint8_t>(pixel.data(), kInks),
-                                .inStep = 1,
-                                .out = PlanesOf(printed.data(), kPrinted),
-                                .outStep = 1,
-                                .count = 1}));
-    ASSERT_TRUE(press.FindInks(source, single.data()) && press.Print(single.data(), ofSingle) &&
-                press.Print(printed.data(), ofTable));
-    missed += Distance(ofTable, ofSingle) > kSame;
+  for (const auto& [where, roll, same, pixels, mostMissed] : cases) {
+    int missed = 0;
+    for (int i = 0; i < pixels; ++i) {
+      Bytes pixel(kInks), printed(kPrinted), single(kPrinted);
+      std::ranges::generate(pixel, [&] { return roll(random()); });
+      std::vector<double> source(kInks);
+      std::ranges::transform(pixel, source.begin(), [](int ink) { return 1 - ink / 255.0; });
+      LinkPress::Lab ofTable, ofSingle;
+      ASSERT_TRUE(table->Convert({.in = PlanesOf<const std::uint8_t>(pixel.data(), kInks),
+                                  .inStep = 1,
+                                  .out = PlanesOf(printed.data(), kPrinted),
+                                  .outStep = 1,
+                                  .count = 1}));
+      ASSERT_TRUE(press.FindInks(source, single.data()) && press.Print(single.data(), ofSingle) &&
+                  press.Print(printed.data(), ofTable));
+      missed += Distance(ofTable, ofSingle) > same;
+    }
+    EXPECT_LE(missed, mostMissed) << where;
   }
-  EXPECT_LT(missed, kPixels / 50);
 }
 
 // Nearly all colours of a page lie beyond what dark board prints. Each single colour takes a long search
