@@ -1,5 +1,8 @@
 #pragma once
 
+#include <algorithm>
+#include <cmath>
+
 #include "ink/trealink.h"
 
 // What is measured on white and on grey is at least such a trace of light, where it is a divisor or has a
@@ -18,4 +21,13 @@ inline double LuminanceOf(const Spectrum& reflectance) {
   std::array<double, 3> xyz;
   TObserver("2 degree").GetXYZ(TSpectrum(reflectance), xyz);
   return xyz[1];
+}
+
+// How much of its ground a tint shows by what both send back, and its solid; `otherwise` where the solid is
+// like the ground.
+inline double GetShareOfGround(double tint, double solid, double ground, double otherwise) {
+  constexpr double kLeastContrast = 0.02;  // of the ground
+  const double share =
+      std::abs(ground - solid) <= kLeastContrast * ground ? otherwise : (tint - solid) / (ground - solid);
+  return std::clamp(share, 0.0, 1.0);
 }

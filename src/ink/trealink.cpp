@@ -35,10 +35,8 @@ double OpacityOf(const TRealInk::Tint& solid, const TRealInk::Tint& ground) {
 
 // By luminance, where the solid differs from the ground in it.
 double BareShareOf(const TRealInk::Tint& tint, const TRealInk::Tint& solid, const TRealInk::Tint& ground) {
-  constexpr double kLeastContrast = 0.02;  // of the ground
-  const double onSolid = LuminanceOf(solid.onWhite), onGround = LuminanceOf(ground.onWhite);
-  if (std::abs(onGround - onSolid) <= kLeastContrast * onGround) return std::clamp(tint.fraction, 0.0, 1.0);
-  return std::clamp((LuminanceOf(tint.onWhite) - onSolid) / (onGround - onSolid), 0.0, 1.0);
+  return GetShareOfGround(LuminanceOf(tint.onWhite), LuminanceOf(solid.onWhite), LuminanceOf(ground.onWhite),
+                          tint.fraction);
 }
 
 }  // namespace

@@ -133,8 +133,8 @@ double FindLongest(double length, double difference) {
 
 // Goes from a colour that misses the gamut by `difference` to its edge; the way ends inside, after `length`.
 // `look` answers the difference at a part of the way, from 0 to 1, and what it looked at last is the result.
-// False when it answers nothing. `lookAhead` tells for the colour that was looked at
-// last, outside, where the way comes to the edge if that goes on as flat as it is next to this colour.
+// False when it answers nothing. `lookAhead` tells for the colour that was looked at last, outside, where the
+// way comes to the edge if that goes on as flat as it is next to this colour.
 //
 // Methods miss some colours among their own by a little, too: a small difference isn't worth a long way.
 template <class Look, class LookAhead>

@@ -105,6 +105,8 @@ struct TXYZ2DevMcMethod::Parts {
     Depths kept{};          // the least of each ink, where there is any
     double ofHue = kOfHue;  // how much more a difference in it counts, where it is to be kept
     Colour hue{};           // the colour that has the one to keep
+
+    double GetMostInk() const { return mostInk.value_or(std::numeric_limits<double>::infinity()); }
   };
 
   bool MakeLattice() const;  // false when the process fails
@@ -300,7 +302,7 @@ double TXYZ2DevMcMethod::Parts::LeastBlackFor(const TMap& options, const Depths&
 Colour TXYZ2DevMcMethod::Parts::GoToInks(const Request& options, const Colour& lab) const {
   constexpr double kNear = 5, kFar = 10;  // beyond the mixtures: nearer ones have one nearest colour
   if (lattice->GetBounds().size() > 1) return lab;
-  const double mostInk = options.mostInk.value_or(std::numeric_limits<double>::infinity());
+  const double mostInk = options.GetMostInk();
   const auto findNearest = [&](const Eigen::Matrix3d& view) {
     return reach->FindNearest(0, mostInk, lab, view);
   };
@@ -324,7 +326,7 @@ bool TXYZ2DevMcMethod::Parts::MixSets(const Request& asked, const Colour& lab, c
   const auto search = [&](const InkObjective::Bounds& inks, const Depths& from, double asNear) {
     return SearchFrom(options, lab, inks, from, nullptr, asNear);
   };
-  const double mostInk = options.mostInk.value_or(std::numeric_limits<double>::infinity());
+  const double mostInk = options.GetMostInk();
   auto found = farInks->Find({lab, missed, mostInk, options.ofHue}, start, search);
   if (!found) return false;
   best = *std::move(found);
@@ -338,7 +340,7 @@ void TXYZ2DevMcMethod::Parts::TryOtherSets(const Request& options, const Colour&
   constexpr double kOfWay = 0.5;    // what a plate that is exchanged has to gain
   constexpr double kBeyondAll = 5;  // hardly any other set comes nearer, and there may be many
   const auto sets = std::ssize(process.GetKnownInks());
-  const double mostInk = options.mostInk.value_or(std::numeric_limits<double>::infinity());
+  const double mostInk = options.GetMostInk();
   for (int known = 0; sets > 1 && known < sets && best.missed >= kMissedBySet; ++known) {
     const double asNear = best.missed - kLeastGain;
     if (best.missed >= kBeyondAll && !start.around.contains(known)) continue;
@@ -353,7 +355,7 @@ void TXYZ2DevMcMethod::Parts::TryOtherSets(const Request& options, const Colour&
 void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour& lab,
                                             const InkLattice::Start& start, InkObjective::Found& best) const {
   if (best.missed < kMissed) return;
-  const double mostInk = options.mostInk.value_or(std::numeric_limits<double>::infinity());
+  const double mostInk = options.GetMostInk();
   // Colours beyond the inks gain a little here and there: they stay with the inks of their neighbours.
   // Where only the limit keeps them from a colour, others join little by little. Inks that were never printed
   // together can't, and take over at once where that gains more than the change shows.
@@ -518,7 +520,7 @@ std::vector<TXYZ2DevMcMethod::Parts::Answer> TXYZ2DevMcMethod::Parts::AskSets(
       .depths = now,
       .hold = (boundsOfCmy->high > 0)
                   .select(Depths::Constant(now.size(), kOfCmy), Depths::Constant(now.size(), kOfOthers))};
-  const double mostInk = options.mostInk.value_or(std::numeric_limits<double>::infinity());
+  const double mostInk = options.GetMostInk();
   std::vector<Answer> answers{{AmountsOf(now), ofCmy.missed}};
   double least = ofCmy.missed;
   const auto& sets = lattice->GetBounds();

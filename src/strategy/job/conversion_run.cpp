@@ -92,7 +92,8 @@ int ConvertSome(const Conversion& part, const LinkPixels& pixels, VisibleGrounds
 
 // Where an opaque ink prints, the inks over it are seen on that ink, and what lies under it is not seen.
 int ConvertOnGrounds(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
-  constexpr std::size_t kBlock = 16 * kStrip, kFew = 3;  // one of so many
+  constexpr std::size_t kBlock = 16 * kStrip;
+  constexpr std::size_t kOneOf = 3;  // fewer pixels than one of so many are converted by themselves
   const std::size_t most = std::min(kBlock, pixels.count);
   const int black = LimitsBlack(job) ? job.limit->black : -1;
   // Behind the channels the black that the limits keep.
@@ -113,7 +114,7 @@ int ConvertOnGrounds(const Conversion& job, const LinkPixels& pixels, const std:
       const Conversion::OnGround& ground = job.grounds[number];
       const auto seen = grounds.Add(number, part.in[ground.ink], part.inStep);
       if (seen.pixels == 0) continue;
-      const int result = kFew * seen.pixels < part.count
+      const int result = kOneOf * seen.pixels < part.count
                              ? ConvertSome(*ground.conversion, part, seen, black, added[job.channels], end)
                              : ConvertPart(*ground.conversion, part, black, added[job.channels], end);
       if (result != 0) return result;

@@ -1,9 +1,9 @@
 #include <algorithm>
-#include <cmath>
 
 #include "devicelink/table/tproc_link_dirty.h"
 #include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
+#include "ink/spectra.h"
 #include "ink/tbackground.h"
 #include "ink/tinkmodification.h"
 #include "ink/tprocink.h"
@@ -19,16 +19,6 @@
 namespace {
 
 using Colour = std::array<double, 3>;
-
-// How much of the paper a tint shows, in one of its XYZ. Each goes its own way from the solid to the paper:
-// by that of the luminance in all of them, a tint on another paper could be lighter than both, or of another
-// hue. Where the solid is like the paper, that of the luminance counts.
-double GetShareOfPaper(double tint, double solid, double paper, double ofLuminance) {
-  constexpr double kLeastContrast = 0.02;  // of the paper
-  return std::abs(paper - solid) <= kLeastContrast * paper
-             ? ofLuminance
-             : std::clamp((tint - solid) / (paper - solid), 0.0, 1.0);
-}
 
 // An ink that was moved to another paper, with tints that look there as they do on its own one; or with the
 // colours themselves, as far as tints don't show the paper.
@@ -52,9 +42,11 @@ InkHandle KeepColours(const TInk& ink, const InkHandle& onPaper, TQor::Rendering
     if (IsAppearanceMatch(intent)) {
       TLabSpace::XYZToLabToXYZ(from, to, wanted);
     } else {
+      // Each of its XYZ goes its own way from the solid to the paper: by that of the luminance in all of
+      // them, a tint on another paper could be lighter than both, or of another hue.
       const double free = own->GetLayer(fraction, nullptr).bare;
       for (std::size_t k = 0; k < wanted.size(); ++k)
-        wanted[k] += GetShareOfPaper(wanted[k], solid[k], from[k], free) * (to[k] - from[k]);
+        wanted[k] += GetShareOfGround(wanted[k], solid[k], from[k], free) * (to[k] - from[k]);
     }
     inLight.XYZToLab(wanted, wanted);
     inLight.XYZToLab(found, found);
