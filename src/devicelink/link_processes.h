@@ -41,8 +41,8 @@ class LinkProcesses {
   void FromShown(ColorOut lab) const;
   bool PrintedToLab(std::span<const double> device, ColorOut lab) const;
   // Changes the inks that a colour has, until it is printed as far as they reach it: up to four by as much as
-  // that takes, or all by no more than it is worth, and none by more than `mostChange`. Black that
-  // follows the source stays.
+  // that takes, or all by no more than it is worth, and none by more than `mostChange`. Black that follows
+  // the source stays.
   bool ChangeInks(ColorIn lab, std::span<double> device, std::optional<double> mostChange = {}) const;
 
  private:

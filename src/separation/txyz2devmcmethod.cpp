@@ -28,6 +28,8 @@ using Depths = InkObjective::Depths;
 // there.
 constexpr double kMissedBySet = 0.4, kMissed = 1;
 constexpr double kMet = 0.15;  // hardly any difference
+// Beyond the mixtures of printed colours: so far out, many inks come nearly as near.
+constexpr double kFarBeyond = 10;
 
 // Of cyan, magenta and yellow alone, with any black. Nothing where one is missing, or it isn't known what
 // they print together.
@@ -300,14 +302,14 @@ double TXYZ2DevMcMethod::Parts::LeastBlackFor(const TMap& options, const Depths&
 // From afar, inks on several sides come nearly as near as each other, and neighbouring colours would get any
 // of them.
 Colour TXYZ2DevMcMethod::Parts::GoToInks(const Request& options, const Colour& lab) const {
-  constexpr double kNear = 5, kFar = 10;  // beyond the mixtures: nearer ones have one nearest colour
+  constexpr double kNear = 5;  // such colours have one nearest colour
   if (lattice->GetBounds().size() > 1) return lab;
   const double mostInk = options.GetMostInk();
   const auto findNearest = [&](const Eigen::Matrix3d& view) {
     return reach->FindNearest(0, mostInk, lab, view);
   };
   const Colour nearest = findNearest(Eigen::Matrix3d::Identity());
-  const double share = std::clamp(((lab - nearest).norm() - kNear) / (kFar - kNear), 0.0, 1.0);
+  const double share = std::clamp(((lab - nearest).norm() - kNear) / (kFarBeyond - kNear), 0.0, 1.0);
   if (share == 0) return lab;
   const bool keepsHue = options.backProjection == kKeepHue;
   const Colour end = keepsHue ? findNearest(ViewAlongHue(lab, options.ofHue)) : nearest;
@@ -652,8 +654,8 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   if (lab != wanted && !withCmy && !options.mostInk) {
     // Black prints the same greys as two colours over each other. So far out a mixture of both is as good,
     // and neighbours have nearly the same one. Within a limit it would take the room of darker ones.
-    constexpr double kFar = 10, kFirm = 300;
-    start.home.hold += kFirm * std::min((lab - wanted).norm() / kFar, 1.0);
+    constexpr double kFirm = 300;
+    start.home.hold += kFirm * std::min((lab - wanted).norm() / kFarBeyond, 1.0);
   }
   const bool joinsSets = withCmy && !keepsHue && starts == Starts::all && lattice->GetBounds().size() > 1;
   options.leastBlack = LeastBlackFor(options, joinsSets ? withCmy->depths : start.home.depths);
@@ -769,7 +771,7 @@ bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<doubl
     std::array<double, 3> edge;
     if (!ToLab(found, edge)) return false;
     GetLabSpace().LabToXYZ(edge, edge);
-    double ofEdge = 0;
+    double ofEdge = 0;  // whose inks are nearly met: what remains is told by the way
     return searchFor(asked, edge, found, ofEdge);
   };
   std::array<double, 3> lab;

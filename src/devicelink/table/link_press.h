@@ -51,8 +51,8 @@ class LinkPress {
   // less the more these differ: single colours that exchange their inks don't make it jump.
   bool Approach(std::span<const double> source, double mostOff, std::uint8_t* pixel);
 
-  // Prints the colour as far as these inks reach it.
-  bool ChangeInks(const Lab& lab, std::uint8_t* point, std::optional<double> most = {});
+  // Prints the colour as far as these inks reach it, changed as LinkProcesses tells.
+  bool ChangeInks(const Lab& lab, std::uint8_t* point, std::optional<double> mostChange = {});
 
  private:
   const LinkProcesses& processes_;

@@ -42,7 +42,7 @@ class Filler {
 
   int Fill(int first, int end) const {
     constexpr int kAtOnce = 256;
-    const auto sample = colours_.MakeSample();
+    const auto sample = colours_.MakeSampleInOrder();
     for (; first < end; first += kAtOnce)
       if (!FillSome(first, std::min(end, first + kAtOnce), sample)) return -1;
     return 0;

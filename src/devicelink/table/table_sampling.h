@@ -38,7 +38,7 @@ class TableColours {
   explicit TableColours(LinkSample sample);
 
   bool IsParallel() const { return isParallel_; }
-  LinkPipeline::SampleInOrder MakeSample() const { return makeSample_(); }
+  LinkPipeline::SampleInOrder MakeSampleInOrder() const { return makeSample_(); }
 
  private:
   std::function<LinkPipeline::SampleInOrder()> makeSample_;
