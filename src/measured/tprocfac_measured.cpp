@@ -146,7 +146,7 @@ std::shared_ptr<TProc> MakePressOfCharts(const std::shared_ptr<TLibrary>& librar
   const TOneMeasurement& paper = *chart->GetPaper().measurement;
   std::array<double, 3> white{};
   paper.GetXYZ(*library->GetDefaultIlluminant(), *library->GetDefaultObserver(), white);
-  if (!data->SetWhite(paper) || TLabSpace(white).GetError() != 0) return fail("The paper has no colour.");
+  if (!data->SetWhite(paper) || !TProc::IsPaper(white)) return fail("The paper has no colour.");
   for (const auto& [measurement, row] : chart->patches)
     if (!data->SetMeasurement(-1, {}, *measurement))
       return fail("Row " + std::to_string(row + 1) + " has no usable colour.");

@@ -213,7 +213,10 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // Lives as long as the loaded data; null when the process has no white.
   const WhiteInfo* GetWhiteInfo(const TIlluminant* illuminant, const TObserver* observer);
   int GetWhiteXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz);
-  // Whether its paper reflects nothing that colours could be compared with, which a message tells.
+  // Whether a press can print on what reflects that: colours are compared with it.
+  static bool IsPaper(ColorIn xyz);
+  // Whether it has no white that colours could be compared with, which a message tells. Nothing new comes
+  // into a library so.
   bool LacksPaper();
 
   // The values of one colour as bytes, where `low` stands for 0.0 and `high` for 1.0.

@@ -258,9 +258,15 @@ int TProc::GetWhiteXYZ(const TIlluminant* illuminant, const TObserver* observer,
   return 0;
 }
 
+bool TProc::IsPaper(ColorIn xyz) {
+  // Solid black on glossy paper reflects more.
+  constexpr double kLeast = 0.2;
+  return TLabSpace(xyz).GetError() == 0 && std::ranges::min(xyz) >= kLeast;
+}
+
 bool TProc::LacksPaper() {
   const WhiteInfo* const info = GetWhiteInfo(nullptr, nullptr);
-  if (!info || info->lab.GetError() == 0) return false;
+  if (!info || (IsPrintProc() ? IsPaper(info->white) : info->lab.GetError() == 0)) return false;
   error_mess_fl("\"" + GetName() + "\" has no colour for the bare paper, to which all others are compared.");
   return true;
 }

@@ -103,12 +103,7 @@ std::shared_ptr<TProc> TProcFac::ImportICCProfile(const fs::path& file, std::str
                   "table from device values to Lab, or has one for other inks than its header says.");
     return nullptr;
   }
-  std::array<double, 3> paper;
-  if (proc->GetWhiteXYZ(nullptr, nullptr, paper) != 0 || TLabSpace(paper).GetError() != 0) {
-    error_mess_fl("\"" + Ostrel::ToUTF8String(file) +
-                  "\" has no colour for the bare paper, to which all others are compared.");
-    return nullptr;
-  }
+  proc->SetName(name);  // which messages tell
   return proc->Save(name, false) == 0 ? MakeProc(name) : nullptr;
 }
 

@@ -251,17 +251,56 @@ TEST_F(IccConversion, DoWithoutTheTablesThatAProfileLacks) {
 }
 
 TEST_F(IccConversion, RefusesAProfileWhosePaperHasNoColour) {
-  const auto profile = Open(ReadProfile(kPress));
+  const auto blackTable = Open(ReadProfile(kPress));
   const auto pipeline = cmsPipelineAlloc(nullptr, 4, 3);
   cmsPipelineInsertStage(pipeline, cmsAT_END, cmsStageAllocCLut16bit(nullptr, 2, 4, 3, nullptr));
-  for (const auto tag : {cmsSigAToB0Tag, cmsSigAToB1Tag}) cmsWriteTag(profile.get(), tag, pipeline);
+  for (const auto tag : {cmsSigAToB0Tag, cmsSigAToB1Tag}) cmsWriteTag(blackTable.get(), tag, pipeline);
   cmsPipelineFree(pipeline);
+  const auto withWhite = [](const std::string& profile, double share) {
+    const auto changed = Open(ReadProfile(profile));
+    const cmsCIEXYZ white{0.9642 * share, share, 0.8249 * share};
+    cmsWriteTag(changed.get(), cmsSigMediaWhitePointTag, &white);
+    return BytesOf(changed);
+  };
+  constexpr double kNearlyNothing = 0.0005, kBlackBoard = 0.01;
+  const struct {
+    const char* name;
+    std::string profile;
+    bool isTaken;
+  } cases[]{{"Black table", BytesOf(blackTable), false},
+            {"Nearly black", withWhite(kPress, kNearlyNothing), false},
+            {"Black board", withWhite(kPress, kBlackBoard), true},
+            {"Relative", withWhite(kPress, 1), true},
+            {"Screen", withWhite("sRGB.icc", kNearlyNothing), true}};
   const LibraryTree tree;
-  EXPECT_TRUE(SaveFile(tree.root / "black.icc", BytesOf(profile)));
   const auto library = tree.Open();
-  TakeMessages();
-  EXPECT_FALSE(library->Get()->GetProcFac()->ImportICCProfile(tree.root / "black.icc", "Black"));
-  EXPECT_NE(TakeMessages().back().text.find("paper"), std::string::npos);
+  TProcFac& processes = *library->Get()->GetProcFac();
+  for (const auto& [name, profile, isTaken] : cases) {
+    SCOPED_TRACE(name);
+    EXPECT_TRUE(SaveFile(tree.root / "new.icc", profile));
+    std::ostringstream stream;
+    TProcICCDev(library->Get(), profile).ForBinaryStream(stream);
+    TakeMessages();
+    EXPECT_EQ(processes.MakeProcFromBuffer(stream.view()) != nullptr, isTaken);
+    EXPECT_EQ(processes.ImportICCProfile(tree.root / "new.icc", name) != nullptr, isTaken);
+    if (isTaken) continue;
+    EXPECT_EQ(
+        TakeMessages().back().text,
+        "\"" + std::string(name) + "\" has no colour for the bare paper, to which all others are compared.");
+  }
+}
+
+TEST_F(IccConversion, OpensAStoredProfileWhosePaperIsNearlyBlack) {
+  const LibraryTree tree;
+  const auto profile = Open(ReadProfile(kPress));
+  const cmsCIEXYZ white{0.0005, 0.0005, 0.0004};
+  cmsWriteTag(profile.get(), cmsSigMediaWhitePointTag, &white);
+  fs::create_directories(tree.root / "w/icc");
+  EXPECT_TRUE(SaveFile(tree.root / "w/icc/Stored.icc", BytesOf(profile)));
+  const auto library = tree.Open();
+  const auto stored = library->Get()->GetProcFac()->MakeProc("Stored.icc");
+  ASSERT_TRUE(stored);
+  EXPECT_EQ(stored->Load(), 0);
 }
 
 }  // namespace
