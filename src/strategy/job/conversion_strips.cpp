@@ -447,7 +447,7 @@ void Strip::PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples
   const bool hides = !job_.opaqueHiding.empty(), hasPaper = !job_.background.empty();
   if (hasPaper) {
     std::copy_n(blank_[0], count, covered_[0]);
-    for (const Plane ink : inks) AddInk(ink, covered_[0], count);
+    for (const Plane ink : inks) ::Hide(ink, covered_[0], count);
   }
   for (int channel = 0; channel < job_.channels; ++channel) {
     const bool prints = tables_.solids.Print(inks, count, channel, scratch_[0]);

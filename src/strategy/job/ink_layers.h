@@ -45,7 +45,8 @@ struct SolidInk {
 void PrintSolid(const SolidInk& ink, std::uint8_t* layer, std::size_t count);
 
 // Prints a layer of such inks over all others. Of the paper's colour, which others have printed, it leaves as
-// much as its inks don't cover.
+// much as its inks don't cover: a tint is some of the solid beside some of the paper. One over the other
+// would be lighter than both where the paper is dark.
 struct SolidLayer {
   const std::uint8_t *layer, *hiding, *shown;
   const std::uint8_t* covered;

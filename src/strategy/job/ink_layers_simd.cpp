@@ -126,12 +126,14 @@ void PrintLayer(const std::uint8_t* HWY_RESTRICT layer, const std::uint8_t* HWY_
                 const std::uint8_t* HWY_RESTRICT covered, const SolidLayer& how,
                 std::uint8_t* HWY_RESTRICT printed, std::size_t count) {
   const OnPaper onPaper(how.paper);
+  const double paper = FreeOf(how.paper);
   WithShown(how.shown, onPaper, [&](const auto& shownAt) {
     for (std::size_t i = 0; i < count; ++i) {
-      const double hidden = hiding[i] / 255.0, left = FreeOf(covered[i]);
-      const double ground = FreeOf(printed[i]) * left + onPaper.Of(printed[i]) * (1 - left);
-      const double seen = ground * (1 - hidden) + hidden * shownAt(i);
-      printed[i] = ToByte(std::min(1.0, FreeOf(layer[i]) * seen), kNearest);
+      // The layer leaves the ground free wherever no ink lies.
+      const double hidden = hiding[i] / 255.0, left = FreeOf(covered[i]), onInk = FreeOf(layer[i]) - left;
+      const double ground = FreeOf(printed[i]) * left + onPaper.Of(printed[i]) * onInk;
+      const double shown = shownAt(i) * (paper * left + onInk);
+      printed[i] = ToByte(std::min(1.0, ground * (1 - hidden) + shown * hidden), kNearest);
     }
   });
 }

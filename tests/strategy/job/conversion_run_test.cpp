@@ -117,8 +117,9 @@ class Reference {
   }
 
   void PrintOpaqueInks(const Bytes& in, Bytes& out) const {
-    double a = 0;
-    for (const auto& ink : job_.opaqueInks) a = std::min(1.0, a + Amount(in[ink.input]));
+    double a = F;  // of the paper's colour that is left
+    for (const auto& ink : job_.opaqueInks) a = std::floor(a * (F - in[ink.input]) / F + 0.5);
+    if (job_.background.empty()) a = F;
     const double m = Hidden(job_.opaqueHiding, in);
     for (int c = 0; c < kChannels; ++c) {
       double L = 0;
@@ -127,9 +128,8 @@ class Reference {
         L = Floor((1 - u) * ((L - F) * (v - F) * (1 - o) / -F + F + (v - F) * o) + u * L);
       }
       const double P = job_.background.empty() ? 0 : job_.background[c];
-      const double k = (1 - a) / -F + a / (P - F);
-      const double v = k * (out[c] - F) * (L - F) * (F - m) / F + m / F * (L - F) + F;
-      out[c] = Floor(std::max(0.0, v) + 0.5);
+      const double v = (F - L - a) + a * (F - P) / F;  // on the paper
+      out[c] = Floor(std::max(0.0, F - v * ((F - out[c]) / (F - P) * (F - m) + m) / F) + 0.5);
     }
   }
 

@@ -133,7 +133,8 @@ TEST_F(Papers, ThatAreDarkLeaveSolidsOverEachOtherDarkerThanEachOfThem) {
                   database->NewColorInk("lab", std::array{70.0, 5.0, 20.0}, 0)},
       opaque{database->NewColorInk("lab", blue, 0.6)};
   const Bytes pixels{255, 0, 0, 0, 255, 0, 0, 0, 255, 255, 255, 0, 255, 0, 255, 0, 255, 255, 255, 255, 255};
-  for (const auto kind : {ColTransfType::Classic, ColTransfType::Proof}) {
+  for (const auto kind :
+       {ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital, ColTransfType::Proof}) {
     const auto strategy = TColTransf::New(library_.Get(), kind,
                                           {.product = "dorvu",
                                            .source = kGreyBoard,
@@ -155,7 +156,8 @@ TEST_F(Papers, ThatAreDarkLeaveTintsBetweenThemselvesAndTheSolid) {
   for (int step = 0; step <= kSteps; ++step) tints.push_back(static_cast<std::uint8_t>(255 * step / kSteps));
   const TLabSpace space(std::array{96.42, 100.0, 82.49});
   for (const char* const paper : {kBoard, kGreyBoard})
-    for (const auto kind : {ColTransfType::Classic, ColTransfType::Proof})
+    for (const auto kind :
+         {ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital, ColTransfType::Proof})
       for (const auto& colour : {std::array{48.0, -12.0, 30.0}, {82.0, 2.0, 38.0}, {88.0, -4.0, 60.0}}) {
         const auto strategy = TColTransf::New(library_.Get(), kind,
                                               {.product = "dorvu",
