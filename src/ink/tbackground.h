@@ -22,6 +22,11 @@ class TBackground {
 // The background that a process was given in place of its own paper.
 struct TWFC {
   std::shared_ptr<const TBackground> background;
+  // Whether all looks beside it as beside the own paper. Otherwise presses that are made of inks print on it
+  // as these do on anything.
+  bool isPaper = false;
 
-  bool operator==(const TWFC& other) const { return *background == *other.background; }
+  bool operator==(const TWFC& other) const {
+    return *background == *other.background && isPaper == other.isPaper;
+  }
 };

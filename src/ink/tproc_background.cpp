@@ -9,7 +9,7 @@
 bool TProc::PutOn(std::shared_ptr<const TWFC> background) {
   background_ = std::move(background);
   correction_.reset();
-  if (!background_ || IsInkDefined()) return true;
+  if (!background_ || (IsInkDefined() && !background_->isPaper)) return true;
   correction_ = MakeBackgrCorr(*this, *background_);
   if (!correction_) error_mess_fl("TProc::Copy : Error in CreateBackGrCorr");
   return correction_ != nullptr;

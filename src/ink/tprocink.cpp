@@ -293,14 +293,18 @@ int TProcInk::InitializePrintingTechnique() {
 int TProcInk::InitToXYZ(const ToXYZPar&) {
   if (Load() != 0 || inks_.empty() || InitializePrintingTechnique() != 0) return -1;
   if (!onPaper_) onPaper_ = Overprint::Make(PaperOf(inks_), inks_, technique_, Overprint::Ground::paper);
-  if (background_) onBackground_ = Overprint::Make(background_->background->GetColour(), inks_, technique_);
-  if (!onPaper_ || (background_ && !onBackground_)) return -1;
+  const bool isOnOther = background_ && !background_->isPaper;
+  if (isOnOther) onBackground_ = Overprint::Make(background_->background->GetColour(), inks_, technique_);
+  if (!onPaper_ || (isOnOther && !onBackground_)) return -1;
   isReady_ = true;
   return 0;
 }
 
 int TProcInk::DoToXYZArray(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const {
-  return Print((background_ ? onBackground_ : onPaper_).get(), device, GetNrInks(), xyz, *GetLibrary(), par);
+  const auto& overprint = onBackground_ ? onBackground_ : onPaper_;
+  if (Print(overprint.get(), device, GetNrInks(), xyz, *GetLibrary(), par) != 0) return -1;
+  for (std::size_t i = 0; i < xyz.size(); i += 3) CorrectForBackground(xyz.subspan(i).first<3>());
+  return 0;
 }
 
 int TProcInk::DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const {

@@ -139,8 +139,7 @@ class ConversionSetup {
   void JoinInksToProcess();
 
   // ---- conversion_setup_spots.cpp ----
-  // Whether spot inks print on white in place of the source's paper. A press that is made of inks prints
-  // another way there.
+  // Whether spot inks print on white in place of the source's paper.
   bool IsSeenOnWhite() const;
   // On one paper with all others. There it looks as beside its own one; with an absolute intent, it keeps its
   // colours.

@@ -88,9 +88,7 @@ SpotInks::Ink& ConversionSetup::FindSpotInk(const InkHandle& ink, double opacity
 }
 
 // Not by the intent of the link, which leaves out a paper that is there already.
-bool ConversionSetup::IsSeenOnWhite() const {
-  return IsAppearanceMatch(converter_.GetIntent()) && !(isUnified_ && source_->IsInkDefined());
-}
+bool ConversionSetup::IsSeenOnWhite() const { return IsAppearanceMatch(converter_.GetIntent()); }
 
 InkHandle ConversionSetup::PutOnPaper(const InkHandle& ink) {
   const auto measured = converter_.GetLibrary()->GetInkDatabase()->NewMeasuredInk(ink);

@@ -46,7 +46,7 @@ std::shared_ptr<const TWFC> ConversionSetup::GetBackgroundOfUnifiedInks() const 
   std::array<double, TSpectrum::kCount> white;
   white.fill(1);
   const auto ink = converter_.GetLibrary()->GetInkDatabase()->NewColorInk("spec", white, 1);
-  return std::make_shared<const TWFC>(TWFC{std::make_shared<const TBackground>(ink)});
+  return std::make_shared<const TWFC>(TWFC{std::make_shared<const TBackground>(ink), true});
 }
 
 bool ConversionSetup::AddUnifiedLink() {

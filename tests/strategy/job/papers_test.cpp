@@ -17,7 +17,7 @@ using Bytes = std::vector<std::uint8_t>;
 using Inks = std::vector<InkHandle>;
 
 constexpr const char *kNewsprint = "Newsprint.icc", *kBoard = "Brown board.icc",
-                     *kGreyBoard = "Grey board.icc";
+                     *kGreyBoard = "Grey board.icc", *kPressOfInks = "Press of inks";
 constexpr int kSpots = 4, kProcess = 4;
 
 // One to four spot inks over each other, and every other time on process inks, which come first.
@@ -66,6 +66,15 @@ class Papers : public testing::Test {
     library_.handle = StrategyLibrary::Open(library_.copy);
   }
 
+  // The brown board's.
+  void SavePressOfInks() const {
+    const auto processes = library_.Get()->GetProcFac();
+    const auto press =
+        processes->MakeProc({.inks = processes->MakeProc(kBoard)->ToInks(), .kInk = 3, .alwaysNew = true});
+    ASSERT_TRUE(press);
+    ASSERT_EQ(press->Save(kPressOfInks, false), 0);
+  }
+
   StrategyLibrary library_;
   const Inks inks_{library_.Ink("process", "Cyan"),       library_.Ink("process", "Magenta"),
                    library_.Ink("process", "Yellow"),     library_.Ink("process", "Black"),
@@ -105,6 +114,7 @@ TEST_F(Papers, OfThePressOfAPageDontChangeWhatSpotInksPrintOverEachOther) {
                   database->NewColorInk("lab", std::array{35.0, 40.0, 8.0}, 0),
                   library_.Ink("ClassicColors", "Blue"),
                   database->NewColorInk("lab", std::array{70.0, 0.0, -3.0}, 0.7)};
+  SavePressOfInks();
   constexpr int kPixels = 40;
   std::mt19937 random(1);
   Bytes pixels(kPixels * inks.size());
@@ -115,13 +125,27 @@ TEST_F(Papers, OfThePressOfAPageDontChangeWhatSpotInksPrintOverEachOther) {
       return Print(*library_.New(source, kUncoated, kind), inks, pixels, false);
     };
     const auto fromWhite = print(kCoated);
-    for (const char* const paper : {kNewsprint, kBoard, kGreyBoard}) {
+    for (const char* const paper : {kNewsprint, kBoard, kGreyBoard, kPressOfInks}) {
       const auto printed = print(paper);
       for (int i = 0; i < 3 * kPixels; i += 3)
         EXPECT_LT(vect_distance(&printed[i], &fromWhite[i], 3), 0.5)
             << paper << ", kind " << static_cast<int>(kind) << ", pixel " << i / 3;
     }
   }
+}
+
+TEST_F(Papers, OfPressesThatAreMadeOfInksDontChangeTheseInProofs) {
+  SavePressOfInks();
+  const Inks process = library_.Get()->GetProcFac()->MakeProc(kPressOfInks)->GetInks();
+  constexpr int kPixels = 40, kMost = 100;
+  std::mt19937 random(1);
+  Bytes pixels(kPixels * process.size());
+  for (auto& byte : pixels) byte = static_cast<std::uint8_t>(random() % kMost);
+  const auto print = [&](ColTransfType kind) {
+    return Print(*library_.New(kPressOfInks, kCoated, kind), process, pixels, false);
+  };
+  const auto printed = print(ColTransfType::Classic), proof = print(ColTransfType::Proof);
+  for (int i = 0; i < 3 * kPixels; i += 3) EXPECT_LT(vect_distance(&printed[i], &proof[i], 3), 1) << i / 3;
 }
 
 // Colours that are lighter than the board don't add up to white, and an opaque one is itself.
