@@ -28,17 +28,21 @@ constexpr std::uint8_t kIsAsTable = 1, kHasPoints = 2, kIsApart = 3;
 constexpr int kBitsOfState = 2;
 
 // By how much a mixture halfway between two points is off from what single colours print there. Beyond the
-// inks these miss what is asked for by about as much as at both points, and the less surely the more these
-// differ.
+// inks these miss what is asked for by about as much as at both points, and the less surely the more they
+// turn from one side of the inks to another.
 double FindOff(const LinkPress::Colour& mixture, const LinkPress::Colour& from, const LinkPress::Colour& to) {
-  constexpr double kOfDifference = 0.2;
-  LinkPress::Lab expected, ofFrom, ofTo;
+  constexpr double kOfTurn = 0.2;
+  const double missedFrom = from.Off(), missedTo = to.Off();
+  LinkPress::Lab expected, ofFrom, ofTo, wayFrom{}, wayTo{};
   for (std::size_t i = 0; i < expected.size(); ++i) {
     ofFrom[i] = from.printed[i] - from.asked[i];
     ofTo[i] = to.printed[i] - to.asked[i];
     expected[i] = mixture.asked[i] + std::midpoint(ofFrom[i], ofTo[i]);
+    if (missedFrom > 0) wayFrom[i] = ofFrom[i] / missedFrom;
+    if (missedTo > 0) wayTo[i] = ofTo[i] / missedTo;
   }
-  return Distance(expected, mixture.printed) + kOfDifference * Distance(ofFrom, ofTo);
+  const double turn = Distance(wayFrom, wayTo) * Distance(from.printed, to.printed);
+  return Distance(expected, mixture.printed) + kOfTurn * std::min(turn, Distance(ofFrom, ofTo));
 }
 
 }  // namespace
