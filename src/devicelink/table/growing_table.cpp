@@ -45,6 +45,13 @@ double FindOff(const LinkPress::Colour& mixture, const LinkPress::Colour& from, 
   return Distance(expected, mixture.printed) + kOfTurn * std::min(turn, Distance(ofFrom, ofTo));
 }
 
+// The differences on a dark paper that show no more than usual ones on a light paper, less these: in the
+// light all are the smaller the darker the paper is.
+double FindHidden(double lightnessOfPaper) {
+  constexpr double kLight = 77, kBelowBlack = 16;
+  return kMostOff * std::max(0.0, (kLight + kBelowBlack) / (lightnessOfPaper + kBelowBlack) - 1);
+}
+
 }  // namespace
 
 // What is known of them. Whoever reads one needs no lock.
@@ -123,8 +130,12 @@ class GrowingTable::Maker {
     const auto [from, to] = table_.FindEnds(halved);
     const std::uint8_t *const a = table_.At(table_.table_, from), *const b = table_.At(table_.table_, to);
     LinkPress::Mix(a, b, inks.first(press_.Inks()));
-    return from == to || table_.IsMixture(halved) ||
-           press_.Correct(FindSource(halved, 2), kMostOff, kMostChange, inks.data()).has_value();
+    if (from == to || table_.IsMixture(halved)) return true;
+    const Point mixture{FindPlace(halved, 2), inks.data()};
+    const auto isTold = IsToldByEnds(mixture, {FindPlace(from, 1), a}, {FindPlace(to, 1), b}, hidden_);
+    return isTold &&
+           (*isTold ||
+            press_.Correct(FindSourceAt(mixture.place), kMostOff, kMostChange, inks.data()).has_value());
   }
 
   // Whether the points halfway tell too little of what lies between them. Nothing when the link fails.
@@ -203,11 +214,16 @@ class GrowingTable::Maker {
     if (mixtures_ && (*mixtures_)[number].load(std::memory_order_relaxed)) return false;
     Known& known = known_[number % known_.size()];
     if (known.number != number) {
-      const auto isTold = IsToldByEnds(part, point, made);
+      const PartGrid& grid = GetPartGrid(table_.inputs_);
+      const auto cornerOf = [&](std::size_t corner) -> Point {
+        return {FindPlaceInPart(part, 2 * grid.corners[corner]), inks(corner)};
+      };
+      const Point mixture{FindPlaceInPart(part, point), made};
+      const auto isTold = IsToldByEnds(mixture, cornerOf(from), cornerOf(to), kMostOff);
       if (!isTold) return std::nullopt;
       const auto isCorrected =
           *isTold ? std::optional(false)
-                  : press_.Correct(FindSourceInPart(part, point), kMostOff, kMostChangeInPart, made);
+                  : press_.Correct(FindSourceAt(mixture.place), kMostOff, kMostChangeInPart, made);
       if (!isCorrected) return std::nullopt;
       if (mixtures_ && !*isCorrected) {
         (*mixtures_)[number].store(true, std::memory_order_relaxed);
@@ -221,21 +237,23 @@ class GrowingTable::Maker {
     return known.isCorrected;
   }
 
-  // Whether a mixture of two corners of a part needs no search for its single colour. Nothing when the link
-  // fails.
-  std::optional<bool> IsToldByEnds(std::uint32_t part, std::size_t point, const std::uint8_t* mixture) {
-    if (press_.NeedsSingleColours()) return false;
-    LinkPress::Colour colour, from, to;
-    if (!press_.FindColour(FindSourceInPart(part, point), mixture, colour)) return std::nullopt;
-    if (colour.Off() <= kMostOff) return true;
-    const PartGrid& grid = GetPartGrid(table_.inputs_);
-    const auto findAt = [&](std::size_t corner, LinkPress::Colour& found) {
-      return press_.FindColour(FindSourceInPart(part, 2 * grid.corners[corner]),
-                               table_.At(table_.halved_, part + table_.cornersOfPart_[corner]), found);
+  using Place = std::array<double, kMostInputs>;  // in steps of the table, on each input
+  struct Point {
+    Place place;
+    const std::uint8_t* inks;
+  };
+  // Whether a mixture of two points needs no search for its single colour, as that is hardly further off.
+  // Nothing when the link fails.
+  std::optional<bool> IsToldByEnds(const Point& mixture, const Point& from, const Point& to, double mostOff) {
+    if (press_.NeedsSingleColours() || !(mostOff > 0)) return false;
+    const auto find = [&](const Point& point, LinkPress::Colour& colour) {
+      return press_.FindColour(FindSourceAt(point.place), point.inks, colour);
     };
-    const auto& ends = grid.ends[point];
-    if (!findAt(ends.first, from) || !findAt(ends.second, to)) return std::nullopt;
-    return FindOff(colour, from, to) <= kMostOff;
+    LinkPress::Colour ofMixture, ofFrom, ofTo;
+    if (!find(mixture, ofMixture)) return std::nullopt;
+    if (ofMixture.Off() <= kMostOff) return true;
+    if (!find(from, ofFrom) || !find(to, ofTo)) return std::nullopt;
+    return FindOff(ofMixture, ofFrom, ofTo) <= mostOff;
   }
 
   using Planes = std::array<std::uint8_t*, BoundedStep::kMostInks>;
@@ -290,8 +308,8 @@ class GrowingTable::Maker {
     std::ranges::transform(places, place.begin(), [](std::uint16_t at) { return at / 255.0; });
     return FindSourceAt(place);
   }
-  std::array<double, kMostInputs> FindPlace(std::size_t point, int partsOfStep) const {
-    std::array<double, kMostInputs> places{};
+  Place FindPlace(std::size_t point, int partsOfStep) const {
+    Place places{};
     const std::size_t points = partsOfStep * (table_.table_.points - 1) + 1;
     for (int input = table_.inputs_; input-- > 0; point /= points)
       places[input] = static_cast<double>(point % points) / partsOfStep;
@@ -300,12 +318,15 @@ class GrowingTable::Maker {
   std::span<const double> FindSource(std::size_t point, int partsOfStep) {
     return FindSourceAt(FindPlace(point, partsOfStep));
   }
-  std::span<const double> FindSourceInPart(std::uint32_t part, std::size_t point) {
+  Place FindPlaceInPart(std::uint32_t part, std::size_t point) const {
     constexpr int kOnInput = 3;
-    auto places = FindPlace(part, 2);
+    Place places = FindPlace(part, 2);
     for (int input = table_.inputs_; input-- > 0; point /= kOnInput)
       places[input] += static_cast<double>(point % kOnInput) / 4;
-    return FindSourceAt(places);
+    return places;
+  }
+  std::span<const double> FindSourceInPart(std::uint32_t part, std::size_t point) {
+    return FindSourceAt(FindPlaceInPart(part, point));
   }
 
   // Among all points that parts can have.
@@ -331,6 +352,8 @@ class GrowingTable::Maker {
   const GrowingTable& table_;
   Mixtures* const mixtures_;  // null where few are made
   LinkPress press_;
+  // Few inks are found soon, and nothing mends a point of theirs.
+  const double hidden_ = press_.Inks() > LinkPress::kFewInks ? FindHidden(press_.GetLightnessOfPaper()) : 0;
   md_tetrab quartered_;  // the part that a pixel lies in
   std::vector<double> device_;
   std::vector<Known> known_ = std::vector<Known>(16381);
