@@ -273,19 +273,31 @@ class GrowingTable::Maker {
     const auto inUse = table_.halvedPoints_->Read();
     md_tetrab_interp(table_.halved_, in.data(), PlanesOf(inks).data(), 1);
   }
-  // The same of a part's own points, as its neighbours have them. Only those around the pixel are made.
+  // The same of a part's own points, as its neighbours have them. Only those are made that md_tetrab_interp
+  // mixes for the pixel: from the first one around it along each input, the one that it is farthest on first.
   bool MixQuartered(std::uint32_t part, std::span<const std::uint16_t> places, std::span<std::uint8_t> inks) {
+    constexpr std::size_t kWhole = 255;
+    struct Side {
+      std::size_t weight = 0, step = 0;
+    };
     std::array<const std::uint16_t*, kMostInputs> in{};
-    std::size_t first = 0, step = 1, rest = part;
+    std::array<Side, kMostInputs + 1> sides;
+    std::size_t point = 0, step = 1, rest = part;
     for (int input = table_.inputs_; input-- > 0; step *= kPointsOfPart, rest /= table_.halved_.points) {
-      const std::size_t quarter = 4 * places[input] / 255 - 2 * (rest % table_.halved_.points);
-      first += step * std::min<std::size_t>(quarter, 1);
+      const std::size_t place = 4 * places[input] - 2 * kWhole * (rest % table_.halved_.points),
+                        quarter = std::min<std::size_t>(place / kWhole, 1);
+      point += step * quarter;
+      sides[input] = {place - kWhole * quarter, step};
       in[input] = &places[input];
     }
     std::uint8_t* const points = quartered_.vertices.data();
     if (table_.points_) {
-      for (const std::size_t corner : GetPartGrid(table_.inputs_).corners)
-        if (!MakeQuarter(part, first + corner, &points[(first + corner) * table_.outputs_])) return false;
+      std::ranges::sort(sides, std::greater(), &Side::weight);
+      for (std::size_t before = kWhole; const Side& side : sides) {
+        if (side.weight < before && !MakeQuarter(part, point, &points[point * table_.outputs_])) return false;
+        before = side.weight;
+        point += side.step;
+      }
     } else {
       std::ranges::copy(table_.FindFinePoints(part), points);
     }
