@@ -280,10 +280,13 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
   KeepWithin(wish.bounds, now.depths);
   if (!PrintWithSlopes(now, wish.bounds, Depths::Zero(start.size()))) return {now.depths, kNever, kNever};
   double cost = CostOf(wish, prices, now), damping = kDamping;
+  bool isEnd = false;
+  BoundedStep::Prices worth = BoundedStep::Prices::Zero();
   for (int step = 0; step < kSteps; ++step) {
-    const Depths change = BoundedStep::Find(StepFrom(now, wish, prices, damping)).head(start.size());
+    const Depths change = BoundedStep::Find(StepFrom(now, wish, prices, damping), worth).head(start.size());
     const double largest = change.abs().maxCoeff();
-    if (largest < kNoStep) break;
+    isEnd = largest < kNoStep;
+    if (isEnd) break;
     if (largest <= kFar &&
         (wish.lab - now.lab - now.slopes * change.matrix()).norm() > kClearly * wish.asNear)
       return {now.depths, kNever, kNever};
@@ -307,7 +310,7 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
     cost = found;
   }
   Close(wish, now);
-  return {now.depths, cost, (wish.lab - now.lab).norm()};
+  return {now.depths, cost, (wish.lab - now.lab).norm(), isEnd};
 }
 
 // Prices keep colours a little short of what is wanted. Small changes make up for it: the rest isn't worth

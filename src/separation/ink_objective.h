@@ -54,8 +54,9 @@ class InkObjective {
   };
   struct Found {
     Depths depths;
-    double cost;    // infinite when the process fails
-    double missed;  // the Lab difference that remains
+    double cost;         // infinite when the process fails
+    double missed;       // the Lab difference that remains
+    bool isEnd = false;  // whether more steps from there change nothing
   };
   // The best inks that a few steps lead to.
   Found Descend(const Wish& wish, const Depths& start) const;

@@ -437,7 +437,7 @@ std::optional<InkObjective::Found> TXYZ2DevMcMethod::Parts::SearchWith(int ink, 
   for (const InkLattice::Overprint* const overprint :
        lattice->FindOverprintsWith(ink, boundsOfCmy->high, lab)) {
     InkObjective::Found found = SearchFrom(options, lab, bounds, overprint->depths, nullptr);
-    for (int time = 1; time < kMostTimes; ++time) {
+    for (int time = 1; time < kMostTimes && !found.isEnd; ++time) {
       const double before = found.cost;
       found = SearchFrom(options, lab, bounds, found.depths, nullptr);
       if (!(found.cost < before - kLeastGain)) break;
@@ -530,7 +530,7 @@ std::vector<TXYZ2DevMcMethod::Parts::Answer> TXYZ2DevMcMethod::Parts::AskSets(
     if (reach->IsBeyondSet(known, mostInk, lab, least + FindRoomBeside(least))) continue;
     const auto tryFrom = [&](const Depths& start) {
       auto found = SearchFrom(options, lab, sets[known], start, &home);
-      for (int time = 1; time < kMostTimes && std::isfinite(found.cost); ++time) {
+      for (int time = 1; time < kMostTimes && std::isfinite(found.cost) && !found.isEnd; ++time) {
         const double before = found.cost;
         auto next = SearchFrom(options, lab, sets[known], found.depths, &home);
         if (next.cost < before) found = std::move(next);

@@ -28,17 +28,28 @@ constexpr std::uint8_t kIsAsTable = 1, kHasPoints = 2, kIsApart = 3;
 constexpr int kBitsOfState = 2;
 
 // By how much a mixture halfway between two points is off from what single colours print there. Beyond the
-// inks these miss what is asked for by about as much as at both points, and the less surely the more these
-// differ.
+// inks these miss what is asked for by about as much as at both points, and the less surely the more they
+// turn from one side of the inks to another.
 double FindOff(const LinkPress::Colour& mixture, const LinkPress::Colour& from, const LinkPress::Colour& to) {
-  constexpr double kOfDifference = 0.2;
-  LinkPress::Lab expected, ofFrom, ofTo;
+  constexpr double kOfTurn = 0.2;
+  const double missedFrom = from.Off(), missedTo = to.Off();
+  LinkPress::Lab expected, ofFrom, ofTo, wayFrom{}, wayTo{};
   for (std::size_t i = 0; i < expected.size(); ++i) {
     ofFrom[i] = from.printed[i] - from.asked[i];
     ofTo[i] = to.printed[i] - to.asked[i];
     expected[i] = mixture.asked[i] + std::midpoint(ofFrom[i], ofTo[i]);
+    if (missedFrom > 0) wayFrom[i] = ofFrom[i] / missedFrom;
+    if (missedTo > 0) wayTo[i] = ofTo[i] / missedTo;
   }
-  return Distance(expected, mixture.printed) + kOfDifference * Distance(ofFrom, ofTo);
+  const double turn = Distance(wayFrom, wayTo) * Distance(from.printed, to.printed);
+  return Distance(expected, mixture.printed) + kOfTurn * std::min(turn, Distance(ofFrom, ofTo));
+}
+
+// The differences on a dark paper that show no more than usual ones on a light paper, less these: in the
+// light all are the smaller the darker the paper is.
+double FindHidden(double lightnessOfPaper) {
+  constexpr double kLight = 77, kBelowBlack = 16;
+  return kMostOff * std::max(0.0, (kLight + kBelowBlack) / (lightnessOfPaper + kBelowBlack) - 1);
 }
 
 }  // namespace
@@ -119,8 +130,12 @@ class GrowingTable::Maker {
     const auto [from, to] = table_.FindEnds(halved);
     const std::uint8_t *const a = table_.At(table_.table_, from), *const b = table_.At(table_.table_, to);
     LinkPress::Mix(a, b, inks.first(press_.Inks()));
-    return from == to || table_.IsMixture(halved) ||
-           press_.Correct(FindSource(halved, 2), kMostOff, kMostChange, inks.data()).has_value();
+    if (from == to || table_.IsMixture(halved)) return true;
+    const Point mixture{FindPlace(halved, 2), inks.data()};
+    const auto isTold = IsToldByEnds(mixture, {FindPlace(from, 1), a}, {FindPlace(to, 1), b}, hidden_);
+    return isTold &&
+           (*isTold ||
+            press_.Correct(FindSourceAt(mixture.place), kMostOff, kMostChange, inks.data()).has_value());
   }
 
   // Whether the points halfway tell too little of what lies between them. Nothing when the link fails.
@@ -199,11 +214,16 @@ class GrowingTable::Maker {
     if (mixtures_ && (*mixtures_)[number].load(std::memory_order_relaxed)) return false;
     Known& known = known_[number % known_.size()];
     if (known.number != number) {
-      const auto isTold = IsToldByEnds(part, point, made);
+      const PartGrid& grid = GetPartGrid(table_.inputs_);
+      const auto cornerOf = [&](std::size_t corner) -> Point {
+        return {FindPlaceInPart(part, 2 * grid.corners[corner]), inks(corner)};
+      };
+      const Point mixture{FindPlaceInPart(part, point), made};
+      const auto isTold = IsToldByEnds(mixture, cornerOf(from), cornerOf(to), kMostOff);
       if (!isTold) return std::nullopt;
       const auto isCorrected =
           *isTold ? std::optional(false)
-                  : press_.Correct(FindSourceInPart(part, point), kMostOff, kMostChangeInPart, made);
+                  : press_.Correct(FindSourceAt(mixture.place), kMostOff, kMostChangeInPart, made);
       if (!isCorrected) return std::nullopt;
       if (mixtures_ && !*isCorrected) {
         (*mixtures_)[number].store(true, std::memory_order_relaxed);
@@ -217,21 +237,23 @@ class GrowingTable::Maker {
     return known.isCorrected;
   }
 
-  // Whether a mixture of two corners of a part needs no search for its single colour. Nothing when the link
-  // fails.
-  std::optional<bool> IsToldByEnds(std::uint32_t part, std::size_t point, const std::uint8_t* mixture) {
-    if (press_.NeedsSingleColours()) return false;
-    LinkPress::Colour colour, from, to;
-    if (!press_.FindColour(FindSourceInPart(part, point), mixture, colour)) return std::nullopt;
-    if (colour.Off() <= kMostOff) return true;
-    const PartGrid& grid = GetPartGrid(table_.inputs_);
-    const auto findAt = [&](std::size_t corner, LinkPress::Colour& found) {
-      return press_.FindColour(FindSourceInPart(part, 2 * grid.corners[corner]),
-                               table_.At(table_.halved_, part + table_.cornersOfPart_[corner]), found);
+  using Place = std::array<double, kMostInputs>;  // in steps of the table, on each input
+  struct Point {
+    Place place;
+    const std::uint8_t* inks;
+  };
+  // Whether a mixture of two points needs no search for its single colour, as that is hardly further off.
+  // Nothing when the link fails.
+  std::optional<bool> IsToldByEnds(const Point& mixture, const Point& from, const Point& to, double mostOff) {
+    if (press_.NeedsSingleColours() || !(mostOff > 0)) return false;
+    const auto find = [&](const Point& point, LinkPress::Colour& colour) {
+      return press_.FindColour(FindSourceAt(point.place), point.inks, colour);
     };
-    const auto& ends = grid.ends[point];
-    if (!findAt(ends.first, from) || !findAt(ends.second, to)) return std::nullopt;
-    return FindOff(colour, from, to) <= kMostOff;
+    LinkPress::Colour ofMixture, ofFrom, ofTo;
+    if (!find(mixture, ofMixture)) return std::nullopt;
+    if (ofMixture.Off() <= kMostOff) return true;
+    if (!find(from, ofFrom) || !find(to, ofTo)) return std::nullopt;
+    return FindOff(ofMixture, ofFrom, ofTo) <= mostOff;
   }
 
   using Planes = std::array<std::uint8_t*, BoundedStep::kMostInks>;
@@ -251,19 +273,31 @@ class GrowingTable::Maker {
     const auto inUse = table_.halvedPoints_->Read();
     md_tetrab_interp(table_.halved_, in.data(), PlanesOf(inks).data(), 1);
   }
-  // The same of a part's own points, as its neighbours have them. Only those around the pixel are made.
+  // The same of a part's own points, as its neighbours have them. Only those are made that md_tetrab_interp
+  // mixes for the pixel: from the first one around it along each input, the one that it is farthest on first.
   bool MixQuartered(std::uint32_t part, std::span<const std::uint16_t> places, std::span<std::uint8_t> inks) {
+    constexpr std::size_t kWhole = 255;
+    struct Side {
+      std::size_t weight = 0, step = 0;
+    };
     std::array<const std::uint16_t*, kMostInputs> in{};
-    std::size_t first = 0, step = 1, rest = part;
+    std::array<Side, kMostInputs + 1> sides;
+    std::size_t point = 0, step = 1, rest = part;
     for (int input = table_.inputs_; input-- > 0; step *= kPointsOfPart, rest /= table_.halved_.points) {
-      const std::size_t quarter = 4 * places[input] / 255 - 2 * (rest % table_.halved_.points);
-      first += step * std::min<std::size_t>(quarter, 1);
+      const std::size_t place = 4 * places[input] - 2 * kWhole * (rest % table_.halved_.points),
+                        quarter = std::min<std::size_t>(place / kWhole, 1);
+      point += step * quarter;
+      sides[input] = {place - kWhole * quarter, step};
       in[input] = &places[input];
     }
     std::uint8_t* const points = quartered_.vertices.data();
     if (table_.points_) {
-      for (const std::size_t corner : GetPartGrid(table_.inputs_).corners)
-        if (!MakeQuarter(part, first + corner, &points[(first + corner) * table_.outputs_])) return false;
+      std::ranges::sort(sides, std::greater(), &Side::weight);
+      for (std::size_t before = kWhole; const Side& side : sides) {
+        if (side.weight < before && !MakeQuarter(part, point, &points[point * table_.outputs_])) return false;
+        before = side.weight;
+        point += side.step;
+      }
     } else {
       std::ranges::copy(table_.FindFinePoints(part), points);
     }
@@ -286,8 +320,8 @@ class GrowingTable::Maker {
     std::ranges::transform(places, place.begin(), [](std::uint16_t at) { return at / 255.0; });
     return FindSourceAt(place);
   }
-  std::array<double, kMostInputs> FindPlace(std::size_t point, int partsOfStep) const {
-    std::array<double, kMostInputs> places{};
+  Place FindPlace(std::size_t point, int partsOfStep) const {
+    Place places{};
     const std::size_t points = partsOfStep * (table_.table_.points - 1) + 1;
     for (int input = table_.inputs_; input-- > 0; point /= points)
       places[input] = static_cast<double>(point % points) / partsOfStep;
@@ -296,12 +330,15 @@ class GrowingTable::Maker {
   std::span<const double> FindSource(std::size_t point, int partsOfStep) {
     return FindSourceAt(FindPlace(point, partsOfStep));
   }
-  std::span<const double> FindSourceInPart(std::uint32_t part, std::size_t point) {
+  Place FindPlaceInPart(std::uint32_t part, std::size_t point) const {
     constexpr int kOnInput = 3;
-    auto places = FindPlace(part, 2);
+    Place places = FindPlace(part, 2);
     for (int input = table_.inputs_; input-- > 0; point /= kOnInput)
       places[input] += static_cast<double>(point % kOnInput) / 4;
-    return FindSourceAt(places);
+    return places;
+  }
+  std::span<const double> FindSourceInPart(std::uint32_t part, std::size_t point) {
+    return FindSourceAt(FindPlaceInPart(part, point));
   }
 
   // Among all points that parts can have.
@@ -327,6 +364,8 @@ class GrowingTable::Maker {
   const GrowingTable& table_;
   Mixtures* const mixtures_;  // null where few are made
   LinkPress press_;
+  // Few inks are found soon, and nothing mends a point of theirs.
+  const double hidden_ = press_.Inks() > LinkPress::kFewInks ? FindHidden(press_.GetLightnessOfPaper()) : 0;
   md_tetrab quartered_;  // the part that a pixel lies in
   std::vector<double> device_;
   std::vector<Known> known_ = std::vector<Known>(16381);

@@ -15,29 +15,36 @@ namespace {
 // colour that they bring about leaves just what they pay for, and the inks take no more room than there is.
 class Market {
  public:
-  explicit Market(const Task& task)
+  Market(const Task& task, const Prices& prices)
       : task_(task),
         isLimited_(task.sizes.size() > 0 && std::isfinite(task.room)),
-        gains_(4, task.low.size()),
-        wanted_(task.rest[0], task.rest[1], task.rest[2], 0) {
-    gains_.topRows<3>() = task.slopes;
-    gains_.row(3).setZero();
-    if (!isLimited_) return;
-    gains_.row(3) = -task.sizes;
-    wanted_[3] = kFull - task.room;
+        wanted_(task.rest[0], task.rest[1], task.rest[2], isLimited_ ? kFull - task.room : 0),
+        prices_(prices) {
+    if (!isLimited_) prices_[3] = 0;
+    // Inks that can't change only take their part.
+    const int inks = static_cast<int>(task.low.size());
+    for (int ink = 0; ink < inks; ++ink) {
+      Prices gain;
+      gain << task.slopes.col(ink), isLimited_ ? -task.sizes[ink] : 0;
+      if (!(task.low[ink] < task.high[ink])) {
+        wanted_ -= gain * task.high[ink];
+        continue;
+      }
+      const double answer = (gain.dot(prices_) - task.prices[ink]) / task.bends[ink];
+      free_[count_++] = {gain, task.bends[ink], task.low[ink], task.high[ink], answer, ink};
+    }
   }
 
-  Amounts Find() {
+  Amounts Find(Prices& prices) {
     constexpr int kMostRounds = 60;
     constexpr double kBalanced = 1e-6;
-    answers_ = -task_.prices / task_.bends;
     for (int round = 0;; ++round) {
-      const Amounts changes = answers_.max(task_.low).min(task_.high);
-      Prices lack = wanted_ - gains_ * changes.matrix();
+      Prices lack = wanted_;
+      for (const Ink& ink : GetFree()) lack -= ink.gain * ink.GetChange();
       lack.head<3>() -= prices_.head<3>();
       const bool isFull = isLimited_ && (prices_[3] > 0 || lack[3] > 0);
       if (!isFull || std::abs(lack[3]) < kFull) lack[3] = 0;
-      if (lack.norm() < kBalanced || round == kMostRounds) return changes;
+      if (lack.norm() < kBalanced || round == kMostRounds) break;
       Prices way = FindResponse(isFull).inverse() * lack;
       if (prices_[3] == 0 && way[3] < 0) {
         lack[3] = 0;
@@ -45,20 +52,32 @@ class Market {
       }
       Go(way, way.dot(lack));
     }
+    prices = prices_;
+    Amounts changes = task_.high;
+    for (const Ink& ink : GetFree()) changes[ink.number] = ink.GetChange();
+    return changes;
   }
 
  private:
-  using Prices = Eigen::Vector4d;
   static constexpr double kFull = 1e-6;
+  struct Ink {
+    Prices gain;  // colour, and room
+    double bend, low, high;
+    double answer;  // whatever the bounds
+    int number;
+
+    double GetChange() const { return std::clamp(answer, low, high); }
+  };
+  std::span<Ink> GetFree() { return std::span(free_).first(count_); }
 
   // By how much what is lacking falls with each price, as long as the same inks are free to change. Room has
   // its price only where it is full.
-  Eigen::Matrix4d FindResponse(bool isFull) const {
+  Eigen::Matrix4d FindResponse(bool isFull) {
     constexpr double kLeast = 1e-6;  // where no ink is free, nothing tells the price of room
     Eigen::Matrix4d response = Prices(1, 1, 1, kLeast).asDiagonal();
-    for (int ink = 0; ink < answers_.size(); ++ink)
-      if (answers_[ink] > task_.low[ink] && answers_[ink] < task_.high[ink])
-        response += gains_.col(ink) * (gains_.col(ink).transpose() / task_.bends[ink]);
+    for (const Ink& ink : GetFree())
+      if (ink.answer > ink.low && ink.answer < ink.high)
+        response += ink.gain * (ink.gain / ink.bend).transpose();
     if (isFull) return response;
     response.row(3).setZero();
     response.col(3).setZero();
@@ -74,21 +93,22 @@ class Market {
       double place, slope;
     };
     std::array<Bend, 2 * kMostInks + 1> bends;
+    std::array<double, kMostInks> changes;
     std::size_t count = 0;
     double slope = way.head<3>().squaredNorm();
-    const Amounts ofInks = (gains_.transpose() * way).array(), changes = ofInks / task_.bends;
-    for (int ink = 0; ink < changes.size(); ++ink) {
-      if (changes[ink] == 0) continue;
-      const double ofInk = ofInks[ink] * changes[ink], wayOfChange = 1 / changes[ink];
-      double from = (task_.low[ink] - answers_[ink]) * wayOfChange,
-             to = (task_.high[ink] - answers_[ink]) * wayOfChange;
+    for (int i = 0; i < count_; ++i) {
+      const Ink& ink = free_[i];
+      const double ofInk = ink.gain.dot(way), change = changes[i] = ofInk / ink.bend;
+      if (change == 0) continue;
+      const double wayOfChange = 1 / change;
+      double from = (ink.low - ink.answer) * wayOfChange, to = (ink.high - ink.answer) * wayOfChange;
       if (from > to) std::swap(from, to);
       if (to <= 0) continue;
       if (from > 0)
-        bends[count++] = {from, ofInk};
+        bends[count++] = {from, ofInk * change};
       else
-        slope += ofInk;
-      bends[count++] = {to, -ofInk};
+        slope += ofInk * change;
+      bends[count++] = {to, -ofInk * change};
     }
     // Room costs no less than nothing.
     const double end = way[3] < 0 ? -prices_[3] / way[3] : kWall;
@@ -107,24 +127,29 @@ class Market {
     place += gain / std::max(slope, kFlat);
     prices_ += place * way;
     if (place >= end) prices_[3] = 0;
-    answers_ += place * changes;
+    for (int i = 0; i < count_; ++i) free_[i].answer += place * changes[i];
   }
 
   const Task& task_;
   const bool isLimited_;
-  Eigen::Matrix<double, 4, Eigen::Dynamic, 0, 4, kMostInks> gains_;  // of each ink: colour, and room
-  Prices wanted_, prices_ = Prices::Zero();
-  Amounts answers_;  // whatever the bounds
+  Prices wanted_, prices_;
+  std::array<Ink, kMostInks> free_;
+  int count_ = 0;
 };
 
 }  // namespace
 
 Amounts Find(const Task& task) {
+  Prices prices = Prices::Zero();
+  return Find(task, prices);
+}
+
+Amounts Find(const Task& task, Prices& prices) {
   if (task.sizes.size() > 0) {
     const Amounts least = (task.sizes > 0).select(task.low, task.high);
     if ((least * task.sizes).sum() >= task.room) return least;
   }
-  return Market(task).Find();
+  return Market(task, prices).Find(prices);
 }
 
 }  // namespace BoundedStep

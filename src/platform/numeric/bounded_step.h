@@ -27,5 +27,9 @@ struct Task {
 // The changes for which half the square of what remains and their own costs are least. They depend steadily
 // on all that is given. Where even those that take least room have too little, these.
 Amounts Find(const Task& task);
+// What a bit more of L, a and b is worth then, and one of room. Who begins with those of a similar task comes
+// to the same changes sooner.
+using Prices = Eigen::Vector4d;
+Amounts Find(const Task& task, Prices& prices);
 
 }  // namespace BoundedStep

@@ -25,6 +25,7 @@ TEST(BoundedStep, IsTheBestThatBoundsAndRoomAllow) {
   const auto roll = [&](double middle, double reach) {
     return Amounts(Amounts::NullaryExpr(kInks, [&] { return middle + reach * any(random); }));
   };
+  BoundedStep::Prices worth = BoundedStep::Prices::Zero();  // in the task before
   for (int i = 0; i < 3000; ++i) {
     BoundedStep::Task task{
         .slopes = BoundedStep::Slopes::NullaryExpr(3, kInks, [&] { return 40 * any(random); }),
@@ -42,6 +43,7 @@ TEST(BoundedStep, IsTheBestThatBoundsAndRoomAllow) {
     }
     const auto roomOf = [&](const Amounts& changes) { return (changes * task.sizes).sum(); };
     const Amounts best = BoundedStep::Find(task);
+    EXPECT_LT((BoundedStep::Find(task, worth) - best).abs().maxCoeff(), kSmall / 10) << i;
     ASSERT_TRUE((best >= task.low).all() && (best <= task.high).all()) << i;
     ASSERT_LE(roomOf(best), task.room + kSame) << i;
     for (int more = 0; more < kInks; ++more)
