@@ -17,15 +17,6 @@ double FindRoom(double missed) {
 
 }  // namespace
 
-Eigen::Matrix3d ViewAlongHue(const InkObjective::Colour& lab, double ofHue) {
-  const double chroma = lab.tail<2>().norm();
-  Eigen::Matrix3d view = Eigen::Matrix3d::Identity();
-  if (chroma > 0)
-    view.bottomRightCorner<2, 2>() << lab[1] / chroma, lab[2] / chroma, -ofHue * lab[2] / chroma,
-        ofHue * lab[1] / chroma;
-  return view;
-}
-
 bool FarInks::AreFor(double missed) { return missed > kFar; }
 
 FarInks::FarInks(const InkObjective& objective, const InkLattice& lattice, const InkReach& reach)
@@ -56,9 +47,10 @@ std::optional<InkObjective::Found> FarInks::Find(const Wish& wish, const Depths&
     if (set.overprints.empty() || reach_.IsBeyondSet(known, wish.mostInk, wish.lab, asNear)) continue;
     const InkLattice::Overprint& nearest = **std::ranges::min_element(
         set.overprints, {}, [&](const auto* overprint) { return miss(overprint->lab); });
+    const Colour wanted = reach_.GoToSet(known, wish.mostInk, wish.lab, wish.ofHue);
     std::optional<Answer> best;
     for (const Depths* const from : {&start, &nearest.depths}) {
-      const auto found = search(set.bounds, *from, asNear);
+      const auto found = search(wanted, set.bounds, *from);
       Colour printed;
       if (!std::isfinite(found.cost) || !objective_.Print(found.depths, printed)) continue;
       if (const double missed = miss(printed); !best || missed < best->missed) best = {found.depths, missed};

@@ -7,9 +7,6 @@
 #include "separation/ink_lattice.h"
 #include "separation/ink_reach.h"
 
-// How differences in L, a and b count where the hue is to be kept: those in hue so much more.
-Eigen::Matrix3d ViewAlongHue(const InkObjective::Colour& lab, double ofHue);
-
 // What is printed for colours far beyond inks that never met. There several sets of inks come nearly as near,
 // from sides that are far apart. Each of them finds its own nearest colour, and those that are nearly as good
 // as the best are mixed: so neighbouring colours pass from one set to another little by little.
@@ -30,9 +27,9 @@ class FarInks {
     double mostInk;
     double ofHue = 1;  // how much more a difference in it counts
   };
-  // Looks for the best amounts of these inks from a start. It may end early where they can't come that near.
-  using Search = std::function<InkObjective::Found(const InkObjective::Bounds& inks, const Depths& start,
-                                                   double asNear)>;
+  // Looks for the best amounts of these inks from a start.
+  using Search = std::function<InkObjective::Found(const Colour& lab, const InkObjective::Bounds& inks,
+                                                   const Depths& start)>;
   // Each search begins with the given inks, and with an overprint. Nothing when the process fails.
   std::optional<InkObjective::Found> Find(const Wish& wish, const Depths& start, const Search& search) const;
 

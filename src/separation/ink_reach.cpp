@@ -24,6 +24,15 @@ std::vector<InkReach::Colour> Directions() {
 
 }  // namespace
 
+Eigen::Matrix3d ViewAlongHue(const InkObjective::Colour& lab, double ofHue) {
+  const double chroma = lab.tail<2>().norm();
+  Eigen::Matrix3d view = Eigen::Matrix3d::Identity();
+  if (chroma > 0)
+    view.bottomRightCorner<2, 2>() << lab[1] / chroma, lab[2] / chroma, -ofHue * lab[2] / chroma,
+        ofHue * lab[1] / chroma;
+  return view;
+}
+
 InkReach::InkReach(const InkObjective& objective, const InkLattice& lattice)
     : objective_(objective),
       lattice_(lattice),
@@ -86,6 +95,15 @@ InkReach::Hull InkReach::FindHull(const InkObjective::Bounds& bounds, double mos
   Hull hull(corners.size(), 3);
   for (Eigen::Index next = 0; const Eigen::Index corner : corners) hull.row(next++) = labs.row(corner);
   return hull;
+}
+
+InkReach::Colour InkReach::GoToSet(int known, double mostInk, const Colour& lab, double ofHue) const {
+  constexpr double kNear = 5;  // such colours have one nearest colour
+  const Colour nearest = FindNearest(known, mostInk, lab, Eigen::Matrix3d::Identity());
+  const double share = std::clamp(((lab - nearest).norm() - kNear) / (kFarBeyond - kNear), 0.0, 1.0);
+  if (share == 0) return lab;
+  const Colour end = ofHue > 1 ? FindNearest(known, mostInk, lab, ViewAlongHue(lab, ofHue)) : nearest;
+  return lab + share * (end - lab);
 }
 
 bool InkReach::IsBeyond(const Hull& hull, const Colour& lab, double distance) {

@@ -6,6 +6,9 @@
 #include "platform/parallel/made_once.h"
 #include "separation/ink_lattice.h"
 
+// How differences in L, a and b count where the hue is to be kept: those in hue so much more.
+Eigen::Matrix3d ViewAlongHue(const InkObjective::Colour& lab, double ofHue);
+
 // How near inks can come to a colour at best. It is told from the hull of what they print, without a search.
 class InkReach {
  public:
@@ -20,15 +23,19 @@ class InkReach {
   // The same for the inks of an overprint alone, with any black.
   bool IsBeyondInksOf(const InkLattice::Overprint& overprint, double mostInk, const Colour& lab,
                       double distance) const;
-  // The nearest mixture of colours that a set of inks prints, by how `view` sees differences. It moves as
-  // steadily as the colour, while the nearest one of all that are printed jumps from one side to another.
-  Colour FindNearest(int known, double mostInk, const Colour& lab, const Eigen::Matrix3d& view) const;
+  // What a set of inks is to print for a colour: itself, and far beyond the inks the nearest mixture of
+  // colours that they print. That moves as steadily as the colour, while the nearest one of all that are
+  // printed jumps from one side to another. In hue a difference may count more.
+  Colour GoToSet(int known, double mostInk, const Colour& lab, double ofHue) const;
+  static constexpr double kFarBeyond = 10;
 
  private:
   using Hull = Eigen::Matrix<double, Eigen::Dynamic, 3>;  // corners in rows
   static constexpr int kLimits = 17;  // in quarters of a solid, the last one for any amount
   using Hulls = std::array<MadeOnce<Hull>, kLimits>;
 
+  // By how `view` sees differences.
+  Colour FindNearest(int known, double mostInk, const Colour& lab, const Eigen::Matrix3d& view) const;
   static bool IsBeyond(const Hull& hull, const Colour& lab, double distance);
   template <class Find>
   static const Hull& Get(Hulls& hulls, double mostInk, const Find& find);

@@ -28,8 +28,6 @@ using Depths = InkObjective::Depths;
 // there.
 constexpr double kMissedBySet = 0.4, kMissed = 1;
 constexpr double kMet = 0.15;  // hardly any difference
-// Beyond the mixtures of printed colours: so far out, many inks come nearly as near.
-constexpr double kFarBeyond = 10;
 
 // Of cyan, magenta and yellow alone, with any black. Nothing where one is missing, or it isn't known what
 // they print together.
@@ -299,21 +297,10 @@ double TXYZ2DevMcMethod::Parts::LeastBlackFor(const TMap& options, const Depths&
          std::min(wanted, objective.AmountOf(black, ofSimilarColours[black]));
 }
 
-// From afar, inks on several sides come nearly as near as each other, and neighbouring colours would get any
-// of them.
 Colour TXYZ2DevMcMethod::Parts::GoToInks(const Request& options, const Colour& lab) const {
-  constexpr double kNear = 5;  // such colours have one nearest colour
   if (lattice->GetBounds().size() > 1) return lab;
-  const double mostInk = options.GetMostInk();
-  const auto findNearest = [&](const Eigen::Matrix3d& view) {
-    return reach->FindNearest(0, mostInk, lab, view);
-  };
-  const Colour nearest = findNearest(Eigen::Matrix3d::Identity());
-  const double share = std::clamp(((lab - nearest).norm() - kNear) / (kFarBeyond - kNear), 0.0, 1.0);
-  if (share == 0) return lab;
   const bool keepsHue = options.backProjection == kKeepHue;
-  const Colour end = keepsHue ? findNearest(ViewAlongHue(lab, options.ofHue)) : nearest;
-  return lab + share * (end - lab);
+  return reach->GoToSet(0, options.GetMostInk(), lab, keepsHue ? options.ofHue : 1);
 }
 
 // Not where a limit keeps the inks from a colour: there steady plates and black count, too.
@@ -325,8 +312,8 @@ bool TXYZ2DevMcMethod::Parts::MixSets(const Request& asked, const Colour& lab, c
   if (!farInks || !FarInks::AreFor(missed) || IsFull(asked, best.depths)) return false;
   Request options = asked;
   options.ofHue = keepsHue ? WorthOfHueIn(lab) : 1;
-  const auto search = [&](const InkObjective::Bounds& inks, const Depths& from, double asNear) {
-    return SearchFrom(options, lab, inks, from, nullptr, asNear);
+  const auto search = [&](const Colour& wanted, const InkObjective::Bounds& inks, const Depths& from) {
+    return SearchFrom(options, wanted, inks, from, nullptr);
   };
   const double mostInk = options.GetMostInk();
   auto found = farInks->Find({lab, missed, mostInk, options.ofHue}, start, search);
@@ -655,7 +642,7 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
     // Black prints the same greys as two colours over each other. So far out a mixture of both is as good,
     // and neighbours have nearly the same one. Within a limit it would take the room of darker ones.
     constexpr double kFirm = 300;
-    start.home.hold += kFirm * std::min((lab - wanted).norm() / kFarBeyond, 1.0);
+    start.home.hold += kFirm * std::min((lab - wanted).norm() / InkReach::kFarBeyond, 1.0);
   }
   const bool joinsSets = withCmy && !keepsHue && starts == Starts::all && lattice->GetBounds().size() > 1;
   options.leastBlack = LeastBlackFor(options, joinsSets ? withCmy->depths : start.home.depths);

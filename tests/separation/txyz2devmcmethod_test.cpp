@@ -538,6 +538,24 @@ TEST_F(ManyInks, PassSteadilyFromOneSetToAnotherFarBeyondAll) {
     }
 }
 
+// All along the edge of what inks print, colours far beyond it are missed by nearly as much.
+TEST_F(ManyInks, PrintTheLikeForNeighboursFarBeyondAll) {
+  TXYZ2DevSetup setup = SetupOf(Press("mogv"), -1);
+  setup.known = {{{0, 1}}, {{2, 3}}};
+  const TXYZ2DevMcMethod method(*library_, setup, 5);
+  constexpr int kSteps = 1000;
+  constexpr double kMostAtOnce = 0.4;  // colours are 0.1 apart
+  for (const double lightness : {35, 50}) {
+    std::optional<Colour> before;
+    for (int i = 0; i <= kSteps; ++i) {
+      const double hue = 2 * std::numbers::pi * i / kSteps;
+      const Colour printed = Print(method, Find(method, {lightness, 15 * std::cos(hue), 15 * std::sin(hue)}));
+      EXPECT_LT(Difference(before.value_or(printed), printed), kMostAtOnce) << lightness << " " << hue;
+      before = printed;
+    }
+  }
+}
+
 // Without yellow, violet with black comes as near to vivid greens as orange with cyan does.
 TEST_F(ManyInks, PassSteadilyFromOneSideToAnotherFarBeyondAll) {
   constexpr int kSteps = 240;
