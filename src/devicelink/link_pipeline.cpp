@@ -617,8 +617,10 @@ class LinkPipeline::Conversion {
   }
 
   // Light tints of black stay what is printed for their colour. Extra inks would only add to the solids.
+  // Where these don't fit into the limit, others can print the colour with less.
   double WithoutBlack(double sourceBlack, int ink) const {
     constexpr double kTint = 0.4;
+    if (stages_.limit && stages_.limit->GetMost() < std::ssize(stages_.colours)) return black_[ink];
     const bool isOfGrey = std::ranges::count(stages_.colours, ink) > 0;
     return std::lerp(black_[ink], isOfGrey ? sourceBlack : 1, std::max(0.0, 1 - sourceBlack / kTint));
   }

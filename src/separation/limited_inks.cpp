@@ -202,10 +202,11 @@ bool LimitedInks::Apply(std::span<double> device) const {
       if (most[ink] > 0) device[ink] = std::clamp(1 - amounts[ink], 0.0, 1.0);
   }
 
-  if (press_.black < 0) return true;
-  amounts[press_.black] = black - leastBlack;
-  most[press_.black] = mostBlack - leastBlack;
   Amounts withoutThem = Amounts::Ones(amounts.size());
-  withoutThem[press_.black] = 1 - leastBlack;
+  if (press_.black >= 0) {
+    amounts[press_.black] = black - leastBlack;
+    most[press_.black] = mostBlack - leastBlack;
+    withoutThem[press_.black] = 1 - leastBlack;
+  }
   return ComeNearest(press_, target, allowed - leastBlack, {withoutThem, amounts, most}, device);
 }

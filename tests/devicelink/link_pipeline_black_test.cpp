@@ -342,6 +342,17 @@ TEST_F(BlackOfLinks, IsReplacedWhereItMayNotBePrinted) {
   }
 }
 
+// As much of cyan, magenta and yellow as there was black would not fit.
+TEST_F(BlackOfLinks, IsReplacedWithinALimitByWhateverPrintsItsColour) {
+  std::vector<bool> mask(7, true);
+  mask[kBlack] = false;
+  const Link link = Make(kCoated, kSeven, {.useB2A = false, .inkMask = mask, .maxCoverage = 200});
+  for (const int percent : {50, 70, 85}) {
+    const Values grey = BlackAlone(percent);
+    EXPECT_LT(Distance(link.Printed(link(grey)), link.Asked(grey)), 1) << percent << " %";
+  }
+}
+
 TEST_F(BlackOfLinks, IsSmoothedWhereTheSetAsksForIt) {
   const auto set = TProcLinkGCRPar::NewDefault({.smoothBlack = true});
   const Link link = Make(kCoated, kCoated, {.useB2A = false, .gcr = set});

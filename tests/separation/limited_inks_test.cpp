@@ -3,33 +3,57 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
+#include <functional>
 #include <random>
 
 #include "support/press.h"
 
 namespace {
 
-// Also where a little of another ink doesn't help, and much of it is tried.
-TEST(LimitedInks, PrintNoMoreBlackThanTheyMay) {
-  constexpr int kColours = 300, kBlack = 3;
-  const Press press("cmykogv");
-  const auto toLab = [&](std::span<const double> device, ColorOut lab) {
+constexpr int kColours = 300, kBlack = 3;
+
+struct LimitedInksOfAPress : testing::Test {
+  std::vector<double> RollWithoutBlack() {
+    std::vector<double> device(press.InkCount());
+    for (double& value : device) value = any(random);
+    device[kBlack] = 1;
+    return device;
+  }
+
+  const Press press{"cmykogv"};
+  const std::function<bool(std::span<const double>, ColorOut)> toLab = [this](auto device, ColorOut lab) {
     std::ranges::copy(press.Lab(device), lab.begin());
     return true;
   };
-  std::mt19937 random(1);
-  std::uniform_real_distribution<double> any(0, 1);
+  std::mt19937 random{1};
+  std::uniform_real_distribution<double> any{0, 1};
+};
+
+// Also where a little of another ink doesn't help, and much of it is tried.
+TEST_F(LimitedInksOfAPress, PrintNoMoreBlackThanTheyMay) {
   for (const double mostBlack : {0.1, 0.3}) {
     const LimitedInks limited({.toLab = toLab, .black = kBlack, .mostBlack = mostBlack}, 1.5);
     for (int i = 0; i < kColours; ++i) {
-      std::vector<double> device(press.InkCount());
-      for (double& value : device) value = any(random);
-      device[kBlack] = 1;
-      const auto asked = device;
+      const auto asked = RollWithoutBlack();
+      auto device = asked;
       ASSERT_TRUE(limited.Apply(device));
       EXPECT_GT(device[kBlack], 1 - mostBlack - 1e-9) << testing::PrintToString(asked);
     }
   }
+}
+
+TEST_F(LimitedInksOfAPress, StayNearTheColourWhereNoneIsBlack) {
+  const LimitedInks limited({.toLab = toLab}, 2);
+  double apart = 0;
+  for (int i = 0; i < kColours; ++i) {
+    auto device = RollWithoutBlack();
+    const auto asked = press.Lab(device);
+    ASSERT_TRUE(limited.Apply(device));
+    const auto printed = press.Lab(device);
+    apart += std::hypot(asked[0] - printed[0], asked[1] - printed[1], asked[2] - printed[2]);
+  }
+  EXPECT_LT(apart / kColours, 3);
 }
 
 }  // namespace
