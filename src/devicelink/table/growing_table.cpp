@@ -141,17 +141,26 @@ class GrowingTable::Maker {
   // Whether the points halfway tell too little of what lies between them. Nothing when the link fails.
   std::optional<bool> IsApart(std::uint32_t part) {
     if (table_.IsMixed(part)) return false;
-    std::vector<std::uint8_t> middle(press_.Inks());
+    const std::size_t points = GetPartGrid(table_.inputs_).ends.size();
+    std::vector<std::uint8_t> made(press_.Inks());
     LinkPress::Mix(table_.At(table_.halved_, part),
-                   table_.At(table_.halved_, part + table_.cornersOfPart_.back()), middle);
-    return press_.Correct(FindSourceInPart(part, GetPartGrid(table_.inputs_).ends.size() / 2), kMostOff,
-                          kMostChangeInPart, middle.data());
+                   table_.At(table_.halved_, part + table_.cornersOfPart_.back()), made);
+    auto isOff = press_.Correct(FindSourceInPart(part, points / 2), kMostOff, kMostChangeInPart, made.data());
+    // Inks may take turns beside the middle.
+    for (std::size_t point = 0; isOff == false && point < points; ++point)
+      isOff = MakeQuarter(part, point, made.data());
+    return isOff;
   }
 
   // Of a pixel in a part that tells each by itself, by where it lies on each input.
   bool MakePixel(std::uint32_t part, std::span<const std::uint16_t> places, std::span<std::uint8_t> inks) {
-    if (press_.Inks() > LinkPress::kFewInks)
-      return MixQuartered(part, places, inks) && press_.Approach(FindSourceOf(places), kMostOff, inks.data());
+    if (press_.Inks() > LinkPress::kFewInks) {
+      // Of 255: what plates may change by from one byte of the source to the next, and hardly show it.
+      constexpr double kMostStep = 42;
+      const auto step = MixQuartered(part, places, inks);
+      return step && press_.Approach(FindSourceOf(places), kMostOff,
+                                     std::clamp((kMostStep - *step) / 255, 0.0, kMostChange), inks.data());
+    }
     MixHalved(places, inks);
     return press_.Correct(FindSourceOf(places), kMostOff, kMostChangeInPart, inks.data()).has_value();
   }
@@ -275,7 +284,9 @@ class GrowingTable::Maker {
   }
   // The same of a part's own points, as its neighbours have them. Only those are made that md_tetrab_interp
   // mixes for the pixel: from the first one around it along each input, the one that it is farthest on first.
-  bool MixQuartered(std::uint32_t part, std::span<const std::uint16_t> places, std::span<std::uint8_t> inks) {
+  // Answers by how much plates change there at most with one byte of the source; nothing when the link fails.
+  std::optional<double> MixQuartered(std::uint32_t part, std::span<const std::uint16_t> places,
+                                     std::span<std::uint8_t> inks) {
     constexpr std::size_t kWhole = 255;
     struct Side {
       std::size_t weight = 0, step = 0;
@@ -291,19 +302,28 @@ class GrowingTable::Maker {
       in[input] = &places[input];
     }
     std::uint8_t* const points = quartered_.vertices.data();
-    if (table_.points_) {
-      std::ranges::sort(sides, std::greater(), &Side::weight);
-      for (std::size_t before = kWhole; const Side& side : sides) {
-        if (side.weight < before && !MakeQuarter(part, point, &points[point * table_.outputs_])) return false;
-        before = side.weight;
-        point += side.step;
+    if (!table_.points_) std::ranges::copy(table_.FindFinePoints(part), points);
+    std::array<std::uint8_t, BoundedStep::kMostInks> least, most{};
+    least.fill(255);
+    std::ranges::sort(sides, std::greater(), &Side::weight);
+    for (std::size_t before = kWhole; const Side& side : sides) {
+      std::uint8_t* const made = &points[point * table_.outputs_];
+      if (side.weight < before) {
+        if (table_.points_ && !MakeQuarter(part, point, made)) return std::nullopt;
+        for (std::size_t ink = 0; ink < inks.size(); ++ink) {
+          least[ink] = std::min(least[ink], made[ink]);
+          most[ink] = std::max(most[ink], made[ink]);
+        }
       }
-    } else {
-      std::ranges::copy(table_.FindFinePoints(part), points);
+      before = side.weight;
+      point += side.step;
     }
     const std::uint8_t* const own = points;
     md_tetrab_interp(quartered_, in.data(), PlanesOf(inks).data(), 1, &own);
-    return true;
+    int change = 0;
+    for (std::size_t ink = 0; ink < inks.size(); ++ink) change = std::max(change, most[ink] - least[ink]);
+    const double bytesOfQuarter = 255.0 / (4 * (table_.table_.points - 1));
+    return change / bytesOfQuarter;
   }
 
   // At a point of the table, or of one with halves of its steps or their quarters. Good until the next one.

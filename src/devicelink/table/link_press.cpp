@@ -72,7 +72,8 @@ std::optional<bool> LinkPress::Correct(std::span<const double> source, double mo
   return true;
 }
 
-bool LinkPress::Approach(std::span<const double> source, double mostOff, std::uint8_t* pixel) {
+bool LinkPress::Approach(std::span<const double> source, double mostOff, double mostChange,
+                         std::uint8_t* pixel) {
   // Of 255: inks that differ by less are those of the single colour, and by more they stay.
   constexpr double kLike = 8, kOther = 24;
   Colour colour;
@@ -85,7 +86,13 @@ bool LinkPress::Approach(std::span<const double> source, double mostOff, std::ui
   const double share = std::clamp((kOther - most) / (kOther - kLike), 0.0, 1.0);
   for (std::size_t ink = 0; ink < Inks(); ++ink)
     pixel[ink] = static_cast<std::uint8_t>(std::lround(std::lerp(pixel[ink], single[ink], share)));
-  return true;
+  Lab wanted, printed;
+  if (!Print(single.data(), wanted) || !Print(pixel, printed)) return false;
+  const double off = Distance(wanted, printed);
+  if (off <= mostOff || mostChange <= 0) return true;
+  // All the way would jump where this begins.
+  for (std::size_t i = 0; i < wanted.size(); ++i) wanted[i] = std::lerp(wanted[i], printed[i], mostOff / off);
+  return ChangeInks(wanted, pixel, mostChange);
 }
 
 bool LinkPress::ChangeInks(const Lab& lab, std::uint8_t* point, std::optional<double> mostChange) {

@@ -49,8 +49,9 @@ class LinkPress {
                               std::uint8_t* point);
 
   // The same for a pixel that points have told steadily. It goes to the inks of its single colour, but the
-  // less the more these differ: single colours that exchange their inks don't make it jump.
-  bool Approach(std::span<const double> source, double mostOff, std::uint8_t* pixel);
+  // less the more these differ: single colours that exchange their inks don't make it jump. What is missing
+  // then its own inks add, each by `mostChange` at most.
+  bool Approach(std::span<const double> source, double mostOff, double mostChange, std::uint8_t* pixel);
 
   // Prints the colour as far as these inks reach it, changed as LinkProcesses tells.
   bool ChangeInks(const Lab& lab, std::uint8_t* point, std::optional<double> mostChange = {});
