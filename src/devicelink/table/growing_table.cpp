@@ -155,11 +155,11 @@ class GrowingTable::Maker {
   // Of a pixel in a part that tells each by itself, by where it lies on each input.
   bool MakePixel(std::uint32_t part, std::span<const std::uint16_t> places, std::span<std::uint8_t> inks) {
     if (press_.Inks() > LinkPress::kFewInks) {
-      // Of 255: what plates may change by from one byte of the source to the next, and hardly show it.
-      constexpr double kMostStep = 42;
-      const auto step = MixQuartered(part, places, inks);
-      return step && press_.Approach(FindSourceOf(places), kMostOff,
-                                     std::clamp((kMostStep - *step) / 255, 0.0, kMostChange), inks.data());
+      // Of 255: where plates change by more with each byte of the source, more for some pixels would show.
+      constexpr double kSteep = 24;
+      return MixQuartered(part, places, inks) &&
+             press_.Approach(FindSourceOf(places), kMostOff,
+                             std::clamp((kSteep - FindSteepness(part)) / 255, 0.0, kMostChange), inks.data());
     }
     MixHalved(places, inks);
     return press_.Correct(FindSourceOf(places), kMostOff, kMostChangeInPart, inks.data()).has_value();
@@ -271,6 +271,24 @@ class GrowingTable::Maker {
     for (std::size_t ink = 0; ink < inks.size(); ++ink) planes[ink] = &inks[ink];
     return planes;
   }
+  // Of 255: by how much plates change at most with each byte of the source, in the part of MixQuartered.
+  double FindSteepness(std::uint32_t part) const {
+    const auto& corners = GetPartGrid(table_.inputs_).corners;
+    int change = 0;
+    for (std::size_t ink = 0; ink < press_.Inks(); ++ink) {
+      int least = 255, most = 0;
+      for (std::size_t corner = 0; corner < corners.size(); ++corner) {
+        const int amount = table_.points_
+                               ? table_.At(table_.halved_, part + table_.cornersOfPart_[corner])[ink]
+                               : table_.At(quartered_, 2 * corners[corner])[ink];
+        least = std::min(least, amount);
+        most = std::max(most, amount);
+      }
+      change = std::max(change, most - least);
+    }
+    return change * (table_.halved_.points - 1) / 255.0;
+  }
+
   // What the points halfway tell of a pixel.
   void MixHalved(std::span<const std::uint16_t> places, std::span<std::uint8_t> inks) const {
     std::array<std::uint16_t, kMostInputs> halved{};
@@ -284,9 +302,7 @@ class GrowingTable::Maker {
   }
   // The same of a part's own points, as its neighbours have them. Only those are made that md_tetrab_interp
   // mixes for the pixel: from the first one around it along each input, the one that it is farthest on first.
-  // Answers by how much plates change there at most with one byte of the source; nothing when the link fails.
-  std::optional<double> MixQuartered(std::uint32_t part, std::span<const std::uint16_t> places,
-                                     std::span<std::uint8_t> inks) {
+  bool MixQuartered(std::uint32_t part, std::span<const std::uint16_t> places, std::span<std::uint8_t> inks) {
     constexpr std::size_t kWhole = 255;
     struct Side {
       std::size_t weight = 0, step = 0;
@@ -302,28 +318,19 @@ class GrowingTable::Maker {
       in[input] = &places[input];
     }
     std::uint8_t* const points = quartered_.vertices.data();
-    if (!table_.points_) std::ranges::copy(table_.FindFinePoints(part), points);
-    std::array<std::uint8_t, BoundedStep::kMostInks> least, most{};
-    least.fill(255);
-    std::ranges::sort(sides, std::greater(), &Side::weight);
-    for (std::size_t before = kWhole; const Side& side : sides) {
-      std::uint8_t* const made = &points[point * table_.outputs_];
-      if (side.weight < before) {
-        if (table_.points_ && !MakeQuarter(part, point, made)) return std::nullopt;
-        for (std::size_t ink = 0; ink < inks.size(); ++ink) {
-          least[ink] = std::min(least[ink], made[ink]);
-          most[ink] = std::max(most[ink], made[ink]);
-        }
+    if (table_.points_) {
+      std::ranges::sort(sides, std::greater(), &Side::weight);
+      for (std::size_t before = kWhole; const Side& side : sides) {
+        if (side.weight < before && !MakeQuarter(part, point, &points[point * table_.outputs_])) return false;
+        before = side.weight;
+        point += side.step;
       }
-      before = side.weight;
-      point += side.step;
+    } else {
+      std::ranges::copy(table_.FindFinePoints(part), points);
     }
     const std::uint8_t* const own = points;
     md_tetrab_interp(quartered_, in.data(), PlanesOf(inks).data(), 1, &own);
-    int change = 0;
-    for (std::size_t ink = 0; ink < inks.size(); ++ink) change = std::max(change, most[ink] - least[ink]);
-    const double bytesOfQuarter = 255.0 / (4 * (table_.table_.points - 1));
-    return change / bytesOfQuarter;
+    return true;
   }
 
   // At a point of the table, or of one with halves of its steps or their quarters. Good until the next one.
