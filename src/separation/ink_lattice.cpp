@@ -378,7 +378,7 @@ void InkLattice::GoToTints(const Colour& lab, InkObjective::Home& home) const {
 // Their neighbours take over step by step. Next to what they reach, a little more of the colour isn't worth a
 // lot of these.
 void InkLattice::GoToPreferred(const InkObjective::Found& preferred, InkObjective::Home& home) {
-  constexpr double kFar = 40, kFirm = 130;  // where they give way to others
+  constexpr double kFar = 40, kFirm = 90;  // where they give way to others
   const double near = std::max(0.0, 1 - preferred.missed / kFar), share = near * near;
   home.depths += share * (preferred.depths - home.depths);
   home.hold += share * kFirm;

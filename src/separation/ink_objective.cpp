@@ -18,7 +18,7 @@ constexpr double kBend = 0.02;   // of its square: halves of two inks cost a lit
 constexpr double kExcess = 5;    // of the square of what is beyond the usual ink
 // Of the square of the way from the inks of similar colours. It counts as parts of the solids, since pale
 // inks would have to change a lot to mend a little.
-constexpr double kHome = 3;
+constexpr double kHome = 4;
 
 double Smooth(double value, double from, double to) {
   const double t = std::clamp((value - from) / (to - from), 0.0, 1.0);
@@ -271,7 +271,9 @@ BoundedStep::Task InkObjective::StepFrom(const Place& place, const Wish& wish, c
 }
 
 InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start) const {
-  constexpr int kSteps = 8;
+  // Beside the inks of similar colours many others cost nearly the same. Neighbours find the same ones only
+  // where the search goes on until hardly any are better.
+  constexpr int kSteps = 8, kStepsFromHome = 16;
   constexpr double kFar = 0.5;  // for slopes to hold
   constexpr double kNoStep = 1e-3, kDamping = 0.03, kShorter = 4;
   constexpr double kClearly = 2.2;
@@ -282,7 +284,8 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
   double cost = CostOf(wish, prices, now), damping = kDamping;
   bool isEnd = false;
   BoundedStep::Prices worth = BoundedStep::Prices::Zero();
-  for (int step = 0; step < kSteps; ++step) {
+  const int steps = wish.home ? kStepsFromHome : kSteps;
+  for (int step = 0; step < steps; ++step) {
     const Depths change = BoundedStep::Find(StepFrom(now, wish, prices, damping), worth).head(start.size());
     const double largest = change.abs().maxCoeff();
     isEnd = largest < kNoStep;

@@ -382,7 +382,7 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
   if (share <= 0) return;
   // Mixed as depths, vivid inks would cover more paper than either, and print too dark. A full limit keeps
   // them from the colour anyway: there steady plates count more.
-  constexpr double kFirm = 400;
+  constexpr double kFirm = 300;
   Depths mixture(best.depths.size());
   for (int ink = 0; ink < mixture.size(); ++ink)
     mixture[ink] = objective.DepthOf(ink, std::lerp(objective.AmountOf(ink, best.depths[ink]),
