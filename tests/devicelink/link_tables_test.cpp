@@ -187,6 +187,20 @@ TEST_F(TablesOfLinks, PrintGreysAsSingleColoursWhereAnInkIsBarred) {
   EXPECT_LT(CompareWithSingleColours(*link, greys).back(), 1);
 }
 
+// Without yellow and green, greys of cyan and orange need less of both than their neighbours do together.
+TEST_F(TablesOfLinks, PrintSingleColoursWhereTheseNeedLessInk) {
+  const auto link = MakeLink(
+      Find("ISOCoated_v2_eci.icc"), Find("Seven inks.icc"),
+      {.blackMap = TQor::BlackGeneration::Black, .inkMask = {true, true, false, true, true, false, true}});
+  Bytes greys;
+  for (int cyan = 140; cyan < 180; ++cyan)
+    for (const int magenta : {0, cyan / 4, cyan / 2, 3 * cyan / 4})
+      for (const int yellow : {cyan, cyan * 7 / 6})
+        for (const int ink : {cyan, magenta, yellow, 0}) greys.push_back(static_cast<std::uint8_t>(ink));
+  const auto differences = CompareWithSingleColours(*link, greys);
+  EXPECT_LT(differences[differences.size() * 9 / 10], 1);
+}
+
 // Neighbouring colours take quite different inks there, of which a mixture prints another colour.
 TEST_F(TablesOfLinks, PrintManyInksWithManyOthersAsSingleColours) {
   using TQor::BlackGeneration;

@@ -51,8 +51,8 @@ bool LinkPress::FindColour(std::span<const double> source, const std::uint8_t* p
 
 std::optional<bool> LinkPress::Correct(std::span<const double> source, double mostOff, double mostChange,
                                        std::uint8_t* point) {
-  // Single colours with inks like these don't make plates jump.
-  const int likeInks = static_cast<int>(std::lround(255 * mostChange / 4));
+  // Of 255: an ink that is more by so little doesn't make plates jump.
+  const int littleMore = static_cast<int>(std::lround(255 * mostChange / 4));
   Colour colour;
   if (!FindColour(source, point, colour)) return std::nullopt;
   if (colour.Off() <= mostOff) return false;
@@ -62,9 +62,11 @@ std::optional<bool> LinkPress::Correct(std::span<const double> source, double mo
   if (!FindInks(source, single.data()) || !Print(single.data(), expected)) return std::nullopt;
   if (Distance(expected, colour.printed) <= mostOff) return false;
   // Up to four inks change steadily, and those of a profile's table. Else a single colour may get others than
-  // its neighbours.
-  const bool isSteady = Inks() <= kFewInks || (processes_.GetPar().useB2A && destination_.IsICCProc()) ||
-                        !Differ(single.data(), point, likeInks);
+  // its neighbours: it has more of these then.
+  int more = 0;
+  for (std::size_t ink = 0; ink < Inks(); ++ink) more = std::max(more, single[ink] - point[ink]);
+  const bool isSteady =
+      Inks() <= kFewInks || (processes_.GetPar().useB2A && destination_.IsICCProc()) || more <= littleMore;
   if (isSteady)
     std::ranges::copy(single, point);
   else if (!ChangeInks(expected, point, mostChange))

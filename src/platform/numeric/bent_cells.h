@@ -98,7 +98,7 @@ class BentCells {
   static constexpr unsigned kWaysThrough = 24, kWays = kWaysThrough + 6;  // the last ones on a side
   // What points around a colour may differ by: in their inks to be mixed, and in how far they are off for any
   // of them to tell it.
-  static constexpr float kSameInks = 24, kSameOff = 1.5F;
+  static constexpr float kSameInks = 24, kSameOff = 1;
 
   const std::size_t inks_;
   const std::vector<float> widths_;
