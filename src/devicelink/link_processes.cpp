@@ -149,13 +149,6 @@ std::optional<TLabSpace> LinkProcesses::FindWhite(TProc& proc, TQor::RenderingIn
   return TLabSpace(ground);
 }
 
-double LinkProcesses::GetLightnessOfPaper() const {
-  std::array<double, 3> paper{100, 0, 0};
-  onPaper_.LabToXYZ(paper, paper);
-  inLight_.XYZToLab(paper, paper);
-  return paper[0];
-}
-
 int LinkProcesses::GetBlackInk() const {
   return par_.destination->HasCmykBlack() ? par_.destination->GetKInk() : -1;
 }

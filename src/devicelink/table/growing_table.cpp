@@ -45,13 +45,6 @@ double FindOff(const LinkPress::Colour& mixture, const LinkPress::Colour& from, 
   return Distance(expected, mixture.printed) + kOfTurn * std::min(turn, Distance(ofFrom, ofTo));
 }
 
-// The differences on a dark paper that show no more than usual ones on a light paper, less these: in the
-// light all are the smaller the darker the paper is.
-double FindHidden(double lightnessOfPaper) {
-  constexpr double kLight = 77, kBelowBlack = 16;
-  return kMostOff * std::max(0.0, (kLight + kBelowBlack) / (lightnessOfPaper + kBelowBlack) - 1);
-}
-
 }  // namespace
 
 // What is known of them. Whoever reads one needs no lock.
@@ -130,12 +123,8 @@ class GrowingTable::Maker {
     const auto [from, to] = table_.FindEnds(halved);
     const std::uint8_t *const a = table_.At(table_.table_, from), *const b = table_.At(table_.table_, to);
     LinkPress::Mix(a, b, inks.first(press_.Inks()));
-    if (from == to || table_.IsMixture(halved)) return true;
-    const Point mixture{FindPlace(halved, 2), inks.data()};
-    const auto isTold = IsToldByEnds(mixture, {FindPlace(from, 1), a}, {FindPlace(to, 1), b}, hidden_);
-    return isTold &&
-           (*isTold ||
-            press_.Correct(FindSourceAt(mixture.place), kMostOff, kMostChange, inks.data()).has_value());
+    return from == to || table_.IsMixture(halved) ||
+           press_.Correct(FindSource(halved, 2), kMostOff, kMostChange, inks.data()).has_value();
   }
 
   // Whether the points halfway tell too little of what lies between them. Nothing when the link fails.
@@ -228,7 +217,7 @@ class GrowingTable::Maker {
         return {FindPlaceInPart(part, 2 * grid.corners[corner]), inks(corner)};
       };
       const Point mixture{FindPlaceInPart(part, point), made};
-      const auto isTold = IsToldByEnds(mixture, cornerOf(from), cornerOf(to), kMostOff);
+      const auto isTold = IsToldByEnds(mixture, cornerOf(from), cornerOf(to));
       if (!isTold) return std::nullopt;
       const auto isCorrected =
           *isTold ? std::optional(false)
@@ -253,8 +242,8 @@ class GrowingTable::Maker {
   };
   // Whether a mixture of two points needs no search for its single colour, as that is hardly further off.
   // Nothing when the link fails.
-  std::optional<bool> IsToldByEnds(const Point& mixture, const Point& from, const Point& to, double mostOff) {
-    if (press_.NeedsSingleColours() || !(mostOff > 0)) return false;
+  std::optional<bool> IsToldByEnds(const Point& mixture, const Point& from, const Point& to) {
+    if (press_.NeedsSingleColours()) return false;
     const auto find = [&](const Point& point, LinkPress::Colour& colour) {
       return press_.FindColour(FindSourceAt(point.place), point.inks, colour);
     };
@@ -262,7 +251,7 @@ class GrowingTable::Maker {
     if (!find(mixture, ofMixture)) return std::nullopt;
     if (ofMixture.Off() <= kMostOff) return true;
     if (!find(from, ofFrom) || !find(to, ofTo)) return std::nullopt;
-    return FindOff(ofMixture, ofFrom, ofTo) <= mostOff;
+    return FindOff(ofMixture, ofFrom, ofTo) <= kMostOff;
   }
 
   using Planes = std::array<std::uint8_t*, BoundedStep::kMostInks>;
@@ -391,8 +380,6 @@ class GrowingTable::Maker {
   const GrowingTable& table_;
   Mixtures* const mixtures_;  // null where few are made
   LinkPress press_;
-  // Few inks are found soon, and nothing mends a point of theirs.
-  const double hidden_ = press_.Inks() > LinkPress::kFewInks ? FindHidden(press_.GetLightnessOfPaper()) : 0;
   md_tetrab quartered_;  // the part that a pixel lies in
   std::vector<double> device_;
   std::vector<Known> known_ = std::vector<Known>(16381);

@@ -26,7 +26,6 @@ class LinkPress {
   std::size_t Inks() const { return device_.size(); }
   // What the link is to print. Where black goes its own way over the other inks, only single colours tell.
   bool FindColour(std::span<const double> source, Lab& lab);
-  double GetLightnessOfPaper() const { return processes_.GetLightnessOfPaper(); }
   bool NeedsSingleColours() const { return processes_.GetPar().KeepsBlackApart(); }
   bool FindInks(std::span<const double> source, std::uint8_t* inks);
   bool Print(const std::uint8_t* inks, Lab& lab);

@@ -334,7 +334,7 @@ TEST_F(ManyInkLink, ShowsSingleColoursUnderOtherInks) {
     }
     return most;
   };
-  EXPECT_GT(findMostOff(), 3);
+  EXPECT_GT(findMostOff(), 2);
   ASSERT_EQ(converter->MatchOverprints(pixels, above), 0);
   EXPECT_LT(findMostOff(), 1);
 
