@@ -268,6 +268,28 @@ TEST_F(ManyInkLink, ChangesPlatesSteadilyBesideSolids) {
     EXPECT_LE(std::abs(printed[i] - printed[i - kinds]), 50) << "colour " << i / kinds;
 }
 
+// There a pixel keeps its inks, but these add what is missing of the colour.
+TEST_F(ManyInkLink, AddsWhatAColourLacksWhereInksTakeTurns) {
+  constexpr double kMostOff = 0.5, kMostChange = 0.1;
+  constexpr std::array source{0.1, 1.0, 0.1, 1.0};
+  TProcInk::Inks inks = MeasuredInks({});
+  inks.inks.push_back(library->GetInkDatabase()->NewColorInk("lab", std::array{58.0, -70.0, 25.0}, 0));
+  const auto link = MakeLink(Find(kCoated), std::make_shared<TProcInk>(library, inks));
+  LinkPress press(*link->GetPipeline());
+  Bytes single(press.Inks());
+  ASSERT_TRUE(press.FindInks(source, single.data()));
+  const Bytes mixture{60, 0, 80, 15, 225};
+  const auto findOff = [&](double mostChange) {
+    Bytes pixel = mixture;
+    LinkPress::Lab wanted, printed;
+    EXPECT_TRUE(press.Approach(source, kMostOff, mostChange, pixel.data()));
+    EXPECT_TRUE(press.Print(single.data(), wanted) && press.Print(pixel.data(), printed));
+    EXPECT_FALSE(press.Differ(pixel.data(), mixture.data(), static_cast<int>(255 * mostChange) + 1));
+    return Distance(wanted, printed);
+  };
+  EXPECT_LT(findOff(kMostChange), findOff(0) - 2);
+}
+
 // Orange takes the place of magenta and yellow on the way to their solids, within some steps and without a
 // plate that jumps.
 TEST_F(ManyInkLink, ConvertsVignettesOfTwoInksAsSingleColours) {
