@@ -21,7 +21,7 @@ class BentCells {
   static constexpr std::size_t kMostInputs = 4;  // Lab, and black or none
   // Of the squares of how far corners lie from the first one, of every fourth ink together. With less they
   // hardly ever print another colour together, not even where all are beyond the inks.
-  static constexpr float kFarApart = 6 * 6;
+  static constexpr float kFarApart = 3 * 3;
 
   // Changes a mixture of the table until it prints what the colour does by itself, which the inputs tell.
   // Nothing when that can't be found. Any number of threads ask at once.

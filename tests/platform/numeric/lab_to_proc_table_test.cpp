@@ -108,7 +108,7 @@ TEST(LabTable, HoldsEntriesWithLFastestAndItsSidesBeyondThem) {
 
 TEST(LabTable, PrintsColoursBeyondTheInksWhoseNeighboursMixBadly) {
   // A little of an ink that each other neighbour has, and no single colour between them.
-  constexpr float kLittle = 10;
+  constexpr float kLittle = 4;
   LabToProcTable table(5, 2, 2, 2, 4);
   std::ranges::fill(table.GetValues(), 0.0F);
   for (std::size_t entry = 1; entry < table.GetNrEntries(); entry += 2)
