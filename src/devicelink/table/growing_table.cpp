@@ -154,7 +154,7 @@ class GrowingTable::Maker {
 
   // Of a pixel in a part that tells each by itself, by where it lies on each input.
   bool MakePixel(std::uint32_t part, std::span<const std::uint16_t> places, std::span<std::uint8_t> inks) {
-    if (press_.Inks() > LinkPress::kFewInks) {
+    if (!press_.HasFewInks()) {
       // Of 255: where plates change by more with each byte of the source, more for some pixels would show.
       constexpr double kSteep = 24;
       return MixQuartered(part, places, inks) &&
@@ -199,7 +199,7 @@ class GrowingTable::Maker {
   // Parts that touch find the same for the points that they share.
   std::optional<Parts::Points> MakeQuartered(std::uint32_t part) {
     const bool isMixed = table_.IsMixed(part);
-    if (isMixed && press_.Inks() <= LinkPress::kFewInks) return Parts::Points();
+    if (isMixed && press_.HasFewInks()) return Parts::Points();
     Parts::Points points(GetPartGrid(table_.inputs_).ends.size() * table_.outputs_);
     bool isOff = false;
     for (std::size_t point = 0; point < points.size() / table_.outputs_; ++point) {
@@ -392,7 +392,7 @@ class GrowingTable::Maker {
   Mixtures* const mixtures_;  // null where few are made
   LinkPress press_;
   // Few inks are found soon, and nothing mends a point of theirs.
-  const double hidden_ = press_.Inks() > LinkPress::kFewInks ? FindHidden(press_.GetLightnessOfPaper()) : 0;
+  const double hidden_ = !press_.HasFewInks() ? FindHidden(press_.GetLightnessOfPaper()) : 0;
   md_tetrab quartered_;  // the part that a pixel lies in
   std::vector<double> device_;
   std::vector<Known> known_ = std::vector<Known>(16381);
