@@ -247,22 +247,25 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::KeepBelowMost(const Request& option
                                                            const InkObjective::Found& unlimited) const {
   if (!options.mostInk || SumOf(unlimited.depths) <= *options.mostInk) return unlimited;
   Request asked = options;
-  Depths start = unlimited.depths;
   if (black >= 0) {
     asked.leastBlack = objective.AmountOf(black, unlimited.depths[black]);
     asked.blackValue = 1 - asked.leastBlack;
-    // No small step leads to a colour there: black hardly darkens what fills the limit, and less of that is
-    // lighter.
-    constexpr double kBlackForExcess = 2;
-    const Depths amounts = AmountsOf(unlimited.depths);
-    double grey = std::min(1 - amounts[black], kBlackForExcess * (amounts.sum() - *options.mostInk));
-    for (int ink = 0; ink < amounts.size(); ++ink)
-      if (ink != black && boundsOfCmy->high[ink] > 0) grey = std::min(grey, amounts[ink]);
-    for (int ink = 0; ink < amounts.size(); ++ink)
-      if (boundsOfCmy->high[ink] > 0)
-        start[ink] = objective.DepthOf(ink, amounts[ink] + (ink == black ? grey : -grey));
   }
-  return SearchFrom(asked, lab, *boundsOfCmy, start, nullptr);
+  auto found = SearchFrom(asked, lab, *boundsOfCmy, unlimited.depths, nullptr);
+  if (black < 0 || found.missed < kMissedBySet) return found;
+  // No small step leads further: black hardly darkens what fills the limit, and less of that is lighter.
+  constexpr double kBlackForExcess = 2;
+  Depths start = unlimited.depths;
+  double grey = std::min(1 - asked.leastBlack, kBlackForExcess * (SumOf(start) - *options.mostInk));
+  for (int ink = 0; ink < start.size(); ++ink)
+    if (ink != black && boundsOfCmy->high[ink] > 0)
+      grey = std::min(grey, objective.AmountOf(ink, start[ink]));
+  for (int ink = 0; ink < start.size(); ++ink)
+    if (boundsOfCmy->high[ink] > 0)
+      start[ink] =
+          objective.DepthOf(ink, objective.AmountOf(ink, start[ink]) + (ink == black ? grey : -grey));
+  auto withBlack = SearchFrom(asked, lab, *boundsOfCmy, start, nullptr);
+  return withBlack.cost < found.cost ? withBlack : found;
 }
 
 // Where these inks fill the limit, others could only replace them, through mixtures that are lighter and
