@@ -61,6 +61,17 @@ std::vector<KnownInks> FindKnownInks(TProc& proc, std::span<const int> printing)
   return known;
 }
 
+// Whether few inks of a press that has more are others than those of a page. Then several of them print the
+// same greys, or none some hues: only the search among many keeps neighbouring colours together. Three
+// colours without black have but one answer.
+bool HaveOthers(const TXYZ2DevSetup& setup) {
+  using enum TQor::InkSetInk;
+  constexpr std::array kOfPage{Cyan, Magenta, Yellow, Black};
+  const bool isOfPage = std::ranges::all_of(
+      setup.inks, [&](TQor::InkSetInk ink) { return std::ranges::count(kOfPage, ink) > 0; });
+  return !isOfPage && (setup.channels > 3 || setup.blackChannel >= 0);
+}
+
 std::shared_ptr<const TXYZ2DevMethod> MakeMethod(TProc& proc, const InkFinders::Condition& condition) {
   const TLibrary& library = *proc.GetLibrary();
   TXYZ2DevSetup setup = MakeSeparationSetup(proc, condition);
@@ -72,7 +83,7 @@ std::shared_ptr<const TXYZ2DevMethod> MakeMethod(TProc& proc, const InkFinders::
         return KeptTables::Find(library, press, content + std::string(state));
       };
   }
-  if (setup.channels > 4 || !setup.known.empty())
+  if (setup.channels > 4 || !setup.known.empty() || HaveOthers(setup))
     return std::make_shared<TXYZ2DevMcMethod>(library, std::move(setup), kLevelsOfManyInks);
   return std::make_shared<TXYZ2Dev4Chan>(library, std::move(setup), condition.gridLevels);
 }
@@ -89,7 +100,7 @@ TXYZ2DevSetup MakeSeparationSetup(TProc& proc, const InkFinders::Condition& cond
     return device;
   };
   std::vector<TQor::InkSetInk> standardInks;
-  if (inks.size() > 4)
+  if (proc.GetNrInks() > 4)
     if (const auto known = GetInkSetInks(*proc.GetLibrary(), proc.GetInkInfo(), false); !known.empty())
       for (const int ink : inks) standardInks.push_back(known[ink]);
   return {.channels = static_cast<int>(inks.size()),

@@ -251,7 +251,21 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::KeepBelowMost(const Request& option
     asked.leastBlack = objective.AmountOf(black, unlimited.depths[black]);
     asked.blackValue = 1 - asked.leastBlack;
   }
-  return SearchFrom(asked, lab, *boundsOfCmy, unlimited.depths, nullptr);
+  auto found = SearchFrom(asked, lab, *boundsOfCmy, unlimited.depths, nullptr);
+  if (black < 0 || found.missed < kMissedBySet) return found;
+  // No small step leads further: black hardly darkens what fills the limit, and less of that is lighter.
+  constexpr double kBlackForExcess = 2;
+  Depths start = unlimited.depths;
+  double grey = std::min(1 - asked.leastBlack, kBlackForExcess * (SumOf(start) - *options.mostInk));
+  for (int ink = 0; ink < start.size(); ++ink)
+    if (ink != black && boundsOfCmy->high[ink] > 0)
+      grey = std::min(grey, objective.AmountOf(ink, start[ink]));
+  for (int ink = 0; ink < start.size(); ++ink)
+    if (boundsOfCmy->high[ink] > 0)
+      start[ink] =
+          objective.DepthOf(ink, objective.AmountOf(ink, start[ink]) + (ink == black ? grey : -grey));
+  auto withBlack = SearchFrom(asked, lab, *boundsOfCmy, start, nullptr);
+  return withBlack.cost < found.cost ? withBlack : found;
 }
 
 // Where these inks fill the limit, others could only replace them, through mixtures that are lighter and

@@ -433,6 +433,19 @@ TEST_F(ManyInks, DarkenGreysSteadilyWithinAnInkLimit) {
     }
 }
 
+// Cyan, magenta and yellow that fill the limit leave no room for the black that would make some.
+TEST_F(ManyInks, ReachDarkColoursWithinAnInkLimit) {
+  constexpr double kNear = 1.5;
+  const TMap options{.blackValue = 1, .cmyFirst = true, .mostInk = 2.4};
+  for (const double lightness : {26, 30, 34, 38, 42})
+    for (const double a : {-10, -2, 6, 14})
+      for (const double b : {-10, -2, 6, 14}) {
+        const Colour wanted{lightness, a, b};
+        EXPECT_LT(Difference(Print(method_, Find(method_, wanted, options)), wanted), kNear)
+            << lightness << " " << a << " " << b;
+      }
+}
+
 // Where two solids fill the limit and miss the page's, black would end to make them more vivid, and others
 // would take their place.
 TEST_F(ManyInks, DarkenOverprintsSteadilyWithinAnInkLimit) {

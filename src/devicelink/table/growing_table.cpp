@@ -143,7 +143,7 @@ class GrowingTable::Maker {
 
   // Of a pixel in a part that tells each by itself, by where it lies on each input.
   bool MakePixel(std::uint32_t part, std::span<const std::uint16_t> places, std::span<std::uint8_t> inks) {
-    if (press_.Inks() > LinkPress::kFewInks) {
+    if (!press_.HasFewInks()) {
       // Of 255: where plates change by more with each byte of the source, more for some pixels would show.
       constexpr double kSteep = 24;
       return MixQuartered(part, places, inks) &&
@@ -188,7 +188,7 @@ class GrowingTable::Maker {
   // Parts that touch find the same for the points that they share.
   std::optional<Parts::Points> MakeQuartered(std::uint32_t part) {
     const bool isMixed = table_.IsMixed(part);
-    if (isMixed && press_.Inks() <= LinkPress::kFewInks) return Parts::Points();
+    if (isMixed && press_.HasFewInks()) return Parts::Points();
     Parts::Points points(GetPartGrid(table_.inputs_).ends.size() * table_.outputs_);
     bool isOff = false;
     for (std::size_t point = 0; point < points.size() / table_.outputs_; ++point) {

@@ -66,7 +66,7 @@ std::optional<bool> LinkPress::Correct(std::span<const double> source, double mo
   int more = 0;
   for (std::size_t ink = 0; ink < Inks(); ++ink) more = std::max(more, single[ink] - point[ink]);
   const bool isSteady =
-      Inks() <= kFewInks || (processes_.GetPar().useB2A && destination_.IsICCProc()) || more <= littleMore;
+      HasFewInks() || (processes_.GetPar().useB2A && destination_.IsICCProc()) || more <= littleMore;
   if (isSteady)
     std::ranges::copy(single, point);
   else if (!ChangeInks(expected, point, mostChange))

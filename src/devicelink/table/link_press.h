@@ -24,6 +24,7 @@ class LinkPress {
 
   // Functions that answer a truth are false when the link fails.
   std::size_t Inks() const { return device_.size(); }
+  bool HasFewInks() const { return !processes_.HasManyInks(); }  // that may print
   // What the link is to print. Where black goes its own way over the other inks, only single colours tell.
   bool FindColour(std::span<const double> source, Lab& lab);
   bool NeedsSingleColours() const { return processes_.GetPar().KeepsBlackApart(); }
