@@ -120,9 +120,13 @@ bool ComeNearest(const LimitedInks::Press& press, const Colour& target, double l
     best = tried;
   }
   const double share = std::clamp((*missed - least - kLeastGain) / (kClearGain - kLeastGain), 0.0, 1.0);
-  if (share > 0)
-    for (std::size_t ink = 0; ink < device.size(); ++ink)
-      device[ink] = std::lerp(device[ink], best[ink], share);
+  if (share <= 0) return true;
+  std::ranges::transform(device, best, tried.begin(),
+                         [&](double from, double to) { return std::lerp(from, to, share); });
+  // Overprints can lie apart, with worse ones between them.
+  Colour printed;
+  if (!Print(press, tried, printed)) return false;
+  if ((target - printed).norm() < *missed) std::ranges::copy(tried, device.begin());
   return true;
 }
 
