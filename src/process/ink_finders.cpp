@@ -69,7 +69,7 @@ bool HaveOthers(const TXYZ2DevSetup& setup) {
   constexpr std::array kOfPage{Cyan, Magenta, Yellow, Black};
   const bool isOfPage = std::ranges::all_of(
       setup.inks, [&](TQor::InkSetInk ink) { return std::ranges::count(kOfPage, ink) > 0; });
-  return !isOfPage && (setup.channels > 3 || setup.blackChannel >= 0);
+  return !isOfPage && setup.blackChannel >= 0;
 }
 
 std::shared_ptr<const TXYZ2DevMethod> MakeMethod(TProc& proc, const InkFinders::Condition& condition) {
