@@ -127,13 +127,16 @@ namespace {
 
 using ToldBy = InksOfLabAndBlack::ToldBy;
 
-InksOfLabAndBlack::FindTeller FindBlackAlone(const TProc& source) {
+// Black that is printed as any colour is often printed with itself, too. Tables would add traces of others,
+// which text shows where plates don't meet.
+InksOfLabAndBlack::FindTeller FindBlackAlone(const LinkPipeline& pipeline, const TProc& source) {
+  const ToldBy further = pipeline.HasBlackAlone() ? ToldBy::points : ToldBy::labAndBlack;
   std::vector<int> hiding;
   if (const auto* const unified = dynamic_cast<const TProcUnified*>(&source))
     for (const auto& [ink, opacity] : unified->GetOpaqueSpotInks()) hiding.push_back(ink);
   const InksBesideBlack besideBlack(source);
   const auto mainChannels = TProcUnified::FindMainChannels(source);
-  return [besideBlack, mainChannels, black = source.GetKInk(), hiding = std::move(hiding)](
+  return [further, besideBlack, mainChannels, black = source.GetKInk(), hiding = std::move(hiding)](
              InksOfLabAndBlack::Planes planes, std::size_t pixel) {
     // Each dot of it changes the inks a lot, and the others' traces do.
     constexpr std::uint8_t kNearlySolid = 240;
@@ -148,13 +151,13 @@ InksOfLabAndBlack::FindTeller FindBlackAlone(const TProc& source) {
     if ((isAlone && most >= kNearlySolid) || share == 1) return ToldBy::itself;
     // These can hide all but black.
     const bool isHidden = std::ranges::any_of(hiding, [&](int ink) { return planes[ink][pixel] != 0; });
-    return isAlone || isHidden ? ToldBy::points : ToldBy::labAndBlack;
+    return isAlone || isHidden ? further : ToldBy::labAndBlack;
   };
 }
 
 InksOfLabAndBlack::FindTeller MakeFindTeller(std::shared_ptr<const LinkPipeline> pipeline,
                                              const TProc& source) {
-  auto findBlackAlone = pipeline->HasBlackAlone() ? FindBlackAlone(source) : nullptr;
+  auto findBlackAlone = source.GetKInk() >= 0 ? FindBlackAlone(*pipeline, source) : nullptr;
   if (!pipeline->HasCleanColours()) return findBlackAlone;
   return [pipeline = std::move(pipeline), findBlackAlone = std::move(findBlackAlone)](
              InksOfLabAndBlack::Planes planes, std::size_t pixel) {

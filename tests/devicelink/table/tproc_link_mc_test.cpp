@@ -110,6 +110,21 @@ TEST_F(ManyInkLink, TellsColoursWithTheBlackThatGoesItsOwnWay) {
   }
 }
 
+// Traces of others would show around it where plates don't meet.
+TEST_F(ManyInkLink, PrintsTextInBlackWithNothingElse) {
+  for (const auto black : {TQor::BlackGeneration::Separation, TQor::BlackGeneration::SameAmount}) {
+    const auto link = MakeLink(Find(kSeven), Find("CMYKOGV_ClassicColors"), {.blackMap = black});
+    ASSERT_TRUE(link);
+    Bytes page, printed;
+    for (const std::uint8_t amount : {255, 247, 240, 200, 128, 40})
+      page.insert(page.end(), {0, 0, 0, amount, 0, 0, 0});
+    page.insert(page.end(), {1, 0, 0, 255, 0, 0, 0});  // a dot of another one brings no further ones
+    printed.resize(page.size());
+    ASSERT_EQ(link->ConvertAligned(page.data(), 7, printed.data(), 7, page.size() / 7), 0);
+    EXPECT_EQ(printed, page) << static_cast<int>(black);
+  }
+}
+
 // Some blues take more cyan, others more of an ink that is nearly cyan; a mixture of both is lighter.
 TEST_F(ManyInkLink, ConvertsImagesAsSingleColoursWhereInksTakeTurns) {
   constexpr std::size_t kPixels = 6000, kInks = 5;
