@@ -27,8 +27,7 @@ using Depths = InkObjective::Depths;
 // Lab differences from which on other sets of inks, and other starts, are worth a try. Inks change at once
 // there.
 constexpr double kMissedBySet = 0.4, kMissed = 1;
-constexpr double kMet = 0.15;   // hardly any difference
-constexpr double kOfWay = 0.5;  // what a plate that is exchanged has to gain
+constexpr double kMet = 0.15;  // hardly any difference
 
 // Of cyan, magenta and yellow alone, with any black. Nothing where one is missing, or it isn't known what
 // they print together.
@@ -341,6 +340,7 @@ bool TXYZ2DevMcMethod::Parts::MixSets(const Request& asked, const Colour& lab, c
 void TXYZ2DevMcMethod::Parts::TryOtherSets(const Request& options, const Colour& lab,
                                            const InkLattice::Start& start, InkObjective::Found& best) const {
   constexpr double kLeastGain = 0.1;
+  constexpr double kOfWay = 0.5;    // what a plate that is exchanged has to gain
   constexpr double kBeyondAll = 5;  // hardly any other set comes nearer, and there may be many
   const auto sets = std::ssize(process.GetKnownInks());
   const double mostInk = options.GetMostInk();
@@ -372,8 +372,7 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
     asked.leastBlack = std::max(
         asked.leastBlack, std::min(1 - *asked.blackValue, objective.AmountOf(black, best.depths[black])));
   // Of those that join, several may meet the colour. The same ones are to join for its neighbours.
-  constexpr double kOfWayOfJoining = 1;
-  const double ofWay = joins ? kOfWayOfJoining : kOfWay;
+  constexpr double kOfWay = 1;
   std::optional<InkObjective::Found> nearest;
   for (const InkLattice::Overprint* const overprint : lattice->FindOverprintsNear(lab, asNear)) {
     if (reach->IsBeyondInksOf(*overprint, mostInk, lab, asNear)) continue;
@@ -382,7 +381,7 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
     for (const int known : tried) {
       if (reach->IsBeyondSet(known, mostInk, lab, asNear)) continue;
       auto found = SearchFrom(asked, lab, objective.BoundsOf(known), overprint->depths, nullptr, asNear);
-      const double worth = found.missed + ofWay * FindWay(best.depths, found.depths);
+      const double worth = found.missed + (joins ? kOfWay * FindWay(best.depths, found.depths) : 0);
       if (worth >= asNear) continue;
       asNear = worth;
       nearest = std::move(found);
