@@ -1,0 +1,280 @@
+#include "devicelink/table/growing_table_maker.h"
+
+#include <algorithm>
+#include <functional>
+#include <numeric>
+
+#include "platform/numeric/bytes.h"
+
+namespace {
+
+// The Lab difference that a mixture may have from the single colour halfway between its points: elsewhere in
+// a cell more is missed. In parts where the mixture of the points halfway has more, inks take turns or
+// colours are bent so much that no points tell them.
+constexpr double kMostOff = 0.45;
+// By how much inks change that correct a mixture. Within a part points are half as far from each other, and
+// plates change no faster than between those of the table.
+constexpr double kMostChange = 0.25, kMostChangeInPart = kMostChange / 2;
+// Inks that differ by fewer bytes make no mixture that misses by as much within a part.
+constexpr int kJumpInPart = 12;
+
+// By how much a mixture halfway between two points is off from what single colours print there. Beyond the
+// inks these miss what is asked for by about as much as at both points, and the less surely the more they
+// turn from one side of the inks to another.
+double FindOff(const LinkPress::Colour& mixture, const LinkPress::Colour& from, const LinkPress::Colour& to) {
+  constexpr double kOfTurn = 0.2;
+  const double missedFrom = from.Off(), missedTo = to.Off();
+  LinkPress::Lab expected, ofFrom, ofTo, wayFrom{}, wayTo{};
+  for (std::size_t i = 0; i < expected.size(); ++i) {
+    ofFrom[i] = from.printed[i] - from.asked[i];
+    ofTo[i] = to.printed[i] - to.asked[i];
+    expected[i] = mixture.asked[i] + std::midpoint(ofFrom[i], ofTo[i]);
+    if (missedFrom > 0) wayFrom[i] = ofFrom[i] / missedFrom;
+    if (missedTo > 0) wayTo[i] = ofTo[i] / missedTo;
+  }
+  const double turn = Distance(wayFrom, wayTo) * Distance(from.printed, to.printed);
+  return Distance(expected, mixture.printed) + kOfTurn * std::min(turn, Distance(ofFrom, ofTo));
+}
+
+}  // namespace
+
+bool GrowingTable::Maker::MakePoint(std::size_t point, std::span<std::uint8_t> inks) {
+  return press_.FindInks(FindSource(point, 1), inks.data());
+}
+
+bool GrowingTable::Maker::MakeHalved(std::size_t halved, std::span<std::uint8_t> inks) {
+  const auto [from, to] = table_.FindEnds(halved);
+  const std::uint8_t *const a = table_.At(table_.table_, from), *const b = table_.At(table_.table_, to);
+  LinkPress::Mix(a, b, inks.first(press_.Inks()));
+  return from == to || table_.IsMixture(halved) ||
+         press_.Correct(FindSource(halved, 2), kMostOff, kMostChange, inks.data()).has_value();
+}
+
+std::optional<bool> GrowingTable::Maker::IsApart(std::uint32_t part) {
+  if (table_.IsMixed(part)) return false;
+  const std::size_t points = GetPartGrid(table_.inputs_).ends.size();
+  std::vector<std::uint8_t> made(press_.Inks());
+  LinkPress::Mix(table_.At(table_.halved_, part),
+                 table_.At(table_.halved_, part + table_.cornersOfPart_.back()), made);
+  auto isOff = press_.Correct(FindSourceInPart(part, points / 2), kMostOff, kMostChangeInPart, made.data());
+  // Inks may take turns beside the middle.
+  for (std::size_t point = 0; isOff == false && point < points; ++point)
+    isOff = MakeQuarter(part, point, made.data());
+  return isOff;
+}
+
+bool GrowingTable::Maker::MakePixel(std::uint32_t part, std::span<const std::uint16_t> places,
+                                    std::span<std::uint8_t> inks) {
+  if (!press_.HasFewInks()) {
+    // Of 255: where plates change by more with each byte of the source, more for some pixels would show.
+    constexpr double kSteep = 24;
+    return MixQuartered(part, places, inks) &&
+           press_.Approach(FindSourceOf(places), kMostOff,
+                           std::clamp((kSteep - FindSteepness(part)) / 255, 0.0, kMostChange), inks.data());
+  }
+  MixHalved(places, inks);
+  return press_.Correct(FindSourceOf(places), kMostOff, kMostChangeInPart, inks.data()).has_value();
+}
+
+std::optional<bool> GrowingTable::Maker::HasOtherInks(std::uint32_t part, const std::uint8_t* inks) {
+  constexpr int kSeen = 8;  // of 255: fewer hardly show under others
+  std::vector<std::uint8_t> single(press_.Inks());
+  if (!press_.FindInks(FindSourceInPart(part, GetPartGrid(table_.inputs_).ends.size() / 2), single.data()))
+    return std::nullopt;
+  return press_.Differ(single.data(), inks, kSeen);
+}
+
+bool GrowingTable::Maker::MatchOverprint(std::span<const std::uint16_t> places, const std::uint8_t* over,
+                                         std::uint8_t* inks) {
+  constexpr int kMostSteps = 3;
+  std::vector<std::uint8_t> single(press_.Inks());
+  const std::vector<std::uint8_t> before(inks, inks + single.size());
+  LinkPress::Lab wanted, printed;
+  if (!press_.FindInks(FindSourceOf(places), single.data())) return false;
+  for (std::size_t ink = 0; ink < single.size(); ++ink)
+    single[ink] = static_cast<std::uint8_t>(255 - mul(255 - single[ink], 255 - over[ink]));
+  if (!press_.Print(single.data(), wanted) || !press_.Print(inks, printed)) return false;
+  for (int i = 0; i < kMostSteps && Distance(printed, wanted) > LinkPress::kSame; ++i) {
+    if (!press_.ChangeInks(wanted, inks, kMostChange)) return false;
+    for (std::size_t ink = 0; ink < before.size(); ++ink)
+      inks[ink] = before[ink] == over[ink] ? over[ink] : std::max(inks[ink], over[ink]);
+    if (!press_.Print(inks, printed)) return false;
+  }
+  return true;
+}
+
+std::optional<GrowingTable::Parts::Points> GrowingTable::Maker::MakeQuartered(std::uint32_t part) {
+  const bool isMixed = table_.IsMixed(part);
+  if (isMixed && press_.HasFewInks()) return Parts::Points();
+  Parts::Points points(GetPartGrid(table_.inputs_).ends.size() * table_.outputs_);
+  bool isOff = false;
+  for (std::size_t point = 0; point < points.size() / table_.outputs_; ++point) {
+    const auto isCorrected = MakeQuarter(part, point, &points[point * table_.outputs_]);
+    if (!isCorrected) return std::nullopt;
+    isOff |= *isCorrected;
+  }
+  return isMixed && !isOff ? Parts::Points() : std::move(points);
+}
+
+std::optional<bool> GrowingTable::Maker::MakeQuarter(std::uint32_t part, std::size_t point,
+                                                     std::uint8_t* made) {
+  const auto inks = [&](std::size_t corner) {
+    return table_.At(table_.halved_, part + table_.cornersOfPart_[corner]);
+  };
+  const auto [from, to] = GetPartGrid(table_.inputs_).ends[point];
+  LinkPress::Mix(inks(from), inks(to), {made, press_.Inks()});
+  if (!press_.Differ(inks(from), inks(to), kJumpInPart)) return false;
+  const std::size_t number = FindNumber(part, point);
+  if (mixtures_ && (*mixtures_)[number].load(std::memory_order_relaxed)) return false;
+  Known& known = known_[number % known_.size()];
+  if (known.number != number) {
+    const PartGrid& grid = GetPartGrid(table_.inputs_);
+    const auto cornerOf = [&](std::size_t corner) -> Point {
+      return {FindPlaceInPart(part, 2 * grid.corners[corner]), inks(corner)};
+    };
+    const Point mixture{FindPlaceInPart(part, point), made};
+    const auto isTold = IsToldByEnds(mixture, cornerOf(from), cornerOf(to));
+    if (!isTold) return std::nullopt;
+    const auto isCorrected =
+        *isTold ? std::optional(false)
+                : press_.Correct(FindSourceAt(mixture.place), kMostOff, kMostChangeInPart, made);
+    if (!isCorrected) return std::nullopt;
+    if (mixtures_ && !*isCorrected) {
+      (*mixtures_)[number].store(true, std::memory_order_relaxed);
+      return false;
+    }
+    known.number = number;
+    known.isCorrected = *isCorrected;
+    std::copy_n(made, press_.Inks(), known.inks.begin());
+  }
+  std::copy_n(known.inks.begin(), press_.Inks(), made);
+  return known.isCorrected;
+}
+
+std::optional<bool> GrowingTable::Maker::IsToldByEnds(const Point& mixture, const Point& from,
+                                                      const Point& to) {
+  if (press_.NeedsSingleColours()) return false;
+  const auto find = [&](const Point& point, LinkPress::Colour& colour) {
+    return press_.FindColour(FindSourceAt(point.place), point.inks, colour);
+  };
+  LinkPress::Colour ofMixture, ofFrom, ofTo;
+  if (!find(mixture, ofMixture)) return std::nullopt;
+  if (ofMixture.Off() <= kMostOff) return true;
+  if (!find(from, ofFrom) || !find(to, ofTo)) return std::nullopt;
+  return FindOff(ofMixture, ofFrom, ofTo) <= kMostOff;
+}
+
+GrowingTable::Maker::Planes GrowingTable::Maker::PlanesOf(std::span<std::uint8_t> inks) {
+  Planes planes{};
+  for (std::size_t ink = 0; ink < inks.size(); ++ink) planes[ink] = &inks[ink];
+  return planes;
+}
+
+double GrowingTable::Maker::FindSteepness(std::uint32_t part) const {
+  const auto& corners = GetPartGrid(table_.inputs_).corners;
+  int change = 0;
+  for (std::size_t ink = 0; ink < press_.Inks(); ++ink) {
+    int least = 255, most = 0;
+    for (std::size_t corner = 0; corner < corners.size(); ++corner) {
+      const int amount = table_.points_ ? table_.At(table_.halved_, part + table_.cornersOfPart_[corner])[ink]
+                                        : table_.At(quartered_, 2 * corners[corner])[ink];
+      least = std::min(least, amount);
+      most = std::max(most, amount);
+    }
+    change = std::max(change, most - least);
+  }
+  return change * (table_.halved_.points - 1) / 255.0;
+}
+
+void GrowingTable::Maker::MixHalved(std::span<const std::uint16_t> places,
+                                    std::span<std::uint8_t> inks) const {
+  std::array<std::uint16_t, kMostInputs> halved{};
+  std::array<const std::uint16_t*, kMostInputs> in{};
+  for (std::size_t input = 0; input < places.size(); ++input) {
+    halved[input] = static_cast<std::uint16_t>(2 * places[input]);
+    in[input] = &halved[input];
+  }
+  const auto inUse = table_.halvedPoints_->Read();
+  md_tetrab_interp(table_.halved_, in.data(), PlanesOf(inks).data(), 1);
+}
+
+bool GrowingTable::Maker::MixQuartered(std::uint32_t part, std::span<const std::uint16_t> places,
+                                       std::span<std::uint8_t> inks) {
+  constexpr std::size_t kWhole = 255;
+  struct Side {
+    std::size_t weight = 0, step = 0;
+  };
+  std::array<const std::uint16_t*, kMostInputs> in{};
+  std::array<Side, kMostInputs + 1> sides;
+  std::size_t point = 0, step = 1, rest = part;
+  for (int input = table_.inputs_; input-- > 0; step *= kPointsOfPart, rest /= table_.halved_.points) {
+    const std::size_t place = 4 * places[input] - 2 * kWhole * (rest % table_.halved_.points),
+                      quarter = std::min<std::size_t>(place / kWhole, 1);
+    point += step * quarter;
+    sides[input] = {place - kWhole * quarter, step};
+    in[input] = &places[input];
+  }
+  std::uint8_t* const points = quartered_.vertices.data();
+  if (table_.points_) {
+    std::ranges::sort(sides, std::greater(), &Side::weight);
+    for (std::size_t before = kWhole; const Side& side : sides) {
+      if (side.weight < before && !MakeQuarter(part, point, &points[point * table_.outputs_])) return false;
+      before = side.weight;
+      point += side.step;
+    }
+  } else {
+    std::ranges::copy(table_.FindFinePoints(part), points);
+  }
+  const std::uint8_t* const own = points;
+  md_tetrab_interp(quartered_, in.data(), PlanesOf(inks).data(), 1, &own);
+  return true;
+}
+
+std::span<const double> GrowingTable::Maker::FindSourceAt(std::span<const double> places) {
+  std::array<double, kMostInputs> bytes{};
+  for (int input = 0; input < table_.inputs_; ++input)
+    bytes[input] = table_.source_->ByteOf(input, places[input]);
+  table_.source_->Find(std::span(bytes).first(table_.inputs_), device_);
+  return device_;
+}
+
+std::span<const double> GrowingTable::Maker::FindSourceOf(std::span<const std::uint16_t> places) {
+  std::array<double, kMostInputs> place{};
+  std::ranges::transform(places, place.begin(), [](std::uint16_t at) { return at / 255.0; });
+  return FindSourceAt(place);
+}
+
+GrowingTable::Maker::Place GrowingTable::Maker::FindPlace(std::size_t point, int partsOfStep) const {
+  Place places{};
+  const std::size_t points = partsOfStep * (table_.table_.points - 1) + 1;
+  for (int input = table_.inputs_; input-- > 0; point /= points)
+    places[input] = static_cast<double>(point % points) / partsOfStep;
+  return places;
+}
+
+std::span<const double> GrowingTable::Maker::FindSource(std::size_t point, int partsOfStep) {
+  return FindSourceAt(FindPlace(point, partsOfStep));
+}
+
+GrowingTable::Maker::Place GrowingTable::Maker::FindPlaceInPart(std::uint32_t part, std::size_t point) const {
+  constexpr int kOnInput = 3;
+  Place places = FindPlace(part, 2);
+  for (int input = table_.inputs_; input-- > 0; point /= kOnInput)
+    places[input] += static_cast<double>(point % kOnInput) / 4;
+  return places;
+}
+
+std::span<const double> GrowingTable::Maker::FindSourceInPart(std::uint32_t part, std::size_t point) {
+  return FindSourceAt(FindPlaceInPart(part, point));
+}
+
+std::size_t GrowingTable::Maker::FindNumber(std::uint32_t part, std::size_t point) const {
+  constexpr int kOnInput = 3;
+  std::size_t number = 0, step = 1;
+  for (int input = table_.inputs_; input-- > 0; step *= 2 * table_.halved_.points) {
+    number += step * (2 * (part % table_.halved_.points) + point % kOnInput);
+    part /= table_.halved_.points;
+    point /= kOnInput;
+  }
+  return number;
+}

@@ -1,0 +1,94 @@
+#pragma once
+
+#include "devicelink/table/growing_table_parts.h"
+#include "devicelink/table/link_press.h"
+#include "platform/numeric/bounded_step.h"
+
+// Makes points on one thread.
+class GrowingTable::Maker {
+ public:
+  // By their numbers, the points of parts that are mixtures: what threads tell each other that make all.
+  using Mixtures = std::vector<std::atomic<bool>, ZeroedMemory<std::atomic<bool>>>;
+  static std::size_t CountNumbers(const GrowingTable& table) {
+    return CountVertices({.points = 2 * table.halved_.points}, table.inputs_);
+  }
+
+  explicit Maker(const GrowingTable& table, Mixtures* mixtures = nullptr)
+      : table_(table),
+        mixtures_(mixtures),
+        press_(*table.pipeline_),
+        quartered_(table.inputs_, table.outputs_, kPointsOfPart),
+        device_(table.source_->CountInks()) {}
+
+  bool MakePoint(std::size_t point, std::span<std::uint8_t> inks);
+  bool MakeHalved(std::size_t halved, std::span<std::uint8_t> inks);
+
+  // Whether the points halfway tell too little of what lies between them. Nothing when the link fails.
+  std::optional<bool> IsApart(std::uint32_t part);
+
+  // Of a pixel in a part that tells each by itself, by where it lies on each input.
+  bool MakePixel(std::uint32_t part, std::span<const std::uint16_t> places, std::span<std::uint8_t> inks);
+
+  // Whether the single colour at the middle of a part has other inks than these.
+  std::optional<bool> HasOtherInks(std::uint32_t part, const std::uint8_t* inks);
+
+  // Gives a pixel the colour that is seen where these inks lie over those of its single colour. Its own ones
+  // change little: where single colours exchange theirs, plates stay gradual. What lies over them is the
+  // page's, and stays.
+  bool MatchOverprint(std::span<const std::uint16_t> places, const std::uint8_t* over, std::uint8_t* inks);
+
+  // The own points of a part; none where all colours are mixtures of the table's. Nothing when one fails.
+  // Parts that touch find the same for the points that they share.
+  std::optional<Parts::Points> MakeQuartered(std::uint32_t part);
+
+ private:
+  // One of them. Answers whether it is no mixture.
+  std::optional<bool> MakeQuarter(std::uint32_t part, std::size_t point, std::uint8_t* made);
+
+  using Place = std::array<double, kMostInputs>;  // in steps of the table, on each input
+  struct Point {
+    Place place;
+    const std::uint8_t* inks;
+  };
+  // Whether a mixture of two points needs no search for its single colour, as that is hardly further off.
+  // Nothing when the link fails.
+  std::optional<bool> IsToldByEnds(const Point& mixture, const Point& from, const Point& to);
+
+  using Planes = std::array<std::uint8_t*, BoundedStep::kMostInks>;
+  static Planes PlanesOf(std::span<std::uint8_t> inks);
+  // Of 255: by how much plates change at most with each byte of the source, in the part of MixQuartered.
+  double FindSteepness(std::uint32_t part) const;
+
+  // What the points halfway tell of a pixel.
+  void MixHalved(std::span<const std::uint16_t> places, std::span<std::uint8_t> inks) const;
+  // The same of a part's own points, as its neighbours have them. Only those are made that md_tetrab_interp
+  // mixes for the pixel: from the first one around it along each input, the one that it is farthest on first.
+  bool MixQuartered(std::uint32_t part, std::span<const std::uint16_t> places, std::span<std::uint8_t> inks);
+
+  // At a point of the table, or of one with halves of its steps or their quarters. Good until the next one.
+  std::span<const double> FindSourceAt(std::span<const double> places);
+  // Of a pixel, by where it lies on each input.
+  std::span<const double> FindSourceOf(std::span<const std::uint16_t> places);
+  Place FindPlace(std::size_t point, int partsOfStep) const;
+  std::span<const double> FindSource(std::size_t point, int partsOfStep);
+  Place FindPlaceInPart(std::uint32_t part, std::size_t point) const;
+  std::span<const double> FindSourceInPart(std::uint32_t part, std::size_t point);
+
+  // Among all points that parts can have.
+  std::size_t FindNumber(std::uint32_t part, std::size_t point) const;
+
+  // Points that were compared with single colours last. Parts that touch share them.
+  static constexpr std::size_t kNone = ~std::size_t{0};
+  struct Known {
+    std::size_t number = kNone;
+    bool isCorrected = false;
+    std::array<std::uint8_t, BoundedStep::kMostInks> inks{};
+  };
+
+  const GrowingTable& table_;
+  Mixtures* const mixtures_;  // null where few are made
+  LinkPress press_;
+  md_tetrab quartered_;  // the part that a pixel lies in
+  std::vector<double> device_;
+  std::vector<Known> known_ = std::vector<Known>(16381);
+};
