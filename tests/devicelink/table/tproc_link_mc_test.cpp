@@ -312,7 +312,7 @@ TEST_F(ManyInkLink, ConvertsVignettesOfTwoInksAsSingleColours) {
   inks.inks.push_back(library->GetInkDatabase()->NewColorInk("lab", std::array{64.0, 50.0, 60.0}, 0));
   const auto link = MakeLink(Find(kCoated), std::make_shared<TProcInk>(library, inks));
   Bytes page;
-  for (int magenta = 163; magenta < 256; ++magenta)
+  for (int magenta = 100; magenta < 256; ++magenta)
     for (const int byte : {0, magenta, magenta * 7 / 10, 0}) page.push_back(static_cast<std::uint8_t>(byte));
   EXPECT_LT(FindMostOff(*link, page), 3);
 }
