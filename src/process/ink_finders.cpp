@@ -62,8 +62,8 @@ std::vector<KnownInks> FindKnownInks(TProc& proc, std::span<const int> printing)
 }
 
 // Whether few inks of a press that has more are others than those of a page. Then several of them print the
-// same greys, or none some hues: only the search among many keeps neighbouring colours together. Three
-// colours without black have but one answer.
+// same greys, or none some hues: only the search among many keeps neighbouring colours together. Without
+// black there is less to choose, and the simple search comes nearer to the darkest colours.
 bool HaveOthers(const TXYZ2DevSetup& setup) {
   using enum TQor::InkSetInk;
   constexpr std::array kOfPage{Cyan, Magenta, Yellow, Black};

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "platform/numeric/bounded_step.h"
+#include "separation/black_ink.h"
 
 namespace {
 
@@ -162,7 +163,7 @@ bool LimitedInks::Apply(std::span<double> device, double& distance) const {
 // inks. All goes little by little, so that neighbouring colours go the same way.
 bool LimitedInks::Apply(std::span<double> device) const {
   constexpr int kSteps = 8, kLastSteps = 2;
-  constexpr double kBlackForExcess = 2, kLeastGain = 0.4, kMostAtOnce = 0.3;
+  constexpr double kLeastGain = 0.4, kMostAtOnce = 0.3;
   Amounts amounts = 1 - Eigen::Map<const Eigen::ArrayXd>(device.data(), std::ssize(device));
   Amounts unusable = Amounts::Zero(amounts.size()), most = Amounts::Ones(amounts.size());
   for (int ink = 0; ink < amounts.size(); ++ink)

@@ -254,7 +254,6 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::KeepBelowMost(const Request& option
   auto found = SearchFrom(asked, lab, *boundsOfCmy, unlimited.depths, nullptr);
   if (black < 0 || found.missed < kMissedBySet) return found;
   // No small step leads further: black hardly darkens what fills the limit, and less of that is lighter.
-  constexpr double kBlackForExcess = 2;
   Depths start = unlimited.depths;
   double grey = std::min(1 - asked.leastBlack, kBlackForExcess * (SumOf(start) - *options.mostInk));
   for (int ink = 0; ink < start.size(); ++ink)
