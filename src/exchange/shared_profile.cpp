@@ -77,7 +77,7 @@ class SharedProfile final : public SharedObject {
   }
   std::optional<std::string> Read() const override {
     const auto loading = GetLibrary()->LockLoading();
-    if (process_->Load() != 0 || process_->LacksPaper()) return std::nullopt;
+    if (process_->Load() != 0) return std::nullopt;
     LargeText content;
     return process_->Export(content, {}) == 0 ? std::optional(std::move(content.Text())) : std::nullopt;
   }

@@ -239,6 +239,8 @@ int TProc::Export(std::ostream& out, const ProcessList& streams, const Progress&
     error_mess_fl(TellGroundIsLost());
     return -1;
   }
+  // Stored ones open as they are, but no library takes them.
+  if (Load() == 0 && LacksPaper()) return -1;
   if (!ForBinaryStream(out) || GetErrorCode() != 0) {
     error_mess_fl("TProc::Export : Cannot export process " + GetName());
     SetError(0);

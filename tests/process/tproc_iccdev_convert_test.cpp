@@ -290,7 +290,7 @@ TEST_F(IccConversion, RefusesAProfileWhosePaperHasNoColour) {
   }
 }
 
-TEST_F(IccConversion, OpensAStoredProfileWhosePaperIsNearlyBlack) {
+TEST_F(IccConversion, OpensAStoredProfileWhosePaperIsNearlyBlackAndExportsNone) {
   const LibraryTree tree;
   const auto profile = Open(ReadProfile(kPress));
   const cmsCIEXYZ white{0.0005, 0.0005, 0.0004};
@@ -301,6 +301,12 @@ TEST_F(IccConversion, OpensAStoredProfileWhosePaperIsNearlyBlack) {
   const auto stored = library->Get()->GetProcFac()->MakeProc("Stored.icc");
   ASSERT_TRUE(stored);
   EXPECT_EQ(stored->Load(), 0);
+  stored->Unload();
+  TakeMessages();
+  EXPECT_EQ(stored->Export(tree.root / "exported", {}), -1);
+  EXPECT_FALSE(fs::exists(tree.root / "exported"));
+  EXPECT_EQ(TakeMessages().back().text,
+            "\"Stored.icc\" has no colour for the bare paper, to which all others are compared.");
 }
 
 }  // namespace
