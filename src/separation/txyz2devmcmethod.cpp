@@ -372,7 +372,13 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
         asked.leastBlack, std::min(1 - *asked.blackValue, objective.AmountOf(black, best.depths[black])));
   // Of those that join, several may meet the colour. The same ones are to join for its neighbours.
   constexpr double kOfWay = 1;
+  // Greys in black have the same greys beside them in two colours over each other, and nothing between both
+  // is as good. Half the difference alone would make neighbours alternate.
+  constexpr double kOfBlack = 0.4;
   std::optional<InkObjective::Found> nearest;
+  const auto blackOf = [&](const Depths& depths) {
+    return black < 0 ? 0 : objective.AmountOf(black, depths[black]);
+  };
   for (const InkLattice::Overprint* const overprint : lattice->FindOverprintsNear(lab, asNear)) {
     if (reach->IsBeyondInksOf(*overprint, mostInk, lab, asNear)) continue;
     std::set<int> tried(start.known.begin(), start.known.end());
@@ -380,7 +386,10 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
     for (const int known : tried) {
       if (reach->IsBeyondSet(known, mostInk, lab, asNear)) continue;
       auto found = SearchFrom(asked, lab, objective.BoundsOf(known), overprint->depths, nullptr, asNear);
-      const double worth = found.missed + (joins ? kOfWay * FindWay(best.depths, found.depths) : 0);
+      const double price = joins    ? kOfWay * FindWay(best.depths, found.depths)
+                           : isFull ? 0
+                                    : kOfBlack * std::max(0.0, blackOf(best.depths) - blackOf(found.depths)),
+                   worth = found.missed + price;
       if (worth >= asNear) continue;
       asNear = worth;
       nearest = std::move(found);

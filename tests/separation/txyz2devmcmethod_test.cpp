@@ -529,6 +529,33 @@ TEST_F(ManyInks, ChangeSteadilyFromColourToColour) {
   }
 }
 
+// Yellow greys lie beyond these inks. Black is as near to some as cyan under orange is to others.
+TEST_F(ManyInks, TurnFromBlackToOthersOnceWithoutYellow) {
+  const auto database = library_->GetInkDatabase();
+  TProcInk::Inks inks{.inks = {}, .kInk = 2};
+  for (const char* const name : {"Cyan", "Magenta", "Black"})
+    inks.inks.push_back(database->NewInkByName("process", name));
+  for (const char* const name : {"Orange", "Violet"})
+    inks.inks.push_back(database->NewInkByName("ClassicColors", name));
+  TXYZ2DevSetup setup = SetupOf(Press("cmkov"), inks.kInk);
+  setup.toXYZ = [press = std::make_shared<TProcInk>(library_, inks)](std::span<const double> device,
+                                                                     std::span<double> xyz) {
+    return press->ToXYZ(device, xyz, {});
+  };
+  const TXYZ2DevMcMethod method(*library_, setup, 5);
+  for (const double lightness : {15.0, 20.0, 22.5, 25.0, 30.0}) {
+    constexpr double kOthers = 0.3;
+    int turns = 0;
+    double before = 1;
+    for (double yellow = 0; yellow < 12; yellow += 0.1) {
+      const double black = Find(method, {lightness, -0.2 * yellow, yellow})[inks.kInk];
+      turns += yellow > 0 && std::abs(black - before) > kOthers;
+      before = black;
+    }
+    EXPECT_LE(turns, 1) << lightness;
+  }
+}
+
 // Without yellow and black, other inks come equally near to browns and dark greys from different sides.
 TEST_F(ManyInks, PassSteadilyFromOneSetToAnotherFarBeyondAll) {
   TXYZ2DevSetup setup = SetupOf(Press("cmogv"), -1);
