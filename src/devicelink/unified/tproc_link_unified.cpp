@@ -33,7 +33,8 @@ TProcLinkPar WithFunction(TProcLinkPar par) {
 
 std::shared_ptr<const LabToProcTable> Correct(std::shared_ptr<LabToProcTable> table,
                                               std::shared_ptr<const LinkPipeline> pipeline) {
-  if (table && IsPressOfManyInks(pipeline->GetProcesses().GetPar()))
+  // There neighbouring colours have quite different inks, which tables must not mix.
+  if (table && FineCells::AreUsual(pipeline->GetProcesses().GetPar()))
     table->SetCorrection(MakeCorrection(std::move(pipeline)));
   return table;
 }
@@ -105,7 +106,7 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
 
 std::shared_ptr<const LabToProcTable> TProcLinkUnified::FinishLabToProcTable(
     std::shared_ptr<LabToProcTable> ofFile) {
-  if (ofFile && !IsPressOfManyInks(GetProcLinkPar())) return ofFile;
+  if (ofFile && !FineCells::AreUsual(GetProcLinkPar())) return ofFile;
   const auto pipeline = GetPipeline();
   if (!pipeline) return nullptr;
   if (ofFile) return Correct(std::move(ofFile), pipeline);
@@ -137,8 +138,7 @@ std::function<std::shared_ptr<const LabToProcTable>()> TProcLinkUnified::TakeLab
 bool TProcLinkUnified::CanKeepTables() {
   const TProcLinkPar& par = GetProcLinkPar();
   if (GrowsWithImages()) return true;
-  return !function_ && !par.isUserDefined && !IsPressOfManyInks(par) && !FineCells::AreUsual(par) &&
-         !par.UsesTableOfProfile();
+  return !function_ && !par.isUserDefined && !FineCells::AreUsual(par) && !par.UsesTableOfProfile();
 }
 
 bool TProcLinkUnified::GrowsWithImages() { return HasGrowingTable(MakeGrid()); }

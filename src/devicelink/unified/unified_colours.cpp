@@ -22,10 +22,6 @@
 
 using TQor::RenderingIntent;
 
-bool IsPressOfManyInks(const TProcLinkPar& par) {
-  return par.destination->GetNrInks() > static_cast<int>(LinkPress::kFewInks);
-}
-
 // ---- points ----
 
 namespace {

@@ -16,9 +16,6 @@ struct TWFC;
 
 // The colours that unified links keep: those of the points of their grids, and the table from Lab to inks.
 
-// On the press, which prints neighbouring colours with quite different ones: tables must not mix these.
-bool IsPressOfManyInks(const TProcLinkPar& par);
-
 // Points of Lab. Nothing when the source cannot convert.
 std::optional<PointColours> MakeLabPoints(const TProcLinkPar& par);
 // Points of inks, by the exact way.

@@ -98,7 +98,7 @@ Differences CompareWithSingleColours(TProcLinkUnified& link, const Bytes& pixels
 }
 
 // Each case makes tables of its own, so that all cores share them.
-constexpr std::size_t kKindsOfLinks = 17;
+constexpr std::size_t kKindsOfLinks = 19;
 struct KindsOfUnifiedLinks : UnifiedLinks, testing::WithParamInterface<std::size_t> {};
 
 TEST_P(KindsOfUnifiedLinks, PrintInImagesWhatTheyPrintInSingleColours) {
@@ -151,6 +151,14 @@ TEST_P(KindsOfUnifiedLinks, PrintInImagesWhatTheyPrintInSingleColours) {
       {"two inks", source, press({inks[0], inks[3]}, 1)},
       {"three inks", source, press({inks[0], inks[1], inks[2]}, -1), {.gamutMapping = TQor::GamutMapping{1}}},
       {"seven inks", source, seven},
+      {"four of seven inks",
+       source,
+       seven,
+       {.blackMap = BlackGeneration::Maximum, .inkMask = {true, true, false, true, true, false, false}}},
+      {"without yellow",
+       source,
+       measured,
+       {.blackMap = BlackGeneration::Maximum, .inkMask = {true, true, false, true}}},
   };
   static_assert(std::size(cases) == kKindsOfLinks);
   auto [name, from, to, request] = cases[GetParam()];
