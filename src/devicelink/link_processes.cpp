@@ -180,30 +180,29 @@ bool LinkProcesses::PrintedToLab(std::span<const double> device, ColorOut lab) c
   return true;
 }
 
-bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device,
-                               std::optional<double> mostChange) const {
+bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device, std::optional<MostChange> most) const {
   constexpr std::size_t kMostFree = 4;
   // Inks that are kept near still print nearly all colours. Where sets of vivid inks take turns, paper shows
   // between them: more ink covers it, and with less of some the colour would go back to one of the sets.
   constexpr double kHold = 15, kLessForMore = 0.2;
   const int black = par_.destination->GetKInk();
-  const bool keepsBlack = black >= 0 && par_.FollowsBlack();
+  const bool keepsBlack = black >= 0 && par_.FollowsBlack() && !(most && most->isOfAnyBlack);
   std::vector<int> inks;
   for (int ink = 0; ink < std::ssize(device); ++ink)
     if (device[ink] < 1 && !(keepsBlack && ink == black)) inks.push_back(ink);
   if (inks.empty()) return true;
   std::ranges::stable_sort(inks, {}, [&](int ink) { return device[ink]; });
-  inks.resize(std::min(inks.size(), mostChange ? std::size_t{BoundedStep::kMostInks} : kMostFree));
+  inks.resize(std::min(inks.size(), most ? std::size_t{BoundedStep::kMostInks} : kMostFree));
   std::ranges::stable_partition(inks, [&](int ink) { return ink != black; });
 
   const auto print = [this](std::span<const double> values, ColorOut printed) {
     return PrintedToLab(values, printed);
   };
-  const MostInk most = par_.GetMostInk();
+  const MostInk mostInk = par_.GetMostInk();
   // What has more already is for others to limit.
   const double sum = std::ssize(device) - std::accumulate(device.begin(), device.end(), 0.0);
-  ValueLimits limits{.last = inks.back() == black ? most.black : 1, .sum = std::max(most.all, sum)};
-  if (mostChange) limits.hold = kHold, limits.less = kLessForMore * *mostChange, limits.more = *mostChange;
+  ValueLimits limits{.last = inks.back() == black ? mostInk.black : 1, .sum = std::max(mostInk.all, sum)};
+  if (most) limits.hold = kHold, limits.less = kLessForMore * most->ofEach, limits.more = most->ofEach;
   return std::isfinite(RefineInksOf(inks, print, lab, device, {}, limits));
 }
 

@@ -40,10 +40,14 @@ class LinkProcesses {
   // To the Lab that SourceToLab tells.
   void FromShown(ColorOut lab) const;
   bool PrintedToLab(std::span<const double> device, ColorOut lab) const;
+  struct MostChange {
+    double ofEach;              // as an amount
+    bool isOfAnyBlack = false;  // also of one that follows the source
+  };
   // Changes the inks that a colour has, until it is printed as far as they reach it: up to four by as much as
-  // that takes, or all by no more than it is worth, and none by more than `mostChange`. Black that follows
-  // the source stays.
-  bool ChangeInks(ColorIn lab, std::span<double> device, std::optional<double> mostChange = {}) const;
+  // that takes, or all by no more than it is worth, and none by more than the most. Black that follows the
+  // source stays.
+  bool ChangeInks(ColorIn lab, std::span<double> device, std::optional<MostChange> most = {}) const;
 
  private:
   explicit LinkProcesses(const TProcLinkPar& par);

@@ -95,7 +95,7 @@ bool GrowingTable::Maker::MatchOverprint(std::span<const std::uint16_t> places, 
     single[ink] = static_cast<std::uint8_t>(255 - mul(255 - single[ink], 255 - over[ink]));
   if (!press_.Print(single.data(), wanted) || !press_.Print(inks, printed)) return false;
   for (int i = 0; i < kMostSteps && Distance(printed, wanted) > LinkPress::kSame; ++i) {
-    if (!press_.ChangeInks(wanted, inks, kMostChange)) return false;
+    if (!press_.ChangeInks(wanted, inks, {{.ofEach = kMostChange}})) return false;
     for (std::size_t ink = 0; ink < before.size(); ++ink)
       inks[ink] = before[ink] == over[ink] ? over[ink] : std::max(inks[ink], over[ink]);
     if (!press_.Print(inks, printed)) return false;

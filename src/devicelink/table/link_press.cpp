@@ -69,7 +69,7 @@ std::optional<bool> LinkPress::Correct(std::span<const double> source, double mo
       HasFewInks() || (processes_.GetPar().useB2A && destination_.IsICCProc()) || more <= littleMore;
   if (isSteady)
     std::ranges::copy(single, point);
-  else if (!ChangeInks(expected, point, mostChange))
+  else if (!ChangeInks(expected, point, ChangeTowards(single.data(), point, mostChange)))
     return std::nullopt;
   return true;
 }
@@ -94,12 +94,19 @@ bool LinkPress::Approach(std::span<const double> source, double mostOff, double 
   if (off <= mostOff || mostChange <= 0) return true;
   // All the way would jump where this begins.
   for (std::size_t i = 0; i < wanted.size(); ++i) wanted[i] = std::lerp(wanted[i], printed[i], mostOff / off);
-  return ChangeInks(wanted, pixel, mostChange);
+  return ChangeInks(wanted, pixel, ChangeTowards(single.data(), pixel, mostChange));
 }
 
-bool LinkPress::ChangeInks(const Lab& lab, std::uint8_t* point, std::optional<double> mostChange) {
+LinkProcesses::MostChange LinkPress::ChangeTowards(const std::uint8_t* single, const std::uint8_t* point,
+                                                   double ofEach) const {
+  const int black = destination_.GetKInk();
+  return {.ofEach = ofEach, .isOfAnyBlack = black >= 0 && single[black] != point[black]};
+}
+
+bool LinkPress::ChangeInks(const Lab& lab, std::uint8_t* point,
+                           std::optional<LinkProcesses::MostChange> most) {
   for (std::size_t ink = 0; ink < Inks(); ++ink) device_[ink] = 1 - point[ink] / 255.0;
-  if (!processes_.ChangeInks(lab, device_, mostChange)) return false;
+  if (!processes_.ChangeInks(lab, device_, most)) return false;
   for (std::size_t ink = 0; ink < Inks(); ++ink)
     point[ink] = static_cast<std::uint8_t>(std::lround(255 * (1 - device_[ink])));
   return true;

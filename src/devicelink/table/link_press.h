@@ -54,9 +54,13 @@ class LinkPress {
   bool Approach(std::span<const double> source, double mostOff, double mostChange, std::uint8_t* pixel);
 
   // Prints the colour as far as these inks reach it, changed as LinkProcesses tells.
-  bool ChangeInks(const Lab& lab, std::uint8_t* point, std::optional<double> mostChange = {});
+  bool ChangeInks(const Lab& lab, std::uint8_t* point, std::optional<LinkProcesses::MostChange> most = {});
 
  private:
+  // Black that follows the source follows the single colour, where that has another one.
+  LinkProcesses::MostChange ChangeTowards(const std::uint8_t* single, const std::uint8_t* point,
+                                          double ofEach) const;
+
   const LinkProcesses& processes_;
   const TProc& destination_;
   const LinkSample findInks_;

@@ -67,6 +67,23 @@ TEST_F(TablesOfManyInks, PrintSingleColours) {
   }
 }
 
+// Black takes turns with cyan under orange there. Half of both is much lighter than either.
+TEST_F(TablesOfManyInks, PassThroughBlackToTheInksOfDarkColours) {
+  const Link link = Make(kCoated, kSeven,
+                         {.blackMap = TQor::BlackGeneration::SameAmount,
+                          .useB2A = false,
+                          .inkMask = {true, true, false, true, true, false, true}});
+  LinkPress press(*link.pipeline);
+  const std::vector<double> dark{1, 1, 1, 0.1};
+  Bytes single(kPrinted), mixture{120, 0, 0, 130, 120, 0, 0};
+  LinkPress::Lab wanted, printed;
+  ASSERT_TRUE(press.FindInks(dark, single.data()) && press.Print(single.data(), wanted));
+  constexpr double kMostOff = 0.5, kMostChange = 0.25;
+  EXPECT_EQ(press.Correct(dark, kMostOff, kMostChange, mixture.data()), true);
+  ASSERT_TRUE(press.Print(mixture.data(), printed));
+  EXPECT_LT(Distance(printed, wanted), 2);
+}
+
 // Nearly all colours of a page lie beyond what dark board prints. Each single colour takes a long search
 // there.
 TEST_F(TablesOfManyInks, SearchLittleMoreOnDarkBoardThanOnWhite) {
