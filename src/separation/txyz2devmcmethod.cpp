@@ -686,6 +686,12 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   // Any set of inks may print it.
   for (int known = 0; keepsHue && known < std::ssize(process.GetKnownInks()); ++known)
     tryFrom(known, given, nullptr);
+  // Neighbours may print other inks, which miss by more what those on the way still reach.
+  if (starts == Starts::ofNeighbours && !keepsHue && best.missed >= kMissedBySet)
+    for (const int known : lattice->WithMostOf(given))
+      if (auto found = SearchFrom(options, lab, objective.BoundsOf(known), given, nullptr, best.missed);
+          found.missed < best.missed)
+        best = std::move(found);
   if (!std::isfinite(best.cost)) return false;
   const bool isMixed = !withCmy && MixSets(options, lab, keepsHue ? given : start.home.depths, best);
   if (!keepsHue && !isMixed) {
@@ -721,9 +727,10 @@ class TXYZ2DevMcMethod::OnTheWay : public TXYZ2DevMethod {
   OnTheWay(const Parts& parts, TXYZ2DevSetup setup) : TXYZ2DevMethod(std::move(setup)), parts_(parts) {}
 
   bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const override {
-    std::ranges::fill(device, 1.0);
     distance = 0;
-    return IsWhite(xyz) || parts_.Search(options, xyz, device, distance, Starts::ofNeighbours);
+    if (!IsWhite(xyz)) return parts_.Search(options, xyz, device, distance, Starts::ofNeighbours);
+    std::ranges::fill(device, 1.0);
+    return true;
   }
   bool IsInGamut(const TMap& options, ColorIn xyz) const override {
     return parts_.process.IsInGamut(options, xyz);
