@@ -281,7 +281,9 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
   Place now{start};
   KeepWithin(wish.bounds, now.depths);
   if (!PrintWithSlopes(now, wish.bounds, Depths::Zero(start.size()))) return {now.depths, kNever, kNever};
-  double cost = CostOf(wish, prices, now), damping = kDamping;
+  // Where the hue counts that much more, only as much more damping shortens a step that led too far.
+  const double worthOfHue = wish.view.bottomRightCorner<2, 2>().squaredNorm() / 2;
+  double cost = CostOf(wish, prices, now), damping = worthOfHue * kDamping;
   bool isEnd = false;
   BoundedStep::Prices worth = BoundedStep::Prices::Zero();
   const int steps = wish.home ? kStepsFromHome : kSteps;

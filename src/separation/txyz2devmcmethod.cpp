@@ -115,6 +115,10 @@ struct TXYZ2DevMcMethod::Parts {
   InkObjective::Found SearchFrom(const Request& options, const Colour& lab, InkObjective::Bounds bounds,
                                  const Depths& depths, const InkObjective::Home* home,
                                  double asNear = std::numeric_limits<double>::infinity()) const;
+  // The same, which ends after some steps, again and again as long as it leads further.
+  InkObjective::Found SearchToEnd(const Request& options, const Colour& lab,
+                                  const InkObjective::Bounds& bounds, const Depths& depths,
+                                  const InkObjective::Home* home) const;
   // The inks of cyan, magenta, yellow and black.
   struct OfPage : InkObjective::Found {
     Colour unlimited;      // what they print with any amount of ink
@@ -199,6 +203,22 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const Request& options, 
   wish.view(0, 0) = options.lightness;
   if (options.backProjection == kKeepHue) wish.view = ViewAlongHue(options.hue, options.ofHue);
   return objective.Descend(wish, depths);
+}
+
+InkObjective::Found TXYZ2DevMcMethod::Parts::SearchToEnd(const Request& options, const Colour& lab,
+                                                         const InkObjective::Bounds& bounds,
+                                                         const Depths& depths,
+                                                         const InkObjective::Home* home) const {
+  constexpr int kMostTimes = 4;
+  constexpr double kLeastGain = 0.02;
+  auto found = SearchFrom(options, lab, bounds, depths, home);
+  for (int time = 1; time < kMostTimes && std::isfinite(found.cost) && !found.isEnd; ++time) {
+    const double before = found.cost;
+    auto next = SearchFrom(options, lab, bounds, found.depths, home);
+    if (next.cost < before) found = std::move(next);
+    if (!(found.cost < before - kLeastGain)) break;
+  }
+  return found;
 }
 
 // The nearest colour to a vivid one can be lighter, without the black that dulls it. On the way to more ink
@@ -326,7 +346,7 @@ bool TXYZ2DevMcMethod::Parts::MixSets(const Request& asked, const Colour& lab, c
   Request options = asked;
   options.ofHue = keepsHue ? WorthOfHueIn(lab) : 1;
   const auto search = [&](const Colour& wanted, const InkObjective::Bounds& inks, const Depths& from) {
-    return SearchFrom(options, wanted, inks, from, nullptr);
+    return SearchToEnd(options, wanted, inks, from, nullptr);
   };
   const double mostInk = options.GetMostInk();
   auto found = farInks->Find({lab, missed, mostInk, options.ofHue}, start, search);
@@ -523,8 +543,6 @@ Depths TXYZ2DevMcMethod::Parts::AmountsOf(const Depths& depths) const {
 // Only those that are nearly as good as the best.
 std::vector<TXYZ2DevMcMethod::Parts::Answer> TXYZ2DevMcMethod::Parts::AskSets(
     const Request& options, const Colour& lab, const InkObjective::Found& ofCmy) const {
-  constexpr int kMostTimes = 4;  // a search ends after some steps, which may not have led far enough
-  constexpr double kLeastGain = 0.02;
   constexpr double kOfOthers = 6, kOfCmy = 1e-3;  // how firmly inks are held to what there is
   const Depths& now = ofCmy.depths;
   const InkObjective::Home home{
@@ -538,13 +556,7 @@ std::vector<TXYZ2DevMcMethod::Parts::Answer> TXYZ2DevMcMethod::Parts::AskSets(
   for (int known = 0; known < std::ssize(sets); ++known) {
     if (reach->IsBeyondSet(known, mostInk, lab, least + FindRoomBeside(least))) continue;
     const auto tryFrom = [&](const Depths& start) {
-      auto found = SearchFrom(options, lab, sets[known], start, &home);
-      for (int time = 1; time < kMostTimes && std::isfinite(found.cost) && !found.isEnd; ++time) {
-        const double before = found.cost;
-        auto next = SearchFrom(options, lab, sets[known], found.depths, &home);
-        if (next.cost < before) found = std::move(next);
-        if (!(found.cost < before - kLeastGain)) break;
-      }
+      const auto found = SearchToEnd(options, lab, sets[known], start, &home);
       if (!std::isfinite(found.cost)) return;
       answers.push_back({AmountsOf(found.depths), std::sqrt(2 * std::max(0.0, found.cost))});
       least = std::min(least, answers.back().away);

@@ -609,6 +609,25 @@ TEST_F(ManyInks, PrintTheLikeForNeighboursFarBeyondAll) {
   }
 }
 
+// Oranges far beyond yellow and orange ink, where keeping the hue counts more than anything else.
+TEST_F(ManyInks, PassSteadilyWhereTheyKeepTheHueFarBeyondAll) {
+  TXYZ2DevSetup setup = SetupOf(Press(kInks, {.gain = 0.12, .paper = 0.6}), kBlack);
+  setup.known = {{{0, 1, 2, 3}}, {{1, 2, 3, 4}}, {{0, 2, 3, 5}}, {{0, 1, 3, 6}}};
+  const TXYZ2DevMcMethod method(*library_, setup, 5);
+  constexpr double kJump = 0.1, kStep = 0.2;
+  for (const double lightness : {60, 93})
+    for (const double hue : {0.52, 0.7}) {
+      std::optional<Inks> before;
+      for (double chroma = 120; chroma < 140; chroma += kStep) {
+        const Inks found = Find(method, {lightness, chroma * std::cos(hue), chroma * std::sin(hue)});
+        for (std::size_t ink = 0; ink < found.size(); ++ink)
+          EXPECT_NEAR(found[ink], before.value_or(found)[ink], kJump)
+              << lightness << " " << hue << " " << chroma;
+        before = found;
+      }
+    }
+}
+
 // Without yellow, violet with black comes as near to vivid greens as orange with cyan does.
 TEST_F(ManyInks, PassSteadilyFromOneSideToAnotherFarBeyondAll) {
   constexpr int kSteps = 240;
