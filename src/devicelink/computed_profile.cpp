@@ -235,27 +235,47 @@ bool FillA2B(const ICCProfileRequest& request, TProc& proc, TICCTables& tables) 
   return Sample(request, {0, FinenessOf(request.resolution).endOfA2B}, points, false, fill);
 }
 
-// Dark colours, where black begins, lie close to the neutral axis. The points of the table stand twice as
-// close there as evenly spread ones, and half as close at the ends. Shares of the range of a or b, and of the
-// axis.
-double OnBothSides(double share, double (*half)(double)) {
-  const double way = 2 * share - 1;
-  return (1 + std::copysign(half(std::abs(way)), way)) / 2;
-}
-double PlaceOfChroma(double share) {
-  return OnBothSides(share, [](double way) { return 2 * way / (1 + way); });
-}
-double ChromaAtPlace(double place) {
-  return OnBothSides(place, [](double way) { return way / (2 - way); });
-}
+// Where the points of the table stand on a and b. One is at 0, as the last one on L is at 100: between points
+// programs would print ink on bare paper. Dark colours, where black begins, lie close to the neutral axis.
+// There the points stand twice as close as evenly spread ones, and half as close at the ends.
+class ChromaAxis {
+ public:
+  explicit ChromaAxis(int grid) : neutral_(static_cast<double>((grid - 1) / 2) / (grid - 1)) {}
 
-std::vector<Curve> MakeLabAxes() {
-  std::vector<Curve> axes(3);
-  for (std::size_t i = 0; i < axes[0].size(); ++i) {
-    axes[0][i] = static_cast<double>(i) / (axes[0].size() - 1);
-    axes[1][i] = axes[2][i] = PlaceOfChroma(axes[0][i]);
+  double At(double place) const {
+    const double way = place < neutral_ ? 1 - place / neutral_ : (place - neutral_) / (1 - neutral_);
+    return std::copysign(kEnd * way / (2 - way), place - neutral_);
   }
-  return axes;
+  // From -128 to 127.996.
+  Curve MakeCurve() const {
+    constexpr double kStep = 257 / 256.0;
+    constexpr int kAboveNeutral = 128;
+    Curve curve;
+    for (std::size_t i = 0; i < curve.size(); ++i) curve[i] = PlaceOf(kStep * static_cast<double>(i) - kEnd);
+    // Straight through 0, which lies between two values.
+    const double below = curve[kAboveNeutral - 1], way = kEnd / kStep - (kAboveNeutral - 1);
+    curve[kAboveNeutral] = below + (neutral_ - below) / way;
+    return curve;
+  }
+
+ private:
+  static constexpr double kEnd = 128;
+
+  double PlaceOf(double chroma) const {
+    const double way = std::abs(chroma) / kEnd, share = 2 * way / (1 + way);
+    return chroma < 0 ? neutral_ * (1 - share) : std::lerp(neutral_, 1.0, share);
+  }
+
+  double neutral_;
+};
+
+std::vector<Curve> MakeLabAxes(int grid) {
+  constexpr double kWhite = 254;  // of the values from 0 to 100.390625
+  Curve lightness;
+  for (std::size_t i = 0; i < lightness.size(); ++i)
+    lightness[i] = std::min(static_cast<double>(i) / kWhite, 1.0);
+  const Curve chroma = ChromaAxis(grid).MakeCurve();
+  return {lightness, chroma, chroma};
 }
 
 // A link that nobody else knows finds the inks.
@@ -273,21 +293,22 @@ std::shared_ptr<TProcLink> MakeLinkFromLab(const ICCProfileRequest& request,
   return par ? std::make_shared<TProcLink>(std::move(*par)) : nullptr;
 }
 
-// L runs fastest. The ranges are those of the format.
+// L runs fastest.
 bool FillB2A(const ICCProfileRequest& request, TProc& proc, TProcLink& fromLab, TICCTables& tables) {
   const auto link = fromLab.GetPipeline();
   if (!link) return false;
   const int grid = tables.gridB2A, points = grid * grid * grid;
   const std::size_t inks = proc.GetNrInks();
-  tables.labAxes = MakeLabAxes();
+  tables.labAxes = MakeLabAxes(grid);
   tables.device.resize(points * inks);
   tables.gamut.resize(points);
+  const ChromaAxis chroma(grid);
   const auto fill = [&](int first, int end) {
     const LinkSample sample = link->MakeSample();
     const auto placeOf = [grid](int step) { return static_cast<double>(step) / (grid - 1); };
-    const auto chromaAt = [&](int step) { return std::lerp(-128, 127.996, ChromaAtPlace(placeOf(step))); };
+    const auto chromaAt = [&](int step) { return chroma.At(placeOf(step)); };
     for (int point = first; point < end; ++point) {
-      const std::array lab{100.390625 * placeOf(point % grid), chromaAt(point / grid % grid),
+      const std::array lab{100 * placeOf(point % grid), chromaAt(point / grid % grid),
                            chromaAt(point / grid / grid)};
       double quality = 0;
       if (sample(lab, std::span(tables.device).subspan(point * inks, inks), &quality) != 0) return -1;

@@ -122,7 +122,20 @@ TEST_F(ComputedProfile, AgreesWithItsPressWhoeverReadsIt) {
     EXPECT_LT(toLab, 0.3);
     EXPECT_LT(toDevice, 0.45);
     const auto onPaper = ForeignReader(bytes, press->GetNrInks()).ToDevice({100, 0, 0}, press->GetNrInks());
-    for (const double value : onPaper) EXPECT_GT(value, 0.995);
+    for (const double value : onPaper) EXPECT_GT(value, 0.999);
+  }
+}
+
+TEST_F(ComputedProfile, LeavesPaperBareWithAnyNumberOfPoints) {
+  constexpr double kRounding = 1e-4;  // far below the smallest dot
+  for (const auto resolution :
+       {TQor::Resolution{0}, TQor::Resolution{1}, TQor::Resolution{666}, kFinestProfile, kSmallestProfile}) {
+    const auto profile =
+        MakeICCDevProc({.source = processes_->MakeProc("Uncoated press.icc"), .resolution = resolution});
+    ASSERT_TRUE(profile);
+    const ForeignReader reader(profile->GetProfile()->GetProfile(), 4);
+    for (const double value : reader.ToDevice({100, 0, 0}, 4))
+      EXPECT_GT(value, 1 - kRounding) << "at " << static_cast<int>(resolution);
   }
 }
 

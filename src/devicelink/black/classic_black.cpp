@@ -80,6 +80,13 @@ class Greys {
     return high;
   }
 
+  // That of the nearest colour to black.
+  std::optional<double> PrintBlack() {
+    std::array<double, 3> lab;
+    if (!Print(0, 1) || !processes_.PrintedToLab(device_, lab)) return std::nullopt;
+    return lab[0];
+  }
+
   // The black nearest to `asked` that lets the others have at least that much.
   std::optional<double> FindBlack(double lightness, double asked, double others) {
     constexpr int kHalvings = 10;
@@ -167,15 +174,24 @@ bool ClassicBlack::FindBlackOfGreys(const LinkProcesses& processes, const Limite
   // and don't give way to more black than there is room for beside them.
   constexpr double kMostGrowth = 0.1;  // for a step of lightness
   constexpr int kRounded = 5;          // levels
+  constexpr double kSeen = 1;          // of lightness, beside dark colours
   const TProcLinkGCRPar& asked = *processes.GetPar().gcr;
   const auto* const set = dynamic_cast<const TProcLinkGCRParClassic*>(&asked);
   const auto together = PrintRamp(processes, {kAllInks});
   Greys printed(processes, limit);
   if (!printed.Prepare()) return false;
   const auto darkest = printed.FindDarkest();
-  if (!together || !darkest || !printed.Print(*darkest, 1)) return false;
-  darkest_ = std::min(*darkest, 99.0);
-  darkestOfAll_ = set && std::isfinite(set->GetMostInk()) ? together->black.getp(0).first : darkest_;
+  if (!together || !darkest) return false;
+  darkest_ = darkestOfAll_ = std::min(*darkest, 99.0);
+  if (set && std::isfinite(set->GetMostInk())) {
+    Greys unlimited(processes, nullptr);
+    const auto ofAll = unlimited.Prepare() ? unlimited.FindDarkest() : std::nullopt;
+    const auto black = printed.PrintBlack();
+    if (!ofAll || !black) return false;
+    darkestOfAll_ = std::min(*ofAll, darkest_);
+    black_ = darkest_ * std::clamp(2 - (darkest_ - *black) / kSeen, 0.0, 1.0);
+  }
+  if (!printed.Print(*darkest, 1)) return false;
   ofPurity_ = ShareOfPurity(set);
 
   const double ofDarkest = printed.GetOthers();
@@ -246,6 +262,7 @@ void ClassicBlack::LiftShadows(ColorOut lab) const {
   constexpr double kNear = 1.5;  // above the darkest, which is lifted by a third of it
   const double beyond = darkest_ - darkestOfAll_, way = (lab[0] - darkestOfAll_) / (beyond + kNear);
   if (beyond <= 0 || way >= 1) return;
-  const double lifted = darkest_ + kNear * std::pow(std::max(way, 0.0), 1 + beyond / kNear);
+  const double lifted = way < 0 ? std::lerp(black_, darkest_, lab[0] / darkestOfAll_)
+                                : darkest_ + kNear * std::pow(way, 1 + beyond / kNear);
   lab[0] = std::lerp(lifted, lab[0], Find(lab).purity);
 }

@@ -25,7 +25,7 @@ class ClassicBlack {
   // As a device value, for a Lab on the paper.
   double BlackOf(ColorIn lab) const;
   // Greys that are too dark for that end of the others come near the darkest one little by little, so that
-  // shadows keep their steps.
+  // shadows keep their steps. Where others are darker, as on brown paper, black goes on to these.
   void LiftShadows(ColorOut lab) const;
 
  private:
@@ -52,6 +52,7 @@ class ClassicBlack {
 
   double darkest_ = 0;            // of the greys that are printed
   double darkestOfAll_ = 0;       // that would be printed without an end of cyan, magenta and yellow
+  double black_ = 0;              // what black asks for: that grey, unless another colour is clearly darker
   std::vector<Level> levels_{};   // from the darkest to the paper
   lin_interp_double ofPurity_{};  // how far a colour gets the black of the purest
 };

@@ -66,6 +66,30 @@ TEST_F(ReadyBlackSets, LetNoPlateFallBackInDarkGreysOfManyInks) {
   }
 }
 
+// There the darkest grey is much lighter than other dark colours.
+TEST_F(ReadyBlackSets, LetPicturesOnBrownBoardDarkenGraduallyToBlack) {
+  constexpr double kMostStep = 1.5, kSame = 1;
+  constexpr std::array<double, 3> kNoLight{};
+  const Link link =
+      Make(library->GetProcFac()->MakeProc(kScreen), MakePress(Press("cmyk", {.paper = 0.7, .brown = 0.9})),
+           {.gcr = library->GetGCRParFac()->Find("GCR medium")});
+  for (const Values& towards : {Values{0, 0, 1}, {0, 1, 1}, {1, 0, 0}, {1, 1, 1}}) {
+    const auto print = [&](int level) {
+      Values rgb = towards;
+      for (double& value : rgb) value *= level / 255.0;
+      return link.Printed(link(rgb));
+    };
+    const auto black = print(0);
+    auto before = black;
+    for (int level = 1; level < 60; ++level) {
+      const auto printed = print(level);
+      EXPECT_LT(Distance(black, kNoLight), Distance(printed, kNoLight) + kSame) << level;
+      EXPECT_LT(Distance(printed, before), kMostStep) << level;
+      before = printed;
+    }
+  }
+}
+
 TEST_F(ReadyBlackSets, KeepToTheirLimitInTheDarkestColours) {
   const auto press = MakePress(Press("cmyk"));
   for (const auto& set : GetReadyBlackSets()) {
