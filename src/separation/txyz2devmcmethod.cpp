@@ -633,11 +633,11 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
     return std::isfinite(found.cost);
   };
   const bool keepsHue = options.backProjection == kKeepHue;
-  // The nearest colour of all, where the hue is to be kept.
-  InkObjective::Found given{.depths = Depths::Zero(std::ssize(device)), .cost = 0, .missed = 0};
+  // Of the colour before on a way, or of the nearest one where the hue is to be kept.
+  InkObjective::Found given{.depths = Depths(std::ssize(device)), .cost = 0, .missed = 0};
+  for (int ink = 0; ink < std::ssize(device); ++ink)
+    given.depths[ink] = objective.DepthOf(ink, 1 - device[ink]);
   if (keepsHue) {
-    for (int ink = 0; ink < std::ssize(device); ++ink)
-      given.depths[ink] = objective.DepthOf(ink, 1 - device[ink]);
     Colour printed;
     if (!objective.Print(given.depths, printed)) return false;
     given.missed = (lab - printed).norm();
@@ -700,6 +700,13 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   // Any set of inks may print it.
   for (int known = 0; keepsHue && known < std::ssize(process.GetKnownInks()); ++known)
     tryFrom(known, given.depths, nullptr);
+  // Neighbours may print other inks, which miss by more what those on the way still reach.
+  if (starts == Starts::ofNeighbours && !keepsHue && best.missed >= kMissedBySet)
+    for (const int known : lattice->WithMostOf(given.depths))
+      if (auto found =
+              SearchFrom(options, lab, objective.BoundsOf(known), given.depths, nullptr, best.missed);
+          found.missed < best.missed)
+        best = std::move(found);
   if (!std::isfinite(best.cost)) return false;
   if (!keepsHue && (withCmy || !MixSets(options, lab, best))) {
     if (!withCmy) TryOtherSets(options, lab, start, best);
@@ -734,9 +741,10 @@ class TXYZ2DevMcMethod::OnTheWay : public TXYZ2DevMethod {
   OnTheWay(const Parts& parts, TXYZ2DevSetup setup) : TXYZ2DevMethod(std::move(setup)), parts_(parts) {}
 
   bool Convert(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const override {
-    std::ranges::fill(device, 1.0);
     distance = 0;
-    return IsWhite(xyz) || parts_.Search(options, xyz, device, distance, Starts::ofNeighbours);
+    if (!IsWhite(xyz)) return parts_.Search(options, xyz, device, distance, Starts::ofNeighbours);
+    std::ranges::fill(device, 1.0);
+    return true;
   }
   bool IsInGamut(const TMap& options, ColorIn xyz) const override {
     return parts_.process.IsInGamut(options, xyz);

@@ -393,6 +393,19 @@ TEST_F(ManyInks, PrintColoursBeyondAllOfThemVividAlongTheHue) {
   }
 }
 
+// The way along the hue first comes to what cyan prints with yellow, and then to what it prints with green.
+TEST_F(ManyInks, KeepTheInksOfTheirNeighboursAlongTheHue) {
+  constexpr double kJump = 0.05;
+  const auto method = MakeWithInk({55, -65, 30});
+  std::optional<Inks> before;
+  for (double lightness = 58; lightness < 63; lightness += 0.05) {
+    const Inks found = Find(*method, {lightness, -57, -3}, {.gamutMapping = TQor::GamutMapping{1}});
+    for (std::size_t ink = 0; ink < found.size(); ++ink)
+      EXPECT_NEAR(found[ink], before.value_or(found)[ink], kJump) << ink << " at " << lightness;
+    before = found;
+  }
+}
+
 // With yellow and magenta barred, red and green print oranges as browns at best.
 TEST_F(ManyInks, PassSteadilyFromHuesThatTheyPrintToOthersAlongTheHue) {
   const TXYZ2DevMcMethod method(*library_, SetupOf(Press("ckrgb"), 1), 5);

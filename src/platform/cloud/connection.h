@@ -14,8 +14,7 @@ namespace Cloud {
 // What it hands out are cheap copies that share it and work from several threads at once.
 //
 // A domain that begins with "/" is the folder of a repository, any other the address of a server, such as
-// https://colour.example.com. A process that has sent a request must not send another after fork(), only
-// after exec().
+// https://colour.example.com. Children of a fork may send requests, too, whatever was on its way meanwhile.
 class Connection {
  public:
   // The token is the header "VanuCloud-Token".

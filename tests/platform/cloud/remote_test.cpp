@@ -1,4 +1,6 @@
 #include <gmock/gmock.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <cstdlib>
@@ -54,6 +56,34 @@ TEST(RemoteRepository, ProvesWhoItIs) {
     const auto answer = Ask(server.Domain());
     EXPECT_EQ(answer.status(), status);
     EXPECT_THAT(answer.message(), HasSubstr(message));
+  }
+}
+
+// Programs that ask for the first time load and make much of what all their threads share.
+TEST(RemoteRepository, AnswersChildrenThatAreForkedWhileOthersAskForTheFirstTime) {
+  const TemporaryFolder folder;
+  const std::string store = folder.Path().string();
+  ASSERT_TRUE(Cloud::Local::Administration::Open(store));
+  const Certificate certificate;
+  const RepositoryServer server(store, store, &certificate);
+  setenv("SSL_CERT_FILE", certificate.File().c_str(), 1);
+  const auto isAnswered = [&] { return Ask(server.Domain()).status() == 401; };
+  const auto statusOf = [](pid_t program) {
+    int status = -1;
+    waitpid(program, &status, 0);
+    return status;
+  };
+  for (int milliseconds = 0; milliseconds < 15; ++milliseconds) {
+    const pid_t program = fork();
+    if (program == 0) {
+      std::thread(isAnswered).detach();
+      std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+      const pid_t child = fork();
+      if (child != 0) _exit(statusOf(child) == 0 ? 0 : 1);
+      alarm(10);
+      _exit(isAnswered() ? 0 : 1);
+    }
+    ASSERT_EQ(statusOf(program), 0) << "after " << milliseconds << " ms";
   }
 }
 

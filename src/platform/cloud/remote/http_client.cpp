@@ -31,6 +31,7 @@ constexpr std::size_t kLargestAnswer = 900'000'000;  // as large as a stream can
 
 using Address = std::unique_ptr<CURLU, decltype(&curl_url_cleanup)>;
 using Handle = std::unique_ptr<CURL, decltype(&curl_easy_cleanup)>;
+using Connections = std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)>;
 
 // ---- addresses ----
 
@@ -63,26 +64,52 @@ std::string RefusalOf(const Address& address) {
 
 TQor::MutexOverForks sharing;  // guards what all calls share
 
-// Handles with their open connections. What was opened before a fork belongs to the other process.
+// Open connections, for one request at a time. What was opened before a fork belongs to the other process.
 class Pool {
  public:
-  Handle Take() {
+  Connections Take() {
     const std::scoped_lock lock(sharing);
     auto& idle = idle_[getpid()];
-    if (idle.empty()) return {Curl().easy_init(), Curl().easy_cleanup};
-    Handle handle = std::move(idle.back());
+    if (idle.empty()) return {Curl().multi_init(), Curl().multi_cleanup};
+    Connections connections = std::move(idle.back());
     idle.pop_back();
-    return handle;
+    return connections;
   }
-  void Keep(Handle handle) {
+  void Keep(Connections connections) {
     const std::scoped_lock lock(sharing);
-    idle_[getpid()].push_back(std::move(handle));
+    idle_[getpid()].push_back(std::move(connections));
   }
 
  private:
-  std::map<pid_t, std::vector<Handle>> idle_;
+  std::map<pid_t, std::vector<Connections>> idle_;
 };
 Pool& pool = *new Pool;  // uploads may outlast the program's static objects
+
+bool IsServerFound(CURL* handle) {
+  curl_off_t found = 0;
+  Curl().easy_getinfo(handle, CURLINFO_NAMELOOKUP_TIME_T, &found);
+  return found > 0;
+}
+
+// Does what the handle is set to. Whoever calls this holds off forks: OpenSSL, curl and the system's search
+// for names lock what all threads use. Forks go ahead while it waits for the server, or long for its name.
+CURLcode Carry(CURL* handle) {
+  constexpr int kMostMilliseconds = 1000;  // until it is asked whether to stop
+  const auto begin = steady_clock::now();
+  Connections connections = pool.Take();
+  Curl().multi_add_handle(connections.get(), handle);
+  int running = 0, left = 0;
+  while (Curl().multi_perform(connections.get(), &running) == CURLM_OK && running > 0) {
+    std::optional<TQor::ForksMeanwhile> forks;
+    if (IsServerFound(handle) || steady_clock::now() - begin > 1s) forks.emplace();
+    Curl().multi_poll(connections.get(), nullptr, 0, kMostMilliseconds, nullptr);
+  }
+  const CURLMsg* const end = Curl().multi_info_read(connections.get(), &left);
+  const CURLcode code = end ? end->data.result : CURLE_OUT_OF_MEMORY;
+  Curl().multi_remove_handle(connections.get(), handle);
+  pool.Keep(std::move(connections));
+  return code;
+}
 
 // ---- one attempt ----
 
@@ -126,7 +153,6 @@ const curl_slist* GetHeaders() {
 }
 
 void Prepare(CURL* handle, const Address& address, const Message& message) {
-  Curl().easy_reset(handle);  // keeps the connections
   Curl().easy_setopt(handle, CURLOPT_CURLU, address.get());
   Curl().easy_setopt(handle, CURLOPT_HTTP_VERSION, static_cast<long>(CURL_HTTP_VERSION_1_1));
   Curl().easy_setopt(handle, CURLOPT_CUSTOMREQUEST, message.method);
@@ -195,7 +221,7 @@ End Perform(CURL* handle, Reply& reply) {
   Curl().easy_setopt(handle, CURLOPT_WRITEDATA, &answer);
   std::array<char, CURL_ERROR_SIZE> reason{};
   Curl().easy_setopt(handle, CURLOPT_ERRORBUFFER, reason.data());
-  const CURLcode code = Curl().easy_perform(handle);
+  const CURLcode code = Carry(handle);
   Curl().easy_setopt(handle, CURLOPT_ERRORBUFFER, nullptr);
   if (code != CURLE_OK) {
     reply = {503, reason[0] ? reason.data() : Curl().easy_strerror(code)};
@@ -208,17 +234,17 @@ End Perform(CURL* handle, Reply& reply) {
 }
 
 End Attempt(const Address& address, const Message& message, Reply& reply) {
-  Handle handle = pool.Take();
+  const TQor::NoFork whole;
+  const Handle handle(Curl().easy_init(), Curl().easy_cleanup);
   Prepare(handle.get(), address, message);
-  const End end = Perform(handle.get(), reply);
-  pool.Keep(std::move(handle));
-  return end;
+  return Perform(handle.get(), reply);
 }
 
 // Whether a server that has said nothing to plain HTTP begins to speak TLS. Whoever it is, nothing is sent to
 // it.
 bool WantsHttps(const Address& address) {
   if (PartOf(address, CURLUPART_SCHEME) != "http") return false;
+  const TQor::NoFork whole;
   const Address secure(Curl().url_dup(address.get()), Curl().url_cleanup);
   if (PartOf(address, CURLUPART_PORT).empty()) Curl().url_set(secure.get(), CURLUPART_PORT, "80", 0);
   Curl().url_set(secure.get(), CURLUPART_SCHEME, "https", 0);
@@ -230,7 +256,7 @@ bool WantsHttps(const Address& address) {
   Curl().easy_setopt(handle.get(), CURLOPT_NOSIGNAL, 1L);
   Curl().easy_setopt(handle.get(), CURLOPT_SSL_VERIFYPEER, 0L);
   Curl().easy_setopt(handle.get(), CURLOPT_SSL_VERIFYHOST, 0L);
-  return Curl().easy_perform(handle.get()) == CURLE_OK;
+  return Carry(handle.get()) == CURLE_OK;
 }
 
 // ---- until there is an answer ----
