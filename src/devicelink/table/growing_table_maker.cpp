@@ -75,15 +75,14 @@ std::optional<bool> GrowingTable::Maker::IsApart(std::uint32_t part) {
 
 bool GrowingTable::Maker::MakePixel(std::uint32_t part, std::span<const std::uint16_t> places,
                                     std::span<std::uint8_t> inks) {
-  if (!press_.HasFewInks()) {
-    // Of 255: where plates change by more with each byte of the source, more for some pixels would show.
-    constexpr double kSteep = 24;
-    return MixQuartered(part, places, inks) &&
-           press_.Approach(FindSourceOf(places), kMostOff,
-                           std::clamp((kSteep - FindSteepness(part)) / 255, 0.0, kMostChange), inks.data());
-  }
-  MixHalved(places, inks);
-  return press_.Correct(FindSourceOf(places), kMostOff, kMostChangeInPart, inks.data()).has_value();
+  if (!MixQuartered(part, places, inks)) return false;
+  const auto source = FindSourceOf(places);
+  if (press_.HasFewInks())
+    return press_.Correct(source, kMostOff, kMostChangeInPart, inks.data()).has_value();
+  // Of 255: where plates change by more with each byte of the source, more for some pixels would show.
+  constexpr double kSteep = 24;
+  return press_.Approach(source, kMostOff, std::clamp((kSteep - FindSteepness(part)) / 255, 0.0, kMostChange),
+                         inks.data());
 }
 
 std::optional<bool> GrowingTable::Maker::HasOtherInks(std::uint32_t part, const std::uint8_t* inks) {
@@ -195,18 +194,6 @@ double GrowingTable::Maker::FindSteepness(std::uint32_t part) const {
     change = std::max(change, most - least);
   }
   return change * (table_.halved_.points - 1) / 255.0;
-}
-
-void GrowingTable::Maker::MixHalved(std::span<const std::uint16_t> places,
-                                    std::span<std::uint8_t> inks) const {
-  std::array<std::uint16_t, kMostInputs> halved{};
-  std::array<const std::uint16_t*, kMostInputs> in{};
-  for (std::size_t input = 0; input < places.size(); ++input) {
-    halved[input] = static_cast<std::uint16_t>(2 * places[input]);
-    in[input] = &halved[input];
-  }
-  const auto inUse = table_.halvedPoints_->Read();
-  md_tetrab_interp(table_.halved_, in.data(), PlanesOf(inks).data(), 1);
 }
 
 bool GrowingTable::Maker::MixQuartered(std::uint32_t part, std::span<const std::uint16_t> places,

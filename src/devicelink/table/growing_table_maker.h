@@ -60,10 +60,9 @@ class GrowingTable::Maker {
   // Of 255: by how much plates change at most with each byte of the source, in the part of MixQuartered.
   double FindSteepness(std::uint32_t part) const;
 
-  // What the points halfway tell of a pixel.
-  void MixHalved(std::span<const std::uint16_t> places, std::span<std::uint8_t> inks) const;
-  // The same of a part's own points, as its neighbours have them. Only those are made that md_tetrab_interp
-  // mixes for the pixel: from the first one around it along each input, the one that it is farthest on first.
+  // What a part's own points tell of a pixel, as its neighbours have them. Only those are made that
+  // md_tetrab_interp mixes for the pixel: from the first one around it along each input, the one that it is
+  // farthest on first.
   bool MixQuartered(std::uint32_t part, std::span<const std::uint16_t> places, std::span<std::uint8_t> inks);
 
   // At a point of the table, or of one with halves of its steps or their quarters. Good until the next one.

@@ -494,6 +494,19 @@ TEST_F(ManyInkLink, IsTheSameAfterItWasStored) {
   EXPECT_TRUE(link->GetPrivateTag("Shop"));
 }
 
+TEST_F(ManyInkLink, PrintsTheSameOnSomeOfTheInksAfterItWasStored) {
+  const std::vector<bool> mask{true, true, true, true, false, false};
+  const auto link = MakeLink(Find("srgb.icc"), AddSixInks(), {.inkMask = mask});
+  constexpr std::size_t kCount = 4000;
+  Bytes page(3 * kCount), before(6 * kCount), after(before);
+  std::ranges::generate(page, std::minstd_rand(1));
+  ASSERT_EQ(link->ConvertAligned(page.data(), 3, before.data(), 6, kCount), 0);
+  ASSERT_EQ(library->GetProcLinkFac()->SaveProcLinkInDB(link), 0);
+  link->UnloadAcceleration();
+  ASSERT_EQ(link->ConvertAligned(page.data(), 3, after.data(), 6, kCount), 0);
+  EXPECT_EQ(before, after);
+}
+
 TEST_F(ManyInkLink, IsNotReadWithoutSomeOfItsTables) {
   const auto link = MakeLink(AddSixInks(), Find(kCoated), {.resolution = TQor::Resolution{2}});
   std::ostringstream out;
