@@ -5,8 +5,9 @@
 // milliseconds by the clock and those of processors, and the MB it takes at most.
 //
 //   --keep FOLDER     what was printed stays there
-//   --compare FOLDER  also how far the colours are from what is there: the mean, the most, and the share
-//                     that is more than 0.3 off; then the same on a white paper
+//   --compare FOLDER  also how far the colours are from what is there: the mean, the most, and the shares
+//                     that are more than 0.3, 1 and 3 off; then the same beside the board
+//   --single          colours are converted one by one, which takes minutes: to compare images with them
 //   --only WORD       jobs whose line has that word, before the lightness
 //   --board L         that board alone
 
@@ -20,7 +21,8 @@
 
 namespace {
 
-constexpr double kLightnessOfPaper = 95;  // that a press has unless told otherwise
+constexpr double kLightnessOfPaper = 95;   // that a press has unless told otherwise
+constexpr std::array kOff{0.3, 1.0, 3.0};  // Lab differences: how many colours have more is told
 
 std::vector<double> LabsOf(const std::shared_ptr<TProc>& press, const std::string& page, bool isRelative) {
   constexpr int kEvery = 7;
@@ -39,15 +41,17 @@ void Compare(const std::shared_ptr<TProc>& press, const std::string& before, con
   Require(before.size() == now.size(), "The pages differ in size.");
   for (const bool isRelative : {false, true}) {
     const auto a = LabsOf(press, before, isRelative), b = LabsOf(press, now, isRelative);
-    double sum = 0, most = 0, off = 0;
+    double sum = 0, most = 0;
+    std::array<double, kOff.size()> off{};
     for (std::size_t i = 0; i < a.size(); i += 3) {
       const double apart = std::hypot(a[i] - b[i], a[i + 1] - b[i + 1], a[i + 2] - b[i + 2]);
       sum += apart;
       most = std::max(most, apart);
-      off += apart > 0.3;
+      for (std::size_t limit = 0; limit < off.size(); ++limit) off[limit] += apart > kOff[limit];
     }
     const double count = static_cast<double>(a.size()) / 3;
-    std::printf("\t%.3f %.2f %.2f%%", sum / count, most, 100 * off / count);
+    std::printf("\t%.3f %.2f", sum / count, most);
+    for (const double colours : off) std::printf(" %.2f%%", 100 * colours / count);
   }
 }
 
@@ -61,6 +65,7 @@ int main(int argc, char** argv) {
   };
   const std::string keep = get("--keep"), compare = get("--compare"), only = get("--only"),
                     onBoard = get("--board");
+  const bool asSingleColours = std::find(argv + 1, argv + argc, std::string_view("--single")) != argv + argc;
   const SampleCopy sample;
   const Separations separations(sample.root);
   const OnePage page(separations);
@@ -86,7 +91,7 @@ int main(int argc, char** argv) {
         press.append(" ").append(lightness);
         const double paper = std::pow((board + 16) / (kLightnessOfPaper + 16), 3);
         SavePress(separations.library, press, layout, Press(inks, {.paper = paper}));
-        const auto used = page.Start({kind, press, mostInk});
+        const auto used = page.Start({kind, press, mostInk, asSingleColours});
         std::printf("%s\t%d\t%.0f\t%.0f\t%.0f", job.c_str(), board, used.clock, used.processors, used.memory);
         const std::string printed = page.ReadPrinted();
         if (!compare.empty())

@@ -22,7 +22,8 @@ class OnePage {
   struct Job {
     TQor::ColTransfType kind;
     std::string press;
-    int mostInk;  // percent, 0 for any amount
+    int mostInk;                   // percent, 0 for any amount
+    bool asSingleColours = false;  // without tables
   };
   struct Used {
     double clock, processors;  // milliseconds
@@ -40,7 +41,7 @@ class OnePage {
 
   // A main function asks this first, and leaves all else to Run in the programs that Start starts.
   static bool IsStarted(int count, char** arguments) {
-    return count == 5 && std::string_view(arguments[0]) == kPage;
+    return count == 6 && std::string_view(arguments[0]) == kPage;
   }
 
   static int Run(char** arguments) {
@@ -53,7 +54,10 @@ class OnePage {
     TQor_ColTransfSetMaxCoverage(strategy, std::atoi(arguments[4]));
     const std::string page = ReadFile(sample / kPage).value();
     const auto inks = TQor_ProcGetInks(TQor_ProcDBNew(library, Separations::kSource));
-    Require(TQor_ColTransfInitConvert(strategy, inks) == 0, "The job cannot begin.");
+    const bool asSingleColours = std::atoi(arguments[5]) != 0;
+    Require(TQor_ColTransfInitConvert(strategy, inks, nullptr, 0, 0, 255, 0, 0, 255, 1, 0, {}, {}, nullptr,
+                                      nullptr, nullptr, asSingleColours) == 0,
+            "The job cannot begin.");
     std::string printed(page.size() / inks.size() * TQor_ColTransfGetNumberOfOutputInks(strategy), '\0');
     Require(TQor_ColTransfConvertAligned(strategy, reinterpret_cast<const unsigned char*>(page.data()),
                                          reinterpret_cast<unsigned char*>(printed.data()),
@@ -65,8 +69,12 @@ class OnePage {
   }
 
   Used Start(const Job& job) const {
-    std::vector<std::string> words{kPage, sample_.string(), std::to_string(static_cast<int>(job.kind)),
-                                   job.press, std::to_string(job.mostInk)};
+    std::vector<std::string> words{kPage,
+                                   sample_.string(),
+                                   std::to_string(static_cast<int>(job.kind)),
+                                   job.press,
+                                   std::to_string(job.mostInk),
+                                   std::to_string(static_cast<int>(job.asSingleColours))};
     std::vector<char*> arguments;
     for (std::string& word : words) arguments.push_back(word.data());
     arguments.push_back(nullptr);

@@ -31,6 +31,7 @@ class LinkProcesses {
   // The channel of the black that the destination can print in place of its other inks; -1 without one.
   int GetBlackInk() const;
   const TLabSpace& GetLabSpace() const { return onPaper_; }
+  double GetLightnessOfPaper() const;  // in the light
 
   // False when the process fails.
   bool SourceToLab(std::span<const double> device, ColorOut lab) const;

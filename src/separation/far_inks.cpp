@@ -6,31 +6,19 @@
 
 namespace {
 
-constexpr double kFar = 5;
-
 // By how much more than the nearest colour another one may miss, to take part. The further a colour is beyond
 // the inks, the less it matters which way it goes, and the further apart the ways are.
 double FindRoom(double missed) {
   constexpr double kOfDistance = 0.5;
-  return kOfDistance * std::max(0.0, missed - kFar);
+  return kOfDistance * std::max(0.0, missed - FarInks::kFar);
 }
 
 }  // namespace
 
-bool FarInks::AreFor(double missed) { return missed > kFar; }
-
 FarInks::FarInks(const InkObjective& objective, const InkLattice& lattice, const InkReach& reach)
-    : objective_(objective), reach_(reach) {
-  for (const InkObjective::Bounds& bounds : lattice.GetBounds()) {
-    Set& set = sets_.emplace_back(Set{bounds, {}});
-    for (const InkLattice::Overprint& overprint : lattice.GetOverprints())
-      if ((overprint.depths >= bounds.low && overprint.depths <= bounds.high).all())
-        set.overprints.push_back(&overprint);
-  }
-}
+    : objective_(objective), reach_(reach), sets_(lattice.GetBounds()) {}
 
-std::optional<InkObjective::Found> FarInks::Find(const Wish& wish, const Depths& start,
-                                                 const Search& search) const {
+std::optional<InkObjective::Found> FarInks::Find(const Wish& wish, const Search& search) const {
   const bool keepsHue = wish.ofHue > 1;
   double asNear = keepsHue ? std::numeric_limits<double>::infinity() : wish.missed + FindRoom(wish.missed);
   const double chroma = wish.lab.tail<2>().norm();
@@ -41,22 +29,28 @@ std::optional<InkObjective::Found> FarInks::Find(const Wish& wish, const Depths&
         chroma > 0 ? std::max(0.0, -printed.tail<2>().dot(wish.lab.tail<2>()) / chroma) : 0;
     return std::hypot((view * (wish.lab - printed)).norm(), (wish.ofHue - 1) * opposite);
   };
-  std::vector<Answer> answers;
+  // From the nearest set on.
+  struct Set {
+    int known;
+    InkReach::Aim aim;
+    double distance;
+  };
+  std::vector<Set> sets;
   for (int known = 0; known < std::ssize(sets_); ++known) {
-    const Set& set = sets_[known];
-    if (set.overprints.empty() || reach_.IsBeyondSet(known, wish.mostInk, wish.lab, asNear)) continue;
-    const InkLattice::Overprint& nearest = **std::ranges::min_element(
-        set.overprints, {}, [&](const auto* overprint) { return miss(overprint->lab); });
-    const Colour wanted = reach_.GoToSet(known, wish.mostInk, wish.lab, wish.ofHue);
-    std::optional<Answer> best;
-    for (const Depths* const from : {&start, &nearest.depths}) {
-      const auto found = search(wanted, set.bounds, *from);
-      Colour printed;
-      if (!std::isfinite(found.cost) || !objective_.Print(found.depths, printed)) continue;
-      if (const double missed = miss(printed); !best || missed < best->missed) best = {found.depths, missed};
-      if (!keepsHue) asNear = std::min(asNear, best->missed + FindRoom(best->missed));
-    }
-    if (best) answers.push_back(*std::move(best));
+    auto aim = reach_.AimAtSet(known, wish.mostInk, wish.lab, wish.ofHue);
+    const double distance = (view * (wish.lab - aim.nearest)).norm();
+    sets.push_back({known, std::move(aim), distance});
+  }
+  std::ranges::sort(sets, {}, &Set::distance);
+  std::vector<Answer> answers;
+  for (const auto& [known, aim, distance] : sets) {
+    if (distance > asNear + InkReach::kRounding) break;
+    const auto found = search(aim.lab, sets_[known], wish.nearest);
+    Colour printed;
+    if (!std::isfinite(found.cost) || !objective_.Print(found.depths, printed)) continue;
+    const double missed = miss(printed);
+    answers.push_back({found.depths, missed});
+    if (!keepsHue) asNear = std::min(asNear, missed + FindRoom(missed));
   }
   if (answers.empty()) return std::nullopt;
   const double least = std::ranges::min_element(answers, {}, &Answer::missed)->missed;

@@ -19,26 +19,23 @@ class FarInks {
   FarInks(const InkObjective& objective, const InkLattice& lattice, const InkReach& reach);
 
   // Whether a colour that the nearest one misses by so much is one of these.
-  static bool AreFor(double missed);
+  static bool AreFor(double missed) { return missed > kFar; }
+  static constexpr double kFar = 5;
 
   struct Wish {
     Colour lab;
-    double missed;  // by the nearest colour that is known
+    const Depths& nearest;  // the best inks that are known
+    double missed;          // by these
     double mostInk;
     double ofHue = 1;  // how much more a difference in it counts
   };
   // Looks for the best amounts of these inks from a start.
   using Search = std::function<InkObjective::Found(const Colour& lab, const InkObjective::Bounds& inks,
                                                    const Depths& start)>;
-  // Each search begins with the given inks, and with an overprint. Nothing when the process fails.
-  std::optional<InkObjective::Found> Find(const Wish& wish, const Depths& start, const Search& search) const;
+  // Nothing when the process fails.
+  std::optional<InkObjective::Found> Find(const Wish& wish, const Search& search) const;
 
  private:
-  // Inks that are known together.
-  struct Set {
-    InkObjective::Bounds bounds;
-    std::vector<const InkLattice::Overprint*> overprints;
-  };
   // What one of them prints.
   struct Answer {
     Depths depths;
@@ -48,5 +45,5 @@ class FarInks {
 
   const InkObjective& objective_;
   const InkReach& reach_;
-  std::vector<Set> sets_;
+  const std::vector<InkObjective::Bounds>& sets_;
 };

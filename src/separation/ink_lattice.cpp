@@ -295,24 +295,29 @@ void InkLattice::Agree() {
 
 // Colours beyond the inks begin with those of the nearest ones.
 void InkLattice::FillOutside() {
-  for (bool isFull = false; !isFull;) {
-    isFull = true;
-    const std::vector<Point> before = points_;
-    for (int point = 0; point < std::ssize(points_); ++point) {
-      if (before[point].known >= 0) continue;
-      isFull = false;
+  std::vector<int> empty;
+  for (int point = 0; point < std::ssize(points_); ++point)
+    if (points_[point].known < 0) empty.push_back(point);
+  while (!empty.empty()) {
+    std::vector<std::pair<int, Point>> filled;
+    std::erase_if(empty, [&](int point) {
+      Point mixture;
       int count = 0;
       for (const int neighbour : NeighboursOf(point)) {
-        const Point& other = before[neighbour];
-        if (other.known < 0 || (count > 0 && other.known != points_[point].known)) continue;
+        const Point& other = points_[neighbour];
+        if (other.known < 0 || (count > 0 && other.known != mixture.known)) continue;
         if (count++ == 0)
-          points_[point] = other;
+          mixture = other;
         else
-          points_[point].depths += other.depths;
-        points_[point].missed = kNever;
+          mixture.depths += other.depths;
       }
-      if (count > 0) points_[point].depths /= count;
-    }
+      if (count == 0) return false;
+      mixture.depths /= count;
+      mixture.missed = kNever;
+      filled.emplace_back(point, std::move(mixture));
+      return true;
+    });
+    for (auto& [point, mixture] : filled) points_[point] = std::move(mixture);
   }
 }
 

@@ -6,8 +6,6 @@
 #include <numbers>
 #include <set>
 
-#include "platform/numeric/nearest_mixture.h"
-
 namespace {
 
 // Evenly over the sphere.
@@ -33,11 +31,15 @@ Eigen::Matrix3d ViewAlongHue(const InkObjective::Colour& lab, double ofHue) {
   return view;
 }
 
-InkReach::InkReach(const InkObjective& objective, const InkLattice& lattice)
+InkReach::InkReach(const InkObjective& objective, const InkLattice& lattice,
+                   const std::optional<InkObjective::Bounds>& ofPage)
     : objective_(objective),
       lattice_(lattice),
-      ofSets_(lattice.GetBounds().size()),
-      ofCombinations_(lattice.GetOverprints().back().combination + 1) {}
+      sets_(lattice.GetBounds()),
+      ofCombinations_(lattice.GetOverprints().back().combination + 1) {
+  if (ofPage) sets_.push_back(*ofPage);
+  ofSets_ = std::vector<Hulls>(sets_.size());
+}
 
 template <class Find>
 const InkReach::Hull& InkReach::Get(Hulls& hulls, double mostInk, const Find& find) {
@@ -49,7 +51,7 @@ const InkReach::Hull& InkReach::Get(Hulls& hulls, double mostInk, const Find& fi
 }
 
 const InkReach::Hull& InkReach::GetHullOfSet(int known, double mostInk) const {
-  const auto find = [&](double most) { return FindHull(lattice_.GetBounds()[known], most); };
+  const auto find = [&](double most) { return FindHull(sets_[known], most); };
   return Get(ofSets_[known], mostInk, find);
 }
 
@@ -57,12 +59,8 @@ bool InkReach::IsBeyondSet(int known, double mostInk, const Colour& lab, double 
   return IsBeyond(GetHullOfSet(known, mostInk), lab, distance);
 }
 
-InkReach::Colour InkReach::FindNearest(int known, double mostInk, const Colour& lab,
-                                       const Eigen::Matrix3d& view) const {
-  const Hull& hull = GetHullOfSet(known, mostInk);
-  if (hull.rows() == 0) return lab;
-  const Hull ways = (hull.rowwise() - lab.transpose()) * view.transpose();
-  return Mixture::Nearest(ways).Of(hull);
+Mixture InkReach::FindNearest(const Hull& hull, const Colour& lab, const Eigen::Matrix3d& view) {
+  return Mixture::Nearest((hull.corners.rowwise() - lab.transpose()) * view.transpose());
 }
 
 bool InkReach::IsBeyondInksOf(const InkLattice::Overprint& overprint, double mostInk, const Colour& lab,
@@ -85,41 +83,52 @@ InkReach::Hull InkReach::FindHull(const InkObjective::Bounds& bounds, double mos
     if ((overprint.depths >= bounds.low && overprint.depths <= bounds.high).all() &&
         objective_.SumOf(overprint.depths) <= mostInk + kBetween)
       printed.push_back(&overprint);
-  Hull labs(printed.size(), 3);
+  Mixture::Points labs(printed.size(), 3);
   for (std::size_t i = 0; i < printed.size(); ++i) labs.row(i) = printed[i]->lab;
   std::set<Eigen::Index> corners;
   for (const Colour& direction : Directions()) {
     Eigen::Index farthest = 0;
     if (!printed.empty()) (labs * direction).maxCoeff(&farthest), corners.insert(farthest);
   }
-  Hull hull(corners.size(), 3);
-  for (Eigen::Index next = 0; const Eigen::Index corner : corners) hull.row(next++) = labs.row(corner);
+  Hull hull{Mixture::Points(corners.size(), 3), {}};
+  for (const Eigen::Index corner : corners) {
+    hull.corners.row(std::ssize(hull.overprints)) = labs.row(corner);
+    hull.overprints.push_back(printed[corner]);
+  }
   return hull;
 }
 
-InkReach::Colour InkReach::GoToSet(int known, double mostInk, const Colour& lab, double ofHue) const {
+InkReach::Aim InkReach::AimAtSet(int known, double mostInk, const Colour& lab, double ofHue) const {
   constexpr double kNear = 5;  // such colours have one nearest colour
-  const Colour nearest = FindNearest(known, mostInk, lab, Eigen::Matrix3d::Identity());
+  const Hull& hull = GetHullOfSet(known, mostInk);
+  if (hull.overprints.empty()) return {lab, lab, sets_[known].low};
+  Mixture mixture = FindNearest(hull, lab, Eigen::Matrix3d::Identity());
+  Colour nearest = mixture.Of(hull.corners);
   const double share = std::clamp(((lab - nearest).norm() - kNear) / (kFarBeyond - kNear), 0.0, 1.0);
-  if (share == 0) return lab;
-  const Colour end = ofHue > 1 ? FindNearest(known, mostInk, lab, ViewAlongHue(lab, ofHue)) : nearest;
-  return lab + share * (end - lab);
+  if (share > 0 && ofHue > 1) {
+    mixture = FindNearest(hull, lab, ViewAlongHue(lab, ofHue));
+    nearest = mixture.Of(hull.corners);
+  }
+  InkObjective::Depths start = InkObjective::Depths::Zero(sets_[known].low.size());
+  mixture.ForEach(
+      [&](Eigen::Index corner, double weight) { start += weight * hull.overprints[corner]->depths; });
+  return {lab + share * (nearest - lab), nearest, start};
 }
 
 bool InkReach::IsBeyond(const Hull& hull, const Colour& lab, double distance) {
   constexpr int kSteps = 12;
-  constexpr double kRounding = 0.2;  // of the hull between the overprints
-  if (hull.rows() == 0) return false;
+  const Mixture::Points& corners = hull.corners;
+  if (corners.rows() == 0) return false;
   // Walks through the hull towards the colour, until a plane parts them or it is near enough.
-  Colour at = hull.colwise().mean();
+  Colour at = corners.colwise().mean();
   for (int step = 0; step < kSteps; ++step) {
     const Colour way = lab - at;
     const double left = way.norm();
     if (left <= distance) return false;
     Eigen::Index corner = 0;
-    const double nearest = (hull * way).maxCoeff(&corner);
+    const double nearest = (corners * way).maxCoeff(&corner);
     if (lab.dot(way) - nearest > (distance + kRounding) * left) return true;
-    const Colour towards = hull.row(corner).transpose() - at;
+    const Colour towards = corners.row(corner).transpose() - at;
     const double length = towards.squaredNorm();
     if (!(length > 0)) return false;
     at += std::clamp(towards.dot(way) / length, 0.0, 1.0) * towards;

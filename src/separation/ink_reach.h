@@ -1,8 +1,10 @@
 #pragma once
 
 #include <array>
+#include <optional>
 #include <vector>
 
+#include "platform/numeric/nearest_mixture.h"
 #include "platform/parallel/made_once.h"
 #include "separation/ink_lattice.h"
 
@@ -14,8 +16,9 @@ class InkReach {
  public:
   using Colour = InkObjective::Colour;
 
-  // Both outlive it.
-  InkReach(const InkObjective& objective, const InkLattice& lattice);
+  // Both outlive it. Behind the sets of the lattice comes that of the inks of a page, where there is one.
+  InkReach(const InkObjective& objective, const InkLattice& lattice,
+           const std::optional<InkObjective::Bounds>& ofPage);
 
   // Whether all colours that a set of inks prints, with at most so much ink, are further away than that. The
   // answer may be false for some of those that are.
@@ -26,16 +29,25 @@ class InkReach {
   // What a set of inks is to print for a colour: itself, and far beyond the inks the nearest mixture of
   // colours that they print. That moves as steadily as the colour, while the nearest one of all that are
   // printed jumps from one side to another. In hue a difference may count more.
-  Colour GoToSet(int known, double mostInk, const Colour& lab, double ofHue) const;
+  struct Aim {
+    Colour lab;
+    Colour nearest;              // the mixture
+    InkObjective::Depths start;  // its overprints, mixed: a search has hardly any way left from there
+  };
+  Aim AimAtSet(int known, double mostInk, const Colour& lab, double ofHue) const;
   static constexpr double kFarBeyond = 10;
+  static constexpr double kRounding = 0.2;  // of the hull between the overprints
 
  private:
-  using Hull = Eigen::Matrix<double, Eigen::Dynamic, 3>;  // corners in rows
+  struct Hull {
+    Mixture::Points corners;
+    std::vector<const InkLattice::Overprint*> overprints;  // that print them
+  };
   static constexpr int kLimits = 17;  // in quarters of a solid, the last one for any amount
   using Hulls = std::array<MadeOnce<Hull>, kLimits>;
 
   // By how `view` sees differences.
-  Colour FindNearest(int known, double mostInk, const Colour& lab, const Eigen::Matrix3d& view) const;
+  static Mixture FindNearest(const Hull& hull, const Colour& lab, const Eigen::Matrix3d& view);
   static bool IsBeyond(const Hull& hull, const Colour& lab, double distance);
   template <class Find>
   static const Hull& Get(Hulls& hulls, double mostInk, const Find& find);
@@ -44,5 +56,6 @@ class InkReach {
 
   const InkObjective& objective_;
   const InkLattice& lattice_;
+  std::vector<InkObjective::Bounds> sets_;
   mutable std::vector<Hulls> ofSets_, ofCombinations_;
 };

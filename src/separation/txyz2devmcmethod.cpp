@@ -132,10 +132,11 @@ struct TXYZ2DevMcMethod::Parts {
                                     const InkObjective::Found& unlimited) const;
   // The nearest mixture of printed colours, for one that is far beyond inks that are known together.
   Colour GoToInks(const Request& options, const Colour& lab) const;
-  // For colours far beyond inks that never met. False for others. The start has the nearest inks, where the
-  // hue is to be kept.
-  bool MixSets(const Request& options, const Colour& lab, const Depths& start,
-               InkObjective::Found& best) const;
+  bool IsFarBeyond(int known, double mostInk, const Colour& lab) const {
+    return reach->IsBeyondSet(known, mostInk, lab, FarInks::kFar);
+  }
+  // For colours far beyond inks that never met, of which `best` has the nearest one. False for others.
+  bool MixSets(const Request& options, const Colour& lab, InkObjective::Found& best) const;
   void TryOtherSets(const Request& options, const Colour& lab, const InkLattice::Start& start,
                     InkObjective::Found& best) const;
   void TryOverprints(const Request& options, const Colour& lab, const InkLattice::Start& start,
@@ -243,7 +244,13 @@ std::optional<TXYZ2DevMcMethod::Parts::OfPage> TXYZ2DevMcMethod::Parts::SearchCm
     const double amount = 1 - std::max(*options.blackValue, options.blackFloor);
     bounds.low[black] = bounds.high[black] = objective.DepthOf(black, std::clamp(amount, 0.0, 1.0));
   }
-  OfPage found{SearchFrom(unlimited, lab, bounds, bounds.high / 3, nullptr), lab, 0};
+  // Far beyond the inks hardly any colour keeps the black that is asked for: the nearest ones are known.
+  const double anyInk = std::numeric_limits<double>::infinity();
+  const int ofPage = static_cast<int>(std::ssize(lattice->GetBounds()));
+  OfPage found{IsFarBeyond(ofPage, anyInk, lab)
+                   ? InkObjective::Found{reach->AimAtSet(ofPage, anyInk, lab, 1).start, 0, anyInk}
+                   : SearchFrom(unlimited, lab, bounds, bounds.high / 3, nullptr),
+               lab, 0};
   if (found.missed > kMet) {
     // The colour comes before the black.
     static_cast<InkObjective::Found&>(found) =
@@ -333,23 +340,19 @@ double TXYZ2DevMcMethod::Parts::LeastBlackFor(const TMap& options, const Depths&
 Colour TXYZ2DevMcMethod::Parts::GoToInks(const Request& options, const Colour& lab) const {
   if (lattice->GetBounds().size() > 1) return lab;
   const bool keepsHue = options.backProjection == kKeepHue;
-  return reach->GoToSet(0, options.GetMostInk(), lab, keepsHue ? options.ofHue : 1);
+  return reach->AimAtSet(0, options.GetMostInk(), lab, keepsHue ? options.ofHue : 1).lab;
 }
 
 // Not where a limit keeps the inks from a colour: there steady plates and black count, too.
-bool TXYZ2DevMcMethod::Parts::MixSets(const Request& asked, const Colour& lab, const Depths& start,
+bool TXYZ2DevMcMethod::Parts::MixSets(const Request& asked, const Colour& lab,
                                       InkObjective::Found& best) const {
-  const bool keepsHue = asked.backProjection == kKeepHue;
-  double missed = best.missed;
-  if (Colour nearest; keepsHue && objective.Print(start, nearest)) missed = (lab - nearest).norm();
-  if (!farInks || !FarInks::AreFor(missed) || IsFull(asked, best.depths)) return false;
+  if (!farInks || !FarInks::AreFor(best.missed) || IsFull(asked, best.depths)) return false;
   Request options = asked;
-  options.ofHue = keepsHue ? WorthOfHueIn(lab) : 1;
+  options.ofHue = asked.backProjection == kKeepHue ? WorthOfHueIn(lab) : 1;
   const auto search = [&](const Colour& wanted, const InkObjective::Bounds& inks, const Depths& from) {
     return SearchToEnd(options, wanted, inks, from, nullptr);
   };
-  const double mostInk = options.GetMostInk();
-  auto found = farInks->Find({lab, missed, mostInk, options.ofHue}, start, search);
+  auto found = farInks->Find({lab, best.depths, best.missed, options.GetMostInk(), options.ofHue}, search);
   if (!found) return false;
   best = *std::move(found);
   return true;
@@ -438,7 +441,7 @@ bool TXYZ2DevMcMethod::Parts::MakeLattice() const {
   return *hasLattice.Get({}, [this] {
     lattice = InkLattice::Make(process, objective);
     if (!lattice) return false;
-    reach = std::make_unique<InkReach>(objective, *lattice);
+    reach = std::make_unique<InkReach>(objective, *lattice, boundsOfCmy);
     if (lattice->GetBounds().size() > 1)
       farInks = std::make_unique<const FarInks>(objective, *lattice, *reach);
     return true;
@@ -554,13 +557,20 @@ std::vector<TXYZ2DevMcMethod::Parts::Answer> TXYZ2DevMcMethod::Parts::AskSets(
   double least = ofCmy.missed;
   const auto& sets = lattice->GetBounds();
   for (int known = 0; known < std::ssize(sets); ++known) {
-    if (reach->IsBeyondSet(known, mostInk, lab, least + FindRoomBeside(least))) continue;
+    const bool hasOthers = (sets[known].high > 0 && boundsOfCmy->high == 0).any();
+    if (!hasOthers || reach->IsBeyondSet(known, mostInk, lab, least + FindRoomBeside(least))) continue;
     const auto tryFrom = [&](const Depths& start) {
       const auto found = SearchToEnd(options, lab, sets[known], start, &home);
       if (!std::isfinite(found.cost)) return;
       answers.push_back({AmountsOf(found.depths), std::sqrt(2 * std::max(0.0, found.cost))});
       least = std::min(least, answers.back().away);
     };
+    if (IsFarBeyond(known, mostInk, lab)) {
+      // Where no others take part in what is nearest, cyan, magenta and yellow have found it.
+      const Depths start = reach->AimAtSet(known, mostInk, lab, 1).start;
+      if ((boundsOfCmy->high == 0 && start > 0).any()) tryFrom(start);
+      continue;
+    }
     tryFrom(now);
     for (int ink = 0; ink < now.size(); ++ink)
       if (sets[known].high[ink] > 0 && boundsOfCmy->high[ink] == 0)
@@ -644,7 +654,20 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
     return std::isfinite(found.cost);
   };
   const bool keepsHue = options.backProjection == kKeepHue;
-  auto withCmy = keepsHue && options.isVividPage ? std::nullopt : SearchCmy(options, lab);
+  // Of the colour before on a way, or of the nearest one where the hue is to be kept.
+  InkObjective::Found given{.depths = Depths(std::ssize(device)), .cost = 0, .missed = 0};
+  for (int ink = 0; ink < std::ssize(device); ++ink)
+    given.depths[ink] = objective.DepthOf(ink, 1 - device[ink]);
+  if (keepsHue) {
+    Colour printed;
+    if (!objective.Print(given.depths, printed)) return false;
+    given.missed = (lab - printed).norm();
+  }
+  std::optional<OfPage> withCmy;
+  if (!keepsHue)
+    withCmy = SearchCmy(options, lab);
+  else if (options.cmyFirst && boundsOfCmy && !options.isVividPage)
+    withCmy = {given, lab, 0};
   if (withCmy && options.isVividPage) {
     const double share = FindShareOfOthers(lab, *withCmy);
     TMap ofAll = asked;
@@ -680,9 +703,9 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   }
   const bool joinsSets = withCmy && !keepsHue && starts == Starts::all && lattice->GetBounds().size() > 1;
   options.leastBlack = LeastBlackFor(options, joinsSets ? withCmy->depths : start.home.depths);
-  Depths given(std::ssize(device));
-  for (int ink = 0; ink < given.size(); ++ink) given[ink] = objective.DepthOf(ink, 1 - device[ink]);
-  InkObjective::Found best{.depths{}, .cost = std::numeric_limits<double>::infinity(), .missed = 0};
+  InkObjective::Found best = given;
+  if (keepsHue && !withCmy && MixSets(options, lab, best)) return answer(best);
+  best.cost = std::numeric_limits<double>::infinity();
   const auto tryFrom = [&](int known, const Depths& depths, const InkObjective::Home* home) {
     if (auto found = SearchFrom(options, lab, objective.BoundsOf(known), depths, home);
         found.cost < best.cost)
@@ -697,16 +720,16 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   // A grey has any hue, and nothing leads from there to vivid colours: so the nearest colour is a start, too.
   // Any set of inks may print it.
   for (int known = 0; keepsHue && known < std::ssize(process.GetKnownInks()); ++known)
-    tryFrom(known, given, nullptr);
+    tryFrom(known, given.depths, nullptr);
   // Neighbours may print other inks, which miss by more what those on the way still reach.
   if (starts == Starts::ofNeighbours && !keepsHue && best.missed >= kMissedBySet)
-    for (const int known : lattice->WithMostOf(given))
-      if (auto found = SearchFrom(options, lab, objective.BoundsOf(known), given, nullptr, best.missed);
+    for (const int known : lattice->WithMostOf(given.depths))
+      if (auto found =
+              SearchFrom(options, lab, objective.BoundsOf(known), given.depths, nullptr, best.missed);
           found.missed < best.missed)
         best = std::move(found);
   if (!std::isfinite(best.cost)) return false;
-  const bool isMixed = !withCmy && MixSets(options, lab, keepsHue ? given : start.home.depths, best);
-  if (!keepsHue && !isMixed) {
+  if (!keepsHue && (withCmy || !MixSets(options, lab, best))) {
     if (!withCmy) TryOtherSets(options, lab, start, best);
     if (starts == Starts::all && !withCmy && lab == wanted)
       TryOverprints(options, lab, start, best);

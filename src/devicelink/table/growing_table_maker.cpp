@@ -18,22 +18,28 @@ constexpr double kMostChange = 0.25, kMostChangeInPart = kMostChange / 2;
 // Inks that differ by fewer bytes make no mixture that misses by as much within a part.
 constexpr int kJumpInPart = 12;
 
-// By how much a mixture halfway between two points is off from what single colours print there. Beyond the
-// inks these miss what is asked for by about as much as at both points, and the less surely the more they
-// turn from one side of the inks to another.
-double FindOff(const LinkPress::Colour& mixture, const LinkPress::Colour& from, const LinkPress::Colour& to) {
+// What a single colour halfway between two points is to print. Beyond the inks it misses what is asked for by
+// about as much as these do, and the less surely the more they turn from one side of the inks to another.
+struct Expected {
+  LinkPress::Lab colour{};
+  double doubt;
+};
+Expected ExpectBetween(const LinkPress::Lab& asked, const LinkPress::Colour& from,
+                       const LinkPress::Colour& to) {
   constexpr double kOfTurn = 0.2;
   const double missedFrom = from.Off(), missedTo = to.Off();
-  LinkPress::Lab expected, ofFrom, ofTo, wayFrom{}, wayTo{};
-  for (std::size_t i = 0; i < expected.size(); ++i) {
+  Expected expected{.doubt = 0};
+  LinkPress::Lab ofFrom, ofTo, wayFrom{}, wayTo{};
+  for (std::size_t i = 0; i < asked.size(); ++i) {
     ofFrom[i] = from.printed[i] - from.asked[i];
     ofTo[i] = to.printed[i] - to.asked[i];
-    expected[i] = mixture.asked[i] + std::midpoint(ofFrom[i], ofTo[i]);
+    expected.colour[i] = asked[i] + std::midpoint(ofFrom[i], ofTo[i]);
     if (missedFrom > 0) wayFrom[i] = ofFrom[i] / missedFrom;
     if (missedTo > 0) wayTo[i] = ofTo[i] / missedTo;
   }
   const double turn = Distance(wayFrom, wayTo) * Distance(from.printed, to.printed);
-  return Distance(expected, mixture.printed) + kOfTurn * std::min(turn, Distance(ofFrom, ofTo));
+  expected.doubt = kOfTurn * std::min(turn, Distance(ofFrom, ofTo));
+  return expected;
 }
 
 }  // namespace
@@ -46,8 +52,12 @@ bool GrowingTable::Maker::MakeHalved(std::size_t halved, std::span<std::uint8_t>
   const auto [from, to] = table_.FindEnds(halved);
   const std::uint8_t *const a = table_.At(table_.table_, from), *const b = table_.At(table_.table_, to);
   LinkPress::Mix(a, b, inks.first(press_.Inks()));
-  return from == to || table_.IsMixture(halved) ||
-         press_.Correct(FindSource(halved, 2), kMostOff, kMostChange, inks.data()).has_value();
+  if (from == to || table_.IsMixture(halved)) return true;
+  const auto isCorrected = press_.IsOnDarkPaper()
+                               ? Correct(FindPlace(halved, 2), {FindPlace(from, 1), a}, {FindPlace(to, 1), b},
+                                         kMostChange, inks.data())
+                               : press_.Correct(FindSource(halved, 2), kMostOff, kMostChange, inks.data());
+  return isCorrected.has_value();
 }
 
 std::optional<bool> GrowingTable::Maker::IsApart(std::uint32_t part) {
@@ -131,12 +141,8 @@ std::optional<bool> GrowingTable::Maker::MakeQuarter(std::uint32_t part, std::si
     const auto cornerOf = [&](std::size_t corner) -> Point {
       return {FindPlaceInPart(part, 2 * grid.corners[corner]), inks(corner)};
     };
-    const Point mixture{FindPlaceInPart(part, point), made};
-    const auto isTold = IsToldByEnds(mixture, cornerOf(from), cornerOf(to));
-    if (!isTold) return std::nullopt;
     const auto isCorrected =
-        *isTold ? std::optional(false)
-                : press_.Correct(FindSourceAt(mixture.place), kMostOff, kMostChangeInPart, made);
+        Correct(FindPlaceInPart(part, point), cornerOf(from), cornerOf(to), kMostChangeInPart, made);
     if (!isCorrected) return std::nullopt;
     if (mixtures_ && !*isCorrected) {
       (*mixtures_)[number].store(true, std::memory_order_relaxed);
@@ -150,17 +156,22 @@ std::optional<bool> GrowingTable::Maker::MakeQuarter(std::uint32_t part, std::si
   return known.isCorrected;
 }
 
-std::optional<bool> GrowingTable::Maker::IsToldByEnds(const Point& mixture, const Point& from,
-                                                      const Point& to) {
-  if (press_.NeedsSingleColours()) return false;
-  const auto find = [&](const Point& point, LinkPress::Colour& colour) {
-    return press_.FindColour(FindSourceAt(point.place), point.inks, colour);
-  };
-  LinkPress::Colour ofMixture, ofFrom, ofTo;
-  if (!find(mixture, ofMixture)) return std::nullopt;
-  if (ofMixture.Off() <= kMostOff) return true;
-  if (!find(from, ofFrom) || !find(to, ofTo)) return std::nullopt;
-  return FindOff(ofMixture, ofFrom, ofTo) <= kMostOff;
+std::optional<bool> GrowingTable::Maker::Correct(const Place& place, const Point& from, const Point& to,
+                                                 double mostChange, std::uint8_t* mixture) {
+  if (!press_.NeedsSingleColours()) {
+    const auto find = [&](const Point& point, LinkPress::Colour& colour) {
+      return press_.FindColour(FindSourceAt(point.place), point.inks, colour);
+    };
+    LinkPress::Colour colour, ofFrom, ofTo;
+    if (!find({place, mixture}, colour)) return std::nullopt;
+    if (colour.Off() <= kMostOff) return false;
+    if (!find(from, ofFrom) || !find(to, ofTo)) return std::nullopt;
+    const auto [expected, doubt] = ExpectBetween(colour.asked, ofFrom, ofTo);
+    if (Distance(expected, colour.printed) + doubt <= kMostOff) return false;
+    if (press_.IsOnDarkPaper() && doubt <= kMostOff)
+      return press_.ChangeInks(expected, mixture, mostChange) ? std::optional(true) : std::nullopt;
+  }
+  return press_.Correct(FindSourceAt(place), kMostOff, mostChange, mixture);
 }
 
 GrowingTable::Maker::Planes GrowingTable::Maker::PlanesOf(std::span<std::uint8_t> inks) {

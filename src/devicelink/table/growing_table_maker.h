@@ -50,9 +50,10 @@ class GrowingTable::Maker {
     Place place;
     const std::uint8_t* inks;
   };
-  // Whether a mixture of two points needs no search for its single colour, as that is hardly further off.
-  // Nothing when the link fails.
-  std::optional<bool> IsToldByEnds(const Point& mixture, const Point& from, const Point& to);
+  // A mixture of two points, as LinkPress does it: but where these tell enough, no single colour is asked
+  // for.
+  std::optional<bool> Correct(const Place& place, const Point& from, const Point& to, double mostChange,
+                              std::uint8_t* mixture);
 
   using Planes = std::array<std::uint8_t*, BoundedStep::kMostInks>;
   static Planes PlanesOf(std::span<std::uint8_t> inks);

@@ -3,6 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
+namespace {
+
+constexpr double kDark = 65;  // white and brown board are lighter
+
+}  // namespace
+
 double Distance(const LinkPress::Lab& a, const LinkPress::Lab& b) {
   return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
 }
@@ -12,7 +18,8 @@ LinkPress::LinkPress(const LinkPipeline& pipeline)
       destination_(*processes_.GetPar().destination),
       findInks_(pipeline.MakeSample()),
       findColour_(pipeline.MakeColourSample()),
-      device_(destination_.GetNrInks()) {}
+      device_(destination_.GetNrInks()),
+      isOnDarkPaper_(processes_.GetLightnessOfPaper() < kDark) {}
 
 bool LinkPress::FindColour(std::span<const double> source, Lab& lab) {
   if (!NeedsSingleColours()) return findColour_(source, lab);

@@ -27,6 +27,8 @@ class LinkPress {
   bool HasFewInks() const { return !processes_.HasManyInks(); }  // that may print
   // What the link is to print. Where black goes its own way over the other inks, only single colours tell.
   bool FindColour(std::span<const double> source, Lab& lab);
+  // Nearly all colours lie beyond inks there, and what these miss changes slowly.
+  bool IsOnDarkPaper() const { return isOnDarkPaper_; }
   bool NeedsSingleColours() const { return processes_.GetPar().KeepsBlackApart(); }
   bool FindInks(std::span<const double> source, std::uint8_t* inks);
   bool Print(const std::uint8_t* inks, Lab& lab);
@@ -66,6 +68,7 @@ class LinkPress {
   const LinkSample findInks_;
   const LinkPipeline::ColourSample findColour_;
   std::vector<double> device_;
+  const bool isOnDarkPaper_;
 };
 
 double Distance(const LinkPress::Lab& a, const LinkPress::Lab& b);

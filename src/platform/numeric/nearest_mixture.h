@@ -14,6 +14,11 @@ class Mixture {
 
   // The same mixture of what else the points are.
   Eigen::Vector3d Of(const Points& points) const;
+  // Calls take(point, weight) for each of them.
+  template <class Take>
+  void ForEach(const Take& take) const {
+    for (Eigen::Index i = 0; i < weights_.size(); ++i) take(points_[i], weights_[i]);
+  }
 
  private:
   static constexpr int kMost = 4;  // tell any mixture in space

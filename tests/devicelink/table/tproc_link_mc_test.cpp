@@ -15,9 +15,11 @@
 #include "ink/database/tinkdatabase.h"
 #include "ink/tprocink.h"
 #include "library/tlibrary.h"
+#include "measured/tprocmc.h"
 #include "platform/numeric/bytes.h"
 #include "platform/streams/field_stream.h"
 #include "process/tprocfac.h"
+#include "support/measured_press.h"
 #include "support/press_profile.h"
 #include "support/sample_library.h"
 
@@ -83,10 +85,13 @@ class ManyInkLink : public testing::Test {
 
 TEST_F(ManyInkLink, ConvertsPhotographsAsSingleColours) {
   const auto six = std::make_shared<TProcInk>(library, MeasuredInks({"Orange", "Green"}));
+  const auto onDarkBoard =
+      MakeMeasuredPress<TProcMC>(library, SixInks(), Press("cmykog", {.paper = 0.07}), "Dark board");
   const std::pair<std::shared_ptr<TProc>, std::shared_ptr<TProc>> cases[]{{Find(kSeven), Find(kCoated)},
                                                                           {Find(kCoated), Find(kSeven)},
                                                                           {Find("lab"), Find(kSeven)},
-                                                                          {Find(kUncoated), six}};
+                                                                          {Find(kUncoated), six},
+                                                                          {Find(kCoated), onDarkBoard}};
   for (const auto& [source, destination] : cases) {
     const auto link = MakeLink(source, destination);
     ASSERT_TRUE(link);
