@@ -13,10 +13,14 @@
 #include <mutex>
 
 #include "platform/files/files.h"
+#include "platform/parallel/forks.h"
 #include "platform/text/numbers.h"
 #include "platform/text/topic_text.h"
 
 namespace {
+
+// OpenSSL locks what all threads use. Whoever asks it has a TQor::NoFork: nobody would unlock that in a
+// child.
 
 // An enciphered text is the mark, the nonce, as many bytes as the text has, and the tag.
 constexpr std::string_view kMark = "TQE1";
@@ -33,6 +37,7 @@ const unsigned char* Bytes(std::string_view text) {
 std::optional<std::string> Through(Direction direction, std::string_view text, std::string_view key,
                                    std::string_view nonce, std::string& tag) {
   if (key.size() != kKeySize || text.size() > std::numeric_limits<int>::max()) return std::nullopt;
+  const TQor::NoFork whole;
   const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(EVP_CIPHER_CTX_new(),
                                                                                 &EVP_CIPHER_CTX_free);
   const bool enciphers = direction == Direction::encipher;
@@ -54,6 +59,7 @@ std::optional<std::string> Through(Direction direction, std::string_view text, s
 
 // Empty when the system gives none.
 std::string RandomBytes(std::size_t count) {
+  const TQor::NoFork whole;
   std::string bytes(count, '\0');
   return RAND_bytes(Bytes(bytes), static_cast<int>(count)) == 1 ? bytes : "";
 }
@@ -124,6 +130,7 @@ std::optional<std::string> ColourKey() {
 }  // namespace
 
 const CipherSetting* GetCipherSetting() {
+  const TQor::NoFork whole;
   static std::mutex mutex;
   static auto& settings = *new std::map<std::string, CipherSetting>;
   const fs::path file = KeyFile();
@@ -140,6 +147,7 @@ const CipherSetting* GetCipherSetting() {
 }
 
 std::string GenerateObfuscatedKey(std::string_view first, std::string_view second) {
+  const TQor::NoFork whole;
   const std::string texts = std::string(first).append(second);
   std::string key(kKeySize, '\0');
   EVP_Digest(texts.data(), texts.size(), Bytes(key), nullptr, EVP_sha256(), nullptr);

@@ -6,6 +6,8 @@
 
 #include <boost/filesystem/operations.hpp>
 #include <cstdlib>
+#include <thread>
+#include <vector>
 
 #include "platform/files/files.h"
 
@@ -45,6 +47,25 @@ TEST(Aes, GivesBackOnlyWhatWasEncipheredWithTheKey) {
     EXPECT_FALSE(AES256Decrypt(bytes.substr(0, i), key)) << "cut at " << i;
   }
   EXPECT_FALSE(AES256Encrypt("text", "short key"));
+}
+
+TEST(Aes, WorksInChildrenThatAreForkedWhileOthersAskForIt) {
+  const std::string key = GenerateObfuscatedKey("first", "second");
+  std::vector<std::jthread> others;
+  for (int i = 0; i < 4; ++i)
+    others.emplace_back([&](const std::stop_token& stop) {
+      while (!stop.stop_requested()) EXPECT_TRUE(AES256Encrypt("text", key));
+    });
+  for (int i = 0; i < 100; ++i) {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(10);
+      _exit(AES256Encrypt("text", key) ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    ASSERT_EQ(status, 0) << "child " << i;
+  }
 }
 
 TEST_F(KeyFiles, AreMadeOnceForTheirOwnerAlone) {

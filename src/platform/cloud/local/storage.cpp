@@ -51,6 +51,7 @@ std::string DateText(std::int64_t time) {
 std::string RandomId() { return boost::uuids::to_string(boost::uuids::random_generator()()); }
 
 std::string Sha256(std::string_view text) {
+  const TQor::NoFork whole;  // OpenSSL locks what all threads use
   std::string hash(32, '\0');
   EVP_Digest(text.data(), text.size(), reinterpret_cast<unsigned char*>(hash.data()), nullptr, EVP_sha256(),
              nullptr);
