@@ -169,7 +169,8 @@ std::optional<bool> GrowingTable::Maker::Correct(const Place& place, const Point
     const auto [expected, doubt] = ExpectBetween(colour.asked, ofFrom, ofTo);
     if (Distance(expected, colour.printed) + doubt <= kMostOff) return false;
     if (press_.IsOnDarkPaper() && doubt <= kMostOff)
-      return press_.ChangeInks(expected, mixture, mostChange) ? std::optional(true) : std::nullopt;
+      return press_.ChangeInks(expected, mixture, {{.ofEach = mostChange}}) ? std::optional(true)
+                                                                            : std::nullopt;
   }
   return press_.Correct(FindSourceAt(place), kMostOff, mostChange, mixture);
 }
