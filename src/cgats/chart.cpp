@@ -385,7 +385,7 @@ std::optional<Chart> Chart::FromTables(TLibrary& library, std::span<const TCgats
     auto table = SpreadColumns(*tables[i], inkSet, columns[i]);
     if (!table) return fail(kNoInkSet);
     if (!table->ContainsWaveLengths() && !table->ContainsLab()) return fail(kNoColours);
-    if (const std::string others = TellOtherAmounts(*table); !others.empty()) return fail(others);
+    if (const std::string others = TellOtherScale(*table); !others.empty()) return fail(others);
     const std::vector<Keys> keys{MakeKeys(inks, columns[i])};
     auto grid = ChartGrid::Find(*table, keys);
     if (!grid || !Suffices(*grid, *table)) {

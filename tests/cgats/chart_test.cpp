@@ -451,6 +451,9 @@ TEST_F(Charts, TellWhatATableLacks) {
       {TCgats(TCgats::Lists{.device = lists.device}).WriteToBuffer(), "Lab or spectral data"},
       {TCgats(TCgats::Lists{.device = {{0, 0, 0, 0, 0}}, .lab = {{90, 0, 0}}}).WriteToBuffer(),
        "supported ink set"},
+      {"BEGIN_DATA_FORMAT\nCMYK_C CMYK_M CMYK_Y CMYK_K XYZ_X XYZ_Y XYZ_Z\nEND_DATA_FORMAT\nBEGIN_DATA\n"
+       "0 0 0 0 0.83 0.86 0.71\n100 0 0 0 0.13 0.18 0.44\nEND_DATA\n",
+       "XYZ values go up to 0.86"},
       {without([](const auto& patch) { return patch[3] > 60; }), "Black never prints alone"},
       {without([](const auto& patch) { return std::accumulate(patch.begin(), patch.end(), 0) < 5; }),
        "without ink"},
