@@ -524,6 +524,29 @@ TEST_F(Charts, TellWhatWasMisread) {
   }
 }
 
+// A press can be made all the same: varnish prints nothing, either.
+TEST_F(Charts, TellInksThatPrintNothingAndThoseWithoutTints) {
+  const Patches solids = FullGrid(4, {0, 100}), grid = FullGrid(4, {0, 50, 100});
+  const struct {
+    const Patches& patches;
+    bool hasYellow;
+    std::string doubts;
+  } cases[] = {{grid, true, ""},
+               {grid, false, "Yellow prints nothing: its solid has the colour of the paper."},
+               {solids, true,
+                "The chart lacks tints, which the press has to guess: of Cyan, Magenta, Yellow, Black."}};
+  for (const auto& [patches, hasYellow, doubts] : cases) {
+    Patches printed = patches;
+    if (!hasYellow)
+      for (auto& patch : printed) patch[2] = 0;
+    auto sheet = Measure(Press(), printed);
+    sheet.device = patches;
+    const auto chart = Read(WriteFile(sheet));
+    ASSERT_TRUE(chart) << error_;
+    EXPECT_EQ(chart->TellDoubts(library_), doubts);
+  }
+}
+
 TEST_F(Charts, DamagedOnesAreRefusedOrSound) {
   const std::string text = WriteFile(Measure(Press("cmyko"), ExtendedChart("cmyko")));
   std::mt19937 random(3);
