@@ -1,6 +1,8 @@
 #include "cgats/chart.h"
 
 #include <algorithm>
+#include <boost/algorithm/string/join.hpp>
+#include <cmath>
 #include <functional>
 #include <set>
 
@@ -336,6 +338,34 @@ std::optional<TCgats> SpreadColumns(const TCgats& table, InkSet set, const std::
 
 }  // namespace
 
+std::string Chart::TellDoubts(TLibrary& library) const {
+  constexpr double kVisible = 3;  // colours
+  const auto paper = GetLabOfMeasurement(library, *GetPaper().measurement);
+  std::vector<std::string> doubts, withoutTints;
+  for (std::size_t ink = 0; ink < inks.size(); ++ink) {
+    const std::string& name = inks[ink].GetInkName();
+    std::vector<double> solid(inks.size(), 1);
+    solid[ink] = 0;
+    const auto found = std::ranges::find_if(patches, [&](const Patch& patch) {
+      return std::ranges::equal(patch.measurement->GetCoord(), solid);
+    });
+    if (found != patches.end()) {
+      const auto lab = GetLabOfMeasurement(library, *found->measurement);
+      if (std::hypot(lab[0] - paper[0], lab[1] - paper[1], lab[2] - paper[2]) < kVisible)
+        doubts.push_back(name + " prints nothing: its solid has the colour of the paper.");
+    }
+    const auto isTint = [ink](const Patch& patch) {
+      const double value = patch.measurement->GetCoord()[ink];
+      return value > 0 && value < 1;
+    };
+    if (std::ranges::none_of(patches, isTint)) withoutTints.push_back(name);
+  }
+  if (!withoutTints.empty())
+    doubts.push_back("The chart lacks tints, which the press has to guess: of " +
+                     boost::algorithm::join(withoutTints, ", ") + ".");
+  return boost::algorithm::join(doubts, " ");
+}
+
 std::optional<ChartGrid> Chart::FindGrid(TLibrary& library, const Source& source, std::string& error) {
   const auto columns = FindTableInks(library, source.table, source.requested, error);
   if (!columns) return std::nullopt;
@@ -385,7 +415,7 @@ std::optional<Chart> Chart::FromTables(TLibrary& library, std::span<const TCgats
     auto table = SpreadColumns(*tables[i], inkSet, columns[i]);
     if (!table) return fail(kNoInkSet);
     if (!table->ContainsWaveLengths() && !table->ContainsLab()) return fail(kNoColours);
-    if (const std::string others = TellOtherAmounts(*table); !others.empty()) return fail(others);
+    if (const std::string others = TellOtherScale(*table); !others.empty()) return fail(others);
     const std::vector<Keys> keys{MakeKeys(inks, columns[i])};
     auto grid = ChartGrid::Find(*table, keys);
     if (!grid || !Suffices(*grid, *table)) {

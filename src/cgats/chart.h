@@ -31,6 +31,9 @@ struct Chart {
   std::vector<Patch> patches{};  // in the order of the grid
   std::vector<int> slips{};      // rows of patches that were left out, since their neighbours contradict them
 
+  // What makes a press print otherwise than its chart lets expect, though it can be made; empty for nothing.
+  std::string TellDoubts(TLibrary& library) const;
+
   // The lightest patch of the first series. The last patch of all may lie on a solid ink.
   const Patch& GetPaper() const { return patches[grid.GetSeriesEnd(0) - 1]; }
 

@@ -362,13 +362,24 @@ std::string TellNoDeviceValues(const TCgats& table) {
   return kNoDeviceValues + (columns.empty() ? "" : " Columns that can't be read: " + columns + ".");
 }
 
-std::string TellOtherAmounts(const TCgats& table) {
+std::string TellOtherScale(const TCgats& table) {
   constexpr double kFraction = 1.001, kMostPercent = 101;  // of amounts that weren't given
   double most = 0;
   for (int row = 0; row < table.GetNrSamples(); ++row)
     for (const double amount : table.GetCoordinates(row)) most = std::max(most, amount);
-  if (most == 0 || (most > kFraction && most <= kMostPercent)) return {};
-  return "The amounts of ink go up to " + FormatNumber(most) + ": charts have percents, 100 for solid.";
+  if (most != 0 && (most <= kFraction || most > kMostPercent))
+    return "The amounts of ink go up to " + FormatNumber(most) + ": charts have percents, 100 for solid.";
+
+  // White reaches it in blue light. Nothing is that dark in all its patches, not even on black paper.
+  constexpr double kMostOfFractions = 1.1, kDarkestLightness = 10;
+  double mostXyz = 0, lightest = 0;
+  for (int row = 0; row < table.GetNrSamples() && table.ContainsXyz() && !table.ContainsWaveLengths();
+       ++row) {
+    mostXyz = std::max(mostXyz, std::ranges::max(table.GetXyz(row)));
+    lightest = std::max(lightest, table.GetLab(row)[0]);
+  }
+  if (mostXyz == 0 || mostXyz > kMostOfFractions || lightest > kDarkestLightness) return {};
+  return "The XYZ values go up to " + FormatNumber(mostXyz) + ": charts have 100 for white.";
 }
 
 int TableInks::Find(InkSetInk ink) const {
@@ -384,7 +395,7 @@ std::optional<TableInks> FindTableInks(TLibrary& library, const TCgats& table, I
   };
   if (table.GetErrorCode() != 0 || GetInkNames(table).empty() || !table.GetUnreadFields().empty())
     return fail(TellNoDeviceValues(table));
-  if (const std::string others = TellOtherAmounts(table); !others.empty()) return fail(others);
+  if (const std::string others = TellOtherScale(table); !others.empty()) return fail(others);
   if (table.IsCMYKDefined())
     return TableInks{InkSet::CMYK, GetInkSetInksInInkSet(InkSet::CMYK), GetInksInInkSet(InkSet::CMYK)};
   auto [names, unknown] = FindNames(library, table);

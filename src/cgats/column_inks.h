@@ -71,8 +71,8 @@ std::vector<std::shared_ptr<TInk>> LoadInks(TLibrary& library, const TCgats& tab
 // What is wrong with a table, in words for people.
 constexpr const char* kNoDeviceValues = "Input file doesn't contain device coordinates.";
 std::string TellNoDeviceValues(const TCgats& table);  // names the columns that can't be read
-// Empty for amounts of ink in percent, and for none.
-std::string TellOtherAmounts(const TCgats& table);
+// Empty for amounts of ink in percent, and for none, when colours are on the usual scale as well.
+std::string TellOtherScale(const TCgats& table);
 constexpr const char* kNoColours = "Input file doesn't contain Lab or spectral data.";
 constexpr const char* kNoInkSet =
     "The channels in the input file don't match any supported ink set. A press has three colours; or black "

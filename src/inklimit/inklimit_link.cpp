@@ -1,5 +1,3 @@
-#include <algorithm>
-#include <numeric>
 #include <utility>
 
 #include "devicelink/table/tproc_link_pl.h"
@@ -13,17 +11,6 @@
 #include "process/tprocfac.h"
 
 namespace {
-
-// Where a process has each ink of the set: some have them in another order.
-std::vector<std::size_t> FindPlaces(const TProc& process, TQor::InkSet set) {
-  const auto ofSet = GetInkSetInksInInkSet(StandardizeInkSetNumber(set)), inks = GetStandardInks(process);
-  std::vector<std::size_t> places(ofSet.size());
-  std::iota(places.begin(), places.end(), 0);
-  if (std::ranges::is_permutation(inks, ofSet))
-    std::ranges::transform(ofSet, places.begin(),
-                           [&](TQor::InkSetInk ink) { return std::ranges::find(inks, ink) - inks.begin(); });
-  return places;
-}
 
 LinkSample MakeSample(std::shared_ptr<const InkLimiter> limiter, std::vector<std::size_t> asked,
                       std::vector<std::size_t> printed) {
@@ -57,8 +44,8 @@ std::shared_ptr<TProcLink> TInkLimit::ToProcLink(std::string_view source,
   const auto links = library_->GetProcLinkFac();
   const auto reference = links->MakeProcLink("dorvu", from, to, TQor::ProcLinkPar{});
   if (!reference) return fail("error creating reference device link");
-  const LinkSample limit =
-      MakeSample(limiter, FindPlaces(*from, values_.inkSet), FindPlaces(*to, values_.inkSet));
+  const LinkSample limit = MakeSample(limiter, FindPlacesOfSet(GetStandardInks(*from), values_.inkSet),
+                                      FindPlacesOfSet(GetStandardInks(*to), values_.inkSet));
   // Of more inks a unified link is a little more exact, but can't be stored.
   constexpr int kMostInksOfUnified = 4;
   const auto link =

@@ -63,7 +63,7 @@ TInkLimit::Chart TakeSheet(JudgedSheet sheet, TQor::InkSet inkSet) {
 
 // Spot colours are none of the inks that are limited.
 TInkLimit::Chart TakeRamps(TLibrary& library, const TCgats& chart, TQor::InkSet inkSet) {
-  JudgedSheet sheet{.chart = nullptr, .fault = TellOtherAmounts(chart)};
+  JudgedSheet sheet{.chart = nullptr, .fault = TellOtherScale(chart)};
   if (sheet.fault.empty() && !chart.IsSpotColorDefined())
     sheet = JudgeRamps(Arrange(library, chart, inkSet), GetNrInksInInkSet(inkSet));
   if (sheet.chart)
@@ -75,7 +75,7 @@ TInkLimit::Chart TakeRamps(TLibrary& library, const TCgats& chart, TQor::InkSet 
 
 TInkLimit::Chart TakeOverprints(TLibrary& library, const TCgats& chart, TQor::InkSet inkSet,
                                 std::span<const int> places) {
-  JudgedSheet sheet{.chart = nullptr, .fault = TellOtherAmounts(chart)};
+  JudgedSheet sheet{.chart = nullptr, .fault = TellOtherScale(chart)};
   const TCgats arranged = Arrange(library, chart, inkSet);
   if (sheet.fault.empty() && !FindReach(arranged, places))
     sheet.fault = "The chart lacks patches of the one to print, or their colours.";

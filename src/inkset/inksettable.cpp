@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <numbers>
+#include <numeric>
 #include <string_view>
 #include <utility>
 
@@ -267,6 +268,16 @@ std::vector<InkSetInk> GetInkSetInks(const TLibrary& library, std::span<const In
   }
   if (!exact) std::ranges::transform(found, found.begin(), StandardizeInkSetInk);
   return found;
+}
+
+std::vector<std::size_t> FindPlacesOfSet(std::span<const InkSetInk> press, InkSet set) {
+  const auto ofSet = GetInkSetInksInInkSet(StandardizeInkSetNumber(set));
+  std::vector<std::size_t> places(ofSet.size());
+  std::iota(places.begin(), places.end(), 0);
+  if (std::ranges::is_permutation(press, ofSet))
+    std::ranges::transform(ofSet, places.begin(),
+                           [&](InkSetInk ink) { return std::ranges::find(press, ink) - press.begin(); });
+  return places;
 }
 
 std::array<int, 4> FindCmykInks(const TLibrary& library, std::span<const InkInfo> inks) {

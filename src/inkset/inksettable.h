@@ -50,6 +50,8 @@ std::vector<std::vector<int>> GetExtraInkChannelSubstitutions2(TQor::InkSet set,
 // red and violet from blue. Empty, and Unknown, for a library without its ink database.
 std::vector<TQor::InkSetInk> GetInkSetInks(const TLibrary& library, std::span<const TQor::InkInfo> inks,
                                            bool exact);
+// Where a press has each ink of the set, told by its standard inks: some have them in another order.
+std::vector<std::size_t> FindPlacesOfSet(std::span<const TQor::InkSetInk> press, TQor::InkSet set);
 // The places of cyan, magenta, yellow and black; the first four where not all of them are there.
 std::array<int, 4> FindCmykInks(const TLibrary& library, std::span<const TQor::InkInfo> inks);
 TQor::InkSet GetInkSetNumberOfInks(const TLibrary& library, std::span<const TQor::InkInfo> inks, bool exact);

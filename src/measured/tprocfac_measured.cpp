@@ -163,8 +163,8 @@ std::shared_ptr<TProc> MakePressOfCharts(const std::shared_ptr<TLibrary>& librar
   Describe(*proc, charts.info);
   if (error) {
     *error = TellSlips(chart->slips);
-    if (const std::string missed = TellMissed(*proc, charts, chart->slips); !missed.empty())
-      error->append(error->empty() ? "" : " ").append(missed);
+    for (const std::string& doubt : {chart->TellDoubts(*library), TellMissed(*proc, charts, chart->slips)})
+      if (!doubt.empty()) error->append(error->empty() ? "" : " ").append(doubt);
   }
   if (sourceRows) {
     sourceRows->clear();

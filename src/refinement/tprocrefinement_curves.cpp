@@ -110,7 +110,7 @@ int TProcRefinement::SetLinearizationCurves(const TCgats& measured, const std::v
   constexpr std::string_view kHere = "SetLinearizationCurves";
   if (measured.GetNrProcessColors() + measured.GetNrSpotColors() == 0)
     return Refuse(kHere, TellNoDeviceValues(measured));
-  if (const std::string others = TellOtherAmounts(measured); !others.empty()) return Refuse(kHere, others);
+  if (const std::string others = TellOtherScale(measured); !others.empty()) return Refuse(kHere, others);
   const TCgats ordered = WithLabs(*GetLibrary(), OrderColumns(measured, GetNamedInks(measured), GetInks()));
   const JudgedSheet sheet = JudgeRamps(ordered, what_.inks);
   if (!sheet.fault.empty()) return Refuse(kHere, sheet.fault);

@@ -51,6 +51,34 @@ bool AdvOptItem::NeedsRecalculation(TQor::ColTransfRecalculateAdvItem level) con
          (level == Level::Converted && IsConverted());
 }
 
+void AdvOptItem::FitValues(const std::vector<TQor::InkInfo>& press, std::size_t extraInks) {
+  if (valueInks.empty()) {
+    const std::size_t told = values.size() - (values.size() > extraInks ? extraInks : 0);
+    valueInks.assign(press.begin(),
+                     press.begin() + static_cast<std::ptrdiff_t>(std::min(told, press.size())));
+    values.erase(values.begin() + std::ssize(valueInks), values.begin() + static_cast<std::ptrdiff_t>(told));
+  }
+  std::vector<std::pair<TQor::InkInfo, double>> stored;
+  for (std::size_t i = 0; i < std::min(values.size(), valueInks.size()); ++i)
+    stored.emplace_back(std::move(valueInks[i]), values[i]);
+  values.erase(values.begin(), values.begin() + std::ssize(stored));
+  values.resize(extraInks);
+
+  std::vector<double> fitted;
+  for (const TQor::InkInfo& ink : press) {
+    const auto found = std::ranges::find(stored, ink, &std::pair<TQor::InkInfo, double>::first);
+    fitted.push_back(found == stored.end() ? 0 : found->second);
+    if (found != stored.end()) stored.erase(found);
+  }
+  valueInks = press;
+  for (auto& [ink, percent] : stored) {
+    if (percent <= 0) continue;
+    valueInks.push_back(std::move(ink));
+    fitted.push_back(percent);
+  }
+  values.insert(values.begin(), fitted.begin(), fitted.end());
+}
+
 std::span<const TQor::ColTransfInkOption> GetInkOptions(TQor::ColTransfType type) {
   switch (type) {
     case TQor::ColTransfType::Classic:

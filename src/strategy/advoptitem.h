@@ -21,6 +21,9 @@ struct AdvOptItem {
   // They count for options that use values, and wait through the others. TColTransf::AdvItemGetValues tells
   // what the ink gets.
   std::vector<double> values{};
+  // The inks that the first values are for, so that these follow when the press prints its inks in another
+  // order, and wait for one that it lacks. Empty in older files, where the place tells the ink.
+  std::vector<TQor::InkInfo> valueInks{};
   // What the strategy made the values of: they follow when that changes. Empty for those that were told.
   std::string madeOf{};
   using Lab = std::array<double, 3>;
@@ -36,6 +39,10 @@ struct AdvOptItem {
   // Whether values have to be made of its colour, which then somebody must know.
   bool LacksValues() const { return UsesValues() && values.empty(); }
   bool NeedsRecalculation(TQor::ColTransfRecalculateAdvItem level) const;
+
+  // Brings the values into the order of these inks of a press. Behind them wait those that it lacks, and the
+  // extra output inks are always the last.
+  void FitValues(const std::vector<TQor::InkInfo>& press, std::size_t extraInks);
 };
 
 // The options of a kind of strategy, in the order in which people see them. The tables of a special ink book

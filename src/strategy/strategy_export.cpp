@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <sstream>
 
 #include "curve/tcorrectionpit.h"
@@ -127,8 +128,9 @@ class Packing {
     if (database->NewInkByInfo(ink)) {
       if (database->BookIsWriteProtected(book)) return Place::isProtected;
       const InkBookType type = database->GetTypeOfBook(book);
-      if (type == InkBookType::Local || type == InkBookType::PositionFile) return Place::book;
-      Fail("Could not find originating ink book " + book + " for ink " + name);
+      constexpr std::array kOwn{InkBookType::Local, InkBookType::PositionFile, InkBookType::Cloud};
+      if (std::ranges::count(kOwn, type) > 0) return Place::book;
+      Fail("The ink book " + book + " of ink " + name + " belongs to others, and must not be copied");
       return Place::missing;
     }
     const auto isIt = [&](const InkInfo& named) { return named == ink; };

@@ -139,5 +139,7 @@ auto ListNamedInks(Settings& settings, WithOutputInks outputInks) {
   if (outputInks == WithOutputInks::no) return inks;
   add(settings.extraOutputInks);
   for (auto& ink : settings.mcInks) inks.push_back(&ink);
+  for (auto& item : settings.items)
+    for (auto& ink : item.valueInks) inks.push_back(&ink);
   return inks;
 }

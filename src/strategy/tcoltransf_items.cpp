@@ -70,9 +70,9 @@ bool FindValues(TColTransf& strategy, AdvOptItem& item, std::span<const double> 
   item.madeOf.clear();
   if (!item.UsesValues()) return true;
   if (!percents.empty()) {
-    item.values.clear();
-    std::ranges::transform(percents, std::back_inserter(item.values), WithoutTrace);
-    item.values.resize(strategy.GetNrCustomChannels());
+    std::vector<double> told;
+    std::ranges::transform(percents, std::back_inserter(told), WithoutTrace);
+    strategy.SetValues(item, std::move(told));
     return true;
   }
   if (item.IsConverted())
@@ -82,7 +82,9 @@ bool FindValues(TColTransf& strategy, AdvOptItem& item, std::span<const double> 
   start.ink = item.ink;
   if (!HasValues(start) && !strategy.ConvertItem(start, Stabilize::asSet)) return false;
   const auto values = strategy.AdvItemGetValues(HasValues(start) ? start : item);
-  if (values) item.values = *values;
+  // Values for inks that the press lacks wait on.
+  if (values && (item.values.empty() || *values != strategy.GetStoredValues(item)))
+    strategy.SetValues(item, *values);
   return values.has_value();
 }
 
@@ -187,7 +189,9 @@ int TColTransf::AdvItemExport(const fs::path& file) {
     const std::vector<std::string> options = AdvItemGetOptionList(index);
     const int option = AdvItemGetOptionGUI(index);
     if (option < 0) return -1;  // a file can tell any, which nobody checks without a destination
-    text += Describe(*inks, settings_.items[index], options[option]) + "\n";
+    AdvOptItem item = settings_.items[index];
+    if (!item.values.empty()) item.values = GetStoredValues(item);
+    text += Describe(*inks, item, options[option]) + "\n";
   }
   return SaveFile(file, text) ? 0 : -1;
 }
@@ -211,7 +215,8 @@ AdvOptItem TColTransf::MakeStoredItem(AdvOptItem item) {
   if (!item.IsConversionTable()) item.table.clear();
   if (!item.IsConverted()) item.madeOf.clear();
   if (item.option != Option::RefinedOnThePress) item.adjustedTargetLab.reset();
-  if (!item.values.empty()) item.values = FitToChannels(std::move(item.values));
+  if (item.valueInks.empty() && !item.values.empty())
+    item.FitValues(GetNamesOfDstProcInks(), GetNrExtraCustomInks());
   return item;
 }
 
@@ -338,7 +343,7 @@ void TColTransf::AdvItemRecalculate(int index, TQor::ColTransfRecalculateAdvItem
   AdvOptItem item = settings_.items[index];
   const bool losesTable = item.IsConversionTable() && !HasTable(*this, item);
   const bool losesInk = !change.taken.empty() && item.NeedsRecalculation(change.whenTaken) &&
-                        (!item.UsesValues() || IsAnyUsed(item.values, change.taken));
+                        (!item.UsesValues() || IsAnyUsed(GetStoredValues(item), change.taken));
   const bool hasToChange = item.NeedsRecalculation(level) || losesTable || losesInk;
   const bool mayChange =
       (IsOrlend() || IsDigital()) && !change.freed.empty() && item.NeedsRecalculation(change.whenFreed);

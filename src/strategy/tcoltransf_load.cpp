@@ -161,6 +161,8 @@ void TColTransf::TakeSettings(const TopicText& text, StrategySettings settings) 
   if (destination) {
     CheckStoredTables();
     for (AdvOptItem& item : settings_.items) item = MakeStoredItem(std::move(item));
+    if (const std::string waiting = TellWaitingValues(settings_.items); !waiting.empty())
+      Warn("TColTransf::LoadColTransf : " + waiting);
   }
   settings_.substrate = std::move(substrate);
   lacks_ = error_.text;

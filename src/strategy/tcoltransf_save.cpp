@@ -138,7 +138,7 @@ TopicText TColTransf::WriteRdbOutput(std::string_view linkName, TextFor purpose)
   const int version = std::max(GetRequiredEngineVersion(), isForStorage ? 0 : shared);
   // Other engines never tell it of Classic strategies: where it follows from the press, all write the same.
   const bool tellsSpecialBlack = !IsClassic() || settings_.special.blackGeneration != GetUntoldSpecialBlack();
-  const StrategyFacts facts{type_, version, NeedsDeviceLink(), tellsSpecialBlack, isForStorage};
+  StrategyFacts facts{type_, version, NeedsDeviceLink(), tellsSpecialBlack, isForStorage};
   const auto warn = [&](const std::string& text) {
     if (!isForStorage) return;
     const std::string message = "TColTransf::WriteRdbOutput : " + text;
@@ -153,10 +153,13 @@ TopicText TColTransf::WriteRdbOutput(std::string_view linkName, TextFor purpose)
   for (const ExtraOutputInk& extra : settings.extraOutputInks)
     if (!GetLibrary()->GetInkDatabase()->NewInkByInfo(extra.ink))
       warn("Missing extra output ink " + namesOf(extra.ink));
-  // As for the inks that the destination has now.
-  if (!settings.items.empty() && GetNumberOfInksInDstProc() > 0)
-    for (AdvOptItem& item : settings.items)
-      if (!item.values.empty()) item.values = FitToChannels(std::move(item.values));
+  // As for the inks that the destination has now, or had when it was there.
+  if (!settings.items.empty() && GetNumberOfInksInDstProc() > 0) facts.valueInks = GetNamesOfDstProcInks();
+  for (AdvOptItem& item : settings.items) {
+    if (facts.valueInks.empty()) facts.valueInks = item.valueInks;
+    if (!item.values.empty() && !facts.valueInks.empty())
+      item.FitValues(facts.valueInks, GetNrExtraCustomInks());
+  }
   std::erase_if(settings.inkModifications, [&](const TInkModification& modification) {
     constexpr std::size_t kMost = 50;  // that older engines have room for
     if (!isForStorage || modification.labOffsets.size() <= kMost) return false;

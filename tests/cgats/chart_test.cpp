@@ -451,6 +451,9 @@ TEST_F(Charts, TellWhatATableLacks) {
       {TCgats(TCgats::Lists{.device = lists.device}).WriteToBuffer(), "Lab or spectral data"},
       {TCgats(TCgats::Lists{.device = {{0, 0, 0, 0, 0}}, .lab = {{90, 0, 0}}}).WriteToBuffer(),
        "supported ink set"},
+      {"BEGIN_DATA_FORMAT\nCMYK_C CMYK_M CMYK_Y CMYK_K XYZ_X XYZ_Y XYZ_Z\nEND_DATA_FORMAT\nBEGIN_DATA\n"
+       "0 0 0 0 0.83 0.86 0.71\n100 0 0 0 0.13 0.18 0.44\nEND_DATA\n",
+       "XYZ values go up to 0.86"},
       {without([](const auto& patch) { return patch[3] > 60; }), "Black never prints alone"},
       {without([](const auto& patch) { return std::accumulate(patch.begin(), patch.end(), 0) < 5; }),
        "without ink"},
@@ -518,6 +521,29 @@ TEST_F(Charts, TellWhatWasMisread) {
     if (chart) {
       EXPECT_EQ(chart->slips, slips);
     }
+  }
+}
+
+// A press can be made all the same: varnish prints nothing, either.
+TEST_F(Charts, TellInksThatPrintNothingAndThoseWithoutTints) {
+  const Patches solids = FullGrid(4, {0, 100}), grid = FullGrid(4, {0, 50, 100});
+  const struct {
+    const Patches& patches;
+    bool hasYellow;
+    std::string doubts;
+  } cases[] = {{grid, true, ""},
+               {grid, false, "Yellow prints nothing: its solid has the colour of the paper."},
+               {solids, true,
+                "The chart lacks tints, which the press has to guess: of Cyan, Magenta, Yellow, Black."}};
+  for (const auto& [patches, hasYellow, doubts] : cases) {
+    Patches printed = patches;
+    if (!hasYellow)
+      for (auto& patch : printed) patch[2] = 0;
+    auto sheet = Measure(Press(), printed);
+    sheet.device = patches;
+    const auto chart = Read(WriteFile(sheet));
+    ASSERT_TRUE(chart) << error_;
+    EXPECT_EQ(chart->TellDoubts(library_), doubts);
   }
 }
 

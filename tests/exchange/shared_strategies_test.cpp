@@ -18,6 +18,8 @@
 #include "tqor/illuminants.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/process.h"
+#include "tqor/strategy.h"
+#include "tqor/strategy_archives.h"
 #include "tqor/strategy_records.h"
 #include "tqor/tqor_db.h"
 
@@ -114,6 +116,19 @@ TEST_F(SharedStrategies, PrintTheSameAtEverySite) {
       EXPECT_FALSE(TQor_ColTransfHasIntegrityIssues(site->Handle(), kName, false));
     }
   EXPECT_EQ(there.Library().GetInkDatabase()->GetInks(kSpots).size(), std::size(kSpotInks));
+}
+
+TEST_F(SharedStrategies, GoIntoArchivesWithTheInksOfBooksThatTheirSiteHasPublished) {
+  const auto bytes = Print(here);
+  PublishParts();
+  const std::string archive = (hereTree.root / "day").string();
+  const auto strategy = StrategiesOf(here).GetColTransf(kName);
+  ASSERT_EQ(TQor_ColTransfExport(strategy, archive.c_str()), 0) << strategy->GetError().text;
+  const auto arrived = TQor_ColTransfNew(there.Handle(), TQor::ColTransfType::Classic);
+  ASSERT_EQ(TQor_ColTransfImport(arrived, archive.c_str()), 0) << arrived->GetError().text;
+  ASSERT_EQ(StrategiesOf(there).SaveColTransf(arrived, kName, TColTransfFac::Existing::keep), 0);
+  EXPECT_EQ(Print(there), bytes);
+  EXPECT_EQ(there.Library().GetInkDatabase()->GetTypeOfBook(kSpots), TQor::InkBookType::Local);
 }
 
 TEST_F(SharedStrategies, AreRefusedWithNothingChangedWhenTheyAreNone) {

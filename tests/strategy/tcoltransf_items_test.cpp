@@ -4,6 +4,7 @@
 
 #include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 #include "ink/book/tinkbookjson.h"
+#include "ink/tprocink.h"
 #include "platform/files/files.h"
 #include "platform/text/messages.h"
 #include "platform/text/topic_text.h"
@@ -364,6 +365,60 @@ TEST_F(StrategyItems, KeepTheValuesOfExtraInksWithThese) {
   EXPECT_THAT(ValuesOf(*strategy), ElementsAre(0, 0, 0, 50, 0, 0, 0, 100));
   strategy->SetSrcDstProfiles(kCoated, kCoated, Level::None, {}, {});
   EXPECT_THAT(ValuesOf(*strategy), ElementsAre(0, 0, 0, 50, 100));
+}
+
+// The press is made anew with inks in another order, without one, and as it was.
+TEST_F(StrategyItems, PrintWithTheInksThatTheirValuesAreFor) {
+  const auto makePress = [&](std::vector<InkInfo> further) {
+    TProcInk::Inks made{.inks = {}, .kInk = 3};
+    further.insert(further.begin(),
+                   {kCyan, {"process", "Magenta"}, {"process", "Yellow"}, {"process", "Black"}});
+    for (const InkInfo& ink : further)
+      made.inks.push_back(library.Get()->GetInkDatabase()->NewInkByInfo(ink));
+    ASSERT_EQ(std::make_shared<TProcInk>(library.Get(), made)->Save("Cartons", true), 0);
+  };
+  makePress({kOrange, kGreen});
+  AddTable(kMoss, TQor::InkSet::CMYKRG, "cartons", {1, 1, 0.5, 1, 0.2, 1});
+  const auto first = New(Type::Classic, "Cartons");
+  first->AddExtraOutputInk(kSand);
+  first->AddExtraOutputInkToCustomValues(0);
+  const Values brand{1, 1, 0.5, 1, 0.3, 1, 0.9};
+  ASSERT_EQ(first->AdvItemAdd(-1, {.ink = kBrick, .values = brand}, Option::CustomValues), 0);
+  ASSERT_EQ(first->AdvItemAdd(-1, {.ink = kMoss}, Option::Default), 0);
+  ASSERT_EQ(first->AdvItemChange(1, {}, 0), 0);
+  ASSERT_EQ(OptionOf(*first, 1), Option::ConversionTable);
+
+  const auto strategies = library.Get()->GetColTransfFac();
+  const auto save = [&](const std::shared_ptr<TColTransf>& strategy) {
+    return strategies->SaveColTransf(strategy, "Brand", TColTransfFac::Existing::replace);
+  };
+  ASSERT_EQ(save(first), 0);
+  const struct {
+    std::vector<InkInfo> further;
+    Values brand, table;
+    std::string lacks;
+  } cases[] = {
+      {{kGreen, kOrange}, {0, 0, 50, 0, 0, 70, 10}, {0, 0, 50, 0, 0, 80, 0}, ""},
+      {{kGreen}, {0, 0, 50, 0, 0, 10}, {}, "The press Cartons lacks Orange, with which Brick should"},
+      {{}, {0, 0, 50, 0, 10}, {}, "lacks Orange"},
+      {{kOrange, kGreen}, {0, 0, 50, 0, 70, 0, 10}, {}, ""}};
+  for (const auto& [further, values, table, lacks] : cases) {
+    SCOPED_TRACE(further.size());
+    makePress(further);
+    const auto strategy = strategies->GetColTransf("Brand", TColTransfFac::Share::copy);
+    for (const auto& each : {first, strategy}) {
+      EXPECT_THAT(ValuesOf(*each), Pointwise(DoubleNear(1e-9), values));
+      if (!table.empty()) {
+        EXPECT_THAT(ValuesOf(*each, 1), Pointwise(DoubleNear(1e-9), table));
+      }
+    }
+    EXPECT_THAT(strategy->GetError().text, HasSubstr(lacks));
+    EXPECT_EQ(strategy->GetError().text.empty(), lacks.empty());
+    const std::vector<InkHandle> inks{library.Ink("pms1000c", "Brick")};
+    EXPECT_EQ(strategy->InitConvert({.inks = inks}), 0);
+    EXPECT_THAT(strategy->GetError().text, HasSubstr(lacks));
+    EXPECT_EQ(save(strategy), 0);
+  }
 }
 
 TEST_F(StrategyItems, StayOnTheTableOfTheirBookWhereverItStands) {

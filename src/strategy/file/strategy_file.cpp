@@ -363,6 +363,13 @@ void VisitHistory(File& file, Item& item, bool tellsDate = true) {
   file.Item("Exception Description", item.description, Text::plain);
 }
 
+std::vector<double> GetPrintedValues(const AdvOptItem& item, const StrategyFacts& facts) {
+  std::vector<double> values = item.values;
+  if (item.valueInks.size() > facts.valueInks.size())
+    values.erase(values.begin() + std::ssize(facts.valueInks), values.begin() + std::ssize(item.valueInks));
+  return values;
+}
+
 template <class File, class Item>
 void VisitItem(File& file, Item& item) {
   file.Tell("Ink", "");  // so it comes first
@@ -375,7 +382,8 @@ void VisitItem(File& file, Item& item) {
   } else if (item.UsesValues()) {
     const bool isRefined = item.option == ColTransfInkOption::RefinedOutputProfileValues ||
                            item.option == ColTransfInkOption::RefinedOnThePress;
-    file.Item(isRefined ? "Refined Values" : "Custom Values", item.values, CountedTenths());
+    file.Item(isRefined ? "Refined Values" : "Custom Values", GetPrintedValues(item, file.facts),
+              CountedTenths());
   }
   bool isStored = true;
   if constexpr (!File::kReads) isStored = file.facts.isForStorage;
@@ -400,6 +408,51 @@ void WriteItems(Writer& file, const StrategySettings& settings) {
 void ReadItems(Reader& file, std::vector<AdvOptItem>& items) {
   for (file.Topic("Row0"); file.HasTopic(); file.Topic("Row" + std::to_string(items.size())))
     VisitItem(file, items.emplace_back());
+}
+
+// Older engines go by the places of values, and know none for inks that the press lacks.
+struct WaitingValue {
+  TQor::InkInfo ofItem{}, ink{};
+  double percent = 0;
+};
+
+template <class File>
+void VisitValueInks(File& file, std::vector<TQor::InkInfo>& inks, std::vector<WaitingValue>& waiting) {
+  file.Topic("Inks of Custom Values");
+  file.List({"number of inks", "ICV "}, inks, [](auto& topic, auto& ink) {
+    topic.Ink({"inkbookname", "inkname"}, ink);
+  });
+  file.Topic("Custom Values of Missing Inks");
+  file.List({"number of values", "CVMI "}, waiting, [](auto& topic, auto& value) {
+    topic.Ink({"Book", "Ink"}, value.ofItem);
+    topic.Ink({"inkbookname", "inkname"}, value.ink);
+    topic.Item("value", value.percent, Decimals{1});
+  });
+}
+
+void WriteValueInks(Writer& file, const StrategySettings& settings) {
+  std::vector<TQor::InkInfo> inks = file.facts.valueInks;
+  const auto hasValues = [](const AdvOptItem& item) { return item.UsesValues() && !item.values.empty(); };
+  if (!file.facts.isForStorage || inks.empty() || std::ranges::none_of(settings.items, hasValues)) return;
+  std::vector<WaitingValue> waiting;
+  for (const AdvOptItem& item : settings.items)
+    for (std::size_t i = inks.size(); hasValues(item) && i < item.valueInks.size(); ++i)
+      waiting.push_back({item.ink, item.valueInks[i], item.values[i]});
+  VisitValueInks(file, inks, waiting);
+}
+
+void ReadValueInks(Reader& file, std::vector<AdvOptItem>& items) {
+  std::vector<TQor::InkInfo> inks;
+  std::vector<WaitingValue> waiting;
+  VisitValueInks(file, inks, waiting);
+  for (AdvOptItem& item : items)
+    if (item.values.size() >= inks.size()) item.valueInks = inks;
+  for (const auto& [ofItem, ink, percent] : waiting) {
+    const auto item = std::ranges::find(items, ofItem, &AdvOptItem::ink);
+    if (item == items.end() || item->valueInks.empty()) continue;
+    item->values.insert(item->values.begin() + std::ssize(item->valueInks), percent);
+    item->valueInks.push_back(ink);
+  }
 }
 
 template <class File, class Settings>
@@ -518,9 +571,9 @@ void VisitSettings(File& file, Settings& settings) {
   VisitBuilds(file, settings);
   VisitPrintInput(file, settings);
   if constexpr (File::kReads)
-    ReadItems(file, settings.items);
+    ReadItems(file, settings.items), ReadValueInks(file, settings.items);
   else
-    WriteItems(file, settings);
+    WriteItems(file, settings), WriteValueInks(file, settings);
   VisitHostSettings(file, settings);
   VisitDotGain(file, settings);
   VisitMcInks(file, settings);

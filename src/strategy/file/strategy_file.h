@@ -40,6 +40,8 @@ struct StrategyFacts {
   bool needsDeviceLink;      // for process inks
   bool tellsSpecialBlack;    // rather than leave it to what the press asks for
   bool isForStorage = true;  // else for a hash, which leaves out what says nothing about the colours
+  // With which the values of all items begin. Behind them these have values for others.
+  std::vector<TQor::InkInfo> valueInks{};
 };
 
 void WriteSettings(TopicText& file, const StrategySettings& settings, const StrategyFacts& facts);

@@ -104,6 +104,11 @@ bool ConversionSetup::HasResources() {
     if (set->GetKind() == TProcLinkGCRPar::Kind::Preset && !set->GetName().empty() &&
         !library->GetBlackGenerationPresetFac()->Find(set->GetName()))
       return fail("the black-generation preset " + set->GetName());
+  std::vector<AdvOptItem> items;
+  for (const Input& input : inputs_)
+    if (input.item) items.push_back(*input.item);
+  if (const std::string waiting = converter_.TellWaitingValues(items); !waiting.empty())
+    converter_.Warn("TColTransf::InitConvert : " + waiting);
   const std::string& refinement = settings_.linkRefinement;
   const auto refinements = library->GetProcLinkRefinementFactory();
   if (!needsLink_ || refinement.empty()) return true;

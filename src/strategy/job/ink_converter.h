@@ -156,6 +156,11 @@ class InkConverter : public TQorObj {
   // Percent of each custom channel; by the colour of the ink where neither the item nor its table tells it,
   // and where the ink or the press has changed since the strategy made the values.
   std::optional<std::vector<double>> AdvItemGetValues(const AdvOptItem& item);
+  // Percent of each custom channel, as the item has them or gets them.
+  std::vector<double> GetStoredValues(AdvOptItem item);
+  void SetValues(AdvOptItem& item, std::vector<double> percents);
+  // Names the inks that the items have values for, and the destination lacks; empty for none.
+  std::string TellWaitingValues(std::span<const AdvOptItem> items);
   // Gives an item the option and the values by the colour of its ink, for kinds of strategies that do so. An
   // unknown ink keeps its values. False when it has none, or cannot be converted.
   enum class Stabilize { asSet, no, yes };
@@ -214,9 +219,6 @@ class InkConverter : public TQorObj {
   // Answers -1.
   static int Refuse(std::string_view text);
 
-  // Values may have been stored for a destination with more or fewer inks. Extra inks have the last ones.
-  std::vector<double> FitToChannels(std::vector<double> percents);
-
   // The contents of the ink and of the destination; empty when one of them cannot be read.
   std::string GetSourceOfValues(const TQor::InkInfo& ink);
 
@@ -251,7 +253,7 @@ class InkConverter : public TQorObj {
   std::unique_ptr<TColTransfInkSimulator> simulator_;
 
   // Of items whose ink or press has changed, by what they are made of now.
-  std::map<std::string, std::vector<double>> renewedValues_;
+  std::map<std::string, AdvOptItem> renewedValues_;
 
  private:
   std::shared_ptr<TProc> LoadProc(const std::string& name, std::string_view function, std::string_view role);

@@ -1,6 +1,8 @@
 #include <algorithm>
+#include <boost/algorithm/string/join.hpp>
 
 #include "ink/database/tinkdatabase.h"
+#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/text/digests.h"
 #include "platform/text/fold.h"
@@ -118,8 +120,8 @@ std::optional<std::vector<double>> InkConverter::AdvItemGetValues(const AdvOptIt
     AdvOptItem anew = item;
     const auto stabilize =
         item.option == TQor::ColTransfInkOption::StabilizedColorBuild ? Stabilize::yes : Stabilize::no;
-    if (renewed.empty() && ConvertItem(anew, stabilize)) renewed = std::move(anew.values);
-    if (!renewed.empty()) return FitToChannels(renewed);
+    if (renewed.values.empty() && ConvertItem(anew, stabilize)) renewed = std::move(anew);
+    if (!renewed.values.empty()) return GetStoredValues(renewed);
   }
   if (item.IsConversionTable()) {
     if (auto values = GetTableValues(item.table, item.ink, GetMcChannelMask())) {
@@ -129,7 +131,7 @@ std::optional<std::vector<double>> InkConverter::AdvItemGetValues(const AdvOptIt
   } else if (!item.UsesValues()) {
     return std::vector<double>(channels);
   } else if (!item.values.empty()) {
-    return FitToChannels(item.values);
+    return GetStoredValues(item);
   }
   // A file told none, or a table has none of this ink.
   const auto inks = GetLibrary()->GetInkDatabase();
@@ -145,26 +147,47 @@ bool InkConverter::ConvertItem(AdvOptItem& item, Stabilize stabilize) {
   const auto inks = GetLibrary()->GetInkDatabase();
   const InkHandle ink = inks ? inks->FindInkOfJobs(item.ink) : nullptr;
   if (!ink) {
-    if (!item.values.empty()) item.values.resize(GetNrCustomChannels());
+    if (!item.values.empty()) item.FitValues(GetNamesOfDstProcInks(), GetNrExtraCustomInks());
     return !item.values.empty();
   }
   const auto build = ConvertByColour(*this, ink, stabilize);
   if (!build) return false;
   if (build->isStabilized) item.option = TQor::ColTransfInkOption::StabilizedColorBuild;
-  item.values = ToPercents(build->values);
+  SetValues(item, ToPercents(build->values));
   item.madeOf = GetSourceOfValues(item.ink);
   return true;
 }
 
-std::vector<double> InkConverter::FitToChannels(std::vector<double> percents) {
-  const int inks = GetNumberOfInksInDstProc(), extraInks = GetNrExtraCustomInks();
-  const auto stored = std::ssize(percents) - (std::ssize(percents) > extraInks ? extraInks : 0);
-  if (stored > inks)
-    percents.erase(percents.begin() + inks, percents.begin() + stored);
-  else
-    percents.insert(percents.begin() + stored, inks - stored, 0);
-  percents.resize(inks + extraInks);
-  return percents;
+void InkConverter::SetValues(AdvOptItem& item, std::vector<double> percents) {
+  item.values = std::move(percents);
+  item.values.resize(GetNrCustomChannels());
+  item.valueInks = GetNamesOfDstProcInks();
+}
+
+std::vector<double> InkConverter::GetStoredValues(AdvOptItem item) {
+  const std::vector<TQor::InkInfo> press = GetNamesOfDstProcInks();
+  item.FitValues(press, GetNrExtraCustomInks());
+  const auto first = item.values.begin();
+  item.values.erase(first + std::ssize(press), first + std::ssize(item.valueInks));
+  return std::move(item.values);
+}
+
+std::string InkConverter::TellWaitingValues(std::span<const AdvOptItem> items) {
+  const std::vector<TQor::InkInfo> press = GetNamesOfDstProcInks();
+  std::vector<std::string> missing, users;
+  for (AdvOptItem item : items) {
+    // Those that the strategy has made are made anew.
+    if (!item.UsesValues() || item.values.empty() || !item.madeOf.empty()) continue;
+    item.FitValues(press, GetNrExtraCustomInks());
+    if (item.valueInks.size() > press.size()) users.push_back(item.ink.GetInkName());
+    for (const auto& ink : std::span(item.valueInks).subspan(press.size()))
+      if (std::ranges::count(missing, ink.GetInkName()) == 0) missing.push_back(ink.GetInkName());
+  }
+  if (users.empty()) return {};
+  return "The press " + GetSrcDstProfileNames().WithDefaults().destination + " lacks " +
+         boost::algorithm::join(missing, ", ") + ", with which " + users.front() +
+         (users.size() > 1 ? " and " + std::to_string(users.size() - 1) + " more" : "") +
+         " should print. These values wait for it.";
 }
 
 // ---- ink books with conversion tables ----
@@ -202,10 +225,17 @@ std::optional<std::vector<double>> InkConverter::GetTableValues(std::string_view
   const auto found =
       inks ? inks->GetConversionTableValues(table, ink.GetBookName(), ink.GetInkName()) : std::nullopt;
   if (!found) return std::nullopt;
-  std::vector<double> percents(GetNumberOfInksInDstProc());
-  const bool hasAllInks = inkMask.empty() || found->size() >= percents.size();
-  auto next = found->begin();
-  for (std::size_t i = 0; i < percents.size() && next != found->end(); ++i)
-    if (hasAllInks || (i < inkMask.size() && inkMask[i])) percents[i] = 100 - 100 * *next++;
+  const std::vector<TQor::InkInfo> press = GetNamesOfDstProcInks();
+  const bool hasAllInks = inkMask.empty() || found->size() >= press.size();
+  std::vector<std::size_t> channels;  // that the table tells
+  std::vector<TQor::InkInfo> known;
+  for (std::size_t i = 0; i < press.size(); ++i)
+    if (hasAllInks || (i < inkMask.size() && inkMask[i])) channels.push_back(i), known.push_back(press[i]);
+  // Tables have the order of their ink set.
+  const auto places = FindPlacesOfSet(GetInkSetInks(*GetLibrary(), known, false),
+                                      GetInkSetNumberOfInks(*GetLibrary(), known, false));
+  std::vector<double> percents(press.size());
+  for (std::size_t i = 0; i < std::min(channels.size(), found->size()); ++i)
+    percents[channels[i < places.size() ? places[i] : i]] = 100 - 100 * (*found)[i];
   return percents;
 }
