@@ -127,7 +127,7 @@ bool BentCells::FindAround(const Place& place, const Way& way, const Corner& cor
   float apart = 0;
   for (std::size_t i = inks_; i < around.inks.size(); ++i)
     apart = std::max(apart, std::abs(around.inks[i] - around.inks[i % inks_]));
-  around.found = apart > kSameInks ? Found::inksOfOne : Found::inks;
+  around.found = apart > kSameInks && inks_ > kFewInks ? Found::inksOfOne : Found::inks;
   return true;
 }
 

@@ -99,6 +99,8 @@ class BentCells {
   // What points around a colour may differ by: in their inks to be mixed, and in how far they are off for any
   // of them to tell it.
   static constexpr float kSameInks = 24, kSameOff = 1;
+  // So many only exchange black for the others. Mixtures on that way print the like, too.
+  static constexpr std::size_t kFewInks = 4;
 
   const std::size_t inks_;
   const std::vector<float> widths_;

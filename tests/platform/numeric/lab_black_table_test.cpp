@@ -136,6 +136,37 @@ TEST(LabBlackTable, PrintsColoursBetweenOthersThatMixBadly) {
   EXPECT_EQ(corrected, before);
 }
 
+TEST(LabBlackTable, ExchangesBlackForThreeInksWithoutJumps) {
+  constexpr int kFourInks = 4;
+  constexpr float kLightness = 50, kSlope = 150, kSolid = 240, kStep = 0.05F;
+  const auto inksOf = [&](float l, std::span<float> inks) {
+    const float black = std::clamp(kSlope * (l - kLightness), 0.0F, kSolid);
+    std::ranges::fill(inks, kSolid - black);
+    inks[3] = black;
+  };
+  const LabBlackTable table(
+      kFourInks,
+      [&] {
+        return [&](const auto& lab, double, std::any&, std::span<float> inks) {
+          inksOf(static_cast<float>(lab[0]), inks.first(kFourInks));
+          inks[kFourInks] = LabBlackTable::kBeyond;
+          return true;
+        };
+      },
+      [&](std::span<const float> colour, std::span<float> mixture) {
+        inksOf(colour[0], mixture);
+        return true;
+      });
+  const float none = 0;
+  float before = 0;
+  for (float light = kLightness; light < kLightness + 4; light += kStep) {
+    std::array<float, kFourInks> found{};
+    ASSERT_TRUE(table.Interpolate({&light, &none, &none, &none}, 1, found.data(), {}));
+    EXPECT_LT(found[3] - before, 1.5F * kSlope * kStep) << light;
+    before = found[3];
+  }
+}
+
 TEST(LabBlackTable, ListsColoursWhoseNeighboursPrintOthers) {
   // Beyond the inks, one that takes over can print quite another colour, and so can a little of it.
   constexpr float kStep = 50.6F;
