@@ -180,17 +180,21 @@ bool LinkProcesses::PrintedToLab(std::span<const double> device, ColorOut lab) c
   return true;
 }
 
-bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device,
-                               std::optional<double> mostChange) const {
+bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device, std::optional<double> mostChange,
+                               Changes which) const {
   constexpr std::size_t kMostFree = 4;
   // Inks that are kept near still print nearly all colours. Where sets of vivid inks take turns, paper shows
   // between them: more ink covers it, and with less of some the colour would go back to one of the sets.
   constexpr double kHold = 15, kLessForMore = 0.2;
   const int black = par_.destination->GetKInk();
   const bool keepsBlack = black >= 0 && par_.FollowsBlack();
+  const auto process = par_.destination->GetCmykInks();
+  const auto isAdded = [&](int ink) {
+    return which == Changes::processInksToo && std::ranges::count(process, ink) > 0 && par_.MayPrint(ink);
+  };
   std::vector<int> inks;
   for (int ink = 0; ink < std::ssize(device); ++ink)
-    if (device[ink] < 1 && !(keepsBlack && ink == black)) inks.push_back(ink);
+    if ((device[ink] < 1 || isAdded(ink)) && !(keepsBlack && ink == black)) inks.push_back(ink);
   if (inks.empty()) return true;
   std::ranges::stable_sort(inks, {}, [&](int ink) { return device[ink]; });
   inks.resize(std::min(inks.size(), mostChange ? std::size_t{BoundedStep::kMostInks} : kMostFree));

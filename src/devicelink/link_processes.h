@@ -42,8 +42,10 @@ class LinkProcesses {
   bool PrintedToLab(std::span<const double> device, ColorOut lab) const;
   // Changes the inks that a colour has, until it is printed as far as they reach it: up to four by as much as
   // that takes, or all by no more than it is worth, and none by more than `mostChange`. Black that follows
-  // the source stays.
-  bool ChangeInks(ColorIn lab, std::span<double> device, std::optional<double> mostChange = {}) const;
+  // the source stays. The others may be those that the colour has, and also cyan, magenta, yellow and black.
+  enum class Changes { inksOfColour, processInksToo };
+  bool ChangeInks(ColorIn lab, std::span<double> device, std::optional<double> mostChange = {},
+                  Changes which = Changes::inksOfColour) const;
 
  private:
   explicit LinkProcesses(const TProcLinkPar& par);

@@ -97,9 +97,10 @@ bool LinkPress::Approach(std::span<const double> source, double mostOff, double 
   return ChangeInks(wanted, pixel, mostChange);
 }
 
-bool LinkPress::ChangeInks(const Lab& lab, std::uint8_t* point, std::optional<double> mostChange) {
+bool LinkPress::ChangeInks(const Lab& lab, std::uint8_t* point, std::optional<double> mostChange,
+                           Changes which) {
   for (std::size_t ink = 0; ink < Inks(); ++ink) device_[ink] = 1 - point[ink] / 255.0;
-  if (!processes_.ChangeInks(lab, device_, mostChange)) return false;
+  if (!processes_.ChangeInks(lab, device_, mostChange, which)) return false;
   for (std::size_t ink = 0; ink < Inks(); ++ink)
     point[ink] = static_cast<std::uint8_t>(std::lround(255 * (1 - device_[ink])));
   return true;

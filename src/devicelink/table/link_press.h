@@ -54,7 +54,9 @@ class LinkPress {
   bool Approach(std::span<const double> source, double mostOff, double mostChange, std::uint8_t* pixel);
 
   // Prints the colour as far as these inks reach it, changed as LinkProcesses tells.
-  bool ChangeInks(const Lab& lab, std::uint8_t* point, std::optional<double> mostChange = {});
+  using Changes = LinkProcesses::Changes;
+  bool ChangeInks(const Lab& lab, std::uint8_t* point, std::optional<double> mostChange = {},
+                  Changes which = Changes::inksOfColour);
 
  private:
   const LinkProcesses& processes_;
