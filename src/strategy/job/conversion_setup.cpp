@@ -108,6 +108,8 @@ bool ConversionSetup::ChooseSolid(Input& input) {
     ChooseSolidOfItem(input);
   else if (!ChooseSolidOfBook(input))
     return false;
+  // The nearest colour to white on a dark board can be a darker one.
+  if (IsLighterThanPress(input)) input.solid = {By::barePaper, input.ink};
   if (input.solid && !input.solid->onlyExtraInks) input.road = Road::solid;
   return true;
 }

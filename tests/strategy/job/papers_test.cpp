@@ -180,6 +180,24 @@ TEST_F(Papers, OfPressesThatAreMadeOfInksDontChangeTheseInProofs) {
   for (int i = 0; i < 3 * kPixels; i += 3) EXPECT_LT(vect_distance(&printed[i], &proof[i], 3), 1) << i / 3;
 }
 
+// The nearest colour that inks have to white there is a darker blue.
+TEST_F(Papers, OfBoardShowWhereWhiteInkLies) {
+  const InkHandle white =
+      library_.Get()->GetInkDatabase()->NewColorInk("lab", std::array{94.0, 0.0, -1.0}, 1);
+  for (const char* const source : {kCoated, kBoard})
+    for (const auto intent : {RenderingIntent::Relative, RenderingIntent::Absolute})
+      for (const auto kind :
+           {ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital, ColTransfType::Proof}) {
+        const auto strategy =
+            TColTransf::New(library_.Get(), kind,
+                            {.product = "dorvu", .source = source, .destination = kBoard, .intent = intent});
+        const auto bare = Print(*library_.New(kCoated, kBoard, kind), {white}, {0}, false),
+                   printed = Print(*strategy, {white}, {255}, false);
+        EXPECT_EQ(printed, bare) << source << ", intent " << static_cast<int>(intent) << ", kind "
+                                 << static_cast<int>(kind);
+      }
+}
+
 // Colours that are lighter than the board don't add up to white, and an opaque one is itself.
 TEST_F(Papers, ThatAreDarkLeaveSolidsOverEachOtherDarkerThanEachOfThem) {
   const auto database = library_.Get()->GetInkDatabase();
