@@ -14,6 +14,12 @@ int CountInks(const LinkPipeline& pipeline) {
   return pipeline.GetProcesses().GetPar().destination->GetNrInks();
 }
 
+// Colours that are so near to each other change alike, which saves photographs most of the time.
+std::uint8_t Round(int amount) {
+  constexpr int kStep = 3;  // divides 255
+  return static_cast<std::uint8_t>((amount + kStep / 2) / kStep * kStep);
+}
+
 }  // namespace
 
 PaperUnderOthers::PaperUnderOthers(std::shared_ptr<const LinkPipeline> pipeline)
@@ -50,8 +56,8 @@ bool PaperUnderOthers::TakeOut(std::span<const std::uint8_t* const> lacking,
   std::vector<std::uint8_t> colours(2 * inks * pixels.size()), changed(inks * pixels.size());
   for (std::size_t i = 0; i < pixels.size(); ++i)
     for (std::size_t ink = 0; ink < inks; ++ink) {
-      colours[2 * inks * i + ink] = lacking[ink][pixels[i]];
-      colours[2 * inks * i + inks + ink] = printed[ink][pixels[i]];
+      colours[2 * inks * i + ink] = Round(lacking[ink][pixels[i]]);
+      colours[2 * inks * i + inks + ink] = Round(printed[ink][pixels[i]]);
     }
   const auto make = [&](std::size_t i, std::span<std::uint8_t> made) {
     const std::uint8_t* const colour = &colours[2 * inks * i];
@@ -62,6 +68,10 @@ bool PaperUnderOthers::TakeOut(std::span<const std::uint8_t* const> lacking,
   };
   if (!known_.Print(colours, changed, make)) return false;
   for (std::size_t i = 0; i < pixels.size(); ++i)
-    for (std::size_t ink = 0; ink < inks; ++ink) printed[ink][pixels[i]] = changed[inks * i + ink];
+    for (std::size_t ink = 0; ink < inks; ++ink) {
+      std::uint8_t& amount = printed[ink][pixels[i]];
+      const int change = changed[inks * i + ink] - colours[2 * inks * i + inks + ink];
+      amount = static_cast<std::uint8_t>(std::clamp(amount + change, 0, 255));
+    }
   return true;
 }
