@@ -194,9 +194,13 @@ bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device, std::optio
   constexpr double kHold = 15, kLessForMore = 0.2;
   const int black = par_.destination->GetKInk();
   const bool keepsBlack = black >= 0 && par_.FollowsBlack() && !(most && most->isOfAnyBlack);
+  const auto process = par_.destination->GetCmykInks();
+  const auto isAdded = [&](int ink) {
+    return most && most->addsProcessInks && std::ranges::count(process, ink) > 0 && par_.MayPrint(ink);
+  };
   std::vector<int> inks;
   for (int ink = 0; ink < std::ssize(device); ++ink)
-    if (device[ink] < 1 && !(keepsBlack && ink == black)) inks.push_back(ink);
+    if ((device[ink] < 1 || isAdded(ink)) && !(keepsBlack && ink == black)) inks.push_back(ink);
   if (inks.empty()) return true;
   std::ranges::stable_sort(inks, {}, [&](int ink) { return device[ink]; });
   inks.resize(std::min(inks.size(), most ? std::size_t{BoundedStep::kMostInks} : kMostFree));

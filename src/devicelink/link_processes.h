@@ -42,8 +42,9 @@ class LinkProcesses {
   void FromShown(ColorOut lab) const;
   bool PrintedToLab(std::span<const double> device, ColorOut lab) const;
   struct MostChange {
-    double ofEach;              // as an amount
-    bool isOfAnyBlack = false;  // also of one that follows the source
+    double ofEach;                 // as an amount
+    bool isOfAnyBlack = false;     // also of one that follows the source
+    bool addsProcessInks = false;  // also those that the colour lacks
   };
   // Changes the inks that a colour has, until it is printed as far as they reach it: up to four by as much as
   // that takes, or all by no more than it is worth, and none by more than the most. Black that follows the

@@ -86,7 +86,6 @@ class MeasuringRun : public testing::Test {
   std::shared_ptr<TProc> run;
 };
 
-// By every way into a library.
 TEST_F(MeasuringRun, NeedsAPaperThatReflectsLight) {
   Begin();
   MeasureUpTo(all);
@@ -98,9 +97,8 @@ TEST_F(MeasuringRun, NeedsAPaperThatReflectsLight) {
   EXPECT_THAT(TQor_TakeMessages(), testing::HasSubstr("no colour for the bare paper"));
   EXPECT_FALSE(MissedPatches());
 
-  const std::string file = (tree.root / "press.proc").string();
-  ASSERT_EQ(TQor_ProcExport(run, file.c_str()), 0);
-  EXPECT_FALSE(TQor_ProcNewImport(library, file.c_str(), 1, "Imported"));
+  // No library would take the file.
+  EXPECT_EQ(TQor_ProcExport(run, (tree.root / "press.proc").string().c_str()), -1);
   EXPECT_THAT(TQor_TakeMessages(), testing::HasSubstr("no colour for the bare paper"));
 }
 

@@ -16,6 +16,7 @@
 #include "tqor/inkinfo.h"
 
 class InkReduction;
+class PaperUnderOthers;
 
 // Inks that hide no more than this hide nothing.
 inline constexpr double kTransparent = 0.02;
@@ -145,6 +146,7 @@ struct Conversion {
   // What the bare paper of the source becomes in each channel; empty unless that is printed.
   std::vector<std::uint8_t> background{};
   std::vector<std::uint8_t> backgroundOfSpots{};  // where spot inks print on it, before all are refined
+  std::shared_ptr<const PaperUnderOthers> paperUnderOthers{};
 
   // ---- extra output inks ----
   struct ExtraInk {

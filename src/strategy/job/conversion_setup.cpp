@@ -108,6 +108,14 @@ bool ConversionSetup::ChooseSolid(Input& input) {
     ChooseSolidOfItem(input);
   else if (!ChooseSolidOfBook(input))
     return false;
+  // The nearest colour to white on a dark board can be a darker one. A shared link knows best what the ink
+  // hides of others, unless the paper of the source is printed.
+  if (IsLighterThanPress(input)) {
+    if (isUnified_ && converter_.IsProof() && intent_ != TQor::RenderingIntent::Absolute)
+      input.customValues.assign(destination_->GetNrInks(), 1.0);
+    else
+      input.solid = {By::barePaper, input.ink};
+  }
   if (input.solid && !input.solid->onlyExtraInks) input.road = Road::solid;
   return true;
 }

@@ -100,8 +100,12 @@ class ConversionSetup {
   // For each byte of the ink how much its solid hides of the ground. Nothing when a colour fails.
   std::optional<ByteTable> FindVisible(const Input& ink, const Conversion& onGround,
                                        const Conversion& onInk) const;
-  // Whether the ink looks like white paper, and not as somebody chose to print it.
-  bool IsWhite(const Input& input) const;
+  // Whether the ink looks like white paper, and not as somebody chose to print it; and its colour then.
+  bool IsWhite(const Input& input) const { return FindWhite(input).has_value(); }
+  using Lab = std::array<double, 3>;
+  std::optional<Lab> FindWhite(const Input& input) const;
+  // Whether such an ink is lighter than the bare paper of the destination.
+  bool IsLighterThanPress(const Input& input) const;
   // Leaves out what this part doesn't print.
   void TakePart();
   void ChangeInksOfPart();
@@ -158,7 +162,6 @@ class ConversionSetup {
                          Conversion::LinkInputs& inputs);
   std::shared_ptr<TProc> MakeUnifiedProc(const TProcFac::Unified& wanted);
   bool MatchSolid(SpotInks::Ink& ink, const Input& input);
-  using Lab = std::array<double, 3>;
   std::optional<Lab> PrintSolid(std::span<const double> device, TQor::RenderingIntent intent,
                                 double tint = 1);
   TQor::RenderingIntent GetIntentOfInks() const;

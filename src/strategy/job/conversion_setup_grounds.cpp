@@ -118,7 +118,7 @@ std::unique_ptr<Conversion> ConversionSetup::MakeOnGrounds(const std::vector<int
     const Input& ink = inputs_[number];
     const bool isExtra = ink.road == Road::extraChannel,
                hasOwnSolid = HasOwnSolid(ink.solid) || !ink.customValues.empty();
-    const auto converter = GetConverterOn(ink, hasOwnSolid || isExtra);
+    const auto converter = GetConverterOn(ink, hasOwnSolid || isExtra || IsLighterThanPress(ink));
     const auto onInk = makePart(*converter, {.ground = number, .isGround = isExtra || IsWhite(ink)});
     if (!onInk) return nullptr;
     Conversion::OnGround ground{onInk, number};
@@ -198,14 +198,23 @@ std::optional<ByteTable> ConversionSetup::FindVisible(const Input& ink, const Co
 
 // ---- one part of it ----
 
-bool ConversionSetup::IsWhite(const Input& input) const {
+std::optional<ConversionSetup::Lab> ConversionSetup::FindWhite(const Input& input) const {
   constexpr double kLeastLightness = 85, kMostChroma = 10;
-  if (HasOwnSolid(input.solid) || !input.customValues.empty()) return false;
+  if (HasOwnSolid(input.solid) || !input.customValues.empty()) return std::nullopt;
   const InkHandle modified = converter_.ModifyInk(input.ink);
   const auto lab = (modified ? modified : input.ink)
                        ->GetLabValue(converter_.GetLibrary()->GetIlluminant(settings_.illuminant), nullptr,
                                      TInk::RelativeTo::light);
-  return lab && (*lab)[0] >= kLeastLightness && std::hypot((*lab)[1], (*lab)[2]) <= kMostChroma;
+  const bool isWhite = lab && (*lab)[0] >= kLeastLightness && std::hypot((*lab)[1], (*lab)[2]) <= kMostChroma;
+  return isWhite ? lab : std::nullopt;
+}
+
+bool ConversionSetup::IsLighterThanPress(const Input& input) const {
+  const auto white = FindWhite(input);
+  const std::vector<double> noInk(destination_->GetNrInks(), 1.0);
+  Lab paper;
+  return white && destination_->ToLab(noInk, paper, {.intent = RenderingIntent::Absolute}) == 0 &&
+         paper[0] < (*white)[0];
 }
 
 void ConversionSetup::TakePart() {

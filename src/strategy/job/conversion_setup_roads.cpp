@@ -19,6 +19,7 @@
 #include "strategy/job/conversion_setup.h"
 #include "strategy/job/joined_links.h"
 #include "strategy/job/link_settings.h"
+#include "strategy/job/paper_under_others.h"
 #include "strategy/job/solid_inks.h"
 
 // What each road needs.
@@ -155,6 +156,10 @@ bool ConversionSetup::AddBackground() {
   job_->backgroundOfSpots = paper;
   refine(job_->outputRefinement);
   job_->background = std::move(paper);
+  const bool hasOthers =
+      job_->spots || std::ranges::any_of(inputs_, [](const Input& input) { return input.solid.has_value(); });
+  if (const auto pipeline = hasOthers ? job_->process->link->GetPipeline() : nullptr)
+    job_->paperUnderOthers = std::make_shared<const PaperUnderOthers>(pipeline);
   return true;
 }
 

@@ -16,6 +16,7 @@
 #include "strategy/job/conversion_strips.h"
 #include "strategy/job/host_page.h"
 #include "strategy/job/ink_layers.h"
+#include "strategy/job/paper_under_others.h"
 #include "strategy/job/solid_inks.h"
 
 namespace {
@@ -194,13 +195,15 @@ class Strip {
   bool HasInk(std::span<const int> inputs) const;
   void FillWithPaper(const Planes& planes, const std::vector<std::uint8_t>& paper) const;
   int PrintSpots(Printed printed);
-  void PrintOver(Printed printed, const Conversion::SpotRoad& road, const Cover& cover,
-                 const LinkPixels& added) const;
+  int PrintOver(Printed printed, const Conversion::SpotRoad& road, const Cover& cover,
+                const LinkPixels& added) const;
+  // Of the samples from there on what some plates lack.
+  int TakeOutPaper(Printed printed, std::size_t first, std::size_t count) const;
   struct Samples {
     std::size_t first, end;
   };
   int PrintOpaqueInks();
-  void PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples samples);
+  int PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples samples);
   // Images can have the colours of the process link by other inks than single colours, which shows under what
   // is printed over them: that is kept for the link.
   void KeepOver(Plane ink, int channel, Samples samples) const;
@@ -234,7 +237,8 @@ class Strip {
   Planes blank_;  // without ink
   Planes scratch_, hiding_, covered_;
   Planes blackOfLink_;
-  Planes over_;  // none where the link doesn't ask
+  Planes lacking_;  // of the paper, to take out
+  Planes over_;     // none where the link doesn't ask
 };
 
 // Whether the process link is to know what is printed over it. The paper of the source and refinements leave
@@ -266,6 +270,7 @@ Strip::Strip(const Run& run, const Tables& tables, Writes writes, std::size_t mo
       hiding_(1, most),
       covered_(1, most),
       blackOfLink_(job_.process && LimitsBlack(job_) ? 1 : 0, most),
+      lacking_(job_.channels, most, 0),
       over_(MatchesOverprints(job_) ? job_.destinationInks : 0, most) {}
 
 int Strip::Convert(const LinkPixels& pixels, std::size_t first) {
@@ -398,8 +403,7 @@ int Strip::PrintSpots(Printed printed) {
   const LinkPixels pixels = Into(isFirst ? printed : added_.All(), in);
   const auto print = [&](const LinkPixels& part) {
     if (road.converter->Convert(part) != 0) return -1;
-    if (!isFirst) PrintOver(printed, road, cover, part);
-    return 0;
+    return isFirst ? 0 : PrintOver(printed, road, cover, part);
   };
   const bool sharePaper = !cover.paper.empty() && !isFirst;
   const bool printsPaper = std::ranges::count(road.white, 0) < std::ssize(road.white);
@@ -409,8 +413,8 @@ int Strip::PrintSpots(Printed printed) {
   return 0;
 }
 
-void Strip::PrintOver(Printed printed, const Conversion::SpotRoad& road, const Cover& cover,
-                      const LinkPixels& added) const {
+int Strip::PrintOver(Printed printed, const Conversion::SpotRoad& road, const Cover& cover,
+                     const LinkPixels& added) const {
   const std::size_t first = added.out[0] - added_[0];
   const Plane hiding = cover.hiding[0] + first;
   for (int ink = 0; ink < job_.destinationInks; ++ink) {
@@ -419,12 +423,23 @@ void Strip::PrintOver(Printed printed, const Conversion::SpotRoad& road, const C
     const Plane shown = cover.GetShown(ink, first);
     if (!cover.paper.empty())
       PrintWithoutPaper(added.out[ink], {road.white[ink], cover.paper[ink]}, hiding, shown, under,
-                        added.count);
+                        lacking_[ink] + first, added.count);
     else if (shown)
       tables_.overprint.Print(added.out[ink], under, added.count, hiding, shown);
     else
       tables_.overprint.Print(added.out[ink], under, added.count, road.hiding.empty() ? nullptr : hiding);
   }
+  return cover.paper.empty() ? 0 : TakeOutPaper(printed, first, added.count);
+}
+
+int Strip::TakeOutPaper(Printed printed, std::size_t first, std::size_t count) const {
+  std::vector<Plane> lacking;
+  std::vector<std::uint8_t*> inks;
+  for (int ink = 0; job_.paperUnderOthers && ink < job_.destinationInks; ++ink) {
+    lacking.push_back(lacking_[ink] + first);
+    inks.push_back(printed[ink] + first);
+  }
+  return inks.empty() || job_.paperUnderOthers->TakeOut(lacking, inks, count) ? 0 : -1;
 }
 
 // ---- inks over all others ----
@@ -437,11 +452,12 @@ int Strip::PrintOpaqueInks() {
   Cover cover(count_, job_.background);
   const auto printBefore = [this](Printed before) { return PrintAllLinks(before); };
   if (Hide(job_.opaqueHiding, printed_, printBefore, cover) != 0) return -1;
-  for (; samples.first < count_; samples = FindInk(inks, samples.end)) PrintOpaqueInks(inks, cover, samples);
+  for (; samples.first < count_; samples = FindInk(inks, samples.end))
+    if (PrintOpaqueInks(inks, cover, samples) != 0) return -1;
   return 0;
 }
 
-void Strip::PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples samples) {
+int Strip::PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples samples) {
   for (Plane& ink : inks) ink += samples.first;
   const std::size_t count = samples.end - samples.first;
   const bool hides = !job_.opaqueHiding.empty(), hasPaper = !job_.background.empty();
@@ -458,8 +474,9 @@ void Strip::PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples
                   .shown = cover.GetShown(channel, samples.first),
                   .covered = (hasPaper ? covered_ : blank_)[0],
                   .paper = hasPaper ? job_.background[channel] : std::uint8_t{0}},
-                 printed_[channel] + samples.first, count);
+                 printed_[channel] + samples.first, lacking_[channel] + samples.first, count);
   }
+  return hasPaper ? TakeOutPaper(printed_, samples.first, count) : 0;
 }
 
 void Strip::KeepOver(Plane ink, int channel, Samples samples) const {

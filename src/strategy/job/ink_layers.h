@@ -28,12 +28,14 @@ void Show(const std::uint8_t* ofInk, const std::uint8_t* ink, const std::uint8_t
           std::size_t count);
 
 // Prints inks over others where both bring the colour of the paper, which is to count once. Links that were
-// made apart may print it with bytes of their own.
+// made apart may print it with bytes of their own. Where a plate has less of it than the added inks take
+// away, `lacking` tells how much.
 struct PaperBytes {
   std::uint8_t ofAdded, ofOthers;
 };
 void PrintWithoutPaper(const std::uint8_t* added, PaperBytes paper, const std::uint8_t* hiding,
-                       const std::uint8_t* shown, std::uint8_t* printed, std::size_t count);
+                       const std::uint8_t* shown, std::uint8_t* printed, std::uint8_t* lacking,
+                       std::size_t count);
 
 // Prints an ink that has a solid of its own. With an opacity of 0 it multiplies with what is there, with 1 it
 // replaces that.
@@ -52,4 +54,4 @@ struct SolidLayer {
   const std::uint8_t* covered;
   std::uint8_t paper;
 };
-void PrintLayer(const SolidLayer& layer, std::uint8_t* printed, std::size_t count);
+void PrintLayer(const SolidLayer& layer, std::uint8_t* printed, std::uint8_t* lacking, std::size_t count);

@@ -26,6 +26,13 @@ std::uint8_t ToByte(double free, double added) {
 }
 constexpr double kNearest = 0.5, kDown = 0;
 
+// A plate can leave no more than all of the ground free. What it lacks for more would bring it down to that.
+void PrintFree(double free, std::uint8_t& printed, std::uint8_t& lacking) {
+  const double most = std::max(1.0, free);
+  printed = ToByte(free / most, kNearest);
+  lacking = ToByte(1 / most, kNearest);
+}
+
 constexpr std::size_t kPart = 128;
 
 // Whether any ink prints in the part that begins there.
@@ -102,13 +109,14 @@ void WithShown(const std::uint8_t* shown, const OnPaper& onPaper, const Print& p
 // Inks that hide others hide their paper, too.
 void PrintWithoutPaper(const std::uint8_t* HWY_RESTRICT added, PaperBytes paper,
                        const std::uint8_t* HWY_RESTRICT hiding, const std::uint8_t* shown,
-                       std::uint8_t* HWY_RESTRICT printed, std::size_t count) {
+                       std::uint8_t* HWY_RESTRICT printed, std::uint8_t* HWY_RESTRICT lacking,
+                       std::size_t count) {
   const double paperFree = FreeOf(paper.ofAdded);
   WithShown(shown, OnPaper(paper.ofOthers), [&](const auto& shownAt) {
     for (std::size_t i = 0; i < count; ++i) {
       const double hidden = hiding[i] / 255.0, open = 1 - hidden, under = FreeOf(printed[i]) * open;
       const double ground = (under + hidden * shownAt(i)) / (paperFree * open + hidden);
-      printed[i] = ToByte(std::min(1.0, FreeOf(added[i]) * ground), kNearest);
+      PrintFree(FreeOf(added[i]) * ground, printed[i], lacking[i]);
     }
   });
 }
@@ -124,7 +132,7 @@ void PrintSolid(const std::uint8_t* HWY_RESTRICT ink, const SolidInk& solid, std
 
 void PrintLayer(const std::uint8_t* HWY_RESTRICT layer, const std::uint8_t* HWY_RESTRICT hiding,
                 const std::uint8_t* HWY_RESTRICT covered, const SolidLayer& how,
-                std::uint8_t* HWY_RESTRICT printed, std::size_t count) {
+                std::uint8_t* HWY_RESTRICT printed, std::uint8_t* HWY_RESTRICT lacking, std::size_t count) {
   const OnPaper onPaper(how.paper);
   const double paper = FreeOf(how.paper);
   WithShown(how.shown, onPaper, [&](const auto& shownAt) {
@@ -133,7 +141,7 @@ void PrintLayer(const std::uint8_t* HWY_RESTRICT layer, const std::uint8_t* HWY_
       const double hidden = hiding[i] / 255.0, left = FreeOf(covered[i]), onInk = FreeOf(layer[i]) - left;
       const double ground = FreeOf(printed[i]) * left + onPaper.Of(printed[i]) * onInk;
       const double shown = shownAt(i) * (paper * left + onInk);
-      printed[i] = ToByte(std::min(1.0, ground * (1 - hidden) + shown * hidden), kNearest);
+      PrintFree(ground * (1 - hidden) + shown * hidden, printed[i], lacking[i]);
     }
   });
 }
@@ -177,17 +185,20 @@ void Show(const std::uint8_t* ofInk, const std::uint8_t* ink, const std::uint8_t
 }
 
 void PrintWithoutPaper(const std::uint8_t* added, PaperBytes paper, const std::uint8_t* hiding,
-                       const std::uint8_t* shown, std::uint8_t* printed, std::size_t count) {
+                       const std::uint8_t* shown, std::uint8_t* printed, std::uint8_t* lacking,
+                       std::size_t count) {
   // Nothing can be told of others under a solid.
-  if (paper.ofAdded != 255)
-    HWY_DYNAMIC_DISPATCH(PrintWithoutPaper)(added, paper, hiding, shown, printed, count);
+  if (paper.ofAdded == 255)
+    std::fill_n(lacking, count, std::uint8_t{0});
+  else
+    HWY_DYNAMIC_DISPATCH(PrintWithoutPaper)(added, paper, hiding, shown, printed, lacking, count);
 }
 
 void PrintSolid(const SolidInk& ink, std::uint8_t* layer, std::size_t count) {
   HWY_DYNAMIC_DISPATCH(PrintSolid)(ink.ink, ink, layer, count);
 }
 
-void PrintLayer(const SolidLayer& layer, std::uint8_t* printed, std::size_t count) {
-  HWY_DYNAMIC_DISPATCH(PrintLayer)(layer.layer, layer.hiding, layer.covered, layer, printed, count);
+void PrintLayer(const SolidLayer& layer, std::uint8_t* printed, std::uint8_t* lacking, std::size_t count) {
+  HWY_DYNAMIC_DISPATCH(PrintLayer)(layer.layer, layer.hiding, layer.covered, layer, printed, lacking, count);
 }
 #endif

@@ -127,6 +127,8 @@ Percents Find(InkConverter& converter, const OpaqueInkSource& source, const std:
       return ConvertByProfile(converter, source.ink, inkMask);
     case By::conversionTable:
       return ConvertByTable(converter, source, inkMask);
+    case By::barePaper:
+      return std::vector<double>(converter.GetNrCustomChannels());
   }
   return std::nullopt;
 }

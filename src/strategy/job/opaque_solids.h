@@ -10,7 +10,7 @@ class InkConverter;
 
 // Where the solid of an ink comes from that is printed over all others, past the device links.
 struct OpaqueInkSource {
-  enum class By { customValues, smallestDeltaE, colorBuild, outputProfile, conversionTable } by;
+  enum class By { customValues, smallestDeltaE, colorBuild, outputProfile, conversionTable, barePaper } by;
   InkHandle ink;
   std::string table{};  // the conversion table of the ink's book, with that source alone
   // With custom values: the inks of the destination are printed by a unified link.

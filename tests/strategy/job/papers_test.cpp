@@ -134,6 +134,38 @@ TEST_F(Papers, OfThePressOfAPageDontChangeWhatSpotInksPrintOverEachOther) {
   }
 }
 
+// The board is printed by other inks under the page than under the tint, which takes its place.
+TEST_F(Papers, PassGraduallyUnderTintsOnPressesOfManyInks) {
+  constexpr const char* kVivid = "Vivid press";
+  const auto database = library_.Get()->GetInkDatabase();
+  const auto processes = library_.Get()->GetProcFac();
+  Inks ofPress(inks_.begin(), inks_.begin() + kProcess);
+  for (const auto& lab : {std::array{68.0, 58.0, 75.0}, {60, -70, 25}})
+    ofPress.push_back(database->NewColorInk("lab", lab, 0));
+  const auto press = processes->MakeProc({.inks = ofPress, .kInk = 3, .alwaysNew = true});
+  ASSERT_TRUE(press);
+  ASSERT_EQ(press->Save(kVivid, false), 0);
+
+  Inks inks(inks_.begin(), inks_.begin() + kProcess);
+  inks.push_back(database->NewColorInk("lab", std::array{24.0, 6.0, -32.0}, 0));
+  const auto strategy = TColTransf::New(
+      library_.Get(), ColTransfType::Classic,
+      {.product = "dorvu", .source = kBoard, .destination = kVivid, .intent = RenderingIntent::Absolute});
+  constexpr std::uint8_t kPages[][kProcess]{{80, 40, 0, 0}, {0, 0, 0, 80}};
+  for (const auto& page : kPages) {
+    Bytes pixels;
+    for (int tint = 0; tint < 256; tint += 2) {
+      pixels.insert(pixels.end(), std::begin(page), std::end(page));
+      pixels.push_back(static_cast<std::uint8_t>(tint));
+    }
+    const auto printed = Print(*strategy, inks, pixels, false);
+    double most = 0;
+    for (std::size_t i = 3; i < printed.size(); i += 3)
+      most = std::max(most, vect_distance(&printed[i], &printed[i - 3], 3));
+    EXPECT_LT(most, 1.2) << "black " << static_cast<int>(page[3]);
+  }
+}
+
 TEST_F(Papers, OfPressesThatAreMadeOfInksDontChangeTheseInProofs) {
   SavePressOfInks();
   const Inks process = library_.Get()->GetProcFac()->MakeProc(kPressOfInks)->GetInks();
@@ -146,6 +178,24 @@ TEST_F(Papers, OfPressesThatAreMadeOfInksDontChangeTheseInProofs) {
   };
   const auto printed = print(ColTransfType::Classic), proof = print(ColTransfType::Proof);
   for (int i = 0; i < 3 * kPixels; i += 3) EXPECT_LT(vect_distance(&printed[i], &proof[i], 3), 1) << i / 3;
+}
+
+// The nearest colour that inks have to white there is a darker blue.
+TEST_F(Papers, OfBoardShowWhereWhiteInkLies) {
+  const InkHandle white =
+      library_.Get()->GetInkDatabase()->NewColorInk("lab", std::array{94.0, 0.0, -1.0}, 1);
+  for (const char* const source : {kCoated, kBoard})
+    for (const auto intent : {RenderingIntent::Relative, RenderingIntent::Absolute})
+      for (const auto kind :
+           {ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital, ColTransfType::Proof}) {
+        const auto strategy =
+            TColTransf::New(library_.Get(), kind,
+                            {.product = "dorvu", .source = source, .destination = kBoard, .intent = intent});
+        const auto bare = Print(*library_.New(kCoated, kBoard, kind), {white}, {0}, false),
+                   printed = Print(*strategy, {white}, {255}, false);
+        EXPECT_EQ(printed, bare) << source << ", intent " << static_cast<int>(intent) << ", kind "
+                                 << static_cast<int>(kind);
+      }
 }
 
 // Colours that are lighter than the board don't add up to white, and an opaque one is itself.
