@@ -17,7 +17,7 @@ namespace {
 using Library = std::shared_ptr<TQorLibrary>;
 using Bytes = std::vector<std::uint8_t>;
 
-constexpr const char* kInks[] = {"Measured", "Sand", "White"};
+constexpr const char* kInks[] = {"Measured", "Sand", "Cream"};
 
 // 256 levels of each ink of the book, and what lies between the first two of them, on another press.
 std::map<std::string, Bytes> Print(const Library& library, TQor::ColTransfType type) {
@@ -59,10 +59,10 @@ TEST(MigratedInkBook, PrintsTheSameBytesAsBefore) {
   {
     const Library library = OpenAnew(sample);
     ASSERT_EQ(TIDB_CreateInkBook(library, "Mine", "", 1, 2, 2, TQor::InkBookType::Local, false, ""), 0);
-    const double white[] = {96, 0, 2};
+    const double cream[] = {88, 2, 25};
     const std::shared_ptr<TInk> inks[] = {TIDB_GetInk(library, "process", "Magenta"),
                                           TIDB_GetInk(library, "pms1000c", "Sand"),
-                                          TIDB_GetColorInk(library, "lab", white, 0.9, "", nullptr, "")};
+                                          TIDB_GetColorInk(library, "lab", cream, 0.9, "", nullptr, "")};
     for (std::size_t i = 0; i < std::size(inks); ++i)
       ASSERT_EQ(TIDB_AddInk(library, "Mine", -1, -1, -1, inks[i], kInks[i], false), 0) << kInks[i];
     ASSERT_EQ(TIDB_SaveBook(library, "Mine"), 0);

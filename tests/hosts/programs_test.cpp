@@ -358,7 +358,7 @@ TEST_F(Programs, KilledWhileTheySaveInkLimitationsLeaveTheOldOneOrTheNewOne) {
       totals.insert(values.at(0));
     }
     ASSERT_EQ(TQor_Synchronize(library), SynchronizationResult::NothingChanged);
-    if (totals.empty()) shortest *= 2;  // a slow machine
+    if (totals.size() < 2) shortest += shortest / 4;  // a slow machine, or a busy one
   }
   EXPECT_EQ(totals, (std::set<double>{240, 360}));
 }
