@@ -113,7 +113,8 @@ Percents WithoutBarredInks(InkConverter& converter, Percents percents, const std
   return percents;
 }
 
-Percents Find(InkConverter& converter, const OpaqueInkSource& source, const std::vector<bool>& inkMask) {
+Percents FindPercents(InkConverter& converter, const OpaqueInkSource& source,
+                      const std::vector<bool>& inkMask) {
   switch (source.by) {
     case By::customValues: {
       const AdvOptItem* const item = converter.GetAdvItem(converter.AdvItemFindInk(source.ink->GetInkInfo()));
@@ -138,7 +139,7 @@ Percents Find(InkConverter& converter, const OpaqueInkSource& source, const std:
 std::optional<std::vector<double>> FindOpaqueSolid(InkConverter& converter, const OpaqueInkSource& source,
                                                    const OutputSpace& output,
                                                    const std::vector<bool>& inkMask) {
-  Percents percents = WithoutBarredInks(converter, Find(converter, source, inkMask), inkMask);
+  Percents percents = WithoutBarredInks(converter, FindPercents(converter, source, inkMask), inkMask);
   if (!percents) {
     // Unless a step has told why.
     if (converter.IsUsable())
