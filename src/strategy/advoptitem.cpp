@@ -79,6 +79,14 @@ void AdvOptItem::FitValues(const std::vector<TQor::InkInfo>& press, std::size_t 
   values.insert(values.begin(), fitted.begin(), fitted.end());
 }
 
+std::vector<double> AdvOptItem::GetPrintedValues(std::size_t inksOfPress) const {
+  std::vector<double> printed = values;
+  if (valueInks.size() > inksOfPress)
+    printed.erase(printed.begin() + static_cast<std::ptrdiff_t>(inksOfPress),
+                  printed.begin() + std::ssize(valueInks));
+  return printed;
+}
+
 std::span<const TQor::ColTransfInkOption> GetInkOptions(TQor::ColTransfType type) {
   switch (type) {
     case TQor::ColTransfType::Classic:

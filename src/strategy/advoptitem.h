@@ -43,6 +43,8 @@ struct AdvOptItem {
   // Brings the values into the order of these inks of a press. Behind them wait those that it lacks, and the
   // extra output inks are always the last.
   void FitValues(const std::vector<TQor::InkInfo>& press, std::size_t extraInks);
+  // Those that print on a press of so many inks, once they fit: none that wait.
+  std::vector<double> GetPrintedValues(std::size_t inksOfPress) const;
 };
 
 // The options of a kind of strategy, in the order in which people see them. The tables of a special ink book

@@ -5,8 +5,10 @@
 
 #include <cmath>
 #include <limits>
+#include <sstream>
 
 #include "platform/files/files.h"
+#include "process/tproc.h"
 #include "support/library_tree.h"
 #include "support/press.h"
 #include "support/sample_library.h"
@@ -86,6 +88,7 @@ class MeasuringRun : public testing::Test {
   std::shared_ptr<TProc> run;
 };
 
+// By every way into a library.
 TEST_F(MeasuringRun, NeedsAPaperThatReflectsLight) {
   Begin();
   MeasureUpTo(all);
@@ -97,8 +100,14 @@ TEST_F(MeasuringRun, NeedsAPaperThatReflectsLight) {
   EXPECT_THAT(TQor_TakeMessages(), testing::HasSubstr("no colour for the bare paper"));
   EXPECT_FALSE(MissedPatches());
 
-  // No library would take the file.
-  EXPECT_EQ(TQor_ProcExport(run, (tree.root / "press.proc").string().c_str()), -1);
+  const std::string file = (tree.root / "press.proc").string();
+  EXPECT_EQ(TQor_ProcExport(run, file.c_str()), -1);
+  EXPECT_THAT(TQor_TakeMessages(), testing::HasSubstr("no colour for the bare paper"));
+  // Older programs have written such files.
+  std::ostringstream older;
+  run->ForBinaryStream(older);
+  ASSERT_TRUE(SaveFile(file, older.str()));
+  EXPECT_FALSE(TQor_ProcNewImport(library, file.c_str(), 1, "Imported"));
   EXPECT_THAT(TQor_TakeMessages(), testing::HasSubstr("no colour for the bare paper"));
 }
 

@@ -363,13 +363,6 @@ void VisitHistory(File& file, Item& item, bool tellsDate = true) {
   file.Item("Exception Description", item.description, Text::plain);
 }
 
-std::vector<double> GetPrintedValues(const AdvOptItem& item, const StrategyFacts& facts) {
-  std::vector<double> values = item.values;
-  if (item.valueInks.size() > facts.valueInks.size())
-    values.erase(values.begin() + std::ssize(facts.valueInks), values.begin() + std::ssize(item.valueInks));
-  return values;
-}
-
 template <class File, class Item>
 void VisitItem(File& file, Item& item) {
   file.Tell("Ink", "");  // so it comes first
@@ -382,8 +375,8 @@ void VisitItem(File& file, Item& item) {
   } else if (item.UsesValues()) {
     const bool isRefined = item.option == ColTransfInkOption::RefinedOutputProfileValues ||
                            item.option == ColTransfInkOption::RefinedOnThePress;
-    file.Item(isRefined ? "Refined Values" : "Custom Values", GetPrintedValues(item, file.facts),
-              CountedTenths());
+    file.Item(isRefined ? "Refined Values" : "Custom Values",
+              item.GetPrintedValues(file.facts.valueInks.size()), CountedTenths());
   }
   bool isStored = true;
   if constexpr (!File::kReads) isStored = file.facts.isForStorage;
@@ -570,10 +563,13 @@ void VisitSettings(File& file, Settings& settings) {
     WriteBlack(file, settings);
   VisitBuilds(file, settings);
   VisitPrintInput(file, settings);
-  if constexpr (File::kReads)
-    ReadItems(file, settings.items), ReadValueInks(file, settings.items);
-  else
-    WriteItems(file, settings), WriteValueInks(file, settings);
+  if constexpr (File::kReads) {
+    ReadItems(file, settings.items);
+    ReadValueInks(file, settings.items);
+  } else {
+    WriteItems(file, settings);
+    WriteValueInks(file, settings);
+  }
   VisitHostSettings(file, settings);
   VisitDotGain(file, settings);
   VisitMcInks(file, settings);

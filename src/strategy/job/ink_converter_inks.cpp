@@ -167,9 +167,7 @@ void InkConverter::SetValues(AdvOptItem& item, std::vector<double> percents) {
 std::vector<double> InkConverter::GetStoredValues(AdvOptItem item) {
   const std::vector<TQor::InkInfo> press = GetNamesOfDstProcInks();
   item.FitValues(press, GetNrExtraCustomInks());
-  const auto first = item.values.begin();
-  item.values.erase(first + std::ssize(press), first + std::ssize(item.valueInks));
-  return std::move(item.values);
+  return item.GetPrintedValues(press.size());
 }
 
 std::string InkConverter::TellWaitingValues(std::span<const AdvOptItem> items) {
