@@ -18,6 +18,7 @@
 #include "library/tmap.h"
 #include "library/tqorobj.h"
 #include "platform/colour/labspace.h"
+#include "platform/parallel/forks.h"
 #include "process/growing_list.h"
 #include "process/proc_header.h"
 #include "tqor/cloud_operations.h"
@@ -512,13 +513,14 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   std::atomic<bool> isModified_ = false, isLoaded_ = false;
   std::atomic<bool> hasEdits_ = false;  // more than counted references is still to be written
   std::atomic<bool> hasLeftLibrary_ = false;
-  bool isLoading_ = false, usedToBeCloud_ = false;
+  TQor::OfEachProcess<bool> isLoading_;
+  bool usedToBeCloud_ = false;
   std::shared_ptr<const TBackgrCorr> correction_;
   static constexpr std::int64_t kNotRead = -2;
   std::atomic<std::int64_t> fileTime_ = kNotRead;
 
   // Made on first use, from any thread.
-  mutable std::mutex cacheMutex_;
+  mutable TQor::MutexOverForks cacheMutex_;
   std::string contentHash_;
   // Told by the ink books, and asked again when the change number of the library has risen.
   template <class Answer>
@@ -532,7 +534,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   std::vector<std::shared_ptr<TInk>> derivedInks_;  // under the library's loading lock
   GrowingList<WhiteInfo> whites_;
 
-  std::mutex cloudMutex_;
+  TQor::MutexOverForks cloudMutex_;
   std::optional<CloudInfo> newCloudInfo_;
 };
 

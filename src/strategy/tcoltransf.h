@@ -15,6 +15,7 @@
 
 #include "library/new_ink_names.h"
 #include "platform/files/files.h"
+#include "platform/parallel/forks.h"
 #include "strategy/job/conversion_job.h"
 #include "strategy/job/ink_converter.h"
 #include "strategy/job/running_jobs.h"
@@ -70,7 +71,7 @@ class TColTransf : public InkConverter {
   ~TColTransf() override;
 
   // It comes before the lock of the library's loading.
-  std::unique_lock<std::recursive_mutex> Lock() const { return std::unique_lock(mutex_); }
+  std::unique_lock<std::recursive_mutex> Lock() const { return std::unique_lock(*mutex_); }
 
   // ---- what it is: tcoltransf.cpp ----
   void SetName(std::string_view name);
@@ -415,7 +416,7 @@ class TColTransf : public InkConverter {
 
   bool logs_;
   fs::path logPath_;
-  mutable std::recursive_mutex mutex_;
+  TQor::OfEachProcess<std::recursive_mutex> mutex_;
 
   mutable RunningJobs jobs_;
 
