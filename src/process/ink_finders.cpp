@@ -155,19 +155,23 @@ const TXYZ2DevMethod* InkFinders::Make(TProc& proc, const Condition& condition) 
   const TMap map = proc.MakeConversionMap(TQor::RenderingIntent::Absolute, TQor::GamutMapping::OfProcess,
                                           TQor::BlackGeneration::None);
   const auto isKnown = [](const Finder&) { return false; };  // one thread at a time makes them
-  return finders_.Add({condition, *condition.observer, std::move(method), map}, isKnown)->method.get();
+  std::array<double, 3> light;
+  proc.GetLibrary()->GetWhiteXYZ(condition.illuminant, condition.observer, light);
+  const LightColours colours(*method, light);
+  return finders_.Add({condition, *condition.observer, std::move(method), colours, map}, isKnown)
+      ->method.get();
 }
 
 int InkFinders::Convert(const TProc& proc, const Condition& condition, ColorIn xyz, std::span<double> device,
                         double& quality, const TProc::FromXYZPar& par) const {
   const Finder* const finder = FindFinder(condition);
   if (!finder) return -1;
-  const TXYZ2DevMethod& method = *finder->method;
   TMap map = par.map ? *par.map : finder->map;
   if (par.limits.maxCoverage > 0 && proc.IsPrintProc()) map.mostInk = par.limits.maxCoverage / 100.0;
-  if (method.GetNrChannels() == std::ssize(device)) return method.Convert(map, xyz, device, quality) ? 0 : -1;
-  std::vector<double> values(method.GetNrChannels());
-  if (!method.Convert(map, xyz, values, quality)) return -1;
+  const int inks = finder->method->GetNrChannels();
+  if (inks == std::ssize(device)) return finder->colours.Convert(map, xyz, device, quality) ? 0 : -1;
+  std::vector<double> values(inks);
+  if (!finder->colours.Convert(map, xyz, values, quality)) return -1;
   Spread(values, condition.mayPrint, device);
   return 0;
 }

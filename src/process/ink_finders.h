@@ -5,8 +5,7 @@
 
 #include "process/growing_list.h"
 #include "process/tproc.h"
-
-class TXYZ2DevMethod;
+#include "separation/light_colours.h"
 
 // How a process finds the inks of colours from what it prints. There is a method for each condition under
 // which its colours differ, or are sampled more finely, and for each choice of inks: a method knows no others
@@ -44,7 +43,8 @@ class InkFinders {
     Condition condition;
     TObserver observer;  // the caller's may be gone
     std::shared_ptr<const TXYZ2DevMethod> method;
-    TMap map;  // for who asks without one
+    LightColours colours;  // that it finds inks for
+    TMap map;              // for who asks without one
   };
   const Finder* FindFinder(const Condition& condition) const;
 

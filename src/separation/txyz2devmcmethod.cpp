@@ -159,7 +159,9 @@ bool TXYZ2DevMcMethod::Parts::MixSets(const Request& asked, const Colour& lab,
 void TXYZ2DevMcMethod::Parts::TryOtherSets(const Request& options, const Colour& lab,
                                            const InkLattice::Start& start, InkObjective::Found& best) const {
   constexpr double kLeastGain = 0.1;
-  constexpr double kOfWay = 0.5;    // what a plate that is exchanged has to gain
+  // What a plate that is exchanged has to gain, at least and of the difference. Far from a colour less than
+  // half of that doesn't show, and neighbours would alternate.
+  constexpr double kOfWay = 0.5;
   constexpr double kBeyondAll = 5;  // hardly any other set comes nearer, and there may be many
   const auto sets = std::ssize(process.GetKnownInks());
   const double mostInk = options.GetMostInk();
@@ -168,9 +170,29 @@ void TXYZ2DevMcMethod::Parts::TryOtherSets(const Request& options, const Colour&
     if (best.missed >= kBeyondAll && !start.around.contains(known)) continue;
     if (reach->IsBeyondSet(known, mostInk, lab, asNear)) continue;
     auto found = SearchFrom(options, lab, objective.BoundsOf(known), start.home.depths, nullptr, asNear);
-    if (found.missed < asNear && found.missed + kOfWay * FindWay(best.depths, found.depths) < best.missed)
+    const double ofWay = kOfWay * std::max(1.0, best.missed);
+    if (found.missed < asNear && found.missed + ofWay * FindWay(best.depths, found.depths) < best.missed)
       best = std::move(found);
   }
+}
+
+// Of inks that have met, one or another can come as near to a colour beyond them, and so does any mixture of
+// both. The search ends with either, so neighbours would alternate: they stay with the mixture that they
+// know.
+void TXYZ2DevMcMethod::Parts::StayWithNeighbours(const Request& options, const Colour& lab,
+                                                 const InkLattice::Start& start,
+                                                 InkObjective::Found& best) const {
+  constexpr double kFirm = 100, kMostLost = 1;
+  if (lattice->GetBounds().size() == 1 || start.known.size() > 1 || best.missed <= kMissed) return;
+  InkObjective::Home home = start.home;
+  home.hold += kFirm;
+  const auto held = SearchFrom(options, lab, objective.BoundsOf(start.known.front()), home.depths, &home);
+  const double share = std::clamp(1 - (held.missed - best.missed) / kMostLost, 0.0, 1.0) *
+                       std::min(best.missed / kMissed - 1, 1.0);
+  if (!std::isfinite(held.cost)) return;
+  const Depths mixture = AmountsOf(best.depths) + share * (AmountsOf(held.depths) - AmountsOf(best.depths));
+  for (int ink = 0; ink < mixture.size(); ++ink) best.depths[ink] = objective.DepthOf(ink, mixture[ink]);
+  best.missed = std::lerp(best.missed, held.missed, share);
 }
 
 // Others lie too far from the inks of their neighbours.
@@ -348,7 +370,10 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
         best = std::move(found);
   if (!std::isfinite(best.cost)) return false;
   if (!keepsHue && (withCmy || !MixSets(options, lab, best))) {
+    const Depths ofNeighbours = best.depths;
     if (!withCmy) TryOtherSets(options, lab, start, best);
+    if (starts == Starts::all && !withCmy && (best.depths == ofNeighbours).all())
+      StayWithNeighbours(options, lab, start, best);
     if (starts == Starts::all && !withCmy && lab == wanted)
       TryOverprints(options, lab, start, best);
     else if (starts == Starts::all && withCmy && !joinsSets)

@@ -86,6 +86,8 @@ struct TXYZ2DevMcMethod::Parts {
   bool MixSets(const Request& options, const Colour& lab, InkObjective::Found& best) const;
   void TryOtherSets(const Request& options, const Colour& lab, const InkLattice::Start& start,
                     InkObjective::Found& best) const;
+  void StayWithNeighbours(const Request& options, const Colour& lab, const InkLattice::Start& start,
+                          InkObjective::Found& best) const;
   void TryOverprints(const Request& options, const Colour& lab, const InkLattice::Start& start,
                      InkObjective::Found& best) const;
   InkObjective::Found MakeUpFor(const Request& options, const Colour& lab, const Depths& others,

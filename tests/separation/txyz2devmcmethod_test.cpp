@@ -591,6 +591,49 @@ TEST_F(ManyInks, PassSteadilyFromOneSetToAnotherFarBeyondAll) {
     }
 }
 
+// Orange or yellow in a bluish magenta come as near to purer ones, and so do both together.
+TEST_F(ManyInks, PassSteadilyWhereTwoOfThemDoTheSameBeyondAll) {
+  using Light = std::array<double, 3>;  // red, green and blue
+  const struct {
+    double gain;
+    Light magenta, yellow, orange;
+    double chroma, hue;
+  } cases[] = {{1.34, {0.75, 0.05, 0.41}, {0.95, 0.85, 0.14}, {0.9, 0.41, 0.06}, 66, 0.07},
+               {1.60, {0.78, 0.07, 0.43}, {0.95, 0.81, 0.08}, {0.9, 0.23, 0.09}, 74, -0.05},
+               {1.72, {0.81, 0.07, 0.48}, {0.95, 0.85, 0.08}, {0.9, 0.36, 0.07}, 66, 0}};
+  for (const auto& [gain, magenta, yellow, orange, chroma, hue] : cases) {
+    const std::array<Light, 7> solids{
+        {{0.05, 0.45, 0.75}, magenta, yellow, {0.03, 0.03, 0.03}, orange, {0.1, 0.5, 0.2}, {0.2, 0.1, 0.6}}};
+    TXYZ2DevSetup setup = SetupOfMeasured({{{0, 1, 2, 3}}, {{1, 2, 3, 4}}, {{0, 2, 3, 5}}, {{0, 1, 3, 6}}});
+    setup.toXYZ = [=](std::span<const double> device, std::span<double> xyz) {
+      for (; !xyz.empty(); xyz = xyz.subspan(3), device = device.subspan(solids.size())) {
+        Light light;
+        for (int i = 0; i < 3; ++i) {
+          double passed = 1;
+          for (std::size_t ink = 0; ink < solids.size(); ++ink)
+            passed *= std::lerp(std::pow(solids[ink][i], 1 / gain), 1, device[ink]);
+          light[i] = 100 * std::pow(passed, gain);
+        }
+        xyz[0] = 0.436 * light[0] + 0.385 * light[1] + 0.143 * light[2];
+        xyz[1] = 0.222 * light[0] + 0.717 * light[1] + 0.061 * light[2];
+        xyz[2] = 0.014 * light[0] + 0.097 * light[1] + 0.714 * light[2];
+      }
+      return 0;
+    };
+    const TXYZ2DevMcMethod method(*library_, setup, 5);
+    constexpr int kSteps = 120;
+    constexpr double kJump = 0.2;
+    std::optional<Inks> before;
+    for (int step = 0; step <= kSteps; ++step) {
+      const double t = 0.6 + 0.005 * step;
+      const Inks found = Find(method, {100 - 45 * t, t * chroma * std::cos(hue), t * chroma * std::sin(hue)});
+      for (std::size_t ink = 0; ink < found.size(); ++ink)
+        EXPECT_NEAR(found[ink], before.value_or(found)[ink], kJump) << gain << ' ' << t << ' ' << ink;
+      before = found;
+    }
+  }
+}
+
 // All along the edge of what inks print, colours far beyond it are missed by nearly as much.
 TEST_F(ManyInks, PrintTheLikeForNeighboursFarBeyondAll) {
   TXYZ2DevSetup setup = SetupOf(Press("mogv"), -1);
