@@ -192,6 +192,8 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
 
   // One colour, after making the direction ready where that is missing.
   int ToXYZOneInit(std::span<const double> device, ColorOut xyz, const ToXYZPar& par);
+  // Lab on the own paper; false also for processes that tell the XYZ alone.
+  bool ToLabOneInit(std::span<const double> device, ColorOut lab, const ToXYZPar& par);
   int ToXYZVariantOneInit(std::span<const double> device, ColorOut xyz, const ToXYZPar& par);
   int FromXYZOneInit(ColorIn xyz, std::span<double> device, double& quality, const FromXYZPar& par);
 
@@ -430,6 +432,10 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
     return DoToXYZ(device, xyz, par);
   }
   virtual int DoToXYZArray(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const;
+  // The same as Lab on the own paper. False for processes that don't know that sooner than the XYZ.
+  virtual bool DoToLabArray(std::span<const double>, std::span<double>, const ToXYZPar&) const {
+    return false;
+  }
   virtual bool IsFromXYZInitialised(const FromXYZPar&) const { return true; }
   virtual int InitFromXYZ(const FromXYZPar&) { return 0; }
   // The quality is below 0 for a colour beyond the inks.
