@@ -7,13 +7,12 @@
 #include <mutex>
 #include <utility>
 
-#include "platform/parallel/forks.h"
 #include "platform/text/reasons.h"
 
 namespace {
 
 struct MessageList {
-  TQor::MutexOverForks mutex;
+  std::mutex mutex;
   std::deque<LoggedMessage> messages;
 };
 
