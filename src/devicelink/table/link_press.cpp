@@ -44,10 +44,10 @@ void LinkPress::Mix(const std::uint8_t* a, const std::uint8_t* b, std::span<std:
   }
 }
 
-bool LinkPress::Differ(const std::uint8_t* a, const std::uint8_t* b, int most) const {
-  for (std::size_t ink = 0; ink < Inks(); ++ink)
-    if (std::abs(a[ink] - b[ink]) > most) return true;
-  return false;
+int LinkPress::FindMostChange(const std::uint8_t* a, const std::uint8_t* b) const {
+  int most = 0;
+  for (std::size_t ink = 0; ink < Inks(); ++ink) most = std::max(most, std::abs(a[ink] - b[ink]));
+  return most;
 }
 
 double LinkPress::Colour::Off() const { return Distance(asked, printed); }
@@ -93,8 +93,7 @@ bool LinkPress::Approach(std::span<const double> source, double mostOff, double 
   if (colour.Off() <= mostOff) return true;
   std::vector<std::uint8_t> single(Inks());
   if (!FindInks(source, single.data())) return false;
-  int most = 0;
-  for (std::size_t ink = 0; ink < Inks(); ++ink) most = std::max(most, std::abs(single[ink] - pixel[ink]));
+  const int most = FindMostChange(single.data(), pixel);
   const double share = std::clamp((kOther - most) / (kOther - kLike), 0.0, 1.0);
   for (std::size_t ink = 0; ink < Inks(); ++ink)
     pixel[ink] = static_cast<std::uint8_t>(std::lround(std::lerp(pixel[ink], single[ink], share)));

@@ -34,7 +34,11 @@ class LinkPress {
   bool Print(const std::uint8_t* inks, Lab& lab);
   // As tables mix both. What is left of one ink goes to the next, so that all together keep their limit.
   static void Mix(const std::uint8_t* a, const std::uint8_t* b, std::span<std::uint8_t> mixture);
-  bool Differ(const std::uint8_t* a, const std::uint8_t* b, int most) const;
+  // By how much the ink differs that does most.
+  int FindMostChange(const std::uint8_t* a, const std::uint8_t* b) const;
+  bool Differ(const std::uint8_t* a, const std::uint8_t* b, int most) const {
+    return FindMostChange(a, b) > most;
+  }
 
   // That of the source at a point of a table, and what the table prints there.
   struct Colour {

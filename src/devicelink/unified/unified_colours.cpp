@@ -115,7 +115,12 @@ BentCells::Correct MakeCorrection(std::shared_ptr<const LinkPipeline> pipeline) 
     // Inks of the neighbours, changed a little, keep plates smooth.
     const bool isNear = press.ChangeInks(wanted, changed.data()) && press.Print(changed.data(), printed) &&
                         Distance(printed, wanted) < kNearly;
-    std::ranges::copy(isNear ? changed : single, mixture.begin());
+    // The nearer those of the single colour are, the more of them: other inks over both show a difference.
+    constexpr double kLike = 16, kOther = 48;  // of 255
+    const int most = press.FindMostChange(single.data(), changed.data());
+    const double share = isNear ? std::clamp((kOther - most) / (kOther - kLike), 0.0, 1.0) : 1;
+    std::ranges::transform(changed, single, mixture.begin(),
+                           [&](int from, int to) { return static_cast<float>(std::lerp(from, to, share)); });
     return correctedTo(true, wanted);
   };
 }

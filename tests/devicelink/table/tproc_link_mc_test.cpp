@@ -12,6 +12,7 @@
 #include "devicelink/table/link_press.h"
 #include "devicelink/table_accuracy.h"
 #include "devicelink/tproc_link_fac.h"
+#include "devicelink/unified/unified_colours.h"
 #include "ink/database/tinkdatabase.h"
 #include "ink/tprocink.h"
 #include "library/tlibrary.h"
@@ -313,6 +314,24 @@ TEST_F(ManyInkLink, AddsWhatAColourLacksWhereInksTakeTurns) {
     EXPECT_FALSE(press.Differ(pixel.data(), mixture.data(), static_cast<int>(255 * mostChange) + 1));
     EXPECT_GE(Distance(wanted, before) - Distance(wanted, after), leastGain) << mostChange;
   }
+}
+
+// Inks that print the same with others would show a difference under a tint of white or silver.
+TEST_F(ManyInkLink, CorrectsMixturesToTheInksOfSingleColoursNearBy) {
+  constexpr std::array<double, 3> kBrown{35, 15, 20};
+  constexpr float kOff = 8;
+  const auto link = MakeLink(Find(kCoated), Find("CMYKOGV_ClassicColors"));
+  std::vector<double> device(7);
+  ASSERT_TRUE(link->GetPipeline()->MakeShownSample()(kBrown, device, nullptr));
+  std::vector<float> single, mixture;
+  for (const double value : device) {
+    single.push_back(static_cast<float>(std::lround(255 * (1 - value))));
+    mixture.push_back(std::max(single.back() - kOff, 0.0F));
+  }
+  const std::array<float, 3> shown{kBrown[0], kBrown[1], kBrown[2]};
+  const auto corrected = MakeCorrection(link->GetPipeline())(shown, mixture);
+  ASSERT_TRUE(corrected && corrected->hasChanged);
+  EXPECT_EQ(mixture, single);
 }
 
 // Orange takes the place of magenta and yellow on the way to their solids, within some steps and without a
