@@ -7,6 +7,7 @@
 
 #include "api/exported.h"
 #include "library/kept_libraries.h"
+#include "platform/parallel/forks.h"
 #include "tqor/ink.h"
 #include "tqor/inklimit.h"
 #include "tqor/refinement.h"
@@ -42,10 +43,10 @@ class Inside {
 
 template <class Line>
 std::unique_lock<std::mutex> WaitForTurn() {
-  static std::mutex& turn = *new std::mutex;  // hosts may call while the program ends
+  static const auto& turn = *new TQor::OfEachProcess<std::mutex>;  // hosts may call while the program ends
   if (Inside<Line>::isHere)
     throw std::system_error(std::make_error_code(std::errc::resource_deadlock_would_occur));
-  return std::unique_lock(turn);
+  return std::unique_lock(*turn);
 }
 
 template <class Line, class Function, class... Arguments>

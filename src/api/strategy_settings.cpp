@@ -94,9 +94,13 @@ int TQor_ColTransfGetProfileInfo(StrategyHandle strategy, const char** source, c
                                  TQor::BlackGeneration* blackGeneration, TQor::GamutMapping* gamutMapping,
                                  TQor::GamutMapping* specialGamutMapping) {
   const int result = TQor_ColTransfGetSrcDstProfileNames(strategy, source, destination, false);
-  const auto profiles =
-      Exported(strategy, TColTransf::Profiles{{}, {}, TQor::RenderingIntent::Relative, {}, {}},
-               [](TColTransf& s) { return s.GetSrcDstProfileNames(); });
+  const auto profiles = Exported(
+      strategy, TColTransf::Profiles{{}, {}, TQor::RenderingIntent::Relative, {}, {}}, [](TColTransf& s) {
+        TColTransf::Profiles names = s.GetSrcDstProfileNames();
+        if (s.GetSettings().linkPolicy != TQor::ColTransfDeviceLinkPolicy::Named)
+          names.blackGeneration = s.ChooseForPress().process.blackGeneration;
+        return names;
+      });
   Write(illuminant, TQor_ColTransfGetIlluminantName(strategy));
   Write(intent, profiles.intent);
   Write(blackGeneration, profiles.blackGeneration);
@@ -165,7 +169,8 @@ void TQor_ColTransfSetBlackGeneration(StrategyHandle strategy, TQor::BlackGenera
 }
 
 TQor::BlackGeneration TQor_ColTransfGetSpecialBlackGeneration(StrategyHandle strategy) {
-  return Get(strategy, &Settings::special, &InkChoice::blackGeneration);
+  return Exported(strategy, TQor::BlackGeneration(),
+                  [](TColTransf& s) { return s.ChooseForPress().special.blackGeneration; });
 }
 
 int TQor_ColTransfSetSpecialBlackGeneration(StrategyHandle strategy, TQor::BlackGeneration blackGeneration) {
@@ -300,7 +305,8 @@ void TQor_ColTransfGetCMYKPolicy(StrategyHandle strategy, TQor::CmykPolicy* proc
                                  TQor::CmykPolicy* special, double* tolerance) {
   Write(process,
         Exported(strategy, TQor::CmykPolicy::Off, [](TColTransf& s) { return s.GetChosenCMYKPolicy(); }));
-  Write(special, Get(strategy, &Settings::special, &InkChoice::cmykPolicy));
+  Write(special, Exported(strategy, TQor::CmykPolicy::Off,
+                          [](TColTransf& s) { return s.ChooseForPress().special.cmykPolicy; }));
   Write(tolerance, Get(strategy, &Settings::special, &InkChoice::tolerance));
 }
 

@@ -147,7 +147,7 @@ int TProcDataStructure::GetPrimaryInk(int series) const {
 
 int TProcDataStructure::FindAllInkSeries() const {
   for (int series = int(series_.size()) - derived_; series-- > 0;) {
-    if (GetNrOfVariedInks(series) == inks_) return series;
+    if (std::ranges::all_of(series_[series].keys, IsVaried)) return series;
   }
   return -1;
 }

@@ -182,6 +182,7 @@ void LinkProcesses::FromShown(ColorOut lab) const {
 
 bool LinkProcesses::PrintedToLab(std::span<const double> device, ColorOut lab) const {
   const auto options = par_.ToXYZ(TQor::RenderingIntent::Absolute);
+  if (par_.destination->ToLabOneInit(device, lab, options)) return true;
   if (par_.destination->ToXYZOneInit(device, lab, options) != 0) return false;
   onPaper_.XYZToLab(lab, lab);
   return true;

@@ -57,6 +57,12 @@ std::optional<TProcLinkPar> WithPresentSources(const TProcLinkPar& par) {
   if (auto set = FindSetOf(par); !set->IsEqual(*par.gcr)) present.gcr = std::move(set);
   if (const auto light = par.GetLibrary()->GetIlluminant(par.illuminant->GetName()))
     present.illuminant = light;
+  // As it is read from its file: a press that has got further inks may know the first four alone.
+  if (const TProc& press = *present.destination; present.destination != par.destination) {
+    const bool keepsToFour =
+        press.IsMCProc() ? par.cmykPolicy == TQor::CmykPolicy::Always : par.firstFourOnly;
+    present.firstFourOnly = keepsToFour && present.destination->KnowsCmykAlone();
+  }
   present.refinementDigest = DigestOfRefinement(*par.GetLibrary(), par.refinement);
   const auto sources = [](const TProcLinkPar& p) {
     return std::tie(p.source, p.destination, p.gcr, p.illuminant, p.refinementDigest);

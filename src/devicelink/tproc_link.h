@@ -21,6 +21,7 @@
 #include "devicelink/tproc_link_par.h"
 #include "library/tqorobj.h"
 #include "platform/files/paths.h"
+#include "platform/parallel/forks.h"
 #include "tqor/kinds.h"
 
 class TProcLinkRegAndBuild;
@@ -92,7 +93,7 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
 
   // Asked while tables are made, on the thread that wants them; anything but 0 stops the work.
   using Progress = std::function<int(TProcLink* link, int total, int done)>;
-  void SetProgressCallback(Progress progress) { progress_ = std::move(progress); }
+  void SetProgressCallback(Progress progress) { *progress_ = std::move(progress); }
 
   // ---- its file ----
   virtual ProcLink::FileType GetFileType() const { return ProcLink::FileType::None; }
@@ -188,7 +189,7 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // Whether they are made bit by bit, as LinkConverter::GoOnWith tells.
   virtual bool GrowsWithImages() { return false; }
 
-  const Progress& GetProgress() const { return progress_; }
+  const Progress& GetProgress() const { return *progress_; }
   // For tables that a function of the host has made.
   void SetTables(std::shared_ptr<const LinkConverter> tables);
   // When something has changed that streams hold.
@@ -232,10 +233,10 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   Digests stored_;
   std::shared_ptr<TProcLinkRegAndBuild> registration_;
   std::shared_ptr<const std::string> heldFile_;  // of a link that is not stored yet
-  Progress progress_;
+  TQor::OfEachProcess<Progress> progress_;
 
   // Made on first use, under the library's loading lock. The mutex guards the pointers alone.
-  mutable std::mutex madeMutex_;
+  mutable TQor::MutexOverForks madeMutex_;
   std::shared_ptr<const LinkConverter> tables_, tablesOfColours_;
   struct {
     std::shared_ptr<const LinkPipeline> all{}, firstFour{};

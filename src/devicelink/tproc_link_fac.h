@@ -12,6 +12,7 @@
 #include "devicelink/tproc_link.h"
 #include "library/tlibrary.h"
 #include "library/tqorobj.h"
+#include "platform/parallel/forks.h"
 #include "tqor/tqor_db.h"
 
 struct HostCurves;
@@ -171,7 +172,7 @@ class TProcLinkFac : public TQorObjFac {
 
   // Guards the lists, and what links are set to: nothing is made, loaded, saved or destroyed under it.
   // Whoever does that holds the lock of the library's loading, which comes first.
-  mutable std::mutex mutex_;
+  mutable TQor::MutexOverForks mutex_;
   std::vector<Registration> registrations_;
   Links stored_;
   std::vector<std::weak_ptr<TProcLink>> others_;

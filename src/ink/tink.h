@@ -17,6 +17,7 @@
 #include "ink/printed_colour.h"
 #include "ink/trealink.h"
 #include "library/tqorobj.h"
+#include "platform/parallel/forks.h"
 #include "process/tproc.h"
 #include "tqor/inkinfo.h"
 #include "tqor/rendering.h"
@@ -161,7 +162,7 @@ class TInk : public TQorObj {
   std::shared_ptr<const TPit> dotGain_;  // its own
   std::shared_ptr<Measured> measured_;   // null for an ink known by one colour
   std::shared_ptr<Printed> printed_;     // null for an ink that is not given by amounts
-  mutable std::mutex hashMutex_;
+  mutable TQor::MutexOverForks hashMutex_;
   mutable std::string contentHash_;
 };
 

@@ -82,6 +82,7 @@ class TProcUnified : public TProc {
   std::optional<std::vector<InkHandle>> MakePrintedInks() const;
   std::vector<double> AsPrinted(std::span<const double> device) const;
   std::vector<double> ForBase(std::span<const double> device) const;
+  bool HasSpotInks(std::span<const double> devices) const;  // any of them
   double GetSumOfSpotInks(std::span<const double> device) const;
   // False when the base process fails.
   bool PrintBase(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const;

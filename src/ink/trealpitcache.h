@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "library/tqorobj.h"
+#include "platform/parallel/forks.h"
 
 class TPit;
 
@@ -20,6 +21,6 @@ class TRealPitCache : public TQorObj {
   std::shared_ptr<const TPit> Get(std::string_view name);
 
  private:
-  std::mutex mutex_;
+  TQor::MutexOverForks mutex_;
   std::map<std::string, std::shared_ptr<const TPit>> pits_;
 };

@@ -7,12 +7,13 @@
 #include <mutex>
 
 #include "platform/files/paths.h"
+#include "platform/parallel/forks.h"
 #include "platform/text/numbers.h"
 
 namespace {
 
 struct Log {
-  std::mutex lock;
+  TQor::MutexOverForks lock;
   std::ofstream file;
   InkLimitLog::Sink messages = nullptr, errors = nullptr;
 };

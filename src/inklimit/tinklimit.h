@@ -11,6 +11,7 @@
 
 #include "inklimit/ink_limiter.h"
 #include "inklimit/tone_curves.h"
+#include "platform/parallel/forks.h"
 #include "tqor/inklimit.h"
 
 class TCgats;
@@ -133,7 +134,7 @@ class TInkLimit {
     std::shared_ptr<const TInkLimitColorPredictor> predictor{};
   } prediction_;
 
-  mutable std::mutex lock_;  // of what other threads take
+  mutable TQor::MutexOverForks lock_;  // of what other threads take
   std::shared_ptr<const InkLimiter> limiter_;
   InkLimiter::Encoding encoding_;
 };

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "platform/files/paths.h"
+#include "platform/parallel/forks.h"
 #include "tqor/library.h"
 
 // The library that a whole program shares. Its roots come from the environment unless they are told, and new
@@ -39,7 +40,7 @@ class SharedLibrary {
   bool HasWantedRoots() const;
   void Call(std::function<void()> TQor_RootDirChangeHandlers::*callback);
 
-  mutable std::mutex mutex_;
+  mutable TQor::MutexOverForks mutex_;
   fs::path root_, curveRoot_;  // wanted
   Current current_;
   std::uint64_t uses_ = 0;

@@ -8,7 +8,7 @@ TConfig::TConfig(const TLibrary& library) : file_(library.GetPath("cmn", "qor.cf
 
 int TConfig::GetInt(std::string_view topic, std::string_view key, int otherwise, Default kind) const {
   if (kind == Default::shared) {
-    const std::shared_lock lock(mutex_);
+    const std::scoped_lock lock(mutex_);
     if (const auto values = given_.find(topic); values != given_.end())
       if (const auto value = values->second.find(key); value != values->second.end()) return value->second;
   }

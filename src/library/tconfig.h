@@ -1,11 +1,11 @@
 #pragma once
 
 #include <map>
-#include <shared_mutex>
 #include <string>
 #include <string_view>
 
 #include "library/settings.h"
+#include "platform/parallel/forks.h"
 #include "platform/resourcedb/cache_file.h"
 
 class TLibrary;
@@ -28,7 +28,7 @@ class TConfig {
   const TCacheFile file_;
 
   using Values = std::map<std::string, int, std::less<>>;
-  mutable std::shared_mutex mutex_;
+  mutable TQor::MutexOverForks mutex_;
   mutable std::map<std::string, Values, std::less<>> given_;  // by topic and key
 };
 

@@ -189,7 +189,8 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   std::array<double, 3> white_{};
 
   // Of all that belong to one opening of the tree.
-  std::shared_ptr<std::recursive_mutex> loading_ = std::make_shared<std::recursive_mutex>();
+  using LoadingLock = TQor::OfEachProcess<std::recursive_mutex>;
+  std::shared_ptr<const LoadingLock> loading_ = std::make_shared<LoadingLock>();
   mutable TQor::MutexOverForks storesMutex_;
   struct StoreKind;  // how each of them loads, follows other programs and unloads: stores/store_kinds.cpp
   struct Stores {
@@ -220,7 +221,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   // The tree as it is opened once more; null for stores that are going. Nothing in there knows this library,
   // so that both can go.
   const TLibrary* Reopen() const;
-  mutable std::mutex reopeningMutex_;
+  TQor::OfEachProcess<std::mutex> reopeningMutex_;
   mutable std::shared_ptr<TLibrary> reopened_;
 
   struct {

@@ -3,12 +3,14 @@
 #include <boost/filesystem/operations.hpp>
 
 #include "library/tlibrary.h"
+#include "platform/parallel/forks.h"
 #include "platform/text/messages.h"
 
 using TQor::InitError;
 
 struct TLibraryFactory::Place {
-  std::mutex opening;  // held while the library of this root is looked up or loaded, and guards the rest
+  // Held while the library of this root is looked up or loaded, and guards the rest.
+  TQor::OfEachProcess<std::mutex> opening;
   std::weak_ptr<TQorLibrary::Opening> opened;
   std::weak_ptr<TQorLibrary> handle;
 };
@@ -44,7 +46,7 @@ std::shared_ptr<TQorLibrary> TLibraryFactory::GetLibrary(Wish wish, InitError& e
     place = places_[wish.root].lock();
     if (!place) places_[wish.root] = place = std::make_shared<Place>();
   }
-  const std::scoped_lock lock(place->opening);
+  const std::scoped_lock lock(*place->opening);
   if (!wish.forceNew)
     if (auto opened = place->opened.lock()) return Reuse(*place, std::move(opened), wish, error);
   return Open(place, wish, error);

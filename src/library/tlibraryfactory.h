@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "platform/files/paths.h"
+#include "platform/parallel/forks.h"
 #include "tqor/library.h"
 
 // Keeps one open library for each root.
@@ -31,6 +32,6 @@ class TLibraryFactory {
   static std::shared_ptr<TQorLibrary> Reuse(Place& place, std::shared_ptr<TQorLibrary::Opening> opened,
                                             const Wish& wish, TQor::InitError& error);
 
-  std::mutex mutex_;  // never held while a library loads or unloads
+  TQor::MutexOverForks mutex_;  // never held while a library loads or unloads
   std::map<fs::path, std::weak_ptr<Place>> places_;
 };

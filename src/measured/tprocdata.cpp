@@ -255,14 +255,25 @@ int TProcData::InitToXYZ(const ToXYZPar& par) {
   return 0;
 }
 
-int TProcData::Convert(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const {
+const TProcData::Light* TProcData::PrintOnPaper(std::span<const double> device, std::span<double> labs,
+                                                const ToXYZPar& par) const {
   const Light* const light = FindLight(par.illuminant, par.observer);
-  if (!light) return -1;
   const std::size_t inks = GetNrInks();
-  for (std::size_t i = 0; i < xyz.size() / 3; ++i)
-    ToLabOnPaper(*light, device.subspan(i * inks, inks), xyz.subspan(3 * i).first<3>());
+  for (std::size_t i = 0; light && i < labs.size() / 3; ++i)
+    ToLabOnPaper(*light, device.subspan(i * inks, inks), labs.subspan(3 * i).first<3>());
+  return light;
+}
+
+int TProcData::Convert(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const {
+  const Light* const light = PrintOnPaper(device, xyz, par);
+  if (!light) return -1;
   light->paper->lab.LabToXYZ(xyz, xyz);
   return 0;
+}
+
+bool TProcData::DoToLabArray(std::span<const double> device, std::span<double> labs,
+                             const ToXYZPar& par) const {
+  return !background_ && PrintOnPaper(device, labs, par);
 }
 
 int TProcData::DoToXYZArray(std::span<const double> device, std::span<double> xyz,

@@ -65,6 +65,8 @@ class TProcData : public TProc {
   int DoToXYZ(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const override;
   int DoToXYZVariant(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) const override;
   int DoToXYZArray(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const override;
+  bool DoToLabArray(std::span<const double> device, std::span<double> labs,
+                    const ToXYZPar& par) const override;
   int PaperWhiteToXYZ(const TIlluminant* illuminant, const TObserver* observer, ColorOut xyz) override;
   // A spectrum, if the patches have one.
   std::unique_ptr<TOneMeasurement> ToMeasurement(std::span<const double> device, bool spectral) override;
@@ -124,6 +126,9 @@ class TProcData : public TProc {
   void ForgetColours();
   int GetMeasuredGridSize() const;
   const Light* FindLight(const TIlluminant* illuminant, const TObserver* observer) const;
+  // Answers the light; null without one.
+  const Light* PrintOnPaper(std::span<const double> device, std::span<double> labs,
+                            const ToXYZPar& par) const;
   int Convert(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const;
   InkFinders::Condition GetGrid(const FromXYZPar& par) const;
   bool NeedsBlackAmount(const FromXYZPar& par) const;

@@ -190,7 +190,9 @@ std::vector<double> TProcMC::Overprint(std::span<const double> device) const {
     const Tint& to = darker == tints.end() ? tints.back() : *darker;
     const Tint& from = darker == tints.begin() || darker == tints.end() ? to : *std::prev(darker);
     const double share = &from == &to ? 0 : (device[ink] - from.device) / (to.device - from.device);
-    for (std::size_t i = 0; i < printed.size(); ++i) printed[i] *= std::lerp(from.left[i], to.left[i], share);
+    // Several at once, which std::lerp prevents.
+    for (std::size_t i = 0; i < printed.size(); ++i)
+      printed[i] *= from.left[i] + share * (to.left[i] - from.left[i]);
   }
   return printed;
 }

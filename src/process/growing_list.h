@@ -5,6 +5,8 @@
 #include <mutex>
 #include <utility>
 
+#include "platform/parallel/forks.h"
+
 // Values that are made when they are first needed and stay where they are. Any thread reads them, without a
 // lock, while another one adds a value.
 template <class T>
@@ -40,5 +42,5 @@ class GrowingList {
   };
   std::atomic<const Entry*> newest_ = nullptr;
   std::list<Entry> entries_;
-  std::mutex adding_;
+  TQor::MutexOverForks adding_;
 };

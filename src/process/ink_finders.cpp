@@ -95,10 +95,15 @@ TXYZ2DevSetup MakeSeparationSetup(TProc& proc, const InkFinders::Condition& cond
   const auto inks = PrintingInks(condition);
   const auto black = std::ranges::find(inks, condition.blackInk);
   const bool areAll = std::ssize(inks) == proc.GetNrInks();
-  const auto ofAll = [mayPrint = condition.mayPrint](std::span<const double> values, std::size_t count) {
-    std::vector<double> device(count * mayPrint.size());
+  // By one of the process's own ways to convert, with the values of all inks.
+  const auto print = [&proc, areAll, mayPrint = condition.mayPrint, light = condition.illuminant,
+                      observer = *condition.observer](std::span<const double> values,
+                                                      std::span<double> colours, auto convert) {
+    const TProc::ToXYZPar par{.illuminant = light, .observer = &observer};
+    if (areAll) return (proc.*convert)(values, colours, par);
+    std::vector<double> device(colours.size() / 3 * mayPrint.size());
     Spread(values, mayPrint, device);
-    return device;
+    return (proc.*convert)(device, colours, par);
   };
   std::vector<TQor::InkSetInk> standardInks;
   if (proc.GetNrInks() > 4)
@@ -106,12 +111,8 @@ TXYZ2DevSetup MakeSeparationSetup(TProc& proc, const InkFinders::Condition& cond
       for (const int ink : inks) standardInks.push_back(known[ink]);
   return {.channels = static_cast<int>(inks.size()),
           .blackChannel = black == inks.end() ? -1 : static_cast<int>(black - inks.begin()),
-          .toXYZ =
-              [&proc, areAll, ofAll, light = condition.illuminant, observer = *condition.observer](
-                  std::span<const double> values, std::span<double> xyz) {
-                const TProc::ToXYZPar par{.illuminant = light, .observer = &observer};
-                return proc.DoToXYZArray(areAll ? values : ofAll(values, xyz.size() / 3), xyz, par);
-              },
+          .toXYZ = [print](auto values, auto xyz) { return print(values, xyz, &TProc::DoToXYZArray); },
+          .toLab = [print](auto values, auto labs) { return print(values, labs, &TProc::DoToLabArray); },
           .inks = std::move(standardInks),
           .known = FindKnownInks(proc, inks)};
 }

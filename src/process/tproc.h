@@ -18,6 +18,7 @@
 #include "library/tmap.h"
 #include "library/tqorobj.h"
 #include "platform/colour/labspace.h"
+#include "platform/parallel/forks.h"
 #include "process/growing_list.h"
 #include "process/proc_header.h"
 #include "tqor/cloud_operations.h"
@@ -191,6 +192,8 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
 
   // One colour, after making the direction ready where that is missing.
   int ToXYZOneInit(std::span<const double> device, ColorOut xyz, const ToXYZPar& par);
+  // Lab on the own paper; false also for processes that tell the XYZ alone.
+  bool ToLabOneInit(std::span<const double> device, ColorOut lab, const ToXYZPar& par);
   int ToXYZVariantOneInit(std::span<const double> device, ColorOut xyz, const ToXYZPar& par);
   int FromXYZOneInit(ColorIn xyz, std::span<double> device, double& quality, const FromXYZPar& par);
 
@@ -429,6 +432,10 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
     return DoToXYZ(device, xyz, par);
   }
   virtual int DoToXYZArray(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const;
+  // The same as Lab on the own paper. False for processes that don't know that sooner than the XYZ.
+  virtual bool DoToLabArray(std::span<const double>, std::span<double>, const ToXYZPar&) const {
+    return false;
+  }
   virtual bool IsFromXYZInitialised(const FromXYZPar&) const { return true; }
   virtual int InitFromXYZ(const FromXYZPar&) { return 0; }
   // The quality is below 0 for a colour beyond the inks.
@@ -512,13 +519,14 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   std::atomic<bool> isModified_ = false, isLoaded_ = false;
   std::atomic<bool> hasEdits_ = false;  // more than counted references is still to be written
   std::atomic<bool> hasLeftLibrary_ = false;
-  bool isLoading_ = false, usedToBeCloud_ = false;
+  TQor::OfEachProcess<bool> isLoading_;
+  bool usedToBeCloud_ = false;
   std::shared_ptr<const TBackgrCorr> correction_;
   static constexpr std::int64_t kNotRead = -2;
   std::atomic<std::int64_t> fileTime_ = kNotRead;
 
   // Made on first use, from any thread.
-  mutable std::mutex cacheMutex_;
+  mutable TQor::MutexOverForks cacheMutex_;
   std::string contentHash_;
   // Told by the ink books, and asked again when the change number of the library has risen.
   template <class Answer>
@@ -532,7 +540,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   std::vector<std::shared_ptr<TInk>> derivedInks_;  // under the library's loading lock
   GrowingList<WhiteInfo> whites_;
 
-  std::mutex cloudMutex_;
+  TQor::MutexOverForks cloudMutex_;
   std::optional<CloudInfo> newCloudInfo_;
 };
 

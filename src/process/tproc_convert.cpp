@@ -130,6 +130,10 @@ int TProc::ToXYZOneInit(std::span<const double> device, ColorOut xyz, const ToXY
   return PrepareToXYZ(par) == 0 && AllFinite(device) ? DoToXYZ(device, xyz, par) : -1;
 }
 
+bool TProc::ToLabOneInit(std::span<const double> device, ColorOut lab, const ToXYZPar& par) {
+  return PrepareToXYZ(par) == 0 && AllFinite(device) && DoToLabArray(device, lab, par);
+}
+
 int TProc::ToXYZVariantOneInit(std::span<const double> device, ColorOut xyz, const ToXYZPar& par) {
   return PrepareToXYZ(par) == 0 ? DoToXYZVariant(device, xyz, par) : -1;
 }

@@ -5,6 +5,7 @@
 #include "cloud/cloud_state.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
+#include "platform/parallel/forks.h"
 #include "platform/streams/digest_stream.h"
 #include "platform/streams/field_stream.h"
 #include "platform/streams/large_text.h"
@@ -30,12 +31,12 @@ int TProc::Load() {
   if (isLoaded_) return 0;
   const auto lock = GetLibrary()->LockLoading();
   // Loading may lead back here: a correction for the background converts colours with its own process.
-  if (isLoaded_ || isLoading_) return 0;
+  if (isLoaded_ || *isLoading_) return 0;
   struct Loading {
     bool& now;
     explicit Loading(bool& flag) : now(flag) { now = true; }
     ~Loading() { now = false; }
-  } const loading(isLoading_);
+  } const loading(*isLoading_);
   const int result = DoLoad();
   if (result == 0) isLoaded_ = true;
   return result;
@@ -289,7 +290,7 @@ class KnownHashes {
   }
 
  private:
-  std::mutex mutex_;
+  TQor::MutexOverForks mutex_;
   std::map<fs::path, std::pair<Of, std::string>> hashes_;
 };
 

@@ -254,7 +254,7 @@ std::istream& TProc::FromBinaryStream(std::istream& in, const Progress& progress
   }
   ProcHeader header = NotesOf(header_);
   ReadHeader(in, header, progress);
-  if (isLoading_) {
+  if (*isLoading_) {
     // The library's header holds. Data for other inks would not fit it.
     if (header.inks.size() != header_.inks.size()) {
       SetError(2);
@@ -305,7 +305,7 @@ std::istream& TProc::ReadSection(std::istream& in, const Progress& progress, con
     if (GetErrorCode() == 0) SetError(2);
     return BadInputOn(in);
   }
-  if (!isLoading_) {
+  if (!*isLoading_) {
     header_.subtype = section.subtype;
     SetLoaded();
   }

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "colourdb/patch_grid.h"
+#include "platform/parallel/forks.h"
 #include "process/tproc.h"
 #include "process/tproc_registration.h"
 #include "process/tprocfac_table.h"
@@ -243,7 +244,7 @@ class TProcFac : public TQorObjFac {
 
   // Guards the lists alone: nothing is made, loaded, saved or destroyed under it. Whoever does that holds the
   // lock of the library's loading, which comes first.
-  mutable std::mutex mutex_;
+  mutable TQor::MutexOverForks mutex_;
   std::vector<Registration> registrations_;
   TProcTable procs_;
   // By the process and the numbers of the inks.

@@ -14,6 +14,7 @@
 
 #include "colourdb/patch_grid.h"
 #include "inkset/inksettable.h"
+#include "platform/parallel/forks.h"
 
 namespace {
 
@@ -285,7 +286,7 @@ class RecentSections {
  private:
   using Made = std::pair<std::string, Sections>;
 
-  std::mutex mutex_;
+  TQor::MutexOverForks mutex_;
   std::deque<Made> made_;  // what was needed last comes first
 };
 

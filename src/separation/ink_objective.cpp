@@ -333,6 +333,7 @@ void InkObjective::Close(const Wish& wish, Place& place) const {
   const double share = isSteady ? std::clamp((kFar - lost.norm()) / kFades, 0.0, 1.0) : 1;
   const Colour lab = wish.lab - (1 - share) * lost;
   BoundedStep::Task task;
+  BoundedStep::Prices worth = BoundedStep::Prices::Zero();
   for (int step = 0; step < kMostSteps; ++step) {
     const double missed = (view * (lab - place.lab)).norm();
     if (missed < kMet || missed > kFar) return;
@@ -344,7 +345,7 @@ void InkObjective::Close(const Wish& wish, Place& place) const {
     task.high = (most - place.depths).min(place.depths).max(0);
     task.sizes = (-place.depths).exp() / taken_;
     task.room = std::abs(wish.bounds.usualInk - place.sum);
-    const Depths change = BoundedStep::Find(task);
+    const Depths change = BoundedStep::Find(task, worth);
     const double length = change.square().sum();
     if (!(length > 0)) return;
     Place next{place.depths + change};

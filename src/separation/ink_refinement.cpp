@@ -17,7 +17,7 @@ namespace {
 double Refine(const PrintedLabs& print, ColorIn lab, std::span<double> values,
               std::optional<double> wantedOfLast, const ValueLimits& limits, const Amounts& home) {
   constexpr double kBeside = 0.05;  // more than the steps in which some processes print
-  constexpr double kClose = 0.02, kLeastGain = 0.9, kNoStep = 1e-12;
+  constexpr double kClose = 0.02, kLeastGain = 0.9, kNoStep = 4e-8;
   constexpr double kWeightOfWanted = 5;  // Lab differences for a whole ink
   constexpr double kDamping = 0.05;      // keeps inks in place that hardly change the colour
   constexpr int kMostSteps = 6;
@@ -50,6 +50,7 @@ double Refine(const PrintedLabs& print, ColorIn lab, std::span<double> values,
   task.bends[last] += weight * weight;
 
   double remaining = missedBy(printed, now);
+  BoundedStep::Prices worth = BoundedStep::Prices::Zero();
   for (int i = 0; i < kMostSteps && remaining > kClose; ++i) {
     task.rest = target - printed;
     task.prices = ofHold * (now - home);
@@ -57,7 +58,7 @@ double Refine(const PrintedLabs& print, ColorIn lab, std::span<double> values,
     task.low = least - now;
     task.high = most - now;
     task.room = limits.sum - now.sum();
-    const Amounts step = BoundedStep::Find(task);
+    const Amounts step = BoundedStep::Find(task, worth);
     const double length = step.square().sum();
     if (!(length > kNoStep)) break;
     const Amounts next = (now + step).max(0).min(1);
@@ -90,10 +91,13 @@ double RefineInksFromAfar(const PrintedLabs& print, ColorIn lab, std::span<doubl
                           std::optional<double> wantedOfLast, const ValueLimits& limits) {
   constexpr int kMostLooks = 6;
   constexpr double kMet = 0.05, kLeastGain = 0.98;
+  constexpr double kNear = 0.05;  // slopes hold so far
   const Amounts home = Copy(values);
   double remaining = std::numeric_limits<double>::infinity();
   for (int look = 0; look < kMostLooks; ++look) {
+    const Amounts from = Copy(values);
     const double before = std::exchange(remaining, Refine(print, lab, values, wantedOfLast, limits, home));
+    if ((Copy(values) - from).abs().maxCoeff() < kNear) break;
     if (remaining < kMet || !(remaining < kLeastGain * before)) break;
   }
   return remaining;

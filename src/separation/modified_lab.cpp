@@ -8,6 +8,7 @@
 
 #include "library/tlibrary.h"
 #include "platform/numeric/tetrad.h"
+#include "platform/parallel/forks.h"
 #include "platform/streams/field_stream.h"
 #include "platform/text/messages.h"
 
@@ -54,7 +55,7 @@ void Through(const md_tetrad* table, ColorIn from, ColorOut to) {
 }  // namespace
 
 std::shared_ptr<const ModifiedLab> ModifiedLab::Of(const TLibrary& library) {
-  static std::mutex mutex;
+  static TQor::MutexOverForks mutex;
   static auto& shared = *new std::map<fs::path, std::weak_ptr<const ModifiedLab>>;
   const std::lock_guard lock(mutex);
   auto& known = shared[library.GetRoot()];

@@ -48,18 +48,21 @@ std::optional<TXYZ2DevMcMethod::Parts::OfPage> TXYZ2DevMcMethod::Parts::SearchCm
   // Far beyond the inks hardly any colour keeps the black that is asked for: the nearest ones are known.
   const double anyInk = std::numeric_limits<double>::infinity();
   const int ofPage = static_cast<int>(std::ssize(lattice->GetBounds()));
-  OfPage found{IsFarBeyond(ofPage, anyInk, lab)
-                   ? InkObjective::Found{reach->AimAtSet(ofPage, anyInk, lab, 1).start, 0, anyInk}
-                   : SearchFrom(unlimited, lab, bounds, bounds.high / 3, nullptr),
+  const bool isFar = IsFarBeyond(ofPage, anyInk, lab);
+  OfPage found{isFar ? InkObjective::Found{reach->AimAtSet(ofPage, anyInk, lab, 1).start, 0, anyInk}
+                     : SearchFrom(unlimited, lab, bounds, bounds.high / 3, nullptr),
                lab, 0};
   if (found.missed > kMet) {
     // The colour comes before the black.
-    static_cast<InkObjective::Found&>(found) =
-        SearchFrom(unlimited, lab, *boundsOfCmy, found.depths, nullptr);
-    found.lightness = unlimited.lightness = FindWeightOfLightness(lab, found.depths);
-    if (found.lightness > 1)
+    const auto search = [&](double lightness) {
+      found.lightness = unlimited.lightness = lightness;
       static_cast<InkObjective::Found&>(found) =
           SearchFrom(unlimited, lab, *boundsOfCmy, found.depths, nullptr);
+      return FindWeightOfLightness(lab, found.depths);
+    };
+    // Far from the inks the weight is mostly known before.
+    const double lightness = search(isFar ? FindWeightOfLightness(lab, found.depths) : 1);
+    if (lightness != found.lightness) search(lightness);
     if (!objective.Print(found.depths, found.unlimited)) return std::nullopt;
     found.lacksOfColour =
         ShareOfHue(std::array{lab[0], lab[1], lab[2]}) * (found.unlimited - lab).tail<2>().norm();

@@ -36,6 +36,7 @@ bool TXYZ2DevMethod::AreKnownTogether(std::span<const int> channels) const {
 }
 
 bool TXYZ2DevMethod::ToLab(std::span<const double> device, std::span<double> lab) const {
+  if (setup_.toLab && setup_.toLab(device, lab)) return true;
   if (!ToXYZ(device, lab)) return false;
   labSpace_.XYZToLab(lab, lab);
   return true;

@@ -28,6 +28,8 @@ struct TXYZ2DevSetup {
   // The XYZ of any number of colours, under the light and for the observer that are asked for. Answers 0 when
   // done. It is called on many threads at once.
   std::function<int(std::span<const double> device, std::span<double> xyz)> toXYZ;
+  // The same as Lab on the bare paper, where the process knows that sooner; false where it doesn't.
+  std::function<bool(std::span<const double> device, std::span<double> labs)> toLab{};
   // The XYZ of the bare paper where no ink in any channel is not that, because another ink is always printed.
   std::optional<std::array<double, 3>> paper{};
 

@@ -42,7 +42,7 @@ std::shared_ptr<const void> TLibrary::StayLoaded() const {
 
 const TLibrary* TLibrary::Reopen() const {
   if (Unloading::depth > 0) return nullptr;
-  const std::scoped_lock lock(reopeningMutex_);
+  const std::scoped_lock lock(*reopeningMutex_);
   if (reopened_) return reopened_.get();
   const auto library = std::make_shared<TLibrary>(root_, curveRoot_);
   // Resources of both work together.
@@ -59,7 +59,7 @@ const TLibrary* TLibrary::Reopen() const {
   return (reopened_ = library).get();
 }
 
-std::unique_lock<std::recursive_mutex> TLibrary::LockLoading() const { return std::unique_lock(*loading_); }
+std::unique_lock<std::recursive_mutex> TLibrary::LockLoading() const { return std::unique_lock(**loading_); }
 
 void TLibrary::Load() {
   {

@@ -41,6 +41,13 @@ struct InkChoice {
   bool HasBlackPreset() const { return gcr->GetKind() == TProcLinkGCRPar::Kind::Preset && !gcr->IsEmpty(); }
 };
 
+// What a strategy itself chose for the inks that its press had when it was last set. Where its settings tell
+// something else, somebody has set that. Nothing where older files don't tell, and where a named link has it.
+struct PressChoices {
+  std::optional<TQor::CmykPolicy> policy{}, specialPolicy{};
+  std::optional<TQor::BlackGeneration> black{}, specialBlack{};
+};
+
 // One ink that is to be printed as another one.
 struct InkMapping {
   TQor::InkInfo from, to;
@@ -90,7 +97,8 @@ struct StrategySettings {
   std::string digestOfLight{};
   TQor::RenderingIntent intent = TQor::RenderingIntent::Relative;
   bool blackPointCompensation = false;
-  InkChoice process{}, special{};
+  InkChoice process{}, special{};  // InkConverter::ChooseForPress tells what holds for the press as it is
+  PressChoices chosen{};
   bool unifiedForProcess = false;  // a unified device link also for process inks
   int maxCoverage = 0;             // percent of one solid; 0: any amount
   std::string linkRefinement{};    // empty: none

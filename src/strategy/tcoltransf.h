@@ -15,6 +15,7 @@
 
 #include "library/new_ink_names.h"
 #include "platform/files/files.h"
+#include "platform/parallel/forks.h"
 #include "strategy/job/conversion_job.h"
 #include "strategy/job/ink_converter.h"
 #include "strategy/job/running_jobs.h"
@@ -70,7 +71,7 @@ class TColTransf : public InkConverter {
   ~TColTransf() override;
 
   // It comes before the lock of the library's loading.
-  std::unique_lock<std::recursive_mutex> Lock() const { return std::unique_lock(mutex_); }
+  std::unique_lock<std::recursive_mutex> Lock() const { return std::unique_lock(*mutex_); }
 
   // ---- what it is: tcoltransf.cpp ----
   void SetName(std::string_view name);
@@ -320,9 +321,11 @@ class TColTransf : public InkConverter {
   // False when the setting had that value.
   template <class T>
   bool Put(T& setting, std::type_identity_t<T> value, Derived also = kNothingElse) {
+    FollowPress();
     if (setting == value) return false;
     setting = std::move(value);
     Discard(also);
+    NoteChoices();
     return true;
   }
   template <class T>
@@ -332,6 +335,10 @@ class TColTransf : public InkConverter {
   }
 
   // ---- tcoltransf_settings.cpp ----
+  // Whoever changes a setting does so for the press as it is: before, the strategy takes over what it chooses
+  // for that, and afterwards it notes what it would choose, so that the rest counts as set.
+  void FollowPress();
+  void NoteChoices();
   // A warning of what was set all the same; empty when all is well.
   void TellProblem(std::string_view function, const std::string& problem);
   // Under the name of this strategy, which it answers. Empty when that cannot be.
@@ -347,9 +354,6 @@ class TColTransf : public InkConverter {
   void UpdateForKind(int mode, std::string_view oldDestination);
   void UpdateProcessGCRForKind(int mode, std::string_view oldDestination);
   void UpdateSpecialBlackGeneration(int mode);
-  TQor::BlackGeneration ChooseSpecialBlack(TProc& press);
-  // What a file means that doesn't tell the black of special inks.
-  TQor::BlackGeneration GetUntoldSpecialBlack();
 
   // ---- tcoltransf_load.cpp ----
   void ForgetSettings();
@@ -362,6 +366,8 @@ class TColTransf : public InkConverter {
   void TakeSettings(const TopicText& text, StrategySettings settings);
   // What the file does not tell, or tells only for the inks of the destination; null without that.
   void CompleteBlackGeneration(const TopicText& text, const TProc* destination);
+  // What a file means that doesn't tell the black of special inks.
+  TQor::BlackGeneration GetUntoldSpecialBlack();
   // Takes over what has become of its presets, and warns of one that the library lacks.
   void FollowBlackPresets();
   void CheckStoredTables();
@@ -415,7 +421,7 @@ class TColTransf : public InkConverter {
 
   bool logs_;
   fs::path logPath_;
-  mutable std::recursive_mutex mutex_;
+  TQor::OfEachProcess<std::recursive_mutex> mutex_;
 
   mutable RunningJobs jobs_;
 

@@ -137,7 +137,7 @@ int TColTransf::FailWithUnclearJob(std::string_view operation) {
 int TColTransf::EndConvert(SpotLinks links) {
   if (!jobs_.End()) return FailWithUnclearJob("EndConvert");
   // Nobody waits for another job that is being prepared, and needs the links.
-  if (const std::unique_lock free(mutex_, std::try_to_lock); free) {
+  if (const std::unique_lock free(*mutex_, std::try_to_lock); free) {
     if (links == SpotLinks::release) links_.spots = {};
     error_ = {};
   }

@@ -113,13 +113,15 @@ StrategyHandle TColTransf::New(std::shared_ptr<TLibrary> library, Type type, std
 
 void TColTransf::Begin(const Between& processes) {
   SetSrcDstProfiles(processes.source, processes.destination, {}, {}, {});
-  const auto press = LoadDstProc();
-  if (press && press->IsMCProc() && !press->IsICCProc())
-    settings_.process.cmykPolicy = settings_.special.cmykPolicy = CmykPolicy::Off;
+  if (const auto press = LoadDstProc()) {
+    settings_.process.cmykPolicy = ChoosePolicy(*press);
+    settings_.special.cmykPolicy = ChooseSpecialPolicy(*press);
+  }
   settings_.linkProduct = processes.product;
   settings_.resolution = processes.resolution;
   settings_.process.blackGeneration = processes.blackGeneration;
   settings_.intent = processes.intent;
+  NoteChoices();
 }
 
 void TColTransf::SetKindDefaults() {
@@ -154,10 +156,8 @@ void TColTransf::ApplyProfileUpdateSettings(const Update& update, TQor::InkSet o
   const auto follow = [&](CmykPolicy policy) { return Follow(update, oldInks, newInks, policy); };
   if (IsOrlend() || (IsDigital() && settings_.unifiedForProcess))
     SetCMYKPolicy(follow(settings_.process.cmykPolicy));
-  else if (IsDigital())
-    SetCMYKPolicy(CmykPolicy::Always);
-  else if (const auto press = IsProof() ? LoadDstProc() : nullptr)
-    SetCMYKPolicy(press->IsMCProc() && press->IsExtendedGamutProc() ? CmykPolicy::Off : CmykPolicy::Always);
+  else if (const auto press = IsClassic() ? nullptr : LoadDstProc())
+    SetCMYKPolicy(ChoosePolicy(*press));
   Put(settings_.special.cmykPolicy, follow(settings_.special.cmykPolicy));
 
   UpdateForKind(update.Mode, oldDestination);
@@ -187,9 +187,7 @@ void TColTransf::UpdateProcessGCRForKind(int mode, std::string_view oldDestinati
     return;
   }
 
-  const bool usesFurtherInks = press->IsMCProc() &&
-                               settings_.process.GetPolicyFor(*press) != CmykPolicy::Always &&
-                               !press->InkMaskSelectsFirstFourOnly(mask);
+  const bool usesFurtherInks = UsesFurtherInks(*press, settings_.process);
   const Black current = settings_.process.blackGeneration;
   const bool hasSourceBlack = source && source->HasCmykBlack();
   SetBlackGeneration(hasSourceBlack ? ChooseProcessBlack(type_, mode, current, usesFurtherInks)
@@ -205,23 +203,6 @@ void TColTransf::UpdateProcessGCRForKind(int mode, std::string_view oldDestinati
     SetForceUseUnifiedDeviceLinksForProcess(settings_.process.HasBlackPreset());
 }
 
-Black TColTransf::ChooseSpecialBlack(TProc& press) {
-  const bool mayUseFurtherInks = settings_.special.GetPolicyFor(press) == CmykPolicy::Off &&
-                                 !press.InkMaskSelectsFirstFourOnly(GetMcChannelMask()) &&
-                                 !(IsProof() && press.IsExtendedGamutProc());
-  if (press.IsMCProc() && (IsOrlend() || mayUseFurtherInks)) return Black::Maximum;
-  return IsProof() ? settings_.process.blackGeneration : Black::Separation;
-}
-
-Black TColTransf::GetUntoldSpecialBlack() {
-  const auto processes = GetLibrary()->GetProcFac();
-  const auto press =
-      processes ? processes->FindProc(GetSrcDstProfileNames().WithDefaults().destination) : nullptr;
-  if (!press) return Black::Separation;
-  const bool matchesSolids = settings_.match == TQor::ColTransfMatch::Solids;
-  return matchesSolids && press->IsNAndKProc() ? Black::OfProcess : ChooseSpecialBlack(*press);
-}
-
 void TColTransf::UpdateSpecialBlackGeneration(int mode) {
   const auto press = mode == Update::Keep ? nullptr : LoadDstProc();
   if (!press) return;
@@ -233,6 +214,6 @@ void TColTransf::UpdateSpecialBlackGeneration(int mode) {
                           !(inks > 4 && press->IsICCProc()) &&
                           (settings_.special.blackGeneration != Black::OfProcess || press->IsNAndKProc());
   if (mode != Update::FollowInks || !choosesItself || !isPossible)
-    SetSpecialBlackGeneration(ChooseSpecialBlack(*press));
+    SetSpecialBlackGeneration(ChooseSpecialBlack(*press, settings_.process, settings_.special));
   if (choosesItself) SetSpecialUseB2A(press->IsICCProc() && (inks > 4 || IsGlossPress(*press)));
 }

@@ -10,7 +10,7 @@
 #include "platform/text/messages.h"
 #include "platform/text/names.h"
 #include "platform/text/numbers.h"
-#include "process/tproc.h"
+#include "process/tprocfac.h"
 #include "strategy/file/strategy_file.h"
 #include "strategy/tcoltransf.h"
 #include "strategy/tcoltransf_fac.h"
@@ -177,8 +177,24 @@ void TColTransf::CompleteBlackGeneration(const TopicText& text, const TProc* des
       process.blackGeneration = BlackGeneration::Maximum;
   }
   if (special.blackGeneration != BlackGeneration::None) return;
-  if (destination) UpdateSpecialBlackGeneration(TQor::ColTransfProfileUpdateSettings::FromDestination);
+  const bool isOlder = !settings_.chosen.specialBlack;
+  if (isOlder && destination)
+    UpdateSpecialBlackGeneration(TQor::ColTransfProfileUpdateSettings::FromDestination);
+  if (isOlder) settings_.chosen = {};
   special.blackGeneration = GetUntoldSpecialBlack();
+  // Who has set the others, the file doesn't tell.
+  if (isOlder) settings_.chosen.specialBlack = special.blackGeneration;
+}
+
+BlackGeneration TColTransf::GetUntoldSpecialBlack() {
+  const auto processes = GetLibrary()->GetProcFac();
+  const auto press =
+      processes ? processes->FindProc(GetSrcDstProfileNames().WithDefaults().destination) : nullptr;
+  if (press && press->IsNAndKProc() && settings_.match == TQor::ColTransfMatch::Solids)
+    return BlackGeneration::OfProcess;
+  if (const auto chosen = settings_.chosen.specialBlack) return *chosen;
+  return press ? ChooseSpecialBlack(*press, settings_.process, settings_.special)
+               : BlackGeneration::Separation;
 }
 
 void TColTransf::FollowBlackPresets() {

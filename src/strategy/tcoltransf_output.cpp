@@ -16,7 +16,7 @@ bool Contains(const std::vector<TQor::InkInfo>& inks, const TQor::InkInfo& ink) 
 // Whether process inks may print an ink of another process.
 std::vector<bool> FindInksOfLink(TColTransf& strategy, TProc& destination) {
   const InkLimits limits =
-      strategy.GetSettings().process.GetLimitsFor(destination, {.mask = strategy.GetMcChannelMask()});
+      strategy.ChooseForPress().process.GetLimitsFor(destination, {.mask = strategy.GetMcChannelMask()});
   std::vector<bool> used;
   for (int ink = 0; ink < destination.GetNrInks(); ++ink) used.push_back(limits.Allows(ink));
   return used;

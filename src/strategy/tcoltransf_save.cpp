@@ -67,8 +67,13 @@ int TColTransf::Save(std::string_view name, std::string_view area, const TProcLi
   if (path.empty()) return Fail(caller + "Cannot open file " + std::string(name) + ".ctr");
 
   const bool isCached = settings_.linkPolicy == Policy::Cached && NeedsDeviceLink();
-  // What is stored under its name is another strategy's, or lost.
-  if (isCached && !settings_.linkName.empty() && !HasStoredLink()) UnloadLinks();
+  // Older files don't tell what was chosen for the press.
+  if (!settings_.chosen.specialPolicy) NoteChoices();
+  // What is stored under its name is another strategy's, or lost, or for inks that the press had.
+  const auto stored = isCached && HasStoredLink() ? GetLibrary()->GetProcLinkFac()->MakeProcLink(
+                                                        settings_.linkProduct, settings_.linkName, {})
+                                                  : nullptr;
+  if (isCached && !settings_.linkName.empty() && !(stored && SuitsPress(*stored))) UnloadLinks();
   if (isCached && LoadCMYKProcLink({.progress = progress}) != 0) return -1;
   // What no file can hold is made anew when the strategy is loaded, as a link on a substrate is. So is one
   // that was made for the default light in place of a missing one.
@@ -137,7 +142,8 @@ TopicText TColTransf::WriteRdbOutput(std::string_view linkName, TextFor purpose)
   const int shared = GetDGCs().empty() ? kFirstWithSharedObjects : kFirstWithSharedCurves;
   const int version = std::max(GetRequiredEngineVersion(), isForStorage ? 0 : shared);
   // Other engines never tell it of Classic strategies: where it follows from the press, all write the same.
-  const bool tellsSpecialBlack = !IsClassic() || settings_.special.blackGeneration != GetUntoldSpecialBlack();
+  const bool mayFollow = IsClassic() && !(isForStorage && settings_.match == TQor::ColTransfMatch::Solids);
+  const bool tellsSpecialBlack = !mayFollow || settings_.special.blackGeneration != GetUntoldSpecialBlack();
   StrategyFacts facts{type_, version, NeedsDeviceLink(), tellsSpecialBlack, isForStorage};
   const auto warn = [&](const std::string& text) {
     if (!isForStorage) return;

@@ -40,6 +40,20 @@ BlackSet FindBlackSet(const TLibrary& library, std::string_view name) {
 
 }  // namespace
 
+void TColTransf::FollowPress() {
+  const Choices now = ChooseForPress();
+  settings_.process.cmykPolicy = now.process.cmykPolicy;
+  settings_.process.blackGeneration = now.process.blackGeneration;
+  settings_.special.cmykPolicy = now.special.cmykPolicy;
+  settings_.special.blackGeneration = now.special.blackGeneration;
+  settings_.chosen = now.chosen;
+}
+
+void TColTransf::NoteChoices() {
+  settings_.chosen = {};
+  settings_.chosen = ChooseForPress().chosen;
+}
+
 // ---- from where to where ----
 
 void TColTransf::SetSrcDstProfiles(std::string_view source, std::string_view destination, Recalculate level,
@@ -53,6 +67,7 @@ void TColTransf::SetSrcDstProfiles(std::string_view source, std::string_view des
   const auto processes = GetLibrary()->GetProcFac();
   const TQor::InkSet oldInks = GetInkSet(processes ? processes->FindProc(old.destination) : nullptr);
 
+  FollowPress();
   Discard(kLinks);
   // A named link is one between other processes.
   if (settings_.linkPolicy == Policy::Named) settings_.linkPolicy = Policy::FromSettings;
@@ -60,6 +75,7 @@ void TColTransf::SetSrcDstProfiles(std::string_view source, std::string_view des
   settings_.source = newSource;
   settings_.destination = newDestination;
   if (!EqualsCi(newDestination, old.destination)) settings_.process.isPolicyChosen = false;
+  NoteChoices();
   if (!EqualsCi(newSource, old.source)) AdvItemRemoveSourceProcessInks();
 
   LoadSrcProc();  // tells of one that the library lacks
@@ -88,6 +104,7 @@ void TColTransf::SetDeviceLinkPolicy(Policy policy, std::string_view product, st
   const bool isOtherLink = !link.empty() && (isOtherProduct || !EqualsCi(link, settings_.linkName));
   if (policy == settings_.linkPolicy && !(policy == Policy::Named ? isOtherLink : isOtherProduct)) return;
 
+  FollowPress();
   const std::string source = GetSrcDstProfileNames().source;
   std::string name(policy == Policy::Named ? link : "");
   if (settings_.linkPolicy == Policy::Named && policy != Policy::Named) {
@@ -105,6 +122,7 @@ void TColTransf::SetDeviceLinkPolicy(Policy policy, std::string_view product, st
   if (!product.empty()) settings_.linkProduct = product;
   settings_.linkName = std::move(name);
   if (policy == Policy::Named) TakeSettingsOfLink();
+  NoteChoices();
   if (!EqualsCi(GetSrcDstProfileNames().source, source)) AdvItemRemoveSourceProcessInks();
 }
 
@@ -209,7 +227,8 @@ void TColTransf::ChooseCMYKPolicy(TQor::CmykPolicy policy) {
 
 TQor::CmykPolicy TColTransf::GetChosenCMYKPolicy() {
   const auto press = LoadDstProc();
-  return press ? settings_.process.GetPolicyFor(*press) : settings_.process.cmykPolicy;
+  const InkChoice process = ChooseForPress().process;
+  return press ? process.GetPolicyFor(*press) : process.cmykPolicy;
 }
 
 void TColTransf::SetCMYKPolicyForSpecialInks(TQor::CmykPolicy policy, double tolerance) {

@@ -82,6 +82,10 @@ TEST_F(MeasuredPresses, TellWhatTheyPrint) {
     std::array<double, 3> lab;
     ASSERT_EQ(press->ToLab(device, lab, {}), 0);
     EXPECT_LT(Difference(lab, offset.Lab(device)), 0.01);
+    std::array<double, 3> onPaper;
+    ASSERT_EQ(press->ToLab(device, lab, {.intent = TQor::RenderingIntent::Relative}), 0);
+    ASSERT_TRUE(press->ToLabOneInit(device, onPaper, {}));
+    EXPECT_LT(Difference(onPaper, lab), 1e-6);
   }
   const auto [average, nearlyWorst] = MissedBy(*press, offset, std::vector(4, true));
   EXPECT_LT(average, 0.4);
@@ -390,6 +394,7 @@ TEST_F(MeasuredPresses, PrintOnOtherPaper) {
   std::array<double, 3> xyz;
   ASSERT_EQ(onFoil->ToXYZ(std::vector(4, 1.0), xyz, {}), 0);
   EXPECT_NEAR(xyz[1], 40, 0.01);
+  EXPECT_FALSE(onFoil->ToLabOneInit(std::vector(4, 1.0), xyz, {})) << "It isn't the own paper.";
   EXPECT_LT(PrintThereAndBack(*onFoil, {}).average, 0.05);
   const auto spectrum = onFoil->ToMeasurement(std::vector(4, 1.0), true);
   EXPECT_NEAR(spectrum->GetUniformSpectrum()[20], 0.4, 0.02);

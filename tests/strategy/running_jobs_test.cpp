@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
@@ -33,15 +35,15 @@ class RunningJobs : public testing::Test {
     ASSERT_EQ(TQor_ColTransfSave(library.New(kCoated, "Press.icc"), "Day", {}, false, false), 0);
   }
 
-  static int Begin(const Strategy& strategy, const std::vector<InkHandle>& inks) {
+  static int Begin(const Strategy& strategy, const std::vector<InkHandle>& inks, bool withoutTables = false) {
     return TQor_ColTransfInitConvert(strategy, inks, nullptr, 1, 0, 255, 4, 0, 255, 1, 0, {}, {}, nullptr,
-                                     nullptr, nullptr, false);
+                                     nullptr, nullptr, withoutTables);
   }
   // Nothing when it fails.
-  static Bytes Convert(const Strategy& strategy, int inks) {
-    Bytes in(std::size_t{kSamples} * inks), out(std::size_t{kSamples} * 4);
+  static Bytes Convert(const Strategy& strategy, int inks, int samples = kSamples) {
+    Bytes in(std::size_t{1} * samples * inks), out(std::size_t{4} * samples);
     for (std::size_t i = 0; i < in.size(); ++i) in[i] = static_cast<std::uint8_t>(i * i / 7);
-    return TQor_ColTransfConvertAligned(strategy, in.data(), out.data(), kSamples) == 0 ? out : Bytes();
+    return TQor_ColTransfConvertAligned(strategy, in.data(), out.data(), samples) == 0 ? out : Bytes();
   }
 
   StrategyLibrary library;
@@ -121,6 +123,41 @@ TEST_F(RunningJobs, OfOneStrategyDontMeet) {
   std::jthread([&] { EXPECT_EQ(Convert(day, 4), alone[0]); }).join();
   std::jthread([&] { TQor_ColTransfEndConvert(day, false); }).join();
   EXPECT_TRUE(Convert(day, 4).empty());
+}
+
+TEST_F(RunningJobs, ConvertInChildrenThatAreForkedWhileOthersConvert) {
+  constexpr int kThreads = 3, kChildren = 20, kPixels = 4000, kSingleColours = 50;
+  // With another limit of ink, a strategy needs tables that nobody has made.
+  const auto print = [&](int mostInk) {
+    const Strategy own = TQor_ColTransfDBNewCopy(library.handle, "Day");
+    TQor_ColTransfSetMaxCoverage(own, mostInk);
+    Bytes printed;
+    for (const bool withoutTables : {false, true}) {
+      if (Begin(own, inks, withoutTables) != 0) return Bytes();
+      const Bytes some = Convert(own, 4, withoutTables ? kSingleColours : kPixels);
+      if (some.empty()) return Bytes();
+      printed.insert(printed.end(), some.begin(), some.end());
+    }
+    return printed;
+  };
+  const Bytes undisturbed = print(300);
+  ASSERT_FALSE(undisturbed.empty());
+  std::atomic<int> limit = 0;
+  std::vector<std::jthread> others;
+  for (int i = 0; i < kThreads; ++i)
+    others.emplace_back([&](const std::stop_token& end) {
+      while (!end.stop_requested()) EXPECT_FALSE(print(150 + limit++ % 150).empty());
+    });
+  for (int i = 0; i < kChildren; ++i) {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(60);
+      _exit(print(300) == undisturbed ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    ASSERT_EQ(status, 0) << "child " << i;
+  }
 }
 
 TEST_F(RunningJobs, PrintTheInksOfTheHostWhateverTheirBookHasByNow) {

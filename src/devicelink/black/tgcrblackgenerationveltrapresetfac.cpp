@@ -51,12 +51,12 @@ std::string TGcrBlackGenerationVeltraPresetFac::SpellingOf(std::string_view name
 }
 
 bool TGcrBlackGenerationVeltraPresetFac::HasChanged() const {
-  const std::scoped_lock lock(mutex_);
+  const std::scoped_lock lock(*mutex_);
   return FindFiles() != files_;
 }
 
 void TGcrBlackGenerationVeltraPresetFac::LoadPresets() {
-  const std::scoped_lock lock(mutex_);
+  const std::scoped_lock lock(*mutex_);
   for (const auto& [name, state] : FindFiles()) {
     const auto seen = files_.find(name);
     if (seen == files_.end() || (state && state != seen->second)) {
@@ -71,13 +71,13 @@ void TGcrBlackGenerationVeltraPresetFac::LoadPresets() {
 }
 
 TGcrBlackGenerationVeltraPresetFac::Presets TGcrBlackGenerationVeltraPresetFac::GetPresets() const {
-  const std::scoped_lock lock(mutex_);
+  const std::scoped_lock lock(*mutex_);
   return presets_;
 }
 
 TGcrBlackGenerationVeltraPresetFac::Preset TGcrBlackGenerationVeltraPresetFac::GetPreset(
     std::string_view anyCase) {
-  const std::scoped_lock lock(mutex_);
+  const std::scoped_lock lock(*mutex_);
   const std::string name = SpellingOf(anyCase);
   const auto state = GetState(*GetLibrary(), name);
   if (const auto found = presets_.find(name); found != presets_.end())
@@ -126,7 +126,7 @@ void TGcrBlackGenerationVeltraPresetFac::KeepPresetOf(const TProcLinkGCRPar& set
 }
 
 std::int64_t TGcrBlackGenerationVeltraPresetFac::GetLastModificationDate(std::string_view name) const {
-  const std::scoped_lock lock(mutex_);
+  const std::scoped_lock lock(*mutex_);
   const auto found = presets_.find(name);
   return found == presets_.end() ? -1 : found->second->GetLastModificationDate();
 }
@@ -134,7 +134,7 @@ std::int64_t TGcrBlackGenerationVeltraPresetFac::GetLastModificationDate(std::st
 int TGcrBlackGenerationVeltraPresetFac::SavePreset(const Preset& preset, std::string_view name,
                                                    Existing existing) {
   if (!preset) return -1;
-  const std::scoped_lock lock(mutex_);
+  const std::scoped_lock lock(*mutex_);
   const std::string target = SpellingOf(name.empty() ? preset->GetPresetName() : name);
   if (existing == Existing::keep && !EqualsCi(target, preset->GetPresetName()) &&
       FindFile(*GetLibrary(), target).status == 0) {
@@ -166,7 +166,7 @@ bool TGcrBlackGenerationVeltraPresetFac::Remove(std::string_view name) {
     error_mess_fl("The preset of black generation \"" + std::string(name) + "\" is in use by " + user + ".");
     return false;
   }
-  const std::scoped_lock lock(mutex_);
+  const std::scoped_lock lock(*mutex_);
   const FoundFile file = FindFile(*GetLibrary(), SpellingOf(name));
   if (file.status == 0 && !TLibrary::RemoveFile(file.path)) return false;
   Erase(presets_, name);

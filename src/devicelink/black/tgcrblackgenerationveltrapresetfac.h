@@ -10,6 +10,7 @@
 
 #include "library/tqorobj.h"
 #include "platform/files/files.h"
+#include "platform/parallel/forks.h"
 #include "platform/streams/file_packer.h"
 #include "platform/text/fold.h"
 
@@ -72,7 +73,7 @@ class TGcrBlackGenerationVeltraPresetFac : public TQorObj {
   // As its file was first seen: others whose names differ in letter case alone are hidden.
   std::string SpellingOf(std::string_view name) const;
 
-  mutable std::recursive_mutex mutex_;
+  TQor::OfEachProcess<std::recursive_mutex> mutex_;
   Presets presets_;
   Files files_;  // as they were read or saved, also those of names without a preset
 };

@@ -108,7 +108,7 @@ TProcLinkGCRParFac::TProcLinkGCRParFac(const TLibrary& library)
 }
 
 void TProcLinkGCRParFac::Load() {
-  const std::scoped_lock lock(mutex_);
+  const std::scoped_lock lock(*mutex_);
   const auto former = std::exchange(own_.sets, {});
   for (Area& area : areas_) Read(area);
   for (const std::string& name : unsaved_) {
@@ -131,7 +131,7 @@ void TProcLinkGCRParFac::Read(Area& area) {
 }
 
 bool TProcLinkGCRParFac::HasChangedCacheFiles() const {
-  const std::scoped_lock lock(mutex_);
+  const std::scoped_lock lock(*mutex_);
   return std::ranges::any_of(areas_, [](const Area& area) { return GetFileState(area.file) != area.seen; });
 }
 
@@ -150,17 +150,17 @@ TProcLinkGCRParFac::Set TProcLinkGCRParFac::Get(std::string_view name) const {
 }
 
 bool TProcLinkGCRParFac::IsStored(std::string_view name) const {
-  const std::scoped_lock lock(mutex_);
+  const std::scoped_lock lock(*mutex_);
   return GetStored(name) != nullptr;
 }
 
 TProcLinkGCRParFac::Set TProcLinkGCRParFac::Find(std::string_view name) const {
-  const std::scoped_lock lock(mutex_);
+  const std::scoped_lock lock(*mutex_);
   return Get(name);
 }
 
 std::vector<std::string> TProcLinkGCRParFac::ListNames() const {
-  const std::scoped_lock lock(mutex_);
+  const std::scoped_lock lock(*mutex_);
   std::vector<std::string> names;
   for (const Set& ready : GetReadyBlackSets())
     if (!GetStored(ready->GetName())) names.push_back(ready->GetName());
@@ -182,7 +182,7 @@ std::vector<std::string> TProcLinkGCRParFac::ListNamesNoSingleColorBlack() const
 bool TProcLinkGCRParFac::Add(const Set& set) {
   if (!set || set->GetName().empty()) return false;
   const std::string& name = set->GetName();
-  const std::scoped_lock lock(mutex_);
+  const std::scoped_lock lock(*mutex_);
   if (GetStored(name) || (!unsaved_.contains(name) && HasTopic(own_.file, name))) return false;
   own_.sets.emplace(name, set);
   unsaved_.insert(name);
@@ -190,7 +190,7 @@ bool TProcLinkGCRParFac::Add(const Set& set) {
 }
 
 bool TProcLinkGCRParFac::Remove(std::string_view name) {
-  const std::scoped_lock lock(mutex_);
+  const std::scoped_lock lock(*mutex_);
   if (!Get(name)) return false;
   if (const auto set = own_.sets.find(name); set != own_.sets.end()) {
     unsaved_.insert(set->first);
@@ -200,7 +200,7 @@ bool TProcLinkGCRParFac::Remove(std::string_view name) {
 }
 
 bool TProcLinkGCRParFac::SaveAll() {
-  const std::scoped_lock lock(mutex_);
+  const std::scoped_lock lock(*mutex_);
   if (unsaved_.empty()) return true;
   boost::system::error_code error;
   fs::create_directories(own_.file.parent_path(), error);

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "platform/files/files.h"
+#include "platform/parallel/forks.h"
 #include "platform/text/fold.h"
 
 class TLibrary;
@@ -54,7 +55,7 @@ class TProcLinkGCRParFac {
   Set GetStored(std::string_view name) const;
   Set Get(std::string_view name) const;
 
-  mutable std::mutex mutex_;
+  TQor::OfEachProcess<std::mutex> mutex_;
   std::array<Area, 2> areas_;
   Area& own_ = areas_.back();
   std::set<std::string, LessCi> unsaved_;  // names of sets added or removed

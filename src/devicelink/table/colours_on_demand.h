@@ -4,10 +4,11 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <span>
 #include <string>
 #include <string_view>
+
+#include "platform/parallel/forks.h"
 
 // What single colours print, of which each is made when a pixel first has it: for those that no table tells.
 // Any number of threads use it at once. Whatever it prints is told by the colour alone, and may be made
@@ -34,6 +35,6 @@ class ColoursOnDemand {
   std::shared_ptr<Known> Add(std::span<const std::uint8_t> colour, std::span<const std::uint8_t> printed);
 
   const std::size_t bytes_, printedBytes_;
-  mutable std::mutex mutex_{};  // of who adds one, or takes the table
+  mutable TQor::MutexOverForks mutex_{};  // of who adds one, or takes the table
   std::shared_ptr<Known> known_;
 };

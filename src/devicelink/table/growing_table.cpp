@@ -214,7 +214,7 @@ struct GrowingTable::Pixels {
 };
 
 std::unique_lock<std::mutex> GrowingTable::TakeTurn() const {
-  return !pipeline_ || pipeline_->IsParallel() ? std::unique_lock<std::mutex>() : std::unique_lock(turn_);
+  return !pipeline_ || pipeline_->IsParallel() ? std::unique_lock<std::mutex>() : std::unique_lock(*turn_);
 }
 
 bool GrowingTable::MakeMissing(Pixels& pixels, const std::stop_token& end) const {
@@ -490,7 +490,7 @@ void GrowingTable::GoOnWith(const KeptTables& kept) const {
 }
 
 void GrowingTable::Keep() const {
-  const std::scoped_lock lock(keeping_);
+  const std::scoped_lock lock(*keeping_);
   if (!kept_) return;
   if (const auto growth = TellGrowth()) kept_->Save(*growth);
 }

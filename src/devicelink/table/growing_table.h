@@ -20,6 +20,7 @@
 #include "devicelink/table/table_sampling.h"
 #include "library/kept_tables.h"
 #include "platform/numeric/tetrab.h"
+#include "platform/parallel/forks.h"
 #include "platform/parallel/spares.h"
 
 // A table that grows with the images that pass: each pixel has the points made that it lies between.
@@ -136,6 +137,6 @@ class GrowingTable {
   mutable std::atomic<std::size_t> made_ = 0;  // parts, and what is known of their inks
   mutable std::size_t told_ = 0;
   mutable std::optional<KeptTables> kept_{};
-  mutable std::mutex keeping_{};
-  mutable std::mutex turn_{};  // for links that are asked on one thread alone
+  TQor::OfEachProcess<std::mutex> keeping_{};
+  TQor::OfEachProcess<std::mutex> turn_{};  // for links that are asked on one thread alone
 };

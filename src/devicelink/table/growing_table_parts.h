@@ -1,6 +1,7 @@
 #pragma once
 
 #include "devicelink/table/growing_table.h"
+#include "platform/parallel/forks.h"
 
 // What is known of them. Whoever reads one needs no lock.
 struct GrowingTable::Parts {
@@ -49,7 +50,7 @@ struct GrowingTable::Parts {
 
   const std::uint8_t* const ofTable;
   static constexpr std::size_t kInMemory = 1U << 14;
-  std::mutex mutex{};
+  TQor::MutexOverForks mutex{};
   std::size_t count = 0;
   std::vector<std::vector<std::uint8_t, ZeroedMemory<std::uint8_t>>> memory{};
 };

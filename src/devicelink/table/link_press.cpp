@@ -85,6 +85,9 @@ bool LinkPress::Approach(std::span<const double> source, double mostOff, double 
                          std::uint8_t* pixel) {
   // Of 255: inks that differ by less are those of the single colour, and by more they stay.
   constexpr double kLike = 8, kOther = 24;
+  // Where single colours exchange their inks, those of the pixel are as far from both sides. So nearer ones
+  // may change that much, however steep plates are.
+  constexpr double kExchanged = 100, kNearChange = 0.25;
   Colour colour;
   if (!FindColour(source, pixel, colour)) return false;
   if (colour.Off() <= mostOff) return true;
@@ -98,6 +101,8 @@ bool LinkPress::Approach(std::span<const double> source, double mostOff, double 
   Lab wanted, printed;
   if (!Print(single.data(), wanted) || !Print(pixel, printed)) return false;
   const double off = Distance(wanted, printed);
+  mostChange =
+      std::max(mostChange, kNearChange * std::clamp((kExchanged - most) / (kExchanged - kOther), 0.0, 1.0));
   if (off <= mostOff || mostChange <= 0) return true;
   // All the way would jump where this begins.
   for (std::size_t i = 0; i < wanted.size(); ++i) wanted[i] = std::lerp(wanted[i], printed[i], mostOff / off);

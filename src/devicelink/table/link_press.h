@@ -52,7 +52,7 @@ class LinkPress {
 
   // The same for a pixel that points have told steadily. It goes to the inks of its single colour, but the
   // less the more these differ: single colours that exchange their inks don't make it jump. What is missing
-  // then its own inks add, each by `mostChange` at most.
+  // then its own inks add, each by `mostChange` at most, or by more where they are near enough.
   bool Approach(std::span<const double> source, double mostOff, double mostChange, std::uint8_t* pixel);
 
   // Prints the colour as far as these inks reach it, changed as LinkProcesses tells.

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "platform/numeric/tetrab.h"
+#include "platform/parallel/forks.h"
 
 // The points around a cell of a table with so many on each input, from its first one on.
 std::vector<std::size_t> FindCorners(int inputs, int points);
@@ -32,20 +33,24 @@ class PointsOnDemand {
 
   // Held by who reads the table: it reads more than it needs.
   std::shared_lock<std::shared_mutex> Read() {
-    const std::scoped_lock turn(turn_);
-    return std::shared_lock(inUse_);
+    Locks& locks = *locks_;
+    const std::scoped_lock turn(locks.turn);
+    return std::shared_lock(locks.inUse);
   }
 
  private:
   md_tetrab& table_;
   std::vector<std::size_t> corners_;  // from the first point of a cell
   std::vector<std::atomic<bool>, ZeroedMemory<std::atomic<bool>>> cells_;
-  std::vector<std::uint8_t, ZeroedMemory<std::uint8_t>> points_;  // each guarded by the lock of its part
-  // So many that threads seldom wait for each other.
-  std::array<std::mutex, 64> parts_{};
+  std::vector<std::atomic<bool>, ZeroedMemory<std::atomic<bool>>> points_;  // each made under its part's lock
+  struct Locks {
+    // So many that threads seldom wait for each other.
+    std::array<std::mutex, 64> parts;
+    std::shared_mutex inUse;
+    // Held by who waits for the table. Without it, threads that read would let no other write while any of
+    // them reads, which many do all the time.
+    std::mutex turn;
+  };
+  TQor::OfEachProcess<Locks> locks_{};
   const std::size_t partsInUse_;
-  std::shared_mutex inUse_{};
-  // Held by who waits for the table. Without it, threads that read would let no other write while any of them
-  // reads, which many do all the time.
-  std::mutex turn_{};
 };

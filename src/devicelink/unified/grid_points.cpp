@@ -153,7 +153,7 @@ GridPoints::GridPoints(const UnifiedGrid& grid, PointColours colours, std::size_
 GridPoints::~GridPoints() = default;
 
 bool GridPoints::CalculateSome(std::span<const double> device, std::span<float> values) const {
-  std::unique_lock lock(sampleMutex_, std::defer_lock);
+  std::unique_lock lock(*sampleMutex_, std::defer_lock);
   if (!colours_.isParallel) lock.lock();
   const auto sample =
       samples_.Take([this] { return std::make_unique<PointColours::Sample>(colours_.makeSample()); });
@@ -207,7 +207,7 @@ VariableResolutionTable& GridPoints::GetTable(std::uint32_t inks) const {
 bool GridPoints::Interpolate(std::span<const RunOfPixels> runs, std::span<const std::uint8_t* const> planes,
                              float* values, const std::stop_token& end) const {
   if (points_->GetSize() > mostMemory_) Forget();
-  const std::shared_lock inUse(pointsMutex_);
+  const std::shared_lock inUse(*pointsMutex_);
   const PointCalculation::OfJob job(end);
   std::array<const std::uint8_t*, SharedBuffer::kMostInks> ofInks;
   for (const auto& [set, pixels] : runs) {
@@ -224,8 +224,9 @@ bool GridPoints::Interpolate(std::span<const RunOfPixels> runs, std::span<const 
 }
 
 void GridPoints::Forget() const {
-  const std::scoped_lock alone(pointsMutex_);
+  const std::scoped_lock alone(*pointsMutex_);
   if (points_->GetSize() <= mostMemory_) return;
+  const TQor::NoFork whole;
   tables_.clear();
   points_->Forget(grid_.inksAhead);
 }
@@ -235,7 +236,7 @@ void GridPoints::Forget() const {
 template <class Visit>
 bool GridPoints::VisitAhead(const Visit& visit) const {
   if (grid_.inksAhead == 0) return true;
-  const std::shared_lock inUse(pointsMutex_);
+  const std::shared_lock inUse(*pointsMutex_);
   VariableResolutionTable& table = GetTable((1u << grid_.inksAhead) - 1);
   for (auto at = table.GetBufferStart(false); !at.end; table.GetNextBufferPoint(at))
     if (!visit(table, at)) return false;

@@ -13,6 +13,7 @@
 
 #include "platform/numeric/gradations.h"
 #include "platform/numeric/link_tables.h"
+#include "platform/parallel/forks.h"
 #include "platform/parallel/spares.h"
 
 class TProc;
@@ -108,11 +109,11 @@ class GridPoints {
 
   std::unique_ptr<SharedBuffer> points_;
   // Shared by all who use points, and taken alone by who forgets them.
-  mutable std::shared_mutex pointsMutex_;
+  TQor::OfEachProcess<std::shared_mutex> pointsMutex_;
   mutable Spares<PointColours::Sample> samples_;
-  mutable std::mutex sampleMutex_;  // where only one thread may ask
+  TQor::OfEachProcess<std::mutex> sampleMutex_;  // where only one thread may ask
 
   // By the set of their inks, the first ink in the lowest bit.
   mutable std::unordered_map<std::uint32_t, std::unique_ptr<VariableResolutionTable>> tables_;
-  mutable std::mutex tablesMutex_;
+  mutable TQor::MutexOverForks tablesMutex_;
 };

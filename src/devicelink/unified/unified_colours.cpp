@@ -16,6 +16,7 @@
 #include "library/tlibrary.h"
 #include "platform/colour/labspace.h"
 #include "platform/numeric/lab_to_proc_table.h"
+#include "platform/parallel/forks.h"
 #include "platform/parallel/parallel_for.h"
 #include "platform/parallel/spares.h"
 #include "separation/known_ends.h"
@@ -84,11 +85,11 @@ BentCells::Correct MakeCorrection(std::shared_ptr<const LinkPipeline> pipeline) 
     LinkPipeline::ShownWithBlackSample findInksWithBlack;
   };
   const auto workers = std::make_shared<Spares<Worker>>();
-  const auto alone = std::make_shared<std::mutex>();
+  const auto alone = std::make_shared<const TQor::OfEachProcess<std::mutex>>();
   return [=](std::span<const float> colour, std::span<float> mixture) -> std::optional<BentCells::Corrected> {
     constexpr double kNearly = 0.4;
     std::unique_lock<std::mutex> turn;
-    if (!pipeline->IsParallel()) turn = std::unique_lock(*alone);
+    if (!pipeline->IsParallel()) turn = std::unique_lock(**alone);
     const auto worker = workers->Take([&] { return std::make_unique<Worker>(*pipeline); });
     LinkPress& press = worker->press;
     const std::array<double, 3> shown{colour[0], colour[1], colour[2]};

@@ -26,6 +26,7 @@
 #include "devicelink/unified/udl_corrections.h"
 #include "platform/numeric/ink_products.h"
 #include "platform/numeric/lab_black_table.h"
+#include "platform/parallel/forks.h"
 #include "platform/parallel/made_once.h"
 #include "platform/parallel/spares.h"
 
@@ -185,7 +186,7 @@ class UnifiedTables : public LinkConverter {
   // By the set of spot inks.
   mutable std::unordered_map<std::uint32_t, std::shared_ptr<Products>> products_;
   mutable std::minstd_rand anySet_{};  // to give up
-  mutable std::mutex productsMutex_;
+  mutable TQor::MutexOverForks productsMutex_;
 
   mutable Spares<Block> blocks_;
   mutable Spares<Memory> memories_;

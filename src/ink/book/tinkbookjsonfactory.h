@@ -14,6 +14,7 @@
 
 #include "ink/book/tinkbookjson.h"
 #include "platform/files/files.h"
+#include "platform/parallel/forks.h"
 
 // Holds the JSON ink books of a library, and the registries in which they are listed: one in each area. A
 // book in the read area hides one of that name in the write area. Whoever calls holds the lock of the ink
@@ -108,7 +109,7 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   ChangeOutcome WithRegistryLocked(const std::function<bool()>& change);
 
   std::unordered_map<std::string, std::shared_ptr<TInkBookJson>> books_;  // by lower-case name
-  mutable std::mutex booksMutex_;  // for changes of the list, and whoever has no other lock
-  RegistryStates registries_;      // as last read or written
+  mutable TQor::MutexOverForks booksMutex_;  // for changes of the list, and whoever has no other lock
+  RegistryStates registries_;                // as last read or written
   bool registryLoaded_ = false;
 };

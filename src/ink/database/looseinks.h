@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "ink/tink.h"
+#include "platform/parallel/forks.h"
 
 // The inks that belong to no book, as they are made for a conversion or read from a process. They have names
 // in a book "nonsaveable", which has no files, and leave it when their last holder lets go, on any thread.
@@ -22,7 +23,7 @@ class TLooseInks {
 
  private:
   // Guards the list alone. Nothing is called under it, and no ink let go.
-  mutable std::mutex mutex_;
+  mutable TQor::MutexOverForks mutex_;
   std::map<std::uint64_t, std::weak_ptr<TInk>> inks_;  // by number
   std::uint64_t next_ = 0;
   std::size_t sizeToTidyAt_ = 0;

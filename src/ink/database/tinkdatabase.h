@@ -23,6 +23,7 @@
 #include "ink/tink.h"
 #include "library/tqorobj.h"
 #include "platform/files/paths.h"
+#include "platform/parallel/forks.h"
 #include "process/tprocfac.h"
 #include "tqor/cloud_objects.h"
 #include "tqor/inkinfo.h"
@@ -280,7 +281,7 @@ class TInkDatabase : public TQorObj {
   const std::array<InkHandle, 9> standardInks_;  // by InkSetInk
   mutable std::array<std::shared_ptr<TInkBookJson>, 2> standardBooks_;
 
-  mutable std::mutex jsonBooksMutex_;  // guards the pointer alone
+  mutable TQor::MutexOverForks jsonBooksMutex_;  // guards the pointer alone
   std::shared_ptr<TInkBookJsonFactory> jsonBooks_;
 
   // Books whose inks have new names since they were saved.

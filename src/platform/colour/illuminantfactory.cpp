@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "platform/colour/illuminantfile.h"
+#include "platform/parallel/forks.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "platform/text/names.h"
@@ -34,7 +35,7 @@ std::string NameIsTaken(std::string_view name) {
 
 // The process's one illuminant with these data.
 const TIlluminant* GetShared(const IlluminantData& data) {
-  static std::mutex mutex;
+  static TQor::MutexOverForks mutex;
   static auto& all = *new std::vector<std::unique_ptr<const TIlluminant>>;  // outlives every user
   const std::scoped_lock lock(mutex);
   for (const auto& illuminant : all) {
@@ -84,7 +85,7 @@ TIlluminantFactory::Files TIlluminantFactory::FindFiles() const {
 }
 
 bool TIlluminantFactory::HasChanged() const {
-  const std::shared_lock lock(mutex_);
+  const std::scoped_lock lock(mutex_);
   return FindFiles() != files_;
 }
 
@@ -123,7 +124,7 @@ int TIlluminantFactory::WriteStandardIlluminants(const fs::path& folder) {
 // ---- illuminants ----
 
 const TIlluminant* TIlluminantFactory::GetIlluminant(std::string_view name) const {
-  const std::shared_lock lock(mutex_);
+  const std::scoped_lock lock(mutex_);
   auto found = FindByName(illuminants_, name);
   if (found == illuminants_.end())
     found = std::ranges::find_if(illuminants_, [name](const TIlluminant* illuminant) {
@@ -145,7 +146,7 @@ const TIlluminant* TIlluminantFactory::FindIlluminant(std::string_view name) con
 
 const TIlluminant* TIlluminantFactory::GetLastIlluminant(std::string_view name) const {
   if (const TIlluminant* const present = GetIlluminant(name)) return present;
-  const std::shared_lock lock(mutex_);
+  const std::scoped_lock lock(mutex_);
   const auto last = former_.find(name);
   return last == former_.end() ? nullptr : last->second;
 }
@@ -158,13 +159,13 @@ const TIlluminant* TIlluminantFactory::GetIlluminant(double kelvin) const {
     const double difference = std::abs(illuminant->GetColorTemperature() - kelvin);
     return std::tuple(difference > kFarthest, !illuminant->GetData().IsDaylight(), difference);
   };
-  const std::shared_lock lock(mutex_);
+  const std::scoped_lock lock(mutex_);
   const auto nearest = std::ranges::min_element(illuminants_, {}, distance);
   return nearest == illuminants_.end() || std::get<0>(distance(*nearest)) ? nullptr : *nearest;
 }
 
 std::vector<const TIlluminant*> TIlluminantFactory::GetListOfIlluminants() const {
-  const std::shared_lock lock(mutex_);
+  const std::scoped_lock lock(mutex_);
   return illuminants_;
 }
 

@@ -3,13 +3,13 @@
 #include <map>
 #include <optional>
 #include <set>
-#include <shared_mutex>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "platform/files/files.h"
 #include "platform/files/paths.h"
+#include "platform/parallel/forks.h"
 #include "platform/text/fold.h"
 #include "tqor/colour.h"
 
@@ -59,7 +59,7 @@ class TIlluminantFactory {
   void Read(const fs::path& folder);
   void List(const TIlluminant* illuminant);
 
-  mutable std::shared_mutex mutex_;
+  mutable TQor::MutexOverForks mutex_;
   std::vector<const TIlluminant*> illuminants_;
   std::map<std::string, const TIlluminant*, LessCi> former_;  // of names that have gone
   std::vector<fs::path> folders_;

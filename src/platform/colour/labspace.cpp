@@ -4,7 +4,9 @@
 
 #include <Eigen/Dense>
 #include <algorithm>
+#include <bit>
 #include <cmath>
+#include <cstdint>
 #include <numbers>
 
 namespace {
@@ -12,7 +14,21 @@ namespace {
 // Where the cube root of the Lab formulas turns into a straight line, and the slope of that.
 constexpr double kEpsilon = 216.0 / 24389, kKappa = 24389.0 / 27;
 
-double Compress(double share) { return share > kEpsilon ? std::cbrt(share) : (kKappa * share + 16) / 116; }
+// Of what is above 0. std::cbrt takes several times as long, which adds up in searches for inks.
+double CubeRoot(double value) {
+  constexpr std::uint64_t kBias = 0x2A9F7893782DA1CE;  // the result is within a thirtieth then,
+  constexpr int kSteps = 2;                            // and within 1e-14 after so many steps of Halley's
+  constexpr double kHuge = 1e200;                      // products would overflow
+  if (!(value < kHuge)) return std::cbrt(value);
+  double root = std::bit_cast<double>(std::bit_cast<std::uint64_t>(value) / 3 + kBias);
+  for (int step = 0; step < kSteps; ++step) {
+    const double cube = root * root * root;
+    root -= root * (cube - value) / (2 * cube + value);
+  }
+  return root;
+}
+
+double Compress(double share) { return share > kEpsilon ? CubeRoot(share) : (kKappa * share + 16) / 116; }
 
 double Expand(double compressed) {
   const double cube = compressed * compressed * compressed;

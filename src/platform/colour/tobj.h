@@ -6,6 +6,8 @@
 #include <mutex>
 #include <vector>
 
+#include "platform/parallel/forks.h"
+
 // The base of objects that a store of the library hands out, and of such stores.
 class TObj {
  public:
@@ -102,6 +104,6 @@ class TObjList {
     return nullptr;
   }
 
-  mutable std::mutex mutex_;
+  mutable TQor::MutexOverForks mutex_;
   std::vector<Entry> entries_;
 };

@@ -19,6 +19,7 @@
 #include "platform/curves/curvecontent.h"
 #include "platform/curves/mavel.h"
 #include "platform/files/files.h"
+#include "platform/parallel/forks.h"
 #include "platform/text/fold.h"
 
 namespace Mavel {
@@ -125,7 +126,7 @@ class Library : public std::enable_shared_from_this<Library> {
   std::atomic<TQor::CurveLogFunction> log = nullptr;
   std::atomic<bool> opensCalibrationNames = true;
   // Curves whose handles a host has, and the packs that it has not closed.
-  std::mutex handlesMutex;
+  TQor::MutexOverForks handlesMutex;
   std::map<TQor::CurveResourceHandle, std::weak_ptr<Resource>> handles;
   std::map<TQor::CurvePackHandle, std::shared_ptr<const Pack>> packs;
 
@@ -133,7 +134,7 @@ class Library : public std::enable_shared_from_this<Library> {
   Status Save(const PackedCurve& curve, const Resource* saved);
 
   const fs::path root_;
-  mutable std::mutex openMutex_;  // before that of the handles
+  mutable TQor::MutexOverForks openMutex_;  // before that of the handles
   std::shared_ptr<Keeper> keeper_;
   std::map<CurveFile, ResourcePtr> open_;
 };
@@ -177,7 +178,7 @@ class Resource {
   TQor::CurveResourceHandle handle = nullptr;  // once a host asked for it
 
  private:
-  mutable std::mutex mutex_;
+  mutable TQor::MutexOverForks mutex_;
   std::shared_ptr<const Content> content_;
   std::string stored_;
 };

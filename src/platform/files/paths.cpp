@@ -12,6 +12,7 @@
 #include <unordered_map>
 
 #include "platform/files/files.h"
+#include "platform/parallel/forks.h"
 #include "platform/text/fold.h"
 
 namespace {
@@ -79,7 +80,7 @@ class KnownFolders {
     return age < 20'000'000;
   }
 
-  std::mutex mutex_;
+  TQor::MutexOverForks mutex_;
   std::unordered_map<std::string, Known> folders_;
 };
 

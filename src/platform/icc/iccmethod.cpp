@@ -10,6 +10,7 @@
 #include "platform/icc/littlecms.h"
 #include "platform/icc/profile_table.h"
 #include "platform/numeric/finite.h"
+#include "platform/parallel/forks.h"
 
 namespace {
 
@@ -47,7 +48,10 @@ class TransformMaker {
     const cmsHTRANSFORM transform = cmsCreateTransformTHR(GetCmsContext(), from, fromFormat, to, toFormat,
                                                           intent, cmsFLAGS_NOOPTIMIZE | cmsFLAGS_NOCACHE);
     if (!transform) return nullptr;
-    return {transform, cmsDeleteTransform};
+    return {transform, [](cmsHTRANSFORM made) {
+              const TQor::NoFork whole;
+              cmsDeleteTransform(made);
+            }};
   }
 
   cmsHPROFILE profile_;
@@ -76,7 +80,7 @@ struct TICCDeviceProf::TablesInUse {
     return table;
   }
 
-  std::mutex mutex{};
+  TQor::MutexOverForks mutex{};
   std::map<int, std::weak_ptr<const ProfileTable>> ofIntents{};
 };
 

@@ -7,6 +7,8 @@
 #include <string>
 #include <string_view>
 
+#include "platform/parallel/forks.h"
+
 // What the .cpp files of this folder share of Little CMS.
 
 // The one context of the process. It refuses blocks larger than any that a profile of the permitted size
@@ -20,7 +22,11 @@ struct CloseWith {
     Close(handle);
   }
 };
-using ProfileHandle = std::unique_ptr<void, CloseWith<cmsCloseProfile>>;
+// Forks wait for it: Little CMS locks what all threads use, and nobody would unlock that in a child.
+class ProfileHandle : TQor::NoFork, public std::unique_ptr<void, CloseWith<cmsCloseProfile>> {
+ public:
+  using unique_ptr::unique_ptr;
+};
 
 // The bytes must outlive it. Null when they are no profile.
 ProfileHandle OpenProfile(std::string_view bytes);

@@ -93,7 +93,7 @@ std::optional<BentCells::Point> BentCells::GetPoint(const Place& place, const Co
     const float steps = (place.corner[i] / widths_[i] + place.parts[i]) * kSteps;
     number = number << 16 | static_cast<std::uint16_t>(std::lround(steps));
   }
-  Part& part = parts_[(number * 0x9E3779B97F4A7C15 >> 32) % parts_.size()];
+  Part& part = (*parts_)[(number * 0x9E3779B97F4A7C15 >> 32) % parts_->size()];
   std::unique_lock lock(part.mutex);
   if (const auto found = part.colours.find(number); found != part.colours.end()) return found->second;
   lock.unlock();

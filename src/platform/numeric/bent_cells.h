@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "platform/numeric/large_table.h"
+#include "platform/parallel/forks.h"
 
 // Cells of a table from Lab to inks whose corners mix to other colours than those between them: where other
 // inks take over, or the inks of a press end. Mixtures there are changed until they print what a colour does
@@ -113,5 +114,5 @@ class BentCells {
     std::unordered_map<std::uint64_t, Point> colours;
   };
   // So many that threads seldom wait for each other.
-  mutable std::array<Part, 64> parts_;
+  TQor::OfEachProcess<std::array<Part, 64>> parts_;
 };

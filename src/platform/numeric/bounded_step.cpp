@@ -30,8 +30,9 @@ class Market {
         wanted_ -= gain * task.high[ink];
         continue;
       }
-      const double answer = (gain.dot(prices_) - task.prices[ink]) / task.bends[ink];
-      free_[count_++] = {gain, task.bends[ink], task.low[ink], task.high[ink], answer, ink};
+      const double perPrice = 1 / task.bends[ink];
+      const double answer = (gain.dot(prices_) - task.prices[ink]) * perPrice;
+      free_[count_++] = {gain, perPrice, task.low[ink], task.high[ink], answer, ink};
     }
   }
 
@@ -45,15 +46,20 @@ class Market {
       const bool isFull = isLimited_ && (prices_[3] > 0 || lack[3] > 0);
       if (!isFull || std::abs(lack[3]) < kFull) lack[3] = 0;
       if (lack.norm() < kBalanced || round == kMostRounds) break;
-      Prices way = FindResponse(isFull).inverse() * lack;
+      const Eigen::Matrix4d response = FindResponse();
+      const auto leaveRoom = [&] {
+        const Eigen::Vector3d ofColour = response.topLeftCorner<3, 3>().inverse() * lack.head<3>();
+        return Prices(ofColour[0], ofColour[1], ofColour[2], 0);
+      };
+      Prices way = isFull ? Prices(response.inverse() * lack) : leaveRoom();
       if (prices_[3] == 0 && way[3] < 0) {
         lack[3] = 0;
-        way = FindResponse(false).inverse() * lack;
+        way = leaveRoom();
       }
       Go(way, way.dot(lack));
     }
     prices = prices_;
-    Amounts changes = task_.high;
+    Amounts changes = task_.high.head(task_.high.size());  // a copy of all would take all the room of one
     for (const Ink& ink : GetFree()) changes[ink.number] = ink.GetChange();
     return changes;
   }
@@ -61,8 +67,9 @@ class Market {
  private:
   static constexpr double kFull = 1e-6;
   struct Ink {
-    Prices gain;  // colour, and room
-    double bend, low, high;
+    Prices gain;      // colour, and room
+    double perPrice;  // how much it changes for each
+    double low, high;
     double answer;  // whatever the bounds
     int number;
 
@@ -72,16 +79,12 @@ class Market {
 
   // By how much what is lacking falls with each price, as long as the same inks are free to change. Room has
   // its price only where it is full.
-  Eigen::Matrix4d FindResponse(bool isFull) {
+  Eigen::Matrix4d FindResponse() {
     constexpr double kLeast = 1e-6;  // where no ink is free, nothing tells the price of room
     Eigen::Matrix4d response = Prices(1, 1, 1, kLeast).asDiagonal();
     for (const Ink& ink : GetFree())
       if (ink.answer > ink.low && ink.answer < ink.high)
-        response += ink.gain * (ink.gain / ink.bend).transpose();
-    if (isFull) return response;
-    response.row(3).setZero();
-    response.col(3).setZero();
-    response(3, 3) = 1;
+        response += ink.gain * (ink.gain * ink.perPrice).transpose();
     return response;
   }
 
@@ -94,21 +97,30 @@ class Market {
     };
     std::array<Bend, 2 * kMostInks + 1> bends;
     std::array<double, kMostInks> changes;
+    // Mostly no ink leaves its bounds or reaches them.
+    bool isStraight = prices_[3] + way[3] >= 0;
+    for (int i = 0; i < count_; ++i) {
+      const Ink& ink = free_[i];
+      const double to = ink.answer + (changes[i] = ink.gain.dot(way) * ink.perPrice);
+      isStraight &=
+          ((ink.answer <= ink.low) == (to <= ink.low)) & ((ink.answer >= ink.high) == (to >= ink.high));
+    }
+    if (isStraight) return Take(way, 1, changes);
     std::size_t count = 0;
     double slope = way.head<3>().squaredNorm();
     for (int i = 0; i < count_; ++i) {
       const Ink& ink = free_[i];
-      const double ofInk = ink.gain.dot(way), change = changes[i] = ofInk / ink.bend;
+      const double change = changes[i], fall = change * change / ink.perPrice;
       if (change == 0) continue;
       const double wayOfChange = 1 / change;
       double from = (ink.low - ink.answer) * wayOfChange, to = (ink.high - ink.answer) * wayOfChange;
       if (from > to) std::swap(from, to);
       if (to <= 0) continue;
       if (from > 0)
-        bends[count++] = {from, ofInk * change};
+        bends[count++] = {from, fall};
       else
-        slope += ofInk * change;
-      bends[count++] = {to, -ofInk * change};
+        slope += fall;
+      bends[count++] = {to, -fall};
     }
     // Room costs no less than nothing.
     const double end = way[3] < 0 ? -prices_[3] / way[3] : kWall;
@@ -125,9 +137,13 @@ class Market {
       *next = bends[--count];
     }
     place += gain / std::max(slope, kFlat);
-    prices_ += place * way;
+    Take(way, place, changes);
     if (place >= end) prices_[3] = 0;
-    for (int i = 0; i < count_; ++i) free_[i].answer += place * changes[i];
+  }
+
+  void Take(const Prices& way, double part, const std::array<double, kMostInks>& changes) {
+    prices_ += part * way;
+    for (int i = 0; i < count_; ++i) free_[i].answer += part * changes[i];
   }
 
   const Task& task_;

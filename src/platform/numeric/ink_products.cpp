@@ -472,15 +472,15 @@ PrintedInks::Table InkProducts::GetTable(std::size_t pixels) const {
   constexpr std::size_t kFewPixels = 1 << 14;  // find their factors sooner than a table is there
   std::unique_lock lock(mutex_);
   if (auto table = table_.lock()) return table;
-  const bool isInWork = pixelsWithout_ >= kFewPixels;
-  pixelsWithout_ += pixels;
-  if (isInWork || pixelsWithout_ < kFewPixels) return nullptr;
+  const bool isInWork = *pixelsWithout_ >= kFewPixels;
+  *pixelsWithout_ += pixels;
+  if (isInWork || *pixelsWithout_ < kFewPixels) return nullptr;
   lock.unlock();
   PrintedInks::Table table = MakeTable();
   inks_.Keep(table);
   lock.lock();
   table_ = table;
-  pixelsWithout_ = 0;
+  *pixelsWithout_ = 0;
   return table;
 }
 

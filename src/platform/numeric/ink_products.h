@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "platform/numeric/large_table.h"
+#include "platform/parallel/forks.h"
 #include "platform/parallel/made_once.h"
 
 // The colours that process inks and spot inks print. What process inks become under some of the spot inks is
@@ -44,8 +45,8 @@ class PrintedInks {
   using Table = std::shared_ptr<const std::int16_t[]>;
   void Keep(Table table) const;
   mutable std::vector<Table> tables_;
-  mutable std::minstd_rand anyTable_;  // to give up
-  mutable std::mutex mutex_;           // of who looks for any of these
+  mutable std::minstd_rand anyTable_;   // to give up
+  mutable TQor::MutexOverForks mutex_;  // of who looks for any of these
 };
 
 // The Labs of process inks under spot inks. What spot inks do to light is nearly the same whatever lies
@@ -104,8 +105,8 @@ class InkProducts {
   std::vector<float> shares_{};
   std::vector<const float*> grounds_{};
   mutable std::weak_ptr<const std::int16_t[]> table_{};
-  mutable std::size_t pixelsWithout_ = 0;
-  mutable std::mutex mutex_{};  // of these two
+  TQor::OfEachProcess<std::size_t> pixelsWithout_{};
+  mutable TQor::MutexOverForks mutex_{};  // of these two
 
   std::vector<Layer> layers_;       // for the amounts of each ink between, the lowest ink first
   std::vector<SpotFactors> spots_;  // of the last two inks

@@ -30,7 +30,7 @@ class LabBlackTable::Calculation {
   // False when it fails.
   bool Calculate(std::uint32_t entry) {
     if (end_.stop_requested()) return false;
-    Part& part = table_.parts_[entry % kLabs % table_.parts_.size()];
+    Part& part = (*table_.parts_)[entry % kLabs % table_.parts_->size()];
     const std::scoped_lock lock(part.mutex);
     inks_.resize(table_.values_);
     if (table_.entries_.Find(entry, inks_)) return true;

@@ -15,6 +15,7 @@
 
 #include "platform/numeric/bent_cells.h"
 #include "platform/numeric/sparse_points.h"
+#include "platform/parallel/forks.h"
 
 // A table from Lab and an amount of black to amounts of ink. Its entries are calculated when a colour first
 // needs them: most never are.
@@ -55,5 +56,5 @@ class LabBlackTable {
     std::mutex mutex;
     std::unordered_map<std::uint32_t, std::any> ofLabs;
   };
-  mutable std::array<Part, 256> parts_;
+  TQor::OfEachProcess<std::array<Part, 256>> parts_;
 };

@@ -90,6 +90,7 @@ SharedBuffer::Part& SharedBuffer::PartOf(Place place) {
 
 float* SharedBuffer::RowOf(Part& part, Place place) {
   place[0] = 0;
+  const TQor::NoFork whole;
   auto& row = part.rows[place];
   if (row.empty()) {
     row.assign(rowLength_, kMissing);
@@ -164,7 +165,7 @@ SharedBuffer::Place VariableResolutionTable::PlaceOf(const std::uint8_t* gridInd
 float* VariableResolutionTable::Calculate(const std::uint8_t* gridIndices) {
   const SharedBuffer::Place place = PlaceOf(gridIndices);
   SharedBuffer::Part& part = buffer_.PartOf(place);
-  const std::lock_guard lock(part.mutex);
+  const std::lock_guard lock(*part.mutex);
   float* const row = buffer_.RowOf(part, place);
   float* const values = row + place[0] * buffer_.stride_;
   if (std::isnan(*values)) {
@@ -209,7 +210,7 @@ void VariableResolutionTable::VisitPoint(VariableResTable::Iterator& at) {
   for (std::size_t i = 0; i < inks_.size(); ++i) at.device[i] = 1 - gradations_[i][at.gridIndices[i]] / 255.0;
   const SharedBuffer::Place place = PlaceOf(at.gridIndices.data());
   SharedBuffer::Part& part = buffer_.PartOf(place);
-  const std::lock_guard lock(part.mutex);
+  const std::lock_guard lock(*part.mutex);
   at.values = buffer_.RowOf(part, place) + place[0] * buffer_.stride_;
 }
 

@@ -10,6 +10,8 @@
 #include <unordered_map>
 #include <vector>
 
+#include "platform/parallel/forks.h"
+
 namespace VariableResTable {
 
 // Calculates the values of a grid point, given by its index on each ink of the table. Called once for each
@@ -62,7 +64,7 @@ class SharedBuffer {
 
   // A part of the points. Whoever looks for one or calculates it has the lock.
   struct Part {
-    std::mutex mutex;
+    TQor::OfEachProcess<std::mutex> mutex;
     std::unordered_map<Place, std::vector<float>, PlaceHash> rows;
   };
   Part& PartOf(Place place);

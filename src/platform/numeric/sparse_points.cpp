@@ -48,8 +48,7 @@ SparsePoints::SparsePoints(std::span<const int> points, std::size_t values, Page
       values_(values),
       foursPerPoint_((values + 3) / 4),
       size_(1),
-      mostPages_(mostMemory / kPage),
-      strays_(std::make_unique<Strays>()) {
+      mostPages_(mostMemory / kPage) {
   for (std::size_t i = points.size(); i-- > 0; size_ *= points[i])
     steps_[i] = static_cast<std::uint32_t>(size_);
   size_ *= foursPerPoint_;

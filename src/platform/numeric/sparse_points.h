@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "platform/numeric/large_table.h"
+#include "platform/parallel/forks.h"
 
 // The points of a table over up to eight inputs, of which most are never needed: each is made when a colour
 // first lies beside it. Any number of threads convert and make points at once.
@@ -86,5 +87,5 @@ class SparsePoints {
   std::atomic<std::size_t> pages_ = 0;
   const std::size_t mostPages_;
   struct Strays;
-  const std::unique_ptr<Strays> strays_;
+  TQor::OfEachProcess<Strays> strays_;
 };

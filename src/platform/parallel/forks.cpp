@@ -8,6 +8,7 @@ namespace {
 // Those who hold off forks share it. A fork that waits comes before whoever asks later.
 pthread_rwlock_t together = PTHREAD_RWLOCK_WRITER_NONRECURSIVE_INITIALIZER_NP;
 thread_local int held = 0;  // by this thread, which may ask again and even fork
+int forks = 0;
 
 void HoldOff() {
   if (held++ == 0) pthread_rwlock_rdlock(&together);
@@ -27,6 +28,7 @@ void InParent() {
 
 // None of the other threads is here.
 void InChild() {
+  ++forks;
   together = PTHREAD_RWLOCK_WRITER_NONRECURSIVE_INITIALIZER_NP;
   if (held > 0) pthread_rwlock_rdlock(&together);
 }
@@ -54,5 +56,7 @@ void MutexOverForks::unlock() {
   mutex_.unlock();
   Allow();
 }
+
+int CountForks() { return forks; }
 
 }  // namespace TQor

@@ -6,6 +6,8 @@
 #include <stop_token>
 #include <utility>
 
+#include "platform/parallel/forks.h"
+
 // What the first thread that needs it makes for all. Work that is stopped leaves nothing, and the next thread
 // begins anew; those that wait can be stopped, too.
 template <class Made>
@@ -15,35 +17,40 @@ class MadeOnce {
   template <class Make>
   const Made* Get(const std::stop_token& end, const Make& make) {
     if (IsMade()) return &made_;
-    std::unique_lock lock(mutex_);
-    if (!changed_.wait(lock, end, [this] { return state_ != State::inWork; })) return nullptr;
+    Work& work = *work_;
+    std::unique_lock lock(work.mutex);
+    if (!work.ended.wait(lock, end, [&] { return !work.isUnderWay; })) return nullptr;
     if (IsMade()) return &made_;
     if (end.stop_requested()) return nullptr;
-    state_ = State::inWork;
+    work.isUnderWay = true;
     lock.unlock();
-    State reached = State::none;
     const auto tell = [&] {
       lock.lock();
-      state_ = reached;
-      changed_.notify_all();
+      work.isUnderWay = false;
+      work.ended.notify_all();
     };
     try {
-      made_ = make();
+      Made made = make();
+      const TQor::NoFork whole;
+      made_ = std::move(made);
+      isMade_ = !end.stop_requested();
     } catch (...) {
       tell();
       throw;
     }
-    if (!end.stop_requested()) reached = State::made;
     tell();
-    return reached == State::made ? &made_ : nullptr;
+    return IsMade() ? &made_ : nullptr;
   }
 
-  bool IsMade() const { return state_ == State::made; }
+  bool IsMade() const { return isMade_; }
 
  private:
-  enum class State { none, inWork, made };
-  std::mutex mutex_;
-  std::condition_variable_any changed_;
-  std::atomic<State> state_ = State::none;
+  struct Work {
+    std::mutex mutex;
+    std::condition_variable_any ended;
+    bool isUnderWay = false;
+  };
+  TQor::OfEachProcess<Work> work_;
+  std::atomic<bool> isMade_ = false;
   Made made_{};
 };

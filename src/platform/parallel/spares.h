@@ -5,6 +5,8 @@
 #include <utility>
 #include <vector>
 
+#include "platform/parallel/forks.h"
+
 // Things that take long to make, of which each thread needs one for a while: those that nobody has.
 template <class Thing>
 class Spares {
@@ -40,6 +42,6 @@ class Spares {
   }
 
  private:
-  std::mutex mutex_;
+  TQor::MutexOverForks mutex_;
   std::vector<std::unique_ptr<Thing>> things_;
 };

@@ -7,12 +7,13 @@
 #include <mutex>
 #include <utility>
 
+#include "platform/parallel/forks.h"
 #include "platform/text/reasons.h"
 
 namespace {
 
 struct MessageList {
-  std::mutex mutex;
+  TQor::MutexOverForks mutex;
   std::deque<LoggedMessage> messages;
 };
 

@@ -30,6 +30,19 @@ constexpr std::string_view kConversions = "Default Conversions", kLinkName = "CM
 constexpr std::string_view kProcesses = "ICC Process Link Definition for CMYK", kSource = "src Process",
                            kDestination = "dst Process";
 
+constexpr std::pair<ColTransfType, std::string_view> kTypes[] = {{ColTransfType::Classic, "Proof"},
+                                                                 {ColTransfType::Orlend, "Orlend"},
+                                                                 {ColTransfType::Digital, "Digital"},
+                                                                 {ColTransfType::Proof, "ProofV2"}};
+
+ColTransfType ReadType(const TopicText& text) {
+  std::string name;
+  str_search_rdb(text, kGeneral, "Type", name);
+  for (const auto& [type, known] : kTypes)
+    if (EqualsCi(known, name)) return type;
+  return ColTransfType::Classic;
+}
+
 int GetEngineVersion(const TopicText& text) {
   std::string version;
   if (!str_search_rdb(text, kGeneral, "ZelQor", version)) return 76;
@@ -193,6 +206,21 @@ void VisitProcesses(File& file, Settings& settings) {
     if (settings.source.empty()) settings.source = kDefaultProcess;
     if (settings.destination.empty()) settings.destination = settings.source;
   }
+}
+
+// What somebody has set is no choice of the strategy, nor is what was for another kind.
+template <class File, class Choices>
+void VisitPressChoices(File& file, Choices& chosen) {
+  if constexpr (File::kReads) {
+    if (ReadType(file.file) != file.type) return;
+  } else if (!file.facts.isForStorage || !chosen.specialPolicy) {
+    return;
+  }
+  file.Topic("Chosen For The Press");
+  file.Item("CMYK Policy", chosen.policy);
+  file.Item("process_blackgen", chosen.black);
+  file.Item("CMYK Policy For Special Inks", chosen.specialPolicy);
+  file.Item("special_blackgen", chosen.specialBlack);
 }
 
 // ---- black ----
@@ -557,6 +585,7 @@ void VisitSettings(File& file, Settings& settings) {
   VisitMappings(file, settings);
   VisitModifications(file, settings);
   VisitProcesses(file, settings);
+  VisitPressChoices(file, settings.chosen);
   if constexpr (File::kReads)
     ReadBlack(file, settings);
   else
@@ -577,11 +606,6 @@ void VisitSettings(File& file, Settings& settings) {
   VisitExtraInks(file, settings);
   VisitSubstrate(file, settings);
 }
-
-constexpr std::pair<ColTransfType, std::string_view> kTypes[] = {{ColTransfType::Classic, "Proof"},
-                                                                 {ColTransfType::Orlend, "Orlend"},
-                                                                 {ColTransfType::Digital, "Digital"},
-                                                                 {ColTransfType::Proof, "ProofV2"}};
 
 // Every version has written both, if only as empty ones, unless a stored link has them.
 bool NamesProcesses(const TopicText& text) {
@@ -616,13 +640,7 @@ std::optional<StrategyFile> StrategyFile::Read(const fs::path& file) {
   return read;
 }
 
-ColTransfType StrategyFile::GetType() const {
-  std::string name;
-  str_search_rdb(text, kGeneral, "Type", name);
-  for (const auto& [type, known] : kTypes)
-    if (EqualsCi(known, name)) return type;
-  return ColTransfType::Classic;
-}
+ColTransfType StrategyFile::GetType() const { return ReadType(text); }
 
 int StrategyFile::GetEngineVersion() const { return ::GetEngineVersion(text); }
 

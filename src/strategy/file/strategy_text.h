@@ -89,9 +89,9 @@ class TopicWriter {
   void Item(std::string_view item, const T& value, Form... form) {
     Tell(item, std::string_view(ToText(value, form...)));
   }
-  template <class T, class Form>
-  void Item(std::string_view item, const std::optional<T>& value, Form form) {
-    if (value) Item(item, *value, form);
+  template <class T, class... Form>
+  void Item(std::string_view item, const std::optional<T>& value, Form... form) {
+    if (value) Item(item, *value, form...);
   }
   void Ink(const InkItems& items, const TQor::InkInfo& ink) {
     Item(items.book, ink.GetBookName(), items.bookForm);
@@ -140,9 +140,9 @@ class TopicReader {
     if (text) FromText(*text, value, form...);
     return text != nullptr;
   }
-  template <class T, class Form>
-  bool Item(std::string_view item, std::optional<T>& value, Form form) {
-    return Find(item) && Item(item, value.emplace(), form);
+  template <class T, class... Form>
+  bool Item(std::string_view item, std::optional<T>& value, Form... form) {
+    return Find(item) && Item(item, value.emplace(), form...);
   }
   void Ink(const InkItems& items, TQor::InkInfo& ink) {
     std::string book, name;

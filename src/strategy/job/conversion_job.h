@@ -9,6 +9,7 @@
 #include <stop_token>
 #include <vector>
 
+#include "platform/parallel/forks.h"
 #include "strategy/job/conversion.h"
 
 class ColTransfLogger;
@@ -45,6 +46,6 @@ class ConversionJob {
   const Prepared prepared_;
   std::atomic<std::ptrdiff_t> inStep_ = 1, outStep_ = 1;
   std::atomic<std::chrono::steady_clock::duration> time_;
-  std::mutex logMutex_;
+  TQor::MutexOverForks logMutex_;
   std::stop_source end_;
 };

@@ -51,7 +51,11 @@ class ConversionSetup {
     bool isGround = true;  // else the part prints that ink, too, as a solid everywhere
   };
   ConversionSetup(InkConverter& converter, const ConversionRequest& request, std::optional<Part> part = {})
-      : converter_(converter), settings_(converter.GetSettings()), request_(request), part_(part) {}
+      : converter_(converter),
+        settings_(converter.GetSettings()),
+        choices_(converter.ChooseForPress()),
+        request_(request),
+        part_(part) {}
 
   // Null, with the error of the strategy set.
   std::unique_ptr<Conversion> Make();
@@ -177,6 +181,7 @@ class ConversionSetup {
 
   InkConverter& converter_;
   const StrategySettings& settings_;
+  const InkConverter::Choices choices_;
   const ConversionRequest& request_;
   const std::optional<Part> part_;
 

@@ -133,7 +133,7 @@ std::shared_ptr<TProcLink> ConversionSetup::MakeRefinementLink(const std::string
   }
   const auto refinement = library->GetProcLinkRefinementFactory()->Load(name);
   if (!refinement) return nullptr;
-  auto par = MakeLinkPar(converter_, settings_.process, {});
+  auto par = MakeLinkPar(converter_, choices_.process, {});
   par.refinement = name;
   auto link = ::MakeRefinementLink(*refinement, settings_.linkProduct, destination_, par);
   if (link) Remember(spots_->links, link);
@@ -277,18 +277,18 @@ void ConversionSetup::AddPress() {
 
 std::shared_ptr<const LinkConverter> ConversionSetup::WithCleanColours(
     std::shared_ptr<const LinkConverter> refinement) const {
-  const auto par = converter_.GetLinkWithinDestination(settings_.process, inkMask_);
+  const auto par = converter_.GetLinkWithinDestination(choices_.process, inkMask_);
   if (!par || !refinement || !refinement->Prepare()) return nullptr;
   const BlackAlone black = needsLink_ ? converter_.GetProcLink()->GetProcLinkPar().GetBlackAlone()
-                           : settings_.process.blackGeneration == TQor::BlackGeneration::SamePure
+                           : choices_.process.blackGeneration == TQor::BlackGeneration::SamePure
                                ? BlackAlone::kept
                                : BlackAlone::asAny;
   return KeepCleanColours(std::move(refinement), *par, black);
 }
 
 std::vector<int> ConversionSetup::FindBarredInks() const {
-  const auto ofProcess = converter_.GetLinkWithinDestination(settings_.process, inkMask_),
-             ofSpots = converter_.GetLinkWithinDestination(settings_.special, inkMask_);
+  const auto ofProcess = converter_.GetLinkWithinDestination(choices_.process, inkMask_),
+             ofSpots = converter_.GetLinkWithinDestination(choices_.special, inkMask_);
   const auto inks = destination_->GetInkInfo();
   std::vector<int> barred;
   for (int ink = 0; ink < std::ssize(inks); ++ink) {

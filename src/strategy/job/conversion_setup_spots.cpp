@@ -132,7 +132,7 @@ bool ConversionSetup::AddSpotLinks() {
 
   const auto process = converter_.GetLibrary()->GetProcFac()->MakeProc(wanted);
   if (!process) return Fail("Error creating source profile for spot color conversion");
-  auto par = MakeLinkPar(converter_, settings_.special, inkMask_);
+  auto par = MakeLinkPar(converter_, choices_.special, inkMask_);
   par.intent = intent_;
   if (converter_.IsProof() && destination_->IsMCProc() && par.blackMap != TQor::BlackGeneration::Separation)
     par.blackMap = TQor::BlackGeneration::Maximum;

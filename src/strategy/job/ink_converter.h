@@ -95,6 +95,15 @@ class InkConverter : public TQorObj {
   std::vector<bool> GetMcChannelMask();
   TQor::InkSet GetDstInkSetExcludingInksMC(bool exact = false);
 
+  // ---- what is chosen for the inks of the press: press_choices.cpp ----
+  // How process inks and all others become inks of the press as it is now: as somebody has set it, and else
+  // as the strategy chooses. Whatever finds inks asks here, and not the settings.
+  struct Choices {
+    InkChoice process, special;
+    PressChoices chosen;
+  };
+  Choices ChooseForPress();
+
   // ---- output channels: ink_converter.cpp ----
   // Those of the destination and the extra ones with custom values.
   int GetNrCustomChannels() { return GetNumberOfInksInDstProc() + GetNrExtraCustomInks(); }
@@ -215,6 +224,14 @@ class InkConverter : public TQorObj {
 
  protected:
   std::vector<InkRoad> ChooseRoads(const OutputSpace& output, std::vector<bool> inkMask);
+
+  // What a new strategy has for such a press.
+  TQor::CmykPolicy ChoosePolicy(TProc& press);
+  TQor::CmykPolicy ChooseSpecialPolicy(const TProc& press);
+  TQor::CmykPolicy ChoosePolicyByInks();
+  TQor::BlackGeneration ChooseSpecialBlack(TProc& press, const InkChoice& process, const InkChoice& special);
+  // Whether colours may use more inks than cyan, magenta, yellow and black.
+  bool UsesFurtherInks(const TProc& press, const InkChoice& choice);
   // What cannot be done as asked for, but says nothing about the strategy, is told in the error list alone.
   // Answers -1.
   static int Refuse(std::string_view text);
@@ -224,6 +241,8 @@ class InkConverter : public TQorObj {
 
   // Whether the link for process inks is a stored one.
   bool HasStoredLink() const;
+  // Whether the cached link does what is chosen for the inks that the press has by now.
+  bool SuitsPress(const TProcLink& link);
 
   const TQor::ColTransfType type_;
   std::string name_;
@@ -256,6 +275,7 @@ class InkConverter : public TQorObj {
   std::map<std::string, AdvOptItem> renewedValues_;
 
  private:
+  TQor::BlackGeneration ChooseBlack(const TProc& press, const InkChoice& process);
   std::shared_ptr<TProc> LoadProc(const std::string& name, std::string_view function, std::string_view role);
   // Null, with the error set.
   std::shared_ptr<TProcLink> LoadStoredLink(const LinkRequest& request);

@@ -23,7 +23,7 @@ TProc::FromLabOptions OptionsOf(InkConverter& converter, const TProc& press,
                                 const std::vector<bool>& inkMask) {
   constexpr TQor::Resolution kFine{2};
   const StrategySettings& settings = converter.GetSettings();
-  const InkChoice& choice = settings.special;
+  const InkChoice choice = converter.ChooseForPress().special;
   return {.intent = converter.GetIntent(),
           .illuminant = converter.GetLibrary()->GetIlluminant(settings.illuminant),
           .resolution = kFine,

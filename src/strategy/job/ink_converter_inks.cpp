@@ -152,7 +152,9 @@ bool InkConverter::ConvertItem(AdvOptItem& item, Stabilize stabilize) {
   }
   const auto build = ConvertByColour(*this, ink, stabilize);
   if (!build) return false;
-  if (build->isStabilized) item.option = TQor::ColTransfInkOption::StabilizedColorBuild;
+  // Whoever asks for it gets it also where the best match is stable already: on another press it may not be.
+  if (build->isStabilized || stabilize == Stabilize::yes)
+    item.option = TQor::ColTransfInkOption::StabilizedColorBuild;
   SetValues(item, ToPercents(build->values));
   item.madeOf = GetSourceOfValues(item.ink);
   return true;

@@ -184,8 +184,21 @@ std::shared_ptr<TProcLink> InkConverter::LoadStoredLink(const LinkRequest& reque
   LinkRequest wanted = request;
   if (!isCached) wanted.inkMask = FreeInBoth(par.inkMask, request.inkMask);
   const bool canBeMade = isCached || par.ucpl == 0;
-  const bool suits = !GetSubstrateWfc() && AreSameInks(wanted.inkMask, par.inkMask);
+  const bool suits =
+      !GetSubstrateWfc() && AreSameInks(wanted.inkMask, par.inkMask) && (!isCached || SuitsPress(*link));
   return suits || !canBeMade ? link : MakeOwnLink(wanted);
+}
+
+bool InkConverter::SuitsPress(const TProcLink& link) {
+  // What older files don't tell stays with their link, and the tables of a host can't be made anew.
+  const TProcLinkPar& par = link.GetProcLinkPar();
+  if (!settings_.chosen.policy || par.isUserDefined) return true;
+  const auto now =
+      TProcLinkPar::Make(par.product, par.source, par.destination, MakeOwnLinkPar({}, *par.source));
+  const auto choices = [](const TProcLinkPar& p) {
+    return std::tie(p.cmykPolicy, p.firstFourOnly, p.blackMap, p.unified);
+  };
+  return !now || choices(*now) == choices(par);
 }
 
 std::shared_ptr<TProcLink> InkConverter::MakeOwnLink(const LinkRequest& request) {
@@ -207,8 +220,8 @@ std::shared_ptr<TProcLink> InkConverter::MakeOwnLink(const LinkRequest& request)
 
 TQor::ProcLinkPar InkConverter::MakeOwnLinkPar(const LinkRequest& request, const TProc& source) {
   const bool isForced = settings_.unifiedForProcess;
-  auto par =
-      MakeLinkPar(*this, settings_.process, request.inkMask.empty() ? GetMcChannelMask() : request.inkMask);
+  auto par = MakeLinkPar(*this, ChooseForPress().process,
+                         request.inkMask.empty() ? GetMcChannelMask() : request.inkMask);
   par.intent = GetIntent();
   par.blackPointCompensation = settings_.blackPointCompensation;
   par.unified = isForced || IsProof() || (IsOrlend() && source.IsMCProc());
@@ -234,7 +247,7 @@ std::optional<TProcLinkPar> InkConverter::GetLinkWithinDestination(const InkChoi
 }
 
 std::optional<TProcLinkPar> InkConverter::GetLimitsOfJobs(std::vector<bool> inkMask) {
-  auto par = GetLinkWithinDestination(settings_.process, std::move(inkMask));
+  auto par = GetLinkWithinDestination(ChooseForPress().process, std::move(inkMask));
   // Black generation is for what a link prints.
   if (par && !NeedsDeviceLink()) par->gcr = TProcLinkGCRPar::NewDefault();
   return par;

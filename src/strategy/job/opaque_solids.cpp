@@ -50,7 +50,7 @@ Percents ConvertByTable(InkConverter& converter, const OpaqueInkSource& source,
 Percents ConvertByLink(InkConverter& converter, const InkHandle& ink, TProc& destination,
                        RenderingIntent intent, const std::vector<bool>& inkMask) {
   const StrategySettings& settings = converter.GetSettings();
-  auto request = MakeLinkPar(converter, settings.special, inkMask);
+  auto request = MakeLinkPar(converter, converter.ChooseForPress().special, inkMask);
   request.intent = intent;
   const auto source = converter.GetLibrary()->GetProcFac()->MakeProc(
       {.inks = {ink}, .name = converter.GetSrcDstProfileNames().source, .illuminant = request.illuminant});
@@ -71,7 +71,7 @@ Percents FindSmallestDeltaE(InkConverter& converter, const InkHandle& ink, const
       converter.NeedsDeviceLink() ? RenderingIntent::Relative : converter.GetIntent();
   const bool matchesSolids = settings.match == ColTransfMatch::Solids;
   TProc::MatchOptions options{.relative = !matchesSolids && intent != RenderingIntent::Absolute,
-                              .cmykPolicy = settings.special.GetPolicyFor(*destination),
+                              .cmykPolicy = converter.ChooseForPress().special.GetPolicyFor(*destination),
                               .start = matchesSolids
                                            ? PercentsOf(converter.OutputProfileConversion(*ink, inkMask))
                                            : ConvertByLink(converter, ink, *destination, intent, inkMask),

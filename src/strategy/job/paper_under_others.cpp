@@ -61,7 +61,7 @@ bool PaperUnderOthers::TakeOut(std::span<const std::uint8_t* const> lacking,
   const auto make = [&](std::size_t i, std::span<std::uint8_t> made) {
     const std::uint8_t* const colour = &colours[2 * inks * i];
     std::copy_n(colour + inks, inks, made.begin());
-    const auto turn = pipeline_->IsParallel() ? std::unique_lock<std::mutex>() : std::unique_lock(turn_);
+    const auto turn = pipeline_->IsParallel() ? std::unique_lock<std::mutex>() : std::unique_lock(*turn_);
     const auto press = presses_.Take([this] { return std::make_unique<LinkPress>(*pipeline_); });
     return TakeOut(*press, colour, made.data());
   };

@@ -8,6 +8,7 @@
 
 #include "devicelink/table/colours_on_demand.h"
 #include "devicelink/table/link_press.h"
+#include "platform/parallel/forks.h"
 #include "platform/parallel/spares.h"
 
 // What is printed over others takes the place of some of the paper that both bring. Its plates tell how much
@@ -28,5 +29,5 @@ class PaperUnderOthers {
   const std::shared_ptr<const LinkPipeline> pipeline_;
   mutable ColoursOnDemand known_;
   mutable Spares<LinkPress> presses_{};
-  mutable std::mutex turn_{};
+  TQor::OfEachProcess<std::mutex> turn_{};
 };

@@ -83,8 +83,8 @@ RunningJobs::Found RunningJobs::Find(Use use) {
 }
 
 bool RunningJobs::End() {
-  std::shared_ptr<Running> ended;  // destroyed after the lock
-  const std::scoped_lock lock(mutex_);
+  std::shared_ptr<Running> ended;
+  std::unique_lock lock(mutex_);
   if (const auto worker = FindWorker(); worker != workers_.end()) {
     ended = worker->with.lock();
     if (ended && !IsThisThread(ended->beginner)) workers_.erase(worker);
@@ -95,6 +95,7 @@ bool RunningJobs::End() {
   if (!ended) return true;
   TakeFromOthers(ended);
   std::erase(running_, ended);
+  lock.unlock();  // the rest may take a while
   if (ended->job) ended->job->End();
   return true;
 }

@@ -4,6 +4,8 @@
 #include <mutex>
 #include <vector>
 
+#include "platform/parallel/forks.h"
+
 class ConversionJob;
 
 // The jobs that are running from one strategy, and which threads work with which of them.
@@ -56,5 +58,5 @@ class RunningJobs {
   std::vector<std::shared_ptr<Running>> running_;  // in the order in which they began
   std::vector<Worker> workers_;
   int begun_ = 0;
-  std::mutex mutex_;
+  TQor::MutexOverForks mutex_;
 };

@@ -288,26 +288,31 @@ TEST_F(ManyInkLink, ChangesPlatesSteadilyBesideSolids) {
     EXPECT_LE(std::abs(printed[i] - printed[i - kinds]), 50) << "colour " << i / kinds;
 }
 
-// There a pixel keeps its inks, but these add what is missing of the colour.
+// There a pixel keeps its inks, but these add what is missing of the colour. Near to the single colour's they
+// do so even where plates change too fast for more.
 TEST_F(ManyInkLink, AddsWhatAColourLacksWhereInksTakeTurns) {
-  constexpr double kMostOff = 0.5, kMostChange = 0.1;
+  constexpr double kMostOff = 0.5;
   constexpr std::array source{0.1, 1.0, 0.1, 1.0};
   TProcInk::Inks inks = MeasuredInks({});
   inks.inks.push_back(library->GetInkDatabase()->NewColorInk("lab", std::array{58.0, -70.0, 25.0}, 0));
   const auto link = MakeLink(Find(kCoated), std::make_shared<TProcInk>(library, inks));
   LinkPress press(*link->GetPipeline());
   Bytes single(press.Inks());
-  ASSERT_TRUE(press.FindInks(source, single.data()));
-  const Bytes mixture{60, 0, 80, 15, 225};
-  const auto findOff = [&](double mostChange) {
+  LinkPress::Lab wanted;
+  ASSERT_TRUE(press.FindInks(source, single.data()) && press.Print(single.data(), wanted));
+  const Bytes far{100, 0, 130, 15, 190}, near{60, 0, 80, 15, 225};
+  const struct {
+    const Bytes& mixture;
+    double allowed, mostChange, leastGain;
+  } cases[]{{far, 0, 0, 0}, {far, 0.1, 0.1, 3}, {near, 0, 0.15, 2}};
+  for (const auto& [mixture, allowed, mostChange, leastGain] : cases) {
     Bytes pixel = mixture;
-    LinkPress::Lab wanted, printed;
-    EXPECT_TRUE(press.Approach(source, kMostOff, mostChange, pixel.data()));
-    EXPECT_TRUE(press.Print(single.data(), wanted) && press.Print(pixel.data(), printed));
+    LinkPress::Lab before, after;
+    ASSERT_TRUE(press.Print(mixture.data(), before));
+    EXPECT_TRUE(press.Approach(source, kMostOff, allowed, pixel.data()) && press.Print(pixel.data(), after));
     EXPECT_FALSE(press.Differ(pixel.data(), mixture.data(), static_cast<int>(255 * mostChange) + 1));
-    return Distance(wanted, printed);
-  };
-  EXPECT_LT(findOff(kMostChange), findOff(0) - 2);
+    EXPECT_GE(Distance(wanted, before) - Distance(wanted, after), leastGain) << mostChange;
+  }
 }
 
 // Orange takes the place of magenta and yellow on the way to their solids, within some steps and without a
