@@ -7,6 +7,7 @@
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
 #include "process/separation_setup.h"
+#include "separation/light_colours.h"
 #include "separation/txyz2dev4chan.h"
 #include "separation/txyz2devmcmethod.h"
 
@@ -158,8 +159,8 @@ const TXYZ2DevMethod* InkFinders::Make(TProc& proc, const Condition& condition) 
   const auto isKnown = [](const Finder&) { return false; };  // one thread at a time makes them
   std::array<double, 3> light;
   proc.GetLibrary()->GetWhiteXYZ(condition.illuminant, condition.observer, light);
-  const LightColours colours(*method, light);
-  return finders_.Add({condition, *condition.observer, std::move(method), colours, map}, isKnown)
+  auto colours = std::make_shared<const LightColours>(*method, light);
+  return finders_.Add({condition, *condition.observer, std::move(method), std::move(colours), map}, isKnown)
       ->method.get();
 }
 
@@ -170,9 +171,9 @@ int InkFinders::Convert(const TProc& proc, const Condition& condition, ColorIn x
   TMap map = par.map ? *par.map : finder->map;
   if (par.limits.maxCoverage > 0 && proc.IsPrintProc()) map.mostInk = par.limits.maxCoverage / 100.0;
   const int inks = finder->method->GetNrChannels();
-  if (inks == std::ssize(device)) return finder->colours.Convert(map, xyz, device, quality) ? 0 : -1;
+  if (inks == std::ssize(device)) return finder->colours->Convert(map, xyz, device, quality) ? 0 : -1;
   std::vector<double> values(inks);
-  if (!finder->colours.Convert(map, xyz, values, quality)) return -1;
+  if (!finder->colours->Convert(map, xyz, values, quality)) return -1;
   Spread(values, condition.mayPrint, device);
   return 0;
 }

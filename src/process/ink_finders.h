@@ -5,7 +5,9 @@
 
 #include "process/growing_list.h"
 #include "process/tproc.h"
-#include "separation/light_colours.h"
+
+class LightColours;
+class TXYZ2DevMethod;
 
 // How a process finds the inks of colours from what it prints. There is a method for each condition under
 // which its colours differ, or are sampled more finely, and for each choice of inks: a method knows no others
@@ -43,8 +45,8 @@ class InkFinders {
     Condition condition;
     TObserver observer;  // the caller's may be gone
     std::shared_ptr<const TXYZ2DevMethod> method;
-    LightColours colours;  // that it finds inks for
-    TMap map;              // for who asks without one
+    std::shared_ptr<const LightColours> colours;  // that it finds inks for
+    TMap map;                                     // for who asks without one
   };
   const Finder* FindFinder(const Condition& condition) const;
 

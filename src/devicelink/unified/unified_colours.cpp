@@ -112,9 +112,9 @@ BentCells::Correct MakeCorrection(std::shared_ptr<const LinkPipeline> pipeline) 
       return corrected;
     };
     if (Distance(printed, wanted) < LinkPress::kSame) return correctedTo(false, wanted);
-    // Inks of the neighbours, changed a little, keep plates smooth.
-    const bool isNear = press.ChangeInks(wanted, changed.data()) && press.Print(changed.data(), printed) &&
-                        Distance(printed, wanted) < kNearly;
+    // Inks of the neighbours, changed as little as that takes, keep plates smooth.
+    const bool isNear = press.ChangeInks(wanted, changed.data(), {{.ofEach = 1}}) &&
+                        press.Print(changed.data(), printed) && Distance(printed, wanted) < kNearly;
     // The nearer those of the single colour are, the more of them: other inks over both show a difference.
     constexpr double kLike = 16, kOther = 48;  // of 255
     const int most = press.FindMostChange(single.data(), changed.data());
