@@ -167,6 +167,10 @@ TQOR_EXPORT int TQor_ColTransfClearTuningCurves(std::shared_ptr<TColTransf> stra
 // as they are by the policy WithinTolerance. Special inks follow theirs on measured presses alone: profiles
 // of more than four inks print them with all that are free. With another policy or tolerance for special inks
 // the strategy chooses all black anew, as for another press: set that afterwards.
+//
+// A press that is measured anew may have more or fewer inks. Policies and black that the strategy chose
+// itself then are as in a new one, and others stay. One that is set to what the strategy chooses counts as
+// its choice.
 TQOR_EXPORT void TQor_ColTransfGetCMYKPolicy(std::shared_ptr<TColTransf> strategy, TQor::CmykPolicy* process,
                                              TQor::CmykPolicy* special, double* tolerance);
 TQOR_EXPORT void TQor_ColTransfSetCMYKPolicy(std::shared_ptr<TColTransf> strategy, TQor::CmykPolicy process,

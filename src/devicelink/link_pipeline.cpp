@@ -21,7 +21,10 @@ std::shared_ptr<const TProcLinkRefinement> RefinementOf(const TProcLinkPar& par)
               : nullptr;
 }
 
+// Threads that convert find the inks of both known. Whoever waits for them may hold the library, which reads
+// the names of inks anew after a change.
 bool IsParallel(const TProcLinkPar& par) {
+  for (const auto& proc : {par.source, par.destination}) proc->GetCmykInks();
   return par.source->SupportsParallelConversion() && par.destination->SupportsParallelConversion();
 }
 

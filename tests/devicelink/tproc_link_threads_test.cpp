@@ -1,9 +1,12 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <chrono>
 #include <functional>
+#include <future>
 #include <thread>
 
+#include "devicelink/link_pipeline.h"
 #include "devicelink/tproc_link_fac.h"
 #include "library/tlibrary.h"
 #include "process/tprocfac.h"
@@ -102,6 +105,19 @@ TEST_F(LinksOnManyThreads, TakeTextsOfTheHostWhileTheyAreWritten) {
   for (int i = 0; i < 1000; ++i)
     EXPECT_EQ(TQor_ProcLinkAddPrivateTag(link, std::to_string(i).c_str(), "A text of the host"), 0);
   isOver = true;
+}
+
+// A link that is saved makes its tables so, on all cores.
+TEST_F(LinksOnManyThreads, KnowTheirInksWhileTheLibraryIsHeld) {
+  const auto link = Make({}, kUncoated);
+  const auto pipeline = link->GetPipeline();
+  library->Get()->RaiseChangeNumber();
+  auto loading = library->Get()->LockLoading();
+  ASSERT_TRUE(pipeline->IsParallel());
+  const auto asked =
+      std::async(std::launch::async, [&] { link->GetProcLinkPar().destination->GetCmykInks(); });
+  EXPECT_EQ(asked.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+  loading.unlock();
 }
 
 TEST_F(LinksOnManyThreads, AskFunctionsThatUseTheLibrary) {

@@ -197,6 +197,15 @@ TEST_F(StrategyItems, FindValuesForAnOptionThatTheUserChooses) {
               Pointwise(DoubleNear(1e-9), Converted(*strategy, library.Ink("pms1000c", "Sand"))));
 }
 
+TEST_F(StrategyItems, StayStabilizedWhereTheBestMatchIsStable) {
+  const auto strategy = New(Type::Orlend);
+  strategy->SetStabilizePar(TStabilizePar(Type::Orlend));
+  ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick}, Option::StabilizedColorBuild), 0);
+  const InkHandle brick = library.Ink("pms1000c", "Brick");
+  ASSERT_FALSE(strategy->GenerateColorimetricConversion(brick, {}, TColTransf::Stabilize::yes)->isStabilized);
+  EXPECT_EQ(OptionOf(*strategy), Option::StabilizedColorBuild);
+}
+
 // As strategies convert the ink without an option of its own.
 TEST_F(StrategyItems, GetValuesForOptionsThatNeedSome) {
   const InkHandle brick = library.Ink("pms1000c", "Brick");
