@@ -27,7 +27,8 @@ namespace TQor {
 // When a library has other things of the names that an archive brings, as last month's press: an import
 // refuses, and tells them all; or the strategy prints with the library's own, and a warning tells them; or
 // the archive's take their place, and a warning tells them with the strategies that print with them, too.
-// What can only be read isn't replaced: then the import refuses.
+// What can only be read isn't replaced: then the import refuses. The standard inks that a library begins with
+// give way in any case, as long as none of its strategies prints by their colours.
 enum class ColTransfImportIfOthers : std::int32_t { Refuse, Serve, Replace };
 
 // What an archive brings, and what of it a library has already: 1 when it is there, else 0.

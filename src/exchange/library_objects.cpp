@@ -10,9 +10,11 @@
 #include "exchange/referenced_object.h"
 #include "exchange/shared_object.h"
 #include "ink/database/tinkdatabase.h"
+#include "inkset/standardinks.h"
 #include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
 #include "platform/text/pairs.h"
+#include "process/tprocfac.h"
 #include "strategy/tcoltransf_fac.h"
 
 namespace TQor {
@@ -82,9 +84,17 @@ class InkObject final : public LibraryObject {
     return origin;
   }
   std::vector<ObjectUser> GetUsers() const override {
-    const auto strategies = database_->GetLibrary()->GetColTransfFac();
-    auto users = UsersOf(Strategy, strategies->ListForInk({book_, ink_->GetName()}, WithProcessInks::yes));
-    std::ranges::move(UsersOf(OutputProfile, ink_->IsUsedByProcesses()), std::back_inserter(users));
+    const auto& library = database_->GetLibrary();
+    const auto strategies = library->GetColTransfFac();
+    auto users = UsersOf(
+        Strategy, strategies->ListForInk({book_, ink_->GetName()}, WithProcessInks::whoseColourCounts));
+    auto presses = ink_->IsUsedByProcesses();
+    if (IsStandardInkBook(book_))  // others tell by themselves what these print
+      std::erase_if(presses, [&](const std::string& name) {
+        const auto press = library->GetProcFac()->FindProc(name);
+        return !press || !press->IsInkProc();
+      });
+    std::ranges::move(UsersOf(OutputProfile, presses), std::back_inserter(users));
     return users;
   }
 

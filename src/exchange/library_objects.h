@@ -57,6 +57,7 @@ class LibraryObject {
     bool wasCopy = false;
     bool isShipped = false;  // lies in the area that is only read
     bool isProtected = false;
+    bool isInEveryLibrary = false;  // of that name, whatever it holds
   };
   virtual Origin GetOrigin() const { return {}; }
   // Of the shared object when both were equal last, milliseconds since 1970. -1 for what is no copy.

@@ -59,12 +59,12 @@ class SharedInkBook final : public SharedObject {
     const std::shared_ptr<TInkBook> book = book_ ? book_ : inks_->GetBook(GetName());
     if (!book) return {};
     const InkBookType type = book->GetInkBookType();
-    return {
-        .isCopy = type == InkBookType::Cloud || type == InkBookType::ColourLibrary,
-        .hasLocalChanges = HasLocalChanges(),
-        .wasCopy = type == InkBookType::UsedToBeCloud,
-        .isShipped = book->IsInReadArea(),
-        .isProtected = book->IsWriteProtected() || IsStandardInkBook(GetName())};  // every library has those
+    return {.isCopy = type == InkBookType::Cloud || type == InkBookType::ColourLibrary,
+            .hasLocalChanges = HasLocalChanges(),
+            .wasCopy = type == InkBookType::UsedToBeCloud,
+            .isShipped = book->IsInReadArea(),
+            .isProtected = book->IsWriteProtected() && !inks_->HasStandardInksOnly(GetName()),
+            .isInEveryLibrary = IsStandardInkBook(GetName())};
   }
   std::vector<ObjectUser> GetUsers() const override {
     InkReferences found;

@@ -81,10 +81,16 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
   const auto inks = library_->GetInkDatabase();
   const auto conflict = [&](const ReferencedObjectInfo& info) {
     const auto found = LibraryObject::Find(*library_, info);
-    if (found && found->GetOrigin().isCopy)
-      neededByOthers_.insert(GetText(info, Key::InkBookName, info.qorName) + " is to be updated, too");
-    if (!found || !MayChange(*found) || TellOtherUsers(info)) return Decision::Conflict;
+    if (!found) return Decision::Conflict;
     const auto origin = found->GetOrigin();
+    if (!MayChange(*found))
+      neededByOthers_.insert(origin.isCopy
+                                 ? GetText(info, Key::InkBookName, info.qorName) + " is to be updated, too"
+                                 : info.qorName + " is another one here, which can only be read");
+    if (!MayChange(*found) || TellOtherUsers(info)) return Decision::Conflict;
+    // What every library begins with gives way as long as nothing prints with it.
+    if (info.type == Ink && inks->HasStandardInksOnly(GetText(info, Key::InkBookName)))
+      return Decision::UseCloud;
     const bool isOwn = info.type == DeviceLink || (origin.wasCopy && !origin.hasLocalChanges);
     if (allowReplace && isOwn && IsUsedByTopObject(info)) return Decision::UseCloud;
     neededByOthers_.insert(info.qorName +
@@ -111,7 +117,8 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
       continue;
     }
     const InkBookType local = inks->GetTypeOfBook(object.info.qorName);
-    const bool hasOwnBook = local != InkBookType::None && local != InkBookType::UsedToBeCloud;
+    const bool hasOwnBook = local != InkBookType::None && local != InkBookType::UsedToBeCloud &&
+                            !inks->HasStandardInksOnly(object.info.qorName);
     bool isChanged = local == InkBookType::None, hasConflict = false;
     for (ReferencedObject& ink : object.referencedObjects) {
       const Decision decision = decide(ink, !hasOwnBook);
@@ -219,7 +226,9 @@ ArrivedObject ReadBook(const Library& library, const ReferencedObjectInfo& info,
     const std::string name = arrived->GetBookName();
     const Book listed = books->FindBook(name);
     if (!listed) {
-      if (!books->Store(arrived, keep)) return {};
+      const bool isStored = database->HasStandardInksOnly(name) ? database->ReplaceStandardInks(*arrived)
+                                                                : bool(books->Store(arrived, keep));
+      if (!isStored) return {};
       return [=] { database->DestroyBook(name, TInkDatabase::InUse::removeToo); };
     }
     const auto copyListed = [&]() -> Book {  // nobody lists the copy

@@ -104,7 +104,9 @@ Infos Record::GetChangedUsedToBeCloudReferencedObjects() {
 Infos Record::GetNonCloudReferencedObjects(bool includeUsedToBeCloud) const {
   return Select(*library_, referencedObjects_, [&](const ReferencedObject& object, const auto& origin) {
     const auto type = object.info.type;
-    const bool isProtected = type == ReferencedObjectType::InkBook ? origin.isProtected : origin.isShipped;
+    const bool isProtected = type == ReferencedObjectType::InkBook
+                                 ? origin.isProtected || origin.isInEveryLibrary
+                                 : origin.isShipped;
     return type != DeviceLink && !origin.isCopy && !isProtected && (includeUsedToBeCloud || !origin.wasCopy);
   });
 }

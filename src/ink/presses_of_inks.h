@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <string>
 #include <string_view>
 
@@ -15,6 +16,8 @@ class InkInfo;
 // Saved presses that are made of inks follow them in their books. Their files also tell what the inks looked
 // like, for the time when no book has them.
 
+// Whether the stream holds such a press.
+bool IsMadeOfInks(const std::shared_ptr<TLibrary>& library, std::string_view stream);
 // Names the inks of a press that has just come from elsewhere for which this library has others. It prints
 // with these.
 std::string TellOtherInks(const TProc& arrived);

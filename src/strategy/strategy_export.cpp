@@ -126,6 +126,8 @@ class Packing {
     const auto database = library_.GetInkDatabase();
     const std::string &book = ink.GetBookName(), &name = ink.GetInkName();
     if (database->NewInkByInfo(ink)) {
+      // Some libraries have inks of their own in the place of those that most have.
+      if (database->HasStandardInksOnly(book)) return Place::book;
       if (database->BookIsWriteProtected(book)) return Place::isProtected;
       const InkBookType type = database->GetTypeOfBook(book);
       constexpr std::array kOwn{InkBookType::Local, InkBookType::PositionFile, InkBookType::Cloud};

@@ -24,6 +24,7 @@
 #include "process/tprocfac.h"
 #include "refinement/tprocrefinement.h"
 #include "strategy/file/strategy_file.h"
+#include "strategy/job/referenced_inks.h"
 #include "strategy/strategy_transfer.h"
 #include "strategy/tcoltransf.h"
 #include "strategy/tcoltransf_fac.h"
@@ -100,18 +101,21 @@ class Importing {
   void Advance() { Report(percent_ + 5); }
 
   // The library has another one than the archive: with that the strategy would print otherwise. True when the
-  // archive's is to take its place, also for the strategies that use it.
-  enum class Own { canBeReplaced, canOnlyBeRead };
+  // archive's is to take its place, also for the strategies that use it. What every library begins with goes
+  // by itself as long as none does.
+  enum class Own { canBeReplaced, canOnlyBeRead, isOfEveryLibrary };
   bool Replaces(const std::string& what, Own own,
                 const std::function<std::vector<std::string>()>& listUsers) {
-    const bool isReplaced = others_ == IfOthers::Replace && own == Own::canBeReplaced;
-    if (!isReplaced) {
+    const bool isWanted = others_ == IfOthers::Replace;
+    const bool mayBeReplaced = own == Own::isOfEveryLibrary || (isWanted && own == Own::canBeReplaced);
+    const auto users = mayBeReplaced && listUsers ? listUsers() : std::vector<std::string>();
+    if (!mayBeReplaced || (!isWanted && !users.empty())) {
       warnings_.push_back("The library has its own " + what + ", which is not the same" +
-                          (others_ == IfOthers::Replace ? " and can only be read." : "."));
+                          (isWanted ? " and can only be read." : "."));
       hasOthers_ = true;
+      hasReadOnly_ |= own == Own::canOnlyBeRead;
       return false;
     }
-    const auto users = listUsers ? listUsers() : std::vector<std::string>();
     replaced_.push_back("The " + what + " has taken the place of the library's own" +
                         (users.empty() ? "." : ", also for " + boost::algorithm::join(users, ", ") + "."));
     return true;
@@ -120,8 +124,9 @@ class Importing {
     if (others_ == IfOthers::Serve || warnings_.empty()) return true;
     std::string all;
     for (const std::string& text : warnings_) all += " " + text;
-    if (others_ == IfOthers::Refuse && hasOthers_)
-      all += " Import it again, and let the archive's take their place or the library's own serve.";
+    if (hasOthers_)
+      all += std::string(" Import it again, and let ") +
+             (hasReadOnly_ ? "" : "the archive's take their place or ") + "the library's own serve.";
     return Fail("Nothing was imported." + all);
   }
 
@@ -210,15 +215,23 @@ class Importing {
   bool CheckBooks() {
     const auto database = library_.GetInkDatabase();
     const auto lock = database->Lock();
+    const StrategySettings settings = ReadSettings(text_.text, archive_.type, library_);
+    const bool hasPressOfInks = std::ranges::any_of(archive_.profiles, [&](const auto& profile) {
+      return IsMadeOfInks(strategy_.GetLibrary(), profile.bytes);
+    });
+    const auto counts = [&](const TQor::InkInfo& ink) {
+      return hasPressOfInks || PrintsByColourOf(ink, settings, archive_.type);
+    };
     for (const auto& [name, guiName, content] : archive_.books) {
       auto book = database->GetJsonBookFactory()->Unpack(content, name, guiName);
       if (!book) return FailAbout("ink book", name);
-      if (const auto known = database->ResolveBookName(name)) CompareInks(*book, *known);
+      if (const auto known = database->ResolveBookName(name)) CompareInks(*book, *known, counts);
       books_.push_back(std::move(book));
     }
     return true;
   }
-  void CompareInks(TInkBook& arrived, const std::string& known) {
+  void CompareInks(TInkBook& arrived, const std::string& known,
+                   const std::function<bool(const TQor::InkInfo&)>& counts) {
     const auto database = library_.GetInkDatabase();
     const auto book = database->GetJsonForm(known);
     std::vector<std::string> others, missing;
@@ -227,14 +240,18 @@ class Importing {
       bool isUnknown = false;
       if (!own)
         missing.push_back(ink->GetName());
-      else if (own->GetContentHash(isUnknown) != ink->GetContentHash(isUnknown))
+      else if (counts({known, ink->GetName()}) &&
+               own->GetContentHash(isUnknown) != ink->GetContentHash(isUnknown))
         others.push_back(ink->GetName());
     }
     const bool isProtected = database->BookIsWriteProtected(known);
-    if (!others.empty() &&
-        Replaces("ink " + NameOf(others) + " in book " + known,
-                 isProtected ? Own::canOnlyBeRead : Own::canBeReplaced,
-                 [&] { return library_.GetColTransfFac()->ListForInkBook(known, WithProcessInks::yes); }))
+    const Own state = database->HasStandardInksOnly(known) ? Own::isOfEveryLibrary
+                      : isProtected                        ? Own::canOnlyBeRead
+                                                           : Own::canBeReplaced;
+    const auto listUsers = [&] {
+      return library_.GetColTransfFac()->ListForInkBook(known, WithProcessInks::whoseColourCounts);
+    };
+    if (!others.empty() && Replaces("ink " + NameOf(others) + " in book " + known, state, listUsers))
       for (const std::string& ink : others) replacedInks_.insert({known, ink});
     if (!missing.empty() && isProtected)
       warnings_.push_back("The protected book " + known + " lacks ink " + NameOf(missing) + ".");
@@ -267,8 +284,14 @@ class Importing {
     return FailToStore("ink book", name);
   }
   // Those that the book lacks, and those that are to be replaced.
-  bool AddInks(TInkBook& from, const std::string& target) {
+  bool AddInks(TInkBookJson& from, const std::string& target) {
     const auto database = library_.GetInkDatabase();
+    const auto isOfTarget = [&](const TQor::InkInfo& ink) { return EqualsCi(ink.GetBookName(), target); };
+    if (database->HasStandardInksOnly(target) && std::ranges::any_of(replacedInks_, isOfTarget)) {
+      if (!database->ReplaceStandardInks(from)) return Fail("Could not flush inkbook " + target);
+      takeBack_.push_back([=] { database->DestroyBook(target, TInkDatabase::InUse::removeToo); });
+      return true;
+    }
     const auto stays = [&](const InkHandle& ink) {
       return database->NewInkByName(target, ink->GetName()) != nullptr &&
              !replacedInks_.contains({target, ink->GetName()});
@@ -330,7 +353,7 @@ class Importing {
         replacedProcesses_.push_back(&profile);  // once the books have its inks
         continue;
       }
-      if (!inks.empty()) Replaces("ink " + inks, Own::canOnlyBeRead, {});
+      if (!inks.empty()) Replaces("ink " + inks, Own::canBeReplaced, {});
       if (!process || process->GetFilePath("w", name).empty()) return FailAbout("process", name);
       processes_.push_back(std::move(process));
     }
@@ -542,7 +565,7 @@ class Importing {
   float percent_ = 0;
   std::vector<std::string> warnings_;
 
-  bool hasOthers_ = false;
+  bool hasOthers_ = false, hasReadOnly_ = false;  // that the strategy would print with
   std::vector<std::string> replaced_;
   std::vector<std::function<void()>> takeBack_;  // what was replaced
 

@@ -10,6 +10,7 @@
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
+#include "strategy/job/referenced_inks.h"
 #include "strategy/tcoltransf.h"
 
 using Policy = TQor::ColTransfDeviceLinkPolicy;
@@ -61,7 +62,8 @@ Books GetReferencedBooks(TColTransf& strategy) {
   const auto database = strategy.GetLibrary()->GetInkDatabase();
   Books books;
   for (const TQor::InkInfo& ink : strategy.GetReferencedInks())
-    if (database->NewInkByInfo(ink) || NeedsColourOf(strategy, ink)) books[ink.GetBookName()].push_back(ink);
+    if ((database->NewInkByInfo(ink) || NeedsColourOf(strategy, ink)) && PrintsByColourOf(ink, strategy))
+      books[ink.GetBookName()].push_back(ink);
   return books;
 }
 

@@ -86,6 +86,13 @@ class TInkDatabase : public TQorObj {
   // before the lock. False when it takes too long.
   bool WaitForFiles(std::string_view book) const;
 
+  // A library without a book "process" or "ClassicColors" of its own has the standard inks there. They are
+  // found without the lock; a book is made of them when somebody wants one.
+  bool HasStandardInksOnly(std::string_view book) const;
+  // Stores that book with the inks of the other one in their place. False, with a message and nothing
+  // changed, when it cannot be stored.
+  bool ReplaceStandardInks(TInkBookJson& by);
+
   // In memory until it is saved. False, with a message, for a name that is empty, known or makes no file, and
   // for a type that the format doesn't have.
   enum class BookFormat { json, resourceFiles };
@@ -271,9 +278,6 @@ class TInkDatabase : public TQorObj {
   bool IsTaken(std::string_view name) const;
   // A book that is only here, by one in the other format: of two of one name people would see one.
   bool IsTakenMeanwhile(std::string_view name) const;
-  // A library without a book "process" or "ClassicColors" of its own has the standard inks there. They are
-  // found without the lock; a book is made of them when somebody wants one.
-  bool HasStandardInksOnly(std::string_view book) const;
   bool HasOlderStandardBook() const;
   std::shared_ptr<TInkBookJson> GetStandardBook(std::string_view name) const;
   void CloseStandardBooks();

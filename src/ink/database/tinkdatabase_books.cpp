@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
+#include <sstream>
 
 #include "ink/book/tinkbookjsonfactory.h"
 #include "ink/database/older_books.h"
@@ -116,6 +117,17 @@ std::shared_ptr<TInkBookJson> TInkDatabase::GetStandardBook(std::string_view nam
   for (const InkHandle& ink : inks) book->AddInk(*ink, {}, ink->GetName());
   book->SetWriteProtected(true);
   return book;
+}
+
+bool TInkDatabase::ReplaceStandardInks(TInkBookJson& by) {
+  const auto lock = Lock();
+  const auto books = GetJsonBookFactory();
+  std::stringstream copy;
+  const auto own = GetStandardBook(by.GetBookName())->ToBinaryStream(copy)
+                       ? books->MakeFromBinaryStream({}, {}, copy)
+                       : nullptr;
+  return own && Tell(own->SetWriteProtected(false)) && own->TakeInksOf(by) &&
+         Tell(books->Store(own, Existing::keep));
 }
 
 void TInkDatabase::CloseStandardBooks() {

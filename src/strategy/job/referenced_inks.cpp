@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "ink/database/tinkdatabase.h"
+#include "inkset/standardinks.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "strategy/tcoltransf.h"
@@ -13,6 +14,10 @@ using TQor::InkInfo;
 bool AnyReferencedInk(TColTransf& strategy, WithProcessInks processInks,
                       const std::function<bool(const InkInfo&)>& visit) {
   if (!strategy.IsUsable()) return false;
+  if (processInks == WithProcessInks::whoseColourCounts)
+    return AnyReferencedInk(strategy, WithProcessInks::yes, [&](const InkInfo& ink) {
+      return visit(ink) && PrintsByColourOf(ink, strategy);
+    });
   if (processInks == WithProcessInks::yes) {
     const auto source = strategy.LoadSrcProc(), destination = strategy.LoadDstProc();
     if (source && destination &&
@@ -35,6 +40,25 @@ bool AnyReferencedInk(TColTransf& strategy, WithProcessInks processInks,
          std::ranges::any_of(settings.inkBasedDgcs, visit, &InkCurve::ink) ||
          std::ranges::any_of(settings.items, visit, &AdvOptItem::ink) ||
          std::ranges::any_of(settings.tuningCurves, visit, &InkCurve::ink);
+}
+
+bool PrintsByColourOf(const InkInfo& ink, const StrategySettings& settings, TQor::ColTransfType type) {
+  const bool sharesLink = type == TQor::ColTransfType::Proof ||
+                          (type == TQor::ColTransfType::Digital && settings.process.HasBlackPreset());
+  if (!IsStandardInkBook(ink.GetBookName()) || sharesLink) return true;
+  return settings.substrate == ink || std::ranges::count(settings.inkMappings, ink, &InkMapping::to) > 0 ||
+         std::ranges::count(settings.inkModifications, ink, &TInkModification::ink) > 0 ||
+         std::ranges::any_of(settings.items,
+                             [&](const AdvOptItem& item) { return item.ink == ink && item.UsesValues(); }) ||
+         std::ranges::any_of(settings.inkBookMappings, [&](const InkBookMapping& mapping) {
+           return EqualsCi(mapping.to, ink.GetBookName());
+         });
+}
+
+bool PrintsByColourOf(const InkInfo& ink, TColTransf& strategy) {
+  if (PrintsByColourOf(ink, strategy.GetSettings(), strategy.GetType())) return true;
+  const auto isMadeOfInks = [](const std::shared_ptr<TProc>& press) { return press && press->IsInkProc(); };
+  return isMadeOfInks(strategy.LoadSrcProc()) || isMadeOfInks(strategy.LoadDstProc());
 }
 
 const std::set<InkInfo>& TColTransf::GetReferencedInks() {

@@ -3,11 +3,21 @@
 #include <functional>
 
 #include "tqor/inkinfo.h"
+#include "tqor/kinds.h"
 
 class TColTransf;
+struct StrategySettings;
 
 // Visits the inks that a strategy names, some of them more than once, until the visitor answers true; answers
 // whether it did. Ink-book mappings stand for every ink of their books. Extra output inks are left out.
-enum class WithProcessInks { no, yes };
+// Of process inks, some count only by their names: see PrintsByColourOf.
+enum class WithProcessInks { no, yes, whoseColourCounts };
 bool AnyReferencedInk(TColTransf& strategy, WithProcessInks processInks,
                       const std::function<bool(const TQor::InkInfo&)>& visit);
+
+// Whether a strategy prints otherwise where a library has another ink of that name. Measured presses tell by
+// themselves what standard inks print; but spot inks that share a link with these lie over those of the
+// library.
+bool PrintsByColourOf(const TQor::InkInfo& ink, const StrategySettings& settings, TQor::ColTransfType type);
+// Also by way of its presses, where these are made of inks.
+bool PrintsByColourOf(const TQor::InkInfo& ink, TColTransf& strategy);
