@@ -149,11 +149,20 @@ bool Unpack(const TLibrary& library, const PackedLink& packed, std::string_view 
   RdbTopic settings = packed.settings;
   settings.name = TQor_EncodeIllegalCharacters(name);
   KeepPreset(library, settings);
+  bool hasOtherInks = false;  // than the tables, which are whole
   const auto make = [&] {
     auto link = MakeLinkOfItems(library, packed.product, packed.type, settings);
-    return link && link->TakeFile(packed.tables) ? link : nullptr;
+    if (!link || link->TakeFile(packed.tables)) return link;
+    const std::string* const digest = packed.settings.Find("digest");
+    hasOtherInks = digest && *digest == MD5String(packed.tables);
+    link.reset();
+    return link;
   };
   auto link = make();
+  if (hasOtherInks)
+    return Fail(error, "The device link in the archive is for other inks than the library's " +
+                           TQor_DecodeIllegalCharacters(*settings.Find("src_process")) + " and " +
+                           TQor_DecodeIllegalCharacters(*settings.Find("dst_process")) + " have");
   const auto refinement = TProcLinkRefinement::FromText(packed.refinement);
   const bool hasRefinement = !packed.refinement.empty();
   if (!link || name.empty() || (hasRefinement && (!refinement || link->GetProcLinkPar().refinement.empty())))

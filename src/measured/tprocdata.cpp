@@ -176,6 +176,7 @@ int TProcData::DoLoad() {
 
 bool TProcData::ReadData(std::istream& in) {
   auto data = TProcFileData::FromBinaryStream(GetLibrary(), in);
+  if (data && !GetInksInFile().empty()) data = data->Select(GetInksInFile(), false);
   if (data && data->GetNrOfInks() == GetNrInks())
     data_ = std::move(data);
   else

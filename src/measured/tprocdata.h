@@ -88,6 +88,7 @@ class TProcData : public TProc {
   TProcData(const TProcData& source);
 
   int DoLoad() override;
+  bool TakesAnyOrder() const override { return true; }
   void FreeLoadedData() override;
   bool HasUnsavedData() const override { return hasUnsavedData_; }
 

@@ -1,11 +1,13 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "platform/files/files.h"
 #include "platform/files/paths.h"
 #include "tqor/procinfo.h"
 
@@ -49,6 +51,8 @@ struct ProcHeader {
   std::shared_ptr<TProcRegAndBuild> registration;
   fs::path sourcePath;
   fs::path profile;  // the file of an ICC profile, however its name is spelled
+  // The file with its colours as it was when the rest here was read; nothing when that is in doubt.
+  std::optional<FileState> file;
   bool isInDatabase = false;
 };
 

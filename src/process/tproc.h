@@ -325,6 +325,8 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // Frees it again, where the library can bring it back and nobody but the caller, with so many handles, uses
   // the process. What was not saved stays.
   void Unload(int handles = 1);
+  // Why Load failed, where another program has stored a press with other inks in its place; else empty.
+  std::string TellReplaced() const;
   // Forgets the header, too.
   virtual void Clear();
   // Into the library, under that name; 0 or -1. A listed process that gets another name is copied. What the
@@ -341,6 +343,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // Of the kind's file, whether it is there or not; for another name where Save would put it.
   fs::path GetFilePath(std::string_view area);
   fs::path GetFilePath(std::string_view area, std::string_view name);
+  fs::path GetStoredFile();    // in the area where it is listed
   std::int64_t GetFileTime();  // seconds since 1970; -1 without a file
   // It was removed, or another one has its place. Whoever holds it goes on with it, and may save it anew.
   void LeaveLibrary();
@@ -415,6 +418,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   virtual int SetInks(std::span<const TQor::InkInfo> inks);
   void SetRegistration(std::shared_ptr<TProcRegAndBuild> registration);
   void SetIsDatabaseProc(bool isInDatabase);
+  void SetFileState(std::optional<FileState> file) { header_.file = file; }
   void SetModified(bool isModified);
   // Before they are written: those of a copy are local changes. False when nobody may edit it here.
   bool NoteEdits();
@@ -462,6 +466,10 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // Brings the data of a process that is not loaded; 0 when done. The header stays as it is, since other
   // threads may read it: FromBinaryStream takes care of that. One thread at a time loads.
   virtual int DoLoad();
+  // Whether it can load a file that has its inks in another order; then, while it loads, the number that each
+  // ink has there. Empty for the same order.
+  virtual bool TakesAnyOrder() const { return false; }
+  const std::vector<int>& GetInksInFile() const { return inksInFile_; }
   // The reverse. Kinds free their data, then call the base.
   virtual void FreeLoadedData();
   // Whether no file has what is loaded.
@@ -495,6 +503,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
     Touch();
   }
   void CountReferences(int more);
+  bool StillSuits(const std::optional<FileState>& file);
   // An empty text changes nothing; for the second neither does the same text in other letter case.
   void Replace(std::string ProcHeader::*field, std::string_view text);
   void ReplaceByOther(std::string ProcHeader::*field, std::string_view text);
@@ -518,9 +527,10 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   std::atomic<int> error_ = 0;
   std::atomic<bool> isModified_ = false, isLoaded_ = false;
   std::atomic<bool> hasEdits_ = false;  // more than counted references is still to be written
-  std::atomic<bool> hasLeftLibrary_ = false;
+  std::atomic<bool> hasLeftLibrary_ = false, isReplaced_ = false;
   TQor::OfEachProcess<bool> isLoading_;
   bool usedToBeCloud_ = false;
+  std::vector<int> inksInFile_;
   std::shared_ptr<const TBackgrCorr> correction_;
   static constexpr std::int64_t kNotRead = -2;
   std::atomic<std::int64_t> fileTime_ = kNotRead;

@@ -1,4 +1,6 @@
+#include <algorithm>
 #include <boost/filesystem/operations.hpp>
+#include <ranges>
 #include <sstream>
 
 #include "cloud/cloud_metadata.h"
@@ -37,9 +39,52 @@ int TProc::Load() {
     explicit Loading(bool& flag) : now(flag) { now = true; }
     ~Loading() { now = false; }
   } const loading(*isLoading_);
-  const int result = DoLoad();
+  int result;
+  std::optional<FileState> file;
+  do {
+    file = GetFileState(GetStoredFile());
+    result = StillSuits(file) ? DoLoad() : -1;
+  } while (GetFileState(GetStoredFile()) != file);
+  inksInFile_.clear();
   if (result == 0) isLoaded_ = true;
   return result;
+}
+
+// Whoever holds a process knows the inks of its header, and another program may have put another press in its
+// place since.
+bool TProc::StillSuits(const std::optional<FileState>& file) {
+  inksInFile_.clear();
+  isReplaced_ = false;
+  const auto now = file && file != header_.file ? GetRegistration()->ReadAnew(*this) : nullptr;
+  if (!now) return true;
+  const ProcHeader& stored = now->header_;
+  std::vector<int> places;
+  for (const auto& ink : header_.inks) {
+    const auto isSame = [&](int place) {
+      const auto& other = stored.inks[place];
+      return EqualsCi(ink.name, other.name) && EqualsCi(ink.group, other.group) &&
+             std::ranges::count(places, place) == 0;
+    };
+    const auto all = std::views::iota(0, now->GetNrInks());
+    if (const auto found = std::ranges::find_if(all, isSame); found != all.end()) places.push_back(*found);
+  }
+  const bool hasSameInks = std::ssize(places) == GetNrInks() && GetNrInks() == now->GetNrInks() &&
+                           stored.kInk == (header_.kInk < 0 ? -1 : places[header_.kInk]);
+  const bool isInOrder = std::ranges::is_sorted(places);
+  if (hasSameInks && (isInOrder || TakesAnyOrder()) && EqualsCi(stored.type, header_.type) &&
+      EqualsCi(stored.subtype, header_.subtype) && stored.isSpectral == header_.isSpectral) {
+    if (!isInOrder) inksInFile_ = std::move(places);
+    return true;
+  }
+  isReplaced_ = true;
+  error_mess_fl(TellReplaced());
+  return false;
+}
+
+std::string TProc::TellReplaced() const {
+  if (!isReplaced_) return "";
+  return "The process \"" + GetName() + "\" was " + (IsDataProc() ? "measured anew" : "replaced") +
+         " by another program, with other inks. Synchronize the library to print with it.";
 }
 
 int TProc::DoLoad() {
@@ -109,13 +154,15 @@ fs::path TProc::GetFilePath(std::string_view area, std::string_view name) {
                                IsICCProc() ? kProfileFileSet : kNameSet);
 }
 
+fs::path TProc::GetStoredFile() {
+  const auto& registration = GetRegistration();
+  return registration ? GetFilePath(registration->IsReadOnly() ? "r" : "w") : fs::path();
+}
+
 std::int64_t TProc::GetFileTime() {
   if (fileTime_ == kNotRead) {
-    const auto& registration = GetRegistration();
     boost::system::error_code isMissing;  // then it is -1
-    const bool hasFile = registration && !IsEmptyProc();
-    fileTime_ =
-        hasFile ? fs::last_write_time(GetFilePath(registration->IsReadOnly() ? "r" : "w"), isMissing) : -1;
+    fileTime_ = GetRegistration() && !IsEmptyProc() ? fs::last_write_time(GetStoredFile(), isMissing) : -1;
   }
   return fileTime_;
 }
@@ -305,7 +352,7 @@ std::string TProc::GetContentHash(bool& failed) {
   if (!IsLoaded() && IsDatabaseProc() && GetRegistration() && !background_) {
     // Who asks for it may never need the colours: another object reads them, and goes.
     static auto& known = *new KnownHashes;
-    const fs::path file = GetFilePath(GetRegistration()->IsReadOnly() ? "r" : "w");
+    const fs::path file = GetStoredFile();
     std::ostringstream header;
     WriteHeader(header, StreamFor::Hash);
     // What inks tell stands in their books, not in the file.

@@ -70,16 +70,7 @@ std::shared_ptr<TProc> TProcICCDev::Clone() {
 
 int TProcICCDev::DoLoad() {
   auto profile = std::make_shared<const TICCDeviceProf>(GetHeader().profile);
-  if (profile->GetError() != 0) return -1;
-  // Whoever holds it knows the inks of its header. Another program may have put another press in its place.
-  const auto& place = GetRegistration();
-  const bool isListedByFile = place && place->GetKind() == TProcRegAndBuild::Kind::IccFolder;
-  const ProcHeader now = MakeProcHeader(*profile);
-  if (profile->GetNrInks() != GetNrInks() ||
-      (isListedByFile && (now.kInk != header_.kInk || now.type != header_.type))) {
-    error_mess_fl("TProcICCDev::Load : The profile " + GetName() + " has other inks by now.");
-    return -1;
-  }
+  if (profile->GetError() != 0 || profile->GetNrInks() != GetNrInks()) return -1;
   Hold(std::move(profile));
   return 0;
 }

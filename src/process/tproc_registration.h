@@ -43,6 +43,9 @@ class TProcRegAndBuild : public TQorObj, public std::enable_shared_from_this<TPr
   using Listed = std::function<std::shared_ptr<TProc>(const std::string& name)>;
   virtual std::vector<std::shared_ptr<TProc>> Read(const Listed& listed) = 0;
 
+  // A listed process as it is stored by now, without its colours; null when it is gone.
+  virtual std::shared_ptr<TProc> ReadAnew(const TProc& proc) = 0;
+
   // As long as somebody holds this, no other program changes anything here, and this one can't either. Null
   // in the read area, and when another program holds it for too long.
   virtual std::shared_ptr<FileLock> Lock() const = 0;

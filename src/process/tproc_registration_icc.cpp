@@ -29,6 +29,9 @@ class IccFolder : public TProcRegAndBuild {
   int GetErrorCode() const override { return IsReadOnly() && !IsDirectory(GetPath()); }
   bool HasChanged() const override;
   std::vector<std::shared_ptr<TProc>> Read(const Listed& listed) override;
+  std::shared_ptr<TProc> ReadAnew(const TProc& proc) override {
+    return MakeProc(proc.GetHeader().profile.filename().native());
+  }
   std::shared_ptr<FileLock> Lock() const override;
   int Put(TProc& proc, std::optional<std::string> content, const Origin& origin) override;
   int Remove(TProc& proc) override;
@@ -87,9 +90,11 @@ std::vector<std::shared_ptr<TProc>> IccFolder::Read(const Listed& listed) {
 }
 
 std::shared_ptr<TProc> IccFolder::MakeProc(const std::string& file) {
+  const auto state = GetFileState(GetPath() / file);
   const auto profile = TICCDeviceProf::WithoutTables(GetPath() / file);
   if (profile.GetError() != 0) return nullptr;
   ProcHeader header = MakeProcHeader(profile);
+  header.file = state;
   header.name = header.fileName = TQor_DecodeIllegalCharacters(file);
   header.sourcePath = GetPath();
   header.profile = GetPath() / file;
@@ -133,6 +138,7 @@ int IccFolder::Put(TProc& proc, std::optional<std::string> content, const Origin
   const auto state = GetFileState(file);
   if (!state) return 0;  // removed by another program since: the next synchronising takes it off the list
   profiles_.insert_or_assign(file.filename().native(), *state);
+  proc.SetFileState(*state);
   AdaptWhiteOfDisplay(static_cast<TProcICCDev&>(proc), TICCDeviceProf::WithoutTables(file));
   return 0;
 }

@@ -179,6 +179,7 @@ class ProcessIndex : public TProcRegAndBuild {
   int GetErrorCode() const override { return error_; }
   bool HasChanged() const override;
   std::vector<std::shared_ptr<TProc>> Read(const Listed& listed) override;
+  std::shared_ptr<TProc> ReadAnew(const TProc& proc) override;
   std::shared_ptr<FileLock> Lock() const override;
   int Put(TProc& proc, std::optional<std::string> content, const Origin& origin) override;
   int Remove(TProc& proc) override;
@@ -199,6 +200,7 @@ class ProcessIndex : public TProcRegAndBuild {
     bool isWhole;
   };
   Content ReadContent() const;
+  std::shared_ptr<TProc> MakeProc(const RdbTopic& entry);  // null for one that is no process
   bool IsUnfinished() const { return !IsReadOnly() && files_.IsUnfinished(); }
   // Under the lock. The files of processes change with the index.
   int Change(const std::function<void(TopicText&)>& change, std::vector<JointFiles::Change> files = {});
@@ -218,7 +220,7 @@ ProcessIndex::Content ProcessIndex::ReadContent() const {
 }
 
 ProcessIndex::Known ProcessIndex::KnownOf(TProc& proc) const {
-  fs::path path = proc.GetFilePath(IsReadOnly() ? "r" : "w");
+  fs::path path = proc.GetFilePath(IsReadOnly() ? "r" : "w");  // it may not be listed yet
   const auto file = GetFileState(path);
   return {ItemsOf(proc.GetHeader()), std::move(path), file};
 }
@@ -240,21 +242,38 @@ std::vector<std::shared_ptr<TProc>> ProcessIndex::Read(const Listed& listed) {
                   " is damaged. It is not written over.");
 
   std::vector<std::shared_ptr<TProc>> procs;
+  std::vector<std::pair<std::shared_ptr<TProc>, std::optional<FileState>>> made;
   const auto known = std::exchange(known_, {});
   for (const RdbTopic& topic : index.Topics()) {
-    auto header = HeaderOf(topic);
-    if (!header) continue;
-    header->fileName = header->name;
-    header->sourcePath = GetPath();
-    header->registration = shared_from_this();
-    header->isInDatabase = true;
-    auto proc = MakeProcOfKind(GetLibrary(), std::move(*header));
+    auto proc = MakeProc(topic);
+    if (!proc) continue;
     const Known& found = known_[topic.name] = KnownOf(*proc);
     const auto last = known.find(topic.name);
     const auto before = last != known.end() && last->second == found ? listed(proc->GetName()) : nullptr;
+    if (!before) made.emplace_back(proc, found.file);
     procs.push_back(before ? before : proc);
   }
+  // Else another program has changed both meanwhile, and they may not belong together.
+  if (GetFileState(GetPath()) == seen_ && !IsUnfinished())
+    for (const auto& [proc, file] : made) proc->SetFileState(file);
   return procs;
+}
+
+std::shared_ptr<TProc> ProcessIndex::MakeProc(const RdbTopic& entry) {
+  auto header = HeaderOf(entry);
+  if (!header) return nullptr;
+  header->fileName = header->name;
+  header->sourcePath = GetPath();
+  header->registration = shared_from_this();
+  header->isInDatabase = true;
+  return MakeProcOfKind(GetLibrary(), std::move(*header));
+}
+
+std::shared_ptr<TProc> ProcessIndex::ReadAnew(const TProc& proc) {
+  if (IsUnfinished()) Lock();
+  const auto index = ReadContent().text;
+  const RdbTopic* const entry = index.Find(TopicOf(proc.GetName()), NameCase::any);
+  return entry ? MakeProc(*entry) : nullptr;
 }
 
 std::shared_ptr<FileLock> ProcessIndex::Lock() const {
@@ -296,8 +315,10 @@ int ProcessIndex::Put(TProc& proc, std::optional<std::string> content, const Ori
         (entry ? *entry : index.Add(topic, NameCase::any)).items = ItemsOf(proc.GetHeader());
       },
       std::move(files));
-  if (result == 0) known_[topic] = KnownOf(proc);
-  return result;
+  if (result != 0) return result;
+  const Known& now = known_[topic] = KnownOf(proc);
+  proc.SetFileState(now.file);
+  return 0;
 }
 
 int ProcessIndex::PutChanges(std::span<const std::shared_ptr<TProc>> procs) {

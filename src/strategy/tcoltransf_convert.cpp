@@ -71,7 +71,12 @@ std::shared_ptr<ConversionJob> TColTransf::PrepareJob(ConversionRequest request)
     prepared.conversion = setup.emplace(*this, request).Make();
   }
   if (!prepared.conversion) {
-    const std::string problem = error_.text.ends_with(kStoppedByHost) ? "" : GetLightProblem();
+    if (error_.text.ends_with(kStoppedByHost)) return nullptr;
+    std::string problem = GetLightProblem();
+    const Profiles names = GetSrcDstProfileNames().WithDefaults();
+    for (const std::string& name : {names.source, names.destination})
+      if (const auto process = GetLibrary()->GetProcFac()->FindProc(name); process && problem.empty())
+        problem = process->TellReplaced();
     if (!problem.empty()) error_.text += ". " + problem;
     return nullptr;
   }

@@ -133,6 +133,13 @@ TEST(LinkArchives, PrintForTheProcessesThatTheLibraryHas) {
   const Bytes printed = Print(TQor_ProcLinkDBNew(to.library, "dorvu", "Press", 0, 255, 0, 255), 4);
   EXPECT_EQ(printed, Print(to.Make("Own"), 4));
   EXPECT_NE(printed, Print(link, 4));
+
+  to.library.reset();
+  fs::copy_file(profiles / "Seven inks.icc", profiles / kUncoated, fs::copy_options::overwrite_existing);
+  to.library = TQor_Init(to.sample.root.string());
+  EXPECT_EQ(TQorDB_ProcLinkImport(to.library, archive.c_str(), "Press", kKind, &told), -1);
+  EXPECT_EQ(told, "The device link in the archive is for other inks than the library's " +
+                      std::string(kCoated) + " and " + kUncoated + " have");
 }
 
 // Whatever comes, the library stays as it was.

@@ -2,12 +2,19 @@
 
 #include <array>
 #include <functional>
+#include <map>
 #include <string>
 #include <vector>
 
+#include "support/charts.h"
 #include "support/sample_library.h"
+#include "tqor/cgats.h"
 #include "tqor/inkdatabase.h"
+#include "tqor/measured.h"
+#include "tqor/messages.h"
 #include "tqor/process.h"
+#include "tqor/strategy.h"
+#include "tqor/strategy_jobs.h"
 #include "tqor/tqor_db.h"
 
 // What becomes of a press that a host holds, and of its notes on it, when others save and remove presses.
@@ -40,6 +47,29 @@ bool PutInkPress(const Library& library, bool isSecond) {
 // Of two kinds, whose files have other extensions.
 bool PutMeasuredPress(const Library& library, bool isSecond) {
   return TQorDB_ProcCopy(library, isSecond ? "crom_offs" : "Sample press", "Measured press", true) == 0;
+}
+
+// A chart of these inks, or a profile.
+bool Put(const Library& library, const char* name, const std::string& source, double gain) {
+  if (source.ends_with(".icc")) return TQorDB_ProcCopy(library, source.c_str(), name, true) == 0;
+  const TemporaryFolder folder;
+  const fs::path file = folder.Path() / "chart.txt";
+  const ::Press press(source, {.gain = gain});
+  return SaveFile(file, WriteFile(Measure(press, SmallChart(source)), {.inks = source})) &&
+         TQor_ProcNewImportCGATS(library, TQor_CGATSOpen(file.c_str()), false, name, true);
+}
+
+// By the names of its inks; empty when it tells none.
+std::map<std::string, std::vector<int>> SolidsOf(const Press& press) {
+  std::map<std::string, std::vector<int>> solids;
+  const auto inks = TQor_ProcGetInkInfo(press);
+  for (std::size_t ink = 0; ink < inks.size(); ++ink) {
+    std::vector<double> device(inks.size(), 1.0), lab(3);
+    device[ink] = 0;
+    if (TQor_ProcToLAB(press, false, device.data(), lab.data(), nullptr, 1) != 0) return {};
+    solids[inks[ink].GetInkName()] = {lab.begin(), lab.end()};
+  }
+  return solids;
 }
 
 class HeldPresses : public testing::Test {
@@ -82,6 +112,44 @@ TEST_F(HeldPresses, StayAsTheyAreAndAreSavedAsThat) {
       TQor_Synchronize(library);
     }
   }
+}
+
+// A program that hasn't used its press yet knows no more than the inks.
+TEST_F(HeldPresses, NeverPrintWithOneInkInThePlaceOfAnother) {
+  constexpr struct {
+    const char *name, *before, *now, *refusal;  // null: it prints
+  } kCases[] = {
+      {"Measured press", "cmykog", "cmykgo", nullptr},
+      {"Measured press", "cmykog", "cmykogv", "was measured anew by another program"},
+      {"Measured press", "cmykog", "cmykov", "was measured anew by another program"},
+      {"Press.icc", "Seven inks.icc", kCoated, "was replaced by another program"},
+  };
+  for (const auto& [name, before, now, refusal] : kCases)
+    for (const bool isTakenOver : {false, true}) {
+      SCOPED_TRACE(std::string(before) + " to " + now + (isTakenOver ? ", taken over" : ""));
+      ASSERT_TRUE(Put(other, name, before, 0.1));
+      TQor_Synchronize(library);
+      const Press held = TQor_ProcDBNew(library, name);
+      const auto strategy =
+          TQor_ColTransfNew(library, TQor::ColTransfType::Classic, "dorvu", kCoated, name, {});
+      ASSERT_TRUE(Put(other, name, now, 0.2));
+      if (isTakenOver) TQor_Synchronize(library);
+
+      const auto present = SolidsOf(TQor_ProcDBNew(other, name));
+      ASSERT_FALSE(present.empty());
+      TQor_TakeMessages();
+      EXPECT_EQ(SolidsOf(held), refusal ? decltype(present)() : present);
+      EXPECT_EQ(TQor_TakeMessages().find(refusal ? refusal : "") != std::string::npos, true);
+
+      const std::vector inks{TIDB_GetInk(library, "process", "Cyan")};
+      const bool prints = isTakenOver || !refusal;
+      EXPECT_EQ(TQor_ColTransfInitConvert(strategy, inks) == 0, prints);
+      const std::string error = TQor_ColTransfGetError(strategy);
+      EXPECT_TRUE(prints || error.find(refusal) != std::string::npos) << error;
+      TQor_ColTransfEndConvert(strategy);
+      TQor_Synchronize(library);
+      EXPECT_EQ(SolidsOf(TQor_ProcDBNew(library, name)), present);
+    }
 }
 
 TEST_F(HeldPresses, HaveNotesThatUndoNothingOfOthers) {

@@ -267,9 +267,10 @@ void ConversionSetup::AddPress() {
             : nullptr;
   if (!converter) {
     constexpr int kWarningLevel = 6;
-    constexpr std::string_view kText =
-        "TColTransf::InitConvert : Profile refinement ignored - failed to load the refinement file.";
-    converter_.Warn(kText, kWarningLevel);
+    const std::string reason = refinement ? "it is for other inks than " + destination_->GetName() +
+                                                " has, or for another order of them."
+                                          : "failed to load the refinement file.";
+    converter_.Warn("TColTransf::InitConvert : Profile refinement ignored - " + reason, kWarningLevel);
     return;
   }
   job_->press = {.refinement = std::move(converter), .barred = std::move(barred)};

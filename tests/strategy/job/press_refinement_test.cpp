@@ -266,10 +266,12 @@ TEST_F(PressRefinement, LeavesTextInBlackAlone) {
 TEST_F(PressRefinement, IsLeftOutWhenAJobCannotUseIt) {
   const auto strategy = library_.New();
   const Bytes pixels = MakePixels(kInks), plain = Print(*strategy, {.inks = ProcessInks()}, pixels);
-  const std::string warning =
-      "TColTransf::InitConvert : Profile refinement ignored - failed to load the refinement file.";
+  const std::string ignored = "TColTransf::InitConvert : Profile refinement ignored - ",
+                    warning = ignored + "failed to load the refinement file.",
+                    otherInks = ignored + "it is for other inks than " + kUncoated +
+                                " has, or for another order of them.";
   for (const auto& [name, text] : std::initializer_list<std::pair<const char*, std::string>>{
-           {"", ""}, {"none", ""}, {"Missing", warning}, {"Damaged", warning}, {"Seven", warning}}) {
+           {"", ""}, {"none", ""}, {"Missing", warning}, {"Damaged", warning}, {"Seven", otherInks}}) {
     EXPECT_EQ(Print(*strategy, {.inks = ProcessInks(), .refinement = name}, pixels), plain) << name;
     EXPECT_EQ(strategy->GetError().text, text) << name;
     EXPECT_EQ(strategy->GetError().isWarning, !text.empty()) << name;
