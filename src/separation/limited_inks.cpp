@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "platform/numeric/bounded_step.h"
+#include "separation/between_overprints.h"
 #include "separation/black_ink.h"
 
 namespace {
@@ -120,19 +121,16 @@ bool ComeNearest(const LimitedInks::Press& press, const Colour& target, double l
     least = *missedSo;
     best = tried;
   }
-  const auto goOver = [&](double share) {
-    std::ranges::transform(device, best, tried.begin(),
-                           [&](double from, double to) { return std::lerp(from, to, share); });
-  };
   const double share = std::clamp((*missed - least - kLeastGain) / (kClearGain - kLeastGain), 0.0, 1.0);
   if (share <= 0) return true;
-  goOver(share);
-  // Overprints can lie apart, with worse ones between them.
-  constexpr double kMostLoss = 1.5;
+  const auto goOver = [&](double part) {
+    std::ranges::transform(device, best, tried.begin(),
+                           [&](double from, double to) { return std::lerp(from, to, part); });
+  };
+  goOver(kHalf);
   Colour printed;
   if (!Print(press, tried, printed)) return false;
-  const double loss = (target - printed).norm() - *missed;
-  goOver(share * std::clamp(1 - loss / kMostLoss, 0.0, 1.0));
+  goOver(ShareOfNearer(share, (target - printed).norm() - *missed));
   std::ranges::copy(tried, device.begin());
   return true;
 }

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "platform/numeric/finite.h"
+#include "separation/between_overprints.h"
 #include "separation/black_ink.h"
 #include "separation/far_colours.h"
 #include "separation/txyz2devmcmethod_parts.h"
@@ -238,19 +239,27 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
     }
   }
   if (!nearest) return;
-  const double share = (best.missed - asNear - kJoinsFrom) / (kTakesOverFrom - kJoinsFrom);
-  if (!joins || share >= 1) {
+  const double share = joins ? (best.missed - asNear - kJoinsFrom) / (kTakesOverFrom - kJoinsFrom) : 1;
+  if (share <= 0) return;
+  // Mixed as depths, vivid inks would cover more paper than either, and print too dark.
+  const auto mix = [&](double part) {
+    Depths mixture(best.depths.size());
+    for (int ink = 0; ink < mixture.size(); ++ink)
+      mixture[ink] = objective.DepthOf(ink, std::lerp(objective.AmountOf(ink, best.depths[ink]),
+                                                      objective.AmountOf(ink, nearest->depths[ink]), part));
+    return mixture;
+  };
+  double passed = 1;
+  if (Colour printed; share < 1 && objective.Print(mix(0.5), printed))
+    passed = ShareOfNearer(share, (lab - printed).norm() - best.missed);
+  if (passed <= 0) return;
+  if (passed >= 1) {
     best = *std::move(nearest);
     return;
   }
-  if (share <= 0) return;
-  // Mixed as depths, vivid inks would cover more paper than either, and print too dark. A full limit keeps
-  // them from the colour anyway: there steady plates count more.
+  // A full limit keeps them from the colour anyway: there steady plates count more.
   constexpr double kFirm = 300;
-  Depths mixture(best.depths.size());
-  for (int ink = 0; ink < mixture.size(); ++ink)
-    mixture[ink] = objective.DepthOf(ink, std::lerp(objective.AmountOf(ink, best.depths[ink]),
-                                                    objective.AmountOf(ink, nearest->depths[ink]), share));
+  const Depths mixture = mix(passed);
   const InkObjective::Home between{
       .depths = mixture, .hold = Depths::Constant(mixture.size(), kFirm), .isPreferred = true};
   best = SearchFrom(options, lab, objective.BoundsOf(0), between.depths, &between);

@@ -56,4 +56,22 @@ TEST_F(LimitedInksOfAPress, StayNearTheColourWhereNoneIsBlack) {
   EXPECT_LT(apart / kColours, 3);
 }
 
+// Two overprints come near these colours, and what lies between both is far from them.
+TEST_F(LimitedInksOfAPress, PrintNoMixtureThatIsWorseThanEither) {
+  constexpr double kNear = 4;
+  const struct {
+    std::vector<double> device;
+    double most;
+  } cases[] = {{{1, 0.3, 0.75, 1, 0.5, 0.95, 0.3}, 1.5},
+               {{0.7, 0, 0.05, 1, 0.95, 0.75, 0.85}, 2},
+               {{0.15, 0.5, 0.55, 1, 0.3, 0.8, 0.7}, 2}};
+  for (const auto& [device, most] : cases) {
+    auto printed = device;
+    ASSERT_TRUE(LimitedInks({.toLab = toLab}, most).Apply(printed));
+    const auto asked = press.Lab(device), found = press.Lab(printed);
+    EXPECT_LT(std::hypot(asked[0] - found[0], asked[1] - found[1], asked[2] - found[2]), kNear)
+        << testing::PrintToString(device);
+  }
+}
+
 }  // namespace

@@ -459,6 +459,14 @@ TEST_F(ManyInks, ReachDarkColoursWithinAnInkLimit) {
       }
 }
 
+// Two overprints come near these colours, and what lies between both is far from them.
+TEST_F(ManyInks, PrintNoMixtureWithinAnInkLimitThatIsWorseThanEither) {
+  constexpr double kNear = 6;
+  for (const Colour& wanted : {Colour{51, -76, 27}, {39, 13, 45}, {28, 37, 19}})
+    EXPECT_LT(Difference(Print(method_, Find(method_, wanted, {.mostInk = 2})), wanted), kNear)
+        << testing::PrintToString(wanted);
+}
+
 // Where two solids fill the limit and miss the page's, black would end to make them more vivid, and others
 // would take their place.
 TEST_F(ManyInks, DarkenOverprintsSteadilyWithinAnInkLimit) {
