@@ -149,23 +149,18 @@ bool Unpack(const TLibrary& library, const PackedLink& packed, std::string_view 
   RdbTopic settings = packed.settings;
   settings.name = TQor_EncodeIllegalCharacters(name);
   KeepPreset(library, settings);
-  bool hasOtherInks = false;  // than the tables, which are whole
-  const auto make = [&] {
-    auto link = MakeLinkOfItems(library, packed.product, packed.type, settings);
-    if (!link || link->TakeFile(packed.tables)) return link;
-    const std::string* const digest = packed.settings.Find("digest");
-    hasOtherInks = digest && *digest == MD5String(packed.tables);
-    link.reset();
-    return link;
-  };
+  const auto make = [&] { return MakeLinkOfItems(library, packed.product, packed.type, settings); };
   auto link = make();
-  if (hasOtherInks)
+  const bool fits = link && link->TakeFile(packed.tables);
+  const std::string* const digest = packed.settings.Find("digest");
+  const bool isWhole = digest && *digest == MD5String(packed.tables);
+  if (link && !fits && isWhole)
     return Fail(error, "The device link in the archive is for other inks than the library's " +
                            TQor_DecodeIllegalCharacters(*settings.Find("src_process")) + " and " +
                            TQor_DecodeIllegalCharacters(*settings.Find("dst_process")) + " have");
   const auto refinement = TProcLinkRefinement::FromText(packed.refinement);
   const bool hasRefinement = !packed.refinement.empty();
-  if (!link || name.empty() || (hasRefinement && (!refinement || link->GetProcLinkPar().refinement.empty())))
+  if (!fits || name.empty() || (hasRefinement && (!refinement || link->GetProcLinkPar().refinement.empty())))
     return Fail(error, std::string(kDamaged));
   std::optional<NewRefinement> stored;
   if (hasRefinement) {
@@ -173,7 +168,9 @@ bool Unpack(const TLibrary& library, const PackedLink& packed, std::string_view 
     settings.Set(kRefinementItem, TQor_EncodeIllegalCharacters(stored->GetName()));
     link = make();
   }
-  const bool isComplete = link && !(hasRefinement && link->GetProcLinkPar().refinementDigest.empty());
+  const bool isComplete =
+      link &&
+      (!hasRefinement || (link->TakeFile(packed.tables) && !link->GetProcLinkPar().refinementDigest.empty()));
   if (!isComplete || !finish(link)) return Fail(error, "Cannot store the device link " + std::string(name));
   if (stored) stored->Keep();
   if (const auto presets = library.GetBlackGenerationPresetFac())

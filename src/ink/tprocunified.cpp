@@ -216,7 +216,7 @@ std::optional<std::vector<InkHandle>> TProcUnified::MakePrintedInks() const {
 int TProcUnified::DoToXYZArray(std::span<const double> device, std::span<double> xyz,
                                const ToXYZPar& par) const {
   const auto values = AsPrinted(device);
-  if (!HasSpotInks(values)) return request_.base->DoToXYZArray(ForBase(values), xyz, par);
+  if (GetSumOfSpotInks(values) == 0) return request_.base->DoToXYZArray(ForBase(values), xyz, par);
   const bool isDone =
       PrintBase(ForBase(values), xyz, par) && AddSpotInks(*onBackground_, &TProc::DoToXYZ, values, xyz, par);
   return isDone ? 0 : -1;
@@ -324,16 +324,10 @@ class TProcUnified::OwnLight {
   XYZ ofAbove_{};
 };
 
-bool TProcUnified::HasSpotInks(std::span<const double> devices) const {
-  for (std::size_t i = 0; i < devices.size(); ++i)
-    if (inkFlags_[i % inkFlags_.size()] < 0 && devices[i] != 1) return true;
-  return false;
-}
-
-double TProcUnified::GetSumOfSpotInks(std::span<const double> device) const {
+double TProcUnified::GetSumOfSpotInks(std::span<const double> devices) const {
   double sum = 0;
-  for (std::size_t i = 0; i < device.size(); ++i)
-    if (inkFlags_[i] < 0) sum += 1 - device[i];
+  for (std::size_t i = 0; i < devices.size(); ++i)
+    if (inkFlags_[i % inkFlags_.size()] < 0) sum += 1 - devices[i];
   return sum;
 }
 

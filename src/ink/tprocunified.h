@@ -82,8 +82,7 @@ class TProcUnified : public TProc {
   std::optional<std::vector<InkHandle>> MakePrintedInks() const;
   std::vector<double> AsPrinted(std::span<const double> device) const;
   std::vector<double> ForBase(std::span<const double> device) const;
-  bool HasSpotInks(std::span<const double> devices) const;  // any of them
-  double GetSumOfSpotInks(std::span<const double> device) const;
+  double GetSumOfSpotInks(std::span<const double> devices) const;  // of all colours together
   // False when the base process fails.
   bool PrintBase(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const;
   // To the colours that the base process prints. It is asked again where opaque inks lie over its own; false
