@@ -62,7 +62,8 @@ class SharedStrategy final : public SharedObject {
 
  private:
   CloudState& GetState() const override { return GetCloudState(*GetLibrary(), GetName()); }
-  bool IsShipped() const override { return !GetCopy() && strategies_->IsWriteProtected(GetName()); }
+  // Asked in this order, as another program may make it a copy meanwhile, which nobody may edit at first.
+  bool IsShipped() const override { return strategies_->IsWriteProtected(GetName()) && !GetCopy(); }
   std::shared_ptr<TColTransf> GetStored() const {
     return strategies_->GetColTransf(GetName(), TColTransfFac::Share::copy);
   }
