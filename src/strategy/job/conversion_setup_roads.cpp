@@ -10,7 +10,6 @@
 #include "devicelink/table/tproc_link_pl.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_refinement.h"
-#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
@@ -23,17 +22,6 @@
 #include "strategy/job/solid_inks.h"
 
 // What each road needs.
-
-namespace {
-
-// Refinements for more than four inks tell which.
-bool IsForInksOf(const TProcRefinement& refinement, const TProc& process) {
-  const int inks = process.GetNrInks();
-  return refinement.GetNrInks() == inks &&
-         (inks <= 4 || StandardizeInkSetNumber(refinement.GetInkSet()) == process.GetInkSet(false));
-}
-
-}  // namespace
 
 // ---- as they are ----
 
@@ -260,16 +248,17 @@ void ConversionSetup::AddPress() {
   const std::string& name = request_.refinement;
   if (name.empty() || EqualsCi(name, "None")) return;
   const auto refinement = TProcRefinement::Load(converter_.GetLibrary(), name);
-  const bool suits = refinement && IsForInksOf(*refinement, *destination_);
+  const std::string others = refinement ? refinement->SetPress(destination_) : std::string();
   std::vector<int> barred = FindBarredInks();
   auto converter =
-      suits ? WithCleanColours(refinement->GetConverter(0, 255, TProcRefinement::ToneCurves::applied, barred))
-            : nullptr;
+      refinement && others.empty()
+          ? WithCleanColours(refinement->GetConverter(0, 255, TProcRefinement::ToneCurves::applied, barred))
+          : nullptr;
   if (!converter) {
     constexpr int kWarningLevel = 6;
-    const std::string reason = refinement ? "it is for other inks than " + destination_->GetName() +
-                                                " has, or for another order of them."
-                                          : "failed to load the refinement file.";
+    const std::string reason = !refinement      ? "failed to load the refinement file."
+                               : others.empty() ? "its colours don't tell those between them."
+                                                : "it is for other inks: " + others + ".";
     converter_.Warn("TColTransf::InitConvert : Profile refinement ignored - " + reason, kWarningLevel);
     return;
   }
