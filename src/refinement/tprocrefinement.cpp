@@ -84,18 +84,9 @@ std::string TProcRefinement::SetProcess(std::shared_ptr<TProc> process) {
   return SetPress(std::move(process));
 }
 
-namespace {
-
-// Refinements for more than four inks tell which.
-bool HasInksOfSet(const TProc& press, int inks, TQor::InkSet set) {
-  return press.GetNrInks() == inks && (inks <= 4 || StandardizeInkSetNumber(set) == press.GetInkSet(false));
-}
-
-}  // namespace
-
 std::vector<TQor::InkInfo> TProcRefinement::GetInkNames() const {
-  const bool isForPress =
-      inks_.empty() && !isForAnyPress_ && process_ && HasInksOfSet(*process_, what_.inks, what_.inkSet);
+  const bool isForPress = inks_.empty() && !isForAnyPress_ && process_ &&
+                          TellOtherInks(*process_, what_.inks, what_.inkSet).empty();
   return isForPress ? process_->GetInkInfo() : inks_;
 }
 
@@ -104,15 +95,14 @@ std::string TProcRefinement::SetPress(std::shared_ptr<TProc> press) {
   corrector_ = nullptr;
   if (!process_) return {};
   const auto inks = process_->GetInkInfo();
-  std::string difference = "has others";
   if (!inks_.empty()) {
+    std::string difference;
     const auto order = FindValuesOfInks(inks_, inks, difference);
     if (!order) return process_->GetName() + " " + difference;
     OrderInks(*order);
     OrderValues(inks_, *order);
-  } else if (!HasInksOfSet(*process_, what_.inks, what_.inkSet)) {
-    FindValuesOfInks(GetInksInInkSet(what_.inkSet), inks, difference);
-    return process_->GetName() + " " + difference;
+  } else if (auto others = TellOtherInks(*process_, what_.inks, what_.inkSet); !others.empty()) {
+    return others;
   } else if (std::exchange(isForAnyPress_, false)) {
     const auto places = FindPlacesOfSet(GetStandardInks(*process_), what_.inkSet);
     std::vector<int> order(places.size());

@@ -101,12 +101,17 @@ bool ConversionSetup::HasResources() {
   const std::string& refinement = settings_.linkRefinement;
   const auto refinements = library->GetProcLinkRefinementFactory();
   if (!needsLink_ || refinement.empty()) return true;
+  const auto warn = [this](const std::string& why) {
+    converter_.Warn("TColTransf::InitConvert : " + why + ". Colours are converted without.");
+    return true;
+  };
   if (refinements->Find(refinement).empty())
-    converter_.Warn("TColTransf::InitConvert : The library lacks the device-link refinement " + refinement +
-                    ". Colours are converted without.");
-  else if (!refinements->Load(refinement))
-    return Fail("The device-link refinement " + refinement + " is damaged");
-  return true;
+    return warn("The library lacks the device-link refinement " + refinement);
+  const auto stored = refinements->Load(refinement);
+  if (!stored) return Fail("The device-link refinement " + refinement + " is damaged");
+  std::string others;
+  return stored->OrderedFor(*destination_, others) ||
+         warn("The device-link refinement " + refinement + " is for other inks: " + others);
 }
 
 // From the destination to itself. Null for a refinement that the library lacks, or that is for other inks.
