@@ -269,7 +269,7 @@ std::span<const double> GrowingTable::Maker::FindSourceInPart(std::uint32_t part
 
 std::size_t GrowingTable::Maker::FindNumber(std::uint32_t part, std::size_t point) const {
   constexpr int kOnInput = 3;
-  std::size_t number = 0, step = 1;
+  std::size_t number = 1, step = 1;
   for (int input = table_.inputs_; input-- > 0; step *= 2 * table_.halved_.points) {
     number += step * (2 * (part % table_.halved_.points) + point % kOnInput);
     part /= table_.halved_.points;

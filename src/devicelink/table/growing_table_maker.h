@@ -74,15 +74,14 @@ class GrowingTable::Maker {
   Place FindPlaceInPart(std::uint32_t part, std::size_t point) const;
   std::span<const double> FindSourceInPart(std::uint32_t part, std::size_t point);
 
-  // Among all points that parts can have.
+  // Among all points that parts can have, from 1 on.
   std::size_t FindNumber(std::uint32_t part, std::size_t point) const;
 
   // Points that were compared with single colours last. Parts that touch share them.
-  static constexpr std::size_t kNone = ~std::size_t{0};
   struct Known {
-    std::size_t number = kNone;
-    bool isCorrected = false;
-    std::array<std::uint8_t, BoundedStep::kMostInks> inks{};
+    std::size_t number;  // 0 for none
+    bool isCorrected;
+    std::array<std::uint8_t, BoundedStep::kMostInks> inks;
   };
 
   const GrowingTable& table_;
@@ -90,5 +89,5 @@ class GrowingTable::Maker {
   LinkPress press_;
   md_tetrab quartered_;  // the part that a pixel lies in
   std::vector<double> device_;
-  std::vector<Known> known_ = std::vector<Known>(16381);
+  std::vector<Known, ZeroedMemory<Known>> known_ = std::vector<Known, ZeroedMemory<Known>>(16381);
 };
