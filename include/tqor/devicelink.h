@@ -116,7 +116,7 @@ using TQorLinkFunction = int (*)(void* data, void*, const double* source, double
 // A link with the processes and bytes of another one, but the colours of a function of the host, which is
 // asked at once, on this thread, and never again; -1 is a failure. Curves have 256 values for each ink, from
 // solid to none, that stand in the place of its device values before and behind the function; null changes
-// nothing.
+// nothing. A stored one prints no more once its processes have other inks, or have them in another order.
 TQOR_EXPORT std::shared_ptr<TProcLink> TQor_ProcLinkNewUserDefined(std::shared_ptr<TProcLink> link,
                                                                    void* data, TQorLinkFunction function,
                                                                    TQor::BlackGeneration blackMap,

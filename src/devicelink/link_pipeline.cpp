@@ -7,6 +7,7 @@
 #include "devicelink/link_conversion.h"
 #include "ink/tprocunified.h"
 #include "library/tlibrary.h"
+#include "platform/text/messages.h"
 
 using TQor::BlackGeneration;
 
@@ -18,6 +19,7 @@ std::shared_ptr<const TProcLinkRefinement> RefinementOf(const TProcLinkPar& par)
   const auto refinement = stored && !par.refinement.empty() ? stored->Load(par.refinement) : nullptr;
   std::string others;
   auto ordered = refinement ? refinement->OrderedFor(*par.destination, others) : std::nullopt;
+  if (!others.empty()) error_mess_fl(TellUnfitRefinement(par.refinement, others));
   return ordered ? std::make_shared<const TProcLinkRefinement>(*std::move(ordered)) : nullptr;
 }
 

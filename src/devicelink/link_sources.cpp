@@ -1,9 +1,13 @@
 #include "devicelink/link_sources.h"
 
+#include <algorithm>
+#include <span>
+
 #include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/tproc_link_entry.h"
 #include "devicelink/tproc_link_refinement.h"
+#include "inkset/ink_matching.h"
 #include "library/tlibrary.h"
 #include "platform/text/digests.h"
 #include "process/tprocfac.h"
@@ -50,6 +54,57 @@ std::string DigestOfSources(const TProcLinkPar& par) {
   return MD5String(content);
 }
 
+namespace {
+
+constexpr std::string_view kBetween = " > ";  // names are encoded without it
+
+std::string NameInks(const TProcLinkPar& par) {
+  const std::string ofSource = FormatInks(par.source->GetInkInfo()),
+                    ofDestination = FormatInks(par.destination->GetInkInfo());
+  return ofSource.empty() || ofDestination.empty() ? "" : ofSource + std::string(kBetween) + ofDestination;
+}
+
+// A list by the inks that a process has now.
+template <class List>
+void Follow(List& values, std::span<const TQor::InkInfo> before, const TProc& process,
+            const typename List::value_type& ofNewInk) {
+  if (values.size() != before.size()) return;
+  List now;
+  for (const auto& ink : process.GetInkInfo()) {
+    const auto place = std::ranges::find(before, ink) - before.begin();
+    now.push_back(place < std::ssize(before) ? values[place] : ofNewInk);
+  }
+  values = std::move(now);
+}
+
+}  // namespace
+
+std::string NameInksOf(const TProcLinkPar& par) {
+  return par.inksOfFunction.empty() ? NameInks(par) : par.inksOfFunction;
+}
+
+void FollowInks(TProcLinkPar& par, const std::string& before) {
+  const std::string now = NameInks(par);
+  const std::size_t between = before.find(kBetween);
+  par.inksOfFunction.clear();
+  if (between == before.npos || now.empty() || now == before) return;
+  if (par.isUserDefined) {
+    par.inksOfFunction = before;
+    return;
+  }
+  const auto ofSource = ParseInks(before.substr(0, between)),
+             ofDestination = ParseInks(before.substr(between + kBetween.size()));
+  Follow(par.inkMask, ofDestination, *par.destination, true);
+  constexpr double kNoInk = 1;
+  for (auto& solid : par.solids) {
+    const auto inked = std::ranges::count_if(solid, [](double value) { return value < kNoInk; });
+    Follow(solid, ofDestination, *par.destination, kNoInk);
+    // It can't be what it was without one of its inks.
+    if (std::ranges::count_if(solid, [](double value) { return value < kNoInk; }) < inked) solid.clear();
+  }
+  Follow(par.solids, ofSource, *par.source, {});
+}
+
 std::optional<TProcLinkPar> WithPresentSources(const TProcLinkPar& par) {
   TProcLinkPar present = par;
   for (const auto proc : {&TProcLinkPar::source, &TProcLinkPar::destination})
@@ -67,5 +122,7 @@ std::optional<TProcLinkPar> WithPresentSources(const TProcLinkPar& par) {
   const auto sources = [](const TProcLinkPar& p) {
     return std::tie(p.source, p.destination, p.gcr, p.illuminant, p.refinementDigest);
   };
-  return sources(present) == sources(par) ? std::nullopt : std::optional(std::move(present));
+  if (sources(present) == sources(par)) return std::nullopt;
+  FollowInks(present, NameInksOf(par));
+  return present;
 }

@@ -24,7 +24,7 @@
 //
 //     [proclink [file_type 1  @ENDPROCLINKFIELD name 5 proof @ENDPROCLINKFIELD ... ] @END... classicpl ... ]
 //
-// Behind the tables it tells their digest, and that of what they were made from.
+// Behind the tables it tells their digest, that of what they were made from, and the inks that they are for.
 
 namespace {
 
@@ -32,7 +32,7 @@ using Classic = TProcLinkGCRParClassic;
 using InkSave = TProcLinkGCRParInkSave;
 using Kind = TProcLinkGCRPar::Kind;
 
-constexpr std::string_view kSettings = "proclink", kDigest = "digest", kSources = "sources",
+constexpr std::string_view kSettings = "proclink", kDigest = "digest", kSources = "sources", kInks = "inks",
                            kEndOfSetting = "@ENDPROCLINKFIELD";
 
 // ---- the forms of values ----
@@ -318,6 +318,9 @@ bool TProcLink::ForBinaryStream(std::ostream& out, StreamFor purpose) {
     WriteWord(out, kSources);
     out << DigestOfSources(GetProcLinkPar());
     endField();
+    WriteWord(out, kInks);
+    out << NameInksOf(GetProcLinkPar());
+    endField();
   }
   out << CloseBracket;
   return out.good();
@@ -346,7 +349,7 @@ std::shared_ptr<TProcLink> TProcLink::FromBinaryStream(std::istream& in, const T
   const auto loading = library.LockLoading();
   std::shared_ptr<TProcLink> link;
   std::optional<std::string> tables;
-  std::string sources;
+  std::string sources, inks;
   in >> OpenBracket;
   // Each kind of link has a marker of its own, which is known only behind the settings.
   const BlockEnd end = ReadFields(in, {}, [&](const std::string& key) {
@@ -363,9 +366,14 @@ std::shared_ptr<TProcLink> TProcLink::FromBinaryStream(std::istream& in, const T
       return FieldAnswer::stop;
     else if (key == kSources)
       sources = std::move(value);
+    else if (key == kInks)
+      inks = std::move(value);
     return FieldAnswer::taken;
   });
   if (end == BlockEnd::closed && link && tables) {
+    TProcLinkPar par = link->GetProcLinkPar();
+    FollowInks(par, inks);
+    link = MakeLinkOfKind(std::move(par));
     // Those of other sources are made anew on first use.
     const bool isOutdated =
         !sources.empty() && link->CanComputeTables() && sources != DigestOfSources(link->GetProcLinkPar());

@@ -368,11 +368,16 @@ bool TProcLink::SuitProcesses(const LinkConverter& tables) {
   return difference / static_cast<double>(ofTables.size()) < kAlike;
 }
 
+std::string TProcLink::TellChangedSources() const {
+  return "The device link " + fileName_ + " has the colours of a function. Its processes have " +
+         (GetProcLinkPar().inksOfFunction.empty() ? "changed since" : "other inks by now") +
+         ": make it again.";
+}
+
 bool TProcLink::AreSourcesChanged() {
   if (stored_.sources.empty() || stored_.sources == DigestOfSources(GetProcLinkPar())) return false;
   if (!CanComputeTables()) {
-    error_mess_fl("The device link " + fileName_ +
-                  " has the colours of a function. Its processes have changed since: make it again.");
+    error_mess_fl(TellChangedSources());
     return false;
   }
   // One that reads the file for other bytes has it renewed first.
@@ -528,7 +533,8 @@ std::pair<TProcLink::Content, std::shared_ptr<const LinkConverter>> TProcLink::R
   const auto told = TakeDigest(file);
   const std::string digest = MD5String(file);
   if (told && *told != digest) return {Content::damaged, nullptr};
-  if (!stored_.file.empty() && digest != stored_.file) return {Content::ofOtherLink, nullptr};
+  const bool isForInks = GetProcLinkPar().inksOfFunction.empty();
+  if (!isForInks || (!stored_.file.empty() && digest != stored_.file)) return {Content::ofOtherLink, nullptr};
   std::istringstream in(std::move(file));
   auto tables = ReadTables(in);
   return {tables ? Content::sound : Content::damaged, std::move(tables)};

@@ -122,6 +122,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   };
   const Digests& GetStored() const { return stored_; }
   void SetStored(Digests digests) { stored_ = std::move(digests); }
+  // Of the colours of a function, when the processes aren't what it was for any more.
+  std::string TellChangedSources() const;
   fs::path GetFilePath() const;      // empty without a file
   std::int64_t GetFileTime() const;  // seconds since 1970; -1 without one
   // `list` tells the library of the file, with its digest. A failure leaves an old file as it was, and no new

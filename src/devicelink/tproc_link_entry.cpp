@@ -6,6 +6,7 @@
 
 #include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
+#include "devicelink/link_sources.h"
 #include "devicelink/setting_list.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_refinement.h"
@@ -265,6 +266,7 @@ Items GetLinkItems(const TProcLink& link) {
   if (const auto* const inkSave = dynamic_cast<const InkSave*>(par.gcr.get()))
     ForEachInkSavingValue(inkSave->GetValues(), add);
   if (par.gcr->GetKind() == TProcLinkGCRPar::Kind::Preset) add(kPresetItem, par.gcr->GetValuesText());
+  add("inks", NameInksOf(par));
   add("digest", link.GetStored().file);
   add("sources", link.GetStored().sources);
   return items;
@@ -337,6 +339,7 @@ std::shared_ptr<TProcLink> MakeLinkOfItems(const TLibrary& library, std::string_
     par.cmykPolicy = CmykPolicy::Off;
   }
   par.firstFourOnly = read.Get("first four inks", TellsFirstFour(par));
+  FollowInks(par, read.Get("inks", std::string()));
   if (!topic.Find("black map")) par.blackMap = ReadBlackMap(read, par);
   auto link = MakeLinkOfKind(std::move(par));
   link->SetStored({.file = read.Get("digest", std::string()), .sources = read.Get("sources", std::string())});

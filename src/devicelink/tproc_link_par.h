@@ -118,6 +118,8 @@ struct TProcLinkPar {
   int ucpl = 0;
   // The tables come from a function of the host and cannot be computed again.
   bool isUserDefined = false;
+  // Those that the function was for, where the processes have others by now: then nobody knows what to print.
+  std::string inksOfFunction{};
 
   const std::shared_ptr<TLibrary>& GetLibrary() const { return source->GetLibrary(); }
   // Up to four on both sides.

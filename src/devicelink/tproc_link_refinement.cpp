@@ -303,13 +303,18 @@ void TProcLinkRefinement::Apply(std::span<double> device) const {
   }
 }
 
+std::string TellUnfitRefinement(const std::string& name, const std::string& others) {
+  return "The device-link refinement " + name + " is for other inks: " + others +
+         ". Colours are converted without";
+}
+
 std::shared_ptr<TProcLink> MakeRefinementLink(const TProcLinkRefinement& refinement, std::string_view product,
                                               const std::shared_ptr<TProc>& process,
                                               const TQor::ProcLinkPar& settings) {
   std::string others;
   const auto ordered = refinement.OrderedFor(*process, others);
   if (!ordered) {
-    error_mess_fl("The device-link refinement is for other inks: " + others);
+    error_mess_fl(TellUnfitRefinement(settings.refinement, others));
     return nullptr;
   }
   const auto refine = [ordered = *ordered](std::span<const double> printed, std::span<double> refined,

@@ -39,7 +39,9 @@ std::shared_ptr<TProcLink> TInkLimit::ToProcLink(std::string_view source,
   const auto from = processes->MakeProc(source), to = processes->MakeProc(destination);
   if (!from || !to) return fail("cannot load source or destination process");
   const int inks = static_cast<int>(limiter->GetValues().singleLimits.size());
-  if (from->GetNrInks() != inks || to->GetNrInks() != inks) return fail("the processes have other inks");
+  for (const auto& process : {from, to})
+    if (const std::string others = TellOtherInks(*process, inks, values_.inkSet); !others.empty())
+      return fail("the processes have other inks: " + others);
 
   const auto links = library_->GetProcLinkFac();
   const auto reference = links->MakeProcLink("dorvu", from, to, TQor::ProcLinkPar{});

@@ -1,14 +1,21 @@
 #include <gmock/gmock.h>
 
+#include <array>
+#include <map>
 #include <set>
 
 #include "devicelink/table/tproc_link_pl.h"
 #include "devicelink/tproc_link_fac.h"
 #include "library/tlibrary.h"
+#include "measured/press_of_charts.h"
+#include "platform/colour/tcgats.h"
 #include "platform/files/files.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
+#include "support/charts.h"
+#include "support/measuring.h"
 #include "support/sample_library.h"
+#include "tqor/messages.h"
 #include "tqor/tqor_db.h"
 
 // What a library finds of its stored links when it is opened later, or by another program.
@@ -85,6 +92,62 @@ std::string WithPlacesOfPoints(std::string file) {
 }
 
 MATCHER(IsWithinOne, "") { return std::abs(std::get<0>(arg) - std::get<1>(arg)) <= 1; }
+
+// A press may be measured anew, with its inks in another order or with others.
+TEST_F(StoredLinks, NeverTakeOneInkForAnother) {
+  constexpr const char* kCartons = "Cartons";
+  const auto measure = [](const Program& program, std::string_view inks) {
+    const auto chart = TCgats::FromText(WriteFile(Measure(Press(inks), SmallChart(inks)), {.inks = inks}));
+    const auto press = MakePressOfCharts(program.handle->Get(), {.tables = {&chart}}, nullptr, nullptr);
+    ASSERT_TRUE(press && press->Save(kCartons, true) == 0);
+  };
+  // Green, by the letters of the inks. Empty when nothing is printed.
+  const auto print = [](TProcLink& link, std::string_view inks) {
+    std::map<char, double> printed;
+    const std::array green{0.0, 0.7, 0.0};
+    std::vector<double> device(inks.size());
+    if (link.CalculateSamples(green, device) == 0)
+      for (std::size_t ink = 0; ink < inks.size(); ++ink) printed[inks[ink]] = 1 - device[ink];
+    return printed;
+  };
+
+  const Program program(sample.root);
+  measure(program, "cmykg");
+  const auto like = program.Make(kScreen, kCartons, {}),
+             masked = program.Make(kScreen, kCartons,
+                                   {.reuse = false, .inkMask = {true, true, true, true, false}});
+  ASSERT_GT(print(*like, "cmykg")['g'], 0.5);
+  const auto ofFunction = program.Links().MakeUserDefinedProcLink(
+      *like, TQor::BlackGeneration::Separation,
+      [](std::span<const double> page, std::span<double> device, double*) {
+        std::ranges::fill(device, 1.0);
+        device[4] = 1 - page[1];
+        return 0;
+      },
+      {});
+  for (const auto& [name, link] : {std::pair{"Without green", masked}, {"Of a function", ofFunction}}) {
+    link->SetName(name);
+    ASSERT_EQ(program.Links().SaveProcLinkInDB(link), 0);
+  }
+
+  for (const std::string_view now : {"cmykg", "cmygk", "cmyk"}) {
+    measure(program, now);
+    for (const Program& any : {program, Program(sample.root)}) {
+      SCOPED_TRACE(now);
+      auto printed = print(*any.Links().MakeProcLink("dorvu", "Without green", LinkEncoding{}), now);
+      ASSERT_FALSE(printed.empty());
+      EXPECT_EQ(printed['g'], 0);
+      TQor_TakeMessages();
+      printed = print(*any.Links().MakeProcLink("dorvu", "Of a function", LinkEncoding{}), now);
+      EXPECT_EQ(printed.empty(), now != "cmykg");
+      if (printed.empty()) {
+        EXPECT_THAT(TQor_TakeMessages(), testing::HasSubstr("Its processes have other inks by now"));
+      } else {
+        EXPECT_NEAR(printed['g'], 0.7, 0.01);
+      }
+    }
+  }
+}
 
 TEST_F(StoredLinks, AreNotLostWithADamagedList) {
   const fs::path list = sample.root / "w/dorvu/zelqor_proc_link.res";

@@ -123,6 +123,7 @@ class ConversionSetup {
   // False, with the error set, without something that the strategy prints with. A refinement may be missing,
   // with a warning, but not damaged.
   bool HasResources();
+  void WarnOfOtherInks(const std::string& refinement);  // one of device links, than the press has
   std::shared_ptr<TProcLink> MakeRefinementLink(const std::string& name);
   bool AddBackground();
   bool AddSolids();

@@ -65,6 +65,7 @@ bool ConversionSetup::AddProcessLink() {
                                .progress = request_.progress}) != 0)
     return false;
   processLink_ = converter_.GetProcLink();
+  WarnOfOtherInks(processLink_->GetProcLinkPar().refinement);
   if (isUsed) job_->process = {.link = processLink_, .inputs = std::move(inputs)};
   return true;
 }
@@ -101,17 +102,21 @@ bool ConversionSetup::HasResources() {
   const std::string& refinement = settings_.linkRefinement;
   const auto refinements = library->GetProcLinkRefinementFactory();
   if (!needsLink_ || refinement.empty()) return true;
-  const auto warn = [this](const std::string& why) {
-    converter_.Warn("TColTransf::InitConvert : " + why + ". Colours are converted without.");
-    return true;
-  };
   if (refinements->Find(refinement).empty())
-    return warn("The library lacks the device-link refinement " + refinement);
-  const auto stored = refinements->Load(refinement);
-  if (!stored) return Fail("The device-link refinement " + refinement + " is damaged");
+    converter_.Warn("TColTransf::InitConvert : The library lacks the device-link refinement " + refinement +
+                    ". Colours are converted without.");
+  else if (!refinements->Load(refinement))
+    return Fail("The device-link refinement " + refinement + " is damaged");
+  WarnOfOtherInks(refinement);
+  return true;
+}
+
+void ConversionSetup::WarnOfOtherInks(const std::string& refinement) {
+  const auto refinements = converter_.GetLibrary()->GetProcLinkRefinementFactory();
+  const auto stored = refinement.empty() ? nullptr : refinements->Load(refinement);
   std::string others;
-  return stored->OrderedFor(*destination_, others) ||
-         warn("The device-link refinement " + refinement + " is for other inks: " + others);
+  if (stored && !stored->OrderedFor(*destination_, others))
+    converter_.Warn("TColTransf::InitConvert : " + TellUnfitRefinement(refinement, others) + ".");
 }
 
 // From the destination to itself. Null for a refinement that the library lacks, or that is for other inks.

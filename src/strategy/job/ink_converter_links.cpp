@@ -159,7 +159,9 @@ int InkConverter::MakeProcLink(const LinkRequest& request) {
   if (!request.makesTables) return 0;
   const LinkTables tables = MakeLinkTables(*links_.process, request.progress);
   if (tables == LinkTables::made) return 0;
+  const auto link = links_.process;
   links_ = {};
+  if (!link->GetProcLinkPar().inksOfFunction.empty()) return Fail(link->TellChangedSources());
   if (tables == LinkTables::stopped) return Fail(std::string("TColTransf::InitConvert : ") + kStoppedByHost);
   return Fail(tables == LinkTables::outOfMemory
                   ? "TColTransf::LoadCMYKProcLink : The application went out of memory while calculating the "
