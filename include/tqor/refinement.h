@@ -12,7 +12,8 @@
 // measures them and hands the colours back; the refinement answers what to print next. After some rounds it
 // is stored by name, and strategies print through it.
 //
-// A press that changes from round to round is followed.
+// A press that changes from round to round is followed. When it is measured anew with its inks in another
+// order, each ink keeps its correction; with other inks, strategies print without, and tell why.
 //
 // Tone curves come first, and often are all that it takes, where the chart of the press was measured: a ramp
 // of each ink brings a press most of the way that has drifted. Rounds of colours on top of them do the rest.

@@ -66,7 +66,8 @@ TQOR_EXPORT std::shared_ptr<TSpotColorRefinement> TQor_SpotColorRefinementCopy(
     std::shared_ptr<TSpotColorRefinement> refinement);
 
 // The status, which may be null like the version, is -1 for a file that can't be used and -2 for one of a
-// later version. The version is always 0.
+// later version. The version is always 0. A press that has its inks in another order by now is followed; with
+// other inks the file can't be used.
 TQOR_EXPORT std::shared_ptr<TSpotColorRefinement> TQor_SpotColorRefinementReadFromFile(
     std::shared_ptr<TQorLibrary> library, const char* path, int* status, int* version);
 TQOR_EXPORT int TQor_SpotColorRefinementWriteToFile(std::shared_ptr<TSpotColorRefinement> refinement,

@@ -136,6 +136,8 @@ void TProcDataStructure::Measure() {
     next = extent.end;
     extents_.push_back(std::move(extent));
   }
+  allInkSeries_ = int(series_.size()) - derived_ - 1;
+  while (allInkSeries_ >= 0 && !std::ranges::all_of(series_[allInkSeries_].keys, IsVaried)) --allInkSeries_;
 }
 
 int TProcDataStructure::GetNrOfVariedInks(int series) const { return CountVariedInks(series_[series]); }
@@ -143,13 +145,6 @@ int TProcDataStructure::GetNrOfVariedInks(int series) const { return CountVaried
 int TProcDataStructure::GetPrimaryInk(int series) const {
   const auto& keys = series_[series].keys;
   return int(std::ranges::find(keys, kPrimary) - keys.begin());
-}
-
-int TProcDataStructure::FindAllInkSeries() const {
-  for (int series = int(series_.size()) - derived_; series-- > 0;) {
-    if (std::ranges::all_of(series_[series].keys, IsVaried)) return series;
-  }
-  return -1;
 }
 
 bool TProcDataStructure::IsSameStructure(const TProcDataStructure& other) const {
@@ -331,22 +326,9 @@ TProcDataStructure::Mixture TProcDataStructure::GetSeriesWeights(std::span<const
   if (sum <= 0) return {{}, 1};
 
   Mixture mixture{{}, 1 - best / 100};
-  for (int series = 0; series < candidates; ++series) {
-    if (grades[series] <= 0) continue;
-    SeriesWeight part{series, grades[series] * (best / 100) / sum};
-    for (int ink = 0; ink < inks_; ++ink) {
-      const int key = series_[series].keys[ink];
-      std::vector<double> alone(inks_, 1);
-      if (key == kAbsent && device[ink] != 1) {
-        alone[ink] = device[ink];
-        part.absentInks.push_back(std::move(alone));
-      } else if (key == kSolid && device[ink] != 0) {
-        alone[ink] = 1 - device[ink];
-        part.solidInks.push_back(std::move(alone));
-      }
-    }
-    mixture.series.push_back(std::move(part));
-  }
+  mixture.series.reserve(candidates);
+  for (int series = 0; series < candidates; ++series)
+    if (grades[series] > 0) mixture.series.push_back({series, grades[series] * (best / 100) / sum});
   return mixture;
 }
 

@@ -60,7 +60,7 @@ class TProcDataStructure {
   int GetNrOfVariedInks(int series) const;
   int GetPrimaryInk(int series) const;
   // The last series that varies all inks, derived ones aside; -1 without one.
-  int FindAllInkSeries() const;
+  int FindAllInkSeries() const { return allInkSeries_; }
 
   bool IsSameStructure(const TProcDataStructure& other) const;
 
@@ -106,8 +106,6 @@ class TProcDataStructure {
   struct SeriesWeight {
     int series;
     double weight;
-    // The inks that the series lacks, or prints fully, each alone on its own as device values.
-    std::vector<std::vector<double>> absentInks{}, solidInks{};
   };
   struct Mixture {
     std::vector<SeriesWeight> series;
@@ -139,11 +137,12 @@ class TProcDataStructure {
     int begin, end;
     std::vector<int> levels;
   };
-  void Measure();  // works out extents_
+  void Measure();  // works out what follows from the series
   int CountMixedSeries() const;
 
   int inks_ = 0;
   int derived_ = 0;
   std::vector<Series> series_;
   std::vector<Extent> extents_;
+  int allInkSeries_ = -1;
 };

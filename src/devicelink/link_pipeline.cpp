@@ -16,9 +16,9 @@ namespace {
 std::shared_ptr<const TProcLinkRefinement> RefinementOf(const TProcLinkPar& par) {
   const auto stored = par.GetLibrary()->GetProcLinkRefinementFactory();
   const auto refinement = stored && !par.refinement.empty() ? stored->Load(par.refinement) : nullptr;
-  const bool fits = refinement && refinement->GetNrChannels() == par.destination->GetNrInks();
-  return fits ? std::make_shared<const TProcLinkRefinement>(refinement->OrderedFor(*par.destination))
-              : nullptr;
+  std::string others;
+  auto ordered = refinement ? refinement->OrderedFor(*par.destination, others) : std::nullopt;
+  return ordered ? std::make_shared<const TProcLinkRefinement>(*std::move(ordered)) : nullptr;
 }
 
 // Threads that convert find the inks of both known. Whoever waits for them may hold the library, which reads

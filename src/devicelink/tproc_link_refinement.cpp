@@ -183,9 +183,13 @@ std::optional<TProcLinkRefinement> TProcLinkRefinement::Make(TQor::InkSet set, s
   return TProcLinkRefinement(inks > 4 ? kInkSetVersion : 1, inks, set, std::move(corrections));
 }
 
-TProcLinkRefinement TProcLinkRefinement::OrderedFor(const TProc& process) const {
+std::optional<TProcLinkRefinement> TProcLinkRefinement::OrderedFor(const TProc& process,
+                                                                   std::string& others) const {
   const auto ofSet = GetInkSetInksInInkSet(StandardizeInkSetNumber(inkSet_)), inks = GetStandardInks(process);
-  if (std::ssize(ofSet) != inks_ || !std::ranges::is_permutation(inks, ofSet)) return *this;
+  const bool tellsInks = std::ssize(ofSet) == inks_;  // older files may not
+  if (tellsInks || process.GetNrInks() != inks_) others = TellOtherInks(process, inks_, inkSet_);
+  if (!others.empty()) return std::nullopt;
+  if (!tellsInks || !std::ranges::is_permutation(inks, ofSet)) return *this;
   TProcLinkRefinement ordered = *this;
   for (int& place : ordered.places_)
     if (place >= 0) place = static_cast<int>(std::ranges::find(inks, ofSet[place]) - inks.begin());
@@ -302,9 +306,14 @@ void TProcLinkRefinement::Apply(std::span<double> device) const {
 std::shared_ptr<TProcLink> MakeRefinementLink(const TProcLinkRefinement& refinement, std::string_view product,
                                               const std::shared_ptr<TProc>& process,
                                               const TQor::ProcLinkPar& settings) {
-  if (refinement.GetNrChannels() != process->GetNrInks()) return nullptr;
-  const auto refine = [ordered = refinement.OrderedFor(*process)](std::span<const double> printed,
-                                                                  std::span<double> refined, double*) {
+  std::string others;
+  const auto ordered = refinement.OrderedFor(*process, others);
+  if (!ordered) {
+    error_mess_fl("The device-link refinement is for other inks: " + others);
+    return nullptr;
+  }
+  const auto refine = [ordered = *ordered](std::span<const double> printed, std::span<double> refined,
+                                           double*) {
     std::ranges::copy(printed, refined.begin());
     ordered.Apply(refined);
     return 0;

@@ -38,8 +38,9 @@ class TProcLinkRefinement {
   TQor::InkSet GetInkSet() const { return inkSet_; }
   const std::vector<int>& GetUpdateMatrix() const { return corrections_; }  // empty for none
 
-  // The same for a process, which may have the inks of the set in another order.
-  TProcLinkRefinement OrderedFor(const TProc& process) const;
+  // The same for a process, which may have the inks of the set in another order. Nothing, and how they
+  // differ, for one with other inks.
+  std::optional<TProcLinkRefinement> OrderedFor(const TProc& process, std::string& others) const;
 
   // Corrects one colour, given as device values of GetNrChannels inks.
   void Apply(std::span<double> device) const;

@@ -1,10 +1,11 @@
 #include "inkset/ink_matching.h"
 
 #include <algorithm>
-#include <vector>
+#include <boost/algorithm/string/join.hpp>
 
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
+#include "platform/text/names.h"
 
 TQor::InkInfo CompleteInk(const TLibrary& library, const TQor::InkInfo& ink) {
   const auto database = library.GetInkDatabase();
@@ -54,4 +55,52 @@ bool MatchInkInfoLists(const TLibrary& library, std::span<const TQor::InkInfo> a
     rest = last.base();
   }
   return true;
+}
+
+std::string FormatInks(std::span<const TQor::InkInfo> inks) {
+  std::string text;
+  for (const auto& ink : inks) {
+    if (ink.GetBookName().empty() || ink.GetInkName().empty()) return {};
+    text += (text.empty() ? "" : " ") + TQor_EncodeIllegalCharacters(ink.GetBookName()) + "/" +
+            TQor_EncodeIllegalCharacters(ink.GetInkName());
+  }
+  return text;
+}
+
+std::vector<TQor::InkInfo> ParseInks(std::string_view text) {
+  std::vector<TQor::InkInfo> inks;
+  while (!text.empty()) {
+    const std::string_view ink = text.substr(0, text.find(' '));
+    text.remove_prefix(std::min(ink.size() + 1, text.size()));
+    const std::size_t end = std::min(ink.find('/'), ink.size());
+    inks.emplace_back(TQor_DecodeIllegalCharacters(ink.substr(0, end)),
+                      TQor_DecodeIllegalCharacters(ink.substr(std::min(end + 1, ink.size()))));
+  }
+  return inks;
+}
+
+std::optional<std::vector<int>> FindValuesOfInks(std::span<const TQor::InkInfo> inks,
+                                                 std::span<const TQor::InkInfo> press,
+                                                 std::string& difference) {
+  if (inks.empty()) inks = press;
+  const bool areNamed = !FormatInks(inks).empty() && !FormatInks(press).empty();
+  std::vector<int> order;
+  std::vector<std::string> lacking, further;
+  for (const auto& ink : press) {
+    int place = areNamed ? 0 : static_cast<int>(order.size());
+    while (areNamed && place < std::ssize(inks) &&
+           (inks[place] != ink || std::ranges::count(order, place) > 0))
+      ++place;
+    if (place < std::ssize(inks))
+      order.push_back(place);
+    else
+      further.push_back(ink.GetInkName());
+  }
+  for (int place = 0; place < std::ssize(inks); ++place)
+    if (std::ranges::count(order, place) == 0) lacking.push_back(inks[place].GetInkName());
+  if (lacking.empty() && further.empty()) return order;
+  const std::string has = "has " + boost::algorithm::join(further, ", ");
+  difference = lacking.empty() ? has + " as well" : "lacks " + boost::algorithm::join(lacking, ", ");
+  if (!lacking.empty() && !further.empty()) difference += ", and " + has;
+  return std::nullopt;
 }

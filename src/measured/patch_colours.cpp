@@ -28,12 +28,15 @@ PatchColours::PatchColours(const TProcDataStructure& grid, std::vector<double> l
     std::vector<int> at(keys.size());
     for (const auto& level : levels) {
       const int lightest = 3 * grid.GetPatchIndex(s, at);
-      series.levels.push_back({level.primary, level.secondary, lightest, {}});
+      std::vector<int> steps;
       for (const int ink : series.inks) {
         at[ink] = 1;
-        series.levels.back().steps.push_back(3 * grid.GetPatchIndex(s, at) - lightest);
+        steps.push_back(3 * grid.GetPatchIndex(s, at) - lightest);
         at[ink] = 0;
       }
+      const bool isAsBefore = !series.levels.empty() && series.levels.back().values == level.secondary &&
+                              series.levels.back().steps == steps;
+      series.levels.push_back({level.primary, level.secondary, lightest, std::move(steps), isAsBefore});
       ++at[series.primaryInk];
     }
     const auto& lightest = series.levels.front();
@@ -55,35 +58,40 @@ void PatchColours::At(int index, std::span<const double> device, ColorOut lab) c
 }
 
 void PatchColours::AtPatches(const Series& series, std::span<const double> device, ColorOut lab) const {
-  const auto [level, share] = FindPlace(series.levels, device[series.primaryInk], &Level::primary);
-  if (share == 0) return AtLevel(series, series.levels[level], device, lab);
+  const auto [number, share] = FindPlace(series.levels, device[series.primaryInk], &Level::primary);
+  const Level& level = series.levels[number];
+  std::array<Step, kMostInks> places;
+  const auto steps = std::span(places).first(series.inks.size());
+  int patch = FindSteps(series, level, device, places.data());
+  Go(patch, steps, lab);
+  if (share == 0) return;
+  const Level& darker = series.levels[number + 1];
+  patch = darker.isAsBefore ? patch + darker.lightest - level.lightest
+                            : FindSteps(series, darker, device, places.data());
   std::array<double, 3> next;
-  AtLevel(series, series.levels[level], device, lab);
-  AtLevel(series, series.levels[level + 1], device, next);
+  Go(patch, steps, next);
   for (int i = 0; i < 3; ++i) lab[i] += share * (next[i] - lab[i]);
 }
 
-// Goes from patch to patch along the simplex that holds the value: the ink that is farthest on its way first.
-void PatchColours::AtLevel(const Series& series, const Level& level, std::span<const double> device,
-                           ColorOut lab) const {
-  struct Step {
-    double share;
-    int offset;
-  };
-  std::array<Step, kMostInks> steps;
-  const double* patch = &labs_[level.lightest];
-  const int inks = static_cast<int>(series.inks.size());
-  for (int i = 0; i < inks; ++i) {
+int PatchColours::FindSteps(const Series& series, const Level& level, std::span<const double> device,
+                            Step* steps) {
+  int patch = level.lightest;
+  for (int i = 0; i < std::ssize(series.inks); ++i) {
     const auto [place, share] = FindPlace(level.values, device[series.inks[i]]);
     patch += place * level.steps[i];
     int at = i;
     for (; at > 0 && steps[at - 1].share < share; --at) steps[at] = steps[at - 1];
     steps[at] = {share, level.steps[i]};
   }
+  return patch;
+}
+
+void PatchColours::Go(int from, std::span<const Step> steps, ColorOut lab) const {
+  const double* patch = &labs_[from];
   std::copy_n(patch, 3, lab.begin());
-  for (int i = 0; i < inks; ++i) {
-    const double* const next = patch + steps[i].offset;
-    for (int c = 0; c < 3; ++c) lab[c] += steps[i].share * (next[c] - patch[c]);
+  for (const auto& [share, offset] : steps) {
+    const double* const next = patch + offset;
+    for (int c = 0; c < 3; ++c) lab[c] += share * (next[c] - patch[c]);
     patch = next;
   }
 }

@@ -25,6 +25,7 @@ class PatchColours {
     std::vector<double> values;  // of each secondary ink, from the lightest
     int lightest;                // where the Lab of the patch without secondary inks begins
     std::vector<int> steps;      // from there to the next value of each secondary ink
+    bool isAsBefore;             // whether the level before has the same values and steps
   };
   struct Series {
     int primaryInk;
@@ -35,7 +36,14 @@ class PatchColours {
     std::optional<std::array<double, 3>> missingOnPaper{};
   };
   void AtPatches(const Series& series, std::span<const double> device, ColorOut lab) const;
-  void AtLevel(const Series& series, const Level& level, std::span<const double> device, ColorOut lab) const;
+  // From patch to patch along the simplex that holds a value: the ink that is farthest on its way first.
+  struct Step {
+    double share;
+    int offset;
+  };
+  // Answers the patch where they begin.
+  static int FindSteps(const Series& series, const Level& level, std::span<const double> device, Step* steps);
+  void Go(int patch, std::span<const Step> steps, ColorOut lab) const;
 
   std::vector<double> labs_;
   std::vector<Series> series_;

@@ -97,22 +97,30 @@ void TProcMC::MixSeries(const Light& light, std::span<const double> device, Colo
   const auto add = [&](double weight) {
     for (int i = 0; i < 3; ++i) sum[i] += weight * colour[i];
   };
+  std::array<double, kMostInks> inks;
+  const auto tint = std::span(inks).first(device.size());
+  std::ranges::fill(tint, 1.0);
   // What an ink leaves of the light, which the colour has once more or once less.
-  const auto apply = [&](std::span<const double> ink, double power) {
+  const auto apply = [&](std::size_t ink, double amount, double power) {
     constexpr double kDarkest = 1e-3;
-    if (const int series = grid.FindSeries(ink); series >= 0)
-      light.patches.At(series, ink, alone);
+    tint[ink] = amount;
+    if (const int series = grid.FindSeries(tint); series >= 0)
+      light.patches.At(series, tint, alone);
     else
-      MixTints(light, ink, alone);
+      MixTints(light, tint, alone);
+    tint[ink] = 1;
     space.LabToXYZ(alone, alone);
     for (int i = 0; i < 3; ++i)
       colour[i] *= std::pow(std::max(alone[i] / light.paper->white[i], kDarkest), power);
   };
-  for (const auto& [series, weight, absentInks, solidInks] : parts) {
+  for (const auto& [series, weight] : parts) {
     light.patches.At(series, device, colour);
     space.LabToXYZ(colour, colour);
-    for (const auto& ink : absentInks) apply(ink, 1);
-    for (const auto& ink : solidInks) apply(ink, -1);
+    const auto& keys = grid.GetSeries()[series].keys;
+    for (std::size_t ink = 0; ink < keys.size(); ++ink) {
+      if (keys[ink] == Grid::kAbsent && device[ink] != 1) apply(ink, device[ink], 1);
+      if (keys[ink] == Grid::kSolid && device[ink] != 0) apply(ink, 1 - device[ink], -1);
+    }
     space.XYZToLab(colour, colour);
     add(weight);
   }

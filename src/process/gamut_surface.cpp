@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "inkset/ink_matching.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 
@@ -98,6 +99,14 @@ std::optional<int> GamutSurface::ToLab(TProc& proc, const TProc::ToXYZPar& par,
 std::vector<InkSetInk> GetStandardInks(const TProc& proc) {
   if (proc.GetInkSet(false) == TQor::InkSet::Unknown) return {};
   return GetInkSetInks(*proc.GetLibrary(), proc.GetInkInfo(), false);
+}
+
+std::string TellOtherInks(const TProc& press, int inks, TQor::InkSet set) {
+  if (press.GetNrInks() == inks && (inks <= 4 || StandardizeInkSetNumber(set) == press.GetInkSet(false)))
+    return {};
+  std::string difference = "has others";
+  FindValuesOfInks(GetInksInInkSet(set), press.GetInkInfo(), difference);
+  return press.GetName() + " " + difference;
 }
 
 GamutSurface MakeGamutSurface(const TProc& proc, int levels, DarkEnd darkEnd,

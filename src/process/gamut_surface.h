@@ -49,3 +49,6 @@ GamutSurface MakeGamutSurface(const TProc& proc, int levels, DarkEnd darkEnd,
 
 // What each ink is, orange as red and violet as blue; empty for a set of inks without a name.
 std::vector<TQor::InkSetInk> GetStandardInks(const TProc& proc);
+// How the inks of a press differ from those of a set with so many, as in "Cartons lacks Green". Empty when
+// they are the same in any order, and for any inks up to four.
+std::string TellOtherInks(const TProc& press, int inks, TQor::InkSet set);

@@ -116,7 +116,10 @@ RefinedColours TProcRefinement::GetColours(std::span<const std::vector<std::uint
 
 std::shared_ptr<const LinkConverter> TProcRefinement::GetConverter(int zero, int full, ToneCurves tones,
                                                                    std::span<const int> barredInks) const {
-  if (PrintsAsPrevious()) return MakeBeginning()->GetConverter(zero, full, tones, barredInks);
+  if (PrintsAsPrevious()) {
+    const auto beginning = MakeBeginning();
+    return beginning ? beginning->GetConverter(zero, full, tones, barredInks) : nullptr;
+  }
   if (pairs_.empty() && tones_.IsEmpty()) return nullptr;
   ImageCurves curves = MakeImageCurves(zero, full, tones);
   if (pairs_.empty()) return MakeCurveConverter(curves);

@@ -5,6 +5,7 @@
 #include <limits>
 #include <ranges>
 
+#include "inkset/ink_matching.h"
 #include "platform/colour/labspace.h"
 
 std::vector<std::uint8_t> InkBytes(std::span<const double> device, Rounding rounding) {
@@ -45,6 +46,16 @@ std::vector<std::uint8_t> TRefinementPair::GetOutputWithout(std::span<const int>
   for (const RefinementRound& round : rounds_ | std::views::reverse)
     if (auto printed = InkBytes(round.device); !printed.empty() && doesWithout(printed)) return printed;
   return input_;
+}
+
+void TRefinementPair::OrderInks(std::span<const int> before) {
+  OrderValues(input_, before);
+  OrderValues(output_, before);
+  for (RefinementRound& round : rounds_) {
+    OrderValues(round.device, before);
+    if (round.grid)
+      for (auto& point : round.grid->points) OrderValues(point, before);
+  }
 }
 
 const LabColour* TRefinementPair::GetLastMeasurement() const {

@@ -142,6 +142,8 @@ class TRefinementPair {
   // What is printed next, since other colours have their part in it.
   void SetPrinted(std::span<const std::uint8_t> bytes);
   int SetEclipsedOutput(std::span<const std::uint8_t> bytes);
+  // The press has its inks in another order: for each the number that it had before.
+  void OrderInks(std::span<const int> before);
   // Tone curves that follow were replaced: for each ink, what gives by the new ones what it gave by the old.
   void ReplaceTones(std::span<const ToneCurve> percents);
 

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <string>
 
+#include "inkset/ink_matching.h"
 #include "inkset/inksettable.h"
 #include "measured/tprocdata.h"
 #include "platform/colour/labspace.h"
@@ -77,6 +78,12 @@ void ToneCorrection::MeasureSteps() {
   measured.clear();
   if (const auto found = FindRamps(*this))
     for (const InkRamp& ramp : *found) measured.push_back(MeasureToneCurve(ramp));
+}
+
+void ToneCorrection::OrderInks(std::span<const int> before) {
+  OrderValues(curves, before);
+  OrderValues(measured, before);
+  if (ramps) ramps = std::make_shared<const TCgats>(*ramps, before, 0.0);
 }
 
 std::optional<ToneCorrection> ToneCorrection::ToProcess(TProc& process, const std::vector<InkRamp>& ramps,

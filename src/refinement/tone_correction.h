@@ -21,6 +21,7 @@ struct ToneCorrection {
 
   void MeasureSteps();  // from the ramps
   bool IsEmpty() const { return curves.empty(); }
+  void OrderInks(std::span<const int> before);  // as colours do
 
   // With these, inks print what the process says of them, and solids stay solid as refined colours do.
   // Nothing unless its chart was measured.

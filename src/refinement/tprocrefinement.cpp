@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "devicelink/tproc_link_fac.h"
+#include "inkset/ink_matching.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
@@ -12,9 +13,12 @@
 #include "refinement/refinement_converter.h"
 
 TProcRefinement::TProcRefinement(std::shared_ptr<TLibrary> library, NewRefinement what, PreviousCurves curves)
-    : TQorObj(std::move(library)), what_(std::move(what)) {
+    : TQorObj(std::move(library)), what_(std::move(what)), isForAnyPress_(HasOnlyTones()) {
   previous_ = GetPrevious();
-  if (previous_ && curves == PreviousCurves::taken) tones_ = previous_->tones_;
+  if (!previous_ || curves == PreviousCurves::ignored) return;
+  tones_ = previous_->tones_;
+  inks_ = previous_->GetInkNames();
+  isForAnyPress_ = previous_->isForAnyPress_;
 }
 
 TProcRefinement::TProcRefinement(const TProcRefinement& other)
@@ -23,6 +27,8 @@ TProcRefinement::TProcRefinement(const TProcRefinement& other)
       iteration_(other.iteration_),
       pairs_(other.pairs_),
       baseChart_(other.baseChart_),
+      inks_(other.GetInkNames()),
+      isForAnyPress_(other.isForAnyPress_),
       difference_(other.difference_),
       previous_(other.previous_),
       tones_(other.tones_) {
@@ -38,7 +44,8 @@ int TProcRefinement::InitForProfile(std::string_view process, bool relative, std
   const auto processes = GetLibrary()->GetProcFac();
   if (!processes) return -1;
   isRelative_ = relative;
-  SetProcess(processes->MakeProc(process));
+  if (const std::string others = SetProcess(processes->MakeProc(process)); !others.empty())
+    Warn("InitForProfile", "It is for other inks: " + others + ".");
   linkName_ = link;
   link_ = nullptr;
   if (!link.empty() && !GetLink()) return -1;
@@ -64,19 +71,73 @@ int TProcRefinement::SetProfile(std::string_view process) {
   const auto found = processes ? processes->MakeProc(process) : nullptr;
   if (!found || StandardizeInkSetNumber(found->GetInkSet(true)) != StandardizeInkSetNumber(what_.inkSet))
     return -1;
-  SetProcess(found);
-  return 0;
+  const auto former = process_;
+  const std::string others = SetProcess(found);
+  if (others.empty()) return 0;
+  process_ = former;
+  return Refuse("SetProfile", "It is for other inks: " + others + ".");
 }
 
-void TProcRefinement::SetProcess(std::shared_ptr<TProc> process) {
-  process_ = std::move(process);
+// Files of earlier programs leave open which inks they are for. Whoever goes on with one tells by the press.
+std::string TProcRefinement::SetProcess(std::shared_ptr<TProc> process) {
+  inks_ = GetInkNames();
+  return SetPress(std::move(process));
+}
+
+std::vector<TQor::InkInfo> TProcRefinement::GetInkNames() const {
+  const bool isForPress = inks_.empty() && !isForAnyPress_ && process_ &&
+                          TellOtherInks(*process_, what_.inks, what_.inkSet).empty();
+  return isForPress ? process_->GetInkInfo() : inks_;
+}
+
+std::string TProcRefinement::SetPress(std::shared_ptr<TProc> press) {
+  process_ = std::move(press);
   corrector_ = nullptr;
+  if (!process_) return {};
+  const auto inks = process_->GetInkInfo();
+  if (!inks_.empty()) {
+    std::string difference;
+    const auto order = FindValuesOfInks(inks_, inks, difference);
+    if (!order) return process_->GetName() + " " + difference;
+    OrderInks(*order);
+    OrderValues(inks_, *order);
+  } else if (auto others = TellOtherInks(*process_, what_.inks, what_.inkSet); !others.empty()) {
+    return others;
+  } else if (std::exchange(isForAnyPress_, false)) {
+    const auto places = FindPlacesOfSet(GetStandardInks(*process_), what_.inkSet);
+    std::vector<int> order(places.size());
+    for (std::size_t ink = 0; ink < places.size(); ++ink) order[places[ink]] = static_cast<int>(ink);
+    if (std::ssize(order) == what_.inks) OrderInks(order);
+  }
+  if (previous_ && (previous_->isForAnyPress_ || !(previous_->inks_.empty() || previous_->inks_ == inks))) {
+    const auto previous = std::make_shared<TProcRefinement>(*previous_);
+    previous->SetPress(process_);
+    previous_ = previous;
+  }
+  return {};
+}
+
+bool TProcRefinement::HasPress() const {
+  std::string difference;
+  const auto order = process_ ? FindValuesOfInks(inks_, process_->GetInkInfo(), difference) : std::nullopt;
+  return order && std::ssize(*order) == what_.inks && std::ranges::is_sorted(*order);
+}
+
+void TProcRefinement::OrderInks(std::span<const int> before) {
+  if (std::ranges::is_sorted(before)) return;
+  for (TRefinementPair& pair : pairs_) pair.OrderInks(before);
+  tones_.OrderInks(before);
+  if (what_.toneTargets) {
+    what_.toneTargets->resize(what_.inks);
+    OrderValues(*what_.toneTargets, before);
+  }
+  if (baseChart_) baseChart_ = std::make_shared<const TCgats>(*baseChart_, before, 0.0);
+  throughPrevious_ = nullptr;
 }
 
 // Made when the first colour needs it: images are converted without the process.
 const PairCorrector* TProcRefinement::GetCorrector() {
-  const bool fits = process_ && process_->GetNrInks() == what_.inks && !HasOnlyTones();
-  if (!corrector_ && fits)
+  if (!corrector_ && HasPress() && !HasOnlyTones())
     corrector_ = PairCorrector::Make({.process = process_, .isRelative = isRelative_, .rules = GetRules()});
   return corrector_.get();
 }
@@ -84,8 +145,9 @@ const PairCorrector* TProcRefinement::GetCorrector() {
 // A press may have the inks of its set in another order. Sets of one and two inks don't tell which.
 std::vector<TQor::InkSetInk> TProcRefinement::GetInks() const {
   const std::vector<TQor::InkSetInk> ofSet = GetInkSetInksInInkSet(what_.inkSet);
-  if (!process_) return ofSet;
-  const std::vector<TQor::InkSetInk> ofPress = GetStandardInks(*process_);
+  if (!process_ && inks_.empty()) return ofSet;
+  const std::vector<TQor::InkSetInk> ofPress =
+      inks_.empty() ? GetStandardInks(*process_) : GetInkSetInks(*GetLibrary(), inks_, false);
   if (ofSet.empty()) return ofPress;
   std::vector<TQor::InkSetInk> inks;
   for (const TQor::InkSetInk ink : ofPress)
@@ -139,7 +201,7 @@ std::shared_ptr<TProcRefinement> TProcRefinement::MakeBeginning() const {
   auto beginning = std::make_shared<TProcRefinement>(*previous);
   beginning->what_ = what_;
   beginning->what_.isGlobal = previous->what_.isGlobal;
-  beginning->SetProcess(process_ ? process_ : previous->process_);
+  if (!beginning->SetProcess(process_ ? process_ : previous->process_).empty()) return nullptr;
   if (!tones_.IsEmpty()) beginning->ReplaceTones(tones_);
   return beginning;
 }

@@ -66,6 +66,9 @@ class TProcRefinement : public TQorObj {
                      std::string_view cycleLog);
   int InitLinearization(std::string_view cycleLog);
   int SetProfile(std::string_view process);
+  // Corrects this press from now on, which may have the inks in another order. Tells why it can't when the
+  // press has others; else empty.
+  std::string SetPress(std::shared_ptr<TProc> press);
 
   // ---- files, report and logs: tprocrefinement_file.cpp ----
   // Null for a name without a sound file, and for one of a newer program.
@@ -131,7 +134,11 @@ class TProcRefinement : public TQorObj {
   void EndConvert();
 
  private:
-  void SetProcess(std::shared_ptr<TProc> process);
+  std::string SetProcess(std::shared_ptr<TProc> process);  // answers as SetPress
+  bool HasPress() const;                                   // of these inks
+  // Which ink each value is for. Empty where only the ink set tells, and for a press without names for them.
+  std::vector<TQor::InkInfo> GetInkNames() const;
+  void OrderInks(std::span<const int> before);
   const PairCorrector* GetCorrector();  // null without a process of these inks, and for tone curves alone
   RefinementRules GetRules() const;
   ImageCurves MakeImageCurves(int zero, int full, ToneCurves tones) const;
@@ -181,6 +188,9 @@ class TProcRefinement : public TQorObj {
   std::shared_ptr<const TCgats> baseChart_;
 
   std::shared_ptr<TProc> process_;
+  // As the file names them. Those of earlier programs don't: then it is the inks that the press has by now.
+  std::vector<TQor::InkInfo> inks_;
+  bool isForAnyPress_ = false;  // with the inks of the set, in its order
   bool isRelative_ = false;
   TQor::DifferenceFunction difference_{};
   std::string linkName_;  // before a proofer; empty for none

@@ -90,7 +90,7 @@ class PressToneChanges {
 std::string TProcRefinement::FindExchangedInks(std::span<const InkRamp> ramps) const {
   const std::vector<TQor::InkSetInk> inks = GetInks();
   std::vector<InkLook> looks = GetUsualLooks(inks);
-  if (process_ && process_->GetNrInks() == what_.inks) {
+  if (HasPress()) {
     SolidsOnPaper ofProcess{.paper = {100, 0, 0}, .inks = std::vector<LabColour>(what_.inks)};
     for (int ink = 0; ink < what_.inks; ++ink) {
       std::vector<double> solid(what_.inks, 1.0);
@@ -131,7 +131,7 @@ int TProcRefinement::SetLinearizationCurves(const TCgats& measured, const std::v
   const TProcRefinement& printing = previous ? *previous : *this;
   if (printing.HasColours() && printing.tones_.IsEmpty())
     return Refuse(kHere, "Its colours were refined without tone curves. Begin a new refinement with them.");
-  auto tones = process_ ? ToneCorrection::ToProcess(*process_, *ramps, GetRules()) : std::nullopt;
+  auto tones = HasPress() ? ToneCorrection::ToProcess(*process_, *ramps, GetRules()) : std::nullopt;
   if (!tones) return Refuse(kHere, "Only a press whose chart was measured tells how its inks rise.");
   ReplaceTones(*std::move(tones));
   throughPrevious_ = nullptr;

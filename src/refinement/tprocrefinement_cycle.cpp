@@ -306,6 +306,7 @@ int TProcRefinement::Iterate(int mode) {
     const auto tones = std::make_shared<TProcRefinement>(
         GetLibrary(), NewRefinement{.inks = what_.inks, .inkSet = what_.inkSet});
     tones->tones_ = previous_->tones_;
+    tones->inks_ = previous_->GetInkNames();
     previous_ = tones;
   }
   // Colours without a link begin with two rounds: the print that was measured first, and the next one.

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <mutex>
 
+#include "inkset/ink_matching.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
@@ -115,6 +116,7 @@ std::string TProcRefinement::FormatFile() const {
   setNumber("Global", what_.isGlobal);
   setNumber("NrInks", what_.inks);
   setNumber("InkSet", what_.inkSet);
+  if (const std::string inks = FormatInks(GetInkNames()); !inks.empty()) general.Set("Inks", inks);
   setNumber("NrPairs", pairs_.size());
   setNumber("DifferenceFunction", difference_);
   setNumber("Iteration", iteration_);
@@ -208,6 +210,7 @@ std::shared_ptr<TProcRefinement> TProcRefinement::Load(std::shared_ptr<TLibrary>
   const auto [text, measurements] = stored.Read();
   auto refinement = std::make_shared<TProcRefinement>(std::move(library), NewRefinement{});
   if (!text || !refinement->ReadFrom(TopicText::Parse(*text), measurements)) return nullptr;
+  refinement->isForAnyPress_ = !refinement->process_ && refinement->inks_.empty();
   // It took the place of the one that it continues.
   if (!refinement->previous_ && EqualsCi(refinement->what_.previous, name))
     refinement->what_.previous.clear();
@@ -237,7 +240,9 @@ bool TProcRefinement::ReadFrom(const TopicText& file, const std::optional<std::s
   if (*version >= kInkSetVersion) what_.inkSet = TQor::InkSet{*inkSet};
   difference_ = TQor::DifferenceFunction{*difference};
   if (const auto processes = GetLibrary()->GetProcFac())
-    SetProcess(TProcFac::AddProcReference(processes->FindProc(getText("Profile"))));
+    process_ = TProcFac::AddProcReference(processes->FindProc(getText("Profile")));
+  inks_ = ParseInks(getText("Inks"));
+  if (!inks_.empty() && std::ssize(inks_) != *inks) return false;
 
   auto stored = ReadPairs(file, *pairs, *inks, GetRules());
   if (!stored) return false;
@@ -266,7 +271,9 @@ bool TProcRefinement::ReadFrom(const TopicText& file, const std::optional<std::s
     if (measurements) tones_.ramps = ReadTable(*measurements);
     if (general->Find("MeasuredSteps")) tones_.MeasureSteps();
   }
-  return ReadPrevious(file);
+  if (!ReadPrevious(file)) return false;
+  SetPress(process_);
+  return true;
 }
 
 // Older programs stored its name alone.

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "cgats/patch_model.h"
+#include "inkset/ink_matching.h"
 #include "library/tlibrary.h"
 #include "platform/colour/labspace.h"
 #include "platform/text/messages.h"
@@ -50,27 +51,41 @@ std::shared_ptr<TSpotColorRefinement> TSpotColorRefinement::Make(std::shared_ptr
                                                                  const Progress& progress) {
   const std::shared_ptr<TSpotColorRefinement> refinement(new TSpotColorRefinement(std::move(library)));
   const bool isMade = std::isfinite(settings.onTargetDeltaE) && std::isfinite(settings.cmykTolerance) &&
-                      refinement->InitForProfile(std::move(settings)) &&
+                      refinement->InitForProfile(std::move(settings), {}) &&
                       refinement->Generate(colours, progress);
   return isMade ? refinement : nullptr;
 }
 
 std::shared_ptr<TSpotColorRefinement> TSpotColorRefinement::Copy() const {
   std::shared_ptr<TSpotColorRefinement> copy(new TSpotColorRefinement(GetLibrary()));
-  if (!copy->InitForProfile(settings_)) return nullptr;
+  const auto order = copy->InitForProfile(settings_, inks_);
+  if (!order) return nullptr;
   copy->pairs_ = pairs_;
+  for (TRefinementPair& pair : copy->pairs_) pair.OrderInks(*order);
   copy->iteration_ = iteration_;
   copy->isFirstIteration_ = isFirstIteration_;
   copy->firstIterationPoints_ = firstIterationPoints_;
+  for (Builds& builds : copy->firstIterationPoints_)
+    for (auto& build : builds) OrderValues(build, *order);
   copy->paused_ = paused_;
   return copy;
 }
 
-bool TSpotColorRefinement::InitForProfile(Settings settings) {
+std::optional<std::vector<int>> TSpotColorRefinement::InitForProfile(Settings settings,
+                                                                     std::span<const TQor::InkInfo> inks) {
   constexpr double kSmallestGain = 0.05;  // nobody measures less
   settings_ = std::move(settings);
   const auto process = GetLibrary()->GetProcFac()->MakeProc(settings_.profile);
-  if (!process) return false;
+  if (!process) return std::nullopt;
+  inks_ = process->GetInkInfo();
+  std::string difference;
+  auto order = FindValuesOfInks(inks, inks_, difference);
+  if (!order) {
+    error_mess_fl("The refinement of spot colours is for other inks: " + process->GetName() + " " +
+                  difference + ".");
+    return std::nullopt;
+  }
+  OrderValues(settings_.inksMC, *order);
   corrector_ = PairCorrector::Make({.process = process,
                                     .rules = {.difference = settings_.difference,
                                               .tolerance = settings_.onTargetDeltaE,
@@ -79,7 +94,7 @@ bool TSpotColorRefinement::InitForProfile(Settings settings) {
                                               .cmyk = process->GetCmykInks()},
                                     .cmykTolerance = settings_.cmykTolerance,
                                     .smallestGain = kSmallestGain});
-  return corrector_ != nullptr;
+  return corrector_ ? std::move(order) : std::nullopt;
 }
 
 // The press itself proposes a build where the given one uses inks that it may not, or lacks extra inks that

@@ -11,6 +11,7 @@
 #include "platform/files/paths.h"
 #include "refinement/pair_corrector.h"
 #include "refinement/refinement_pair.h"
+#include "tqor/inkinfo.h"
 #include "tqor/spot_refinement.h"
 
 class TopicText;
@@ -72,8 +73,9 @@ class TSpotColorRefinement : public TQorObj {
  private:
   using TQorObj::TQorObj;
 
-  // False without the press.
-  bool InitForProfile(Settings settings);
+  // For values of these inks, which the press may have in another order by now: that is the answer. Nothing
+  // without the press, and when it has others.
+  std::optional<std::vector<int>> InitForProfile(Settings settings, std::span<const TQor::InkInfo> inks);
   bool Generate(std::span<const SpotColour> colours, const Progress& progress);
   std::vector<int> GetChartingOrder() const;
   void HoldBack(TRefinementPair& pair) const;
@@ -90,6 +92,7 @@ class TSpotColorRefinement : public TQorObj {
   bool HasHeldColours() const;
 
   Settings settings_;
+  std::vector<TQor::InkInfo> inks_;  // of the press
   std::unique_ptr<const PairCorrector> corrector_;
   std::vector<TRefinementPair> pairs_;
   int iteration_ = 0;

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "inkset/ink_matching.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/text/numbers.h"
@@ -38,6 +39,7 @@ int TSpotColorRefinement::WriteToFile(const fs::path& path) const {
   setNumber("Version", HasHeldColours() ? kPausesVersion : kPlainVersion);
   general.Set("ProfileName", settings_.profile);
   general.Set("InksMC", inks);
+  if (const std::string names = FormatInks(inks_); !names.empty()) general.Set("Inks", names);
   setNumber("DifferenceFunctionForGrids", settings_.difference);
   general.Set("OnTargetDeltaE", FormatFixed(settings_.onTargetDeltaE, 3));
   setNumber("MaxNrPatches", settings_.maxNrPatches);
@@ -83,11 +85,16 @@ int TSpotColorRefinement::ReadFromText(const TopicText& file) {
       Read(*general, "NrPairs", pairs) && Read(*general, "NrPausedIndexes", pauses);
   settings.difference = TQor::DifferenceFunction{difference};
   settings.cmykPolicy = TQor::CmykPolicy{policy};
-  if (!areNumbers || pairs < 0 || !InitForProfile(std::move(settings))) return kDamaged;
+  const std::string* const inks = general->Find("Inks");
+  const auto order = areNumbers && pairs >= 0
+                         ? InitForProfile(std::move(settings), ParseInks(inks ? *inks : std::string()))
+                         : std::nullopt;
+  if (!order) return kDamaged;
 
   auto stored = ReadPairs(file, pairs, GetNrInks(), corrector_->GetSettings().rules);
   if (!stored) return kDamaged;
   pairs_ = std::move(*stored);
+  for (TRefinementPair& pair : pairs_) pair.OrderInks(*order);
   isFirstIteration_ = isFirst != 0;
   for (const TRefinementPair& pair : pairs_) iteration_ = std::max(iteration_, pair.CountRounds());
   for (int number = 0; number < std::min(pauses, pairs); ++number) {

@@ -112,7 +112,8 @@ TEST(PatchGrid, DescribesOtherMixturesBySeries) {
   EXPECT_NEAR(sum, 1, 1e-12);
   ASSERT_EQ(outside.series.size(), 2);
   EXPECT_NEAR(outside.residual, 0.1, 1e-12);
-  EXPECT_THAT(outside.series[0].absentInks, ElementsAre(std::vector<double>{1, 1, 0.9, 1}));
+  EXPECT_EQ(outside.series[0].series, 0);
+  EXPECT_EQ(outside.series[1].series, 1);
 }
 
 TEST(PatchGrid, WeighsTheSeriesOfManySamples) {

@@ -158,9 +158,13 @@ TEST(LinkRefinement, FollowsTheInksOfAPressInAnyOrder) {
   std::swap(ofPress[kOrange], ofPress[kViolet]);
   refinement->Apply(ofSet);
   EXPECT_LT(ofSet[kOrange], 0.7);
-  refinement->OrderedFor(*press).Apply(ofPress);
+  std::string others;
+  refinement->OrderedFor(*press, others)->Apply(ofPress);
   std::swap(ofPress[kOrange], ofPress[kViolet]);
   EXPECT_EQ(ofPress, ofSet);
+
+  EXPECT_FALSE(TProcLinkRefinement::Make(InkSet::CMYKOG)->OrderedFor(*press, others));
+  EXPECT_THAT(others, testing::EndsWith("has Violet as well"));
 }
 
 }  // namespace

@@ -246,6 +246,79 @@ TEST_F(ProcRefinement, KnowsInWhichOrderAPressHasItsInks) {
   EXPECT_TRUE(TProcRefinement::Load(GetLibrary(), "Press")->GetConverter(0, 255));
 }
 
+// The press is measured anew, with its inks in another order or with others.
+TEST_F(ProcRefinement, CorrectsTheInksThatItWasMadeFor) {
+  constexpr const char* kCartons = "Cartons";
+  constexpr std::string_view kBefore = "cmykog";
+  constexpr int kInks = 6, kOrange = 4;
+  const auto measure = [&](std::string_view inks) {
+    const TCgats measured(Measure(Press(inks), SmallChart(inks)));
+    const auto press = MakePressOfCharts(GetLibrary(), {.tables = {&measured}}, nullptr, nullptr);
+    ASSERT_TRUE(press && press->Save(kCartons, true) == 0);
+  };
+  const auto tint = [](int ink, double percent) {
+    std::vector<double> patch(kInks);
+    patch[ink] = percent;
+    return patch;
+  };
+  constexpr double kTint = 70;
+  // Of a tint of each ink, by its letter.
+  const auto print = [&](const TProcRefinement& refinement, std::string_view inks) {
+    std::map<char, Bytes> printed;
+    const auto converter = refinement.GetConverter(0, 255);
+    for (int ink = 0; ink < kInks && converter; ++ink) {
+      Bytes& colour = printed[inks[ink]] = InkBytes(DeviceOf(tint(ink, kTint)));
+      const auto planes = PlanesOf(colour.data(), kInks);
+      const std::vector<const std::uint8_t*> in(planes.begin(), planes.end());
+      EXPECT_EQ(ConvertPixels(*converter, {in, 1, planes, 1, 1}), 0);
+      std::ranges::sort(colour);
+    }
+    return printed;
+  };
+
+  measure(kBefore);
+  Patches ramps;
+  for (int ink = 0; ink < kInks; ++ink)
+    for (int percent = 0; percent <= 100; percent += 2) ramps.push_back(tint(ink, percent));
+  TProcRefinement::NewRefinement what{.inks = kInks, .inkSet = TQor::InkSet::CMYKOG, .isGlobal = false};
+  TProcRefinement colours(GetLibrary(), what);
+  ASSERT_EQ(colours.InitForProfile(kCartons, false, "", ""), 0);
+  colours.Generate(DeviceOf(tint(kOrange, kTint)), Press(kBefore).Lab(DeviceOf(tint(kOrange, kTint + 10))));
+  ASSERT_EQ(colours.Iterate(0), 0);
+  what.toneTargets = tint(kOrange, 40);
+  TProcRefinement tones(GetLibrary(), what), tonesOfPress(GetLibrary(), what);
+  ASSERT_EQ(tonesOfPress.SetProfile(kCartons), 0);
+  const std::pair<const char*, TProcRefinement*> refinements[] = {
+      {"Colours", &colours}, {"Tones", &tones}, {"Tones of the press", &tonesOfPress}};
+  for (const auto& [name, refinement] : refinements) {
+    if (refinement->HasOnlyTones())
+      refinement->SetLinearizationCurves(TCgats(Measure(Press(kBefore), ramps)), {}, false);
+    ASSERT_EQ(refinement->Save(name), 0);
+  }
+
+  constexpr std::pair<std::string_view, std::string_view> kCases[] = {
+      {"cmykog", ""},
+      {"cmykgo", ""},
+      {"gkoymc", ""},
+      {"cmykov", "Cartons lacks Green, and has Violet"},
+      {"cmykogv", "Cartons has Violet as well"},
+      {"cmyko", "Cartons lacks Green"}};
+  for (const auto& [now, refusal] : kCases) {
+    measure(now);
+    for (const auto& [name, refinement] : refinements) {
+      SCOPED_TRACE(testing::Message() << name << " on " << now);
+      const auto before = print(*refinement, kBefore);
+      EXPECT_LT(before.at('o').back(), before.at('g').back() - 10);
+      const auto stored = TProcRefinement::Load(GetLibrary(), name);
+      ASSERT_TRUE(stored);
+      EXPECT_EQ(stored->SetPress(GetLibrary()->GetProcFac()->MakeProc(kCartons)), refusal);
+      if (refusal.empty()) {
+        EXPECT_EQ(print(*stored, now), before);
+      }
+    }
+  }
+}
+
 // Whenever that is: before the first round, with half of a sheet measured or all of it, and between rounds.
 TEST_F(ProcRefinement, GoesOnAlikeAfterItWasStored) {
   using enum TProcRefinement::PreviousCurves;

@@ -10,7 +10,6 @@
 #include "devicelink/table/tproc_link_pl.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_refinement.h"
-#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
@@ -23,17 +22,6 @@
 #include "strategy/job/solid_inks.h"
 
 // What each road needs.
-
-namespace {
-
-// Refinements for more than four inks tell which.
-bool IsForInksOf(const TProcRefinement& refinement, const TProc& process) {
-  const int inks = process.GetNrInks();
-  return refinement.GetNrInks() == inks &&
-         (inks <= 4 || StandardizeInkSetNumber(refinement.GetInkSet()) == process.GetInkSet(false));
-}
-
-}  // namespace
 
 // ---- as they are ----
 
@@ -113,12 +101,17 @@ bool ConversionSetup::HasResources() {
   const std::string& refinement = settings_.linkRefinement;
   const auto refinements = library->GetProcLinkRefinementFactory();
   if (!needsLink_ || refinement.empty()) return true;
+  const auto warn = [this](const std::string& why) {
+    converter_.Warn("TColTransf::InitConvert : " + why + ". Colours are converted without.");
+    return true;
+  };
   if (refinements->Find(refinement).empty())
-    converter_.Warn("TColTransf::InitConvert : The library lacks the device-link refinement " + refinement +
-                    ". Colours are converted without.");
-  else if (!refinements->Load(refinement))
-    return Fail("The device-link refinement " + refinement + " is damaged");
-  return true;
+    return warn("The library lacks the device-link refinement " + refinement);
+  const auto stored = refinements->Load(refinement);
+  if (!stored) return Fail("The device-link refinement " + refinement + " is damaged");
+  std::string others;
+  return stored->OrderedFor(*destination_, others) ||
+         warn("The device-link refinement " + refinement + " is for other inks: " + others);
 }
 
 // From the destination to itself. Null for a refinement that the library lacks, or that is for other inks.
@@ -260,16 +253,17 @@ void ConversionSetup::AddPress() {
   const std::string& name = request_.refinement;
   if (name.empty() || EqualsCi(name, "None")) return;
   const auto refinement = TProcRefinement::Load(converter_.GetLibrary(), name);
-  const bool suits = refinement && IsForInksOf(*refinement, *destination_);
+  const std::string others = refinement ? refinement->SetPress(destination_) : std::string();
   std::vector<int> barred = FindBarredInks();
   auto converter =
-      suits ? WithCleanColours(refinement->GetConverter(0, 255, TProcRefinement::ToneCurves::applied, barred))
-            : nullptr;
+      refinement && others.empty()
+          ? WithCleanColours(refinement->GetConverter(0, 255, TProcRefinement::ToneCurves::applied, barred))
+          : nullptr;
   if (!converter) {
     constexpr int kWarningLevel = 6;
-    const std::string reason = refinement ? "it is for other inks than " + destination_->GetName() +
-                                                " has, or for another order of them."
-                                          : "failed to load the refinement file.";
+    const std::string reason = !refinement      ? "failed to load the refinement file."
+                               : others.empty() ? "its colours don't tell those between them."
+                                                : "it is for other inks: " + others + ".";
     converter_.Warn("TColTransf::InitConvert : Profile refinement ignored - " + reason, kWarningLevel);
     return;
   }

@@ -183,7 +183,9 @@ bool Refine(const TableRequest& request, int inks, std::vector<double>& percents
                               ? nullptr
                               : TProcRefinement::Load(request.strategy.GetLibrary(), name);
   if (!refinement) return true;
-  const auto converter = refinement->GetNrInks() == inks ? refinement->GetConverter(0, kSolid) : nullptr;
+  const auto press = LoadPress(request.strategy);
+  const bool isForPress = press && refinement->SetPress(press).empty();
+  const auto converter = isForPress ? refinement->GetConverter(0, kSolid) : nullptr;
   if (!converter || !converter->Prepare()) return false;
   Bytes bytes = ReadBytes(request.table, inks);
   const auto in = PlanesOf<const std::uint8_t>(bytes.data(), inks);
