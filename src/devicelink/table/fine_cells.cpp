@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <numeric>
 #include <span>
 
 #include "devicelink/table/link_press.h"
@@ -71,7 +72,24 @@ PartGrid::PartGrid(int inputs) : corners(FindCorners(inputs, 3)) {
       from |= std::size_t{rest % 3 == 2} << input;
       to |= std::size_t{rest % 3 > 0} << input;
     }
+    whole.points.push_back(point);
   }
+  whole.corners.resize(corners.size());
+  std::iota(whole.corners.begin(), whole.corners.end(), 0);
+
+  std::vector<std::uint16_t> weights(inputs);
+  std::iota(weights.begin(), weights.end(), 0);
+  do {
+    Section wedge;
+    for (int least = inputs; least >= 0; --least) {
+      std::size_t& corner = wedge.corners.emplace_back();
+      for (const std::uint16_t weight : weights) corner = 2 * corner + (weight >= least);
+      for (const std::size_t before : wedge.corners)
+        wedge.points.push_back(corners[before] + corners[corner]);
+    }
+    wedges.resize(std::max<std::size_t>(wedges.size(), md_tetrab_wedge::FindOrder(weights) + 1));
+    wedges[md_tetrab_wedge::FindOrder(weights)] = std::move(wedge);
+  } while (std::ranges::next_permutation(weights).found);
 }
 
 const PartGrid& GetPartGrid(int inputs) {

@@ -17,6 +17,13 @@ struct PartGrid {
   // By the corners between which a point lies halfway.
   std::vector<std::pair<std::size_t, std::size_t>> ends{};
   std::vector<std::size_t> corners;
+
+  // Some of the corners, by their numbers, and the points at them and halfway between any two.
+  struct Section {
+    std::vector<std::size_t> corners, points{};
+  };
+  Section whole{};
+  std::vector<Section> wedges{};  // by the order of md_tetrab_wedge
 };
 const PartGrid& GetPartGrid(int inputs);
 

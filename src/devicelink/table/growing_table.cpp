@@ -10,7 +10,7 @@
 
 namespace {
 
-// What growth tells of a part.
+// What growth tells of a wedge.
 constexpr std::uint8_t kIsAsTable = 1, kHasPoints = 2, kIsApart = 3;
 constexpr int kBitsOfState = 2;
 
@@ -95,52 +95,70 @@ std::pair<std::size_t, std::size_t> GrowingTable::FindEnds(std::size_t halved) c
   return {from, to};
 }
 
-// Whether all points of a part are mixtures of those of the table.
-bool GrowingTable::IsMixed(std::uint32_t part) const {
+bool GrowingTable::IsMixed(std::uint32_t part, const PartGrid::Section& section,
+                           const std::uint8_t* own) const {
+  const PartGrid& grid = GetPartGrid(inputs_);
   std::array<std::uint8_t, BoundedStep::kMostInks> mixture;
-  for (const std::size_t corner : cornersOfPart_) {
-    const auto [from, to] = FindEnds(part + corner);
+  return std::ranges::all_of(section.corners, [&](std::size_t corner) {
+    const std::size_t halved = part + cornersOfPart_[corner];
+    const auto [from, to] = FindEnds(halved);
     LinkPress::Mix(At(table_, from), At(table_, to), std::span(mixture).first(outputs_));
-    if (!std::equal(mixture.begin(), mixture.begin() + outputs_, At(halved_, part + corner))) return false;
-  }
-  return true;
+    return std::equal(mixture.begin(), mixture.begin() + outputs_,
+                      own ? own + 2 * grid.corners[corner] * outputs_ : At(halved_, halved));
+  });
+}
+
+bool GrowingTable::AreMixtures(const std::uint8_t* own, const PartGrid::Section& section) const {
+  const PartGrid& grid = GetPartGrid(inputs_);
+  std::array<std::uint8_t, BoundedStep::kMostInks> mixture;
+  return std::ranges::all_of(section.points, [&](std::size_t point) {
+    const auto [from, to] = grid.ends[point];
+    LinkPress::Mix(own + 2 * grid.corners[from] * outputs_, own + 2 * grid.corners[to] * outputs_,
+                   std::span(mixture).first(outputs_));
+    return std::equal(mixture.begin(), mixture.begin() + outputs_, own + point * outputs_);
+  });
 }
 
 bool GrowingTable::IsPart(std::uint32_t number) const {
-  if (number >= parts_->points.size()) return false;
+  if (number >= parts_->all.size()) return false;
   for (int input = 0; input < inputs_; ++input, number /= halved_.points)
     if (number % halved_.points == static_cast<std::uint32_t>(halved_.points - 1)) return false;
   return true;
 }
 
-// Whether a part around it is known to have mixtures alone. Numbers that are no parts have no state.
-bool GrowingTable::IsMixture(std::size_t halved) const {
-  return std::ranges::any_of(cornersOfPart_, [&](std::size_t corner) {
-    return corner <= halved && parts_->IsAsTable(static_cast<std::uint32_t>(halved - corner));
-  });
-}
-
-bool GrowingTable::MakeHalved(std::uint32_t part, Maker& maker) const {
-  return halvedPoints_->Complete(std::span(&part, 1), [&](std::size_t point, std::span<std::uint8_t> inks) {
-    return maker.MakeHalved(point, inks);
-  });
-}
-
-bool GrowingTable::Make(std::uint32_t part, Maker& maker) const {
-  const std::uint32_t cell = FineCells::FindWhole(part, inputs_, table_.points).cell;
+bool GrowingTable::MakeCorners(std::uint32_t part, const PartGrid::Section& section, Maker& maker) const {
   const auto makePoint = [&](std::size_t point, std::span<std::uint8_t> inks) {
     return maker.MakePoint(point, inks);
   };
-  if (!points_->Complete(std::span(&cell, 1), makePoint) || !MakeHalved(part, maker)) return false;
-  const auto isApart = maker.IsApart(part);
-  if (!isApart) return false;
-  if (*isApart) {
-    parts_->PutApart(part);
-  } else {
-    const auto points = maker.MakeQuartered(part);
-    if (!points) return false;
-    parts_->Put(part, *points);
+  const auto makeHalved = [&](std::size_t point, std::span<std::uint8_t> inks) {
+    return maker.MakeHalved(point, inks);
+  };
+  return std::ranges::all_of(section.corners, [&](std::size_t corner) {
+    const std::size_t halved = part + cornersOfPart_[corner];
+    const auto [from, to] = FindEnds(halved);
+    return points_->Complete(from, makePoint) && points_->Complete(to, makePoint) &&
+           halvedPoints_->Complete(halved, makeHalved);
+  });
+}
+
+bool GrowingTable::Make(const Wedge& wedge) const {
+  const auto turn = TakeTurn();
+  const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
+  const PartGrid::Section& section = GetPartGrid(inputs_).wedges[wedge.order];
+  if (!MakeCorners(wedge.part, section, *maker)) return false;
+  Parts::Points points;
+  if (!IsMixed(wedge.part, section)) {
+    points.resize(parts_->bytesOfPart);
+    for (const std::size_t point : section.points) {
+      const auto isCorrected = maker->MakeQuarter(wedge.part, point, &points[point * outputs_]);
+      if (!isCorrected) return false;
+      if (!*isCorrected) continue;
+      parts_->PutApart(wedge);
+      ++made_;
+      return true;
+    }
   }
+  parts_->Put(wedge, points);
   ++made_;
   return true;
 }
@@ -175,39 +193,31 @@ std::vector<std::uint8_t> GrowingTable::FindFinePoints(std::uint32_t part) const
     LinkPress::Mix(ofCell + from * outputs_, ofCell + to * outputs_,
                    std::span(points).subspan(point * outputs_, outputs_));
   }
-  return onInput == kPointsOfPart && HasMixedCorners(part, points) ? std::vector<std::uint8_t>() : points;
+  return points;
 }
 
-void GrowingTable::TakeFinePoints(std::uint32_t part) const {
-  const auto points = FindFinePoints(part);
-  if (pipeline_ && !points.empty() && std::ranges::binary_search(fine_.apart, part))
-    parts_->PutApart(part);
+void GrowingTable::TakeFinePoints(const Wedge& wedge) const {
+  const PartGrid::Section& section = GetPartGrid(inputs_).wedges[wedge.order];
+  auto points = FindFinePoints(wedge.part);
+  if (!points.empty() && FineCells::GetPoints(inputs_, outputs_) == kPointsOfPart &&
+      IsMixed(wedge.part, section, points.data()))
+    points.clear();
+  if (pipeline_ && !points.empty() && std::ranges::binary_search(fine_.apart, wedge.part) &&
+      !AreMixtures(points.data(), section))
+    parts_->PutApart(wedge);
   else
-    parts_->Put(part, points);
+    parts_->Put(wedge, points);
 }
 
-// Whether the table prints them.
-bool GrowingTable::HasMixedCorners(std::uint32_t part, std::span<const std::uint8_t> points) const {
-  const PartGrid& grid = GetPartGrid(inputs_);
-  std::array<std::uint8_t, BoundedStep::kMostInks> mixture;
-  for (std::size_t corner = 0; corner < cornersOfPart_.size(); ++corner) {
-    const auto [from, to] = FindEnds(part + cornersOfPart_[corner]);
-    LinkPress::Mix(At(table_, from), At(table_, to), std::span(mixture).first(outputs_));
-    if (!std::equal(mixture.begin(), mixture.begin() + outputs_,
-                    &points[2 * grid.corners[corner] * outputs_]))
-      return false;
-  }
-  return true;
-}
-
-// Those of a page in parts that weren't known.
+// Those of a page in wedges that weren't known.
 struct GrowingTable::Pixels {
   explicit Pixels(const Parts& ofTable)
-      : told{.points = ofTable.points.data(), .pixels = numbers.data(), .parts = parts.data(), .places = {}} {
+      : told{.all = ofTable.all.data(), .pixels = numbers.data(), .places = {}} {
     for (std::size_t input = 0; input < kMostInputs; ++input) told.places[input] = places[input].data();
   }
 
-  std::array<std::uint32_t, kChunk> numbers, parts;
+  std::array<std::uint32_t, kChunk> numbers;
+  std::array<Wedge, kChunk> wedges;
   std::array<std::array<std::uint16_t, kChunk>, kMostInputs> places;
   std::array<const std::uint8_t*, kChunk> points;
   md_tetrab_parts told;  // which points to those
@@ -218,17 +228,18 @@ std::unique_lock<std::mutex> GrowingTable::TakeTurn() const {
 }
 
 bool GrowingTable::MakeMissing(Pixels& pixels, const std::stop_token& end) const {
-  const std::span parts(pixels.parts.data(), pixels.told.count);
-  if (points_) {
-    const auto turn = TakeTurn();
-    const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
-    for (const std::uint32_t part : parts)
-      if (!parts_->IsKnown(part) && (end.stop_requested() || !Make(part, *maker))) return false;
-  } else {
-    for (const std::uint32_t part : parts)
-      if (!parts_->IsKnown(part)) TakeFinePoints(part);
+  for (std::size_t i = 0; i < pixels.told.count; ++i) {
+    std::array<std::uint16_t, kMostInputs> places;
+    for (int input = 0; input < inputs_; ++input) places[input] = pixels.places[input][i];
+    const Wedge wedge = pixels.wedges[i] = Wedge::At(table_, std::span(places).first(inputs_));
+    if (!parts_->IsKnown(wedge)) {
+      if (!points_)
+        TakeFinePoints(wedge);
+      else if (end.stop_requested() || !Make(wedge))
+        return false;
+    }
+    pixels.points[i] = parts_->FindPoints(wedge);
   }
-  std::ranges::transform(parts, pixels.points.begin(), [this](auto part) { return parts_->Find(part); });
   return true;
 }
 
@@ -268,24 +279,24 @@ bool GrowingTable::Convert(const LinkPixels& page, const std::uint8_t* hints, do
   return true;
 }
 
-std::optional<bool> GrowingTable::HasOtherInks(std::uint32_t part) const {
-  if (parts_->IsApart(part)) return true;
-  std::array<std::uint16_t, kMostInputs> middle{};
-  std::array<const std::uint16_t*, kMostInputs> in{};
-  for (std::uint32_t input = inputs_, rest = part; input-- > 0; rest /= halved_.points) {
-    middle[input] = static_cast<std::uint16_t>(255 * (2 * (rest % halved_.points) + 1) / 4);
-    in[input] = &middle[input];
-  }
-  std::array<std::uint8_t, BoundedStep::kMostInks> inks;
-  std::array<std::uint8_t*, BoundedStep::kMostInks> out;
-  std::ranges::transform(inks, out.begin(), [](std::uint8_t& ink) { return &ink; });
-  const std::uint8_t* const points = parts_->Find(part);
-  {
-    const auto inUse = points_ ? points_->Read() : std::shared_lock<std::shared_mutex>();
-    md_tetrab_interp(table_, in.data(), out.data(), 1, &points);
+std::optional<bool> GrowingTable::HasOtherInks(const Wedge& wedge) const {
+  if (parts_->IsApart(wedge)) return true;
+  // Those at the middle, which all wedges share.
+  std::array<std::uint8_t, BoundedStep::kMostInks> inks, first, last;
+  if (const std::uint8_t* const own = parts_->FindPoints(wedge)) {
+    std::copy_n(own + GetPartGrid(inputs_).ends.size() / 2 * outputs_, outputs_, inks.begin());
+  } else {
+    const auto mix = [&](std::size_t corner, std::uint8_t* mixture) {
+      const auto [from, to] = FindEnds(corner);
+      LinkPress::Mix(At(table_, from), At(table_, to), {mixture, static_cast<std::size_t>(outputs_)});
+    };
+    mix(wedge.part, first.data());
+    mix(wedge.part + cornersOfPart_.back(), last.data());
+    LinkPress::Mix(first.data(), last.data(), std::span(inks).first(outputs_));
   }
   const auto turn = TakeTurn();
-  return makers_.Take([this] { return std::make_unique<Maker>(*this); })->HasOtherInks(part, inks.data());
+  return makers_.Take([this] { return std::make_unique<Maker>(*this); })
+      ->HasOtherInks(wedge.part, inks.data());
 }
 
 std::optional<std::vector<GrowingTable::Overprint>> GrowingTable::FindOverprints(const LinkPixels& pixels,
@@ -297,15 +308,12 @@ std::optional<std::vector<GrowingTable::Overprint>> GrowingTable::FindOverprints
   for (std::size_t i = 0; i < pixels.count; ++i) {
     if (areCovered[i] == 0) continue;
     Overprint overprint{.pixel = i};
-    std::uint32_t part = 0;
-    for (int input = 0; input < inputs_; ++input) {
-      const std::uint16_t place = table_.positions[input][pixels.in[input][i]];
-      part = part * halved_.points + md_tetrab::CellOf(2 * place);
-      overprint.places[input] = place;
-    }
-    auto& inks = parts_->inks[part];
+    for (int input = 0; input < inputs_; ++input)
+      overprint.places[input] = table_.positions[input][pixels.in[input][i]];
+    const auto wedge = Wedge::At(table_, std::span(overprint.places).first(inputs_));
+    auto& inks = parts_->InksOf(wedge);
     if (inks.load(std::memory_order_relaxed) == Parts::unknown) {
-      const auto areOthers = pixels.GetEnd().stop_requested() ? std::nullopt : HasOtherInks(part);
+      const auto areOthers = pixels.GetEnd().stop_requested() ? std::nullopt : HasOtherInks(wedge);
       if (!areOthers) return std::nullopt;
       inks.store(*areOthers ? Parts::others : Parts::same, std::memory_order_relaxed);
       ++made_;
@@ -350,7 +358,7 @@ std::optional<std::vector<std::uint8_t>> GrowingTable::FindInks(Pixels& pixels,
   std::vector<std::uint32_t> apart;
   apart.reserve(pixels.told.count);
   for (std::uint32_t i = 0; colours_ && i < pixels.told.count; ++i)
-    if (parts_->IsApart(pixels.parts[i])) apart.push_back(i);
+    if (parts_->IsApart(pixels.wedges[i])) apart.push_back(i);
   if (apart.empty()) return std::vector<std::uint8_t>();
   std::vector<std::uint16_t> places(apart.size() * inputs_);
   for (int input = 0; input < inputs_; ++input)
@@ -359,9 +367,11 @@ std::optional<std::vector<std::uint8_t>> GrowingTable::FindInks(Pixels& pixels,
   const auto make = [&](std::size_t i, std::span<std::uint8_t> inks) {
     const auto turn = TakeTurn();
     const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
+    const Wedge& wedge = pixels.wedges[apart[i]];
     // Those of another program have only told the points of the table.
-    return !end.stop_requested() && (!points_ || MakeHalved(pixels.parts[apart[i]], *maker)) &&
-           maker->MakePixel(pixels.parts[apart[i]], std::span(places).subspan(i * inputs_, inputs_), inks);
+    return !end.stop_requested() &&
+           (!points_ || MakeCorners(wedge.part, GetPartGrid(inputs_).wedges[wedge.order], *maker)) &&
+           maker->MakePixel(wedge, std::span(places).subspan(i * inputs_, inputs_), inks);
   };
   // Each prints as the first point of a part, behind which others are read.
   std::vector<std::uint8_t> inks(apart.size() * outputs_ + parts_->bytesOfPart + md_tetrab::kSpareBytes);
@@ -392,48 +402,49 @@ bool GrowingTable::Print(Pixels& pixels, const LinkPixels& page) const {
 // Images like those before need nothing else.
 bool GrowingTable::Begin() const { return made_ > 0 || pipeline_->Begin(); }
 
-std::vector<std::size_t> GrowingTable::FindPoints(std::span<const std::uint32_t> parts) const {
+std::vector<std::size_t> GrowingTable::FindPoints(std::span<const Wedge> wedges) const {
   std::vector<std::size_t> points;
   std::vector<bool> isFound(md_tetrab_get_nrpoints(table_));
-  const auto corners = FindCorners(inputs_, table_.points);
-  for (const std::uint32_t part : parts)
-    for (const std::size_t corner : corners) {
-      const std::size_t point = FineCells::FindWhole(part, inputs_, table_.points).cell + corner;
-      if (!isFound[point]) points.push_back(point);
-      isFound[point] = true;
+  for (const Wedge& wedge : wedges)
+    for (const std::size_t corner : GetPartGrid(inputs_).wedges[wedge.order].corners) {
+      const auto [from, to] = FindEnds(wedge.part + cornersOfPart_[corner]);
+      for (const std::size_t point : {from, to}) {
+        if (!isFound[point]) points.push_back(point);
+        isFound[point] = true;
+      }
     }
   return points;
 }
 
-// The number of parts, theirs, what each is and whether its inks are those of single colours, how many bytes
-// the colours of single pixels have, the bytes of all points that parts need, of the table and their own
+// The number of wedges, theirs, what each is and whether its inks are those of single colours, how many bytes
+// the colours of single pixels have, the bytes of all points that wedges need, of the table and their own
 // ones, and those colours.
 std::optional<std::string> GrowingTable::TellGrowth() const {
   constexpr double kWorthIt = 1.25;
   if (static_cast<double>(made_) <= kWorthIt * static_cast<double>(told_)) return std::nullopt;
-  std::vector<std::uint32_t> parts;
-  for (std::uint32_t part = 0; part < parts_->points.size(); ++part)
-    if (parts_->IsKnown(part)) parts.push_back(part);
+  const std::vector<Wedge> wedges = parts_->FindKnown();
   told_ = made_;
 
   std::string growth;
   const auto tell = [&](const void* bytes, std::size_t size) {
     growth.append(static_cast<const char*>(bytes), size);
   };
-  const auto count = static_cast<std::uint32_t>(parts.size());
+  const auto count = static_cast<std::uint32_t>(wedges.size());
   tell(&count, sizeof count);
-  tell(parts.data(), count * sizeof parts.front());
-  for (const std::uint32_t part : parts)
-    growth += static_cast<char>((parts_->IsApart(part)     ? kIsApart
-                                 : parts_->IsAsTable(part) ? kIsAsTable
-                                                           : kHasPoints) |
-                                parts_->inks[part] << kBitsOfState);
+  tell(wedges.data(), count * sizeof wedges.front());
+  for (const Wedge& wedge : wedges)
+    growth += static_cast<char>((parts_->IsApart(wedge)     ? kIsApart
+                                 : parts_->IsAsTable(wedge) ? kIsAsTable
+                                                            : kHasPoints) |
+                                parts_->InksOf(wedge) << kBitsOfState);
   const std::string colours = colours_->Tell();
   const auto bytesOfColours = static_cast<std::uint32_t>(colours.size());
   tell(&bytesOfColours, sizeof bytesOfColours);
-  for (const std::size_t point : FindPoints(parts)) tell(At(table_, point), outputs_);
-  for (const std::uint32_t part : parts)
-    if (const std::uint8_t* const points = parts_->Find(part)) tell(points, parts_->bytesOfPart);
+  for (const std::size_t point : FindPoints(wedges)) tell(At(table_, point), outputs_);
+  for (const Wedge& wedge : wedges)
+    if (const std::uint8_t* const own = parts_->FindPoints(wedge))
+      for (const std::size_t point : GetPartGrid(inputs_).wedges[wedge.order].points)
+        tell(own + point * outputs_, outputs_);
   return growth + colours;
 }
 
@@ -442,42 +453,50 @@ bool GrowingTable::Take(std::string_view growth) const {
   if (growth.size() < sizeof count) return false;
   std::memcpy(&count, growth.data(), sizeof count);
   growth.remove_prefix(sizeof count);
-  if (count == 0 || growth.size() / (sizeof count + 1) < count) return false;
-  std::vector<std::uint32_t> parts(count);
+  if (count == 0 || growth.size() / (sizeof(Wedge) + 1) < count) return false;
+  std::vector<Wedge> wedges(count);
   const auto next = [&](std::size_t size) {
     const std::span bytes(reinterpret_cast<const std::uint8_t*>(growth.data()), size);
     growth.remove_prefix(size);
     return bytes;
   };
-  std::memcpy(parts.data(), next(count * sizeof count).data(), count * sizeof count);
-  const auto ofParts = next(count);
+  std::memcpy(wedges.data(), next(count * sizeof(Wedge)).data(), count * sizeof(Wedge));
+  const auto ofWedges = next(count);
   std::vector<std::uint8_t> states(count);
-  std::ranges::transform(ofParts, states.begin(),
-                         [](std::uint8_t part) -> std::uint8_t { return part % (1 << kBitsOfState); });
-  const auto isKnown = [](std::uint8_t part) {
-    return part % (1 << kBitsOfState) >= kIsAsTable && part >> kBitsOfState <= Parts::others;
+  std::ranges::transform(ofWedges, states.begin(),
+                         [](std::uint8_t wedge) -> std::uint8_t { return wedge % (1 << kBitsOfState); });
+  const auto isKnown = [](std::uint8_t wedge) {
+    return wedge % (1 << kBitsOfState) >= kIsAsTable && wedge >> kBitsOfState <= Parts::others;
   };
-  if (std::ranges::adjacent_find(parts, std::greater_equal()) != parts.end() ||
-      !std::ranges::all_of(parts, [this](std::uint32_t part) { return IsPart(part); }) ||
-      !std::ranges::all_of(ofParts, isKnown) || growth.size() < sizeof count)
+  const PartGrid& grid = GetPartGrid(inputs_);
+  const auto isWedge = [&](const Wedge& wedge) {
+    return IsPart(wedge.part) && wedge.order < grid.wedges.size();
+  };
+  if (std::ranges::adjacent_find(wedges, std::greater_equal()) != wedges.end() ||
+      !std::ranges::all_of(wedges, isWedge) || !std::ranges::all_of(ofWedges, isKnown) ||
+      growth.size() < sizeof count)
     return false;
   std::uint32_t bytesOfColours = 0;
   std::memcpy(&bytesOfColours, next(sizeof bytesOfColours).data(), sizeof bytesOfColours);
 
-  const auto points = FindPoints(parts);
-  const std::size_t inks = outputs_, ofPart = parts_->bytesOfPart;
-  const std::size_t ofPoints = points.size() * inks + std::ranges::count(states, kHasPoints) * ofPart;
+  const auto points = FindPoints(wedges);
+  const std::size_t inks = outputs_, ofWedge = grid.wedges.front().points.size() * inks;
+  const std::size_t ofPoints = points.size() * inks + std::ranges::count(states, kHasPoints) * ofWedge;
   if (growth.size() != ofPoints + bytesOfColours || !colours_->Take(growth.substr(ofPoints))) return false;
   for (const std::size_t point : points) points_->Put(point, next(inks));
   made_ = count;
-  for (std::size_t i = 0; i < parts.size(); ++i) {
+  for (std::size_t i = 0; i < wedges.size(); ++i) {
+    Parts::Points own(states[i] == kHasPoints ? parts_->bytesOfPart : 0);
+    if (!own.empty())
+      for (const std::size_t point : grid.wedges[wedges[i].order].points)
+        std::ranges::copy(next(inks), &own[point * inks]);
     if (states[i] == kIsApart)
-      parts_->PutApart(parts[i]);
+      parts_->PutApart(wedges[i]);
     else
-      parts_->Put(parts[i], next(states[i] == kHasPoints ? ofPart : 0));
-    const auto inks = static_cast<Parts::Inks>(ofParts[i] >> kBitsOfState);
-    parts_->inks[parts[i]] = inks;
-    made_ += inks != Parts::unknown;
+      parts_->Put(wedges[i], own);
+    const auto its = static_cast<Parts::Inks>(ofWedges[i] >> kBitsOfState);
+    parts_->InksOf(wedges[i]) = its;
+    made_ += its != Parts::unknown;
   }
   told_ = made_;
   return true;
@@ -496,9 +515,9 @@ void GrowingTable::Keep() const {
 }
 
 std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {
-  const std::uint32_t all = static_cast<std::uint32_t>(parts_->points.size());
-  // Files have no single pixels: where the press is missing, points tell them as well as they can.
-  std::map<std::uint32_t, Parts::Points> ofApart;
+  const std::uint32_t all = static_cast<std::uint32_t>(parts_->all.size());
+  const PartGrid& grid = GetPartGrid(inputs_);
+  std::map<std::uint32_t, Parts::Points> own;  // of parts that aren't as the table
   std::mutex mutex;
   Maker::Mixtures mixtures(Maker::CountNumbers(*this));
   Spares<Maker> makers;
@@ -506,12 +525,13 @@ std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {
     const auto maker = makers.Take([&] { return std::make_unique<Maker>(*this, &mixtures); });
     for (std::int32_t part = first; part < end; ++part) {
       if (!IsPart(part)) continue;
-      if (!(parts_->IsKnown(part) ? MakeHalved(part, *maker) : Make(part, *maker))) return -1;
-      if (!parts_->IsApart(part)) continue;
-      auto points = maker->MakeQuartered(part);
-      if (!points) return -1;
+      if (!MakeCorners(part, grid.whole, *maker)) return -1;
+      if (IsMixed(part, grid.whole)) continue;
+      Parts::Points points(parts_->bytesOfPart);
+      for (const std::size_t point : grid.whole.points)
+        if (!maker->MakeQuarter(part, point, &points[point * outputs_])) return -1;
       const std::scoped_lock lock(mutex);
-      ofApart.emplace(part, std::move(*points));
+      own.emplace(part, std::move(points));
     }
     return 0;
   };
@@ -524,15 +544,16 @@ std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {
 
   std::pair<md_tetrab, FineCells> whole{table_, FineCells()};
   FineCells &fine = whole.second, finer;
-  const PartGrid& grid = GetPartGrid(inputs_);
-  for (std::uint32_t cell = 0; cell < md_tetrab_get_nrpoints(table_); ++cell) {
-    const std::size_t first = FindFirstPart(cell);
-    if (!IsPart(static_cast<std::uint32_t>(first))) continue;
-    const auto isFine = [&](std::size_t corner) {
-      return !parts_->IsAsTable(static_cast<std::uint32_t>(first + corner));
-    };
-    if (std::ranges::any_of(cornersOfPart_, isFine)) fine.cells.push_back(cell);
+  for (const auto& [part, points] : own) {
+    fine.cells.push_back(FineCells::FindWhole(part, inputs_, table_.points).cell);
+    if (AreMixtures(points.data(), grid.whole)) continue;
+    // Files have no single pixels: where the press is missing, points tell them as well as they can.
+    fine.apart.push_back(part);
+    finer.cells.push_back(part);
+    finer.vertices.insert(finer.vertices.end(), points.begin(), points.end());
   }
+  std::ranges::sort(fine.cells);
+  fine.cells.erase(std::ranges::unique(fine.cells).begin(), fine.cells.end());
   fine.vertices.reserve(fine.cells.size() * parts_->bytesOfPart);
   for (const std::uint32_t cell : fine.cells)
     for (const auto& [from, to] : grid.ends) {
@@ -540,31 +561,6 @@ std::optional<std::pair<md_tetrab, FineCells>> GrowingTable::Complete() const {
           At(halved_, FindFirstPart(cell) + cornersOfPart_[from] + cornersOfPart_[to]);
       fine.vertices.insert(fine.vertices.end(), inks, inks + outputs_);
     }
-
-  const auto findPoints = [&](std::uint32_t part) {
-    return parts_->IsApart(part) ? ofApart.at(part).data() : parts_->Find(part);
-  };
-  for (std::uint32_t part = 0; part < all; ++part) {
-    if (!IsPart(part)) continue;
-    if (parts_->IsApart(part)) fine.apart.push_back(part);
-    const std::uint8_t* const points = findPoints(part);
-    if (points && !AreMixturesOfCorners(part, points)) finer.cells.push_back(part);
-  }
-  finer.vertices.reserve(finer.cells.size() * parts_->bytesOfPart);
-  for (const std::uint32_t part : finer.cells) {
-    const std::uint8_t* const points = findPoints(part);
-    finer.vertices.insert(finer.vertices.end(), points, points + parts_->bytesOfPart);
-  }
   if (!finer.cells.empty()) fine.finer.push_back(std::move(finer));
   return whole;
-}
-
-bool GrowingTable::AreMixturesOfCorners(std::uint32_t part, const std::uint8_t* points) const {
-  std::array<std::uint8_t, BoundedStep::kMostInks> mixture;
-  return std::ranges::all_of(GetPartGrid(inputs_).ends, [&](const auto& ends) {
-    const auto& [from, to] = ends;
-    LinkPress::Mix(At(halved_, part + cornersOfPart_[from]), At(halved_, part + cornersOfPart_[to]),
-                   std::span(mixture).first(outputs_));
-    return std::equal(mixture.begin(), mixture.begin() + outputs_, std::exchange(points, points + outputs_));
-  });
 }

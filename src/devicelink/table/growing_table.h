@@ -76,8 +76,9 @@ class GrowingTable {
   static constexpr std::size_t kChunk = 4096;
   static constexpr int kPointsOfPart = 3;  // on each input
 
-  // Parts are half as wide as cells on each input. They have the numbers of cells in a table of them.
+  // As md_tetrab_parts has them.
   struct Parts;
+  using Wedge = md_tetrab_wedge;
   class Maker;
   struct Pixels;
 
@@ -86,26 +87,26 @@ class GrowingTable {
 
   void MakeStores();
   bool IsPart(std::uint32_t number) const;
-  // Those of the table around parts.
-  std::vector<std::size_t> FindPoints(std::span<const std::uint32_t> parts) const;
+  // Those of the table around wedges.
+  std::vector<std::size_t> FindPoints(std::span<const Wedge> wedges) const;
 
   std::unique_lock<std::mutex> TakeTurn() const;
   bool MakeMissing(Pixels& pixels, const std::stop_token& end) const;
-  bool Make(std::uint32_t part, Maker& maker) const;
-  bool MakeHalved(std::uint32_t part, Maker& maker) const;
+  bool Make(const Wedge& wedge) const;
+  // The corners of a part, with what they need of the table.
+  bool MakeCorners(std::uint32_t part, const PartGrid::Section& section, Maker& maker) const;
   // Of a table that has all its points. Nothing for one that is as the table.
   std::vector<std::uint8_t> FindFinePoints(std::uint32_t part) const;
-  void TakeFinePoints(std::uint32_t part) const;
-  bool HasMixedCorners(std::uint32_t part, std::span<const std::uint8_t> points) const;
-  bool IsMixed(std::uint32_t part) const;
-  bool IsMixture(std::size_t halved) const;
-  // Of a part with its own points.
-  bool AreMixturesOfCorners(std::uint32_t part, const std::uint8_t* points) const;
+  void TakeFinePoints(const Wedge& wedge) const;
+  // Whether all points of a part are mixtures of those of the table: where it has its own ones, by these.
+  bool IsMixed(std::uint32_t part, const PartGrid::Section& section, const std::uint8_t* own = nullptr) const;
+  // Whether a part's own points are mixtures of its corners.
+  bool AreMixtures(const std::uint8_t* own, const PartGrid::Section& section) const;
   bool Print(Pixels& pixels, const LinkPixels& page) const;
-  // Of the pixels those in parts that tell each by itself: their inks.
+  // Of the pixels those in wedges that tell each by itself: their inks.
   std::optional<std::vector<std::uint8_t>> FindInks(Pixels& pixels, const std::stop_token& end) const;
   // Whether single colours have other inks there than images. Nothing when the link fails.
-  std::optional<bool> HasOtherInks(std::uint32_t part) const;
+  std::optional<bool> HasOtherInks(const Wedge& wedge) const;
   // Pixels with other inks over them where that shows. Nothing when the link fails or the job ends.
   struct Overprint {
     std::size_t pixel;
@@ -134,7 +135,7 @@ class GrowingTable {
   std::unique_ptr<PointsOnDemand> points_{}, halvedPoints_{};
   const FineCells fine_;
   mutable Spares<Maker> makers_;
-  mutable std::atomic<std::size_t> made_ = 0;  // parts, and what is known of their inks
+  mutable std::atomic<std::size_t> made_ = 0;  // wedges, and what is known of their inks
   mutable std::size_t told_ = 0;
   mutable std::optional<KeptTables> kept_{};
   TQor::OfEachProcess<std::mutex> keeping_{};

@@ -52,7 +52,7 @@ bool GrowingTable::Maker::MakeHalved(std::size_t halved, std::span<std::uint8_t>
   const auto [from, to] = table_.FindEnds(halved);
   const std::uint8_t *const a = table_.At(table_.table_, from), *const b = table_.At(table_.table_, to);
   LinkPress::Mix(a, b, inks.first(press_.Inks()));
-  if (from == to || table_.IsMixture(halved)) return true;
+  if (from == to) return true;
   const auto isCorrected = press_.IsOnDarkPaper()
                                ? Correct(FindPlace(halved, 2), {FindPlace(from, 1), a}, {FindPlace(to, 1), b},
                                          kMostChange, inks.data())
@@ -60,29 +60,16 @@ bool GrowingTable::Maker::MakeHalved(std::size_t halved, std::span<std::uint8_t>
   return isCorrected.has_value();
 }
 
-std::optional<bool> GrowingTable::Maker::IsApart(std::uint32_t part) {
-  if (table_.IsMixed(part)) return false;
-  const std::size_t points = GetPartGrid(table_.inputs_).ends.size();
-  std::vector<std::uint8_t> made(press_.Inks());
-  LinkPress::Mix(table_.At(table_.halved_, part),
-                 table_.At(table_.halved_, part + table_.cornersOfPart_.back()), made);
-  auto isOff = press_.Correct(FindSourceInPart(part, points / 2), kMostOff, kMostChangeInPart, made.data());
-  // Inks may take turns beside the middle.
-  for (std::size_t point = 0; isOff == false && point < points; ++point)
-    isOff = MakeQuarter(part, point, made.data());
-  return isOff;
-}
-
-bool GrowingTable::Maker::MakePixel(std::uint32_t part, std::span<const std::uint16_t> places,
+bool GrowingTable::Maker::MakePixel(const Wedge& wedge, std::span<const std::uint16_t> places,
                                     std::span<std::uint8_t> inks) {
-  if (!MixQuartered(part, places, inks)) return false;
+  if (!MixQuartered(wedge.part, places, inks)) return false;
   const auto source = FindSourceOf(places);
   if (press_.HasFewInks())
     return press_.Correct(source, kMostOff, kMostChangeInPart, inks.data()).has_value();
   // Of 255: where plates change by more with each byte of the source, more for some pixels would show.
   constexpr double kSteep = 24;
-  return press_.Approach(source, kMostOff, std::clamp((kSteep - FindSteepness(part)) / 255, 0.0, kMostChange),
-                         inks.data());
+  return press_.Approach(source, kMostOff,
+                         std::clamp((kSteep - FindSteepness(wedge)) / 255, 0.0, kMostChange), inks.data());
 }
 
 std::optional<bool> GrowingTable::Maker::HasOtherInks(std::uint32_t part, const std::uint8_t* inks) {
@@ -112,44 +99,38 @@ bool GrowingTable::Maker::MatchOverprint(std::span<const std::uint16_t> places, 
   return true;
 }
 
-std::optional<GrowingTable::Parts::Points> GrowingTable::Maker::MakeQuartered(std::uint32_t part) {
-  const bool isMixed = table_.IsMixed(part);
-  if (isMixed && press_.HasFewInks()) return Parts::Points();
-  Parts::Points points(GetPartGrid(table_.inputs_).ends.size() * table_.outputs_);
-  bool isOff = false;
-  for (std::size_t point = 0; point < points.size() / table_.outputs_; ++point) {
-    const auto isCorrected = MakeQuarter(part, point, &points[point * table_.outputs_]);
-    if (!isCorrected) return std::nullopt;
-    isOff |= *isCorrected;
-  }
-  return isMixed && !isOff ? Parts::Points() : std::move(points);
-}
-
 std::optional<bool> GrowingTable::Maker::MakeQuarter(std::uint32_t part, std::size_t point,
                                                      std::uint8_t* made) {
   const auto inks = [&](std::size_t corner) {
     return table_.At(table_.halved_, part + table_.cornersOfPart_[corner]);
   };
-  const auto [from, to] = GetPartGrid(table_.inputs_).ends[point];
+  const PartGrid& grid = GetPartGrid(table_.inputs_);
+  const auto [from, to] = grid.ends[point];
   LinkPress::Mix(inks(from), inks(to), {made, press_.Inks()});
-  if (!press_.Differ(inks(from), inks(to), kJumpInPart)) return false;
+  // All wedges have the middle: a single colour there tells surely what most of them need.
+  const bool isMiddle = point == grid.ends.size() / 2;
+  if (!isMiddle && !press_.Differ(inks(from), inks(to), kJumpInPart)) return false;
   const std::size_t number = FindNumber(part, point);
   if (mixtures_ && (*mixtures_)[number].load(std::memory_order_relaxed)) return false;
   Known& known = known_[number % known_.size()];
   if (known.number != number) {
-    const PartGrid& grid = GetPartGrid(table_.inputs_);
     const auto cornerOf = [&](std::size_t corner) -> Point {
       return {FindPlaceInPart(part, 2 * grid.corners[corner]), inks(corner)};
     };
-    const auto isCorrected =
-        Correct(FindPlaceInPart(part, point), cornerOf(from), cornerOf(to), kMostChangeInPart, made);
-    if (!isCorrected) return std::nullopt;
-    if (mixtures_ && !*isCorrected) {
+    std::copy_n(made, press_.Inks(), known.inks.begin());
+    known.number = 0;
+    const auto isDone =
+        isMiddle
+            ? press_.Correct(FindSourceInPart(part, point), kMostOff, kMostChangeInPart, made)
+            : Correct(FindPlaceInPart(part, point), cornerOf(from), cornerOf(to), kMostChangeInPart, made);
+    if (!isDone) return std::nullopt;
+    // Files tell it by the bytes alone.
+    known.isCorrected = !std::equal(made, made + press_.Inks(), known.inks.begin());
+    if (mixtures_ && !known.isCorrected) {
       (*mixtures_)[number].store(true, std::memory_order_relaxed);
       return false;
     }
     known.number = number;
-    known.isCorrected = *isCorrected;
     std::copy_n(made, press_.Inks(), known.inks.begin());
   }
   std::copy_n(known.inks.begin(), press_.Inks(), made);
@@ -181,14 +162,15 @@ GrowingTable::Maker::Planes GrowingTable::Maker::PlanesOf(std::span<std::uint8_t
   return planes;
 }
 
-double GrowingTable::Maker::FindSteepness(std::uint32_t part) const {
-  const auto& corners = GetPartGrid(table_.inputs_).corners;
+double GrowingTable::Maker::FindSteepness(const Wedge& wedge) const {
+  const PartGrid& grid = GetPartGrid(table_.inputs_);
   int change = 0;
   for (std::size_t ink = 0; ink < press_.Inks(); ++ink) {
     int least = 255, most = 0;
-    for (std::size_t corner = 0; corner < corners.size(); ++corner) {
-      const int amount = table_.points_ ? table_.At(table_.halved_, part + table_.cornersOfPart_[corner])[ink]
-                                        : table_.At(quartered_, 2 * corners[corner])[ink];
+    for (const std::size_t corner : grid.wedges[wedge.order].corners) {
+      const int amount = table_.points_
+                             ? table_.At(table_.halved_, wedge.part + table_.cornersOfPart_[corner])[ink]
+                             : table_.At(quartered_, 2 * grid.corners[corner])[ink];
       least = std::min(least, amount);
       most = std::max(most, amount);
     }

@@ -23,11 +23,13 @@ class GrowingTable::Maker {
   bool MakePoint(std::size_t point, std::span<std::uint8_t> inks);
   bool MakeHalved(std::size_t halved, std::span<std::uint8_t> inks);
 
-  // Whether the points halfway tell too little of what lies between them. Nothing when the link fails.
-  std::optional<bool> IsApart(std::uint32_t part);
+  // One of a part's own points, between its corners. Answers whether it is no mixture of these, which tell
+  // too little of what lies around it then; nothing when the link fails. Parts that touch find the same for
+  // the points that they share.
+  std::optional<bool> MakeQuarter(std::uint32_t part, std::size_t point, std::uint8_t* made);
 
-  // Of a pixel in a part that tells each by itself, by where it lies on each input.
-  bool MakePixel(std::uint32_t part, std::span<const std::uint16_t> places, std::span<std::uint8_t> inks);
+  // Of a pixel in a wedge that tells each by itself, by where it lies on each input.
+  bool MakePixel(const Wedge& wedge, std::span<const std::uint16_t> places, std::span<std::uint8_t> inks);
 
   // Whether the single colour at the middle of a part has other inks than these.
   std::optional<bool> HasOtherInks(std::uint32_t part, const std::uint8_t* inks);
@@ -37,14 +39,7 @@ class GrowingTable::Maker {
   // page's, and stays.
   bool MatchOverprint(std::span<const std::uint16_t> places, const std::uint8_t* over, std::uint8_t* inks);
 
-  // The own points of a part; none where all colours are mixtures of the table's. Nothing when one fails.
-  // Parts that touch find the same for the points that they share.
-  std::optional<Parts::Points> MakeQuartered(std::uint32_t part);
-
  private:
-  // One of them. Answers whether it is no mixture.
-  std::optional<bool> MakeQuarter(std::uint32_t part, std::size_t point, std::uint8_t* made);
-
   using Place = std::array<double, kMostInputs>;  // in steps of the table, on each input
   struct Point {
     Place place;
@@ -58,7 +53,7 @@ class GrowingTable::Maker {
   using Planes = std::array<std::uint8_t*, BoundedStep::kMostInks>;
   static Planes PlanesOf(std::span<std::uint8_t> inks);
   // Of 255: by how much plates change at most with each byte of the source, in the part of MixQuartered.
-  double FindSteepness(std::uint32_t part) const;
+  double FindSteepness(const Wedge& wedge) const;
 
   // What a part's own points tell of a pixel, as its neighbours have them. Only those are made that
   // md_tetrab_interp mixes for the pixel: from the first one around it along each input, the one that it is

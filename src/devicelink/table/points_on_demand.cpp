@@ -19,24 +19,26 @@ PointsOnDemand::PointsOnDemand(md_tetrab& table, int inputs, bool isParallel)
       partsInUse_(isParallel ? locks_->parts.size() : 1) {}
 
 bool PointsOnDemand::Complete(std::span<const std::uint32_t> cells, const Make& make) {
-  const std::size_t bytes = md_tetrab_get_nrpoints(table_) * table_.outputs / points_.size();
-  std::vector<std::uint8_t> vertices;
-  Locks& locks = *locks_;
   for (const std::uint32_t cell : cells) {
     if (cells_[cell].load(std::memory_order_acquire)) continue;
-    for (const std::size_t corner : corners_) {
-      const std::size_t point = cell + corner;
-      const std::scoped_lock lock(locks.parts[point % partsInUse_]);
-      if (points_[point].load(std::memory_order_relaxed)) continue;
-      vertices.resize(bytes);
-      if (!make(point, vertices)) return false;
-      const std::scoped_lock turn(locks.turn);
-      const std::scoped_lock alone(locks.inUse);
-      std::ranges::copy(vertices, &table_.vertices[point * bytes]);
-      points_[point].store(true, std::memory_order_release);  // last, for children of a fork
-    }
+    for (const std::size_t corner : corners_)
+      if (!Complete(cell + corner, make)) return false;
     cells_[cell].store(true, std::memory_order_release);
   }
+  return true;
+}
+
+bool PointsOnDemand::Complete(std::size_t point, const Make& make) {
+  if (points_[point].load(std::memory_order_acquire)) return true;
+  Locks& locks = *locks_;
+  const std::scoped_lock lock(locks.parts[point % partsInUse_]);
+  if (points_[point].load(std::memory_order_relaxed)) return true;
+  std::vector<std::uint8_t> vertices(md_tetrab_get_nrpoints(table_) * table_.outputs / points_.size());
+  if (!make(point, vertices)) return false;
+  const std::scoped_lock turn(locks.turn);
+  const std::scoped_lock alone(locks.inUse);
+  std::ranges::copy(vertices, &table_.vertices[point * vertices.size()]);
+  points_[point].store(true, std::memory_order_release);  // last, for children of a fork
   return true;
 }
 

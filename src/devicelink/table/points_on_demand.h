@@ -23,10 +23,11 @@ class PointsOnDemand {
   // at a time, it isn't parallel. The table outlives it.
   PointsOnDemand(md_tetrab& table, int inputs, bool isParallel);
 
-  // Makes the points around cells, which are told by their first one, as far as they are missing. Any number
-  // of threads do so at once. False when one fails.
+  // Makes the points around cells, which are told by their first one, or a single one, as far as they are
+  // missing. Any number of threads do so at once. False when one fails.
   using Make = std::function<bool(std::size_t point, std::span<std::uint8_t> vertices)>;
   bool Complete(std::span<const std::uint32_t> cells, const Make& make);
+  bool Complete(std::size_t point, const Make& make);
 
   // One that was made before, for a table that nobody uses yet.
   void Put(std::size_t point, std::span<const std::uint8_t> vertices);

@@ -170,3 +170,23 @@ std::unique_ptr<md_tetrab> md_tetrab_of_pairs(int inputs, int outputs, const md_
   table->pairs = MakePairs(*table, convert);
   return table;
 }
+
+md_tetrab_wedge md_tetrab_wedge::At(const md_tetrab& table, std::span<const std::uint16_t> places) {
+  std::uint32_t part = 0;
+  std::array<std::uint16_t, 4> weights;
+  for (std::size_t input = 0; input < places.size(); ++input) {
+    const std::uint32_t place = 2 * places[input], half = md_tetrab::CellOf(place);
+    part = part * (2 * table.points - 1) + half;
+    weights[input] = static_cast<std::uint16_t>(place - 255 * half);
+  }
+  return {part, FindOrder(std::span(weights).first(places.size()))};
+}
+
+std::uint32_t md_tetrab_wedge::FindOrder(std::span<const std::uint16_t> weights) {
+  std::uint32_t order = 0;
+  for (std::size_t i = 0; i < weights.size(); ++i) {
+    order *= static_cast<std::uint32_t>(weights.size() - i);
+    for (std::size_t k = i + 1; k < weights.size(); ++k) order += weights[k] > weights[i];
+  }
+  return order;
+}

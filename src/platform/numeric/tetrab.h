@@ -2,6 +2,7 @@
 
 #include <array>
 #include <atomic>
+#include <compare>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -124,15 +125,32 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint16_t* const* places
 
 // Parts of a table can have points of their own. They are half as wide as its cells, on each of up to four
 // inputs, and have the numbers of cells in a table with 2 points - 1 on each. There are up to 128 points.
-struct md_tetrab_parts {
-  // The first vertex of each: there are three points on each input, and spare bytes, as in a table. That of
-  // the table itself where a part has no others. Null for parts that aren't known yet.
-  const std::atomic<const std::uint8_t*>* points;
+//
+// A pixel takes only the points on one way through its part: from the first corner to the last, along one
+// input after the other. So parts have a wedge for each order of the inputs.
+struct md_tetrab_part {
+  // The first vertex of each wedge: there are three points on each input, and spare bytes, as in a table.
+  // That of the table itself where a wedge has no others. Null for those that aren't known yet.
+  static constexpr std::size_t kWedges = 24;
+  std::array<std::atomic<const std::uint8_t*>, kWedges> points{};
+};
+struct md_tetrab_wedge {
+  std::uint32_t part = 0, order = 0;
 
-  // The pixels in these, in their order: their numbers, their parts, and where they lie on each input, in
-  // 255ths of a cell. There is room for all pixels that are converted at once.
+  // Where a pixel lies by its places on the grid, one for each input.
+  static md_tetrab_wedge At(const md_tetrab& table, std::span<const std::uint16_t> places);
+  // Of the inputs, by how far a pixel is along each.
+  static std::uint32_t FindOrder(std::span<const std::uint16_t> weights);
+  auto operator<=>(const md_tetrab_wedge&) const = default;
+};
+
+struct md_tetrab_parts {
+  const std::atomic<md_tetrab_part*>* all;  // null for those where no wedge is known
+
+  // The pixels in other wedges, in their order: their numbers, and where they lie on each input, in 255ths of
+  // a cell. There is room for all pixels that are converted at once.
   std::size_t count = 0;
-  std::uint32_t *pixels, *parts;
+  std::uint32_t* pixels;
   std::array<std::uint16_t*, 4> places;
 };
 // Where there are hints, only pixels that are written are told.

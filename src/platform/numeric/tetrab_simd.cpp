@@ -37,10 +37,11 @@ struct Block {
   alignas(64) std::uint32_t shares[9][kBlock];      // of each corner in 255, in both 16-bit halves
   alignas(64) std::uint32_t outputs[16][kBlock];    // of each group of four, one byte for each
   alignas(64) std::uint32_t parts[kBlock];          // where they are asked for
-  std::uint32_t others[kBlock];                     // pixels whose parts aren't known
+  alignas(64) std::uint16_t orders[kBlock];         // that tell their wedges
+  std::uint32_t others[kBlock];                     // pixels whose wedges aren't known
 
-  // Whether some lie in parts with points of their own. Then each has the first vertex from which its corners
-  // are told, and all bits where that is of a part.
+  // Whether some lie in wedges with points of their own. Then each has the first vertex from which its
+  // corners are told, and all bits where that is of a part.
   bool hasParts = false;
   alignas(64) const std::uint8_t* vertices[kBlock];
   alignas(64) std::uint16_t areOfPart[kBlock];
@@ -69,13 +70,15 @@ bool AreNeighbours(Byte* const* planes, int count) {
   return true;
 }
 
-// Finds the points of the parts of all pixels. Answers whether these are all of the table.
+// Finds the points of the wedges of all pixels. Answers whether these are all of the table.
 bool FindPointsOfParts(const md_tetrab& table, const md_tetrab_parts& parts, std::size_t count,
                        Block& block) {
-  const auto* const points = parts.points;
+  const auto* const all = parts.all;
   const auto ofTable = reinterpret_cast<std::uintptr_t>(table.vertices.data());
-  const auto find = [&block, points, ofTable](std::size_t p) {
-    const std::uint8_t* const found = points[block.parts[p]].load(std::memory_order_acquire);
+  const auto find = [&block, all, ofTable](std::size_t p) {
+    const md_tetrab_part* const part = all[block.parts[p]].load(std::memory_order_acquire);
+    const std::uint8_t* const found =
+        part ? part->points[block.orders[p]].load(std::memory_order_acquire) : nullptr;
     block.vertices[p] = found;
     return reinterpret_cast<std::uintptr_t>(found) ^ ofTable;
   };
@@ -87,7 +90,7 @@ bool FindPointsOfParts(const md_tetrab& table, const md_tetrab_parts& parts, std
   return differences == 0;
 }
 
-// Pixels whose parts have no points yet take those of the table.
+// Pixels whose wedges have no points yet take those of the table.
 std::size_t TakeOthers(const md_tetrab& table, std::size_t count, Block& block) {
   std::size_t others = 0;
   for (std::uint32_t p = 0; p < count; ++p)
@@ -199,10 +202,11 @@ std::size_t FindOthers(const md_tetrab& table, const std::uint8_t* const* in, st
                        std::size_t count, const md_tetrab_parts& parts, Block& block) {
   LookUpPositions(table, in, step, count, block);
   for (std::uint32_t p = 0; p < count; ++p) {
-    std::uint32_t part = 0;
-    for (int i = 0; i < table.inputs; ++i)
-      part = part * (2 * table.points - 1) + md_tetrab::CellOf(2 * block.positions[i][p]);
-    block.parts[p] = part;
+    std::array<std::uint16_t, 4> places;
+    for (int i = 0; i < table.inputs; ++i) places[i] = block.positions[i][p];
+    const auto wedge = md_tetrab_wedge::At(table, std::span(places).first(table.inputs));
+    block.parts[p] = wedge.part;
+    block.orders[p] = static_cast<std::uint16_t>(wedge.order);
   }
   block.hasParts = !FindPointsOfParts(table, parts, count, block);
   if (!block.hasParts) return 0;
@@ -258,13 +262,35 @@ HWY_INLINE V CellsOf(V positions) {
   return hn::MulHigh(positions, hn::Set(hn::DFromV<V>(), 257));
 }
 
+// How far a position is in its part.
+template <class V>
+HWY_INLINE V WeightsInPart(V positions) {
+  const auto places = hn::Add(positions, positions);
+  // In the lower byte that is place - 255 cell.
+  return hn::And(hn::Add(places, CellsOf(places)), hn::Set(hn::DFromV<V>(), 255));
+}
+
 // PlaceInPart for vectors.
 template <class V>
 HWY_INLINE V PlacesInPart(V positions) {
-  const auto places = hn::Add(positions, positions);
-  // In the lower byte that is place - 255 cell.
-  const auto inCell = hn::And(hn::Add(places, CellsOf(places)), hn::Set(hn::DFromV<V>(), 255));
-  return hn::Add(inCell, inCell);
+  const auto weights = WeightsInPart(positions);
+  return hn::Add(weights, weights);
+}
+
+// md_tetrab_wedge::FindOrder for vectors.
+template <int inputs>
+void FindOrders(std::size_t count, Block& block) {
+  const hn::ScalableTag<std::uint16_t> d;
+  for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
+    hn::Vec<decltype(d)> weights[inputs], order = hn::Zero(d);
+    for (int i = 0; i < inputs; ++i) weights[i] = WeightsInPart(hn::Load(d, block.positions[i] + p));
+    for (int i = 0; i < inputs; ++i) {
+      order = hn::Mul(order, hn::Set(d, static_cast<std::uint16_t>(inputs - i)));
+      for (int k = i + 1; k < inputs; ++k)
+        order = hn::Sub(order, hn::VecFromMask(d, hn::Gt(weights[k], weights[i])));
+    }
+    hn::Store(order, d, block.orders + p);
+  }
 }
 
 // What tables without input curves would look up. Arithmetic is several times faster.
@@ -578,7 +604,7 @@ void InterpolatePlaced(const md_tetrab& table, std::size_t count, Block& block) 
   (block.hasParts ? byInputsOfParts : byInputs)[table.inputs - 1](table, count, block);
 }
 
-// Places pixels on the grid and finds their parts, and which of these aren't known yet: how many.
+// Places pixels on the grid and finds their wedges, and which of these aren't known yet: how many.
 std::size_t FindOthers(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t step,
                        std::size_t count, const md_tetrab_parts& parts, Block& block) {
   FindPositions(table, in, step, count, block);
@@ -608,6 +634,9 @@ std::size_t FindOthers(const md_tetrab& table, const std::uint8_t* const* in, st
       part = hn::Add(hn::Mul(part, hn::Set(d, pairStep)), hn::PromoteTo(d, hn::Load(ofLanes, pairs[1] + p)));
     hn::Store(part, d, block.parts + p);
   }
+  constexpr decltype(&FindOrders<1>) byInputs[] = {FindOrders<1>, FindOrders<2>, FindOrders<3>,
+                                                   FindOrders<4>};
+  byInputs[table.inputs - 1](count, block);
   block.hasParts = !FindPointsOfParts(table, parts, count, block);
   if (!block.hasParts) return 0;
 
@@ -722,7 +751,6 @@ void TellOthers(Block& block, int inputs, std::size_t count, bool isFlat, std::s
   };
   for (std::size_t i = 0; i < count; ++i)
     others.pixels[others.count + i] = static_cast<std::uint32_t>(first) + found[i];
-  tell(others.parts, block.parts);
   for (int k = 0; k < inputs; ++k) tell(others.places[k], block.positions[k]);
   others.count += count;
 }

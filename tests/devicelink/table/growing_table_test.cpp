@@ -134,15 +134,35 @@ TEST_F(TablesOfManyInks, CalculateNothingForPixelsThatTheyLeaveOut) {
   const auto in = PlanesOf<const std::uint8_t>(page.data(), kInks);
   const auto out = PlanesOf(printed.data(), kPrinted);
   const auto table = MakeTable();
-  const auto tellParts = [&](const Bytes& hints) {
+  const auto tellWedges = [&](const Bytes& hints) {
     EXPECT_TRUE(table->Convert({.in = in, .inStep = kInks, .out = out, .outStep = kPrinted, .count = 2},
                                hints.data()));
-    std::uint32_t parts = 0;
-    if (const auto growth = table->TellGrowth()) std::memcpy(&parts, growth->data(), sizeof parts);
-    return parts;
+    std::uint32_t wedges = 0;
+    if (const auto growth = table->TellGrowth()) std::memcpy(&wedges, growth->data(), sizeof wedges);
+    return wedges;
   };
-  EXPECT_EQ(tellParts({kLeftOut, kLeftOut}), 0U);
-  EXPECT_EQ(tellParts({kLeftOut, kWritten}), 1U);
+  EXPECT_EQ(tellWedges({kLeftOut, kLeftOut}), 0U);
+  EXPECT_EQ(tellWedges({kLeftOut, kWritten}), 1U);
+}
+
+// Tables have only the points that pixels lie between.
+TEST_F(TablesOfManyInks, PrintTheSameInWhateverOrderPixelsCome) {
+  constexpr int kPixels = 3000;
+  Bytes page(kInks * kPixels), together(kPrinted * kPixels), oneByOne(together.size());
+  std::ranges::generate(page, [random = std::mt19937(2)]() mutable { return std::uint8_t(random()); });
+  const auto print = [&](const GrowingTable& table, int pixel, std::size_t count, Bytes& printed) {
+    return table.Convert({.in = PlanesOf<const std::uint8_t>(&page[pixel * kInks], kInks),
+                          .inStep = kInks,
+                          .out = PlanesOf(&printed[pixel * kPrinted], kPrinted),
+                          .outStep = kPrinted,
+                          .count = count});
+  };
+  const auto table = MakeTable(), other = MakeTable();
+  ASSERT_TRUE(print(*table, 0, kPixels, together));
+  for (int pixel = kPixels; pixel-- > 0;) ASSERT_TRUE(print(*other, pixel, 1, oneByOne));
+  EXPECT_TRUE(oneByOne == together);
+  ASSERT_TRUE(print(*table, 0, kPixels, oneByOne));
+  EXPECT_TRUE(oneByOne == together) << "once more";
 }
 
 // A file can be right by its digest and tell something else than this program keeps.
@@ -161,33 +181,36 @@ TEST_F(TablesOfManyInks, TakeOnlyWhatTheyHaveTold) {
   const auto table = MakeTable();
   const Bytes printed = print(*table);
   const std::string told = table->TellGrowth().value();
-  std::uint32_t parts = 0, first = 0, second = 0;
-  std::memcpy(&parts, told.data(), sizeof parts);
-  std::memcpy(&first, &told[4], sizeof first);
-  std::memcpy(&second, &told[8], sizeof second);
-  ASSERT_GT(parts, 2U);
+  std::uint32_t wedges = 0;
+  std::memcpy(&wedges, told.data(), sizeof wedges);
+  ASSERT_GT(wedges, 2U);
+  std::vector<md_tetrab_wedge> its(wedges);
+  std::memcpy(its.data(), &told[4], wedges * sizeof its[0]);
 
   const auto next = MakeTable();
-  const auto with = [&](std::size_t at, std::uint32_t number, std::size_t size = sizeof(std::uint32_t)) {
+  const auto with = [&](std::size_t at, auto number) {
     std::string damaged = told;
-    std::memcpy(&damaged[at], &number, size);
+    std::memcpy(&damaged[at], &number, sizeof number);
     return damaged;
   };
   constexpr std::uint32_t kOnInput = 2 * kPoints - 1, kAll = kOnInput * kOnInput * kOnInput * kOnInput;
-  const std::size_t last = 4 * std::size_t{parts}, states = last + 4;
+  constexpr std::uint32_t kOrders = 24;
+  const std::size_t second = 4 + sizeof its[0], states = 4 + wedges * sizeof its[0],
+                    last = states - sizeof its[0];
   const std::pair<const char*, std::string> cases[]{
       {"nothing", ""},
-      {"no parts", std::string(4, '\0')},
+      {"no wedges", std::string(4, '\0')},
       {"cut", told.substr(0, told.size() - 1)},
       {"longer", told + '\0'},
-      {"one part less", with(0, parts - 1)},
-      {"more parts than bytes", with(0, ~0U)},
-      {"a part twice", with(8, first)},
-      {"parts in another order", with(4, second + 1)},
+      {"one wedge less", with(0, wedges - 1)},
+      {"more wedges than bytes", with(0, ~0U)},
+      {"a wedge twice", with(second, its[0])},
+      {"wedges in another order", with(4, md_tetrab_wedge{its[1].part + 1, 0})},
       {"a part behind the last one", with(last, kAll)},
       {"a part at the edge, which is none", with(last, kAll - 1)},
-      {"a part that isn't known", with(states, 0, 1)},
-      {"a state that there isn't", with(states, 4, 1)},
+      {"an order that there isn't", with(last + 4, kOrders)},
+      {"a wedge that isn't known", with(states, '\0')},
+      {"a state that there isn't", with(states, '\4')},
   };
   for (const auto& [what, damaged] : cases) EXPECT_FALSE(next->Take(damaged)) << what;
   EXPECT_FALSE(next->TellGrowth()) << "nothing was taken";

@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cmath>
 #include <cstring>
+#include <map>
 #include <numeric>
 #include <random>
 #include <span>
@@ -204,9 +205,9 @@ TEST(ByteTable, TakesEachPixelFromATableOfItsOwn) {
   }
 }
 
-// Each pixel as a table of its part alone prints it. Those of parts that aren't known are told, to come
+// Each pixel as a table of its wedge alone prints it. Those of wedges that aren't known are told, to come
 // again.
-TEST(ByteTable, TakesThePointsOfPartsWhereTheseHaveTheirOwn) {
+TEST(ByteTable, TakesThePointsOfWedgesWhereTheseHaveTheirOwn) {
   constexpr std::size_t kCount = 1000;
   std::mt19937 random(10);
   for (const auto& shape : {Shape{3, 4, 33}, {4, 3, 9}, {4, 7, 16}}) {
@@ -221,8 +222,9 @@ TEST(ByteTable, TakesThePointsOfPartsWhereTheseHaveTheirOwn) {
     }
 
     const Bytes pixels = RandomBytes(inputs * kCount, random);
-    std::vector<std::atomic<const std::uint8_t*>> parts(std::pow(2 * points - 1, inputs));
-    std::vector<std::uint32_t> unknown, partsOfUnknown;
+    std::vector<std::atomic<md_tetrab_part*>> all(std::pow(2 * points - 1, inputs));
+    std::map<std::uint32_t, md_tetrab_part> parts;
+    std::vector<std::uint32_t> unknown;
     std::vector<const std::uint8_t*> pointsOfUnknown;
     Bytes expected(outputs * kCount);
     for (std::size_t p = 0; p < kCount; ++p) {
@@ -236,30 +238,31 @@ TEST(ByteTable, TakesThePointsOfPartsWhereTheseHaveTheirOwn) {
         inPart[i] = static_cast<std::uint16_t>(2 * (2 * places[i] - 255 * half));
         ofTable[i] = &places[i], ofPart[i] = &inPart[i];
       }
-      const bool isOwn = part % 6 > 0;
-      const md_tetrab& its = isOwn ? *partTables[part % 6 - 1] : *table;
-      if (part % 7 > 0) {
-        parts[part] = its.vertices.data();
+      const auto wedge = md_tetrab_wedge::At(*table, std::span(places).first(inputs));
+      EXPECT_EQ(wedge.part, part);
+      const std::uint32_t number = part + wedge.order;
+      const bool isOwn = number % 6 > 0;
+      const md_tetrab& its = isOwn ? *partTables[number % 6 - 1] : *table;
+      if (number % 7 > 0) {
+        parts[part].points.at(wedge.order) = its.vertices.data();
+        all[part] = &parts[part];
       } else {
         unknown.push_back(static_cast<std::uint32_t>(p));
-        partsOfUnknown.push_back(part);
         pointsOfUnknown.push_back(isOwn ? its.vertices.data() : nullptr);
       }
       md_tetrab_interp(its, (isOwn ? ofPart : ofTable).data(), PlanesOf(&expected[p], outputs, kCount).data(),
                        1);
     }
     OnEveryTarget([&, inputs = inputs, outputs = outputs] {
-      std::vector<std::uint32_t> numbers(kCount), found(kCount);
+      std::vector<std::uint32_t> numbers(kCount);
       std::vector<std::uint16_t> places(4 * kCount);
-      md_tetrab_parts told{
-          .points = parts.data(), .pixels = numbers.data(), .parts = found.data(), .places = {}};
+      md_tetrab_parts told{.all = all.data(), .pixels = numbers.data(), .places = {}};
       for (int i = 0; i < 4; ++i) told.places[i] = &places[i * kCount];
       Bytes printed(outputs * kCount), again(outputs * unknown.size());
       md_tetrab_interp(*table, PlanesOf(pixels.data(), inputs, kCount).data(), 1,
                        PlanesOf(printed.data(), outputs, kCount).data(), 1, kCount, nullptr, 0, told);
       ASSERT_EQ(told.count, unknown.size());
       EXPECT_TRUE(std::ranges::equal(std::span(numbers).first(told.count), unknown));
-      EXPECT_TRUE(std::ranges::equal(std::span(found).first(told.count), partsOfUnknown));
 
       md_tetrab_interp(*table, told.places.data(), PlanesOf(again.data(), outputs, told.count).data(),
                        told.count, pointsOfUnknown.data());
