@@ -380,7 +380,9 @@ std::shared_ptr<TProcLink> TProcLink::FromBinaryStream(std::istream& in, const T
     // Tables ask the press for what their points don't tell, once it is known to be theirs.
     if (!isOutdated) link->SetStored({.sources = std::move(sources)});
     std::istringstream content(*std::move(tables));
-    if (auto read = link->ReadTables(content)) {
+    const bool isForInks = link->GetProcLinkPar().inksOfFunction.empty();
+    if (!isForInks) error_mess_fl(link->TellChangedSources());
+    if (auto read = isForInks ? link->ReadTables(content) : nullptr) {
       if (!isOutdated) link->SetTables(std::move(read));
       return link;
     }

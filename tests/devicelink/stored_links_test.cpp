@@ -129,6 +129,8 @@ TEST_F(StoredLinks, NeverTakeOneInkForAnother) {
     link->SetName(name);
     ASSERT_EQ(program.Links().SaveProcLinkInDB(link), 0);
   }
+  std::ostringstream sent;
+  ASSERT_TRUE(ofFunction->ForBinaryStream(sent));
 
   for (const std::string_view now : {"cmykg", "cmygk", "cmyk"}) {
     measure(program, now);
@@ -140,6 +142,9 @@ TEST_F(StoredLinks, NeverTakeOneInkForAnother) {
       TQor_TakeMessages();
       printed = print(*any.Links().MakeProcLink("dorvu", "Of a function", LinkEncoding{}), now);
       EXPECT_EQ(printed.empty(), now != "cmykg");
+      std::istringstream received(sent.str());
+      EXPECT_EQ(!TProcLink::FromBinaryStream(received, *any.handle->Get(), {.product = "dorvu"}),
+                now != "cmykg");
       if (printed.empty()) {
         EXPECT_THAT(TQor_TakeMessages(), testing::HasSubstr("Its processes have other inks by now"));
       } else {

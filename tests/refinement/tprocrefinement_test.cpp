@@ -14,6 +14,7 @@
 #include "platform/text/messages.h"
 #include "platform/text/topic_text.h"
 #include "process/tprocfac.h"
+#include "refinement/tspotcolorrefinement.h"
 #include "support/charts.h"
 #include "support/measuring.h"
 #include "support/sample_library.h"
@@ -296,6 +297,12 @@ TEST_F(ProcRefinement, CorrectsTheInksThatItWasMadeFor) {
     ASSERT_EQ(refinement->Save(name), 0);
   }
 
+  const fs::path spotFile = copy_.root / "spots";
+  const TSpotColorRefinement::SpotColour spot{.build = DeviceOf(tint(kOrange, kTint)),
+                                              .target = {70, 40, 60}};
+  ASSERT_EQ(
+      TSpotColorRefinement::Make(GetLibrary(), {.profile = kCartons}, {&spot, 1})->WriteToFile(spotFile), 0);
+
   constexpr std::pair<std::string_view, std::string_view> kCases[] = {
       {"cmykog", ""},
       {"cmykgo", ""},
@@ -305,6 +312,12 @@ TEST_F(ProcRefinement, CorrectsTheInksThatItWasMadeFor) {
       {"cmyko", "Cartons lacks Green"}};
   for (const auto& [now, refusal] : kCases) {
     measure(now);
+    int status = 0;
+    const auto spots = TSpotColorRefinement::ReadFromFile(GetLibrary(), spotFile, status);
+    ASSERT_EQ(spots != nullptr, refusal.empty()) << now;
+    if (spots) {
+      EXPECT_GT(spots->GetPairs()[0].GetInput()[now.find('o')], 0) << now;
+    }
     for (const auto& [name, refinement] : refinements) {
       SCOPED_TRACE(testing::Message() << name << " on " << now);
       const auto before = print(*refinement, kBefore);
