@@ -1,6 +1,7 @@
 #include "devicelink/limits/ink_reduction.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 
 InkReduction::InkReduction(const TProcLinkPar& par)
@@ -38,11 +39,16 @@ bool InkReduction::Apply(std::span<int> inks, int most, int keptBlack) const {
   if (excess <= 0) return isBlackReduced;
   int none = 0;
   int& black = black_ < 0 ? none : inks[black_];
-  int replaced = printsGrey_ ? std::clamp(mostBlack_ - black, 0, (excess + 1) / 2) : 0;  // three inks by one
+  // Three inks by one. Grey shows only between the dots of black, which needs as little more: the last paper
+  // beside nearly solid black would close otherwise, and each trace of grey make quite another colour.
+  const double free = 1 - black / 255.0;
+  const int room = std::max(mostBlack_ - black, 0);
+  int replaced = printsGrey_ ? static_cast<int>(std::ceil(excess / (3 - free))) : 0;
+  if (replaced * free > room) replaced = static_cast<int>(room / free);
   for (const int ink : ofGrey_) replaced = std::min(replaced, inks[ink]);
   for (const int ink : ofGrey_) inks[ink] -= replaced;
 
-  const int blackNow = std::min(black + replaced, most);
+  const int blackNow = std::min(black + static_cast<int>(std::lround(replaced * free)), most);
   black = 0;
   const int others = std::reduce(inks.begin(), inks.end());
   if (blackNow + others > most)

@@ -56,7 +56,7 @@ GrowingTable::GrowingTable(md_tetrab table, FineCells fine, Curves in, Curves ou
 void GrowingTable::MakeStores() {
   const std::size_t bytes = inputs_ * sizeof(std::uint16_t), inks = outputs_;
   colours_ = std::make_unique<ColoursOnDemand>(bytes, inks);
-  if (inks > LinkPress::kFewInks) overprints_ = std::make_unique<ColoursOnDemand>(bytes + 2 * inks, inks);
+  if (inks > LinkPress::kFewInks) overprints_ = std::make_unique<ColoursOnDemand>(bytes + 3 * inks, inks);
 }
 
 bool GrowingTable::Press::Prints(const md_tetrab& table) const {
@@ -299,11 +299,13 @@ std::optional<bool> GrowingTable::HasOtherInks(const Wedge& wedge) const {
       ->HasOtherInks(wedge.part, inks.data());
 }
 
-std::optional<std::vector<GrowingTable::Overprint>> GrowingTable::FindOverprints(const LinkPixels& pixels,
-                                                                                 Amounts over) const {
+std::optional<std::vector<GrowingTable::Overprint>> GrowingTable::FindOverprints(
+    const LinkPixels& pixels, const Overprints& over) const {
   std::vector<std::uint8_t> areCovered(pixels.count);
-  for (const std::uint8_t* const plane : over)
+  for (const std::uint8_t* const plane : over.least)
     for (std::size_t i = 0; i < pixels.count; ++i) areCovered[i] |= plane[i];
+  for (const std::uint8_t* const plane : over.most)
+    for (std::size_t i = 0; i < pixels.count; ++i) areCovered[i] |= 255 - plane[i];
   std::vector<Overprint> found;
   for (std::size_t i = 0; i < pixels.count; ++i) {
     if (areCovered[i] == 0) continue;
@@ -323,29 +325,31 @@ std::optional<std::vector<GrowingTable::Overprint>> GrowingTable::FindOverprints
   return found;
 }
 
-bool GrowingTable::MatchOverprints(const LinkPixels& pixels, Amounts over) const {
+bool GrowingTable::MatchOverprints(const LinkPixels& pixels, const Overprints& over) const {
   if (!overprints_) return true;
   const auto found = FindOverprints(pixels, over);
   if (!found) return false;
   // Their places, what lies over them, and all that is printed.
-  const std::size_t inks = outputs_, ofPlaces = inputs_ * sizeof(std::uint16_t), bytes = ofPlaces + 2 * inks;
+  const std::size_t inks = outputs_, ofPlaces = inputs_ * sizeof(std::uint16_t), bytes = ofPlaces + 3 * inks;
   std::vector<std::uint8_t> colours(found->size() * bytes), printed(found->size() * inks);
   for (std::size_t i = 0; i < found->size(); ++i) {
     const Overprint& overprint = (*found)[i];
     std::uint8_t* const colour = &colours[i * bytes];
     std::memcpy(colour, overprint.places.data(), ofPlaces);
     for (std::size_t ink = 0; ink < inks; ++ink) {
-      colour[ofPlaces + ink] = over[ink][overprint.pixel];
-      colour[ofPlaces + inks + ink] = pixels.out[ink][overprint.pixel];
+      colour[ofPlaces + ink] = over.least[ink][overprint.pixel];
+      colour[ofPlaces + inks + ink] = over.most.empty() ? 255 : over.most[ink][overprint.pixel];
+      colour[ofPlaces + 2 * inks + ink] = pixels.out[ink][overprint.pixel];
     }
   }
   const auto match = [&](std::size_t i, std::span<std::uint8_t> matched) {
-    const std::uint8_t* const ofOver = &colours[i * bytes + ofPlaces];
-    std::copy_n(ofOver + inks, inks, matched.begin());
+    const std::uint8_t* const least = &colours[i * bytes + ofPlaces];
+    std::copy_n(least + 2 * inks, inks, matched.begin());
     const auto turn = TakeTurn();
     const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
     return !pixels.GetEnd().stop_requested() &&
-           maker->MatchOverprint(std::span((*found)[i].places).first(inputs_), ofOver, matched.data());
+           maker->MatchOverprint(std::span((*found)[i].places).first(inputs_), {least, least + inks},
+                                 matched.data());
   };
   if (!overprints_->Print(colours, printed, match)) return false;
   for (std::size_t i = 0; i < found->size(); ++i)

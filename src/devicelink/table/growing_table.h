@@ -55,8 +55,8 @@ class GrowingTable {
   bool Convert(const LinkPixels& pixels, const std::uint8_t* hints = nullptr, double tolerance = 0) const;
 
   // As LinkConverter has it, but false when a colour fails or the job ends.
-  using Amounts = LinkConverter::Amounts;
-  bool MatchOverprints(const LinkPixels& pixels, Amounts over) const;
+  using Overprints = LinkConverter::Overprints;
+  bool MatchOverprints(const LinkPixels& pixels, const Overprints& over) const;
 
   // Before the first image, and after Take. False when the link fails.
   bool Begin() const;
@@ -112,7 +112,8 @@ class GrowingTable {
     std::size_t pixel;
     std::array<std::uint16_t, kMostInputs> places{};
   };
-  std::optional<std::vector<Overprint>> FindOverprints(const LinkPixels& pixels, Amounts over) const;
+  std::optional<std::vector<Overprint>> FindOverprints(const LinkPixels& pixels,
+                                                       const Overprints& over) const;
   std::size_t FindFirstPart(std::uint32_t cell) const;
   // The points around a place halfway between them.
   std::pair<std::size_t, std::size_t> FindEnds(std::size_t halved) const;

@@ -37,7 +37,10 @@ class GrowingTable::Maker {
   // Gives a pixel the colour that is seen where these inks lie over those of its single colour. Its own ones
   // change little: where single colours exchange theirs, plates stay gradual. What lies over them is the
   // page's, and stays.
-  bool MatchOverprint(std::span<const std::uint16_t> places, const std::uint8_t* over, std::uint8_t* inks);
+  struct Over {
+    const std::uint8_t *least, *most;  // as LinkConverter has them
+  };
+  bool MatchOverprint(std::span<const std::uint16_t> places, const Over& over, std::uint8_t* inks);
 
  private:
   using Place = std::array<double, kMostInputs>;  // in steps of the table, on each input

@@ -470,7 +470,7 @@ void ManyInkConverter::Keep() const {
   if (growing_) growing_->Keep();
 }
 
-int ManyInkConverter::MatchOverprints(const LinkPixels& pixels, Amounts over) const {
+int ManyInkConverter::MatchOverprints(const LinkPixels& pixels, const Overprints& over) const {
   if (images_) return images_->MatchOverprints(pixels, over);
   return !ofImages_ || firstFour_ || ofImages_->MatchOverprints(pixels, over) ? 0 : -1;
 }

@@ -205,8 +205,9 @@ class Strip {
   int PrintOpaqueInks();
   int PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples samples);
   // Images can have the colours of the process link by other inks than single colours, which shows under what
-  // is printed over them: that is kept for the link.
-  void KeepOver(Plane ink, int channel, Samples samples) const;
+  // is printed over them. So the same is printed over no ink, and over solids, for the link to know.
+  template <class Print>
+  void KeepOver(int channel, std::size_t first, const Print& print) const;
   int MatchOverprints();
   void PrintExtraInks();
   // Of what the process link printed, as much as the inks that came over it allow. Null for none.
@@ -237,8 +238,8 @@ class Strip {
   Planes blank_;  // without ink
   Planes scratch_, hiding_, covered_;
   Planes blackOfLink_;
-  Planes lacking_;  // of the paper, to take out
-  Planes over_;     // none where the link doesn't ask
+  Planes lacking_;                // of the paper, to take out
+  Planes overNone_, overSolids_;  // none where the link doesn't ask, or nothing hides it
 };
 
 // Whether the process link is to know what is printed over it. The paper of the source and refinements leave
@@ -247,6 +248,11 @@ bool MatchesOverprints(const Conversion& job) {
   const bool hasOthers = !job.directInks.empty() || job.spots || !job.opaqueInks.empty();
   return job.process && hasOthers && !job.process->refinement && !job.outputRefinement &&
          job.backgroundOfSpots.empty() && std::cmp_greater(job.destinationInks, LinkPress::kFewInks);
+}
+
+// Whether some of what it prints shows through other inks, with nothing but paper in place of the rest.
+bool HidesLink(const Conversion& job) {
+  return job.background.empty() && ((job.spots && !job.spots->hiding.empty()) || !job.opaqueHiding.empty());
 }
 
 std::size_t CountLinkInputs(const Conversion& job) {
@@ -271,7 +277,8 @@ Strip::Strip(const Run& run, const Tables& tables, Writes writes, std::size_t mo
       covered_(1, most),
       blackOfLink_(job_.process && LimitsBlack(job_) ? 1 : 0, most),
       lacking_(job_.channels, most, 0),
-      over_(MatchesOverprints(job_) ? job_.destinationInks : 0, most) {}
+      overNone_(MatchesOverprints(job_) ? job_.destinationInks : 0, most),
+      overSolids_(HidesLink(job_) ? static_cast<int>(overNone_.All().size()) : 0, most) {}
 
 int Strip::Convert(const LinkPixels& pixels, std::size_t first) {
   count_ = pixels.count;
@@ -292,7 +299,8 @@ int Strip::Convert(const LinkPixels& pixels, std::size_t first) {
     printed_[channel] = writes_ == Writes::last ? ownPrinted_[channel] : pixels.out[channel];
     if (channel >= job_.destinationInks) std::copy_n(blank_[0], count_, printed_[channel]);
   }
-  for (std::uint8_t* const plane : over_.All()) std::copy_n(blank_[0], count_, plane);
+  for (std::uint8_t* const plane : overNone_.All()) std::memset(plane, 0, count_);
+  for (std::uint8_t* const plane : overSolids_.All()) std::memset(plane, 255, count_);
   if (PrintAllLinks(printed_) != 0 || PrintOpaqueInks() != 0 || MatchOverprints() != 0) return -1;
   PrintExtraInks();
   const Plane keptBlack = GetKeptBlack();
@@ -330,7 +338,8 @@ int Strip::PrintProcess(Printed printed) {
     std::copy_n(blank_[0], count_, printed[ink]);
   for (const auto& [input, channel] : job_.directInks) {
     tables_.overprint.Print(inputs_[input], printed[channel], count_);
-    if (IsPage(printed)) KeepOver(inputs_[input], channel, {0, count_});
+    if (IsPage(printed))
+      KeepOver(channel, 0, [&](auto* under) { tables_.overprint.Print(inputs_[input], under, count_); });
   }
   if (job_.process) {
     const LinkPixels ofProcess = Into(IsProcessFirst() ? printed : added_.All());
@@ -418,16 +427,18 @@ int Strip::PrintOver(Printed printed, const Conversion::SpotRoad& road, const Co
   const std::size_t first = added.out[0] - added_[0];
   const Plane hiding = cover.hiding[0] + first;
   for (int ink = 0; ink < job_.destinationInks; ++ink) {
-    if (IsPage(printed)) KeepOver(added.out[ink], ink, {first, first + added.count});
-    std::uint8_t* const under = printed[ink] + first;
     const Plane shown = cover.GetShown(ink, first);
-    if (!cover.paper.empty())
-      PrintWithoutPaper(added.out[ink], {road.white[ink], cover.paper[ink]}, hiding, shown, under,
-                        lacking_[ink] + first, added.count);
-    else if (shown)
-      tables_.overprint.Print(added.out[ink], under, added.count, hiding, shown);
-    else
-      tables_.overprint.Print(added.out[ink], under, added.count, road.hiding.empty() ? nullptr : hiding);
+    const auto print = [&](std::uint8_t* under) {
+      if (!cover.paper.empty())
+        PrintWithoutPaper(added.out[ink], {road.white[ink], cover.paper[ink]}, hiding, shown, under,
+                          lacking_[ink] + first, added.count);
+      else if (shown)
+        tables_.overprint.Print(added.out[ink], under, added.count, hiding, shown);
+      else
+        tables_.overprint.Print(added.out[ink], under, added.count, road.hiding.empty() ? nullptr : hiding);
+    };
+    print(printed[ink] + first);
+    if (IsPage(printed)) KeepOver(ink, first, print);
   }
   return cover.paper.empty() ? 0 : TakeOutPaper(printed, first, added.count);
 }
@@ -467,36 +478,46 @@ int Strip::PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples 
   }
   for (int channel = 0; channel < job_.channels; ++channel) {
     const bool prints = tables_.solids.Print(inks, count, channel, scratch_[0]);
-    if (prints) KeepOver(scratch_[0], channel, samples);
-    if (prints || hides || hasPaper)
+    const auto print = [&](std::uint8_t* under) {
       PrintLayer({.layer = scratch_[0],
                   .hiding = cover.hiding[0] + samples.first,
                   .shown = cover.GetShown(channel, samples.first),
                   .covered = (hasPaper ? covered_ : blank_)[0],
                   .paper = hasPaper ? job_.background[channel] : std::uint8_t{0}},
-                 printed_[channel] + samples.first, lacking_[channel] + samples.first, count);
+                 under, lacking_[channel] + samples.first, count);
+    };
+    if (prints || hides || hasPaper) print(printed_[channel] + samples.first);
+    if (!hasPaper && (prints || hides))
+      KeepOver(channel, samples.first, print);
+    else if (prints)
+      KeepOver(channel, samples.first,
+               [&](std::uint8_t* under) { tables_.overprint.Print(scratch_[0], under, count); });
   }
   return hasPaper ? TakeOutPaper(printed_, samples.first, count) : 0;
 }
 
-void Strip::KeepOver(Plane ink, int channel, Samples samples) const {
-  if (std::cmp_less(channel, over_.All().size()))
-    tables_.overprint.Print(ink, over_[channel] + samples.first, samples.end - samples.first);
+template <class Print>
+void Strip::KeepOver(int channel, std::size_t first, const Print& print) const {
+  for (const Planes* const over : {&overNone_, &overSolids_})
+    if (std::cmp_less(channel, over->All().size())) print((*over)[channel] + first);
 }
 
 int Strip::MatchOverprints() {
-  if (over_.All().empty()) return 0;
-  // Inks that hide the others leave no colour of the link to match.
+  if (overNone_.All().empty()) return 0;
+  // Where inks hide some of a printed paper, too, its colour is seen in their place, which isn't the link's.
   const auto leaveOut = [this](const std::vector<Conversion::HidingInk>& inks) {
     for (const auto& ink : inks)
-      for (std::uint8_t* const plane : over_.All())
+      for (std::uint8_t* const plane : overNone_.All())
         for (std::size_t i = 0; i < count_; ++i) plane[i] = inputs_[ink.input][i] ? 0 : plane[i];
   };
-  if (job_.spots) leaveOut(job_.spots->hiding);
-  leaveOut(job_.opaqueHiding);
+  if (!job_.background.empty()) {
+    if (job_.spots) leaveOut(job_.spots->hiding);
+    leaveOut(job_.opaqueHiding);
+  }
   const std::vector<Plane> inks = GetPlanes(job_.process->inputs),
-                           over(over_.All().begin(), over_.All().end());
-  return job_.process->converter->MatchOverprints(Into(printed_, inks), over);
+                           least(overNone_.All().begin(), overNone_.All().end()),
+                           most(overSolids_.All().begin(), overSolids_.All().end());
+  return job_.process->converter->MatchOverprints(Into(printed_, inks), {.least = least, .most = most});
 }
 
 void Strip::PrintExtraInks() {

@@ -31,4 +31,16 @@ TEST(InkReduction, PrintsNoInkThatIsBarred) {
   EXPECT_THAT(reduce(noCyan, {0, 200, 200, 0}, 300), ElementsAre(0, 150, 150, 0));
 }
 
+// A trace of grey shows only where black leaves paper.
+TEST(InkReduction, TracesOfGreyLeaveNearlySolidBlackAsItIs) {
+  const auto library = TQor_Init(SampleLibrary().string())->Get();
+  const auto press = library->GetProcFac()->MakeProc("Uncoated press.icc");
+  const InkReduction reduction(*TProcLinkPar::Make("dorvu", press, press, {}));
+  Inks without{180, 0, 200, 240}, withTrace{180, 10, 200, 240};
+  EXPECT_TRUE(reduction.Apply(without, 560));
+  EXPECT_TRUE(reduction.Apply(withTrace, 560));
+  EXPECT_EQ(without[3], 240);
+  EXPECT_LE(withTrace[3], 241);
+}
+
 }  // namespace

@@ -350,7 +350,13 @@ TEST_F(ManyInkLink, ConvertsVignettesOfTwoInksAsSingleColours) {
 // More orange over them shows that.
 TEST_F(ManyInkLink, ShowsSingleColoursUnderOtherInks) {
   constexpr std::size_t kInks = 5;
-  constexpr std::array<std::uint8_t, kInks> kOver{0, 0, 0, 0, 200};
+  using Pixel = std::array<std::uint8_t, kInks>;
+  const struct {
+    const char* name;
+    Pixel least, most;  // of each ink, whatever the link prints
+    double atFirst;     // the colour is off by more
+  } cases[] = {{"more orange", {0, 0, 0, 0, 200}, {255, 255, 255, 255, 255}, 2},
+               {"a white that hides some", {}, {180, 180, 180, 180, 180}, 1}};
   TProcInk::Inks inks = MeasuredInks({});
   inks.inks.push_back(library->GetInkDatabase()->NewColorInk("lab", std::array{64.0, 50.0, 60.0}, 0));
   const auto press = std::make_shared<TProcInk>(library, inks);
@@ -362,47 +368,54 @@ TEST_F(ManyInkLink, ShowsSingleColoursUnderOtherInks) {
       source[ink].push_back(static_cast<std::uint8_t>(pixel[ink]));
   }
   const std::size_t count = source[0].size();
-  std::array<Bytes, kInks> printed, over;
+  std::array<Bytes, kInks> printed, over, solid;
   std::array<const std::uint8_t*, 4> in;
   std::array<std::uint8_t*, kInks> out;
-  std::array<const std::uint8_t*, kInks> above;
+  std::array<const std::uint8_t*, kInks> above, overSolids;
   std::ranges::transform(source, in.begin(), [](const Bytes& plane) { return plane.data(); });
   for (std::size_t ink = 0; ink < kInks; ++ink) {
     printed[ink].resize(count);
-    over[ink].assign(count, kOver[ink]);
+    over[ink].resize(count);
+    solid[ink].resize(count);
     out[ink] = printed[ink].data();
     above[ink] = over[ink].data();
+    overSolids[ink] = solid[ink].data();
   }
   const auto converter = link->GetConverter();
   const LinkPixels pixels{.in = in, .inStep = 1, .out = out, .outStep = 1, .count = count};
-  ASSERT_EQ(converter->Convert(pixels), 0);
-  const auto printOver = [&](std::uint8_t ink, std::size_t which) {
-    return static_cast<std::uint8_t>(255 - mul(255 - ink, 255 - kOver[which]));
-  };
-  for (std::size_t ink = 0; ink < kInks; ++ink)
-    for (std::uint8_t& amount : printed[ink]) amount = printOver(amount, ink);
-
   LinkPress colours(*link->GetPipeline());
-  const auto findMostOff = [&] {
-    double most = 0;
-    for (std::size_t i = 0; i < count; ++i) {
-      std::array<double, 4> device;
-      std::array<std::uint8_t, kInks> single, image;
-      for (std::size_t ink = 0; ink < device.size(); ++ink) device[ink] = 1 - source[ink][i] / 255.0;
-      EXPECT_TRUE(colours.FindInks(device, single.data()));
-      for (std::size_t ink = 0; ink < kInks; ++ink) {
-        single[ink] = printOver(single[ink], ink);
-        image[ink] = printed[ink][i];
-      }
-      LinkPress::Lab wanted, made;
-      EXPECT_TRUE(colours.Print(single.data(), wanted) && colours.Print(image.data(), made));
-      most = std::max(most, Distance(wanted, made));
+  for (const auto& [name, least, most, atFirst] : cases) {
+    SCOPED_TRACE(name);
+    const auto printOver = [&](std::uint8_t ink, std::size_t which) {
+      return static_cast<std::uint8_t>(most[which] - mul(255 - ink, most[which] - least[which]));
+    };
+    ASSERT_EQ(converter->Convert(pixels), 0);
+    for (std::size_t ink = 0; ink < kInks; ++ink) {
+      std::ranges::fill(over[ink], least[ink]);
+      std::ranges::fill(solid[ink], most[ink]);
+      for (std::uint8_t& amount : printed[ink]) amount = printOver(amount, ink);
     }
-    return most;
-  };
-  EXPECT_GT(findMostOff(), 2);
-  ASSERT_EQ(converter->MatchOverprints(pixels, above), 0);
-  EXPECT_LT(findMostOff(), 1);
+    const auto findMostOff = [&] {
+      double off = 0;
+      for (std::size_t i = 0; i < count; ++i) {
+        std::array<double, 4> device;
+        Pixel single, image;
+        for (std::size_t ink = 0; ink < device.size(); ++ink) device[ink] = 1 - source[ink][i] / 255.0;
+        EXPECT_TRUE(colours.FindInks(device, single.data()));
+        for (std::size_t ink = 0; ink < kInks; ++ink) {
+          single[ink] = printOver(single[ink], ink);
+          image[ink] = printed[ink][i];
+        }
+        LinkPress::Lab wanted, made;
+        EXPECT_TRUE(colours.Print(single.data(), wanted) && colours.Print(image.data(), made));
+        off = std::max(off, Distance(wanted, made));
+      }
+      return off;
+    };
+    EXPECT_GT(findMostOff(), atFirst);
+    ASSERT_EQ(converter->MatchOverprints(pixels, {.least = above, .most = overSolids}), 0);
+    EXPECT_LT(findMostOff(), 1);
+  }
 
   // Where the link leaves an ink out, its plate has what the page has.
   constexpr std::array<std::uint8_t, kInks> kOfPage{0, 0, 30, 0, 255};
@@ -413,7 +426,7 @@ TEST_F(ManyInkLink, ShowsSingleColoursUnderOtherInks) {
     for (std::uint8_t& amount : printed[ink])
       amount = static_cast<std::uint8_t>(255 - mul(255 - amount, 255 - kOfPage[ink]));
   }
-  ASSERT_EQ(converter->MatchOverprints(pixels, above), 0);
+  ASSERT_EQ(converter->MatchOverprints(pixels, {.least = above, .most = {}}), 0);
   EXPECT_EQ(printed[2], over[2]);
   EXPECT_EQ(printed[4], over[4]);
 }
