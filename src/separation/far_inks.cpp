@@ -29,21 +29,8 @@ std::optional<InkObjective::Found> FarInks::Find(const Wish& wish, const Search&
         chroma > 0 ? std::max(0.0, -printed.tail<2>().dot(wish.lab.tail<2>()) / chroma) : 0;
     return std::hypot((view * (wish.lab - printed)).norm(), (wish.ofHue - 1) * opposite);
   };
-  // From the nearest set on.
-  struct Set {
-    int known;
-    InkReach::Aim aim;
-    double distance;
-  };
-  std::vector<Set> sets;
-  for (int known = 0; known < std::ssize(sets_); ++known) {
-    auto aim = reach_.AimAtSet(known, wish.mostInk, wish.lab, wish.ofHue);
-    const double distance = (view * (wish.lab - aim.nearest)).norm();
-    sets.push_back({known, std::move(aim), distance});
-  }
-  std::ranges::sort(sets, {}, &Set::distance);
   std::vector<Answer> answers;
-  for (const auto& [known, aim, distance] : sets) {
+  for (const auto& [known, aim, distance] : reach_.AimAtSets(wish.mostInk, wish.lab, wish.ofHue)) {
     if (distance > asNear + InkReach::kRounding) break;
     const auto found = search(aim.lab, sets_[known], wish.nearest);
     Colour printed;

@@ -55,8 +55,9 @@ const InkReach::Hull& InkReach::GetHullOfSet(int known, double mostInk) const {
   return Get(ofSets_[known], mostInk, find);
 }
 
-bool InkReach::IsBeyondSet(int known, double mostInk, const Colour& lab, double distance) const {
-  return IsBeyond(GetHullOfSet(known, mostInk), lab, distance);
+bool InkReach::IsBeyondSet(int known, double mostInk, const Colour& lab, double distance,
+                           const Eigen::Matrix3d& view) const {
+  return IsBeyond(GetHullOfSet(known, mostInk), lab, distance, view);
 }
 
 Mixture InkReach::FindNearest(const Hull& hull, const Colour& lab, const Eigen::Matrix3d& view) {
@@ -71,7 +72,8 @@ bool InkReach::IsBeyondInksOf(const InkLattice::Overprint& overprint, double mos
       if (overprint.depths[ink] == 0 && ink != objective_.GetBlack()) bounds.high[ink] = 0;
     return FindHull(bounds, most);
   };
-  return IsBeyond(Get(ofCombinations_[overprint.combination], mostInk, find), lab, distance);
+  return IsBeyond(Get(ofCombinations_[overprint.combination], mostInk, find), lab, distance,
+                  Eigen::Matrix3d::Identity());
 }
 
 // The overprints go in steps of a third of a solid: those a little beyond the limit stand for what lies
@@ -102,11 +104,14 @@ InkReach::Aim InkReach::AimAtSet(int known, double mostInk, const Colour& lab, d
   constexpr double kNear = 5;  // such colours have one nearest colour
   const Hull& hull = GetHullOfSet(known, mostInk);
   if (hull.overprints.empty()) return {lab, lab, sets_[known].low};
-  Mixture mixture = FindNearest(hull, lab, Eigen::Matrix3d::Identity());
+  const Eigen::Matrix3d asItIs = Eigen::Matrix3d::Identity(), view = ViewAlongHue(lab, ofHue);
+  const bool isFar = ofHue > 1 && IsBeyond(hull, lab, kFarBeyond, asItIs);
+  Mixture mixture = FindNearest(hull, lab, isFar ? view : asItIs);
   Colour nearest = mixture.Of(hull.corners);
-  const double share = std::clamp(((lab - nearest).norm() - kNear) / (kFarBeyond - kNear), 0.0, 1.0);
-  if (share > 0 && ofHue > 1) {
-    mixture = FindNearest(hull, lab, ViewAlongHue(lab, ofHue));
+  const double share =
+      isFar ? 1 : std::clamp(((lab - nearest).norm() - kNear) / (kFarBeyond - kNear), 0.0, 1.0);
+  if (share > 0 && ofHue > 1 && !isFar) {
+    mixture = FindNearest(hull, lab, view);
     nearest = mixture.Of(hull.corners);
   }
   InkObjective::Depths start = InkObjective::Depths::Zero(sets_[known].low.size());
@@ -115,21 +120,33 @@ InkReach::Aim InkReach::AimAtSet(int known, double mostInk, const Colour& lab, d
   return {lab + share * (nearest - lab), nearest, start};
 }
 
-bool InkReach::IsBeyond(const Hull& hull, const Colour& lab, double distance) {
+std::vector<InkReach::AimOfSet> InkReach::AimAtSets(double mostInk, const Colour& lab, double ofHue) const {
+  const Eigen::Matrix3d view = ViewAlongHue(lab, ofHue);
+  std::vector<AimOfSet> sets;
+  for (int known = 0; known < std::ssize(lattice_.GetBounds()); ++known) {
+    auto aim = AimAtSet(known, mostInk, lab, ofHue);
+    const double distance = (view * (lab - aim.nearest)).norm();
+    sets.push_back({known, std::move(aim), distance});
+  }
+  std::ranges::sort(sets, {}, &AimOfSet::distance);
+  return sets;
+}
+
+bool InkReach::IsBeyond(const Hull& hull, const Colour& lab, double distance, const Eigen::Matrix3d& view) {
   constexpr int kSteps = 12;
   const Mixture::Points& corners = hull.corners;
   if (corners.rows() == 0) return false;
   // Walks through the hull towards the colour, until a plane parts them or it is near enough.
-  Colour at = corners.colwise().mean();
+  Colour at = corners.colwise().mean().transpose();
   for (int step = 0; step < kSteps; ++step) {
-    const Colour way = lab - at;
-    const double left = way.norm();
+    const Colour seen = view * (lab - at), way = view.transpose() * seen;
+    const double left = seen.norm();
     if (left <= distance) return false;
     Eigen::Index corner = 0;
     const double nearest = (corners * way).maxCoeff(&corner);
-    if (lab.dot(way) - nearest > (distance + kRounding) * left) return true;
+    if (lab.dot(way) - nearest > distance * left + kRounding * way.norm()) return true;
     const Colour towards = corners.row(corner).transpose() - at;
-    const double length = towards.squaredNorm();
+    const double length = (view * towards).squaredNorm();
     if (!(length > 0)) return false;
     at += std::clamp(towards.dot(way) / length, 0.0, 1.0) * towards;
   }

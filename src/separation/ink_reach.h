@@ -20,9 +20,10 @@ class InkReach {
   InkReach(const InkObjective& objective, const InkLattice& lattice,
            const std::optional<InkObjective::Bounds>& ofPage);
 
-  // Whether all colours that a set of inks prints, with at most so much ink, are further away than that. The
-  // answer may be false for some of those that are.
-  bool IsBeyondSet(int known, double mostInk, const Colour& lab, double distance) const;
+  // Whether all colours that a set of inks prints, with at most so much ink, are further away than that, as
+  // `view` sees differences. The answer may be false for some of those that are.
+  bool IsBeyondSet(int known, double mostInk, const Colour& lab, double distance,
+                   const Eigen::Matrix3d& view = Eigen::Matrix3d::Identity()) const;
   // The same for the inks of an overprint alone, with any black.
   bool IsBeyondInksOf(const InkLattice::Overprint& overprint, double mostInk, const Colour& lab,
                       double distance) const;
@@ -35,6 +36,13 @@ class InkReach {
     InkObjective::Depths start;  // its overprints, mixed: a search has hardly any way left from there
   };
   Aim AimAtSet(int known, double mostInk, const Colour& lab, double ofHue) const;
+  // The same for all sets of the lattice, from the nearest one on.
+  struct AimOfSet {
+    int known;
+    Aim aim;
+    double distance;  // of the mixture, with what it differs in hue
+  };
+  std::vector<AimOfSet> AimAtSets(double mostInk, const Colour& lab, double ofHue) const;
   static constexpr double kFarBeyond = 10;
   static constexpr double kRounding = 0.2;  // of the hull between the overprints
 
@@ -48,7 +56,7 @@ class InkReach {
 
   // By how `view` sees differences.
   static Mixture FindNearest(const Hull& hull, const Colour& lab, const Eigen::Matrix3d& view);
-  static bool IsBeyond(const Hull& hull, const Colour& lab, double distance);
+  static bool IsBeyond(const Hull& hull, const Colour& lab, double distance, const Eigen::Matrix3d& view);
   template <class Find>
   static const Hull& Get(Hulls& hulls, double mostInk, const Find& find);
   Hull FindHull(const InkObjective::Bounds& bounds, double mostInk) const;

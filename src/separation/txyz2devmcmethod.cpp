@@ -84,8 +84,7 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const Request& options, 
   const InkObjective::Black wanted = BlackFor(options, lab, bounds);
   InkObjective::Wish wish{.lab = lab, .bounds = bounds, .black = wanted, .home = home};
   wish.asNear = asNear;
-  wish.view(0, 0) = options.lightness;
-  if (options.backProjection == kKeepHue) wish.view = ViewAlongHue(options.hue, options.ofHue);
+  wish.view = ViewOf(options);
   return objective.Descend(wish, depths);
 }
 
@@ -363,13 +362,20 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   if (joinsSets) {
     best = *withCmy;
     JoinOtherSets(options, lab, best);
-  } else {
+  } else if (!keepsHue || !withCmy) {
     for (const int known : start.known) tryFrom(known, start.home.depths, &start.home);
   }
-  // A grey has any hue, and nothing leads from there to vivid colours: so the nearest colour is a start, too.
-  // Any set of inks may print it.
-  for (int known = 0; keepsHue && known < std::ssize(process.GetKnownInks()); ++known)
-    tryFrom(known, given.depths, nullptr);
+  // A grey has any hue, and nothing leads from there to vivid colours. What each set prints next to the
+  // colour is known well enough to begin there, and to leave out those that can't be better. They will be
+  // mixed with the nearest inks, which often prints much darker than either where they are others.
+  constexpr double kOfNearest = 12;
+  const InkObjective::Home nearest{.depths = given.depths,
+                                   .hold = Depths::Constant(std::ssize(device), kOfNearest)};
+  if (keepsHue)
+    for (const auto& [known, aim, distance] : reach->AimAtSets(options.GetMostInk(), lab, options.ofHue)) {
+      if (distance * distance / 2 >= best.cost) break;
+      tryFrom(known, aim.start, &nearest);
+    }
   // Neighbours may print other inks, which miss by more what those on the way still reach.
   if (starts == Starts::ofNeighbours && !keepsHue && best.missed >= kMissedBySet)
     for (const int known : lattice->WithMostOf(given.depths))

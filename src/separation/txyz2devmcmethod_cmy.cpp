@@ -97,7 +97,7 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::KeepBelowMost(const Request& option
 InkObjective::Found TXYZ2DevMcMethod::Parts::MakeRoom(const Request& asked, const Colour& lab,
                                                       const InkObjective::Found& unlimited) const {
   auto found = SearchFrom(asked, lab, *boundsOfCmy, unlimited.depths, nullptr);
-  if (found.missed < kMissedBySet) return found;
+  if (found.missed < unlimited.missed + kMissedBySet) return found;
   // No small step leads further: black hardly darkens what fills the limit, and less of that is lighter.
   Depths start = unlimited.depths;
   double grey = std::min(1 - asked.leastBlack, kBlackForExcess * (SumOf(start) - *asked.mostInk));
@@ -224,12 +224,13 @@ std::vector<TXYZ2DevMcMethod::Parts::Answer> TXYZ2DevMcMethod::Parts::AskSets(
       .hold = (boundsOfCmy->high > 0)
                   .select(Depths::Constant(now.size(), kOfCmy), Depths::Constant(now.size(), kOfOthers))};
   const double mostInk = options.GetMostInk();
+  const Eigen::Matrix3d view = ViewOf(options);
   std::vector<Answer> answers{{AmountsOf(now), ofCmy.missed}};
   double least = ofCmy.missed;
   const auto& sets = lattice->GetBounds();
   for (int known = 0; known < std::ssize(sets); ++known) {
     const bool hasOthers = (sets[known].high > 0 && boundsOfCmy->high == 0).any();
-    if (!hasOthers || reach->IsBeyondSet(known, mostInk, lab, least + FindRoomBeside(least))) continue;
+    if (!hasOthers || reach->IsBeyondSet(known, mostInk, lab, least + FindRoomBeside(least), view)) continue;
     const auto tryFrom = [&](const Depths& start) {
       const auto found = SearchToEnd(options, lab, sets[known], start, &home);
       if (!std::isfinite(found.cost)) return;
@@ -262,6 +263,8 @@ void TXYZ2DevMcMethod::Parts::JoinOtherSets(const Request& options, const Colour
   const double taken = std::min((best.missed - kNear) / (kFar - kNear), 1.0);
   if (taken <= 0) return;
   const std::vector<Answer> answers = AskSets(options, lab, best);
+  const bool isAlone = answers.size() == 1 && (answers.front().amounts == AmountsOf(best.depths)).all();
+  if (isAlone) return;
   const double least = std::ranges::min_element(answers, {}, &Answer::away)->away;
   const auto shareOf = [&](const Answer& answer) {
     return std::pow(1 - (answer.away - least) / FindRoomBeside(least), 2);

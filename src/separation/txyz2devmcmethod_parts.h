@@ -54,6 +54,11 @@ struct TXYZ2DevMcMethod::Parts {
     double GetMostInk() const { return mostInk.value_or(std::numeric_limits<double>::infinity()); }
   };
 
+  // By how much differences in L, a and b count.
+  static Eigen::Matrix3d ViewOf(const Request& options) {
+    if (options.backProjection == kKeepHue) return ViewAlongHue(options.hue, options.ofHue);
+    return Eigen::Vector3d(options.lightness, 1, 1).asDiagonal();
+  }
   bool MakeLattice() const;  // false when the process fails
   // Where searches begin: with the inks of neighbours alone, or also with overprints.
   enum class Starts { ofNeighbours, all };
