@@ -227,17 +227,19 @@ std::unique_lock<std::mutex> GrowingTable::TakeTurn() const {
   return !pipeline_ || pipeline_->IsParallel() ? std::unique_lock<std::mutex>() : std::unique_lock(*turn_);
 }
 
+bool GrowingTable::MakeKnown(const Wedge& wedge, const std::stop_token& end) const {
+  if (parts_->IsKnown(wedge)) return true;
+  if (points_) return !end.stop_requested() && Make(wedge);
+  TakeFinePoints(wedge);
+  return true;
+}
+
 bool GrowingTable::MakeMissing(Pixels& pixels, const std::stop_token& end) const {
   for (std::size_t i = 0; i < pixels.told.count; ++i) {
     std::array<std::uint16_t, kMostInputs> places;
     for (int input = 0; input < inputs_; ++input) places[input] = pixels.places[input][i];
     const Wedge wedge = pixels.wedges[i] = Wedge::At(table_, std::span(places).first(inputs_));
-    if (!parts_->IsKnown(wedge)) {
-      if (!points_)
-        TakeFinePoints(wedge);
-      else if (end.stop_requested() || !Make(wedge))
-        return false;
-    }
+    if (!MakeKnown(wedge, end)) return false;
     pixels.points[i] = parts_->FindPoints(wedge);
   }
   return true;
@@ -313,6 +315,7 @@ std::optional<std::vector<GrowingTable::Overprint>> GrowingTable::FindOverprints
     for (int input = 0; input < inputs_; ++input)
       overprint.places[input] = table_.positions[input][pixels.in[input][i]];
     const auto wedge = Wedge::At(table_, std::span(overprint.places).first(inputs_));
+    if (!MakeKnown(wedge, pixels.GetEnd())) return std::nullopt;
     auto& inks = parts_->InksOf(wedge);
     if (inks.load(std::memory_order_relaxed) == Parts::unknown) {
       const auto areOthers = pixels.GetEnd().stop_requested() ? std::nullopt : HasOtherInks(wedge);

@@ -91,7 +91,9 @@ class GrowingTable {
   std::vector<std::size_t> FindPoints(std::span<const Wedge> wedges) const;
 
   std::unique_lock<std::mutex> TakeTurn() const;
+  // These are false when a colour fails or the job ends.
   bool MakeMissing(Pixels& pixels, const std::stop_token& end) const;
+  bool MakeKnown(const Wedge& wedge, const std::stop_token& end) const;
   bool Make(const Wedge& wedge) const;
   // The corners of a part, with what they need of the table.
   bool MakeCorners(std::uint32_t part, const PartGrid::Section& section, Maker& maker) const;

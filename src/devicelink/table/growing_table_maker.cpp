@@ -12,6 +12,9 @@ namespace {
 // a cell more is missed. In parts where the mixture of the points halfway has more, inks take turns or
 // colours are bent so much that no points tell them.
 constexpr double kMostOff = 0.45;
+// At the middle of a part, which all its wedges have. It tells of all that lies between their corners, where
+// more is missed.
+constexpr double kMostOffAtMiddle = 0.35;
 // By how much inks change that correct a mixture. Within a part points are half as far from each other, and
 // plates change no faster than between those of the table.
 constexpr double kMostChange = 0.25, kMostChangeInPart = kMostChange / 2;
@@ -109,7 +112,6 @@ std::optional<bool> GrowingTable::Maker::MakeQuarter(std::uint32_t part, std::si
   const PartGrid& grid = GetPartGrid(table_.inputs_);
   const auto [from, to] = grid.ends[point];
   LinkPress::Mix(inks(from), inks(to), {made, press_.Inks()});
-  // All wedges have the middle: a single colour there tells surely what most of them need.
   const bool isMiddle = point == grid.ends.size() / 2;
   if (!isMiddle && !press_.Differ(inks(from), inks(to), kJumpInPart)) return false;
   const std::size_t number = FindNumber(part, point);
@@ -123,7 +125,7 @@ std::optional<bool> GrowingTable::Maker::MakeQuarter(std::uint32_t part, std::si
     known.number = 0;
     const auto isDone =
         isMiddle
-            ? press_.Correct(FindSourceInPart(part, point), kMostOff, kMostChangeInPart, made)
+            ? press_.Correct(FindSourceInPart(part, point), kMostOffAtMiddle, kMostChangeInPart, made)
             : Correct(FindPlaceInPart(part, point), cornerOf(from), cornerOf(to), kMostChangeInPart, made);
     if (!isDone) return std::nullopt;
     // Files tell it by the bytes alone.
