@@ -50,7 +50,8 @@ TQOR_EXPORT int TQor_ColTransfGetProfileInfo(std::shared_ptr<TColTransf> strateg
 
 // The light that colours are compared under. Profiles, and most measured presses, are known under one alone:
 // a warning tells when another one is set, and then no strategy can be saved, and no job begun, that converts
-// between them. A light that the library lacks is refused.
+// between them. A light that the library lacks is refused; others are kept by their full name, so that "D65"
+// stays "CIE Illuminant D65" when a measured light takes the short one.
 TQOR_EXPORT const char* TQor_ColTransfGetIlluminantName(std::shared_ptr<TColTransf> strategy);  // (null)
 TQOR_EXPORT int TQor_ColTransfSetIlluminantName(std::shared_ptr<TColTransf> strategy, const char* name);
 // Any intent but the absolute one removes the substrate, too. Measured presses print by Perceptual and by

@@ -169,11 +169,13 @@ void TColTransf::SetRenderingIntent(TQor::RenderingIntent intent) {
 
 int TColTransf::SetIlluminantName(std::string_view name) {
   if (name.empty() || EqualsCi(name, settings_.illuminant)) return 0;
-  if (!GetLibrary()->FindIlluminant(name)) {
+  const TIlluminant* const light = GetLibrary()->FindIlluminant(name);
+  if (!light) {
     TellProblem("SetIlluminantName", ThereIsNo("light", name, {}));
     return -1;
   }
-  Put(settings_.illuminant, std::string(name), kLinks);
+  // A short name may become that of another light.
+  Put(settings_.illuminant, light->GetName(), kLinks);
   TellProblem("SetIlluminantName", GetLightProblem());
   return 0;
 }
