@@ -70,7 +70,8 @@ TQOR_EXPORT int TQor_ColTransfSetOverruleSubstrateColor(std::shared_ptr<TColTran
 // Where the link for process inks comes from, its name and its product (FromSettings, with nothing written).
 TQOR_EXPORT TQor::ColTransfDeviceLinkPolicy TQor_ColTransfGetDeviceLinkPolicy(
     std::shared_ptr<TColTransf> strategy, const char** link, const char** product);
-// Takes the product first. A named link brings its settings; a warning tells of one that there is not.
+// Takes the product first. A named link brings its settings; a warning tells of one that there is not. As
+// long as it is named, all that is printed also keeps to its most ink, and leaves the inks free that it does.
 TQOR_EXPORT void TQor_ColTransfSetDeviceLinkPolicy(std::shared_ptr<TColTransf> strategy,
                                                    TQor::ColTransfDeviceLinkPolicy policy,
                                                    const char* product, const char* link);
