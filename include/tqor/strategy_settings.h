@@ -207,7 +207,8 @@ TQOR_EXPORT int TQor_ColTransfSetDifferenceFunction(std::shared_ptr<TColTransf> 
                                                     TQor::DifferenceFunction function);
 // Brand colours that are measured on the sheet want Solids. By Inks, with which Classic strategies and Proofs
 // begin, they follow the paper, and miss by up to 7 (CIE1976) on usual ones. White ink that is lighter than
-// the paper of the press shows that bare, either way.
+// the paper of the press shows that bare, either way. With a black preset, Digital strategies leave solids to
+// the device link, and so do Proofs whose press finds other inks for them: a warning of the job tells.
 TQOR_EXPORT void TQor_ColTransfGetInksOrSolidsMatch(std::shared_ptr<TColTransf> strategy,
                                                     TQor::ColTransfMatch* match);
 TQOR_EXPORT void TQor_ColTransfSetInksOrSolidsMatch(std::shared_ptr<TColTransf> strategy,

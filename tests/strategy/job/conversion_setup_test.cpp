@@ -614,6 +614,42 @@ TEST_F(ConversionSetup, PrintsProcessInksAsItsNamedLinkDoes) {
   }
 }
 
+TEST_F(ConversionSetup, TellsWhenABlackPresetLeavesSolidsToTheLink) {
+  constexpr const char* kOrangePress = "CMYKOGV_ClassicColors";
+  const auto preset =
+      TGcrBlackGenerationVeltraPreset(
+          library->Get(), TGcrBlackGenerationVeltraPreset::Values{.totalInkCoverage = 300, .blackStart = 10})
+          .MakeSet();
+  Inks withRed = ProcessInks();
+  withRed.push_back(library->Ink("ClassicColors", "Red"));
+  using Match = TQor::ColTransfMatch;
+  const struct {
+    ColTransfType type;
+    const char* press;
+    std::shared_ptr<const TProcLinkGCRPar> black;
+    Match match;
+    bool isLeft;
+  } cases[] = {{ColTransfType::Classic, kCoated, preset, Match::Solids, false},
+               {ColTransfType::Orlend, kCoated, preset, Match::Solids, false},
+               {ColTransfType::Digital, kCoated, preset, Match::Solids, true},
+               {ColTransfType::Digital, kCoated, preset, Match::Inks, false},
+               {ColTransfType::Digital, kCoated, nullptr, Match::Solids, false},
+               {ColTransfType::Proof, kCoated, preset, Match::Solids, false},
+               {ColTransfType::Proof, kOrangePress, preset, Match::Solids, true},
+               {ColTransfType::Proof, kOrangePress, nullptr, Match::Solids, false}};
+  for (const auto& [type, press, black, match, isLeft] : cases) {
+    const auto strategy = New(type, RenderingIntent::Relative, kUncoated, press);
+    strategy->SetProcessGCRParam(black);
+    strategy->SetInksOrSolidsMatch(match);
+    for (const bool hasSpot : {true, false}) {
+      ASSERT_EQ(strategy->InitConvert({.inks = hasSpot ? withRed : ProcessInks(), .makesTables = false}), 0);
+      EXPECT_EQ(strategy->GetError().text.find("The solid of Red is not matched") != std::string::npos,
+                isLeft && hasSpot)
+          << static_cast<int>(type) << " " << press << " " << strategy->GetError().text;
+    }
+  }
+}
+
 TEST_F(ConversionSetup, AllInksTogetherKeepTheMostInk) {
   constexpr int kMost = 240;
   const auto classic = [](const char* name) { return library->Ink("ClassicColors", name); };
