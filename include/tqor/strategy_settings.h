@@ -50,7 +50,8 @@ TQOR_EXPORT int TQor_ColTransfGetProfileInfo(std::shared_ptr<TColTransf> strateg
 
 // The light that colours are compared under. Profiles, and most measured presses, are known under one alone:
 // a warning tells when another one is set, and then no strategy can be saved, and no job begun, that converts
-// between them. A light that the library lacks is refused.
+// between them. A light that the library lacks is refused; others are kept by their full name, so that "D65"
+// stays "CIE Illuminant D65" when a measured light takes the short one.
 TQOR_EXPORT const char* TQor_ColTransfGetIlluminantName(std::shared_ptr<TColTransf> strategy);  // (null)
 TQOR_EXPORT int TQor_ColTransfSetIlluminantName(std::shared_ptr<TColTransf> strategy, const char* name);
 // Any intent but the absolute one removes the substrate, too. Measured presses print by Perceptual and by
@@ -69,7 +70,8 @@ TQOR_EXPORT int TQor_ColTransfSetOverruleSubstrateColor(std::shared_ptr<TColTran
 // Where the link for process inks comes from, its name and its product (FromSettings, with nothing written).
 TQOR_EXPORT TQor::ColTransfDeviceLinkPolicy TQor_ColTransfGetDeviceLinkPolicy(
     std::shared_ptr<TColTransf> strategy, const char** link, const char** product);
-// Takes the product first. A named link brings its settings; a warning tells of one that there is not.
+// Takes the product first. A named link brings its settings; a warning tells of one that there is not. As
+// long as it is named, all that is printed also keeps to its most ink, and leaves the inks free that it does.
 TQOR_EXPORT void TQor_ColTransfSetDeviceLinkPolicy(std::shared_ptr<TColTransf> strategy,
                                                    TQor::ColTransfDeviceLinkPolicy policy,
                                                    const char* product, const char* link);
@@ -205,7 +207,8 @@ TQOR_EXPORT int TQor_ColTransfSetDifferenceFunction(std::shared_ptr<TColTransf> 
                                                     TQor::DifferenceFunction function);
 // Brand colours that are measured on the sheet want Solids. By Inks, with which Classic strategies and Proofs
 // begin, they follow the paper, and miss by up to 7 (CIE1976) on usual ones. White ink that is lighter than
-// the paper of the press shows that bare, either way.
+// the paper of the press shows that bare, either way. With a black preset, Digital strategies leave solids to
+// the device link, and so do Proofs whose press finds other inks for them: a warning of the job tells.
 TQOR_EXPORT void TQor_ColTransfGetInksOrSolidsMatch(std::shared_ptr<TColTransf> strategy,
                                                     TQor::ColTransfMatch* match);
 TQOR_EXPORT void TQor_ColTransfSetInksOrSolidsMatch(std::shared_ptr<TColTransf> strategy,

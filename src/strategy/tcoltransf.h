@@ -344,6 +344,8 @@ class TColTransf : public InkConverter {
   // Under the name of this strategy, which it answers. Empty when that cannot be.
   std::string CopyNamedLink(std::string_view newProduct) const;
   void TakeSettingsOfLink();
+  // Those that hold as long as the link is named, for a strategy that goes on without it.
+  void TakeLimitsOfLink();
 
   // ---- tcoltransf_kinds.cpp ----
   void Begin(const Between& processes);

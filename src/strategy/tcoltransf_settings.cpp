@@ -108,6 +108,7 @@ void TColTransf::SetDeviceLinkPolicy(Policy policy, std::string_view product, st
   const std::string source = GetSrcDstProfileNames().source;
   std::string name(policy == Policy::Named ? link : "");
   if (settings_.linkPolicy == Policy::Named && policy != Policy::Named) {
+    if (settings_.source.empty() || namedLink != NamedLink::forget) TakeLimitsOfLink();
     const Profiles ofLink = GetSrcDstProfileNames();
     const bool keepsProcesses = namedLink == NamedLink::keepProcesses && !ofLink.source.empty();
     // A strategy that was made over a link has no other processes.
@@ -137,12 +138,12 @@ std::string TColTransf::CopyNamedLink(std::string_view newProduct) const {
 }
 
 void TColTransf::TakeSettingsOfLink() {
-  const auto links = GetLibrary()->GetProcLinkFac();
-  const auto link = links ? links->FindProcLink(settings_.linkProduct, settings_.linkName) : nullptr;
+  const auto link = FindNamedLink();
   const std::string place = " of the product \"" + settings_.linkProduct + "\"";
   TellProblem("SetDeviceLinkPolicy", link ? "" : ThereIsNo("device link", settings_.linkName, {}, place));
   if (!link) return;
   const TProcLinkPar& par = link->GetProcLinkPar();
+  settings_.illuminant = par.illuminant->GetName();
   settings_.intent = par.intent;
   settings_.blackPointCompensation = par.blackPointCompensation;
   settings_.process = {.blackGeneration = par.blackMap,
@@ -152,6 +153,19 @@ void TColTransf::TakeSettingsOfLink() {
                        .cmykPolicy = par.cmykPolicy,
                        .tolerance = par.tolerance,
                        .isPolicyChosen = par.firstFourOnly};
+  settings_.cleanColors = par.cleanColors;
+}
+
+void TColTransf::TakeLimitsOfLink() {
+  const auto link = FindNamedLink();
+  if (!link) return;
+  if (settings_.linkRefinement.empty()) settings_.linkRefinement = link->GetProcLinkPar().refinement;
+  settings_.maxCoverage = GetWantedCoverage();
+  const std::vector<bool> mask = GetMcChannelMask();
+  const auto inks = GetNamesOfDstProcInks();
+  for (std::size_t ink = 0; ink < std::min(inks.size(), mask.size()); ++ink)
+    if (!mask[ink] && std::ranges::count(settings_.mcInks, inks[ink]) == 0)
+      settings_.mcInks.push_back(inks[ink]);
 }
 
 void TColTransf::TellProblem(std::string_view function, const std::string& problem) {
@@ -169,11 +183,13 @@ void TColTransf::SetRenderingIntent(TQor::RenderingIntent intent) {
 
 int TColTransf::SetIlluminantName(std::string_view name) {
   if (name.empty() || EqualsCi(name, settings_.illuminant)) return 0;
-  if (!GetLibrary()->FindIlluminant(name)) {
+  const TIlluminant* const light = GetLibrary()->FindIlluminant(name);
+  if (!light) {
     TellProblem("SetIlluminantName", ThereIsNo("light", name, {}));
     return -1;
   }
-  Put(settings_.illuminant, std::string(name), kLinks);
+  // A short name may become that of another light.
+  Put(settings_.illuminant, light->GetName(), kLinks);
   TellProblem("SetIlluminantName", GetLightProblem());
   return 0;
 }

@@ -212,4 +212,25 @@ TEST(StrategyReading, SeesThatTheFileHasChanged) {
   EXPECT_TRUE(strategy->IsFileChanged());
 }
 
+TEST(StrategyReading, KeepsALightWhoseShortNameAnotherOneTakes) {
+  const StrategyFiles library;
+  const auto strategy = library.New(kCoated, kCoated);
+  ASSERT_EQ(strategy->SetIlluminantName("D65"), 0);
+  const std::string light = strategy->GetSettings().illuminant,
+                    digest = library.Get()->GetDigestOfLight("D65");
+  const auto& lamp = *library.Get()->GetIlluminant("CIE Illuminant A")->GetSpectrum();
+  ASSERT_EQ(library.Get()->AddIlluminant(lamp, "D65"), 0);
+  EXPECT_NE(library.Get()->GetDigestOfLight("D65"), digest);
+  EXPECT_EQ(library.Get()->GetDigestOfLight(light), digest);
+  const std::pair<std::string, const char*> cases[] = {{digest, "CIE Illuminant D65"},
+                                                       {library.Get()->GetDigestOfLight("D65"), "D65"},
+                                                       {"of the lamp before it was measured anew", "D65"},
+                                                       {"", "D65"}};
+  for (const auto& [written, meant] : cases) {
+    const auto stored =
+        library.Read(kConversions + "Illuminant=D65\nIlluminant Digest=" + written + "\n", {});
+    EXPECT_EQ(stored->GetSettings().illuminant, meant) << written;
+  }
+}
+
 }  // namespace

@@ -161,6 +161,33 @@ TEST_F(ChangedStrategy, TakesTheSettingsOfANamedLink) {
   EXPECT_EQ(strategy_->GetSrcDstProfileNames().source, kCoated);
 }
 
+TEST_F(ChangedStrategy, KeepsToTheLimitsOfItsNamedLinkBesideItsOwn) {
+  const auto links = library_.Get()->GetProcLinkFac();
+  const auto processes = library_.Get()->GetProcFac();
+  const auto source = processes->MakeProc(kCoated), press = processes->MakeProc(kSevenInks);
+  const std::vector<bool> ownMask{true, true, true, true, true, false, true};
+  const auto limited = links->MakeProcLink(
+      "dorvu", source, press, {.inkMask = {true, true, true, true, false, true, true}, .maxCoverage = 200});
+  const auto free = links->MakeProcLink("dorvu", source, press, {});
+  limited->SetName("Limited"), free->SetName("Free");
+  for (const auto& [own, together] : {std::pair{0, 200}, {150, 150}, {250, 200}}) {
+    const auto strategy = library_.New(kCoated, kSevenInks);
+    strategy->SetMaxCoverage(own);
+    strategy->SetInksForMC({press->GetInkInfo()[5]}, {}, {});
+    strategy->SetDeviceLinkPolicy(Policy::Named, "dorvu", "Free");
+    EXPECT_EQ(strategy->GetMaxCoverage(), own);
+    EXPECT_EQ(strategy->GetMcChannelMask(), ownMask);
+    strategy->SetDeviceLinkPolicy(Policy::Named, "dorvu", "Limited");
+    const std::vector<bool> mask{true, true, true, true, false, false, true};
+    EXPECT_EQ(strategy->GetMaxCoverage(), together);
+    EXPECT_EQ(strategy->GetMcChannelMask(), mask);
+    // It goes on between the processes of the link, without it.
+    strategy->SetDeviceLinkPolicy(Policy::Cached, {}, {}, TColTransf::NamedLink::keepProcesses);
+    EXPECT_EQ(strategy->GetSettings().maxCoverage, together);
+    EXPECT_EQ(strategy->GetMcChannelMask(), mask);
+  }
+}
+
 TEST_F(ChangedStrategy, HasOneAnswerForItsProcessesOnASubstrate) {
   StoreLink();
   strategy_->SetDeviceLinkPolicy(Policy::Named, "dorvu", kLink);

@@ -615,6 +615,15 @@ bool NamesProcesses(const TopicText& text) {
   return str_search_rdb(text, kConversions, kLinkName, link) && !link.empty();
 }
 
+// Older strategies may tell a light by its short name, which can have become that of another one.
+void KeepLight(const TLibrary& library, StrategySettings& settings) {
+  const std::string standard = "CIE Illuminant " + settings.illuminant;
+  const std::string& written = settings.digestOfLight;
+  if (!written.empty() && library.GetDigestOfLight(settings.illuminant) != written &&
+      library.GetDigestOfLight(standard) == written)
+    settings.illuminant = library.GetIlluminant(standard)->GetName();
+}
+
 }  // namespace
 
 StrategyFile StrategyFile::Parse(std::string_view bytes) {
@@ -657,6 +666,7 @@ StrategySettings ReadSettings(const TopicText& text, ColTransfType type, const T
   StrategySettings settings(type);
   Reader reader(text, type, library);
   VisitSettings(reader, settings);
+  KeepLight(library, settings);
   return settings;
 }
 

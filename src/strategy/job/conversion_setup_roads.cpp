@@ -71,9 +71,12 @@ bool ConversionSetup::AddProcessLink() {
 }
 
 bool ConversionSetup::AddRefinement() {
-  const std::string& name = settings_.linkRefinement;
-  // A link that the strategy has made for itself can refine what it prints.
-  if (!needsLink_ || name.empty() || EqualsCi(processLink_->GetProcLinkPar().refinement, name)) return true;
+  std::string name = settings_.linkRefinement;
+  // A link for process inks can refine what it prints. One that they share with spot inks doesn't.
+  const auto named = isUnified_ ? converter_.FindNamedLink() : nullptr;
+  if (named && name.empty()) name = named->GetProcLinkPar().refinement;
+  if (!needsLink_ || name.empty()) return true;
+  if (!isUnified_ && EqualsCi(processLink_->GetProcLinkPar().refinement, name)) return true;
   const auto link = MakeRefinementLink(name);
   if (!link || (!settings_.refinesSpotColors && !job_->process)) return true;
   auto converter = WithCleanColours(link->GetConverter());

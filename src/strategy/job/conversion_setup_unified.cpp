@@ -144,6 +144,9 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
     const bool hasOwnTints = settings_.tintBehavior == TQor::UnprofiledInksTintBehavior::OfInk;
     if (!ink.isMatched) ink.printed = PutOnPaper(hasOwnTints ? ink.printed : MeasureSolid(ink.printed));
     if (!ink.isMatched && !MatchSolid(ink, input)) return false;
+    if (settings_.match == TQor::ColTransfMatch::Solids && !input.item && ink.solid.empty())
+      converter_.Warn("TColTransf::InitConvert : The solid of " + input.info.GetInkName() +
+                      " is not matched: the device link prints it, by a black-generation preset.");
     // Without its spectrum, the other inks would not follow the light either.
     if (!ink.printed->IsSpectralInk())
       if (auto measured = TProcUnified::MakeAdjustedInk(*ink.printed, *wanted.base))

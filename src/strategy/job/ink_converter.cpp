@@ -141,10 +141,13 @@ int InkConverter::GetNumberOfInksInDstProc() {
 }
 
 std::vector<bool> InkConverter::GetMcChannelMask() {
-  std::vector<bool> mask;
+  const auto link = FindNamedLink();
+  std::vector<bool> mask = link ? link->GetProcLinkPar().inkMask : std::vector<bool>();
   if (settings_.mcInks.empty()) return mask;
-  for (const TQor::InkInfo& ink : GetNamesOfDstProcInks())
-    mask.push_back(std::ranges::count(settings_.mcInks, ink) == 0);
+  const auto inks = GetNamesOfDstProcInks();
+  mask.resize(inks.size(), true);
+  for (std::size_t ink = 0; ink < inks.size(); ++ink)
+    if (std::ranges::count(settings_.mcInks, inks[ink]) > 0) mask[ink] = false;
   return mask;
 }
 

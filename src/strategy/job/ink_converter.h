@@ -86,6 +86,8 @@ class InkConverter : public TQorObj {
 
   // The most ink of a job on the destination, in percent; 0 for any amount.
   int GetMaxCoverage();
+  // That which is set, here or in the named link, apart from what the press and its black allow.
+  int GetWantedCoverage() const;
 
   int GetProcessInkIndex(const TQor::InkInfo& ink);  // among the inks of the source, or -1
   bool InkIsProcessInk(const TQor::InkInfo& ink) { return GetProcessInkIndex(ink) >= 0; }
@@ -124,6 +126,8 @@ class InkConverter : public TQorObj {
                                     const OutputSpace& output);
 
   // ---- device links: ink_converter_links.cpp ----
+  // Its limits hold for all that the strategy prints. Null for other policies, and for a lost one.
+  std::shared_ptr<const TProcLink> FindNamedLink() const;
   // Whether process inks are converted at all.
   bool NeedsDeviceLink();
   // The link for process inks, held for the next job as long as that asks for the same. Nothing happens, and

@@ -68,6 +68,19 @@ bool InkConverter::HasStoredLink() const {
   return links && links->GetProcNames(settings_.linkProduct, settings_.linkName);
 }
 
+std::shared_ptr<const TProcLink> InkConverter::FindNamedLink() const {
+  const auto links = GetLibrary()->GetProcLinkFac();
+  return links && settings_.linkPolicy == Policy::Named
+             ? links->FindProcLink(settings_.linkProduct, settings_.linkName)
+             : nullptr;
+}
+
+int InkConverter::GetWantedCoverage() const {
+  const auto link = FindNamedLink();
+  const int own = settings_.maxCoverage, ofLink = link ? link->GetProcLinkPar().maxCoverage : 0;
+  return own > 0 && ofLink > 0 ? std::min(own, ofLink) : std::max(own, ofLink);
+}
+
 bool InkConverter::NeedsDeviceLink() {
   if (settings_.linkPolicy == Policy::Named) return true;
   const Profiles names = GetSrcDstProfileNames().WithDefaults();
@@ -133,7 +146,7 @@ TQor::ProcLinkPar MakeLinkPar(const InkConverter& converter, const InkChoice& ch
           .gcr = choice.gcr,
           .inkMask = std::move(inkMask),
           .cleanColors = std::make_shared<const TCleanColorsSettings>(settings.cleanColors),
-          .maxCoverage = settings.maxCoverage};
+          .maxCoverage = converter.GetWantedCoverage()};
 }
 
 std::vector<std::uint8_t> PrintPaper(TProcLink& link, TProcLink::Use use) {
@@ -232,9 +245,12 @@ TQor::ProcLinkPar InkConverter::MakeOwnLinkPar(const LinkRequest& request, const
   par.unifiedMode = hasLab ? TQor::UnifiedMode::Lab : TQor::UnifiedMode::DeviceValues;
   if (settings_.linkPolicy == Policy::Named && par.resolution != kFinest) par.resolution = kStored;
   par.reuse = settings_.linkPolicy != Policy::Cached;
-  // What is stored would stay when the refinement changes, and links for spot inks take over tables of
-  // unified ones without it.
-  if (settings_.linkPolicy == Policy::FromSettings && !par.unified && !settings_.refinesSpotColors)
+  // Links for spot inks take over tables of unified ones without a refinement.
+  if (par.unified) return par;
+  // What is cached would stay when the refinement changes.
+  if (const auto named = FindNamedLink())
+    par.refinement = named->GetProcLinkPar().refinement;
+  else if (settings_.linkPolicy == Policy::FromSettings && !settings_.refinesSpotColors)
     par.refinement = settings_.linkRefinement;
   return par;
 }

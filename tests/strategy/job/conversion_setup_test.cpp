@@ -10,6 +10,7 @@
 #include <random>
 
 #include "devicelink/black/tgcrblackgenerationveltrapreset.h"
+#include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_refinement.h"
 #include "ink/database/tinkdatabase.h"
 #include "platform/colour/labspace.h"
@@ -560,6 +561,93 @@ TEST_F(ConversionSetup, RefinementsCorrectWhatIsPrinted) {
         EXPECT_LT(missed, 1);
         EXPECT_EQ(corrected > 3, isRefined) << corrected;
       }
+}
+
+TEST_F(ConversionSetup, PrintsProcessInksAsItsNamedLinkDoes) {
+  constexpr const char *kMeasured = "Sample press", *kSevenMeasured = "CMYKOGV_ClassicColors";
+  std::vector<int> corrections;
+  for (int i = 0; i < 4 * TProcLinkRefinement::kRegions; ++i)
+    corrections.push_back(i % TProcLinkRefinement::kRegions ? -12 : 0);
+  ASSERT_EQ(library->Get()->GetProcLinkRefinementFactory()->Save(
+                *TProcLinkRefinement::Make(TQor::InkSet::CMYK, corrections), "Much lighter"),
+            0);
+  const TGcrBlackGenerationVeltraPreset preset(
+      library->Get(), TGcrBlackGenerationVeltraPreset::Values{.totalInkCoverage = 240, .blackStart = 10});
+  const struct {
+    const char *what, *source, *press;
+    TQor::ProcLinkPar par;
+  } cases[] = {
+      {"nothing", kSevenMeasured, kMeasured, {}},
+      {"light", kSevenMeasured, kMeasured, {.illuminant = library->Get()->GetIlluminant("A")}},
+      {"black", kSevenMeasured, kMeasured, {.gcr = preset.MakeSet()}},
+      {"refinement", kSevenMeasured, kMeasured, {.refinement = "Much lighter"}},
+      {"most ink", kSevenMeasured, kMeasured, {.maxCoverage = 150}},
+      {"free inks", kMeasured, kSevenMeasured, {.inkMask = {true, true, true, true, false, true, false}}},
+  };
+  const auto links = library->Get()->GetProcLinkFac();
+  for (const auto& [what, source, press, par] : cases) {
+    const auto link = links->MakeProcLink("dorvu", Process(source), Process(press), par);
+    ASSERT_TRUE(link) << what;
+    link->SetName(what);
+    const Inks inks = Process(source)->GetInks();
+    std::mt19937 random(1);
+    Bytes pixels(40 * inks.size());
+    for (std::uint8_t& byte : pixels) byte = random() % 2 ? 0 : static_cast<std::uint8_t>(random());
+    const std::size_t printedInks = Process(press)->GetNrInks();
+    std::vector<double> wanted(40 * printedInks);
+    for (std::size_t i = 0; i < 40; ++i) {
+      std::vector<double> device;
+      for (std::size_t ink = 0; ink < inks.size(); ++ink)
+        device.push_back(1 - pixels[i * inks.size() + ink] / 255.0);
+      ASSERT_EQ(link->CalculateSamples(device, std::span(wanted).subspan(i * printedInks, printedInks)), 0);
+    }
+    for (const ColTransfType type : kAllKinds) {
+      const auto strategy = New(type);
+      strategy->SetDeviceLinkPolicy(TQor::ColTransfDeviceLinkPolicy::Named, "dorvu", what);
+      const Bytes printed = Convert(*strategy, {.inks = inks, .makesTables = false}, pixels);
+      ASSERT_EQ(printed.size(), wanted.size());
+      double most = 0;
+      for (std::size_t i = 0; i < printed.size(); ++i)
+        most = std::max(most, std::abs(printed[i] - 255 * (1 - wanted[i])));
+      EXPECT_LT(most, 5) << what << " " << static_cast<int>(type) << strategy->GetError().text;
+    }
+  }
+}
+
+TEST_F(ConversionSetup, TellsWhenABlackPresetLeavesSolidsToTheLink) {
+  constexpr const char* kOrangePress = "CMYKOGV_ClassicColors";
+  const auto preset =
+      TGcrBlackGenerationVeltraPreset(
+          library->Get(), TGcrBlackGenerationVeltraPreset::Values{.totalInkCoverage = 300, .blackStart = 10})
+          .MakeSet();
+  Inks withRed = ProcessInks();
+  withRed.push_back(library->Ink("ClassicColors", "Red"));
+  using Match = TQor::ColTransfMatch;
+  const struct {
+    ColTransfType type;
+    const char* press;
+    std::shared_ptr<const TProcLinkGCRPar> black;
+    Match match;
+    bool isLeft;
+  } cases[] = {{ColTransfType::Classic, kCoated, preset, Match::Solids, false},
+               {ColTransfType::Orlend, kCoated, preset, Match::Solids, false},
+               {ColTransfType::Digital, kCoated, preset, Match::Solids, true},
+               {ColTransfType::Digital, kCoated, preset, Match::Inks, false},
+               {ColTransfType::Digital, kCoated, nullptr, Match::Solids, false},
+               {ColTransfType::Proof, kCoated, preset, Match::Solids, false},
+               {ColTransfType::Proof, kOrangePress, preset, Match::Solids, true},
+               {ColTransfType::Proof, kOrangePress, nullptr, Match::Solids, false}};
+  for (const auto& [type, press, black, match, isLeft] : cases) {
+    const auto strategy = New(type, RenderingIntent::Relative, kUncoated, press);
+    strategy->SetProcessGCRParam(black);
+    strategy->SetInksOrSolidsMatch(match);
+    for (const bool hasSpot : {true, false}) {
+      ASSERT_EQ(strategy->InitConvert({.inks = hasSpot ? withRed : ProcessInks(), .makesTables = false}), 0);
+      EXPECT_EQ(strategy->GetError().text.find("The solid of Red is not matched") != std::string::npos,
+                isLeft && hasSpot)
+          << static_cast<int>(type) << " " << press << " " << strategy->GetError().text;
+    }
+  }
 }
 
 TEST_F(ConversionSetup, AllInksTogetherKeepTheMostInk) {
