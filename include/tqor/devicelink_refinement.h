@@ -33,7 +33,7 @@ TQOR_EXPORT std::shared_ptr<TProcLinkRefinement> TQor_ProcLinkRefinementDBNew(
 TQOR_EXPORT int TQor_ProcLinkRefinementSave(std::shared_ptr<TQorLibrary> library,
                                             std::shared_ptr<const TProcLinkRefinement> refinement,
                                             const char* name);
-// No strategy may use it.
+// No strategy and no stored device link may use it.
 TQOR_EXPORT int TQor_ProcLinkRefinementRemove(std::shared_ptr<TQorLibrary> library, const char* name);
 // The names of those for four inks (null), and how many there are. Lists stay for the life of the program.
 TQOR_EXPORT const char* const* TQor_ProcLinkRefinementListAll(std::shared_ptr<TQorLibrary> library,

@@ -146,8 +146,9 @@ int TQorDB_ProcLinkCopy(LibraryHandle library, const char* product, const char* 
 int TQorDB_ProcLinkExport(LibraryHandle library, const char* product, const char* name, const char* archive,
                           const char* kind, std::string* error) {
   std::string text = "Device link " + std::string(View(name)) + " is not found in the database.";
-  const int result = WithLink(library, product, name, -1, [&](TProcLink& link) {
-    return ExportLink(link, Ostrel::FromUTF8String(View(archive)), View(kind), text);
+  const int result = WithLinks(library, -1, [&](TProcLinkFac& links) {
+    const auto link = links.FindPresentLink(View(product), View(name));
+    return link ? ExportLink(*link, Ostrel::FromUTF8String(View(archive)), View(kind), text) : -1;
   });
   if (error) *error = std::move(text);
   return result;

@@ -143,7 +143,24 @@ CloudState& CloudStates::Get(std::string_view name, int area, CloudMetaDataObjec
       .first->second;
 }
 
-bool CloudState::MarkChangedHere() { return SetRecord(WithChangeNow({})); }
+CloudState::Record CloudState::MakeRecordOfArrival(const std::string& account, std::int64_t published) {
+  if (published < 0) return nullptr;
+  auto record = std::make_shared<TCloudColorObjectMetaData>();
+  record->lastUploaded = record->localModificationDate = published;
+  record->accountInfo.accountId = account;
+  return record;
+}
+
+CloudState::Record CloudState::GetRecordOfChangeHere() {
+  const Record known = GetRecord();
+  return WithChangeNow(known && known->nodeId.empty() ? *known : TCloudColorObjectMetaData());
+}
+
+bool CloudState::CameFrom(const TCloudColorObjectMetaData& shared) {
+  const Record known = GetRecord();
+  return known && known->nodeId.empty() && known->lastUploaded == shared.lastUploaded &&
+         known->accountInfo.accountId == shared.accountInfo.accountId;
+}
 
 bool CloudState::IsChangedHere() {
   const Record record = GetRecord();

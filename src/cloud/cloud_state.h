@@ -71,9 +71,14 @@ class CloudState {
   // The local object was changed just now. True when that is written, or when there is nothing to tell.
   bool MarkChanged();
   // The same for one that came along with a copy: whoever brings it again asks. Its record names no object of
-  // a repository.
-  bool MarkChangedHere();
+  // a repository, but keeps when and to which account the one was published that it came from, if that is
+  // known.
+  static Record MakeRecordOfArrival(const std::string& account, std::int64_t published);
+  Record GetRecordOfChangeHere();
+  bool MarkChangedHere() { return SetRecord(GetRecordOfChangeHere()); }
   bool IsChangedHere();
+  // Whether that is how the repository still has it.
+  bool CameFrom(const TCloudColorObjectMetaData& shared);
 
   // Of a copy only those may edit it who have the right, which a host has to tell first.
   bool MayEdit() { return !IsCopy() || HasEditRights(); }

@@ -28,7 +28,9 @@ fs::path TCurve::GetUsedToBeCloudMarkerPath() const {
   return GetLibrary()->GetCurvePath(folder + TQor_EncodeIllegalCharacters(name_), "utbc");
 }
 
-bool TCurve::IsUsedToBeCloud() const { return IsExistingNonDirectory(GetUsedToBeCloudMarkerPath()); }
+bool TCurve::IsUsedToBeCloud() const {
+  return IsExistingNonDirectory(GetUsedToBeCloudMarkerPath()) && !GetCloudState().IsCopy();
+}
 
 bool TCurve::SetUsedToBeCloud(bool used) {
   const fs::path marker = GetUsedToBeCloudMarkerPath();

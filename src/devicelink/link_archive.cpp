@@ -16,6 +16,7 @@
 #include "platform/resourcedb/cache_file.h"
 #include "platform/text/digests.h"
 #include "platform/text/names.h"
+#include "platform/text/reasons.h"
 #include "platform/text/words.h"
 #include "process/tprocfac.h"
 
@@ -150,11 +151,13 @@ bool Unpack(const TLibrary& library, const PackedLink& packed, std::string_view 
   settings.name = TQor_EncodeIllegalCharacters(name);
   KeepPreset(library, settings);
   const auto make = [&] { return MakeLinkOfItems(library, packed.product, packed.type, settings); };
+  const std::size_t told = CountReasons();
   auto link = make();
-  const bool fits = link && link->TakeFile(packed.tables);
+  if (!link) return Fail(error, ReasonsSince(told));
+  const bool fits = link->TakeFile(packed.tables);
   const std::string* const digest = packed.settings.Find("digest");
   const bool isWhole = digest && *digest == MD5String(packed.tables);
-  if (link && !fits && isWhole)
+  if (!fits && isWhole)
     return Fail(error, "The device link in the archive is for other inks than the library's " +
                            TQor_DecodeIllegalCharacters(*settings.Find("src_process")) + " and " +
                            TQor_DecodeIllegalCharacters(*settings.Find("dst_process")) + " have");

@@ -5,6 +5,7 @@
 
 #include "devicelink/limits/coverage_limit.h"
 #include "devicelink/link_conversion.h"
+#include "devicelink/tproc_link_entry.h"
 #include "ink/tprocunified.h"
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
@@ -13,14 +14,23 @@ using TQor::BlackGeneration;
 
 namespace {
 
-// Null when the link has none, and for one that was made for other inks.
-std::shared_ptr<const TProcLinkRefinement> RefinementOf(const TProcLinkPar& par) {
+// Puts null where the link has none, where the library lacks it, and for one that was made for other inks.
+// False for a damaged one.
+bool TakeRefinement(const TProcLinkPar& par, std::shared_ptr<const TProcLinkRefinement>& taken) {
   const auto stored = par.GetLibrary()->GetProcLinkRefinementFactory();
-  const auto refinement = stored && !par.refinement.empty() ? stored->Load(par.refinement) : nullptr;
+  if (!stored || par.refinement.empty()) return true;
+  if (stored->Find(par.refinement).empty()) {
+    TellLack(par.name, "device-link refinement", par.refinement);
+    return true;
+  }
+  const auto refinement = stored->Load(par.refinement);
+  if (!refinement) return false;
   std::string others;
-  auto ordered = refinement ? refinement->OrderedFor(*par.destination, others) : std::nullopt;
-  if (!others.empty()) error_mess_fl(TellUnfitRefinement(par.refinement, others));
-  return ordered ? std::make_shared<const TProcLinkRefinement>(*std::move(ordered)) : nullptr;
+  if (auto ordered = refinement->OrderedFor(*par.destination, others))
+    taken = std::make_shared<const TProcLinkRefinement>(*std::move(ordered));
+  else
+    error_mess_fl(TellUnfitRefinement(par.refinement, others));
+  return true;
 }
 
 // Threads that convert find the inks of both known. Whoever waits for them may hold the library, which reads
@@ -78,7 +88,7 @@ bool LinkPipeline::MakeStages(Stages& stages) {
   stages.passesBlack = par.blackMap == BlackGeneration::Black;
   stages.blackAlone = par.GetBlackAlone();
   if (auto limit = MakeCoverageLimit(processes)) stages.limit.emplace(*std::move(limit));
-  stages.refinement = RefinementOf(par);
+  if (!TakeRefinement(par, stages.refinement)) return false;
   if (stages.refinement && stages.blackAlone == BlackAlone::kept) {
     const LinkSample refine = [&](std::span<const double> printed, std::span<double> refined, double*) {
       std::ranges::copy(printed, refined.begin());

@@ -258,6 +258,7 @@ std::optional<TProcLinkPar> ReadSettings(std::istream& in, const TLibrary& libra
   par.sourceSpelling = link.source;
   par.destinationSpelling = link.destination;
   par.illuminant = library.GetIlluminant(link.light);
+  if (!par.illuminant) TellLack(par.name, "light", link.light);
   if (!par.source || !par.destination || !par.illuminant) return std::nullopt;
   par.refinementDigest = DigestOfRefinement(library, par.refinement);
   if (!par.destination->IsMCProc()) {

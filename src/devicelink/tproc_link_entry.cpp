@@ -225,6 +225,13 @@ bool CanBeFoundAgain(const TProc& proc) {
   return found && !IsPassing(*found) && !proc.IsPartProc();
 }
 
+void TellLack(std::string_view link, std::string_view thing, std::string_view name) {
+  std::string text = "The device link ";
+  if (!link.starts_with(TProcLinkFac::kUnnamed)) text.append("\"").append(link).append("\" ");
+  text.append("needs the ").append(thing).append(" \"").append(name);
+  error_mess_fl(text + "\", which the library lacks.");
+}
+
 Items GetLinkItems(const TProcLink& link) {
   TProcLinkPar par = link.GetProcLinkPar();
   // On a background, a process has the name of the one on its own paper. Only this table is of the former.
@@ -303,19 +310,14 @@ std::shared_ptr<TProcLink> MakeLinkOfItems(const TLibrary& library, std::string_
                    .gcr = ReadGCRPar(read, library),
                    .resolution = TQor::Resolution{2},
                    .unified = type == ProcLink::FileType::Unified};
-  if (!par.source || !par.destination) {
-    error_mess_fl("TProcLinkPar::TProcLinkPar : Cannot find source or destination process");
+  const auto lacks = [&](std::string_view thing, const std::string& name) {
+    TellLack(par.name, thing, name);
     return nullptr;
-  }
-  if (!par.gcr) {
-    error_mess_fl("The device link " + par.name + " needs the preset of black generation " +
-                  read.GetDecoded(kNameOfSetItem) + ", which the library lacks");
-    return nullptr;
-  }
-  if (!par.illuminant) {
-    error_mess_fl("TProcLinkPar::TProcLinkPar : Cannot find the light " + read.Get("illum", std::string()));
-    return nullptr;
-  }
+  };
+  if (!par.source) return lacks("process", par.sourceSpelling);
+  if (!par.destination) return lacks("process", par.destinationSpelling);
+  if (!par.gcr) return lacks("preset of black generation", read.GetDecoded(kNameOfSetItem));
+  if (!par.illuminant) return lacks("light", read.Get("illum", std::string()));
   par.cleanColors.PrimariesFromString(read.Get("clean primaries", std::string()));
   par.cleanColors.SecondariesFromString(read.Get("clean secondaries", std::string()));
   if (par.unified && !topic.Find("unified mode")) {

@@ -28,6 +28,9 @@ struct OldBlackSettings {
   double extraInkTransition = 0.5;
 };
 
+// Tells what the library lacks of what a link needs, as the process "House.icc".
+void TellLack(std::string_view link, std::string_view thing, std::string_view name);
+
 // The settings of a stored link as the items of a topic, which registries and archives hold.
 std::vector<std::pair<std::string, std::string>> GetLinkItems(const TProcLink& link);
 
@@ -35,7 +38,7 @@ std::vector<std::pair<std::string, std::string>> GetLinkItems(const TProcLink& l
 // though the library has another one of that name.
 void KeepPreset(const TLibrary& library, RdbTopic& topic);
 
-// A link with the settings of the topic and the name that it tells, which has no tables yet. Null when the
-// library lacks a process, light or preset of it.
+// A link with the settings of the topic and the name that it tells, which has no tables yet. Null, with a
+// message, when the library lacks a process, light or preset of it.
 std::shared_ptr<TProcLink> MakeLinkOfItems(const TLibrary& library, std::string_view product,
                                            ProcLink::FileType type, const RdbTopic& topic);

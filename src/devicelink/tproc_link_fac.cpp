@@ -156,7 +156,7 @@ std::shared_ptr<TProcLink> TProcLinkFac::MakeProcLink(std::string_view product, 
   if (link && link->GetProcLinkPar().encoding == encoding) return link;
   const bool hasFile = link && (link->IsPermanent() || link->HoldsFile());
   if (!link || (link->GetProcLinkPar().isUserDefined && !hasFile)) {
-    error_mess_fl("TProcLinkFac::MakeProcLink : No such process link in database");
+    error_mess_fl("TProcLinkFac::MakeProcLink : No such process link in database: " + std::string(name));
     return nullptr;
   }
   TProcLinkPar wanted = link->GetProcLinkPar();
@@ -265,7 +265,7 @@ void TProcLinkFac::List(const std::shared_ptr<TProcLink>& link) {
   others_.push_back(link);
 }
 
-std::string TProcLinkFac::MakeUniqueName() { return MakeRandomName("procl_"); }
+std::string TProcLinkFac::MakeUniqueName() { return MakeRandomName(kUnnamed); }
 
 void TProcLinkFac::Change(const std::function<void()>& assign) const {
   const std::scoped_lock lock(mutex_);
@@ -311,12 +311,25 @@ bool TProcLinkFac::IsGCRParReferenced(std::string_view set) const {
          }) != nullptr;
 }
 
-std::string TProcLinkFac::FindLinkForPreset(std::string_view preset) const {
-  const auto user = FindFirst(Among::stored, [&](const TProcLink& link) {
-    const TProcLinkGCRPar& set = *link.GetProcLinkPar().gcr;
-    return set.GetKind() == TProcLinkGCRPar::Kind::Preset && EqualsCi(set.GetName(), preset);
+std::vector<std::string> TProcLinkFac::ListStored(
+    const std::function<bool(const TProcLinkPar&)>& fits) const {
+  std::vector<std::string> names;
+  for (const auto& link :
+       Select(Among::stored, [&](const TProcLink& stored) { return fits(stored.GetProcLinkPar()); }))
+    names.push_back(link->GetFileName());
+  return names;
+}
+
+std::vector<std::string> TProcLinkFac::ListForPreset(std::string_view ofBlack) const {
+  return ListStored([&](const TProcLinkPar& par) {
+    return par.gcr->GetKind() == TProcLinkGCRPar::Kind::Preset && EqualsCi(par.gcr->GetName(), ofBlack);
   });
-  return user ? user->GetFileName() : "";
+}
+
+std::vector<std::string> TProcLinkFac::ListForRefinement(std::string_view refinement) const {
+  return ListStored([&](const TProcLinkPar& par) {
+    return !par.refinement.empty() && EqualsCi(par.refinement, refinement);
+  });
 }
 
 void TProcLinkFac::DumpProcLinks(std::ostream& out) const {

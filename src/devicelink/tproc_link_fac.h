@@ -64,7 +64,8 @@ class TProcLinkFac : public TQorObjFac {
                                                           IfExists ifExists);
   // Others find the link as long as somebody holds it.
   void List(const std::shared_ptr<TProcLink>& link);
-  // For a link that nobody has named: no other has it.
+  // For a link that nobody has named: no other has it, and messages don't tell it.
+  static constexpr std::string_view kUnnamed = "procl_";
   static std::string MakeUniqueName();
   // Whether stored links are left out when one is looked for that does what is asked for. Answers what it was
   // before.
@@ -131,8 +132,9 @@ class TProcLinkFac : public TQorObjFac {
   // Links of a process; temporary ones, whose names begin with "_tmp_", don't count.
   bool IsProcessReferenced(std::string_view process, TQor::ProcReferences* names = nullptr) const;
   bool IsGCRParReferenced(std::string_view set) const;
-  // The name of a stored link that goes by the preset of black generation; empty when none does.
-  std::string FindLinkForPreset(std::string_view preset) const;
+  // The names of stored links that go by the preset of black generation, and by the refinement.
+  std::vector<std::string> ListForPreset(std::string_view ofBlack) const;
+  std::vector<std::string> ListForRefinement(std::string_view refinement) const;
 
   // Of all stored links, by product.
   void DumpProcLinks(std::ostream& out) const;
@@ -151,6 +153,7 @@ class TProcLinkFac : public TQorObjFac {
   Links Select(Among among, const std::function<bool(const TProcLink&)>& fits) const;
   std::shared_ptr<TProcLink> FindFirst(Among among, const std::function<bool(const TProcLink&)>& fits) const;
   std::shared_ptr<TProcLink> FindStored(std::string_view product, std::string_view name) const;
+  std::vector<std::string> ListStored(const std::function<bool(const TProcLinkPar&)>& fits) const;
   // Those that read its file for other bytes.
   Links FindVariants(const TProcLink& stored) const;
   // The same stored link over what the library has by now under the names that it tells; null while that is

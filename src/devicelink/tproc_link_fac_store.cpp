@@ -273,11 +273,9 @@ int TProcLinkFac::DeleteProcLink(std::string_view product, std::string_view name
   const auto loading = GetLibrary()->LockLoading();
   const auto link = FindStored(product, name);
   if (!link) return -1;
-  if (const auto users = ListStrategiesForLink(*GetLibrary(), product, name); !users.empty()) {
-    error_mess_fl("The device link \"" + std::string(name) + "\" is in use by the strategy \"" +
-                  users.front() + "\".");
+  if (IsInUse("device link \"" + std::string(name) + "\"",
+              ListStrategiesForLink(*GetLibrary(), product, name)))
     return -2;
-  }
   KeepTables(link);
   const fs::path file = link->GetFilePath();
   // The entry first: a file without one does no harm.

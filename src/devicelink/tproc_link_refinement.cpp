@@ -331,19 +331,27 @@ std::shared_ptr<TProcLink> MakeRefinementLink(const TProcLinkRefinement& refinem
 
 // ---- the refinements of a library ----
 
+namespace {
+
+// Links ask for it before the library has loaded its store of refinements.
+fs::path FindFile(const TLibrary& library, std::string_view name) {
+  for (const std::string_view extension : kExtensions) {
+    const FoundFile found =
+        library.SearchFileInDirectory(kFolder, name, extension, "w", FileName::encoded, ReportMissing::no);
+    if (found.status == 0) return found.path;
+  }
+  return {};
+}
+
+}  // namespace
+
 std::string DigestOfRefinement(const TLibrary& library, std::string_view name) {
-  const auto stored = library.GetProcLinkRefinementFactory();
-  const auto content = stored && !name.empty() ? ReadFile(stored->Find(name)) : std::nullopt;
+  const auto content = name.empty() ? std::nullopt : ReadFile(FindFile(library, name));
   return content ? MD5String(*content) : std::string();
 }
 
 fs::path TProcLinkRefinementFactory::Find(std::string_view name) const {
-  for (const std::string_view extension : kExtensions) {
-    const FoundFile found = GetLibrary()->SearchFileInDirectory(kFolder, name, extension, "w",
-                                                                FileName::encoded, ReportMissing::no);
-    if (found.status == 0) return found.path;
-  }
-  return {};
+  return FindFile(*GetLibrary(), name);
 }
 
 std::shared_ptr<const TProcLinkRefinement> TProcLinkRefinementFactory::Load(std::string_view name) const {
@@ -378,11 +386,12 @@ int TProcLinkRefinementFactory::Save(const TProcLinkRefinement& refinement, std:
 }
 
 int TProcLinkRefinementFactory::Remove(std::string_view name) const {
-  if (const auto strategies = ListStrategiesForRefinement(*GetLibrary(), name); !strategies.empty()) {
-    error_mess_fl("The device-link refinement \"" + std::string(name) + "\" is in use by the strategy \"" +
-                  strategies.front() + "\".");
+  const auto loading = GetLibrary()->LockLoading();
+  const auto links = GetLibrary()->GetProcLinkFac();
+  if (IsInUse("device-link refinement \"" + std::string(name) + "\"",
+              ListStrategiesForRefinement(*GetLibrary(), name),
+              links ? links->ListForRefinement(name) : std::vector<std::string>()))
     return -1;
-  }
   const fs::path file = Find(name);
   return !file.empty() && TLibrary::RemoveFile(file) ? 0 : -1;
 }

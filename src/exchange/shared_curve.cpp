@@ -57,6 +57,9 @@ class SharedCurve final : public SharedObject {
     return curves_->WriteCurveFromStream(GetName(), curveType_, bytes, TCurveFactory::Sender::repository) &&
            curves_->GetCurve(GetName(), curveType_)->SetUsedToBeCloud(false);
   }
+  bool SetCopy(const Record& record) const override {
+    return SharedObject::SetCopy(record) && curve_->SetUsedToBeCloud(false);
+  }
   bool RemoveLocal() override { return curves_->RemoveCurve(GetName(), curveType_); }
 
   VersionRecord::TopObjectType GetTopObjectType() const override {

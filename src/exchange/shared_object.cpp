@@ -21,6 +21,7 @@
 #include "platform/text/fold.h"
 #include "platform/text/json_text.h"
 #include "platform/text/pairs.h"
+#include "platform/text/reasons.h"
 #include "process/dependent_links.h"
 #include "process/tprocfac.h"
 #include "strategy/tcoltransf_fac.h"
@@ -31,6 +32,7 @@ namespace {
 
 constexpr const char *kRecord = "content", *kName = "caseSensitiveName";
 constexpr const char* kNoNews = "The repository does not tell what has changed of the objects that it needs";
+constexpr const char* kUnwritten = "Error saving cloud metadata to file";
 constexpr const char* kGone =
     "The shared color object has left the repository: the local one goes on as an ordinary one";
 
@@ -154,6 +156,11 @@ Outcome<PublishChangesResult> AsChanges(const Outcome<PublishResult>& refusal) {
 }
 
 }  // namespace
+
+std::string SharedObject::TellArrival() const {
+  return GetOrigin().wasCopy ? ": it came along with another one. Download it first, and keep its changes"
+                             : "";
+}
 
 Outcome<PublishResult> SharedObject::CheckForSending() const {
   using enum PublishResult;
@@ -285,6 +292,7 @@ Outcome<PublishResult> SharedObject::Publish(const Account& account, const Progr
     return {AlreadyCloudObject, "Local color object is already cloud cache"};
 
   auto sent = Send(account, progress);
+  if (sent.first == CloudObjectExists) sent.second += TellArrival();
   if (sent.first != Success) return sent;
   GetState().SetEditRights(true);
   IsStopped(progress, 100);
@@ -307,7 +315,7 @@ Outcome<PublishChangesResult> SharedObject::PublishChanges(const Progress& progr
   using enum PublishChangesResult;
   if (const auto refusal = CheckForSending(); refusal.first != PublishResult::Success)
     return AsChanges(refusal);
-  if (!GetCopy()) return {NotCloudObject, "Local color object is not cloud cache"};
+  if (!GetCopy()) return {NotCloudObject, "Local color object is not cloud cache" + TellArrival()};
   auto sent = SendChanges(progress);
   if (sent.first == CloudObjectNotFound && GoOnLocally()) sent.second = kGone;
   if (sent.first == Success) IsStopped(progress, 100);
@@ -356,7 +364,6 @@ Outcome<DownloadResult> SharedObject::Store(TColorObjectDownloadData& data) cons
   using enum DownloadResult;
   const bool isNew = !Exists();
   CloudState& state = GetState();
-  constexpr const char* kUnwritten = "Error saving cloud metadata to file";
   if (isNew && !state.SetRecord(data.metaData)) return {LocalStoreFailed, kUnwritten};
   if (!StoreFile(data)) {
     if (isNew) state.SetRecord(nullptr);
@@ -388,6 +395,9 @@ Outcome<DownloadResult> SharedObject::TakeOver(const Account& account, const TDo
     return {NewerFormat, "The cloud color object's version is higher than the current zelqor version"};
   if (!GetContentName().empty() && !data.contentStreams.contains(GetContentName()))
     return {ContentStreamMissing, "The required content stream was not found"};
+  if (own == OwnChanges::askedFor && Exists() && GetOrigin().hasLocalChanges &&
+      GetState().CameFrom(*data.metaData))
+    own = OwnChanges::mayStay;
 
   const auto store = [&]() -> Outcome<DownloadResult> {
     if (IsStopped(progress, 80)) return {Cancelled, kCancelled};
@@ -395,7 +405,7 @@ Outcome<DownloadResult> SharedObject::TakeOver(const Account& account, const TDo
     const auto now = FindNamed(Exists() ? name_ : name);
     if (now->Exists() != Exists() || now->GetCopy() != copy || GetDigest() != before)
       return {LocalStoreFailed, "The local color object was changed meanwhile"};
-    auto stored = now->Store(data);
+    auto stored = own == OwnChanges::mayStay ? now->KeepChanges(*data.metaData) : now->Store(data);
     if (stored.first == Success && !copy) now->FindAgain()->SetHasEditRights(false);
     return stored;
   };
@@ -411,8 +421,13 @@ Outcome<DownloadResult> SharedObject::TakeOver(const Account& account, const TDo
   return stored;
 }
 
+Outcome<DownloadResult> SharedObject::KeepChanges(const TCloudColorObjectMetaData& shared) const {
+  if (!SetCopy(WithChangeNow(shared))) return {DownloadResult::LocalStoreFailed, kUnwritten};
+  return {DownloadResult::Success, name_ + " keeps what was changed here, which can be published now"};
+}
+
 Outcome<DownloadResult> SharedObject::TakeOverWithObjects(
-    const TColorObjectDownloadData& data, bool isUpdate, const TDownloadOptions& options, OwnChanges own,
+    const TColorObjectDownloadData& data, bool isUpdate, const TDownloadOptions& options, OwnChanges& own,
     const std::function<Outcome<DownloadResult>()>& store, const Progress& progress) const {
   using enum DownloadResult;
   const auto& streams = data.contentStreams;
@@ -429,20 +444,25 @@ Outcome<DownloadResult> SharedObject::TakeOverWithObjects(
   auto resolutions = arriving.GetReferencedObjectsAndConflictResolutions(isUpdate);
   if (auto refusal = Decide(&arriving, resolutions, options, own); refusal.first != Success) return refusal;
 
-  Outcome<DownloadResult> outcome{
-      LocalStoreFailed,
-      arriving.TellNeeded(
-          "Could not import the objects version info or the referenced objects' content streams")};
+  std::optional<Outcome<DownloadResult>> outcome;
   const auto storeTopObject = [&] {
     outcome = store();
-    return outcome.first == Success;
+    return outcome->first == Success;
   };
+  const std::size_t told = CountReasons();
   arriving.ImportFromJsonAndContentStreams(streams, resolutions, storeTopObject, PartOf(progress, 0, 50));
-  if (outcome.first != Success) return outcome;
+  if (!outcome) {
+    const std::string reasons = ReasonsSince(told);
+    return {LocalStoreFailed,
+            arriving.TellNeeded(
+                "Could not import the objects version info or the referenced objects' content streams") +
+                (reasons.empty() ? "" : "\n") + reasons};
+  }
+  if (outcome->first != Success) return *outcome;
   TellAbsentObjects(arriving);
   auto brought = BringNews(arriving, resolutions, options, PartOf(progress, 50, 100));
-  if (const std::string lacks = FindAgain()->TellLacks(); !lacks.empty())
-    brought.second += (brought.second.empty() ? "" : "\n") + lacks;
+  for (const std::string& text : {outcome->second, FindAgain()->TellLacks()})
+    if (!text.empty()) brought.second += (brought.second.empty() ? "" : "\n") + text;
   return brought;
 }
 
@@ -461,20 +481,20 @@ Outcome<DownloadResult> SharedObject::TakeOverNews(const TDownloadOptions& optio
     return {UpToDate,
             (record ? record->TellNeeded(kUpToDate) : kUpToDate) + (lacks.empty() ? "" : "\n" + lacks)};
   }
-  if (auto refusal = Decide(record.get(), resolutions, options, OwnChanges::givenUp);
-      refusal.first != Success)
+  auto own = OwnChanges::givenUp;
+  if (auto refusal = Decide(record.get(), resolutions, options, own); refusal.first != Success)
     return refusal;
   return BringNews(*record, resolutions, options, progress);
 }
 
 Outcome<DownloadResult> SharedObject::Decide(const VersionRecord* record,
                                              VersionRecord::Resolutions& resolutions,
-                                             const TDownloadOptions& options, OwnChanges own) const {
+                                             const TDownloadOptions& options, OwnChanges& own) const {
   using enum DownloadResult;
   using Resolution = ReferencedObjectConflictResolution;
   ReferencedObjectInfo info = ReferencedObject::OfType(ReferencedTypeOf(type_), name_).info;
   const bool hasChanges = HasLocalChanges() || (Exists() && GetOrigin().hasLocalChanges);
-  const bool isChangedHere = own == OwnChanges::askedFor && hasChanges;
+  const bool isChangedHere = own != OwnChanges::givenUp && hasChanges;
   if (isChangedHere) {
     Describe(info);
     resolutions[info] = Resolution::Conflict;
@@ -482,8 +502,15 @@ Outcome<DownloadResult> SharedObject::Decide(const VersionRecord* record,
   const auto decided = VersionRecord::DecideConflicts(resolutions, options);
   if (decided == VersionRecord::Decided::cancelled) return {Cancelled, kCancelled};
   const auto* const ofOwn = isChangedHere ? VersionRecord::FindResolution(resolutions, info) : nullptr;
-  if (ofOwn && *ofOwn != Resolution::UseCloud)
-    return {LocalStoreFailed, name_ + " was changed here, and others have published their changes since"};
+  if (ofOwn && *ofOwn == Resolution::UseCloud) own = OwnChanges::givenUp;
+  const bool stays = own == OwnChanges::mayStay && ofOwn && *ofOwn == Resolution::KeepLocal;
+  if (ofOwn && own != OwnChanges::givenUp && !stays) {
+    const char* const others = own == OwnChanges::mayStay ? ""
+                               : GetCopy()                ? ", and others have published their changes since"
+                                                          : ", and others may have published theirs since";
+    return {LocalStoreFailed, name_ + " was changed here" + others +
+                                  ": let the repository's take its place, or save it under another name"};
+  }
   if (decided == VersionRecord::Decided::all) return {Success, {}};
   const bool isStrategy = type_ == ColorObjectType::Strategy;
   const std::string blocked = std::string("Temporarily blocking the download of ") +
@@ -517,6 +544,7 @@ Outcome<DownloadResult> SharedObject::BringNews(VersionRecord& record,
     if (!reason.empty()) told.push_back(key.name + ": " + reason);
   }
   record.TakeOverCopies();
+  record.ForgetReplaced(resolutions);
   return {all, record.TellNeeded(boost::algorithm::join(told, "\n"))};
 }
 

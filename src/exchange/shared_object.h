@@ -140,6 +140,8 @@ class SharedObject : public LibraryObject {
   TCloudAPI::Key GetKey(const Account& account) const { return {name_, type_, account}; }
 
  private:
+  // What to do before something can be published that came along; empty for others.
+  std::string TellArrival() const;
   // Whether there is something that a repository takes.
   Outcome<PublishResult> CheckForSending() const;
   enum class Objects { all, changed };
@@ -154,9 +156,9 @@ class SharedObject : public LibraryObject {
   // When the shared object has left the repository; else false.
   bool GoOnLocally() const;
 
-  // What becomes of changes of a copy that nobody has published, when others have published theirs: the host
-  // is asked, or has been.
-  enum class OwnChanges { askedFor, givenUp };
+  // What becomes of changes that nobody has published, when the repository has another version: the host is
+  // asked, or has been. Those of what came along may stay when nobody else has published any since.
+  enum class OwnChanges { askedFor, mayStay, givenUp };
   Outcome<DownloadResult> Download(const Account& account, const TDownloadOptions& options,
                                    const Progress& progress, OwnChanges own) const;
   Outcome<DownloadResult> DownloadChanges(const TDownloadOptions& options, const Progress& progress,
@@ -167,17 +169,20 @@ class SharedObject : public LibraryObject {
   Outcome<DownloadResult> TakeOver(const Account& account, const TDownloadOptions& options,
                                    const Progress& progress, OwnChanges own) const;
   Outcome<DownloadResult> TakeOverWithObjects(const TColorObjectDownloadData& data, bool isUpdate,
-                                              const TDownloadOptions& options, OwnChanges own,
+                                              const TDownloadOptions& options, OwnChanges& own,
                                               const std::function<Outcome<DownloadResult>()>& store,
                                               const Progress& progress) const;
+  // Makes what came along a copy of the shared object, with the changes that it has here.
+  Outcome<DownloadResult> KeepChanges(const TCloudColorObjectMetaData& shared) const;
   // Of an object that is up to date itself.
   Outcome<DownloadResult> TakeOverNews(const TDownloadOptions& options, const Progress& progress) const;
   // Fetches what others have changed of the objects that it needs, as far as that is decided.
   Outcome<DownloadResult> BringNews(VersionRecord& record, const VersionRecord::Resolutions& resolutions,
                                     const TDownloadOptions& options, const Progress& progress) const;
-  // Why the host doesn't want what comes along, or Success. Without a record nothing does.
+  // Why the host doesn't want what comes along, or Success. Without a record nothing does. Own changes that
+  // may stay are given up when the host wants that.
   Outcome<DownloadResult> Decide(const VersionRecord* record, VersionRecord::Resolutions& resolutions,
-                                 const TDownloadOptions& options, OwnChanges own) const;
+                                 const TDownloadOptions& options, OwnChanges& own) const;
   bool LookForNews(VersionRecord& record) const;  // false when the repository does not tell
   // Names what came from there once and has left it, or may not be seen: the library may have it as it was
   // before its last change.

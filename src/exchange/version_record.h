@@ -135,6 +135,7 @@ class TReferencedObjectsVersionInfo {
   Resolutions DecideNews();  // the same of what GetNews lists alone
   // An answer to the host, after that: with what others need as the library has it, and who they are.
   std::string TellNeeded(std::string_view answer) const;
+  void ForgetReplaced(const Resolutions& decided);  // which the library had otherwise
   // Presses go by the inks of their books. Books that no repository has can get others after the press came.
   void TellOwnInksOfPresses();
   // As the host wants it.
@@ -169,6 +170,7 @@ class TReferencedObjectsVersionInfo {
   ReferencedObject topObject_;
   std::vector<ReferencedObject> referencedObjects_;
   std::set<std::string> neededByOthers_;
+  std::map<std::string, std::string> ownOnes_;  // what is told of them, by name
   std::shared_ptr<const Cloud::TPresentObjects> present_;
 };
 

@@ -93,8 +93,7 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
       return Decision::UseCloud;
     const bool isOwn = info.type == DeviceLink || (origin.wasCopy && !origin.hasLocalChanges);
     if (allowReplace && isOwn && IsUsedByTopObject(info)) return Decision::UseCloud;
-    neededByOthers_.insert(info.qorName +
-                           (origin.hasLocalChanges ? " was changed here" : " is another one here"));
+    ownOnes_[info.qorName] = origin.hasLocalChanges ? " was changed here" : " is another one here";
     return Decision::Conflict;
   };
 
@@ -137,9 +136,16 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
 
 std::string Record::TellNeeded(std::string_view answer) const {
   std::string text(answer);
-  if (neededByOthers_.empty()) return text;
+  auto all = neededByOthers_;
+  for (const auto& [name, what] : ownOnes_) all.insert(name + what);
+  if (all.empty()) return text;
   if (!text.empty()) text += ": ";
-  return text + boost::algorithm::join(neededByOthers_, "; ");
+  return text + boost::algorithm::join(all, "; ");
+}
+
+void Record::ForgetReplaced(const Resolutions& decided) {
+  for (const auto& [info, resolution] : decided)
+    if (resolution == Decision::UseCloud) ownOnes_.erase(info.qorName);
 }
 
 Record::Decided Record::DecideConflicts(Resolutions& resolutions, const Cloud::TDownloadOptions& options) {
@@ -166,7 +172,12 @@ using ArrivedObject = std::function<TakeBack()>;
 
 using Library = std::shared_ptr<TLibrary>;
 
-ArrivedObject ReadProcess(const Library& library, const std::string& name, const std::string& stream) {
+CloudState::Record RecordOfArrival(const ReferencedObject& object) {
+  return CloudState::MakeRecordOfArrival(object.info.cloudObjectVanuCloudAccount, object.cloudObjectDate);
+}
+
+ArrivedObject ReadProcess(const Library& library, const ReferencedObject& object, const std::string& stream) {
+  const std::string& name = object.info.qorName;
   const auto processes = library->GetProcFac();
   const auto make = [=, &stream] {
     std::istringstream in(stream);
@@ -177,12 +188,13 @@ ArrivedObject ReadProcess(const Library& library, const std::string& name, const
   // While it is held, others would find a new process by its name.
   const auto arrived = make();
   if (!arrived || arrived->GetFilePath("w", name).empty()) return {};
-  return [=]() -> TakeBack {
+  return [=, arrival = RecordOfArrival(object)]() -> TakeBack {
     const auto former = processes->FindProc(name);
     const auto changes = former ? former->GetCloudState().GetRecord() : nullptr;
     // Made again, with the inks that the library has by now.
     const auto process = make();
     if (!process || process->Save(name, true) != 0) return {};
+    process->GetCloudState().SetRecord(arrival);
     return [=] {
       if (former && former != arrived)
         former->Save(name, true), former->GetCloudState().SetRecord(changes);
@@ -241,8 +253,9 @@ ArrivedObject ReadBook(const Library& library, const ReferencedObjectInfo& info,
   };
 }
 
-ArrivedObject ReadCurve(const Library& library, const ReferencedObjectInfo& info, const std::string& stream) {
+ArrivedObject ReadCurve(const Library& library, const ReferencedObject& object, const std::string& stream) {
   using enum CurveType;
+  const ReferencedObjectInfo& info = object.info;
   // Strategies name any curve that corrects inks as a dot-gain curve.
   const CurveType told = ReferencedObjectTypeToCurveType(info.type);
   const std::array types{told, told == DotGain ? CalibrationSet : told, told == DotGain ? Strategy : told};
@@ -259,13 +272,13 @@ ArrivedObject ReadCurve(const Library& library, const ReferencedObjectInfo& info
     const auto curve = curves->GetCurve(name, type);
     return curve->SetUsedToBeCloud(wasCopy) && curve->GetCloudState().SetRecord(changes);
   };
-  return [=, &stream, name = info.qorName, type = *found]() -> TakeBack {
+  return [=, &stream, name = info.qorName, type = *found, arrival = RecordOfArrival(object)]() -> TakeBack {
     const auto former = curves->GetCurve(name, type);
     std::ostringstream content;
     if (former && !former->WriteResourceContent(content)) return {};
     const bool wasCopy = former && former->IsUsedToBeCloud();
     const auto changes = former ? former->GetCloudState().GetRecord() : nullptr;
-    if (!put(stream, true, nullptr)) return {};
+    if (!put(stream, true, arrival)) return {};
     if (!former) return [=] { curves->RemoveCurve(name, type); };
     return [=, bytes = std::move(content).str()] { put(bytes, wasCopy, changes); };
   };
@@ -273,15 +286,16 @@ ArrivedObject ReadCurve(const Library& library, const ReferencedObjectInfo& info
 
 // Nothing for a damaged stream, and for a name that the library cannot store. The stream is needed as long as
 // the object.
-ArrivedObject ReadArrivedObject(const Library& library, const ReferencedObjectInfo& info,
+ArrivedObject ReadArrivedObject(const Library& library, const ReferencedObject& object,
                                 const std::string& stream) {
   using enum ReferencedObjectType;
+  const ReferencedObjectInfo& info = object.info;
   if (info.qorName.empty()) return {};
   switch (info.type) {
     case InputProfile:
     case OutputProfile:
     case TargetProfile:
-      return ReadProcess(library, info.qorName, stream);
+      return ReadProcess(library, object, stream);
     case DeviceLink:
       return ReadLink(
           library,
@@ -292,7 +306,7 @@ ArrivedObject ReadArrivedObject(const Library& library, const ReferencedObjectIn
     case DotGainCurve:
     case ReferenceCurve:
     case CalvoraCurveSet:
-      return ReadCurve(library, info, stream);
+      return ReadCurve(library, object, stream);
     default:
       return {};
   }
@@ -334,7 +348,7 @@ std::optional<Arrived> ReadAll(const Record& record, const std::map<std::string,
       if (record.FollowsByItself(object)) continue;
       const auto stream = streams.find(Record::MakeContentStreamName(info.type, info.qorName));
       if (stream == streams.end() || !MayTake(record, object)) return std::nullopt;
-      auto read = ReadArrivedObject(record.GetLibrary(), info, stream->second);
+      auto read = ReadArrivedObject(record.GetLibrary(), object, stream->second);
       if (!read) return std::nullopt;
       arrived.emplace_back(info, std::move(read));
     }

@@ -110,7 +110,7 @@ std::optional<ReferencedObjectConflictResolution> Record::DecideShared(const Ref
   const auto compared = Compare(*library_, present_.get(), object);
   if (!compared) return std::nullopt;
   if (!compared->isBehind) return compared->isCopy ? std::optional(KeepLocal) : std::nullopt;
-  if (compared->isChangedHere) neededByOthers_.insert(object.info.qorName + " was changed here");
+  if (compared->isChangedHere) ownOnes_[object.info.qorName] = " was changed here";
   const bool isNeeded = compared->isChangedHere || (!compared->isCopy && TellOtherUsers(object.info));
   return isNeeded ? Conflict : UseCloud;
 }

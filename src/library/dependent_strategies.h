@@ -25,6 +25,11 @@ std::vector<std::string> ListStrategiesForPreset(const TLibrary& library, std::s
 std::vector<std::string> ListStrategiesForRefinement(const TLibrary& library, std::string_view ofDeviceLinks);
 std::vector<std::string> ListStrategiesForCurve(const TLibrary& library, std::string_view dotGainCurve);
 
+// Before an object like 'device link "Name"' is removed: whether strategies or device links use it, by their
+// names. A message tells one of them.
+bool IsInUse(std::string_view object, const std::vector<std::string>& strategies,
+             const std::vector<std::string>& links = {});
+
 // What strategies say of an ink goes by its name in its book. Those that can only be read would lose it with
 // another name.
 std::vector<std::string> ListStrategiesThatKeepName(const TLibrary& library, const TQor::InkInfo& ink);

@@ -69,7 +69,7 @@ bool TProc::NoteEdits() {
 
 TProc::CloudInfo TProc::GetCloudInfoToSave() {
   const CloudInfo info = GetCloudInfo();
-  if (!info && hasEdits_ && IsUsedToBeCloud()) return TQor::WithChangeNow({});
+  if (!info && hasEdits_ && IsUsedToBeCloud()) return GetCloudState().GetRecordOfChangeHere();
   if (!info) return nullptr;
   const bool isChanged = IsModified() || HasUnsavedData() || !IsDatabaseProc();
   return GetNewCloudInfo() || !isChanged ? info : TQor::WithChangeNow(*info);

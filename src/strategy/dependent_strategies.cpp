@@ -61,6 +61,15 @@ std::vector<std::string> ListStrategiesForCurve(const TLibrary& library, std::st
   return Ask(library, &TColTransfFac::ListForDGC, dotGainCurve);
 }
 
+bool IsInUse(std::string_view object, const std::vector<std::string>& strategies,
+             const std::vector<std::string>& links) {
+  if (strategies.empty() && links.empty()) return false;
+  const std::string user =
+      strategies.empty() ? "device link \"" + links.front() : "strategy \"" + strategies.front();
+  error_mess_fl("The " + std::string(object) + " is in use by the " + user + "\".");
+  return true;
+}
+
 std::vector<std::string> ListStrategiesThatKeepName(const TLibrary& library, const TQor::InkInfo& ink) {
   auto names = Ask(library, &TColTransfFac::ListNamingInk, ink);
   std::erase_if(names, [&](const auto& name) { return !library.GetColTransfFac()->IsWriteProtected(name); });

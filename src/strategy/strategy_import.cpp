@@ -120,6 +120,15 @@ class Importing {
                         (users.empty() ? "." : ", also for " + boost::algorithm::join(users, ", ") + "."));
     return true;
   }
+  // A link that a strategy keeps for itself has its name.
+  static std::vector<std::string> WithLinks(const std::vector<std::string>& strategies,
+                                            const std::vector<std::string>& links) {
+    std::vector<std::string> users = strategies;
+    for (const std::string& link : links)
+      if (std::ranges::none_of(strategies, [&](const auto& name) { return EqualsCi(name, link); }))
+        users.push_back("device link " + link);
+    return users;
+  }
   bool CheckOthers() {
     if (others_ == IfOthers::Serve || warnings_.empty()) return true;
     std::string all;
@@ -185,8 +194,10 @@ class Importing {
       if (library_.SearchFile("gcr", name, "json", FileName::encoded, ReportMissing::no).status == 0) {
         const auto own = library_.GetBlackGenerationPresetFac()->GetPreset(name);
         if (own && own->GetValues() == preset->GetValues()) continue;
-        if (!Replaces("black preset " + name, Own::canBeReplaced,
-                      [&] { return ListStrategiesForPreset(library_, name); }))
+        if (!Replaces("black preset " + name, Own::canBeReplaced, [&] {
+              return WithLinks(ListStrategiesForPreset(library_, name),
+                               library_.GetProcLinkFac()->ListForPreset(name));
+            }))
           continue;
       }
       presets_.push_back(std::move(preset));
@@ -413,8 +424,10 @@ class Importing {
       if (!linkRefinements->Find(name).empty()) {
         const auto own = linkRefinements->Load(name);
         const bool isTheSame = own && own->ToText() == linkRefinement_->ToText();
-        if (isTheSame || !Replaces("device link refinement " + name, Own::canBeReplaced,
-                                   [&] { return ListStrategiesForRefinement(library_, name); }))
+        if (isTheSame || !Replaces("device link refinement " + name, Own::canBeReplaced, [&] {
+              return WithLinks(ListStrategiesForRefinement(library_, name),
+                               library_.GetProcLinkFac()->ListForRefinement(name));
+            }))
           linkRefinement_.reset();
       }
     }

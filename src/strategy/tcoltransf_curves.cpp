@@ -13,39 +13,44 @@ namespace {
 
 std::string WithExtension(const std::string& curve) { return Mavel::FileNameOf(curve, Mavel::kDotGainType); }
 
-// Replaces what the ink has. Without a name it has no curve. False, with nothing changed, when there is no
-// such curve.
-bool PutCurve(const TLibrary& library, std::vector<InkCurve>& curves, const TQor::InkInfo& ink,
-              std::string_view name) {
-  if (!name.empty() && !TCorrectionPit(library, name).HasDotGain()) return false;
+std::string TellMissing(const TLibrary& library, std::string_view curve) {
+  const bool isMissing = !curve.empty() && !TCorrectionPit(library, curve).HasDotGain();
+  return isMissing ? ThereIsNo("dot-gain curve", curve, {}) : "";
+}
+
+// Replaces what the ink has. Without a name it has no curve.
+void PutCurve(std::vector<InkCurve>& curves, const TQor::InkInfo& ink, std::string_view name) {
   const auto old = std::ranges::find(curves, ink, &InkCurve::ink);
   if (old == curves.end())
     curves.push_back({ink, std::string(name)});
   else
     *old = {ink, std::string(name)};
-  return true;
 }
 
 }  // namespace
 
 void TColTransf::SetDefaultDGC(std::string_view curve) {
   Put(settings_.defaultDgc, std::string(curve));
-  const bool isMissing = !curve.empty() && !TCorrectionPit(*GetLibrary(), curve).HasDotGain();
-  TellProblem("SetDefaultDGC", isMissing ? ThereIsNo("dot-gain curve", curve, {}) : "");
+  TellProblem("SetDefaultDGC", TellMissing(*GetLibrary(), curve));
 }
 
 int TColTransf::SetInkBasedDGC(const TQor::InkInfo& ink, std::string_view curve) {
-  if (ink.GetBookName().empty() || ink.GetInkName().empty())
-    return Refuse("TColTransf::SetInkBasedDGC: Invalid parametes given");
-  if (!PutCurve(*GetLibrary(), settings_.inkBasedDgcs, ink, curve))
-    return Refuse("TColTransf::SetInkBasedDGC : Cannot create Ink Based DGC");
+  const bool isNamed = !ink.GetBookName().empty() && !ink.GetInkName().empty();
+  const std::string problem =
+      isNamed ? TellMissing(*GetLibrary(), curve) : "A curve needs an ink and the book that it is in";
+  TellProblem("SetInkBasedDGC", problem);
+  if (!isNamed) return Refuse("TColTransf::SetInkBasedDGC: Invalid parametes given");
+  if (!problem.empty()) return Refuse("TColTransf::SetInkBasedDGC : Cannot create Ink Based DGC");
+  PutCurve(settings_.inkBasedDgcs, ink, curve);
   Discard(kNothingElse);
   return 0;
 }
 
 int TColTransf::SetTuningCurve(const TQor::InkInfo& ink, std::string_view curve) {
-  if (!PutCurve(*GetLibrary(), settings_.tuningCurves, ink, curve))
-    return Refuse("TColTransf::SetTuningCurve : Cannot create Tuning Curve");
+  const std::string problem = TellMissing(*GetLibrary(), curve);
+  TellProblem("SetTuningCurve", problem);
+  if (!problem.empty()) return Refuse("TColTransf::SetTuningCurve : Cannot create Tuning Curve");
+  PutCurve(settings_.tuningCurves, ink, curve);
   Discard(kNothingElse);
   return 0;
 }

@@ -9,6 +9,7 @@
 #include "support/sample_library.h"
 #include "tqor/devicelink.h"
 #include "tqor/devicelink_refinement.h"
+#include "tqor/illuminants.h"
 #include "tqor/process.h"
 #include "tqor/tqor_db.h"
 
@@ -72,9 +73,12 @@ TEST(LinkArchives, TakeLinksToOtherLibraries) {
   for (const auto& [source, inks, settings] : cases) {
     const auto link = from.Make("Press 1.5", source, settings);
     std::string error = "?";
-    ASSERT_EQ(TQorDB_ProcLinkExport(from.library, "dorvu", "Press 1.5", archive.c_str(), kKind, &error), 0);
+    // By a program that has not used it yet.
+    const auto exporting = TQor_Init(from.sample.root.string(), {}, nullptr, false, true);
+    ASSERT_EQ(TQorDB_ProcLinkExport(exporting, "dorvu", "Press 1.5", archive.c_str(), kKind, &error), 0);
     EXPECT_EQ(error, "");
     ASSERT_EQ(TQorDB_ProcLinkImport(to.library, archive.c_str(), "From 2.0", kKind, &error), 0) << error;
+    EXPECT_EQ(error, "");
     const auto imported = TQor_ProcLinkDBNew(to.library, "dorvu", "From 2.0", 0, 255, 0, 255);
     EXPECT_EQ(Print(imported, inks), Print(link, inks));
     bool failed = false;
@@ -111,6 +115,17 @@ TEST(LinkArchives, LeaveWhatElseALibraryHas) {
   std::string error;
   EXPECT_EQ(TQorDB_ProcLinkExport(from.library, "dorvu", "Missing", archive.c_str(), kKind, &error), -1);
   EXPECT_EQ(error, "Device link Missing is not found in the database.");
+  const std::vector<double> white(36, 100);
+  ASSERT_EQ(TQor_IllumSave(from.library, "House light", 380, 730, white.data(), 36, 0), 0);
+  const auto press = TQor_ProcDBNew(from.library, "Sample press");  // its spectra are known under any light
+  const auto inLight = TQor_ProcLinkNew(from.library, "dorvu", press, press,
+                                        {.illuminant = TQor_GetIlluminant(from.library, "House light")});
+  ASSERT_EQ(TQor_ProcLinkSetName(inLight, "Lit") | TQor_ProcLinkSaveInDB(inLight, 0), 0);
+  const fs::path lit = folder.Path() / "lit";
+  ASSERT_EQ(TQorDB_ProcLinkExport(from.library, "dorvu", "Lit", lit.c_str(), kKind, &error), 0) << error;
+  EXPECT_EQ(TQorDB_ProcLinkImport(to.library, lit.c_str(), "Lit", kKind, &error), -1);
+  EXPECT_EQ(error, "The device link \"Lit\" needs the light \"House light\", which the library lacks.");
+
   const LibraryTree empty;
   EXPECT_EQ(TQorDB_ProcLinkImport(empty.Open(), archive.c_str(), "Press", kKind, &error), -1);
   EXPECT_EQ(error, "The source process ISOCoated_v2_eci.icc is not found in the database.");

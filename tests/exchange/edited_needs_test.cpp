@@ -132,6 +132,41 @@ TEST_F(EditedNeeds, AreReplacedWhenTheHostWantsItAlone) {
                                          ? site.Download({need.name, need.type, cloud.north}, {}, replaces)
                                          : site.DownloadChanges(user, {}, replaces);
       EXPECT_EQ(result, DownloadResult::Success) << message;
+      EXPECT_THAT(message, testing::Not(testing::HasSubstr(need.name))) << "it is as there";
       EXPECT_EQ(need.content(site), need.content(here));
     }
+}
+
+TEST_F(EditedNeeds, CanBePublishedOnceTheyAreCopies) {
+  for (const Need& need : Needs()) {
+    if (need.type == ColorObjectType::InkBook) continue;  // its inks stay as they came
+    SCOPED_TRACE(need.name);
+    const Site::Key key{need.name, need.type, cloud.north};
+    const SampleCopy tree("/dev/shm"), lateTree("/dev/shm");
+    const Site site(cloud, cloud.traveller, tree.root), late(cloud, cloud.traveller, lateTree.root);
+    const Site::Key& user = users[need.type == ColorObjectType::ReferenceCurve];
+    for (const Site* const each : {&site, &late}) {
+      ASSERT_EQ(each->Download(user).first, DownloadResult::Success);
+      ASSERT_TRUE(need.edit(*each, each == &site ? 5 : 7));
+    }
+    const std::string edited = need.content(site);
+    EXPECT_THAT(site.PublishChanges(key).second, testing::HasSubstr("Download it first"));
+
+    ASSERT_EQ(site.Download(key).first, DownloadResult::Success);
+    EXPECT_EQ(need.content(site), edited);
+    EXPECT_TRUE(site.HasLocalChanges(key));
+    site.SetEditRights(key);
+    const auto [result, message] = site.PublishChanges(key);
+    EXPECT_EQ(result, PublishChangesResult::Success) << message;
+    EXPECT_EQ(here.DownloadChanges(key).first, DownloadResult::Success);
+    EXPECT_EQ(need.content(here), edited);
+    ASSERT_TRUE(need.edit(site, 6));
+    EXPECT_TRUE(site.HasLocalChanges(key)) << "it is a copy like others";
+
+    // Who has changed the one from before would undo that.
+    const auto refused = late.Download(key);
+    EXPECT_EQ(refused.first, DownloadResult::LocalStoreFailed);
+    EXPECT_THAT(refused.second, testing::HasSubstr("others may have published theirs"));
+    EXPECT_FALSE(late.Share(key)->GetCopy());
+  }
 }

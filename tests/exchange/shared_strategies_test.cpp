@@ -404,6 +404,18 @@ TEST_F(SharedStrategies, TellWhatCannotComeAlong) {
   const auto [result, message] = there.Download(key);
   EXPECT_EQ(result, DownloadResult::Success);
   EXPECT_THAT(message, testing::HasSubstr("lacks the light House lamp"));
+  // Others have a device link of their own, which is made for the light.
+  constexpr const char* kTwin = "Twin press";
+  EXPECT_EQ(here.Profiles().ProcCopy(kSource, kTwin, false), 0);
+  EXPECT_EQ(here.Publish({kTwin, ColorObjectType::Profile, cloud.north}).first, PublishResult::Success);
+  const auto digital = TColTransf::New(here.Library().GetSharedPtr(), TQor::ColTransfType::Digital,
+                                       {.product = "coltrfrmpl", .source = kSource, .destination = kTwin});
+  EXPECT_EQ(digital->SetIlluminantName("House lamp"), 0);
+  EXPECT_EQ(strategies.SaveColTransf(digital, "Digital", TColTransfFac::Existing::keep), 0);
+  const Site::Key withLink{"Digital", key.type, key.accountInfo};
+  EXPECT_EQ(here.Publish(withLink).first, PublishResult::Success);
+  EXPECT_THAT(there.Download(withLink), testing::Pair(DownloadResult::LocalStoreFailed,
+                                                      testing::HasSubstr("needs the light \"House lamp\"")));
 
   // The lamps of both sites, as they change.
   const auto other = testing::HasSubstr("The library has its own light House lamp, which is not the same.");

@@ -39,6 +39,7 @@ TEST(StrategyCurves, AreKeptForEachInk) {
 
     EXPECT_EQ(put(kBrick, "gone"), -1) << name;
     EXPECT_EQ(TakeMessages().back().text, failure);
+    EXPECT_THAT(strategy->GetError().text, testing::HasSubstr("There is no dot-gain curve \"gone\""));
     EXPECT_EQ(curves[1].curve, "") << name;
   }
   EXPECT_EQ(strategy->SetInkBasedDGC({"process", ""}, "gain15"), -1);

@@ -152,20 +152,13 @@ int TGcrBlackGenerationVeltraPresetFac::SavePreset(const Preset& preset, std::st
   return shared == preset ? 0 : shared->LoadPreset();
 }
 
-std::string TGcrBlackGenerationVeltraPresetFac::FindUser(std::string_view name) const {
-  if (const auto strategies = ListStrategiesForPreset(*GetLibrary(), name); !strategies.empty())
-    return "the strategy \"" + strategies.front() + "\"";
-  const auto links = GetLibrary()->GetProcLinkFac();
-  const std::string link = links ? links->FindLinkForPreset(name) : "";
-  return link.empty() ? link : "the device link \"" + link + "\"";
-}
-
 bool TGcrBlackGenerationVeltraPresetFac::Remove(std::string_view name) {
   const auto loading = GetLibrary()->LockLoading();
-  if (const std::string user = FindUser(name); !user.empty()) {
-    error_mess_fl("The preset of black generation \"" + std::string(name) + "\" is in use by " + user + ".");
+  const auto links = GetLibrary()->GetProcLinkFac();
+  if (IsInUse("preset of black generation \"" + std::string(name) + "\"",
+              ListStrategiesForPreset(*GetLibrary(), name),
+              links ? links->ListForPreset(name) : std::vector<std::string>()))
     return false;
-  }
   const std::scoped_lock lock(*mutex_);
   const FoundFile file = FindFile(*GetLibrary(), SpellingOf(name));
   if (file.status == 0 && !TLibrary::RemoveFile(file.path)) return false;

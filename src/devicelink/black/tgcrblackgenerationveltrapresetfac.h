@@ -54,8 +54,6 @@ class TGcrBlackGenerationVeltraPresetFac : public TQorObj {
   // preset's own. 0, or -1 for the reason that the preset then tells.
   enum class Existing { keep, replace };
   int SavePreset(const Preset& preset, std::string_view name, Existing existing);
-  // What stored thing goes by it, as 'the strategy "Adverts"'; else empty.
-  std::string FindUser(std::string_view name) const;
   // With its file; false without one, and while something stored goes by it. Whoever holds the preset goes on
   // with it.
   bool Remove(std::string_view name);

@@ -37,6 +37,15 @@ std::string TakeReasons() {
 
 std::size_t CountReasons() { return count; }
 
+std::string ReasonsSince(std::size_t before) {
+  std::string lines;
+  if (hasEnded) return lines;
+  const auto& texts = ofThread.texts;
+  for (std::size_t i = texts.size() - std::min(texts.size(), count - before); i < texts.size(); ++i)
+    lines.append(lines.empty() ? "" : "\n").append(texts[i]);
+  return lines;
+}
+
 std::string ThereIsNo(std::string_view thing, std::string_view name, std::span<const std::string> known,
                       std::string_view place) {
   // Names mostly go wrong at their end: what is asked for without its extension, or misspelt.

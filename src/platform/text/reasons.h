@@ -11,6 +11,8 @@
 std::string TakeReasons();
 // How many it has ever had.
 std::size_t CountReasons();
+// Those that came after so many, for an answer that tells them, too. They are not taken.
+std::string ReasonsSince(std::size_t count);
 // For the error list, which tells each message here.
 void KeepReason(const std::string& text);
 
