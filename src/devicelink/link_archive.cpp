@@ -92,6 +92,8 @@ bool IsForLinks(const TLibrary& library, std::string_view product) {
 std::optional<PackedLink> PackLink(TProcLink& link, std::string& error) {
   if (!link.CanBeSaved()) return Fail(error, "This type of device link can't be saved");
   const TLibrary& library = *link.GetLibrary();
+  // With the inks that its press has by now, it may be of another kind than its file: then it gets a new one.
+  auto tables = link.IsPermanent() || link.HoldsFile() ? link.GetTableBytes() : std::nullopt;
   const fs::path file = link.GetFilePath();
   if (file.empty() && !link.HoldsFile())
     return Fail(error, "file " +
@@ -99,7 +101,6 @@ std::optional<PackedLink> PackLink(TProcLink& link, std::string& error) {
                                link.GetProduct(), link.GetName(),
                                TProcLink::GetFileExtension(link.GetFileType()), "w", FileName::encoded)) +
                            " not found");
-  auto tables = link.GetTableBytes();
   if (!tables) return Fail(error, "Cannot read file " + Ostrel::ToUTF8String(file));
 
   PackedLink packed{.product = link.GetProduct(), .type = link.GetFileType()};

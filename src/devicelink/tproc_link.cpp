@@ -13,6 +13,7 @@
 #include "devicelink/table/tproc_link_part.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_registration.h"
+#include "library/kept_tables.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/parallel/forks.h"
@@ -297,11 +298,13 @@ std::shared_ptr<const LinkConverter> TProcLink::MakeTables(Tables wanted) {
   const bool hasFile = wanted == Tables::storedOrNew && (IsPermanent() || HoldsFile()),
              isOutdated = hasFile && AreSourcesChanged();
   if (hasFile && !isOutdated) tables = ReadFile();
+  const bool isOfFile = tables != nullptr;
   if (tables && GrowsWithImages())
     if (const auto kept = FindKeptTables(GetProcLinkPar(), GetSettingsText())) tables->GoOnWith(*kept);
   if (!tables && CanComputeTables())
     tables = wanted == Tables::storedOrNew && !hasFile ? TakeKeptTables() : ComputeTables();
   if (!tables) return nullptr;
+  if (!isOfFile) Assign([this] { stored_.engine = KeptTables::GetEngine(); });
   SetTables(tables);
   if (isOutdated) Store();
   const auto links = GetLibrary()->GetProcLinkFac();
@@ -503,7 +506,7 @@ std::int64_t TProcLink::GetFileTime() const {
 
 int TProcLink::WriteFile(const fs::path& path, std::string_view tables, const std::function<int()>& list) {
   const auto loading = GetLibrary()->LockLoading();
-  Digests digests{MD5String(tables), DigestOfSources(GetProcLinkPar())};
+  Digests digests{MD5String(tables), DigestOfSources(GetProcLinkPar()), stored_.engine};
   AtomicFile file(path);
   file.Stream() << tables << kDigestMark << digests.file;
   if (!file.Flush()) return -1;
@@ -557,8 +560,14 @@ std::shared_ptr<TProcLink> TProcLink::Copy(std::string_view name) {
   TProcLinkPar par = GetProcLinkPar();
   par.name = name;
   auto copy = MakeLinkOfKind(std::move(par));
-  copy->SetStored({.sources = DigestOfSources(GetProcLinkPar())});
+  copy->SetStored({.sources = DigestOfSources(GetProcLinkPar()), .engine = stored_.engine});
   return tables && copy->TakeFile(*std::move(tables)) ? copy : nullptr;
+}
+
+bool TProcLink::IsOfThisEngine() const {
+  const std::scoped_lock lock(madeMutex_);
+  const bool hasTables = tables_ || IsPermanent() || HoldsFile();
+  return !hasTables || stored_.engine == KeptTables::GetEngine();
 }
 
 void TProcLink::ShareFile(const TProcLink& other) {

@@ -117,6 +117,7 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   struct Digests {
     std::string file{};     // another program may have saved another link there meanwhile, which is not read
     std::string sources{};  // of what the tables were made from: they are made anew when that has changed
+    std::string engine{};   // that made the tables
 
     bool operator==(const Digests&) const = default;
   };
@@ -136,6 +137,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   bool HoldsFile() const { return heldFile_ != nullptr; }
   // With the same tables, and not stored. Null when they cannot be made.
   std::shared_ptr<TProcLink> Copy(std::string_view name);
+  // Whether it prints what a new one would: tables of another engine may follow other rules.
+  bool IsOfThisEngine() const;
   // For a link with other bytes: it reads the tables of this one, wherever they are.
   void ShareFile(const TProcLink& other);
   // Texts that a host keeps in the file, by name in any letter case. Only some kinds have them: others answer

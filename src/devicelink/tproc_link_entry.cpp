@@ -276,6 +276,7 @@ Items GetLinkItems(const TProcLink& link) {
   add("inks", NameInksOf(par));
   add("digest", link.GetStored().file);
   add("sources", link.GetStored().sources);
+  add("engine", link.GetStored().engine);
   return items;
 }
 
@@ -344,6 +345,7 @@ std::shared_ptr<TProcLink> MakeLinkOfItems(const TLibrary& library, std::string_
   FollowInks(par, read.Get("inks", std::string()));
   if (!topic.Find("black map")) par.blackMap = ReadBlackMap(read, par);
   auto link = MakeLinkOfKind(std::move(par));
-  link->SetStored({.file = read.Get("digest", std::string()), .sources = read.Get("sources", std::string())});
+  const auto get = [&](std::string_view item) { return read.Get(item, std::string()); };
+  link->SetStored({.file = get("digest"), .sources = get("sources"), .engine = get("engine")});
   return link;
 }

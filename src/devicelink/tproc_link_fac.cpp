@@ -107,7 +107,8 @@ TProcLinkFac::Links TProcLinkFac::ListProcLinks(const Filter& filter) {
 
 std::shared_ptr<TProcLink> TProcLinkFac::FindMatchingProcLink(const TProcLinkPar& wanted) const {
   return FindFirst(isSearchDisabled_ ? Among::others : Among::all, [&](const TProcLink& link) {
-    return EqualsCi(link.GetProduct(), wanted.product) && link.GetProcLinkPar().DoesTheSameAs(wanted);
+    return EqualsCi(link.GetProduct(), wanted.product) && link.IsOfThisEngine() &&
+           link.GetProcLinkPar().DoesTheSameAs(wanted);
   });
 }
 

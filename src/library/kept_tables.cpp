@@ -83,9 +83,17 @@ KeptTables::KeptTables(std::string press, fs::path folder, const std::string& st
 
 std::optional<KeptTables> KeptTables::Find(const TLibrary& library, std::string_view press,
                                            std::string_view state) {
-  static const auto& build = *new std::string(FindBuild());
-  if (build.empty()) return std::nullopt;
-  return KeptTables(GetPrefix(press), GetFolder(library), SHA256String(build + std::string(state)));
+  const std::string& engine = GetEngine();
+  if (engine.empty()) return std::nullopt;
+  return KeptTables(GetPrefix(press), GetFolder(library), SHA256String(engine + std::string(state)));
+}
+
+const std::string& KeptTables::GetEngine() {
+  static const auto& engine = *new std::string([] {
+    const std::string build = FindBuild();
+    return build.empty() ? build : MD5String(build);
+  }());
+  return engine;
 }
 
 // A digest ends the file, and tells whether it was cut or altered.

@@ -26,6 +26,10 @@ class KeptTables {
   // Without a word where that can't be.
   void Save(std::string_view tables) const;
 
+  // What tells tables of this engine from those of an earlier or later one. Empty where it doesn't know
+  // itself.
+  static const std::string& GetEngine();
+
   // Of a process that leaves the library.
   static void Remove(const TLibrary& library, std::string_view press);
 

@@ -2,6 +2,7 @@
 #include <cstdlib>
 
 #include "strategies.h"
+#include "strategy/strategy_transfer.h"
 #include "strategy/tcoltransf_fac.h"
 #include "support/charts.h"
 #include "tqor/cgats.h"
@@ -102,6 +103,9 @@ TEST(InksOfAPress, AreFollowedByWhatNobodyHasSet) {
       EXPECT_EQ(Print(Find(other, each.name)), here);
       EXPECT_EQ(Find(other, each.name)->GetContentHash(), each.hash) << "nobody has edited it";
       EXPECT_EQ(today == each.before, inks == kFour);
+      EXPECT_EQ(ExportStrategy(*Find(StrategyLibrary::Open(library.copy), each.name),
+                               library.copy.root / "archive", {}),
+                0);
       if (each.kind != Kind::Classic) continue;
       Save(each.open, "Copy");
       EXPECT_EQ(Print(Find(StrategyLibrary::Open(library.copy), "Copy")), here);

@@ -246,7 +246,7 @@ class InkConverter : public TQorObj {
   // Whether the link for process inks is a stored one.
   bool HasStoredLink() const;
   // Whether the cached link does what is chosen for the inks that the press has by now.
-  bool SuitsPress(const TProcLink& link);
+  bool SuitsPress(TProcLink& link);
 
   const TQor::ColTransfType type_;
   std::string name_;

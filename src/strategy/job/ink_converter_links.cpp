@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstdlib>
 #include <limits>
 
 #include "devicelink/tproc_link_fac.h"
@@ -48,6 +49,16 @@ std::vector<bool> FreeInBoth(std::vector<bool> mask, const std::vector<bool>& ot
 
 // Hosts can have the links of all strategies made alike.
 bool AreLinksAlike() { return !lognam("TQOR_COLOR_MATCH").empty(); }
+
+// Earlier engines printed ink on boards that stay bare by now. Spot inks go by the paper of today, and would
+// come over that.
+bool PrintsPaperOfColours(TProcLink& link) {
+  constexpr int kHardlySeen = 5;  // 2 % of an ink
+  if (IsAppearanceMatch(link.GetProcLinkPar().intent)) return true;
+  const auto ofColours = PrintPaper(link, TProcLink::Use::singleColours);
+  return ofColours.empty() || std::ranges::equal(ofColours, PrintPaper(link, TProcLink::Use::images),
+                                                 [](int a, int b) { return std::abs(a - b) <= kHardlySeen; });
+}
 
 bool AreSameInks(const std::vector<bool>& mask, const std::vector<bool>& other) {
   const auto hasAll = [](const std::vector<bool>& inks) { return std::ranges::count(inks, false) == 0; };
@@ -197,17 +208,21 @@ std::shared_ptr<TProcLink> InkConverter::LoadStoredLink(const LinkRequest& reque
   // substrate and the inks of the job take part.
   const TProcLinkPar& par = link->GetProcLinkPar();
   LinkRequest wanted = request;
-  if (!isCached) wanted.inkMask = FreeInBoth(par.inkMask, request.inkMask);
+  if (wanted.inkMask.empty()) wanted.inkMask = GetMcChannelMask();
+  if (!isCached) wanted.inkMask = FreeInBoth(par.inkMask, wanted.inkMask);
   const bool canBeMade = isCached || par.ucpl == 0;
   const bool suits =
       !GetSubstrateWfc() && AreSameInks(wanted.inkMask, par.inkMask) && (!isCached || SuitsPress(*link));
   return suits || !canBeMade ? link : MakeOwnLink(wanted);
 }
 
-bool InkConverter::SuitsPress(const TProcLink& link) {
-  // What older files don't tell stays with their link, and the tables of a host can't be made anew.
+bool InkConverter::SuitsPress(TProcLink& link) {
+  // The tables of a host can't be made anew.
   const TProcLinkPar& par = link.GetProcLinkPar();
-  if (!settings_.chosen.policy || par.isUserDefined) return true;
+  if (par.isUserDefined) return true;
+  if (!PrintsPaperOfColours(link)) return false;
+  // What older files don't tell stays with their link.
+  if (!settings_.chosen.policy) return true;
   const auto now =
       TProcLinkPar::Make(par.product, par.source, par.destination, MakeOwnLinkPar({}, *par.source));
   const auto choices = [](const TProcLinkPar& p) {
