@@ -48,7 +48,7 @@ struct ProcLinkPar {
   const TObserver* observer = nullptr;
   const TMeasGeom* geometry = nullptr;
 
-  // The bytes that stand for no ink and for solid, in the source and in the destination.
+  // The bytes that stand for no ink and for solid, in the source and in the destination. They differ.
   std::int32_t inNoInk = 0, inSolid = 255, outNoInk = 0, outSolid = 255;
 
   RenderingIntent intent = RenderingIntent::Relative;

@@ -107,7 +107,8 @@ TQOR_EXPORT int TIDB_CloseBook(std::shared_ptr<TQorLibrary> library, const char*
 // job begins without the ink that its strategy prints on.
 TQOR_EXPORT int TIDB_RemoveBook(std::shared_ptr<TQorLibrary> library, const char* book, bool force = false);
 // A whole book goes into an archive, or comes out of one or a CIO file and is saved; an empty name leaves
-// the one it has there. After a failure `error`, unless null, tells why.
+// the one it has there. A book of that name gets the inks that it lacks, unless the others differ. After a
+// failure `error`, unless null, tells why.
 TQOR_EXPORT int TIDB_ExportInkBook(std::shared_ptr<TQorLibrary> library, const char* book,
                                    const char* archive, char* error = nullptr);
 TQOR_EXPORT int TIDB_ImportInkBook(std::shared_ptr<TQorLibrary> library, const char* archive,

@@ -192,8 +192,8 @@ TQOR_EXPORT int TQor_ProcRefinementGetHistory(std::shared_ptr<TProcRefinement> r
 
 // ---- converting ----
 
-// Makes ready what the refinement prints by now. The bytes stand for no ink and for solid. -1 without colours
-// and curves, and when the colours can't stand for all others where they have to.
+// Makes ready what the refinement prints by now. The bytes stand for no ink and for solid, and differ. -1
+// without colours and curves, and when the colours can't stand for all others where they have to.
 TQOR_EXPORT int TQor_ProcRefinementInitConvert(std::shared_ptr<TProcRefinement> refinement, int zeroValue = 0,
                                                int fullValue = 255, int pixels = 0);
 // A plane of bytes for each ink; steps are the bytes between neighbouring pixels. Planes may be converted in

@@ -55,7 +55,8 @@ TQOR_EXPORT int TQor_ColTransfGetProfileInfo(std::shared_ptr<TColTransf> strateg
 TQOR_EXPORT const char* TQor_ColTransfGetIlluminantName(std::shared_ptr<TColTransf> strategy);  // (null)
 TQOR_EXPORT int TQor_ColTransfSetIlluminantName(std::shared_ptr<TColTransf> strategy, const char* name);
 // Any intent but the absolute one removes the substrate, too. Measured presses print by Perceptual and by
-// Saturation as by the relative one. Solids that are matched are the same by any intent.
+// Saturation as by the relative one. Solids that are matched are the same by any intent. An unknown one is
+// refused.
 TQOR_EXPORT void TQor_ColTransfSetRenderingIntent(std::shared_ptr<TColTransf> strategy,
                                                   TQor::RenderingIntent intent);
 // An ink that everything is printed on in place of the paper. Without names there is none. Colours are then
@@ -184,12 +185,12 @@ TQOR_EXPORT void TQor_ColTransfSetGamutMappingTechnique(std::shared_ptr<TColTran
                                                         TQor::GamutMapping gamutMapping);
 TQOR_EXPORT void TQor_ColTransfSetGamutMappingTechniqueForSpecialInk(std::shared_ptr<TColTransf> strategy,
                                                                      TQor::GamutMapping gamutMapping);
-// The most ink of a job, in percent of one solid; 0 for any amount (0). It holds for all inks of the
-// destination together, whatever prints them: process inks, spot inks and solids with custom values, also one
-// over the other. Double strikes count, and keep their amount. Extra output inks neither count nor change:
-// varnish, or a white under the colours, is to leave these as they are. So is the plate of a brand colour
-// that is kept: where it lies over the others, a limit that is lower by its amount makes room for it, such as
-// 200 for one solid on a press that takes 300.
+// The most ink of a job, in percent of one solid; 0 for any amount, and less is refused (0). It holds for all
+// inks of the destination together, whatever prints them: process inks, spot inks and solids with custom
+// values, also one over the other. Double strikes count, and keep their amount. Extra output inks neither
+// count nor change: varnish, or a white under the colours, is to leave these as they are. So is the plate of
+// a brand colour that is kept: where it lies over the others, a limit that is lower by its amount makes room
+// for it, such as 200 for one solid on a press that takes 300.
 TQOR_EXPORT int TQor_ColTransfGetMaxCoverage(std::shared_ptr<TColTransf> strategy);
 TQOR_EXPORT void TQor_ColTransfSetMaxCoverage(std::shared_ptr<TColTransf> strategy, int percent);
 // Whether process inks, too, take a unified device link.

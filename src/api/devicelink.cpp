@@ -18,12 +18,16 @@ constexpr std::size_t kCurvePoints = 256;
 LinkHandle NewLink(const LibraryHandle& library, const char* product, std::shared_ptr<TProc> source,
                    std::shared_ptr<TProc> destination, TQor::ProcLinkPar request) {
   return WithLinks(library, LinkHandle(), [&](TProcLinkFac& links) -> LinkHandle {
-    if (request.intent == TQor::RenderingIntent::None) {
+    if (!GetNameOfIntent(request.intent)) {
       error_mess_fl("TQor_ProcLinkNew : Illegal rendering intent");
       return nullptr;
     }
     if (request.blackMap == TQor::BlackGeneration::None) {
       error_mess_fl("TQor_ProcLinkNew : Illegal blackmapping parameter");
+      return nullptr;
+    }
+    if (request.maxCoverage < 0) {
+      error_mess_fl("TQor_ProcLinkNew : Illegal coverage limit");
       return nullptr;
     }
     request.intent = NormalizeRenderingIntent(request.intent);

@@ -117,6 +117,8 @@ std::shared_ptr<TProcLink> TProcLinkFac::FindMatchingProcLink(const TProcLinkPar
 std::shared_ptr<TProcLink> TProcLinkFac::MakeProcLink(std::string_view product, std::shared_ptr<TProc> source,
                                                       std::shared_ptr<TProc> destination,
                                                       const TQor::ProcLinkPar& request) {
+  if (!LinkEncoding{request.inNoInk, request.inSolid, request.outNoInk, request.outSolid}.TellsInks())
+    return nullptr;
   source = TProcFac::AddProcReference(std::move(source));
   destination = TProcFac::AddProcReference(std::move(destination));
   // Nothing prints spectra.
@@ -153,6 +155,7 @@ std::shared_ptr<TProcLink> TProcLinkFac::MakeProcLink(TProcLinkPar wanted, Exist
 
 std::shared_ptr<TProcLink> TProcLinkFac::MakeProcLink(std::string_view product, std::string_view name,
                                                       const LinkEncoding& encoding) {
+  if (!encoding.TellsInks()) return nullptr;
   const auto link = FindPresentLink(product, name);
   if (link && link->GetProcLinkPar().encoding == encoding) return link;
   const bool hasFile = link && (link->IsPermanent() || link->HoldsFile());

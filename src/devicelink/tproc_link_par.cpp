@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdint>
 #include <limits>
+#include <utility>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/setting_list.h"
@@ -73,6 +75,20 @@ bool MayReplaceBlack(const TProcLinkPar& par) {
 }
 
 }  // namespace
+
+std::string LinkEncoding::GetProblem() const {
+  for (const auto& [noInk, solid] : {std::pair(inNoInk, inSolid), {outNoInk, outSolid}})
+    if (noInk == solid || !std::in_range<std::uint8_t>(noInk) || !std::in_range<std::uint8_t>(solid))
+      return "The values for no ink and for solid are bytes which differ, not " + std::to_string(noInk) +
+             " and " + std::to_string(solid);
+  return {};
+}
+
+bool LinkEncoding::TellsInks() const {
+  const std::string problem = GetProblem();
+  if (!problem.empty()) error_mess_fl(problem);
+  return problem.empty();
+}
 
 CommonLight FindCommonLight(const TProc& source, const TProc& destination, const TIlluminant* wanted) {
   const TLibrary& library = *source.GetLibrary();

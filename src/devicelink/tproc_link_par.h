@@ -28,6 +28,10 @@ struct LinkEncoding {
   int inNoInk = 0, inSolid = 255, outNoInk = 0, outSolid = 255;
 
   bool operator==(const LinkEncoding&) const = default;
+  // Why these tell no inks; empty for bytes that differ. With others, pages would come out blank.
+  std::string GetProblem() const;
+  // The same, with a message.
+  bool TellsInks() const;
 };
 
 // How much ink the destination may print on a spot, where 1 is one solid.

@@ -29,7 +29,7 @@ class InkLimiter {
     int whitePlane = 0;               // below 1 for none
   };
   // On all cores, also in place. An ink without a plane doesn't print, and counted planes behind those of the
-  // inks are copied. -1 when no ink and full ink are the same byte, else 0.
+  // inks are copied. The bytes for no ink and full ink differ. -1, with a message, when a plane is missing.
   int Convert(const LinkPixels& pixels, const Encoding& encoding) const;
 
   const InkLimitValues& GetValues() const { return values_; }

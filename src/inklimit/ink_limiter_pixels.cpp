@@ -128,7 +128,6 @@ void CopyPlane(const LinkPixels& pixels, std::size_t plane) {
 }  // namespace
 
 int InkLimiter::Convert(const LinkPixels& pixels, const Encoding& encoding) const {
-  if (encoding.noInkIn == encoding.fullInkIn || encoding.noInkOut == encoding.fullInkOut) return -1;
   const std::size_t inkCount = values_.singleLimits.size(), planeCount = pixels.in.size();
   Contents contents;
   std::vector<std::size_t> planes;

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "cgats/column_inks.h"
+#include "devicelink/tproc_link_par.h"
 #include "inklimit/inklimit_log.h"
 #include "inklimit/reference_charts.h"
 #include "inkset/inksettable.h"
@@ -66,7 +67,8 @@ std::shared_ptr<const InkLimiter> TInkLimit::GetLimiter() const {
 }
 
 int TInkLimit::InitConvert(InkLimiter::Encoding encoding) {
-  if (encoding.noInkIn == encoding.fullInkIn || encoding.noInkOut == encoding.fullInkOut) return -1;
+  if (!LinkEncoding{encoding.noInkIn, encoding.fullInkIn, encoding.noInkOut, encoding.fullInkOut}.TellsInks())
+    return -1;
   const std::lock_guard lock(lock_);
   encoding_ = std::move(encoding);
   return 0;
@@ -82,7 +84,7 @@ int TInkLimit::Convert(const LinkPixels& pixels) const {
 
 int TInkLimit::ConvertSample(const double* in, Scale scaleIn, double* out, Scale scaleOut, int white) const {
   const auto limiter = GetLimiter();
-  if (!limiter || scaleIn.noInk == scaleIn.fullInk) return -1;
+  if (!limiter || scaleIn.noInk == scaleIn.fullInk || scaleOut.noInk == scaleOut.fullInk) return -1;
   const auto amountOf = [&](int ink) {
     return (in[ink] - scaleIn.noInk) / (scaleIn.fullInk - scaleIn.noInk);
   };

@@ -226,6 +226,7 @@ std::optional<std::vector<double>> TProcRefinement::ConvertThroughPrevious(std::
 // ---- for hosts that convert with the refinement itself ----
 
 int TProcRefinement::InitConvert(int zero, int full) {
+  if (!LinkEncoding{zero, full, zero, full}.TellsInks()) return -1;
   const auto beginning = PrintsAsPrevious() ? MakeBeginning() : nullptr;
   const TProcRefinement& printing = beginning ? *beginning : *this;
   converter_ = printing.GetConverter(zero, full);

@@ -128,7 +128,7 @@ class TColTransf : public InkConverter {
     Put(settings_.special.gamutMapping, value);
   }
   void SetBlackPointCompensation(bool use) { Put(settings_.blackPointCompensation, use, kLinks); }
-  void SetMaxCoverage(int percent) { Put(settings_.maxCoverage, percent, kLinks); }
+  void SetMaxCoverage(int percent);
   void SetCleanColorsSettings(const TCleanColorsSettings& value) {
     Put(settings_.cleanColors, value, kLinks);
   }

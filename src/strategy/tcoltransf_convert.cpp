@@ -53,6 +53,10 @@ int TColTransf::InitConvert(const ConversionRequest& request) {
 std::shared_ptr<ConversionJob> TColTransf::PrepareJob(ConversionRequest request) {
   using Clock = std::chrono::steady_clock;
   const auto start = Clock::now();
+  if (const std::string problem = request.encoding.GetProblem(); !problem.empty()) {
+    Fail("TColTransf::InitConvert : " + problem);
+    return nullptr;
+  }
   const auto loaded = GetLibrary()->StayLoaded();
   if (!HasProcesses()) return nullptr;
   const JobProgress progress(request.progress);

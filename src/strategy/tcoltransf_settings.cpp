@@ -7,6 +7,7 @@
 #include "devicelink/tproc_link_refinement.h"
 #include "ink/database/tinkdatabase.h"
 #include "inkset/inksettable.h"
+#include "library/rendering_intents.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "platform/text/reasons.h"
@@ -176,9 +177,19 @@ void TColTransf::TellProblem(std::string_view function, const std::string& probl
 // ---- how colours are converted ----
 
 void TColTransf::SetRenderingIntent(TQor::RenderingIntent intent) {
+  if (!GetNameOfIntent(intent))
+    return TellProblem("SetRenderingIntent",
+                       "There is no rendering intent " + std::to_string(static_cast<int>(intent)));
   if (!Put(settings_.intent, intent, kLinks)) return;
   // Only absolute colours show what they are printed on.
   if (intent != TQor::RenderingIntent::Absolute) SetOverruleSubstrateColor({}, {});
+}
+
+void TColTransf::SetMaxCoverage(int percent) {
+  if (percent < 0)
+    return TellProblem("SetMaxCoverage", "There is no printing with " + std::to_string(percent) +
+                                             " percent of ink. 0 stands for any amount");
+  Put(settings_.maxCoverage, percent, kLinks);
 }
 
 int TColTransf::SetIlluminantName(std::string_view name) {

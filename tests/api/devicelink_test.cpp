@@ -105,6 +105,8 @@ TEST_F(LinkExports, RefuseRequestsWithoutIntentBlackOrNumbers) {
                {{.blackMap = BlackGeneration::None}, "TQor_ProcLinkNew : Illegal blackmapping parameter"},
                {{.unified = true, .solids = {{0, NAN, 1, 1}}},
                 "TProcLinkFac::MakeProcLink : A value of the solids is no number"}};
+               {{.intent = RenderingIntent{7}}, "TQor_ProcLinkNew : Illegal rendering intent"},
+               {{.maxCoverage = -50}, "TQor_ProcLinkNew : Illegal coverage limit"},
   for (const auto& [request, message] : cases) {
     TakeMessages();
     EXPECT_FALSE(Make(request));

@@ -261,8 +261,45 @@ TEST(InkDatabaseExports, ImportNoBookInTheWayOfOthers) {
   Buffer error;
   for (const char* const name : {"process", "classiccolors", "Old", "spots", ""})
     EXPECT_EQ(TIDB_ImportInkBook(receiver, archive.c_str(), name, error), -1) << name;
-  EXPECT_THAT(error.Text(), testing::HasSubstr("has an ink book \"Spots\": remove it first"));
+  EXPECT_THAT(error.Text(),
+              testing::HasSubstr("has an ink book \"Spots\": import this one under another name"));
   EXPECT_TRUE(TIDB_GetInk(receiver, "process", "cyan"));
+}
+
+// A strategy has brought a part of the book, which can't go while that is there.
+TEST(InkDatabaseExports, ImportWhatABookLacks) {
+  const LibraryTree from, to;
+  const LibraryHandle sender = from.Open(), receiver = to.Open();
+  const auto path = [&](const char* name) { return (from.folder.Path() / name).string(); };
+  const auto add = [](const LibraryHandle& library, const char* ink, const char* like) {
+    return TIDB_AddInk(library, "House", -1, 0, 0, TIDB_GetInk(library, "process", like), ink);
+  };
+  const auto names = [&] {
+    std::vector<std::string> found;
+    for (const auto& ink : TIDB_GetInksInBook(receiver, "House")) found.push_back(ink.GetInkName());
+    return found;
+  };
+  ASSERT_EQ(TIDB_CreateInkBook(sender, "House", "", 1, 2, 2), 0);
+  ASSERT_EQ(add(sender, "Brand", "Cyan"), 0);
+  ASSERT_EQ(TIDB_ExportInkBook(sender, "House", path("part").c_str()), 0);
+  ASSERT_EQ(add(sender, "Logo", "Magenta") | add(sender, "Leaf", "Yellow"), 0);
+  ASSERT_EQ(TIDB_ExportInkBook(sender, "House", path("whole").c_str()), 0);
+
+  Buffer error;
+  ASSERT_EQ(TIDB_ImportInkBook(receiver, path("part").c_str()), 0);
+  ASSERT_EQ(add(receiver, "Own", "Black"), 0);
+  EXPECT_EQ(TIDB_ImportInkBook(receiver, path("whole").c_str(), nullptr, error), 0) << error.Text();
+  ASSERT_EQ(TIDB_Reload(receiver), 0);
+  EXPECT_THAT(names(), testing::UnorderedElementsAre("Brand", "Own", "Logo", "Leaf"));
+  EXPECT_EQ(TIDB_ImportInkBook(receiver, path("whole").c_str(), nullptr, error), -1);
+  EXPECT_THAT(error.Text(), testing::HasSubstr("has all inks of this one"));
+
+  ASSERT_EQ(TIDB_RemoveInk(receiver, "House", "Leaf") | TIDB_RemoveInk(receiver, "House", "Brand"), 0);
+  ASSERT_EQ(add(receiver, "Brand", "Black"), 0);
+  EXPECT_EQ(TIDB_ImportInkBook(receiver, path("whole").c_str(), nullptr, error), -1);
+  EXPECT_THAT(error.Text(), testing::HasSubstr("The ink Brand is another one there"));
+  EXPECT_THAT(names(), testing::UnorderedElementsAre("Brand", "Own", "Logo"));
+  EXPECT_EQ(TIDB_ImportInkBook(receiver, path("whole").c_str(), "House 2", error), 0);
 }
 
 TEST(InkDatabaseExports, LeaveMeasuredInksToTheirHoldersWhenABookGoes) {

@@ -1,13 +1,17 @@
 #include "tqor/strategy_jobs.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <algorithm>
+#include <array>
 #include <new>
 #include <set>
 
 #include "strategy/strategies.h"
 #include "tqor/conversion_log.h"
+#include "tqor/messages.h"
+#include "tqor/strategy.h"
+#include "tqor/tqor_db.h"
 
 namespace {
 
@@ -62,6 +66,33 @@ TEST_F(Jobs, ConvertAsManySamplesAsHostsAskFor) {
     EXPECT_EQ(std::exchange(finished, 0), samples) << what;
     EXPECT_EQ(TQor_ColTransfEndConvert(strategy, false), 0);
   }
+}
+
+// With others all pages would come out blank, or as a negative.
+TEST_F(Jobs, TakeOnlyBytesThatTellInks) {
+  const auto process = TQor_ProcDBNew(library.handle, kCoated);
+  const auto link = TQor_ProcLinkNew(library.handle, "dorvu", process, process);
+  const auto refused = [](const std::string& told, int noInk, int solid) {
+    const std::string values = std::to_string(noInk) + " and " + std::to_string(solid);
+    EXPECT_THAT(told, testing::HasSubstr("bytes which differ, not " + values));
+  };
+  for (const auto& [noInk, solid] : {std::pair(0, 0), {255, 255}, {300, 0}, {0, -5}})
+    for (const bool isInput : {true, false}) {
+      const LinkEncoding codes =
+          isInput ? LinkEncoding{noInk, solid, 255, 0} : LinkEncoding{255, 0, noInk, solid};
+      const auto& [inNoInk, inSolid, outNoInk, outSolid] = codes;
+      EXPECT_EQ(
+          TQor_ColTransfInitConvert(strategy, inks, nullptr, 0, inNoInk, inSolid, 0, outNoInk, outSolid), -1);
+      refused(TQor_ColTransfGetError(strategy), noInk, solid);
+      TQor_TakeMessages();
+      EXPECT_FALSE(TQor_ProcLinkNew(
+          library.handle, "dorvu", process, process,
+          {.inNoInk = inNoInk, .inSolid = inSolid, .outNoInk = outNoInk, .outSolid = outSolid}));
+      refused(TQor_TakeMessages(), noInk, solid);
+      EXPECT_FALSE(TQor_ProcLinkDBNew(library.handle, "dorvu", TQor_ProcLinkGetName(link), inNoInk, inSolid,
+                                      outNoInk, outSolid));
+      refused(TQor_TakeMessages(), noInk, solid);
+    }
 }
 
 TEST_F(Jobs, TellWhenMemoryIsShort) {

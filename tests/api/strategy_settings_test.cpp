@@ -240,6 +240,14 @@ TEST_F(HostsOfStrategies, HearWhyASettingIsRefused) {
   EXPECT_THAT(TQor_ColTransfGetError(strategy_), testing::HasSubstr("light \"Nowhere\""));
   EXPECT_EQ(TQor_ColTransfSetOverruleSubstrateColor(strategy_, "process", "Sand"), -1);
   EXPECT_THAT(TQor_ColTransfGetError(strategy_), testing::HasSubstr("process Sand"));
+  TQor_ColTransfSetRenderingIntent(strategy_, TQor::RenderingIntent::Saturation);
+  TQor_ColTransfSetRenderingIntent(strategy_, TQor::RenderingIntent{9});
+  EXPECT_THAT(TQor_ColTransfGetError(strategy_), testing::HasSubstr("no rendering intent 9"));
+  EXPECT_EQ(strategy_->GetSettings().intent, TQor::RenderingIntent::Saturation);
+  TQor_ColTransfSetMaxCoverage(strategy_, 300);
+  TQor_ColTransfSetMaxCoverage(strategy_, -50);
+  EXPECT_THAT(TQor_ColTransfGetError(strategy_), testing::HasSubstr("-50 percent"));
+  EXPECT_EQ(TQor_ColTransfGetMaxCoverage(strategy_), 300);
 }
 
 // A few single colours: black, greys, and tints of two spot inks; only one of these was measured. Proofs,

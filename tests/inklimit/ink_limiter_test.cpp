@@ -126,8 +126,6 @@ TEST(InkLimiter, ReadsAndWritesBytesAsTheyAreMeant) {
     for (int plane = 0; plane < 5; ++plane)
       EXPECT_EQ(inPlace[plane], out[plane] == kept ? in[plane] : out[plane]) << what << ", in place";
   }
-  std::vector<std::uint8_t> pixel(5);
-  EXPECT_EQ(ConvertPixels(*limiter, pixel, pixel, 5, {.noInkIn = 7, .fullInkIn = 7}), -1);
 }
 
 TEST(InkLimiter, ConvertsImagesAsSingleColoursFromAnyThread) {

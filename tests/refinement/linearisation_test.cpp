@@ -357,6 +357,7 @@ TEST_F(Linearisation, IsPrintedAlone) {
   ASSERT_EQ(refinement.SetLinearizationCurves(PrintChart(press), {}, false), 0);
   ASSERT_GT(refinement.Generate(DeviceValues(colour), press.Measure(colour)), 0);
   ASSERT_EQ(refinement.Iterate(0), 0);
+  EXPECT_EQ(refinement.InitConvert(0, 0), -1) << "all would be blank";
   ASSERT_EQ(refinement.InitConvert(0, 255), 0);
   const std::uint8_t cyan = MakeToneTable(refinement.GetTones().curves[0])[102];
   EXPECT_LT(cyan, 102);

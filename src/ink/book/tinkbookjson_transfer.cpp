@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 #include <ostream>
+#include <sstream>
 
 #include "ink/book/conversion_tables.h"
 #include "ink/book/tinkbookjson.h"
@@ -246,20 +247,49 @@ ChangeOutcome TInkBookJsonFactory::Store(const std::shared_ptr<TInkBookJson>& bo
   return {};
 }
 
+ChangeOutcome TInkBookJsonFactory::AddMissingInks(TInkBookJson& arrived) {
+  const std::string name = arrived.GetBookName();
+  const auto listed = FindBook(name);
+  if (listed->IsInReadArea() || listed->IsWriteProtected() ||
+      listed->GetInkBookType() == InkBookType::Cloud || GetLibrary()->GetInkDatabase()->HasOlderBook(name))
+    return ChangeOutcome::Refused(TellTaken(name));
+  const TInkBookJson::Edit edit(*listed);
+  if (!edit) return edit.GetLock();
+  std::vector<std::string> missing;
+  for (const InkHandle& ink : arrived.GetInks()) {
+    const InkHandle own = listed->GetInk(ink->GetName());
+    bool isUnknown = false;
+    if (!own)
+      missing.push_back(ink->GetName());
+    else if (own->GetContentHash(isUnknown) != ink->GetContentHash(isUnknown))
+      return ChangeOutcome::Refused(TellTaken(name) + " The ink " + ink->GetName() +
+                                    " is another one there.");
+  }
+  if (missing.empty())
+    return ChangeOutcome::Refused(TellTaken(name) + " It has all inks of this one already.");
+
+  // What is listed stays as it is when that fails.
+  std::stringstream copy;
+  const auto whole = listed->ToBinaryStream(copy) ? MakeFromBinaryStream({}, {}, copy) : nullptr;
+  const auto packed = arrived.Pack(missing);
+  const auto added = packed ? Unpack(*packed, {}, {}) : nullptr;
+  return whole && added && whole->TakeInksOf(*added) ? Store(whole, Existing::replace)
+                                                     : listed->Refuse("cannot take inks of another one");
+}
+
 std::shared_ptr<TInkBookJson> TInkBookJsonFactory::ReadFromArchive(FilePacker& packer, std::string_view name,
                                                                    std::string& error) {
   const auto fail = [&error](std::string_view text) {
     error = text;
     return std::shared_ptr<TInkBookJson>();
   };
-  if (const std::string reason = WhyTaken(name); !reason.empty()) return fail(reason);
   const auto packed = ReadPackedBook(packer, error);
   if (!packed) return nullptr;
   const auto book = Unpack(*packed, name, {});
   if (!book) return fail("The ink book in the archive cannot be read");
-  if (const std::string reason = WhyTaken(book->GetBookName()); !reason.empty()) return fail(reason);
-  const ChangeOutcome stored = Store(book, Existing::keep);
-  return stored ? book : fail(stored.WhyNot());
+  const std::string bookName = book->GetBookName();
+  const ChangeOutcome stored = FindBook(bookName) ? AddMissingInks(*book) : Store(book, Existing::keep);
+  return stored ? FindBook(bookName) : fail(stored.WhyNot());
 }
 
 std::shared_ptr<TInkBookJson> TInkBookJsonFactory::MakeFromBinaryStream(

@@ -148,7 +148,7 @@ bool TInkBookJsonFactory::HasStored(std::string_view name) const {
 
 std::string TInkBookJsonFactory::TellTaken(std::string_view name) {
   return "Temporary book name already exists! The library has an ink book \"" + std::string(name) +
-         "\": remove it first, or import this one under another name.";
+         "\": import this one under another name, or remove that one first.";
 }
 
 std::string TInkBookJsonFactory::WhyTaken(std::string_view name) const {

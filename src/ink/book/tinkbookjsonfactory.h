@@ -60,7 +60,8 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   // Lists it, too, in the place of one that has its name. Refused, with nothing changed, when it cannot be
   // stored, and for a name that would hide an older book or the inks of ink sets.
   ChangeOutcome Store(const std::shared_ptr<TInkBookJson>& book, Existing existing);
-  // The same at once. Empty, with nothing changed, when that fails.
+  // The same at once, or the inks that a book of its name lacks: those of both must be the same. Empty, with
+  // nothing changed, when that fails.
   std::shared_ptr<TInkBookJson> ReadFromArchive(FilePacker& packer, std::string_view name,
                                                 std::string& error);
   // Empty names leave those in the stream.
@@ -90,6 +91,8 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
 
   explicit TInkBookJsonFactory(std::shared_ptr<TLibrary> library) : TQorObj(std::move(library)) {}
 
+  // To the book that is listed under its name.
+  ChangeOutcome AddMissingInks(TInkBookJson& arrived);
   void List(const std::shared_ptr<TInkBookJson>& book);
   void ListStored(const nlohmann::json& bookDocument, int area);
   void Unlist(std::string_view name);
