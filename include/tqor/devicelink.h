@@ -138,8 +138,8 @@ TQOR_EXPORT std::shared_ptr<TProcLink> TQor_ProcLinkUnifiedNewUserDefined(
 // one, however small, waits for the tables of its link; single colours do without by
 // TQor_ProcLinkConvertAlignedDouble.
 
-// A plane of bytes for each ink; steps are the bytes between neighbouring pixels and may be negative. Planes
-// may be converted in place.
+// A plane of bytes for each ink, or null for one of the destination that nobody wants; steps are the bytes
+// between neighbouring pixels and may be negative. Planes may be converted in place.
 TQOR_EXPORT int TQor_ProcLinkConvert(std::shared_ptr<TProcLink> link, const std::uint8_t* const* in,
                                      int inStep, std::uint8_t* const* out, int outStep, int count);
 // All inks of a pixel side by side, so steps are at least as many: smaller ones are refused.

@@ -70,8 +70,8 @@ TQOR_EXPORT int TQor_ColTransfInitConvert(std::shared_ptr<TColTransf> strategy,
                                           const std::vector<bool>& inkMask = {},
                                           const char* refinement = nullptr, void* context = nullptr,
                                           TQorFinishConversion finish = nullptr, bool withoutTables = false);
-// A plane for each ink, and one for each output channel. Steps of 0 stay as they are; others hold from now
-// on.
+// A plane for each ink that is printed, and one for each output channel, or null for a channel that nobody
+// wants. Steps of 0 stay as they are; others hold from now on.
 TQOR_EXPORT int TQor_ColTransfConvert(std::shared_ptr<TColTransf> strategy, const std::uint8_t* const* in,
                                       std::uint8_t* const* out, int count, int inStep = 0, int outStep = 0);
 // All inks of a sample side by side, and all output channels, with the steps of the job.

@@ -90,8 +90,16 @@ bool HasRoomForInks(std::size_t inks, std::ptrdiff_t step, std::size_t count) {
   return false;
 }
 
-bool HaveRoomForInks(const LinkPixels& pixels) {
-  return HaveRoom(pixels.in, pixels.inStep, pixels.count) &&
+bool HavePlanes(std::span<const std::uint8_t* const> inks) {
+  const auto missing = std::ranges::find(inks, nullptr);
+  if (missing == inks.end()) return true;
+  error_mess_fl("Ink " + std::to_string(missing - inks.begin() + 1) + " of " + std::to_string(inks.size()) +
+                " has no plane");
+  return false;
+}
+
+bool AreUsable(const LinkPixels& pixels) {
+  return HavePlanes(pixels.in) && HaveRoom(pixels.in, pixels.inStep, pixels.count) &&
          HaveRoom(pixels.out, pixels.outStep, pixels.count);
 }
 

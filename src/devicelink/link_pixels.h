@@ -91,9 +91,12 @@ class ChunkOfPixels {
   std::vector<std::uint8_t*> inks_{}, printed_{};
 };
 
-// Whether the steps between pixels that have all inks side by side are no smaller than these. Otherwise, with
-// a message, false: they belong to another picture, and the last pixel would reach beyond this one.
-bool HaveRoomForInks(const LinkPixels& pixels);
+// Whether pixels that come from a host can be read and written. Otherwise false, with a message: for an ink
+// without a plane, and for steps between pixels that have all inks side by side and are smaller than these.
+// Those belong to another picture, and the last pixel would reach beyond this one. Nobody wants the output
+// that has no plane.
+bool AreUsable(const LinkPixels& pixels);
+bool HavePlanes(std::span<const std::uint8_t* const> inks);
 bool HasRoomForInks(std::size_t inks, std::ptrdiff_t step, std::size_t count);
 
 // Converts on all cores.

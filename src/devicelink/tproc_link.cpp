@@ -126,7 +126,7 @@ void TProcLink::Put(T TProcLinkPar::*setting, std::type_identity_t<T> value) {
 // ---- images ----
 
 int TProcLink::Convert(const LinkPixels& pixels) {
-  if (!HaveRoomForInks(pixels)) return -1;
+  if (!AreUsable(pixels)) return -1;
   const auto converter = GetConverter();
   const int result = converter ? ConvertPixels(*converter, pixels) : -1;
   if (result == 0) converter->Keep();
@@ -173,7 +173,7 @@ int TProcLink::MCConvertAsCMYK(const std::uint8_t* in, std::ptrdiff_t inStep, st
   const auto printed = PlanesOf(out, printedInks);
   const LinkPixels pixels{.in = planes, .inStep = inStep, .out = printed, .outStep = outStep, .count = count};
   const PartConverter part(std::move(whole), std::move(places), par.encoding.inNoInk);
-  return HaveRoomForInks(pixels) && ConvertPixels(part, pixels) == 0 ? 0 : 1;
+  return AreUsable(pixels) && ConvertPixels(part, pixels) == 0 ? 0 : 1;
 }
 
 // ---- single colours ----

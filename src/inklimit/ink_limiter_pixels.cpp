@@ -141,6 +141,9 @@ int InkLimiter::Convert(const LinkPixels& pixels, const Encoding& encoding) cons
     contents.haveWhite = true;
     planes.push_back(encoding.whitePlane);
   }
+  const std::size_t limited = planes.size();
+  for (std::size_t plane = inkCount; plane < planeCount; ++plane)
+    if (std::ranges::find(planes, plane) == planes.end()) planes.push_back(plane);
 
   // Those of inks and white may lie behind the counted planes.
   std::vector<const std::uint8_t*> in;
@@ -149,11 +152,11 @@ int InkLimiter::Convert(const LinkPixels& pixels, const Encoding& encoding) cons
     in.push_back(pixels.in.data()[plane]);
     out.push_back(pixels.out.data()[plane]);
   }
-  const PixelLimiter limiter(*this, number_, encoding, std::move(contents));
-  ConvertPixels(
-      limiter,
-      {.in = in, .inStep = pixels.inStep, .out = out, .outStep = pixels.outStep, .count = pixels.count});
-  for (std::size_t plane = inkCount; plane < planeCount; ++plane)
-    if (std::ranges::find(planes, plane) == planes.end()) CopyPlane(pixels, plane);
+  LinkPixels used{in, pixels.inStep, out, pixels.outStep, pixels.count};
+  if (!AreUsable(used) || !HavePlanes(out)) return -1;
+  for (std::size_t plane = limited; plane < planes.size(); ++plane) CopyPlane(used, plane);
+  used.in = used.in.first(limited);
+  used.out = used.out.first(limited);
+  ConvertPixels(PixelLimiter(*this, number_, encoding, std::move(contents)), used);
   return 0;
 }

@@ -79,7 +79,7 @@ int TInkLimit::Convert(const LinkPixels& pixels) const {
     const std::lock_guard lock(lock_);
     return std::pair(limiter_, encoding_);
   }();
-  return limiter && HaveRoomForInks(pixels) ? limiter->Convert(pixels, encoding) : -1;
+  return limiter ? limiter->Convert(pixels, encoding) : -1;
 }
 
 int TInkLimit::ConvertSample(const double* in, Scale scaleIn, double* out, Scale scaleOut, int white) const {

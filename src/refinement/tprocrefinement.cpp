@@ -237,19 +237,13 @@ int TProcRefinement::InitConvert(int zero, int full) {
 }
 
 int TProcRefinement::Convert(const LinkPixels& pixels) const {
-  return converter_ && HaveRoomForInks(pixels) ? ConvertPixels(*converter_, pixels) : -1;
+  return converter_ && AreUsable(pixels) ? ConvertPixels(*converter_, pixels) : -1;
 }
 
 int TProcRefinement::Linearize(const LinkPixels& pixels) const {
-  if (!HaveRoomForInks(pixels)) return -1;
-  if (linearizer_) return ConvertPixels(*linearizer_, pixels);
-  if (!tones_.IsEmpty()) return -1;
-  for (std::size_t ink = 0; ink < pixels.in.size(); ++ink)
-    for (std::size_t i = 0; i < pixels.count; ++i) {
-      const auto pixel = static_cast<std::ptrdiff_t>(i);
-      pixels.out[ink][pixel * pixels.outStep] = pixels.in[ink][pixel * pixels.inStep];
-    }
-  return 0;
+  if (!AreUsable(pixels) || (!linearizer_ && !tones_.IsEmpty())) return -1;
+  const auto linearizer = linearizer_ ? linearizer_ : MakeCurveConverter(ImageCurves::Plain(what_.inks));
+  return ConvertPixels(*linearizer, pixels);
 }
 
 void TProcRefinement::EndConvert() { converter_ = nullptr; }

@@ -78,6 +78,9 @@ TEST_F(LinkExports, RefusePixelsWithoutRoomForTheirInks) {
   const std::array in{&pixels[0], &pixels[1], &pixels[2]};
   const std::array out{&printed[0], &printed[1], &printed[2], &printed[3]};
   EXPECT_EQ(TQor_ProcLinkConvert(link, in.data(), 3, out.data(), 3, 2), -1);
+  const std::array withoutOne{&pixels[0], static_cast<const std::uint8_t*>(nullptr), &pixels[2]};
+  EXPECT_EQ(TQor_ProcLinkConvert(link, withoutOne.data(), 3, out.data(), 4, 1), -1);
+  EXPECT_THAT(TQor_TakeMessages(), testing::EndsWith("Ink 2 of 3 has no plane\n"));
   // Inks that share a plane.
   const std::array grey{&pixels[0], &pixels[0], &pixels[2]};
   const std::array planes{&printed[0], &printed[2], &printed[4], &printed[6]};
@@ -102,11 +105,11 @@ TEST_F(LinkExports, RefuseRequestsWithoutIntentBlackOrNumbers) {
     TQor::ProcLinkPar request;
     const char* message;
   } cases[] = {{{.intent = RenderingIntent::None}, "TQor_ProcLinkNew : Illegal rendering intent"},
+               {{.intent = RenderingIntent{7}}, "TQor_ProcLinkNew : Illegal rendering intent"},
+               {{.maxCoverage = -50}, "TQor_ProcLinkNew : Illegal coverage limit"},
                {{.blackMap = BlackGeneration::None}, "TQor_ProcLinkNew : Illegal blackmapping parameter"},
                {{.unified = true, .solids = {{0, NAN, 1, 1}}},
                 "TProcLinkFac::MakeProcLink : A value of the solids is no number"}};
-               {{.intent = RenderingIntent{7}}, "TQor_ProcLinkNew : Illegal rendering intent"},
-               {{.maxCoverage = -50}, "TQor_ProcLinkNew : Illegal coverage limit"},
   for (const auto& [request, message] : cases) {
     TakeMessages();
     EXPECT_FALSE(Make(request));

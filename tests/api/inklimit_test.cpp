@@ -387,6 +387,13 @@ TEST_F(InkLimitSteps, LimitImagesAsTheirPlanesAreTold) {
   ASSERT_EQ(TQorIL_InkLimitConvertExt(limit, in.data(), kPlanes, out.data(), kPlanes, 1, kPlanes), 0);
   // Solid black and cyan, at 60 and 80 %; white at 50 %.
   EXPECT_THAT(result, ElementsAre(102, 255, 255, 51, 128, 77));
+  for (const bool isInput : {true, false}) {
+    auto someIn = in;
+    auto someOut = out;
+    isInput ? void(someIn[2] = nullptr) : void(someOut[5] = nullptr);
+    EXPECT_EQ(TQorIL_InkLimitConvertExt(limit, someIn.data(), kPlanes, someOut.data(), kPlanes, 1, kPlanes),
+              -1);
+  }
 }
 
 TEST_F(InkLimitSteps, DontMeetARunningJob) {

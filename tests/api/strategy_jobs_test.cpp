@@ -95,6 +95,54 @@ TEST_F(Jobs, TakeOnlyBytesThatTellInks) {
     }
 }
 
+TEST_F(Jobs, NeedThePlanesOfPrintedInksAlone) {
+  const auto withLink = library.New(), limited = library.New();
+  limited->SetMaxCoverage(150);
+  std::vector<InkHandle> withSpot = inks;
+  withSpot.push_back(library.Ink("pms1000c", "Moss"));
+  const Bytes in{0, 100, 200, 255, 90, 0, 180, 255, 40, 0, 0, 0};
+  const std::array<const std::uint8_t*, 3> planes{&in[0], &in[4], &in[8]};
+  constexpr int kPixels = 4, kChannels = 4;
+  for (const auto& job : {strategy, withLink, limited})
+    for (const int noInk : {0, 255})
+      for (const int step : {1, -1, kChannels}) {
+        SCOPED_TRACE(testing::Message() << "no ink is " << noInk << ", step " << step);
+        ASSERT_EQ(TQor_ColTransfInitConvert(job, withSpot, nullptr, 1, 0, 255, step, noInk, 255 - noInk, 0),
+                  0);
+        const auto print = [&](int unwanted) {
+          Bytes printed(std::size_t{kPixels} * kChannels, 7);
+          std::array<std::uint8_t*, kChannels> out;
+          for (int channel = 0; channel < kChannels; ++channel)
+            out[channel] = step == kChannels ? &printed[channel]
+                                             : &printed[channel * kPixels + (step < 0 ? kPixels - 1 : 0)];
+          if (unwanted >= 0) out[unwanted] = nullptr;
+          EXPECT_EQ(TQor_ColTransfConvert(job, planes.data(), out.data(), kPixels), 0);
+          return printed;
+        };
+        const Bytes whole = print(-1), part = print(1);
+        for (int i = 0; i < kPixels * kChannels; ++i) {
+          const int channel = step == kChannels ? i % kChannels : i / kPixels;
+          EXPECT_EQ(part[i], channel == 1 ? 7 : whole[i]) << i;
+        }
+        EXPECT_EQ(TQor_ColTransfEndConvert(job), 0);
+      }
+
+  ASSERT_EQ(
+      withLink->AdvItemAdd(-1, {.ink = withSpot[2]->GetInkInfo()}, TQor::ColTransfInkOption::DoNotProof), 0);
+  for (const int step : {1, 2}) {
+    ASSERT_EQ(TQor_ColTransfInitConvert(withLink, withSpot, nullptr, step, 255, 0, 4, 0, 255, 0), 0);
+    Bytes out(8);
+    std::array<std::uint8_t*, 4> channels{&out[0], &out[1], &out[2], &out[3]};
+    auto some = planes;
+    some[2] = nullptr;
+    EXPECT_EQ(TQor_ColTransfConvert(withLink, some.data(), channels.data(), 2), 0);
+    some[1] = nullptr;
+    TQor_TakeMessages();
+    EXPECT_EQ(TQor_ColTransfConvert(withLink, some.data(), channels.data(), 2), -1);
+    EXPECT_EQ(TQor_TakeMessages(), "Ink 2 of 3 has no plane\n");
+  }
+}
+
 TEST_F(Jobs, TellWhenMemoryIsShort) {
   strategy->SetName("Poster");
   const auto fill = [](const LinkPixels&) { throw std::bad_alloc(); };

@@ -48,15 +48,19 @@ int ConversionJob::Convert(const std::uint8_t* const* in, std::uint8_t* const* o
     error_mess_fl("Number Of Samples to convert = 0");
     return -1;
   }
-  const LinkPixels pixels{.in = {in, static_cast<std::size_t>(job.inputs)},
+  // Inks that are not printed need no plane: in its place stands one that there is.
+  std::vector<const std::uint8_t*> planes(in, in + job.inputs);
+  for (std::size_t ink = 0; ink < planes.size(); ++ink)
+    if (!planes[ink] && output_.roads[ink] == InkRoad::none) planes[ink] = std::ranges::max(planes);
+  const LinkPixels pixels{.in = planes,
                           .inStep = inStep_,
                           .out = {out, static_cast<std::size_t>(job.channels)},
                           .outStep = outStep_,
                           .count = static_cast<std::size_t>(count)};
-  if (!HaveRoomForInks(pixels)) return -1;
+  if (!AreUsable(pixels)) return -1;
   if (prepared_.log) {
     const std::scoped_lock lock(logMutex_);
-    prepared_.log->LogConvert(in, count, static_cast<int>(pixels.inStep));
+    prepared_.log->LogConvert(planes.data(), count, static_cast<int>(pixels.inStep));
   }
   const int result = RunConversion(job, pixels, end_.get_token());
   auto before = time_.load();

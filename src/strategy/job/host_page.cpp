@@ -1,7 +1,9 @@
 #include "strategy/job/host_page.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <span>
+#include <utility>
 
 #include "platform/numeric/bytes.h"
 
@@ -24,12 +26,15 @@ HostPage::HostPage(const LinkPixels& page, const LinkEncoding& codes, std::size_
       codes_(codes == LinkEncoding() ? std::nullopt : std::optional<EncodingCurves>(codes)),
       isPackedIn_(codes_ && IsPacked(page.in, page.inStep)),
       isPackedOut_(codes_ && IsPacked(page.out, page.outStep)),
-      bytes_(codes_ ? page.in.size() * most : 0) {}
+      bytes_(codes_ ? page.in.size() * most : 0),
+      unwanted_(std::ranges::count(page.out, nullptr) * most *
+                std::max<std::size_t>(std::abs(page.outStep), 1)) {}
 
 const LinkPixels& HostPage::Read(std::size_t first, std::size_t end) {
   part_.emplace(page_, first, end);
   read_ = part_->Get();
   if (codes_) ReadInHostCodes(part_->Get());
+  if (!unwanted_.empty()) MakeRoomForUnwanted();
   return read_;
 }
 
@@ -48,6 +53,16 @@ void HostPage::ReadInHostCodes(const LinkPixels& part) {
     read_.inStep = 1;
   }
   read_.in = in_;
+}
+
+void HostPage::MakeRoomForUnwanted() {
+  const auto size = std::ssize(unwanted_) / std::ranges::count(page_.out, nullptr);
+  // By negative steps a plane goes back from its first pixel.
+  std::uint8_t* room = unwanted_.data() + (read_.outStep < 0 ? size - 1 : 0);
+  out_.assign(read_.out.begin(), read_.out.end());
+  for (std::uint8_t*& plane : out_)
+    if (!plane) plane = std::exchange(room, room + size);
+  read_.out = out_;
 }
 
 void HostPage::Finish() {

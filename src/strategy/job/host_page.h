@@ -16,19 +16,22 @@ class HostPage {
   // Parts have at most so many pixels.
   HostPage(const LinkPixels& page, const LinkEncoding& codes, std::size_t most);
 
-  // Good until the next one. Its output has to be written where the host wants it.
+  // Good until the next one. Its output has to be written where the host wants it; there is room for that of
+  // which it gives no plane.
   const LinkPixels& Read(std::size_t first, std::size_t end);
   // Gives what was printed there the codes of the host.
   void Finish();
 
  private:
   void ReadInHostCodes(const LinkPixels& part);
+  void MakeRoomForUnwanted();
 
   const LinkPixels& page_;
   const std::optional<EncodingCurves> codes_;  // nothing where they are the same
   const bool isPackedIn_, isPackedOut_;
-  std::vector<std::uint8_t> bytes_{};
+  std::vector<std::uint8_t> bytes_{}, unwanted_{};
   std::vector<const std::uint8_t*> in_{};
+  std::vector<std::uint8_t*> out_{};
   std::optional<PartOfPixels> part_{};
   LinkPixels read_{};
 };
