@@ -96,7 +96,11 @@ TEST_F(EarlierLinks, PrintTheirPaperUnderTheirNameAlone) {
   EXPECT_EQ(Print(Find(kOwn)), today) << "a strategy that keeps its link for itself";
   const auto named = New();
   named->SetDeviceLinkPolicy(Policy::Named, "dorvu", kNamed);
-  EXPECT_EQ(Print(named)[0], kVeil);
+  const Bytes printed = Print(named);
+  EXPECT_EQ(printed[0], kVeil);
+  constexpr int kInks = 4;
+  EXPECT_EQ(Bytes(printed.end() - kInks, printed.end()), Bytes(today.end() - kInks, today.end()))
+      << "a solid brand colour has its own paper";
 }
 
 TEST_F(EarlierLinks, GoWithCopiesOfTheirStrategy) {

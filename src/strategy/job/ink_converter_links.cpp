@@ -50,16 +50,6 @@ std::vector<bool> FreeInBoth(std::vector<bool> mask, const std::vector<bool>& ot
 // Hosts can have the links of all strategies made alike.
 bool AreLinksAlike() { return !lognam("TQOR_COLOR_MATCH").empty(); }
 
-// Earlier engines printed ink on boards that stay bare by now. Spot inks go by the paper of today, and would
-// come over that.
-bool PrintsPaperOfColours(TProcLink& link) {
-  constexpr int kHardlySeen = 5;  // 2 % of an ink
-  if (IsAppearanceMatch(link.GetProcLinkPar().intent)) return true;
-  const auto ofColours = PrintPaper(link, TProcLink::Use::singleColours);
-  return ofColours.empty() || std::ranges::equal(ofColours, PrintPaper(link, TProcLink::Use::images),
-                                                 [](int a, int b) { return std::abs(a - b) <= kHardlySeen; });
-}
-
 bool AreSameInks(const std::vector<bool>& mask, const std::vector<bool>& other) {
   const auto hasAll = [](const std::vector<bool>& inks) { return std::ranges::count(inks, false) == 0; };
   return mask == other || (hasAll(mask) && hasAll(other));
@@ -170,6 +160,14 @@ std::vector<std::uint8_t> PrintPaper(TProcLink& link, TProcLink::Use use) {
   if (!converter || converter->Convert({.in = in, .inStep = 1, .out = out, .outStep = 1, .count = 1}) != 0)
     printed.clear();
   return printed;
+}
+
+bool PrintsPaperOfColours(TProcLink& link) {
+  constexpr int kHardlySeen = 5;  // 2 % of an ink
+  if (IsAppearanceMatch(link.GetProcLinkPar().intent)) return true;
+  const auto ofColours = PrintPaper(link, TProcLink::Use::singleColours);
+  return ofColours.empty() || std::ranges::equal(ofColours, PrintPaper(link, TProcLink::Use::images),
+                                                 [](int a, int b) { return std::abs(a - b) <= kHardlySeen; });
 }
 
 int InkConverter::LoadCMYKProcLink(const LinkRequest& request) {
