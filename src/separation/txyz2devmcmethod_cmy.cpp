@@ -73,34 +73,20 @@ std::optional<TXYZ2DevMcMethod::Parts::OfPage> TXYZ2DevMcMethod::Parts::SearchCm
   return found;
 }
 
-// More black than that takes the place of grey, as far as there isn't room for it. In shadows that takes much
-// more at once, as a little of it hardly darkens what lies below. So it grows from before the most ink on.
+// More black than that takes the place of grey, as far as there isn't room for it.
 InkObjective::Found TXYZ2DevMcMethod::Parts::KeepBelowMost(const Request& options, const Colour& lab,
                                                            const InkObjective::Found& unlimited) const {
-  constexpr double kBefore = 0.2;
-  const double sum = SumOf(unlimited.depths), most = options.GetMostInk();
-  if (sum <= (black < 0 ? most : most - kBefore)) return unlimited;
-  if (black < 0) return SearchFrom(options, lab, *boundsOfCmy, unlimited.depths, nullptr);
+  if (!options.mostInk || SumOf(unlimited.depths) <= *options.mostInk) return unlimited;
   Request asked = options;
-  asked.mostInk = std::min(most, sum - kBefore);
-  asked.leastBlack = objective.AmountOf(black, unlimited.depths[black]);
-  asked.blackValue = 1 - asked.leastBlack;
-  const auto withRoom = MakeRoom(asked, lab, unlimited);
-  const double share = std::min(1 - (most - sum) / kBefore, 1.0);
-  asked.mostInk = most;
-  asked.blackValue =
-      1 - std::lerp(asked.leastBlack, objective.AmountOf(black, withRoom.depths[black]), share);
-  const Depths start = unlimited.depths + share * (withRoom.depths - unlimited.depths);
-  return SearchFrom(asked, lab, *boundsOfCmy, start, nullptr);
-}
-
-InkObjective::Found TXYZ2DevMcMethod::Parts::MakeRoom(const Request& asked, const Colour& lab,
-                                                      const InkObjective::Found& unlimited) const {
+  if (black >= 0) {
+    asked.leastBlack = objective.AmountOf(black, unlimited.depths[black]);
+    asked.blackValue = 1 - asked.leastBlack;
+  }
   auto found = SearchFrom(asked, lab, *boundsOfCmy, unlimited.depths, nullptr);
-  if (found.missed < unlimited.missed + kMissedBySet) return found;
+  if (black < 0 || found.missed < unlimited.missed + kMissedBySet) return found;
   // No small step leads further: black hardly darkens what fills the limit, and less of that is lighter.
   Depths start = unlimited.depths;
-  double grey = std::min(1 - asked.leastBlack, kBlackForExcess * (SumOf(start) - *asked.mostInk));
+  double grey = std::min(1 - asked.leastBlack, kBlackForExcess * (SumOf(start) - *options.mostInk));
   for (int ink = 0; ink < start.size(); ++ink)
     if (ink != black && boundsOfCmy->high[ink] > 0)
       grey = std::min(grey, objective.AmountOf(ink, start[ink]));

@@ -82,9 +82,6 @@ struct TXYZ2DevMcMethod::Parts {
   std::optional<OfPage> SearchCmy(const Request& options, const Colour& lab) const;
   InkObjective::Found KeepBelowMost(const Request& options, const Colour& lab,
                                     const InkObjective::Found& unlimited) const;
-  // With no more ink than is asked for.
-  InkObjective::Found MakeRoom(const Request& asked, const Colour& lab,
-                               const InkObjective::Found& unlimited) const;
   // The nearest mixture of printed colours, for one that is far beyond inks that are known together.
   Colour GoToInks(const Request& options, const Colour& lab) const;
   bool IsFarBeyond(int known, double mostInk, const Colour& lab) const {

@@ -157,14 +157,13 @@ TEST(Curve, KnowsWhetherItIsShared) {
     EXPECT_TRUE(seenByOther->GetCloudState().HasLocalChanges()) << "saved after it was uploaded";
     EXPECT_EQ(seenByOther->GetCloudCreatorEmail(), "a@b.c");
 
-    EXPECT_FALSE(seenByOther->IsUsedToBeCloud());
     EXPECT_TRUE(curve->SetUsedToBeCloud(true));
+    EXPECT_FALSE(seenByOther->IsUsedToBeCloud()) << "a copy still is one";
+    EXPECT_TRUE(state.SetRecord(nullptr));
+    EXPECT_FALSE(state.IsCopy());
     EXPECT_TRUE(seenByOther->IsUsedToBeCloud());
     EXPECT_TRUE(curve->SetUsedToBeCloud(false));
     EXPECT_FALSE(seenByOther->IsUsedToBeCloud());
-
-    EXPECT_TRUE(state.SetRecord(nullptr));
-    EXPECT_FALSE(state.IsCopy());
   }
 }
 
