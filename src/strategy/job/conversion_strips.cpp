@@ -338,8 +338,11 @@ int Strip::PrintProcess(Printed printed) {
     std::copy_n(blank_[0], count_, printed[ink]);
   for (const auto& [input, channel] : job_.directInks) {
     tables_.overprint.Print(inputs_[input], printed[channel], count_);
-    if (IsPage(printed))
-      KeepOver(channel, 0, [&](auto* under) { tables_.overprint.Print(inputs_[input], under, count_); });
+    const auto print = [&](std::uint8_t* under) {
+      // NOLINTNEXTLINE(clang-analyzer-core.NullDereference): it loses sight of the planes that are given
+      tables_.overprint.Print(inputs_[input], under, count_);
+    };
+    if (IsPage(printed)) KeepOver(channel, 0, print);
   }
   if (job_.process) {
     const LinkPixels ofProcess = Into(IsProcessFirst() ? printed : added_.All());
@@ -607,8 +610,9 @@ int ConvertAllByLink(const Run& run, LinkPixels pixels) {
 // Whether output planes share bytes with others that are read.
 bool Overlap(const LinkPixels& pixels) {
   const auto size = static_cast<std::ptrdiff_t>(pixels.count);
+  // Output that nobody wants has no plane.
   const auto liesIn = [](const std::uint8_t* byte, const std::uint8_t* plane, std::ptrdiff_t bytes) {
-    return std::less_equal()(plane, byte) && std::less()(byte, plane + bytes);
+    return plane && std::less_equal()(plane, byte) && std::less()(byte, plane + bytes);
   };
   return std::ranges::any_of(pixels.out, [&](const std::uint8_t* out) {
     return std::ranges::any_of(pixels.in, [&](Plane in) {

@@ -14,6 +14,7 @@ template <class Byte>
 bool IsPacked(std::span<Byte* const> planes, std::ptrdiff_t step) {
   std::vector<Byte*> sorted(planes.begin(), planes.end());
   std::ranges::sort(sorted);
+  if (sorted.empty() || !sorted.front()) return false;  // nobody wants some
   for (std::size_t i = 0; i < sorted.size(); ++i)
     if (sorted[i] != sorted[0] + i) return false;
   return std::ssize(planes) == step;
