@@ -12,9 +12,9 @@ namespace {
 // Whether all inks of a pixel lie side by side, and nothing else.
 template <class Byte>
 bool IsPacked(std::span<Byte* const> planes, std::ptrdiff_t step) {
+  if (std::ranges::count(planes, nullptr) > 0) return false;  // nobody wants these
   std::vector<Byte*> sorted(planes.begin(), planes.end());
   std::ranges::sort(sorted);
-  if (sorted.empty() || !sorted.front()) return false;  // nobody wants some
   for (std::size_t i = 0; i < sorted.size(); ++i)
     if (sorted[i] != sorted[0] + i) return false;
   return std::ssize(planes) == step;
