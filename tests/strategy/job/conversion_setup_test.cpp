@@ -1,12 +1,9 @@
-#include <gtest/gtest.h>
-
 #include <algorithm>
 #include <array>
 #include <boost/filesystem/operations.hpp>
 #include <cmath>
 #include <functional>
 #include <numbers>
-#include <numeric>
 #include <random>
 
 #include "devicelink/black/tgcrblackgenerationveltrapreset.h"
@@ -15,108 +12,16 @@
 #include "ink/database/tinkdatabase.h"
 #include "platform/colour/labspace.h"
 #include "platform/text/messages.h"
-#include "strategy/strategies.h"
+#include "strategy/job/strategy_jobs.h"
 #include "support/photograph.h"
 #include "tqor/measured.h"
 
 namespace {
 
 using Bytes = std::vector<std::uint8_t>;
-using TQor::ColTransfType;
 using TQor::RenderingIntent;
 
-constexpr std::array kAllKinds{ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital,
-                               ColTransfType::Proof};
-
-class ConversionSetup : public testing::Test {
- protected:
-  static constexpr int kTable = 0, kOutputProfile = 1;  // what people choose of the book
-
-  static void SetUpTestSuite() { library = new StrategyLibrary; }
-  static void TearDownTestSuite() { delete std::exchange(library, nullptr); }
-
-  using Inks = std::vector<InkHandle>;
-  static InkHandle Spot(const char* name) { return library->Ink("pms1000c", name); }
-  static Inks ProcessInks() {
-    Inks inks;
-    for (const char* const name : {"Cyan", "Magenta", "Yellow", "Black"})
-      inks.push_back(library->Ink("process", name));
-    return inks;
-  }
-  static Inks WithSpot(const char* name) {
-    Inks inks = ProcessInks();
-    inks.push_back(Spot(name));
-    return inks;
-  }
-
-  // Spot colours go through links, though their book has a table, too.
-  static std::shared_ptr<TColTransf> New(ColTransfType type,
-                                         RenderingIntent intent = RenderingIntent::Relative,
-                                         const char* source = kUncoated, const char* destination = kCoated) {
-    auto strategy =
-        TColTransf::New(library->Get(), type,
-                        {.product = "dorvu", .source = source, .destination = destination, .intent = intent});
-    strategy->SetForPantone(kOutputProfile, "pms1000c");
-    return strategy;
-  }
-  static std::shared_ptr<TProc> Process(const char* name) {
-    return library->Get()->GetProcFac()->MakeProc(name);
-  }
-
-  // All inks of a pixel side by side, 0 for none.
-  static Bytes Convert(TColTransf& strategy, ConversionRequest request, const Bytes& pixels) {
-    EXPECT_EQ(strategy.InitOutputSpace(request.inks), 0) << strategy.GetError().text;
-    const std::size_t count = pixels.size() / request.inks.size();
-    Bytes printed(count * strategy.GetNumberOfOutputInks());
-    request.inStep = std::ssize(request.inks);
-    request.outStep = strategy.GetNumberOfOutputInks();
-    EXPECT_EQ(strategy.InitConvert(request), 0) << strategy.GetError().text;
-    EXPECT_EQ(strategy.ConvertAligned(pixels.data(), printed.data(), static_cast<int>(count)), 0);
-    strategy.EndConvert(TColTransf::SpotLinks::keep);
-    return printed;
-  }
-
-  static std::vector<double> LabOf(TProc& process, const Bytes& pixels, RenderingIntent intent) {
-    std::vector<double> device;
-    for (const std::uint8_t byte : pixels) device.push_back(1 - byte / 255.0);
-    std::vector<double> lab(pixels.size() / process.GetNrInks() * 3);
-    EXPECT_EQ(process.ToLab(device, lab, {.intent = intent}), 0);
-    return lab;
-  }
-
-  static int FindMostChange(const Bytes& from, const Bytes& to) {
-    EXPECT_EQ(from.size(), to.size());
-    return std::transform_reduce(
-        from.begin(), from.end(), to.begin(), 0, [](int a, int b) { return std::max(a, b); },
-        [](int a, int b) { return std::abs(a - b); });
-  }
-
-  // The most that a byte changes when the job has further inks, which print nowhere.
-  static int FindTrace(TColTransf& strategy, TProcLink::Use use, const Inks& inks, const Inks& unused) {
-    constexpr int kPixels = 60;
-    Inks all = inks;
-    std::vector<bool> isUsed(inks.size(), true);
-    for (std::size_t i = 0; i < unused.size(); ++i) {
-      const auto place = static_cast<std::ptrdiff_t>(2 * i);
-      all.insert(all.begin() + place, unused[i]);
-      isUsed.insert(isUsed.begin() + place, false);
-    }
-    std::mt19937 random(1);
-    Bytes ofInks, ofAll;
-    for (int i = 0; i < kPixels; ++i)
-      for (const bool prints : isUsed) {
-        ofAll.push_back(!prints || random() % 2 ? 0 : static_cast<std::uint8_t>(random()));
-        if (prints) ofInks.push_back(ofAll.back());
-      }
-    const bool makesTables = use == TProcLink::Use::images;
-    const Bytes wanted = Convert(strategy, {.inks = inks, .makesTables = makesTables}, ofInks),
-                found = Convert(strategy, {.inks = all, .makesTables = makesTables}, ofAll);
-    return FindMostChange(wanted, found);
-  }
-
-  static StrategyLibrary* library;
-};
-StrategyLibrary* ConversionSetup::library = nullptr;
+class ConversionSetup : public StrategyJobs {};
 
 struct Difference {
   double average, nearlyWorst;  // the second is that of the 99th percentile
@@ -156,6 +61,7 @@ TEST_F(ConversionSetup, PhotographsKeepTheirColours) {
 }
 
 // Some shadows are beyond these presses, so the exact conversion tells what they can print.
+
 TEST_F(ConversionSetup, PhotographsPrintOnMeasuredPressesAsTheirColoursAlone) {
   const auto source = Process(kUncoated);
   const Bytes pixels = PrintPhotograph(*source);
@@ -211,6 +117,7 @@ TEST_F(ConversionSetup, LightTintsPrintAsTheyDoOnAPressWithAWeakHighlight) {
 }
 
 // Proofs show them over the process inks, as one press prints them all.
+
 TEST_F(ConversionSetup, SpotColoursKeepTheirColours) {
   const auto processes = library->Get()->GetProcFac();
   const auto destination = Process(kCoated);
@@ -334,29 +241,6 @@ TEST_F(ConversionSetup, JobsAreTheSameForAnyBytesPlanesAndStrips) {
   }
 }
 
-TEST_F(ConversionSetup, SpotInksPrintOverProcessInksAsOnTheirOwn) {
-  std::mt19937 random(3);
-  const auto strategy = New(ColTransfType::Classic);
-  std::vector<InkHandle> spots{Spot("Brick"), Spot("Moss")}, all = ProcessInks();
-  std::ranges::copy(spots, std::back_inserter(all));
-  Bytes ofProcess, ofSpots, together;
-  for (int i = 0; i < 3000 * 6; ++i) {
-    const auto byte = static_cast<std::uint8_t>(random());
-    (i % 6 < 4 ? ofProcess : ofSpots).push_back(byte);
-    together.push_back(byte);
-  }
-  const Bytes under = Convert(*strategy, {.inks = ProcessInks()}, ofProcess),
-              over = Convert(*strategy, {.inks = spots}, ofSpots),
-              printed = Convert(*strategy, {.inks = all}, together);
-  ASSERT_EQ(printed.size(), under.size());
-  // Each of the three is rounded to a level.
-  constexpr double kMostRounded = 1.5;
-  double most = 0;
-  for (std::size_t i = 0; i < printed.size(); ++i)
-    most = std::max(most, std::abs(255 - printed[i] - (255 - under[i]) * (255 - over[i]) / 255.0));
-  EXPECT_LT(most, kMostRounded);
-}
-
 TEST_F(ConversionSetup, InksTakeTheRoadThatTheyAreSetTo) {
   using Option = TQor::ColTransfInkOption;
   const auto choose = [](Option option, const std::vector<double>& device = {}) {
@@ -407,50 +291,12 @@ TEST_F(ConversionSetup, InksTakeTheRoadThatTheyAreSetTo) {
               Bytes({0, 0, 0, 0, 200, 0, 0}));
 }
 
-TEST_F(ConversionSetup, InksOfSpecialBooksPrintByTheirTable) {
-  const auto strategy = New(ColTransfType::Classic, RenderingIntent::Relative, kCoated, kCoated);
-  strategy->SetForPantone(kTable, "pms1000c");
-  const auto values =
-      library->Get()->GetInkDatabase()->GetConversionTableValues("coated", "pms1000c", "Plum");
-  ASSERT_TRUE(values);
-  const Bytes printed = Convert(*strategy, {.inks = WithSpot("Plum")}, {0, 0, 0, 0, 255});
-  for (std::size_t ink = 0; ink < printed.size(); ++ink)
-    EXPECT_NEAR(printed[ink], 255 - 255 * (*values)[ink], 1) << ink;
-
-  // Another press has no such table.
-  const auto toSevenInks = New(ColTransfType::Classic, RenderingIntent::Relative, kCoated, kSevenInks);
-  ASSERT_EQ(toSevenInks->LoadCMYKProcLink({}), 0);
-  toSevenInks->GetProcLink()->SetName("to seven inks");
-  strategy->SetName("Job");
-  strategy->SetDeviceLinkPolicy(TQor::ColTransfDeviceLinkPolicy::Named, "dorvu", "to seven inks");
-  EXPECT_EQ(strategy->InitConvert({.inks = {Spot("Plum")}}), -1);
-  EXPECT_EQ(strategy->GetError().text,
-            "TColTransf::InitConvert : Trying to use unsupported conversion table for ink pms1000c Plum in "
-            "strategy Job");
-}
-
 // Brick lies somewhere among the process inks. What it hides of them is missing where it prints.
-TEST_F(ConversionSetup, OpaqueInksHideWhatLiesUnderThem) {
-  const struct {
-    std::ptrdiff_t place;
-    double opacity;
-    Bytes pixel, same;  // the second is for a transparent ink
-  } cases[] = {{4, 1, {255, 0, 0, 128, 255}, {0, 0, 0, 0, 255}},
-               {4, 1, {200, 100, 50, 0, 0}, {200, 100, 50, 0, 0}},
-               {1, 1, {255, 255, 100, 0, 0}, {0, 255, 100, 0, 0}},
-               {0, 1, {255, 128, 100, 0, 0}, {255, 128, 100, 0, 0}}};
-  const auto strategy = New(ColTransfType::Classic);
-  for (const auto& [place, opacity, pixel, same] : cases) {
-    ConversionRequest request{.inks = ProcessInks(), .opacities = std::vector<double>(5)};
-    request.inks.insert(request.inks.begin() + place, Spot("Brick"));
-    const Bytes wanted = Convert(*strategy, request, same);
-    request.opacities[place] = opacity;
-    EXPECT_EQ(Convert(*strategy, request, pixel), wanted) << place << " " << opacity;
-  }
-}
 
 // Others may print above an opaque ink where the pixel itself does not, on a paper that links print unalike
+
 // and that is refined with all inks.
+
 TEST_F(ConversionSetup, PixelsPrintAloneAsAmongOthers) {
   const std::vector<int> corrections(4 * TProcLinkRefinement::kRegions, 20);
   const auto refinement = TProcLinkRefinement::Make(TQor::InkSet::CMYK, corrections);
@@ -477,19 +323,6 @@ TEST_F(ConversionSetup, PixelsPrintAloneAsAmongOthers) {
         ASSERT_EQ(strategy->ConvertAligned(&pixels[5 * i], &alone[4 * i], 1), 0);
       EXPECT_EQ(FindMostChange(alone, together), 0) << static_cast<int>(type) << " " << refinementName;
     }
-}
-
-TEST_F(ConversionSetup, InksThatComeTwicePrintOverEachOther) {
-  for (const ColTransfType type : {ColTransfType::Classic, ColTransfType::Proof}) {
-    const auto strategy = New(type);
-    for (const char* const name : {"Cyan", "Black"}) {
-      const InkHandle ink = library->Ink("process", name);
-      const ConversionRequest request{.inks = {ink, Spot("Brick"), ink}};
-      const Bytes twice = Convert(*strategy, request, {51, 0, 51}),
-                  once = Convert(*strategy, request, {92, 0, 0});
-      EXPECT_LE(FindMostChange(twice, once), 1) << name;
-    }
-  }
 }
 
 TEST_F(ConversionSetup, RepeatedJobsMakeNoTables) {
@@ -614,176 +447,7 @@ TEST_F(ConversionSetup, PrintsProcessInksAsItsNamedLinkDoes) {
   }
 }
 
-TEST_F(ConversionSetup, TellsWhenABlackPresetLeavesSolidsToTheLink) {
-  constexpr const char* kOrangePress = "CMYKOGV_ClassicColors";
-  const auto preset =
-      TGcrBlackGenerationVeltraPreset(
-          library->Get(), TGcrBlackGenerationVeltraPreset::Values{.totalInkCoverage = 300, .blackStart = 10})
-          .MakeSet();
-  Inks withRed = ProcessInks();
-  withRed.push_back(library->Ink("ClassicColors", "Red"));
-  using Match = TQor::ColTransfMatch;
-  const struct {
-    ColTransfType type;
-    const char* press;
-    std::shared_ptr<const TProcLinkGCRPar> black;
-    Match match;
-    bool isLeft;
-  } cases[] = {{ColTransfType::Classic, kCoated, preset, Match::Solids, false},
-               {ColTransfType::Orlend, kCoated, preset, Match::Solids, false},
-               {ColTransfType::Digital, kCoated, preset, Match::Solids, true},
-               {ColTransfType::Digital, kCoated, preset, Match::Inks, false},
-               {ColTransfType::Digital, kCoated, nullptr, Match::Solids, false},
-               {ColTransfType::Proof, kCoated, preset, Match::Solids, false},
-               {ColTransfType::Proof, kOrangePress, preset, Match::Solids, true},
-               {ColTransfType::Proof, kOrangePress, nullptr, Match::Solids, false}};
-  for (const auto& [type, press, black, match, isLeft] : cases) {
-    const auto strategy = New(type, RenderingIntent::Relative, kUncoated, press);
-    strategy->SetProcessGCRParam(black);
-    strategy->SetInksOrSolidsMatch(match);
-    for (const bool hasSpot : {true, false}) {
-      ASSERT_EQ(strategy->InitConvert({.inks = hasSpot ? withRed : ProcessInks(), .makesTables = false}), 0);
-      EXPECT_EQ(strategy->GetError().text.find("The solid of Red is not matched") != std::string::npos,
-                isLeft && hasSpot)
-          << static_cast<int>(type) << " " << press << " " << strategy->GetError().text;
-    }
-  }
-}
-
-TEST_F(ConversionSetup, AllInksTogetherKeepTheMostInk) {
-  constexpr int kMost = 240;
-  const auto classic = [](const char* name) { return library->Ink("ClassicColors", name); };
-  std::mt19937 random(1);
-  for (const ColTransfType type : kAllKinds) {
-    const auto strategy = New(type, RenderingIntent::Relative, kCoated, kUncoated);
-    strategy->SetMaxCoverage(kMost);
-    ASSERT_EQ(strategy->SetTuningCurve({"process", "Cyan"}, "gain15"), 0);
-    ASSERT_EQ(
-        strategy->AdvItemAdd(-1, {.ink = {"pms1000c", "Brick"}, .values = std::vector{0.0, 0.1, 0.1, 0.5}},
-                             TQor::ColTransfInkOption::CustomValues),
-        0);
-    strategy->AddExtraOutputInk({"pms1000c", "Moss"});
-    Inks inks = ProcessInks();
-    for (const InkHandle& ink : {classic("Green"), classic("Red"), Spot("Brick"), Spot("Moss")})
-      inks.push_back(ink);
-    Bytes pixels(inks.size() * 500);
-    for (std::uint8_t& byte : pixels)
-      byte = random() % 2 ? 0 : random() % 2 ? 255 : static_cast<std::uint8_t>(random());
-    const Bytes printed = Convert(*strategy, {.inks = inks}, pixels);
-    const std::size_t channels = printed.size() * inks.size() / pixels.size();
-    ASSERT_EQ(channels, 5);
-    int most = 0;
-    for (std::size_t i = 0; i < printed.size(); i += channels) {
-      most = std::max(most, std::accumulate(&printed[i], &printed[i] + 4, 0));
-      EXPECT_EQ(printed[i + 4], pixels[i / channels * inks.size() + 7]) << "an extra ink stays";
-    }
-    EXPECT_LE(most, kMost * 255 / 100 + 2) << static_cast<int>(type);
-    EXPECT_GT(most, kMost * 255 / 100 - 10) << static_cast<int>(type);
-  }
-}
-
-TEST_F(ConversionSetup, BlackGenerationLimitsWhatSpotInksPrintOverOthers) {
-  constexpr int kMost = 250;
-  const TGcrBlackGenerationVeltraPreset preset(
-      library->Get(), TGcrBlackGenerationVeltraPreset::Values{.totalInkCoverage = kMost, .blackStart = 10});
-  const auto strategy = New(ColTransfType::Classic);
-  strategy->SetProcessGCRParam(preset.MakeSet());
-  const Bytes printed = Convert(*strategy, {.inks = WithSpot("Brick")}, {255, 0, 0, 200, 255});
-  EXPECT_NEAR(std::accumulate(printed.begin(), printed.end(), 0), kMost * 255 / 100, 3);
-}
-
 // A set limits black in rich colours, but black with traces of other inks looks like the text that it is in.
-TEST_F(ConversionSetup, SpotInksTakeBlackOnlyWhereTheyPrint) {
-  const auto set = std::make_shared<const TProcLinkGCRParClassic>(
-      "Less black", TProcLinkGCRParClassic::Values{.strength = 0.5, .start = 0.5, .maxK = 0.3});
-  constexpr int kMostBlack = 178, kLargestStep = 10;
-  for (const bool isTuned : {false, true}) {
-    const auto strategy = New(ColTransfType::Digital, RenderingIntent::Relative, kUncoated, kCoated);
-    strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
-    strategy->SetBlackGeneration(TQor::BlackGeneration::SamePure);
-    strategy->SetProcessGCRParam(set);
-    if (isTuned) {
-      ASSERT_EQ(strategy->SetTuningCurve({"process", "Cyan"}, "gain15"), 0);
-    }
-    for (const std::uint8_t trace : {3, 10}) {
-      const Bytes alone = Convert(*strategy, {.inks = ProcessInks()}, {0, trace, 0, 252});
-      Bytes underTints;
-      for (int tint = 0; tint < 256; ++tint)
-        underTints.insert(underTints.end(), {0, trace, 0, 252, static_cast<std::uint8_t>(tint)});
-      const Bytes printed = Convert(*strategy, {.inks = WithSpot("Brick")}, underTints);
-      EXPECT_GT(alone[3], kMostBlack + 20) << int{trace};
-      EXPECT_EQ(Bytes(printed.begin(), printed.begin() + 4), alone) << int{trace};
-      EXPECT_LE(printed.back(), kMostBlack);
-      for (std::size_t i = 7; i < printed.size(); i += 4)
-        EXPECT_LT(std::abs(printed[i] - printed[i - 4]), kLargestStep) << i / 4;
-    }
-  }
-}
-
-TEST_F(ConversionSetup, InksThatDontPrintLeaveNoTrace) {
-  constexpr const char *kMeasured = "Sample press", *kSevenMeasured = "CMYKOGV_ClassicColors";
-  const auto classic = [](const char* name) { return library->Ink("ClassicColors", name); };
-  const auto database = library->Get()->GetInkDatabase();
-  const InkHandle neverMeasured = database->NewColorInk("lab", std::array{40.0, 60.0, 20.0}, 0);
-  const auto with = [](const char* source, const Inks& spots) {
-    Inks inks = Process(source)->GetInks();
-    std::ranges::copy(spots, std::back_inserter(inks));
-    return inks;
-  };
-  const auto digital = New(ColTransfType::Digital),
-             onPaper = New(ColTransfType::Classic, RenderingIntent::Absolute, kUncoated, kMeasured);
-  for (const auto& strategy : {digital, onPaper}) {
-    strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
-    strategy->SetSpecialUseB2A(true);
-  }
-  const auto newProof = [](const char* source) {
-    return New(ColTransfType::Proof, RenderingIntent::Relative, source, kMeasured);
-  };
-  const auto inOtherLight = newProof(kSevenMeasured);
-  inOtherLight->SetIlluminantName("CIE Illuminant A");
-  const auto withOwnBlack = New(ColTransfType::Proof, RenderingIntent::Relative, kSevenMeasured, "crom_offs");
-  withOwnBlack->SetBlackGeneration(TQor::BlackGeneration::Separation);
-  const auto withPureBlack = newProof(kUncoated);
-  withPureBlack->SetBlackGeneration(TQor::BlackGeneration::SamePure);
-
-  using enum TProcLink::Use;
-  const Inks brick{Spot("Brick")}, moss{Spot("Moss")};
-  const Inks three{brick[0], classic("Red"), Spot("Sand")},
-      others{moss[0], classic("Violet"), classic("Green")};
-  // An ink that hides half of the first one, and lies under others.
-  const Inks all = ProcessInks(), veil{all[0], database->NewChangedOpacity(*brick[0], 0.5), Spot("Sand")},
-             overVeil{all[1], all[2], all[3]};
-  const auto solids = New(ColTransfType::Orlend);
-  solids->SetInksOrSolidsMatch(TQor::ColTransfMatch::Solids);
-  const struct {
-    const char* what;
-    std::shared_ptr<TColTransf> strategy;
-    TProcLink::Use use;
-    Inks inks, unused;
-    int most = 1;
-  } cases[] = {
-      {"spot inks over each other", digital, images, three, others},
-      {"partly opaque inks", New(ColTransfType::Classic), images, veil, overVeil},
-      {"partly opaque inks on a printed paper", onPaper, singleColours, veil, overVeil},
-      {"partly opaque inks in proofs", newProof(kUncoated), images, {veil[0], veil[1], moss[0]}, overVeil},
-      {"partly opaque solids", solids, images, veil, overVeil},
-      {"a printed paper", onPaper, images, with(kUncoated, {three[0], three[1]}), moss},
-      {"process inks alone", newProof(kSevenMeasured), singleColours, with(kSevenMeasured, {}), moss},
-      {"black as the press has it", withOwnBlack, singleColours, with(kSevenMeasured, {}), moss},
-      // Some are inks of the source once more.
-      {"inks below others", newProof(kSevenInks), images, with(kSevenInks, {classic("Red")}), others},
-      {"an ink of the source under and over a spot ink",
-       newProof(kSevenInks),
-       images,
-       {classic("Orange"), all[1], veil[1]},
-       {moss[0], others[1], others[2], classic("Orange")}},
-      // With black among its inks a job prints cyan by a table over all process inks. Both tables have the
-      // colour, but one has a little black in it.
-      {"black over a spot ink", withPureBlack, images, {all[0], veil[1], all[3]}, {all[3]}, 4},
-      {"another light", inOtherLight, images, with(kSevenMeasured, brick), {neverMeasured}}};
-  for (const auto& [what, strategy, use, inks, unused, most] : cases)
-    EXPECT_LE(FindTrace(*strategy, use, inks, unused), most) << what;
-}
 
 TEST_F(ConversionSetup, ProofsPrintBlackTheSameForJobsThatLackProcessInks) {
   const auto strategy = New(ColTransfType::Proof, RenderingIntent::Relative, kUncoated, "Sample press");
@@ -797,57 +461,7 @@ TEST_F(ConversionSetup, ProofsPrintBlackTheSameForJobsThatLackProcessInks) {
             Convert(*strategy, {.inks = all}, {200, 200, 200, 0, 0}));
 }
 
-TEST_F(ConversionSetup, TintsOfASpotInkDontDependOnFurtherOnes) {
-  const auto strategy = New(ColTransfType::Classic);
-  const auto print = [&](const Inks& inks) {
-    Bytes tints;
-    for (int tint = 0; tint < 256; ++tint) {
-      tints.push_back(static_cast<std::uint8_t>(tint));
-      tints.resize(tints.size() + inks.size() - 1);
-    }
-    return Convert(*strategy, {.inks = inks}, tints);
-  };
-  const Bytes alone = print({Spot("Plum")});
-  EXPECT_TRUE(print({Spot("Plum"), Spot("Moss")}) == alone);
-  EXPECT_TRUE(print({Spot("Plum"), Spot("Moss"), Spot("Petrol")}) == alone);
-}
-
-TEST_F(ConversionSetup, SpotInksPrintTheSameWhereverProcessInksAreListed) {
-  const Inks process = ProcessInks(), spots{Spot("Plum"), Spot("Moss"), Spot("Petrol")};
-  const Inks last{process[0], process[1], process[2], process[3], spots[0], spots[1], spots[2]},
-      between{spots[0], process[3], process[1], spots[1], process[0], spots[2], process[2]};
-  std::mt19937 random(5);
-  Bytes pixels(500 * last.size()), reordered;
-  for (std::uint8_t& byte : pixels) byte = random() % 2 ? 0 : static_cast<std::uint8_t>(random());
-  for (std::size_t i = 0; i < pixels.size(); ++i) {
-    const auto place = std::ranges::find(last, between[i % last.size()]) - last.begin();
-    reordered.push_back(pixels[i - i % last.size() + place]);
-  }
-  for (const ColTransfType type : {ColTransfType::Classic, ColTransfType::Digital}) {
-    const auto strategy = New(type);
-    EXPECT_TRUE(Convert(*strategy, {.inks = between}, reordered) ==
-                Convert(*strategy, {.inks = last}, pixels));
-  }
-}
-
 // Also where the model of overprints tells what each ink does on the ones before it.
-TEST_F(ConversionSetup, EmptyPlatesBetweenProcessInksChangeNothing) {
-  const auto silver = library->Get()->GetInkDatabase()->NewColorInk("lab", std::array{70.0, 0.0, 2.0}, 0.9);
-  const Inks process = ProcessInks(), inks{silver, process[1], process[0], process[2], process[3]},
-             withPlate{silver, process[1], Spot("Plum"), process[0], process[2], process[3]};
-  std::mt19937 random(1);
-  Bytes pixels, pixelsWithPlate;
-  for (int i = 0; i < 300 * 5; ++i) {
-    if (i % 5 == 2) pixelsWithPlate.push_back(0);
-    pixels.push_back(random() % 2 ? 0 : static_cast<std::uint8_t>(random()));
-    pixelsWithPlate.push_back(pixels.back());
-  }
-  const auto strategy = New(ColTransfType::Proof, RenderingIntent::Relative, kCoated, "Sample press");
-  strategy->SetOverprintModel(TQor::OverprintModel::Generic);
-  EXPECT_LE(FindMostChange(Convert(*strategy, {.inks = inks}, pixels),
-                           Convert(*strategy, {.inks = withPlate}, pixelsWithPlate)),
-            1);
-}
 
 TEST_F(ConversionSetup, AbsoluteColoursComeWithThePaperOfTheSource) {
   const auto source = Process(kUncoated), destination = Process(kCoated);
@@ -961,12 +575,6 @@ TEST_F(ConversionSetup, AHostThatStopsAJobHearsOfNoError) {
     for (const auto& message : messages)
       EXPECT_EQ(message.text, "TColTransf::InitConvert : The preparation of the job was canceled.");
   }
-}
-
-TEST_F(ConversionSetup, MoreSpotInksThanAProcessCanHaveAreRefused) {
-  const auto strategy = New(ColTransfType::Classic);
-  EXPECT_EQ(strategy->InitConvert({.inks = Inks(65, Spot("Brick"))}), -1);
-  EXPECT_NE(strategy->GetError().text.find("64 spot inks"), std::string::npos) << strategy->GetError().text;
 }
 
 }  // namespace
