@@ -5,6 +5,7 @@
 #include "platform/cloud/backend.h"
 #include "platform/cloud/local/local_backend.h"
 #include "platform/cloud/remote/remote_backend.h"
+#include "platform/parallel/forks.h"
 
 namespace Cloud {
 namespace {
@@ -16,6 +17,7 @@ std::string NameOf(const std::string& domain) {
   if (IsFolder(domain)) return domain;
   const bool hasScheme = domain.find("://") != std::string::npos;
   const std::string text = hasScheme ? domain : "//" + domain;
+  const TQor::NoFork whole;  // Boost makes what it needs with the first address
   const auto address = boost::urls::parse_uri_reference(text);
   if (address.has_error()) return {};
   boost::urls::url shown(*address);
