@@ -139,8 +139,8 @@ class TRefinementPair {
   int RevertToPrevious(const RefinementRules& rules);  // to the best print that was measured
   // The colour waits with what is to be printed next. What is still printed as at first has its measurement.
   int UseInputMeasurement(const RefinementRules& rules);
-  // The last print has a decision of its own for each colour at once. It can be taken back until what was
-  // measured of all colours has told the same.
+  // Each colour of the last print is decided as soon as it is measured, so that hosts can show it, and once
+  // more with all others: for that the first decision is taken back.
   void DecideForNow(TRefinementPair decided);
   bool IsDecidedForNow() const { return !undecided_.empty(); }
   void TakeBackDecision();
