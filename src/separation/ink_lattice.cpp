@@ -455,7 +455,6 @@ InkLattice::Start InkLattice::FindStart(const Colour& lab, const InkObjective::F
     if (part == 0) continue;
     start.isInside &= point.missed < kPrinted;
     start.home.depths += part * point.depths;
-    if (bounds_.size() > 1) start.around.insert(point.known);
   }
   GoToTints(lab, start.home);
   if (preferred) GoToPreferred(*preferred, start.home);

@@ -2,7 +2,6 @@
 
 #include <array>
 #include <memory>
-#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -21,7 +20,6 @@ class InkLattice {
   // The inks of the colours around, mixed. Of those that never met only the one that prevails is left.
   struct Start {
     std::vector<int> known;  // the sets of inks, known together, that hold most of them
-    std::set<int> around;    // those that print the colours around
     bool isInside = true;    // whether all the colours around are printed
     InkObjective::Home home;
   };
