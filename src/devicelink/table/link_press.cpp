@@ -3,11 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-namespace {
-
-constexpr double kDark = 65;  // white and brown board are lighter
-
-}  // namespace
+#include "separation/txyz2devmethod.h"
 
 double Distance(const LinkPress::Lab& a, const LinkPress::Lab& b) {
   return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
@@ -19,7 +15,7 @@ LinkPress::LinkPress(const LinkPipeline& pipeline)
       findInks_(pipeline.MakeSample()),
       findColour_(pipeline.MakeColourSample()),
       device_(destination_.GetNrInks()),
-      isOnDarkPaper_(processes_.GetLightnessOfPaper() < kDark) {}
+      isOnDarkPaper_(processes_.GetLightnessOfPaper() < kDarkPaper) {}
 
 bool LinkPress::FindColour(std::span<const double> source, Lab& lab) {
   if (!NeedsSingleColours()) return findColour_(source, lab);
