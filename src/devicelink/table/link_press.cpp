@@ -5,6 +5,16 @@
 
 #include "separation/txyz2devmethod.h"
 
+namespace {
+
+// Lab grows with the cube root of the light.
+double FindTimesOnPaper(double lightness) {
+  constexpr double kNoLight = -16;
+  return std::max(1.0, (kDarkPaper - kNoLight) / (lightness - kNoLight));
+}
+
+}  // namespace
+
 double Distance(const LinkPress::Lab& a, const LinkPress::Lab& b) {
   return std::hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
 }
@@ -15,7 +25,7 @@ LinkPress::LinkPress(const LinkPipeline& pipeline)
       findInks_(pipeline.MakeSample()),
       findColour_(pipeline.MakeColourSample()),
       device_(destination_.GetNrInks()),
-      isOnDarkPaper_(processes_.GetLightnessOfPaper() < kDarkPaper) {}
+      timesOnPaper_(FindTimesOnPaper(processes_.GetLightnessOfPaper())) {}
 
 bool LinkPress::FindColour(std::span<const double> source, Lab& lab) {
   if (!NeedsSingleColours()) return findColour_(source, lab);
