@@ -13,6 +13,8 @@ class InkLattice {
  public:
   using Depths = InkObjective::Depths;
   using Colour = InkObjective::Colour;
+  // Of thousands of colours: room for all inks that a press can have would be nearly empty.
+  using KeptDepths = Eigen::ArrayXd;
 
   // Null when the process fails. Takes all cores; what it finds doesn't depend on them.
   static std::unique_ptr<InkLattice> Make(const TXYZ2DevMethod& process, const InkObjective& objective);
@@ -32,7 +34,7 @@ class InkLattice {
   struct Overprint {
     int known;
     int combination;
-    Depths depths;
+    KeptDepths depths;
     Colour lab;
     double cost;
   };
@@ -45,7 +47,7 @@ class InkLattice {
 
  private:
   struct Point {
-    Depths depths{};
+    KeptDepths depths{};
     int known = -1;  // as long as there is nothing
     double cost = 0, missed = 0;
   };
