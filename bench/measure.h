@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-inline void Require(bool done, const char* what) {
+inline void Require(bool done, std::string_view what) {
   if (done) return;
   std::cerr << what << '\n';
   std::exit(1);

@@ -57,7 +57,7 @@ class OnePage {
     const bool asSingleColours = std::atoi(arguments[5]) != 0;
     Require(TQor_ColTransfInitConvert(strategy, inks, nullptr, 0, 0, 255, 0, 0, 255, 1, 0, {}, {}, nullptr,
                                       nullptr, nullptr, asSingleColours) == 0,
-            "The job cannot begin.");
+            "The job cannot begin: " + std::string(TQor_ColTransfGetError(strategy, nullptr)));
     std::string printed(page.size() / inks.size() * TQor_ColTransfGetNumberOfOutputInks(strategy), '\0');
     Require(TQor_ColTransfConvertAligned(strategy, reinterpret_cast<const unsigned char*>(page.data()),
                                          reinterpret_cast<unsigned char*>(printed.data()),
