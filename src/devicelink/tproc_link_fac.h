@@ -132,7 +132,9 @@ class TProcLinkFac : public TQorObjFac {
   // Links of a process; temporary ones, whose names begin with "_tmp_", don't count.
   bool IsProcessReferenced(std::string_view process, TQor::ProcReferences* names = nullptr) const;
   bool IsGCRParReferenced(std::string_view set) const;
-  // The names of stored links that go by the preset of black generation, and by the refinement.
+  // The names of stored links of a process, and of those that go by the preset of black generation, and by
+  // the refinement.
+  std::vector<std::string> ListForProcess(std::string_view process) const;
   std::vector<std::string> ListForPreset(std::string_view ofBlack) const;
   std::vector<std::string> ListForRefinement(std::string_view refinement) const;
 
