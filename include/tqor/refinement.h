@@ -170,6 +170,9 @@ TQOR_EXPORT int TQor_ProcRefinementProcessGridPoint(std::shared_ptr<TProcRefinem
                                                     int mode);
 // After the last print: keeps it, or goes back to an earlier one that is nearer, without a new correction.
 // What TQor_ProcRefinementGenerate gets afterwards was printed later, and begins a further round.
+// The sheet is judged as by TQor_ProcRefinementIterate when the refinement is stored, is made ready to
+// convert or goes on. A warning tells of one that doesn't count: then it prints as before, and can be
+// measured again.
 TQOR_EXPORT int TQor_ProcRefinementFinalize(std::shared_ptr<TProcRefinement> refinement,
                                             const double* deviceValues, const double* measuredLab);
 

@@ -186,10 +186,12 @@ std::optional<lin_interp_double> LinkPipeline::Conversion::FindAskedInShadows(co
     const double L = end * i / kLevelsOfShadows;
     const auto found = PrintGrey(L);
     if (!found) return std::nullopt;
+    // The lightest of all that print the darkest: which of the others comes out a trace lighter is chance.
+    if (*found <= darkest.printed + kSame) printed = {};
     printed.insert(L, *found);
   }
   const lin_interp_double askedFor = printed.invert();
-  const double printedEnd = printed.getp(kLevelsOfShadows).second;
+  const double printedEnd = printed.getp(printed.num() - 1).second;
   for (int i = 0; i <= kLevelsOfShadows; ++i) {
     const double t = static_cast<double>(i) / kLevelsOfShadows;
     asked.insert(std::lerp(darkest.asked, end, t),

@@ -251,7 +251,14 @@ int TProcData::InitToXYZ(const ToXYZPar& par) {
     gridSize_ = GetMeasuredGridSize();
     PrepareColours();
   }
-  lights_.Add({paper, PatchColours(data->GetStructure(), std::move(labs))},
+  std::array<double, 3> surface;
+  std::ranges::transform(paper->white, surface.begin(), GetMostOfSurface);
+  for (auto lab = labs.begin(); lab != labs.end(); lab += 3) {
+    std::array<double, 3> xyz;
+    paper->lab.LabToXYZ({lab, 3}, xyz);
+    for (int i = 0; i < 3; ++i) surface[i] = std::min(surface[i], xyz[i]);
+  }
+  lights_.Add({paper, PatchColours(data->GetStructure(), std::move(labs)), surface},
               [](const Light&) { return false; });
   return 0;
 }

@@ -96,7 +96,11 @@ class TProcData : public TProc {
   struct Light {
     const WhiteInfo* paper;
     PatchColours patches;
+    // The least X, Y and Z of all patches: what the surface of inks reflects, whatever lies under it.
+    std::array<double, 3> surface;
   };
+  // Less than the paper, though white ink may leave that the darkest of all.
+  static double GetMostOfSurface(double paper) { return paper / 2; }
   // The Lab of device values, relative to the paper.
   virtual void ToLabOnPaper(const Light& light, std::span<const double> device, ColorOut lab) const = 0;
   // What a kind needs of complete measurements before it converts.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
@@ -110,8 +111,11 @@ void TProcMC::MixSeries(const Light& light, std::span<const double> device, Colo
       MixTints(light, tint, alone);
     tint[ink] = 1;
     space.LabToXYZ(alone, alone);
-    for (int i = 0; i < 3; ++i)
-      colour[i] *= std::pow(std::max(alone[i] / light.paper->white[i], kDarkest), power);
+    for (int i = 0; i < 3; ++i) {
+      const double surface = light.surface[i],
+                   left = (alone[i] - surface) / (light.paper->white[i] - surface);
+      colour[i] = surface + (colour[i] - surface) * std::pow(std::max(left, kDarkest), power);
+    }
   };
   for (const auto& [series, weight] : parts) {
     light.patches.At(series, device, colour);
@@ -142,19 +146,28 @@ void TProcMC::FreeLoadedData() {
 }
 
 void TProcMC::PrepareColours() {
-  const TProcFileData& data = Measured();
-  const TOneMeasurement& paper = *data.GetMeasurement(data.GetStructure().GetSeriesEnd(0) - 1);
-  const auto spectrum = paper.GetUniformSpectrum();
-  paper_.assign(spectrum.begin(), spectrum.end());
-  if (!data.IsSpectral()) {
-    paper_.resize(3);
-    paper.GetXYZ(*data.GetConditions().illuminant, *data.GetConditions().observer,
-                 std::span<double, 3>(paper_));
-  }
+  const Grid& grid = Measured().GetStructure();
+  paper_ = ReadPatch(grid.GetSeriesEnd(0) - 1);
   constexpr double kDarkest = 0.01;
   for (double& value : paper_) value = std::max(value, kDarkest);
+  surface_.resize(paper_.size());
+  std::ranges::transform(paper_, surface_.begin(), GetMostOfSurface);
+  for (int patch = 0; patch < Measured().GetNrOfSamples(); ++patch)
+    std::ranges::transform(surface_, ReadPatch(patch), surface_.begin(),
+                           [](double least, double value) { return std::min(least, value); });
   tints_.clear();
   for (int ink = 0; ink < GetNrInks(); ++ink) tints_.push_back(MeasureTints(ink));
+}
+
+std::vector<double> TProcMC::ReadPatch(int patch) const {
+  const TProcFileData& data = Measured();
+  const TOneMeasurement& measurement = *data.GetMeasurement(patch);
+  const auto spectrum = measurement.GetUniformSpectrum();
+  if (data.IsSpectral()) return {spectrum.begin(), spectrum.end()};
+  std::vector<double> xyz(3);
+  measurement.GetXYZ(*data.GetConditions().illuminant, *data.GetConditions().observer,
+                     std::span<double, 3>(xyz));
+  return xyz;
 }
 
 std::vector<TProcMC::Tint> TProcMC::MeasureTints(int ink) const {
@@ -176,21 +189,17 @@ std::vector<TProcMC::Tint> TProcMC::MeasureTints(int ink) const {
     device[ink] = level;
     const int patch = grid.FindPatch(static_cast<int>(series - grid.GetSeries().begin()), device);
     if (patch < 0) continue;
-    const TOneMeasurement& tint = *data.GetMeasurement(patch);
-    std::vector<double> left(tint.GetUniformSpectrum().begin(), tint.GetUniformSpectrum().end());
-    if (!data.IsSpectral()) {
-      left.resize(3);
-      tint.GetXYZ(*data.GetConditions().illuminant, *data.GetConditions().observer,
-                  std::span<double, 3>(left));
-    }
-    for (std::size_t i = 0; i < left.size(); ++i) left[i] /= paper_[i];
+    std::vector<double> left = ReadPatch(patch);
+    for (std::size_t i = 0; i < left.size(); ++i)
+      left[i] = (left[i] - surface_[i]) / (paper_[i] - surface_[i]);
     tints.push_back({level, std::move(left)});
   }
   return tints;
 }
 
 std::vector<double> TProcMC::Overprint(std::span<const double> device) const {
-  std::vector<double> printed = paper_;
+  std::vector<double> printed(paper_.size());
+  std::ranges::transform(paper_, surface_, printed.begin(), std::minus());
   for (std::size_t ink = 0; ink < tints_.size(); ++ink) {
     const auto& tints = tints_[ink];
     if (device[ink] >= 1 || tints.empty()) continue;
@@ -202,6 +211,7 @@ std::vector<double> TProcMC::Overprint(std::span<const double> device) const {
     for (std::size_t i = 0; i < printed.size(); ++i)
       printed[i] *= from.left[i] + share * (to.left[i] - from.left[i]);
   }
+  std::ranges::transform(printed, surface_, printed.begin(), std::plus());
   return printed;
 }
 

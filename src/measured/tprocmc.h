@@ -35,7 +35,8 @@ class TProcMC : public TProcData {
  private:
   static constexpr Section kSection{"mc", "data", "@ENDPROCMCFIELD"};
 
-  // What an ink leaves of the paper's light: of each wavelength, or of X, Y and Z where there are no spectra.
+  // What an ink leaves of the light that comes from under its surface: of each wavelength, or of X, Y and Z
+  // where there are no spectra.
   struct Tint {
     double device;
     std::vector<double> left;
@@ -46,6 +47,8 @@ class TProcMC : public TProcData {
   void MixSeries(const Light& light, std::span<const double> device, ColorOut lab) const;
   void MixTints(const Light& light, std::span<const double> device, ColorOut lab) const;
 
-  std::vector<double> paper_;
+  std::vector<double> ReadPatch(int patch) const;
+
+  std::vector<double> paper_, surface_;   // the surface reflects as much as the darkest patch
   std::vector<std::vector<Tint>> tints_;  // of each ink, from the lightest
 };

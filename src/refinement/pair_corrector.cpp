@@ -310,7 +310,9 @@ std::optional<PressModel> PairCorrector::LearnPress(std::span<const TRefinementP
   return PressModel(settings_.process->GetNrInks(), process, prints);
 }
 
-std::vector<int> PairCorrector::FindSlips(std::span<const TRefinementPair> pairs) const {
+std::vector<int> PairCorrector::FindSlips(std::span<const TRefinementPair> pairs,
+                                          const std::optional<PressModel>& press) const {
+  if (press) return press->GetSlips();
   std::vector<int> colours;
   std::vector<MeasuredPatch> patches;
   for (const TRefinementPair& pair : pairs)
@@ -331,7 +333,7 @@ std::vector<int> PairCorrector::FindSlips(std::span<const TRefinementPair> pairs
 
 std::vector<int> PairCorrector::RefineTogether(std::span<TRefinementPair> pairs, int round) const {
   const auto press = LearnPress(pairs);
-  const std::vector<int> slips = press ? press->GetSlips() : FindSlips(pairs);
+  const std::vector<int> slips = FindSlips(pairs, press);
   const auto refine = [&](int first, int end) {
     for (int i = first; i < end; ++i) {
       TRefinementPair& pair = pairs[i];
@@ -347,6 +349,17 @@ std::vector<int> PairCorrector::RefineTogether(std::span<TRefinementPair> pairs,
     return 0;
   };
   TQor::ParallelFor(refine, static_cast<int>(pairs.size()), 1);
+  return slips;
+}
+
+std::vector<int> PairCorrector::EvaluateTogether(std::span<TRefinementPair> pairs, std::span<const int> last,
+                                                 int round) const {
+  const std::vector<int> slips = FindSlips(pairs, LearnPress(pairs));
+  for (const int i : last)
+    if (std::ranges::binary_search(slips, i))
+      pairs[i].AddIteration(Kept);
+    else
+      EvaluatePair(pairs[i], LabColour(*pairs[i].GetLast().measured), round);
   return slips;
 }
 

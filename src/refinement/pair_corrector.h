@@ -50,8 +50,12 @@ class PairCorrector {
   // Answers what the measurement asks for. It is decided with the others.
   RefinementAction Record(TRefinementPair& pair, const LabColour& measured) const;
   // What is printed next of all that were measured, by what they show together of the press. Too few for that
-  // are refined alone. Answers the numbers of those whose measurement the others contradict: it doesn't count.
+  // are refined alone. Answers the numbers of those whose measurement the others contradict: it doesn't
+  // count.
   std::vector<int> RefineTogether(std::span<TRefinementPair> pairs, int round) const;
+  // The same of the last print, without a new correction, for the colours with these numbers.
+  std::vector<int> EvaluateTogether(std::span<TRefinementPair> pairs, std::span<const int> last,
+                                    int round) const;
 
   const Settings& GetSettings() const { return settings_; }
 
@@ -70,8 +74,9 @@ class PairCorrector {
   static LabColour EstimatePrint(std::span<const Print> prints, const LabColour& predicted);
   RefinementAction RefineAlone(TRefinementPair& pair, int round) const;
 
-  // Of colours that are refined alone. One that was measured so twice is as it is.
-  std::vector<int> FindSlips(std::span<const TRefinementPair> pairs) const;
+  // By the press, if enough colours tell of it. Of others, one that was measured so twice is as it is.
+  std::vector<int> FindSlips(std::span<const TRefinementPair> pairs,
+                             const std::optional<PressModel>& press) const;
   std::optional<PressModel> LearnPress(std::span<const TRefinementPair> pairs) const;
   std::optional<InkSearch::Found> FindInks(const TRefinementPair& pair, const PressModel& press,
                                            const InkSearch::Prediction& print) const;

@@ -49,6 +49,7 @@ std::vector<std::uint8_t> TRefinementPair::GetOutputWithout(std::span<const int>
 }
 
 void TRefinementPair::OrderInks(std::span<const int> before) {
+  for (TRefinementPair& undecided : undecided_) undecided.OrderInks(before);
   OrderValues(input_, before);
   OrderValues(output_, before);
   for (RefinementRound& round : rounds_) {
@@ -190,6 +191,17 @@ int TRefinementPair::UseInputMeasurement(const RefinementRules& rules) {
   return Append(std::move(held));
 }
 
+void TRefinementPair::DecideForNow(TRefinementPair decided) {
+  decided.undecided_ = {std::move(*this)};
+  *this = std::move(decided);
+}
+
+void TRefinementPair::TakeBackDecision() {
+  if (undecided_.empty()) return;
+  TRefinementPair undecided = std::move(undecided_.front());
+  *this = std::move(undecided);
+}
+
 void TRefinementPair::SetPrinted(std::span<const std::uint8_t> bytes) {
   RefinementRound& next = rounds_.back();
   if (!next.device.empty() && !next.measured) next.device = DeviceValues(bytes);
@@ -204,6 +216,7 @@ int TRefinementPair::SetEclipsedOutput(std::span<const std::uint8_t> bytes) {
 }
 
 void TRefinementPair::ReplaceTones(std::span<const ToneCurve> percents) {
+  for (TRefinementPair& undecided : undecided_) undecided.ReplaceTones(percents);
   const auto replace = [&](std::vector<double> device) {
     for (std::size_t ink = 0; ink < device.size(); ++ink)
       device[ink] = 1 - percents[ink](100 * (1 - device[ink])) / 100;

@@ -139,6 +139,11 @@ class TRefinementPair {
   int RevertToPrevious(const RefinementRules& rules);  // to the best print that was measured
   // The colour waits with what is to be printed next. What is still printed as at first has its measurement.
   int UseInputMeasurement(const RefinementRules& rules);
+  // Each colour of the last print is decided as soon as it is measured, so that hosts can show it, and once
+  // more with all others: for that the first decision is taken back.
+  void DecideForNow(TRefinementPair decided);
+  bool IsDecidedForNow() const { return !undecided_.empty(); }
+  void TakeBackDecision();
   // What is printed next, since other colours have their part in it.
   void SetPrinted(std::span<const std::uint8_t> bytes);
   int SetEclipsedOutput(std::span<const std::uint8_t> bytes);
@@ -169,6 +174,7 @@ class TRefinementPair {
   std::optional<LabColour> inputValuesMeasured_;
   std::vector<RefinementRound> rounds_;
   int forgotten_ = 0;
+  std::vector<TRefinementPair> undecided_;  // as it was before it was decided for now; else empty
 };
 
 // Ink bytes of device values, and back.

@@ -227,6 +227,7 @@ std::optional<std::vector<double>> TProcRefinement::ConvertThroughPrevious(std::
 
 int TProcRefinement::InitConvert(int zero, int full) {
   if (!LinkEncoding{zero, full, zero, full}.TellsInks()) return -1;
+  EndLastPrint("InitConvert");
   const auto beginning = PrintsAsPrevious() ? MakeBeginning() : nullptr;
   const TProcRefinement& printing = beginning ? *beginning : *this;
   converter_ = printing.GetConverter(zero, full);

@@ -75,7 +75,7 @@ class TProcRefinement : public TQorObj {
   static std::shared_ptr<TProcRefinement> Load(std::shared_ptr<TLibrary> library, std::string_view name);
   // Whatever is stored goes on as if it had not been. 0 or -1, like the next ones. Refined colours are
   // replaced only by others that are as far.
-  int Save(std::string_view name) const;
+  int Save(std::string_view name);
   static int Remove(const TLibrary& library, std::string_view name);
   // What is stored of one, for archives.
   struct StoredFiles {
@@ -159,9 +159,14 @@ class TProcRefinement : public TQorObj {
   TProcLink* GetLink();                               // null without one
   bool IsDecided(const TRefinementPair& pair) const;  // in this round
   bool IsFinalized() const;                           // what is measured next belongs to another print
+  // Tells people, and answers false, when it can't be this print: then the colours print as before.
+  bool EndLastPrint(std::string_view function);
   // What the host hears of a sheet that can't be this print; else empty. Then it can be measured anew.
   std::string FindFaultOfPrint();
   void TakeBackMeasurements();
+  // By the rows of the sheet, which has the colours that were measured.
+  static void WarnOfSlips(std::string_view function, std::span<const TRefinementPair> measured,
+                          std::vector<int> slips);
   // The same of ramps that belong to each other's inks.
   std::string FindExchangedInks(std::span<const InkRamp> ramps) const;
   bool HasColours() const { return pairs_.size() > basePairs_; }

@@ -164,7 +164,7 @@ int TProcRefinement::Generate(std::span<const double> device, const LabColour& m
     if (index < 0) return Number(None);
     TRefinementPair& pair = pairs_[index];
     if (pair.GetLast().measured) return Number(AlreadyRefined);
-    if (IsDecided(pair) && IsFinalized()) ++iteration_;
+    if (IsDecided(pair) && IsFinalized() && EndLastPrint("Generate")) ++iteration_;
     return Number(IsDecided(pair) ? AlreadyRefined : corrector->Record(pair, measured));
   }
   if (index >= 0) return Number(AlreadyRefined);
@@ -245,8 +245,32 @@ int TProcRefinement::Finalize(std::span<const double> device, const LabColour& m
   const int index = FindPair(device);
   if (index < 0) return Number(None);
   TRefinementPair& pair = pairs_[index];
-  return Number(pair.GetLast().measured ? AlreadyRefined
-                                        : corrector->EvaluatePair(pair, measured, iteration_));
+  if (pair.GetLast().measured) return Number(AlreadyRefined);
+  TRefinementPair decided = pair;
+  const RefinementAction action = corrector->EvaluatePair(decided, measured, iteration_);
+  if (decided.CountRounds() == pair.CountRounds()) return Number(action);
+  pair.SetMeasurement(RoundLab(measured), GetRules());
+  pair.DecideForNow(std::move(decided));
+  return Number(action);
+}
+
+bool TProcRefinement::EndLastPrint(std::string_view function) {
+  if (std::ranges::none_of(pairs_, &TRefinementPair::IsDecidedForNow)) return true;
+  const PairCorrector* const corrector = GetCorrector();
+  if (!corrector) return true;
+  std::vector<int> last;
+  for (std::size_t i = 0; i < pairs_.size(); ++i) {
+    if (pairs_[i].IsDecidedForNow()) last.push_back(static_cast<int>(i));
+    pairs_[i].TakeBackDecision();
+  }
+  if (const std::string fault = FindFaultOfPrint(); !fault.empty()) {
+    TakeBackMeasurements();
+    Warn(function, "The last print doesn't count. " + fault);
+    return false;
+  }
+  const std::vector<TRefinementPair> measured = pairs_;
+  WarnOfSlips(function, measured, corrector->EvaluateTogether(pairs_, last, iteration_));
+  return true;
 }
 
 std::string TProcRefinement::FindFaultOfPrint() {
@@ -267,8 +291,17 @@ void TProcRefinement::TakeBackMeasurements() {
   for (TRefinementPair& pair : pairs_) pair.TakeBackMeasurement();
 }
 
+void TProcRefinement::WarnOfSlips(std::string_view function, std::span<const TRefinementPair> measured,
+                                  std::vector<int> slips) {
+  for (int& slip : slips)
+    slip = static_cast<int>(std::ranges::count_if(
+        measured.first(slip), [](const auto& pair) { return pair.GetLast().measured.has_value(); }));
+  if (!slips.empty()) Warn(function, TellSlips(slips));
+}
+
 int TProcRefinement::Iterate(int mode) {
   if (pairs_.empty()) return Refuse("Iterate", "No colour was measured.");
+  if (!EndLastPrint("Iterate")) return -1;
   if (const std::string fault = FindFaultOfPrint(); !fault.empty()) {
     TakeBackMeasurements();
     return Refuse("Iterate", fault);
@@ -295,12 +328,7 @@ int TProcRefinement::Iterate(int mode) {
         pair.SetEclipsedOutput(printed);
     }
   }
-  // Rows of the sheet.
-  for (int& slip : slips)
-    slip = static_cast<int>(std::ranges::count_if(std::span(measured).first(slip), [](const auto& pair) {
-      return pair.GetLast().measured.has_value();
-    }));
-  if (!slips.empty()) Warn("Iterate", TellSlips(slips));
+  WarnOfSlips("Iterate", measured, std::move(slips));
   WriteCycleLog();
   if (PrintsAsPrevious()) {
     const auto tones = std::make_shared<TProcRefinement>(

@@ -143,7 +143,7 @@ std::optional<std::string> TProcRefinement::FormatMeasurements() const {
   return tones_.ramps ? std::optional(tones_.ramps->WriteToBuffer()) : std::nullopt;
 }
 
-int TProcRefinement::Save(std::string_view name) const {
+int TProcRefinement::Save(std::string_view name) {
   const StoredRefinement stored(*GetLibrary(), name);
   if (stored.GetFile().empty() || GetLibrary()->MakeProduct(kFolder, TLibrary::Areas::onlyWritable) != 0)
     return -1;
@@ -151,6 +151,7 @@ int TProcRefinement::Save(std::string_view name) const {
     return Refuse("Save", "There are no colours and no tone curves.");
   const auto lock = stored.Lock();
   if (!lock) return -1;
+  EndLastPrint("Save");
   const auto old = Load(GetLibrary(), name);
   // What only prints as the one before may be this one, which has gone on.
   const bool hasBegunAlike = old && old->PrintsAsPrevious() && EqualsCi(old->what_.previous, what_.previous);

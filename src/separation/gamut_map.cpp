@@ -13,8 +13,13 @@
 #include "separation/modified_lab.h"
 #include "separation/txyz2devmethod.h"
 
+// Of what is missed on dark paper less than half is seen.
 TGamutMapFocus::TGamutMapFocus(const TLibrary& library, const TXYZ2DevMethod& method)
-    : method_(method), modified_(ModifiedLab::Of(library)), labSpace_(method.GetLabSpace()) {
+    : method_(method),
+      modified_(ModifiedLab::Of(library)),
+      labSpace_(method.GetLabSpace()),
+      remains_(method.IsOnDarkPaper() ? 0.2 : 0.12),
+      tolerance_(method.IsOnDarkPaper() ? 0.15 : 0.05) {
   white_ = ToModLHC(std::array{100.0, 0.0, 0.0}).L;
   black_ = ToModLHC(method.GetBlackPoint(labSpace_)).L;
   if (!(white_ > black_)) return;
@@ -121,15 +126,13 @@ void CleanUpInks(std::span<double> device, double depth) {
   }
 }
 
-// A way ends where this Lab difference remains, give or take the tolerance. Methods call smaller ones 0, and
-// the same difference for all colours keeps neighbours together.
-constexpr double kRemains = 0.12, kTolerance = 0.05;
-
 // The part of a way, from 0 to 1, that is enough to come to the edge from there.
 double FindLongest(double length, double difference) {
   constexpr double kLongest = 3;  // times the difference
   return std::min(1.0, kLongest * difference / length);
 }
+
+}  // namespace
 
 // Goes from a colour that misses the gamut by `difference` to its edge; the way ends inside, after `length`.
 // `look` answers the difference at a part of the way, from 0 to 1, and what it looked at last is the result.
@@ -138,15 +141,16 @@ double FindLongest(double length, double difference) {
 //
 // Methods miss some colours among their own by a little, too: a small difference isn't worth a long way.
 template <class Look, class LookAhead>
-bool GoToEdge(double length, double difference, const Look& look, const LookAhead& lookAhead) {
+bool TGamutMapFocus::GoToEdge(double length, double difference, const Look& look,
+                              const LookAhead& lookAhead) const {
   // As far as the gamut is convex, looking ahead doesn't lead too far. Where it does, the edge is near there,
   // or small differences count as none.
   constexpr int kMostSteps = 100;
-  double outside = 0, inside = FindLongest(length, difference), excess = difference - kRemains,
+  double outside = 0, inside = FindLongest(length, difference), excess = difference - remains_,
          straight = lookAhead(0);
   bool isInside = false;  // as far as is known of the end
   int tooFar = 0;         // steps, one after the other
-  for (int i = 0; i < kMostSteps && (inside - outside) * length > kTolerance; ++i) {
+  for (int i = 0; i < kMostSteps && (inside - outside) * length > tolerance_; ++i) {
     const bool isOnWay = straight > outside && straight < inside, isEnd = !isOnWay && !isInside;
     double next = inside;
     if (tooFar > 1) {
@@ -154,13 +158,13 @@ bool GoToEdge(double length, double difference, const Look& look, const LookAhea
     } else if (isOnWay && tooFar == 0) {
       next = straight;
     } else if (!isEnd) {
-      next = std::lerp(outside, inside, excess / (excess + kRemains));
+      next = std::lerp(outside, inside, excess / (excess + remains_));
     }
     const std::optional<double> found = look(next);
     if (!found) return false;
-    const double left = *found - kRemains;
-    if (std::abs(left) <= kTolerance && !isEnd) return true;
-    if (left <= kTolerance) {
+    const double left = *found - remains_;
+    if (std::abs(left) <= tolerance_ && !isEnd) return true;
+    if (left <= tolerance_) {
       tooFar += !isEnd;
       isInside = true;
       inside = next;
@@ -176,8 +180,6 @@ bool GoToEdge(double length, double difference, const Look& look, const LookAhea
   return true;
 }
 
-}  // namespace
-
 // Where the side is that flat, a colour gives up as much lightness as it misses, again and again.
 template <class Reach>
 bool TGamutMapFocus::GiveUpLightness(LHC& colour, double& missed, const Reach& reach) const {
@@ -185,9 +187,9 @@ bool TGamutMapFocus::GiveUpLightness(LHC& colour, double& missed, const Reach& r
   const LHC cusp = CuspAtHue(colour.H);
   const double flatness = FlatnessOver(cusp, colour.C);
   double share = flatness;
-  for (int step = 0; step < kMostSteps && missed > kRemains; ++step, share *= flatness) {
+  for (int step = 0; step < kMostSteps && missed > remains_; ++step, share *= flatness) {
     const double less = share * std::clamp(colour.L - cusp.L, 0.0, missed);
-    if (less < kTolerance) break;
+    if (less < tolerance_) break;
     colour.L -= less;
     const std::optional<double> left = reach(colour);
     if (!left) return false;
@@ -206,7 +208,7 @@ double TGamutMapFocus::MeetPlane(ColorIn touched, double way, const At& at) cons
     return Eigen::Vector3d::Map(lab.data()) - Eigen::Vector3d::Map(touched.data());
   };
   const Eigen::Vector3d across = from(way).normalized();
-  const auto apart = [&](double place) { return from(place).dot(across) - kRemains; };
+  const auto apart = [&](double place) { return from(place).dot(across) - remains_; };
   double before = way, last = way + kBeside, apartBefore = apart(before);
   for (int step = 0; step < kSteps; ++step) {
     const double now = apart(last), fall = (apartBefore - now) / (last - before);
@@ -246,7 +248,7 @@ std::optional<double> TGamutMapFocus::FindEdge(double longest, ColorIn printed, 
 
 bool TGamutMapFocus::MapColour(const TMap& options, ColorIn xyz, std::span<double> device,
                                double& distance) const {
-  if (distance >= -kRemains) return true;
+  if (distance >= -remains_) return true;
   if (ring_.empty()) return false;
 
   TMap nearest = options;
@@ -268,7 +270,7 @@ bool TGamutMapFocus::MapColour(const TMap& options, ColorIn xyz, std::span<doubl
   const double lightness = start.L;
   std::optional<double> missed = start.L == colour.L ? -distance : reach(start);
   if (!missed || !GiveUpLightness(start, *missed, reach)) return false;
-  if (missed > kRemains) {
+  if (missed > remains_) {
     // A little steeper, the way meets a flat side sooner.
     constexpr double kSteeper = 3;
     const double end = EndOnAxis(start) - std::min(lightness - start.L, kSteeper);

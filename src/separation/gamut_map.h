@@ -34,6 +34,9 @@ class TGamutMapFocus {
   void ToXYZ(const LHC& colour, ColorOut xyz) const;
   std::array<double, 3> ToLab(const LHC& colour) const;
 
+  template <class Look, class LookAhead>
+  bool GoToEdge(double length, double difference, const Look& look, const LookAhead& lookAhead) const;
+
   LHC CuspAtHue(double hue) const;
   LHC StartPoint(const LHC& colour) const;
   double FlatnessOver(const LHC& cusp, double chroma) const;
@@ -48,6 +51,9 @@ class TGamutMapFocus {
   const TXYZ2DevMethod& method_;
   const std::shared_ptr<const ModifiedLab> modified_;
   TLabSpace labSpace_;
+  // A way ends where this Lab difference remains, give or take the tolerance. Methods call smaller ones 0,
+  // and the same difference for all colours keeps neighbours together.
+  const double remains_, tolerance_;
   double white_, black_;    // lightness
   std::vector<LHC> ring_;   // the purest colours by hue, from before 0 to beyond 2 pi; or none
   double lowestSlope_ = 0;  // of the lines from black to them: lightness for chroma

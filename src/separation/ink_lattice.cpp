@@ -58,7 +58,7 @@ std::vector<InkLattice::Overprint> InkLattice::Print(const TXYZ2DevMethod& proce
       const int mixtures = static_cast<int>(std::pow(levels.size(), inks.size()));
       for (const double ofBlack : std::span(blacks).first(hasBlack ? blacks.size() : 1))
         for (int mixture = 0; mixture < mixtures; ++mixture) {
-          Overprint overprint{known, combination, Depths::Zero(count), {}, 0};
+          Overprint overprint{known, combination, KeptDepths::Zero(count), Colour::Zero(), 0};
           const std::size_t first = devices.size();
           devices.resize(first + count, 1.0);
           const auto put = [&](int ink, double amount) {
@@ -455,7 +455,6 @@ InkLattice::Start InkLattice::FindStart(const Colour& lab, const InkObjective::F
     if (part == 0) continue;
     start.isInside &= point.missed < kPrinted;
     start.home.depths += part * point.depths;
-    if (bounds_.size() > 1) start.around.insert(point.known);
   }
   GoToTints(lab, start.home);
   if (preferred) GoToPreferred(*preferred, start.home);

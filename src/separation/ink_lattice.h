@@ -2,7 +2,6 @@
 
 #include <array>
 #include <memory>
-#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -14,6 +13,8 @@ class InkLattice {
  public:
   using Depths = InkObjective::Depths;
   using Colour = InkObjective::Colour;
+  // Of thousands of colours: room for all inks that a press can have would be nearly empty.
+  using KeptDepths = Eigen::ArrayXd;
 
   // Null when the process fails. Takes all cores; what it finds doesn't depend on them.
   static std::unique_ptr<InkLattice> Make(const TXYZ2DevMethod& process, const InkObjective& objective);
@@ -21,7 +22,6 @@ class InkLattice {
   // The inks of the colours around, mixed. Of those that never met only the one that prevails is left.
   struct Start {
     std::vector<int> known;  // the sets of inks, known together, that hold most of them
-    std::set<int> around;    // those that print the colours around
     bool isInside = true;    // whether all the colours around are printed
     InkObjective::Home home;
   };
@@ -34,7 +34,7 @@ class InkLattice {
   struct Overprint {
     int known;
     int combination;
-    Depths depths;
+    KeptDepths depths;
     Colour lab;
     double cost;
   };
@@ -47,7 +47,7 @@ class InkLattice {
 
  private:
   struct Point {
-    Depths depths{};
+    KeptDepths depths{};
     int known = -1;  // as long as there is nothing
     double cost = 0, missed = 0;
   };

@@ -20,6 +20,8 @@ constexpr double kExcess = 5;    // of the square of what is beyond the usual in
 // inks would have to change a lot to mend a little.
 constexpr double kHome = 4;
 
+constexpr double kByte = 4e-3;  // of an ink
+
 double Smooth(double value, double from, double to) {
   const double t = std::clamp((value - from) / (to - from), 0.0, 1.0);
   return t * t * (3 - 2 * t);
@@ -78,7 +80,8 @@ struct InkObjective::Place {
   double ExcessOver(const Bounds& bounds) const { return std::max(0.0, sum - bounds.usualInk); }
 };
 
-InkObjective::InkObjective(const TXYZ2DevMethod& process, int black) : process_(process), black_(black) {
+InkObjective::InkObjective(const TXYZ2DevMethod& process, int black)
+    : process_(process), black_(black), leastStep_(process.IsOnDarkPaper() ? kByte : kByte / 4) {
   constexpr double kLeastTaken = 0.02, kMostTaken = 0.8;
   const int count = process.GetNrChannels();
   std::vector<Eigen::Array3d> solids;
@@ -275,7 +278,7 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
   // where the search goes on until hardly any are better.
   constexpr int kSteps = 8, kStepsFromHome = 16;
   constexpr double kFar = 0.5;  // for slopes to hold
-  constexpr double kNoStep = 1e-3, kDamping = 0.03, kShorter = 4;
+  constexpr double kDamping = 0.03, kShorter = 4;
   constexpr double kClearly = 2.2;
   const Depths prices = PricesFor(wish.home);
   Place now{start};
@@ -290,7 +293,7 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
   for (int step = 0; step < steps; ++step) {
     const Depths change = BoundedStep::Find(StepFrom(now, wish, prices, damping), worth).head(start.size());
     const double largest = change.abs().maxCoeff();
-    isEnd = largest < kNoStep;
+    isEnd = largest < leastStep_;
     if (isEnd) break;
     if (largest <= kFar &&
         (wish.lab - now.lab - now.slopes * change.matrix()).norm() > kClearly * wish.asNear)

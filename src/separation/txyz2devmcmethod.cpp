@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <optional>
+#include <ranges>
 #include <set>
 #include <utility>
 #include <vector>
@@ -162,12 +163,12 @@ void TXYZ2DevMcMethod::Parts::TryOtherSets(const Request& options, const Colour&
   // What a plate that is exchanged has to gain, at least and of the difference. Far from a colour less than
   // half of that doesn't show, and neighbours would alternate.
   constexpr double kOfWay = 0.5;
-  constexpr double kBeyondAll = 5;  // hardly any other set comes nearer, and there may be many
+  constexpr double kBeyondAll = 5;  // hardly any other set gains that much
   const auto sets = std::ssize(process.GetKnownInks());
   const double mostInk = options.GetMostInk();
-  for (int known = 0; sets > 1 && known < sets && best.missed >= kMissedBySet; ++known) {
+  if (sets == 1 || best.missed >= kBeyondAll) return;
+  for (int known = 0; known < sets && best.missed >= kMissedBySet; ++known) {
     const double asNear = best.missed - kLeastGain;
-    if (best.missed >= kBeyondAll && !start.around.contains(known)) continue;
     if (reach->IsBeyondSet(known, mostInk, lab, asNear)) continue;
     auto found = SearchFrom(options, lab, objective.BoundsOf(known), start.home.depths, nullptr, asNear);
     const double ofWay = kOfWay * std::max(1.0, best.missed);
@@ -206,7 +207,9 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
   constexpr double kJoinsFrom = kMissed, kTakesOverFrom = 5, kWorthAJump = 2.4;
   const bool isFull = IsFull(options, best.depths), joins = isFull && lattice->GetBounds().size() == 1;
   double asNear = joins ? best.missed - kJoinsFrom : isFull ? best.missed - kWorthAJump : best.missed / 2;
-  if (asNear <= 0) return;
+  const auto isBeyond = [&](int known) { return reach->IsBeyondSet(known, mostInk, lab, asNear); };
+  const auto sets = std::views::iota(0, static_cast<int>(lattice->GetBounds().size()));
+  if (asNear <= 0 || std::ranges::all_of(sets, isBeyond)) return;
   // Nor is a gain worth more of the black that is asked for.
   Request asked = options;
   if (isFull && asked.blackValue && black >= 0)
@@ -226,7 +229,7 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
     std::set<int> tried(start.known.begin(), start.known.end());
     tried.insert(overprint->known);
     for (const int known : tried) {
-      if (reach->IsBeyondSet(known, mostInk, lab, asNear)) continue;
+      if (isBeyond(known)) continue;
       auto found = SearchFrom(asked, lab, objective.BoundsOf(known), overprint->depths, nullptr, asNear);
       const double price = joins    ? kOfWay * FindWay(best.depths, found.depths)
                            : isFull ? 0

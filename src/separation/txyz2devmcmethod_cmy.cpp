@@ -3,7 +3,6 @@
 #include <cmath>
 #include <numeric>
 
-#include "separation/black_ink.h"
 #include "separation/far_colours.h"
 #include "separation/txyz2devmcmethod_parts.h"
 
@@ -73,29 +72,35 @@ std::optional<TXYZ2DevMcMethod::Parts::OfPage> TXYZ2DevMcMethod::Parts::SearchCm
   return found;
 }
 
-// More black than that takes the place of grey, as far as there isn't room for it.
+// More black than that takes the place of grey, as far as there isn't room for it. A little hardly darkens
+// what fills the limit, so only much more makes room. It grows from before the limit on to what prints the
+// same grey there with no more ink.
 InkObjective::Found TXYZ2DevMcMethod::Parts::KeepBelowMost(const Request& options, const Colour& lab,
                                                            const InkObjective::Found& unlimited) const {
-  if (!options.mostInk || SumOf(unlimited.depths) <= *options.mostInk) return unlimited;
+  constexpr double kBefore = 0.2;
+  constexpr double kMuch = 0.7;    // of the grey: from there the search finds the least black that makes room
+  constexpr double kSpare = 0.02;  // without this, it could end where there is still next to no black
+  const double sum = SumOf(unlimited.depths), most = options.GetMostInk();
+  if (sum <= (black < 0 ? most : most - kBefore)) return unlimited;
+  if (black < 0) return SearchFrom(options, lab, *boundsOfCmy, unlimited.depths, nullptr);
   Request asked = options;
-  if (black >= 0) {
-    asked.leastBlack = objective.AmountOf(black, unlimited.depths[black]);
-    asked.blackValue = 1 - asked.leastBlack;
-  }
-  auto found = SearchFrom(asked, lab, *boundsOfCmy, unlimited.depths, nullptr);
-  if (black < 0 || found.missed < unlimited.missed + kMissedBySet) return found;
-  // No small step leads further: black hardly darkens what fills the limit, and less of that is lighter.
-  Depths start = unlimited.depths;
-  double grey = std::min(1 - asked.leastBlack, kBlackForExcess * (SumOf(start) - *options.mostInk));
+  const double near = std::max(0.0, 1 - std::abs(most - sum) / kBefore);
+  asked.mostInk = std::min(most, sum) - kSpare * near;
+  asked.leastBlack = objective.AmountOf(black, unlimited.depths[black]);
+  asked.blackValue = 1 - asked.leastBlack;
+  Depths start = AmountsOf(unlimited.depths);
+  double grey = 1 - asked.leastBlack;
   for (int ink = 0; ink < start.size(); ++ink)
-    if (ink != black && boundsOfCmy->high[ink] > 0)
-      grey = std::min(grey, objective.AmountOf(ink, start[ink]));
+    if (ink != black && boundsOfCmy->high[ink] > 0) grey = std::min(grey, start[ink]);
   for (int ink = 0; ink < start.size(); ++ink)
     if (boundsOfCmy->high[ink] > 0)
-      start[ink] =
-          objective.DepthOf(ink, objective.AmountOf(ink, start[ink]) + (ink == black ? grey : -grey));
-  auto withBlack = SearchFrom(asked, lab, *boundsOfCmy, start, nullptr);
-  return withBlack.cost < found.cost ? withBlack : found;
+      start[ink] = objective.DepthOf(ink, start[ink] + kMuch * (ink == black ? grey : -grey));
+  auto withRoom = SearchFrom(asked, lab, *boundsOfCmy, start, nullptr);
+  if (sum >= most) return withRoom;
+  asked.mostInk = most;
+  asked.blackValue = 1 - std::lerp(asked.leastBlack, objective.AmountOf(black, withRoom.depths[black]), near);
+  return SearchFrom(asked, lab, *boundsOfCmy, unlimited.depths + near * (withRoom.depths - unlimited.depths),
+                    nullptr);
 }
 
 // Where these inks fill the limit, others could only replace them, through mixtures that are lighter and

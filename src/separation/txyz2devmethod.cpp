@@ -22,6 +22,12 @@ TXYZ2DevMethod::~TXYZ2DevMethod() = default;
 
 const LabSurface* TXYZ2DevMethod::GetSurface() const { return nullptr; }
 
+bool TXYZ2DevMethod::IsOnDarkPaper() const {
+  std::array<double, 3> paper;
+  TLabSpace(kAnyWhite).XYZToLab(white_, paper);
+  return paper[0] < kDarkPaper;
+}
+
 int TXYZ2DevMethod::GetInkChannel(TQor::InkSetInk ink) const {
   const auto found = std::ranges::find(setup_.inks, ink);
   return found == setup_.inks.end() ? -1 : static_cast<int>(found - setup_.inks.begin());

@@ -15,6 +15,10 @@
 
 class LabSurface;
 
+// The lightness below which a paper is dark: white and brown board are lighter. Nearly all colours of a page
+// lie beyond inks there, and a byte more of one changes the colour by less than is seen.
+constexpr double kDarkPaper = 65;
+
 // Inks whose overprints are known, by their channels.
 struct KnownInks {
   std::vector<int> printed;  // in any amounts
@@ -78,6 +82,7 @@ class TXYZ2DevMethod {
   }
   ColorIn GetWhite() const { return white_; }                 // the XYZ of the bare paper
   const TLabSpace& GetLabSpace() const { return labSpace_; }  // on that paper
+  bool IsOnDarkPaper() const;
   // Whether the process answers, and its paper can be a white.
   bool IsUsable() const { return isUsable_; }
 

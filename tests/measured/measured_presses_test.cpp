@@ -127,6 +127,17 @@ TEST_F(MeasuredPresses, OfSevenInksAreAsGoodWithinTheirGroups) {
     EXPECT_LT(MissedBy(*press, sevenInks, inks).first, limit);
 }
 
+// No chart has them. The surface of inks reflects some light, whatever lies under it: of dark board that is
+// much of what shadows have.
+TEST_F(MeasuredPresses, PrintAllInksOverEachOtherOnAnyPaper) {
+  const struct { double paper, mostMissed; } cases[]{{1, 4.5}, {0.4, 3}, {0.07, 1}};
+  for (const auto& [paper, mostMissed] : cases) {
+    const Press press("cmykog", {.paper = paper});
+    const auto measured = Make<TProcMC>(SixInks(), press);
+    EXPECT_LT(MissedBy(*measured, press, std::vector(6, true)).first, mostMissed) << paper;
+  }
+}
+
 TEST_F(MeasuredPresses, OfSevenInksFindTheInksOfWhatTheyPrint) {
   const auto press = Make<TProcMC>(SevenInks(), sevenInks);
   constexpr int kColours = 2000;

@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <algorithm>
 #include <boost/filesystem/operations.hpp>
@@ -248,6 +248,55 @@ TEST_F(RefinedCharts, TakeNoSheetThatWasReadFromItsOtherEnd) {
     outputs.push_back(printed);
   }
   EXPECT_EQ(outputs[0], outputs[1]);
+}
+
+// What was corrected before stays, and the last print can be measured again.
+TEST_F(RefinedCharts, EndWithNoSheetThatWasMisread) {
+  const auto process = MakePress("cmyk", "Press");
+  const std::set<Bytes> all =
+      MakeChart({"cmyk", TQor::InkSet::CMYK, {{0, 50, 100}, {0, 100}, {0, 100}, {0, 100}}});
+  const std::vector<Bytes> chart(all.begin(), all.end());
+  TProcRefinement refinement(opened_->Get(), {.inks = 4, .inkSet = TQor::InkSet::CMYK});
+  ASSERT_EQ(refinement.InitForProfile("Press", false, "", ""), 0);
+  ChangedPress print(*process);
+  const auto printAll = [&](const TProcRefinement& printing) {
+    std::vector<Bytes> printed;
+    const auto converter = printing.GetConverter(0, 255);
+    for (const Bytes& colour : chart) printed.push_back(Print(converter.get(), colour));
+    return printed;
+  };
+  for (int round = 0; round < 3; ++round) {
+    const std::vector<Bytes> printed = round == 0 ? chart : printAll(refinement);
+    for (std::size_t i = 0; i < chart.size(); ++i)
+      refinement.Generate(DeviceValues(chart[i]), print.Measure(printed[i]));
+    ASSERT_EQ(refinement.Iterate(1), 0);
+  }
+  const std::vector<Bytes> corrected = printAll(refinement);
+  std::vector<LabColour> sheet;
+  for (const Bytes& colour : corrected) sheet.push_back(print.Measure(colour));
+  const auto handOver = [&](std::span<const LabColour> labs) {
+    for (std::size_t i = 0; i < chart.size(); ++i)
+      EXPECT_NE(refinement.Finalize(DeviceValues(chart[i]), labs[i]), -5) << i;
+    TakeMessages();
+  };
+  const std::vector<LabColour> turned(sheet.rbegin(), sheet.rend());
+  handOver(turned);
+  EXPECT_EQ(refinement.Iterate(1), -1);
+  EXPECT_THAT(TakeMessages().back().text, testing::HasSubstr("other end"));
+  handOver(turned);
+  EXPECT_EQ(refinement.InitConvert(0, 255), 0);
+  EXPECT_THAT(TakeMessages().back().text, testing::HasSubstr("other end"));
+  handOver(turned);
+  EXPECT_EQ(refinement.Save("Press"), 0);
+  EXPECT_THAT(TakeMessages().back().text, testing::HasSubstr("other end"));
+  EXPECT_EQ(printAll(*TProcRefinement::Load(opened_->Get(), "Press")), corrected);
+
+  sheet[5] = sheet[20];
+  handOver(sheet);
+  EXPECT_EQ(refinement.Save("Press"), 0);
+  EXPECT_THAT(TakeMessages().back().text, testing::HasSubstr("Row 6 contradicts"));
+  EXPECT_EQ(printAll(*TProcRefinement::Load(opened_->Get(), "Press"))[5], corrected[5]);
+  EXPECT_EQ(refinement.Finalize(DeviceValues(chart[0]), sheet[0]), -5) << "it has ended";
 }
 
 // A year has two hundred sheets.

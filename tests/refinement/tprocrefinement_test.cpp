@@ -240,7 +240,7 @@ TEST_F(ProcRefinement, KnowsInWhichOrderAPressHasItsInks) {
   const auto press = MakePressOfCharts(GetLibrary(), {.tables = {&measured}}, nullptr, nullptr);
   ASSERT_TRUE(press);
   ASSERT_EQ(press->Save("Violet first", false), 0);
-  const TProcRefinement refinement =
+  TProcRefinement refinement =
       RefineChart("Violet first", kInks, TQor::InkSet::CMYKOGV, ExtendedChart(kInks));
   EXPECT_LT(MeanDifference(refinement), 1);
   ASSERT_EQ(refinement.Save("Press"), 0);
@@ -427,7 +427,7 @@ TEST_F(ProcRefinement, IsNotReplacedByOneThatHasLess) {
   begun.Generate(colour, print_.Measure(colour));
   begun.Iterate(0);
   TProcRefinement tones(GetLibrary(), {.inks = 4, .toneTargets = std::vector<double>()});
-  for (const TProcRefinement* const other : {&begun, &tones}) {
+  for (TProcRefinement* const other : {&begun, &tones}) {
     EXPECT_EQ(other->Save("Press"), -1);
     EXPECT_EQ(TProcRefinement::ReadFiles(*GetLibrary(), "Press"), files);
     EXPECT_EQ(other->Save("Other"), other == &tones ? -1 : 0) << "without curves there is nothing to store";

@@ -459,6 +459,23 @@ TEST_F(ManyInks, ReachDarkColoursWithinAnInkLimit) {
       }
 }
 
+// Of these shadows, too, which only much more of it leaves room for.
+TEST_F(ManyInks, BringBlackLittleByLittleWithinAnInkLimit) {
+  constexpr double kNear = 0.5, kJump = 0.1;
+  for (const double mostInk : {2.4, 2.6, 2.8}) {
+    const TMap options{.blackValue = 1, .cmyFirst = true, .mostInk = mostInk};
+    Inks before;
+    for (double lightness = 45; lightness > 18; lightness -= 0.25) {
+      const Colour wanted{lightness, 6, 5};
+      const Inks found = Find(method_, wanted, options);
+      EXPECT_LT(Difference(Print(method_, found), wanted), kNear) << lightness << " within " << mostInk;
+      for (std::size_t ink = 0; ink < before.size(); ++ink)
+        EXPECT_NEAR(found[ink], before[ink], kJump) << ink << " at " << lightness << " within " << mostInk;
+      before = found;
+    }
+  }
+}
+
 // Two overprints come near these colours, and what lies between both is far from them.
 TEST_F(ManyInks, PrintNoMixtureWithinAnInkLimitThatIsWorseThanEither) {
   constexpr double kNear = 6;

@@ -2,9 +2,12 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <functional>
 #include <numeric>
+#include <optional>
 #include <span>
+#include <string_view>
 
 #include "devicelink/table/link_press.h"
 #include "devicelink/table/points_on_demand.h"
@@ -48,19 +51,26 @@ void Pack(std::span<const std::uint8_t> points, std::span<const std::uint8_t> mi
   }
 }
 
-// Puts them in the place of mixtures, and goes behind them.
-bool Unpack(std::string_view& packed, std::size_t outputs, std::span<std::uint8_t> points) {
-  const std::size_t count = points.size() / outputs, bytes = (count + 7) / 8;
-  if (packed.size() < bytes) return false;
-  const std::string_view bits = packed.substr(0, bytes);
-  packed.remove_prefix(bytes);
+// Where the next ones begin; nothing when they end too early.
+std::optional<std::size_t> FindNext(std::string_view packed, std::size_t place, std::size_t count,
+                                    std::size_t outputs) {
+  const std::size_t bytes = (count + 7) / 8;
+  if (packed.size() - place < bytes) return std::nullopt;
+  std::size_t own = 0;
+  for (const char bits : packed.substr(place, bytes)) own += std::popcount(static_cast<std::uint8_t>(bits));
+  if ((packed.size() - place - bytes) / outputs < own) return std::nullopt;
+  return place + bytes + own * outputs;
+}
+
+// Puts them in the place of mixtures.
+void Unpack(std::string_view packed, std::size_t outputs, std::span<std::uint8_t> points) {
+  const std::size_t count = points.size() / outputs;
+  std::string_view own = packed.substr((count + 7) / 8);
   for (std::size_t point = 0; point < count; ++point) {
-    if (!(bits[point / 8] >> point % 8 & 1)) continue;
-    if (packed.size() < outputs) return false;
-    std::ranges::copy(packed.substr(0, outputs), &points[point * outputs]);
-    packed.remove_prefix(outputs);
+    if (!(packed[point / 8] >> point % 8 & 1)) continue;
+    std::ranges::copy(own.substr(0, outputs), &points[point * outputs]);
+    own.remove_prefix(outputs);
   }
-  return true;
 }
 
 }  // namespace
@@ -106,46 +116,67 @@ FineCells::Points FineCells::MixCell(const md_tetrab& table, std::uint32_t cell)
 FineCells::Points FineCells::MixPart(const md_tetrab& table, std::uint32_t part) const {
   const auto [cell, half] = FindWhole(part, table.inputs, table.points);
   const auto& corners = GetPartGrid(table.inputs).corners;
-  const std::size_t number = std::ranges::lower_bound(cells, cell) - cells.begin();
-  const std::size_t first = number * CountVertices(table.inputs, table.outputs) + corners[half];
-  return MixCorners(table,
-                    [&](std::size_t corner) { return &vertices[(first + corners[corner]) * table.outputs]; });
+  const Points points = FindPoints(table, cell);
+  return MixCorners(
+      table, [&](std::size_t corner) { return &points[(corners[half] + corners[corner]) * table.outputs]; });
+}
+
+template <class Mix>
+FineCells::Points FineCells::FindPoints(const md_tetrab& table, std::uint32_t cell, const Mix& mix) const {
+  const auto found = std::ranges::lower_bound(cells, cell);
+  if (found == cells.end() || *found != cell) return {};
+  const std::size_t number = found - cells.begin();
+  if (packed.points) {
+    Points points = mix(cell);
+    Unpack(std::string_view(*packed.points).substr(packed.places[number]), table.outputs, points);
+    return points;
+  }
+  const std::size_t size = CountVertices(table.inputs, table.outputs) * table.outputs;
+  const std::uint8_t* const first = &vertices[number * size];
+  return {first, first + size};
+}
+
+FineCells::Points FineCells::FindPoints(const md_tetrab& table, std::uint32_t cell) const {
+  return FindPoints(table, cell, [&](std::uint32_t its) { return MixCell(table, its); });
+}
+
+FineCells::Points FineCells::FindPointsOfPart(const md_tetrab& table, std::uint32_t part) const {
+  if (finer.empty()) return {};
+  return finer[0].FindPoints(table, part, [&](std::uint32_t its) { return MixPart(table, its); });
 }
 
 std::string FineCells::PackPoints(const md_tetrab& table) const {
-  std::string packed;
-  const auto pack = [&](const FineCells& fine, const auto& mix) {
-    const std::size_t size = CountVertices(table.inputs, table.outputs) * table.outputs;
-    for (std::size_t i = 0; i < fine.cells.size(); ++i)
-      Pack(std::span(fine.vertices).subspan(i * size, size), mix(fine.cells[i]), table.outputs, packed);
-  };
-  pack(*this, [&](std::uint32_t cell) { return MixCell(table, cell); });
-  for (const FineCells& parts : finer) pack(parts, [&](std::uint32_t part) { return MixPart(table, part); });
-  return packed;
+  if (packed.points) return *packed.points;
+  std::string all;
+  for (const std::uint32_t cell : cells)
+    Pack(FindPoints(table, cell), MixCell(table, cell), table.outputs, all);
+  for (const FineCells& parts : finer)
+    for (const std::uint32_t part : parts.cells)
+      Pack(FindPointsOfPart(table, part), MixPart(table, part), table.outputs, all);
+  return all;
 }
 
-bool FineCells::TakePoints(const md_tetrab& table, std::string_view packed) {
-  const auto take = [&](FineCells& fine, int points, const auto& mix) {
-    if (!AreCells(fine.cells, table.inputs, points)) return false;
-    fine.vertices.reserve(fine.cells.size() * CountVertices(table.inputs, table.outputs) * table.outputs);
-    for (const std::uint32_t cell : fine.cells) {
-      Points its = mix(cell);
-      if (!Unpack(packed, table.outputs, its)) return false;
-      fine.vertices.insert(fine.vertices.end(), its.begin(), its.end());
-    }
-    return true;
+bool FineCells::TakePoints(const md_tetrab& table, std::string points) {
+  if (table.inputs > kMostInputs || GetPoints(table.inputs, table.outputs) != 3) return false;
+  const auto all = std::make_shared<const std::string>(std::move(points));
+  const std::size_t count = CountVertices(table.inputs, table.outputs);
+  std::size_t place = 0;
+  const auto take = [&](FineCells& fine) {
+    fine.packed = {.points = all, .places = {}};
+    fine.packed.places.reserve(fine.cells.size());
+    return std::ranges::all_of(fine.cells, [&](std::uint32_t) {
+      fine.packed.places.push_back(place);
+      const auto next = FindNext(*all, place, count, table.outputs);
+      place = next.value_or(place);
+      return next.has_value();
+    });
   };
-  const auto hasPart = [&](std::uint32_t part) {
-    return std::ranges::binary_search(cells, FindWhole(part, table.inputs, table.points).cell);
-  };
-  if (table.inputs > kMostInputs || GetPoints(table.inputs, table.outputs) != 3 ||
-      !take(*this, table.points, [&](std::uint32_t cell) { return MixCell(table, cell); }))
-    return false;
-  for (FineCells& parts : finer)
-    if (!std::ranges::all_of(parts.cells, hasPart) ||
-        !take(parts, 2 * table.points - 1, [&](std::uint32_t part) { return MixPart(table, part); }))
-      return false;
-  return packed.empty();
+  return take(*this) && std::ranges::all_of(finer, take) && place == all->size();
+}
+
+bool FineCells::HaveAllPoints(int inputs, int outputs) const {
+  return packed.points ? packed.places.size() == cells.size()
+                       : vertices.size() == cells.size() * CountVertices(inputs, outputs) * outputs;
 }
 
 std::size_t FineCells::CountVertices(int inputs, int printedInks) {
@@ -160,8 +191,7 @@ bool FineCells::AreUsual(const TProcLinkPar& par) {
 }
 
 bool FineCells::Fit(int inputs, int outputs, int points) const {
-  if (inputs > kMostInputs || vertices.size() != cells.size() * CountVertices(inputs, outputs) * outputs)
-    return false;
+  if (inputs > kMostInputs || !HaveAllPoints(inputs, outputs)) return false;
   if (!AreCells(cells, inputs, points)) return false;
   if (finer.empty() && apart.empty()) return true;
   const auto hasPart = [&](std::uint32_t part) {

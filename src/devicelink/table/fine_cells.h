@@ -2,8 +2,8 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <string>
-#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -45,6 +45,12 @@ struct FineCells {
   // One or none: of cells with three points on each input, parts between two of them. They have the numbers
   // of cells in a table with as many points.
   std::vector<FineCells> finer{};
+  // In the place of vertices, as files hold them: images need few. Cells and finer ones share them.
+  struct Packed {
+    std::shared_ptr<const std::string> points{};
+    std::vector<std::size_t> places{};  // of each cell
+  };
+  Packed packed{};
   // Of the same parts those whose colours no points tell, rising: where the press is there, it is asked for
   // each colour.
   std::vector<std::uint32_t> apart{};
@@ -58,8 +64,13 @@ struct FineCells {
   // The points as files hold them: only those that aren't mixtures of the coarser ones around them. Of cells
   // with three points on each input.
   std::string PackPoints(const md_tetrab& table) const;
-  // Of the cells, and of the finer ones. False for anything else.
-  bool TakePoints(const md_tetrab& table, std::string_view packed);
+  // Of the cells, and of the finer ones, whose numbers Fit judges. False for anything else.
+  bool TakePoints(const md_tetrab& table, std::string packed);
+
+  using Points = std::vector<std::uint8_t>;
+  // Nothing for a cell, or a part of one, that has none of its own.
+  Points FindPoints(const md_tetrab& table, std::uint32_t cell) const;
+  Points FindPointsOfPart(const md_tetrab& table, std::uint32_t part) const;
 
   // Whether they can be cells of a table.
   bool Fit(int inputs, int outputs, int points) const;
@@ -72,8 +83,11 @@ struct FineCells {
   static Part FindWhole(std::uint32_t part, int inputs, int points);
 
  private:
-  using Points = std::vector<std::uint8_t>;
   // What the table prints at the points of a cell, and these cells at those of a part.
   static Points MixCell(const md_tetrab& table, std::uint32_t cell);
   Points MixPart(const md_tetrab& table, std::uint32_t part) const;
+  bool HaveAllPoints(int inputs, int outputs) const;
+  // `mix` tells what coarser points give.
+  template <class Mix>
+  Points FindPoints(const md_tetrab& table, std::uint32_t cell, const Mix& mix) const;
 };

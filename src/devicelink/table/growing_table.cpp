@@ -164,25 +164,14 @@ bool GrowingTable::Make(const Wedge& wedge) const {
 }
 
 std::vector<std::uint8_t> GrowingTable::FindFinePoints(std::uint32_t part) const {
-  const auto find = [](const FineCells& cells, std::uint32_t cell) {
-    const auto found = std::ranges::lower_bound(cells.cells, cell);
-    return found != cells.cells.end() && *found == cell ? found - cells.cells.begin() : -1;
-  };
-  const std::size_t size = parts_->bytesOfPart;
-  for (const FineCells& finer : fine_.finer)
-    if (const auto number = find(finer, part); number >= 0) {
-      const std::uint8_t* const first = &finer.vertices[number * size];
-      return {first, first + size};
-    }
+  if (auto finer = fine_.FindPointsOfPart(table_, part); !finer.empty()) return finer;
   const auto [cell, half] = FineCells::FindWhole(part, inputs_, table_.points);
-  const auto number = find(fine_, cell);
-  if (number < 0) return {};
+  const std::vector<std::uint8_t> ofCell = fine_.FindPoints(table_, cell);
+  if (ofCell.empty()) return {};
 
   const std::size_t onInput = FineCells::GetPoints(inputs_, outputs_);
-  const std::uint8_t* const ofCell =
-      &fine_.vertices[number * FineCells::CountVertices(inputs_, outputs_) * outputs_];
-  std::vector<std::uint8_t> points(size);
-  for (std::size_t point = 0; point < size / outputs_; ++point) {
+  std::vector<std::uint8_t> points(parts_->bytesOfPart);
+  for (std::size_t point = 0; point < points.size() / outputs_; ++point) {
     std::size_t from = 0, to = 0, step = 1, rest = point;
     for (int input = 0; input < inputs_; ++input, step *= onInput, rest /= kPointsOfPart) {
       // In quarters of the cell, which may have points at its halves alone.
@@ -190,7 +179,7 @@ std::vector<std::uint8_t> GrowingTable::FindFinePoints(std::uint32_t part) const
       from += step * (place * last / 4);
       to += step * ((place * last + 3) / 4);
     }
-    LinkPress::Mix(ofCell + from * outputs_, ofCell + to * outputs_,
+    LinkPress::Mix(&ofCell[from * outputs_], &ofCell[to * outputs_],
                    std::span(points).subspan(point * outputs_, outputs_));
   }
   return points;

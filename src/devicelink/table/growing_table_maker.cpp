@@ -10,7 +10,8 @@ namespace {
 
 // The Lab difference that a mixture may have from the single colour halfway between its points: elsewhere in
 // a cell more is missed. In parts where the mixture of the points halfway has more, inks take turns or
-// colours are bent so much that no points tell them.
+// colours are bent so much that no points tell them. On dark paper points may miss more, and pixels in such
+// parts the same.
 constexpr double kMostOff = 0.45;
 // At the middle of a part, which all its wedges have. It tells of all that lies between their corners, where
 // more is missed.
@@ -123,10 +124,10 @@ std::optional<bool> GrowingTable::Maker::MakeQuarter(std::uint32_t part, std::si
     };
     std::copy_n(made, press_.Inks(), known.inks.begin());
     known.number = 0;
-    const auto isDone =
-        isMiddle
-            ? press_.Correct(FindSourceInPart(part, point), kMostOffAtMiddle, kMostChangeInPart, made)
-            : Correct(FindPlaceInPart(part, point), cornerOf(from), cornerOf(to), kMostChangeInPart, made);
+    const auto isDone = isMiddle ? press_.Correct(FindSourceInPart(part, point),
+                                                  press_.OnPaper(kMostOffAtMiddle), kMostChangeInPart, made)
+                                 : Correct(FindPlaceInPart(part, point), cornerOf(from), cornerOf(to),
+                                           kMostChangeInPart, made);
     if (!isDone) return std::nullopt;
     // Files tell it by the bytes alone.
     known.isCorrected = !std::equal(made, made + press_.Inks(), known.inks.begin());
@@ -143,21 +144,22 @@ std::optional<bool> GrowingTable::Maker::MakeQuarter(std::uint32_t part, std::si
 
 std::optional<bool> GrowingTable::Maker::Correct(const Place& place, const Point& from, const Point& to,
                                                  double mostChange, std::uint8_t* mixture) {
+  const double mostOff = press_.OnPaper(kMostOff);
   if (!press_.NeedsSingleColours()) {
     const auto find = [&](const Point& point, LinkPress::Colour& colour) {
       return press_.FindColour(FindSourceAt(point.place), point.inks, colour);
     };
     LinkPress::Colour colour, ofFrom, ofTo;
     if (!find({place, mixture}, colour)) return std::nullopt;
-    if (colour.Off() <= kMostOff) return false;
+    if (colour.Off() <= mostOff) return false;
     if (!find(from, ofFrom) || !find(to, ofTo)) return std::nullopt;
     const auto [expected, doubt] = ExpectBetween(colour.asked, ofFrom, ofTo);
-    if (Distance(expected, colour.printed) + doubt <= kMostOff) return false;
-    if (press_.IsOnDarkPaper() && doubt <= kMostOff)
+    if (Distance(expected, colour.printed) + doubt <= mostOff) return false;
+    if (press_.IsOnDarkPaper() && doubt <= mostOff)
       return press_.ChangeInks(expected, mixture, {{.ofEach = mostChange}}) ? std::optional(true)
                                                                             : std::nullopt;
   }
-  return press_.Correct(FindSourceAt(place), kMostOff, mostChange, mixture);
+  return press_.Correct(FindSourceAt(place), mostOff, mostChange, mixture);
 }
 
 GrowingTable::Maker::Planes GrowingTable::Maker::PlanesOf(std::span<std::uint8_t> inks) {

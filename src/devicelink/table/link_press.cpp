@@ -3,9 +3,15 @@
 #include <algorithm>
 #include <cmath>
 
+#include "separation/txyz2devmethod.h"
+
 namespace {
 
-constexpr double kDark = 65;  // white and brown board are lighter
+// Lab grows with the cube root of the light.
+double FindTimesOnPaper(double lightness) {
+  constexpr double kNoLight = -16;
+  return std::max(1.0, (kDarkPaper - kNoLight) / (lightness - kNoLight));
+}
 
 }  // namespace
 
@@ -19,7 +25,7 @@ LinkPress::LinkPress(const LinkPipeline& pipeline)
       findInks_(pipeline.MakeSample()),
       findColour_(pipeline.MakeColourSample()),
       device_(destination_.GetNrInks()),
-      isOnDarkPaper_(processes_.GetLightnessOfPaper() < kDark) {}
+      timesOnPaper_(FindTimesOnPaper(processes_.GetLightnessOfPaper())) {}
 
 bool LinkPress::FindColour(std::span<const double> source, Lab& lab) {
   if (!NeedsSingleColours()) return findColour_(source, lab);

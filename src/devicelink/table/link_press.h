@@ -28,7 +28,10 @@ class LinkPress {
   // What the link is to print. Where black goes its own way over the other inks, only single colours tell.
   bool FindColour(std::span<const double> source, Lab& lab);
   // Nearly all colours lie beyond inks there, and what these miss changes slowly.
-  bool IsOnDarkPaper() const { return isOnDarkPaper_; }
+  bool IsOnDarkPaper() const { return timesOnPaper_ > 1; }
+  // A difference that mixtures may have, as Lab on the paper tells it: on dark paper that is the larger, the
+  // less of it is seen.
+  double OnPaper(double difference) const { return timesOnPaper_ * difference; }
   bool NeedsSingleColours() const { return processes_.GetPar().KeepsBlackApart(); }
   bool FindInks(std::span<const double> source, std::uint8_t* inks);
   bool Print(const std::uint8_t* inks, Lab& lab);
@@ -72,7 +75,7 @@ class LinkPress {
   const LinkSample findInks_;
   const LinkPipeline::ColourSample findColour_;
   std::vector<double> device_;
-  const bool isOnDarkPaper_;
+  const double timesOnPaper_;
 };
 
 double Distance(const LinkPress::Lab& a, const LinkPress::Lab& b);

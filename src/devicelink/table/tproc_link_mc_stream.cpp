@@ -91,7 +91,7 @@ bool ReadFineCells(std::istream& in, const md_tetrab& table, FineCells& fine) {
   std::vector<char> points;
   if (!ReadCells(in, fine.cells) || !ReadCells(in, finer.cells) || !ReadBinary(in, points)) return false;
   if (!finer.cells.empty()) fine.finer.push_back(std::move(finer));
-  return fine.TakePoints(table, {points.data(), points.size()});
+  return fine.TakePoints(table, std::string(points.begin(), points.end()));
 }
 
 // As older programs have written them, with all points.

@@ -24,13 +24,19 @@ TEST(FineCells, ComeBackFromThePointsThatAreNoMixtures) {
   ASSERT_TRUE(fine.TakePoints(table, none));
   EXPECT_EQ(fine.PackPoints(table), none);
 
-  for (auto* const points : {&fine.vertices, &fine.finer[0].vertices})
-    for (int i = 0; i < 8; ++i) (*points)[random() % points->size()] ^= 1;
+  for (FineCells* const cells : {&fine, &fine.finer[0]}) {
+    cells->packed = {};
+    cells->vertices.resize(cells->cells.size() * 9 * kPrinted);
+    for (std::uint8_t& ink : cells->vertices) ink = static_cast<std::uint8_t>(random() % 2);
+  }
   const std::string packed = fine.PackPoints(table);
   FineCells read = CellsAnd(kPart);
   ASSERT_TRUE(read.TakePoints(table, packed));
-  EXPECT_EQ(read.vertices, fine.vertices);
-  EXPECT_EQ(read.finer[0].vertices, fine.finer[0].vertices);
+  for (const std::uint32_t cell : fine.cells)
+    EXPECT_EQ(read.FindPoints(table, cell), fine.FindPoints(table, cell)) << cell;
+  for (const std::uint32_t part : fine.finer[0].cells)
+    EXPECT_EQ(read.FindPointsOfPart(table, part), fine.FindPointsOfPart(table, part)) << part;
+  EXPECT_EQ(read.PackPoints(table), packed);
   EXPECT_TRUE(read.Fit(2, kPrinted, 4));
 
   const struct {
@@ -41,8 +47,10 @@ TEST(FineCells, ComeBackFromThePointsThatAreNoMixtures) {
             {"too long", kPart, packed + '\0'},
             {"a part of no cell", 18, packed},
             {"a part beyond the table", 48, packed}};
-  for (const auto& [what, part, damaged] : cases)
-    EXPECT_FALSE(CellsAnd(part).TakePoints(table, damaged)) << what;
+  for (const auto& [what, part, damaged] : cases) {
+    FineCells cells = CellsAnd(part);
+    EXPECT_FALSE(cells.TakePoints(table, damaged) && cells.Fit(2, kPrinted, 4)) << what;
+  }
 }
 
 }  // namespace
