@@ -10,7 +10,7 @@
 namespace TQor {
 
 // Where the device link for process inks comes from: a stored one by name; made from the settings; or the
-// same, but stored under the name of the strategy.
+// same, but stored for the strategy alone, under its name where that is free.
 enum class ColTransfDeviceLinkPolicy : std::int32_t { Named = 0, FromSettings = 1, Cached = 2 };
 
 // What single inks are to match: their appearance, or their measured solids.

@@ -72,9 +72,9 @@ TQOR_EXPORT int TQorDB_ProcLinkCopy(std::shared_ptr<TQorLibrary> library, const 
 TQOR_EXPORT int TQorDB_ProcLinkExport(std::shared_ptr<TQorLibrary> library, const char* product,
                                       const char* name, const char* archive, const char* kind,
                                       std::string* error);
-// From an archive of that kind, under a name of its own: a link of that name makes room. It prints for the
-// processes that the library has: when these are others than at home, the error names them, and the answer
-// is 0.
+// From an archive of that kind, under a name of its own: a link of that name makes room, but for a
+// strategy's own. It prints for the processes that the library has: when these are others than at home, the
+// error names them, and the answer is 0.
 TQOR_EXPORT int TQorDB_ProcLinkImport(std::shared_ptr<TQorLibrary> library, const char* archive,
                                       const char* name, const char* kind, std::string* error);
 // With its file; -2 when a strategy uses it. Whoever holds the link goes on with it.

@@ -224,7 +224,7 @@ int TQor_ProcLinkSetName(LinkHandle link, const char* name) {
 
 int TQor_ProcLinkSaveInDB(LinkHandle link, int) {
   return Exported(link, -1, [&](TProcLink& l) {
-    return WithLinks(*l.GetLibrary(), -1, [&](TProcLinkFac& links) { return links.SaveProcLinkInDB(link); });
+    return WithLinks(*l.GetLibrary(), -1, [&](TProcLinkFac& links) { return links.SaveLinkOfHost(link); });
   });
 }
 

@@ -9,6 +9,11 @@ bool IsUsedByLinks(const TLibrary& library, std::string_view process, TQor::Proc
   return links && links->IsProcessReferenced(process, names);
 }
 
+std::vector<std::string> ListLinksForProcess(const TLibrary& library, std::string_view process) {
+  const auto links = library.GetProcLinkFac();
+  return links ? links->ListForProcess(process) : std::vector<std::string>();
+}
+
 bool RecalculateLink(const TLibrary& library, std::string_view product, std::string_view name) {
   const auto link = library.GetProcLinkFac()->FindProcLink(product, name);
   const auto place = link ? link->GetRegistration() : nullptr;

@@ -287,6 +287,9 @@ int ImportLink(const TLibrary& library, const fs::path& archive, std::string_vie
     if (!product.starts_with(beginning)) return Fail(error, "Archive is not " + std::string(kind));
     product.remove_prefix(beginning.size());
     const auto packed = ReadPackedLink(packer, product, error);
+    const std::size_t told = CountReasons();
+    if (packed && library.GetProcLinkFac()->IsKeptByStrategy(packed->product, name))
+      return Fail(error, ReasonsSince(told));
     return packed && UnpackLink(library, *packed, name, error);
   };
   return import() ? 0 : -1;

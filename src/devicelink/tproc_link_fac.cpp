@@ -324,6 +324,12 @@ std::vector<std::string> TProcLinkFac::ListStored(
   return names;
 }
 
+std::vector<std::string> TProcLinkFac::ListForProcess(std::string_view process) const {
+  return ListStored([&](const TProcLinkPar& par) {
+    return EqualsCi(par.source->GetName(), process) || EqualsCi(par.destination->GetName(), process);
+  });
+}
+
 std::vector<std::string> TProcLinkFac::ListForPreset(std::string_view ofBlack) const {
   return ListStored([&](const TProcLinkPar& par) {
     return par.gcr->GetKind() == TProcLinkGCRPar::Kind::Preset && EqualsCi(par.gcr->GetName(), ofBlack);

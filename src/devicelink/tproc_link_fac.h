@@ -76,6 +76,10 @@ class TProcLinkFac : public TQorObjFac {
   // Makes the tables where they are missing, writes the file of the link and then lists it. The folder of the
   // product is made, too.
   int SaveProcLinkInDB(const std::shared_ptr<TProcLink>& link);
+  // The same for what a host has made, which takes the place of no link that a strategy keeps for itself.
+  int SaveLinkOfHost(const std::shared_ptr<TProcLink>& link);
+  // Whether a strategy keeps the link of that name for itself, with a message for who wants to replace it.
+  bool IsKeptByStrategy(std::string_view product, std::string_view name) const;
   // An empty product is that of the link. A file that is there already stays, and the answer is -1.
   int CopyProcessLink(std::string_view product, std::string_view name, std::string_view newName,
                       std::string_view newProduct = {});
@@ -132,7 +136,9 @@ class TProcLinkFac : public TQorObjFac {
   // Links of a process; temporary ones, whose names begin with "_tmp_", don't count.
   bool IsProcessReferenced(std::string_view process, TQor::ProcReferences* names = nullptr) const;
   bool IsGCRParReferenced(std::string_view set) const;
-  // The names of stored links that go by the preset of black generation, and by the refinement.
+  // The names of stored links of a process, and of those that go by the preset of black generation, and by
+  // the refinement.
+  std::vector<std::string> ListForProcess(std::string_view process) const;
   std::vector<std::string> ListForPreset(std::string_view ofBlack) const;
   std::vector<std::string> ListForRefinement(std::string_view refinement) const;
 

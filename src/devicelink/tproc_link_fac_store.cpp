@@ -232,6 +232,19 @@ int TProcLinkFac::SaveProcLinkInDB(const std::shared_ptr<TProcLink>& link) {
   return isRenamed ? LoadProcLinks() : 0;
 }
 
+bool TProcLinkFac::IsKeptByStrategy(std::string_view product, std::string_view name) const {
+  const auto strategies = ListStrategiesWithOwnLink(*GetLibrary(), product, name);
+  if (strategies.empty()) return false;
+  error_mess_fl("The device link \"" + std::string(name) + "\" of the product \"" + std::string(product) +
+                "\" belongs to the strategy \"" + strategies.front() + "\". Another one needs another name.");
+  return true;
+}
+
+int TProcLinkFac::SaveLinkOfHost(const std::shared_ptr<TProcLink>& link) {
+  const bool isTheSame = FindStored(link->GetProduct(), link->GetName()) == link;
+  return !isTheSame && IsKeptByStrategy(link->GetProduct(), link->GetName()) ? -1 : SaveProcLinkInDB(link);
+}
+
 int TProcLinkFac::CopyProcessLink(std::string_view product, std::string_view name, std::string_view newName,
                                   std::string_view newProduct) {
   const std::string message = "TProcLinkFac::CopyProcessLink : ";
@@ -255,7 +268,7 @@ int TProcLinkFac::CopyProcessLink(std::string_view product, std::string_view nam
                 ", because of error : " + reason);
   };
   if (!bytes) return failBecause("It cannot be read");
-  if (IsExistingNonDirectory(to)) return failBecause("File exists");
+  if (IsProcLinkPresent(par.product, par.name)) return failBecause("File exists");
   if (to.empty() || !SaveFile(to, *bytes)) return failBecause("It cannot be written");
 
   copy->SetStored(link->GetStored());

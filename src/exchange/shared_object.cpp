@@ -234,7 +234,8 @@ SharedObject::Sending SharedObject::TakeObjects(Sending sending, Objects objects
                                 : record->GetChangedUsedToBeCloudReferencedObjects();
       !former.empty())
     return {PublishResult::UsedToBeCloudReferencedObjects,
-            Telling("Local color object has used to be cloud referenced objects", former)};
+            Telling("Local color object has used to be cloud referenced objects", former) +
+                ". They came along with another object: download each by itself first"};
   if (const auto changed = record->GetCloudReferencedObjectsWithLocalChanges(); !changed.empty())
     return {PublishResult::ReferencedObjectsChanged,
             Telling("Local object has cloud referenced objects with changes", changed)};

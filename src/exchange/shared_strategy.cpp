@@ -14,6 +14,7 @@
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/cloud/values.h"
+#include "platform/resourcedb/marked_text.h"
 #include "platform/text/topic_text.h"
 #include "strategy/file/strategy_file.h"
 #include "strategy/strategy_record.h"
@@ -116,9 +117,26 @@ class SharedStrategy final : public SharedObject {
     return {DownloadResult::LocalStoreFailed, "Error creating a strategy from the content stream", {}};
   }
   bool StoreFile(const TColorObjectDownloadData& data) const override {
-    return strategies_->StoreText(GetName(),
-                                  ColTransfTypeFromName(data.properties.at(kType).get<std::string>()),
-                                  data.contentStreams.at(GetContentName()));
+    const auto type = ColTransfTypeFromName(data.properties.at(kType).get<std::string>());
+    const std::string& text = data.contentStreams.at(GetContentName());
+    return strategies_->StoreText(GetName(), type, HasItsLink() ? text : WithoutOwnLink(text, type));
+  }
+  // What the strategy depends on is stored by now. Where somebody else's link has the name that its own had
+  // at home, that stays.
+  bool HasItsLink() const {
+    const auto record = LoadRecord();
+    return !record || std::ranges::none_of(
+                          record->GetReferencedObjectsWithChanges(false),
+                          [](const auto& info) { return info.type == ReferencedObjectType::DeviceLink; });
+  }
+  // So that it is made anew. Links that hosts name are found by their name all the same.
+  std::string WithoutOwnLink(const std::string& text, ColTransfType type) const {
+    StrategyFile file = StrategyFile::Parse(text);
+    const StrategySettings settings = ReadSettings(file.text, type, *GetLibrary());
+    RdbTopic* const conversions = file.text.Find("Default Conversions");
+    if (!conversions || settings.linkPolicy != ColTransfDeviceLinkPolicy::Cached) return text;
+    conversions->Set("CMYK Process Link", "");
+    return MarkedText::Format(file.text, "=\t");
   }
 
   // The file tells whether it needs an engine that knows shared strategies.

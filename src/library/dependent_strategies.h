@@ -19,6 +19,9 @@ class InkInfo;
 std::vector<std::string> ListStrategiesForProfile(const TLibrary& library, std::string_view process);
 std::vector<std::string> ListStrategiesForLink(const TLibrary& library, std::string_view product,
                                                std::string_view link);
+// Those that keep it for themselves: it follows their settings, and goes with them.
+std::vector<std::string> ListStrategiesWithOwnLink(const TLibrary& library, std::string_view product,
+                                                   std::string_view link);
 std::vector<std::string> ListStrategiesForInkBook(const TLibrary& library, std::string_view book);
 std::vector<std::string> ListStrategiesOnSubstrate(const TLibrary& library, const TQor::InkInfo& ink);
 std::vector<std::string> ListStrategiesForPreset(const TLibrary& library, std::string_view ofBlack);

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <functional>
+#include <string>
 #include <string_view>
+#include <vector>
 
 class TLibrary;
 class TProc;
@@ -14,6 +16,8 @@ struct ProcReferences;
 
 // Adds them to the names, which may be null.
 bool IsUsedByLinks(const TLibrary& library, std::string_view process, TQor::ProcReferences* names);
+// The names of those that are stored.
+std::vector<std::string> ListLinksForProcess(const TLibrary& library, std::string_view process);
 // After a change of one of its processes. A link with settings of its own cannot be made anew, and one that
 // is shipped stays: that is no failure.
 bool RecalculateLink(const TLibrary& library, std::string_view product, std::string_view name);

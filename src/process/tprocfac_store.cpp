@@ -139,13 +139,14 @@ int TProcFac::RemoveProc(std::string_view name, InUse inUse) {
   const auto inks = GetLibrary()->GetInkDatabase();
   if (inUse == InUse::keep) {
     const bool isHeld = IsHeld(proc);
-    const auto strategies = ListStrategiesForProfile(*GetLibrary(), name);
+    const std::string what = "process \"" + proc->GetName() + "\"";
+    if (IsInUse(what, ListStrategiesForProfile(*GetLibrary(), name),
+                ListLinksForProcess(*GetLibrary(), name)))
+      return -2;
     const auto books = inks ? inks->GetBooksOfPress(name) : std::vector<std::string>();
-    if (isHeld || !strategies.empty() || !books.empty()) {
-      error_mess_fl("The process \"" + proc->GetName() + "\" is in use" +
-                    (!strategies.empty() ? " by the strategy \"" + strategies.front() + "\"."
-                     : !books.empty()    ? " by the ink book \"" + books.front() + "\"."
-                                         : "."));
+    if (isHeld || !books.empty()) {
+      error_mess_fl("The " + what + " is in use" +
+                    (books.empty() ? "." : " by the ink book \"" + books.front() + "\"."));
       return -2;
     }
   }

@@ -35,6 +35,11 @@ std::vector<std::string> ListStrategiesForLink(const TLibrary& library, std::str
   return Ask(library, &TColTransfFac::ListForPL, product, link);
 }
 
+std::vector<std::string> ListStrategiesWithOwnLink(const TLibrary& library, std::string_view product,
+                                                   std::string_view link) {
+  return Ask(library, &TColTransfFac::ListWithOwnPL, product, link);
+}
+
 std::vector<std::string> ListStrategiesForInkBook(const TLibrary& library, std::string_view book) {
   return Ask(library, &TColTransfFac::ListForInkBook, book, WithProcessInks::no);
 }

@@ -120,7 +120,7 @@ class Importing {
                         (users.empty() ? "." : ", also for " + boost::algorithm::join(users, ", ") + "."));
     return true;
   }
-  // A link that a strategy keeps for itself has its name.
+  // A link that a strategy keeps for itself has its name, unless a host was faster.
   static std::vector<std::string> WithLinks(const std::vector<std::string>& strategies,
                                             const std::vector<std::string>& links) {
     std::vector<std::string> users = strategies;

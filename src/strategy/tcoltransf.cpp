@@ -26,6 +26,7 @@ TColTransf::TColTransf(std::shared_ptr<TLibrary> library, TQor::ColTransfType ty
 TColTransf::~TColTransf() = default;
 
 void TColTransf::SetName(std::string_view name) {
+  if (!EqualsCi(name, name_)) ownLink_ = {};
   if (!name.empty() && !EqualsCi(name, name_)) isSaved_ = false;
   name_ = name;
 }
@@ -51,18 +52,16 @@ bool TColTransf::RecalculateDeviceLink(const TProcLink::Progress& progress) {
 void TColTransf::UnloadLinks() {
   links_ = {};
   cachedLink_.reset();
-  if (settings_.linkPolicy == Policy::Cached && !settings_.linkName.empty())
-    formerLink_ = {settings_.linkProduct, std::exchange(settings_.linkName, {})};
+  if (settings_.linkPolicy == Policy::Cached) settings_.linkName.clear();
 }
 
-void TColTransf::DeleteCachedDeviceLink() {
+void TColTransf::DeleteCachedDeviceLink(const TColTransf* successor) {
   if (settings_.linkPolicy != Policy::Cached) return;
   UnloadLinks();
-  const auto former = std::exchange(formerLink_, {});
+  const auto own = std::exchange(ownLink_, {});
   const auto links = GetLibrary()->GetProcLinkFac();
-  // Settings that were read from another strategy come with the link of that one.
-  if (links && !name_.empty() && EqualsCi(former.name, name_))
-    links->DeleteProcLink(former.product, former.name);
+  const bool isKept = successor && successor->HasOwnLink(own.product, own.name);
+  if (links && !own.name.empty() && !isKept) links->DeleteProcLink(own.product, own.name);
 }
 
 void TColTransf::Unload() {

@@ -279,7 +279,12 @@ class TColTransf : public InkConverter {
   // ---- the link that is kept for it: tcoltransf.cpp ----
   // Makes it anew, after a profile or an ink has changed.
   bool RecalculateDeviceLink(const TProcLink::Progress& progress = {});
-  void DeleteCachedDeviceLink();
+  // Whether the library stores that link for this strategy alone.
+  bool HasOwnLink(std::string_view product, std::string_view link) const {
+    return ownLink_.Is(product, link);
+  }
+  // Unless the strategy that was stored in its place has the same.
+  void DeleteCachedDeviceLink(const TColTransf* successor = nullptr);
   // Frees memory, and changes no setting.
   void Unload();
 
@@ -314,6 +319,14 @@ class TColTransf : public InkConverter {
   LentValues& GetLentValues() { return lentValues_; }
 
  private:
+  // Under the policy Cached: what the library stores for one strategy alone, and removes with it.
+  struct OwnLink {
+    std::string product{}, name{};
+
+    static OwnLink Of(const StrategySettings& settings);
+    bool Is(std::string_view ofProduct, std::string_view link) const;
+  };
+
   // What was made of an old setting goes with it: always what is cached of inks, perhaps simulated colours,
   // and perhaps these and the links.
   enum Derived { kNothingElse, kSimulations, kLinks };
@@ -342,7 +355,7 @@ class TColTransf : public InkConverter {
   // A warning of what was set all the same; empty when all is well.
   void TellProblem(std::string_view function, const std::string& problem);
   // Under the name of this strategy, which it answers. Empty when that cannot be.
-  std::string CopyNamedLink(std::string_view newProduct) const;
+  std::string CopyNamedLink(std::string_view newProduct);
   void TakeSettingsOfLink();
   // Those that hold as long as the link is named, for a strategy that goes on without it.
   void TakeLimitsOfLink();
@@ -375,10 +388,12 @@ class TColTransf : public InkConverter {
   void CheckStoredTables();
 
   // ---- tcoltransf_save.cpp ----
+  // The links that belong to the strategy of that name, which this one is to replace.
+  std::vector<OwnLink> FindLinksOfFormer(std::string_view name) const;
+  // For the link of a strategy of that name: its own name, unless somebody else's link has that.
+  std::string ChooseLinkName(std::string_view strategy, const std::vector<OwnLink>& ofFormer) const;
   // The link for process inks under that name, in place of whatever has it.
   bool StoreLink(std::string_view name);
-  // The one that a strategy of that name no longer has, unless its new one took the place.
-  void DeleteFormerLink(std::string_view name, bool hasLink);
 
   // ---- tcoltransf_items.cpp ----
   // An item with the fields of a file, once the processes and their free inks are known. An option or a table
@@ -392,7 +407,8 @@ class TColTransf : public InkConverter {
   void AdvItemRemoveSourceProcessInks();
 
   // ---- tcoltransf.cpp ----
-  // Lets the links go. A cached one is made anew, and the old one deleted when the strategy is saved.
+  // Lets the links go. A cached one is made anew, and takes the place of the old one when the strategy is
+  // saved.
   void UnloadLinks();
   // Whatever the library gave.
   void ReleaseLoadedObjects();
@@ -413,10 +429,7 @@ class TColTransf : public InkConverter {
   bool isSaved_ = false, isLost_ = false;
   std::string lacks_;
 
-  // Under the policy Cached: the link that it had before a setting changed.
-  struct {
-    std::string product{}, name{};
-  } formerLink_;
+  OwnLink ownLink_;  // by its file, or copied for it; settings that change don't touch that
   std::shared_ptr<TProcLink> cachedLink_;  // that came along, until it is stored
 
   std::optional<std::set<TQor::InkInfo>> referencedInks_;

@@ -117,6 +117,7 @@ class TColTransfFac : public TQorObj {
   std::vector<std::string> ListForProfile(std::string_view process) const;
   std::vector<std::string> ListForDstProcess(std::string_view process) const;
   std::vector<std::string> ListForPL(std::string_view product, std::string_view link) const;
+  std::vector<std::string> ListWithOwnPL(std::string_view product, std::string_view link) const;
   std::vector<std::string> ListForGCRPar(std::string_view set) const;
   std::vector<std::string> ListForPreset(std::string_view ofBlack) const;  // and no other set of that name
   std::vector<std::string> ListForDGC(std::string_view curve) const;       // with its ".dgc"

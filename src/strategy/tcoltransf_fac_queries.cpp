@@ -192,6 +192,10 @@ std::vector<std::string> TColTransfFac::ListForPL(std::string_view product, std:
   });
 }
 
+std::vector<std::string> TColTransfFac::ListWithOwnPL(std::string_view product, std::string_view link) const {
+  return Select([&](TColTransf& strategy) { return strategy.HasOwnLink(product, link); });
+}
+
 std::vector<std::string> TColTransfFac::ListForGCRPar(std::string_view set) const {
   return Select(IfUsable([&](TColTransf& strategy) {
     const StrategySettings& settings = strategy.GetSettings();

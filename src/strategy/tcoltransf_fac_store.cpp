@@ -108,6 +108,8 @@ bool TColTransfFac::StoreText(const std::string& name, TQor::ColTransfType type,
   const auto loading = GetLibrary()->LockLoading();
   const fs::path path = GetLibrary()->GetPath("coltrfrm", name, "ctr", "w", FileName::encoded);
   const auto former = path.empty() ? std::nullopt : ReadFile(path);
+  const Stored* const before = former ? FindStored(name) : nullptr;
+  const Strategy replaced = before ? before->strategy : nullptr;
   const auto store = [&](const std::optional<std::string>& content) {
     const bool isStored = content ? SaveLibraryFile(path, *content) : TLibrary::RemoveFile(path);
     Relist(name);
@@ -121,6 +123,7 @@ bool TColTransfFac::StoreText(const std::string& name, TQor::ColTransfType type,
     return false;
   }
   if (const auto shared = shared_.find(name); shared != shared_.end()) shared_.erase(shared);
+  if (replaced) replaced->DeleteCachedDeviceLink(stored->strategy.get());
   return true;
 }
 

@@ -94,7 +94,7 @@ void TColTransf::ReloadFromFile(std::string_view name) {
   ReleaseLoadedObjects();
   const bool isOwn = name.empty() || EqualsCi(name, name_);
   if (isOwn) {
-    formerLink_ = {};
+    ownLink_ = {};
     cachedLink_.reset();
     isSaved_ = false;
     ownFile_ = {};
@@ -122,6 +122,7 @@ void TColTransf::TakeFile(const StrategyFile& file) {
   if (!CheckFile(file)) return;
   ReadText(file.text);
   ownFile_ = {file.path, file.state};
+  ownLink_ = OwnLink::Of(settings_);
   isSaved_ = true;
   if (file.isCutOff)
     Warn("TColTransf::LoadColTransf : The file " + Ostrel::ToUTF8String(file.path) +

@@ -3,6 +3,7 @@
 #include <system_error>
 
 #include "devicelink/tproc_link_fac.h"
+#include "devicelink/tproc_link_registration.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
@@ -80,10 +81,12 @@ int TColTransf::Save(std::string_view name, std::string_view area, const TProcLi
   const bool hasLight = settings_.illuminant.empty() || GetLibrary()->GetIlluminant(settings_.illuminant);
   const bool hasLink = isCached && hasLight && !GetSubstrateWfc() && links_.process->CanBeSaved();
   if (isCached && !hasLink && !settings_.linkName.empty()) UnloadLinks();
-  const bool isLinkNew = hasLink && !EqualsCi(settings_.linkName, name);
+  const auto ofFormer = FindLinksOfFormer(name);
+  const std::string linkName = hasLink ? ChooseLinkName(name, ofFormer) : settings_.linkName;
+  const bool isLinkNew = hasLink && !EqualsCi(settings_.linkName, linkName);
   if (isLinkNew && LoadCMYKProcLink({.makesTables = true, .progress = progress}) != 0) return -1;
 
-  const TopicText text = WriteRdbOutput(hasLink ? name : settings_.linkName);
+  const TopicText text = WriteRdbOutput(linkName);
   GetLibrary()->MakeProduct("coltrfrm", TLibrary::Areas::onlyWritable);
   AtomicFile file(path);
   file.Stream() << MarkedText::Format(text, "=\t");
@@ -94,17 +97,54 @@ int TColTransf::Save(std::string_view name, std::string_view area, const TProcLi
                 cause);
   };
   if (!file.Flush()) return fail();
-  if (isLinkNew && !StoreLink(name)) return -1;
+  if (isLinkNew && !StoreLink(linkName)) return -1;
   if (!file.Commit()) return fail();
 
-  DeleteFormerLink(name, hasLink);
+  const auto links = GetLibrary()->GetProcLinkFac();
+  for (const OwnLink& former : ofFormer) {
+    const auto link = links->FindProcLink(former.product, former.name);
+    const auto place = link ? link->GetRegistration() : nullptr;
+    const bool isKept = hasLink && former.Is(settings_.linkProduct, linkName);
+    if (place && !place->IsReadOnly() && !isKept) links->DeleteProcLink(former.product, former.name);
+  }
   if (!EqualsCi(name, name_)) return 0;
-  if (hasLink) settings_.linkName = name;
+  settings_.linkName = linkName;
   cachedLink_.reset();
-  formerLink_ = {};
+  ownLink_ = OwnLink::Of(settings_);
   ownFile_ = {path, GetFileState(path)};
   isSaved_ = true;
   return 0;
+}
+
+TColTransf::OwnLink TColTransf::OwnLink::Of(const StrategySettings& settings) {
+  const bool isOwn = settings.linkPolicy == Policy::Cached && !settings.linkName.empty();
+  return isOwn ? OwnLink{settings.linkProduct, settings.linkName} : OwnLink{};
+}
+
+bool TColTransf::OwnLink::Is(std::string_view ofProduct, std::string_view link) const {
+  return !name.empty() && EqualsCi(name, link) && EqualsCi(product, ofProduct);
+}
+
+std::vector<TColTransf::OwnLink> TColTransf::FindLinksOfFormer(std::string_view name) const {
+  std::vector<OwnLink> links;
+  const auto found = GetLibrary()->SearchFile("coltrfrm", name, "ctr", FileName::encoded, ReportMissing::no);
+  const auto file = found.status == 0 ? StrategyFile::Read(found.path) : std::nullopt;
+  if (file && !file->isDamaged)
+    links.push_back(OwnLink::Of(ReadSettings(file->text, file->GetType(), *GetLibrary())));
+  if (EqualsCi(name, name_) && !IsReplaced()) links.push_back(ownLink_);
+  return links;
+}
+
+std::string TColTransf::ChooseLinkName(std::string_view strategy,
+                                       const std::vector<OwnLink>& ofFormer) const {
+  const std::string& product = settings_.linkProduct;
+  const auto isFree = [&](const std::string& name) {
+    return std::ranges::any_of(ofFormer, [&](const OwnLink& link) { return link.Is(product, name); }) ||
+           !GetLibrary()->GetProcLinkFac()->IsProcLinkPresent(product, name);
+  };
+  std::string name(strategy);
+  for (int i = 0; !isFree(name); ++i) name = std::string(strategy) + std::to_string(i);
+  return name;
 }
 
 bool TColTransf::StoreLink(std::string_view name) {
@@ -120,13 +160,6 @@ bool TColTransf::StoreLink(std::string_view name) {
   Fail("TColTransf::WriteColTransf : " + std::string(settings_.linkName.empty() ? "Saving" : "Copying") +
        " of cmykproclink goes wrong");
   return false;
-}
-
-void TColTransf::DeleteFormerLink(std::string_view name, bool hasLink) {
-  if (!EqualsCi(formerLink_.name, name)) return;
-  const bool isReplaced = hasLink && EqualsCi(formerLink_.product, settings_.linkProduct);
-  if (!isReplaced) GetLibrary()->GetProcLinkFac()->DeleteProcLink(formerLink_.product, formerLink_.name);
-  formerLink_ = {};
 }
 
 std::string TColTransf::GetContentHash() {

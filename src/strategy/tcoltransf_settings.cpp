@@ -128,11 +128,13 @@ void TColTransf::SetDeviceLinkPolicy(Policy policy, std::string_view product, st
   if (!EqualsCi(GetSrcDstProfileNames().source, source)) AdvItemRemoveSourceProcessInks();
 }
 
-std::string TColTransf::CopyNamedLink(std::string_view newProduct) const {
+std::string TColTransf::CopyNamedLink(std::string_view newProduct) {
   const auto links = GetLibrary()->GetProcLinkFac();
   if (settings_.linkName.empty()) return {};
-  if (links && links->CopyProcessLink(settings_.linkProduct, settings_.linkName, name_, newProduct) == 0)
+  if (links && links->CopyProcessLink(settings_.linkProduct, settings_.linkName, name_, newProduct) == 0) {
+    ownLink_ = {std::string(newProduct.empty() ? settings_.linkProduct : newProduct), name_};
     return name_;
+  }
   error_mess_fl(
       "TColTransf::SetDeviceLinkPolicy : Could not convert precalculated device link to cached device link");
   return {};

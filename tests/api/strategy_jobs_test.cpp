@@ -68,6 +68,19 @@ TEST_F(Jobs, ConvertAsManySamplesAsHostsAskFor) {
   }
 }
 
+// Hosts that convert planes, too, give the step of these.
+TEST_F(Jobs, TellThatInterleavedPixelsHaveNoOtherBytes) {
+  for (const int step : {0, 1, 2, 3}) {
+    ASSERT_EQ(Begin({.in = step, .out = 4, .isInterleaved = 1}), 0);
+    EXPECT_EQ(strategy->GetError().text.empty(), step < 3) << step;
+  }
+  const Bytes in{10, 20, 99, 30, 40, 99}, wanted{245, 255, 255, 235, 225, 255, 255, 215};
+  Bytes out(wanted.size());
+  ASSERT_EQ(Begin({.in = 3, .out = 4}), 0);
+  EXPECT_EQ(TQor_ColTransfConvertAligned(strategy, in.data(), out.data(), 2), 0);
+  EXPECT_EQ(out, wanted);
+}
+
 // With others all pages would come out blank, or as a negative.
 TEST_F(Jobs, TakeOnlyBytesThatTellInks) {
   const auto process = TQor_ProcDBNew(library.handle, kCoated);

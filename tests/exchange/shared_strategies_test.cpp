@@ -15,6 +15,7 @@
 #include "support/cloud_accident.h"
 #include "support/former_copy.h"
 #include "support/library_tree.h"
+#include "tqor/devicelink.h"
 #include "tqor/illuminants.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/process.h"
@@ -129,6 +130,24 @@ TEST_F(SharedStrategies, GoIntoArchivesWithTheInksOfBooksThatTheirSiteHasPublish
   ASSERT_EQ(StrategiesOf(there).SaveColTransf(arrived, kName, TColTransfFac::Existing::keep), 0);
   EXPECT_EQ(Print(there), bytes);
   EXPECT_EQ(there.Library().GetInkDatabase()->GetTypeOfBook(kSpots), TQor::InkBookType::Local);
+}
+
+TEST_F(SharedStrategies, LeaveALinkOfTheirNameToTheSite) {
+  const auto strategy = StrategiesOf(here).GetColTransf(kName);
+  strategy->SetDeviceLinkPolicy(TQor::ColTransfDeviceLinkPolicy::Cached, {}, {});
+  ASSERT_EQ(StrategiesOf(here).SaveColTransf(strategy, {}, TColTransfFac::Existing::keep), 0);
+  const auto bytes = Print(here);
+  Publish();
+  const auto link =
+      TQor_ProcLinkNew(there.Handle(), "dorvu", TQor_ProcDBNew(there.Handle(), "ISOCoated_v2_eci.icc"),
+                       TQor_ProcDBNew(there.Handle(), "Uncoated press.icc"));
+  ASSERT_EQ(TQor_ProcLinkSetName(link, kName), 0);
+  ASSERT_EQ(TQor_ProcLinkSaveInDB(link, 0), 0);
+  const auto [result, message] = there.Download(key);
+  ASSERT_EQ(result, DownloadResult::Success) << message;
+  EXPECT_EQ(Print(there), bytes);
+  EXPECT_EQ(TQorDB_ColTransfRemove(there.Handle(), kName), 0);
+  EXPECT_EQ(TQor_ProcLinkDBNew(there.Handle(), "dorvu", kName), link);
 }
 
 TEST_F(SharedStrategies, AreRefusedWithNothingChangedWhenTheyAreNone) {

@@ -9,6 +9,7 @@
 #include "devicelink/tproc_link_fac.h"
 #include "platform/text/reasons.h"
 #include "strategy/strategies.h"
+#include "tqor/devicelink.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/process.h"
 #include "tqor/tqor_db.h"
@@ -336,6 +337,69 @@ TEST(StrategyStore, RemovesTheLinkOfAStrategyThatNeedsItNoMore) {
   EXPECT_EQ(links->DeleteProcLink("coltrfrmpl", "Day"), -2);
   EXPECT_EQ(store.strategies->DeleteColTransf("Day"), 0);
   EXPECT_FALSE(links->IsProcLinkPresent("coltrfrmpl", "Day"));
+}
+
+TEST(StrategyStore, RemovesTheLinkOfAStrategyThatAnotherOneReplaces) {
+  const StrategyStore store;
+  ASSERT_EQ(TQorDB_ProcCopy(store.handle, kUncoated, "Press.icc", false), 0);
+  // Each keeps its link in another product or in a file of another type than the one before, or has none.
+  for (const auto type :
+       {ColTransfType::Orlend, ColTransfType::Digital, ColTransfType::Proof, ColTransfType::Orlend,
+        ColTransfType::Proof, ColTransfType::Classic, ColTransfType::Digital, ColTransfType::Classic}) {
+    ASSERT_EQ(store.strategies->SaveColTransf(store.New(kCoated, "Press.icc", type), "Job", replace), 0);
+    TQor::ProcReferences users;
+    EXPECT_TRUE(TQorDB_ProcIsReferenced(store.handle, "Press.icc", &users));
+    EXPECT_EQ(users.procLinks, Names(type == ColTransfType::Classic ? 0 : 1, "Job"))
+        << static_cast<int>(type);
+  }
+  EXPECT_EQ(TQorDB_ColTransfRemove(store.handle, "Job"), 0);
+  EXPECT_EQ(TQorDB_ProcRem(store.handle, "Press.icc", false), 0);
+}
+
+// Whichever is there first has the name, and nobody's colours change.
+TEST(StrategyStore, TellsItsLinksFromThoseOfHosts) {
+  const StrategyStore store;
+  const auto links = store.Get()->GetProcLinkFac();
+  ASSERT_EQ(TQorDB_ProcCopy(store.handle, kUncoated, "Press.icc", false), 0);
+  const auto saveLink = [&](const std::string& product) {
+    const auto link = TQor_ProcLinkNew(store.handle, product.c_str(), TQor_ProcDBNew(store.handle, kCoated),
+                                       TQor_ProcDBNew(store.handle, "Press.icc"), {.reuse = false});
+    return TQor_ProcLinkSetName(link, "JOB") + TQor_ProcLinkSaveInDB(link, 0);
+  };
+  for (const auto type : {ColTransfType::Orlend, ColTransfType::Digital, ColTransfType::Proof}) {
+    SCOPED_TRACE(static_cast<int>(type));
+    const std::string product = store.New(kCoated, kUncoated, type)->GetSettings().linkProduct;
+    ASSERT_EQ(saveLink(product), 0);
+    const auto ofHost = links->FindProcLink(product, "Job");
+    for (const char* const link : {"Job0", "Job0"}) {
+      ASSERT_EQ(store.strategies->SaveColTransf(store.New(kCoated, kUncoated, type), "Job", replace), 0);
+      EXPECT_EQ(store.strategies->GetColTransf("Job")->GetSettings().linkName, link);
+    }
+    EXPECT_EQ(TQorDB_ColTransfRemove(store.handle, "Job"), 0);
+    EXPECT_FALSE(links->IsProcLinkPresent(product, "Job0"));
+    EXPECT_EQ(links->FindProcLink(product, "Job"), ofHost);
+    TakeReasons();
+    EXPECT_EQ(TQorDB_ProcRem(store.handle, "Press.icc", false), -2);
+    EXPECT_EQ(TakeReasons(), "The process \"Press.icc\" is in use by the device link \"JOB\".\n");
+
+    const std::string archive = (store.copy.root / "link").string();
+    std::string error;
+    ASSERT_EQ(TQorDB_ProcLinkExport(store.handle, product.c_str(), "Job", archive.c_str(), "Link", &error),
+              0);
+    ASSERT_EQ(TQorDB_ProcLinkRemove(store.handle, product.c_str(), "Job"), 0);
+    ASSERT_EQ(store.Save("Job", store.New(kCoated, kUncoated, type)), 0);
+    const auto own = links->FindProcLink(product, "Job");
+    ASSERT_TRUE(own);
+    TakeReasons();
+    EXPECT_EQ(saveLink(product), -1);
+    const std::string reason = "belongs to the strategy \"Job\"";
+    EXPECT_THAT(TakeReasons(), testing::HasSubstr(reason));
+    EXPECT_EQ(TQorDB_ProcLinkImport(store.handle, archive.c_str(), "Job", "Link", &error), -1);
+    EXPECT_THAT(error, testing::HasSubstr(reason));
+    EXPECT_EQ(links->FindProcLink(product, "Job"), own);
+    EXPECT_EQ(TQor_ProcLinkSaveInDB(own, 0), 0) << "as it is";
+    EXPECT_EQ(TQorDB_ColTransfRemove(store.handle, "Job"), 0);
+  }
 }
 
 TEST(StrategyStore, LetsHeldStrategiesPrintOnThePaperThatThereIsNow) {
