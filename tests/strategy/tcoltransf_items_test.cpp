@@ -611,6 +611,21 @@ TEST_F(StrategyItems, ChangeWithTheInksThatTheyMayUse) {
   EXPECT_GT(ValuesOf(*strategy, 2)[kGreenChannel], 50);
 }
 
+TEST_F(StrategyItems, LeaveEveryInkFreeThatTheyAreToldTo) {
+  for (const Type type : {Type::Orlend, Type::Digital}) {
+    const auto strategy = New(type);
+    ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick}, Option::Default), 0);
+    for (int channel = 0; channel < 4; ++channel) {
+      SCOPED_TRACE(testing::Message() << "kind " << static_cast<int>(type) << ", channel " << channel);
+      const Values before = ValuesOf(*strategy);
+      strategy->SetInksForMC({strategy->GetNamesOfDstProcInks()[channel]}, Level::None, Level::Converted);
+      EXPECT_EQ(ValuesOf(*strategy)[channel], 0);
+      strategy->ResetInksForMC(Level::Converted);
+      EXPECT_EQ(ValuesOf(*strategy), before);
+    }
+  }
+}
+
 TEST_F(StrategyItems, AimAtTheColourThatTheUserAdjusted) {
   const AdvOptItem::Lab target{40, 30, 20};
   const InkHandle brick = library.Ink("pms1000c", "Brick");
