@@ -42,7 +42,7 @@ bool Choose(TColTransf& strategy, AdvOptItem& item) {
   if (strategy.GetForPantone(book) == TQor::ColTransfPantoneOption::ConversionTable) {
     AdvOptItem byTable = item;
     byTable.option = Option::ConversionTable;
-    byTable.madeOf.clear();
+    byTable.madeOf = {};
     byTable.table = strategy.GetSettings().specialBooks[*strategy.FindSpecialBook(book)].table;
     if (strategy.GetTableValues(byTable.table, byTable.ink, {})) {
       item = std::move(byTable);
@@ -67,7 +67,7 @@ double WithoutTrace(double percent) {
 // the ink had before, or are calculated. False when the ink cannot be converted.
 bool FindValues(TColTransf& strategy, AdvOptItem& item, std::span<const double> percents,
                 const AdvOptItem& before) {
-  item.madeOf.clear();
+  item.madeOf = {};
   if (!item.UsesValues()) return true;
   if (!percents.empty()) {
     std::vector<double> told;
@@ -213,7 +213,7 @@ AdvOptItem TColTransf::MakeStoredItem(AdvOptItem item) {
     item.option = item.values.empty() ? GetInkOptions(type_).front() : Option::CustomValues;
   }
   if (!item.IsConversionTable()) item.table.clear();
-  if (!item.IsConverted()) item.madeOf.clear();
+  if (!item.IsConverted()) item.madeOf = {};
   if (item.option != Option::RefinedOnThePress) item.adjustedTargetLab.reset();
   if (item.valueInks.empty() && !item.values.empty())
     item.FitValues(GetNamesOfDstProcInks(), GetNrExtraCustomInks());

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <boost/filesystem/operations.hpp>
 #include <limits>
+#include <regex>
 
 #include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 #include "ink/book/tinkbookjson.h"
@@ -590,6 +592,52 @@ TEST_F(StrategyItems, FollowTheirInkAndTheirPressUnlessTheUserHasSetThem) {
     }
     EXPECT_EQ(strategies->GetContentHash(kName), hash);  // nobody has edited it
   }
+}
+
+// Other libraries have the same inks and presses, and perhaps no dot gain for inks that show none.
+TEST_F(StrategyItems, KeepTheirValuesInEveryLibraryThatHasTheirInks) {
+  const auto inks = library.Get()->GetInkDatabase();
+  const InkInfo ofOlderBook("Cellar", "Leaf");
+  ASSERT_TRUE(inks->CreateBook("Cellar", {1, 1, 1}, TQor::InkBookType::PositionFile, {}, {},
+                               TInkDatabase::BookFormat::resourceFiles) &&
+              inks->AddInk("Cellar", {}, *library.Ink("pms1000c", "Brick"), "Leaf") &&
+              inks->SaveBook("Cellar"));
+  TProcInk::Inks made{.inks = {}, .kInk = 3};
+  for (const char* const ink : {"Cyan", "Magenta", "Yellow", "Black"})
+    made.inks.push_back(library.Ink("process", ink));
+  ASSERT_EQ(std::make_shared<TProcInk>(library.Get(), made)->Save("Cartons", true), 0);
+
+  std::map<std::string, std::vector<Values>> printed;
+  const auto valuesOf = [](TColTransf& strategy) {
+    return std::vector{ValuesOf(strategy), ValuesOf(strategy, 1), ValuesOf(strategy, 2)};
+  };
+  for (const char* const press : {kUncoated, "Cartons"})
+    for (const bool isOfEarlierProgram : {false, true}) {
+      const std::string name = std::string(press) + (isOfEarlierProgram ? " last year" : "");
+      const auto strategy = New(Type::Orlend, press);
+      for (const InkInfo& ink : {kBrick, kMoss, ofOlderBook})
+        ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = ink}, Option::Default), 0);
+      ASSERT_EQ(strategy->SetInksForMC({{"process", "Yellow"}}, Level::None, Level::None), 0);
+      const auto strategies = library.Get()->GetColTransfFac();
+      ASSERT_EQ(strategies->SaveColTransf(strategy, name, TColTransfFac::Existing::keep), 0);
+      printed[name] = valuesOf(*strategy);
+      EXPECT_GT(printed[name][0][2], 0);
+      if (!isOfEarlierProgram) continue;
+      const fs::path file = library.Get()->GetPath("coltrfrm", name, "ctr", "w", FileName::encoded);
+      const std::string text = ReadFile(file).value();
+      const std::string earlier = std::regex_replace(text, std::regex("Values Made Of Colors=[^\n]*\n"), "");
+      ASSERT_NE(earlier, text);
+      ASSERT_TRUE(SaveFile(file, earlier));
+      strategies->Synchronize();
+      ASSERT_EQ(strategies->SaveColTransf(strategies->GetColTransf(name, TColTransfFac::Share::copy), name,
+                                          TColTransfFac::Existing::replace),
+                0);
+    }
+
+  ASSERT_TRUE(fs::remove(library.copy.root / "r/pit/cromalin.dgc"));
+  const auto later = StrategyLibrary::Open(library.copy);
+  for (const auto& [name, values] : printed)
+    EXPECT_EQ(valuesOf(*later->Get()->GetColTransfFac()->GetColTransf(name)), values) << name;
 }
 
 TEST_F(StrategyItems, ChangeWithTheInksThatTheyMayUse) {
