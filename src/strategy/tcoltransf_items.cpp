@@ -264,12 +264,17 @@ int TColTransf::AdvItemAdd(int position, const NewItem& item, Option option) {
     return Fail("TColTransf::AdvItemAdd : Values are 1 for no ink and 0 for solid here, not percents");
 
   const bool isGiven = OffersInkOption(type_, option);
+  const bool dropsValues = !isGiven && added.UsesValues() && !item.values.empty();
   if (isGiven && added.UsesValues() && !added.IsConverted() && item.values.empty())
     return Fail("TColTransf::AdvItemAdd : The option \"" + std::string(GetInkOptionName(option)) +
                 "\" needs values for ink " + added.ink.GetInkName() + " " + book);
   if (!(isGiven ? FindValues(*this, added, ToPercents(item.values), {}) : Choose(*this, added)))
     return Fail("TColTransf::AdvItemAdd : Unified conversion failed for ink " + added.ink.GetInkName() + " " +
                 book + " .");
+  if (dropsValues)
+    Warn("TColTransf::AdvItemAdd : The strategy has no option \"" + std::string(GetInkOptionName(option)) +
+         "\". It prints ink " + added.ink.GetInkName() + " " + book + " as \"" +
+         std::string(GetInkOptionName(added.option)) + "\", without the values that were told.");
   const int index = position < 0 ? static_cast<int>(items.size()) : position;
   items.emplace(items.begin() + index);
   PutAdvItem(index, std::move(added));

@@ -332,6 +332,26 @@ TEST_F(StrategyItems, KeepInksThatNoBookHas) {
   }
 }
 
+TEST_F(StrategyItems, TellWhenTheirValuesAreDropped) {
+  const Values values{0.2, 1, 0.5, 1};
+  const struct {
+    Type type;
+    Option option;
+    std::string warning;
+  } cases[] = {
+      {Type::Orlend, Option::RefinedOnThePress,
+       "TColTransf::AdvItemAdd : The strategy has no option \"Refined on the Press\". It prints ink Brick "
+       "pms1000c as \"Best Match\", without the values that were told."},
+      {Type::Digital, Option::RefinedOnThePress, ""},
+      {Type::Orlend, Option::Default, ""}};
+  for (const auto& [type, option, warning] : cases) {
+    const auto strategy = New(type);
+    ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick, .values = values}, option), 0);
+    EXPECT_EQ(strategy->GetError().text, warning);
+    EXPECT_TRUE(strategy->IsUsable());
+  }
+}
+
 TEST_F(StrategyItems, HaveNumbersForValues) {
   const auto strategy = New(Type::Classic);
   const std::array values{0.5, std::numeric_limits<double>::quiet_NaN(), 1.0, 1.0};
