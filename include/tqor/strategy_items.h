@@ -26,10 +26,10 @@ class TColTransf;
 // ---- the list ----
 
 // At that position; -1 adds it at the end. Here the values are device values, 1.0 for no ink and 0.0 for
-// solid. An option that the strategy does not offer leaves the choice to it. -1 for an ink that has an item,
-// and without values for custom or refined ones, or for an ink that there is not: neither in its book, nor
-// made for a job by TIDB_GetColorInk. An item stays when its ink leaves the book. Files hold inks with a
-// channel of their own last.
+// solid. An option that the strategy does not offer leaves the choice to it, and a warning tells when values
+// are dropped with it. -1 for an ink that has an item, and without values for custom or refined ones, or for
+// an ink that there is not: neither in its book, nor made for a job by TIDB_GetColorInk. An item stays when
+// its ink leaves the book. Files hold inks with a channel of their own last.
 TQOR_EXPORT int TQor_ColTransfAdvItemAdd(std::shared_ptr<TColTransf> strategy, int position, const char* ink,
                                          const char* book,
                                          TQor::ColTransfInkOption option = TQor::ColTransfInkOption::Default,

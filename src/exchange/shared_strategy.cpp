@@ -69,12 +69,15 @@ class SharedStrategy final : public SharedObject {
     return strategies_->GetColTransf(GetName(), TColTransfFac::Share::copy);
   }
 
-  // Others compare their light with the one that it prints in now.
+  // Others compare their light with the one that it prints in now, and their inks with those of its values.
   bool Flush() const override {
     const auto strategy = GetStored();
     if (!strategy || !GetState().MayEdit()) return true;
-    const std::string light = GetLibrary()->GetDigestOfLight(strategy->GetSettings().illuminant);
-    return light.empty() || light == strategy->GetSettings().digestOfLight || SaveAgain();
+    const StrategySettings& settings = strategy->GetSettings();
+    const std::string light = GetLibrary()->GetDigestOfLight(settings.illuminant);
+    const bool tellsInks = std::ranges::none_of(
+        settings.items, [](const AdvOptItem& item) { return item.madeOf.IsOfOneLibrary(); });
+    return (tellsInks && (light.empty() || light == settings.digestOfLight)) || SaveAgain();
   }
   bool SaveAgain() const {
     return strategies_->SaveColTransf(GetStored(), GetName(), TColTransfFac::Existing::replace) == 0;

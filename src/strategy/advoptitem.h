@@ -25,7 +25,17 @@ struct AdvOptItem {
   // order, and wait for one that it lacks. Empty in older files, where the place tells the ink.
   std::vector<TQor::InkInfo> valueInks{};
   // What the strategy made the values of: they follow when that changes. Empty for those that were told.
-  std::string madeOf{};
+  struct Source {
+    std::string contents{};  // of the ink and the press, as one library has them
+    std::string colours{};   // the same in every library; empty in files of earlier programs
+
+    bool IsEmpty() const { return contents.empty(); }
+    bool IsOfOneLibrary() const { return !contents.empty() && colours.empty(); }
+    bool IsSame(const Source& other) const {
+      return contents == other.contents || (!colours.empty() && colours == other.colours);
+    }
+  };
+  Source madeOf{};
   using Lab = std::array<double, 3>;
   std::optional<Lab> measuredLab{}, adjustedTargetLab{};
   std::int64_t lastModified = -1;  // milliseconds since 1970; -1: never by the strategy

@@ -42,7 +42,7 @@ bool Choose(TColTransf& strategy, AdvOptItem& item) {
   if (strategy.GetForPantone(book) == TQor::ColTransfPantoneOption::ConversionTable) {
     AdvOptItem byTable = item;
     byTable.option = Option::ConversionTable;
-    byTable.madeOf.clear();
+    byTable.madeOf = {};
     byTable.table = strategy.GetSettings().specialBooks[*strategy.FindSpecialBook(book)].table;
     if (strategy.GetTableValues(byTable.table, byTable.ink, {})) {
       item = std::move(byTable);
@@ -67,7 +67,7 @@ double WithoutTrace(double percent) {
 // the ink had before, or are calculated. False when the ink cannot be converted.
 bool FindValues(TColTransf& strategy, AdvOptItem& item, std::span<const double> percents,
                 const AdvOptItem& before) {
-  item.madeOf.clear();
+  item.madeOf = {};
   if (!item.UsesValues()) return true;
   if (!percents.empty()) {
     std::vector<double> told;
@@ -213,7 +213,7 @@ AdvOptItem TColTransf::MakeStoredItem(AdvOptItem item) {
     item.option = item.values.empty() ? GetInkOptions(type_).front() : Option::CustomValues;
   }
   if (!item.IsConversionTable()) item.table.clear();
-  if (!item.IsConverted()) item.madeOf.clear();
+  if (!item.IsConverted()) item.madeOf = {};
   if (item.option != Option::RefinedOnThePress) item.adjustedTargetLab.reset();
   if (item.valueInks.empty() && !item.values.empty())
     item.FitValues(GetNamesOfDstProcInks(), GetNrExtraCustomInks());
@@ -264,12 +264,17 @@ int TColTransf::AdvItemAdd(int position, const NewItem& item, Option option) {
     return Fail("TColTransf::AdvItemAdd : Values are 1 for no ink and 0 for solid here, not percents");
 
   const bool isGiven = OffersInkOption(type_, option);
+  const bool dropsValues = !isGiven && added.UsesValues() && !item.values.empty();
   if (isGiven && added.UsesValues() && !added.IsConverted() && item.values.empty())
     return Fail("TColTransf::AdvItemAdd : The option \"" + std::string(GetInkOptionName(option)) +
                 "\" needs values for ink " + added.ink.GetInkName() + " " + book);
   if (!(isGiven ? FindValues(*this, added, ToPercents(item.values), {}) : Choose(*this, added)))
     return Fail("TColTransf::AdvItemAdd : Unified conversion failed for ink " + added.ink.GetInkName() + " " +
                 book + " .");
+  if (dropsValues)
+    Warn("TColTransf::AdvItemAdd : The strategy has no option \"" + std::string(GetInkOptionName(option)) +
+         "\". It prints ink " + added.ink.GetInkName() + " " + book + " as \"" +
+         std::string(GetInkOptionName(added.option)) + "\", without the values that were told.");
   const int index = position < 0 ? static_cast<int>(items.size()) : position;
   items.emplace(items.begin() + index);
   PutAdvItem(index, std::move(added));

@@ -195,8 +195,7 @@ int TColTransf::SetInksForMC(const std::vector<TQor::InkInfo>& inks,
 
   const std::vector<bool> after = GetMcChannelMask();
   InkChange change{.whenFreed = whenFree, .whenTaken = whenTaken};
-  constexpr int kFirstOfOthers = 3;  // every colour may use cyan, magenta and yellow
-  for (int ink = kFirstOfOthers; ink < count; ++ink) {
+  for (int ink = 0; ink < count; ++ink) {
     const bool wasFree = before.empty() || before[ink], isFree = after.empty() || after[ink];
     if (wasFree != isFree) (isFree ? change.freed : change.taken).push_back(ink);
   }

@@ -198,6 +198,8 @@ TopicText TColTransf::WriteRdbOutput(std::string_view linkName, TextFor purpose)
     if (facts.valueInks.empty()) facts.valueInks = item.valueInks;
     if (!item.values.empty() && !facts.valueInks.empty())
       item.FitValues(facts.valueInks, GetNrExtraCustomInks());
+    if (!isForStorage || !item.madeOf.IsOfOneLibrary()) continue;
+    if (auto now = GetSourceOfValues(item.ink); now.IsSame(item.madeOf)) item.madeOf = std::move(now);
   }
   std::erase_if(settings.inkModifications, [&](const TInkModification& modification) {
     constexpr std::size_t kMost = 50;  // that older engines have room for

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 #include "exchange/site.h"
 #include "exchange/version_record.h"
 #include "ink/database/tinkdatabase.h"
@@ -28,19 +29,25 @@ constexpr std::pair<ColTransfType, const char*> kKinds[] = {{ColTransfType::Clas
                                                             {ColTransfType::Orlend, "Orlend"},
                                                             {ColTransfType::Digital, "Digital"},
                                                             {ColTransfType::Proof, "Proof"}};
+// Under which spot inks of Digital strategies share a link with those of the press. Only archives bring it.
+constexpr const char* kPreset = "Much black";
 
 std::shared_ptr<TColTransf> NewStrategy(const Site& site, ColTransfType type) {
   const auto strategy = TColTransf::New(site.Library().GetSharedPtr(), type,
                                         {.product = "dorvu", .source = kPages, .destination = kCartons});
   strategy->AdvItemAdd(-1, {.ink = {kSpots, kInk}}, TQor::ColTransfInkOption::Default);
+  // The brand colour keeps its yellow all the same.
+  strategy->SetInksForMC({{"process", "Yellow"}}, {}, {});
   return strategy;
 }
 
-// Tints of a brand colour over those of the press.
+// Tints of brand colours over those of the press.
 std::vector<std::uint8_t> Print(TColTransf& strategy) {
   ConversionRequest request;
   request.inks = strategy.LoadSrcProc()->GetInks();
-  request.inks.push_back(strategy.GetLibrary()->GetInkDatabase()->NewInkByName(kSpots, kInk));
+  const auto inks = strategy.GetLibrary()->GetInkDatabase();
+  request.inks.push_back(inks->NewInkByName(kSpots, kInk));
+  request.inks.push_back(inks->NewColorInk("lab", std::array{50.0, -50.0, 30.0}, 0));  // without an item
   request.inStep = std::ssize(request.inks);
   request.outStep = 0;
   request.makesTables = false;
@@ -79,8 +86,11 @@ class BegunLibraries : public testing::Test {
                                      {.product = "dorvu", .source = kPages, .destination = kCartons});
     ASSERT_EQ(site.Library().GetColTransfFac()->SaveColTransf(own, kOwn, TColTransfFac::Existing::keep), 0);
   }
-  std::vector<std::uint8_t> Save(ColTransfType type, const char* name) const {
+  std::vector<std::uint8_t> Save(ColTransfType type, const char* name, const char* preset = nullptr) const {
     const auto strategy = NewStrategy(agency, type);
+    if (preset) {
+      EXPECT_EQ(strategy->SetProcessGCRByName(preset), 0);
+    }
     EXPECT_EQ(
         agency.Library().GetColTransfFac()->SaveColTransf(strategy, name, TColTransfFac::Existing::keep), 0);
     return Print(*strategy);
@@ -92,9 +102,14 @@ class BegunLibraries : public testing::Test {
 };
 
 TEST_F(BegunLibraries, PrintArchivedStrategiesAsAtHomeOrTellHow) {
-  for (const auto& [type, name] : kKinds) {
+  TGcrBlackGenerationVeltraPreset preset(agency.Library().GetSharedPtr(), {.totalInkCoverage = 280});
+  ASSERT_EQ(preset.Save(kPreset), 0);
+  std::vector<std::tuple<ColTransfType, const char*, const char*>> kinds{
+      {ColTransfType::Digital, "Digital with a preset", kPreset}};
+  for (const auto& [type, name] : kKinds) kinds.emplace_back(type, name, nullptr);
+  for (const auto& [type, name, black] : kinds) {
     SCOPED_TRACE(name);
-    const auto printed = Save(type, name);
+    const auto printed = Save(type, name, black);
     const fs::path archive = tree.root / name;
     ASSERT_EQ(ExportStrategy(*agency.Library().GetColTransfFac()->GetColTransf(name), archive, {}), 0);
     for (const bool hasOthers : {false, true}) {

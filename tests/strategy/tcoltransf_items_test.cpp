@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <boost/filesystem/operations.hpp>
 #include <limits>
+#include <regex>
 
 #include "devicelink/black/tgcrblackgenerationveltrapreset.h"
 #include "ink/book/tinkbookjson.h"
@@ -330,6 +332,26 @@ TEST_F(StrategyItems, KeepInksThatNoBookHas) {
   }
 }
 
+TEST_F(StrategyItems, TellWhenTheirValuesAreDropped) {
+  const Values values{0.2, 1, 0.5, 1};
+  const struct {
+    Type type;
+    Option option;
+    std::string warning;
+  } cases[] = {
+      {Type::Orlend, Option::RefinedOnThePress,
+       "TColTransf::AdvItemAdd : The strategy has no option \"Refined on the Press\". It prints ink Brick "
+       "pms1000c as \"Best Match\", without the values that were told."},
+      {Type::Digital, Option::RefinedOnThePress, ""},
+      {Type::Orlend, Option::Default, ""}};
+  for (const auto& [type, option, warning] : cases) {
+    const auto strategy = New(type);
+    ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick, .values = values}, option), 0);
+    EXPECT_EQ(strategy->GetError().text, warning);
+    EXPECT_TRUE(strategy->IsUsable());
+  }
+}
+
 TEST_F(StrategyItems, HaveNumbersForValues) {
   const auto strategy = New(Type::Classic);
   const std::array values{0.5, std::numeric_limits<double>::quiet_NaN(), 1.0, 1.0};
@@ -592,6 +614,52 @@ TEST_F(StrategyItems, FollowTheirInkAndTheirPressUnlessTheUserHasSetThem) {
   }
 }
 
+// Other libraries have the same inks and presses, and perhaps no dot gain for inks that show none.
+TEST_F(StrategyItems, KeepTheirValuesInEveryLibraryThatHasTheirInks) {
+  const auto inks = library.Get()->GetInkDatabase();
+  const InkInfo ofOlderBook("Cellar", "Leaf");
+  ASSERT_TRUE(inks->CreateBook("Cellar", {1, 1, 1}, TQor::InkBookType::PositionFile, {}, {},
+                               TInkDatabase::BookFormat::resourceFiles) &&
+              inks->AddInk("Cellar", {}, *library.Ink("pms1000c", "Brick"), "Leaf") &&
+              inks->SaveBook("Cellar"));
+  TProcInk::Inks made{.inks = {}, .kInk = 3};
+  for (const char* const ink : {"Cyan", "Magenta", "Yellow", "Black"})
+    made.inks.push_back(library.Ink("process", ink));
+  ASSERT_EQ(std::make_shared<TProcInk>(library.Get(), made)->Save("Cartons", true), 0);
+
+  std::map<std::string, std::vector<Values>> printed;
+  const auto valuesOf = [](TColTransf& strategy) {
+    return std::vector{ValuesOf(strategy), ValuesOf(strategy, 1), ValuesOf(strategy, 2)};
+  };
+  for (const char* const press : {kUncoated, "Cartons"})
+    for (const bool isOfEarlierProgram : {false, true}) {
+      const std::string name = std::string(press) + (isOfEarlierProgram ? " last year" : "");
+      const auto strategy = New(Type::Orlend, press);
+      for (const InkInfo& ink : {kBrick, kMoss, ofOlderBook})
+        ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = ink}, Option::Default), 0);
+      ASSERT_EQ(strategy->SetInksForMC({{"process", "Yellow"}}, Level::None, Level::None), 0);
+      const auto strategies = library.Get()->GetColTransfFac();
+      ASSERT_EQ(strategies->SaveColTransf(strategy, name, TColTransfFac::Existing::keep), 0);
+      printed[name] = valuesOf(*strategy);
+      EXPECT_GT(printed[name][0][2], 0);
+      if (!isOfEarlierProgram) continue;
+      const fs::path file = library.Get()->GetPath("coltrfrm", name, "ctr", "w", FileName::encoded);
+      const std::string text = ReadFile(file).value();
+      const std::string earlier = std::regex_replace(text, std::regex("Values Made Of Colors=[^\n]*\n"), "");
+      ASSERT_NE(earlier, text);
+      ASSERT_TRUE(SaveFile(file, earlier));
+      strategies->Synchronize();
+      ASSERT_EQ(strategies->SaveColTransf(strategies->GetColTransf(name, TColTransfFac::Share::copy), name,
+                                          TColTransfFac::Existing::replace),
+                0);
+    }
+
+  ASSERT_TRUE(fs::remove(library.copy.root / "r/pit/cromalin.dgc"));
+  const auto later = StrategyLibrary::Open(library.copy);
+  for (const auto& [name, values] : printed)
+    EXPECT_EQ(valuesOf(*later->Get()->GetColTransfFac()->GetColTransf(name)), values) << name;
+}
+
 TEST_F(StrategyItems, ChangeWithTheInksThatTheyMayUse) {
   constexpr int kGreenChannel = 5;
   const Values withGreen{1, 1, 1, 1, 1, 0.5, 1}, without{0.5, 1, 1, 1, 1, 1, 1};
@@ -609,6 +677,21 @@ TEST_F(StrategyItems, ChangeWithTheInksThatTheyMayUse) {
   strategy->ResetInksForMC(Level::Converted);
   EXPECT_EQ(ValuesOf(*strategy, 0), brick);
   EXPECT_GT(ValuesOf(*strategy, 2)[kGreenChannel], 50);
+}
+
+TEST_F(StrategyItems, LeaveEveryInkFreeThatTheyAreToldTo) {
+  for (const Type type : {Type::Orlend, Type::Digital}) {
+    const auto strategy = New(type);
+    ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick}, Option::Default), 0);
+    for (int channel = 0; channel < 4; ++channel) {
+      SCOPED_TRACE(testing::Message() << "kind " << static_cast<int>(type) << ", channel " << channel);
+      const Values before = ValuesOf(*strategy);
+      strategy->SetInksForMC({strategy->GetNamesOfDstProcInks()[channel]}, Level::None, Level::Converted);
+      EXPECT_EQ(ValuesOf(*strategy)[channel], 0);
+      strategy->ResetInksForMC(Level::Converted);
+      EXPECT_EQ(ValuesOf(*strategy), before);
+    }
+  }
 }
 
 TEST_F(StrategyItems, AimAtTheColourThatTheUserAdjusted) {

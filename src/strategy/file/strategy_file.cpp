@@ -408,8 +408,11 @@ void VisitItem(File& file, Item& item) {
   }
   bool isStored = true;
   if constexpr (!File::kReads) isStored = file.facts.isForStorage;
-  if (File::kReads || (isStored && !item.madeOf.empty()))
-    file.Item("Values Made Of", item.madeOf, Text::plain);
+  const auto visitSource = [&](std::string_view key, auto& source) {
+    if (File::kReads || (isStored && !source.empty())) file.Item(key, source, Text::plain);
+  };
+  visitSource("Values Made Of", item.madeOf.contents);
+  visitSource("Values Made Of Colors", item.madeOf.colours);
   file.Item("Measured Lab Values", item.measuredLab, Tenths());
   file.Item("Target Lab Values", item.adjustedTargetLab, Tenths());
   VisitHistory(file, item, isStored);

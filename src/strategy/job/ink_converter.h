@@ -240,8 +240,8 @@ class InkConverter : public TQorObj {
   // Answers -1.
   static int Refuse(std::string_view text);
 
-  // The contents of the ink and of the destination; empty when one of them cannot be read.
-  std::string GetSourceOfValues(const TQor::InkInfo& ink);
+  // Empty when the ink or the destination cannot be read.
+  AdvOptItem::Source GetSourceOfValues(const TQor::InkInfo& ink);
 
   // Whether the link for process inks is a stored one.
   bool HasStoredLink() const;

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <boost/algorithm/string/join.hpp>
+#include <sstream>
 
 #include "ink/database/tinkdatabase.h"
 #include "inkset/inksettable.h"
@@ -48,6 +49,31 @@ std::optional<InkConverter::ColorBuild> ConvertByColour(InkConverter& converter,
   if (!values) return std::nullopt;
   values->resize(converter.GetNrCustomChannels(), 1.0);
   return InkConverter::ColorBuild{.values = *std::move(values), .isStabilized = false};
+}
+
+// The digest of an ink that every library answers which has it: the dot gain of inks that show none is the
+// library's own. Nothing for an ink that cannot be read.
+std::string GetColourHash(const TInk& ink) {
+  const TInk::Description plain{
+      .type = ink.GetInkType(), .opacity = ink.GetDescription().opacity, .printingTechnique = ""};
+  const auto measured = ink.GetRealInk();
+  const PrintedColour* const printed = ink.GetPrintedColour();
+  const TInk bare = measured ? TInk(ink.GetLibrary(), plain, measured)
+                             : TInk(ink.GetLibrary(), plain, ink.GetGivenColour(), {},
+                                    printed ? std::optional(*printed) : std::nullopt);
+  bool failed = false;
+  const std::string hash = bare.GetContentHash(failed);
+  return failed ? std::string() : hash;
+}
+
+// The same of a press: those that are made of inks hold these, with the dot gain of the library.
+std::string GetColourHash(TProc& press, const std::string& contentHash) {
+  if (!press.IsInkProc()) return contentHash;
+  std::ostringstream text;
+  press.WriteHeader(text, TProc::StreamFor::Hash);
+  text << static_cast<int>(press.GetOverprintModel());
+  for (const InkHandle& ink : press.GetInks()) text << GetColourHash(*ink);
+  return std::move(text).str();
 }
 
 }  // namespace
@@ -101,22 +127,24 @@ const AdvOptItem* InkConverter::GetAdvItem(int index) const {
   return index >= 0 && index < std::ssize(settings_.items) ? &settings_.items[index] : nullptr;
 }
 
-std::string InkConverter::GetSourceOfValues(const TQor::InkInfo& ink) {
+AdvOptItem::Source InkConverter::GetSourceOfValues(const TQor::InkInfo& ink) {
   const auto inks = GetLibrary()->GetInkDatabase();
   const InkHandle found = inks ? inks->FindInkOfJobs(MapInk(ink)) : nullptr;
   const auto destination = found ? LoadDstProc() : nullptr;
   if (!destination) return {};
   bool lacksInk = false, lacksPress = false;
-  const std::string contents = found->GetContentHash(lacksInk) + destination->GetContentHash(lacksPress);
-  return lacksInk || lacksPress ? std::string() : MD5String(contents);
+  const std::string press = destination->GetContentHash(lacksPress);
+  const std::string contents = found->GetContentHash(lacksInk) + press;
+  if (lacksInk || lacksPress) return {};
+  return {MD5String(contents), MD5String(GetColourHash(*found) + GetColourHash(*destination, press))};
 }
 
 std::optional<std::vector<double>> InkConverter::AdvItemGetValues(const AdvOptItem& item) {
   const int channels = GetNrCustomChannels();
-  const std::string source =
-      item.IsConverted() && !item.madeOf.empty() ? GetSourceOfValues(item.ink) : std::string();
-  if (!source.empty() && source != item.madeOf) {
-    auto& renewed = renewedValues_[source];
+  const AdvOptItem::Source source =
+      item.IsConverted() && !item.madeOf.IsEmpty() ? GetSourceOfValues(item.ink) : AdvOptItem::Source();
+  if (!source.IsEmpty() && !source.IsSame(item.madeOf)) {
+    auto& renewed = renewedValues_[source.contents];
     AdvOptItem anew = item;
     const auto stabilize =
         item.option == TQor::ColTransfInkOption::StabilizedColorBuild ? Stabilize::yes : Stabilize::no;
@@ -142,7 +170,7 @@ std::optional<std::vector<double>> InkConverter::AdvItemGetValues(const AdvOptIt
 bool InkConverter::ConvertItem(AdvOptItem& item, Stabilize stabilize) {
   item.option = GetInkOptions(type_).front();
   item.table.clear();
-  item.madeOf.clear();
+  item.madeOf = {};
   if (!item.IsConverted()) return true;
   const auto inks = GetLibrary()->GetInkDatabase();
   const InkHandle ink = inks ? inks->FindInkOfJobs(item.ink) : nullptr;
@@ -177,7 +205,7 @@ std::string InkConverter::TellWaitingValues(std::span<const AdvOptItem> items) {
   std::vector<std::string> missing, users;
   for (AdvOptItem item : items) {
     // Those that the strategy has made are made anew.
-    if (!item.UsesValues() || item.values.empty() || !item.madeOf.empty()) continue;
+    if (!item.UsesValues() || item.values.empty() || !item.madeOf.IsEmpty()) continue;
     item.FitValues(press, GetNrExtraCustomInks());
     if (item.valueInks.size() > press.size()) users.push_back(item.ink.GetInkName());
     for (const auto& ink : std::span(item.valueInks).subspan(press.size()))
