@@ -56,6 +56,7 @@ class LinkConverter {
     // What there is of each ink, from 0 to 255, where the link prints nothing, and where all of its inks are
     // solid: less than 255 under others that hide them. None where nothing does.
     Amounts least, most;
+    Amounts ofLink;  // what it has printed
   };
   virtual int MatchOverprints(const LinkPixels&, const Overprints&) const { return 0; }
 };

@@ -56,7 +56,7 @@ GrowingTable::GrowingTable(md_tetrab table, FineCells fine, Curves in, Curves ou
 void GrowingTable::MakeStores() {
   const std::size_t bytes = inputs_ * sizeof(std::uint16_t), inks = outputs_;
   colours_ = std::make_unique<ColoursOnDemand>(bytes, inks);
-  if (inks > LinkPress::kFewInks) overprints_ = std::make_unique<ColoursOnDemand>(bytes + 3 * inks, inks);
+  overprints_ = std::make_unique<OverprintsOnDemand>(bytes, inks);
 }
 
 bool GrowingTable::Press::Prints(const md_tetrab& table) const {
@@ -290,63 +290,35 @@ std::optional<bool> GrowingTable::HasOtherInks(const Wedge& wedge) const {
       ->HasOtherInks(wedge.part, inks.data());
 }
 
-std::optional<std::vector<GrowingTable::Overprint>> GrowingTable::FindOverprints(
-    const LinkPixels& pixels, const Overprints& over) const {
-  std::vector<std::uint8_t> areCovered(pixels.count);
-  for (const std::uint8_t* const plane : over.least)
-    for (std::size_t i = 0; i < pixels.count; ++i) areCovered[i] |= plane[i];
-  for (const std::uint8_t* const plane : over.most)
-    for (std::size_t i = 0; i < pixels.count; ++i) areCovered[i] |= 255 - plane[i];
-  std::vector<Overprint> found;
-  for (std::size_t i = 0; i < pixels.count; ++i) {
-    if (areCovered[i] == 0) continue;
-    Overprint overprint{.pixel = i};
+bool GrowingTable::MatchOverprints(const LinkPixels& pixels, const Overprints& over) const {
+  if (!overprints_) return true;
+  std::vector<std::uint32_t> found;
+  std::vector<std::uint16_t> places;
+  for (const std::uint32_t pixel : OverprintsOnDemand::FindCovered(over, pixels.count)) {
+    std::array<std::uint16_t, kMostInputs> ofPixel;
     for (int input = 0; input < inputs_; ++input)
-      overprint.places[input] = table_.positions[input][pixels.in[input][i]];
-    const auto wedge = Wedge::At(table_, std::span(overprint.places).first(inputs_));
-    if (!MakeKnown(wedge, pixels.GetEnd())) return std::nullopt;
+      ofPixel[input] = table_.positions[input][pixels.in[input][pixel]];
+    const auto wedge = Wedge::At(table_, std::span(ofPixel).first(inputs_));
+    if (!MakeKnown(wedge, pixels.GetEnd())) return false;
     auto& inks = parts_->InksOf(wedge);
     if (inks.load(std::memory_order_relaxed) == Parts::unknown) {
       const auto areOthers = pixels.GetEnd().stop_requested() ? std::nullopt : HasOtherInks(wedge);
-      if (!areOthers) return std::nullopt;
+      if (!areOthers) return false;
       inks.store(*areOthers ? Parts::others : Parts::same, std::memory_order_relaxed);
       ++made_;
     }
-    if (inks.load(std::memory_order_relaxed) == Parts::others) found.push_back(overprint);
+    if (inks.load(std::memory_order_relaxed) != Parts::others) continue;
+    found.push_back(pixel);
+    places.insert(places.end(), ofPixel.begin(), ofPixel.begin() + inputs_);
   }
-  return found;
-}
-
-bool GrowingTable::MatchOverprints(const LinkPixels& pixels, const Overprints& over) const {
-  if (!overprints_) return true;
-  const auto found = FindOverprints(pixels, over);
-  if (!found) return false;
-  // Their places, what lies over them, and all that is printed.
-  const std::size_t inks = outputs_, ofPlaces = inputs_ * sizeof(std::uint16_t), bytes = ofPlaces + 3 * inks;
-  std::vector<std::uint8_t> colours(found->size() * bytes), printed(found->size() * inks);
-  for (std::size_t i = 0; i < found->size(); ++i) {
-    const Overprint& overprint = (*found)[i];
-    std::uint8_t* const colour = &colours[i * bytes];
-    std::memcpy(colour, overprint.places.data(), ofPlaces);
-    for (std::size_t ink = 0; ink < inks; ++ink) {
-      colour[ofPlaces + ink] = over.least[ink][overprint.pixel];
-      colour[ofPlaces + inks + ink] = over.most.empty() ? 255 : over.most[ink][overprint.pixel];
-      colour[ofPlaces + 2 * inks + ink] = pixels.out[ink][overprint.pixel];
-    }
-  }
-  const auto match = [&](std::size_t i, std::span<std::uint8_t> matched) {
-    const std::uint8_t* const least = &colours[i * bytes + ofPlaces];
-    std::copy_n(least + 2 * inks, inks, matched.begin());
+  const auto match = [&](std::size_t i, const LinkPress::Over& its, std::uint8_t* inks) {
     const auto turn = TakeTurn();
     const auto maker = makers_.Take([this] { return std::make_unique<Maker>(*this); });
-    return !pixels.GetEnd().stop_requested() &&
-           maker->MatchOverprint(std::span((*found)[i].places).first(inputs_), {least, least + inks},
-                                 matched.data());
+    return maker->MatchOverprint(std::span(places).subspan(i * inputs_, inputs_), its, inks);
   };
-  if (!overprints_->Print(colours, printed, match)) return false;
-  for (std::size_t i = 0; i < found->size(); ++i)
-    for (std::size_t ink = 0; ink < inks; ++ink) pixels.out[ink][(*found)[i].pixel] = printed[i * inks + ink];
-  return true;
+  const std::span colours(reinterpret_cast<const std::uint8_t*>(places.data()),
+                          places.size() * sizeof places[0]);
+  return overprints_->Print(pixels, over, found, colours, match);
 }
 
 std::optional<std::vector<std::uint8_t>> GrowingTable::FindInks(Pixels& pixels,

@@ -16,6 +16,7 @@
 #include "devicelink/link_pixels.h"
 #include "devicelink/table/colours_on_demand.h"
 #include "devicelink/table/fine_cells.h"
+#include "devicelink/table/overprints_on_demand.h"
 #include "devicelink/table/points_on_demand.h"
 #include "devicelink/table/table_sampling.h"
 #include "library/kept_tables.h"
@@ -109,13 +110,6 @@ class GrowingTable {
   std::optional<std::vector<std::uint8_t>> FindInks(Pixels& pixels, const std::stop_token& end) const;
   // Whether single colours have other inks there than images. Nothing when the link fails.
   std::optional<bool> HasOtherInks(const Wedge& wedge) const;
-  // Pixels with other inks over them where that shows. Nothing when the link fails or the job ends.
-  struct Overprint {
-    std::size_t pixel;
-    std::array<std::uint16_t, kMostInputs> places{};
-  };
-  std::optional<std::vector<Overprint>> FindOverprints(const LinkPixels& pixels,
-                                                       const Overprints& over) const;
   std::size_t FindFirstPart(std::uint32_t cell) const;
   // The points around a place halfway between them.
   std::pair<std::size_t, std::size_t> FindEnds(std::size_t halved) const;
@@ -132,8 +126,8 @@ class GrowingTable {
   // Of the press. None of these where it is missing.
   const std::optional<SourceOfTable> source_;
   const std::shared_ptr<const LinkPipeline> pipeline_;
-  std::unique_ptr<ColoursOnDemand> colours_{};     // of pixels that are told by themselves
-  std::unique_ptr<ColoursOnDemand> overprints_{};  // of pixels with others over them; null for few inks
+  std::unique_ptr<ColoursOnDemand> colours_{};        // of pixels that are told by themselves
+  std::unique_ptr<OverprintsOnDemand> overprints_{};  // of pixels with others over them
   // None for a table that has all its points. Only that has fine cells.
   std::unique_ptr<PointsOnDemand> points_{}, halvedPoints_{};
   const FineCells fine_;

@@ -4,8 +4,6 @@
 #include <functional>
 #include <numeric>
 
-#include "platform/numeric/bytes.h"
-
 namespace {
 
 // The Lab difference that a mixture may have from the single colour halfway between its points: elsewhere in
@@ -82,27 +80,6 @@ std::optional<bool> GrowingTable::Maker::HasOtherInks(std::uint32_t part, const 
   if (!press_.FindInks(FindSourceInPart(part, GetPartGrid(table_.inputs_).ends.size() / 2), single.data()))
     return std::nullopt;
   return press_.Differ(single.data(), inks, kSeen);
-}
-
-bool GrowingTable::Maker::MatchOverprint(std::span<const std::uint16_t> places, const Over& over,
-                                         std::uint8_t* inks) {
-  constexpr int kMostSteps = 3;
-  std::vector<std::uint8_t> single(press_.Inks());
-  const std::vector<std::uint8_t> before(inks, inks + single.size());
-  LinkPress::Lab wanted, printed;
-  if (!press_.FindInks(FindSourceOf(places), single.data())) return false;
-  for (std::size_t ink = 0; ink < single.size(); ++ink)
-    single[ink] =
-        static_cast<std::uint8_t>(over.most[ink] - mul(255 - single[ink], over.most[ink] - over.least[ink]));
-  if (!press_.Print(single.data(), wanted) || !press_.Print(inks, printed)) return false;
-  for (int i = 0; i < kMostSteps && Distance(printed, wanted) > LinkPress::kSame; ++i) {
-    if (!press_.ChangeInks(wanted, inks, {{.ofEach = kMostChange}})) return false;
-    for (std::size_t ink = 0; ink < before.size(); ++ink)
-      inks[ink] = before[ink] == over.least[ink] ? over.least[ink]
-                                                 : std::clamp(inks[ink], over.least[ink], over.most[ink]);
-    if (!press_.Print(inks, printed)) return false;
-  }
-  return true;
 }
 
 std::optional<bool> GrowingTable::Maker::MakeQuarter(std::uint32_t part, std::size_t point,

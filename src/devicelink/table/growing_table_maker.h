@@ -34,13 +34,11 @@ class GrowingTable::Maker {
   // Whether the single colour at the middle of a part has other inks than these.
   std::optional<bool> HasOtherInks(std::uint32_t part, const std::uint8_t* inks);
 
-  // Gives a pixel the colour that is seen where these inks lie over those of its single colour. Its own ones
-  // change little: where single colours exchange theirs, plates stay gradual. What lies over them is the
-  // page's, and stays.
-  struct Over {
-    const std::uint8_t *least, *most;  // as LinkConverter has them
-  };
-  bool MatchOverprint(std::span<const std::uint16_t> places, const Over& over, std::uint8_t* inks);
+  // As LinkPress has it.
+  bool MatchOverprint(std::span<const std::uint16_t> places, const LinkPress::Over& over,
+                      std::uint8_t* inks) {
+    return press_.MatchOverprint(FindSourceOf(places), over, inks);
+  }
 
  private:
   using Place = std::array<double, kMostInputs>;  // in steps of the table, on each input

@@ -114,6 +114,32 @@ bool LinkPress::Approach(std::span<const double> source, double mostOff, double 
   return ChangeInks(wanted, pixel, ChangeTowards(single.data(), pixel, mostChange));
 }
 
+bool LinkPress::MatchOverprint(std::span<const double> source, const Over& over, std::uint8_t* inks) {
+  constexpr int kMostSteps = 3;
+  constexpr double kMostChange = 0.25;  // of each ink in a step
+  std::vector<std::uint8_t> single(Inks());
+  std::vector<double> lows, highs;
+  Lab wanted, printed;
+  if (!FindInks(source, single.data())) return false;
+  for (std::size_t ink = 0; ink < single.size(); ++ink) {
+    const int now = inks[ink], least = std::min<int>(over.least[ink], now),
+              most = std::max<int>(over.most[ink], now);
+    const int seen = over.most[ink] - over.least[ink];
+    single[ink] = static_cast<std::uint8_t>(
+        std::clamp(now + (single[ink] - over.ofLink[ink]) * seen / 255, least, most));
+    lows.push_back(least / 255.0);
+    highs.push_back((over.ofLink[ink] == 0 ? now : most) / 255.0);
+  }
+  // These change steadily.
+  if (HasFewInks()) return std::ranges::copy(single, inks), true;
+  if (!Print(single.data(), wanted) || !Print(inks, printed)) return false;
+  for (int i = 0; i < kMostSteps && Distance(printed, wanted) > kSame; ++i)
+    if (!ChangeInks(wanted, inks, {{.ofEach = kMostChange, .lows = lows, .highs = highs}}) ||
+        !Print(inks, printed))
+      return false;
+  return true;
+}
+
 LinkProcesses::MostChange LinkPress::ChangeTowards(const std::uint8_t* single, const std::uint8_t* point,
                                                    double ofEach) const {
   const int black = destination_.GetKInk();

@@ -62,6 +62,14 @@ class LinkPress {
   // then its own inks add, each by `mostChange` at most, or by more where they are near enough.
   bool Approach(std::span<const double> source, double mostOff, double mostChange, std::uint8_t* pixel);
 
+  // Gives a pixel the colour that is seen where further inks lie over those of its single colour. Its own
+  // ones change little: where single colours exchange theirs, plates stay gradual. What lies over them is the
+  // page's, and stays.
+  struct Over {
+    const std::uint8_t *least, *most, *ofLink;  // as LinkConverter has them
+  };
+  bool MatchOverprint(std::span<const double> source, const Over& over, std::uint8_t* inks);
+
   // Prints the colour as far as these inks reach it, changed as LinkProcesses tells.
   bool ChangeInks(const Lab& lab, std::uint8_t* point, std::optional<LinkProcesses::MostChange> most = {});
 

@@ -196,13 +196,19 @@ std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<c
   };
   auto findTeller = MakeFindTeller(pipeline, *par.source);
   InksOfLabAndBlack::FindBlack findBlack;
+  const auto presses = std::make_shared<Spares<LinkPress>>();
+  const auto matchOverprint = [=](auto source, const auto& over, std::uint8_t* printed) {
+    return presses->Take([&] { return std::make_unique<LinkPress>(*pipeline); })
+        ->MatchOverprint(source, over, printed);
+  };
   if (!par.IsToldByLab()) findBlack = [=](auto amounts, auto black) { pipeline->FindBlack(amounts, black); };
   return std::make_shared<InksOfLabAndBlack>(
       InksOfLabAndBlack{.labs = MakeLabPoints(par, pipeline),
                         .leastBlack = leastBlack,
                         .findBlack = std::move(findBlack),
                         .toInks = std::make_shared<LabBlackTable>(inks, makePrint, MakeCorrection(pipeline)),
-                        .findTeller = std::move(findTeller)});
+                        .findTeller = std::move(findTeller),
+                        .matchOverprint = matchOverprint});
 }
 
 PointColours MakeInkPoints(LinkSample function, const TProcLinkPar& par) {

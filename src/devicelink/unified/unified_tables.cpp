@@ -29,6 +29,8 @@ constexpr std::size_t kLab = 3;
 constexpr float kShadows = 20;
 // Beside the spot inks of a pixel: it has few of them, and nothing else.
 constexpr std::uint32_t kFewAlone = 1u << 31;
+// Of pixels that no products tell.
+constexpr std::uint32_t kAllInks = ~0U;
 
 std::uint8_t ToByte(double value) {
   return static_cast<std::uint8_t>(std::lround(std::clamp(value, 0.0, 255.0)));
@@ -55,6 +57,8 @@ UnifiedTables::UnifiedTables(UnifiedGrid grid, PointColours colours, Settings se
   if (labs_)
     singleColours_ =
         std::make_unique<ColoursOnDemand>(grid_.channels.size(), settings_.outputs * sizeof(float));
+  if (labs_ && !hasProducts_)
+    overprints_ = std::make_unique<OverprintsOnDemand>(grid_.channels.size(), settings_.outputs);
   if (labs_ && settings_.byLabAndBlack->findTeller) {
     gridWithTraces_ = grid_.WithTraces();
     pointsApart_ =
@@ -323,7 +327,6 @@ bool UnifiedTables::FindAmounts(Block& block) const {
 }
 
 bool UnifiedTables::PrintColours(Block& block, std::span<std::uint32_t> pixels, float* outputs) const {
-  constexpr std::uint32_t kAllInks = ~0U;
   if (!hasProducts_) return PrintLabs(block, {kAllInks, pixels}, outputs);
   const auto print = [&](std::span<std::uint32_t> some, float* printed) {
     return std::ranges::all_of(block.Sort(some), [&](const Run& run) {
@@ -352,20 +355,11 @@ bool UnifiedTables::PrintLabs(Block& block, const Run& run, float* outputs) cons
   const auto& [spots, pixels] = run;
   if (spots == 0) return Interpolate(points_, block, pixels, outputs);
   const auto labs = block.GetLabs();
-  if (!FindLabs(block, run, labs)) return false;
-  if (hasProducts_) {
-    std::vector<std::uint32_t> shadows;
-    for (std::uint32_t i = 0; i < pixels.size(); ++i)
-      if (labs[0][i] < kShadows) shadows.push_back(i);
-    if (!CalculateLabs(block, run, shadows, labs)) return false;
-  }
-
-  const InksOfLabAndBlack& printed = *settings_.byLabAndBlack;
   std::vector<float> blacks(pixels.size());
-  if (printed.findBlack && !FindBlacks(block, run, blacks)) return false;
+  if (!FindColours(block, run, blacks)) return false;
   std::vector<std::uint32_t> steep;
-  if (!printed.toInks->Interpolate({labs[0], labs[1], labs[2], blacks.data()}, blacks.size(), outputs,
-                                   block.end, &steep))
+  if (!settings_.byLabAndBlack->toInks->Interpolate({labs[0], labs[1], labs[2], blacks.data()}, blacks.size(),
+                                                    outputs, block.end, &steep))
     return false;
   std::vector<float*> places;
   for (std::uint32_t& place : steep) {
@@ -373,6 +367,18 @@ bool UnifiedTables::PrintLabs(Block& block, const Run& run, float* outputs) cons
     place = pixels[place];
   }
   return PrintSingleColours(block, steep, places);
+}
+
+bool UnifiedTables::FindColours(Block& block, const Run& run, std::span<float> blacks) const {
+  const auto labs = block.GetLabs();
+  if (!FindLabs(block, run, labs)) return false;
+  if (hasProducts_) {
+    std::vector<std::uint32_t> shadows;
+    for (std::uint32_t i = 0; i < run.pixels.size(); ++i)
+      if (labs[0][i] < kShadows) shadows.push_back(i);
+    if (!CalculateLabs(block, run, shadows, labs)) return false;
+  }
+  return !settings_.byLabAndBlack->findBlack || FindBlacks(block, run, blacks);
 }
 
 bool UnifiedTables::FindBlacks(Block& block, const Run& run, std::span<float> blacks) const {
@@ -577,13 +583,76 @@ int UnifiedTables::Convert(const LinkPixels& pixels) const {
   for (std::size_t first = 0; first < pixels.count; first += kBlock) {
     const PartOfPixels part(pixels, first, std::min(first + kBlock, pixels.count));
     const bool isKnown = (!usesProcessTable_ || HasSpots(part.Get())) && memory->IsOfUse();
-    const int result = isKnown ? ConvertWith(*memory, part.Get()) : ConvertColours(part.Get(), Shown::inks);
+    const auto convert = [this](const LinkPixels& colours) { return ConvertColours(colours, Shown::inks); };
+    const int result = isKnown ? ConvertWith(*memory, part.Get(), convert) : convert(part.Get());
     if (result != 0) return result;
   }
   return 0;
 }
 
-int UnifiedTables::ConvertWith(Memory& memory, const LinkPixels& pixels) const {
+int UnifiedTables::FindOtherInks(const LinkPixels& pixels) const {
+  // Of 255: where one ink differs by more between neighbours, others take its place.
+  constexpr float kOthers = 40;
+  const auto block = blocks_.Take([this] { return std::make_unique<Block>(*this); });
+  block->end = pixels.GetEnd();
+  std::vector<std::uint32_t> apart;
+  for (std::size_t first = 0; first < pixels.count; first += block->size) {
+    const PartOfPixels part(pixels, first, std::min(first + block->size, pixels.count));
+    TakePixels(*block, part.Get());
+    block->ListAll();
+    std::vector<float> blacks(block->count);
+    const auto labs = block->GetLabs();
+    apart.clear();
+    if (!FindColours(*block, {kAllInks, std::span(block->pixels).first(block->count)}, blacks) ||
+        !settings_.byLabAndBlack->toInks->FindApart({labs[0], labs[1], labs[2], blacks.data()}, block->count,
+                                                    kOthers, block->end, apart))
+      return -1;
+    std::fill_n(part.Get().out[0], block->count, 0);
+    for (const std::uint32_t pixel : apart) part.Get().out[0][pixel] = 1;
+  }
+  return 0;
+}
+
+int UnifiedTables::MatchOverprints(const LinkPixels& pixels, const Overprints& over) const {
+  if (!overprints_) return 0;
+  const std::size_t inks = grid_.channels.size();
+  std::vector<std::uint32_t> covered = OverprintsOnDemand::FindCovered(over, pixels.count);
+  if (covered.empty()) return 0;
+  std::vector<std::uint8_t> bytes((inks + 1) * covered.size());
+  std::vector<std::uint8_t*> planes;
+  for (std::size_t ink = 0; ink <= inks; ++ink) planes.push_back(&bytes[ink * covered.size()]);
+  for (std::size_t ink = 0; ink < inks; ++ink)
+    std::ranges::transform(covered, planes[ink],
+                           [plane = pixels.in[ink]](std::uint32_t pixel) { return plane[pixel]; });
+  const std::vector<const std::uint8_t*> in(planes.begin(), planes.end() - 1);
+  const LinkPixels some{.in = in,
+                        .inStep = 1,
+                        .out = std::span(planes).last(1),
+                        .outStep = 1,
+                        .count = covered.size(),
+                        .end = pixels.end};
+  const auto memory = memoriesOfOthers_.Take([=] { return std::make_unique<Memory>(inks, 1); });
+  const auto find = [this](const LinkPixels& colours) { return FindOtherInks(colours); };
+  if ((memory->IsOfUse() ? ConvertWith(*memory, some, find) : find(some)) != 0) return -1;
+
+  std::vector<std::uint8_t> colours;
+  std::size_t count = 0;
+  for (std::size_t i = 0; i < covered.size(); ++i) {
+    if (planes.back()[i] == 0) continue;
+    covered[count++] = covered[i];
+    for (const std::uint8_t* const plane : in) colours.push_back(fromCaller_[plane[i]]);
+  }
+  covered.resize(count);
+  const auto match = [&](std::size_t i, const LinkPress::Over& its, std::uint8_t* printed) {
+    std::array<double, SharedBuffer::kMostInks> device;
+    for (std::size_t ink = 0; ink < inks; ++ink) device[ink] = 1 - colours[i * inks + ink] / 255.0;
+    return settings_.byLabAndBlack->matchOverprint(std::span(device).first(inks), its, printed);
+  };
+  return overprints_->Print(pixels, over, covered, colours, match) ? 0 : -1;
+}
+
+int UnifiedTables::ConvertWith(Memory& memory, const LinkPixels& pixels,
+                               const ChunkOfPixels::Convert& convert) const {
   return memory.chunks.ConvertAll(pixels, [&](const LinkPixels& chunk) {
     const auto newColours = memory.known.Find(chunk.in.data(), chunk.count, chunk.out.data());
     memory.Judge(newColours.size());
@@ -598,7 +667,7 @@ int UnifiedTables::ConvertWith(Memory& memory, const LinkPixels& pixels) const {
                           .outStep = 1,
                           .count = newColours.size(),
                           .end = chunk.end};
-    if (ConvertColours(some, Shown::inks) != 0) return -1;
+    if (convert(some) != 0) return -1;
     memory.known.Add(memory.printed.data(), chunk.out.data());
     return 0;
   });
@@ -658,18 +727,23 @@ bool UnifiedTables::ConvertSome(Block& block, const LinkPixels& pixels,
   return true;
 }
 
+void UnifiedTables::TakePixels(Block& block, const LinkPixels& pixels) const {
+  const bool areAmounts =
+      settings_.encoding.inNoInk == 0 && settings_.encoding.inSolid == 255 && pixels.inStep == 1;
+  block.count = pixels.count;
+  for (std::size_t ink = 0; ink < block.inks; ++ink) {
+    std::uint8_t* const amounts = &block.bytes[ink * block.size];
+    block.planes[ink] = areAmounts ? pixels.in[ink] : amounts;
+    if (!areAmounts) LookUpBytes(pixels.in[ink], pixels.inStep, amounts, 1, pixels.count, fromCaller_);
+  }
+}
+
 bool UnifiedTables::ConvertBlock(Block& block, const LinkPixels& pixels) const {
   const auto& [inNoInk, inSolid, outNoInk, outSolid] = settings_.encoding;
-  const bool areAmounts = inNoInk == 0 && inSolid == 255 && pixels.inStep == 1;
   const bool takesAmounts =
       outNoInk == 0 && outSolid == 255 && pixels.outStep == 1 && std::ranges::count(pixels.out, nullptr) == 0;
   const auto& [in, inStep, out, outStep, count, end] = pixels;
-  block.count = count;
-  for (std::size_t ink = 0; ink < block.inks; ++ink) {
-    std::uint8_t* const amounts = &block.bytes[ink * block.size];
-    block.planes[ink] = areAmounts ? in[ink] : amounts;
-    if (!areAmounts) LookUpBytes(in[ink], inStep, amounts, 1, count, fromCaller_);
-  }
+  TakePixels(block, pixels);
   if (!Interpolate(block)) return false;
 
   const int inks = static_cast<int>(out.size());

@@ -19,6 +19,8 @@
 #include "devicelink/link_pixels.h"
 #include "devicelink/table/colours_on_demand.h"
 #include "devicelink/table/growing_table.h"
+#include "devicelink/table/link_press.h"
+#include "devicelink/table/overprints_on_demand.h"
 #include "devicelink/tproc_link_par.h"
 #include "devicelink/unified/grid_points.h"
 #include "devicelink/unified/labs_of_inks.h"
@@ -50,6 +52,10 @@ struct InksOfLabAndBlack {
   // Black that is nearly alone gives way to quite different inks with traces of others, and so do colours
   // that are kept clean. Null where there are none: Lab and black tell all.
   FindTeller findTeller{};
+  // As LinkPress has it.
+  using MatchOverprint =
+      std::function<bool(std::span<const double> source, const LinkPress::Over& over, std::uint8_t* inks)>;
+  MatchOverprint matchOverprint{};
 };
 
 // What a unified link converts images with. Labs of process inks under up to six spot inks are products of
@@ -80,6 +86,7 @@ class UnifiedTables : public LinkConverter {
   void GoOnWith(const KeptTables& kept) const override;
   void Keep() const override;
   int Convert(const LinkPixels& pixels) const override;
+  int MatchOverprints(const LinkPixels& pixels, const Overprints& over) const override;
 
   // Before the first conversion.
   void SetCleaner(ColorCleaner cleaner) { cleaner_ = std::move(cleaner); }
@@ -126,10 +133,13 @@ class UnifiedTables : public LinkConverter {
   bool PrintProcess(const LinkPixels& pixels, const std::uint8_t* hints = nullptr) const;
   bool HasSpots(const LinkPixels& pixels) const;
   // From memory, as far as it knows their colours, or all of them anew: with the same bytes.
-  int ConvertWith(Memory& memory, const LinkPixels& pixels) const;
+  int ConvertWith(Memory& memory, const LinkPixels& pixels, const ChunkOfPixels::Convert& convert) const;
   int ConvertColours(const LinkPixels& pixels, Shown shown) const;
   // The pixels that have any.
   void FindSpots(const LinkPixels& pixels, std::vector<std::uint32_t>& found) const;
+  // To a plane that tells whether single colours can have other inks there than images, above 0.
+  int FindOtherInks(const LinkPixels& pixels) const;
+  void TakePixels(Block& block, const LinkPixels& pixels) const;
   // These are false when a point fails or the job ends.
   bool ConvertBlock(Block& block, const LinkPixels& pixels) const;
   bool ConvertSome(Block& block, const LinkPixels& pixels, std::span<const std::uint32_t> some) const;
@@ -150,6 +160,8 @@ class UnifiedTables : public LinkConverter {
   bool PrintSingleColours(const Block& block, std::span<const std::uint32_t> pixels,
                           std::span<float* const> outputs) const;
   bool PrintLabs(Block& block, const Run& run, float* outputs) const;
+  // Labs, to the block, and blacks.
+  bool FindColours(Block& block, const Run& run, std::span<float> blacks) const;
   // 1 is solid. The Labs of the run are in the block.
   bool FindBlacks(Block& block, const Run& run, std::span<float> blacks) const;
   // Of the process inks and some spot inks, in the order of the products.
@@ -169,6 +181,7 @@ class UnifiedTables : public LinkConverter {
   UnifiedGrid gridWithTraces_{};
   std::unique_ptr<const GridPoints> pointsApart_{};
   std::unique_ptr<ColoursOnDemand> singleColours_{};  // beside Labs
+  std::unique_ptr<OverprintsOnDemand> overprints_{};  // beside Labs
   std::uint8_t fromCaller_[256], toCaller_[256];
   ColorCleaner cleaner_;
   UDLSolidCorrection solids_;
@@ -189,5 +202,5 @@ class UnifiedTables : public LinkConverter {
   mutable TQor::MutexOverForks productsMutex_;
 
   mutable Spares<Block> blocks_;
-  mutable Spares<Memory> memories_;
+  mutable Spares<Memory> memories_, memoriesOfOthers_;
 };

@@ -90,32 +90,49 @@ BentCells::Found LabBlackTable::Correct(const BentCells::Place& place, Calculati
   return bent_->Change(place, std::ref(findCorner), recent, mixture);
 }
 
+template <class Visit>
+bool LabBlackTable::ForColours(std::array<const float*, 4> planes, std::size_t count,
+                               Calculation& calculation, const Visit& visit) const {
+  SparsePoints::Colours colours;
+  const auto calculate = [&](std::uint32_t entry) { return calculation.Calculate(entry); };
+  std::ranges::rotate(planes, planes.end() - 1);
+  for (std::uint32_t first = 0; first < count; first += colours.count) {
+    colours.count = std::min(count - first, SparsePoints::kColours);
+    for (int i = 0; i < kInputs; ++i) {
+      const auto& [start, step, points] = kAxes[i];
+      SparsePoints::FindPlaces(planes[i] + first, colours.count, start, step, points, colours.places[i]);
+    }
+    if (!entries_.Interpolate(colours, calculate) || !visit(first, colours)) return false;
+  }
+  return true;
+}
+
+bool LabBlackTable::FindApart(std::array<const float*, 4> planes, std::size_t count, float most,
+                              const std::stop_token& end, std::vector<std::uint32_t>& apart) const {
+  Calculation calculation(*this, end);
+  return ForColours(planes, count, calculation, [&](std::uint32_t first, const auto& colours) {
+    for (std::uint32_t p = 0; p < colours.count; ++p)
+      if (colours.areApart[p] && entries_.FindMostApart(colours, p, inks_) > most) apart.push_back(first + p);
+    return true;
+  });
+}
+
 bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t count, float* out,
                                 const std::stop_token& end, std::vector<std::uint32_t>* steep) const {
   Calculation calculation(*this, end);
-  SparsePoints::Colours colours;
   BentCells::Recent recent;
   std::vector<float> mixed;
-  const auto calculate = [&](std::uint32_t entry) { return calculation.Calculate(entry); };
-  std::ranges::rotate(planes, planes.end() - 1);
-  std::uint32_t first = 0;
-  for (; count > 0; count -= colours.count, first += colours.count, out += colours.count * inks_) {
-    colours.count = std::min(count, SparsePoints::kColours);
-    for (int i = 0; i < kInputs; ++i) {
-      const auto& [start, step, points] = kAxes[i];
-      SparsePoints::FindPlaces(planes[i], colours.count, start, step, points, colours.places[i]);
-      planes[i] += colours.count;
-    }
-    if (!entries_.Interpolate(colours, calculate)) return false;
+  return ForColours(planes, count, calculation, [&](std::uint32_t first, const auto& colours) {
+    float* const printed = out + first * inks_;
     if (!bent_) {
-      entries_.TakePixels(colours, out);
-      continue;
+      entries_.TakePixels(colours, printed);
+      return true;
     }
     constexpr float kSome = 0.5;
     mixed.resize(SparsePoints::kColours * values_);
     entries_.TakePixels(colours, mixed.data());
     for (std::size_t p = 0; p < colours.count; ++p) {
-      float* const inks = out + p * inks_;
+      float* const inks = printed + p * inks_;
       std::copy_n(&mixed[p * values_], inks_, inks);
       if (!colours.areApart[p] && mixed[p * values_ + inks_] < kSome) continue;
       const BentCells::Place place = FindPlace(colours, p);
@@ -126,6 +143,6 @@ bool LabBlackTable::Interpolate(std::array<const float*, 4> planes, std::size_t 
           (isSteep && !steep && !bent_->CorrectAt(place, {inks, inks_})))
         return false;
     }
-  }
-  return true;
+    return true;
+  });
 }

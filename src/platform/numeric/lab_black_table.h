@@ -38,10 +38,17 @@ class LabBlackTable {
   // knows more of them, unless that is null, and get no inks.
   bool Interpolate(std::array<const float*, 4> planes, std::size_t count, float* out,
                    const std::stop_token& end, std::vector<std::uint32_t>* steep = nullptr) const;
+  // Lists colours between entries of which some ink differs by more than that.
+  bool FindApart(std::array<const float*, 4> planes, std::size_t count, float most,
+                 const std::stop_token& end, std::vector<std::uint32_t>& apart) const;
 
  private:
   class Calculation;
 
+  // Answers as Interpolate does, with the colours interpolated for each visit(first, colours).
+  template <class Visit>
+  bool ForColours(std::array<const float*, 4> planes, std::size_t count, Calculation& calculation,
+                  const Visit& visit) const;
   // The mixture at a place.
   BentCells::Found Correct(const BentCells::Place& place, Calculation& calculation, BentCells::Recent& recent,
                            std::span<float> mixture) const;

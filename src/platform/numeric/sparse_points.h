@@ -49,6 +49,8 @@ class SparsePoints {
   // fails.
   using Make = std::function<bool(std::uint32_t point)>;
   bool Interpolate(Colours& colours, const Make& make);
+  // By how much the corners around one of them differ most, in one of its first values.
+  float FindMostApart(const Colours& colours, std::size_t colour, std::size_t values) const;
   // Of one colour after the other.
   void TakePixels(const Colours& colours, float* out) const;
   // The first three, counted from these.

@@ -238,21 +238,24 @@ class Strip {
   Planes blank_;  // without ink
   Planes scratch_, hiding_, covered_;
   Planes blackOfLink_;
-  Planes lacking_;                // of the paper, to take out
-  Planes overNone_, overSolids_;  // none where the link doesn't ask, or nothing hides it
+  Planes lacking_;      // of the paper, to take out
+  Planes lackingOver_;  // the same over those, which nobody asks for
+  // None where the link doesn't ask, or nothing hides it.
+  Planes ofLink_, overNone_, overSolids_;
 };
 
-// Whether the process link is to know what is printed over it. The paper of the source and refinements leave
-// other colours than its inks tell. Images of few inks have the same ones as single colours.
+// Whether some of what the process link prints lies under inks that hide it.
+bool HidesLink(const Conversion& job) {
+  return (job.spots && !job.spots->hiding.empty()) || !job.opaqueHiding.empty();
+}
+
+// Whether the process link is to know what is printed over it. Refinements leave other colours than its inks
+// tell. Images of few inks have the same ones as single colours but for some under black, which are seen only
+// where that is hidden.
 bool MatchesOverprints(const Conversion& job) {
   const bool hasOthers = !job.directInks.empty() || job.spots || !job.opaqueInks.empty();
   return job.process && hasOthers && !job.process->refinement && !job.outputRefinement &&
-         job.backgroundOfSpots.empty() && std::cmp_greater(job.destinationInks, LinkPress::kFewInks);
-}
-
-// Whether some of what it prints shows through other inks, with nothing but paper in place of the rest.
-bool HidesLink(const Conversion& job) {
-  return job.background.empty() && ((job.spots && !job.spots->hiding.empty()) || !job.opaqueHiding.empty());
+         (std::cmp_greater(job.destinationInks, LinkPress::kFewInks) || HidesLink(job));
 }
 
 std::size_t CountLinkInputs(const Conversion& job) {
@@ -277,7 +280,9 @@ Strip::Strip(const Run& run, const Tables& tables, Writes writes, std::size_t mo
       covered_(1, most),
       blackOfLink_(job_.process && LimitsBlack(job_) ? 1 : 0, most),
       lacking_(job_.channels, most, 0),
-      overNone_(MatchesOverprints(job_) ? job_.destinationInks : 0, most),
+      lackingOver_(1, most),
+      ofLink_(MatchesOverprints(job_) ? job_.destinationInks : 0, most),
+      overNone_(ofLink_.All().size(), most),
       overSolids_(HidesLink(job_) ? static_cast<int>(overNone_.All().size()) : 0, most) {}
 
 int Strip::Convert(const LinkPixels& pixels, std::size_t first) {
@@ -338,7 +343,7 @@ int Strip::PrintProcess(Printed printed) {
     std::copy_n(blank_[0], count_, printed[ink]);
   for (const auto& [input, channel] : job_.directInks) {
     tables_.overprint.Print(inputs_[input], printed[channel], count_);
-    const auto print = [&](std::uint8_t* under) {
+    const auto print = [&](std::uint8_t* under, std::uint8_t*) {
       // NOLINTNEXTLINE(clang-analyzer-core.NullDereference): it loses sight of the planes that are given
       tables_.overprint.Print(inputs_[input], under, count_);
     };
@@ -350,6 +355,8 @@ int Strip::PrintProcess(Printed printed) {
     if (job_.process->converter->Convert(Into(ofProcess.out, inks)) != 0) return -1;
     if (IsPage(printed) && LimitsBlack(job_))
       std::copy_n(ofProcess.out[job_.limit->black], count_, blackOfLink_[0]);
+    for (std::size_t ink = 0; IsPage(printed) && ink < ofLink_.All().size(); ++ink)
+      std::copy_n(ofProcess.out[ink], count_, ofLink_[ink]);
     if (Refine(job_.process->refinement, ofProcess) != 0) return -1;
     for (int ink = 0; ink < job_.destinationInks && !IsProcessFirst(); ++ink)
       tables_.overprint.Print(added_[ink], printed[ink], count_);
@@ -431,16 +438,16 @@ int Strip::PrintOver(Printed printed, const Conversion::SpotRoad& road, const Co
   const Plane hiding = cover.hiding[0] + first;
   for (int ink = 0; ink < job_.destinationInks; ++ink) {
     const Plane shown = cover.GetShown(ink, first);
-    const auto print = [&](std::uint8_t* under) {
+    const auto print = [&](std::uint8_t* under, std::uint8_t* lacking) {
       if (!cover.paper.empty())
-        PrintWithoutPaper(added.out[ink], {road.white[ink], cover.paper[ink]}, hiding, shown, under,
-                          lacking_[ink] + first, added.count);
+        PrintWithoutPaper(added.out[ink], {road.white[ink], cover.paper[ink]}, hiding, shown, under, lacking,
+                          added.count);
       else if (shown)
         tables_.overprint.Print(added.out[ink], under, added.count, hiding, shown);
       else
         tables_.overprint.Print(added.out[ink], under, added.count, road.hiding.empty() ? nullptr : hiding);
     };
-    print(printed[ink] + first);
+    print(printed[ink] + first, lacking_[ink] + first);
     if (IsPage(printed)) KeepOver(ink, first, print);
   }
   return cover.paper.empty() ? 0 : TakeOutPaper(printed, first, added.count);
@@ -481,20 +488,17 @@ int Strip::PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples 
   }
   for (int channel = 0; channel < job_.channels; ++channel) {
     const bool prints = tables_.solids.Print(inks, count, channel, scratch_[0]);
-    const auto print = [&](std::uint8_t* under) {
+    const auto print = [&](std::uint8_t* under, std::uint8_t* lacking) {
       PrintLayer({.layer = scratch_[0],
                   .hiding = cover.hiding[0] + samples.first,
                   .shown = cover.GetShown(channel, samples.first),
                   .covered = (hasPaper ? covered_ : blank_)[0],
                   .paper = hasPaper ? job_.background[channel] : std::uint8_t{0}},
-                 under, lacking_[channel] + samples.first, count);
+                 under, lacking, count);
     };
-    if (prints || hides || hasPaper) print(printed_[channel] + samples.first);
-    if (!hasPaper && (prints || hides))
-      KeepOver(channel, samples.first, print);
-    else if (prints)
-      KeepOver(channel, samples.first,
-               [&](std::uint8_t* under) { tables_.overprint.Print(scratch_[0], under, count); });
+    if (!prints && !hides && !hasPaper) continue;
+    print(printed_[channel] + samples.first, lacking_[channel] + samples.first);
+    KeepOver(channel, samples.first, print);
   }
   return hasPaper ? TakeOutPaper(printed_, samples.first, count) : 0;
 }
@@ -502,25 +506,18 @@ int Strip::PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples 
 template <class Print>
 void Strip::KeepOver(int channel, std::size_t first, const Print& print) const {
   for (const Planes* const over : {&overNone_, &overSolids_})
-    if (std::cmp_less(channel, over->All().size())) print((*over)[channel] + first);
+    if (std::cmp_less(channel, over->All().size())) print((*over)[channel] + first, lackingOver_[0]);
 }
 
 int Strip::MatchOverprints() {
   if (overNone_.All().empty()) return 0;
-  // Where inks hide some of a printed paper, too, its colour is seen in their place, which isn't the link's.
-  const auto leaveOut = [this](const std::vector<Conversion::HidingInk>& inks) {
-    for (const auto& ink : inks)
-      for (std::uint8_t* const plane : overNone_.All())
-        for (std::size_t i = 0; i < count_; ++i) plane[i] = inputs_[ink.input][i] ? 0 : plane[i];
+  const std::vector<Plane> inks = GetPlanes(job_.process->inputs);
+  const auto read = [](const Planes& planes) {
+    return std::vector<Plane>(planes.All().begin(), planes.All().end());
   };
-  if (!job_.background.empty()) {
-    if (job_.spots) leaveOut(job_.spots->hiding);
-    leaveOut(job_.opaqueHiding);
-  }
-  const std::vector<Plane> inks = GetPlanes(job_.process->inputs),
-                           least(overNone_.All().begin(), overNone_.All().end()),
-                           most(overSolids_.All().begin(), overSolids_.All().end());
-  return job_.process->converter->MatchOverprints(Into(printed_, inks), {.least = least, .most = most});
+  const auto least = read(overNone_), most = read(overSolids_), ofLink = read(ofLink_);
+  return job_.process->converter->MatchOverprints(Into(printed_, inks),
+                                                  {.least = least, .most = most, .ofLink = ofLink});
 }
 
 void Strip::PrintExtraInks() {

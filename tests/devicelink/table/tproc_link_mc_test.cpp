@@ -368,15 +368,17 @@ TEST_F(ManyInkLink, ShowsSingleColoursUnderOtherInks) {
       source[ink].push_back(static_cast<std::uint8_t>(pixel[ink]));
   }
   const std::size_t count = source[0].size();
-  std::array<Bytes, kInks> printed, over, solid;
+  std::array<Bytes, kInks> printed, over, solid, alone;
   std::array<const std::uint8_t*, 4> in;
   std::array<std::uint8_t*, kInks> out;
-  std::array<const std::uint8_t*, kInks> above, overSolids;
+  std::array<const std::uint8_t*, kInks> above, overSolids, ofLink;
   std::ranges::transform(source, in.begin(), [](const Bytes& plane) { return plane.data(); });
   for (std::size_t ink = 0; ink < kInks; ++ink) {
     printed[ink].resize(count);
     over[ink].resize(count);
     solid[ink].resize(count);
+    alone[ink].resize(count);
+    ofLink[ink] = alone[ink].data();
     out[ink] = printed[ink].data();
     above[ink] = over[ink].data();
     overSolids[ink] = solid[ink].data();
@@ -391,6 +393,7 @@ TEST_F(ManyInkLink, ShowsSingleColoursUnderOtherInks) {
     };
     ASSERT_EQ(converter->Convert(pixels), 0);
     for (std::size_t ink = 0; ink < kInks; ++ink) {
+      std::ranges::copy(printed[ink], alone[ink].begin());
       std::ranges::fill(over[ink], least[ink]);
       std::ranges::fill(solid[ink], most[ink]);
       for (std::uint8_t& amount : printed[ink]) amount = printOver(amount, ink);
@@ -413,7 +416,7 @@ TEST_F(ManyInkLink, ShowsSingleColoursUnderOtherInks) {
       return off;
     };
     EXPECT_GT(findMostOff(), atFirst);
-    ASSERT_EQ(converter->MatchOverprints(pixels, {.least = above, .most = overSolids}), 0);
+    ASSERT_EQ(converter->MatchOverprints(pixels, {.least = above, .most = overSolids, .ofLink = ofLink}), 0);
     EXPECT_LT(findMostOff(), 1);
   }
 
@@ -422,11 +425,12 @@ TEST_F(ManyInkLink, ShowsSingleColoursUnderOtherInks) {
   ASSERT_EQ(converter->Convert(pixels), 0);
   std::ranges::fill(printed[2], 0);
   for (std::size_t ink = 0; ink < kInks; ++ink) {
+    std::ranges::copy(printed[ink], alone[ink].begin());
     over[ink].assign(count, kOfPage[ink]);
     for (std::uint8_t& amount : printed[ink])
       amount = static_cast<std::uint8_t>(255 - mul(255 - amount, 255 - kOfPage[ink]));
   }
-  ASSERT_EQ(converter->MatchOverprints(pixels, {.least = above, .most = {}}), 0);
+  ASSERT_EQ(converter->MatchOverprints(pixels, {.least = above, .most = {}, .ofLink = ofLink}), 0);
   EXPECT_EQ(printed[2], over[2]);
   EXPECT_EQ(printed[4], over[4]);
 }
