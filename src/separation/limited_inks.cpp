@@ -123,15 +123,25 @@ bool ComeNearest(const LimitedInks::Press& press, const Colour& target, double l
   }
   const double share = std::clamp((*missed - least - kLeastGain) / (kClearGain - kLeastGain), 0.0, 1.0);
   if (share <= 0) return true;
+  // What lies halfway comes nearer, too, once its inks may change. So colours go over by way of that.
+  Range between = range;
+  for (int ink = 0; ink < std::ssize(device); ++ink)
+    if (range.most[ink] > 0)
+      between.amounts[ink] = range.withoutThem[ink] - std::midpoint(device[ink], best[ink]);
+  std::vector<double>& halfway = tried;
+  const auto missedHalfway = ComeNearer(press, target, limit, between, halfway);
+  if (!missedHalfway) return false;
+  const double passed = 2 * ShareOfNearer(share, *missedHalfway - std::midpoint(*missed, least));
+  const std::vector<double> own(device.begin(), device.end());
+  const bool isBefore = passed < 1;
   const auto goOver = [&](double part) {
-    std::ranges::transform(device, best, tried.begin(),
+    std::ranges::transform(isBefore ? own : halfway, isBefore ? halfway : best, device.begin(),
                            [&](double from, double to) { return std::lerp(from, to, part); });
   };
   goOver(kHalf);
   Colour printed;
-  if (!Print(press, tried, printed)) return false;
-  goOver(ShareOfNearer(share, (target - printed).norm() - *missed));
-  std::ranges::copy(tried, device.begin());
+  if (!Print(press, device, printed)) return false;
+  goOver(ShareOfNearer(isBefore ? passed : passed - 1, (target - printed).norm() - *missed));
   return true;
 }
 

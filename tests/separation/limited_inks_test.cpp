@@ -64,7 +64,8 @@ TEST_F(LimitedInksOfAPress, PrintNoMixtureThatIsWorseThanEither) {
     double most;
   } cases[] = {{{1, 0.3, 0.75, 1, 0.5, 0.95, 0.3}, 1.5},
                {{0.7, 0, 0.05, 1, 0.95, 0.75, 0.85}, 2},
-               {{0.15, 0.5, 0.55, 1, 0.3, 0.8, 0.7}, 2}};
+               {{0.15, 0.5, 0.55, 1, 0.3, 0.8, 0.7}, 2},
+               {{0.25, 0.45, 1, 1, 0.85, 0.1, 1}, 2}};
   for (const auto& [device, most] : cases) {
     auto printed = device;
     ASSERT_TRUE(LimitedInks({.toLab = toLab}, most).Apply(printed));
