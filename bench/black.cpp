@@ -37,7 +37,7 @@ std::shared_ptr<TProc> Import(const Library& library, const UsualPress& press) {
   std::string error;
   auto made = TQor_ProcNewImportCGATS(library, TQor_CGATSOpen(file.c_str(), &error), false, press.name, true,
                                       nullptr, &error, {}, TQor::InkSet::Unknown);
-  Require(made != nullptr, error.c_str());
+  Require(made != nullptr, error);
   return made;
 }
 

@@ -43,7 +43,7 @@ constexpr std::size_t kProfile = 1'000'000;
 
 json Done(const Cloud::Request& request) {
   const auto answer = (*request)();
-  Require(answer.status() == 200, answer.message().c_str());
+  Require(answer.status() == 200, answer.message());
   return answer.result();
 }
 
@@ -95,7 +95,7 @@ class Client {
  private:
   int Find(const Cloud::Query& query, const std::vector<Cloud::Field>& fields) const {
     const auto found = connection_.GetSearchAPI().QueryAndSelect(account_.accountId, query, fields, 100);
-    Require(found.status() == 200, found.message().c_str());
+    Require(found.status() == 200, found.message());
     return static_cast<int>(found.result().hits.size());
   }
 

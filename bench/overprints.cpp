@@ -201,7 +201,7 @@ Print PrintPage(const Library& library, const std::string& paper, ColTransfType 
     const bool isDone = TQor_ColTransfInitConvert(strategy, ofJob, nullptr, 0, 0, 255, 0, 0, 255, 1, 0, {},
                                                   {}, nullptr, nullptr, nullptr, how == As::colours) == 0 &&
                         TQor_ColTransfConvertAligned(strategy, pixels.data(), printed.data(), count) == 0;
-    Require(isDone, TQor_ColTransfGetError(strategy).c_str());
+    Require(isDone, TQor_ColTransfGetError(strategy));
     TQor_ColTransfEndConvert(strategy);
     for (std::size_t i = 0; i < printed.size(); i += kPrinted) {
       const auto cmyk = std::span(printed).subspan(i, kPrinted);

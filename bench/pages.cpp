@@ -123,9 +123,9 @@ class Printer {
  public:
   Printer(const std::shared_ptr<TQorLibrary>& library, const RandomJob& job)
       : library_(library), job_(job), press_(TQor_ProcDBNew(library, job.press.c_str())) {
-    Require(press_ != nullptr, TQor_TakeMessages().c_str());
+    Require(press_ != nullptr, TQor_TakeMessages());
     const auto source = TQor_ProcDBNew(library, job.source.c_str());
-    Require(source != nullptr, TQor_TakeMessages().c_str());
+    Require(source != nullptr, TQor_TakeMessages());
     inks_ = TQor_ProcGetInks(source);
     strategy_ = TQor_ColTransfNew(library, TQor::ColTransfType(job.kind + 1), "dorvu", job.source.c_str(),
                                   job.press.c_str(), {});

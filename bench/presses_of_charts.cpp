@@ -87,7 +87,7 @@ class Judge {
     SaveFile(file, WriteFile(made.chart, {.inks = made.inks}));
     std::string error;
     const auto table = TQor_CGATSOpen(file.c_str(), &error);
-    Require(table != nullptr, error.c_str());
+    Require(table != nullptr, error);
     const auto start = std::chrono::steady_clock::now();
     const auto press = TQor_ProcNewImportCGATS(library_, table, false, "Press of a chart", true, nullptr,
                                                &error, {}, TQor::InkSet::Unknown);

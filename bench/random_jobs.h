@@ -74,7 +74,7 @@ inline void Make(const std::shared_ptr<TQorLibrary>& library, const std::string&
   } else {
     isMade = TQor_ProcSave(MakeOfInks(library, letters, kind == labInks), name.c_str()) == 0;
   }
-  Require(isMade, (name + " cannot be made. " + error + TQor_TakeMessages()).c_str());
+  Require(isMade, (name + " cannot be made. " + error + TQor_TakeMessages()));
 }
 
 // Spot inks that jobs have, and those of presses.

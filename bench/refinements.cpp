@@ -87,7 +87,7 @@ struct Bench : Separations {
         inks.push_back(opened->Get()->GetInkDatabase()->NewInkByName("process", name));
       Require(strategy->InitConvert({.inks = inks, .refinement = refinement}) == 0 &&
                   strategy->GetError().text.empty(),
-              strategy->GetError().text.c_str());
+              strategy->GetError().text);
       return strategy;
     };
     const auto without = begin("");

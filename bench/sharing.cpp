@@ -58,20 +58,20 @@ class Site {
   }
   void Publish(const Cloud::UbaInfo& account) const {
     const auto [result, message] = Find()->Publish(account, {});
-    Require(result == PublishResult::Success, message.c_str());
+    Require(result == PublishResult::Success, message);
   }
   void PublishChanges() const {
     library_->Get()->GetProcFac()->FindProc(kName)->GetCloudState().MarkChanged();
     const auto [result, message] = Find()->PublishChanges({});
-    Require(result == PublishChangesResult::Success, message.c_str());
+    Require(result == PublishChangesResult::Success, message);
   }
   void Fetch(const Cloud::UbaInfo& account) const {
     const auto [result, message] = Find()->Download(account, {}, {});
-    Require(result == DownloadResult::Success, message.c_str());
+    Require(result == DownloadResult::Success, message);
   }
   void FetchChanges() const {
     const auto [result, message] = Find()->DownloadChanges({}, {});
-    Require(result == DownloadResult::Success, message.c_str());
+    Require(result == DownloadResult::Success, message);
   }
   void List(const Cloud::UbaInfo& account, std::size_t expected) const {
     const auto [objects, status] =

@@ -76,7 +76,7 @@ struct Bench : Separations {
                              const char* refinement = "") {
       Require(strategy->InitConvert({.inks = inks, .refinement = refinement}) == 0 &&
                   strategy->GetError().text.empty(),
-              strategy->GetError().text.c_str());
+              strategy->GetError().text);
       comparison.Run((name + ", " + threads).c_str(), count,
                      [&] {
                        Require(TQor_ColTransfConvert(strategy, in.data(), out.data(), count, 1, 1) == 0,
@@ -135,7 +135,7 @@ struct Bench : Separations {
                                 {"proof of four spot inks, ", photograph},
                                 {"proof of noise over eight inks, ", noise}}) {
       const std::vector<InkHandle> ofImage(inks.begin(), inks.begin() + std::ssize(image));
-      Require(proof->InitConvert({.inks = ofImage}) == 0, proof->GetError().text.c_str());
+      Require(proof->InitConvert({.inks = ofImage}) == 0, proof->GetError().text);
       const auto in = GetStarts<const std::uint8_t>(image);
       const auto pixels = static_cast<int>(count);
       comparison.Run((name + threads).c_str(), static_cast<double>(count),
@@ -171,7 +171,7 @@ double Begin(const std::shared_ptr<TLibrary>& library, const Beginning& job) {
   std::vector<InkHandle> inks;
   for (const auto& [book, ink] : std::span(kInks).first(4 + job.spots))
     inks.push_back(library->GetInkDatabase()->NewInkByName(book, ink));
-  Require(strategy->InitConvert({.inks = inks}) == 0, strategy->GetError().text.c_str());
+  Require(strategy->InitConvert({.inks = inks}) == 0, strategy->GetError().text);
   auto planes = Separations::MakePlanes(static_cast<int>(inks.size()), kPixels);
   auto printed = Separations::MakePlanes(strategy->GetNumberOfInksInDstProc(), kPixels);
   Require(TQor_ColTransfConvert(strategy, Separations::GetStarts<const std::uint8_t>(planes).data(),
