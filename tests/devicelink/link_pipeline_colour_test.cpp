@@ -5,6 +5,7 @@
 #include "devicelink/link_pipelines.h"
 #include "devicelink/tproc_link_refinement.h"
 #include "ink/database/tinkdatabase.h"
+#include "ink/tprocink.h"
 #include "platform/parallel/parallel_for.h"
 #include "tqor/process.h"
 
@@ -131,6 +132,38 @@ TEST_F(ColoursOfLinks, ReachTheDarkestOfTheDestinationWithCompensation) {
       EXPECT_GT(lightnessOf(lighter), last) << i << " %";
       last = lightnessOf(lighter);
     }
+  }
+}
+
+// Searches for greys beyond the inks end a trace apart, and differ with the last digits of a press.
+TEST_F(ColoursOfLinks, AreTheSameInShadowsWhicheverGreyComesOutATraceLighter) {
+  struct TracePress : TProcInk {
+    using TProcInk::TProcInk;
+    int DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality,
+                  const FromXYZPar& par) const override {
+      const int result = TProcInk::DoFromXYZ(xyz, device, quality, par);
+      constexpr double kDark = 1.8, kTrace = 1e-3;
+      const bool isGrey = std::abs(xyz[0] - 0.9642 * xyz[1]) <= 0.01 * xyz[1];
+      if (isGrey && xyz[1] < kDark)
+        std::ranges::fill(device, std::abs(xyz[1] - lighter) < 0.3 * lighter ? kTrace : 0);
+      return result;
+    }
+    double lighter = 0;  // the Y of such a grey
+  };
+  std::vector<InkHandle> inks;
+  for (const char* const ink : {"Cyan", "Magenta", "Yellow"})
+    inks.push_back(library->GetInkDatabase()->NewInkByName("process", ink));
+  std::vector<std::array<double, 3>> expected;
+  for (const double lighter : {0.2, 0.4, 0.8}) {
+    const auto press = std::make_shared<TracePress>(library, TProcInk::Inks{.inks = inks});
+    press->lighter = lighter;
+    const Link link = Make(library->GetProcFac()->MakeProc(kCoated), press, {.blackPointCompensation = true});
+    std::vector<std::array<double, 3>> printed;
+    for (int i = 0; i <= 20; ++i) printed.push_back(link.Printed(link({i / 40.0, 0.2, 0.5, 0.1})));
+    if (expected.empty()) expected = printed;
+    double most = 0;
+    for (std::size_t i = 0; i < printed.size(); ++i) most = std::max(most, Distance(printed[i], expected[i]));
+    EXPECT_LT(most, 0.1) << lighter;
   }
 }
 

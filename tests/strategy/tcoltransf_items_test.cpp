@@ -614,6 +614,38 @@ TEST_F(StrategyItems, FollowTheirInkAndTheirPressUnlessTheUserHasSetThem) {
   }
 }
 
+// Two inks of one colour, and each in its own way.
+TEST_F(StrategyItems, AreMadeAnewForAnotherPressByTheirOwnOption) {
+  constexpr const char* kPress = "House press";
+  const auto processes = library.Get()->GetProcFac();
+  const auto setPress = [&](const char* to) {
+    return processes->FindProc(to)->Copy(kPress)->Save(kPress, true) == 0;
+  };
+  ASSERT_TRUE(setPress(kUncoated));
+  const auto inks = library.Get()->GetInkDatabase();
+  ASSERT_TRUE(inks->CreateBook("House colours", {1, 2, 2}, TQor::InkBookType::Local));
+  const InkInfo matched("House colours", "Leaf"), stable("House colours", "Logo");
+  for (const InkInfo& ink : {matched, stable})
+    ASSERT_TRUE(inks->AddInk("House colours", {}, *library.Ink("pms1000c", "Brick"), ink.GetInkName()));
+  const auto make = [&] {
+    auto strategy = New(Type::Orlend, kPress);
+    TStabilizePar par(Type::Orlend);
+    par.maxNrInks = {.isOn = true, .count = 2, .deltaE = 100};
+    par.totalDeltaE = 100;
+    strategy->SetStabilizePar(par);
+    EXPECT_EQ(strategy->AdvItemAdd(-1, {.ink = matched}, Option::BestMatch), 0);
+    EXPECT_EQ(strategy->AdvItemAdd(-1, {.ink = stable}, Option::StabilizedColorBuild), 0);
+    return strategy;
+  };
+  const auto strategies = library.Get()->GetColTransfFac();
+  ASSERT_EQ(strategies->SaveColTransf(make(), "Day", TColTransfFac::Existing::keep), 0);
+  ASSERT_TRUE(setPress(kCoated));
+  const auto stored = strategies->GetColTransf("Day", TColTransfFac::Share::copy), anew = make();
+  ASSERT_NE(ValuesOf(*anew), ValuesOf(*anew, 1));
+  for (const int item : {0, 1})
+    EXPECT_THAT(ValuesOf(*stored, item), Pointwise(DoubleNear(1e-9), ValuesOf(*anew, item))) << item;
+}
+
 // Other libraries have the same inks and presses, and perhaps no dot gain for inks that show none.
 TEST_F(StrategyItems, KeepTheirValuesInEveryLibraryThatHasTheirInks) {
   const auto inks = library.Get()->GetInkDatabase();

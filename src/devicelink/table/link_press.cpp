@@ -130,8 +130,10 @@ bool LinkPress::MatchOverprint(std::span<const double> source, const Over& over,
     lows.push_back(least / 255.0);
     highs.push_back((over.ofLink[ink] == 0 ? now : most) / 255.0);
   }
-  // These change steadily.
-  if (HasFewInks()) return std::ranges::copy(single, inks), true;
+  if (HasFewInks()) {  // these change steadily
+    std::ranges::copy(single, inks);
+    return true;
+  }
   if (!Print(single.data(), wanted) || !Print(inks, printed)) return false;
   for (int i = 0; i < kMostSteps && Distance(printed, wanted) > kSame; ++i)
     if (!ChangeInks(wanted, inks, {{.ofEach = kMostChange, .lows = lows, .highs = highs}}) ||

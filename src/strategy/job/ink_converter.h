@@ -275,8 +275,8 @@ class InkConverter : public TQorObj {
   } substrate_;
   std::unique_ptr<TColTransfInkSimulator> simulator_;
 
-  // Of items whose ink or press has changed, by what they are made of now.
-  std::map<std::string, AdvOptItem> renewedValues_;
+  // Of items whose ink or press has changed, by what they are made of now, and how.
+  std::map<std::pair<std::string, TQor::ColTransfInkOption>, AdvOptItem> renewedValues_;
 
  private:
   TQor::BlackGeneration ChooseBlack(const TProc& press, const InkChoice& process);

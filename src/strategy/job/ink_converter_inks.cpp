@@ -144,7 +144,7 @@ std::optional<std::vector<double>> InkConverter::AdvItemGetValues(const AdvOptIt
   const AdvOptItem::Source source =
       item.IsConverted() && !item.madeOf.IsEmpty() ? GetSourceOfValues(item.ink) : AdvOptItem::Source();
   if (!source.IsEmpty() && !source.IsSame(item.madeOf)) {
-    auto& renewed = renewedValues_[source.contents];
+    auto& renewed = renewedValues_[{source.contents, item.option}];
     AdvOptItem anew = item;
     const auto stabilize =
         item.option == TQor::ColTransfInkOption::StabilizedColorBuild ? Stabilize::yes : Stabilize::no;

@@ -45,8 +45,8 @@ bool AnyReferencedInk(TColTransf& strategy, WithProcessInks processInks,
 bool PrintsByColourOf(const InkInfo& ink, const StrategySettings& settings, TQor::ColTransfType type) {
   // A preset that the library lacks still has no values, and may be about to come.
   const bool namesPreset = settings.process.gcr->GetKind() == TProcLinkGCRPar::Kind::Preset;
-  const bool sharesLink = type == TQor::ColTransfType::Proof ||
-                          (type == TQor::ColTransfType::Digital && namesPreset);
+  const bool sharesLink =
+      type == TQor::ColTransfType::Proof || (type == TQor::ColTransfType::Digital && namesPreset);
   if (!IsStandardInkBook(ink.GetBookName()) || sharesLink) return true;
   return settings.substrate == ink || std::ranges::count(settings.inkMappings, ink, &InkMapping::to) > 0 ||
          std::ranges::count(settings.inkModifications, ink, &TInkModification::ink) > 0 ||
