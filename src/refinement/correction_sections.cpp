@@ -200,16 +200,15 @@ std::vector<Section> ChooseSections(const RefinedColours& refined, std::string& 
 }
 
 void FillIn(PrintedPoints& points, const Colours& colours, const std::vector<int>& inks,
-            const PrintedPoints::Choice& isAsked) {
-  points.FillIn(colours, isAsked);
+            std::span<const Levels> levels) {
+  points.FillIn(colours, levels, [](std::span<const std::uint8_t>) { return true; });
   if (inks.size() <= kMostTogether) return;
   // A build of so many inks can be corrected in many ways. That tells little of colours that lack one.
   for (const int ink : inks) {
     Colours without;
     std::ranges::copy_if(colours, std::back_inserter(without),
                          [&](const RefinedColour& colour) { return colour.inks[ink] == 0; });
-    points.FillIn(without,
-                  [&](std::span<const std::uint8_t> point) { return point[ink] == 0 && isAsked(point); });
+    points.FillIn(without, levels, [&](std::span<const std::uint8_t> point) { return point[ink] == 0; });
   }
 }
 
@@ -246,7 +245,7 @@ std::optional<PrintedPoints> MakePoints(const RefinedColours& refined, const Sec
   for (const RefinedColour& colour : colours)
     if (!colour.follows) points.Add(colour);
   if (points.AreAllKnown()) return points;
-  FillIn(points, colours, section.inks, [](std::span<const std::uint8_t>) { return true; });
+  FillIn(points, colours, section.inks, found);
   points.GoOnBelowSolids(FindLastLevels(colours, section.inks, found));
   return points;
 }

@@ -52,27 +52,25 @@ InkChanges::InkChanges(Fitted fitted)
     : surface_(std::move(fitted.surface)),
       rest_(fitted.inks, fitted.amounts, fitted.inks, fitted.changes, kLeastSlip, kMostPoints) {}
 
-std::vector<double> InkChanges::Apply(std::span<const double> amounts) const {
-  // An absent ink stays absent, unless it takes the place of others: those that give way by as much.
-  constexpr double kTrace = 0.02;
+std::vector<double> InkChanges::GetChanges(std::span<const double> amounts) const {
   constexpr std::size_t kTogether = 256;  // whose terms stay in the cache
   const int inks = rest_.GetDimensions();
-  std::vector<double> printed(amounts.size());
-  rest_.At(amounts, printed);
+  std::vector<double> changes(amounts.size());
+  rest_.At(amounts, changes);
   for (std::size_t first = 0; first < amounts.size(); first += kTogether * inks) {
     const auto some = amounts.subspan(first, std::min(kTogether * inks, amounts.size() - first));
-    Eigen::Map<MatrixXd>(&printed[first], inks, std::ssize(some) / inks) += surface_ * MakeTerms(some, inks);
+    Eigen::Map<MatrixXd>(&changes[first], inks, std::ssize(some) / inks) += surface_ * MakeTerms(some, inks);
   }
-  for (std::size_t first = 0; first < printed.size(); first += inks) {
-    const std::span<double> colour(&printed[first], inks);  // its changes
-    double given = 0;
-    for (std::size_t ink = 0; ink < colour.size(); ++ink)
-      if (amounts[first + ink] > 0) given -= std::min(colour[ink], 0.0);
-    for (std::size_t ink = 0; ink < colour.size(); ++ink) {
-      const double amount = amounts[first + ink];
-      const bool isPrinted = amount > 0 || colour[ink] > kTrace || colour[ink] <= given;
-      colour[ink] = isPrinted ? std::clamp(amount + colour[ink], 0.0, 1.0) : 0;
-    }
+  return changes;
+}
+
+void InkChanges::Apply(std::span<const double> amounts, std::span<double> changes) {
+  constexpr double kTrace = 0.02;
+  double given = 0;
+  for (std::size_t ink = 0; ink < amounts.size(); ++ink)
+    if (amounts[ink] > 0) given -= std::min(changes[ink], 0.0);
+  for (std::size_t ink = 0; ink < amounts.size(); ++ink) {
+    const bool isPrinted = amounts[ink] > 0 || changes[ink] > kTrace || changes[ink] <= given;
+    changes[ink] = isPrinted ? std::clamp(amounts[ink] + changes[ink], 0.0, 1.0) : 0;
   }
-  return printed;
 }

@@ -13,8 +13,12 @@ class InkChanges {
  public:
   explicit InkChanges(std::span<const RefinedColour> colours);  // one at least doesn't follow
 
-  // For amounts of all inks from 0 to 1, one colour after the other: the amounts that are printed.
-  std::vector<double> Apply(std::span<const double> amounts) const;
+  // For amounts of all inks from 0 to 1, one colour after the other.
+  std::vector<double> GetChanges(std::span<const double> amounts) const;
+
+  // Turns the changes of one colour into what can be printed. An absent ink stays absent, unless it takes the
+  // place of others: those that give way by as much.
+  static void Apply(std::span<const double> amounts, std::span<double> changes);
 
  private:
   struct Fitted;

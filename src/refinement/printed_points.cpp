@@ -48,23 +48,59 @@ bool PrintedPoints::AreAllKnownAround(std::span<const std::uint8_t> inks) const 
   return std::ranges::all_of(points, [this](std::size_t point) { return isKnown_[point]; });
 }
 
-void PrintedPoints::FillIn(std::span<const RefinedColour> colours, const Choice& isAsked) {
-  std::vector<std::size_t> unknown;
+void PrintedPoints::FillIn(std::span<const RefinedColour> colours, std::span<const Levels> ofChart,
+                           const Choice& isAsked) {
+  const std::size_t inks = held_.size();
+  std::vector<std::size_t> asked;
   std::vector<double> amounts;
   for (std::size_t point = 0; point < isKnown_.size(); ++point) {
-    if (isKnown_[point]) continue;
-    std::vector<std::uint8_t> inks = held_;
+    std::vector<std::uint8_t> colour = held_;
     for (std::size_t input = 0; input < levels_.size(); ++input)
-      inks[inks_[input]] = levels_[input][GetLevel(point, input)];
-    if (!isAsked(inks)) continue;
-    unknown.push_back(point);
-    for (const std::uint8_t ink : inks) amounts.push_back(ink / 255.0);
+      colour[inks_[input]] = levels_[input][GetLevel(point, input)];
+    if (!isAsked(colour)) continue;
+    asked.push_back(point);
+    for (const std::uint8_t ink : colour) amounts.push_back(ink / 255.0);
   }
-  if (unknown.empty()) return;
-  const std::vector<double> told = InkChanges(colours).Apply(amounts);
+  if (std::ranges::all_of(asked, [this](std::size_t point) { return isKnown_[point]; })) return;
+  std::vector<double> changes = InkChanges(colours).GetChanges(amounts);
+  std::vector<float> missed(printed_.size());
+  for (std::size_t i = 0; i < changes.size(); ++i)
+    if (const std::size_t value = asked[i / inks] * inks + i % inks; isKnown_[asked[i / inks]])
+      missed[value] = static_cast<float>(printed_[value] / 255.0 - amounts[i] - changes[i]);
+  SpreadBetween(ofChart, missed);
+  for (std::size_t i = 0; i < asked.size(); ++i) {
+    if (isKnown_[asked[i]]) continue;
+    const std::span<double> colour(&changes[i * inks], inks);
+    for (std::size_t ink = 0; ink < inks; ++ink) colour[ink] += missed[asked[i] * inks + ink];
+    InkChanges::Apply({&amounts[i * inks], inks}, colour);
+    std::ranges::transform(colour, &printed_[asked[i] * inks], [](double amount) {
+      return static_cast<std::uint8_t>(std::lround(255 * amount));
+    });
+  }
+}
+
+// Along one input after the other. Nothing is known of what lies between no ink and solid, where the chart
+// has no level between these.
+void PrintedPoints::SpreadBetween(std::span<const Levels> ofChart, std::span<float> values) const {
   const std::size_t inks = held_.size();
-  for (std::size_t i = 0; i < told.size(); ++i)
-    printed_[unknown[i / inks] * inks + i % inks] = static_cast<std::uint8_t>(std::lround(told[i] * 255));
+  for (std::size_t input = 0; input < levels_.size(); ++input) {
+    const Levels &levels = levels_[input], &measured = ofChart[input];
+    for (std::size_t point = 0; point < isKnown_.size(); ++point) {
+      const std::size_t level = GetLevel(point, input);
+      const auto after = std::ranges::lower_bound(measured, levels[level]);
+      if (after != measured.end() && *after == levels[level]) continue;
+      const bool isBetween = after != measured.begin() && after != measured.end() && *after - after[-1] < 255;
+      const auto at = [&](std::uint8_t byte) {
+        const std::size_t other = std::ranges::lower_bound(levels, byte) - levels.begin();
+        return &values[(point + (other - level) * steps_[input]) * inks];
+      };
+      for (std::size_t ink = 0; ink < inks; ++ink)
+        values[point * inks + ink] =
+            isBetween ? std::lerp(at(after[-1])[ink], at(*after)[ink],
+                                  static_cast<float>(levels[level] - after[-1]) / (*after - after[-1]))
+                      : 0;
+    }
+  }
 }
 
 void PrintedPoints::GoOnBelowSolids(const Levels& lastLevels) {

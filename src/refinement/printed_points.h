@@ -24,9 +24,11 @@ class PrintedPoints {
   bool AreAllKnown() const;
   // Of a colour that lies anywhere on the grid.
   bool AreAllKnownAround(std::span<const std::uint8_t> inks) const;
-  // Tells the other points whose inks are asked for, by refined colours that lie anywhere.
+  // Tells the other points whose inks are asked for, by refined colours that lie anywhere. Between points of
+  // a chart, which is given by its levels of each ink with levels, it goes evenly from what is printed at one
+  // to what is printed at the next: neighbours may be corrected by quite other inks.
   using Choice = std::function<bool(std::span<const std::uint8_t> inks)>;
-  void FillIn(std::span<const RefinedColour> colours, const Choice& isAsked);
+  void FillIn(std::span<const RefinedColour> colours, std::span<const Levels> ofChart, const Choice& isAsked);
   // Where a press prints a solid ink too light, other inks stand in for what it can't print more of. Colours
   // with a little less of it just get more: they change as at the last level that was printed before, which
   // is given for each ink with levels.
@@ -35,6 +37,7 @@ class PrintedPoints {
   md_tetrab MakeTable() const;  // over ink bytes
 
  private:
+  void SpreadBetween(std::span<const Levels> ofChart, std::span<float> values) const;
   void GoOnFrom(std::uint8_t last, std::size_t point, std::size_t input);
   std::size_t GetLevel(std::size_t point, std::size_t input) const;
 
