@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <utility>
 
 #include "colourdb/patch_grid.h"
@@ -22,7 +23,8 @@ constexpr double kFar = 2;
 // The better one. Other inks have to gain something: colours beside this one, and jobs that lack them, do
 // without.
 void Choose(std::optional<InkSearch::Found>& best, std::optional<InkSearch::Found> other) {
-  if (other && (!best || other->missed < best->missed - kVisible)) best = std::move(other);
+  if (other && (!best || other->missed + other->lost < best->missed + best->lost - kVisible))
+    best = std::move(other);
 }
 
 }  // namespace
@@ -38,7 +40,7 @@ InkSearch::InkSearch(TProc& process, RefinementRules rules, double cmykTolerance
       sections_.push_back(MakeKeys(set, inks, places));
 }
 
-bool InkSearch::Found::GainsNothing() const { return missed > kVisible && missed > before - kVisible; }
+bool InkSearch::Found::GainsNothing() const { return missed > kVisible && missed + lost > before - kVisible; }
 
 InkSearch::Group InkSearch::MakeGroup(std::span<const int> codes, MayPrint which) const {
   const auto varies = [&](int ink) {
@@ -116,8 +118,16 @@ std::optional<InkSearch::Found> InkSearch::FindOf(const Group& group, const Colo
     const double missed = RefineInksFromAfar(print, colour.aim, values, black);
     if (!std::isfinite(missed)) return std::nullopt;
     put(values);
-    return Found{
+    Found found{
         .device = device, .missed = missed, .before = vect_distance(colour.aim.data(), now->data(), 3)};
+    std::ranges::transform(device, start, device.begin(),
+                           [](double next, double before) { return std::midpoint(next, before); });
+    const auto halfway = colour.print(device);
+    if (!halfway) return std::nullopt;
+    found.lost =
+        std::max(vect_distance(colour.aim.data(), halfway->data(), 3) - std::max(missed, found.before), 0.0);
+    device.assign(start.begin(), start.end());
+    return found;
   };
   auto found = search(begun, group.hasBlack ? std::optional(begun.back()) : std::nullopt);
   if (found && found->GainsNothing() && group.hasBlack) Choose(found, search(begun, {}));

@@ -27,6 +27,8 @@ class InkSearch {
   struct Found {
     std::vector<double> device;
     double missed = 0, before = 0;  // of the aim; before by the inks that the search began with
+    // How much farther off images get where they go over from those inks to these.
+    double lost = 0;
 
     bool GainsNothing() const;
   };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <boost/filesystem/operations.hpp>
+#include <optional>
 #include <random>
 #include <set>
 #include <string_view>
@@ -21,17 +22,22 @@ using Device = std::vector<double>;
 using Bytes = std::vector<std::uint8_t>;
 using Levels = std::vector<int>;  // percent
 
-// Prints more of each ink than the process says, and is measured a little off.
+// Prints more of each ink than the process says, or too little of one, and is measured a little off.
 class ChangedPress {
  public:
-  explicit ChangedPress(TProc& process) : process_(process) {}
+  struct ThinInk {
+    std::size_t ink;
+    double solid;  // what is printed of it
+  };
+  explicit ChangedPress(TProc& process, std::optional<ThinInk> thin = {}) : process_(process), thin_(thin) {}
 
   LabColour LabOf(const Bytes& inks) const {
     Device device;
     for (const std::uint8_t byte : inks) {
       const double ink = byte / 255.0;
-      device.push_back(1 - ink - 0.4 * ink * (1 - ink));
+      device.push_back(1 - ink - (thin_ ? 0 : 0.4 * ink * (1 - ink)));
     }
+    if (thin_) device[thin_->ink] = 1 - thin_->solid * inks[thin_->ink] / 255;
     LabColour lab;
     EXPECT_EQ(process_.ToLab(device, lab, {}), 0);
     return lab;
@@ -47,6 +53,7 @@ class ChangedPress {
 
  private:
   TProc& process_;
+  std::optional<ThinInk> thin_;
   std::mt19937 random_{1};
 };
 
@@ -171,6 +178,46 @@ TEST_F(RefinedCharts, PrintWhatTheProcessSaysAfterFourRounds) {
     SCOPED_TRACE(press.inks);
     const std::set<Bytes> chart = MakeChart(press);
     EXPECT_LT(Refine(press.inks, press.inkSet, chart, chart, press.rounds).ofChart, 0.5);
+  }
+}
+
+// Where a solid is too light, other inks stand in, and neighbouring patches may have quite other ones.
+TEST_F(RefinedCharts, MakeNoStripesBetweenTheirPatches) {
+  constexpr std::size_t kCyan = 0, kMagenta = 1, kYellow = 2, kOrdinaryInks = 4;
+  constexpr double kNoise = 0.7;
+  const Levels five{0, 25, 50, 75, 100};
+  const struct {
+    std::string_view inks;
+    TQor::InkSet inkSet;
+    ChangedPress::ThinInk thin;
+  } presses[] = {{"cmyk", TQor::InkSet::CMYK, {kCyan, 0.97}},
+                 {"cmyk", TQor::InkSet::CMYK, {kYellow, 0.92}},
+                 {"cmyko", TQor::InkSet::CMYKO, {kCyan, 0.97}},
+                 {"cmykogv", TQor::InkSet::CMYKOGV, {kMagenta, 0.92}},
+                 {"cmykogv", TQor::InkSet::CMYKOGV, {kYellow, 0.97}}};
+  for (const auto& [inks, inkSet, thin] : presses) {
+    SCOPED_TRACE(testing::Message() << inks << ", " << thin.solid << " of " << inks[thin.ink]);
+    const auto process = MakePress(inks, "Press");
+    ChangedPress print(*process, thin);
+    TProcRefinement refinement(opened_->Get(), {.inks = static_cast<int>(inks.size()), .inkSet = inkSet});
+    ASSERT_EQ(refinement.InitForProfile("Press", false, "", ""), 0);
+    for (const Bytes& colour : MakeChart({inks, inkSet, {five, five, five, {0, 33, 66, 100}}}))
+      refinement.Generate(DeviceValues(colour), print.Measure(colour));
+    ASSERT_EQ(refinement.Iterate(1), 0);
+    const auto converter = refinement.GetConverter(0, 255);
+    for (std::size_t solid = 0; solid < kOrdinaryInks; ++solid)
+      for (std::size_t rising = 0; rising < kOrdinaryInks; ++rising) {
+        if (rising == solid) continue;
+        double before = 0, after = 0;
+        for (int amount = 0; amount <= 255; amount += 5) {
+          Bytes colour(inks.size());
+          colour[solid] = 255;
+          colour[rising] = static_cast<std::uint8_t>(amount);
+          before = std::max(before, MeanDifference(print, *process, {colour}, nullptr));
+          after = std::max(after, MeanDifference(print, *process, {colour}, converter.get()));
+        }
+        EXPECT_LT(after, before + kNoise) << "solid " << inks[solid] << " with " << inks[rising];
+      }
   }
 }
 
