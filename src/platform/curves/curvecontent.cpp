@@ -6,6 +6,7 @@
 #include <nlohmann/json.hpp>
 #include <tuple>
 
+#include "platform/text/json_text.h"
 #include "platform/text/numbers.h"
 
 namespace Mavel {
@@ -260,7 +261,7 @@ std::string Format(const Content& content) {
 }
 
 Status Parse(std::string_view bytes, Content& content) {
-  const json file = json::parse(bytes, nullptr, false);
+  const json file = JsonFromText(std::string(bytes)).value_or(nullptr);
   if (!file.is_object()) return Damaged;
   if (const auto version = file.find("version"); version != file.end()) {
     if (!version->is_number_integer()) return Damaged;

@@ -79,13 +79,10 @@ std::string FormatNumber(double value) {
 }
 
 std::string FormatFixed(double value, int decimals, int width) {
-  constexpr int kMostDigitsBeforeThePoint = 309;
-  std::string text(kMostDigitsBeforeThePoint + decimals + 2, '\0');
-  const auto end =
-      std::to_chars(text.data(), text.data() + text.size(), value, std::chars_format::fixed, decimals).ptr;
-  text.resize(end - text.data());
-  if (text.size() < static_cast<std::size_t>(width)) text.insert(0, width - text.size(), ' ');
-  return text;
+  std::array<char, 512> digits;  // up to 309 stand before the point
+  const auto end = std::to_chars(digits.begin(), digits.end(), value, std::chars_format::fixed, decimals).ptr;
+  std::string text(std::max<std::ptrdiff_t>(width - (end - digits.begin()), 0), ' ');
+  return text.append(digits.begin(), end);
 }
 
 std::string FormatAtLeast(double value, int decimals, int width) {
