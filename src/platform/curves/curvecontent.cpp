@@ -7,6 +7,7 @@
 #include <tuple>
 
 #include "platform/text/json_text.h"
+#include "platform/text/lines.h"
 #include "platform/text/numbers.h"
 
 namespace Mavel {
@@ -293,14 +294,13 @@ std::optional<std::vector<std::array<double, 2>>> ParsePairs(std::string_view te
   constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";  // spreadsheets write it
   if (text.starts_with(kByteOrderMark)) text.remove_prefix(kByteOrderMark.size());
   std::vector<std::array<double, 2>> pairs;
-  for (int line = 0; !text.empty(); ++line) {
-    const auto end = std::min(text.find('\n'), text.size());
-    std::string words(text.substr(0, end));
-    text.remove_prefix(std::min(end + 1, text.size()));
-    if (line < skippedLines) continue;
+  Lines lines(text);
+  for (std::string_view line; lines.Next(line);) {
+    if (lines.Number() <= skippedLines) continue;
 
+    std::string words(line);
     std::ranges::replace_if(
-        words, [&](char c) { return c == separator || c == '\t' || c == '\r'; }, ' ');
+        words, [&](char c) { return c == separator || c == '\t'; }, ' ');
     const auto first = words.find_first_not_of(' ');
     if (first == words.npos) continue;
     words.erase(words.find_last_not_of(' ') + 1);

@@ -68,6 +68,18 @@ template std::optional<int> ScanNumber(std::string_view& text);
 template std::optional<std::int64_t> ScanNumber(std::string_view& text);
 template std::optional<double> ScanNumber(std::string_view& text);
 
+std::optional<double> NumberIn(std::string_view cell) {
+  std::string_view rest = cell;
+  auto number = ScanNumber<double>(rest);
+  std::string plain;
+  if (rest.starts_with(',')) {
+    plain = cell;
+    std::ranges::replace(plain, ',', '.');
+    number = ScanNumber<double>(rest = plain);
+  }
+  return rest.find_first_not_of(kBlanks) == rest.npos ? number : std::nullopt;
+}
+
 std::string FormatNumber(double value) {
   const double size = std::abs(value);
   const bool plain = size == 0 || (size >= 1e-5 && size < 1e15);
