@@ -417,6 +417,8 @@ std::string WriteLayout(const TQor::TLayoutInfo& layout) {
 }  // namespace
 
 void TCgats::ReadText(std::string_view bytes) {
+  if (bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF"))
+    return SetError(kNoValidText, "The text is in UTF-16, and only UTF-8 can be read");
   const std::string text = ToUtf8(bytes);
   Lines lines(text);
   const Header header = ReadHeader(lines);
