@@ -11,6 +11,7 @@
 #include "platform/colour/cie.h"
 #include "platform/colour/tcgats.h"
 #include "platform/text/fold.h"
+#include "platform/text/lines.h"
 #include "platform/text/numbers.h"
 #include "platform/text/words.h"
 
@@ -53,27 +54,6 @@ void ForEachNumber(Layout& layout, const Visit& visit) {
 
 // Reading.
 
-class Lines {
- public:
-  explicit Lines(std::string_view text) : rest_(text) {}
-
-  // LF, CR LF and CR end a line. False at the end of the text.
-  bool Next(std::string_view& line) {
-    if (rest_.empty()) return false;
-    const auto isEnd = [](char c) { return c == '\n' || c == '\r'; };
-    const std::size_t end = std::ranges::find_if(rest_, isEnd) - rest_.begin();
-    line = rest_.substr(0, end);
-    rest_.remove_prefix(end + (rest_.substr(end).starts_with("\r\n") ? 2 : end < rest_.size()));
-    ++number_;
-    return true;
-  }
-  int Number() const { return number_; }
-
- private:
-  std::string_view rest_;
-  int number_ = 0;
-};
-
 using Words = std::vector<std::string_view>;
 
 // The place behind the closing quote. A doubled quote is one of the text.
@@ -114,14 +94,7 @@ std::string Unquote(std::string_view word) {
 }
 
 std::optional<double> ReadNumber(std::string_view word) {
-  const auto whole = [](std::string_view text) {
-    const auto number = ScanNumber<double>(text);
-    return text.find_first_not_of(' ') == std::string_view::npos ? number : std::nullopt;
-  };
-  if (const auto number = whole(word)) return number;
-  std::string plain = Unquote(word);
-  std::ranges::replace(plain, ',', '.');
-  return whole(plain);
+  return NumberIn(word.starts_with('"') ? Unquote(word) : word);
 }
 
 struct Fields {
@@ -462,6 +435,8 @@ std::string WriteLayout(const TQor::TLayoutInfo& layout) {
 }  // namespace
 
 void TCgats::ReadText(std::string_view bytes) {
+  if (bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF"))
+    return SetError(kNoValidText, "The text is in UTF-16, and only UTF-8 can be read");
   const std::string text = ToUtf8(bytes);
   Lines lines(text);
   const Header header = ReadHeader(lines);

@@ -276,6 +276,17 @@ TEST(Cgats, AreNotDarkenedByOneDamagedValue) {
   EXPECT_THAT(TCgats::FromText(text + "END_DATA\n").GetSpectrum(1), ElementsAre(0.5));
 }
 
+TEST(Cgats, TellPercentsOfABlackBoardFromFluorescence) {
+  const std::string head =
+      "BEGIN_DATA_FORMAT\nSPECTRAL_NM400 SPECTRAL_NM410 SPECTRAL_NM420\nEND_DATA_FORMAT\nBEGIN_DATA\n";
+  const struct {
+    std::string sample;
+    double first;
+  } cases[] = {{"1.5 1.6 1.7\n", 0.015}, {"0.4 0.8 1.7\n", 0.4}};
+  for (const auto& [sample, first] : cases)
+    EXPECT_DOUBLE_EQ(TCgats::FromText(head + sample + "0.4 0.5 0.4\nEND_DATA\n").GetSpectrum(0)[0], first);
+}
+
 TEST(Cgats, TellsWhereATextIsWrong) {
   const std::string head = "CGATS.17\nBEGIN_DATA_FORMAT\nSAMPLE_ID LAB_L LAB_A LAB_B\nEND_DATA_FORMAT\n";
   const struct {
@@ -285,7 +296,8 @@ TEST(Cgats, TellsWhereATextIsWrong) {
                {head + "BEGIN_DATA\n1 50 0 x\nEND_DATA\n", "x is no number"},
                {head + "BEGIN_DATA\n1 50 0 1e999\nEND_DATA\n", "1e999"},
                {head, "BEGIN_DATA"},
-               {"CGATS.17\nBEGIN_DATA\n1 2\nEND_DATA\n", "BEGIN_DATA_FORMAT"}};
+               {"CGATS.17\nBEGIN_DATA\n1 2\nEND_DATA\n", "BEGIN_DATA_FORMAT"},
+               {"\xFF\xFEletters", "UTF-16"}};
   for (const auto& [text, error] : cases) {
     const TCgats table = TCgats::FromText(text);
     EXPECT_EQ(table.GetErrorCode(), TCgats::kNoValidText) << text;
