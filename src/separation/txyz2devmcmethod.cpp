@@ -170,7 +170,9 @@ void TXYZ2DevMcMethod::Parts::TryOtherSets(const Request& options, const Colour&
   for (int known = 0; known < sets && best.missed >= kMissedBySet; ++known) {
     const double asNear = best.missed - kLeastGain;
     if (reach->IsBeyondSet(known, mostInk, lab, asNear)) continue;
-    auto found = SearchFrom(options, lab, objective.BoundsOf(known), start.home.depths, nullptr, asNear);
+    // What its own set has found is near the end of that search.
+    const Depths& from = std::ranges::count(start.known, known) > 0 ? best.depths : start.home.depths;
+    auto found = SearchFrom(options, lab, objective.BoundsOf(known), from, nullptr, asNear);
     const double ofWay = kOfWay * std::max(1.0, best.missed);
     if (found.missed < asNear && found.missed + ofWay * FindWay(best.depths, found.depths) < best.missed)
       best = std::move(found);
