@@ -126,10 +126,19 @@ Fields ReadFields(Lines& lines) {
   return fields;
 }
 
-// Standard tables tell both in lines like WEIGHTING_FUNCTION "ILLUMINANT, D50", others by a keyword for each.
-bool TellsLight(std::string_view keyword) {
-  return EqualsCi(keyword, "WEIGHTING_FUNCTION") || EqualsCi(keyword, "ILLUMINATION_NAME") ||
-         EqualsCi(keyword, "OBSERVER_ANGLE");
+// Standard tables tell light and observer in lines like WEIGHTING_FUNCTION "ILLUMINANT, D50", others by a
+// keyword for each, or among all that MEASUREMENT_SOURCE "Illumination=D50 ObserverAngle=2" tells.
+std::string FindWordsOfLight(std::string_view keyword, const std::string& text) {
+  for (const char* const ofLight :
+       {"WEIGHTING_FUNCTION", "ILLUMINANT", "ILLUMINATION_NAME", "OBSERVER", "OBSERVER_ANGLE"})
+    if (EqualsCi(keyword, ofLight)) return text + ' ';
+  std::string found;
+  Words words;
+  if (EqualsCi(keyword, "MEASUREMENT_SOURCE")) SplitLine(text, Split::words, words);
+  for (const std::string_view word : words)
+    for (const std::string_view start : {"Illumination=", "ObserverAngle="})
+      if (StartsWithCi(word, start)) found.append(word.substr(start.size())) += ' ';
+  return found;
 }
 
 // Everything up to the first sample.
@@ -145,15 +154,21 @@ Header ReadHeader(Lines& lines) {
     else if (EqualsCi(words[0], "BEGIN_DATA"))
       header.hasData = true;
     else if (words.size() > 1) {
-      header.keywords.emplace(words[0], Unquote(words[1]));
-      if (TellsLight(words[0])) header.light += Unquote(words[1]) + ' ';
+      const std::string text = Unquote(words[1]);
+      header.light += FindWordsOfLight(words[0], text);
+      header.keywords.emplace(words[0], text);
     }
   }
   return header;
 }
 
+struct Light {
+  std::array<double, 3> white;
+  std::string name;  // empty for the usual one
+};
+
 // D50 for 2 degrees unless the header tells another standard light, or 10 degrees.
-std::array<double, 3> FindWhite(std::string light) {
+Light FindLight(std::string light) {
   static const auto& standard = *new auto(StandardIlluminants());
   std::ranges::replace(light, ',', ' ');
   Words words;
@@ -165,9 +180,12 @@ std::array<double, 3> FindWhite(std::string light) {
   const bool is10Degree = std::ranges::any_of(words, [](auto word) { return word.starts_with("10"); });
   const auto told = std::ranges::find_if(standard, isTold);
   const IlluminantData& illuminant = told == standard.end() ? standard.front() : *told;
-  std::array<double, 3> white;
-  (is10Degree ? illuminant.weights10Degree : illuminant.weights2Degree).GetWhite(white);
-  return white;
+  Light found;
+  (is10Degree ? illuminant.weights10Degree : illuminant.weights2Degree).GetWhite(found.white);
+  if (is10Degree || &illuminant != &standard.front())
+    found.name =
+        illuminant.name.substr(illuminant.name.rfind(' ') + 1) + (is10Degree ? ", 10 degree" : ", 2 degree");
+  return found;
 }
 
 TQor::TLayoutInfo ReadLayout(const Header& header) {
@@ -463,7 +481,10 @@ void TCgats::ReadText(std::string_view bytes) {
   if (header.Find("ORIGINATOR") != kOriginator && !TakeReflectances())
     return SetError(kNoValidText, "The spectra are neither from 0 to 1 nor in percent");
 
-  FindLabOfXyz(FindWhite(header.light));
+  const auto [white, light] = FindLight(header.light);
+  if (!light.empty() && ContainsWaveLengths() && (ContainsLab() || ContainsXyz())) FindLabOfSpectra();
+  FindLabOfXyz(white);
+  if (ContainsLab() && !ContainsWaveLengths()) otherLight_ = light;
   layout_ = ReadLayout(header);
   const std::string_view kind = header.Find("TQOR_COLORANTS");
   if (device_.width > 0 && (kind == kProcessColorants || kind == kSpotColorants)) {
@@ -480,6 +501,7 @@ std::string TCgats::WriteToBuffer() const {
   if (const auto numbers = WriteLayout(layout_); numbers != WriteLayout({}))
     WriteKeyword(text, "TQOR_LAYOUT", numbers);
   if (!layout_.name.empty()) WriteKeyword(text, "TQOR_LAYOUT_NAME", layout_.name);
+  if (!otherLight_.empty()) text += "WEIGHTING_FUNCTION " + Quote(otherLight_) + "\n";
 
   if (colorantKind_ != Colorants::unnamed)
     WriteKeyword(text, "TQOR_COLORANTS", IsSpotColorDefined() ? kSpotColorants : kProcessColorants);

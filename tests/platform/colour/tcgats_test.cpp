@@ -241,20 +241,32 @@ TEST(Cgats, ColoursInXyzHaveTheLabOfTheirLight) {
   const struct {
     std::string keywords, fields, values;
     double b;
+    std::string otherLight = "";
   } cases[] = {
       {"", "XYZ_X XYZ_Y XYZ_Z", "96.42 100 82.49", 0},
-      {"WEIGHTING_FUNCTION \"ILLUMINANT, D65\"\n", "XYZ_X XYZ_Y XYZ_Z", "95.04 100 108.88", 0},
+      {"WEIGHTING_FUNCTION \"ILLUMINANT, D65\"\n", "XYZ_X XYZ_Y XYZ_Z", "95.04 100 108.88", 0,
+       "D65, 2 degree"},
+      {"KEYWORD \"ILLUMINANT\"\nILLUMINANT \"D65\"\n", "XYZ_X XYZ_Y XYZ_Z", "95.04 100 108.88", 0,
+       "D65, 2 degree"},
+      {"MEASUREMENT_SOURCE \"Illumination=D65 ObserverAngle=10 WhiteBase=Abs\"\n", "XYZ_X XYZ_Y XYZ_Z",
+       "94.81 100 107.32", 0, "D65, 10 degree"},
+      {"MEASUREMENT_SOURCE \"Illumination=D50 ObserverAngle=2 Page=10\"\n", "XYZ_X XYZ_Y XYZ_Z",
+       "96.42 100 82.49", 0},
       {"WEIGHTING_FUNCTION \"OBSERVER, 10 degree\"\nWEIGHTING_FUNCTION \"ILLUMINANT, D65\"\n",
-       "XYZ_X XYZ_Y XYZ_Z", "94.81 100 107.32", 0},
-      {"ILLUMINATION_NAME \"D65\"\nOBSERVER_ANGLE \"10\"\n", "XYZ_X XYZ_Y XYZ_Z", "94.81 100 107.32", 0},
+       "XYZ_X XYZ_Y XYZ_Z", "94.81 100 107.32", 0, "D65, 10 degree"},
+      {"ILLUMINATION_NAME \"D65\"\nOBSERVER_ANGLE \"10\"\n", "XYZ_X XYZ_Y XYZ_Z", "94.81 100 107.32", 0,
+       "D65, 10 degree"},
       {"", "XYZ_X XYZ_Y XYZ_Z LAB_L LAB_A LAB_B", "96.42 100 82.49 100 0 7", 7},
   };
-  for (const auto& [keywords, fields, values, b] : cases) {
+  for (const auto& [keywords, fields, values, b, otherLight] : cases) {
     const TCgats table = TCgats::FromText(keywords + "BEGIN_DATA_FORMAT\n" + fields +
                                           "\nEND_DATA_FORMAT\nBEGIN_DATA\n" + values + "\nEND_DATA\n");
     ASSERT_TRUE(table.ContainsXyz()) << table.GetErrorText();
     EXPECT_THAT(table.GetLab(0), Pointwise(DoubleNear(0.1), {100.0, 0.0, b})) << keywords << fields;
-    EXPECT_THAT(TCgats::FromText(table.WriteToBuffer()).GetLab(0), ElementsAreArray(table.GetLab(0)));
+    EXPECT_EQ(table.GetOtherLight(), otherLight) << keywords;
+    const TCgats again = TCgats::FromText(table.WriteToBuffer());
+    EXPECT_THAT(again.GetLab(0), ElementsAreArray(table.GetLab(0)));
+    EXPECT_EQ(again.GetOtherLight(), otherLight);
   }
 }
 
