@@ -492,6 +492,7 @@ std::vector<const InkLattice::Overprint*> InkLattice::FindOverprintsWith(int ink
   std::array<std::pair<double, const Overprint*>, 2> nearest{{{kNever, nullptr}, {kNever, nullptr}}};
   int combination = -1;
   bool isOfThem = false;
+  const double solid = objective_.DepthOf(ink, 1);
   for (const Overprint& overprint : overprints_) {
     if (std::exchange(combination, overprint.combination) != overprint.combination) {
       isOfThem = overprint.depths[ink] > 0;
@@ -499,7 +500,7 @@ std::vector<const InkLattice::Overprint*> InkLattice::FindOverprintsWith(int ink
         isOfThem = other == ink || others[other] > 0 || overprint.depths[other] == 0;
     }
     if (!isOfThem) continue;
-    const bool isSolid = overprint.depths[ink] >= objective_.DepthOf(ink, 1);
+    const bool isSolid = overprint.depths[ink] >= solid;
     nearest[isSolid] = std::min(nearest[isSolid], {(overprint.lab - lab).norm(), &overprint});
   }
   std::vector<const Overprint*> overprints;

@@ -510,6 +510,7 @@ TEST_F(Tables, HoldTheAmountsInColourFiles) {
   ASSERT_TRUE(SaveFile(
       file, header + sky +
                 "[Red]\nentrance process=ISOCoated_v2_eci.icc\nnumber of values=5\nv0=0 90 80 5 7\n"
+                "[Typed]\nentrance process=ISOCoated_v2_eci.icc\nnumber of values=4\nv0=0 9O 80 5\n"
                 "[Lost]\nentrance process=missing\nnumber of values=1\nv0=1\n"
                 "[Violet]\nentrance process=Seven~20inks.icc\nnumber of values=7\nv0=0 0 0 0 0 0 100\n"));
   const Table colours = TQor_CGATSNewFromCIO(library_, file.c_str(), &error_);
