@@ -12,6 +12,8 @@
 
 // Tables of measured patches, as CGATS.17 files hold them: how much of each ink was printed, and the Lab,
 // the XYZ or the spectrum that was measured. Without Lab, XYZ count as the Lab that they have in their light.
+// Lab of another light than D50 for 2 degrees counts as if it were of that, which a warning tells; where
+// there are spectra, too, they tell the Lab instead.
 //
 // To make a press of a chart, see TQor_ProcNewImportCGATS in measured.h, which tells what charts will do.
 //

@@ -51,6 +51,8 @@ struct ProcLinkPar {
   // The bytes that stand for no ink and for solid, in the source and in the destination. They differ.
   std::int32_t inNoInk = 0, inSolid = 255, outNoInk = 0, outSolid = 255;
 
+  // XYZ, on either side, are colours in the light, which no intent changes. Lab counts from the paper, unless
+  // this is Absolute.
   RenderingIntent intent = RenderingIntent::Relative;
   // Text in black alone is printed with black, unless the table of a profile tells the inks.
   BlackGeneration blackMap = BlackGeneration::Separation;

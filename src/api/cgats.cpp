@@ -13,6 +13,7 @@
 #include "cgats/selected_patches.h"
 #include "cgats/table_patch.h"
 #include "measured/resample.h"
+#include "platform/text/messages.h"
 
 using TQor::InkInfo;
 using TQor::InkSet;
@@ -52,9 +53,14 @@ Handle Give(NewTable made, std::string* error) {
 Handle TQor_CGATSOpen(const char* path, std::string* error) {
   return Guarded(Handle(), [&]() -> Handle {
     auto table = Give(Checked(std::make_shared<TCgats>(Ostrel::FromUTF8String(View(path)))), error);
-    if (!table || table->GetNrTables() > 0) return table;
-    Explain(error, "CGATS file contains no tables");
-    return nullptr;
+    if (table && table->GetNrTables() == 0) {
+      Explain(error, "CGATS file contains no tables");
+      return nullptr;
+    }
+    constexpr int kWarning = 3;
+    if (const std::string light = table ? TellOtherLight(*table) : ""; !light.empty())
+      reuse_warn(kWarning, light);
+    return table;
   });
 }
 

@@ -121,9 +121,10 @@ CurveWarning TQor_CurveSetAnnotation(LibraryHandle library, const std::string& n
 
 CurveWarning TQor_CurveResourceSaveAs(LibraryHandle library, const std::string& name, CurveType type,
                                       const std::string& newName) {
-  const int status =
-      WithCurves(library, [&](TCurveFactory& curves) { return curves.ResourceSaveAs(name, type, newName); });
-  return Warning(status, "SaveAs error");
+  return WarningWithReasons("SaveAs error", [&] {
+    return WithCurves(library,
+                      [&](TCurveFactory& curves) { return curves.ResourceSaveAs(name, type, newName); });
+  });
 }
 
 CurveWarning TQor_RemoveCurve(LibraryHandle library, const std::string& name, CurveType type) {
@@ -228,11 +229,13 @@ CurveResourceHandle TQor_CurveDGCNew(LibraryHandle library, const std::string& n
 
 CurveWarning TQor_CurveDGCNewFromASCIIFile(LibraryHandle library, const std::string& file, int skippedLines,
                                            char separator, const char* name) {
-  const auto made = WithCurves(library, [&](TCurveFactory& curves) {
-    return curves.MakeCurve(
-        MavelDGCNewFromASCIIFile(curves.GetMavelLibrary(), Path(file), skippedLines, separator, Text(name)));
+  return WarningWithReasons("NewDGCFromASCIIFile error", [&] {
+    return WithCurves(library, [&](TCurveFactory& curves) {
+      const auto made = curves.MakeCurve(MavelDGCNewFromASCIIFile(curves.GetMavelLibrary(), Path(file),
+                                                                  skippedLines, separator, Text(name)));
+      return made ? 0 : static_cast<int>(CurveError::Failed);
+    });
   });
-  return Require(made != nullptr, "NewDGCFromASCIIFile error");
 }
 
 CurveWarning TQor_CurveDGCSaveAsASCII(LibraryHandle library, const std::string& name, CurveType type,
@@ -634,8 +637,9 @@ CurveWarning TQor_CurveResourceExport(LibraryHandle library, const std::string& 
 
 CurveWarning TQor_CurveResourceImport(LibraryHandle library, const std::string& archive, const char* newName,
                                       TQorCurveStreams* streams) {
-  return Warning(WithFiles(library, MavelResourceImport, Path(archive), Text(newName), streams),
-                 "ImportCurve error");
+  return WarningWithReasons("ImportCurve error", [&] {
+    return WithFiles(library, MavelResourceImport, Path(archive), Text(newName), streams);
+  });
 }
 
 std::shared_ptr<TQor::CurveInfo> TQor_CurveResourceGetImportInfo(LibraryHandle library,

@@ -3,6 +3,7 @@
 #include <cxxabi.h>
 
 #include <algorithm>
+#include <cfenv>
 #include <cstddef>
 #include <exception>
 #include <functional>
@@ -111,10 +112,36 @@ void Explain(char* buffer, const std::string& reason);
 
 // ---- frames ----
 
+// Numbers are rounded to the nearest as long as it stands, and then as the host's thread does it: searches
+// for inks would end elsewhere. Threads that are begun meanwhile keep that.
+class UsualRounding {
+ public:
+  UsualRounding() : isOther_(!RoundsToNearest()) {
+    if (!isOther_) return;
+    std::fegetenv(&ofHost_);
+    std::fesetround(FE_TONEAREST);
+  }
+  ~UsualRounding() {
+    if (isOther_) std::fesetenv(&ofHost_);
+  }
+  UsualRounding(const UsualRounding&) = delete;
+
+ private:
+  // Takes less time than asking, and sees what hosts set for vectors alone.
+  static bool RoundsToNearest() {
+    const volatile double one = 1, little = 1e-20;
+    return one + little == one && one - little == one;
+  }
+
+  const bool isOther_;
+  std::fenv_t ofHost_;
+};
+
 // What the body answers. An exception gives the value `otherwise`, and the error list tells of it: none
 // reaches the host.
 template <class Result, class Body>
 Result Guarded(Result otherwise, Body&& body) {
+  const UsualRounding rounding;
   const std::size_t messages = CountReasons();
   try {
     Result answer = std::forward<Body>(body)();

@@ -49,6 +49,17 @@ inline TQor::CurveWarning Require(bool done, const char* failure) {
   return Warning(done ? 0 : static_cast<int>(CurveError::Failed), failure);
 }
 
+// The status of `work`, of which a failure is thrown with the reasons that were told meanwhile. That of an
+// unknown curve says enough.
+template <class Work>
+TQor::CurveWarning WarningWithReasons(const char* failure, const Work& work) {
+  const std::size_t before = CountReasons();
+  const int status = work();
+  const bool isKnown = status < 0 && status != static_cast<int>(CurveError::NoCurve);
+  const std::string reasons = isKnown ? ReasonsSince(before) : "";
+  return Warning(status, (failure + (reasons.empty() ? "" : ": " + reasons)).c_str());
+}
+
 // The status of a function of mavel.h for one curve.
 template <class Function, class... Arguments>
 TQor::CurveWarning CurveStatus(const LibraryHandle& library, const std::string& name, TQor::CurveType type,

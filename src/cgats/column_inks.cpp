@@ -382,6 +382,13 @@ std::string TellOtherScale(const TCgats& table) {
   return "The XYZ values go up to " + FormatNumber(mostXyz) + ": charts have 100 for white.";
 }
 
+std::string TellOtherLight(const TCgats& table) {
+  if (table.GetOtherLight().empty()) return {};
+  return "The colours were measured in " + table.GetOtherLight() +
+         ". Their Lab counts as if that were D50, 2 degree, where the same inks have other colours: export " +
+         "them in that light, or with spectra.";
+}
+
 int TableInks::Find(InkSetInk ink) const {
   const auto found = std::ranges::find(inks, ink);
   return found == inks.end() ? -1 : static_cast<int>(found - inks.begin());

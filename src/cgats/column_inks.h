@@ -73,6 +73,8 @@ constexpr const char* kNoDeviceValues = "Input file doesn't contain device coord
 std::string TellNoDeviceValues(const TCgats& table);  // names the columns that can't be read
 // Empty for amounts of ink in percent, and for none, when colours are on the usual scale as well.
 std::string TellOtherScale(const TCgats& table);
+// Of Labs that were measured in another light; a press can be made all the same. Empty for none.
+std::string TellOtherLight(const TCgats& table);
 constexpr const char* kNoColours = "Input file doesn't contain Lab or spectral data.";
 constexpr const char* kNoInkSet =
     "The channels in the input file don't match any supported ink set. A press has three colours; or black "

@@ -29,7 +29,7 @@ NewTable ReadAmountsFromCio(const TLibrary& library, const fs::path& file) {
   std::size_t width = 0;
   for (const TColourFileColour& colour : content->colours) {
     const std::size_t inks = CountInks(library, colour);
-    if (inks == 0) continue;
+    if (inks == 0 || colour.values.empty()) continue;
     width = std::max(width, inks);
     lists.sampleNames.push_back(colour.name);
     lists.device.push_back(colour.values);

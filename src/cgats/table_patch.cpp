@@ -15,7 +15,7 @@ std::vector<double> GetDeviceOfRow(const TCgats& table, int row) {
 
 std::vector<std::vector<double>> GetDeviceOfRows(const TCgats& table) {
   std::vector<std::vector<double>> rows;
-  if (!table.ContainsProcessColors()) return rows;
+  if (table.GetCoordinates(0).empty()) return rows;
   for (int row = 0; row < table.GetNrSamples(); ++row) rows.push_back(GetDeviceOfRow(table, row));
   return rows;
 }

@@ -15,7 +15,7 @@ inline double PercentToDevice(double percent) { return 1 - percent / 100; }
 
 // The device values of a row; empty for one that isn't there.
 std::vector<double> GetDeviceOfRow(const TCgats& table, int row);
-// None for a table without process colours.
+// None for a table without device values.
 std::vector<std::vector<double>> GetDeviceOfRows(const TCgats& table);
 
 // What the table tells of each row: CopyRows(table, &TCgats::GetLab). None when it has no such values.

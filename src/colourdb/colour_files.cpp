@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "platform/files/files.h"
 #include "platform/text/fold.h"
+#include "platform/text/lines.h"
 #include "platform/text/messages.h"
 #include "platform/text/names.h"
 #include "platform/text/numbers.h"
@@ -28,18 +30,29 @@ std::string FindText(const RdbTopic& topic, std::string_view item) {
   return value ? ToUtf8(TQor_DecodeIllegalCharacters(*value)) : "";
 }
 
-// "v0", "v1" and so on, each with some of them. Others may follow than belong to the colour.
+std::string TellNoNumber(const std::string& colour, std::string_view value) {
+  return "\"" + colour + "\" has the value \"" + ToUtf8(value) + "\", which is no number";
+}
+
+// "v0", "v1" and so on, each with some of them. Others may follow than belong to the colour. None, with a
+// message, when one of them is no number.
 std::vector<double> ReadValues(const RdbTopic& topic) {
   const int most = FindNumber(topic, "number of values").value_or(0);
   std::vector<double> values;
   for (int i = 0;; ++i) {
     const std::string* const item = topic.Find("v" + std::to_string(i));
     if (!item) return values;
-    std::string_view text = *item;
-    while (const auto number = ScanNumber<double>(text)) {
+    const std::string numbers = normstr(*item);
+    for (std::string_view rest = numbers; !rest.empty(); str_go_to_next_word(rest)) {
+      const std::string_view word = rest.substr(0, rest.find_first_of(kBlanks));
       if (static_cast<int>(values.size()) >= most) return values;
+      const auto number = NumberIn(word);
+      if (!number) {
+        error_mess_fl("cdb_read_cio : " +
+                      TellNoNumber(ToUtf8(TQor_DecodeIllegalCharacters(topic.name)), word));
+        return {};
+      }
       values.push_back(*number);
-      if (text.find_first_of(kBlanks) != 0) str_go_to_next_word(text);
     }
   }
 }
@@ -92,30 +105,6 @@ std::optional<TColourFile> cdb_read_cio(const fs::path& file) {
 
 namespace {
 
-// Lines end with CR, CR LF or LF, whichever ends the first. One empty line between two is skipped where LF
-// does.
-class Lines {
- public:
-  explicit Lines(std::string_view text) : rest_(text), end_(EndIn(text)) {}
-
-  // Empty at the end, too.
-  std::string_view Next() {
-    const std::string_view line = rest_.substr(0, rest_.find(end_));
-    rest_.remove_prefix(std::min(line.size() + 1, rest_.size()));
-    if (rest_.starts_with('\n')) rest_.remove_prefix(1);
-    return line;
-  }
-
- private:
-  static char EndIn(std::string_view text) {
-    const std::string_view first = text.substr(0, text.find('\r'));
-    return first.find('\n') == first.npos ? '\r' : '\n';
-  }
-
-  std::string_view rest_;
-  char end_;
-};
-
 // Commas within quotes end no field. Nothing when a quote is not closed.
 std::optional<std::vector<std::string_view>> SplitFields(std::string_view line) {
   std::vector<std::string_view> fields;
@@ -140,10 +129,34 @@ std::string Unquoted(std::string_view field) {
   return text;
 }
 
-double PercentageIn(std::string_view field) {
-  const std::string unquoted = Unquoted(field);
-  std::string_view text = unquoted;
-  return std::trunc(ScanNumber<double>(text).value_or(0) + 0.5) + 0.0;
+// A whole percentage; some write the sign behind it.
+std::optional<double> PercentageIn(std::string_view field) {
+  std::string text = normstr(Unquoted(field));
+  if (text.ends_with('%')) text.pop_back();
+  const auto number = NumberIn(text);
+  return number ? std::optional(std::trunc(*number + 0.5) + 0.0) : std::nullopt;
+}
+
+bool HasAmounts(std::string_view line) {
+  const auto fields = SplitFields(line);
+  return fields && fields->size() > 2 &&
+         std::all_of(fields->begin() + 2, fields->end(), [](auto field) { return PercentageIn(field); });
+}
+
+// The lines of the colours, and in `header` the one that tells their fields: the second, but the first of a
+// file without a title.
+Lines FindColours(std::string_view text, std::string_view& header) {
+  constexpr auto countFields = [](std::string_view line) { return std::ranges::count(line, ','); };
+  Lines lines(text);
+  std::string_view first;
+  lines.Next(first);
+  const Lines afterFirst = lines;
+  while (lines.Next(header) && header.empty()) {
+  }
+  const bool hasTitle =
+      !HasAmounts(header) || countFields(first) != countFields(header) || first.ends_with(',');
+  if (hasTitle) return lines;
+  return HasAmounts(first) ? Lines(text) : afterFirst;
 }
 
 std::optional<std::vector<TCsvColour>> Refuse(std::string_view message) {
@@ -157,23 +170,29 @@ std::optional<std::vector<TCsvColour>> cdb_read_csv(const fs::path& file) {
   constexpr double kNotGiven = 101;
   constexpr std::ptrdiff_t kMostSeparations = 64;  // no process has more inks
   const std::string text = ReadFile(file).value_or("");
-  Lines lines(text);
-  lines.Next();
-  const auto commas = std::ranges::count(lines.Next(), ',');
+  std::string_view header;
+  Lines lines = FindColours(text, header);
+  const auto commas = std::ranges::count(header, ',');
   const auto separations = commas - 1;
   if (separations < 1 || separations > kMostSeparations) return Refuse("cdb_read_csv : incorrect CSV header");
 
   std::vector<TCsvColour> colours;
-  for (std::string_view line = lines.Next(); !line.empty(); line = lines.Next()) {
+  for (std::string_view line; lines.Next(line);) {
+    if (line.find_first_not_of(", \t") == line.npos) continue;  // an empty row
     const auto fields = SplitFields(line);
     if (!fields) return Refuse("cdb_read_csv : Unterminated string");
-    const bool isNameOnly = fields->size() == 2;
-    if (!isNameOnly && std::ssize(*fields) != commas + 1)
+    if (fields->size() != 2 && std::ssize(*fields) != commas + 1)
       return Refuse("cdb_read_csv : Did not find the expected number of separations");
     TCsvColour colour{.name = normstr(ToUtf8(Unquoted((*fields)[1]))),
                       .book = normstr(ToUtf8(Unquoted((*fields)[0]))),
                       .values = std::vector<double>(separations, kNotGiven)};
-    if (!isNameOnly) std::transform(fields->begin() + 2, fields->end(), colour.values.begin(), PercentageIn);
+    const auto amounts = std::span(*fields).subspan(2);
+    const bool isNameOnly = std::ranges::all_of(amounts, [](auto field) { return normstr(field).empty(); });
+    for (std::size_t i = 0; i < amounts.size() && !isNameOnly; ++i) {
+      const auto amount = PercentageIn(amounts[i]);
+      if (!amount) return Refuse("cdb_read_csv : " + TellNoNumber(colour.name, Unquoted(amounts[i])));
+      colour.values[i] = *amount;
+    }
     colours.push_back(std::move(colour));
   }
   return colours;

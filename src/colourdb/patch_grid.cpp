@@ -41,6 +41,13 @@ bool IsSound(const Series& series, int inks) {
   return true;
 }
 
+std::vector<int> FindInks(const Series& series, int key) {
+  std::vector<int> inks;
+  for (int ink = 0; ink < int(series.keys.size()); ++ink)
+    if (series.keys[ink] == key) inks.push_back(ink);
+  return inks;
+}
+
 // How many patches a level has; more than any chart may have when they are too many.
 std::int64_t CountLevelPatches(const Series& series, const Level& level) {
   std::int64_t patches = 1;
@@ -95,10 +102,10 @@ bool ContainsLevels(const Series& outer, const Series& inner) {
 
 // How well each series describes a mixture of inks, in percent, after series that fit much worse than the
 // best one have faded out.
-void FadePoorSeries(std::vector<double>& grades, double best) {
+void FadePoorSeries(std::vector<TProcDataStructure::SeriesWeight>& grades, double best) {
   const double upper = std::max(best - std::min(5.0, 100 - best), 0.0);
   const double lower = ((10000 - best * best) * 0.25 * upper + best * best * upper) / 10000;
-  for (double& grade : grades) {
+  for (auto& [series, grade] : grades) {
     if (grade <= lower)
       grade = 0;
     else if (grade <= upper)
@@ -128,7 +135,8 @@ void TProcDataStructure::Measure() {
   extents_.clear();
   int next = 0;
   for (const Series& series : series_) {
-    Extent extent{next, next, std::vector<int>(series.levels.size())};
+    Extent extent{next, next, std::vector<int>(series.levels.size()), FindInks(series, kAbsent),
+                  FindInks(series, kSolid)};
     for (std::size_t level = series.levels.size(); level-- > 0;) {
       extent.levels[level] = extent.end;
       extent.end += int(CountLevelPatches(series, series.levels[level]));
@@ -228,12 +236,10 @@ int TProcDataStructure::CountOuterPatches(int series, int level) const {
 }
 
 bool TProcDataStructure::IsPatchInSeries(int series, std::span<const double> device, Match match) const {
-  const auto& keys = series_[series].keys;
-  for (int ink = 0; ink < inks_; ++ink) {
-    if (keys[ink] == kAbsent && device[ink] < 1) return false;
-    if (keys[ink] == kSolid && device[ink] > 0) return false;
-  }
-  return match == Match::inks || FindPatch(series, device) >= 0;
+  const Extent& extent = extents_[series];
+  return std::ranges::none_of(extent.absent, [&](int ink) { return device[ink] < 1; }) &&
+         std::ranges::none_of(extent.solid, [&](int ink) { return device[ink] > 0; }) &&
+         (match == Match::inks || FindPatch(series, device) >= 0);
 }
 
 int TProcDataStructure::FindPatch(int series, std::span<const double> device) const {
@@ -302,33 +308,35 @@ int TProcDataStructure::CountMixedSeries() const {
 
 TProcDataStructure::Mixture TProcDataStructure::GetSeriesWeights(std::span<const double> device) const {
   const int candidates = CountMixedSeries();
-  std::vector<double> grades(candidates);
-  std::vector<bool> prints(candidates);  // some ink that shows in the colour
+  Mixture mixture{{}, 1};
+  std::vector<SeriesWeight>& grades = mixture.series;
+  grades.reserve(candidates);
+  double best = 0;
+  bool isAnyPrinted = false;
   for (int series = 0; series < candidates; ++series) {
     double distance = 0;
+    bool isPrinted = false;  // some ink shows in the colour
     for (int ink = 0; ink < inks_; ++ink) {
       const int key = series_[series].keys[ink];
       if (key == kAbsent) distance += 1 - device[ink];
       if (key == kSolid) distance += device[ink];
-      if (key != kAbsent && device[ink] != 1) prints[series] = true;
+      isPrinted |= key != kAbsent && device[ink] != 1;
     }
-    grades[series] = std::max(100 - 100 * distance, 0.0);
-    if (grades[series] >= 100) return {{{series, 1}}, 0};
+    const double grade = std::max(100 - 100 * distance, 0.0);
+    if (grade >= 100) return {{{series, 1}}, 0};
+    best = std::max(best, grade);
+    isAnyPrinted |= isPrinted;
+    grades.push_back({series, isPrinted ? grade : 0});
   }
-  if (std::ranges::none_of(prints, std::identity())) return {{{0, 1}}, 0};
+  if (!isAnyPrinted) return {{{0, 1}}, 0};
 
-  const double best = std::ranges::max(grades);
-  for (int series = 0; series < candidates; ++series) {
-    if (!prints[series]) grades[series] = 0;
-  }
   FadePoorSeries(grades, best);
-  const double sum = std::accumulate(grades.begin(), grades.end(), 0.0);
-  if (sum <= 0) return {{}, 1};
-
-  Mixture mixture{{}, 1 - best / 100};
-  mixture.series.reserve(candidates);
-  for (int series = 0; series < candidates; ++series)
-    if (grades[series] > 0) mixture.series.push_back({series, grades[series] * (best / 100) / sum});
+  double sum = 0;
+  for (const SeriesWeight& one : grades) sum += one.weight;
+  std::erase_if(grades, [](const SeriesWeight& one) { return !(one.weight > 0); });
+  if (sum <= 0) return mixture;
+  for (SeriesWeight& one : grades) one.weight = one.weight * (best / 100) / sum;
+  mixture.residual = 1 - best / 100;
   return mixture;
 }
 

@@ -136,6 +136,7 @@ class TProcDataStructure {
   struct Extent {
     int begin, end;
     std::vector<int> levels;
+    std::vector<int> absent, solid;  // the inks that it doesn't vary
   };
   void Measure();  // works out what follows from the series
   int CountMixedSeries() const;

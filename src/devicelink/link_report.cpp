@@ -2,12 +2,9 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <cmath>
-#include <cstdio>
 #include <cstdlib>
 #include <iostream>
-#include <iterator>
 #include <optional>
 #include <span>
 #include <string>
@@ -23,6 +20,7 @@
 #include "platform/numeric/lab_to_proc_table.h"
 #include "platform/text/fold.h"
 #include "platform/text/names.h"
+#include "platform/text/numbers.h"
 
 namespace {
 
@@ -174,24 +172,11 @@ Line PrintedColours::At(std::size_t i) const {
 
 // ---- text ----
 
-template <class... Values>
-void Print(std::string& text, const char* format, Values... values) {
-  char buffer[128];
-  text.append(buffer, std::snprintf(buffer, sizeof buffer, format, values...));
-}
-
 void PrintBytes(std::string& text, std::span<const std::uint8_t> bytes) {
-  for (const int byte : bytes) Print(text, "%3d ", byte);
+  for (const int byte : bytes) text += FormatFixed(byte, 0, 3) += ' ';
 }
 
-// As "%7.2f " does, for a million lines.
-void PrintColumn(std::string& text, double value) {
-  constexpr std::size_t kWidth = 7;
-  char digits[64];
-  const char* const end = std::to_chars(digits, std::end(digits), value, std::chars_format::fixed, 2).ptr;
-  const std::string_view number(digits, end);
-  text.append(kWidth - std::min(kWidth, number.size()), ' ').append(number) += ' ';
-}
+void PrintColumn(std::string& text, double value) { text += FormatFixed(value, 2, 7) += ' '; }
 
 // ---- links with several tables ----
 
@@ -211,16 +196,14 @@ bool WriteColours(std::ostream& out, const TProcLinkPar& par, const LinkConverte
       PrintBytes(text, line.source);
       text += " | ";
       PrintBytes(text, line.printed);
-      if (coverage == Coverage::shown) Print(text, "| %3d", line.coverage);
-      Print(text, "| %5.3f\n", line.deltaE);
+      if (coverage == Coverage::shown) text += "| " + FormatFixed(line.coverage, 0, 3);
+      text += "| " + FormatFixed(line.deltaE, 3, 5) + '\n';
       sum += line.deltaE;
     }
     out << text;
     count += colours->Count();
   }
-  text.clear();
-  Print(text, "Average deltaE = | %5.3f\n", sum / count);
-  out << text;
+  out << "Average deltaE = | " << FormatFixed(sum / count, 3, 5) << '\n';
   return true;
 }
 
@@ -264,12 +247,12 @@ void WriteCurves(std::ostream& out, std::string_view letters, const std::vector<
   std::string text;
   if (!curves.empty() && !letters.empty()) {
     text += "  ";
-    for (const char letter : letters) Print(text, "%8c", letter);
+    for (const char letter : letters) text.append(7, ' ') += letter;
     text += '\n';
     const int flip = isReversed ? 255 : 0;
     for (int byte = 0; byte < 256; ++byte) {
-      Print(text, "%3d ", byte);
-      for (const ByteCurve& curve : curves) Print(text, " %7.2f", 1.0 * (curve[byte ^ flip] ^ flip));
+      text += FormatFixed(byte, 0, 3) += ' ';
+      for (const ByteCurve& curve : curves) text += ' ' + FormatFixed(curve[byte ^ flip] ^ flip, 2, 7);
       text += '\n';
     }
   }
@@ -279,41 +262,43 @@ void WriteCurves(std::ostream& out, std::string_view letters, const std::vector<
 void WriteStatistics(std::ostream& out, const std::vector<Line>& lines, bool hasCoverage) {
   const double count = std::ssize(lines);
   std::string text = "\n-------------------- statistics -------------------\n\n";
-  const auto print = [&](const char* format, double Line::*value) {
+  const auto print = [&](const char* name, double Line::*value) {
     double sum = 0;
     for (const Line& line : lines) sum += line.*value;
-    Print(text, format, sum / count);
+    text += name + FormatFixed(sum / count, 2, 6) + '\n';
   };
-  print("Average Delta E = %6.2f\n", &Line::deltaE);
-  print("Average DE2000  = %6.2f\n\n", &Line::deltaE2000);
-  const auto printWorst = [&](const char* format, double Line::*value) {
+  print("Average Delta E = ", &Line::deltaE);
+  print("Average DE2000  = ", &Line::deltaE2000);
+  text += '\n';
+  const auto printWorst = [&](const char* name, double Line::*value) {
     const Line& worst = *std::ranges::max_element(lines, {}, value);
-    Print(text, format, worst.*value);
-    for (const int byte : worst.source) Print(text, " %3d", byte);
+    text += name + FormatFixed(worst.*value, 2, 6) + " -> input =";
+    for (const int byte : worst.source) text += ' ' + FormatFixed(byte, 0, 3);
     text += '\n';
   };
-  printWorst("Maximum Delta E = %6.2f -> input =", &Line::deltaE);
-  printWorst("Maximum DE2000  = %6.2f -> input =", &Line::deltaE2000);
+  printWorst("Maximum Delta E = ", &Line::deltaE);
+  printWorst("Maximum DE2000  = ", &Line::deltaE2000);
   text += '\n';
 
   // Each band begins where the one before it ends.
   constexpr struct {
-    const char* format;
+    const char* name;
     double end;
-  } kBands[]{{"%% Delta E < 0.5 = %5.1f\n", 0.5},
-             {"%% Delta E < 1.5 = %5.1f\n", 1.5},
-             {"%% Delta E < 5.0 = %5.1f\n", 5},
-             {"%% Delta E > 5.0 = %5.1f\n", HUGE_VAL}};
+  } kBands[]{{"% Delta E < 0.5 = ", 0.5},
+             {"% Delta E < 1.5 = ", 1.5},
+             {"% Delta E < 5.0 = ", 5},
+             {"% Delta E > 5.0 = ", HUGE_VAL}};
   double from = 0;
-  for (const auto& [format, end] : kBands) {
-    Print(text, format, 100 * std::ranges::count_if(lines, [from, end = end](const Line& line) {
-                          return line.deltaE >= from && line.deltaE < end;
-                        }) / count);
+  for (const auto& [name, end] : kBands) {
+    const auto within = std::ranges::count_if(
+        lines, [from, end = end](const Line& line) { return line.deltaE >= from && line.deltaE < end; });
+    text += name + FormatFixed(100 * within / count, 1, 5) + '\n';
     from = end;
   }
   text += '\n';
   if (hasCoverage)
-    Print(text, "Maximum TAC     = %3d\n", std::ranges::max(lines, {}, &Line::coverage).coverage);
+    text += "Maximum TAC     = " + FormatFixed(std::ranges::max(lines, {}, &Line::coverage).coverage, 0, 3) +
+            '\n';
   out << text;
 }
 
@@ -332,9 +317,9 @@ bool WriteTable(std::ostream& out, const TProcLinkPar& par, const LinkTable& tab
 
   const bool hasCoverage = to.size() == 4;
   std::string text;
-  for (const char letter : from) Print(text, "%3c ", letter);
+  for (const char letter : from) (text.append(2, ' ') += letter) += ' ';
   text += " -->";
-  for (const char letter : to) Print(text, "%3c ", letter);
+  for (const char letter : to) (text.append(2, ' ') += letter) += ' ';
   const std::size_t width = text.size() + 1;
   text += hasCoverage ? " | DeltaE | DE2000 | TAC(%)\n" : " | DeltaE | DE2000\n";
   text.append(width, '-') += hasCoverage ? "|--------|--------|--------\n" : "|--------|-------\n";
@@ -352,8 +337,8 @@ bool WriteTable(std::ostream& out, const TProcLinkPar& par, const LinkTable& tab
     PrintBytes(text, line.source);
     text += " |  ";
     PrintBytes(text, line.printed);
-    Print(text, " | %6.2f | %6.2f", line.deltaE, line.deltaE2000);
-    if (hasCoverage) Print(text, " | %3d", line.coverage);
+    text += " | " + FormatFixed(line.deltaE, 2, 6) + " | " + FormatFixed(line.deltaE2000, 2, 6);
+    if (hasCoverage) text += " | " + FormatFixed(line.coverage, 0, 3);
     text += '\n';
   }
   out << text;

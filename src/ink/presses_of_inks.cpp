@@ -55,19 +55,26 @@ bool IsMadeOfInks(const std::shared_ptr<TLibrary>& library, std::string_view str
 
 std::string TellOtherInks(const TProc& arrived) {
   const auto* const press = dynamic_cast<const TProcInk*>(&arrived);
-  return press ? press->TellOtherInks() : std::string();
+  return press ? NameInks(press->GetOtherInks()) : std::string();
 }
 
-std::string TellOtherInks(const TProc& press, std::string_view stream) {
+std::string NameInks(const std::vector<TQor::InkInfo>& inks) {
+  std::string names;
+  for (const TQor::InkInfo& ink : inks)
+    names += (names.empty() ? "" : ", ") + ink.GetInkName() + " of book " + ink.GetBookName();
+  return names;
+}
+
+std::vector<TQor::InkInfo> FindOtherInks(const TProc& press, std::string_view stream) {
   if (!press.IsInkProc()) return {};
   std::istringstream in{std::string(stream)};
   TProcInk arrived(press.GetLibrary());
-  return arrived.FromBinaryStream(in) ? arrived.TellOtherInks() : std::string();
+  return arrived.FromBinaryStream(in) ? arrived.GetOtherInks() : std::vector<TQor::InkInfo>();
 }
 
 std::string TellNewInks(TProc& press) {
   if (!press.IsInkProc() || !press.IsDatabaseProc()) return {};
-  return TellOtherInks(press, ReadFile(press.GetFilePath("w")).value_or(""));
+  return NameInks(FindOtherInks(press, ReadFile(press.GetFilePath("w")).value_or("")));
 }
 
 bool SaveNewInks(const TLibrary& library, const std::string& press) {

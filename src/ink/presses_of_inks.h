@@ -3,6 +3,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "library/new_ink_names.h"
 
@@ -18,11 +19,12 @@ class InkInfo;
 
 // Whether the stream holds such a press.
 bool IsMadeOfInks(const std::shared_ptr<TLibrary>& library, std::string_view stream);
-// Names the inks of a press that has just come from elsewhere for which this library has others. It prints
-// with these.
+// The inks of a press that has just come from elsewhere for which this library has others. It prints with
+// these.
 std::string TellOtherInks(const TProc& arrived);
 // The same of the stream that it came in, where the library may have had the press.
-std::string TellOtherInks(const TProc& press, std::string_view stream);
+std::vector<TQor::InkInfo> FindOtherInks(const TProc& press, std::string_view stream);
+std::string NameInks(const std::vector<TQor::InkInfo>& inks);
 
 // Names its inks of which the books have others than the file that it is stored in.
 std::string TellNewInks(TProc& press);

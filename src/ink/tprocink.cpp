@@ -178,7 +178,7 @@ void TProcInk::ReadInks(std::istream& in, const Progress& progress) {
     BadInputOn(in);
   };
   std::vector<InkHandle> inks;
-  std::string others;
+  std::vector<TQor::InkInfo> others;
   for (int i = 0; i < GetNrInks(); ++i) {
     const InkHandle read = TInk::FromBinaryStream(in, GetLibrary());
     if (!read || !database) return fail(5);
@@ -188,8 +188,7 @@ void TProcInk::ReadInks(std::istream& in, const Progress& progress) {
     // An ink whose book the library lacks goes on under its name, and follows that book once it comes.
     const InkHandle present = isInBook ? database->NewInkByInfo(name) : nullptr;
     inks.push_back(present ? present : isInBook ? read : database->AddToNonsaveableBook(*read));
-    if (present && !present->IsSameInk(*read))
-      others += (others.empty() ? "" : ", ") + name.GetInkName() + " of book " + name.GetBookName();
+    if (present && !present->IsSameInk(*read)) others.push_back(present->GetInkInfo());
     if (progress) progress(50 + 50 * i / GetNrInks());
   }
   int model = 0;

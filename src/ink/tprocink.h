@@ -42,7 +42,7 @@ class TProcInk : public TProc {
   // A file knows inks without a book by numbers that mean others now: they have no names until it is loaded.
   std::vector<TQor::InkInfo> GetInkInfo() const override;
   // Those of the stream that it was read from for which the library has others, which it prints.
-  const std::string& TellOtherInks() const { return otherInks_; }
+  const std::vector<TQor::InkInfo>& GetOtherInks() const { return otherInks_; }
   // All in one; empty when they cannot be loaded.
   std::vector<InkHandle> GetInks() override;
   std::vector<InkHandle> DoToInks() override { return GetInks(); }
@@ -87,7 +87,7 @@ class TProcInk : public TProc {
   int InitializePrintingTechnique();
 
   std::vector<InkHandle> inks_;
-  std::string otherInks_;
+  std::vector<TQor::InkInfo> otherInks_;
   int changeNumber_ = -1;  // of the library when they were last compared; under its loading lock
   TQor::OverprintModel overprintModel_{};
 

@@ -88,9 +88,13 @@ fs::path TLibrary::GetPath(std::string_view subfolder, std::string_view name, st
                            std::string_view area, FileName form, std::string_view illegalCharacters) const {
   const fs::path folder = PathInTree(root_, fs::path(area.begin(), area.end()) / FoldersOf(subfolder));
   if (name.empty()) return folder;
-  if (form == FileName::encoded)
-    return PathInTree(folder,
-                      WithExtension(TQor_EncodeIllegalCharacters(name, illegalCharacters), extension));
+  if (form == FileName::encoded) {
+    const std::string file = WithExtension(TQor_EncodeIllegalCharacters(name, illegalCharacters), extension);
+    fs::path path = PathInTree(folder, file);
+    if (path.empty() && !folder.empty() && area == "w")
+      error_mess_fl("No file can have the name \"" + file + "\", which is too long.");
+    return path;
+  }
 
   const std::string own = ExtensionOf(name);
   if (!own.empty() && !extension.empty() && !EqualsCi(own, extension)) {

@@ -66,8 +66,9 @@ std::optional<ResampledTables> ResampleToHighestSampling(TLibrary& library, cons
   const auto presses = FindPresses(library.GetSharedPtr(), tables, references);
   const auto finest =
       std::ranges::max_element(tables, {}, [](const auto& table) { return table->GetNrSamples(); });
+  if (presses.empty() || !(*finest)->ContainsProcessColors()) return std::nullopt;
   const Rows patches = GetDeviceOfRows(**finest);
-  if (presses.empty() || patches.empty()) return std::nullopt;
+  if (patches.empty()) return std::nullopt;
 
   ResampledTables resampled{.mean = Rows(patches.size(), std::vector<double>(3))};
   for (std::size_t t = 0; t < tables.size(); ++t) {

@@ -4,6 +4,7 @@
 #include <sstream>
 
 #include "cgats/chart.h"
+#include "cgats/column_inks.h"
 #include "cgats/patch_model.h"
 #include "cgats/table_patch.h"
 #include "colourdb/measurement_chart.h"
@@ -163,8 +164,13 @@ std::shared_ptr<TProc> MakePressOfCharts(const std::shared_ptr<TLibrary>& librar
   Describe(*proc, charts.info);
   if (error) {
     *error = TellSlips(chart->slips);
-    for (const std::string& doubt : {chart->TellDoubts(*library), TellMissed(*proc, charts, chart->slips)})
+    const auto tell = [error](const std::string& doubt) {
       if (!doubt.empty()) error->append(error->empty() ? "" : " ").append(doubt);
+    };
+    tell(chart->TellDoubts(*library));
+    tell(TellMissed(*proc, charts, chart->slips));
+    const auto lit = std::ranges::find_if(charts.tables, [](auto* t) { return !t->GetOtherLight().empty(); });
+    if (lit != charts.tables.end()) tell(TellOtherLight(**lit));
   }
   if (sourceRows) {
     sourceRows->clear();

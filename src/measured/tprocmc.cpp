@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
 
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
@@ -197,9 +196,10 @@ std::vector<TProcMC::Tint> TProcMC::MeasureTints(int ink) const {
   return tints;
 }
 
-std::vector<double> TProcMC::Overprint(std::span<const double> device) const {
-  std::vector<double> printed(paper_.size());
-  std::ranges::transform(paper_, surface_, printed.begin(), std::minus());
+TProcMC::Spectrum TProcMC::Overprint(std::span<const double> device) const {
+  Spectrum printed{};
+  const std::size_t count = paper_.size();
+  for (std::size_t i = 0; i < count; ++i) printed[i] = paper_[i] - surface_[i];
   for (std::size_t ink = 0; ink < tints_.size(); ++ink) {
     const auto& tints = tints_[ink];
     if (device[ink] >= 1 || tints.empty()) continue;
@@ -208,22 +208,22 @@ std::vector<double> TProcMC::Overprint(std::span<const double> device) const {
     const Tint& from = darker == tints.begin() || darker == tints.end() ? to : *std::prev(darker);
     const double share = &from == &to ? 0 : (device[ink] - from.device) / (to.device - from.device);
     // Several at once, which std::lerp prevents.
-    for (std::size_t i = 0; i < printed.size(); ++i)
-      printed[i] *= from.left[i] + share * (to.left[i] - from.left[i]);
+    for (std::size_t i = 0; i < count; ++i) printed[i] *= from.left[i] + share * (to.left[i] - from.left[i]);
   }
-  std::ranges::transform(printed, surface_, printed.begin(), std::plus());
+  for (std::size_t i = 0; i < count; ++i) printed[i] += surface_[i];
   return printed;
 }
 
 std::vector<double> TProcMC::MixSpectrum(std::span<const double> device) const {
-  return Measured().IsSpectral() ? Overprint(device) : std::vector<double>();
+  if (!Measured().IsSpectral()) return {};
+  const Spectrum printed = Overprint(device);
+  return {printed.begin(), printed.end()};
 }
 
 void TProcMC::MixTints(const Light& light, std::span<const double> device, ColorOut lab) const {
-  const std::vector<double> printed = Overprint(device);
+  const Spectrum printed = Overprint(device);
   if (Measured().IsSpectral())
-    TIlluminantAndObserver(*light.paper->illuminant, light.paper->observer)
-        .GetXYZ(std::span<const double, TSpectrum::kCount>(printed), lab);
+    TIlluminantAndObserver(*light.paper->illuminant, light.paper->observer).GetXYZ(printed, lab);
   else
     for (int i = 0; i < 3; ++i) lab[i] = light.paper->white[i] * printed[i] / paper_[i];
   light.paper->lab.XYZToLab(lab, lab);

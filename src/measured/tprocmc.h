@@ -35,15 +35,16 @@ class TProcMC : public TProcData {
  private:
   static constexpr Section kSection{"mc", "data", "@ENDPROCMCFIELD"};
 
-  // What an ink leaves of the light that comes from under its surface: of each wavelength, or of X, Y and Z
-  // where there are no spectra.
+  // Of each wavelength, or of X, Y and Z where there are no spectra.
+  using Spectrum = std::array<double, TSpectrum::kCount>;
+  // What an ink leaves of the light that comes from under its surface.
   struct Tint {
     double device;
     std::vector<double> left;
   };
   std::vector<Tint> MeasureTints(int ink) const;
   // The tints of all inks over each other.
-  std::vector<double> Overprint(std::span<const double> device) const;
+  Spectrum Overprint(std::span<const double> device) const;
   void MixSeries(const Light& light, std::span<const double> device, ColorOut lab) const;
   void MixTints(const Light& light, std::span<const double> device, ColorOut lab) const;
 

@@ -20,8 +20,6 @@ constexpr double kExcess = 5;    // of the square of what is beyond the usual in
 // inks would have to change a lot to mend a little.
 constexpr double kHome = 4;
 
-constexpr double kByte = 4e-3;  // of an ink
-
 double Smooth(double value, double from, double to) {
   const double t = std::clamp((value - from) / (to - from), 0.0, 1.0);
   return t * t * (3 - 2 * t);
@@ -81,7 +79,7 @@ struct InkObjective::Place {
 };
 
 InkObjective::InkObjective(const TXYZ2DevMethod& process, int black)
-    : process_(process), black_(black), leastStep_(process.IsOnDarkPaper() ? kByte : kByte / 4) {
+    : process_(process), black_(black), isOnDarkPaper_(process.IsOnDarkPaper()) {
   constexpr double kLeastTaken = 0.02, kMostTaken = 0.8;
   const int count = process.GetNrChannels();
   std::vector<Eigen::Array3d> solids;
@@ -279,7 +277,14 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
   constexpr int kSteps = 8, kStepsFromHome = 16;
   constexpr double kFar = 0.5;  // for slopes to hold
   constexpr double kDamping = 0.03, kShorter = 4;
-  constexpr double kClearly = 2.2;
+  constexpr double kByte = 4e-3;  // of an ink
+  const double leastStep = isOnDarkPaper_ ? kByte : kByte / 4;
+  // By how much more than `asNear` a step may miss. On dark paper many searches come equally near, and all
+  // but the first one would go on to their ends in vain.
+  constexpr double kClearly = 1.2, kAtEnd = 0.05, kOfStep = 2;
+  const auto findRoom = [&](double change) {
+    return isOnDarkPaper_ ? kAtEnd + kOfStep * change : kClearly * wish.asNear;
+  };
   const Depths prices = PricesFor(wish.home);
   Place now{start};
   KeepWithin(wish.bounds, now.depths);
@@ -293,11 +298,11 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
   for (int step = 0; step < steps; ++step) {
     const Depths change = BoundedStep::Find(StepFrom(now, wish, prices, damping), worth).head(start.size());
     const double largest = change.abs().maxCoeff();
-    isEnd = largest < leastStep_;
-    if (isEnd) break;
+    isEnd = largest < leastStep;
     if (largest <= kFar &&
-        (wish.lab - now.lab - now.slopes * change.matrix()).norm() > kClearly * wish.asNear)
+        (wish.lab - now.lab - now.slopes * change.matrix()).norm() > wish.asNear + findRoom(largest))
       return {now.depths, kNever, kNever};
+    if (isEnd) break;
 
     Place next{(now.depths + change).max(wish.bounds.low).min(wish.bounds.high)};
     const bool isFar = largest > kFar;
@@ -326,6 +331,7 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
 void InkObjective::Close(const Wish& wish, Place& place) const {
   constexpr int kMostSteps = 4;
   constexpr double kMet = 0.02, kFar = 3, kStiffness = 60;
+  const double leastGain = isOnDarkPaper_ ? kMet : 0;  // most colours there lie beyond the inks
   // Beside preferred inks a trace stays one, and what is lost grows steadily.
   constexpr double kMostGrowth = 2, kFades = 1;
   const bool isSteady = wish.home && wish.home->isPreferred;
@@ -350,7 +356,7 @@ void InkObjective::Close(const Wish& wish, Place& place) const {
     task.room = std::abs(wish.bounds.usualInk - place.sum);
     const Depths change = BoundedStep::Find(task, worth);
     const double length = change.square().sum();
-    if (!(length > 0)) return;
+    if (!(length > 0) || missed - (task.rest - task.slopes * change.matrix()).norm() < leastGain) return;
     Place next{place.depths + change};
     KeepWithin(wish.bounds, next.depths);
     if (!Print(next)) return;

@@ -85,9 +85,9 @@ class InkObjective {
 
   const TXYZ2DevMethod& process_;
   const int black_;
-  const double leastStep_;  // of a depth: smaller ones end a search
-  Depths taken_;            // the part of the light that each solid takes away where it takes most
-  Depths solids_;           // their depths
+  const bool isOnDarkPaper_;
+  Depths taken_;   // the part of the light that each solid takes away where it takes most
+  Depths solids_;  // their depths
   Depths prices_;
   std::vector<bool> isUsed_{};  // by ink
 };

@@ -103,10 +103,11 @@ std::optional<double> ComeNearer(const LimitedInks::Press& press, const Colour& 
 // Neighbouring colours go over to it little by little, since elsewhere both come equally near.
 bool ComeNearest(const LimitedInks::Press& press, const Colour& target, double limit, const Range& range,
                  std::span<double> device) {
-  constexpr int kFewInks = 4;
+  constexpr int kFewColours = 3;  // beside black
   constexpr double kUnused = 0.3, kHalf = 0.5, kLeastGain = 1, kClearGain = 4;
   const auto missed = ComeNearer(press, target, limit, range, device);
-  if (!missed || *missed < kNear + kLeastGain || (range.most > 0).count() <= kFewInks)
+  const bool hasBlack = press.black >= 0 && range.most[press.black] > 0;
+  if (!missed || *missed < kNear + kLeastGain || (range.most > 0).count() - hasBlack <= kFewColours)
     return missed.has_value();
   std::vector<double> best, tried(device.begin(), device.end());
   double least = *missed;

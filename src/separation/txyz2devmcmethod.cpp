@@ -170,7 +170,9 @@ void TXYZ2DevMcMethod::Parts::TryOtherSets(const Request& options, const Colour&
   for (int known = 0; known < sets && best.missed >= kMissedBySet; ++known) {
     const double asNear = best.missed - kLeastGain;
     if (reach->IsBeyondSet(known, mostInk, lab, asNear)) continue;
-    auto found = SearchFrom(options, lab, objective.BoundsOf(known), start.home.depths, nullptr, asNear);
+    // What its own set has found is near the end of that search.
+    const Depths& from = std::ranges::count(start.known, known) > 0 ? best.depths : start.home.depths;
+    auto found = SearchFrom(options, lab, objective.BoundsOf(known), from, nullptr, asNear);
     const double ofWay = kOfWay * std::max(1.0, best.missed);
     if (found.missed < asNear && found.missed + ofWay * FindWay(best.depths, found.depths) < best.missed)
       best = std::move(found);
@@ -217,12 +219,21 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
         asked.leastBlack, std::min(1 - *asked.blackValue, objective.AmountOf(black, best.depths[black])));
   // Of those that join, several may meet the colour. The same ones are to join for its neighbours.
   constexpr double kOfWay = 1;
-  // Greys in black have the same greys beside them in two colours over each other, and nothing between both
-  // is as good. Half the difference alone would make neighbours alternate.
-  constexpr double kOfBlack = 0.4;
+  // What images lose between two sets of inks, as their neighbours print mixtures of both, counts so much.
+  // Colours that are met are worth it.
+  constexpr double kOfLoss = 0.3;
   std::optional<InkObjective::Found> nearest;
-  const auto blackOf = [&](const Depths& depths) {
-    return black < 0 ? 0 : objective.AmountOf(black, depths[black]);
+  // Mixed as depths, vivid inks would cover more paper than either, and print too dark.
+  const auto mix = [&](const Depths& others, double part) {
+    Depths mixture(best.depths.size());
+    for (int ink = 0; ink < mixture.size(); ++ink)
+      mixture[ink] = objective.DepthOf(ink, std::lerp(objective.AmountOf(ink, best.depths[ink]),
+                                                      objective.AmountOf(ink, others[ink]), part));
+    return mixture;
+  };
+  const auto loseBetween = [&](const Depths& others) {
+    Colour printed;
+    return objective.Print(mix(others, 0.5), printed) ? (lab - printed).norm() - best.missed : 0;
   };
   for (const InkLattice::Overprint* const overprint : lattice->FindOverprintsNear(lab, asNear)) {
     if (reach->IsBeyondInksOf(*overprint, mostInk, lab, asNear)) continue;
@@ -231,9 +242,11 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
     for (const int known : tried) {
       if (isBeyond(known)) continue;
       auto found = SearchFrom(asked, lab, objective.BoundsOf(known), overprint->depths, nullptr, asNear);
+      if (found.missed >= asNear) continue;
       const double price = joins    ? kOfWay * FindWay(best.depths, found.depths)
                            : isFull ? 0
-                                    : kOfBlack * std::max(0.0, blackOf(best.depths) - blackOf(found.depths)),
+                                    : kOfLoss * std::min(found.missed, 1.0) *
+                                          std::max(0.0, loseBetween(found.depths)),
                    worth = found.missed + price;
       if (worth >= asNear) continue;
       asNear = worth;
@@ -243,17 +256,8 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
   if (!nearest) return;
   const double share = joins ? (best.missed - asNear - kJoinsFrom) / (kTakesOverFrom - kJoinsFrom) : 1;
   if (share <= 0) return;
-  // Mixed as depths, vivid inks would cover more paper than either, and print too dark.
-  const auto mix = [&](double part) {
-    Depths mixture(best.depths.size());
-    for (int ink = 0; ink < mixture.size(); ++ink)
-      mixture[ink] = objective.DepthOf(ink, std::lerp(objective.AmountOf(ink, best.depths[ink]),
-                                                      objective.AmountOf(ink, nearest->depths[ink]), part));
-    return mixture;
-  };
   double passed = 1;
-  if (Colour printed; share < 1 && objective.Print(mix(0.5), printed))
-    passed = ShareOfNearer(share, (lab - printed).norm() - best.missed);
+  if (share < 1) passed = ShareOfNearer(share, loseBetween(nearest->depths));
   if (passed <= 0) return;
   if (passed >= 1) {
     best = *std::move(nearest);
@@ -261,7 +265,7 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
   }
   // A full limit keeps them from the colour anyway: there steady plates count more.
   constexpr double kFirm = 300;
-  const Depths mixture = mix(passed);
+  const Depths mixture = mix(nearest->depths, passed);
   const InkObjective::Home between{
       .depths = mixture, .hold = Depths::Constant(mixture.size(), kFirm), .isPreferred = true};
   best = SearchFrom(options, lab, objective.BoundsOf(0), between.depths, &between);

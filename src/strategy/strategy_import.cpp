@@ -252,8 +252,10 @@ class Importing {
       if (!own)
         missing.push_back(ink->GetName());
       else if (counts({known, ink->GetName()}) &&
-               own->GetContentHash(isUnknown) != ink->GetContentHash(isUnknown))
+               own->GetContentHash(isUnknown) != ink->GetContentHash(isUnknown)) {
         others.push_back(ink->GetName());
+        comparedInks_.insert(own->GetInkInfo());
+      }
     }
     const bool isProtected = database->BookIsWriteProtected(known);
     const Own state = database->HasStandardInksOnly(known) ? Own::isOfEveryLibrary
@@ -347,7 +349,10 @@ class Importing {
       std::istringstream in(bytes);
       auto process =
           processes->MakeProcFromBinaryStream(in, name, own ? IfExists::UseExisting : IfExists::Refuse);
-      const std::string inks = process ? TellOtherInks(*process, bytes) : "";
+      const auto others = process ? FindOtherInks(*process, bytes) : std::vector<TQor::InkInfo>();
+      std::vector<TQor::InkInfo> inks;  // of books that don't come along
+      std::ranges::copy_if(others, std::back_inserter(inks),
+                           [&](const TQor::InkInfo& ink) { return !comparedInks_.contains(ink); });
       // Another import may have read the same one, and not stored it yet.
       if (own && (own->IsDatabaseProc() || process != own)) {
         if (process == own && inks.empty()) continue;
@@ -360,12 +365,13 @@ class Importing {
         replacedProcesses_.push_back(&profile);
         continue;
       }
-      if (!inks.empty() && others_ == IfOthers::Replace) {
+      if (!process || process->GetFilePath("w", name).empty()) return FailAbout("process", name);
+      if (!inks.empty() && others_ != IfOthers::Replace)
+        Replaces("ink " + NameInks(inks), Own::canBeReplaced, {});
+      if (!others.empty()) {
         replacedProcesses_.push_back(&profile);  // once the books have its inks
         continue;
       }
-      if (!inks.empty()) Replaces("ink " + inks, Own::canBeReplaced, {});
-      if (!process || process->GetFilePath("w", name).empty()) return FailAbout("process", name);
       processes_.push_back(std::move(process));
     }
     return true;
@@ -395,8 +401,10 @@ class Importing {
                process = processes->MakeProcFromBinaryStream(in, profile.name, IfExists::Replace);
     if (!process || (former && former->Load() != 0)) return FailToStore("process", profile.name);
     // Of books that don't come along.
-    if (const std::string inks = TellOtherInks(*process, profile.bytes); !inks.empty())
-      return Fail("The library has its own ink " + inks + ", which is not the same and can't be replaced.");
+    const auto inks = FindOtherInks(*process, profile.bytes);
+    if (!inks.empty() && others_ != IfOthers::Serve)
+      return Fail("The library has its own ink " + NameInks(inks) +
+                  ", which is not the same and can't be replaced.");
     if (process->Save(profile.name, true) != 0) return FailToStore("process", profile.name);
     if (former) takeBack_.push_back([=] { former->Save(former->GetName(), true); });
     Advance();
@@ -583,7 +591,7 @@ class Importing {
   std::vector<std::function<void()>> takeBack_;  // what was replaced
 
   // What the library lacks, or has otherwise.
-  std::set<TQor::InkInfo> replacedInks_;
+  std::set<TQor::InkInfo> comparedInks_, replacedInks_;  // with those of the archive's books
   std::vector<const StrategyArchive::Profile*> replacedProcesses_;
   std::vector<std::shared_ptr<TGcrBlackGenerationVeltraPreset>> presets_;
   std::vector<std::shared_ptr<TInkBookJson>> books_;

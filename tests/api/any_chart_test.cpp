@@ -7,6 +7,7 @@
 #include "support/sample_library.h"
 #include "tqor/cgats.h"
 #include "tqor/measured.h"
+#include "tqor/messages.h"
 #include "tqor/process.h"
 #include "tqor/tqor_db.h"
 
@@ -129,6 +130,30 @@ TEST_F(AnyChart, TellsOfASlipAndPrintsWithoutIt) {
     ASSERT_TRUE(press) << error_;
     EXPECT_THAT(error_, ContainsRegex("[Rr]ow " + std::to_string(kSlip + 1) + "([^0-9]|$)"));
     EXPECT_LT(Distance(Print(press, patches[kSlip]), LabOf(chart, kSlip)), 3);
+  }
+}
+
+TEST_F(AnyChart, TellsOfAnotherLightUnlessSpectraKnowTheColours) {
+  const std::string file = (sample_.root / "chart.txt").string();
+  const Patches patches = FullGrid(4, {0, 40, 70, 100});
+  const Lists inD50 = Measure(Press(), patches);
+  for (const bool hasSpectra : {false, true}) {
+    Lists chart = hasSpectra ? Measure(Press(), patches, {.wavelengths = 36}) : inD50;
+    chart.lab = inD50.lab;
+    for (auto& lab : chart.lab) lab[2] += 5;
+    const std::string text = WriteFile(chart, {.inks = "cmyk"}), header = "CGATS.17\n";
+    ASSERT_TRUE(text.starts_with(header));
+    SaveFile(file, header + "ILLUMINANT \"D65\"\n" + text.substr(header.size()));
+    TQor_TakeMessages();
+    const auto table = TQor_CGATSOpen(file.c_str());
+    const auto tells = hasSpectra ? testing::Matcher<std::string>(testing::IsEmpty())
+                                  : HasSubstr("The colours were measured in D65, 2 degree.");
+    EXPECT_THAT(TQor_TakeMessages(), tells);
+    const auto press = TQor_ProcNewImportCGATS(library_, table, false, "Press", true, nullptr, &error_);
+    ASSERT_TRUE(press) << error_;
+    EXPECT_THAT(error_, tells);
+    const auto paper = TQor_CGATSGetLabList(table)[0];
+    EXPECT_NEAR(paper[2] - inD50.lab[0][2], hasSpectra ? 0 : 5, 0.1);
   }
 }
 

@@ -93,6 +93,9 @@ TEST_F(Tables, OpenAndTellWhatTheyHold) {
   EXPECT_EQ(TQor_CGATSGetInkSetNumber(table, set, nullptr), 0);
   EXPECT_EQ(set, InkSet::DuoTone);
   EXPECT_EQ(TQor_CGATSGetSampleList(table), (Rows{{1, 0}, {0.7, 1}}));
+  EXPECT_EQ(TQor_CGATSGetSampleList(TQor_CGATSNewSpot(
+                library_, 1, 0, {TQor::InkInfo("ClassicColors", "Orange")}, {{0}, {0.25}}, {})),
+            (Rows{{1}, {0.75}}));
   EXPECT_EQ(TQor_CGATSGetLabList(table), (Rows{{50, 1, 2}, {70, 3, 4}}));
   EXPECT_THAT(TQor_CGATSGetSampleNames(table), ElementsAre("a", "b"));
   std::vector<double> wavelengths;
@@ -510,6 +513,7 @@ TEST_F(Tables, HoldTheAmountsInColourFiles) {
   ASSERT_TRUE(SaveFile(
       file, header + sky +
                 "[Red]\nentrance process=ISOCoated_v2_eci.icc\nnumber of values=5\nv0=0 90 80 5 7\n"
+                "[Typed]\nentrance process=ISOCoated_v2_eci.icc\nnumber of values=4\nv0=0 9O 80 5\n"
                 "[Lost]\nentrance process=missing\nnumber of values=1\nv0=1\n"
                 "[Violet]\nentrance process=Seven~20inks.icc\nnumber of values=7\nv0=0 0 0 0 0 0 100\n"));
   const Table colours = TQor_CGATSNewFromCIO(library_, file.c_str(), &error_);

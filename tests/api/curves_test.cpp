@@ -81,7 +81,8 @@ const Call kCalls[] = {
     CALL(TQor_CurveGetCompensationValue, "-1 CurveGetCompensationValue error", CURVE, 0.5, &value, "", "", "",
          0, 0, kImages),
 
-    CALL(TQor_CurveDGCNewFromASCIIFile, "-1 NewDGCFromASCIIFile error", "/nowhere.txt", 0, 0, nullptr),
+    CALL(TQor_CurveDGCNewFromASCIIFile, "-1 NewDGCFromASCIIFile error: Curve /nowhere.txt: not found",
+         "/nowhere.txt", 0, 0, nullptr),
     CALL(TQor_CurveDGCSaveAsASCII, "-50 SaveDGCCurveAsASCII error", CURVE, "/nowhere.txt", 0),
     CALL(TQor_CurveDGCIsRef, "", nullptr),
     CALL(TQor_CurveDGCSetDesiredCurve, "-50 SetDGCDesiredCurve error", "gone.dgc", ""),
@@ -163,7 +164,8 @@ const Call kCalls[] = {
     CALL(TQor_CurveCombinerAddResource, "-2 MavelCombinerAddResource error", nullptr, nullptr, 0),
 
     CALL(TQor_CurveResourceExport, "-4 ExportCurve error", "gone.dgc", "/nowhere", {}),
-    CALL(TQor_CurveResourceImport, "-51 ImportCurve error", "/nowhere", nullptr, nullptr),
+    CALL(TQor_CurveResourceImport, "-51 ImportCurve error: Curve /nowhere: not found", "/nowhere", nullptr,
+         nullptr),
     CALL(TQor_CurveResourceGetImportInfo, "", "/nowhere"),
     CALL(TQor_CurveFilePackerNew, "", kNames, "/nowhere"),
     CALL(TQor_CurveFilePackerOpen, "", "/nowhere", nullptr),
@@ -247,6 +249,9 @@ TEST(CurveExports, MeasureAndSaveACurve) {
   EXPECT_EQ(TQor_DGCConvert(library, "Press", asked, converted, 1.5), 0);
   EXPECT_THAT(converted, ElementsAre(65, 32.5, -1));
   EXPECT_EQ(TQor_DGCConvert(library, "Press", asked, converted, 0), 1);
+
+  EXPECT_EQ(FailureOf([&] { TQor_CurveResourceSaveAs(library, name, DotGain, "a/b.dgc"); }),
+            "-5 SaveAs error: Curve a/b.dgc: cannot be the name of a file");
 
   // As a text and back.
   const std::string file = (tree.folder.Path() / "Tuesday.txt").string();

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <cfenv>
 #include <cmath>
+#include <random>
 
 #include "platform/text/messages.h"
 #include "support/sample_library.h"
@@ -64,6 +66,26 @@ TEST_F(LinkExports, ConvertImages) {
   EXPECT_GE(black, 0);
   EXPECT_EQ(TQor_ProcLinkMakeAcceleration(link, false), 0);
   EXPECT_EQ(TQor_ProcLinkUnloadAcceleration(link), 0);
+}
+
+TEST_F(LinkExports, PrintTheSameHoweverTheThreadOfTheHostRounds) {
+  constexpr int kPixels = 1000, kInks = 7;
+  std::vector<std::uint8_t> pixels(4 * kPixels);
+  std::ranges::generate(pixels, [random = std::mt19937(1)]() mutable { return std::uint8_t(random()); });
+  const auto print = [&](int mode) {
+    std::fesetround(mode);
+    // Of its own, as presses are prepared once.
+    const auto own = TQor_Init(sample.root.string(), "", nullptr, false, true);
+    const auto link = TQor_ProcLinkNew(own, "dorvu", TQor_ProcDBNew(own, kCoated),
+                                       TQor_ProcDBNew(own, "CMYKOGV_ClassicColors"), {.reuse = false});
+    std::vector<std::uint8_t> printed(kInks * kPixels);
+    EXPECT_EQ(TQor_ProcLinkConvertAligned(link, pixels.data(), 4, printed.data(), kInks, kPixels), 0);
+    EXPECT_EQ(std::fegetround(), mode) << "is the host's own";
+    std::fesetround(FE_TONEAREST);
+    return printed;
+  };
+  const auto usual = print(FE_TONEAREST);
+  for (const int mode : {FE_UPWARD, FE_DOWNWARD, FE_TOWARDZERO}) EXPECT_TRUE(print(mode) == usual) << mode;
 }
 
 // They are those of another picture, and the last one would reach beyond this one.

@@ -53,15 +53,15 @@ class TablesOfLinks : public testing::Test {
 };
 
 // Overprints of up to four inks, and every ink from paper to solid.
-Bytes MakePixels(std::size_t inks) {
-  constexpr int kOverprints = 150, kStep = 51;
+Bytes MakePixels(std::size_t inks, int overprints = 150) {
+  constexpr int kStep = 51;
   std::mt19937 random(1);
   Bytes pixels;
   const auto add = [&](const auto& print) {
     pixels.resize(pixels.size() + inks);
     print(std::span(pixels).last(inks));
   };
-  for (int i = 0; i < kOverprints; ++i)
+  for (int i = 0; i < overprints; ++i)
     add([&](auto pixel) {
       for (int k = 0; k < 4; ++k) pixel[random() % inks] = static_cast<std::uint8_t>(random());
     });
@@ -78,33 +78,37 @@ TEST_F(TablesOfLinks, PrintAPixelTheSameWhateverComesWithIt) {
     const char* name;
     std::shared_ptr<TProc> source, destination;
     bool isUnified = false;
+    int overprints = 150;
   } cases[]{
       {"3 to 4", Find("srgb.icc"), coated},
       {"4 to 4", coated, uncoated},
       {"4 to 7", coated, seven},
       {"5 to 4", AddPress("cmyko", "Five inks.icc"), uncoated},
+      {"7 to 3", seven, Find("srgb.icc"), false, 5000},
       {"8 to 4", eight, uncoated},
       {"8 to Lab", eight, Find("lab")},
       {"spectra", Find("spec"), coated},
       {"unified", seven, uncoated, true},
   };
-  for (const auto& [name, source, destination, isUnified] : cases) {
+  for (const auto& [name, source, destination, isUnified, overprints] : cases) {
     SCOPED_TRACE(name);
     const std::size_t in = source->GetNrInks(), out = destination->GetNrInks();
-    const Bytes pixels = MakePixels(in);
+    const Bytes pixels = MakePixels(in, overprints);
     const std::size_t count = pixels.size() / in;
     Bytes whole;
     // The narrow strips come first, when there are no tables yet.
     for (const std::size_t strip : {std::size_t{1}, std::size_t{64}, count}) {
       const auto link = MakeLink(source, destination, {.reuse = false, .unified = isUnified});
       ASSERT_TRUE(link);
-      Bytes printed(count * out);
-      for (std::size_t first = 0; first < count; first += strip)
-        ASSERT_EQ(link->ConvertAligned(&pixels[first * in], in, &printed[first * out], out,
-                                       std::min(strip, count - first)),
-                  0);
-      if (whole.empty()) whole = printed;
-      EXPECT_TRUE(printed == whole) << "strips of " << strip;
+      for (const char* const when : {"at first", "again"}) {
+        Bytes printed(count * out);
+        for (std::size_t first = 0; first < count; first += strip)
+          ASSERT_EQ(link->ConvertAligned(&pixels[first * in], in, &printed[first * out], out,
+                                         std::min(strip, count - first)),
+                    0);
+        if (whole.empty()) whole = printed;
+        EXPECT_TRUE(printed == whole) << "strips of " << strip << ", " << when;
+      }
     }
   }
 }

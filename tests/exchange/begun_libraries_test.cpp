@@ -130,6 +130,32 @@ TEST_F(BegunLibraries, PrintArchivedStrategiesAsAtHomeOrTellHow) {
   }
 }
 
+// Its books bring other standard inks than every library begins with, which nobody prints with yet.
+TEST_F(BegunLibraries, TakeStrategiesToPressesOfInks) {
+  const auto inks = agency.Library().GetInkDatabase();
+  std::vector<InkHandle> film{inks->NewInkByName(kSpots, kInk)};
+  for (const char* const ink : {"Cyan", "Magenta", "Yellow"})
+    film.push_back(inks->NewInkByName("process", ink));
+  const auto press = agency.Profiles().MakeProc({.inks = film});
+  ASSERT_TRUE(press && press->Save("Film press", false) == 0);
+  const auto strategy = TColTransf::New(agency.Library().GetSharedPtr(), ColTransfType::Classic,
+                                        {.product = "dorvu", .source = kPages, .destination = "Film press"});
+  const auto printed = Print(*strategy);
+  strategy->SetName("Film");
+  const fs::path archive = tree.root / "Film";
+  ASSERT_EQ(ExportStrategy(*strategy, archive, {}), 0) << strategy->GetError().text;
+  for (const IfOthers others : {IfOthers::Refuse, IfOthers::Serve, IfOthers::Replace}) {
+    SCOPED_TRACE(static_cast<int>(others));
+    const LibraryTree begun;
+    const Site printer(cloud, cloud.traveller, begun.root);
+    const auto arrived = TColTransf::New(printer.Library().GetSharedPtr(), ColTransfType::Classic);
+    std::map<std::string, StrategyArchive::Tags> tags;
+    ASSERT_EQ(ImportStrategy(*arrived, archive, {}, tags, others), 0) << arrived->GetError().text;
+    EXPECT_THAT(arrived->GetError().text, Not(HasSubstr("has its own ink")));
+    EXPECT_EQ(Print(*arrived), printed);
+  }
+}
+
 TEST_F(BegunLibraries, PrintSharedStrategiesAsAtHomeOrTellHow) {
   for (const char* const press : {kPages, kCartons})
     ASSERT_EQ(agency.Publish({press, ColorObjectType::Profile, cloud.north}).first, PublishResult::Success);

@@ -55,11 +55,12 @@ TEST_F(ColourFileImport, MakesInksOfColours) {
 TEST_F(ColourFileImport, NamesWhatItLeavesOut) {
   file.colours.push_back({"Warm Red", "lab", {50, 60, 40}});
   file.colours.push_back({"warm_red", "lab", {30, 10, -50}});
+  file.colours.push_back({"Bright", "lab", {500, 0, 0}});
   TQor_TakeMessages();
   ASSERT_TRUE(cdb_cio_to_cdb(*inks, file, "Mine"));
   const std::string messages = TQor_TakeMessages();
   for (const char* const text : {"no process \"missing\" that prints colours. Left out: \"Unknown\"",
-                                 "tell no colour. Left out: \"Uneven\", \"Short\"",
+                                 "tell no colour. Left out: \"Uneven\", \"Bright\", \"Short\"",
                                  "\"warm_red\" has the same name in an ink book. Left out: \"Warm Red\""})
     EXPECT_THAT(messages, testing::HasSubstr(text));
   EXPECT_NEAR(LabOf("Warm Red")[0], 30, 1e-6);

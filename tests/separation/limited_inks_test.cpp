@@ -56,6 +56,20 @@ TEST_F(LimitedInksOfAPress, StayNearTheColourWhereNoneIsBlack) {
   EXPECT_LT(apart / kColours, 3);
 }
 
+// Orange that these hardly have takes the place of magenta and yellow.
+TEST_F(LimitedInksOfAPress, FindOthersAmongFourColoursWithoutBlack) {
+  constexpr double kNear = 3;
+  const InkLimits limits{.mask = {true, true, true, false, true, false, false}};
+  for (const std::vector<double>& device :
+       {std::vector<double>{0.06, 0.37, 0.44, 1, 0.73, 1, 1}, {0.48, 0.2, 0.02, 1, 0.99, 1, 1}}) {
+    auto printed = device;
+    ASSERT_TRUE(LimitedInks({.toLab = toLab, .limits = limits}, 2).Apply(printed));
+    const auto asked = press.Lab(device), found = press.Lab(printed);
+    EXPECT_LT(std::hypot(asked[0] - found[0], asked[1] - found[1], asked[2] - found[2]), kNear)
+        << testing::PrintToString(device);
+  }
+}
+
 // Two overprints come near these colours, and what lies between both is far from them.
 TEST_F(LimitedInksOfAPress, PrintNoMixtureThatIsWorseThanEither) {
   constexpr double kNear = 4;

@@ -19,6 +19,8 @@ constexpr double kMostOffAtMiddle = 0.35;
 constexpr double kMostChange = 0.25, kMostChangeInPart = kMostChange / 2;
 // Inks that differ by fewer bytes make no mixture that misses by as much within a part.
 constexpr int kJumpInPart = 12;
+// Of 255: by how much sets of inks differ at least that take turns beyond the edge of what is printed.
+constexpr int kExchange = 30;
 
 // What a single colour halfway between two points is to print. Beyond the inks it misses what is asked for by
 // about as much as these do, and the less surely the more they turn from one side of the inks to another.
@@ -82,6 +84,11 @@ std::optional<bool> GrowingTable::Maker::HasOtherInks(std::uint32_t part, const 
   return press_.Differ(single.data(), inks, kSeen);
 }
 
+GrowingTable::Maker::Point GrowingTable::Maker::CornerOf(std::uint32_t part, std::size_t corner) const {
+  return {FindPlaceInPart(part, 2 * GetPartGrid(table_.inputs_).corners[corner]),
+          table_.At(table_.halved_, part + table_.cornersOfPart_[corner])};
+}
+
 std::optional<bool> GrowingTable::Maker::MakeQuarter(std::uint32_t part, std::size_t point,
                                                      std::uint8_t* made) {
   const auto inks = [&](std::size_t corner) {
@@ -91,20 +98,24 @@ std::optional<bool> GrowingTable::Maker::MakeQuarter(std::uint32_t part, std::si
   const auto [from, to] = grid.ends[point];
   LinkPress::Mix(inks(from), inks(to), {made, press_.Inks()});
   const bool isMiddle = point == grid.ends.size() / 2;
-  if (!isMiddle && !press_.Differ(inks(from), inks(to), kJumpInPart)) return false;
+  // Many inks go smoothly along the edge of what they print on dark paper, and the corners follow it.
+  const bool isAlongEdge = press_.IsOnDarkPaper() && !press_.HasFewInks() && !press_.NeedsSingleColours();
+  if ((isAlongEdge || !isMiddle) &&
+      !press_.Differ(inks(from), inks(to), isAlongEdge ? kExchange : kJumpInPart))
+    return false;
+  if (isAlongEdge)
+    if (const auto exchange = ExchangeInks(part, from, to); !exchange.value_or(false)) return exchange;
   const std::size_t number = FindNumber(part, point);
   if (mixtures_ && (*mixtures_)[number].load(std::memory_order_relaxed)) return false;
   Known& known = known_[number % known_.size()];
   if (known.number != number) {
-    const auto cornerOf = [&](std::size_t corner) -> Point {
-      return {FindPlaceInPart(part, 2 * grid.corners[corner]), inks(corner)};
-    };
     std::copy_n(made, press_.Inks(), known.inks.begin());
     known.number = 0;
-    const auto isDone = isMiddle ? press_.Correct(FindSourceInPart(part, point),
-                                                  press_.OnPaper(kMostOffAtMiddle), kMostChangeInPart, made)
-                                 : Correct(FindPlaceInPart(part, point), cornerOf(from), cornerOf(to),
-                                           kMostChangeInPart, made);
+    const auto isDone = isMiddle || isAlongEdge
+                            ? press_.Correct(FindSourceInPart(part, point), press_.OnPaper(kMostOffAtMiddle),
+                                             kMostChangeInPart, made)
+                            : Correct(FindPlaceInPart(part, point), CornerOf(part, from), CornerOf(part, to),
+                                      kMostChangeInPart, made);
     if (!isDone) return std::nullopt;
     // Files tell it by the bytes alone.
     known.isCorrected = !std::equal(made, made + press_.Inks(), known.inks.begin());
@@ -123,13 +134,10 @@ std::optional<bool> GrowingTable::Maker::Correct(const Place& place, const Point
                                                  double mostChange, std::uint8_t* mixture) {
   const double mostOff = press_.OnPaper(kMostOff);
   if (!press_.NeedsSingleColours()) {
-    const auto find = [&](const Point& point, LinkPress::Colour& colour) {
-      return press_.FindColour(FindSourceAt(point.place), point.inks, colour);
-    };
     LinkPress::Colour colour, ofFrom, ofTo;
-    if (!find({place, mixture}, colour)) return std::nullopt;
+    if (!press_.FindColour(FindSourceAt(place), mixture, colour)) return std::nullopt;
     if (colour.Off() <= mostOff) return false;
-    if (!find(from, ofFrom) || !find(to, ofTo)) return std::nullopt;
+    if (!FindColour(from, ofFrom) || !FindColour(to, ofTo)) return std::nullopt;
     const auto [expected, doubt] = ExpectBetween(colour.asked, ofFrom, ofTo);
     if (Distance(expected, colour.printed) + doubt <= mostOff) return false;
     if (press_.IsOnDarkPaper() && doubt <= mostOff)
@@ -137,6 +145,32 @@ std::optional<bool> GrowingTable::Maker::Correct(const Place& place, const Point
                                                                             : std::nullopt;
   }
   return press_.Correct(FindSourceAt(place), mostOff, mostChange, mixture);
+}
+
+std::optional<bool> GrowingTable::Maker::ExchangeInks(std::uint32_t part, std::size_t from, std::size_t to) {
+  // Lab on the paper. From so far, two sides of the inks are equally near: colours that go to one and to the
+  // other print further apart than they are asked to be.
+  constexpr double kFar = 15, kFurther = 0.4;
+  const Point a = CornerOf(part, from), b = CornerOf(part, to);
+  LinkPress::Colour ofA, ofB;
+  if (!FindColour(a, ofA)) return std::nullopt;
+  if (ofA.Off() <= kFar) return false;
+  if (!FindColour(b, ofB)) return std::nullopt;
+  return Distance(ofA.printed, ofB.printed) - Distance(ofA.asked, ofB.asked) > kFurther;
+}
+
+bool GrowingTable::Maker::FindColour(const Point& point, LinkPress::Colour& colour) {
+  constexpr std::uint64_t kPlaces = 1U << 10;  // quarters of steps on an input are fewer
+  std::uint64_t number = 1;
+  for (const double place : point.place) number = kPlaces * number + static_cast<std::uint64_t>(4 * place);
+  KnownColour& known = colours_[number % colours_.size()];
+  if (known.number != number) {
+    known.number = 0;
+    if (!press_.FindColour(FindSourceAt(point.place), point.inks, known.colour)) return false;
+    known.number = number;
+  }
+  colour = known.colour;
+  return true;
 }
 
 GrowingTable::Maker::Planes GrowingTable::Maker::PlanesOf(std::span<std::uint8_t> inks) {

@@ -50,6 +50,12 @@ class GrowingTable::Maker {
   // for.
   std::optional<bool> Correct(const Place& place, const Point& from, const Point& to, double mostChange,
                               std::uint8_t* mixture);
+  Point CornerOf(std::uint32_t part, std::size_t corner) const;
+  // Whether single colours exchange their inks between two corners of a part, far beyond what dark paper
+  // prints.
+  std::optional<bool> ExchangeInks(std::uint32_t part, std::size_t from, std::size_t to);
+  // Of a point that stays as it is.
+  bool FindColour(const Point& point, LinkPress::Colour& colour);
 
   using Planes = std::array<std::uint8_t*, BoundedStep::kMostInks>;
   static Planes PlanesOf(std::span<std::uint8_t> inks);
@@ -86,4 +92,12 @@ class GrowingTable::Maker {
   md_tetrab quartered_;  // the part that a pixel lies in
   std::vector<double> device_;
   std::vector<Known, ZeroedMemory<Known>> known_ = std::vector<Known, ZeroedMemory<Known>>(16381);
+
+  // What points print that were asked for last.
+  struct KnownColour {
+    std::uint64_t number;  // 0 for none
+    LinkPress::Colour colour;
+  };
+  std::vector<KnownColour, ZeroedMemory<KnownColour>> colours_ =
+      std::vector<KnownColour, ZeroedMemory<KnownColour>>(4093);
 };

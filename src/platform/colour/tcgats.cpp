@@ -270,6 +270,16 @@ void TCgats::FindLabOfXyz(ColorIn white) {
   TLabSpace(white).XYZToLab(xyz_.all, lab_.all);
 }
 
+void TCgats::FindLabOfSpectra() {
+  static const ObserverWeights weights = StandardIlluminants().front().weights2Degree;
+  const std::vector<double> wavelengths(wavelengths_.begin(), wavelengths_.end());
+  lab_ = {3, std::vector<double>(3 * static_cast<std::size_t>(nrSamples_))};
+  for (int sample = 0; sample < nrSamples_; ++sample)
+    weights.GetXYZ(TSpectrum(wavelengths, GetSpectrum(sample)).GetUniformSpectrum(),
+                   std::span(lab_.all).subspan(3 * static_cast<std::size_t>(sample)).first<3>());
+  TLabSpace(WhiteOfD50()).XYZToLab(lab_.all, lab_.all);
+}
+
 void TCgats::SetError(ErrorCode code, std::string_view text) {
   *this = TCgats();
   error_ = code;

@@ -31,7 +31,8 @@ struct TLayoutInfo {
 //
 // Values of a sample come as spans into the table, which are empty when the sample is missing or the table
 // has no such values. Samples with XYZ always have Lab: unless it was measured, too, that of the XYZ in the
-// light that the file tells, which is D50 for 2 degrees without a word.
+// light that the file tells, which is D50 for 2 degrees without a word. Where it tells another one and
+// spectra, too, these tell the Lab in D50.
 class TCgats {
  public:
   // What a table is made of. An empty list is absent; the others have one row for each sample.
@@ -121,6 +122,10 @@ class TCgats {
   // What both tell of the device values, of which the other table has as many.
   void CopyInksFrom(const TCgats& source);
 
+  // The light of all Labs, like "D65, 10 degree", where a file tells another than D50 for 2 degrees. Empty
+  // for tables that are computed.
+  const std::string& GetOtherLight() const { return otherLight_; }
+
   // Empty for colorants of the other kind.
   const std::vector<std::string>& GetCustomProcessColorDescriptions() const;
   const std::vector<std::string>& GetSpotColorDescriptions() const;
@@ -161,6 +166,7 @@ class TCgats {
   // From 0 to 1, also where percents were given. False for spectra that are neither.
   bool TakeReflectances();
   void FindLabOfXyz(ColorIn white);                      // for a table that has no Lab
+  void FindLabOfSpectra();                               // in D50 for 2 degrees
   void SetError(ErrorCode code, std::string_view text);  // the table is then empty
 
   bool HasSample(int sample) const { return sample >= 0 && sample < nrSamples_; }
@@ -177,6 +183,7 @@ class TCgats {
   std::vector<std::string> sampleNames_, books_;  // empty, or one for each sample
   std::string inks_;                              // empty, or a letter for each device value
   std::vector<std::string> unreadFields_, missingFields_;
+  std::string otherLight_;
   Colorants colorantKind_ = Colorants::unnamed;
   std::vector<std::string> colorants_;  // unless unnamed, one for each device value
   TQor::TLayoutInfo layout_;

@@ -11,6 +11,7 @@
 #include "platform/colour/cie.h"
 #include "platform/colour/tcgats.h"
 #include "platform/text/fold.h"
+#include "platform/text/lines.h"
 #include "platform/text/numbers.h"
 #include "platform/text/words.h"
 
@@ -53,27 +54,6 @@ void ForEachNumber(Layout& layout, const Visit& visit) {
 
 // Reading.
 
-class Lines {
- public:
-  explicit Lines(std::string_view text) : rest_(text) {}
-
-  // LF, CR LF and CR end a line. False at the end of the text.
-  bool Next(std::string_view& line) {
-    if (rest_.empty()) return false;
-    const auto isEnd = [](char c) { return c == '\n' || c == '\r'; };
-    const std::size_t end = std::ranges::find_if(rest_, isEnd) - rest_.begin();
-    line = rest_.substr(0, end);
-    rest_.remove_prefix(end + (rest_.substr(end).starts_with("\r\n") ? 2 : end < rest_.size()));
-    ++number_;
-    return true;
-  }
-  int Number() const { return number_; }
-
- private:
-  std::string_view rest_;
-  int number_ = 0;
-};
-
 using Words = std::vector<std::string_view>;
 
 // The place behind the closing quote. A doubled quote is one of the text.
@@ -114,14 +94,7 @@ std::string Unquote(std::string_view word) {
 }
 
 std::optional<double> ReadNumber(std::string_view word) {
-  const auto whole = [](std::string_view text) {
-    const auto number = ScanNumber<double>(text);
-    return text.find_first_not_of(' ') == std::string_view::npos ? number : std::nullopt;
-  };
-  if (const auto number = whole(word)) return number;
-  std::string plain = Unquote(word);
-  std::ranges::replace(plain, ',', '.');
-  return whole(plain);
+  return NumberIn(word.starts_with('"') ? Unquote(word) : word);
 }
 
 struct Fields {
@@ -153,10 +126,19 @@ Fields ReadFields(Lines& lines) {
   return fields;
 }
 
-// Standard tables tell both in lines like WEIGHTING_FUNCTION "ILLUMINANT, D50", others by a keyword for each.
-bool TellsLight(std::string_view keyword) {
-  return EqualsCi(keyword, "WEIGHTING_FUNCTION") || EqualsCi(keyword, "ILLUMINATION_NAME") ||
-         EqualsCi(keyword, "OBSERVER_ANGLE");
+// Standard tables tell light and observer in lines like WEIGHTING_FUNCTION "ILLUMINANT, D50", others by a
+// keyword for each, or among all that MEASUREMENT_SOURCE "Illumination=D50 ObserverAngle=2" tells.
+std::string FindWordsOfLight(std::string_view keyword, const std::string& text) {
+  for (const char* const ofLight :
+       {"WEIGHTING_FUNCTION", "ILLUMINANT", "ILLUMINATION_NAME", "OBSERVER", "OBSERVER_ANGLE"})
+    if (EqualsCi(keyword, ofLight)) return text + ' ';
+  std::string found;
+  Words words;
+  if (EqualsCi(keyword, "MEASUREMENT_SOURCE")) SplitLine(text, Split::words, words);
+  for (const std::string_view word : words)
+    for (const std::string_view start : {"Illumination=", "ObserverAngle="})
+      if (StartsWithCi(word, start)) found.append(word.substr(start.size())) += ' ';
+  return found;
 }
 
 // Everything up to the first sample.
@@ -172,15 +154,21 @@ Header ReadHeader(Lines& lines) {
     else if (EqualsCi(words[0], "BEGIN_DATA"))
       header.hasData = true;
     else if (words.size() > 1) {
-      header.keywords.emplace(words[0], Unquote(words[1]));
-      if (TellsLight(words[0])) header.light += Unquote(words[1]) + ' ';
+      const std::string text = Unquote(words[1]);
+      header.light += FindWordsOfLight(words[0], text);
+      header.keywords.emplace(words[0], text);
     }
   }
   return header;
 }
 
+struct Light {
+  std::array<double, 3> white;
+  std::string name;  // empty for the usual one
+};
+
 // D50 for 2 degrees unless the header tells another standard light, or 10 degrees.
-std::array<double, 3> FindWhite(std::string light) {
+Light FindLight(std::string light) {
   static const auto& standard = *new auto(StandardIlluminants());
   std::ranges::replace(light, ',', ' ');
   Words words;
@@ -192,9 +180,12 @@ std::array<double, 3> FindWhite(std::string light) {
   const bool is10Degree = std::ranges::any_of(words, [](auto word) { return word.starts_with("10"); });
   const auto told = std::ranges::find_if(standard, isTold);
   const IlluminantData& illuminant = told == standard.end() ? standard.front() : *told;
-  std::array<double, 3> white;
-  (is10Degree ? illuminant.weights10Degree : illuminant.weights2Degree).GetWhite(white);
-  return white;
+  Light found;
+  (is10Degree ? illuminant.weights10Degree : illuminant.weights2Degree).GetWhite(found.white);
+  if (is10Degree || &illuminant != &standard.front())
+    found.name =
+        illuminant.name.substr(illuminant.name.rfind(' ') + 1) + (is10Degree ? ", 10 degree" : ", 2 degree");
+  return found;
 }
 
 TQor::TLayoutInfo ReadLayout(const Header& header) {
@@ -444,6 +435,8 @@ std::string WriteLayout(const TQor::TLayoutInfo& layout) {
 }  // namespace
 
 void TCgats::ReadText(std::string_view bytes) {
+  if (bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF"))
+    return SetError(kNoValidText, "The text is in UTF-16, and only UTF-8 can be read");
   const std::string text = ToUtf8(bytes);
   Lines lines(text);
   const Header header = ReadHeader(lines);
@@ -488,7 +481,10 @@ void TCgats::ReadText(std::string_view bytes) {
   if (header.Find("ORIGINATOR") != kOriginator && !TakeReflectances())
     return SetError(kNoValidText, "The spectra are neither from 0 to 1 nor in percent");
 
-  FindLabOfXyz(FindWhite(header.light));
+  const auto [white, light] = FindLight(header.light);
+  if (!light.empty() && ContainsWaveLengths() && (ContainsLab() || ContainsXyz())) FindLabOfSpectra();
+  FindLabOfXyz(white);
+  if (ContainsLab() && !ContainsWaveLengths()) otherLight_ = light;
   layout_ = ReadLayout(header);
   const std::string_view kind = header.Find("TQOR_COLORANTS");
   if (device_.width > 0 && (kind == kProcessColorants || kind == kSpotColorants)) {
@@ -505,6 +501,7 @@ std::string TCgats::WriteToBuffer() const {
   if (const auto numbers = WriteLayout(layout_); numbers != WriteLayout({}))
     WriteKeyword(text, "TQOR_LAYOUT", numbers);
   if (!layout_.name.empty()) WriteKeyword(text, "TQOR_LAYOUT_NAME", layout_.name);
+  if (!otherLight_.empty()) text += "WEIGHTING_FUNCTION " + Quote(otherLight_) + "\n";
 
   if (colorantKind_ != Colorants::unnamed)
     WriteKeyword(text, "TQOR_COLORANTS", IsSpotColorDefined() ? kSpotColorants : kProcessColorants);

@@ -6,7 +6,10 @@
 #include <nlohmann/json.hpp>
 #include <tuple>
 
+#include "platform/text/json_text.h"
+#include "platform/text/lines.h"
 #include "platform/text/numbers.h"
+#include "platform/text/words.h"
 
 namespace Mavel {
 namespace {
@@ -260,7 +263,7 @@ std::string Format(const Content& content) {
 }
 
 Status Parse(std::string_view bytes, Content& content) {
-  const json file = json::parse(bytes, nullptr, false);
+  const json file = JsonFromText(std::string(bytes)).value_or(nullptr);
   if (!file.is_object()) return Damaged;
   if (const auto version = file.find("version"); version != file.end()) {
     if (!version->is_number_integer()) return Damaged;
@@ -288,27 +291,28 @@ std::optional<double> FindSolid(const std::vector<std::array<double, 2>>& pairs,
 }  // namespace
 
 std::optional<std::vector<std::array<double, 2>>> ParsePairs(std::string_view text, int skippedLines,
-                                                             char separator) {
+                                                             char separator, std::string& fault) {
   constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";  // spreadsheets write it
   if (text.starts_with(kByteOrderMark)) text.remove_prefix(kByteOrderMark.size());
   std::vector<std::array<double, 2>> pairs;
-  for (int line = 0; !text.empty(); ++line) {
-    const auto end = std::min(text.find('\n'), text.size());
-    std::string words(text.substr(0, end));
-    text.remove_prefix(std::min(end + 1, text.size()));
-    if (line < skippedLines) continue;
+  Lines lines(text);
+  for (std::string_view line; lines.Next(line);) {
+    if (lines.Number() <= skippedLines) continue;
 
+    std::string words(line);
     std::ranges::replace_if(
-        words, [&](char c) { return c == separator || c == '\t' || c == '\r'; }, ' ');
-    const auto first = words.find_first_not_of(' ');
-    if (first == words.npos) continue;
-    words.erase(words.find_last_not_of(' ') + 1);
-    std::string_view rest = words;
-    const auto input = ScanNumber<double>(rest);
-    const auto output = NumberOf(rest);
-    if (!input || !output) return std::nullopt;
+        words, [&](char c) { return c == separator || c == '\t'; }, ' ');
+    words = normstr(words);
+    if (words.empty()) continue;
+    const std::string_view first = std::string_view(words).substr(0, words.find(' '));
+    const auto input = NumberIn(first), output = NumberIn(std::string_view(words).substr(first.size()));
+    if (!input || !output) {
+      fault = "line " + std::to_string(lines.Number()) + " does not hold two numbers: " + ToUtf8(line);
+      return std::nullopt;
+    }
     pairs.push_back({*input, *output});
   }
+  fault = pairs.empty() ? "holds no numbers" : "the numbers are neither percents, from 0 to 1, nor bytes";
   if (pairs.empty()) return std::nullopt;
   for (const int column : {0, 1}) {
     const auto solid = FindSolid(pairs, column);

@@ -65,8 +65,8 @@ std::string Format(const Content& content);
 Status Parse(std::string_view bytes, Content& content);
 
 // The pairs of a text file: two numbers a line, each column in percents, from 0 to 1, or in bytes up to 255.
-// They become percents. Nothing for any other text, and for one without a pair.
+// They become percents. Nothing, and what is wrong, for any other text, and for one without a pair.
 std::optional<std::vector<std::array<double, 2>>> ParsePairs(std::string_view text, int skippedLines,
-                                                             char separator);
+                                                             char separator, std::string& fault);
 
 }  // namespace Mavel

@@ -102,9 +102,10 @@ ResourcePtr MavelDGCNewFromASCIIFile(const LibraryPtr& library, const fs::path& 
                                      char separator, const std::string& name) {
   if (!library) return nullptr;
   const auto text = ReadFile(file);
-  auto pairs = text ? ParsePairs(*text, skippedLines, separator) : std::nullopt;
+  std::string fault;
+  auto pairs = text ? ParsePairs(*text, skippedLines, separator, fault) : std::nullopt;
   if (!pairs) {
-    library->Report(text ? Damaged : Missing, Ostrel::ToUTF8String(file));
+    library->Report(text ? Damaged : Missing, Ostrel::ToUTF8String(file), fault);
     return nullptr;
   }
   auto curve = MavelDGCNew(library, name.empty() ? Ostrel::ToUTF8String(file.stem()) : name);

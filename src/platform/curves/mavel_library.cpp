@@ -175,8 +175,9 @@ void Library::Tell(TQor::CurveLogMessageType type, const std::string& name, std:
   if (const auto tell = log.load()) tell(type, ("Curve " + name + ": ").append(what).c_str());
 }
 
-Status Library::Report(Status failure, const std::string& name) const {
+Status Library::Report(Status failure, const std::string& name, const std::string& fault) const {
   const auto reason = [&]() -> std::string {
+    if (!fault.empty()) return fault;
     switch (failure) {
       case Missing:
       case NotThere:

@@ -118,8 +118,8 @@ class Library : public std::enable_shared_from_this<Library> {
   // The bytes of its file, or those that it would get by a save.
   std::optional<std::string> BytesOf(const CurveFile& file) const;
 
-  // Tells the host of a failure, and gives it back.
-  Status Report(Status failure, const std::string& name) const;
+  // Tells the host of a failure, and gives it back. Without a fault it is told by its kind.
+  Status Report(Status failure, const std::string& name, const std::string& fault = {}) const;
   void Tell(TQor::CurveLogMessageType type, const std::string& name, std::string_view what) const;
 
   std::atomic<int> lastError = 0;

@@ -94,6 +94,7 @@ template <class Visit>
 bool LabBlackTable::ForColours(std::array<const float*, 4> planes, std::size_t count,
                                Calculation& calculation, const Visit& visit) const {
   SparsePoints::Colours colours;
+  colours.wantsApart = true;
   const auto calculate = [&](std::uint32_t entry) { return calculation.Calculate(entry); };
   std::ranges::rotate(planes, planes.end() - 1);
   for (std::uint32_t first = 0; first < count; first += colours.count) {

@@ -32,7 +32,9 @@ class SparsePoints {
     alignas(64) std::uint32_t points[kMostInputs + 1][kColours];
     alignas(64) std::uint32_t shares[kMostInputs + 1][kColours];  // twice, in 32768ths; the whole is 32767
     alignas(64) std::uint64_t values[kMostValues / 4][kColours];
-    // Whether the corners around a colour have quite different values, as BentCells::kFarApart tells.
+    // Whether the corners around a colour have quite different values, as BentCells::kFarApart tells. Only
+    // who wants that has it.
+    bool wantsApart = false;
     std::uint8_t areApart[kColours];
     std::uint8_t areMissing[kColours];  // points of it
   };

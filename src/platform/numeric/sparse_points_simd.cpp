@@ -47,7 +47,7 @@ struct SparsePointsKernel {
         apart += distance * distance >> 16;
       }
       sums |= static_cast<std::uint64_t>(sum) << shift;
-      colours.areApart[colour] |= apart > kFarApart;
+      colours.areApart[colour] |= colours.wantsApart && apart > kFarApart;
     }
     colours.values[four][colour] = sums;
   }
@@ -167,7 +167,7 @@ bool InterpolateInputs(const Kernel& table, Kernel::Colours& colours) {
   std::ranges::fill(colours.areApart, 0);
   std::ranges::fill(colours.areMissing, 0);
   for (std::size_t four = 0; four < table.perPoint; ++four)
-    isMissing |= table.perPoint > 1 ? SumCorners<inputs + 1, true>(table, four, colours)
+    isMissing |= colours.wantsApart ? SumCorners<inputs + 1, true>(table, four, colours)
                                     : SumCorners<inputs + 1, false>(table, four, colours);
   return !isMissing;
 }

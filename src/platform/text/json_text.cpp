@@ -1,5 +1,7 @@
 #include "platform/text/json_text.h"
 
+#include <locale.h>
+
 #include <algorithm>
 #include <nlohmann/json.hpp>
 #include <sstream>
@@ -31,11 +33,34 @@ JsonExtent MeasureJson(std::string_view text) {
   return extent;
 }
 
+namespace {
+
+// The JSON library reads numbers by strtod. This gives the thread a locale of its own, as a host may change
+// the one of the process at any moment, and "0.5" would be 0 then.
+class PlainNumbers {
+ public:
+  PlainNumbers() = default;
+  ~PlainNumbers() { uselocale(before_); }
+  PlainNumbers(const PlainNumbers&) = delete;
+  PlainNumbers& operator=(const PlainNumbers&) = delete;
+
+ private:
+  static locale_t Plain() {
+    static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+    return plain;
+  }
+
+  locale_t before_ = uselocale(Plain());
+};
+
+}  // namespace
+
 std::optional<json> JsonFromText(std::string text) try {
   // Whoever copies or writes a document needs stack for each of its levels; no resource has more than a
   // dozen.
   constexpr int kMostLevels = 1000;
   if (MeasureJson(text).levels > kMostLevels) return std::nullopt;
+  const PlainNumbers plain;
   json document = json::parse(text, nullptr, false);
   // A stream takes far longer, but ends behind the first value.
   if (document.is_discarded()) std::istringstream(std::move(text)) >> document;

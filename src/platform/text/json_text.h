@@ -14,5 +14,6 @@ struct JsonExtent {
 JsonExtent MeasureJson(std::string_view text);
 
 // The first JSON value of a text from elsewhere; what stands behind it doesn't count. Nothing for damaged
-// text, and for more than 1,000 levels.
+// text, and for more than 1,000 levels. Nothing else reads JSON: the library by itself minds the host's
+// locale.
 std::optional<nlohmann::json> JsonFromText(std::string text);

@@ -68,6 +68,18 @@ template std::optional<int> ScanNumber(std::string_view& text);
 template std::optional<std::int64_t> ScanNumber(std::string_view& text);
 template std::optional<double> ScanNumber(std::string_view& text);
 
+std::optional<double> NumberIn(std::string_view cell) {
+  std::string_view rest = cell;
+  auto number = ScanNumber<double>(rest);
+  std::string plain;
+  if (rest.starts_with(',')) {
+    plain = cell;
+    std::ranges::replace(plain, ',', '.');
+    number = ScanNumber<double>(rest = plain);
+  }
+  return rest.find_first_not_of(kBlanks) == rest.npos ? number : std::nullopt;
+}
+
 std::string FormatNumber(double value) {
   const double size = std::abs(value);
   const bool plain = size == 0 || (size >= 1e-5 && size < 1e15);
@@ -79,13 +91,10 @@ std::string FormatNumber(double value) {
 }
 
 std::string FormatFixed(double value, int decimals, int width) {
-  constexpr int kMostDigitsBeforeThePoint = 309;
-  std::string text(kMostDigitsBeforeThePoint + decimals + 2, '\0');
-  const auto end =
-      std::to_chars(text.data(), text.data() + text.size(), value, std::chars_format::fixed, decimals).ptr;
-  text.resize(end - text.data());
-  if (text.size() < static_cast<std::size_t>(width)) text.insert(0, width - text.size(), ' ');
-  return text;
+  std::array<char, 512> digits;  // up to 309 stand before the point
+  const auto end = std::to_chars(digits.begin(), digits.end(), value, std::chars_format::fixed, decimals).ptr;
+  std::string text(std::max<std::ptrdiff_t>(width - (end - digits.begin()), 0), ' ');
+  return text.append(digits.begin(), end);
 }
 
 std::string FormatAtLeast(double value, int decimals, int width) {

@@ -14,6 +14,10 @@
 template <class T>
 std::optional<T> ScanNumber(std::string_view& text);
 
+// The number that a word or cell of a table from elsewhere holds, with a decimal comma, too. Nothing for what
+// is more or less than a number.
+std::optional<double> NumberIn(std::string_view cell);
+
 // The fewest digits that read back equal. An exponent only below 0.00001 and from 1e15 on, so that the number
 // reads as an integer, too.
 std::string FormatNumber(double value);

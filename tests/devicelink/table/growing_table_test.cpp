@@ -85,8 +85,8 @@ TEST_F(TablesOfManyInks, PassThroughBlackToTheInksOfDarkColours) {
 }
 
 // Nearly all colours of a page lie beyond what dark board prints. Each single colour takes a long search
-// there.
-TEST_F(TablesOfManyInks, SearchLittleMoreOnDarkBoardThanOnWhite) {
+// there, and the points of the table tell what lies between them.
+TEST_F(TablesOfManyInks, SearchLessOnDarkBoardThanOnWhite) {
   struct CountingPress : TProcInk {
     using TProcInk::TProcInk;
     int DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality,
@@ -112,9 +112,13 @@ TEST_F(TablesOfManyInks, SearchLittleMoreOnDarkBoardThanOnWhite) {
     const std::vector<const std::uint8_t*> noCurves(kInks);
     const GrowingTable table(link.par, TableLayout{.points = kPoints}, link.pipeline, noCurves,
                              std::span<const std::uint8_t* const>());
-    constexpr int kPixels = 100;
+    constexpr int kPixels = 1000;
+    constexpr std::array kFrom{90, 0, 180, 40};  // greens, as close together as those of photographs
+    constexpr unsigned kRange = 60;
     Bytes page(kInks * kPixels), printed(inks.size() * kPixels);
-    std::ranges::generate(page, [random = std::mt19937(1)]() mutable { return std::uint8_t(random()); });
+    std::ranges::generate(page, [&, random = std::mt19937(1), i = 0]() mutable {
+      return std::uint8_t(kFrom[i++ % kInks] + random() % kRange);
+    });
     press->searches = 0;
     EXPECT_TRUE(table.Convert({.in = PlanesOf<const std::uint8_t>(page.data(), kInks),
                                .inStep = kInks,
@@ -123,7 +127,8 @@ TEST_F(TablesOfManyInks, SearchLittleMoreOnDarkBoardThanOnWhite) {
                                .count = kPixels}));
     return press->searches.load();
   };
-  EXPECT_LT(count(20), 2 * count(95));
+  const int onWhite = count(95);
+  for (const double board : {60, 20}) EXPECT_LT(count(board), onWhite / 2) << board;
 }
 
 // Under spot inks, process inks can have any amounts, and each would take its own points.

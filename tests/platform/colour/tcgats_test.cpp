@@ -241,20 +241,32 @@ TEST(Cgats, ColoursInXyzHaveTheLabOfTheirLight) {
   const struct {
     std::string keywords, fields, values;
     double b;
+    std::string otherLight = "";
   } cases[] = {
       {"", "XYZ_X XYZ_Y XYZ_Z", "96.42 100 82.49", 0},
-      {"WEIGHTING_FUNCTION \"ILLUMINANT, D65\"\n", "XYZ_X XYZ_Y XYZ_Z", "95.04 100 108.88", 0},
+      {"WEIGHTING_FUNCTION \"ILLUMINANT, D65\"\n", "XYZ_X XYZ_Y XYZ_Z", "95.04 100 108.88", 0,
+       "D65, 2 degree"},
+      {"KEYWORD \"ILLUMINANT\"\nILLUMINANT \"D65\"\n", "XYZ_X XYZ_Y XYZ_Z", "95.04 100 108.88", 0,
+       "D65, 2 degree"},
+      {"MEASUREMENT_SOURCE \"Illumination=D65 ObserverAngle=10 WhiteBase=Abs\"\n", "XYZ_X XYZ_Y XYZ_Z",
+       "94.81 100 107.32", 0, "D65, 10 degree"},
+      {"MEASUREMENT_SOURCE \"Illumination=D50 ObserverAngle=2 Page=10\"\n", "XYZ_X XYZ_Y XYZ_Z",
+       "96.42 100 82.49", 0},
       {"WEIGHTING_FUNCTION \"OBSERVER, 10 degree\"\nWEIGHTING_FUNCTION \"ILLUMINANT, D65\"\n",
-       "XYZ_X XYZ_Y XYZ_Z", "94.81 100 107.32", 0},
-      {"ILLUMINATION_NAME \"D65\"\nOBSERVER_ANGLE \"10\"\n", "XYZ_X XYZ_Y XYZ_Z", "94.81 100 107.32", 0},
+       "XYZ_X XYZ_Y XYZ_Z", "94.81 100 107.32", 0, "D65, 10 degree"},
+      {"ILLUMINATION_NAME \"D65\"\nOBSERVER_ANGLE \"10\"\n", "XYZ_X XYZ_Y XYZ_Z", "94.81 100 107.32", 0,
+       "D65, 10 degree"},
       {"", "XYZ_X XYZ_Y XYZ_Z LAB_L LAB_A LAB_B", "96.42 100 82.49 100 0 7", 7},
   };
-  for (const auto& [keywords, fields, values, b] : cases) {
+  for (const auto& [keywords, fields, values, b, otherLight] : cases) {
     const TCgats table = TCgats::FromText(keywords + "BEGIN_DATA_FORMAT\n" + fields +
                                           "\nEND_DATA_FORMAT\nBEGIN_DATA\n" + values + "\nEND_DATA\n");
     ASSERT_TRUE(table.ContainsXyz()) << table.GetErrorText();
     EXPECT_THAT(table.GetLab(0), Pointwise(DoubleNear(0.1), {100.0, 0.0, b})) << keywords << fields;
-    EXPECT_THAT(TCgats::FromText(table.WriteToBuffer()).GetLab(0), ElementsAreArray(table.GetLab(0)));
+    EXPECT_EQ(table.GetOtherLight(), otherLight) << keywords;
+    const TCgats again = TCgats::FromText(table.WriteToBuffer());
+    EXPECT_THAT(again.GetLab(0), ElementsAreArray(table.GetLab(0)));
+    EXPECT_EQ(again.GetOtherLight(), otherLight);
   }
 }
 
@@ -262,6 +274,17 @@ TEST(Cgats, AreNotDarkenedByOneDamagedValue) {
   std::string text = "BEGIN_DATA_FORMAT\nSPECTRAL_NM400\nEND_DATA_FORMAT\nBEGIN_DATA\n8.5\n";
   for (int sample = 1; sample < 100; ++sample) text += "0.5\n";
   EXPECT_THAT(TCgats::FromText(text + "END_DATA\n").GetSpectrum(1), ElementsAre(0.5));
+}
+
+TEST(Cgats, TellPercentsOfABlackBoardFromFluorescence) {
+  const std::string head =
+      "BEGIN_DATA_FORMAT\nSPECTRAL_NM400 SPECTRAL_NM410 SPECTRAL_NM420\nEND_DATA_FORMAT\nBEGIN_DATA\n";
+  const struct {
+    std::string sample;
+    double first;
+  } cases[] = {{"1.5 1.6 1.7\n", 0.015}, {"0.4 0.8 1.7\n", 0.4}};
+  for (const auto& [sample, first] : cases)
+    EXPECT_DOUBLE_EQ(TCgats::FromText(head + sample + "0.4 0.5 0.4\nEND_DATA\n").GetSpectrum(0)[0], first);
 }
 
 TEST(Cgats, TellsWhereATextIsWrong) {
@@ -273,7 +296,8 @@ TEST(Cgats, TellsWhereATextIsWrong) {
                {head + "BEGIN_DATA\n1 50 0 x\nEND_DATA\n", "x is no number"},
                {head + "BEGIN_DATA\n1 50 0 1e999\nEND_DATA\n", "1e999"},
                {head, "BEGIN_DATA"},
-               {"CGATS.17\nBEGIN_DATA\n1 2\nEND_DATA\n", "BEGIN_DATA_FORMAT"}};
+               {"CGATS.17\nBEGIN_DATA\n1 2\nEND_DATA\n", "BEGIN_DATA_FORMAT"},
+               {"\xFF\xFEletters", "UTF-16"}};
   for (const auto& [text, error] : cases) {
     const TCgats table = TCgats::FromText(text);
     EXPECT_EQ(table.GetErrorCode(), TCgats::kNoValidText) << text;

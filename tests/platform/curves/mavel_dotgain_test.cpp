@@ -132,6 +132,7 @@ TEST(DotGainCurve, ReadsAndWritesTextFiles) {
                 "50;65\n7.5;10",
                 0, ';', true},
                {"0.5;0.65\n0.075;0.1", 0, ';', true},
+               {"50;65\r7,5;10", 0, ';', true},
                {"50;65\n100;180", 0, ';', false},
                {"ink;C\n50;65\n7.5;10", 0, ';', false},
                {"50;65;70", 0, ';', false},

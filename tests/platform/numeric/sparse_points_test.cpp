@@ -14,7 +14,6 @@
 namespace {
 
 constexpr std::array kPoints{5, 9, 17, 3};
-constexpr std::size_t kValues = 6;
 
 // Even over the whole table: what lies between points is known.
 float ValueAt(std::size_t value, const std::array<double, kPoints.size()>& place) {
@@ -23,37 +22,39 @@ float ValueAt(std::size_t value, const std::array<double, kPoints.size()>& place
   return static_cast<float>(sum);
 }
 
-}  // namespace
-
-TEST(SparsePoints, TellsTheSameOnEveryProcessorAndWhereverPointsAreKept) {
+void ExpectTheSameEverywhere(std::size_t valuesOfPoint) {
   std::mt19937 random(1);
   const auto colours = std::make_unique<SparsePoints::Colours>();
   colours->count = 203;
+  colours->wantsApart = true;
   for (std::size_t i = 0; i < kPoints.size(); ++i)
     for (std::size_t p = 0; p < colours->count; ++p)
       colours->places[i][p] =
           static_cast<SparsePoints::Place>(random() % ((kPoints[i] - 1) * SparsePoints::kParts + 1));
 
   std::vector<float> first;
+  std::vector<std::uint8_t> areApart;
   OnEveryTarget([&] {
     for (const std::size_t mostMemory : {SIZE_MAX, std::size_t{0}}) {
-      SparsePoints table(kPoints, kValues, PagesOfTable::small, mostMemory);
+      SparsePoints table(kPoints, valuesOfPoint, PagesOfTable::small, mostMemory);
       std::set<std::uint32_t> made;
       const auto make = [&](std::uint32_t point) {
         EXPECT_TRUE(made.insert(point).second) << "made again";
         std::array<double, kPoints.size()> place;
         for (std::size_t i = 0; i < place.size(); ++i) place[i] = table.GetIndex(point, static_cast<int>(i));
-        std::array<float, kValues> values;
-        for (std::size_t value = 0; value < kValues; ++value) values[value] = ValueAt(value, place);
+        std::vector<float> values(valuesOfPoint);
+        for (std::size_t value = 0; value < valuesOfPoint; ++value) values[value] = ValueAt(value, place);
         table.Set(point, values);
         return true;
       };
-      std::vector<float> found(kValues * colours->count);
+      std::vector<float> found(valuesOfPoint * colours->count);
       for (int run = 0; run < 2; ++run) {
         ASSERT_TRUE(table.Interpolate(*colours, make));
         table.TakePixels(*colours, found.data());
-        if (first.empty()) first = found;
+        const std::vector<std::uint8_t> apart(colours->areApart, colours->areApart + colours->count);
+        if (first.empty()) first = found, areApart = apart;
         ASSERT_EQ(found, first);
+        ASSERT_EQ(apart, areApart);
       }
       EXPECT_GT(table.GetMemory(), 0U);
       table.Forget();
@@ -68,7 +69,13 @@ TEST(SparsePoints, TellsTheSameOnEveryProcessorAndWhereverPointsAreKept) {
     std::array<double, kPoints.size()> place;
     for (std::size_t i = 0; i < place.size(); ++i)
       place[i] = static_cast<double>(colours->places[i][p]) / SparsePoints::kParts;
-    for (std::size_t value = 0; value < kValues; ++value)
-      ASSERT_NEAR(first[p * kValues + value], ValueAt(value, place), 0.03) << "colour " << p;
+    for (std::size_t value = 0; value < valuesOfPoint; ++value)
+      ASSERT_NEAR(first[p * valuesOfPoint + value], ValueAt(value, place), 0.03) << "colour " << p;
   }
+}
+
+}  // namespace
+
+TEST(SparsePoints, TellTheSameOnEveryProcessorAndWhereverPointsAreKept) {
+  for (const std::size_t valuesOfPoint : {4, 6}) ExpectTheSameEverywhere(valuesOfPoint);
 }

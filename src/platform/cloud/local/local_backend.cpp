@@ -8,6 +8,7 @@
 #include "platform/cloud/local/streams.h"
 #include "platform/cloud/local/tree.h"
 #include "platform/cloud/wire.h"
+#include "platform/text/json_text.h"
 
 namespace Cloud::Local {
 namespace {
@@ -106,7 +107,7 @@ bool AnswerAgain(Database& database, const std::string& user, const std::string&
   Rows first(database, "SELECT answers FROM answered WHERE principal = ? AND once = ?", user, once);
   if (!first.Next()) return false;
   try {
-    Wire::SetAnswers(nlohmann::json::parse(first.Text(0)), request);
+    Wire::SetAnswers(JsonFromText(first.Text(0)).value_or(nullptr), request);
   } catch (const nlohmann::json::exception&) {
     throw Refused{409, "Another request has been sent under this text"};
   }
