@@ -83,7 +83,8 @@ TQOR_EXPORT int TQor_ProcToLAB(std::shared_ptr<TProc> proc, bool relative, const
                                const TIlluminant* illuminant = nullptr, int count = 1);
 
 // Asked now and then during a long conversion, on another thread. Anything but 0 stops it, which leaves the
-// other colours as they were. The context is null.
+// other colours as they were: the conversion answers 0 as if it were whole, and only who stopped it knows.
+// The context is null.
 using TQorProgress = int (*)(void* context, int total, int done);
 
 // Finds the inks of colours. For each colour `quality`, unless it is null, is below 0 when another one is

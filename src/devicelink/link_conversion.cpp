@@ -482,23 +482,14 @@ bool LinkPipeline::Conversion::ChangeBlack(ColorIn lab, std::span<const double> 
 bool LinkPipeline::Conversion::KeepColour(ColorIn lab, std::span<double> device, double mostBlack) const {
   std::vector<int> inks = stages_.colours;
   inks.push_back(stages_.black);
-  const auto spread = [&](std::span<const double> values, std::span<double> all) {
-    for (std::size_t i = 0; i < inks.size(); ++i) all[inks[i]] = 1 - values[i];
+  const auto print = [this](std::span<const double> values, ColorOut printed) {
+    return stages_.processes->PrintedToLab(values, printed);
   };
-  const auto print = [&](std::span<const double> values, std::span<double> labs) {
-    std::vector<double> printed(device.begin(), device.end());
-    for (; !labs.empty(); labs = labs.subspan(3), values = values.subspan(inks.size())) {
-      spread(values.first(inks.size()), printed);
-      if (!stages_.processes->PrintedToLab(printed, labs.first<3>())) return false;
-    }
-    return true;
-  };
-  std::vector<double> values;
-  for (const int ink : inks) values.push_back(1 - device[ink]);
-  if (!std::isfinite(RefineInksFromAfar(print, lab, values, values.back(), {.last = mostBlack})))
-    return false;
-  spread(values, device);
-  return true;
+  // The other inks are rounded to bytes in the end, too.
+  constexpr double kHalfByte = 0.5 / 255;
+  const double ofOthers = kHalfByte * static_cast<double>(device.size() - inks.size());
+  const ValueLimits limits{.last = mostBlack, .sum = stages_.processes->GetMostInk().all - ofOthers};
+  return std::isfinite(RefineInksOf(inks, print, lab, device, 1 - device[stages_.black], limits));
 }
 
 double LinkPipeline::Conversion::PureBlackOf(double sourceBlack, int ink) const {

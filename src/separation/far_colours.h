@@ -28,28 +28,28 @@ inline double WeightOfHue(ColorIn lab, double distance) {
   return std::clamp((distance - kNearestUpTo) / (kHueFrom - kNearestUpTo), 0.0, 1.0) * ShareOfHue(lab);
 }
 
-// How pale a colour of the hue is beside the nearest one of all: from 0 where it keeps the chroma, too, to 1.
-// Of a hue that the inks don't print there is next to nothing but paper, or a grey, while others come near
-// the colour.
-inline double PalenessOf(ColorIn lab, ColorIn nearest, ColorIn ofHue) {
-  constexpr double kPale = 0.4, kClean = 0.6;  // of the chroma that the nearest one has towards the hue,
-  constexpr double kLeast = 0.25;              // or of so much of the colour's own
+// How pale a colour of the hue is beside the nearest one of all: from 0 where it keeps so much of the chroma,
+// too, to 1 where it loses as much. Of a hue that the inks don't print there is next to nothing but paper, or
+// a grey, while others come near the colour.
+inline double PalenessOf(ColorIn lab, ColorIn nearest, ColorIn ofHue, double clean) {
+  constexpr double kLeast = 0.25;  // of the colour's own chroma, where the nearest one has less of the hue
   const auto chroma = [&](ColorIn printed) { return printed[1] * lab[1] + printed[2] * lab[2]; };
   const double most = std::max(chroma(nearest), kLeast * chroma(lab));
-  return most > 0 ? std::clamp((kClean - chroma(ofHue) / most) / (kClean - kPale), 0.0, 1.0) : 0;
+  return most > 0 ? std::clamp((clean - chroma(ofHue) / most) / (2 * clean - 1), 0.0, 1.0) : 0;
 }
 
 // How much that which a way along the hue led to is worth beside the nearest colour of all. It costs up to
 // twice the difference. Where it costs far more, or ends at some `distance` from the inks, it led past them.
 inline double WorthOfWay(ColorIn lab, ColorIn nearest, ColorIn mapped, double distance) {
   constexpr double kUsual = 2, kLost = 3;
+  constexpr double kClean = 0.6;
   constexpr double kAtEdge = 0.2, kPast = 0.3;  // the latter of the difference of the nearest colour
   constexpr double kOfTints = 4;  // of a hue that isn't printed, light ones would become much darker greys
   const auto missed = [&](ColorIn printed) {
     return std::hypot(printed[0] - lab[0], printed[1] - lab[1], printed[2] - lab[2]);
   };
   const double least = std::max(missed(nearest), -kReachedDistance), cost = missed(mapped) / least;
-  return (1 - std::min(kOfTints * ShareOfHue(lab), 1.0) * PalenessOf(lab, nearest, mapped)) *
+  return (1 - std::min(kOfTints * ShareOfHue(lab), 1.0) * PalenessOf(lab, nearest, mapped, kClean)) *
          std::clamp((kLost - cost) / (kLost - kUsual), 0.0, 1.0) *
          std::clamp(1 + (distance + kAtEdge) / (kPast * least), 0.0, 1.0);
 }
@@ -64,6 +64,9 @@ template <class Process, class Search, class Map>
 bool FindInksOfAny(const Process& process, const TMap& request, ColorIn lab, std::span<double> device,
                    double& distance, const Search& search, const Map& mapAlongHue) {
   constexpr TQor::GamutMapping kAlongHue{1};
+  // Colours that are lighter than a dark paper get pale within a few steps of a vignette. They go over to the
+  // nearest ones slowly enough for no ink to turn back.
+  constexpr double kClean = 0.9;
   TMap options = request;
   options.backProjection = kToNearest;
   if (!search(options, device, distance)) return false;
@@ -78,8 +81,9 @@ bool FindInksOfAny(const Process& process, const TMap& request, ColorIn lab, std
   if (!isMapped && (weightOfHue == 0 || !search(options, ofHue, distanceOfHue))) return true;
   std::array<double, 3> nearest, printed;
   if (!process.ToLab(device, nearest) || !process.ToLab(ofHue, printed)) return true;
-  const double weight = isMapped ? WorthOfWay(lab, nearest, printed, ofEnd)
-                                 : weightOfHue * (1 - ShareOfHue(lab) * PalenessOf(lab, nearest, printed));
+  const double weight = isMapped
+                            ? WorthOfWay(lab, nearest, printed, ofEnd)
+                            : weightOfHue * (1 - ShareOfHue(lab) * PalenessOf(lab, nearest, printed, kClean));
   for (std::size_t i = 0; i < device.size(); ++i) device[i] = std::lerp(device[i], ofHue[i], weight);
   distance = std::lerp(distance, distanceOfHue, weight);
   return true;

@@ -105,6 +105,7 @@ std::unique_ptr<InkLattice> InkLattice::Make(const TXYZ2DevMethod& process, cons
     if (kept) kept->Save(lattice->TellPoints());
   }
   lattice->candidates_.clear();
+  for (Point& point : lattice->points_) point.amounts.resize(0);
   lattice->FindTints(process);
   return lattice;
 }
@@ -209,7 +210,10 @@ InkLattice::Point InkLattice::Solve(int point, int known, const Depths& start) c
   const Colour lab = ColourOf(point);
   const auto found =
       objective_.Descend({.lab = lab, .bounds = bounds_[known], .black = objective_.UsualBlack(lab)}, start);
-  return {found.depths, known, found.cost, found.missed};
+  Point solved{found.depths, known, found.cost, found.missed, found.depths};
+  for (int ink = 0; ink < solved.amounts.size(); ++ink)
+    solved.amounts[ink] = objective_.AmountOf(ink, found.depths[ink]);
+  return solved;
 }
 
 // Each point from the best overprints around it.
@@ -244,13 +248,6 @@ void InkLattice::Begin() {
   TQor::ParallelFor(solve, static_cast<int>(points_.size()), 1);
 }
 
-InkLattice::Depths InkLattice::Apart(const Point& a, const Point& b) const {
-  Depths apart(a.depths.size());
-  for (int ink = 0; ink < apart.size(); ++ink)
-    apart[ink] = std::abs(objective_.AmountOf(ink, a.depths[ink]) - objective_.AmountOf(ink, b.depths[ink]));
-  return apart;
-}
-
 // What is good for a neighbour may be good here, too.
 void InkLattice::AskNeighbours() {
   constexpr double kOther = 0.25;
@@ -260,7 +257,7 @@ void InkLattice::AskNeighbours() {
       for (const int neighbour : NeighboursOf(point)) {
         const Point& other = points_[neighbour];
         const auto isLikeIt = [&](const Point& candidate) {
-          return Apart(candidate, other).maxCoeff() <= kOther;
+          return (candidate.amounts - other.amounts).abs().maxCoeff() <= kOther;
         };
         if (other.known >= 0 && std::ranges::none_of(candidates_[point], isLikeIt))
           candidates_[point].push_back(Solve(point, other.known, other.depths));
@@ -279,11 +276,12 @@ void InkLattice::Agree() {
     for (int point = 0; point < std::ssize(points_); ++point) {
       double least = kNever;
       const Point* best = nullptr;
+      const std::vector<int> neighbours = NeighboursOf(point);
       for (const Point& candidate : candidates_[point]) {
         double cost = candidate.cost;
-        for (const int neighbour : NeighboursOf(point))
-          if (points_[neighbour].known >= 0)
-            cost += kOfNeighbour * Apart(candidate, points_[neighbour]).sum();
+        for (const int neighbour : neighbours)
+          if (const Point& other = points_[neighbour]; other.known >= 0)
+            cost += kOfNeighbour * (candidate.amounts - other.amounts).abs().sum();
         if (cost < least) {
           least = cost;
           best = &candidate;

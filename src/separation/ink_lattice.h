@@ -50,6 +50,7 @@ class InkLattice {
     KeptDepths depths{};
     int known = -1;  // as long as there is nothing
     double cost = 0, missed = 0;
+    KeptDepths amounts{};  // of these depths, while the lattice is made
   };
 
   explicit InkLattice(const InkObjective& objective) : objective_(objective) {}
@@ -70,7 +71,6 @@ class InkLattice {
   void FillOutside();
 
   Point Solve(int point, int known, const Depths& start) const;
-  Depths Apart(const Point& a, const Point& b) const;  // as amounts
 
   // The points around a colour, with shares that grow and fall smoothly as it moves.
   struct Share {

@@ -20,6 +20,21 @@ std::vector<InkReach::Colour> Directions() {
   return directions;
 }
 
+struct Farthest {
+  Eigen::Index corner;
+  double distance;
+};
+
+// Eigen would work out the products one by one, with more around each.
+Farthest FindFarthest(const Mixture::Points& corners, const InkReach::Colour& way) {
+  Farthest farthest{0, -std::numeric_limits<double>::infinity()};
+  for (Eigen::Index i = 0; i < corners.rows(); ++i)
+    if (const double distance = corners(i, 0) * way[0] + (corners(i, 1) * way[1] + corners(i, 2) * way[2]);
+        distance > farthest.distance)
+      farthest = {i, distance};
+  return farthest;
+}
+
 }  // namespace
 
 Eigen::Matrix3d ViewAlongHue(const InkObjective::Colour& lab, double ofHue) {
@@ -142,8 +157,7 @@ bool InkReach::IsBeyond(const Hull& hull, const Colour& lab, double distance, co
     const Colour seen = view * (lab - at), way = view.transpose() * seen;
     const double left = seen.norm();
     if (left <= distance) return false;
-    Eigen::Index corner = 0;
-    const double nearest = (corners * way).maxCoeff(&corner);
+    const auto [corner, nearest] = FindFarthest(corners, way);
     if (lab.dot(way) - nearest > distance * left + kRounding * way.norm()) return true;
     const Colour towards = corners.row(corner).transpose() - at;
     const double length = (view * towards).squaredNorm();

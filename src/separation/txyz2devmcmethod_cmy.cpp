@@ -224,9 +224,10 @@ std::vector<TXYZ2DevMcMethod::Parts::Answer> TXYZ2DevMcMethod::Parts::AskSets(
     if (!hasOthers || reach->IsBeyondSet(known, mostInk, lab, least + FindRoomBeside(least), view)) continue;
     const auto tryFrom = [&](const Depths& start) {
       const auto found = SearchToEnd(options, lab, sets[known], start, &home);
-      if (!std::isfinite(found.cost)) return;
+      if (!std::isfinite(found.cost)) return found.missed;
       answers.push_back({AmountsOf(found.depths), std::sqrt(2 * std::max(0.0, found.cost))});
       least = std::min(least, answers.back().away);
+      return found.missed;
     };
     if (IsFarBeyond(known, mostInk, lab)) {
       // Where no others take part in what is nearest, cyan, magenta and yellow have found it.
@@ -234,7 +235,10 @@ std::vector<TXYZ2DevMcMethod::Parts::Answer> TXYZ2DevMcMethod::Parts::AskSets(
       if ((boundsOfCmy->high == 0 && start > 0).any()) tryFrom(start);
       continue;
     }
-    tryFrom(now);
+    // Other starts lead to the same inks where hardly any come nearer.
+    constexpr double kClearly = 0.8, kLeastGain = 0.3;
+    const double missed = tryFrom(now), nearer = kClearly * missed - kLeastGain;
+    if (missed < kMet || (nearer > 0 && reach->IsBeyondSet(known, mostInk, lab, nearer, view))) continue;
     for (int ink = 0; ink < now.size(); ++ink)
       if (sets[known].high[ink] > 0 && boundsOfCmy->high[ink] == 0)
         for (const InkLattice::Overprint* const overprint :

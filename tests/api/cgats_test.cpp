@@ -93,6 +93,9 @@ TEST_F(Tables, OpenAndTellWhatTheyHold) {
   EXPECT_EQ(TQor_CGATSGetInkSetNumber(table, set, nullptr), 0);
   EXPECT_EQ(set, InkSet::DuoTone);
   EXPECT_EQ(TQor_CGATSGetSampleList(table), (Rows{{1, 0}, {0.7, 1}}));
+  EXPECT_EQ(TQor_CGATSGetSampleList(TQor_CGATSNewSpot(
+                library_, 1, 0, {TQor::InkInfo("ClassicColors", "Orange")}, {{0}, {0.25}}, {})),
+            (Rows{{1}, {0.75}}));
   EXPECT_EQ(TQor_CGATSGetLabList(table), (Rows{{50, 1, 2}, {70, 3, 4}}));
   EXPECT_THAT(TQor_CGATSGetSampleNames(table), ElementsAre("a", "b"));
   std::vector<double> wavelengths;

@@ -47,6 +47,7 @@ TEST(Mistakes, LeaveATextThatHelps) {
   bytes.replace(16, 4, "CMYK");
   for (const std::string tag : {"A2B0", "A2B1", "A2B2"}) bytes.replace(bytes.find(tag), 3, "xyz");
   SaveFile(withoutLab, bytes);
+  const std::string longName(300, 'n');
   const struct {
     std::function<bool(const Library&)> succeeds;
     std::string text;
@@ -95,6 +96,12 @@ TEST(Mistakes, LeaveATextThatHelps) {
          return TQor_ProcSave(TQor_ProcUnifiedNew(l, inks, kUncoated, 3, "Both"), "Both") == 0;
        },
        "\"Both\" can't be stored: the library has no files for spot inks"},
+      {[&](auto& l) { return TQor_ProcSave(TQor_ProcDBNew(l, kCoated), longName.c_str()) == 0; },
+       longName + "\", which is too long."},
+      {[&](auto& l) {
+         return TQor_IllumSave(l, longName.c_str(), 380, 730, std::array{1., 1.}.data(), 2, 0) == 0;
+       },
+       longName + ".ill\", which is too long."},
       // Inks
       {[](auto& l) { return TIDB_GetInk(l, "ClassicColors", "Orang") != nullptr; },
        "There is no ink \"Orang\" in the book \"ClassicColors\"; there is \"Orange\"."},

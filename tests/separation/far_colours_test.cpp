@@ -51,6 +51,9 @@ TEST(FarColours, KeepTheirHueTheMoreTheFartherTheyAre) {
       {kBlue, -60, kAlongHue, kNearest, -60, {kViolet, kPaper}},
       {kBlue, -60, {}, kNearest, -60, {kGreen, kPaper}},
       {kBlue, -60, {}, 0.5, -66, {kLessBlue, kGreyBlue}},
+      // One that is a little paler gives way slowly, except where a way led to it.
+      {kBlue, -60, {}, 0.725, -70.5, {kLessBlue, {40, 8, -24}}},
+      {kBlue, -10, kAlongHue, kMapped, -10, {kLessBlue, {40, 8, -24}}},
       {kBlue, -10, kAlongHue, 0.35, -10, {kLessBlue, kGreyBlue}},
       // What counts is where the way led, not what else has the hue.
       {kBlue, -10, kAlongHue, kMapped, -10, {kLessBlue, kPaper, kLessBlue}},

@@ -45,7 +45,7 @@ class Market {
       lack.head<3>() -= prices_.head<3>();
       const bool isFull = isLimited_ && (prices_[3] > 0 || lack[3] > 0);
       if (!isFull || std::abs(lack[3]) < kFull) lack[3] = 0;
-      if (lack.norm() < kBalanced || round == kMostRounds) break;
+      if (lack.squaredNorm() < kBalanced * kBalanced || round == kMostRounds) break;
       const Eigen::Matrix4d response = FindResponse();
       const auto leaveRoom = [&] {
         const Eigen::Vector3d ofColour = response.topLeftCorner<3, 3>().inverse() * lack.head<3>();
