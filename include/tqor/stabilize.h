@@ -38,7 +38,8 @@ struct DropForceRule {
   bool operator==(const DropForceRule&) const = default;
 };
 
-// Two inks that don't print together, unless one of them has less or more than the range.
+// Two inks that don't print together where both lie within the range, whose ends belong to it. A rule whose
+// range doesn't apply, as each begins, has no effect.
 struct AvoidCombinationRule {
   InkSetInk FirstInk = kAnyInk, SecondInk = kAnyInk;
   bool ApplyRange = false;

@@ -335,6 +335,15 @@ std::string NameColorant(TLibrary& library, const InkInfo& ink) {
   return ink.IsEmpty() ? std::string() : GetSpotColorants(library, std::span(&ink, 1))[0];
 }
 
+std::vector<std::string> NameColorants(TLibrary& library, const std::vector<InkInfo>& inks, InkSet ofPress) {
+  const bool areTold = inks == GetInksInInkSet(inks.size() == 4 ? InkSet::CMYK : ofPress) ||
+                       std::ranges::all_of(inks, &InkInfo::IsEmpty);
+  std::vector<std::string> colorants;
+  for (const InkInfo& ink : areTold ? std::vector<InkInfo>() : inks)
+    colorants.push_back(NameColorant(library, ink));
+  return colorants;
+}
+
 std::vector<std::string> GetSpotColorants(TLibrary& library, std::span<const InkInfo> inks) {
   const auto database = library.GetInkDatabase();
   std::vector<std::string> colorants;

@@ -42,6 +42,10 @@ std::string TellExchangedInks(std::span<const TQor::InkSetInk> inks, std::span<c
                               const SolidsOnPaper& solids);
 // As colorants name an ink: "Cyan" or "book/ink".
 std::string NameColorant(TLibrary& library, const TQor::InkInfo& ink);
+// The colorants of a table with columns for these inks of a press. Empty where the set of the press tells
+// them: without names, columns are its inks in its order, and any four those of CMYK.
+std::vector<std::string> NameColorants(TLibrary& library, const std::vector<TQor::InkInfo>& inks,
+                                       TQor::InkSet ofPress);
 // Always as "book/ink".
 std::vector<std::string> GetSpotColorants(TLibrary& library, std::span<const TQor::InkInfo> inks);
 

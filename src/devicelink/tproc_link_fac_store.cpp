@@ -204,9 +204,12 @@ void TProcLinkFac::PutStored(const std::shared_ptr<TProcLink>& older,
 int TProcLinkFac::SaveProcLinkInDB(const std::shared_ptr<TProcLink>& link) {
   if (!link->CanBeSaved()) return Fail("TProcLink::Save : Unable to save this type of device link");
   const auto tables = link->GetLibrary()->IsLoaded() ? link->GetTableBytes() : std::nullopt;
+  const TProcLinkPar& par = link->GetProcLinkPar();
+  if (!tables && par.PrefersFirstFour())
+    return Fail("The device link \"" + par.name +
+                "\" can't be stored: no file tells the tolerance by which it takes more than four inks.");
   if (!tables) return -1;
   const auto loading = GetLibrary()->LockLoading();
-  const TProcLinkPar& par = link->GetProcLinkPar();
   if (!HasLastingProcesses(par) || NewProduct(par.product, TLibrary::Areas::onlyWritable) != 0) return -1;
   const auto registration = FindRegAndBuild(par.product, link->GetFileType());
   const fs::path file = FileIn(*link, par.product, par.name);

@@ -4,15 +4,19 @@
 #include <chrono>
 #include <cstdlib>
 #include <iterator>
+#include <sstream>
 
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_registration.h"
 #include "exchange/referenced_object.h"
 #include "exchange/shared_object.h"
 #include "ink/database/tinkdatabase.h"
+#include "ink/tpit.h"
 #include "inkset/standardinks.h"
 #include "library/dependent_strategies.h"
 #include "library/tlibrary.h"
+#include "platform/text/digests.h"
+#include "platform/text/fold.h"
 #include "platform/text/pairs.h"
 #include "process/tprocfac.h"
 #include "strategy/tcoltransf_fac.h"
@@ -71,6 +75,10 @@ class InkObject final : public LibraryObject {
 
   std::int64_t GetDate() const override { return database_->GetLastChangeOfBook(book_); }
   std::optional<std::string> GetContentHash() const override { return HashOf(*ink_); }
+  std::string TellInks() const override {
+    std::ostringstream told;
+    return ink_->ToBinaryStream(told, ColourForm::hash) ? std::move(told).str() : std::string();
+  }
   void Describe(ReferencedObjectInfo& info) const override {
     info.guiName = database_->GetGUINameOfInk(book_, ink_->GetName());
     info.subType = SubTypeOf(*ink_);
@@ -138,6 +146,11 @@ std::unique_ptr<LibraryObject> LibraryObject::Find(const TLibrary& library,
   return object;
 }
 
+bool LibraryObject::IsToldByOtherAs(std::string_view hash) const {
+  const std::string told = hash.empty() ? std::string() : TellInks();
+  return !told.empty() && EqualsCi(MD5String(TellForOtherDefaultDotGain(told)), hash);
+}
+
 namespace {
 
 constexpr std::int64_t kUnknown = -1;
@@ -160,9 +173,10 @@ bool LookAt(const TLibrary& library, ReferencedObject& object) {
   const auto found = LibraryObject::Find(library, info);
   const std::int64_t date = found ? InMilliseconds(found->GetDate()) : kUnknown;
   const bool isAsSeen = date == seen && (date != kUnknown || (!found && info.localHash.empty()));
-  if (isAsSeen) return false;
+  // Earlier programs took what other libraries tell in their own way for another content.
+  if (isAsSeen && (!found || object.IsUnchanged() || !found->IsToldByOtherAs(object.cloudHash))) return false;
 
-  const auto hash = found ? found->GetContentHash() : std::nullopt;
+  const auto hash = found ? found->GetContentHashAs(object.cloudHash) : std::nullopt;
   const bool isComplete = hash || info.type == ReferencedObjectType::InkBook;
   info.localHash = hash.value_or("");
   seen = isComplete && IsSettled(date) ? date : kUnknown;
@@ -175,7 +189,8 @@ bool LookAtInks(const TLibrary& library, ReferencedObject& book) {
   const std::int64_t date = book.info.localLastModificationDateWhenHashWasCalculated;
   bool isAnyNew = false;
   for (ReferencedObject& ink : book.referencedObjects)
-    if (date == kUnknown || ink.info.localLastModificationDateWhenHashWasCalculated != date)
+    if (date == kUnknown || ink.info.localLastModificationDateWhenHashWasCalculated != date ||
+        !ink.IsUnchanged())
       isAnyNew |= LookAt(library, ink);
   return isAnyNew;
 }

@@ -48,6 +48,11 @@ class LibraryObject {
   virtual std::int64_t GetDate() const { return -1; }  // of its last change, seconds since 1970
   // Nothing when it cannot be read, and for an ink book: its inks tell.
   virtual std::optional<std::string> GetContentHash() const { return std::nullopt; }
+  // Whether another library has told that of the same content, in its own way.
+  bool IsToldByOtherAs(std::string_view hash) const;
+  std::optional<std::string> GetContentHashAs(const std::string& toldByOther) const {
+    return IsToldByOtherAs(toldByOther) ? std::optional(toldByOther) : GetContentHash();
+  }
   // Enters what is told of it beside its content.
   virtual void Describe(ReferencedObjectInfo&) const {}
 
@@ -70,6 +75,9 @@ class LibraryObject {
   virtual bool Write(std::ostream&, const std::vector<std::string>& /*inks*/) const { return false; }
 
  protected:
+  // What inks and presses of inks tell for their digest; it depends on the library. Empty for others.
+  virtual std::string TellInks() const { return {}; }
+
   template <class Object>
   static std::optional<std::string> HashOf(Object& object) {
     bool failed = false;

@@ -31,6 +31,12 @@ class SharedProfile final : public SharedObject {
 
   std::int64_t GetDate() const override { return process_->GetFileTime(); }
   std::optional<std::string> GetContentHash() const override { return HashOf(*process_); }
+  std::string TellInks() const override {
+    if (!process_->IsInkProc()) return {};
+    std::ostringstream told;
+    const auto press = process_->Clone();  // the listed one isn't loaded for good
+    return press->ForBinaryStream(told, TProc::StreamFor::Hash) ? std::move(told).str() : std::string();
+  }
   void Describe(ReferencedObjectInfo& info) const override {
     using Key = ReferencedObjectExtraMetaDataKey;
     SharedObject::Describe(info);

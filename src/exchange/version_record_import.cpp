@@ -35,7 +35,7 @@ enum class State { missing, equal, different };
 State Compare(const TLibrary& library, ReferencedObject& object) {
   const auto found = LibraryObject::Find(library, object.info);
   if (!found) return State::missing;
-  object.info.localHash = found->GetContentHash().value_or("");
+  object.info.localHash = found->GetContentHashAs(object.cloudHash).value_or("");
   return object.IsUnchanged() ? State::equal : State::different;
 }
 

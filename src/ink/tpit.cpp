@@ -1,8 +1,10 @@
 #include "ink/tpit.h"
 
 #include <algorithm>
+#include <boost/algorithm/string/replace.hpp>
 #include <cmath>
 #include <cstdint>
+#include <sstream>
 
 #include "platform/streams/field_stream.h"
 #include "platform/streams/raw_numbers.h"
@@ -121,4 +123,17 @@ std::shared_ptr<const TPit> TPit::FromBinaryStream(std::istream& in) {
   }
   if (!pit) BadInputOn(in);
   return pit;
+}
+
+std::string TellForOtherDefaultDotGain(std::string_view told) {
+  const auto tell = [](ToneCurve curve) {
+    std::ostringstream out;
+    TPit(std::move(curve), {.dotGainCurve = "cromalin.dgc", .ink = {}, .group = {}}).ToBinaryStream(out);
+    return std::move(out).str();
+  };
+  static const std::string& without = *new std::string(tell({}));
+  static const std::string& straight = *new std::string(tell(MakeToneCurve(DotGainData{})));
+  const bool lacksFile = told.find(without) != told.npos;
+  return boost::algorithm::replace_all_copy(std::string(told), lacksFile ? without : straight,
+                                            lacksFile ? straight : without);
 }

@@ -5,6 +5,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <string_view>
 
 #include "platform/curves/pondi.h"
 
@@ -39,3 +40,8 @@ class TPit {
   Names names_;
   std::array<double, 201> printed_{};  // percent, for every half of one that is asked for
 };
+
+// A library may have no file for the dot gain of inks that show none themselves, or one that changes nothing.
+// They print the same, but digests of their inks tell which it is. Takes what an ink or a press of inks tells
+// for its digest in one such library, and answers what it tells in the other.
+std::string TellForOtherDefaultDotGain(std::string_view told);

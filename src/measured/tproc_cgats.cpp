@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "cgats/column_inks.h"
-#include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "measured/tprocdata.h"
 #include "platform/colour/tcgats.h"
@@ -72,18 +71,6 @@ std::optional<TCgats::Lists> ListMeasurements(TProcData& press, const std::vecto
   return lists;
 }
 
-// Without names, columns are taken for the inks of the set in its order, and any four for those of CMYK.
-void NameOtherInks(const TProc& proc, const std::vector<int>& columns, TCgats::Lists& lists) {
-  const auto all = proc.GetInkInfo();
-  std::vector<TQor::InkInfo> inks;
-  for (const int ink : columns) inks.push_back(all[ink]);
-  const bool areFour = columns.size() == 4;
-  if (inks == GetInksInInkSet(areFour ? TQor::InkSet::CMYK : proc.GetInkSet(true))) return;
-  if (std::ranges::all_of(inks, &TQor::InkInfo::IsEmpty)) return;
-  lists.processColorants = true;
-  for (const TQor::InkInfo& ink : inks) lists.colorants.push_back(NameColorant(*proc.GetLibrary(), ink));
-}
-
 }  // namespace
 
 std::shared_ptr<TCgats> TProc::ToCgats(bool fourInksOnly) {
@@ -98,7 +85,11 @@ std::shared_ptr<TCgats> TProc::ToCgats(bool fourInksOnly) {
     lists = ListMeasurements(*press, columns);
   }
   if (!lists) return nullptr;
-  NameOtherInks(*this, columns, *lists);
+  const auto all = GetInkInfo();
+  std::vector<TQor::InkInfo> inks;
+  for (const int ink : columns) inks.push_back(all[ink]);
+  lists->colorants = NameColorants(*GetLibrary(), inks, GetInkSet(true));
+  lists->processColorants = !lists->colorants.empty();
   auto table = std::make_shared<TCgats>(*lists);
   table->AddLayoutInfo(
       {.real7 = -1, .real8 = -1, .inkSet = GetInkSet(true), .name = GetHeader().meascondition});

@@ -204,7 +204,10 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
   const auto factory = GetLibrary()->IsLoaded() ? GetLibrary()->GetProcFac() : nullptr;
   if (name.size() > kLongestProcName)
     return refuse("No process can have the name \"" + std::string(name) + "\", which is too long.");
-  if (!factory || !GetFileExtension() || header_.inks.size() > kMostInks) return -1;
+  if (!GetFileExtension())
+    return refuse("\"" + GetName() + "\" can't be stored: the library has no files for " +
+                  (IsUnifiedProc() ? "spot inks that print together with a process." : "such a process."));
+  if (!factory || header_.inks.size() > kMostInks) return -1;
   if (background_) return refuse(TellGroundIsLost());
   if (header_.isComplete && !IsEmptyProc() && LacksPaper()) return -1;
   // Whoever asks for the name means the process as it is stored.

@@ -91,6 +91,11 @@ TEST(Mistakes, LeaveATextThatHelps) {
       {[](auto& l) { return TQorDB_ProcRem(l, "Newspaper") == 0; }, "There is no process \"Newspaper\"."},
       {[](auto& l) { return TQorDB_ProcRem(l, kCoated) == 0; },
        "The process \"ISOCoated_v2_eci.icc\" came with the library, and can't be removed."},
+      {[](auto& l) {
+         const auto inks = TQor_ProcGetInks(TQor_ProcDBNew(l, kCoated));
+         return TQor_ProcSave(TQor_ProcUnifiedNew(l, inks, kUncoated, 3, "Both"), "Both") == 0;
+       },
+       "\"Both\" can't be stored: the library has no files for spot inks"},
       {[&](auto& l) { return TQor_ProcSave(TQor_ProcDBNew(l, kCoated), longName.c_str()) == 0; },
        longName + "\", which is too long."},
       {[&](auto& l) {

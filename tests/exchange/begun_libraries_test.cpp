@@ -185,10 +185,8 @@ TEST_F(BegunLibraries, PrintSharedStrategiesAsAtHomeOrTellHow) {
         EXPECT_THAT(text, IsEmpty());
       }
       EXPECT_EQ(Print(*strategies->GetColTransf(name)), printed) << hasOthers;
-      std::vector<std::string> changed;
-      for (const auto& object : printer.Share(key)->LoadRecord()->GetReferencedObjectsWithChanges(false))
-        changed.push_back(object.qorName);
-      EXPECT_THAT(changed, Not(Contains("process")));
+      // Though its inks have no file for their dot gain, as those of the agency have.
+      EXPECT_THAT(printer.Share(key)->LoadRecord()->GetReferencedObjectsWithChanges(false), IsEmpty());
     }
   }
 }

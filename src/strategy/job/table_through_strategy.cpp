@@ -12,6 +12,7 @@
 #include <string_view>
 #include <vector>
 
+#include "cgats/column_inks.h"
 #include "curve/tcorrectionpit.h"
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
@@ -99,10 +100,17 @@ Bytes ReadBytes(const TCgats& table, std::size_t inks) {
 
 // ---- inks and processes ----
 
-int CountInksOfPress(const TColTransf& strategy) {
+// As it is listed; null when there is none.
+std::shared_ptr<TProc> FindPress(const TColTransf& strategy) {
   const auto lock = strategy.Lock();
   const auto processes = strategy.GetLibrary()->GetProcFac();
-  return processes ? processes->GetNrs(strategy.GetSrcDstProfileNames().WithDefaults().destination) : 0;
+  return processes ? processes->FindProc(strategy.GetSrcDstProfileNames().WithDefaults().destination)
+                   : nullptr;
+}
+
+int CountInksOfPress(const TColTransf& strategy) {
+  const auto press = FindPress(strategy);
+  return press ? press->GetNrInks() : 0;
 }
 
 std::shared_ptr<TProc> LoadPress(TColTransf& strategy) {
@@ -498,6 +506,10 @@ TableStatus ConvertTableThroughStrategy(const TableRequest& request, std::shared
   TCgats::Samples made;
   const Status status = (request.converts ? ConvertValues : TakeValues)(request, made);
   if (status != Status::done) return status;
+  const auto press = request.valuesOnly ? FindPress(request.strategy) : nullptr;
+  if (press)
+    made.processColors = NameColorants(*press->GetLibrary(), press->GetInkInfo(), press->GetInkSet(true));
   converted = std::make_shared<TCgats>(std::move(made));
+  if (press) converted->SetInkSet(press->GetInkSet(true));
   return converted->GetErrorCode() == TCgats::kSound ? Status::done : Status::outputInError;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <random>
 
+#include "cgats/column_inks.h"
 #include "platform/colour/tcgats.h"
 #include "refinement/tprocrefinement.h"
 #include "strategy/strategies.h"
@@ -138,6 +139,10 @@ TEST_F(TableThroughStrategy, HasTheBytesOfAnImage) {
                                          kValuesOnly, true, before, refinement);
     ASSERT_EQ(status, 0);
     EXPECT_EQ(BytesOf(table), expected);
+    // Printed and measured, it becomes a press with these inks again.
+    const TCgats file = TCgats::FromText(table->WriteToBuffer());
+    EXPECT_EQ(NamesOf(LoadInks(*library.Get(), file, InksOf::inkSet)),
+              library.Get()->GetProcFac()->GetProcInfo(destination));
     EXPECT_FALSE(table->ContainsLab());
   }
 }
