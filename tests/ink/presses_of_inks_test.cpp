@@ -137,7 +137,7 @@ TEST(PressOfInks, IsRefusedInArchivesOfStrategiesWhereItsInkIsAnotherOne) {
     const auto arrived = TQor_ColTransfNew(site, TQor::ColTransfType::Classic);
     EXPECT_EQ(TQor_ColTransfImport(arrived, fileOf("strategy").c_str()), -1);
     EXPECT_THAT(TQor_ColTransfGetError(arrived),
-                testing::HasSubstr(hasPress ? "own process Press" : "own ink Brand of book Mine"));
+                testing::HasSubstr(hasPress ? "own process Press" : "own ink Brand in book Mine"));
   }
 }
 
