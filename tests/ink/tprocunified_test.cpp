@@ -175,11 +175,6 @@ TEST_F(UnifiedProcess, PrintsInksThatWereNotMeasuredAsTheyLook) {
     const auto ofBrick = brick->GetLabValue(nullptr, nullptr, TInk::RelativeTo::light);
     EXPECT_THAT(Lab(*proc, {1, 0, 1}), Pointwise(DoubleNear(0.1), *ofBrick));
     EXPECT_THAT(Lab(*proc, {1, 1, 0}), Pointwise(DoubleNear(0.1), Colour{40, 50, 30}));
-    // Its tints are those that it has alone, but for the paper.
-    const auto alone = processes_->MakeProc(TProcFac::Inks{.inks = {lab}});
-    const auto untold = processes_->MakeUnifiedProc({.inks = {lab}, .base = base});
-    const double onPaper = Lab(*base, {1, 1, 1, 1})[0] / Lab(*alone, {1})[0];
-    EXPECT_NEAR(Lab(*untold, {0.5})[0], Lab(*alone, {0.5})[0] * onPaper, 2);
     for (const auto& [amount, target] : tints)
       EXPECT_THAT(Lab(*proc, {1, 1, 1 - amount}), Pointwise(DoubleNear(0.2), target));
   }

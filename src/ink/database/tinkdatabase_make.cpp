@@ -248,8 +248,6 @@ InkHandle TInkDatabase::NewMeasuredInk(const InkHandle& ink) {
 
 InkHandle TInkDatabase::MakeInkOnProfilePaper(const TInk& ink, TProc& proc) {
   const auto paper = GetPaper(proc), solid = GetSpectrum(ink.GetInkOnWhite());
-  const auto tints = ink.IsRealInk() ? nullptr : MeasureTints(ink.WithDescription(ink.GetDescription()));
   if (!paper || !solid) return nullptr;
-  return AddLoose(MeasureOnWhite(GetLibrary(), {{0, *paper}, {100, *solid}}, ink.GetOpacity(),
-                                 tints ? tints->GetRealPit() : nullptr));
+  return AddLoose(MeasureOnWhite(GetLibrary(), {{0, *paper}, {100, *solid}}, ink.GetOpacity()));
 }
