@@ -34,6 +34,12 @@ std::string TellNoNumber(const std::string& colour, std::string_view value) {
   return "\"" + colour + "\" has the value \"" + ToUtf8(value) + "\", which is no number";
 }
 
+// Some write a percent sign behind numbers, and spreadsheets a blank that breaks no line before it.
+std::string_view WithoutSign(std::string_view number) {
+  constexpr std::string_view kBehind = " \t%-\xC2\xA0";
+  return number.substr(0, number.find_last_not_of(kBehind) + 1);
+}
+
 // "v0", "v1" and so on, each with some of them. Others may follow than belong to the colour. None, with a
 // message, when one of them is no number.
 std::vector<double> ReadValues(const RdbTopic& topic) {
@@ -46,7 +52,7 @@ std::vector<double> ReadValues(const RdbTopic& topic) {
     for (std::string_view rest = numbers; !rest.empty(); str_go_to_next_word(rest)) {
       const std::string_view word = rest.substr(0, rest.find_first_of(kBlanks));
       if (static_cast<int>(values.size()) >= most) return values;
-      const auto number = NumberIn(word);
+      const auto number = NumberIn(WithoutSign(word));
       if (!number) {
         error_mess_fl("cdb_read_cio : " +
                       TellNoNumber(ToUtf8(TQor_DecodeIllegalCharacters(topic.name)), word));
@@ -129,11 +135,11 @@ std::string Unquoted(std::string_view field) {
   return text;
 }
 
-// A whole percentage; some write the sign behind it.
+// A whole percentage; none in an empty cell, also where a dash fills it.
 std::optional<double> PercentageIn(std::string_view field) {
-  std::string text = normstr(Unquoted(field));
-  if (text.ends_with('%')) text.pop_back();
-  const auto number = NumberIn(text);
+  const std::string text = Unquoted(field);
+  const std::string_view amount = WithoutSign(text);
+  const auto number = amount.empty() ? std::optional(0.0) : NumberIn(amount);
   return number ? std::optional(std::trunc(*number + 0.5) + 0.0) : std::nullopt;
 }
 
@@ -187,8 +193,7 @@ std::optional<std::vector<TCsvColour>> cdb_read_csv(const fs::path& file) {
                       .book = normstr(ToUtf8(Unquoted((*fields)[0]))),
                       .values = std::vector<double>(separations, kNotGiven)};
     const auto amounts = std::span(*fields).subspan(2);
-    const bool isNameOnly = std::ranges::all_of(amounts, [](auto field) { return normstr(field).empty(); });
-    for (std::size_t i = 0; i < amounts.size() && !isNameOnly; ++i) {
+    for (std::size_t i = 0; i < amounts.size(); ++i) {
       const auto amount = PercentageIn(amounts[i]);
       if (!amount) return Refuse("cdb_read_csv : " + TellNoNumber(colour.name, Unquoted(amounts[i])));
       colour.values[i] = *amount;

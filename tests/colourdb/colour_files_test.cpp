@@ -37,7 +37,8 @@ constexpr const char* kCio =
     "[Quarn Graphics CIO]\nnum of colours=4\nmax num of colours in x=7\n"
     "[Warm~20Red]\nentrance process=Press~20A\nnumber of values=4\nv0=0 80\nv1=90 5 1\n"
     "[Sky]\nentrance process=spec\nnumber of values=3\nstart_value=400\nend_value=700\nv0=0.1 0.2 0.3\n"
-    "[Odd]\nentrance process=spec\nnumber of values=1000000000\nequally spaced wavelengths=true\nv0=0,1 2,5\n"
+    "[Odd]\nentrance process=spec\nnumber of values=1000000000\nequally spaced wavelengths=true\nv0=0,1 "
+    "2,5%\n"
     "[Typed]\nentrance process=lab\nnumber of values=3\nv0=5O.5 60 40\n"
     "[Further]\n";
 
@@ -84,18 +85,19 @@ TEST_F(ColourFiles, GiveTheColoursOfTheirLines) {
     EXPECT_EQ(green.values, (Values{101, 101}));
   }
   const std::string longName(2'000, 'n');
-  const auto all = cdb_read_csv(Write("\n,,,\nb," + longName + ",1,2\nb,n,3,4\nb,o,,"));
+  const auto all = cdb_read_csv(Write("\n,,,\nb," + longName + ",1,2\nb,n,3,4\nb,o,,-"));
   ASSERT_TRUE(all);
   ASSERT_EQ(all->size(), 3u);
   EXPECT_EQ(all->front().name, longName);
-  EXPECT_EQ(all->back().values, (Values{101, 101}));
+  EXPECT_EQ(all->back().values, (Values{0, 0}));
+  EXPECT_EQ(cdb_read_csv(Write("\nBook,Name,C,M,\nb,n,,90\xC2\xA0%,"))->front().values, (Values{0, 90, 0}));
   for (const char* const title : {"", "Colours\n", "Colours,,,\n"})
     EXPECT_EQ(cdb_read_csv(Write(title + std::string("Book,Name,C,M\nb,n,3,4\nb,o,5,6")))->size(), 2u)
         << title;
   EXPECT_EQ(cdb_read_csv(Write("\n,,"))->size(), 0u);
 
-  for (const char* const damaged : {"", "a\nb,c", "a\n,,,\nb,c,1", "a\n,,,\nb,c,1,2,3", "a\n,,,\nb,\"c,1,2",
-                                    "a\n,,,\nb,c,9O,2", "a\n,,,\nb,c,,2"})
+  for (const char* const damaged :
+       {"", "a\nb,c", "a\n,,,\nb,c,1", "a\n,,,\nb,c,1,2,3", "a\n,,,\nb,\"c,1,2", "a\n,,,\nb,c,9O,2"})
     EXPECT_FALSE(cdb_read_csv(Write(damaged))) << damaged;
   Damage(sound, cdb_read_csv);
 }
