@@ -98,8 +98,10 @@ std::optional<bool> GrowingTable::Maker::MakeQuarter(std::uint32_t part, std::si
   const auto [from, to] = grid.ends[point];
   LinkPress::Mix(inks(from), inks(to), {made, press_.Inks()});
   const bool isMiddle = point == grid.ends.size() / 2;
-  // Many inks go smoothly along the edge of what they print on dark paper, and the corners follow it.
-  const bool isAlongEdge = press_.IsOnDarkPaper() && !press_.HasFewInks() && !press_.NeedsSingleColours();
+  // Many inks go smoothly along the edge of what they print on dark paper, and the corners follow it. Colours
+  // that don't adapt to the paper lie too far from it.
+  const bool isAlongEdge =
+      press_.IsOnDarkPaper() && press_.IsRelative() && !press_.HasFewInks() && !press_.NeedsSingleColours();
   if ((isAlongEdge || !isMiddle) &&
       !press_.Differ(inks(from), inks(to), isAlongEdge ? kExchange : kJumpInPart))
     return false;

@@ -29,6 +29,8 @@ class LinkPress {
   bool FindColour(std::span<const double> source, Lab& lab);
   // Nearly all colours lie beyond inks there, and what these miss changes slowly.
   bool IsOnDarkPaper() const { return timesOnPaper_ > 1; }
+  // Whether colours are to look on the paper as on their own, rather than in the light alone.
+  bool IsRelative() const { return processes_.IsRelative(); }
   // A difference that mixtures may have, as Lab on the paper tells it: on dark paper that is the larger, the
   // less of it is seen.
   double OnPaper(double difference) const { return timesOnPaper_ * difference; }
