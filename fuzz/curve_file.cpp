@@ -22,6 +22,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     const std::string stored = Mavel::Format(content);
     if (Mavel::Parse(stored, content) != Mavel::Done || Mavel::Format(content) != stored) std::abort();
   }
-  if (auto pairs = Mavel::ParsePairs(bytes, 1, ';')) follow({.pairs = std::move(*pairs)});
+  std::string fault;
+  if (auto pairs = Mavel::ParsePairs(bytes, 1, ';', fault)) follow({.pairs = std::move(*pairs)});
   return 0;
 }

@@ -55,10 +55,10 @@ bool IsMadeOfInks(const std::shared_ptr<TLibrary>& library, std::string_view str
 
 std::string TellOtherInks(const TProc& arrived) {
   const auto* const press = dynamic_cast<const TProcInk*>(&arrived);
-  return press ? NameInks(press->GetOtherInks()) : std::string();
+  return press ? TellInkNames(press->GetOtherInks()) : std::string();
 }
 
-std::string NameInks(const std::vector<TQor::InkInfo>& inks) {
+std::string TellInkNames(const std::vector<TQor::InkInfo>& inks) {
   std::string names;
   for (const TQor::InkInfo& ink : inks)
     names += (names.empty() ? "" : ", ") + ink.GetInkName() + " of book " + ink.GetBookName();
@@ -74,7 +74,7 @@ std::vector<TQor::InkInfo> FindOtherInks(const TProc& press, std::string_view st
 
 std::string TellNewInks(TProc& press) {
   if (!press.IsInkProc() || !press.IsDatabaseProc()) return {};
-  return NameInks(FindOtherInks(press, ReadFile(press.GetFilePath("w")).value_or("")));
+  return TellInkNames(FindOtherInks(press, ReadFile(press.GetFilePath("w")).value_or("")));
 }
 
 bool SaveNewInks(const TLibrary& library, const std::string& press) {

@@ -24,7 +24,7 @@ bool IsMadeOfInks(const std::shared_ptr<TLibrary>& library, std::string_view str
 std::string TellOtherInks(const TProc& arrived);
 // The same of the stream that it came in, where the library may have had the press.
 std::vector<TQor::InkInfo> FindOtherInks(const TProc& press, std::string_view stream);
-std::string NameInks(const std::vector<TQor::InkInfo>& inks);
+std::string TellInkNames(const std::vector<TQor::InkInfo>& inks);
 
 // Names its inks of which the books have others than the file that it is stored in.
 std::string TellNewInks(TProc& press);

@@ -78,7 +78,7 @@ std::shared_ptr<TProc> TProcFac::MakeProcImport(const fs::path& file, IfExists i
   std::istringstream in(*std::move(content));
   auto proc = MakeProcFromBinaryStream(in, name, ifExists);
   if (!proc) return fail("Cannot take a process from");
-  if (const std::string others = NameInks(FindOtherInks(*proc, in.view())); !others.empty())
+  if (const std::string others = TellInkNames(FindOtherInks(*proc, in.view())); !others.empty())
     return fail("The library has its own ink " + others + ", which is not the same as in the");
   if (streams) *streams = ReadProcessList(in);
   return proc;

@@ -367,7 +367,7 @@ class Importing {
       }
       if (!process || process->GetFilePath("w", name).empty()) return FailAbout("process", name);
       if (!inks.empty() && others_ != IfOthers::Replace)
-        Replaces("ink " + NameInks(inks), Own::canBeReplaced, {});
+        Replaces("ink " + TellInkNames(inks), Own::canBeReplaced, {});
       if (!others.empty()) {
         replacedProcesses_.push_back(&profile);  // once the books have its inks
         continue;
@@ -403,7 +403,7 @@ class Importing {
     // Of books that don't come along.
     const auto inks = FindOtherInks(*process, profile.bytes);
     if (!inks.empty() && others_ != IfOthers::Serve)
-      return Fail("The library has its own ink " + NameInks(inks) +
+      return Fail("The library has its own ink " + TellInkNames(inks) +
                   ", which is not the same and can't be replaced.");
     if (process->Save(profile.name, true) != 0) return FailToStore("process", profile.name);
     if (former) takeBack_.push_back([=] { former->Save(former->GetName(), true); });
