@@ -256,8 +256,7 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
   if (!nearest) return;
   const double share = joins ? (best.missed - asNear - kJoinsFrom) / (kTakesOverFrom - kJoinsFrom) : 1;
   if (share <= 0) return;
-  double passed = 1;
-  if (share < 1) passed = ShareOfNearer(share, loseBetween(nearest->depths));
+  const double passed = share < 1 ? ShareOfNearer(share, loseBetween(nearest->depths)) : 1;
   if (passed <= 0) return;
   if (passed >= 1) {
     best = *std::move(nearest);
