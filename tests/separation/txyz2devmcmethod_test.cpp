@@ -594,6 +594,24 @@ TEST_F(ManyInks, TurnFromBlackToOthersOnceWithoutYellow) {
   }
 }
 
+// Solid cyan and yellow come nearer to some vivid greens than a green ink, but mixtures of all three are
+// dull: images would print these between the two.
+TEST_F(ManyInks, GiveWayOnlyToOthersThatMeetAColour) {
+  constexpr double kMet = 0.5;
+  constexpr int kSteps = 60;
+  const auto method = MakeWithInk({55, -65, 30});
+  int others = 0;
+  for (int step = 0; step < kSteps; ++step) {
+    const double dark = step / double{kSteps};
+    const Colour green{std::lerp(54.3, 45.2, dark), std::lerp(-73.1, -60, dark), std::lerp(33.8, 27.6, dark)};
+    const Inks found = Find(*method, green);
+    if (found[0] > 0.5) continue;
+    ++others;
+    EXPECT_LT(Difference(green, Print(*method, found)), kMet) << "at " << step;
+  }
+  EXPECT_GT(others, 0);
+}
+
 // Without yellow and black, other inks come equally near to browns and dark greys from different sides.
 TEST_F(ManyInks, PassSteadilyFromOneSetToAnotherFarBeyondAll) {
   TXYZ2DevSetup setup = SetupOf(Press("cmogv"), -1);
