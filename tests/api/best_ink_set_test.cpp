@@ -86,6 +86,17 @@ TEST_F(BestInkSet, ComparesWhatIsPrinted) {
   EXPECT_FALSE(Find(strategy, inks, 0.999 * most).withinTolerance);
 }
 
+// Beside its paper the ink then looks as beside its own, by any kind of strategy.
+TEST_F(BestInkSet, ComparesMatchedInksOnThePaper) {
+  const InkHandle brick = library.Ink("pms1000c", "Brick");
+  for (const auto type :
+       {ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital, ColTransfType::Proof}) {
+    const auto strategy = library.New(kUncoated, kCoated, type);
+    strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+    EXPECT_LT(Find(strategy, {brick}).deltaE[0], 1) << static_cast<int>(type);
+  }
+}
+
 TEST_F(BestInkSet, KeepsOpaqueInksWhereTheyAreNotConverted) {
   const auto strategy = library.New(kCoated, kUncoated, ColTransfType::Orlend);
   const InkHandle brick = library.Ink("goec", "Brick");

@@ -79,8 +79,7 @@ InkConverter::InkValues InkConverter::OutputProfileConversion(const TInk& ink,
 }
 
 bool InkConverter::ComparesOnPaper() const {
-  return !IsDigital() && !IsOrlend() && settings_.match != TQor::ColTransfMatch::Solids &&
-         GetIntent() != RenderingIntent::Absolute;
+  return settings_.match != TQor::ColTransfMatch::Solids && GetIntent() != RenderingIntent::Absolute;
 }
 
 std::optional<InkConverter::ColorBuild> InkConverter::GenerateColorimetricConversion(
