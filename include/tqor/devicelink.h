@@ -188,7 +188,8 @@ TQOR_EXPORT int TQor_ProcLinkGetPrivateTag(std::shared_ptr<TProcLink> link, cons
 
 // The next saving stores it under that name. A stored link keeps its former entry, too.
 TQOR_EXPORT int TQor_ProcLinkSetName(std::shared_ptr<TProcLink> link, const char* name);
-// Into the library, with its tables, in place of another link of that name; -1 when that is a strategy's own.
+// Into the library, with its tables, in place of another link of that name; -1 when that is a strategy's own,
+// and for processes that aren't stored, as those of TQor_ProcUnifiedNew never are.
 TQOR_EXPORT int TQor_ProcLinkSaveInDB(std::shared_ptr<TProcLink> link, int unused);
 // Makes the folder of a product.
 TQOR_EXPORT int TQor_ProcLinkDBNewProduct(std::shared_ptr<TQorLibrary> library, const char* product);

@@ -38,11 +38,17 @@ fs::path FileIn(const TProcLink& link, std::string_view product, std::string_vie
 
 // Else the link would be gone when the library is opened again.
 bool HasLastingProcesses(const TProcLinkPar& par) {
-  for (const auto& proc : {par.source, par.destination})
-    if (!CanBeFoundAgain(*proc)) {
-      error_mess_fl("TProcLinkFac : The process " + proc->GetName() + " is not found in the database.");
-      return false;
-    }
+  for (const auto& proc : {par.source, par.destination}) {
+    if (CanBeFoundAgain(*proc)) continue;
+    const std::string link = "The device link \"" + par.name + "\" can't be stored",
+                      process = "\"" + proc->GetName() + "\"";
+    error_mess_fl(
+        proc->IsUnifiedProc()
+            ? link + ": the library has no files for spot inks that print together with a process, as " +
+                  process + " does. A Proof strategy prints them, too, and can be stored."
+            : link + " without its process " + process + ". Store that first.");
+    return false;
+  }
   return true;
 }
 

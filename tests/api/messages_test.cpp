@@ -10,6 +10,7 @@
 #include "tqor/cgats.h"
 #include "tqor/curve.h"
 #include "tqor/curves.h"
+#include "tqor/devicelink.h"
 #include "tqor/illuminants.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/inklimit.h"
@@ -32,6 +33,11 @@ constexpr const char *kCoated = "ISOCoated_v2_eci.icc", *kUncoated = "Uncoated p
 
 std::shared_ptr<TColTransf> Between(const Library& library, const char* source, const char* destination) {
   return TQor_ColTransfNew(library, ColTransfType::Classic, "dorvu", source, destination, {});
+}
+
+bool SaveLink(const Library& library, const std::shared_ptr<TProc>& source) {
+  const auto link = TQor_ProcLinkNew(library, "dorvu", source, TQor_ProcDBNew(library, kCoated));
+  return TQor_ProcLinkSetName(link, "Kept") == 0 && TQor_ProcLinkSaveInDB(link, 0) == 0;
 }
 
 TEST(Mistakes, LeaveATextThatHelps) {
@@ -96,6 +102,15 @@ TEST(Mistakes, LeaveATextThatHelps) {
          return TQor_ProcSave(TQor_ProcUnifiedNew(l, inks, kUncoated, 3, "Both"), "Both") == 0;
        },
        "\"Both\" can't be stored: the library has no files for spot inks"},
+      {[](auto& l) {
+         const auto inks = TQor_ProcGetInks(TQor_ProcDBNew(l, kCoated));
+         return SaveLink(l, TQor_ProcUnifiedNew(l, inks, kUncoated, 3, "Both"));
+       },
+       "The device link \"Kept\" can't be stored: the library has no files for spot inks"},
+      {[](auto& l) {
+         return SaveLink(l, TQor_ProcNew(l, {TIDB_GetInk(l, "ClassicColors", "Orange")}, -1, "Orange"));
+       },
+       "can't be stored without its process \"Orange\". Store that first."},
       {[&](auto& l) { return TQor_ProcSave(TQor_ProcDBNew(l, kCoated), longName.c_str()) == 0; },
        longName + "\", which is too long."},
       {[&](auto& l) {
