@@ -28,6 +28,7 @@ using QorInkLimit::Step;
 
 constexpr int kRefused = 1;
 constexpr int kBlack = 3;
+constexpr int kWarning = 3;
 
 TCgats Arrange(TLibrary& library, const TCgats& chart, TQor::InkSet inkSet) {
   return WithLabs(library, OrderColumns(chart, GetNamedInks(chart), GetInkSetInksInInkSet(inkSet)));
@@ -56,7 +57,6 @@ TInkLimit::Chart TakeSheet(JudgedSheet sheet, TQor::InkSet inkSet) {
     error_mess_fl(sheet.fault);
     return nullptr;
   }
-  constexpr int kWarning = 3;
   if (const std::string passed = TellSlips(sheet.slips); !passed.empty()) reuse_warn(kWarning, passed);
   return sheet.chart;
 }
@@ -155,6 +155,27 @@ void RaiseVersionForTotal(InkLimitValues& values) {
   if (std::ranges::min(fromBlack) < 1 || (haveExtraInks && !values.curves.empty())) RaiseVersion(values, 6);
 }
 
+// How much the step takes away or changes, as a part of the ink.
+double GetStrength(const InkLimitValues& values, Step step) {
+  if (step == Step::SingleInks) return 1 - std::ranges::min(values.singleLimits);
+  if (step == Step::TotalInk) return 1 - values.total / 400;
+  double most = 0;
+  for (const auto& curve : values.curves)
+    for (std::size_t i = 0; i < curve.size(); ++i)
+      most = std::max(most, std::abs(curve[i] / 100 - static_cast<double>(i) / (curve.size() - 1)));
+  return most;
+}
+
+// A chart that was printed through what its own step had found asks for nothing more, and the press would go
+// on without both.
+void TellLostCorrection(Step step, const InkLimitValues& before, const InkLimitValues& found) {
+  if (before.step >= step && GetStrength(found, step) < GetStrength(before, step) / 2)
+    reuse_warn(
+        kWarning,
+        "The chart asks for much less than this step of the ink limitation had found before. If it was "
+        "printed through that, go back to the step before it, and print it again.");
+}
+
 }  // namespace
 
 int TInkLimit::TakeOver(InkLimitValues values, InkLimitContent::Charts charts) {
@@ -177,6 +198,7 @@ int TInkLimit::SetStep1fromCgats(const TCgats& chart) {
   InkLimitValues found = BeginStep(Step::SingleInks, values_);
   found.singleLimits = FindSingleLimits(*ramps);
   RaiseVersionForSingleLimits(found);
+  TellLostCorrection(Step::SingleInks, values_, found);
   return TakeOver(std::move(found), {.singleInks = measured});
 }
 
@@ -199,6 +221,7 @@ int TInkLimit::SetStep2fromCgats(const TCgats& chart, SolidBlack solidBlack) {
   found.referenceInk = curves->reference;
   // By the rules before, all colours without black are greys, and those print by one curve.
   RaiseVersion(found, 3);
+  TellLostCorrection(Step::Tones, values_, found);
   return TakeOver(std::move(found), {.singleInks = measured_.singleInks, .tones = measured});
 }
 
@@ -223,6 +246,7 @@ int TInkLimit::SetStep3fromCgats(const TCgats& chart, int group) {
     SetReach(found, *reach);
     SetTotal(found, TotalOf(*reach), 200);
     RaiseVersionForTotal(found);
+    TellLostCorrection(Step::TotalInk, values_, found);
   }
   auto charts = measured_;
   charts.overprints[group] = measured;

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "cgats/ramps.h"
+#include "cgats/table_patch.h"
 #include "inklimit/overprint_limits.h"
 #include "inklimit/reference_charts.h"
 #include "inklimit/single_limits.h"
@@ -13,6 +14,7 @@
 #include "library/tlibrary.h"
 #include "printed_chart.h"
 #include "support/sample_library.h"
+#include "tqor/cgats.h"
 #include "tqor/messages.h"
 
 // What measured charts tell of the limits of a press.
@@ -142,6 +144,34 @@ TEST_F(MeasuredLimits, OneMisreadPatchDecidesNothing) {
   EXPECT_EQ(set(turned), -1);
   const InkLimitContent former{.values = {.inkSet = InkSet::CMYK}, .charts = {.singleInks = turned}};
   EXPECT_TRUE(TInkLimit::Make(library_->Get(), former, "former")) << "older limits stay readable";
+}
+
+// A chart that was printed through what its own step had found shows a press that needs no limit.
+TEST_F(MeasuredLimits, AStepThatLosesWhatItHadFoundIsTold) {
+  using QorInkLimit::Step;
+  const Press press("cmyk", {.gain = 0.18, .mostOfInk = {{'c', 0.8}}, .mostInk = 3});
+  const auto limit = TQorIL_InkLimitNew(library_, InkSet::CMYK);
+  const auto setStep = [&](Step step) {
+    const auto chart = TQorIL_GetDevCoord(limit, step).front();
+    TCgats::Lists sheet{.device = {}, .lab = {}};
+    for (const auto& device : TQor_CGATSGetSampleList(chart)) {
+      auto printed = device;
+      TQorIL_InkLimitConvertSample(limit, device.data(), printed.data(), 1, 0, 1, 0, -1);
+      const auto lab = press.Lab(printed);
+      sheet.lab.emplace_back(lab.begin(), lab.end());
+    }
+    sheet.device = CopyRows(*chart, &TCgats::GetCoordinates);
+    TQor_TakeMessages();
+    EXPECT_EQ(TQorIL_SetValuesFromCgats(limit, step, std::make_shared<TCgats>(sheet)), 0);
+    return TQor_TakeMessages().find("had found before") != std::string::npos;
+  };
+  for (const Step last : {Step::SingleInks, Step::Tones, Step::TotalInk}) {
+    for (int step = 1; step <= static_cast<int>(last); ++step) {
+      TQorIL_InkLimitRevert(limit, Step{step - 1});
+      EXPECT_FALSE(setStep(Step{step})) << step;
+    }
+    EXPECT_TRUE(setStep(last)) << static_cast<int>(last);
+  }
 }
 
 // A solid that loses a little colour looks like one that was read as the tint beside it. The chart of the
