@@ -76,6 +76,21 @@ TEST(PatchModel, FindsMisreadingsOverSolidBlackInACoarseChart) {
   EXPECT_FALSE(PatchModel(TCgats(exchanged)).IsOfPress());
 }
 
+// There nothing but the tints of black below tells how colours run, and from the other end they run as well.
+TEST(PatchModel, TakesSolidBlackAsItIsWhereDotsSpreadMuch) {
+  Patches patches;
+  for (const double black : {0, 30, 60, 100})
+    for (Patches colours = FullGrid(3, {0, 20, 40, 70, 100}); auto& patch : colours) {
+      patch.push_back(black);
+      patches.push_back(patch);
+    }
+  for (const double gain : {0.12, 0.16, 0.2, 0.24})
+    for (const double density : {0.9, 1.0, 1.1, 1.2}) {
+      const auto sheet = Measure(Press("cmyk", {.gain = gain, .density = density}), patches);
+      EXPECT_TRUE(PatchModel(TCgats(sheet)).IsOfPress()) << gain << ' ' << density;
+    }
+}
+
 // Patches of any chart that are off by more than presses are made to miss.
 TEST(PatchModel, FindsSmallMisreadingsOfDarkPatches) {
   const Patches patches = FullGrid(4, {0, 40, 70, 100});
