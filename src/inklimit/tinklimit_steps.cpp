@@ -61,15 +61,26 @@ TInkLimit::Chart TakeSheet(JudgedSheet sheet, TQor::InkSet inkSet) {
   return sheet.chart;
 }
 
+// Without its solid, as when measuring was broken off, an ink would end where its ramp does.
+std::string TellMissingSolids(const TCgats& chart, TQor::InkSet inkSet) {
+  constexpr double kSolid = 95;
+  const auto inks = GetInkSetInksInInkSet(inkSet);
+  const auto ramps = ReadRamps(chart, static_cast<int>(inks.size()));
+  for (std::size_t ink = 0; ramps && ink < inks.size(); ++ink)
+    if (ramps->inks[ink].back().amount < kSolid)
+      return "The chart has no solid " + GetInkNameFromInkSetInk(inks[ink]) + ". Measure all of it.";
+  return {};
+}
+
 // Spot colours are none of the inks that are limited.
 TInkLimit::Chart TakeRamps(TLibrary& library, const TCgats& chart, TQor::InkSet inkSet) {
   JudgedSheet sheet{.chart = nullptr, .fault = TellOtherScale(chart)};
   if (sheet.fault.empty() && !chart.IsSpotColorDefined())
     sheet = JudgeRamps(Arrange(library, chart, inkSet), GetNrInksInInkSet(inkSet));
-  if (sheet.chart)
-    sheet.fault = TellDecisiveSlips(sheet);
-  else if (sheet.fault.empty())
-    sheet.fault = "The chart has no measured ramp of each process ink";
+  if (sheet.chart) sheet.fault = TellMissingSolids(*sheet.chart, inkSet);
+  if (sheet.chart && sheet.fault.empty()) sheet.fault = TellDecisiveSlips(sheet);
+  if (!sheet.chart && sheet.fault.empty())
+    sheet.fault = "The chart lacks the paper, or a measured ramp of each process ink.";
   return TakeSheet(std::move(sheet), inkSet);
 }
 

@@ -102,6 +102,19 @@ TEST_F(MeasuredLimits, RampsAreFoundInAnyChart) {
   EXPECT_EQ(FindSingleLimits(*ramps), (std::vector<double>{1, 0.6, 1, 1}));
 }
 
+// When measuring is broken off, an ink would end with the last tint that was measured.
+TEST_F(MeasuredLimits, ChartsWithoutASolidAreRefused) {
+  const TCgats chart = PrintRamps(Press(), RampChart::singleInks);
+  std::vector<int> rows;
+  for (int row = 0; row < chart.GetNrSamples(); ++row)
+    if (chart.GetCoordinates(row)[3] <= 70) rows.push_back(row);
+  const auto limit = TQorIL_InkLimitNew(library_, InkSet::CMYK);
+  EXPECT_EQ(TQorIL_SetValuesFromCgats(limit, QorInkLimit::Step::SingleInks,
+                                      std::make_shared<TCgats>(chart, std::span<const int>(rows))),
+            -1);
+  EXPECT_THAT(TQor_TakeMessages(), HasSubstr("no solid Black"));
+}
+
 // As an operator or an instrument misreads them.
 TEST_F(MeasuredLimits, OneMisreadPatchDecidesNothing) {
   const auto chart = LoadRampChart(*library_->Get(), InkSet::CMYK, RampChart::singleInks);
