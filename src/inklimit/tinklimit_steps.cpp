@@ -29,6 +29,8 @@ using QorInkLimit::Step;
 constexpr int kRefused = 1;
 constexpr int kBlack = 3;
 constexpr int kWarning = 3;
+constexpr const char* kOfFirstStep =
+    "This is the chart of the first step, which was printed without the limits of single inks.";
 
 TCgats Arrange(TLibrary& library, const TCgats& chart, TQor::InkSet inkSet) {
   return WithLabs(library, OrderColumns(chart, GetNamedInks(chart), GetInkSetInksInInkSet(inkSet)));
@@ -224,6 +226,12 @@ int TInkLimit::SetStep1fromVisual(std::span<const double> limits) {
 int TInkLimit::SetStep2fromCgats(const TCgats& chart, SolidBlack solidBlack) {
   if (GetCurrentStep() < Step::SingleInks) return kRefused;
   const Chart measured = TakeRamps(*library_, chart, values_.inkSet);
+  if (measured && measured_.singleInks && std::ranges::min(values_.singleLimits) < 1 &&
+      measured->HasSameMeasurementsAs(*measured_.singleInks)) {
+    ILLogError("%s", kOfFirstStep);
+    error_mess_fl(kOfFirstStep);
+    return kRefused;
+  }
   auto curves = measured ? ReadToneCurves(*measured, solidBlack, measured_.singleInks, values_.singleLimits)
                          : std::nullopt;
   if (!curves) return kRefused;

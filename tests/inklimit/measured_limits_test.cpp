@@ -178,6 +178,9 @@ TEST_F(MeasuredLimits, AStepThatLosesWhatItHadFoundIsTold) {
     EXPECT_EQ(TQorIL_SetValuesFromCgats(limit, step, std::make_shared<TCgats>(sheet)), 0);
     return TQor_TakeMessages().find("had found before") != std::string::npos;
   };
+  EXPECT_FALSE(setStep(Step::SingleInks));
+  EXPECT_EQ(TQorIL_SetValuesFromCgats(limit, Step::Tones, TQorIL_GetMeasuredLab(limit, Step::SingleInks)), -1)
+      << "the sheet of the step before";
   for (const Step last : {Step::SingleInks, Step::Tones, Step::TotalInk}) {
     for (int step = 1; step <= static_cast<int>(last); ++step) {
       TQorIL_InkLimitRevert(limit, Step{step - 1});
