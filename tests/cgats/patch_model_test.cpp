@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <random>
 #include <utility>
 
 #include "support/charts.h"
@@ -107,6 +108,17 @@ TEST(PatchModel, LeavesPatchesOfPressesThatTurnAsTheyAre) {
   const PatchModel model{TCgats(Measure(press, FullGrid(4, {0, 50, 100}), {.noise = 0.3}))};
   EXPECT_EQ(model.GetSlips(), std::vector<int>());
   EXPECT_TRUE(model.IsOfPress());
+}
+
+// There all colours lie near each other, and what an instrument adds is a good part of that.
+TEST(PatchModel, TellsOtherChartsFromNoiseOnDarkBoard) {
+  const Press press("cmyk", {.gain = 0.2, .paper = 0.07, .brown = 0.3});
+  for (unsigned seed = 1; seed <= 10; ++seed) {
+    auto sheet = Measure(press, FullGrid(4, {0, 50, 100}), {.noise = 0.6, .seed = seed});
+    EXPECT_TRUE(PatchModel(TCgats(sheet)).HasAgreement()) << seed;
+    std::ranges::shuffle(sheet.lab, std::mt19937(seed));
+    EXPECT_FALSE(PatchModel(TCgats(sheet)).HasAgreement()) << seed;
+  }
 }
 
 }  // namespace
