@@ -14,7 +14,8 @@
 // A host begins with TQorIL_InkLimitNew and does three steps, one after the other. For each it prints the
 // charts that TQorIL_GetDevCoord gives, through what the steps before have found, and hands them back
 // measured as Lab; or it shows charts and takes what people choose. A step that is refused changes nothing,
-// and one that is done again takes back those behind it.
+// and one that is done again takes back those behind it. Go back to the step before it first, by
+// TQorIL_InkLimitRevert: its chart is not to be printed through what it had found itself.
 //
 // One thread at a time works on an ink limitation. Functions that answer an int answer 0 when done, unless
 // told otherwise; whatever is asked of an empty library or ink limitation gives the value in brackets, else

@@ -99,7 +99,8 @@ TQOR_EXPORT std::shared_ptr<TProcRefinement> TQor_ProcRefinementNewLinearization
     std::shared_ptr<TQorLibrary> library, int nrInks, const char* proofer, const char* cycleLog,
     TQor::InkSet inkSet, const std::vector<double>& targets, const char* logSubFolder);
 // The stored one, whose colours stay what they were to become. When the press was profiled anew, begin one
-// that continues it. Empty for an unknown name, a damaged file, and one of a newer program (empty).
+// that continues it, or none if its chart was printed without: jobs that go on with this one tell of it.
+// Empty for an unknown name, a damaged file, and one of a newer program (empty).
 TQOR_EXPORT std::shared_ptr<TProcRefinement> TQor_ProcRefinementDBNew(std::shared_ptr<TQorLibrary> library,
                                                                       const char* name);
 // With the colours and curves of another one (empty).
@@ -219,8 +220,9 @@ TQOR_EXPORT void TQor_ProcRefinementEndConvert(std::shared_ptr<TProcRefinement> 
 // -1 when colours were refined without tone curves, here or in the refinement that this one continues. The
 // process has to be one whose chart was measured; inks then print what it says. Colours that were refined on
 // top of other curves go on from what they printed, or come nearer if the press has changed since. A
-// refinement of tone curves alone makes even ones that end so many percent below solid as the target of the
-// ink tells, or curves of equal steps up to there. Without targets those of the refinement count.
+// refinement of tone curves alone makes straight ones that end so many percent below solid as the target of
+// the ink tells, whatever was measured; or, with `equalize`, curves of equal steps up to there. Without
+// targets those of the refinement count.
 TQOR_EXPORT int TQor_ProcRefinementSetLinearizationCurves(std::shared_ptr<TProcRefinement> refinement,
                                                           const std::shared_ptr<TCgats>& chart,
                                                           const std::vector<double>& targets = {},

@@ -7,6 +7,7 @@
 #include "cgats/table_patch.h"
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
+#include "platform/text/messages.h"
 
 namespace {
 
@@ -74,7 +75,13 @@ std::shared_ptr<TCgats> AverageTables(TLibrary& library, const Tables& tables) {
   bool haveSpectra = true;
   for (const auto& table : tables) {
     const bool isMeasured = table->ContainsLab() || table->ContainsWaveLengths();
-    if (!isMeasured || !ComparePatches(first, table, isNear)) return nullptr;
+    if (!isMeasured) return nullptr;
+    if (!ComparePatches(first, table, isNear)) {
+      error_mess_fl(
+          "The tables have different patches, or the same in another order: TQor_CGATSResample puts them in "
+          "that of one table.");
+      return nullptr;
+    }
     haveSpectra = haveSpectra && table->ContainsWaveLengths() &&
                   std::ranges::equal(table->GetWaveLengths(), first.GetWaveLengths());
   }

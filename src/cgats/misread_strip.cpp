@@ -46,8 +46,9 @@ Points Sort(Points points) {
 
 class Search {
  public:
-  Search(const ScatteredValues::Evidence& evidence, double sameValue)
+  Search(const ScatteredValues::Evidence& evidence, const Eigen::VectorXd& lights, double sameValue)
       : evidence_(evidence),
+        lights_(lights),
         sameValue_(sameValue),
         doubtOfSlips_(GetDoubt(evidence.slips)),
         sure_(kSure + evidence.likelierToTurn) {}
@@ -176,6 +177,21 @@ class Search {
     return change > kVisible * sameValue_ * static_cast<double>(pairs.size());
   }
 
+  // Whether the pairs are darker where there is more ink, as prints are: exchanged, they would not be. Points
+  // with the most black have others on one side alone, which tell little of how small differences run there.
+  bool DarkenAsPrintsDo(const Pairs& pairs) const {
+    constexpr double kClearly = 0.5;  // the correlation
+    double together = 0, ofInk = 0, ofLight = 0;
+    for (const auto& [a, b] : pairs) {
+      const double ink = evidence_.points.col(a).sum() - evidence_.points.col(b).sum();
+      const double light = lights_[a] - lights_[b];
+      together += ink * light;
+      ofInk += ink * ink;
+      ofLight += light * light;
+    }
+    return together < -kClearly * std::sqrt(ofInk * ofLight);
+  }
+
   // The best strips through a pair; empty when the sheet is as likely as it is.
   Found Exchange(Strips strips) const {
     if (!Has(strips, 0)) return {};
@@ -194,7 +210,9 @@ class Search {
       }
     }
     const int shortest = strips.step > 0 ? kShortest - 1 : kShortest / 2;  // ends may be alike
-    if (best < sure_ || strips.GetLength() < shortest || !IsVisible(pairs)) return {};
+    if (best < sure_ || strips.GetLength() < shortest || !IsVisible(pairs) ||
+        (strips.step < 0 && DarkenAsPrintsDo(pairs)))
+      return {};
     Points points;
     for (const auto& [a, b] : pairs) points.insert(points.end(), {a, b});
     points = Sort(points);
@@ -235,6 +253,7 @@ class Search {
   }
 
   const ScatteredValues::Evidence& evidence_;
+  const Eigen::VectorXd& lights_;
   double sameValue_;
   double doubtOfSlips_;
   double sure_;  // more where values may turn instead
@@ -242,8 +261,9 @@ class Search {
 
 }  // namespace
 
-std::vector<int> FindMisreadStrip(const ScatteredValues::Evidence& evidence, double sameValue) {
-  const Search search(evidence, sameValue);
+std::vector<int> FindMisreadStrip(const ScatteredValues::Evidence& evidence, const Eigen::VectorXd& lights,
+                                  double sameValue) {
+  const Search search(evidence, lights, sameValue);
   Points points = search.FindRepeated();
   if (points.empty()) points = search.FindTurned();
   return points.empty() ? search.FindExchanged() : points;

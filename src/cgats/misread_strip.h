@@ -8,4 +8,6 @@
 
 // Those that have the values of others: a strip read from its other end, two that were exchanged, or one that
 // was read twice. Empty without one. Values that differ by less than `sameValue` may be those of one patch.
-std::vector<int> FindMisreadStrip(const ScatteredValues::Evidence& evidence, double sameValue);
+// The lights tell which of two is darker.
+std::vector<int> FindMisreadStrip(const ScatteredValues::Evidence& evidence, const Eigen::VectorXd& lights,
+                                  double sameValue);

@@ -196,8 +196,11 @@ std::vector<int> PatchModel::FindMisreadRows() const {
   constexpr int kMostInks = 4;
   constexpr double kSame = 1 / kLab;
   std::vector<int> misread;
-  if (values_.GetDimensions() <= kMostInks && rows_.size() <= ScatteredValues::kMostPoints)
-    misread = FindMisreadStrip(values_.GetEvidence(), kSame * std::sqrt(count_ / 3.0));
+  if (values_.GetDimensions() <= kMostInks && rows_.size() <= ScatteredValues::kMostPoints) {
+    const ScatteredValues::Evidence evidence = values_.GetEvidence();
+    const Eigen::VectorXd lights = evidence.values.leftCols(isSpectral_ ? count_ : 1).rowwise().mean();
+    misread = FindMisreadStrip(evidence, lights, kSame * std::sqrt(count_ / 3.0));
+  }
   for (int& row : misread) row = rows_[row];
   // Among few patches a strip that was read backwards shows as some slips beside each other.
   const auto areNext = [](int row, int next) { return next == row + 1; };

@@ -28,6 +28,9 @@ using QorInkLimit::Step;
 
 constexpr int kRefused = 1;
 constexpr int kBlack = 3;
+constexpr int kWarning = 3;
+constexpr const char* kOfFirstStep =
+    "This is the chart of the first step, which was printed without the limits of single inks.";
 
 TCgats Arrange(TLibrary& library, const TCgats& chart, TQor::InkSet inkSet) {
   return WithLabs(library, OrderColumns(chart, GetNamedInks(chart), GetInkSetInksInInkSet(inkSet)));
@@ -56,9 +59,19 @@ TInkLimit::Chart TakeSheet(JudgedSheet sheet, TQor::InkSet inkSet) {
     error_mess_fl(sheet.fault);
     return nullptr;
   }
-  constexpr int kWarning = 3;
   if (const std::string passed = TellSlips(sheet.slips); !passed.empty()) reuse_warn(kWarning, passed);
   return sheet.chart;
+}
+
+// Without its solid, as when measuring was broken off, an ink would end where its ramp does.
+std::string TellMissingSolids(const TCgats& chart, TQor::InkSet inkSet) {
+  constexpr double kSolid = 95;
+  const auto inks = GetInkSetInksInInkSet(inkSet);
+  const auto ramps = ReadRamps(chart, static_cast<int>(inks.size()));
+  for (std::size_t ink = 0; ramps && ink < inks.size(); ++ink)
+    if (ramps->inks[ink].back().amount < kSolid)
+      return "The chart has no solid " + GetInkNameFromInkSetInk(inks[ink]) + ". Measure all of it.";
+  return {};
 }
 
 // Spot colours are none of the inks that are limited.
@@ -66,10 +79,10 @@ TInkLimit::Chart TakeRamps(TLibrary& library, const TCgats& chart, TQor::InkSet 
   JudgedSheet sheet{.chart = nullptr, .fault = TellOtherScale(chart)};
   if (sheet.fault.empty() && !chart.IsSpotColorDefined())
     sheet = JudgeRamps(Arrange(library, chart, inkSet), GetNrInksInInkSet(inkSet));
-  if (sheet.chart)
-    sheet.fault = TellDecisiveSlips(sheet);
-  else if (sheet.fault.empty())
-    sheet.fault = "The chart has no measured ramp of each process ink";
+  if (sheet.chart) sheet.fault = TellMissingSolids(*sheet.chart, inkSet);
+  if (sheet.chart && sheet.fault.empty()) sheet.fault = TellDecisiveSlips(sheet);
+  if (!sheet.chart && sheet.fault.empty())
+    sheet.fault = "The chart lacks the paper, or a measured ramp of each process ink.";
   return TakeSheet(std::move(sheet), inkSet);
 }
 
@@ -155,6 +168,27 @@ void RaiseVersionForTotal(InkLimitValues& values) {
   if (std::ranges::min(fromBlack) < 1 || (haveExtraInks && !values.curves.empty())) RaiseVersion(values, 6);
 }
 
+// How much the step takes away or changes, as a part of the ink.
+double GetStrength(const InkLimitValues& values, Step step) {
+  if (step == Step::SingleInks) return 1 - std::ranges::min(values.singleLimits);
+  if (step == Step::TotalInk) return 1 - values.total / 400;
+  double most = 0;
+  for (const auto& curve : values.curves)
+    for (std::size_t i = 0; i < curve.size(); ++i)
+      most = std::max(most, std::abs(curve[i] / 100 - static_cast<double>(i) / (curve.size() - 1)));
+  return most;
+}
+
+// A chart that was printed through what its own step had found asks for nothing more, and the press would go
+// on without both.
+void TellLostCorrection(Step step, const InkLimitValues& before, const InkLimitValues& found) {
+  if (before.step >= step && GetStrength(found, step) < GetStrength(before, step) / 2)
+    reuse_warn(
+        kWarning,
+        "The chart asks for much less than this step of the ink limitation had found before. If it was "
+        "printed through that, go back to the step before it, and print it again.");
+}
+
 }  // namespace
 
 int TInkLimit::TakeOver(InkLimitValues values, InkLimitContent::Charts charts) {
@@ -177,6 +211,7 @@ int TInkLimit::SetStep1fromCgats(const TCgats& chart) {
   InkLimitValues found = BeginStep(Step::SingleInks, values_);
   found.singleLimits = FindSingleLimits(*ramps);
   RaiseVersionForSingleLimits(found);
+  TellLostCorrection(Step::SingleInks, values_, found);
   return TakeOver(std::move(found), {.singleInks = measured});
 }
 
@@ -191,6 +226,12 @@ int TInkLimit::SetStep1fromVisual(std::span<const double> limits) {
 int TInkLimit::SetStep2fromCgats(const TCgats& chart, SolidBlack solidBlack) {
   if (GetCurrentStep() < Step::SingleInks) return kRefused;
   const Chart measured = TakeRamps(*library_, chart, values_.inkSet);
+  if (measured && measured_.singleInks && std::ranges::min(values_.singleLimits) < 1 &&
+      measured->HasSameMeasurementsAs(*measured_.singleInks)) {
+    ILLogError("%s", kOfFirstStep);
+    error_mess_fl(kOfFirstStep);
+    return kRefused;
+  }
   auto curves = measured ? ReadToneCurves(*measured, solidBlack, measured_.singleInks, values_.singleLimits)
                          : std::nullopt;
   if (!curves) return kRefused;
@@ -199,6 +240,7 @@ int TInkLimit::SetStep2fromCgats(const TCgats& chart, SolidBlack solidBlack) {
   found.referenceInk = curves->reference;
   // By the rules before, all colours without black are greys, and those print by one curve.
   RaiseVersion(found, 3);
+  TellLostCorrection(Step::Tones, values_, found);
   return TakeOver(std::move(found), {.singleInks = measured_.singleInks, .tones = measured});
 }
 
@@ -223,6 +265,7 @@ int TInkLimit::SetStep3fromCgats(const TCgats& chart, int group) {
     SetReach(found, *reach);
     SetTotal(found, TotalOf(*reach), 200);
     RaiseVersionForTotal(found);
+    TellLostCorrection(Step::TotalInk, values_, found);
   }
   auto charts = measured_;
   charts.overprints[group] = measured;

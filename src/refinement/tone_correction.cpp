@@ -112,6 +112,16 @@ ToneCorrection ToneCorrection::ToTargets(std::vector<double> belowSolid, const s
   return tones;
 }
 
+double ToneCorrection::CompareWith(TProc& process, const RefinementRules& rules) const {
+  const auto found = FindRamps(*this);
+  const auto now = found ? ToProcess(process, *found, rules) : std::nullopt;
+  if (!now) return 0;
+  double sum = 0;
+  for (std::size_t ink = 0; ink < curves.size(); ++ink)
+    for (std::size_t i = 0; i < kCurveValues; ++i) sum += std::abs(now->curves[ink][i] - curves[ink][i]);
+  return sum / static_cast<double>(curves.size() * kCurveValues);
+}
+
 void ToneCorrection::WriteTo(TopicText& file, TQor::InkSet inkSet) const {
   const auto topics = TopicsOfCurves(inkSet, curves.size());
   for (std::size_t ink = 0; ink < curves.size(); ++ink) WriteCurve(curves[ink], file.Add(topics[ink]));

@@ -32,6 +32,10 @@ struct ToneCorrection {
   static ToneCorrection ToTargets(std::vector<double> belowSolid, const std::vector<InkRamp>& ramps,
                                   Steps steps);
 
+  // How far the curves are from those that the process asks for by now: the mean in percent of ink. 0 when
+  // nothing tells.
+  double CompareWith(TProc& process, const RefinementRules& rules) const;
+
   // Inks are stored by the letters of their set, and by numbers where it has none for them.
   void WriteTo(TopicText& file, TQor::InkSet inkSet) const;
   // Nothing when a curve is missing or damaged.

@@ -1,6 +1,7 @@
 #include "refinement/tprocrefinement.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "devicelink/tproc_link_fac.h"
 #include "inkset/ink_matching.h"
@@ -115,6 +116,29 @@ std::string TProcRefinement::SetPress(std::shared_ptr<TProc> press) {
     previous_ = previous;
   }
   return {};
+}
+
+// A press that was measured anew may have been corrected by that already.
+std::string TProcRefinement::TellOtherState() const {
+  // Two charts of the same press differ by less, in Lab and in percent of ink.
+  constexpr double kMostChange = 1.5;
+  constexpr std::size_t kEnough = 200;  // colours, to tell
+  if (!HasPress() || !linkName_.empty() || HasOnlyTones()) return {};
+  double change = pairs_.empty() ? tones_.CompareWith(*process_, GetRules()) : 0;
+  const TProc::ToXYZPar par{.intent = isRelative_ ? TQor::RenderingIntent::Relative
+                                                  : TQor::RenderingIntent::Absolute};
+  const std::size_t step = 1 + pairs_.size() / kEnough, count = (pairs_.size() + step - 1) / step;
+  for (std::size_t i = 0; i < pairs_.size(); i += step) {
+    LabColour now;
+    if (process_->ToLab(DeviceValues(pairs_[i].GetInput()), now, par) != 0) return {};
+    change += std::sqrt(TLabSpace::CalcSquareDeltaEConvertedStatic(now, pairs_[i].GetTarget(), {})) /
+              static_cast<double>(count);
+  }
+  if (change <= kMostChange) return {};
+  return "The refinement was made for other colours than \"" + std::string(process_->GetName()) +
+         "\" has by now. Unless its chart was printed through the refinement, what that corrects is "
+         "corrected "
+         "twice: begin a new one.";
 }
 
 bool TProcRefinement::HasPress() const {

@@ -69,6 +69,8 @@ class TProcRefinement : public TQorObj {
   // Corrects this press from now on, which may have the inks in another order. Tells why it can't when the
   // press has others; else empty.
   std::string SetPress(std::shared_ptr<TProc> press);
+  // What people are to know when that says other colours than the one did that was refined: else empty.
+  std::string TellOtherState() const;
 
   // ---- files, report and logs: tprocrefinement_file.cpp ----
   // Null for a name without a sound file, and for one of a newer program.

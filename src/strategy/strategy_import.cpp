@@ -560,10 +560,10 @@ class Importing {
         std::istringstream in(content);
         return curves->WriteCurveFromStream(name, as, in);
       };
-      const auto former = curves->FindUsedCurve(name);
-      const auto content = former ? library_.GetCurveFiles()->BytesOf({name}) : std::nullopt;
+      const auto content = library_.GetCurveFiles()->BytesOf({name});
+      const auto former = content ? curves->FindUsedCurve(name) : nullptr;
       if (!write(type, *bytes)) return FailToStore("curve", name);
-      if (content) takeBack_.push_back([=, as = former->GetType()] { write(as, *content); });
+      if (former) takeBack_.push_back([=, as = former->GetType()] { write(as, *content); });
       Advance();
     }
     return true;

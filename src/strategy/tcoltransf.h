@@ -359,6 +359,8 @@ class TColTransf : public InkConverter {
   void TakeSettingsOfLink();
   // Those that hold as long as the link is named, for a strategy that goes on without it.
   void TakeLimitsOfLink();
+  // That such a strategy doesn't do what a host or an ink limitation has the link do.
+  void TellLostConversion();
 
   // ---- tcoltransf_kinds.cpp ----
   void Begin(const Between& processes);

@@ -106,6 +106,8 @@ StrategyHandle TColTransf::New(std::shared_ptr<TLibrary> library, Type type, std
                                std::string_view link, TQor::Resolution resolution) {
   const auto strategy = std::make_shared<TColTransf>(std::move(library), type);
   strategy->SetDeviceLinkPolicy(Policy::Named, product, link);
+  // The others would have no processes.
+  if (!strategy->IsClassic() && strategy->GetSrcDstProfileNames().source.empty()) return nullptr;
   strategy->settings_.resolution = resolution;
   strategy->SetKindDefaults();
   return strategy;

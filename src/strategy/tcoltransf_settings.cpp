@@ -109,7 +109,8 @@ void TColTransf::SetDeviceLinkPolicy(Policy policy, std::string_view product, st
   const std::string source = GetSrcDstProfileNames().source;
   std::string name(policy == Policy::Named ? link : "");
   if (settings_.linkPolicy == Policy::Named && policy != Policy::Named) {
-    if (settings_.source.empty() || namedLink != NamedLink::forget) TakeLimitsOfLink();
+    const bool goesOn = settings_.source.empty() || namedLink != NamedLink::forget;
+    if (goesOn) TakeLimitsOfLink();
     const Profiles ofLink = GetSrcDstProfileNames();
     const bool keepsProcesses = namedLink == NamedLink::keepProcesses && !ofLink.source.empty();
     // A strategy that was made over a link has no other processes.
@@ -118,6 +119,7 @@ void TColTransf::SetDeviceLinkPolicy(Policy policy, std::string_view product, st
       settings_.destination = ofLink.destination;
     }
     if (policy == Policy::Cached && namedLink == NamedLink::copy) name = CopyNamedLink(product);
+    if (goesOn && name.empty()) TellLostConversion();
   }
   Discard(kLinks);
   settings_.linkPolicy = policy;
@@ -169,6 +171,16 @@ void TColTransf::TakeLimitsOfLink() {
   for (std::size_t ink = 0; ink < std::min(inks.size(), mask.size()); ++ink)
     if (!mask[ink] && std::ranges::count(settings_.mcInks, inks[ink]) == 0)
       settings_.mcInks.push_back(inks[ink]);
+}
+
+void TColTransf::TellLostConversion() {
+  const auto link = FindNamedLink();
+  if (link && link->GetProcLinkPar().isUserDefined)
+    Warn(
+        "TColTransf::SetDeviceLinkPolicy : The strategy makes a link of its own between the processes of \"" +
+        settings_.linkName +
+        "\", and leaves out what that does beside, such as an ink limitation. Name the link anew to keep "
+        "it.");
 }
 
 void TColTransf::TellProblem(std::string_view function, const std::string& problem) {

@@ -7,6 +7,7 @@
 #include "support/charts.h"
 #include "support/sample_library.h"
 #include "tqor/cgats.h"
+#include "tqor/messages.h"
 #include "tqor/tqor_db.h"
 
 // Tables as hosts use them, through exported functions alone.
@@ -359,6 +360,7 @@ TEST_F(Tables, AverageMeasurements) {
   EXPECT_FALSE(
       TQor_CGATSAverage(library_, {lab, MakeTable({.device = {{50}, {0}}, .lab = {{60, 0, 0}, {90, 0, 0}}})}))
       << "another order";
+  EXPECT_THAT(TQor_TakeMessages(), HasSubstr("TQor_CGATSResample"));
   EXPECT_FALSE(TQor_CGATSAverage(library_, {lab, MakeTable({.device = {{0}, {50}}})})) << "nothing measured";
   EXPECT_FALSE(TQor_CGATSAverage(library_, {lab, nullptr}));
   EXPECT_FALSE(TQor_CGATSAverage(library_, {}));

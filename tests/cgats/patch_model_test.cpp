@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <random>
 #include <utility>
 
 #include "support/charts.h"
@@ -76,6 +77,21 @@ TEST(PatchModel, FindsMisreadingsOverSolidBlackInACoarseChart) {
   EXPECT_FALSE(PatchModel(TCgats(exchanged)).IsOfPress());
 }
 
+// There nothing but the tints of black below tells how colours run, and from the other end they run as well.
+TEST(PatchModel, TakesSolidBlackAsItIsWhereDotsSpreadMuch) {
+  Patches patches;
+  for (const double black : {0, 30, 60, 100})
+    for (Patches colours = FullGrid(3, {0, 20, 40, 70, 100}); auto& patch : colours) {
+      patch.push_back(black);
+      patches.push_back(patch);
+    }
+  for (const double gain : {0.12, 0.16, 0.2, 0.24})
+    for (const double density : {0.9, 1.0, 1.1, 1.2}) {
+      const auto sheet = Measure(Press("cmyk", {.gain = gain, .density = density}), patches);
+      EXPECT_TRUE(PatchModel(TCgats(sheet)).IsOfPress()) << gain << ' ' << density;
+    }
+}
+
 // Patches of any chart that are off by more than presses are made to miss.
 TEST(PatchModel, FindsSmallMisreadingsOfDarkPatches) {
   const Patches patches = FullGrid(4, {0, 40, 70, 100});
@@ -92,6 +108,17 @@ TEST(PatchModel, LeavesPatchesOfPressesThatTurnAsTheyAre) {
   const PatchModel model{TCgats(Measure(press, FullGrid(4, {0, 50, 100}), {.noise = 0.3}))};
   EXPECT_EQ(model.GetSlips(), std::vector<int>());
   EXPECT_TRUE(model.IsOfPress());
+}
+
+// There all colours lie near each other, and what an instrument adds is a good part of that.
+TEST(PatchModel, TellsOtherChartsFromNoiseOnDarkBoard) {
+  const Press press("cmyk", {.gain = 0.2, .paper = 0.07, .brown = 0.3});
+  for (unsigned seed = 1; seed <= 10; ++seed) {
+    auto sheet = Measure(press, FullGrid(4, {0, 50, 100}), {.noise = 0.6, .seed = seed});
+    EXPECT_TRUE(PatchModel(TCgats(sheet)).HasAgreement()) << seed;
+    std::ranges::shuffle(sheet.lab, std::mt19937(seed));
+    EXPECT_FALSE(PatchModel(TCgats(sheet)).HasAgreement()) << seed;
+  }
 }
 
 }  // namespace

@@ -11,6 +11,10 @@
 #include "support/sample_library.h"
 #include "tqor/devicelink.h"
 #include "tqor/inklimit.h"
+#include "tqor/messages.h"
+#include "tqor/process.h"
+#include "tqor/strategy.h"
+#include "tqor/strategy_jobs.h"
 
 namespace {
 
@@ -72,6 +76,38 @@ TEST(InkLimitLink, LimitsTheInksOfAPressInAnyOrderAndIsStored) {
   for (const auto& way : {link, stored}) {
     ASSERT_EQ(TQor_ProcLinkConvertAligned(way, orange.data(), 7, printed.data(), 7, 1), 0);
     EXPECT_THAT(printed, testing::ElementsAre(0, 0, 0, 0, 0, 0, 153));
+  }
+}
+
+// They take the processes of a link, and what it does beside would be lost without a word.
+TEST(InkLimitLink, IsToldWhereStrategiesMakeLinksOfTheirOwn) {
+  using TQor::ColTransfType;
+  const SampleCopy sample;
+  const auto library = TQor_Init(sample.root.string());
+  const auto limit = TQorIL_InkLimitNew(library, TQor::InkSet::CMYK);
+  ASSERT_EQ(TQorIL_SetValuesFromVisual(limit, Step::SingleInks, {100, 60, 100, 100}), 0);
+  const auto link = TQorIL_InkLimitToProcLink(limit, "Uncoated press.icc", "Uncoated press.icc");
+  ASSERT_TRUE(link);
+  ASSERT_EQ(TQor_ProcLinkSetName(link, "Limited"), 0);
+  ASSERT_EQ(TQor_ProcLinkSaveInDB(link, 0), 0);
+
+  const std::vector<std::uint8_t> magenta{0, 255, 0, 0};
+  for (const auto type :
+       {ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital, ColTransfType::Proof}) {
+    TQor_TakeMessages();
+    const auto strategy = TQor_ColTransfNew(library, type, "dorvu", "Limited", {});
+    ASSERT_TRUE(strategy);
+    const bool isTold = TQor_TakeMessages().find("an ink limitation") != std::string::npos;
+    std::vector<std::uint8_t> printed(magenta.size());
+    ASSERT_EQ(
+        TQor_ColTransfInitConvert(strategy, TQor_ProcGetInks(TQor_ProcDBNew(library, "Uncoated press.icc"))),
+        0);
+    ASSERT_EQ(TQor_ColTransfConvertAligned(strategy, magenta.data(), printed.data(), 1), 0);
+    TQor_ColTransfEndConvert(strategy);
+    EXPECT_EQ(printed[1], isTold ? 255 : 153) << static_cast<int>(type);
+    // Without a link there are no processes, either.
+    EXPECT_EQ(TQor_ColTransfNew(library, type, "dorvu", "Lost", {}) != nullptr,
+              type == ColTransfType::Classic);
   }
 }
 

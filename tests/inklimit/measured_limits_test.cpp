@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "cgats/ramps.h"
+#include "cgats/table_patch.h"
 #include "inklimit/overprint_limits.h"
 #include "inklimit/reference_charts.h"
 #include "inklimit/single_limits.h"
@@ -13,6 +14,7 @@
 #include "library/tlibrary.h"
 #include "printed_chart.h"
 #include "support/sample_library.h"
+#include "tqor/cgats.h"
 #include "tqor/messages.h"
 
 // What measured charts tell of the limits of a press.
@@ -100,6 +102,19 @@ TEST_F(MeasuredLimits, RampsAreFoundInAnyChart) {
   EXPECT_EQ(FindSingleLimits(*ramps), (std::vector<double>{1, 0.6, 1, 1}));
 }
 
+// When measuring is broken off, an ink would end with the last tint that was measured.
+TEST_F(MeasuredLimits, ChartsWithoutASolidAreRefused) {
+  const TCgats chart = PrintRamps(Press(), RampChart::singleInks);
+  std::vector<int> rows;
+  for (int row = 0; row < chart.GetNrSamples(); ++row)
+    if (chart.GetCoordinates(row)[3] <= 70) rows.push_back(row);
+  const auto limit = TQorIL_InkLimitNew(library_, InkSet::CMYK);
+  EXPECT_EQ(TQorIL_SetValuesFromCgats(limit, QorInkLimit::Step::SingleInks,
+                                      std::make_shared<TCgats>(chart, std::span<const int>(rows))),
+            -1);
+  EXPECT_THAT(TQor_TakeMessages(), HasSubstr("no solid Black"));
+}
+
 // As an operator or an instrument misreads them.
 TEST_F(MeasuredLimits, OneMisreadPatchDecidesNothing) {
   const auto chart = LoadRampChart(*library_->Get(), InkSet::CMYK, RampChart::singleInks);
@@ -142,6 +157,37 @@ TEST_F(MeasuredLimits, OneMisreadPatchDecidesNothing) {
   EXPECT_EQ(set(turned), -1);
   const InkLimitContent former{.values = {.inkSet = InkSet::CMYK}, .charts = {.singleInks = turned}};
   EXPECT_TRUE(TInkLimit::Make(library_->Get(), former, "former")) << "older limits stay readable";
+}
+
+// A chart that was printed through what its own step had found shows a press that needs no limit.
+TEST_F(MeasuredLimits, AStepThatLosesWhatItHadFoundIsTold) {
+  using QorInkLimit::Step;
+  const Press press("cmyk", {.gain = 0.18, .mostOfInk = {{'c', 0.8}}, .mostInk = 3});
+  const auto limit = TQorIL_InkLimitNew(library_, InkSet::CMYK);
+  const auto setStep = [&](Step step) {
+    const auto chart = TQorIL_GetDevCoord(limit, step).front();
+    TCgats::Lists sheet{.device = {}, .lab = {}};
+    for (const auto& device : TQor_CGATSGetSampleList(chart)) {
+      auto printed = device;
+      TQorIL_InkLimitConvertSample(limit, device.data(), printed.data(), 1, 0, 1, 0, -1);
+      const auto lab = press.Lab(printed);
+      sheet.lab.emplace_back(lab.begin(), lab.end());
+    }
+    sheet.device = CopyRows(*chart, &TCgats::GetCoordinates);
+    TQor_TakeMessages();
+    EXPECT_EQ(TQorIL_SetValuesFromCgats(limit, step, std::make_shared<TCgats>(sheet)), 0);
+    return TQor_TakeMessages().find("had found before") != std::string::npos;
+  };
+  EXPECT_FALSE(setStep(Step::SingleInks));
+  EXPECT_EQ(TQorIL_SetValuesFromCgats(limit, Step::Tones, TQorIL_GetMeasuredLab(limit, Step::SingleInks)), -1)
+      << "the sheet of the step before";
+  for (const Step last : {Step::SingleInks, Step::Tones, Step::TotalInk}) {
+    for (int step = 1; step <= static_cast<int>(last); ++step) {
+      TQorIL_InkLimitRevert(limit, Step{step - 1});
+      EXPECT_FALSE(setStep(Step{step})) << step;
+    }
+    EXPECT_TRUE(setStep(last)) << static_cast<int>(last);
+  }
 }
 
 // A solid that loses a little colour looks like one that was read as the tint beside it. The chart of the

@@ -135,7 +135,16 @@ TEST_F(Linearisation, PassesOverOneMisreadPatchAndRefusesMisreadParts) {
        "Rows 154 to", -1},
       {"exchanged",
        [](Labs& labs) { std::swap_ranges(labs.begin(), labs.begin() + kRamp, labs.begin() + kRamp); },
-       "Cyan measures as Magenta", -1}};
+       "Cyan measures as Magenta", -1},
+      {"relative",
+       [](Labs& labs) {
+         const auto paper = labs[0];
+         for (auto& lab : labs)
+           for (int i = 2; i >= 0; --i)
+             lab[i] = i == 0 ? lab[0] * 100 / paper[0] : lab[i] - paper[i] * lab[0] / paper[0];
+         for (int ink = 0; ink < 4; ++ink) labs[ink * kRamp] = {100, 0, 0};
+       },
+       "relative to the paper", -1}};
   const auto right = Measure(Press("cmyk", {.gain = 0.2}), ramps, {.noise = 0.3});
   const auto wanted = MakeRefinement();
   ASSERT_EQ(wanted->SetLinearizationCurves(TCgats(right), {}, false), 0);

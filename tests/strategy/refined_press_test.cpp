@@ -113,4 +113,27 @@ TEST_F(RefinedPress, KeepsGreyRampsRising) {
   }
 }
 
+// As when the press was measured anew since then, perhaps already as the refinement corrects it.
+TEST_F(RefinedPress, IsToldWhereTheProfileSaysOtherColoursByNow) {
+  TProcRefinement refinement(library_.Get(), {.inks = kInks});
+  ASSERT_EQ(refinement.InitForProfile(kCoated, false, "", ""), 0);
+  for (int i = 0; i < 81; ++i) {
+    const auto level = [i](int others) { return std::uint8_t(i / others % 3 * 255 / 2); };
+    const Device colour = DeviceValues(Bytes{level(1), level(3), level(9), level(27)});
+    refinement.Generate(colour, print_.Measure(colour));
+  }
+  ASSERT_EQ(refinement.Iterate(0), 0);
+  ASSERT_EQ(refinement.Save("Press"), 0);
+  for (const char* const press : {kCoated, kUncoated}) {
+    const auto strategy = library_.New(kCoated, press);
+    ASSERT_EQ(strategy->InitConvert({.inks = library_.Get()->GetProcFac()->MakeProc(kCoated)->GetInks(),
+                                     .inStep = kInks,
+                                     .outStep = kInks,
+                                     .refinement = "Press"}),
+              0);
+    EXPECT_TRUE(strategy->IsUsable());
+    EXPECT_EQ(strategy->GetError().text.find("corrected twice") != std::string::npos, press == kUncoated);
+  }
+}
+
 }  // namespace

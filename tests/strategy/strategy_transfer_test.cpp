@@ -22,6 +22,7 @@
 #include "strategy/tcoltransf_fac.h"
 #include "support/library_tree.h"
 #include "support/read_only.h"
+#include "tqor/messages.h"
 #include "tqor/strategy_archives.h"
 
 namespace {
@@ -98,7 +99,9 @@ struct Receiver : StrategyLibrary {
   Strategy Import(const fs::path& archive, ColTransfType type, IfOthers others = IfOthers::Refuse) const {
     auto strategy = TColTransf::New(Get(), type);
     std::map<std::string, StrategyArchive::Tags> tags;
+    TQor_TakeMessages();
     EXPECT_EQ(ImportStrategy(*strategy, archive, {}, tags, others), 0) << strategy->GetError().text;
+    EXPECT_THAT(TQor_TakeMessages(), testing::Not(testing::HasSubstr("Curve ")));
     return strategy;
   }
 };

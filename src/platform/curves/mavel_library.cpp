@@ -372,8 +372,10 @@ int MavelCheckContent(std::string_view bytes, int type) {
 
 int MavelResourceSaveAs(const ResourcePtr& curve, const std::string& newName) {
   const int type = MavelResourceGetType(curve);
-  if (!curve || type == kCombinerType) return NoCurve;
+  if (!curve) return NoCurve;
   Library& library = *curve->library;
+  if (type == kCombinerType)
+    return library.Report(NoCurve, newName.empty() ? curve->file.name : newName, "combiners have no file");
   const CurveFile& own = curve->file;
   const CurveFile file =
       newName.empty() && library.Has(own)

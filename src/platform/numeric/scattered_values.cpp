@@ -371,7 +371,9 @@ std::vector<int> ScatteredValues::FitLikeliest() {
 void ScatteredValues::Keep(Matrix weights, const Eigen::VectorXd& precisions, double usual) {
   const double error = GetMedian(weights.rowwise().norm().cwiseQuotient(precisions));
   const double spread = GetMedian((values_.rowwise() - values_.colwise().mean()).rowwise().norm());
-  if (spread > 0) agreement_ = std::clamp(1 - error / spread, agreement_, 1.0);
+  // Values that hardly differ agree as well as their noise lets them.
+  const double noise = leastSlip_ / 6;
+  if (spread > 0) agreement_ = std::clamp(1 - std::max(0.0, error - noise) / spread, agreement_, 1.0);
   weights_ = std::move(weights);
   usual_ = usual;
 }

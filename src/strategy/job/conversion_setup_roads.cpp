@@ -317,6 +317,8 @@ void ConversionSetup::AddPress() {
     converter_.Warn("TColTransf::InitConvert : Profile refinement ignored - " + reason, kWarningLevel);
     return;
   }
+  if (const std::string other = refinement->TellOtherState(); !other.empty())
+    converter_.Warn("TColTransf::InitConvert : " + other);
   job_->press = {.refinement = std::move(converter), .barred = std::move(barred)};
 }
 

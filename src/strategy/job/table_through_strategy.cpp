@@ -187,14 +187,19 @@ std::optional<Samples> ConvertSamplesThroughStrategy(TColTransf& strategy, const
 // By a refinement of the press. Values stay without one that can be read; false when it is for other inks.
 bool Refine(const TableRequest& request, int inks, std::vector<double>& percents) {
   const std::string_view name = request.refinement;
-  const auto refinement = name.empty() || EqualsCi(name, "None")
-                              ? nullptr
-                              : TProcRefinement::Load(request.strategy.GetLibrary(), name);
-  if (!refinement) return true;
+  if (name.empty() || EqualsCi(name, "None")) return true;
+  const auto refinement = TProcRefinement::Load(request.strategy.GetLibrary(), name);
+  if (!refinement) {
+    request.strategy.Warn("TColTransf::ConvertCgats : There is no readable refinement \"" +
+                          std::string(name) + "\". The values stay as they are.");
+    return true;
+  }
   const auto press = LoadPress(request.strategy);
   const bool isForPress = press && refinement->SetPress(press).empty();
   const auto converter = isForPress ? refinement->GetConverter(0, kSolid) : nullptr;
   if (!converter || !converter->Prepare()) return false;
+  if (const std::string other = refinement->TellOtherState(); !other.empty())
+    request.strategy.Warn("TColTransf::ConvertCgats : " + other);
   Bytes bytes = ReadBytes(request.table, inks);
   const auto in = PlanesOf<const std::uint8_t>(bytes.data(), inks);
   const auto out = PlanesOf(bytes.data(), inks);

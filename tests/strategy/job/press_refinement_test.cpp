@@ -146,7 +146,7 @@ TEST_F(PressRefinement, CorrectsWhateverAJobPrints) {
           Print(*strategy, {.inks = inks, .encoding = codes, .refinement = refinement}, pixels);
       EXPECT_NE(refined, plain);
       EXPECT_EQ(refined, Refine(plain, refinement, codes));
-      EXPECT_EQ(strategy->GetError().text, "");
+      EXPECT_TRUE(strategy->IsUsable());
       EXPECT_TRUE(strategy->SampleNeedsConvert(std::vector<int>(inks.size()).data()));
     }
 }
