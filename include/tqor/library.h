@@ -38,7 +38,7 @@ enum class InitError : std::int32_t {
 };
 
 enum class SynchronizationResult : std::int32_t {
-  Failed = -1,
+  Failed = -1,  // when the folder is not there now, as on a drive that is away, all stays as it was loaded
   NothingChanged = 0,
   Synchronized = 1,
   Blocked = 2  // somebody holds a SynchronizationBlocker

@@ -13,6 +13,7 @@
 
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
+#include "platform/files/library_files.h"
 #include "platform/text/digests.h"
 #include "platform/text/names.h"
 
@@ -108,10 +109,10 @@ std::optional<std::string> KeptTables::Read() const {
 void KeptTables::Use() const { TouchFile(file_); }
 
 void KeptTables::Save(std::string_view tables) const {
-  boost::system::error_code error;
-  fs::create_directories(folder_, error);
   const std::string file(tables);
-  if (euidaccess(folder_.c_str(), W_OK) != 0 || !SaveFile(file_, file + SHA256String(file))) return;
+  if (!MakeFolderInSilence(folder_) || euidaccess(folder_.c_str(), W_OK) != 0 ||
+      !SaveFile(file_, file + SHA256String(file)))
+    return;
   RemoveAllBut(kMostOfPress, press_, folder_);
 }
 

@@ -62,7 +62,7 @@ TLibrary::TLibrary(const fs::path& root, const fs::path& curveRoot)
     status_ = TQor::InitError::NoProcessIndex;
     return;
   }
-  if (!IsDirectory(GetPath({}, {}, {}, "r")) || !IsDirectory(GetPath({}, {}, {}, "w"))) {
+  if (!HasAreas()) {
     error_mess_fl("TLibrary::TLibrary : Expected subfolder structure under " + Ostrel::ToUTF8String(root_) +
                   " not present");
     status_ = TQor::InitError::NoAreas;
@@ -77,6 +77,10 @@ TLibrary::TLibrary(const fs::path& root, const fs::path& curveRoot)
 TLibrary::~TLibrary() {
   MavelExit(curveFiles_);
   if (reopened_) reopened_->Unload();
+}
+
+bool TLibrary::HasAreas() const {
+  return IsDirectory(GetPath({}, {}, {}, "r")) && IsDirectory(GetPath({}, {}, {}, "w"));
 }
 
 fs::path TLibrary::GetCurveRootPath(const fs::path& root) {

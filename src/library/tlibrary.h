@@ -175,6 +175,9 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   int LoadProcesses();
   // Comes last, so that a failed load leaves the tree as it was.
   void MakeCloudFolder() const;
+  bool HasAreas() const;
+  // With a message, when not: a drive can be away for a while, and what was loaded then stays.
+  bool IsThere() const;
   bool IsSynchronizationBlocked() const;
 
   const fs::path root_, curveRoot_;

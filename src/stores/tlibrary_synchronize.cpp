@@ -41,6 +41,13 @@ bool TLibrary::IsSynchronizationBlocked() const {
   return true;
 }
 
+bool TLibrary::IsThere() const {
+  if (HasAreas()) return true;
+  error_mess_fl("TLibrary::Synchronize : The library " + Ostrel::ToUTF8String(root_) +
+                " is not there now. What was loaded stays in use.");
+  return false;
+}
+
 std::vector<TLibrary::StoreKind::Follow> TLibrary::StoreKind::ThatFollow() {
   std::vector<Follow> all;
   for (const StoreKind& kind : All())
@@ -59,6 +66,7 @@ bool TLibrary::NeedsSynchronize() const {
 SynchronizationResult TLibrary::Synchronize() {
   const auto lock = LockLoading();
   if (!NeedsSynchronize()) return SynchronizationResult::NothingChanged;
+  if (!IsThere()) return SynchronizationResult::Failed;
   if (IsSynchronizationBlocked()) {
     dbg("Failed to synchronize ZelQor due to an external lock!");
     return SynchronizationResult::Blocked;
@@ -82,6 +90,7 @@ SynchronizationResult TLibrary::SynchronizeICCProfiles() {
   const auto lock = LockLoading();
   if (const auto processes = GetProcFac(); !processes || !processes->HasOutsideChanges())
     return SynchronizationResult::NothingChanged;
+  if (!IsThere()) return SynchronizationResult::Failed;
   if (IsSynchronizationBlocked()) {
     dbg("Failed to synchronize ICC profiles due to an external lock!");
     return SynchronizationResult::Blocked;

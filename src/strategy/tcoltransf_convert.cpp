@@ -1,4 +1,3 @@
-#include <boost/filesystem/operations.hpp>
 #include <chrono>
 #include <cstdint>
 #include <new>
@@ -7,6 +6,7 @@
 
 #include "library/tlibrary.h"
 #include "platform/files/files.h"
+#include "platform/files/library_files.h"
 #include "strategy/job/conversion_setup.h"
 #include "strategy/job/link_settings.h"
 #include "strategy/tcoltransf.h"
@@ -99,8 +99,7 @@ std::unique_ptr<ColTransfLogger> TColTransf::StartLog(const ConversionRequest& r
   // Jobs that begin at the same time have a log each, whichever program they belong to.
   do {
     logPath_ = GetLibrary()->GetPath("coltrfrmlog", "log_" + std::to_string(time++), "txt", "w");
-    boost::system::error_code failure;
-    fs::create_directories(logPath_.parent_path(), failure);
+    MakeFolderInSilence(logPath_.parent_path());
   } while (!CreateNewFile(logPath_) && IsExistingNonDirectory(logPath_));
   auto log = std::make_unique<ColTransfLogger>();
   log->StartLogging(logPath_.native());

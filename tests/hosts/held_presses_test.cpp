@@ -114,6 +114,26 @@ TEST_F(HeldPresses, StayAsTheyAreAndAreSavedAsThat) {
   }
 }
 
+// With its tables, which take up to 70 MB.
+TEST_F(HeldPresses, GoOnceJobsPrintOnTheNextOne) {
+  const auto strategy = [&] {
+    EXPECT_TRUE(Put(library, "Press", "cmykog", 0.1));
+    return TQor_ColTransfNew(library, TQor::ColTransfType::Orlend, "dorvu", kCoated, "Press", {});
+  }();
+  const auto print = [&] {
+    EXPECT_EQ(TQor_ColTransfInitConvert(strategy, TQor_ProcGetInks(TQor_ProcDBNew(library, kCoated))), 0);
+    EXPECT_EQ(TQor_ColTransfEndConvert(strategy), 0);
+    return std::weak_ptr(TQor_ProcDBNew(library, "Press"));
+  };
+  for (const Library& changer : {library, other}) {
+    const auto former = print();
+    ASSERT_TRUE(Put(changer, "Press", "cmykog", changer == other ? 0.3 : 0.2));
+    TQor_Synchronize(library);
+    print();
+    EXPECT_TRUE(former.expired()) << (changer == other ? "after another program's change" : "");
+  }
+}
+
 // A program that hasn't used its press yet knows no more than the inks.
 TEST_F(HeldPresses, NeverPrintWithOneInkInThePlaceOfAnother) {
   constexpr struct {

@@ -19,6 +19,7 @@
 #include "tqor/inkdatabase.h"
 #include "tqor/process.h"
 #include "tqor/strategy.h"
+#include "tqor/strategy_jobs.h"
 #include "tqor/strategy_settings.h"
 #include "tqor/tqor_db.h"
 
@@ -195,6 +196,39 @@ TEST(Synchronization, BringsStrategiesWhatTheyLacked) {
     TQor_ColTransfGetProcessGCRName(complete, &preset);
     EXPECT_STREQ(preset, "Dark") << name;
   }
+}
+
+TEST(Synchronization, WaitsForADriveThatIsAway) {
+  const SampleCopy sample;
+  const auto library = TQor_Init(sample.root.string());
+  const fs::path away = sample.root.parent_path() / "away";
+  const auto print = [&] {
+    const auto strategy =
+        TQor_ColTransfNew(library, TQor::ColTransfType::Classic, "dorvu", kCoated, kUncoated, {});
+    std::array<std::uint8_t, 4> page{200, 100, 50, 0}, printed{};
+    EXPECT_EQ(TQor_ColTransfInitConvert(strategy, TQor_ProcGetInks(TQor_ProcDBNew(library, kCoated))), 0);
+    EXPECT_EQ(TQor_ColTransfConvertAligned(strategy, page.data(), printed.data(), 1), 0);
+    return printed;
+  };
+  const auto before = print();
+
+  fs::rename(sample.root, away);
+  for (const bool isEmpty : {false, true}) {  // as the place where a drive was mounted
+    if (isEmpty) fs::create_directory(sample.root);
+    EXPECT_EQ(TQor_Synchronize(library), SynchronizationResult::Failed);
+    EXPECT_EQ(print(), before);
+    EXPECT_FALSE(SaveLight(library, 1, 2));
+    EXPECT_FALSE(SavePreset(library, 300));
+    EXPECT_EQ(TQor_ProcSave(TQor_ProcDBNew(library, kCoated), "Copy"), -1);
+    EXPECT_EQ(fs::exists(sample.root), isEmpty);
+  }
+  EXPECT_TRUE(fs::is_empty(sample.root)) << "what is stored there would be lost";
+
+  fs::remove(sample.root);
+  fs::rename(away, sample.root);
+  EXPECT_NE(TQor_Synchronize(library), SynchronizationResult::Failed);
+  EXPECT_EQ(print(), before);
+  EXPECT_TRUE(SavePreset(library, 300));
 }
 
 TEST(Synchronization, LeavesLightsToTheirHoldersAndD50ToAll) {

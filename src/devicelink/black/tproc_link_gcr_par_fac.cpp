@@ -1,7 +1,6 @@
 #include "devicelink/black/tproc_link_gcr_par_fac.h"
 
 #include <algorithm>
-#include <boost/filesystem/operations.hpp>
 #include <span>
 #include <utility>
 #include <variant>
@@ -9,6 +8,7 @@
 #include "devicelink/black/ready_black_sets.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "library/tlibrary.h"
+#include "platform/files/library_files.h"
 #include "platform/resourcedb/cache_file.h"
 #include "platform/text/names.h"
 #include "platform/text/numbers.h"
@@ -202,8 +202,7 @@ bool TProcLinkGCRParFac::Remove(std::string_view name) {
 bool TProcLinkGCRParFac::SaveAll() {
   const std::scoped_lock lock(*mutex_);
   if (unsaved_.empty()) return true;
-  boost::system::error_code error;
-  fs::create_directories(own_.file.parent_path(), error);
+  MakeFolderOf(own_.file);
 
   TCacheFile file(own_.file, false);
   const bool isAsSeen = GetFileState(own_.file) == own_.seen;

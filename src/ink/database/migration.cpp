@@ -8,6 +8,7 @@
 #include "ink/database/tinkdatabase.h"
 #include "library/json_files.h"
 #include "library/tlibrary.h"
+#include "platform/files/library_files.h"
 #include "platform/text/names.h"
 
 // Older books as JSON books.
@@ -93,9 +94,8 @@ bool TInkDatabase::MigrateBook(std::string_view name, std::string& error) {
   if (jsonBooks->FindBook(bookName) && !(isLeftover && jsonBooks->RemoveBook(bookName)))
     return fail("another book has its name");
   TLibrary::RemoveDirectoryTree(begun);
-  fs::create_directories(begun, failure);
   std::string reason;
-  const auto copy = failure ? nullptr : CopyAsJsonBook(*book, reason);
+  const auto copy = MakeFolder(begun) ? CopyAsJsonBook(*book, reason) : nullptr;
   const ChangeOutcome stored = copy ? copy->Flush() : ChangeOutcome();
   const bool isStored = copy && stored;
   if (failure) reason = "The folder " + Ostrel::ToUTF8String(begun) + " cannot be made.";

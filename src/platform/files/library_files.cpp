@@ -6,13 +6,33 @@
 #include "platform/files/failures.h"
 #include "platform/files/files.h"
 
-bool MakeFolder(const fs::path& folder) {
-  boost::system::error_code error;
-  fs::create_directories(folder, error);
-  if (IsDirectory(folder)) return true;
-  KeepFailure("folder", folder, "made", error ? error.value() : ENOTDIR);
+namespace {
+
+// Whether a folder around it has both areas of a library.
+bool LiesInLibrary(const fs::path& folder) {
+  for (fs::path root = folder.parent_path(); !root.empty(); root = root.parent_path())
+    if (IsDirectory(PathInTree(root, "r")) && IsDirectory(PathInTree(root, "w"))) return true;
   return false;
 }
+
+// 0 or an errno.
+int Make(const fs::path& folder) {
+  if (IsDirectory(folder)) return 0;
+  if (!LiesInLibrary(folder)) return ENOENT;
+  boost::system::error_code error;
+  fs::create_directories(folder, error);
+  return IsDirectory(folder) ? 0 : error ? error.value() : ENOTDIR;
+}
+
+}  // namespace
+
+bool MakeFolder(const fs::path& folder) {
+  const int failure = Make(folder);
+  if (failure != 0) KeepFailure("folder", folder, "made", failure);
+  return failure == 0;
+}
+
+bool MakeFolderInSilence(const fs::path& folder) { return Make(folder) == 0; }
 
 void MakeFolderOf(const fs::path& libraryFile) {
   if (!libraryFile.empty()) MakeFolder(libraryFile.parent_path());

@@ -111,7 +111,12 @@ bool InkConverter::UseUnifiedDeviceLinkForProcessAndSpot(TQor::ColTransfType typ
 
 void Remember(std::vector<std::shared_ptr<TProcLink>>& recent, const std::shared_ptr<TProcLink>& link) {
   constexpr std::size_t kMost = 8;
-  std::erase(recent, link);
+  // What a press printed before it changed nobody asks for again, and each has tables of many megabytes.
+  const auto& now = link->GetProcLinkPar();
+  std::erase_if(recent, [&](const auto& former) {
+    const auto& then = former->GetProcLinkPar();
+    return former == link || then.source != now.source || then.destination != now.destination;
+  });
   recent.push_back(link);
   if (recent.size() > kMost) recent.erase(recent.begin());
 }
