@@ -182,13 +182,17 @@ bool InkObjective::Print(Place& place) const {
 bool InkObjective::PrintWithSlopes(Place& place, const Bounds& bounds, const Depths& change) const {
   constexpr double kBeside = 0.03;
   const auto count = place.depths.size();
-  std::vector<int> inks;  // from the last one: processes keep what lies under an ink that changes
+  constexpr std::size_t kMostColours = BoundedStep::kMostInks + 1;
+  std::array<double, BoundedStep::kMostInks * kMostColours> devices;
+  std::array<double, 3 * kMostColours> labs;
+  std::array<int, BoundedStep::kMostInks> inks;
+  std::size_t changed = 0;
+  // From the last one: processes keep what lies under an ink that changes.
   for (int ink = static_cast<int>(count); ink-- > 0;)
-    if (bounds.low[ink] < bounds.high[ink]) inks.push_back(ink);
-  std::vector<double> devices(count * (inks.size() + 1)), labs(3 * (inks.size() + 1));
+    if (bounds.low[ink] < bounds.high[ink]) inks[changed++] = ink;
   ToDevice(place, devices);
   Depths changes(count);
-  for (std::size_t i = 0; i < inks.size(); ++i) {
+  for (std::size_t i = 0; i < changed; ++i) {
     const int ink = inks[i];
     double* const device = &devices[(i + 1) * count];
     std::copy_n(devices.begin(), count, device);
@@ -197,10 +201,12 @@ bool InkObjective::PrintWithSlopes(Place& place, const Bounds& bounds, const Dep
     device[ink] = beside == std::clamp(beside, 0.0, 1.0) ? beside : 2 * device[ink] - beside;
     changes[ink] = DepthOf(ink, 1 - device[ink]) - place.depths[ink];
   }
-  if (!process_.ToLab(devices, labs)) return false;
+  if (!process_.ToLab(std::span(devices).first(count * (changed + 1)),
+                      std::span(labs).first(3 * (changed + 1))))
+    return false;
   place.lab = Colour::Map(labs.data());
   place.slopes.setZero(3, count);
-  for (std::size_t i = 0; i < inks.size(); ++i)
+  for (std::size_t i = 0; i < changed; ++i)
     place.slopes.col(inks[i]) = (Colour::Map(&labs[3 * (i + 1)]) - place.lab) / changes[inks[i]];
   return true;
 }
