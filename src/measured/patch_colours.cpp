@@ -88,7 +88,7 @@ int PatchColours::FindSteps(const Series& series, const Level& level, std::span<
 
 void PatchColours::Go(int from, std::span<const Step> steps, ColorOut lab) const {
   const double* patch = &labs_[from];
-  std::copy_n(patch, 3, lab.begin());
+  for (int c = 0; c < 3; ++c) lab[c] = patch[c];  // std::copy_n would call a function for them
   for (const auto& [share, offset] : steps) {
     const double* const next = patch + offset;
     for (int c = 0; c < 3; ++c) lab[c] += share * (next[c] - patch[c]);

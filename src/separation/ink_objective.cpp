@@ -69,9 +69,13 @@ bool IsOpaqueWhite(const TXYZ2DevMethod& process, int ink) {
 }  // namespace
 
 struct InkObjective::Place {
+  // Without it, the room for all inks that a press can have would be cleared each time.
+  explicit Place(const Depths& its) : depths(its) {}
+
   Depths depths;
   // As printed.
-  double sum = 0;  // of the amounts
+  Depths amounts{};
+  double sum = 0;  // of these
   Colour lab{};
   BoundedStep::Slopes slopes{};
 
@@ -150,14 +154,14 @@ InkObjective::Bounds InkObjective::BoundsOf(int known) const {
   return bounds;
 }
 
-double InkObjective::ToDevice(const Depths& depths, std::span<double> device) const {
-  double sum = 0;
-  for (int ink = 0; ink < depths.size(); ++ink) {
-    const double amount = AmountOf(ink, depths[ink]);
-    sum += amount;
+void InkObjective::ToDevice(Place& place, std::span<double> device) const {
+  place.sum = 0;
+  place.amounts.resize(place.depths.size());
+  for (int ink = 0; ink < place.depths.size(); ++ink) {
+    const double amount = place.amounts[ink] = AmountOf(ink, place.depths[ink]);
+    place.sum += amount;
     device[ink] = 1 - amount;
   }
-  return sum;
 }
 
 bool InkObjective::Print(const Depths& depths, Colour& lab) const {
@@ -169,7 +173,7 @@ bool InkObjective::Print(const Depths& depths, Colour& lab) const {
 
 bool InkObjective::Print(Place& place) const {
   std::array<double, BoundedStep::kMostInks> device;
-  place.sum = ToDevice(place.depths, device);
+  ToDevice(place, device);
   return process_.ToLab(std::span(device).first(place.depths.size()), std::span(place.lab.data(), 3));
 }
 
@@ -178,13 +182,17 @@ bool InkObjective::Print(Place& place) const {
 bool InkObjective::PrintWithSlopes(Place& place, const Bounds& bounds, const Depths& change) const {
   constexpr double kBeside = 0.03;
   const auto count = place.depths.size();
-  std::vector<int> inks;  // from the last one: processes keep what lies under an ink that changes
+  constexpr std::size_t kMostColours = BoundedStep::kMostInks + 1;
+  std::array<double, BoundedStep::kMostInks * kMostColours> devices;
+  std::array<double, 3 * kMostColours> labs;
+  std::array<int, BoundedStep::kMostInks> inks;
+  std::size_t changed = 0;
+  // From the last one: processes keep what lies under an ink that changes.
   for (int ink = static_cast<int>(count); ink-- > 0;)
-    if (bounds.low[ink] < bounds.high[ink]) inks.push_back(ink);
-  std::vector<double> devices(count * (inks.size() + 1)), labs(3 * (inks.size() + 1));
-  place.sum = ToDevice(place.depths, devices);
+    if (bounds.low[ink] < bounds.high[ink]) inks[changed++] = ink;
+  ToDevice(place, devices);
   Depths changes(count);
-  for (std::size_t i = 0; i < inks.size(); ++i) {
+  for (std::size_t i = 0; i < changed; ++i) {
     const int ink = inks[i];
     double* const device = &devices[(i + 1) * count];
     std::copy_n(devices.begin(), count, device);
@@ -193,10 +201,12 @@ bool InkObjective::PrintWithSlopes(Place& place, const Bounds& bounds, const Dep
     device[ink] = beside == std::clamp(beside, 0.0, 1.0) ? beside : 2 * device[ink] - beside;
     changes[ink] = DepthOf(ink, 1 - device[ink]) - place.depths[ink];
   }
-  if (!process_.ToLab(devices, labs)) return false;
+  if (!process_.ToLab(std::span(devices).first(count * (changed + 1)),
+                      std::span(labs).first(3 * (changed + 1))))
+    return false;
   place.lab = Colour::Map(labs.data());
   place.slopes.setZero(3, count);
-  for (std::size_t i = 0; i < inks.size(); ++i)
+  for (std::size_t i = 0; i < changed; ++i)
     place.slopes.col(inks[i]) = (Colour::Map(&labs[3 * (i + 1)]) - place.lab) / changes[inks[i]];
   return true;
 }
@@ -213,13 +223,14 @@ InkObjective::Depths InkObjective::PricesFor(const Home* home) const {
   return prices;
 }
 
-double InkObjective::CostOfInks(const Depths& depths, const Black& black, const Depths& prices) const {
-  const double missing = black_ < 0 ? 0 : AmountOf(black_, depths[black_]) - black.wanted;
+double InkObjective::CostOfInks(const Depths& depths, double ofBlack, const Black& black,
+                                const Depths& prices) const {
+  const double missing = ofBlack - black.wanted;
   return (depths * (prices + kBend / 2 * depths)).sum() + black.pull / 2 * missing * missing;
 }
 
 double InkObjective::CostOfInks(const Depths& depths, const Black& black) const {
-  return CostOfInks(depths, black, prices_);
+  return CostOfInks(depths, black_ < 0 ? 0 : AmountOf(black_, depths[black_]), black, prices_);
 }
 
 double InkObjective::CostOf(const Wish& wish, const Depths& prices, const Place& place) const {
@@ -229,39 +240,47 @@ double InkObjective::CostOf(const Wish& wish, const Depths& prices, const Place&
                        ? (wish.home->hold * ((place.depths - wish.home->depths) / solids_).square()).sum()
                        : 0;
   return (wish.view * (wish.lab - place.lab)).squaredNorm() / 2 +
-         CostOfInks(place.depths, wish.black, prices) + kExcess / 2 * excess * excess + kHome / 2 * fromHome;
+         CostOfInks(place.depths, black_ < 0 ? 0 : place.amounts[black_], wish.black, prices) +
+         kExcess / 2 * excess * excess + kHome / 2 * fromHome;
+}
+
+// By how much an amount grows with its depth.
+double InkObjective::SizeAt(const Place& place, int ink) const {
+  return 1 / taken_[ink] - place.amounts[ink];
 }
 
 // The excess is one more ink, which has no colour and makes room.
 BoundedStep::Task InkObjective::StepFrom(const Place& place, const Wish& wish, const Depths& prices,
                                          double damping) const {
   const auto count = static_cast<int>(place.depths.size());
-  const auto inks = Eigen::seqN(0, count);
   const Bounds& bounds = wish.bounds;
   const double excess = place.ExcessOver(bounds);
   BoundedStep::Task task;
   task.rest = wish.view * (wish.lab - place.lab);
-  task.slopes = BoundedStep::Slopes::Zero(3, count + 1);
-  task.slopes.leftCols(count) = wish.view * place.slopes;
+  task.slopes.resize(3, count + 1);
   for (Depths* const values : {&task.prices, &task.bends, &task.sizes, &task.low, &task.high})
     values->resize(count + 1);
 
-  task.prices(inks) = prices + kBend * place.depths;
-  task.bends(inks) = kBend + damping;
-  task.sizes(inks) = (-place.depths).exp() / taken_;
-  task.low(inks) = bounds.low - place.depths;
-  task.high(inks) = bounds.high - place.depths;
-  if (wish.home) {
-    task.prices(inks) += kHome * wish.home->hold / solids_.square() * (place.depths - wish.home->depths);
-    task.bends(inks) += kHome * wish.home->hold / solids_.square();
+  for (int ink = 0; ink < count; ++ink) {
+    const double depth = place.depths[ink];
+    task.slopes.col(ink) = wish.view * place.slopes.col(ink);
+    task.prices[ink] = prices[ink] + kBend * depth;
+    task.bends[ink] = kBend + damping;
+    task.sizes[ink] = SizeAt(place, ink);
+    task.low[ink] = bounds.low[ink] - depth;
+    task.high[ink] = bounds.high[ink] - depth;
+    if (!wish.home) continue;
+    const double hold = kHome * wish.home->hold[ink] / (solids_[ink] * solids_[ink]);
+    task.prices[ink] += hold * (depth - wish.home->depths[ink]);
+    task.bends[ink] += hold;
   }
   if (black_ >= 0) {
     const double size = task.sizes[black_];
-    task.prices[black_] +=
-        wish.black.pull * (AmountOf(black_, place.depths[black_]) - wish.black.wanted) * size;
+    task.prices[black_] += wish.black.pull * (place.amounts[black_] - wish.black.wanted) * size;
     task.bends[black_] += wish.black.pull * size * size;
   }
 
+  task.slopes.col(count).setZero();
   task.prices[count] = kExcess * excess;
   task.bends[count] = kExcess;
   task.sizes[count] = -1;
@@ -352,7 +371,8 @@ void InkObjective::Close(const Wish& wish, Place& place) const {
     task.bends = kStiffness / solids_.square();
     task.low = wish.bounds.low - place.depths;
     task.high = (most - place.depths).min(place.depths).max(0);
-    task.sizes = (-place.depths).exp() / taken_;
+    task.sizes.resize(place.depths.size());
+    for (int ink = 0; ink < task.sizes.size(); ++ink) task.sizes[ink] = SizeAt(place, ink);
     task.room = std::abs(wish.bounds.usualInk - place.sum);
     const Depths change = BoundedStep::Find(task, worth);
     const double length = change.square().sum();

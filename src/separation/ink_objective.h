@@ -70,13 +70,14 @@ class InkObjective {
 
  private:
   struct Place;
-  double ToDevice(const Depths& depths, std::span<double> device) const;  // tells the sum of the amounts
+  void ToDevice(Place& place, std::span<double> device) const;
   bool Print(Place& place) const;
   bool PrintWithSlopes(Place& place, const Bounds& bounds, const Depths& change) const;
 
   Depths PricesFor(const Home* home) const;
-  double CostOfInks(const Depths& depths, const Black& black, const Depths& prices) const;
+  double CostOfInks(const Depths& depths, double ofBlack, const Black& black, const Depths& prices) const;
   double CostOf(const Wish& wish, const Depths& prices, const Place& place) const;
+  double SizeAt(const Place& place, int ink) const;
   BoundedStep::Task StepFrom(const Place& place, const Wish& wish, const Depths& prices,
                              double damping) const;
   void Close(const Wish& wish, Place& place) const;

@@ -20,21 +20,6 @@ std::vector<InkReach::Colour> Directions() {
   return directions;
 }
 
-struct Farthest {
-  Eigen::Index corner;
-  double distance;
-};
-
-// Eigen would work out the products one by one, with more around each.
-Farthest FindFarthest(const Mixture::Points& corners, const InkReach::Colour& way) {
-  Farthest farthest{0, -std::numeric_limits<double>::infinity()};
-  for (Eigen::Index i = 0; i < corners.rows(); ++i)
-    if (const double distance = corners(i, 0) * way[0] + (corners(i, 1) * way[1] + corners(i, 2) * way[2]);
-        distance > farthest.distance)
-      farthest = {i, distance};
-  return farthest;
-}
-
 }  // namespace
 
 Eigen::Matrix3d ViewAlongHue(const InkObjective::Colour& lab, double ofHue) {
@@ -73,10 +58,6 @@ const InkReach::Hull& InkReach::GetHullOfSet(int known, double mostInk) const {
 bool InkReach::IsBeyondSet(int known, double mostInk, const Colour& lab, double distance,
                            const Eigen::Matrix3d& view) const {
   return IsBeyond(GetHullOfSet(known, mostInk), lab, distance, view);
-}
-
-Mixture InkReach::FindNearest(const Hull& hull, const Colour& lab, const Eigen::Matrix3d& view) {
-  return Mixture::Nearest((hull.corners.rowwise() - lab.transpose()) * view.transpose());
 }
 
 bool InkReach::IsBeyondInksOf(const InkLattice::Overprint& overprint, double mostInk, const Colour& lab,
@@ -121,12 +102,12 @@ InkReach::Aim InkReach::AimAtSet(int known, double mostInk, const Colour& lab, d
   if (hull.overprints.empty()) return {lab, lab, sets_[known].low};
   const Eigen::Matrix3d asItIs = Eigen::Matrix3d::Identity(), view = ViewAlongHue(lab, ofHue);
   const bool isFar = ofHue > 1 && IsBeyond(hull, lab, kFarBeyond, asItIs);
-  Mixture mixture = FindNearest(hull, lab, isFar ? view : asItIs);
+  Mixture mixture = Mixture::Nearest(hull.corners, lab, isFar ? view : asItIs);
   Colour nearest = mixture.Of(hull.corners);
   const double share =
       isFar ? 1 : std::clamp(((lab - nearest).norm() - kNear) / (kFarBeyond - kNear), 0.0, 1.0);
   if (share > 0 && ofHue > 1 && !isFar) {
-    mixture = FindNearest(hull, lab, view);
+    mixture = Mixture::Nearest(hull.corners, lab, view);
     nearest = mixture.Of(hull.corners);
   }
   InkObjective::Depths start = InkObjective::Depths::Zero(sets_[known].low.size());
@@ -157,7 +138,7 @@ bool InkReach::IsBeyond(const Hull& hull, const Colour& lab, double distance, co
     const Colour seen = view * (lab - at), way = view.transpose() * seen;
     const double left = seen.norm();
     if (left <= distance) return false;
-    const auto [corner, nearest] = FindFarthest(corners, way);
+    const auto [corner, nearest] = Mixture::FindFarthest(corners, way);
     if (lab.dot(way) - nearest > distance * left + kRounding * way.norm()) return true;
     const Colour towards = corners.row(corner).transpose() - at;
     const double length = (view * towards).squaredNorm();

@@ -55,7 +55,6 @@ class InkReach {
   using Hulls = std::array<MadeOnce<Hull>, kLimits>;
 
   // By how `view` sees differences.
-  static Mixture FindNearest(const Hull& hull, const Colour& lab, const Eigen::Matrix3d& view);
   static bool IsBeyond(const Hull& hull, const Colour& lab, double distance, const Eigen::Matrix3d& view);
   template <class Find>
   static const Hull& Get(Hulls& hulls, double mostInk, const Find& find);

@@ -1,6 +1,5 @@
 #include "platform/numeric/bounded_step.h"
 
-#include <Eigen/LU>
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -46,16 +45,7 @@ class Market {
       const bool isFull = isLimited_ && (prices_[3] > 0 || lack[3] > 0);
       if (!isFull || std::abs(lack[3]) < kFull) lack[3] = 0;
       if (lack.squaredNorm() < kBalanced * kBalanced || round == kMostRounds) break;
-      const Eigen::Matrix4d response = FindResponse();
-      const auto leaveRoom = [&] {
-        const Eigen::Vector3d ofColour = response.topLeftCorner<3, 3>().inverse() * lack.head<3>();
-        return Prices(ofColour[0], ofColour[1], ofColour[2], 0);
-      };
-      Prices way = isFull ? Prices(response.inverse() * lack) : leaveRoom();
-      if (prices_[3] == 0 && way[3] < 0) {
-        lack[3] = 0;
-        way = leaveRoom();
-      }
+      const Prices way = FindWay(lack, isFull);
       Go(way, way.dot(lack));
     }
     prices = prices_;
@@ -77,15 +67,36 @@ class Market {
   };
   std::span<Ink> GetFree() { return std::span(free_).first(count_); }
 
-  // By how much what is lacking falls with each price, as long as the same inks are free to change. Room has
-  // its price only where it is full.
-  Eigen::Matrix4d FindResponse() {
+  // The change of prices that brings all that is lacking, as long as the same inks are free to change. Room
+  // has its price only where it is full, and never less than nothing.
+  Prices FindWay(const Prices& lack, bool isFull) {
     constexpr double kLeast = 1e-6;  // where no ink is free, nothing tells the price of room
-    Eigen::Matrix4d response = Prices(1, 1, 1, kLeast).asDiagonal();
-    for (const Ink& ink : GetFree())
-      if (ink.answer > ink.low && ink.answer < ink.high)
-        response += ink.gain * (ink.gain * ink.perPrice).transpose();
-    return response;
+    // By how much what is lacking falls with each price.
+    double LL = 1, La = 0, Lb = 0, aa = 1, ab = 0, bb = 1, ofRoom = kLeast;
+    Colour withRoom = Colour::Zero();
+    for (const Ink& ink : GetFree()) {
+      if (!(ink.answer > ink.low && ink.answer < ink.high)) continue;
+      const double L = ink.gain[0], a = ink.gain[1], b = ink.gain[2], room = ink.gain[3],
+                   byL = L * ink.perPrice, byA = a * ink.perPrice, byB = b * ink.perPrice;
+      LL += L * byL, La += L * byA, Lb += L * byB, aa += a * byA, ab += a * byB, bb += b * byB;
+      if (isFull) withRoom += room * Colour(byL, byA, byB), ofRoom += room * room * ink.perPrice;
+    }
+    const double ofLL = aa * bb - ab * ab, ofLa = Lb * ab - La * bb, ofLb = La * ab - Lb * aa,
+                 ofAa = LL * bb - Lb * Lb, ofAb = La * Lb - LL * ab, ofBb = LL * aa - La * La,
+                 share = 1 / (LL * ofLL + La * ofLa + Lb * ofLb);
+    const auto solve = [&](double L, double a, double b) {
+      return Colour(share * (ofLL * L + ofLa * a + ofLb * b), share * (ofLa * L + ofAa * a + ofAb * b),
+                    share * (ofLb * L + ofAb * a + ofBb * b));
+    };
+    Colour ofColour = solve(lack[0], lack[1], lack[2]);
+    double price = 0;
+    if (isFull) {
+      const Colour forRoom = solve(withRoom[0], withRoom[1], withRoom[2]);
+      price = (lack[3] - withRoom.dot(ofColour)) / (ofRoom - withRoom.dot(forRoom));
+      if (prices_[3] == 0 && price < 0) price = 0;
+      ofColour -= price * forRoom;
+    }
+    return {ofColour[0], ofColour[1], ofColour[2], price};
   }
 
   // As far as it leads uphill. The gain falls steadily on the way, and faster or slower from where inks leave

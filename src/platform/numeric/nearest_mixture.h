@@ -8,9 +8,17 @@ class Mixture {
  public:
   using Points = Eigen::Matrix<double, Eigen::Dynamic, 3>;  // in rows
 
-  // The mixture of points, at least one, that is nearest to the origin: where that moves, it moves as
-  // steadily.
-  static Mixture Nearest(const Points& points);
+  // Which of points lies farthest on a way from the origin, and how far, times the length of that.
+  struct Farthest {
+    Eigen::Index point;
+    double distance;
+  };
+  static Farthest FindFarthest(const Points& points, const Eigen::Vector3d& way);
+
+  // The mixture of points, at least one, that is nearest to a place, as the view shows differences: where the
+  // place moves, it moves as steadily.
+  static Mixture Nearest(const Points& points, const Eigen::Vector3d& to = Eigen::Vector3d::Zero(),
+                         const Eigen::Matrix3d& view = Eigen::Matrix3d::Identity());
 
   // The same mixture of what else the points are.
   Eigen::Vector3d Of(const Points& points) const;
@@ -27,6 +35,7 @@ class Mixture {
   bool Has(Eigen::Index point) const;
   void Add(Eigen::Index point, const Eigen::Vector3d& place);
   void Remove(Eigen::Index number);
+  Weights FindNearestOfPlane() const;
   void GoNearest();
 
   std::array<Eigen::Index, kMost> points_{};

@@ -10,6 +10,8 @@
 #include "ink/database/tinkdatabase.h"
 #include "ink/tbackground.h"
 #include "ink/tprocink.h"
+#include "measured/tprocmc.h"
+#include "support/measured_press.h"
 
 namespace {
 
@@ -129,6 +131,38 @@ TEST_F(TablesOfManyInks, SearchLessOnDarkBoardThanOnWhite) {
   };
   const int onWhite = count(95);
   for (const double board : {60, 20}) EXPECT_LT(count(board), onWhite / 2) << board;
+}
+
+// Colours that don't adapt to the board lie far beyond its inks: points tell less of what is between them.
+TEST_F(TablesOfManyInks, PrintSingleColoursByAbsoluteIntentOnDarkBoard) {
+  constexpr int kPixels = 1500;
+  constexpr double kSame = 1, kMostMissed = 0.04;
+  const auto onDarkBoard = MakeMeasuredPress<TProcMC>(library, SixInks(), Press("cmykog", {.paper = 0.17}));
+  const Link link = Make(library->GetProcFac()->MakeProc(kCoated), onDarkBoard,
+                         {.intent = TQor::RenderingIntent::Absolute});
+  const std::vector<const std::uint8_t*> noCurves(kInks);
+  const GrowingTable table(link.par, TableLayout{.points = kPoints}, link.pipeline, noCurves,
+                           std::span<const std::uint8_t* const>());
+  LinkPress press(*link.pipeline);
+  const std::size_t inks = press.Inks();
+  Bytes page(kInks * kPixels), printed(inks * kPixels), single(inks);
+  std::ranges::generate(page, [random = std::mt19937(1)]() mutable { return std::uint8_t(random() % 200); });
+  ASSERT_TRUE(table.Convert({.in = PlanesOf<const std::uint8_t>(page.data(), kInks),
+                             .inStep = kInks,
+                             .out = PlanesOf(printed.data(), inks),
+                             .outStep = static_cast<std::ptrdiff_t>(inks),
+                             .count = kPixels}));
+  int missed = 0;
+  for (int i = 0; i < kPixels; ++i) {
+    std::vector<double> source(kInks);
+    std::transform(&page[i * kInks], &page[i * kInks] + kInks, source.begin(),
+                   [](int ink) { return 1 - ink / 255.0; });
+    LinkPress::Lab ofTable, ofSingle;
+    ASSERT_TRUE(press.FindInks(source, single.data()) && press.Print(single.data(), ofSingle) &&
+                press.Print(&printed[i * inks], ofTable));
+    missed += Distance(ofTable, ofSingle) > press.OnPaper(kSame);
+  }
+  EXPECT_LT(missed, kMostMissed * kPixels);
 }
 
 // Under spot inks, process inks can have any amounts, and each would take its own points.
