@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <limits>
+#include <utility>
 #include <vector>
 
 #include "separation/txyz2devmethod.h"
@@ -294,6 +295,10 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
   // Beside the inks of similar colours many others cost nearly the same. Neighbours find the same ones only
   // where the search goes on until hardly any are better.
   constexpr int kSteps = 8, kStepsFromHome = 16;
+  // As long as steps gain much, there are a few more: else a colour would end short of what its neighbours
+  // find.
+  constexpr int kFurtherSteps = 8;
+  constexpr double kMuch = 1;
   constexpr double kFar = 0.5;  // for slopes to hold
   constexpr double kDamping = 0.03, kShorter = 4;
   constexpr double kByte = 4e-3;  // of an ink
@@ -310,11 +315,11 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
   if (!PrintWithSlopes(now, wish.bounds, Depths::Zero(start.size()))) return {now.depths, kNever, kNever};
   // Where the hue counts that much more, only as much more damping shortens a step that led too far.
   const double worthOfHue = wish.view.bottomRightCorner<2, 2>().squaredNorm() / 2;
-  double cost = CostOf(wish, prices, now), damping = worthOfHue * kDamping;
+  double cost = CostOf(wish, prices, now), gain = 0, damping = worthOfHue * kDamping;
   bool isEnd = false;
   BoundedStep::Prices worth = BoundedStep::Prices::Zero();
   const int steps = wish.home ? kStepsFromHome : kSteps;
-  for (int step = 0; step < steps; ++step) {
+  for (int step = 0; step < steps || (gain > kMuch && step < steps + kFurtherSteps); ++step) {
     const Depths change = BoundedStep::Find(StepFrom(now, wish, prices, damping), worth).head(start.size());
     const double largest = change.abs().maxCoeff();
     isEnd = largest < leastStep;
@@ -339,7 +344,7 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
       next.slopes = now.slopes + unknown * change.matrix().transpose() / change.square().sum();
     }
     now = next;
-    cost = found;
+    gain = std::exchange(cost, found) - found;
   }
   Close(wish, now);
   return {now.depths, cost, (wish.lab - now.lab).norm(), isEnd};

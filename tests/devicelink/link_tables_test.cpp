@@ -254,6 +254,25 @@ TEST_F(TablesOfLinks, PrintTracesOfInksAsSingleColours) {
   EXPECT_LT(CompareWithSingleColours(*link, pixels).back(), 1);
 }
 
+// On board the colours next to them turn within a few steps, whether there is a dot of black or none.
+TEST_F(TablesOfLinks, PrintLightTintsWithTracesOfBlackAsSingleColours) {
+  const auto board = TQor_ProcCopyWithBackground(
+      Find("Sample press"), library->GetInkDatabase()->NewColorInk("lab", std::vector{75.0, 8.0, 22.0}, 1));
+  const auto seven = Find("Seven inks.icc");
+  auto inks = seven->GetInks();
+  inks.push_back(library->GetInkDatabase()->NewColorInk("lab", std::vector{95.0, 0.0, 0.0}, 1));
+  const auto source = library->GetProcFac()->MakeUnifiedProc({.inks = inks, .base = seven, .kInk = 3});
+  const auto link =
+      MakeLink(source, board,
+               {.intent = TQor::RenderingIntent::Absolute, .blackMap = TQor::BlackGeneration::SamePure});
+  Bytes pixels;
+  for (std::uint8_t cyan = 35; cyan < 75; cyan += 2)
+    for (const std::uint8_t black : {1, 3})
+      for (const std::uint8_t magenta : {5, 15, 25})
+        pixels.insert(pixels.end(), {cyan, magenta, 2, black, 0, 0, 0, 0});
+  EXPECT_LT(CompareWithSingleColours(*link, pixels).back(), 0.7);
+}
+
 // Each dot more counts most there.
 TEST_F(TablesOfLinks, PrintNearlySolidInksAsSingleColours) {
   auto inks = MakeInks();

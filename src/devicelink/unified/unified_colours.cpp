@@ -148,7 +148,9 @@ InksOfLabAndBlack::FindTeller FindBlackAlone(const LinkPipeline& pipeline, const
     if (most == 0) return ToldBy::labAndBlack;
     const double share = besideBlack.GetShareOfBlack(
         [&](int ink) { return mainChannels[ink] == black ? 0 : planes[ink][pixel] / kSolid; });
-    const bool isAlone = share > 0;
+    // Of 255: beside a tint, so little of it changes nothing.
+    constexpr double kTrace = 4;
+    const bool isAlone = share * most > kTrace;
     // Pages have few colours of black without any other process ink.
     if ((isAlone && most >= kNearlySolid) || share == 1) return ToldBy::itself;
     // These can hide all but black.
