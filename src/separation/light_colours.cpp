@@ -38,15 +38,15 @@ LightColours::LightColours(const TXYZ2DevMethod& method, ColorIn light)
 }
 
 std::optional<std::array<double, 3>> LightColours::OnBoard(ColorIn xyz) const {
-  constexpr double kWholly = 30;  // by so much lightness the colour is beyond all that is printed
-  constexpr double kOfWhites =
-      0.1;  // that whites of pages absorb, at most, of what others of their lightness do
+  // The inks lie on the board alone when the colour is by so much lighter than all that is printed.
+  constexpr double kWholly = 30;
+  constexpr double kOfWhites = 0.1;  // whites of pages absorb no more of any light, beside a neutral one
   const Eigen::Array3d colour = toCones_ * XYZ(xyz.data());
   const double beyond = (LightnessOf(colour) - LightnessOf(lightest_)).maxCoeff();
   if (!(beyond > 0)) return std::nullopt;
 
   const double weight = std::min(beyond / kWholly, 1.0), none = weight * kOfWhites;
-  const double sheet = colour.maxCoeff();  // the darkest grey that the inks can lie on
+  const double sheet = colour.maxCoeff();  // the darkest neutral one that the colour can be printed on
   const Eigen::Array3d absorbed = 1 - colour / (board_ + weight * (sheet - board_));
   const double most = absorbed.abs().maxCoeff(), kept = most > none ? (1 - none / most) / (1 - none) : 0;
   std::array<double, 3> onBoard;

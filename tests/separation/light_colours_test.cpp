@@ -56,9 +56,9 @@ TEST_F(LightColoursOnBoard, LeaveItBareWhereThePageIsWhite) {
 // Vignettes from white to each ink, overprint and grey.
 TEST_F(LightColoursOnBoard, PassGraduallyIntoTheBareOne) {
   constexpr int kSteps = 32;
-  constexpr double kOfInk = 1.8,
-                   kOfOverprint = 3.2;  // so many times as steep as the vignette itself, at most
-  constexpr double kSeen = 0.03;        // of a solid
+  // How many times as steep as the vignette of the page a plate may be.
+  constexpr double kOfInk = 1.8, kOfOverprint = 3.2;
+  constexpr double kSeen = 0.03;  // of a solid
   const Press::Settings boards[]{
       {.paper = 0.75, .brown = 0.7}, {.paper = 0.4, .brown = 0.7}, {.paper = 0.45}, {.paper = 0.08}};
   const struct {
@@ -105,8 +105,7 @@ TEST_F(LightColoursOnBoard, KeepTheInksThatTheyAreMadeOf) {
   }
 }
 
-// All that is no lighter than the board; by other intents every colour, as it is adapted to the board
-// already.
+// All that is no lighter than the board; by other intents any, as these bring colours that suit the board.
 TEST_F(LightColoursOnBoard, ChangeNoOthers) {
   constexpr TMap kRelative{.separationMode = 1, .intent = TQor::RenderingIntent::Relative};
   const struct {
