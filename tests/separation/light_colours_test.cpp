@@ -53,39 +53,73 @@ TEST_F(LightColoursOnBoard, LeaveItBareWhereThePageIsWhite) {
   EXPECT_NEAR(distance, -std::hypot(lab[0] - 100, lab[1], lab[2]), 1e-6);
 }
 
+// Vignettes from white to each ink, overprint and grey.
 TEST_F(LightColoursOnBoard, PassGraduallyIntoTheBareOne) {
-  constexpr int kSteps = 200;
+  constexpr int kSteps = 32;
+  // How many times as steep as the vignette of the page a plate may be.
+  constexpr double kOfInk = 1.8, kOfOverprint = 3.2;
+  constexpr double kSeen = 0.03;  // of a solid
+  const Press::Settings boards[]{
+      {.paper = 0.75, .brown = 0.7}, {.paper = 0.4, .brown = 0.7}, {.paper = 0.45}, {.paper = 0.08}};
   const struct {
     const char* name;
     Inks inks;
-  } ways[] = {{"grey", {0.7, 0.6, 0.6, 0}},
-              {"black", {0, 0, 0, 0.8}},
-              {"sky", {0.8, 0.3, 0, 0}},
-              {"skin", {0.1, 0.4, 0.5, 0}}};
-  for (const auto& [name, inks] : ways) {
-    Inks last{1, 1, 1, 1};
-    double lightest = 100;
-    for (int step = 1; step <= kSteps; ++step) {
-      Inks source;
-      for (int i = 0; i < 4; ++i) source[i] = 1 - inks[i] * step / kSteps;
-      const Inks device = Print(board_, paper_.XYZ(source));
-      for (int i = 0; i < 4; ++i) EXPECT_NEAR(device[i], last[i], 0.04) << name << ' ' << step;
-      EXPECT_LT(LightnessOf(device), lightest + 1) << name << ' ' << step;
-      lightest = std::min(lightest, LightnessOf(device));
-      last = device;
+    double steepest;
+  } ways[] = {{"cyan", {1, 0, 0, 0}, kOfInk},        {"magenta", {0, 1, 0, 0}, kOfInk},
+              {"yellow", {0, 0, 1, 0}, kOfInk},      {"blue", {1, 1, 0, 0}, kOfOverprint},
+              {"green", {1, 0, 1, 0}, kOfOverprint}, {"red", {0, 1, 1, 0}, kOfOverprint},
+              {"grey", {0.7, 0.6, 0.6, 0}, kOfInk},  {"black", {0, 0, 0, 0.8}, kOfInk},
+              {"sky", {0.8, 0.3, 0, 0}, kOfInk},     {"skin", {0.1, 0.4, 0.5, 0}, kOfInk}};
+  for (const Press::Settings& settings : boards) {
+    const TXYZ2Dev4Chan board(library_, SetupOf(Press("cmyk", settings), 3), 9);
+    for (const auto& [name, inks, steepest] : ways) {
+      SCOPED_TRACE(std::string(name) + " on " + std::to_string(settings.paper));
+      Inks last{1, 1, 1, 1};
+      for (int step = 1; step <= kSteps; ++step) {
+        Inks source;
+        for (int i = 0; i < 4; ++i) source[i] = 1 - inks[i] * step / kSteps;
+        const Inks device = Print(board, paper_.XYZ(source));
+        for (int i = 0; i < 4; ++i) {
+          EXPECT_LT(last[i] - device[i], steepest / kSteps) << i << " at " << step;
+          EXPECT_LT(device[i] - last[i], kSeen) << i << " turns back at " << step;
+        }
+        last = device;
+      }
     }
   }
 }
 
-// Vivid tints, and all that is no lighter than the board.
-TEST_F(LightColoursOnBoard, KeepTheInksThatOthersNeed) {
-  for (const Inks& inks : {Inks{0.4, 1, 1, 1}, {1, 0.5, 1, 1}, {1, 1, 0.3, 1}, {0.6, 0.6, 0.7, 0.7}}) {
-    const Colour xyz = paper_.XYZ(inks);
-    Inks nearest{};
+TEST_F(LightColoursOnBoard, KeepTheInksThatTheyAreMadeOf) {
+  const struct {
+    Inks page;
+    double least;  // of each ink that the page has
+  } tints[]{{{0.6, 1, 1, 1}, 0.2}, {{1, 0.5, 1, 1}, 0.3}, {{1, 1, 0.3, 1}, 0.5}, {{0, 1, 0, 1}, 0.9}};
+  for (const auto& [page, least] : tints) {
+    const Inks device = Print(board_, paper_.XYZ(page));
+    for (int i = 0; i < 3; ++i)
+      if (page[i] < 1) {
+        EXPECT_LT(device[i], 1 - least) << testing::PrintToString(page);
+      } else {
+        EXPECT_GT(device[i], 0.9) << testing::PrintToString(page);
+      }
+  }
+}
+
+// All that is no lighter than the board; by other intents any, as these bring colours that suit the board.
+TEST_F(LightColoursOnBoard, ChangeNoOthers) {
+  constexpr TMap kRelative{.separationMode = 1, .intent = TQor::RenderingIntent::Relative};
+  const struct {
+    Inks page;
+    TMap options;
+  } colours[]{
+      {{0.6, 0.6, 0.7, 0.7}, kWithBlack}, {{0, 0.2, 0.1, 1}, kWithBlack}, {{0.8, 1, 1, 1}, kRelative}};
+  for (const auto& [page, options] : colours) {
+    const Colour xyz = paper_.XYZ(page);
+    Inks nearest{}, device{};
     double distance;
-    ASSERT_TRUE(board_.Convert(kWithBlack, xyz, nearest, distance));
-    const Inks device = Print(board_, xyz);
-    EXPECT_LT(vect_distance(device.data(), nearest.data(), 4), 1e-9) << testing::PrintToString(inks);
+    ASSERT_TRUE(board_.Convert(options, xyz, nearest, distance));
+    ASSERT_TRUE(LightColours(board_, kLight).Convert(options, xyz, device, distance));
+    EXPECT_EQ(device, nearest) << testing::PrintToString(page);
   }
 }
 

@@ -9,6 +9,8 @@
 #include <cstdint>
 #include <numbers>
 
+#include "platform/colour/cones.h"
+
 namespace {
 
 // Where the cube root of the Lab formulas turns into a straight line, and the slope of that.
@@ -190,13 +192,11 @@ double TLabSpace::SquareDifference(ColorIn a, ColorIn b, TQor::DifferenceFunctio
 std::array<double, 9> BradfordMatrix(ColorIn from, ColorIn to) {
   using Matrix = Eigen::Matrix<double, 3, 3, Eigen::RowMajor>;
   using White = Eigen::Map<const Eigen::Array3d>;
-  // XYZ to the responses of the cones.
-  const Matrix cones{{0.8951, 0.2664, -0.1614}, {-0.7502, 1.7135, 0.0367}, {0.0389, -0.0685, 1.0296}};
-  const Eigen::Array3d before = cones * White(from.data()).matrix(),
-                       after = cones * White(to.data()).matrix();
+  const Eigen::Array3d before = kToCones * White(from.data()).matrix(),
+                       after = kToCones * White(to.data()).matrix();
 
   std::array<double, 9> result;
-  Eigen::Map<Matrix>(result.data()) = cones.inverse() * (after / before).matrix().asDiagonal() * cones;
+  Eigen::Map<Matrix>(result.data()) = kToCones.inverse() * (after / before).matrix().asDiagonal() * kToCones;
   return result;
 }
 
