@@ -56,7 +56,6 @@ TInkLimit::Chart TakeSheet(JudgedSheet sheet, TQor::InkSet inkSet) {
     error_mess_fl(sheet.fault);
     return nullptr;
   }
-  constexpr int kWarning = 3;
   if (const std::string passed = TellSlips(sheet.slips); !passed.empty()) reuse_warn(kWarning, passed);
   return sheet.chart;
 }
