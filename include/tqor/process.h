@@ -47,8 +47,9 @@ TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcNew(std::shared_ptr<TQorLibrary> lib
                                                 const char* name, char* buffer, int bufferSize,
                                                 const TIlluminant* illuminant, bool alwaysNew);
 // Prints spot inks together with the process of that name, whose inks may be among them. The background is
-// the ink that covers the whole paper, or null. The process tells colours, but finds no inks for them, and
-// can't be saved.
+// the ink that covers the whole paper, or null. An ink known by one colour prints that very colour on the
+// sheet, whatever its paper, as by strategies that match solids or go by the absolute intent. The process
+// tells colours, but finds no inks for them, and can't be saved.
 TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcUnifiedNew(
     std::shared_ptr<TQorLibrary> library, const std::vector<std::shared_ptr<TInk>>& inks,
     const char* baseProcess, int blackInk, const char* name, const TIlluminant* illuminant = nullptr,

@@ -57,7 +57,6 @@ Handle TQor_CGATSOpen(const char* path, std::string* error) {
       Explain(error, "CGATS file contains no tables");
       return nullptr;
     }
-    constexpr int kWarning = 3;
     if (const std::string light = table ? TellOtherLight(*table) : ""; !light.empty())
       reuse_warn(kWarning, light);
     return table;

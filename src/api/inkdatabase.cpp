@@ -101,9 +101,10 @@ InkHandle TIDB_GetColorInk(LibraryHandle library, const char* process, const dou
     description.called.Set(std::string(View(book).empty() ? TLooseInks::kBook : View(book)), name);
     return tree.GetInkDatabase()->AddToNonsaveableBook(*made->WithDescription(std::move(description)));
   });
-  const char* const problem = EqualsCi(View(process), "spec")
-                                  ? "The spectrum is not one of reflectances from 0 to 1"
-                                  : "The library has no such process, or it has no colours";
+  const char* const problem =
+      EqualsCi(View(process), "spec")  ? "The spectrum is not one of reflectances from 0 to 1"
+      : EqualsCi(View(process), "lab") ? "The Lab is no colour, which has a lightness from 0 to 100"
+                                       : "The library has no such process, or it has no colours";
   Write(error, ink ? nullptr : problem);
   return ink;
 }

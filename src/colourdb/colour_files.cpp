@@ -30,8 +30,8 @@ std::string FindText(const RdbTopic& topic, std::string_view item) {
   return value ? ToUtf8(TQor_DecodeIllegalCharacters(*value)) : "";
 }
 
-std::string TellNoNumber(const std::string& colour, std::string_view value) {
-  return "\"" + colour + "\" has the value \"" + ToUtf8(value) + "\", which is no number";
+std::string TellMistake(const std::string& colour, std::string_view value, const std::string& wanted) {
+  return "\"" + colour + "\" has the value \"" + ToUtf8(value) + "\", which is no " + wanted;
 }
 
 // Some write a percent sign behind numbers, and spreadsheets a blank that breaks no line before it.
@@ -55,7 +55,7 @@ std::vector<double> ReadValues(const RdbTopic& topic) {
       const auto number = NumberIn(WithoutSign(word));
       if (!number) {
         error_mess_fl("cdb_read_cio : " +
-                      TellNoNumber(ToUtf8(TQor_DecodeIllegalCharacters(topic.name)), word));
+                      TellMistake(ToUtf8(TQor_DecodeIllegalCharacters(topic.name)), word, "number"));
         return {};
       }
       values.push_back(*number);
@@ -143,9 +143,10 @@ std::optional<double> PercentageIn(std::string_view field) {
   return number ? std::optional(std::trunc(*number + 0.5) + 0.0) : std::nullopt;
 }
 
+// Separations can be called by numbers, too.
 bool HasAmounts(std::string_view line) {
   const auto fields = SplitFields(line);
-  return fields && fields->size() > 2 &&
+  return fields && fields->size() > 2 && !EqualsCi(normstr(Unquoted((*fields)[1])), "Name") &&
          std::all_of(fields->begin() + 2, fields->end(), [](auto field) { return PercentageIn(field); });
 }
 
@@ -195,7 +196,8 @@ std::optional<std::vector<TCsvColour>> cdb_read_csv(const fs::path& file) {
     const auto amounts = std::span(*fields).subspan(2);
     for (std::size_t i = 0; i < amounts.size(); ++i) {
       const auto amount = PercentageIn(amounts[i]);
-      if (!amount) return Refuse("cdb_read_csv : " + TellNoNumber(colour.name, Unquoted(amounts[i])));
+      if (!amount || *amount < 0)
+        return Refuse("cdb_read_csv : " + TellMistake(colour.name, Unquoted(amounts[i]), "amount of ink"));
       colour.values[i] = *amount;
     }
     colours.push_back(std::move(colour));

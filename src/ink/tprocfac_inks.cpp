@@ -102,6 +102,7 @@ std::shared_ptr<TInk> TProcFac::MakeInkFromProcessValues(std::string_view proces
   std::vector<double> stored(values.begin(), values.begin() + proc->GetNrInks());
   // A single dark colour doesn't tell percents from others, so none are taken for them.
   if (EqualsCi(proc->GetType(), "spec") && FindReflectanceOfWhite(stored) != 1.0) return nullptr;
+  if (EqualsCi(proc->GetType(), "lab") && !IsLightnessOfPrint(stored[0])) return nullptr;
   if (!proc->IsPseudoProc() && !EqualsCi(proc->GetType(), "spec")) {
     double white, full;
     if (GetValueRange(process, white, full) != 0) return nullptr;

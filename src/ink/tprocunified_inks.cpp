@@ -14,10 +14,9 @@ namespace {
 
 using Colour = std::array<double, 3>;
 
-// An ink of which the solid alone was measured gets tints of these colours, with spectra like its own.
+// An ink of which the solid alone is known gets tints of these colours, with spectra like its own.
 InkHandle AddTintTargets(const InkHandle& ink, const std::map<double, Colour>& targets) {
   const auto measured = ink->GetRealInk();
-  if (!measured || measured->GetTints().size() != 2) return ink;
   const auto library = ink->GetLibrary();
   const TIlluminantAndObserver light(*library->GetDefaultIlluminant(), *library->GetDefaultObserver());
   Colour white;
@@ -155,7 +154,8 @@ InkHandle TProcUnified::MakePrintedInk(std::size_t number) const {
   const InkHandle printed = !ink->IsRealInk() ? MakeAdjustedInk(*ink, *request_.base)
                             : isSmooth        ? SmoothTints(ink)
                                               : ink;
-  return printed && hasTargets && !request_.tintTargets[number].empty()
+  const bool isSolidAlone = !ink->IsRealInk() || ink->IsSolidAndSubstrateInk();
+  return printed && isSolidAlone && hasTargets && !request_.tintTargets[number].empty()
              ? AddTintTargets(printed, request_.tintTargets[number])
              : printed;
 }

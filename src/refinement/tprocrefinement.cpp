@@ -197,8 +197,7 @@ int TProcRefinement::Refuse(std::string_view function, std::string_view reason) 
 }
 
 void TProcRefinement::Warn(std::string_view function, std::string_view text) {
-  constexpr int kLevel = 3;
-  reuse_warn(kLevel, "TProcRefinement::" + std::string(function) + " : " + std::string(text));
+  reuse_warn(kWarning, "TProcRefinement::" + std::string(function) + " : " + std::string(text));
 }
 
 int TProcRefinement::CountRounds() const {

@@ -234,7 +234,6 @@ std::optional<std::vector<LabColour>> TSpotColorRefinement::JudgePatches(
   std::vector<MeasuredPatch> patches;
   for (std::size_t i = 0; i < labs.size(); ++i) patches.push_back({{}, expected[i], labs[i]});
   JudgedPatches judged = JudgeNeighbours(patches);
-  constexpr int kWarning = 3;
   const std::string ofColour = "Of the patches of " + colour + ": ";
   if (!judged.fault.empty()) {
     error_mess_fl(ofColour + judged.fault);

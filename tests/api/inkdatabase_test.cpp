@@ -329,6 +329,9 @@ TEST(InkDatabaseExports, RefuseWhatNoReaderOfTheirFilesKnows) {
   const LibraryTree tree;
   const auto library = tree.Open();
   EXPECT_EQ(TIDB_CreateInkBook(library, "New", "", 1, 1, 1, InkBookType{5}, true, ""), -1);
-  const double lab[]{50, std::nan(""), 0};
-  EXPECT_FALSE(TIDB_GetColorInk(library, "lab", lab, 1, "", nullptr, ""));
+  for (const auto& lab : {std::array{50.0, std::nan(""), 0.0}, std::array{500.0, 0.0, 0.0}}) {
+    const char* error = nullptr;
+    EXPECT_FALSE(TIDB_GetColorInk(library, "lab", lab.data(), 1, "", &error, "")) << lab[0];
+    EXPECT_STREQ(error, "The Lab is no colour, which has a lightness from 0 to 100");
+  }
 }

@@ -92,12 +92,13 @@ TEST_F(ColourFiles, GiveTheColoursOfTheirLines) {
   EXPECT_EQ(all->back().values, (Values{0, 0}));
   EXPECT_EQ(cdb_read_csv(Write("\nBook,Name,C,M,\nb,n,,90\xC2\xA0%,"))->front().values, (Values{0, 90, 0}));
   for (const char* const title : {"", "Colours\n", "Colours,,,\n"})
-    EXPECT_EQ(cdb_read_csv(Write(title + std::string("Book,Name,C,M\nb,n,3,4\nb,o,5,6")))->size(), 2u)
-        << title;
+    for (const char* const header : {"Book,Name,C,M", "Book,Name,1,2"})
+      EXPECT_EQ(cdb_read_csv(Write(std::string(title) + header + "\nb,n,3,4\nb,o,5,6"))->size(), 2u)
+          << title << header;
   EXPECT_EQ(cdb_read_csv(Write("\n,,"))->size(), 0u);
 
-  for (const char* const damaged :
-       {"", "a\nb,c", "a\n,,,\nb,c,1", "a\n,,,\nb,c,1,2,3", "a\n,,,\nb,\"c,1,2", "a\n,,,\nb,c,9O,2"})
+  for (const char* const damaged : {"", "a\nb,c", "a\n,,,\nb,c,1", "a\n,,,\nb,c,1,2,3", "a\n,,,\nb,\"c,1,2",
+                                    "a\n,,,\nb,c,9O,2", "a\n,,,\nb,c,-20,2", "Book,Name,C,M\nb,c,-20,2"})
     EXPECT_FALSE(cdb_read_csv(Write(damaged))) << damaged;
   Damage(sound, cdb_read_csv);
 }

@@ -42,12 +42,6 @@ bool IsOneOf(const TColourFileColour& colour, std::initializer_list<const char*>
   return std::ranges::any_of(processes, [&](const char* name) { return EqualsCi(colour.process, name); });
 }
 
-// What reflects twice as much as white has a lightness of 130. Black may be measured a little below 0.
-bool HasLightness(const TColourFileColour& colour) {
-  constexpr double kLeast = -1, kMost = 130;
-  return !colour.values.empty() && colour.values[0] >= kLeast && colour.values[0] <= kMost;
-}
-
 // One program has written all of them.
 std::optional<double> FindWhite(const TColourFile& file) {
   std::vector<double> all;
@@ -99,7 +93,7 @@ Colours ReadColours(const std::shared_ptr<TLibrary>& library, const TColourFile&
       amounts[colour.process].push_back(i);
     } else if (isSpectral && !white) {
       leftOut.Add("The spectra are neither from 0 to 1 nor in percent.", colour);
-    } else if (IsOneOf(colour, {"lab"}) && !HasLightness(colour)) {
+    } else if (IsOneOf(colour, {"lab"}) && (colour.values.empty() || !IsLightnessOfPrint(colour.values[0]))) {
       leftOut.Add(kNoColour, colour);
     } else {
       colours[i] = isSpectral ? ReadSpectrum(library, colour, *white)

@@ -5,6 +5,7 @@
 #include "ink/database/tinkdatabase.h"
 #include "ink/inkcolours.h"
 #include "ink/overprint.h"
+#include "ink/spectra.h"
 #include "ink/tbackground.h"
 #include "ink/tinkmodification.h"
 #include "library/tlibrary.h"
@@ -64,27 +65,20 @@ std::shared_ptr<TInk> MeasureOnWhite(const std::shared_ptr<TLibrary>& library, s
                                 std::move(measured), std::move(dotGain));
 }
 
-// An ink known by one colour: its tints as they print on its paper, on grey and on black.
+// An ink known by one colour: its tints as they print on its paper.
 std::shared_ptr<TInk> MeasureTints(const InkHandle& ink) {
   constexpr int kSteps = 10;
-  const auto& library = ink->GetLibrary();
-  const auto on = [&](const Spectrum& ground) {
-    return Overprint::Make(cdbi_color_new(library, ground, "spec"), {ink});
-  };
-  const std::array printed = {Overprint::Make(ink->GetWhite(), {ink}, {}, Overprint::Ground::paper),
-                              on(GetStandardGreySpectrum()), on(GetStandardBlackSpectrum())};
-  std::vector<TRealInk::Tint> tints;
-  for (int step = 0; step <= kSteps; ++step) {
-    const double free = 1 - step / double{kSteps};
-    std::array<std::optional<Spectrum>, printed.size()> seen;
-    for (std::size_t ground = 0; ground < seen.size(); ++ground) {
-      if (printed[ground]) seen[ground] = GetSpectrum(printed[ground]->Print({{free}}));
-      if (!seen[ground]) return nullptr;
-    }
-    tints.push_back({free, *seen[0], *seen[1], *seen[2]});
+  const auto onPaper = Overprint::Make(ink->GetWhite(), {ink}, {}, Overprint::Ground::paper);
+  std::vector<TintOnWhite> tints;
+  for (int step = 0; onPaper && step <= kSteps; ++step) {
+    const double share = step / double{kSteps};
+    const auto seen = GetSpectrum(onPaper->Print({{1 - share}}));
+    if (!seen) return nullptr;
+    tints.push_back({100 * share, *seen});
   }
-  auto measured = TRealInk::Make(std::move(tints));
-  return measured ? std::make_shared<TInk>(library, ink->GetDescription(), std::move(measured)) : nullptr;
+  const auto measured = MeasureOnWhite(ink->GetLibrary(), std::move(tints), ink->GetOpacity());
+  return measured ? std::make_shared<TInk>(ink->GetLibrary(), ink->GetDescription(), measured->GetRealInk())
+                  : nullptr;
 }
 
 // ---- modifications ----
@@ -216,7 +210,9 @@ InkHandle TInkDatabase::GetInk(const TInkModification& modification, InkHandle i
   const TInk::Description description{.type = ink->GetInkType(),
                                       .opacity = ink->GetOpacity(),
                                       .printingTechnique = ink->GetDescription().printingTechnique};
-  const InkHandle modified = AddToNonsaveableBook(TInk(GetLibrary(), description, std::move(tints)));
+  // A solid alone doesn't show it.
+  const auto dotGain = tints->GetTints().size() < 3 ? ink->GetRealPit() : nullptr;
+  const InkHandle modified = AddToNonsaveableBook(TInk(GetLibrary(), description, std::move(tints), dotGain));
   return opacity == ink->GetOpacity() ? modified : NewChangedOpacity(*modified, opacity);
 }
 
@@ -247,7 +243,18 @@ InkHandle TInkDatabase::NewMeasuredInk(const InkHandle& ink) {
 }
 
 InkHandle TInkDatabase::MakeInkOnProfilePaper(const TInk& ink, TProc& proc) {
-  const auto paper = GetPaper(proc), solid = GetSpectrum(ink.GetInkOnWhite());
-  if (!paper || !solid) return nullptr;
-  return AddLoose(MeasureOnWhite(GetLibrary(), {{0, *paper}, {100, *solid}}, ink.GetOpacity()));
+  const auto paper = GetPaper(proc);
+  const auto measured = paper ? MeasureTints(ink.WithDescription(ink.GetDescription())) : nullptr;
+  if (!measured) return nullptr;
+  // The solid keeps its colour, and tints as far as they don't show the paper.
+  const auto own = measured->GetRealInk();
+  const Spectrum &solid = own->GetSolid(), &white = own->GetWhite();
+  std::vector<TintOnWhite> tints;
+  for (const TRealInk::Tint& tint : own->GetTints()) {
+    Spectrum& printed = tints.emplace_back(TintOnWhite{PercentageOf(tint), tint.onWhite}).spectrum;
+    for (std::size_t i = 0; i < printed.size(); ++i)
+      printed[i] +=
+          GetShareOfGround(printed[i], solid[i], white[i], tint.fraction) * ((*paper)[i] - white[i]);
+  }
+  return AddLoose(MeasureOnWhite(GetLibrary(), std::move(tints), ink.GetOpacity()));
 }

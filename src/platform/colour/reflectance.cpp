@@ -35,3 +35,9 @@ std::optional<double> FindReflectanceOfWhite(std::span<const double> reflectance
   const bool areBytes = std::ranges::all_of(reflectances, isWhole) && !isUsual(100, kMostOfPaper);
   return isUsual(100, kMost) && !areBytes ? std::optional(100.0) : std::nullopt;
 }
+
+// What reflects twice as much as white has a lightness of 130. Black may be measured a little below 0.
+bool IsLightnessOfPrint(double lightness) {
+  constexpr double kLeast = -1, kHighest = 130;
+  return lightness >= kLeast && lightness <= kHighest;
+}

@@ -23,7 +23,7 @@ void* Reallocate(cmsContext, void* block, cmsUInt32Number size) {
 
 void Free(cmsContext, void* block) { std::free(block); }
 
-void Warn(cmsContext, cmsUInt32Number, const char* text) { reuse_warn(3, text); }
+void Warn(cmsContext, cmsUInt32Number, const char* text) { reuse_warn(kWarning, text); }
 
 // Little CMS's own reader copies the bytes.
 cmsIOHANDLER* ReadInPlace(std::string_view bytes) {

@@ -15,6 +15,7 @@ void error_mess_fl(std::string_view text, std::string_view source = {},
                    std::source_location where = std::source_location::current());
 // An error of the resource files.
 void zelqor_rdb_err(std::string_view text, std::source_location where = std::source_location::current());
+inline constexpr int kWarning = 3;  // the usual level of warnings
 void reuse_warn(int level, std::string_view text,
                 std::source_location where = std::source_location::current());
 

@@ -16,6 +16,7 @@
 #include "library/tqorobj.h"
 #include "platform/curves/tonecurve.h"
 #include "platform/files/files.h"
+#include "platform/text/messages.h"
 #include "strategy/job/conversion.h"
 #include "strategy/strategy_settings.h"
 #include "tqor/kinds.h"
@@ -54,7 +55,7 @@ class InkConverter : public TQorObj {
   const Error& GetError() const { return error_; }
   void SetError(std::string_view text, bool isWarning) { error_ = {std::string(text), isWarning}; }
   // Behind what is told already, and once; and in the error list.
-  void Warn(std::string_view text, int level = 3);
+  void Warn(std::string_view text, int level = kWarning);
   // As SetError, with a text for the error list, too. Answers -1.
   int Fail(std::string_view text);
   // Without an error, or with a warning.

@@ -10,7 +10,9 @@
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_refinement.h"
 #include "ink/database/tinkdatabase.h"
+#include "ink/tpit.h"
 #include "platform/colour/labspace.h"
+#include "platform/curves/pondi.h"
 #include "platform/text/messages.h"
 #include "strategy/job/strategy_jobs.h"
 #include "support/photograph.h"
@@ -148,9 +150,11 @@ TEST_F(ConversionSetup, ProofsShowHowSpotInksPrintOverProcessInks) {
         std::array<double, 3> paper, light, lab;
         Process(kUncoated)->GetWhiteXYZ(nullptr, nullptr, paper);
         library->Get()->GetWhiteXYZ(nullptr, nullptr, light);
-        const auto beside = inks.back()->GetLabValue(nullptr, nullptr, TInk::RelativeTo::paper);
+        const auto own = inks.back()->GetLabValue(nullptr, nullptr, TInk::RelativeTo::light),
+                   beside = inks.back()->GetLabValue(nullptr, nullptr, TInk::RelativeTo::paper);
         TLabSpace::LabToLab(paper, light, beside.value(), lab);
-        inks.back() = spots->NewColorInk("lab", lab, opacity);
+        for (std::size_t i = 0; i < lab.size(); ++i) lab[i] -= (*own)[i];
+        inks.back() = spots->GetInk({.ink = {}, .labOffsets = {{100, lab}}}, inks.back());
       }
       const auto press = library->Get()->GetProcFac()->MakeUnifiedProc(
           {.inks = inks, .base = Process(kUncoated), .kInk = 3});
@@ -161,6 +165,45 @@ TEST_F(ConversionSetup, ProofsShowHowSpotInksPrintOverProcessInks) {
       EXPECT_LT(average, 1);
       EXPECT_LT(nearlyWorst, 3);
     }
+}
+
+// Through a link over the process with its spot inks, and by strategies, whatever is known of the ink.
+TEST_F(ConversionSetup, SpotInksPrintTheSameTintsByLinksAndStrategies) {
+  constexpr auto kIntent = RenderingIntent::Absolute;
+  const auto spots = library->Get()->GetInkDatabase();
+  const auto measured = library->Ink("ClassicColors", "Orange")->GetRealInk();
+  std::array<double, 201> gain;
+  for (std::size_t i = 0; i < gain.size(); ++i) gain[i] = i * (1 + 0.8 * (1 - i / 200.0)) / 2;
+  const TInk ofSolid(library->Get(), {.type = TInk::Type::LwInk},
+                     TRealInk::Make({measured->GetTints().front(), measured->GetTints().back()}),
+                     std::make_shared<TPit>(dgcif_new(gain)));
+  constexpr std::array kRed{50.0, 60.0, 40.0};
+  const std::pair<const char*, InkHandle> inks[] = {
+      {"Lab", spots->NewColorInk("lab", kRed, 0)},
+      {"opaque Lab", spots->NewColorInk("lab", kRed, 1)},
+      {"spectrum", Spot("Brick")},
+      {"measured solid with dot gain", ofSolid.WithDescription(ofSolid.GetDescription())}};
+  const Bytes tints{0, 64, 128, 192, 255};
+  for (const auto& [name, ink] : inks) {
+    Inks all = ProcessInks();
+    all.push_back(ink);
+    Bytes pixels, printed(4 * tints.size());
+    for (const std::uint8_t tint : tints) pixels.insert(pixels.end(), {0, 0, 0, 0, tint});
+    const auto source =
+        library->Get()->GetProcFac()->MakeUnifiedProc({.inks = all, .base = Process(kCoated), .kInk = 3});
+    const auto link = library->Get()->GetProcLinkFac()->MakeProcLink("dorvu", source, Process(kCoated),
+                                                                     {.intent = kIntent});
+    ASSERT_EQ(link->ConvertAligned(pixels.data(), 5, printed.data(), 4, static_cast<int>(tints.size())), 0);
+    const auto wanted = LabOf(*Process(kCoated), printed, kIntent);
+    for (const auto type : {ColTransfType::Classic, ColTransfType::Proof})
+      for (const bool isImage : {true, false}) {
+        const Bytes found = Convert(
+            *New(type, kIntent, kCoated),
+            {.inks = all, .opacities = {0, 0, 0, 0, ink->GetOpacity()}, .makesTables = isImage}, pixels);
+        EXPECT_LT(Compare(wanted, LabOf(*Process(kCoated), found, kIntent)).nearlyWorst, 2)
+            << name << ", kind " << static_cast<int>(type) << (isImage ? ", image" : "");
+      }
+  }
 }
 
 TEST_F(ConversionSetup, ProcessInksOfTheSameProcessStayAsTheyAre) {
