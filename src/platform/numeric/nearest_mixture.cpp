@@ -38,7 +38,7 @@ void Mixture::Remove(Eigen::Index number) {
 }
 
 // The nearest point of all that lies in one plane, or on one line, with these. Written out: for so few of
-// them Eigen takes ten times as long.
+// them Eigen takes five times as long.
 Mixture::Weights Mixture::FindNearestOfPlane() const {
   constexpr double kFlat = 1e-12;  // of the square of a distance
   const auto count = weights_.size();
