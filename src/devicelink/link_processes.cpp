@@ -214,8 +214,11 @@ bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device, std::optio
   // What has more already is for others to limit.
   const double sum = std::ssize(device) - std::accumulate(device.begin(), device.end(), 0.0);
   ValueLimits limits{.last = inks.back() == black ? mostInk.black : 1, .sum = std::max(mostInk.all, sum)};
+  // Within a full limit only less of some makes room for more of others.
+  constexpr double kFull = 0.05;
+  const double less = sum > mostInk.all - kFull ? 1 : kLessForMore;
   if (most)
-    limits.hold = kHold, limits.less = kLessForMore * most->ofEach, limits.more = most->ofEach,
+    limits.hold = kHold, limits.less = less * most->ofEach, limits.more = most->ofEach,
     limits.lows = most->lows, limits.highs = most->highs;
   return std::isfinite(RefineInksOf(inks, print, lab, device, {}, limits));
 }

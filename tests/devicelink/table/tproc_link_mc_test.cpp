@@ -316,6 +316,19 @@ TEST_F(ManyInkLink, AddsWhatAColourLacksWhereInksTakeTurns) {
   }
 }
 
+// What is lost between two sets of inks needs more of some, which only less of others makes room for.
+TEST_F(ManyInkLink, ConvertsRedsThatFillTheLimitAsSingleColours) {
+  const auto press = std::make_shared<TProcInk>(library, MeasuredInks({"Red", "Green", "Blue"}));
+  const auto link =
+      MakeLink(Find(kCoated), press, {.blackMap = TQor::BlackGeneration::Black, .maxCoverage = 200});
+  Bytes page;
+  for (int magenta = 200; magenta < 256; ++magenta)
+    for (int yellow = 170; yellow < 230; yellow += 3)
+      for (const int black : {20, 47, 70})
+        for (const int byte : {0, magenta, yellow, black}) page.push_back(static_cast<std::uint8_t>(byte));
+  EXPECT_LT(FindMostOff(*link, page), 1.8);
+}
+
 // Inks that print the same with others would show a difference under a tint of white or silver.
 TEST_F(ManyInkLink, CorrectsMixturesToTheInksOfSingleColoursNearBy) {
   constexpr std::array<double, 3> kBrown{35, 15, 20};
