@@ -28,7 +28,6 @@ using QorInkLimit::Step;
 
 constexpr int kRefused = 1;
 constexpr int kBlack = 3;
-constexpr int kWarning = 3;
 constexpr const char* kOfFirstStep =
     "This is the chart of the first step, which was printed without the limits of single inks.";
 

@@ -137,8 +137,7 @@ std::string TProcRefinement::TellOtherState() const {
   if (change <= kMostChange) return {};
   return "The refinement was made for other colours than \"" + std::string(process_->GetName()) +
          "\" has by now. Unless its chart was printed through the refinement, what that corrects is "
-         "corrected "
-         "twice: begin a new one.";
+         "corrected twice: begin a new one.";
 }
 
 bool TProcRefinement::HasPress() const {

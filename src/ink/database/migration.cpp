@@ -94,11 +94,10 @@ bool TInkDatabase::MigrateBook(std::string_view name, std::string& error) {
   if (jsonBooks->FindBook(bookName) && !(isLeftover && jsonBooks->RemoveBook(bookName)))
     return fail("another book has its name");
   TLibrary::RemoveDirectoryTree(begun);
-  std::string reason;
+  std::string reason = "The folder " + Ostrel::ToUTF8String(begun) + " cannot be made.";
   const auto copy = MakeFolder(begun) ? CopyAsJsonBook(*book, reason) : nullptr;
   const ChangeOutcome stored = copy ? copy->Flush() : ChangeOutcome();
   const bool isStored = copy && stored;
-  if (failure) reason = "The folder " + Ostrel::ToUTF8String(begun) + " cannot be made.";
   if (!stored) reason = stored.WhyNot();
   if (!isStored || !book->MoveFiles(begun)) {
     if (isStored) jsonBooks->RemoveBook(bookName);
