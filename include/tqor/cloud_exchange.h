@@ -133,6 +133,8 @@ TQOR_EXPORT std::pair<TQor::Cloud::DownloadResult, std::string> TQor_DownloadCol
 // Brings a copy up to date. One without local changes follows another object of its name. One with changes of
 // its own, when others have published theirs, is itself among the objects that the options decide about:
 // UseCloud gives its changes up. With anything else it stays as it is, which LocalStoreFailed tells.
+// What belongs together is stored one after the other, so that jobs begin before or after it, as with
+// TQor_Synchronize.
 TQOR_EXPORT std::pair<TQor::Cloud::DownloadResult, std::string> TQor_DownloadChangedCloudContent(
     std::shared_ptr<TQorLibrary> library, const std::string& name, TQor::Cloud::ColorObjectType type,
     const TQor::Cloud::TDownloadOptions& options, const TQor_CloudProgress& progress);

@@ -133,7 +133,9 @@ TQOR_EXPORT int TQor_MakeProduct(std::shared_ptr<TQorLibrary> library, const cha
 
 // ---- changes of other programs ----
 // What others store after the opening, such as a new press, is there after TQor_Synchronize; so it is for
-// them with what this program stores.
+// them with what this program stores. Jobs that run go on as they have begun. Where a press and its inks can
+// change together, a host gets the inks and begins the job before or after the call: one that begins
+// meanwhile can meet the new press and the former ink.
 
 TQOR_EXPORT bool TQor_NeedsSynchronize(std::shared_ptr<TQorLibrary> library);                    // (false)
 TQOR_EXPORT TQor::SynchronizationResult TQor_Synchronize(std::shared_ptr<TQorLibrary> library);  // (Failed)

@@ -1,10 +1,8 @@
-#include <boost/filesystem/operations.hpp>
-
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_state.h"
 #include "curve/tcurve.h"
 #include "library/tlibrary.h"
-#include "platform/files/files.h"
+#include "platform/files/library_files.h"
 #include "platform/text/names.h"
 
 namespace TQor {
@@ -37,9 +35,7 @@ bool TCurve::IsUsedToBeCloud() const {
 bool TCurve::SetUsedToBeCloud(bool used) {
   const fs::path marker = GetUsedToBeCloudMarkerPath();
   if (!used) return !IsExistingNonDirectory(marker) || TLibrary::RemoveFile(marker);
-  boost::system::error_code isThere;
-  fs::create_directory(marker.parent_path(), isThere);
-  return SaveFile(marker, "1");
+  return SaveLibraryFile(marker, "1");
 }
 
 }  // namespace TQor

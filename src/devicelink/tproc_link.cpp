@@ -302,11 +302,15 @@ std::shared_ptr<const LinkConverter> TProcLink::MakeTables(Tables wanted) {
   if (tables && GrowsWithImages())
     if (const auto kept = FindKeptTables(GetProcLinkPar(), GetSettingsText())) tables->GoOnWith(*kept);
   if (!tables && CanComputeTables())
-    tables = wanted == Tables::storedOrNew && !hasFile ? TakeKeptTables() : ComputeTables();
+    tables =
+        wanted == Tables::storedOrNew && (!hasFile || GrowsWithImages()) ? TakeKeptTables() : ComputeTables();
   if (!tables) return nullptr;
   if (!isOfFile) Assign([this] { stored_.engine = KeptTables::GetEngine(); });
   SetTables(tables);
-  if (isOutdated) Store();
+  // Whole tables to many inks take seconds, while other jobs wait to begin: those who save the link make
+  // them. A file of another kind has to go at once.
+  const bool canWait = GrowsWithImages() && IsListed() && registration_->GetFileType() == GetFileType();
+  if (isOutdated && !canWait) Store();
   const auto links = GetLibrary()->GetProcLinkFac();
   if (links && IsPermanent() && stored_.sources.empty() && SuitProcesses(*tables)) links->StoreSources(*this);
   return tables;

@@ -9,6 +9,7 @@
 #include "support/charts.h"
 #include "support/sample_library.h"
 #include "tqor/cgats.h"
+#include "tqor/devicelink.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/measured.h"
 #include "tqor/messages.h"
@@ -132,6 +133,32 @@ TEST_F(HeldPresses, GoOnceJobsPrintOnTheNextOne) {
     print();
     EXPECT_TRUE(former.expired()) << (changer == other ? "after another program's change" : "");
   }
+}
+
+// The tables of a stored device link take seconds to make as a whole.
+TEST_F(HeldPresses, GiveWayWithoutDelayingTheNextJob) {
+  ASSERT_TRUE(Put(library, "Press", "cmykog", 0.1));
+  const auto link = TQor_ProcLinkNew(library, "dorvu", TQor_ProcDBNew(library, "srgb.icc"),
+                                     TQor_ProcDBNew(library, "Press"), {.inNoInk = 255, .inSolid = 0});
+  ASSERT_EQ(TQor_ProcLinkSetName(link, "Pictures"), 0);
+  ASSERT_EQ(TQor_ProcLinkSaveInDB(link, 0), 0);
+  const fs::path file = sample.root / "w/dorvu/Pictures.mcdl";
+  const auto print = [](const Library& where) {
+    const std::array<std::uint8_t, 6> page{200, 100, 50, 20, 230, 90};
+    std::array<std::uint8_t, 12> printed{};
+    const auto stored = TQor_ProcLinkDBNew(where, "dorvu", "Pictures", 255, 0);
+    EXPECT_EQ(TQor_ProcLinkConvertAligned(stored, page.data(), 3, printed.data(), 6, 2), 0);
+    return printed;
+  };
+  const auto before = GetFileState(file);
+  ASSERT_TRUE(before);
+  const auto former = print(library);
+  ASSERT_TRUE(Put(other, "Press", "cmykog", 0.3));
+  TQor_Synchronize(library);
+  const auto now = print(library);
+  EXPECT_NE(now, former);
+  EXPECT_EQ(GetFileState(file), before);
+  EXPECT_EQ(print(OpenAnew()), now);
 }
 
 // A program that hasn't used its press yet knows no more than the inks.

@@ -15,10 +15,17 @@ bool LiesInLibrary(const fs::path& folder) {
   return false;
 }
 
+// Whether an area would have to be made on the way. Below one there can be folders of any name.
+bool LacksArea(const fs::path& folder) {
+  for (fs::path missing = folder; !missing.empty() && !IsDirectory(missing); missing = missing.parent_path())
+    if (missing.filename() == "r" || missing.filename() == "w") return !LiesInLibrary(missing);
+  return false;
+}
+
 // 0 or an errno.
 int Make(const fs::path& folder) {
   if (IsDirectory(folder)) return 0;
-  if (!LiesInLibrary(folder)) return ENOENT;
+  if (LacksArea(folder)) return ENOENT;
   boost::system::error_code error;
   fs::create_directories(folder, error);
   return IsDirectory(folder) ? 0 : error ? error.value() : ENOTDIR;
