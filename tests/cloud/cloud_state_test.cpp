@@ -4,6 +4,7 @@
 
 #include "cloud/cloud_metadata.h"
 #include "library/tlibrary.h"
+#include "support/library_tree.h"
 
 using TQor::CloudMetaDataObjectKind;
 using TQor::TCloudColorObjectMetaData;
@@ -20,8 +21,8 @@ class SharedObject : public testing::Test {
         .nodeId = node, .lastUploaded = uploaded, .localModificationDate = uploaded});
   }
 
-  TemporaryFolder folder;
-  TLibrary here{folder.Path(), ""}, other{folder.Path(), ""};
+  LibraryTree tree;
+  TLibrary here{tree.root, ""}, other{tree.root, ""};
 };
 
 }  // namespace

@@ -17,6 +17,7 @@
 #include "platform/text/fold.h"
 #include "support/cloud.h"
 #include "support/cloud_accident.h"
+#include "support/library_tree.h"
 
 using Cloud::Role;
 using Cloud::Testing::Exchange;
@@ -141,8 +142,7 @@ TEST_F(SharedColours, ChangeAsAWhole) {
         ASSERT_EQ(again.result, PublishChangesResult::Success) << accident << again.message;
         local = again.metaData;
         former = Streams();
-        const auto node =
-            (*author.GetConnection().GetRepoAPI(cloud.north.repositoryId).GetNode(path))();
+        const auto node = (*author.GetConnection().GetRepoAPI(cloud.north.repositoryId).GetNode(path))();
         const std::string version = node.result()["content"]["main"]["version"].dump();
         EXPECT_EQ(former.at("content"), "extra " + version + ";main " + version + ";");
       });
@@ -180,8 +180,8 @@ TEST_F(SharedColours, AreNeverWrittenOverByWhoIsBehind) {
 }
 
 TEST_F(SharedColours, AreNotTakenForThoseOfWhoPublishedInTheSameSecond) {
-  const TemporaryFolder folder;
-  const TLibrary library(folder.Path(), "");
+  const LibraryTree tree;
+  const TLibrary library(tree.root, "");
   TQor::CloudState state(library, "Visual", 0, TQor::CloudMetaDataObjectKind::InkLimitation);
   TObjectContent content = Content("mine");
   content.state = &state;
