@@ -3,6 +3,7 @@
 #include <boost/filesystem/operations.hpp>
 #include <map>
 #include <set>
+#include <utility>
 
 #include "devicelink/link_sources.h"
 #include "devicelink/tproc_link_entry.h"
@@ -40,13 +41,14 @@ fs::path FileIn(const TProcLink& link, std::string_view product, std::string_vie
 bool HasLastingProcesses(const TProcLinkPar& par) {
   for (const auto& proc : {par.source, par.destination}) {
     if (CanBeFoundAgain(*proc)) continue;
-    const std::string link = "The device link \"" + par.name + "\" can't be stored",
-                      process = "\"" + proc->GetName() + "\"";
-    error_mess_fl(
+    const auto [before, after] =
         proc->IsUnifiedProc()
-            ? link + ": the library has no files for spot inks that print together with a process, as " +
-                  process + " does. A Proof strategy prints them, too, and can be stored."
-            : link + " without its process " + process + ". Store that first.");
+            ? std::pair(": the library has no files for spot inks that print together with a process, as \"",
+                        "\" does. A Proof strategy prints them, too, and can be stored.")
+            : std::pair(" without its process \"", "\". Store that first.");
+    std::string text = "The device link \"" + par.name + "\" can't be stored";
+    text.append(before).append(proc->GetName()).append(after);
+    error_mess_fl(text);
     return false;
   }
   return true;
