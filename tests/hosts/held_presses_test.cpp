@@ -117,10 +117,9 @@ TEST_F(HeldPresses, StayAsTheyAreAndAreSavedAsThat) {
 
 // With its tables, which take up to 70 MB.
 TEST_F(HeldPresses, GoOnceJobsPrintOnTheNextOne) {
-  const auto strategy = [&] {
-    EXPECT_TRUE(Put(library, "Press", "cmykog", 0.1));
-    return TQor_ColTransfNew(library, TQor::ColTransfType::Orlend, "dorvu", kCoated, "Press", {});
-  }();
+  ASSERT_TRUE(Put(library, "Press", "cmykog", 0.1));
+  const auto strategy =
+      TQor_ColTransfNew(library, TQor::ColTransfType::Orlend, "dorvu", kCoated, "Press", {});
   const auto print = [&] {
     EXPECT_EQ(TQor_ColTransfInitConvert(strategy, TQor_ProcGetInks(TQor_ProcDBNew(library, kCoated))), 0);
     EXPECT_EQ(TQor_ColTransfEndConvert(strategy), 0);

@@ -97,17 +97,18 @@ TEST(InkLimitLink, IsToldWhereStrategiesMakeLinksOfTheirOwn) {
     TQor_TakeMessages();
     const auto strategy = TQor_ColTransfNew(library, type, "dorvu", "Limited", {});
     ASSERT_TRUE(strategy);
-    const bool isTold = TQor_TakeMessages().find("an ink limitation") != std::string::npos;
+    const bool keepsLink = type == ColTransfType::Classic;
+    EXPECT_EQ(TQor_TakeMessages().find("an ink limitation") == std::string::npos, keepsLink);
     std::vector<std::uint8_t> printed(magenta.size());
     ASSERT_EQ(
         TQor_ColTransfInitConvert(strategy, TQor_ProcGetInks(TQor_ProcDBNew(library, "Uncoated press.icc"))),
         0);
     ASSERT_EQ(TQor_ColTransfConvertAligned(strategy, magenta.data(), printed.data(), 1), 0);
     TQor_ColTransfEndConvert(strategy);
-    EXPECT_EQ(printed[1], isTold ? 255 : 153) << static_cast<int>(type);
+    EXPECT_EQ(printed[1], keepsLink ? 153 : 255) << static_cast<int>(type);
     // Without a link there are no processes, either.
-    EXPECT_EQ(TQor_ColTransfNew(library, type, "dorvu", "Lost", {}) != nullptr,
-              type == ColTransfType::Classic);
+    EXPECT_EQ(TQor_ColTransfNew(library, type, "dorvu", "Lost", {}) != nullptr, keepsLink);
+    EXPECT_THAT(TQor_TakeMessages(), testing::HasSubstr("Lost"));
   }
 }
 
