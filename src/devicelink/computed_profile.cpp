@@ -216,6 +216,12 @@ void NameInks(const TProc& proc, TICCTables& tables) {
   }
 }
 
+// The paper, or what covers it: the link that finds the inks compares colours with that, too.
+bool FindGround(TProc& proc, TICCTables& tables) {
+  const std::vector<double> noInk(proc.GetNrInks(), 1.0);
+  return proc.ToXYZOneInit(noInk, tables.paper, {}) == 0;
+}
+
 // The first ink runs fastest.
 bool FillA2B(const ICCProfileRequest& request, TProc& proc, TICCTables& tables) {
   const std::size_t inks = proc.GetNrInks();
@@ -223,13 +229,19 @@ bool FillA2B(const ICCProfileRequest& request, TProc& proc, TICCTables& tables) 
   for (std::size_t ink = 0; ink < inks; ++ink) points *= tables.gridA2B;
   tables.lab.resize(3 * points);
   const TProc::ToXYZPar par{.intent = TQor::RenderingIntent::Relative};
+  const TLabSpace onGround(tables.paper);
+  if (onGround.GetError() != 0) return false;
   const auto fill = [&](int first, int end) {
     std::vector<double> device((end - first) * inks);
     for (int point = first; point < end; ++point)
       for (int ink = 0, rest = point; ink < std::ssize(tables.inks); ++ink, rest /= tables.gridA2B)
         device[(point - first) * inks + ink] =
             static_cast<double>(rest % tables.gridA2B) / (tables.gridA2B - 1);
-    return proc.ToLab(device, std::span(tables.lab).subspan(3 * first, 3 * (end - first)), par);
+    const auto colours = std::span(tables.lab).subspan(3 * first, 3 * (end - first));
+    if (proc.ToXYZ(device, colours, par) != 0) return -1;
+    onGround.XYZToLab(colours, colours);
+    TLabSpace::ClampLab(colours);
+    return 0;
   };
   // The process itself uses all cores.
   return Sample(request, {0, FinenessOf(request.resolution).endOfA2B}, points, false, fill);
@@ -373,7 +385,7 @@ std::shared_ptr<TProcICCDev> MakeICCDevProc(const ICCProfileRequest& request) {
   NameInks(*proc, tables);
   if (!ReadCurves(library, request.dotGainCurves, proc->GetNrInks(), tables.dotGain) ||
       !ReadCurves(library, request.refinementCurves, proc->GetNrInks(), tables.refinement) ||
-      proc->GetWhiteXYZ(nullptr, nullptr, tables.paper) != 0 || !FillA2B(request, *proc, tables) ||
+      !FindGround(*proc, tables) || !FillA2B(request, *proc, tables) ||
       !FillB2A(request, *proc, *fromLab, tables) ||
       !RefineB2A(*proc, fromLab->GetProcLinkPar().GetMostInk(), tables))
     return nullptr;

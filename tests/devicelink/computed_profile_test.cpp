@@ -20,14 +20,18 @@
 
 namespace {
 
-// A profile as any other program sees it, by the relative colorimetric intent.
+// A profile as any other program sees it.
 class ForeignReader {
  public:
-  ForeignReader(const std::string& bytes, int inks)
+  ForeignReader(const std::string& bytes, int inks, int intent = INTENT_RELATIVE_COLORIMETRIC)
       : profile_(Open(bytes)), lab_(cmsCreateLab2Profile(nullptr)) {
     const cmsUInt32Number device = FLOAT_SH(1) | CHANNELS_SH(inks) | BYTES_SH(0);
-    toLab_.reset(Transform(profile_.get(), device, lab_.get(), TYPE_Lab_DBL));
-    toDevice_.reset(Transform(lab_.get(), TYPE_Lab_DBL, profile_.get(), device));
+    const auto transform = [=](const Profile& from, cmsUInt32Number in, const Profile& to,
+                               cmsUInt32Number out) {
+      return cmsCreateTransform(from.get(), in, to.get(), out, intent, cmsFLAGS_NOOPTIMIZE);
+    };
+    toLab_.reset(transform(profile_, device, lab_, TYPE_Lab_DBL));
+    toDevice_.reset(transform(lab_, TYPE_Lab_DBL, profile_, device));
   }
 
   std::array<double, 3> ToLab(std::vector<double> device) const {
@@ -47,9 +51,6 @@ class ForeignReader {
   struct Delete {
     void operator()(void* transform) const { cmsDeleteTransform(transform); }
   };
-  static cmsHTRANSFORM Transform(cmsHPROFILE from, cmsUInt32Number in, cmsHPROFILE to, cmsUInt32Number out) {
-    return cmsCreateTransform(from, in, to, out, INTENT_RELATIVE_COLORIMETRIC, cmsFLAGS_NOOPTIMIZE);
-  }
 
   Profile profile_, lab_;
   std::unique_ptr<void, Delete> toLab_, toDevice_;
@@ -123,6 +124,26 @@ TEST_F(ComputedProfile, AgreesWithItsPressWhoeverReadsIt) {
     EXPECT_LT(toDevice, 0.45);
     const auto onPaper = ForeignReader(bytes, press->GetNrInks()).ToDevice({100, 0, 0}, press->GetNrInks());
     for (const double value : onPaper) EXPECT_GT(value, 0.999);
+  }
+}
+
+TEST_F(ComputedProfile, FindsTheInksOfColoursOnAnotherGround) {
+  const auto ground = opened_->Get()->GetInkDatabase()->NewInkByInfo({"pms1000c", "Sand"});
+  for (const char* const name : {"ISOCoated_v2_eci.icc", "Sample press"}) {
+    SCOPED_TRACE(name);
+    const auto press = TQor_ProcCopyWithBackground(processes_->MakeProc(name), ground);
+    const auto profile = MakeICCDevProc({.source = press});
+    ASSERT_TRUE(profile);
+    const std::string& bytes = profile->GetProfile()->GetProfile();
+    EXPECT_LT(Distance(ForeignReader(bytes, 4).ToLab({1, 1, 1, 1}), {100, 0, 0}), 0.1);
+    const ForeignReader reader(bytes, 4, INTENT_ABSOLUTE_COLORIMETRIC);
+    for (const std::vector<double>& device :
+         {std::vector<double>{1, 1, 1, 1}, {0.6, 0.8, 0.7, 1}, {0.9, 0.4, 0.5, 0.8}}) {
+      std::array<double, 3> asked, printed;
+      ASSERT_EQ(press->ToLab(device, asked, {}), 0);
+      ASSERT_EQ(press->ToLab(reader.ToDevice(asked, 4), printed, {}), 0);
+      EXPECT_LT(Distance(printed, asked), 1);
+    }
   }
 }
 
