@@ -163,6 +163,13 @@ std::map<int, double> TProcUnified::GetOpaqueSpotInks() const {
 
 // ---- colours ----
 
+int TProcUnified::InitFromXYZ(const FromXYZPar&) {
+  error_mess_fl("\"" + GetName() +
+                "\" prints spot inks together with a process. It tells their colours, but "
+                "finds no inks for a colour.");
+  return -1;
+}
+
 int TProcUnified::InitToXYZ(const ToXYZPar& par) {
   constexpr double kBlack = 0.0001;  // logarithms need some light
   if (GetErrorCode() != 0 || request_.base->PrepareToXYZ(par) != 0) return -1;

@@ -73,6 +73,9 @@ class TProcUnified : public TProc {
   int DoToXYZArray(std::span<const double> device, std::span<double> xyz, const ToXYZPar& par) const override;
   // A spectrum on the own paper, where all is spectral.
   std::unique_ptr<TOneMeasurement> ToMeasurement(std::span<const double> device, bool spectral) override;
+  // Never: it finds no inks for a colour.
+  bool IsFromXYZInitialised(const FromXYZPar&) const override { return false; }
+  int InitFromXYZ(const FromXYZPar& par) override;  // tells so
   int DoFromXYZ(ColorIn, std::span<double>, double&, const FromXYZPar&) const override { return -1; }
 
  private:

@@ -108,6 +108,18 @@ TEST(Mistakes, LeaveATextThatHelps) {
        },
        "The device link \"Kept\" can't be stored: the library has no files for spot inks"},
       {[](auto& l) {
+         const auto inks = TQor_ProcGetInks(TQor_ProcDBNew(l, kCoated));
+         return TQor_ProcLinkNew(l, "dorvu", TQor_ProcDBNew(l, kCoated),
+                                 TQor_ProcUnifiedNew(l, inks, kUncoated, 3, "Both")) != nullptr;
+       },
+       "\"Both\" prints spot inks together with a process. It tells their colours, but finds no inks"},
+      {[](auto& l) {
+         const auto inks = TQor_ProcGetInks(TQor_ProcDBNew(l, kCoated));
+         const double grey[] = {50, 0, 0};
+         return TQor_ProcIsInsideGamut(TQor_ProcUnifiedNew(l, inks, kUncoated, 3, "Both"), nullptr, 1, grey);
+       },
+       "\"Both\" prints spot inks together with a process. It tells their colours, but finds no inks"},
+      {[](auto& l) {
          return SaveLink(l, TQor_ProcNew(l, {TIDB_GetInk(l, "ClassicColors", "Orange")}, -1, "Orange"));
        },
        "can't be stored without its process \"Orange\". Store that first."},
