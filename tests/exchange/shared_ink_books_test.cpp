@@ -3,10 +3,14 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <semaphore>
 #include <thread>
 
 #include "cloud/cloud_metadata.h"
+#include "cloud/cloud_names.h"
+#include "cloud/cloud_state.h"
 #include "cloud/credentials.h"
+#include "cloud/queries.h"
 #include "exchange/shared_object.h"
 #include "exchange/site.h"
 #include "ink/book/book_library.h"
@@ -300,6 +304,43 @@ TEST_F(SharedInkBooks, HaveOneWinnerWhenSeveralPublishAtOnce) {
     EXPECT_EQ(neighbours->FindBook("Spots")->GetInkGuiName("Red"),
               books->FindBook("Spots")->GetInkGuiName("Red"));
   }
+}
+
+// Somebody whose clock is ahead has published the book before.
+TEST_F(SharedInkBooks, AreTheSameWhereTwoPublishAtOnceWhateverTheClocks) {
+  MakeSpots(books);
+  ASSERT_EQ(Share(books)->Publish(key.accountInfo, {}).first, PublishResult::Success);
+  const auto api =
+      repository.As(repository.northPeople[Cloud::Role::Users]).GetRepoAPI(repository.north.repositoryId);
+  const std::int64_t ahead = TQor::GetTimeOfChange(0) + 3'600'000;
+  const auto date = TQor::Cloud::DateProperty(ahead);
+  ASSERT_EQ((*api.SetProperty(TQor::Cloud::ColorObjectPath(key.name, key.type), date))().status(), 200);
+  ASSERT_EQ(Share(books)->DownloadChanges({}, {}).first, DownloadResult::Success);
+
+  std::binary_semaphore hereBegun{0}, thereBegun{0}, hereEnded{0};
+  const auto onceBegun = [](std::binary_semaphore& begun, std::binary_semaphore& next) {
+    return [&begun, &next, isFirst = std::make_shared<bool>(true)](int) {
+      if (std::exchange(*isFirst, false)) begun.release(), next.acquire();
+      return false;
+    };
+  };
+  EXPECT_TRUE(books->FindBook("Spots")->AddInk(*Colour(40), {}, "Here"));
+  std::jthread first([&] {
+    EXPECT_EQ(Share(books)->PublishChanges(onceBegun(hereBegun, thereBegun)).first,
+              PublishChangesResult::Success);
+    hereEnded.release();
+  });
+  hereBegun.acquire();
+  EXPECT_EQ(Share(otherBooks)->Download(key.accountInfo, {}, {}).first, DownloadResult::Success);
+  const auto copy = otherBooks->FindBook("Spots");
+  copy->GetCloudState().SetEditRights(true);
+  EXPECT_TRUE(copy->AddInk(*Colour(50), {}, "There"));
+  EXPECT_EQ(Share(otherBooks)->PublishChanges(onceBegun(thereBegun, hereEnded)).first,
+            PublishChangesResult::Success);
+  first.join();
+  for (const Books& site : {books, otherBooks}) Share(site)->DownloadChanges({}, {});
+  EXPECT_TRUE(books->FindBook("Spots")->GetInk("There"));
+  ExpectSame();
 }
 
 TEST_F(SharedInkBooks, StayWhenAPressNeedsThem) {

@@ -106,7 +106,7 @@ class TInkBookCloudAPI::EventPublication {
     if (!state)
       return Outcome(PublishChangesResult::RepositoryFailed, "The state of the ink book is unknown");
 
-    begun_ = GetTimeOfChange(local_->lastUploaded);
+    begun_ = DateAfter(local_->lastUploaded);
     ended_ = begun_ + 1;
     SetRecord(*state, ended_);
     if (!Keep()) return kNotKept;
@@ -157,13 +157,17 @@ class TInkBookCloudAPI::EventPublication {
       const std::int64_t date = book.result()->lastModifiedDate;
       // Somebody who has published in between lacks the later events, and we lack what he did.
       const bool isAlone = date <= ended_;
-      if (SetDate(isAlone ? ended_ : GetTimeOfChange(date), *state).status != kDone) continue;
+      if (SetDate(isAlone ? ended_ : DateAfter(date), *state).status != kDone) continue;
       SetRecord(*state, isAlone ? ended_ : begun_);
       latest_.reset();
       return true;
     }
     return false;
   }
+
+  // Each publication has two dates of its own, also where somebody's wrong clock has set one that lies ahead:
+  // whoever has fetched the book in between begins behind both.
+  static std::int64_t DateAfter(std::int64_t date) { return GetTimeOfChange(date + 1); }
 
   // Of the node. Asked for before anything else: whoever publishes later changes it.
   std::optional<int> GetState() const {

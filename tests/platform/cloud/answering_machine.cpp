@@ -5,12 +5,19 @@
 #include <unistd.h>
 
 #include <array>
+#include <chrono>
 
-AnsweringMachine::AnsweringMachine(const std::string& answer)
+AnsweringMachine::AnsweringMachine(const std::function<void(AnsweringMachine& machine)>& work)
     : listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
   listen(listener_, SOMAXCONN);  // at a free port
-  thread_ = std::jthread([this, answer] { Answer(answer); });
+  thread_ = std::jthread([this, work] { work(*this); });
 }
+
+AnsweringMachine::AnsweringMachine(const std::string& answer)
+    : AnsweringMachine([answer](AnsweringMachine& machine) { machine.Answer(answer); }) {}
+
+AnsweringMachine::AnsweringMachine(const std::vector<std::vector<std::string>>& connections)
+    : AnsweringMachine([connections](AnsweringMachine& machine) { machine.Answer(connections); }) {}
 
 AnsweringMachine::~AnsweringMachine() {
   shutdown(listener_, SHUT_RDWR);
@@ -26,6 +33,20 @@ void AnsweringMachine::Answer(const std::string& answer) {
     send(caller, answer.data(), answer.size(), MSG_NOSIGNAL);
     while (recv(caller, ignored.data(), ignored.size(), 0) > 0) {
     }
+  }
+}
+
+void AnsweringMachine::Answer(const std::vector<std::vector<std::string>>& connections) {
+  for (const auto& answers : connections) {
+    const int caller = accept(listener_, nullptr, nullptr);
+    for (const std::string& answer : answers) {
+      std::array<char, 4096> ignored;
+      recv(caller, ignored.data(), ignored.size(), 0);
+      ++calls_;
+      std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+      send(caller, answer.data(), answer.size(), MSG_NOSIGNAL);
+    }
+    close(caller);
   }
 }
 

@@ -138,6 +138,18 @@ TEST(RemoteRepository, IsNotWhateverAnswers) {
   }
 }
 
+TEST(RemoteRepository, IsAskedAgainWhenAConnectionBreaksWithinAnAnswer) {
+  const std::string head = "HTTP/1.1 200 OK\r\nContent-Type: application/json\r\nContent-Length: ",
+                    body = R"({"status":404,"message":"No such node"})",
+                    whole = head + std::to_string(body.size()) + "\r\n\r\n" + body;
+  const AnsweringMachine machine(
+      std::vector<std::vector<std::string>>{{whole, whole.substr(0, whole.size() - 5)}, {head}, {whole}});
+  for (const int calls : {1, 4}) {
+    EXPECT_EQ(Ask(machine.Domain()).status(), 404);
+    EXPECT_EQ(machine.CountCalls(), calls);
+  }
+}
+
 TEST(RemoteRepository, IsLeftBeforeItAnswersWhenAnUploadIsStopped) {
   const AnsweringMachine silent("");
   std::stop_source stop;

@@ -140,6 +140,14 @@ std::size_t Append(const char* bytes, std::size_t, std::size_t count, void* take
   return 0;
 }
 
+// Curl takes an answer that ends within its head for one without a body.
+std::size_t NoteHead(const char* line, std::size_t, std::size_t size, void* isWhole) {
+  const std::string_view text(line, size);
+  auto& whole = *static_cast<bool*>(isWhole);
+  whole = text == "\r\n" || text == "\n" || (whole && !text.starts_with("HTTP/"));
+  return size;
+}
+
 // Asked at least once a second.
 int IsStopped(void* stop, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
   return static_cast<const std::stop_token*>(stop)->stop_requested();
@@ -194,9 +202,11 @@ End EndOf(CURL* handle, CURLcode code) {
                                  CURLE_OUT_OF_MEMORY};
   if (std::ranges::count(kFinal, code)) return End::Refused;
   if (code == CURLE_OPERATION_TIMEDOUT) return End::Unreached;
-  curl_off_t connected = 0;
+  curl_off_t connected = 0;  // no time at all on a connection that was open
+  long sent = 0;
   Curl().easy_getinfo(handle, CURLINFO_CONNECT_TIME_T, &connected);
-  return connected ? End::Lost : End::Unreached;
+  Curl().easy_getinfo(handle, CURLINFO_REQUEST_SIZE, &sent);
+  return connected || sent ? End::Lost : End::Unreached;
 }
 
 // Repositories say in plain text why they refuse something. What stands in front of them sends pages.
@@ -219,6 +229,9 @@ End Perform(CURL* handle, Reply& reply) {
   Curl().easy_setopt(handle, CURLOPT_WRITEFUNCTION, Append);
   const Answer answer{handle, reply.body};
   Curl().easy_setopt(handle, CURLOPT_WRITEDATA, &answer);
+  bool hasWholeHead = false;
+  Curl().easy_setopt(handle, CURLOPT_HEADERFUNCTION, NoteHead);
+  Curl().easy_setopt(handle, CURLOPT_HEADERDATA, &hasWholeHead);
   std::array<char, CURL_ERROR_SIZE> reason{};
   Curl().easy_setopt(handle, CURLOPT_ERRORBUFFER, reason.data());
   const CURLcode code = Carry(handle);
@@ -226,6 +239,10 @@ End Perform(CURL* handle, Reply& reply) {
   if (code != CURLE_OK) {
     reply = {503, reason[0] ? reason.data() : Curl().easy_strerror(code)};
     return EndOf(handle, code);
+  }
+  if (!hasWholeHead) {
+    reply = {503, "The connection ended within an answer"};
+    return End::Lost;
   }
   long status = 0;
   Curl().easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &status);
