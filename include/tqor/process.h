@@ -114,8 +114,10 @@ TQOR_EXPORT std::shared_ptr<TOneMeasurement> TQor_ProcToMeasurement(std::shared_
 TQOR_EXPORT bool TQor_ProcIsInsideGamut(std::shared_ptr<TProc> proc, const TIlluminant* illuminant,
                                         int relative, const double* lab);
 // The surface of all printable colours: triangles of three Labs each, against the clock seen from outside (L*
-// up, a* right, b* ahead); of up to four inks it is closed. Null vertices ask for their number alone. Flags
-// other than 0 take the first four inks of a measured press that has more. 1, or -1 without such a surface.
+// up, a* right, b* ahead); of up to four inks it is closed. They are relative to the white of the light. Null
+// vertices ask for their number alone. Flags other than 0 take the first four inks of a measured press that
+// has more. The mask tells of black and of inks beside cyan, magenta and yellow whether they may print. 1, or
+// -1 without such a surface, as for screens without a profile and for presses of two inks.
 TQOR_EXPORT int TQor_GetGamutData(std::shared_ptr<TProc> proc, const TIlluminant* illuminant, int flag,
                                   int* triangles, double* vertices, const std::vector<bool>& inkMask = {});
 

@@ -38,8 +38,9 @@ using Record = std::shared_ptr<const TCloudColorObjectMetaData>;
 namespace {
 
 constexpr const char *kRecord = "content", *kPublication = "publicationId";
-constexpr int kDone = 200, kStopped = 400, kNotSignedIn = 401, kMayNot = 403, kNotFound = 404,
+constexpr int kDone = 200, kStopped = 400, kNotSignedIn = 401, kMayNot = 403, kNotFound = 404, kIsTaken = 409,
               kNotTheState = 412;
+constexpr const char* kIsThere = "Cloud color object already exists";
 constexpr int kHalf = 50;  // percent, while streams are sent
 
 // Dates are whole seconds, and only a later one is fetched by others.
@@ -224,7 +225,7 @@ TPublished<PublishResult> TCloudAPI::PublishColorObjectDataWithContentStreams(
   const auto found = GetColorObjectInfo(key);
   if (found.status() == kDone) {
     const Record own = FindOwn(repository, key, content, *found.result());
-    if (!own) return {CloudObjectExists, "Cloud color object already exists"};
+    if (!own) return {CloudObjectExists, kIsThere};
     // Which of its parts have changed since is for their owner to find out.
     if (content.streams.empty()) return {Success, {}, WithChangeNow(*own)};
     // Others may have it already: it is not taken back.
@@ -249,7 +250,9 @@ TPublished<PublishResult> TCloudAPI::PublishColorObjectDataWithContentStreams(
   const std::string draft = JsonHelpers::ToLower(key.name) + '_' + MakeId();
   const auto published = PublishFrom(draft, repository, key, content, progress, record);
   if (published.status != kDone) {
-    auto failure = Failure<PublishResult>(published);
+    // Somebody may have published one meanwhile.
+    auto failure = published.status == kIsTaken ? TPublished<PublishResult>{CloudObjectExists, kIsThere}
+                                                : Failure<PublishResult>(published);
     // Nobody can stop this.
     const Request remove = record.nodeId.empty() ? repository.DeleteNode(TemporaryPath(draft))
                                                  : repository.DeleteNodeById(record.nodeId);

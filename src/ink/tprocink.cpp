@@ -247,12 +247,13 @@ std::vector<std::vector<double>> TProcInk::DoGetGridCombinations() {
 }
 
 std::optional<int> TProcInk::GetGamutData(std::vector<double>* vertices, const TIlluminant* illuminant,
-                                          bool flag, const std::vector<bool>&) {
-  constexpr int kLevels = 7, kBlack = 3;
+                                          bool flag, const std::vector<bool>& inkMask) {
+  constexpr int kLevels = 7;
   const int inks = GetNrInks();
-  const bool hasSurface = inks == 3 || (inks > 3 && inks <= 7 && GetKInk() == kBlack);
+  const bool hasSurface = inks == 3 || (inks <= 7 && HasCmykBlack());
   if (flag || !hasSurface || Load() != 0) return std::nullopt;
-  return MakeGamutSurface(*this, kLevels, DarkEnd::fans).ToLab(*this, {.illuminant = illuminant}, vertices);
+  return MakeGamutSurface(*this, kLevels, DarkEnd::fans, inkMask)
+      .ToLab(*this, {.illuminant = illuminant}, vertices);
 }
 
 std::vector<std::vector<int>> TProcInk::GetInkOrder() {

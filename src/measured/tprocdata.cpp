@@ -317,21 +317,21 @@ int TProcData::PaperWhiteToXYZ(const TIlluminant* illuminant, const TObserver* o
 
 std::optional<int> TProcData::GetGamutData(std::vector<double>* vertices, const TIlluminant* illuminant,
                                            bool firstFourOnly, const std::vector<bool>& inkMask) {
-  constexpr int kBlack = 3, kMostInks = 7;
+  constexpr int kMostInks = 7;
   const int inks = GetNrInks();
-  const bool hasSurface = inks == 3 || (inks > 3 && inks <= kMostInks && GetKInk() == kBlack);
+  const bool hasSurface = inks == 3 || (inks <= kMostInks && HasCmykBlack());
   if (!hasSurface || PrepareToXYZ({.illuminant = illuminant}) != 0) return std::nullopt;
-  const auto holdsFirstFour = [](const TProcDataStructure::Series& series) {
-    return std::ranges::all_of(std::span(series.keys).first(kBlack + 1),
-                               [](int key) { return key >= TProcDataStructure::kPrimary; });
+  const auto holdsFirstFour = [cmyk = GetCmykInks()](const TProcDataStructure::Series& series) {
+    return std::ranges::all_of(cmyk,
+                               [&](int ink) { return series.keys[ink] >= TProcDataStructure::kPrimary; });
   };
-  if (firstFourOnly && (!IsMCProc() || inks <= kBlack ||
-                        std::ranges::none_of(data_->GetStructure().GetSeries(), holdsFirstFour)))
+  if (firstFourOnly &&
+      (!IsMCProc() || inks == 3 || std::ranges::none_of(data_->GetStructure().GetSeries(), holdsFirstFour)))
     return std::nullopt;
   // Where all inks never printed together, nobody knows what they print.
   const bool knowsAll = data_->GetStructure().FindAllInkSeries() >= 0;
   auto surface = MakeGamutSurface(*this, gridSize_ + 1, knowsAll ? DarkEnd::fans : DarkEnd::fansOfFirstFour,
-                                  firstFourOnly ? std::vector(kBlack + 1, true) : inkMask);
+                                  firstFourOnly ? KeepToCmyk({}).mask : inkMask);
   surface.RemoveUnknown(*this);
   return surface.ToLab(*this, {.illuminant = illuminant}, vertices);
 }

@@ -54,7 +54,8 @@ void GamutSurface::AddStrips(Pair pair) {
 void GamutSurface::AddFans(Pair pair, int solidInks) {
   const auto add = [&](const Triangle& triangle, int varied, int solid) {
     Add(triangle, {varied, kBlack}, {solid});
-    std::fill(std::fill_n(corners_.end() - inks_, solidInks, 0.0), corners_.end(), 1.0);
+    const auto last = corners_.end() - inks_;
+    for (int place = 0; place < inks_; ++place) last[channels_[place]] = place < solidInks ? 0 : 1;
   };
   for (int i = 0; i < last_; ++i) {
     const Triangle triangle{{{i, last_}, {i + 1, last_}, {last_, last_}}};
@@ -77,9 +78,9 @@ void GamutSurface::RemoveUnknown(TProc& proc) {
 
 void GamutSurface::Add(const Triangle& triangle, Pair varied, const std::vector<int>& solids) {
   std::vector<double> device(inks_, 1.0);
-  for (const int ink : solids) device[ink] = 0;
+  for (const int ink : solids) device[channels_[ink]] = 0;
   for (const auto& levels : triangle) {
-    for (const int i : {0, 1}) device[varied[i]] = 1 - static_cast<double>(levels[i]) / last_;
+    for (const int i : {0, 1}) device[channels_[varied[i]]] = 1 - static_cast<double>(levels[i]) / last_;
     corners_.insert(corners_.end(), device.begin(), device.end());
   }
 }
@@ -109,13 +110,45 @@ std::string TellOtherInks(const TProc& press, int inks, TQor::InkSet set) {
   return press.GetName() + " " + difference;
 }
 
-GamutSurface MakeGamutSurface(const TProc& proc, int levels, DarkEnd darkEnd,
-                              const std::vector<bool>& inkMask) {
+namespace {
+
+// Whether the solids of the first three run against the clock, as cyan, magenta and yellow do.
+bool FollowTheirHues(TProc& proc, std::span<const int> channels) {
+  const std::size_t inks = channels.size();
+  std::vector<double> device(3 * inks, 1.0);
+  for (std::size_t i = 0; i < 3; ++i) device[i * inks + channels[i]] = 0;
+  std::array<double, 9> labs{};
+  proc.ToLab(device, labs, {});
+  const auto way = [&](int to, int axis) { return labs[3 * to + axis] - labs[axis]; };
+  return way(1, 1) * way(2, 2) >= way(1, 2) * way(2, 1);
+}
+
+// The channel for each place in the surface.
+std::vector<int> ArrangeInks(TProc& proc) {
   const int inks = proc.GetNrInks();
-  const auto prints = [&](int ink) {
-    return ink < inks && (inkMask.empty() || (ink < std::ssize(inkMask) && inkMask[ink]));
+  std::vector<int> channels;
+  for (const int ink : proc.GetCmykInks())
+    if (ink < inks) channels.push_back(ink);
+  for (int ink = 0; ink < inks; ++ink)
+    if (std::ranges::count(channels, ink) == 0) channels.push_back(ink);
+  if (proc.HasCmykBlack())
+    std::ranges::stable_partition(std::span(channels).first(kBlack + 1),
+                                  [&](int ink) { return ink != proc.GetKInk(); });
+  // Others than the standard inks stand in any order.
+  if (inks >= 3 && inks <= kBlack + 1 && !FollowTheirHues(proc, channels))
+    std::swap(channels[0], channels[1]);
+  return channels;
+}
+
+}  // namespace
+
+GamutSurface MakeGamutSurface(TProc& proc, int levels, DarkEnd darkEnd, const std::vector<bool>& inkMask) {
+  const int inks = proc.GetNrInks();
+  const std::vector<int> channels = ArrangeInks(proc);
+  const auto prints = [&](int place) {
+    return place < inks && InkLimits{.mask = inkMask}.Allows(channels[place]);
   };
-  GamutSurface surface(inks, levels);
+  GamutSurface surface(channels, levels);
   if (inks < 3) return surface;
   for (const auto pair : kPairs) surface.AddFace(pair);
   const bool hasBlack = prints(kBlack);
@@ -135,8 +168,10 @@ GamutSurface MakeGamutSurface(const TProc& proc, int levels, DarkEnd darkEnd,
   const auto standardInks = GetStandardInks(proc);
   for (const auto& [ink, neighbours] : kExtraInks) {
     const auto found = std::ranges::find(standardInks, ink);
-    const int extra = static_cast<int>(found - standardInks.begin());
-    if (found == standardInks.end() || !prints(extra)) continue;
+    if (found == standardInks.end()) continue;
+    const auto channel = static_cast<int>(found - standardInks.begin());
+    const auto extra = static_cast<int>(std::ranges::find(channels, channel) - channels.begin());
+    if (!prints(extra)) continue;
     const GamutSurface::Pair pairs[] = {{neighbours[0], extra}, {extra, neighbours[1]}};
     for (const auto pair : pairs) surface.AddFace(pair);
     if (!hasBlack) continue;

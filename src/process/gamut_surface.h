@@ -2,19 +2,22 @@
 
 #include <array>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "process/tproc.h"
 #include "tqor/inkset.h"
 
 // Triangles that cover the colours of a process, by the device values of their corners. All inks have the
-// same levels, and black is the fourth. Corners run against the clock seen from outside, for pairs in the
-// order of their hues: cyan, magenta, yellow.
+// same levels. They are told by their place: cyan, magenta, yellow, black and others, wherever they stand on
+// the press. Corners run against the clock seen from outside, for pairs in the order of their hues.
 class GamutSurface {
  public:
   using Pair = std::array<int, 2>;  // of inks
 
-  GamutSurface(int inks, int levels) : inks_(inks), last_(levels - 1) {}
+  // The channel for each place.
+  GamutSurface(std::vector<int> channels, int levels)
+      : channels_(std::move(channels)), inks_(static_cast<int>(channels_.size())), last_(levels - 1) {}
 
   // All mixtures of a pair, on top of solids.
   void AddFace(Pair pair, const std::vector<int>& solids = {});
@@ -34,17 +37,18 @@ class GamutSurface {
   static Triangle Turned(const Triangle& triangle) { return {triangle[1], triangle[0], triangle[2]}; }
   void Add(const Triangle& triangle, Pair varied, const std::vector<int>& solids);
 
+  std::vector<int> channels_;
   int inks_, last_;
-  std::vector<double> corners_;
+  std::vector<double> corners_;  // in the order of the press
 };
 
-// The surface of a process that prints any mixture of its inks: cyan, magenta and yellow, then black and up
-// to three others. Others than the standard ones stay out of it. Where black is solid it is closed by whole
+// The surface of a process that prints any mixture of its inks: three colours, then black and up to three
+// others. Others than the standard ones stay out of it. Where black is solid it is closed by whole
 // faces, or by fans that lead straight to the darkest colour: of all inks, or of the first four.
 //
 // A mask that is not empty tells for each ink whether it may print. It counts for black and the extra inks.
 enum class DarkEnd { faces, fans, fansOfFirstFour };
-GamutSurface MakeGamutSurface(const TProc& proc, int levels, DarkEnd darkEnd,
+GamutSurface MakeGamutSurface(TProc& proc, int levels, DarkEnd darkEnd,
                               const std::vector<bool>& inkMask = {});
 
 // What each ink is, orange as red and violet as blue; empty for a set of inks without a name.

@@ -10,11 +10,11 @@ using TQor::InkSetInk;
 // ---- the surface ----
 
 std::optional<int> TProcICCDev::GetGamutData(std::vector<double>* vertices, const TIlluminant*, bool flag,
-                                             const std::vector<bool>&) {
+                                             const std::vector<bool>& inkMask) {
   if (flag || Load() != 0) return std::nullopt;
   const int levels = GetNrOfGridPointsA2B().value_or(16);
   if (levels < 2) return std::nullopt;
-  return MakeGamutSurface(*this, levels, DarkEnd::faces).ToLab(*this, {}, vertices);
+  return MakeGamutSurface(*this, levels, DarkEnd::faces, inkMask).ToLab(*this, {}, vertices);
 }
 
 // ---- grids and orders of inks ----

@@ -145,9 +145,9 @@ std::vector<std::vector<double>> TProcXYZDev::DoGetGridCombinations() {
 }
 
 std::optional<int> TProcXYZDev::GetGamutData(std::vector<double>* vertices, const TIlluminant*, bool flag,
-                                             const std::vector<bool>&) {
+                                             const std::vector<bool>& inkMask) {
   if (flag || IsScreen() || GetNrOfLevels() < 2) return std::nullopt;
-  return MakeGamutSurface(*this, GetNrOfLevels(), DarkEnd::faces).ToLab(*this, {}, vertices);
+  return MakeGamutSurface(*this, GetNrOfLevels(), DarkEnd::faces, inkMask).ToLab(*this, {}, vertices);
 }
 
 // ---- colours ----

@@ -302,6 +302,9 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
   constexpr double kFar = 0.5;  // for slopes to hold
   constexpr double kDamping = 0.03, kShorter = 4;
   constexpr double kByte = 4e-3;  // of an ink
+  // In Lab: what hardly any colour gains with one more step. Most of those on dark paper lie beyond the inks,
+  // where steps go on along the edge.
+  constexpr double kSeen = 0.02;
   const double leastStep = isOnDarkPaper_ ? kByte : kByte / 4;
   // By how much more than `asNear` a step may miss. On dark paper many searches come equally near, and all
   // but the first one would go on to their ends in vain.
@@ -345,6 +348,8 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
     }
     now = next;
     gain = std::exchange(cost, found) - found;
+    isEnd = isOnDarkPaper_ && gain < kSeen * std::sqrt(2 * cost);
+    if (isEnd) break;
   }
   Close(wish, now);
   return {now.depths, cost, (wish.lab - now.lab).norm(), isEnd};

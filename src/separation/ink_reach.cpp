@@ -84,10 +84,8 @@ InkReach::Hull InkReach::FindHull(const InkObjective::Bounds& bounds, double mos
   Mixture::Points labs(printed.size(), 3);
   for (std::size_t i = 0; i < printed.size(); ++i) labs.row(i) = printed[i]->lab;
   std::set<Eigen::Index> corners;
-  for (const Colour& direction : Directions()) {
-    Eigen::Index farthest = 0;
-    if (!printed.empty()) (labs * direction).maxCoeff(&farthest), corners.insert(farthest);
-  }
+  if (!printed.empty())
+    for (const Colour& direction : Directions()) corners.insert(Mixture::FindFarthest(labs, direction).point);
   Hull hull{Mixture::Points(corners.size(), 3), {}};
   for (const Eigen::Index corner : corners) {
     hull.corners.row(std::ssize(hull.overprints)) = labs.row(corner);

@@ -121,6 +121,17 @@ TEST_F(SharedColours, ArePublishedWhateverOthersPutTogether) {
   EXPECT_EQ((*repository.GetNode(taken))().status(), 200) << "which stays theirs";
 }
 
+TEST_F(SharedColours, ArePublishedByWhoeverIsFirst) {
+  bool isFirst = true;
+  const ScriptGuard other([&](const Exchange& exchange) {
+    if (exchange.operation == "Bulk" && std::exchange(isFirst, false))
+      colleague.PublishColorObjectDataWithContentStreams(key, Content("theirs"), {});
+    return std::optional<Refusal>();
+  });
+  EXPECT_EQ(Publish("mine").result, PublishResult::CloudObjectExists);
+  EXPECT_EQ(Streams().at("extra"), "theirs");
+}
+
 TEST_F(SharedColours, ChangeAsAWhole) {
   auto local = Publish("0").metaData;
   int edits = 0;

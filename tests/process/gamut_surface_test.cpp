@@ -9,6 +9,7 @@
 #include "support/sample_library.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/library.h"
+#include "tqor/process.h"
 
 namespace {
 
@@ -35,7 +36,8 @@ TEST_F(GamutSurfaces, HaveFacesStripsAndFans) {
       {MakeInkProc({"Cyan", "Magenta", "Yellow"}, -1), 432},
       {MakeInkProc({"Cyan", "Magenta", "Yellow", "Black"}, 3), 684},
       {MakeInkProc({"Cyan", "Magenta", "Yellow", "Black", "Orange", "Green"}, 3), 684 + 2 * 456},
-      {MakeInkProc({"Black", "Cyan", "Magenta", "Yellow"}, 0), std::nullopt},
+      {MakeInkProc({"Black", "Cyan", "Magenta", "Yellow"}, 0), 684},
+      {MakeInkProc({"Cyan", "Magenta", "Yellow", "Orange"}, -1), std::nullopt},
       {MakeInkProc({"Cyan", "Magenta"}, -1), std::nullopt},
       {factory_->MakeProc("crom_offs"), 24 * 20 * 20},
       {factory_->MakeProc("calibrator"), std::nullopt},
@@ -72,6 +74,11 @@ TEST_F(GamutSurfaces, FaceOutwards) {
       {factory_->MakeProc("crom_offs"), 300'000, 500'000},
       {MakeInkProc({"Cyan", "Magenta", "Yellow"}, -1), 300'000, 500'000},
       {MakeInkProc({"Cyan", "Magenta", "Yellow", "Black"}, 3), 300'000, 500'000},
+      // In another order.
+      {MakeInkProc({"Black", "Yellow", "Magenta", "Cyan"}, 0), 300'000, 500'000},
+      {MakeInkProc({"Violet", "Green", "Orange"}, -1), 200'000, 300'000},
+      {TQor_ProcMakeICCProfile(factory_->MakeProc("ISOCoated_v2_eci.icc"), std::array{3, 0, 2, 1}.data()),
+       410'000, 420'000},
   };
   for (const auto& [proc, least, most] : cases) {
     SCOPED_TRACE(proc->GetName());
@@ -82,6 +89,20 @@ TEST_F(GamutSurfaces, FaceOutwards) {
     EXPECT_LT(volume, most);
     EXPECT_NEAR(GetVolume(vertices, {900, 900, 900}), volume, 1);
   }
+}
+
+TEST_F(GamutSurfaces, AreThoseOfTheInksThatMayPrint) {
+  const auto volumeOf = [](TProc& press, const std::vector<bool>& mask) {
+    std::vector<double> vertices;
+    EXPECT_TRUE(press.GetGamutData(&vertices, nullptr, false, mask));
+    return GetVolume(vertices, {0, 0, 0});
+  };
+  const auto profile = factory_->MakeProc("Seven inks.icc"), measured = factory_->MakeProc("crom_offs"),
+             calculated = MakeInkProc({"Green", "Black", "Cyan", "Magenta", "Yellow"}, 1);
+  EXPECT_NEAR(volumeOf(*profile, {true, true, true, true, false, false, false}),
+              volumeOf(*factory_->MakeProc("ISOCoated_v2_eci.icc"), {}), 1000);
+  EXPECT_LT(volumeOf(*measured, {true, true, true, false}), 0.9 * volumeOf(*measured, {}));
+  EXPECT_LT(volumeOf(*calculated, {false, true, true, true, true}), 0.9 * volumeOf(*calculated, {}));
 }
 
 TEST_F(GamutSurfaces, BeginAtThePaperAndEndWhereAllInksAreSolid) {

@@ -56,7 +56,7 @@ bool GrowingTable::Maker::MakeHalved(std::size_t halved, std::span<std::uint8_t>
   const auto [from, to] = table_.FindEnds(halved);
   const std::uint8_t *const a = table_.At(table_.table_, from), *const b = table_.At(table_.table_, to);
   LinkPress::Mix(a, b, inks.first(press_.Inks()));
-  if (from == to) return true;
+  if (from == to || press_.AreAlikeOnDarkPaper(a, b)) return true;
   const auto isCorrected = press_.IsOnDarkPaper()
                                ? Correct(FindPlace(halved, 2), {FindPlace(from, 1), a}, {FindPlace(to, 1), b},
                                          kMostChange, inks.data())

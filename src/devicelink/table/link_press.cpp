@@ -56,6 +56,12 @@ int LinkPress::FindMostChange(const std::uint8_t* a, const std::uint8_t* b) cons
   return most;
 }
 
+bool LinkPress::AreAlikeOnDarkPaper(const std::uint8_t* a, const std::uint8_t* b) const {
+  constexpr double kAlike = 10;  // of 255, next to white paper
+  // The darker it is, the less a mixture misses, and the more it may.
+  return IsOnDarkPaper() && !Differ(a, b, static_cast<int>(OnPaper(OnPaper(kAlike))));
+}
+
 double LinkPress::Colour::Off() const { return Distance(asked, printed); }
 
 bool LinkPress::FindColour(std::span<const double> source, const std::uint8_t* point, Colour& colour) {

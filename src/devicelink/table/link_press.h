@@ -34,6 +34,8 @@ class LinkPress {
   // A difference that mixtures may have, as Lab on the paper tells it: on dark paper that is the larger, the
   // less of it is seen.
   double OnPaper(double difference) const { return timesOnPaper_ * difference; }
+  // Whether inks differ so little there that their mixture prints what lies between them.
+  bool AreAlikeOnDarkPaper(const std::uint8_t* a, const std::uint8_t* b) const;
   bool NeedsSingleColours() const { return processes_.GetPar().KeepsBlackApart(); }
   bool FindInks(std::span<const double> source, std::uint8_t* inks);
   bool Print(const std::uint8_t* inks, Lab& lab);

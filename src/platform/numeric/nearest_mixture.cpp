@@ -2,17 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
-
-// Eigen would work out the products one by one, with more around each.
-Mixture::Farthest Mixture::FindFarthest(const Points& points, const Eigen::Vector3d& way) {
-  Farthest farthest{0, -std::numeric_limits<double>::infinity()};
-  for (Eigen::Index i = 0; i < points.rows(); ++i)
-    if (const double distance = points(i, 0) * way[0] + (points(i, 1) * way[1] + points(i, 2) * way[2]);
-        distance > farthest.distance)
-      farthest = {i, distance};
-  return farthest;
-}
 
 bool Mixture::Has(Eigen::Index point) const {
   const auto end = points_.begin() + weights_.size();
