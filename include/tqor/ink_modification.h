@@ -9,7 +9,8 @@
 struct TInkModification;
 
 // For each of `count` percentages a difference in L*, in a* and in b*: `differences` are these three rows. An
-// opacity below 0 leaves the ink's own. Null without a name of the ink or its book, and without percentages.
+// opacity below 0 leaves the ink's own. Null without a name of the ink or its book, and without percentages;
+// these run from 0 to 100.
 TQOR_EXPORT std::shared_ptr<TInkModification> TQor_InkModificationNew(const char* book, const char* ink,
                                                                       int count, const double* percentages,
                                                                       const double* const* differences,

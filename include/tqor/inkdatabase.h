@@ -36,9 +36,9 @@ TQOR_EXPORT std::shared_ptr<TInk> TIDB_SearchForInk(std::shared_ptr<TQorLibrary>
 // TQor_ColTransfSetInksOrSolidsMatch. An ink keeps the colour that the process prints now, in books, archives
 // and other libraries, too, whether the process goes, is measured anew, or another one has its name; where
 // that prints the same with these values, jobs print them. The ink belongs to no book: name and book, which
-// may be null, are what jobs call it. A strategy that has an item for an ink of that name prints it so;
-// without a book it is looked for in "nonsaveable". `error`, unless null, receives a text that stays good, or
-// null (an empty one).
+// may be null, are what jobs call it. What a strategy tells of an ink of that name holds for it: an item, a
+// mapping, a curve or a modification; without a book it is looked for in "nonsaveable". `error`, unless null,
+// receives a text that stays good, or null (an empty one).
 TQOR_EXPORT std::shared_ptr<TInk> TIDB_GetColorInk(std::shared_ptr<TQorLibrary> library, const char* process,
                                                    const double* values, double opacity = 0,
                                                    const char* book = nullptr, const char** error = nullptr,

@@ -260,8 +260,8 @@ TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcMakeICCProfile(
     std::shared_ptr<const TProcLinkGCRPar> gcr = {});
 
 // ---- changing it ----
-// Nobody may use the process meanwhile, but the library may be searched.
-
+// Nobody may use the process meanwhile, but the library may be searched. The user name is not stored: it
+// goes into profiles that are made of the process. The file of an ICC profile keeps the inks alone.
 TQOR_EXPORT int TQor_ProcSetUserName(std::shared_ptr<TProc> proc, const char* name);
 TQOR_EXPORT int TQor_ProcSetInkType(std::shared_ptr<TProc> proc, const char* inkType);
 TQOR_EXPORT int TQor_ProcSetOrlendID(std::shared_ptr<TProc> proc, const char* id);

@@ -59,7 +59,7 @@ TQOR_EXPORT bool TQorDB_ProcIsReferenced(std::shared_ptr<TQorLibrary> library, c
 
 // The same for its device links, by product and name.
 
-// Links with these settings. Empty texts, None and null stand for any.
+// Links with these settings. Letter case counts here. Empty texts, None and null stand for any.
 TQOR_EXPORT std::vector<std::shared_ptr<TProcLink>> TQorDB_ProcLinkList(
     std::shared_ptr<TQorLibrary> library, const char* product, const char* source, const char* destination,
     TQor::BlackGeneration blackMap, TQor::RenderingIntent intent, bool onlyStored,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <initializer_list>
 #include <new>
 #include <span>
 
@@ -9,6 +10,7 @@
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/black/tproc_link_gcr_par_fac.h"
 #include "platform/curves/mavel.h"
+#include "platform/numeric/finite.h"
 
 namespace {
 
@@ -23,6 +25,13 @@ double* BlockOf(std::span<const double> numbers) {
   if (!block) throw std::bad_alloc();
   std::ranges::copy(numbers, block);
   return block;
+}
+
+// What is no number would print no ink, or other ink than the same set once it is stored.
+bool AreNumbers(std::initializer_list<std::span<const double>> values) {
+  if (std::ranges::all_of(values, AllFinite)) return true;
+  error_mess_fl("A set for the generation of black is made of numbers.");
+  return false;
 }
 
 char** ListForHost(const std::vector<std::string>& names, int* count) {
@@ -41,6 +50,8 @@ SetHandle TQor_ProcLinkGCRParNew(const char* name, double strength, double start
     std::ranges::copy_n(keep, values.keep.size(), values.keep.begin());
     std::ranges::copy_n(breaks, values.breaks.size(), values.breaks.begin());
     std::ranges::copy_n(endCMY, values.endCMY.size(), values.endCMY.begin());
+    const double single[] = {strength, start, maxK, ucrSelection};
+    if (!AreNumbers({single, values.keep, values.breaks, values.endCMY})) return SetHandle();
     const GCRFlags flags{.smoothBlack = smoothBlack != 0, .singleColorBlack = singleColorBlack != 0};
     return SetHandle(std::make_shared<Classic>(std::string(View(name)), values, flags));
   });
@@ -49,6 +60,8 @@ SetHandle TQor_ProcLinkGCRParNew(const char* name, double strength, double start
 SetHandle TQor_ProcLinkGCRParNewInkSaving(const char* name, TQor::BlackGenMode mode, double tac, double start,
                                           double maxK, double range) {
   return Guarded(SetHandle(), [&] {
+    const double numbers[] = {tac, start, maxK, range};
+    if (!AreNumbers({numbers})) return SetHandle();
     const TProcLinkGCRParInkSave::Values values{
         .mode = mode, .start = start, .maxK = maxK, .range = range, .tac = tac};
     return SetHandle(std::make_shared<TProcLinkGCRParInkSave>(std::string(View(name)), values));

@@ -139,15 +139,15 @@ Handle TQor_CGATSNewSpot(LibraryHandle library, double full, double none, const 
                          const Rows& device, const Rows& lab, const Rows& xyz, const Rows& spectra,
                          const std::vector<double>& wavelengths) {
   return Exported(library, Handle(), [&](TLibrary& tree) {
-    return Checked(std::make_shared<TCgats>(TCgats::Lists{.full = full,
-                                                          .none = none,
-                                                          .device = device,
-                                                          .lab = lab,
-                                                          .xyz = xyz,
-                                                          .spectra = spectra,
-                                                          .wavelengths = wavelengths,
-                                                          .colorants = GetSpotColorants(tree, inks)}))
-        .table;
+    return Give(Checked(std::make_shared<TCgats>(TCgats::Lists{.full = full,
+                                                               .none = none,
+                                                               .device = device,
+                                                               .lab = lab,
+                                                               .xyz = xyz,
+                                                               .spectra = spectra,
+                                                               .wavelengths = wavelengths,
+                                                               .colorants = GetSpotColorants(tree, inks)})),
+                nullptr);
   });
 }
 

@@ -8,6 +8,7 @@
 #include "devicelink/table/tproc_link_pl.h"
 #include "devicelink/tproc_link_fac.h"
 #include "library/rendering_intents.h"
+#include "platform/numeric/finite.h"
 
 using LinkHandle = std::shared_ptr<TProcLink>;
 
@@ -34,6 +35,9 @@ LinkHandle NewLink(const LibraryHandle& library, const char* product, std::share
     return links.MakeProcLink(View(product), std::move(source), std::move(destination), request);
   });
 }
+
+// What a function of the host answers. Colours that are no numbers are a failure.
+int Judge(int answer, std::span<const double> colour) { return AllFinite(colour) ? answer : -1; }
 
 // Runs a conversion. Without pixels there is nothing to do.
 template <class Body>
@@ -92,7 +96,7 @@ LinkHandle TQor_ProcLinkNewUserDefined(LinkHandle link, void* data, TQorLinkFunc
     };
     const auto sample = [=](std::span<const double> source, std::span<double> destination, double*) {
       double unused = 0;
-      return function(data, nullptr, source.data(), destination.data(), &unused);
+      return Judge(function(data, nullptr, source.data(), destination.data(), &unused), destination);
     };
     return WithLinks(*l.GetLibrary(), LinkHandle(), [&](TProcLinkFac& links) {
       return links.MakeUserDefinedProcLink(l, blackMap, MakeHostSample(par, sample),
@@ -113,7 +117,7 @@ LinkHandle TQor_ProcLinkUnifiedNewUserDefined(
     auto sample = [function = std::move(function)](std::span<const double> source,
                                                    std::span<double> destination, double*) {
       double unused = 0;
-      return function(source.data(), destination.data(), &unused);
+      return Judge(function(source.data(), destination.data(), &unused), destination);
     };
     return WithLinks(*l.GetLibrary(), LinkHandle(), [&](TProcLinkFac& links) {
       return links.MakeUnifiedUserDefinedProcLink(l, std::move(sample));

@@ -1,7 +1,12 @@
 #include "tqor/ink_modification.h"
 
+#include <algorithm>
+#include <cmath>
+#include <span>
+
 #include "api/exported.h"
 #include "ink/tinkmodification.h"
+#include "platform/numeric/finite.h"
 #include "platform/text/has_index.h"
 
 using ModificationHandle = std::shared_ptr<const TInkModification>;
@@ -11,6 +16,16 @@ std::shared_ptr<TInkModification> TQor_InkModificationNew(const char* book, cons
                                                           const double* const* differences, double opacity) {
   if (View(book).empty() || View(ink).empty() || count <= 0 || !percentages || !differences)
     return Told(std::shared_ptr<TInkModification>());
+  const std::span tints(percentages, count);
+  const auto isTint = [](double percentage) { return percentage >= 0 && percentage <= 100; };
+  const bool areNumbers =
+      std::isfinite(opacity) && std::ranges::all_of(std::span(differences, 3), [=](auto row) {
+        return AllFinite({row, tints.size()});
+      });
+  if (!std::ranges::all_of(tints, isTint) || !areNumbers) {
+    error_mess_fl("An ink is modified by numbers, at tints from 0 to 100 percent.");
+    return nullptr;
+  }
   return Guarded(std::shared_ptr<TInkModification>(), [&] {
     auto modification = std::make_shared<TInkModification>(TInkModification{{book, ink}});
     for (int i = 0; i < count; ++i)

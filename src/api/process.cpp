@@ -8,6 +8,7 @@
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "devicelink/computed_profile.h"
 #include "ink/tbackground.h"
+#include "inkset/ink_matching.h"
 #include "platform/icc/iccprofile.h"
 #include "platform/numeric/finite.h"
 #include "process/tproc_iccdev.h"
@@ -626,7 +627,8 @@ bool TQor_IsICCProcess(LibraryHandle library, const char* path) {
 int TQor_GetProcFromInk(LibraryHandle library, const char* book, const char* ink,
                         std::vector<std::string>* names) {
   return WithProcesses(names ? library : nullptr, -1, [&](TProcFac& f) {
-    const auto found = f.GetProcFromInk(View(book), View(ink));
+    const TQor::InkInfo known = CompleteInk(*library->Get(), {book, ink});
+    const auto found = f.GetProcFromInk(known.GetBookName(), known.GetInkName());
     names->insert(names->end(), found.begin(), found.end());
     return 0;
   });

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "api/exported_strategy.h"
+#include "inkset/ink_matching.h"
 #include "platform/text/has_index.h"
 #include "strategy/coltransf_ink_simulator.h"
 
@@ -197,7 +198,8 @@ int TQor_ColTransfMapInk(StrategyHandle strategy, std::string book, std::string 
     };
     if (!mappedBook || !mappedInk) return fail("output buffer not allocated");
     const bool isNamed = !book.empty() && !ink.empty();
-    const TQor::InkInfo mapped = isNamed ? s.MapInk({std::move(book), std::move(ink)}) : TQor::InkInfo();
+    const TQor::InkInfo mapped =
+        isNamed ? s.MapInk(CompleteInk(*s.GetLibrary(), {std::move(book), std::move(ink)})) : TQor::InkInfo();
     *mappedBook = mapped.GetBookName();
     *mappedInk = mapped.GetInkName();
     return isNamed ? 0 : fail("invalid ink name");
@@ -244,7 +246,9 @@ std::set<TQor::InkInfo> TQor_ColTransfGetReferencedInks(StrategyHandle strategy)
 }
 
 int TQor_ColTransfInkIsProcessInk(StrategyHandle strategy, const char* book, const char* ink) {
-  return Exported(strategy, 0, [&](TColTransf& s) { return s.InkIsProcessInk({book, ink}) ? 1 : 0; });
+  return Exported(strategy, 0, [&](TColTransf& s) {
+    return s.InkIsProcessInk(CompleteInk(*s.GetLibrary(), {book, ink})) ? 1 : 0;
+  });
 }
 
 int TQor_ColTransfGetReferenceLab(StrategyHandle strategy, InkHandle ink, double* lab) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "api/exported_strategy.h"
+#include "inkset/ink_matching.h"
 #include "platform/text/reasons.h"
 
 using Recalculate = TQor::ColTransfRecalculateAdvItem;
@@ -81,7 +82,7 @@ int TQor_ColTransfAdvItemGetCount(StrategyHandle strategy) {
 
 int TQor_ColTransfAdvItemGetInkIndex(StrategyHandle strategy, const char* ink, const char* book) {
   return Exported(strategy, -1, [&](TColTransf& s) {
-    const TQor::InkInfo info(book, ink);
+    const TQor::InkInfo info = CompleteInk(*s.GetLibrary(), {book, ink});
     const int index = s.AdvItemFindInk(info);
     if (index < 0)
       KeepReason("The strategy has no item for the ink \"" + info.GetInkName() + "\" of the book \"" +

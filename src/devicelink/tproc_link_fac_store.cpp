@@ -155,9 +155,10 @@ int TProcLinkFac::NewProduct(std::string_view product, TLibrary::Areas areas) {
   const auto loading = GetLibrary()->LockLoading();
   const fs::path folder = GetLibrary()->GetPath(product, {}, {}, "w");
   // Products are the folders of an area, and not what lies deeper.
-  if (folder.parent_path() != GetLibrary()->GetPath({}, {}, {}, "w") ||
-      GetLibrary()->MakeProduct(product, areas) != 0)
-    return -1;
+  if (folder.parent_path() != GetLibrary()->GetPath({}, {}, {}, "w"))
+    return Fail("No product of device links can be called \"" + std::string(product) +
+                "\", which is no name of a folder.");
+  if (GetLibrary()->MakeProduct(product, areas) != 0) return -1;
   bool isNew = false;
   for (const FileType type : kTypes) {
     if (FindRegAndBuild(product, type)) continue;
@@ -217,11 +218,12 @@ int TProcLinkFac::SaveProcLinkInDB(const std::shared_ptr<TProcLink>& link) {
     return Fail("The device link \"" + par.name +
                 "\" can't be stored: no file tells the tolerance by which it takes more than four inks.");
   if (!tables) return -1;
+  if (par.name.empty()) return Fail("A device link is stored under a name, which was empty.");
   const auto loading = GetLibrary()->LockLoading();
   if (!HasLastingProcesses(par) || NewProduct(par.product, TLibrary::Areas::onlyWritable) != 0) return -1;
   const auto registration = FindRegAndBuild(par.product, link->GetFileType());
   const fs::path file = FileIn(*link, par.product, par.name);
-  if (!registration || par.name.empty() || file.empty()) return -1;
+  if (!registration || file.empty()) return -1;
 
   const auto older = FindStored(par.product, par.name);
   const auto place = older ? older->GetRegistration() : nullptr;

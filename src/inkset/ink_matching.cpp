@@ -9,8 +9,8 @@
 
 TQor::InkInfo CompleteInk(const TLibrary& library, const TQor::InkInfo& ink) {
   const auto database = library.GetInkDatabase();
-  if (!database) return ink;
-  return {ink.GetBookName(), database->GetCompleteInkName(ink.GetBookName(), ink.GetInkName())};
+  const InkHandle known = database ? database->NewInkByInfo(ink) : nullptr;
+  return known ? known->GetInkInfo() : ink;
 }
 
 namespace {

@@ -12,7 +12,8 @@ class TLibrary;
 
 // Whether lists name the same inks. The names are taken as the ink database has them.
 
-// The ink under the name that the database has for it; an unknown one as it is.
+// The ink under the names that the database has for it and its book, which people may know by others; an
+// unknown one as it is.
 TQor::InkInfo CompleteInk(const TLibrary& library, const TQor::InkInfo& ink);
 
 // Whether all inks of `a` are in `b`, in any order. From four inks on, the one with number `special` may be

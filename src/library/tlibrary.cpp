@@ -96,7 +96,8 @@ fs::path TLibrary::GetPath(std::string_view subfolder, std::string_view name, st
     const std::string file = WithExtension(TQor_EncodeIllegalCharacters(name, illegalCharacters), extension);
     fs::path path = PathInTree(folder, file);
     if (path.empty() && !folder.empty() && area == "w")
-      error_mess_fl("No file can have the name \"" + file + "\", which is too long.");
+      error_mess_fl("No file can have the name \"" + file +
+                    (file == ".." ? "\", which is that of a folder." : "\", which is too long."));
     return path;
   }
 

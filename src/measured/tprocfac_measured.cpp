@@ -287,7 +287,11 @@ int TProcFac::ProcAverage(std::span<const std::shared_ptr<TProc>> procs, std::sp
     const auto measured = std::dynamic_pointer_cast<TProcData>(proc);
     if (!measured || !EqualsCi(measured->GetSubType(), procs[0]->GetSubType())) return -1;
     all.push_back(measured->GetData());
-    if (!all.back() || !AreMeasuredAlike(*all.front(), *all.back())) return -1;
+    if (!all.back() || !AreMeasuredAlike(*all.front(), *all.back())) {
+      error_mess_fl("There is no mean of \"" + procs[0]->GetName() + "\" and \"" + proc->GetName() +
+                    "\", which have other inks, other charts or patches that are missing.");
+      return -1;
+    }
   }
   const auto mean = [&](const auto& measurementOf) {
     std::vector<const TOneMeasurement*> measurements;

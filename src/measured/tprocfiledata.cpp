@@ -169,7 +169,8 @@ std::pair<double, double> TProcFileData::GetBump(const TQor::InkInfo& ink) const
 
 bool TProcFileData::SetBump(const TQor::InkInfo& ink, double cutoff) {
   const auto found = std::ranges::find(inks_, ink);
-  if (found == inks_.end()) return false;
+  const bool isDeviceValue = cutoff >= 0 && cutoff <= 1;
+  if (found == inks_.end() || !isDeviceValue) return false;
   cutoffs_.resize(inks_.size(), 1.0);
   cutoffs_[found - inks_.begin()] = cutoff;
   return true;

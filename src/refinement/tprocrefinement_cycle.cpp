@@ -11,6 +11,7 @@
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/colour/tcgats.h"
+#include "platform/numeric/finite.h"
 #include "process/tproc.h"
 #include "refinement/measured_sheet.h"
 #include "refinement/section_converter.h"
@@ -62,6 +63,7 @@ std::vector<std::uint8_t> TProcRefinement::GetInput(std::span<const double> devi
 }
 
 int TProcRefinement::FindPair(std::span<const double> device) const {
+  if (!AllFinite(device)) return -1;  // bytes tell any number
   const auto found = std::ranges::find(pairs_, GetInput(device), &TRefinementPair::GetInput);
   return found == pairs_.end() ? -1 : static_cast<int>(found - pairs_.begin());
 }
@@ -168,7 +170,7 @@ int TProcRefinement::Generate(std::span<const double> device, const LabColour& m
     return Number(IsDecided(pair) ? AlreadyRefined : corrector->Record(pair, measured));
   }
   if (index >= 0) return Number(AlreadyRefined);
-  if (!IsColour(measured)) return Number(None);
+  if (!IsColour(measured) || !AllFinite(device)) return Number(None);
 
   // Colours on top of tone curves print others between them as smoothly as these.
   const auto previous = HasColours() ? nullptr : GetPrevious();

@@ -199,8 +199,8 @@ class TColTransf : public InkConverter {
   std::shared_ptr<const OutputSpace> GetOutputSpace() const;
   // Channels of the destination with the channel of their double strike.
   std::map<int, int> GetDoubleStrikeInksInOutput() const;
-  // The inks of a job, of which those that a host made are called as it did where an item tells of that ink.
-  std::vector<InkHandle> NameInksOfJob(std::span<const InkHandle> inks) const;
+  // The inks of a job, of which those that a host made are called as it did where settings tell of that ink.
+  std::vector<InkHandle> NameInksOfJob(std::span<const InkHandle> inks);
 
   std::optional<TQor::InkInfo> GetExtraOutputInk(int index) const;
   void AddExtraOutputInk(const TQor::InkInfo& ink, int customValue = -1);

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "curve/tcorrectionpit.h"
+#include "inkset/ink_matching.h"
 #include "library/tlibrary.h"
 #include "platform/curves/mavel.h"
 #include "platform/text/fold.h"
@@ -41,7 +42,7 @@ int TColTransf::SetInkBasedDGC(const TQor::InkInfo& ink, std::string_view curve)
   TellProblem("SetInkBasedDGC", problem);
   if (!isNamed) return Refuse("TColTransf::SetInkBasedDGC: Invalid parametes given");
   if (!problem.empty()) return Refuse("TColTransf::SetInkBasedDGC : Cannot create Ink Based DGC");
-  PutCurve(settings_.inkBasedDgcs, ink, curve);
+  PutCurve(settings_.inkBasedDgcs, CompleteInk(*GetLibrary(), ink), curve);
   Discard(kNothingElse);
   return 0;
 }
@@ -50,7 +51,7 @@ int TColTransf::SetTuningCurve(const TQor::InkInfo& ink, std::string_view curve)
   const std::string problem = TellMissing(*GetLibrary(), curve);
   TellProblem("SetTuningCurve", problem);
   if (!problem.empty()) return Refuse("TColTransf::SetTuningCurve : Cannot create Tuning Curve");
-  PutCurve(settings_.tuningCurves, ink, curve);
+  PutCurve(settings_.tuningCurves, CompleteInk(*GetLibrary(), ink), curve);
   Discard(kNothingElse);
   return 0;
 }
@@ -67,13 +68,10 @@ std::set<std::string> TColTransf::GetDGCs() const {
 }
 
 bool TColTransf::UsesDGC(std::string_view curve) const {
-  const auto uses = [&](const InkCurve& used) {
-    return !used.curve.empty() && EqualsCi(WithExtension(used.curve), curve);
-  };
-  const std::string& general = settings_.defaultDgc;  // as the user wrote it
-  if (!general.empty() && (EqualsCi(general, curve) || EqualsCi(WithExtension(general), curve))) return true;
-  return std::ranges::any_of(settings_.tuningCurves, uses) ||
-         std::ranges::any_of(settings_.inkBasedDgcs, uses);
+  const std::set<std::string> names = GetDGCs();
+  return std::ranges::any_of(names, [file = WithExtension(std::string(curve))](const std::string& name) {
+    return EqualsCi(name, file);
+  });
 }
 
 std::optional<std::vector<std::string>> TColTransf::GetMissingDGCs() {

@@ -4,6 +4,7 @@
 #include "cloud/cloud_state.h"
 #include "exchange/version_record.h"
 #include "ink/database/tinkdatabase.h"
+#include "inkset/ink_matching.h"
 #include "inkset/inksettable.h"
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
@@ -223,16 +224,19 @@ std::vector<std::string> TColTransfFac::ListForProcLinkRefinementFile(std::strin
 
 std::vector<std::string> TColTransfFac::ListForInk(const TQor::InkInfo& ink,
                                                    WithProcessInks processInks) const {
+  const TQor::InkInfo known = CompleteInk(*GetLibrary(), ink);
   return Select(IfUsable([&](TColTransf& strategy) {
-    return AnyReferencedInk(strategy, processInks, [&](const TQor::InkInfo& used) { return used == ink; });
+    return AnyReferencedInk(strategy, processInks, [&](const TQor::InkInfo& used) { return used == known; });
   }));
 }
 
 std::vector<std::string> TColTransfFac::ListForInkBook(std::string_view book,
                                                        WithProcessInks processInks) const {
+  const auto inks = GetLibrary()->GetInkDatabase();
+  const std::string known = (inks ? inks->ResolveBookName(book) : std::nullopt).value_or(std::string(book));
   return Select(IfUsable([&](TColTransf& strategy) {
-    const auto isOfBook = [&](const TQor::InkInfo& used) { return EqualsCi(used.GetBookName(), book); };
-    return strategy.InkBookMappingsUseBook(book) || AnyReferencedInk(strategy, processInks, isOfBook);
+    const auto isOfBook = [&](const TQor::InkInfo& used) { return EqualsCi(used.GetBookName(), known); };
+    return strategy.InkBookMappingsUseBook(known) || AnyReferencedInk(strategy, processInks, isOfBook);
   }));
 }
 

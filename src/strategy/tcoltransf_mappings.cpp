@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "ink/database/tinkdatabase.h"
+#include "inkset/ink_matching.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/has_index.h"
@@ -21,7 +22,8 @@ int TColTransf::AddInkMapping(const InkMapping& mapping) {
   for (const auto& [name, what] : names)
     if (name.empty())
       return Refuse("TColTransf::AddInkMapping : Specified " + std::string(what) + " name is empty");
-  settings_.inkMappings.push_back(mapping);
+  settings_.inkMappings.push_back(
+      {CompleteInk(*GetLibrary(), mapping.from), CompleteInk(*GetLibrary(), mapping.to)});
   Discard(kSimulations);
   const auto inks = GetLibrary()->GetInkDatabase();
   const std::string place = " in the book \"" + mapping.to.GetBookName() + "\"";
@@ -40,13 +42,14 @@ int TColTransf::RemoveInkMapping(int index) {
 int TColTransf::AddInkBookMapping(const InkBookMapping& mapping) {
   if (mapping.from.empty() || mapping.to.empty())
     return Refuse("TColTransf::AddInkBookMapping : Specified source ink book name is empty");
-  settings_.inkBookMappings.push_back(mapping);
+  InkBookMapping& added = settings_.inkBookMappings.emplace_back(mapping);
   Discard(kSimulations);
   const auto inks = GetLibrary()->GetInkDatabase();
-  const std::vector<std::string> books = inks ? inks->GetBooks() : std::vector{mapping.to};
-  const bool isMissing =
-      std::ranges::none_of(books, [&](const std::string& book) { return EqualsCi(book, mapping.to); });
-  TellProblem("AddInkBookMapping", isMissing ? ThereIsNo("ink book", mapping.to, books) : "");
+  if (!inks) return 0;
+  for (std::string* const book : {&added.from, &added.to})
+    *book = inks->ResolveBookName(*book).value_or(*book);
+  const bool isMissing = !inks->ResolveBookName(added.to);
+  TellProblem("AddInkBookMapping", isMissing ? ThereIsNo("ink book", added.to, inks->GetBooks()) : "");
   return 0;
 }
 
@@ -88,12 +91,14 @@ int TColTransf::SetInkModification(const TInkModification& modification) {
     return Refuse("TColTransf::SetInkModification : Bad ink or ink book name");
   if (modification.labOffsets.empty())
     return Refuse("TColTransf::SetInkModification : Bad percentage or modifications table");
+  TInkModification added = modification;
+  added.ink = CompleteInk(*GetLibrary(), modification.ink);
   auto& all = settings_.inkModifications;
-  const auto old = std::ranges::find(all, modification.ink, &TInkModification::ink);
+  const auto old = std::ranges::find(all, added.ink, &TInkModification::ink);
   if (old == all.end())
-    all.push_back(modification);
+    all.push_back(std::move(added));
   else
-    *old = modification;
+    *old = std::move(added);
   Discard(kSimulations);
   return 0;
 }
@@ -101,8 +106,10 @@ int TColTransf::SetInkModification(const TInkModification& modification) {
 int TColTransf::RemoveInkModification(const TQor::InkInfo& ink) {
   if (ink.GetBookName().empty() || ink.GetInkName().empty())
     return Refuse("TColTransf::RemoveInkModification : Bad ink or ink book name");
-  if (std::erase_if(settings_.inkModifications, [&](const auto& old) { return old.ink == ink; }) > 0)
-    Discard(kSimulations);
+  const auto isOfInk = [known = CompleteInk(*GetLibrary(), ink), &ink](const TInkModification& old) {
+    return old.ink == known || old.ink == ink;
+  };
+  if (std::erase_if(settings_.inkModifications, isOfInk) > 0) Discard(kSimulations);
   return 0;
 }
 

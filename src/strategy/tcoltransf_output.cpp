@@ -2,6 +2,8 @@
 #include <iterator>
 #include <utility>
 
+#include "inkset/ink_matching.h"
+#include "platform/text/fold.h"
 #include "platform/text/has_index.h"
 #include "strategy/tcoltransf.h"
 
@@ -11,6 +13,20 @@ namespace {
 
 bool Contains(const std::vector<TQor::InkInfo>& inks, const TQor::InkInfo& ink) {
   return std::ranges::find(inks, ink) != inks.end();
+}
+
+// Whether the settings tell how an ink of a job is printed, or what is changed of it.
+bool TellOf(const StrategySettings& settings, const TQor::InkInfo& ink) {
+  const auto has = [&ink](const auto& list, auto name) {
+    return std::ranges::find(list, ink, name) != list.end();
+  };
+  const auto isOfBook = [&ink](const InkBookMapping& mapping) {
+    return EqualsCi(mapping.from, ink.GetBookName());
+  };
+  return has(settings.items, &AdvOptItem::ink) || has(settings.inkMappings, &InkMapping::from) ||
+         has(settings.inkModifications, &TInkModification::ink) ||
+         has(settings.inkBasedDgcs, &InkCurve::ink) ||
+         std::ranges::any_of(settings.inkBookMappings, isOfBook);
 }
 
 // Whether process inks may print an ink of another process.
@@ -98,12 +114,14 @@ std::vector<TQor::InkInfo> TColTransf::GetNamesOfOutputInks(Channels channels, M
   return names;
 }
 
-std::vector<InkHandle> TColTransf::NameInksOfJob(std::span<const InkHandle> inks) const {
+std::vector<InkHandle> TColTransf::NameInksOfJob(std::span<const InkHandle> inks) {
   std::vector<InkHandle> named(inks.begin(), inks.end());
   for (InkHandle& ink : named) {
-    if (!ink || AdvItemFindInk(ink->GetInkInfo()) >= 0) continue;
+    if (!ink || TellOf(settings_, ink->GetInkInfo())) continue;
     TInk::Description description = ink->GetDescription();
-    if (AdvItemFindInk(description.called) < 0) continue;
+    if (description.called.IsEmpty() || !TellOf(settings_, description.called)) continue;
+    // An ink of another colour does not become a process ink by a curve of that.
+    if (AdvItemFindInk(description.called) < 0 && InkIsProcessInk(description.called)) continue;
     description.book = description.called.GetBookName();
     description.name = description.called.GetInkName();
     ink = ink->WithDescription(std::move(description));
@@ -188,10 +206,17 @@ int TColTransf::SetInksForMC(const std::vector<TQor::InkInfo>& inks,
                              TQor::ColTransfRecalculateAdvItem whenFree,
                              TQor::ColTransfRecalculateAdvItem whenTaken, const Progress& progress) {
   const std::vector<bool> before = GetMcChannelMask();
-  if (!Put(settings_.mcInks, inks, kLinks)) return 0;
+  std::vector<TQor::InkInfo> known;
+  for (const TQor::InkInfo& ink : inks) known.push_back(CompleteInk(*GetLibrary(), ink));
+  if (!Put(settings_.mcInks, known, kLinks)) return 0;
   UpdateSpecialInkConversionTables(TableChoice::keep);
-  const int count = GetNumberOfInksInDstProc();
+  const std::vector<TQor::InkInfo> press = GetNamesOfDstProcInks();
+  const int count = static_cast<int>(press.size());
   if (count == 0) return Refuse("TColTransf::SetInksForMC : Could not get destination profile");
+  const auto other = std::ranges::find_if(known, [&](const auto& ink) { return !Contains(press, ink); });
+  TellProblem("SetInksForMC", other == known.end() ? ""
+                                                   : "The destination has no ink \"" + other->GetInkName() +
+                                                         "\" of the book \"" + other->GetBookName() + "\"");
 
   const std::vector<bool> after = GetMcChannelMask();
   InkChange change{.whenFreed = whenFree, .whenTaken = whenTaken};

@@ -132,6 +132,20 @@ TEST(InkModifications, ChangeTheirInkAlone) {
   EXPECT_EQ(strategy->RemoveInkModification(kBrick), 0);
   EXPECT_EQ(strategy->ModifyInk(brick), brick);
 
+  // Files tell of tints that no ink has.
+  const InkHandle orange = library.Ink("ClassicColors", "Orange");
+  for (const double percentage : {-20.0, 130.0}) {
+    ASSERT_EQ(strategy->SetInkModification({orange->GetInkInfo(), {{percentage, {5, 0, 0}}}}), 0);
+    const InkHandle modified = strategy->ModifyInk(orange);
+    ASSERT_TRUE(modified);
+    for (const TRealInk::Tint& tint : modified->GetRealInk()->GetTints()) {
+      EXPECT_GE(tint.fraction, 0);
+      EXPECT_LE(tint.fraction, 1);
+    }
+    EXPECT_EQ(strategy->InitConvert({.inks = {orange}}), 0);
+  }
+  EXPECT_EQ(strategy->RemoveInkModification(orange->GetInkInfo()), 0);
+
   for (const auto& bad : {lighter({"pms1000c", ""}, 1), TInkModification{kBrick}})
     EXPECT_EQ(strategy->SetInkModification(bad), -1);
   EXPECT_EQ(strategy->RemoveInkModification({}), -1);

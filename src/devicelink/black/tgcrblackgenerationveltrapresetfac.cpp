@@ -139,6 +139,7 @@ int TGcrBlackGenerationVeltraPresetFac::SavePreset(const Preset& preset, std::st
   if (existing == Existing::keep && !EqualsCi(target, preset->GetPresetName()) &&
       FindFile(*GetLibrary(), target).status == 0) {
     preset->SetError("Preset \"" + target + "\" already exists - cannot save");
+    error_mess_fl(preset->GetError());
     return -1;
   }
   if (preset->Save(target) != 0) return -1;

@@ -152,7 +152,9 @@ std::vector<TRealInk::Tint> ModifyTints(const TInk& ink, const TRealInk& measure
     const auto isSame = [&](const TRealInk::Tint& known) {
       return std::abs(PercentageOf(known) - percentage) < kSamePercentage;
     };
-    if (std::ranges::none_of(tints, isSame))
+    // Files can tell any.
+    const bool isTint = percentage >= 0 && percentage <= 100;
+    if (isTint && std::ranges::none_of(tints, isSame))
       tints.push_back(measured.GetTint(1 - percentage / 100, dotGain.get()));
   }
   for (TRealInk::Tint& tint : tints) Modify(tint, OffsetAt(offsets, PercentageOf(tint)), *ink.GetLibrary());

@@ -171,7 +171,10 @@ std::vector<const TIlluminant*> TIlluminantFactory::GetListOfIlluminants() const
 
 const TIlluminant* TIlluminantFactory::AddIlluminant(const TSpectrum& power, std::string_view name) {
   const IlluminantData data(name, MakePower(power));
-  if (!data.IsUsable()) return nullptr;
+  if (!data.IsUsable()) {
+    error_mess_fl("The spectrum of the light \"" + std::string(name) + "\" shows no colours.");
+    return nullptr;
+  }
   const std::scoped_lock lock(mutex_);
   if (own_.contains(name) || EqualsCi(name, kStandard)) {
     error_mess_fl(NameIsTaken(name));
