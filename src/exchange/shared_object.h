@@ -140,6 +140,7 @@ class SharedObject : public LibraryObject {
   TCloudAPI::Key GetKey(const Account& account) const { return {name_, type_, account}; }
 
  private:
+  Outcome<PublishResult> PublishNew(const Account& account, const Progress& progress) const;
   // What to do before something can be published that came along; empty for others.
   std::string TellArrival() const;
   // Whether there is something that a repository takes.

@@ -5,9 +5,11 @@
 #include <algorithm>
 #include <array>
 #include <cctype>
+#include <cerrno>
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
+#include <cstring>
 #include <future>
 #include <random>
 #include <set>
@@ -20,6 +22,7 @@
 #include "platform/cloud/connection.h"
 #include "platform/cloud/testing.h"
 #include "support/cloud_accident.h"
+#include "support/full_disk.h"
 #include "support/library_tree.h"
 #include "tqor/cloud_exchange.h"
 #include "tqor/curves.h"
@@ -547,6 +550,28 @@ TEST_F(SharedKinds, ArePublishedByOneOfTwoPrograms) {
       EXPECT_TRUE(IsCopy(*site, kind));
       EXPECT_FALSE(HasLocalChanges(*site, kind));
     }
+  });
+}
+
+TEST_F(SharedKinds, TellWhyTheyCannotBeStored) {
+  const auto tell = [&](const Kind& kind, bool isNew) {
+    const FullDisk disk;
+    const auto [result, message] =
+        isNew ? TQor_DownloadColorObjectFromCloud(there.Handle(), KeyOf(kind), {}, {})
+              : TQor_DownloadChangedCloudContent(there.Handle(), kind.name, kind.type, {}, {});
+    EXPECT_NE(result, DownloadResult::Success);
+    EXPECT_NE(message.find(std::strerror(EFBIG)), std::string::npos) << message;
+  };
+  WithEachKind([&](const Kind& kind) {
+    ASSERT_EQ(Publish(here, kind), PublishResult::Success);
+    tell(kind, true);
+    EXPECT_EQ(Fetch(there, kind), DownloadResult::Success);
+    EXPECT_TRUE(Save(here, kind, kSecond));
+    EXPECT_EQ(PublishChanges(here, kind), PublishChangesResult::Success);
+    tell(kind, false);
+    EXPECT_EQ(Read(there, kind), kFirst);
+    EXPECT_EQ(Update(there, kind), DownloadResult::Success);
+    EXPECT_EQ(Read(there, kind), kSecond);
   });
 }
 
