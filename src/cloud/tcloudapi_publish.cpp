@@ -310,7 +310,9 @@ TPublished<PublishChangesResult> TCloudAPI::PublishColorObjectChanges(const Key&
     present = found.result();
     if (!EqualsCi(present->nodeId, local.nodeId))
       return {CloudObjectNotFound, "Another cloud color object has that name"};
-    if (present->lastModifiedDate <= local.lastUploaded) return {};
+    if (present->lastModifiedDate <= local.lastUploaded &&
+        !HasGoneBack(key, local, present->lastModifiedDate))
+      return {};
     return {NotUpToDate, "Local color object is not up to date with the cloud version"};
   };
   auto seen = look();

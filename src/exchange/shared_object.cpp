@@ -422,6 +422,9 @@ Outcome<DownloadResult> SharedObject::TakeOver(const Account& account, const TDo
   if (own == OwnChanges::askedFor && Exists() && GetOrigin().hasLocalChanges &&
       GetState().CameFrom(*data.metaData))
     own = OwnChanges::mayStay;
+  if (own == OwnChanges::askedFor && copy &&
+      copy->IsAheadOf(data.metaData->objectStateNr, data.metaData->lastUploaded))
+    own = GetState().MayEdit() ? OwnChanges::mayStay : OwnChanges::lost;
 
   const auto store = [&]() -> Outcome<DownloadResult> {
     if (IsStopped(progress, 80)) return {Cancelled, kCancelled};
@@ -429,7 +432,7 @@ Outcome<DownloadResult> SharedObject::TakeOver(const Account& account, const TDo
     const auto now = FindNamed(Exists() ? name_ : name);
     if (now->Exists() != Exists() || now->GetCopy() != copy || GetDigest() != before)
       return {LocalStoreFailed, "The local color object was changed meanwhile"};
-    auto stored = own == OwnChanges::mayStay ? now->KeepChanges(*data.metaData) : now->Store(data);
+    auto stored = own == OwnChanges::mayStay ? now->KeepChanges(data) : now->Store(data);
     if (stored.first == Success && !copy) now->FindAgain()->SetHasEditRights(false);
     return stored;
   };
@@ -445,8 +448,12 @@ Outcome<DownloadResult> SharedObject::TakeOver(const Account& account, const TDo
   return stored;
 }
 
-Outcome<DownloadResult> SharedObject::KeepChanges(const TCloudColorObjectMetaData& shared) const {
-  if (!SetCopy(WithChangeNow(shared))) return {DownloadResult::LocalStoreFailed, kUnwritten};
+bool SharedObject::SetChangedCopy(const TColorObjectDownloadData& shared) const {
+  return SetCopy(WithChangeNow(*shared.metaData));
+}
+
+Outcome<DownloadResult> SharedObject::KeepChanges(const TColorObjectDownloadData& shared) const {
+  if (!SetChangedCopy(shared)) return {DownloadResult::LocalStoreFailed, kUnwritten};
   return {DownloadResult::Success, name_ + " keeps what was changed here, which can be published now"};
 }
 
@@ -514,7 +521,7 @@ Outcome<DownloadResult> SharedObject::Decide(const VersionRecord* record,
   using Resolution = ReferencedObjectConflictResolution;
   ReferencedObjectInfo info = ReferencedObject::OfType(ReferencedTypeOf(type_), name_).info;
   const bool hasChanges = HasLocalChanges() || (Exists() && GetOrigin().hasLocalChanges);
-  const bool isChangedHere = own != OwnChanges::givenUp && hasChanges;
+  const bool isChangedHere = own != OwnChanges::givenUp && (own != OwnChanges::askedFor || hasChanges);
   if (isChangedHere) {
     Describe(info);
     resolutions[info] = Resolution::Conflict;
@@ -526,8 +533,10 @@ Outcome<DownloadResult> SharedObject::Decide(const VersionRecord* record,
   const bool stays = own == OwnChanges::mayStay && ofOwn && *ofOwn == Resolution::KeepLocal;
   if (ofOwn && own != OwnChanges::givenUp && !stays) {
     const char* const others = own == OwnChanges::mayStay ? ""
-                               : GetCopy()                ? ", and others have published their changes since"
-                                                          : ", and others may have published theirs since";
+                               : own == OwnChanges::lost
+                                   ? ", and the repository has gone back to what it was before"
+                               : GetCopy() ? ", and others have published their changes since"
+                                           : ", and others may have published theirs since";
     return {LocalStoreFailed, name_ + " was changed here" + others +
                                   ": let the repository's take its place, or save it under another name"};
   }

@@ -575,6 +575,38 @@ TEST_F(SharedKinds, TellWhyTheyCannotBeStored) {
   });
 }
 
+// As when a backup of the day before has taken its place.
+TEST_F(SharedKinds, ArePublishedAgainWhereTheRepositoryHasGoneBack) {
+  if (fs::is_empty(cloud.Folder())) GTEST_SKIP() << "The repository is no folder";
+  WithEachKind([&](const Kind& kind) {
+    ASSERT_EQ(Publish(here, kind), PublishResult::Success);
+    ASSERT_EQ(Fetch(there, kind), DownloadResult::Success);
+  });
+  const TemporaryFolder backup;
+  fs::copy(cloud.Folder(), backup.Path(), fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+  for (const Kind& kind : kKinds) {
+    EXPECT_TRUE(Save(here, kind, kSecond));
+    EXPECT_EQ(PublishChanges(here, kind), PublishChangesResult::Success);
+    EXPECT_EQ(Update(there, kind), DownloadResult::Success);
+  }
+  const std::string domain = Ostrel::ToUTF8String(backup.Path());
+  here.Library().SetSessionCredentials({domain, cloud.northPeople[Cloud::Role::Users].token});
+  there.Library().SetSessionCredentials({domain, cloud.traveller.token});
+  for (const Kind& kind : kKinds) {
+    SCOPED_TRACE(kind.name);
+    EXPECT_FALSE(TQor_ColorObjectIsUpToDateWithCloud(here.Handle(), kind.name, kind.type));
+    EXPECT_EQ(PublishChanges(here, kind), PublishChangesResult::NotUpToDate);
+    EXPECT_EQ(Update(there, kind), DownloadResult::LocalStoreFailed) << "who may not publish it";
+    EXPECT_TRUE(AllowEdits(here, kind));
+    EXPECT_EQ(Update(here, kind), DownloadResult::Success);
+    EXPECT_EQ(PublishChanges(here, kind), PublishChangesResult::Success);
+    Update(there, kind);
+    EXPECT_TRUE(TQor_ColorObjectIsUpToDateWithCloud(there.Handle(), kind.name, kind.type));
+    EXPECT_EQ(Read(here, kind), kSecond);
+    EXPECT_EQ(Read(there, kind), kSecond);
+  }
+}
+
 TEST_F(SharedKinds, AreFoundByProgramsThatWereOpenBefore) {
   const Site besideHere(cloud, cloud.northPeople[::Cloud::Role::Users], hereTree.root);
   const Site besideThere(cloud, cloud.traveller, thereTree.root);
