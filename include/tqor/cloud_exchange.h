@@ -133,6 +133,9 @@ TQOR_EXPORT std::pair<TQor::Cloud::DownloadResult, std::string> TQor_DownloadCol
 // Brings a copy up to date. One without local changes follows another object of its name. One with changes of
 // its own, when others have published theirs, is itself among the objects that the options decide about:
 // UseCloud gives its changes up. With anything else it stays as it is, which LocalStoreFailed tells.
+// Where a backup has taken the place of the repository, copies have versions that it lacks, and are not up to
+// date either. They are decided about in the same way, and where they stay they can be published again by
+// those who may edit them.
 // What belongs together is stored one after the other, so that jobs begin before or after it, as with
 // TQor_Synchronize.
 TQOR_EXPORT std::pair<TQor::Cloud::DownloadResult, std::string> TQor_DownloadChangedCloudContent(

@@ -266,9 +266,10 @@ CurveWarning TQor_CurveGetDesiredCurve(LibraryHandle library, const std::string&
 
 CurveWarning TQor_CurveSaveDGCAsDesiredCurve(LibraryHandle library, const std::string& name,
                                              const char* desired) {
-  const int status = WithCurves(
-      library, [&](TCurveFactory& curves) { return curves.SaveDGCAsDesiredCurve(name, Text(desired)); });
-  return Warning(status, "SaveDGCAsDesiredCurve error");
+  return WarningWithReasons("SaveDGCAsDesiredCurve error", [&] {
+    return WithCurves(
+        library, [&](TCurveFactory& curves) { return curves.SaveDGCAsDesiredCurve(name, Text(desired)); });
+  });
 }
 
 int TQor_CurveDGCAddMeasuredValue(LibraryHandle library, const std::string& name, CurveType type,

@@ -63,6 +63,11 @@ bool TCloudColorObjectMetaData::IsUpToDateWith(std::string_view node, std::int64
   return EqualsCi(node, nodeId) && date <= lastUploaded;
 }
 
+// A publication that was cut off is a step ahead.
+bool TCloudColorObjectMetaData::IsAheadOf(std::uint32_t state, std::int64_t date) const {
+  return date < lastUploaded && state + 1 < objectStateNr;
+}
+
 bool IsCopyOf(const std::shared_ptr<const TCloudColorObjectMetaData>& local,
               const Cloud::TColorObjectTypeNameAndUBA& key, std::string_view nodeId) {
   return local && !local->nodeId.empty() && local->accountInfo.accountId == key.accountInfo.accountId &&

@@ -97,6 +97,8 @@ class TCloudAPI {
   // Whether the repository tells that it has nothing newer than the local copy with that record.
   bool IsColorObjectUpToDate(const Key& key,
                              const std::shared_ptr<const TCloudColorObjectMetaData>& local) const;
+  // Whether it lacks what the copy with that record has been sent to it. The date is the shared object's.
+  bool HasGoneBack(const Key& key, const TCloudColorObjectMetaData& local, std::int64_t date) const;
   // Those of these nodes that the user may read, in any account. In the place of one that is gone stands what
   // has its name by now. Null when the repository does not tell.
   std::shared_ptr<const Cloud::TPresentObjects> FindNodes(const std::map<std::string, Key>& nodes) const;

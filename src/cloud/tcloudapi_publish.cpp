@@ -40,6 +40,8 @@ namespace {
 constexpr const char *kRecord = "content", *kPublication = "publicationId";
 constexpr int kDone = 200, kStopped = 400, kNotSignedIn = 401, kMayNot = 403, kNotFound = 404, kIsTaken = 409,
               kNotTheState = 412;
+constexpr int kNotNoted = -1;  // here, what is on its way
+constexpr const char* kUnnoted = "Error saving metadata";
 constexpr const char* kIsThere = "Cloud color object already exists";
 constexpr int kHalf = 50;  // percent, while streams are sent
 
@@ -153,7 +155,8 @@ bool Start(const TObjectContent& content, const TCloudColorObjectMetaData& recor
 
 // Who may not add objects, and who may not change this one.
 constexpr std::pair<int, PublishResult> kRefusals[] = {{kNotSignedIn, PublishResult::NotAuthorized},
-                                                       {kMayNot, PublishResult::NotAuthorized}};
+                                                       {kMayNot, PublishResult::NotAuthorized},
+                                                       {kNotNoted, PublishResult::Error}};
 constexpr std::pair<int, PublishChangesResult> kRefusedChanges[] = {
     {kMayNot, PublishChangesResult::Forbidden}};
 PublishResult ResultOf(int status, PublishResult otherwise) { return SecondOf(kRefusals, status, otherwise); }
@@ -202,7 +205,7 @@ RequestResult PublishFrom(const std::string& draft, const ::Cloud::RepoAPI& repo
   std::vector<Request> requests;
   if (done.status == kDone) done = streams.Complete({}, record.lastUploaded, requests);
   if (done.status != kDone) return done;
-  if (!Start(content, record)) return {500, "Error saving metadata"};
+  if (!Start(content, record)) return {kNotNoted, kUnnoted};
 
   // It takes its name only there: others may have something of that name where it was put together.
   const ::Cloud::Path folder = Cloud::ColorObjectPath({}, key.type);
@@ -307,7 +310,9 @@ TPublished<PublishChangesResult> TCloudAPI::PublishColorObjectChanges(const Key&
     present = found.result();
     if (!EqualsCi(present->nodeId, local.nodeId))
       return {CloudObjectNotFound, "Another cloud color object has that name"};
-    if (present->lastModifiedDate <= local.lastUploaded) return {};
+    if (present->lastModifiedDate <= local.lastUploaded &&
+        !HasGoneBack(key, local, present->lastModifiedDate))
+      return {};
     return {NotUpToDate, "Local color object is not up to date with the cloud version"};
   };
   auto seen = look();
@@ -337,7 +342,7 @@ TPublished<PublishChangesResult> TCloudAPI::PublishColorObjectChanges(const Key&
     started.lastUploaded = present->lastModifiedDate;
     started.localModificationDate = date;
     started.document = std::make_shared<const json>(json{{kPublication, MakeId()}});
-    if (!Start(content, started)) return {RepositoryFailed, "Error saving metadata"};
+    if (!Start(content, started)) return {Error, kUnnoted};
 
     const auto put = PutChanges(repository, path, content, streams, node, started, progress);
     // Rights may have changed, and nothing else.

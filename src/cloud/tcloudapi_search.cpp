@@ -85,7 +85,15 @@ bool TCloudAPI::IsColorObjectUpToDate(const Key& key,
   if (!local) return false;
   const auto present = GetColorObjectInfo(key);
   return present.status() == kDone &&
-         local->IsUpToDateWith(present.result()->nodeId, present.result()->lastModifiedDate);
+         local->IsUpToDateWith(present.result()->nodeId, present.result()->lastModifiedDate) &&
+         !HasGoneBack(key, *local, present.result()->lastModifiedDate);
+}
+
+bool TCloudAPI::HasGoneBack(const Key& key, const TCloudColorObjectMetaData& local, std::int64_t date) const {
+  if (date >= local.lastUploaded) return false;
+  const auto repository = connection_->GetRepoAPI(GetRepositoryOf(key.accountInfo));
+  const auto node = (*repository.GetNode(Cloud::ColorObjectPath(key.name, key.type)))();
+  return node.status() == kDone && local.IsAheadOf(JsonGetOptionalUnsigned(node.result(), "state", 0), date);
 }
 
 std::shared_ptr<const Cloud::TPresentObjects> TCloudAPI::FindNodes(
@@ -186,7 +194,9 @@ TDownloaded TCloudAPI::DownloadColorObject(
     if (found.status() != kDone)
       return {RequestFailed, HttpError("launching query", found.status(), found.message())};
     const json& hit = found.result();
-    if (local && local->IsUpToDateWith(TextOf(hit, "nodeId"), DateOf(hit)))
+    const auto state = JsonGetOptionalUnsigned(hit, "state", 0);
+    if (local && local->IsUpToDateWith(TextOf(hit, "nodeId"), DateOf(hit)) &&
+        !local->IsAheadOf(state, DateOf(hit)))
       return {UpToDate, "Download changes error - Is up to date"};
     const ::Cloud::UbaInfo account = GetUbaInfoForAccount(key.accountInfo.accountId);
     if (account.IsIncomplete())
@@ -198,7 +208,6 @@ TDownloaded TCloudAPI::DownloadColorObject(
     TDownloaded download = FetchStreams(repository, path, hit, progress, data->contentStreams);
     if (download.result == Cancelled) return download;
     // Somebody may publish others meanwhile: what belongs together comes from one state of the object.
-    const auto state = JsonGetOptionalUnsigned(hit, "state", 0);
     const auto now = (*repository.GetNode(path))();
     const bool hasChanged = now.status() == 200 && JsonGetOptionalUnsigned(now.result(), "state", 0) != state;
     if (hasChanged && tries < kMostTries) continue;

@@ -138,8 +138,9 @@ class SharedInkBook final : public SharedObject {
     if (isKept) GetState().SetStarted(nullptr);
     return isKept;
   }
-  bool BeginSharing(const json& published, const Record& record) const {
-    const auto book = FindBook(InkBookType::Local);
+  bool BeginSharing(const json& published, const Record& record,
+                    InkBookType type = InkBookType::Local) const {
+    const auto book = FindBook(type);
     if (!book || !book->BeginSharing(published, record)) return false;
     inks_->TellUsersOfNewNames(GetName());
     return true;
@@ -301,6 +302,9 @@ class SharedInkBook final : public SharedObject {
     const auto lock = inks_->Lock();
     const auto book = books_->FindBook(GetName());
     return book && book->ConvertToLocalBook();
+  }
+  bool SetChangedCopy(const TColorObjectDownloadData& shared) const override {
+    return BeginSharing(shared.properties.at(kBookDocuments), shared.metaData, InkBookType::Cloud);
   }
   bool RemoveLocal() override { return inks_->DestroyBook(GetName(), TInkDatabase::InUse::keep); }
   // The substrate of a strategy may be an ink of the book.

@@ -33,8 +33,28 @@ namespace {
 constexpr const char *kRecord = "content", *kName = "caseSensitiveName";
 constexpr const char* kNoNews = "The repository does not tell what has changed of the objects that it needs";
 constexpr const char* kUnwritten = "Error saving cloud metadata to file";
+constexpr const char* kUnnoted = "Error saving metadata";
 constexpr const char* kGone =
     "The shared color object has left the repository: the local one goes on as an ordinary one";
+
+bool IsOfLibrary(DownloadResult result) {
+  return result == DownloadResult::LocalStoreFailed || result == DownloadResult::Error;
+}
+bool IsOfLibrary(PublishResult result) {
+  using enum PublishResult;
+  return result == Error || result == LocalUpdateFailed || result == NotLockable;
+}
+bool IsOfLibrary(PublishChangesResult result) { return result == PublishChangesResult::Error; }
+
+// What cannot be stored here has told the reason, such as a full disk, by itself.
+template <class Work>
+std::invoke_result_t<Work> WithReasons(const Work& work) {
+  const std::size_t told = CountReasons();
+  auto outcome = work();
+  const std::string reasons = IsOfLibrary(outcome.first) ? ReasonsSince(told) : "";
+  if (outcome.second.find(reasons) == std::string::npos) outcome.second += '\n' + reasons;
+  return outcome;
+}
 
 }  // namespace
 
@@ -282,13 +302,17 @@ bool SharedObject::Keep(const Sending& sent, const Record& published) const {
 }
 
 Outcome<PublishResult> SharedObject::Publish(const Account& account, const Progress& progress) const {
+  return WithReasons([&] { return PublishNew(account, progress); });
+}
+
+Outcome<PublishResult> SharedObject::PublishNew(const Account& account, const Progress& progress) const {
   using enum PublishResult;
   if (auto refusal = CheckForSending(); refusal.first != Success) return refusal;
   if (account.IsIncomplete()) return {RepositoryFailed, "No cloud account specified"};
   // It could never become a copy, and its name would be taken for good.
   if (IsShipped()) return {LocalUpdateFailed, "Local color object is read-only"};
   const auto publishing = GetState().LockToPublish();
-  if (!publishing) return {NotLockable, "Another program is publishing the local color object"};
+  if (!publishing) return {NotLockable, "The local color object cannot be published now"};
   if (const auto now = FindAgain(); now->GetCopy() && !now->GoOnLocally())
     return {AlreadyCloudObject, "Local color object is already cloud cache"};
 
@@ -308,7 +332,7 @@ Outcome<PublishResult> SharedObject::Send(const Account& account, const Progress
       GetKey(account), sending.content, progress);
   if (published.result != Success) return {published.result, published.message};
   sending.content = {};
-  if (!Keep(sending, published.metaData)) return {LocalUpdateFailed, "Error saving metadata"};
+  if (!Keep(sending, published.metaData)) return {LocalUpdateFailed, kUnnoted};
   return {Success, {}};
 }
 
@@ -317,7 +341,7 @@ Outcome<PublishChangesResult> SharedObject::PublishChanges(const Progress& progr
   if (const auto refusal = CheckForSending(); refusal.first != PublishResult::Success)
     return AsChanges(refusal);
   if (!GetCopy()) return {NotCloudObject, "Local color object is not cloud cache" + TellArrival()};
-  auto sent = SendChanges(progress);
+  auto sent = WithReasons([&] { return SendChanges(progress); });
   if (sent.first == CloudObjectNotFound && GoOnLocally()) sent.second = kGone;
   if (sent.first == Success) IsStopped(progress, 100);
   return sent;
@@ -334,8 +358,7 @@ Outcome<PublishChangesResult> SharedObject::SendChanges(const Progress& progress
                                                                         sending.content, *copy, progress);
   if (published.result != Success) return {published.result, published.message};
   sending.content = {};
-  if (sending.isChanged && !Keep(sending, published.metaData))
-    return {RepositoryFailed, "Error saving metadata"};
+  if (sending.isChanged && !Keep(sending, published.metaData)) return {Error, kUnnoted};
   return {Success, {}};
 }
 
@@ -399,6 +422,9 @@ Outcome<DownloadResult> SharedObject::TakeOver(const Account& account, const TDo
   if (own == OwnChanges::askedFor && Exists() && GetOrigin().hasLocalChanges &&
       GetState().CameFrom(*data.metaData))
     own = OwnChanges::mayStay;
+  if (own == OwnChanges::askedFor && copy &&
+      copy->IsAheadOf(data.metaData->objectStateNr, data.metaData->lastUploaded))
+    own = GetState().MayEdit() ? OwnChanges::mayStay : OwnChanges::lost;
 
   const auto store = [&]() -> Outcome<DownloadResult> {
     if (IsStopped(progress, 80)) return {Cancelled, kCancelled};
@@ -406,7 +432,7 @@ Outcome<DownloadResult> SharedObject::TakeOver(const Account& account, const TDo
     const auto now = FindNamed(Exists() ? name_ : name);
     if (now->Exists() != Exists() || now->GetCopy() != copy || GetDigest() != before)
       return {LocalStoreFailed, "The local color object was changed meanwhile"};
-    auto stored = own == OwnChanges::mayStay ? now->KeepChanges(*data.metaData) : now->Store(data);
+    auto stored = own == OwnChanges::mayStay ? now->KeepChanges(data) : now->Store(data);
     if (stored.first == Success && !copy) now->FindAgain()->SetHasEditRights(false);
     return stored;
   };
@@ -422,8 +448,12 @@ Outcome<DownloadResult> SharedObject::TakeOver(const Account& account, const TDo
   return stored;
 }
 
-Outcome<DownloadResult> SharedObject::KeepChanges(const TCloudColorObjectMetaData& shared) const {
-  if (!SetCopy(WithChangeNow(shared))) return {DownloadResult::LocalStoreFailed, kUnwritten};
+bool SharedObject::SetChangedCopy(const TColorObjectDownloadData& shared) const {
+  return SetCopy(WithChangeNow(*shared.metaData));
+}
+
+Outcome<DownloadResult> SharedObject::KeepChanges(const TColorObjectDownloadData& shared) const {
+  if (!SetChangedCopy(shared)) return {DownloadResult::LocalStoreFailed, kUnwritten};
   return {DownloadResult::Success, name_ + " keeps what was changed here, which can be published now"};
 }
 
@@ -450,15 +480,11 @@ Outcome<DownloadResult> SharedObject::TakeOverWithObjects(
     outcome = store();
     return outcome->first == Success;
   };
-  const std::size_t told = CountReasons();
   arriving.ImportFromJsonAndContentStreams(streams, resolutions, storeTopObject, PartOf(progress, 0, 50));
-  if (!outcome) {
-    const std::string reasons = ReasonsSince(told);
+  if (!outcome)
     return {LocalStoreFailed,
             arriving.TellNeeded(
-                "Could not import the objects version info or the referenced objects' content streams") +
-                (reasons.empty() ? "" : "\n") + reasons};
-  }
+                "Could not import the objects version info or the referenced objects' content streams")};
   if (outcome->first != Success) return *outcome;
   TellAbsentObjects(arriving);
   auto brought = BringNews(arriving, resolutions, options, PartOf(progress, 50, 100));
@@ -495,7 +521,7 @@ Outcome<DownloadResult> SharedObject::Decide(const VersionRecord* record,
   using Resolution = ReferencedObjectConflictResolution;
   ReferencedObjectInfo info = ReferencedObject::OfType(ReferencedTypeOf(type_), name_).info;
   const bool hasChanges = HasLocalChanges() || (Exists() && GetOrigin().hasLocalChanges);
-  const bool isChangedHere = own != OwnChanges::givenUp && hasChanges;
+  const bool isChangedHere = own != OwnChanges::givenUp && (own != OwnChanges::askedFor || hasChanges);
   if (isChangedHere) {
     Describe(info);
     resolutions[info] = Resolution::Conflict;
@@ -507,8 +533,10 @@ Outcome<DownloadResult> SharedObject::Decide(const VersionRecord* record,
   const bool stays = own == OwnChanges::mayStay && ofOwn && *ofOwn == Resolution::KeepLocal;
   if (ofOwn && own != OwnChanges::givenUp && !stays) {
     const char* const others = own == OwnChanges::mayStay ? ""
-                               : GetCopy()                ? ", and others have published their changes since"
-                                                          : ", and others may have published theirs since";
+                               : own == OwnChanges::lost
+                                   ? ", and the repository has gone back to what it was before"
+                               : GetCopy() ? ", and others have published their changes since"
+                                           : ", and others may have published theirs since";
     return {LocalStoreFailed, name_ + " was changed here" + others +
                                   ": let the repository's take its place, or save it under another name"};
   }
@@ -625,7 +653,7 @@ Outcome<DownloadResult> SharedObject::Follow(const Account& account, const TDown
   auto users = Exists() && options.updateLinkedStrategies ? GetUsers() : std::vector<ObjectUser>();
   std::erase_if(users, [](const auto& user) { return user.type != Strategy && user.type != DeviceLink; });
   const int share = 100 / (1 + static_cast<int>(users.size()));
-  const auto taken = TakeOver(account, options, PartOf(progress, 0, share), own);
+  const auto taken = WithReasons([&] { return TakeOver(account, options, PartOf(progress, 0, share), own); });
   if (taken.first != DownloadResult::Success || users.empty()) return taken;
   auto updated = UpdateUsers(*library_, users, GetUpdate(options), PartOf(progress, share, 100));
   if (updated.first == DownloadResult::Success) return taken;

@@ -93,6 +93,7 @@ class SharedObject : public LibraryObject {
   virtual std::vector<std::pair<std::string, ::Cloud::Node>> GetChildren() const { return {}; }
   // Makes it a copy with that record, or a local object without. False when it stays as it was.
   virtual bool SetCopy(const Record& record) const { return GetState().SetRecord(record); }
+  virtual bool SetChangedCopy(const TColorObjectDownloadData& shared) const;
   virtual bool RemoveLocal() = 0;
   // Held while it is compared and its record is written: other programs don't save it meanwhile.
   virtual std::shared_ptr<void> LockFiles() const { return nullptr; }
@@ -140,6 +141,7 @@ class SharedObject : public LibraryObject {
   TCloudAPI::Key GetKey(const Account& account) const { return {name_, type_, account}; }
 
  private:
+  Outcome<PublishResult> PublishNew(const Account& account, const Progress& progress) const;
   // What to do before something can be published that came along; empty for others.
   std::string TellArrival() const;
   // Whether there is something that a repository takes.
@@ -158,7 +160,9 @@ class SharedObject : public LibraryObject {
 
   // What becomes of changes that nobody has published, when the repository has another version: the host is
   // asked, or has been. Those of what came along may stay when nobody else has published any since.
-  enum class OwnChanges { askedFor, mayStay, givenUp };
+  // A repository that was put back to a backup lacks changes that were published: these stay where they may
+  // be published again, and elsewhere until the host gives them up.
+  enum class OwnChanges { askedFor, lost, mayStay, givenUp };
   Outcome<DownloadResult> Download(const Account& account, const TDownloadOptions& options,
                                    const Progress& progress, OwnChanges own) const;
   Outcome<DownloadResult> DownloadChanges(const TDownloadOptions& options, const Progress& progress,
@@ -172,8 +176,8 @@ class SharedObject : public LibraryObject {
                                               const TDownloadOptions& options, OwnChanges& own,
                                               const std::function<Outcome<DownloadResult>()>& store,
                                               const Progress& progress) const;
-  // Makes what came along a copy of the shared object, with the changes that it has here.
-  Outcome<DownloadResult> KeepChanges(const TCloudColorObjectMetaData& shared) const;
+  // Makes it a copy of the shared object, with the changes that it has here.
+  Outcome<DownloadResult> KeepChanges(const TColorObjectDownloadData& shared) const;
   // Of an object that is up to date itself.
   Outcome<DownloadResult> TakeOverNews(const TDownloadOptions& options, const Progress& progress) const;
   // Fetches what others have changed of the objects that it needs, as far as that is decided.

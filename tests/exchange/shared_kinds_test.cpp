@@ -5,9 +5,11 @@
 #include <algorithm>
 #include <array>
 #include <cctype>
+#include <cerrno>
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
+#include <cstring>
 #include <future>
 #include <random>
 #include <set>
@@ -20,6 +22,7 @@
 #include "platform/cloud/connection.h"
 #include "platform/cloud/testing.h"
 #include "support/cloud_accident.h"
+#include "support/full_disk.h"
 #include "support/library_tree.h"
 #include "tqor/cloud_exchange.h"
 #include "tqor/curves.h"
@@ -548,6 +551,60 @@ TEST_F(SharedKinds, ArePublishedByOneOfTwoPrograms) {
       EXPECT_FALSE(HasLocalChanges(*site, kind));
     }
   });
+}
+
+TEST_F(SharedKinds, TellWhyTheyCannotBeStored) {
+  const auto tell = [&](const Kind& kind, bool isNew) {
+    const FullDisk disk;
+    const auto [result, message] =
+        isNew ? TQor_DownloadColorObjectFromCloud(there.Handle(), KeyOf(kind), {}, {})
+              : TQor_DownloadChangedCloudContent(there.Handle(), kind.name, kind.type, {}, {});
+    EXPECT_NE(result, DownloadResult::Success);
+    EXPECT_NE(message.find(std::strerror(EFBIG)), std::string::npos) << message;
+  };
+  WithEachKind([&](const Kind& kind) {
+    ASSERT_EQ(Publish(here, kind), PublishResult::Success);
+    tell(kind, true);
+    EXPECT_EQ(Fetch(there, kind), DownloadResult::Success);
+    EXPECT_TRUE(Save(here, kind, kSecond));
+    EXPECT_EQ(PublishChanges(here, kind), PublishChangesResult::Success);
+    tell(kind, false);
+    EXPECT_EQ(Read(there, kind), kFirst);
+    EXPECT_EQ(Update(there, kind), DownloadResult::Success);
+    EXPECT_EQ(Read(there, kind), kSecond);
+  });
+}
+
+// As when a backup of the day before has taken its place.
+TEST_F(SharedKinds, ArePublishedAgainWhereTheRepositoryHasGoneBack) {
+  if (fs::is_empty(cloud.Folder())) GTEST_SKIP() << "The repository is no folder";
+  WithEachKind([&](const Kind& kind) {
+    ASSERT_EQ(Publish(here, kind), PublishResult::Success);
+    ASSERT_EQ(Fetch(there, kind), DownloadResult::Success);
+  });
+  const TemporaryFolder backup;
+  fs::copy(cloud.Folder(), backup.Path(), fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+  for (const Kind& kind : kKinds) {
+    EXPECT_TRUE(Save(here, kind, kSecond));
+    EXPECT_EQ(PublishChanges(here, kind), PublishChangesResult::Success);
+    EXPECT_EQ(Update(there, kind), DownloadResult::Success);
+  }
+  const std::string domain = Ostrel::ToUTF8String(backup.Path());
+  here.Library().SetSessionCredentials({domain, cloud.northPeople[Cloud::Role::Users].token});
+  there.Library().SetSessionCredentials({domain, cloud.traveller.token});
+  for (const Kind& kind : kKinds) {
+    SCOPED_TRACE(kind.name);
+    EXPECT_FALSE(TQor_ColorObjectIsUpToDateWithCloud(here.Handle(), kind.name, kind.type));
+    EXPECT_EQ(PublishChanges(here, kind), PublishChangesResult::NotUpToDate);
+    EXPECT_EQ(Update(there, kind), DownloadResult::LocalStoreFailed) << "who may not publish it";
+    EXPECT_TRUE(AllowEdits(here, kind));
+    EXPECT_EQ(Update(here, kind), DownloadResult::Success);
+    EXPECT_EQ(PublishChanges(here, kind), PublishChangesResult::Success);
+    Update(there, kind);
+    EXPECT_TRUE(TQor_ColorObjectIsUpToDateWithCloud(there.Handle(), kind.name, kind.type));
+    EXPECT_EQ(Read(here, kind), kSecond);
+    EXPECT_EQ(Read(there, kind), kSecond);
+  }
 }
 
 TEST_F(SharedKinds, AreFoundByProgramsThatWereOpenBefore) {
