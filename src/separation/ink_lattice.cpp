@@ -428,19 +428,20 @@ std::vector<int> InkLattice::WithMostOf(const Depths& depths) const {
 
 std::array<InkLattice::Share, 27> InkLattice::FindShares(const Colour& lab) const {
   const Colour axes = ToAxes(lab);
-  std::array<Share, 27> shares;
-  shares.fill({0, 1});
-  for (int i = 0, every = 1; i < 3; ++i, every *= 3) {
+  std::array<std::array<Share, 3>, 3> sides;
+  for (int i = 0; i < 3; ++i) {
     const double place = std::clamp((axes[i] - low_[i]) / steps_[i], 0.0, sizes_[i] - 1.0);
     const int nearest = static_cast<int>(std::lround(place));
     const double way = place - nearest;
     const std::array parts{(0.5 - way) * (0.5 - way) / 2, 0.75 - way * way, (0.5 + way) * (0.5 + way) / 2};
-    for (int number = 0; number < std::ssize(shares); ++number) {
-      const int side = number / every % 3;
-      shares[number].point += strides_[i] * std::clamp(nearest + side - 1, 0, sizes_[i] - 1);
-      shares[number].part *= parts[side];
-    }
+    for (int side = 0; side < 3; ++side)
+      sides[i][side] = {strides_[i] * std::clamp(nearest + side - 1, 0, sizes_[i] - 1), parts[side]};
   }
+  std::array<Share, 27> shares;
+  auto next = shares.begin();
+  for (const Share& c : sides[2])
+    for (const Share& b : sides[1])
+      for (const Share& a : sides[0]) *next++ = {a.point + b.point + c.point, a.part * b.part * c.part};
   return shares;
 }
 

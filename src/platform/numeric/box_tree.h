@@ -28,7 +28,12 @@ struct Box {
     }
   }
 
-  bool Holds(const std::array<float, 3>& p) const { return SquareDistance(p) == 0; }
+  // Without a branch for each side: which one the point is beyond can't be foretold.
+  bool Holds(const std::array<float, 3>& p) const {
+    bool holds = true;
+    for (int i = 0; i < 3; ++i) holds &= low[i] <= p[i], holds &= p[i] <= high[i];
+    return holds;
+  }
 
   float SquareDistance(const std::array<float, 3>& p) const {
     // All axes at once. The first number of `high` stands behind those of `low`, and the other way round.
@@ -58,7 +63,7 @@ class BoxTree {
   // In the order of the groups. All but the last are full.
   std::span<const std::uint32_t> GetItems() const { return items_; }
 
-  // Calls visit(item) for the members of every group whose common box holds the point, until it answers true.
+  // Calls visit(group) for every group whose common box holds the point, until it answers true.
   template <class Visit>
   void Around(const std::array<float, 3>& point, Visit visit) const {
     for (std::uint32_t at = 0; at < nodes_.size();) {
@@ -67,9 +72,7 @@ class BoxTree {
         at = node.next;
         continue;
       }
-      if (node.first != kInner)
-        for (std::uint32_t item : GroupOf(node))
-          if (visit(item)) return;
+      if (node.first != kInner && visit(GroupOf(node))) return;
       ++at;
     }
   }

@@ -1,8 +1,10 @@
 #include <Eigen/Dense>
 #include <bit>
 #include <cmath>
+#include <numeric>
 #include <optional>
 
+#include "platform/numeric/box_group.h"
 #include "platform/numeric/box_tree.h"
 #include "platform/numeric/cluster_model.h"
 #include "platform/numeric/lab_surface.h"
@@ -75,7 +77,6 @@ constexpr auto kCornersOfFace = [] {
 
 class Lattice : public ClusterModel {
  public:
-  // `lab` has one number more than the points need, so that every point can be read as four numbers.
   Lattice(std::vector<Axis> axes, std::vector<float> lab);
 
   std::optional<double> Nearest(const Colour& colour, const Plane* plane, double limit,
@@ -101,7 +102,6 @@ class Lattice : public ClusterModel {
   std::vector<int> FindTurns(std::span<const std::uint32_t> cells);
 
   std::optional<Place> Inside(const Colour& colour) const;
-  bool MayHold(std::uint32_t cell, const Colour& colour) const;
   bool Search(std::uint32_t cell, const Vector& colour, std::optional<Place>& found) const;
   void Mix(const Place& place, std::span<double> parameters) const;
 
@@ -112,7 +112,9 @@ class Lattice : public ClusterModel {
   std::vector<float> lab_;
   std::array<std::uint32_t, 8> corners_{};  // of a cell, from its first point on
   double turn_ = 1;                         // of most tetrahedra
-  BoxTree cells_;                           // by their first points; none with fewer than three axes
+  BoxTree cells_;                           // by their numbers; none with fewer than three axes
+  std::vector<BoxGroup> boxes_;             // of its groups
+  std::vector<std::uint32_t> firstPoints_;  // of the cells, in the order of the groups
   LabSurface surface_;
 };
 
@@ -138,7 +140,16 @@ Lattice::Lattice(std::vector<Axis> axes, std::vector<float> lab)
   std::vector<Box> boxes;
   boxes.reserve(cells.size());
   for (std::uint32_t cell : cells) boxes.push_back(BoxAround(cell));
-  cells_ = BoxTree(cells, boxes);
+  std::vector<std::uint32_t> numbers(cells.size());
+  std::iota(numbers.begin(), numbers.end(), 0);
+  cells_ = BoxTree(numbers, boxes);
+  boxes_.resize((cells.size() + BoxGroup::kSize - 1) / BoxGroup::kSize);
+  firstPoints_.reserve(cells.size());
+  for (const std::uint32_t number : cells_.GetItems()) {
+    const std::size_t place = firstPoints_.size();
+    boxes_[place / BoxGroup::kSize].Put(place % BoxGroup::kSize, boxes[number]);
+    firstPoints_.push_back(cells[number]);
+  }
 }
 
 // The outer faces of the grid, and the inner ones where the map folds back. With fewer than three axes a cell
@@ -232,22 +243,14 @@ bool Lattice::IsWithin(const Colour& colour, double distance) const {
 std::optional<Lattice::Place> Lattice::Inside(const Colour& colour) const {
   const Vector target = ToVector(colour);
   std::optional<Place> found;
-  cells_.Around(colour,
-                [&](std::uint32_t cell) { return MayHold(cell, colour) && Search(cell, target, found); });
+  cells_.Around(colour, [&](std::span<const std::uint32_t> group) {
+    const std::size_t first = group.data() - cells_.GetItems().data();
+    for (std::uint32_t around = boxes_[first / BoxGroup::kSize].FindAround(colour); around != 0;
+         around &= around - 1)
+      if (Search(firstPoints_[first + std::countr_zero(around)], target, found)) return true;
+    return false;
+  });
   return found;
-}
-
-bool Lattice::MayHold(std::uint32_t cell, const Colour& colour) const {
-  using Quad = Eigen::Array4f;
-  const Quad target(colour[0], colour[1], colour[2], 0);
-  Quad low = Quad::Map(&lab_[3 * cell]), high = low;
-  for (std::uint32_t corner : corners_) {
-    const Quad here = Quad::Map(&lab_[3 * (cell + corner)]);
-    low = low.min(here);
-    high = high.max(here);
-  }
-  const Quad beyond = (low - target).max(target - high);
-  return std::max(std::max(beyond[0], beyond[1]), beyond[2]) <= 0;
 }
 
 // Looks for a tetrahedron that holds the colour. True ends the search: it is turned as most are.
@@ -306,7 +309,5 @@ std::unique_ptr<const ClusterModel> MakeClusterLattice(const ClusterModel::Sampl
   auto axes = FindGrid(samples);
   if (!axes || std::ranges::count_if(*axes, [](const Axis& axis) { return axis.levels.size() > 1; }) > 3)
     return nullptr;
-  std::vector<float> lab(samples.lab.size() + 1);
-  std::ranges::copy(samples.lab, lab.begin());
-  return std::make_unique<Lattice>(std::move(*axes), std::move(lab));
+  return std::make_unique<Lattice>(std::move(*axes), samples.lab);
 }

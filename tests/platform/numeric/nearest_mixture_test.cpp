@@ -5,6 +5,7 @@
 #include <limits>
 #include <random>
 
+#include "platform/numeric/every_target.h"
 #include "platform/numeric/geometry.h"
 
 TEST(NearestMixture, IsTheNearestPointOfAllTrianglesBesideTheOrigin) {
@@ -35,4 +36,20 @@ TEST(NearestMixture, IsTheNearestPointOfAllTrianglesBesideTheOrigin) {
 TEST(NearestMixture, IsTheOriginBetweenThePoints) {
   const Mixture::Points points{{-1, -1, -1}, {3, 0, 0}, {0, 3, 0}, {0, 0, 3}, {2, 2, 2}};
   EXPECT_LT(Mixture::Nearest(points).Of(points).norm(), 1e-9);
+}
+
+TEST(NearestMixture, FindsTheFirstOfThePointsThatLieAsFarOnEveryTarget) {
+  OnEveryTarget([] {
+    std::mt19937 random(1);
+    for (int count = 1; count <= 40; ++count) {
+      Mixture::Points points(count, 3);
+      for (double& value : points.reshaped()) value = static_cast<double>(random() % 3);
+      const Eigen::Vector3d way(1, -1, 2);
+      Eigen::Index first = 0;
+      const double distance = (points * way).maxCoeff(&first);
+      const auto found = Mixture::FindFarthest(points, way);
+      EXPECT_EQ(found.point, first) << count;
+      EXPECT_EQ(found.distance, distance) << count;
+    }
+  });
 }
