@@ -298,6 +298,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // ---- searching the inks of a colour: tproc_match.cpp ----
   struct MatchOptions {
     bool relative = false;  // Lab relative to the paper
+    const TIlluminant* illuminant = nullptr;
     TQor::CmykPolicy cmykPolicy{};
     std::optional<std::vector<double>> start{};  // percent of each ink
     bool searchesFromStart = false;              // combinations, too
@@ -313,7 +314,7 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // Brings the start nearer to the colour by what the inks print; without one, as the next.
   Match FindBestMatch(ColorIn lab, const MatchOptions& options);
   // Without a start it begins with the inks that the function or the process itself gives for the colour. The
-  // conversion takes its intent, limits, policy and difference from `match`.
+  // conversion takes its intent, limits, policy and difference from `match`, which gets its light.
   using StartFunction = std::function<void(std::span<double> device, ColorIn lab)>;
   Match MatchLabGuess(ColorIn lab, MatchOptions match, FromLabOptions conversion,
                       const StartFunction& findStart = {});

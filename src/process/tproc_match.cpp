@@ -75,9 +75,7 @@ TProc::Match TProc::FindBestMatch(ColorIn lab, const MatchOptions& asked) {
   if (!asked.start) return MatchLabGuess(lab, asked, {});
   Match best{kNoMatch, std::vector<double>(GetNrInks())};
   const ToXYZPar par{.intent = asked.relative ? RenderingIntent::Relative : RenderingIntent::Absolute,
-                     .illuminant = GetLibrary()->GetDefaultIlluminant(),
-                     .observer = GetLibrary()->GetDefaultObserver(),
-                     .geometry = GetLibrary()->GetDefaultGeometry()};
+                     .illuminant = asked.illuminant};
   const auto space = GetLabSpace(par.intent, par.illuminant, par.observer);
   if (!space) return best;
   MatchOptions options = asked;
@@ -129,6 +127,8 @@ TProc::Match TProc::FindBestMatch(ColorIn lab, const MatchOptions& asked) {
 
 TProc::Match TProc::MatchLabGuess(ColorIn lab, MatchOptions match, FromLabOptions conversion,
                                   const StartFunction& findStart) {
+  if (!conversion.illuminant) conversion.illuminant = ResolveIlluminant(nullptr);
+  match.illuminant = conversion.illuminant;
   if (match.start) return FindBestMatch(lab, match);
   conversion.intent = match.relative ? RenderingIntent::Relative : RenderingIntent::Absolute;
   conversion.limits = match.limits;

@@ -96,6 +96,21 @@ TEST_F(HostProcesses, MatchAColourByPrintingIt) {
   EXPECT_EQ(percent, asked);
 }
 
+TEST_F(HostProcesses, MatchAColourInTheirOwnLight) {
+  std::vector<std::shared_ptr<TInk>> inks;
+  for (const Colour& solid : {Colour{55, -37, -50}, {48, 74, -3}, {89, -5, 93}})
+    inks.push_back(TIDB_GetColorInk(library, "lab", solid.data()));
+  const auto inShop = TQor_ProcNew(library, inks, -1, "In the shop", nullptr, 0,
+                                   TQor_GetIlluminant(library, "CIE Illuminant A"), true);
+  const Colour device{0.8, 0.4, 0.6};
+  Colour lab, percent, printed;
+  ASSERT_EQ(TQor_ProcToLAB(inShop, false, device.data(), lab.data()), 0);
+  EXPECT_LT(TQor_ProcMatchLabGuess(inShop, lab.data(), false, percent.data()), 0.5);
+  for (double& value : percent) value = 1 - value / 100;
+  ASSERT_EQ(TQor_ProcToLAB(inShop, false, percent.data(), printed.data()), 0);
+  EXPECT_LT(Distance(printed, lab), 0.5);
+}
+
 TEST_F(HostProcesses, RefuseAnotherLightThanTheirOwn) {
   const Inks paper{1, 1, 1, 1};
   struct {

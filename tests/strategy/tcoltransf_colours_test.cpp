@@ -56,6 +56,32 @@ TEST(StrategyColours, AreThoseThatInksAreToHave) {
   }
 }
 
+// Inks that look alike in daylight need not in the shop.
+TEST(StrategyColours, AreMatchedInTheLightOfTheStrategy) {
+  const StrategyLibrary library;
+  const TIlluminant* const shop = library.Get()->GetIlluminant("CIE Illuminant A");
+  const auto press = library.Get()->GetProcFac()->MakeProc("CMYKOGV_ClassicColors");
+  for (const auto type :
+       {ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital, ColTransfType::Proof})
+    for (const bool isStable : {false, true}) {
+      const auto strategy = library.New("Sample press", press->GetName(), type);
+      strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Solids);
+      ASSERT_EQ(strategy->SetIlluminantName(shop->GetName()), 0);
+      for (const auto& [book, name] :
+           {std::pair{kBook, "Brick"}, {kBook, "Moss"}, {"ClassicColors", "Blue"}}) {
+        SCOPED_TRACE(std::to_string(static_cast<int>(type)) + " " + name + (isStable ? " stable" : ""));
+        const InkHandle ink = library.Ink(book, name);
+        const auto build = strategy->GenerateColorimetricConversion(
+            ink, {}, isStable ? TColTransf::Stabilize::yes : TColTransf::Stabilize::no);
+        const auto wanted = ink->GetLabValue(shop, nullptr, TInk::RelativeTo::light);
+        Lab printed;
+        ASSERT_TRUE(build && wanted);
+        ASSERT_EQ(press->ToLab(build->values, printed, {.illuminant = shop}), 0);
+        EXPECT_LT(Difference(*wanted, printed), 1);
+      }
+    }
+}
+
 // A drop/force rule for all inks, and the amounts that break it.
 constexpr double kLeast = 15, kMost = 85;
 bool IsUnstable(double value) {

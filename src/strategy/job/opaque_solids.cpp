@@ -70,14 +70,16 @@ Percents FindSmallestDeltaE(InkConverter& converter, const InkHandle& ink, const
   const RenderingIntent intent =
       converter.NeedsDeviceLink() ? RenderingIntent::Relative : converter.GetIntent();
   const bool matchesSolids = settings.match == ColTransfMatch::Solids;
+  const TIlluminant* const light = converter.GetLibrary()->GetIlluminant(settings.illuminant);
   TProc::MatchOptions options{.relative = !matchesSolids && intent != RenderingIntent::Absolute,
+                              .illuminant = light,
                               .cmykPolicy = converter.ChooseForPress().special.GetPolicyFor(*destination),
                               .start = matchesSolids
                                            ? PercentsOf(converter.OutputProfileConversion(*ink, inkMask))
                                            : ConvertByLink(converter, ink, *destination, intent, inkMask),
                               .limits = {.mask = inkMask, .maxCoverage = converter.GetMaxCoverage()}};
-  const auto lab = ink->GetLabValue(converter.GetLibrary()->GetIlluminant(settings.illuminant), nullptr,
-                                    options.relative ? TInk::RelativeTo::paper : TInk::RelativeTo::light);
+  const auto lab =
+      ink->GetLabValue(light, nullptr, options.relative ? TInk::RelativeTo::paper : TInk::RelativeTo::light);
   if (!options.start || !lab) return std::nullopt;
   if (options.cmykPolicy != CmykPolicy::WithinTolerance)
     return destination->FindBestMatch(*lab, options).inks;

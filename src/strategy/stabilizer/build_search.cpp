@@ -76,9 +76,7 @@ double TotalInk(const InkAmounts& inks) { return std::reduce(inks.begin(), inks.
 
 BuildSearch::BuildSearch(TProc& proc, Target target, std::vector<InkRanges> combinations)
     : proc_(proc),
-      par_{.illuminant = proc.GetLibrary()->GetDefaultIlluminant(),
-           .observer = proc.GetLibrary()->GetDefaultObserver(),
-           .geometry = proc.GetLibrary()->GetDefaultGeometry()},
+      par_{.illuminant = target.illuminant},
       target_(std::move(target)),
       combinations_(std::move(combinations)) {}
 

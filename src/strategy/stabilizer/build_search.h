@@ -59,6 +59,7 @@ class BuildSearch {
     InkAmounts wanted;            // which of many builds of the same colour is taken
     std::vector<double> weights;  // colour differences for a whole ink more or less than wanted
     double mostInk = std::numeric_limits<double>::infinity();  // of all inks together
+    const TIlluminant* illuminant = nullptr;                   // in which the colour is seen
   };
 
   // Every build lies within one of the combinations.

@@ -129,7 +129,8 @@ std::optional<Build> TStabilizer::Refine(DifferenceFunction difference, ColorIn 
                       difference,
                       inks,
                       std::vector(inks.size(), kWeight),
-                      MostInkOfBuild(options.limits, inks)},
+                      MostInkOfBuild(options.limits, inks),
+                      options.illuminant},
                      std::move(combinations));
   std::vector<Rule> rules;
   if (refineFlags & avoidTraces) rules.push_back(PayForTraces());
@@ -202,7 +203,8 @@ TStabilizer::Status TStabilizer::StabilizeBestMatchColorBuild(const TStabilizePa
                              par.difference,
                              given,
                              std::vector(given.size(), kWeight),
-                             MostInkOfBuild(options.limits, given)};
+                             MostInkOfBuild(options.limits, given),
+                             options.illuminant};
   const bool isByOptions = par.rulesMode == TStabilizePar::RulesMode::ClassicOrlend;
   if (isByOptions && black_ >= 0) target.weights[black_] = kWeightOfBlack;
   BuildSearch withBlack(*proc_, target, combinations);
