@@ -81,7 +81,7 @@ TQOR_EXPORT std::shared_ptr<TQor::ColTransfImportInfo> TQor_ColTransfGetImportIn
 
 // As text, which the host gives back with free(). Answers its length, or -1.
 TQOR_EXPORT int TQor_ColTransfExportToStream(std::shared_ptr<TColTransf> strategy, char** text);
-// The name stays, and a device link of its own is made anew.
+// The name stays, and a device link of its own is made anew. A damaged text changes nothing.
 TQOR_EXPORT int TQor_ColTransfImportFromStream(std::shared_ptr<TColTransf> strategy, const char* text);
 // The same for strategies with the same settings, whatever they are called. The flag tells that there is none
 // (an empty text).

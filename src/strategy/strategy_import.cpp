@@ -55,8 +55,10 @@ std::shared_ptr<TProcLink> CopyLinkOfHost(const TColTransf& strategy, const Topi
 }  // namespace
 
 int ImportFromStream(TColTransf& strategy, std::string_view text) {
-  const auto topics = TopicText::Parse(text);
-  strategy.TakeText(topics, CopyLinkOfHost(strategy, topics));
+  const StrategyFile read = StrategyFile::Parse(text);
+  if (read.isDamaged)
+    return strategy.Fail("TColTransf::ImportFromStream : The text is damaged, or is not that of a strategy");
+  strategy.TakeText(read.text, CopyLinkOfHost(strategy, read.text));
   return 0;
 }
 

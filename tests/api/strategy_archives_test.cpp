@@ -49,6 +49,12 @@ TEST(StrategyTexts, BringTheSettingsToAnotherStrategy) {
   EXPECT_EQ(length, static_cast<int>(std::strlen(text)));
   const auto other = library.New(kCoated, kSevenInks);
   other->SetName("B");
+  other->SetMaxCoverage(200);
+  const std::string whole = text;
+  for (const std::string& damaged : {whole.substr(0, whole.size() / 2), std::string("Day"), std::string()}) {
+    EXPECT_EQ(TQor_ColTransfImportFromStream(other, damaged.c_str()), -1);
+    EXPECT_EQ(other->GetSettings().maxCoverage, 200);
+  }
   EXPECT_EQ(TQor_ColTransfImportFromStream(other, text), 0);
   std::free(text);
   EXPECT_EQ(other->GetName(), "B");

@@ -249,6 +249,7 @@ TEST(StrategyStore, TellsWhichStrategiesUseAResource) {
 
   EXPECT_THAT(strategies->ListForGCRPar("gcr light"), ElementsAre("black"));
   EXPECT_THAT(strategies->ListForDGC("gain.dgc"), ElementsAre("curve"));
+  EXPECT_THAT(strategies->ListForDGC("GAIN"), ElementsAre("curve"));
   EXPECT_THAT(strategies->ListForPL("DORVU", "given"), ElementsAre("link"));
   EXPECT_THAT(strategies->ListForProcLinkRefinementFile("warmer"), ElementsAre("refined"));
   EXPECT_THAT(strategies->ListForProfile(kSevenInks), ElementsAre("seven"));
