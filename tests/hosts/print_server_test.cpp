@@ -1,16 +1,21 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
+#include <string>
+#include <thread>
 #include <vector>
 
 #include "support/sample_library.h"
+#include "tqor/devicelink.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/process.h"
 #include "tqor/strategy.h"
 #include "tqor/strategy_inks.h"
 #include "tqor/strategy_jobs.h"
 #include "tqor/strategy_settings.h"
+#include "tqor/tqor_db.h"
 
 // One program that prints the jobs of many.
 
@@ -64,4 +69,24 @@ TEST_F(PrintServer, PrintsEachJobWithTheInksThatItMayUse) {
         EXPECT_EQ(print(shared, inkMask), print(make(), inkMask))
             << "kind " << static_cast<int>(type) << ", tints " << static_cast<int>(tints);
     }
+}
+
+// That takes seconds, and half a minute to many inks.
+TEST_F(PrintServer, OpensStrategiesWhileADeviceLinkIsMadeAnew) {
+  const auto link = TQor_ProcLinkNew(library, "dorvu", TQor_ProcDBNew(library, kSevenInks),
+                                     TQor_ProcDBNew(library, "CMYKOGV_ClassicColors"),
+                                     {.reuse = false, .maxCoverage = 240});
+  ASSERT_EQ(TQor_ProcLinkSetName(link, "Long"), 0);
+  ASSERT_EQ(TQor_ProcLinkSaveInDB(link, 0), 0);
+  const auto strategy =
+      TQor_ColTransfNew(library, TQor::ColTransfType::Classic, "dorvu", kCoated, kUncoated, {});
+  ASSERT_EQ(TQor_ColTransfSave(strategy, "Day"), 0);
+  std::atomic<bool> isDone = false;
+  std::jthread making([&] {
+    EXPECT_TRUE(TQorDB_ProcLinkRecalculate(library, "dorvu", "Long"));
+    isDone = true;
+  });
+  int opened = 0;
+  for (; !isDone; ++opened) EXPECT_TRUE(TQor_ColTransfDBNew(library, "Day"));
+  EXPECT_GT(opened, 100);
 }
