@@ -397,13 +397,18 @@ bool TProcLink::AreSourcesChanged() {
 }
 
 int TProcLink::Store() {
+  if (const auto loading = GetLibrary()->LockLoading(); !IsListed()) return 0;
+  const TProcLinkPar* const par = &GetProcLinkPar();
+  const auto tables = GetTableBytes();
+  const auto loading = GetLibrary()->LockLoading();
   if (!IsListed()) return 0;
+  // Somebody has made it anew meanwhile, from other processes.
+  if (&GetProcLinkPar() != par) return Store();
   // A copy in the write area hides what is only read. With other inks it can be a link of another kind.
   if (registration_->IsReadOnly() || registration_->GetFileType() != GetFileType())
     return GetLibrary()->GetProcLinkFac()->SaveProcLinkInDB(shared_from_this());
   const fs::path file = GetFilePath();
   if (file.empty()) return 0;
-  const auto tables = GetTableBytes();
   return tables ? WriteFile(file, *tables, [this] { return registration_->Put(*this); }) : -1;
 }
 
@@ -439,17 +444,20 @@ void TProcLink::UnloadAcceleration() {
 
 int TProcLink::Recalculate() {
   if (GetProcLinkPar().isUserDefined) return -1;
-  const auto loading = GetLibrary()->LockLoading();
-  const auto processes = GetLibrary()->GetProcFac();
-  for (const auto proc : {&TProcLinkPar::source, &TProcLinkPar::destination})
-    if (const auto& old = GetProcLinkPar().*proc; processes && old->IsDatabaseProc())
-      if (auto now = processes->FindProc(old->GetName())) Put(proc, std::move(now));
-  ForgetPipeline();
-  // Meanwhile others convert with the old tables.
-  if (MakeAcceleration(Tables::anew) != 0) {
-    SetTables(nullptr);
-    return -1;
+  {
+    const auto loading = GetLibrary()->LockLoading();
+    const auto processes = GetLibrary()->GetProcFac();
+    for (const auto proc : {&TProcLinkPar::source, &TProcLinkPar::destination})
+      if (const auto& old = GetProcLinkPar().*proc; processes && old->IsDatabaseProc())
+        if (auto now = processes->FindProc(old->GetName())) Put(proc, std::move(now));
+    ForgetPipeline();
+    // Meanwhile others convert with the old tables.
+    if (MakeAcceleration(Tables::anew) != 0) {
+      SetTables(nullptr);
+      return -1;
+    }
   }
+  // Whole tables to many inks take half a minute, in which other jobs begin.
   return Store();
 }
 

@@ -34,6 +34,7 @@ class TProcUnified : public TProc {
   TQor::OverprintModel GetOverprintModel() override { return request_.inkModel; }
   std::shared_ptr<TCOLOR> GetBackgroundColour() override;
   std::vector<InkHandle> GetInks() override { return request_.inks; }  // as they were given
+  const auto& GetTintTargets() const { return request_.tintTargets; }  // the same
   std::vector<std::vector<double>> DoGetGridCombinations() override;
 
   // The process that the spot inks are printed with, on the same background. Null in error.

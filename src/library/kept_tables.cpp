@@ -61,14 +61,21 @@ std::string GetPrefix(std::string_view press) { return EncodeProcessName(press) 
 
 fs::path GetFolder(const TLibrary& library) { return library.GetPath(kFolder, {}, {}, "w"); }
 
-void RemoveAllBut(std::size_t count, const std::string& press, const fs::path& folder) {
+// Of one press, those that were used last until the time when `last` was.
+void RemoveAllBut(std::size_t count, const std::string& press, const fs::path& folder,
+                  const std::optional<FileState>& last = {}) {
+  // What is later than that was used before somebody set the clock back.
+  constexpr std::int64_t kMinute = 60;
+  const auto isLater = [&](const FileState& state) {
+    return last && state.seconds > last->seconds + kMinute;
+  };
   std::vector<std::pair<std::pair<std::int64_t, std::int64_t>, fs::path>> files;
   for (const fs::path& file : ListFiles(folder, kExtension)) {
     const auto state =
         file.stem().native().starts_with(press) && file.stem().size() == press.size() + kDigestSize
             ? GetFileState(file)
             : std::nullopt;
-    if (state) files.push_back({{state->seconds, state->nanoseconds}, file});
+    if (state) files.push_back({{isLater(*state) ? 0 : state->seconds, state->nanoseconds}, file});
   }
   std::ranges::sort(files, std::greater());
   boost::system::error_code isGone;  // by another program
@@ -113,7 +120,7 @@ void KeptTables::Save(std::string_view tables) const {
   if (!MakeFolderInSilence(folder_) || euidaccess(folder_.c_str(), W_OK) != 0 ||
       !SaveFile(file_, file + SHA256String(file)))
     return;
-  RemoveAllBut(kMostOfPress, press_, folder_);
+  RemoveAllBut(kMostOfPress, press_, folder_, GetFileState(file_));
 }
 
 void KeptTables::Remove(const TLibrary& library, std::string_view press) {

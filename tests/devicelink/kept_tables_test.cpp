@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <boost/filesystem/operations.hpp>
+#include <ctime>
 #include <functional>
 #include <random>
 #include <set>
@@ -206,8 +207,12 @@ TEST_F(KeptTablesOfPress, AreLeftOutForASourceThatAJobHasMadeForItself) {
 }
 
 TEST_F(KeptTablesOfPress, AreFewAndGoWithIt) {
-  for (char digit = 'a'; digit < 'z'; ++digit)
-    ASSERT_TRUE(SaveLibraryFile(folder_ / ("Press." + std::string(64, digit) + ".tables"), "older"));
+  constexpr int kDay = 24 * 60 * 60;  // by which the clock was set back
+  for (char digit = 'a'; digit < 'z'; ++digit) {
+    const fs::path older = folder_ / ("Press." + std::string(64, digit) + ".tables");
+    ASSERT_TRUE(SaveLibraryFile(older, "older"));
+    if (digit % 2 == 0 || digit > 'f') fs::last_write_time(older, std::time(nullptr) + kDay);
+  }
   const fs::path ofOther = folder_ / ("Press.2." + std::string(64, 'a') + ".tables");
   ASSERT_TRUE(SaveFile(ofOther, "of another press"));
   Print();

@@ -134,13 +134,17 @@ bool TInkDatabase::RenameInk(std::string_view book, std::string_view ink, std::s
   });
 }
 
-void TInkDatabase::TellUsersOfNewNames(const std::string& book) {
+bool TInkDatabase::TellUsersOfNewNames(const std::string& book) {
   auto lock = Lock();
-  const auto renamed = renamedInks_.extract(book);
+  auto renamed = renamedInks_.extract(book);
   lock.unlock();
-  if (!renamed) return;
-  RenameInksOfPresses(*GetLibrary(), book, renamed.mapped());
-  RenameInksOfStrategies(*GetLibrary(), book, renamed.mapped());
+  if (!renamed) return true;
+  const bool havePresses = RenameInksOfPresses(*GetLibrary(), book, renamed.mapped()),
+             haveStrategies = RenameInksOfStrategies(*GetLibrary(), book, renamed.mapped()).left.empty();
+  if (havePresses && haveStrategies) return true;
+  lock.lock();
+  renamedInks_[book].merge(renamed.mapped());
+  return false;
 }
 
 bool TInkDatabase::MoveInk(std::string_view book, std::string_view ink, TBookPosition to) {

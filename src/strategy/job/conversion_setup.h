@@ -23,6 +23,7 @@ struct SpotInks {
   struct Ink {
     InkHandle ofJob{};
     double opacity = 0;
+    std::vector<bool> inkMask{};  // of the job: with other inks its solid is another one
     InkHandle printed{};
     InkHandle onPaper{};  // with all others, where links of their own print them
     // For a unified link, once it is matched: the device values that its solid is to become, and the colours

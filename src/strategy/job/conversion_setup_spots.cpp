@@ -72,8 +72,8 @@ InkHandle MoveTo(const Spectrum& paper, const TInk& ink) {
 
 SpotInks::Ink& ConversionSetup::FindSpotInk(const InkHandle& ink, double opacity) {
   const auto isKnown = [&](const SpotInks::Ink& known) {
-    return known.opacity == opacity && known.ofJob->GetInkInfo() == ink->GetInkInfo() &&
-           known.ofJob->IsSameInk(*ink);
+    return known.opacity == opacity && known.inkMask == inkMask_ &&
+           known.ofJob->GetInkInfo() == ink->GetInkInfo() && known.ofJob->IsSameInk(*ink);
   };
   if (const auto known = std::ranges::find_if(spots_->inks, isKnown); known != spots_->inks.end())
     return *known;
@@ -84,7 +84,8 @@ SpotInks::Ink& ConversionSetup::FindSpotInk(const InkHandle& ink, double opacity
     if (auto onPaper = converter_.AdjustInkWhitePointToSource(*printed)) printed = std::move(onPaper);
   if ((printed->GetOpacity() > kTransparent) != (opacity > kTransparent))
     printed = converter_.GetLibrary()->GetInkDatabase()->NewChangedOpacity(*printed, opacity);
-  return spots_->inks.emplace_back(SpotInks::Ink{.ofJob = ink, .opacity = opacity, .printed = printed});
+  return spots_->inks.emplace_back(
+      SpotInks::Ink{.ofJob = ink, .opacity = opacity, .inkMask = inkMask_, .printed = printed});
 }
 
 // Not by the intent of the link, which leaves out a paper that is there already.

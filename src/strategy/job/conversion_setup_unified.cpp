@@ -166,7 +166,7 @@ std::shared_ptr<TProc> ConversionSetup::MakeUnifiedProc(const TProcFac::Unified&
     const auto& source = link->GetProcLinkPar().source;
     const auto* const unified = dynamic_cast<const TProcUnified*>(source.get());
     if (unified && unified->GetProcOfInks() == wanted.base &&
-        source->GetOverprintModel() == wanted.inkModel &&
+        source->GetOverprintModel() == wanted.inkModel && unified->GetTintTargets() == wanted.tintTargets &&
         std::ranges::equal(source->GetInks(), wanted.inks, IsSame))
       return source;
   }
