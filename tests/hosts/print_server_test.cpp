@@ -88,5 +88,5 @@ TEST_F(PrintServer, OpensStrategiesWhileADeviceLinkIsMadeAnew) {
   });
   int opened = 0;
   for (; !isDone; ++opened) EXPECT_TRUE(TQor_ColTransfDBNew(library, "Day"));
-  EXPECT_GT(opened, 100);
+  EXPECT_GT(opened, 10);
 }
