@@ -259,6 +259,9 @@ TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcMakeICCProfile(
 
 // ---- changing it ----
 // Nobody may use the process meanwhile, but the library may be searched.
+//
+// TQor_ProcSave stores the user name of no process, and of an ICC profile the inks, but not its ink type,
+// Orlend ID, measurement condition, black ink, proofer and whether it was edited.
 
 TQOR_EXPORT int TQor_ProcSetUserName(std::shared_ptr<TProc> proc, const char* name);
 TQOR_EXPORT int TQor_ProcSetInkType(std::shared_ptr<TProc> proc, const char* inkType);
