@@ -261,7 +261,8 @@ TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcMakeICCProfile(
 
 // ---- changing it ----
 // Nobody may use the process meanwhile, but the library may be searched. The user name is not stored: it
-// goes into profiles that are made of the process. The file of an ICC profile keeps the inks alone.
+// goes into profiles that are made of the process. The file of an ICC profile keeps the inks, but not its ink
+// type, Orlend ID, measurement condition, black ink, proofer and whether it was edited.
 TQOR_EXPORT int TQor_ProcSetUserName(std::shared_ptr<TProc> proc, const char* name);
 TQOR_EXPORT int TQor_ProcSetInkType(std::shared_ptr<TProc> proc, const char* inkType);
 TQOR_EXPORT int TQor_ProcSetOrlendID(std::shared_ptr<TProc> proc, const char* id);
