@@ -88,8 +88,7 @@ TQOR_EXPORT bool TQor_CachedCloudColorObjectHasLocalChanges(std::shared_ptr<TQor
                                                             const std::string& name,
                                                             TQor::Cloud::ColorObjectType type);
 // Tells the library what TQor_HaveEditRightsForCloudColorObjects has answered. A program that has neither
-// told that nor published the object itself can't save changes of its copy. That ends with the credentials:
-// whoever signs in has rights of his own.
+// told that nor published the object itself can't save changes of its copy.
 TQOR_EXPORT bool TQor_CachedCloudColorObjectSetHasEditRights(std::shared_ptr<TQorLibrary> library,
                                                              const std::string& name,
                                                              TQor::Cloud::ColorObjectType type, bool rights);

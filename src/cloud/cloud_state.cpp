@@ -143,11 +143,6 @@ CloudState& CloudStates::Get(std::string_view name, int area, CloudMetaDataObjec
       .first->second;
 }
 
-void CloudStates::ForgetEditRights() {
-  const std::scoped_lock lock(mutex_);
-  for (auto& [key, state] : states_) state.SetEditRights(false);
-}
-
 CloudState::Record CloudState::MakeRecordOfArrival(const std::string& account, std::int64_t published) {
   if (published < 0) return nullptr;
   auto record = std::make_shared<TCloudColorObjectMetaData>();

@@ -106,8 +106,6 @@ class CloudStates {
   explicit CloudStates(const TLibrary& library) : library_(library) {}
 
   CloudState& Get(std::string_view name, int area, CloudMetaDataObjectKind kind);
-  // Whoever signs in has rights of his own.
-  void ForgetEditRights();
 
  private:
   const TLibrary& library_;

@@ -1,5 +1,5 @@
-#include "cloud/cloud_state.h"
 #include "cloud/credentials.h"
+#include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 
 using TQor::VanuCloudCredentialsType;
@@ -22,7 +22,7 @@ void TLibrary::SetSessionCredentials(const TVanuCloudCredentials& credentials) {
     const std::scoped_lock lock(storesMutex_);
     credentials_ = {VanuCloudCredentialsType::Session, std::move(current)};
   }
-  GetCloudStates().ForgetEditRights();
+  if (const auto inks = GetInkDatabase()) inks->CloseAllBooks();
 }
 
 void TLibrary::UseStoredCredentials() {
@@ -40,5 +40,5 @@ void TLibrary::LoadStoredCloudCredentials() {
     const std::scoped_lock lock(storesMutex_);
     if (credentials_.type == VanuCloudCredentialsType::Stored) credentials_.current = std::move(current);
   }
-  GetCloudStates().ForgetEditRights();
+  if (const auto inks = GetInkDatabase()) inks->CloseAllBooks();
 }

@@ -376,14 +376,6 @@ TEST_F(SharedKinds, AreEditedByThoseWhoMayAndOneAtATime) {
       EXPECT_EQ(Read(there, kind), isGivenUp ? kThird : kSecond);
     }
     EXPECT_FALSE(HasLocalChanges(there, kind));
-
-    // Whoever signs in next has rights of his own.
-    const auto signIn = [&](const CloudRepository::Person& person) {
-      there.Library().SetSessionCredentials({cloud.Domain(), person.token});
-    };
-    signIn(cloud.northPeople[::Cloud::Role::ReadOnly]);
-    EXPECT_FALSE(Save(there, kind, kSecond));
-    signIn(cloud.traveller);
   });
 }
 

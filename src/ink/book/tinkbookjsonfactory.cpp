@@ -323,6 +323,10 @@ void TInkBookJsonFactory::ReloadRegistry(int area) {
   }
 }
 
+void TInkBookJsonFactory::ResetEditRights() {
+  for (const auto& [name, book] : books_) book->GetCloudState().SetEditRights(false);
+}
+
 void TInkBookJsonFactory::List(const std::shared_ptr<TInkBookJson>& book) {
   auto listed = book;
   const std::string key = JsonHelpers::ToLower(book->GetBookName());

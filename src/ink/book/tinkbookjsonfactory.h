@@ -84,6 +84,8 @@ class TInkBookJsonFactory : public TQorObj, public std::enable_shared_from_this<
   bool AnyBookIsChangedFromOutside() const;
   void ReloadRegistry();  // takes over what changed; books with changes of their own keep them
 
+  void ResetEditRights();
+
  private:
   friend class TInkBookJson;
 

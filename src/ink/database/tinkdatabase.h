@@ -56,6 +56,8 @@ class TInkDatabase : public TQorObj {
   // Whether another program changed a book, and taking that over; own changes stay. 0.
   bool AnyBookIsChangedFromOutside() const;
   int Synchronize();
+  // Takes the rights to change shared books, as with other credentials. Unsaved changes stay.
+  void CloseAllBooks();
   std::shared_ptr<TInkBookJsonFactory> GetJsonBookFactory() const;
   // By name; None means of any type.
   std::vector<std::string> GetBooks(TQor::InkBookType type = TQor::InkBookType::None) const;

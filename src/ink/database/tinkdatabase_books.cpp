@@ -61,6 +61,11 @@ int TInkDatabase::Synchronize() {
   return 0;
 }
 
+void TInkDatabase::CloseAllBooks() {
+  const auto lock = Lock();
+  GetJsonBookFactory()->ResetEditRights();
+}
+
 std::vector<std::string> TInkDatabase::GetBooks(InkBookType type) const {
   const auto lock = Lock();
   std::vector<std::string> names;
