@@ -256,7 +256,13 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
   if (!nearest) return;
   const double share = joins ? (best.missed - asNear - kJoinsFrom) / (kTakesOverFrom - kJoinsFrom) : 1;
   if (share <= 0) return;
-  const double passed = share < 1 ? ShareOfNearer(share, loseBetween(nearest->depths)) : 1;
+  const auto findPassed = [&] {
+    const double lost = loseBetween(nearest->depths);
+    // Nobody passes slowly where nothing good lies between both: those that are clearly nearer print all.
+    const bool isJump = lost > kMostLostBetween && best.missed - nearest->missed > kWorthAJump;
+    return isJump ? 1 : ShareOfNearer(share, lost);
+  };
+  const double passed = share < 1 ? findPassed() : 1;
   if (passed <= 0) return;
   if (passed >= 1) {
     best = *std::move(nearest);
@@ -349,11 +355,12 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   }
   if (!withCmy) lab = GoToInks(options, lab);
   InkLattice::Start start = lattice->FindStart(lab, withCmy ? &*withCmy : nullptr);
-  if (lab != wanted && !withCmy && !options.mostInk) {
+  if (lab != wanted && !withCmy) {
     // Black prints the same greys as two colours over each other. So far out a mixture of both is as good,
-    // and neighbours have nearly the same one. Within a limit it would take the room of darker ones.
+    // and neighbours have nearly the same one. Near a limit it would take the room of darker ones.
     constexpr double kFirm = 300;
-    start.home.hold += kFirm * std::min((lab - wanted).norm() / InkReach::kFarBeyond, 1.0);
+    const double room = std::max(0.0, 2 * ShareWithin(start.home.depths, options.mostInk) - 1);
+    start.home.hold += kFirm * room * std::min((lab - wanted).norm() / InkReach::kFarBeyond, 1.0);
   }
   const bool joinsSets = withCmy && !keepsHue && starts == Starts::all && lattice->GetBounds().size() > 1;
   options.leastBlack = LeastBlackFor(options, joinsSets ? withCmy->depths : start.home.depths);

@@ -484,6 +484,16 @@ TEST_F(ManyInks, PrintNoMixtureWithinAnInkLimitThatIsWorseThanEither) {
         << testing::PrintToString(wanted);
 }
 
+// Solids of two inks print these colours and fill the limit. Others with black miss them, and what lies
+// between both is worse.
+TEST_F(ManyInks, PrintWhatSolidsThatFillAnInkLimitDo) {
+  constexpr double kNear = 2;
+  for (const Colour& wanted :
+       {Colour{22.9, 39.5, 9.2}, {40.8, -1.7, 47.6}, {21.4, -5.3, -25.4}, {27.4, 39.4, 13.3}})
+    EXPECT_LT(Difference(Print(method_, Find(method_, wanted, {.mostInk = 2})), wanted), kNear)
+        << testing::PrintToString(wanted);
+}
+
 // Where two solids fill the limit and miss the page's, black would end to make them more vivid, and others
 // would take their place.
 TEST_F(ManyInks, DarkenOverprintsSteadilyWithinAnInkLimit) {
@@ -730,6 +740,26 @@ TEST_F(ManyInks, PassSteadilyFromOneSideToAnotherFarBeyondAll) {
         before = printed;
       }
     }
+}
+
+// A limit that leaves room for these inks changes nothing about that.
+TEST_F(ManyInks, PrintTheLikeForNeighboursFarBeyondAllWithinAnInkLimit) {
+  constexpr int kSteps = 180;
+  constexpr double kJump = 0.25;
+  const TXYZ2DevMcMethod method(*library_, SetupOf(Press("cmkov"), 2), 5);
+  const struct { double lightness, chroma; } cases[] = {{60, 60}, {70, 60}, {70, 90}};
+  for (const auto& [lightness, chroma] : cases) {
+    std::optional<Inks> before;
+    for (int i = 0; i <= kSteps; ++i) {
+      const double hue = 2 * std::numbers::pi * i / kSteps;
+      const Inks found =
+          Find(method, {lightness, chroma * std::cos(hue), chroma * std::sin(hue)}, {.mostInk = 3.2});
+      for (std::size_t ink = 0; ink < found.size(); ++ink)
+        EXPECT_NEAR(found[ink], before.value_or(found)[ink], kJump)
+            << ink << " at " << lightness << " " << hue;
+      before = found;
+    }
+  }
 }
 
 // What is printed to find inks takes most of the time of a job that begins.
