@@ -93,7 +93,8 @@ struct ProcLinkPar {
 // ---- making and finding links (an empty one) ----
 
 // A link that does what is asked for, which can be an existing one. RGB pictures go to a press from a process
-// like "srgb.icc", with `inNoInk` 255 and `inSolid` 0: else their negative is printed.
+// like "srgb.icc", and those in Lab, coded as lab_pixels.h tells, from TQor_ProcLabNew, with `inNoInk` 255
+// and `inSolid` 0: else their negative is printed.
 TQOR_EXPORT std::shared_ptr<TProcLink> TQor_ProcLinkNew(std::shared_ptr<TQorLibrary> library,
                                                         const char* product, std::shared_ptr<TProc> source,
                                                         std::shared_ptr<TProc> destination,

@@ -243,13 +243,14 @@ TQOR_EXPORT char* TQor_ProcICCToBinaryStream(std::shared_ptr<TProc> proc, int* s
 
 // Computes an ICC profile of any process that tells colours, which TQor_ProcSave puts into the library (an
 // empty one). It has up to four inks: those that the order tells by their number, or for null cyan, magenta,
-// yellow and black, or the first ones of a press without these. The curves are names of ".dgc" files, one
-// for each ink; any of them, and the lists, may be null. The one table towards inks serves all intents: it is
-// relative colorimetric, and `gamutMapping` tells what becomes of colours that the press can't print. By
-// default a profile made elsewhere tells that by its own table. The new one has 16 points on each axis for
-// the resolution 0, 24 for 1, 9 for 666, 3 for -1 and else 33. Programs show the name given by
-// TQor_ProcSetUserName, or one made of the process's own. `gcr` tells how black is made and how much ink
-// there may be; null leaves both to the process. One that allows no ink is refused. Progress runs on the
+// yellow and black, or the first ones of a press without these. The curves are names of ".dgc" files, one for
+// each ink; any of them, and the lists, may be null. Those of dot gain change what inks look like, and those
+// of refinement which inks are printed for a colour: neither makes up for the other. The one table towards
+// inks serves all intents: it is relative colorimetric, and `gamutMapping` tells what becomes of colours that
+// the press can't print. By default a profile made elsewhere tells that by its own table. The new one has 16
+// points on each axis for the resolution 0, 24 for 1, 9 for 666, 3 for -1 and else 33. Programs show the name
+// given by TQor_ProcSetUserName, or one made of the process's own. `gcr` tells how black is made and how much
+// ink there may be; null leaves both to the process. One that allows no ink is refused. Progress runs on the
 // calling thread. When it answers anything but 0 the work stops, unless `canceled` is null; that tells 1
 // then, and else 0.
 TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcMakeICCProfile(

@@ -67,10 +67,9 @@ TEST(StrategyColours, AreMatchedInTheLightOfTheStrategy) {
       const auto strategy = library.New("Sample press", press->GetName(), type);
       strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Solids);
       ASSERT_EQ(strategy->SetIlluminantName(shop->GetName()), 0);
-      for (const auto& [book, name] :
-           {std::pair{kBook, "Brick"}, {kBook, "Moss"}, {"ClassicColors", "Blue"}}) {
+      for (const char* const name : {"Brick", "Moss", "Plum"}) {
         SCOPED_TRACE(std::to_string(static_cast<int>(type)) + " " + name + (isStable ? " stable" : ""));
-        const InkHandle ink = library.Ink(book, name);
+        const InkHandle ink = library.Ink(kBook, name);
         const auto build = strategy->GenerateColorimetricConversion(
             ink, {}, isStable ? TColTransf::Stabilize::yes : TColTransf::Stabilize::no);
         const auto wanted = ink->GetLabValue(shop, nullptr, TInk::RelativeTo::light);
