@@ -63,8 +63,10 @@ std::optional<TXYZ2DevMcMethod::Parts::OfPage> TXYZ2DevMcMethod::Parts::SearchCm
     const double lightness = search(isFar ? FindWeightOfLightness(lab, found.depths) : 1);
     if (lightness != found.lightness) search(lightness);
     if (!objective.Print(found.depths, found.unlimited)) return std::nullopt;
-    found.lacksOfColour =
-        ShareOfHue(std::array{lab[0], lab[1], lab[2]}) * (found.unlimited - lab).tail<2>().norm();
+    // What is printed too dark lacks light, as of pure greens.
+    Colour lacks = found.unlimited - lab;
+    lacks[0] = std::min(lacks[0], 0.0);
+    found.lacksOfColour = ShareOfHue(std::array{lab[0], lab[1], lab[2]}) * lacks.norm();
   }
   Request limited = options;
   limited.lightness = found.lightness;

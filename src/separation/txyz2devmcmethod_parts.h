@@ -74,7 +74,7 @@ struct TXYZ2DevMcMethod::Parts {
   // The inks of cyan, magenta, yellow and black.
   struct OfPage : InkObjective::Found {
     Colour unlimited;      // what they print with any amount of ink
-    double lacksOfColour;  // by how much that is less vivid than what is asked for
+    double lacksOfColour;  // by how much that is less vivid or darker than what is asked for
     double lightness = 1;  // how much a difference in it counts
   };
   double FindWeightOfLightness(const Colour& lab, const Depths& nearest) const;

@@ -124,6 +124,17 @@ TEST(StrategyColours, AreStableWhereThatIsAskedFor) {
     }
 }
 
+// Cyan and yellow print such a green nearly as vivid, but much darker.
+TEST(StrategyColours, AreProofedWithInksThatPrintThemAsLight) {
+  const StrategyLibrary library;
+  const auto proof = library.New(kCoated, "CMYKOGV_ClassicColors", ColTransfType::Proof);
+  const InkHandle green = library.Ink("ClassicColors", "Green");
+  const auto wanted = green->GetLabValue(nullptr, nullptr, TInk::RelativeTo::paper);
+  const auto found = proof->GetUnifiedConversion(green);
+  ASSERT_TRUE(wanted && found);
+  EXPECT_LT(Difference(*wanted, LabOf(*proof, *found, RenderingIntent::Relative)), 1);
+}
+
 TEST(StrategyColours, KeepInksOfTheDestination) {
   const StrategyLibrary library;
   const auto strategy = library.New(kCoated, kSevenInks, ColTransfType::Orlend);
