@@ -42,7 +42,7 @@ std::shared_ptr<const OutputSpace> TColTransf::GetOutputSpace() const {
 }
 
 int TColTransf::InitConvert(const ConversionRequest& request) {
-  error_ = {};
+  SetError({});
   jobs_.Begin(nullptr);
   auto job = PrepareJob(request);
   if (!job) return -1;
@@ -66,22 +66,23 @@ std::shared_ptr<ConversionJob> TColTransf::PrepareJob(ConversionRequest request)
   if (logs_) prepared.log = StartLog(request);
   // A press or an ink that is replaced meanwhile would print a part of the job alone.
   constexpr int kMostTimes = 10;
-  const Error before = error_;
+  const Error before = GetError();
   std::optional<ConversionSetup> setup;
   for (int i = 0, changeNumber = -1; i < kMostTimes && changeNumber != GetLibrary()->GetChangeNumber(); ++i) {
     changeNumber = GetLibrary()->GetChangeNumber();
-    error_ = before;
+    SetError(before);
     FollowBlackPresets();
     prepared.conversion = setup.emplace(*this, request).Make();
   }
   if (!prepared.conversion) {
-    if (error_.text.ends_with(kStoppedByHost)) return nullptr;
+    const Error error = GetError();
+    if (error.text.ends_with(kStoppedByHost)) return nullptr;
     std::string problem = GetLightProblem();
     const Profiles names = GetSrcDstProfileNames().WithDefaults();
     for (const std::string& name : {names.source, names.destination})
       if (const auto process = GetLibrary()->GetProcFac()->FindProc(name); process && problem.empty())
         problem = process->TellReplaced();
-    if (!problem.empty()) error_.text += ". " + problem;
+    if (!problem.empty()) SetError(error.text + ". " + problem, error.isWarning);
     return nullptr;
   }
   prepared.inputNeedsConvert = FindChangedInks(request.inks, request.opacities, setup->GetOutputSpace());
@@ -129,8 +130,10 @@ int TColTransf::Run(int count, const std::function<int(ConversionJob&)>& convert
     return convert(*job);
   } catch (const std::bad_alloc&) {
     const auto lock = Lock();
-    return Fail("TColTransf::Convert : Unable to allocate memory for " + std::to_string(count) +
-                " samples in strategy " + name_);
+    Fail("TColTransf::Convert : Unable to allocate memory for " + std::to_string(count) +
+         " samples in strategy " + name_);
+    errors_.TellOthers();
+    return -1;
   }
 }
 
@@ -145,9 +148,8 @@ int TColTransf::FailWithUnclearJob(std::string_view operation) {
 int TColTransf::EndConvert(SpotLinks links) {
   if (!jobs_.End()) return FailWithUnclearJob("EndConvert");
   // Nobody waits for another job that is being prepared, and needs the links.
-  if (const std::unique_lock free(*mutex_, std::try_to_lock); free) {
-    if (links == SpotLinks::release) links_.spots = {};
-    error_ = {};
-  }
+  if (const std::unique_lock free(*mutex_, std::try_to_lock); free && links == SpotLinks::release)
+    links_.spots = {};
+  SetError({});
   return 0;
 }

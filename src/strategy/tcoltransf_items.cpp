@@ -249,7 +249,7 @@ int TColTransf::AdvItemAdd(int position, const NewItem& item, Option option) {
     return Fail(
         "TColTransf::AdvItemAdd : The ink needs a name and a book. Inks of no book are in \"nonsaveable\".");
   if (position > std::ssize(items) || !inks || GetNumberOfInksInDstProc() == 0) return -1;
-  error_ = {};
+  errors_.Clear();
   AdvOptItem added{.ink = CompleteInk(*GetLibrary(), item.ink),
                    .option = option,
                    .measuredLab = item.measuredLab,

@@ -166,7 +166,7 @@ void TColTransf::TakeSettings(const TopicText& text, StrategySettings settings) 
       Warn("TColTransf::LoadColTransf : " + waiting);
   }
   settings_.substrate = std::move(substrate);
-  lacks_ = error_.text;
+  lacks_ = GetError().text;
 }
 
 void TColTransf::CompleteBlackGeneration(const TopicText& text, const TProc* destination) {
@@ -223,6 +223,6 @@ void TColTransf::CheckStoredTables() {
     Warn(
         "TColTransf::LoadColTransf : The Color Strategy refers to an unknown conversion table for ink book " +
         (inks ? inks->GetGUINameOfBook(name) : name) + ".\nThe conversion table will be reset to default.");
-    dbg(error_.text);
+    dbg(GetError().text);
   }
 }

@@ -47,7 +47,7 @@ bool TColTransf::CheckValues() {
   for (const AdvOptItem& item : settings_.items) {
     if (inks->NewInkByInfo(item.ink)) continue;
     Warn(caller + "Ink " + item.ink.GetInkName() + " doesn't exist in book " + item.ink.GetBookName());
-    dbg(error_.text);
+    dbg(GetError().text);
     // Jobs bring the ink.
     if (item.LacksValues()) return false;
   }
@@ -163,9 +163,9 @@ bool TColTransf::StoreLink(std::string_view name) {
 }
 
 std::string TColTransf::GetContentHash() {
-  const Error error = error_;  // asking for processes may leave one
+  const Error error = GetError();  // asking for processes may leave one
   const TopicText text = WriteRdbOutput(settings_.linkName, TextFor::Hash);
-  error_ = error;
+  SetError(error);
   return MD5String(text.Format("=\t"));
 }
 

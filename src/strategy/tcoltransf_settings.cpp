@@ -184,7 +184,7 @@ void TColTransf::TellLostConversion() {
 }
 
 void TColTransf::TellProblem(std::string_view function, const std::string& problem) {
-  error_ = {};
+  errors_.Clear();
   if (!problem.empty()) Warn("TColTransf::" + std::string(function) + " : " + problem);
 }
 

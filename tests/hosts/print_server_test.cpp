@@ -71,6 +71,25 @@ TEST_F(PrintServer, PrintsEachJobWithTheInksThatItMayUse) {
     }
 }
 
+TEST_F(PrintServer, TellsEachJobWhatWentWrongWithIt) {
+  const auto inks = TQor_ProcGetInks(TQor_ProcDBNew(library, kCoated));
+  const auto strategy =
+      TQor_ColTransfNew(library, TQor::ColTransfType::Classic, "dorvu", kCoated, kUncoated, {});
+  const auto begin = [&](int noInk) {
+    return TQor_ColTransfInitConvert(strategy, inks, nullptr, 0, noInk, 255);
+  };
+  ASSERT_EQ(begin(255), -1);
+  const std::string reason = TQor_ColTransfGetError(strategy);
+  EXPECT_NE(reason, "");
+  std::jthread([&] {
+    EXPECT_EQ(TQor_ColTransfGetError(strategy), reason) << "who has asked for nothing hears the last one";
+    EXPECT_EQ(begin(0), 0);
+    EXPECT_EQ(TQor_ColTransfGetError(strategy), "");
+    EXPECT_EQ(TQor_ColTransfEndConvert(strategy), 0);
+  }).join();
+  EXPECT_EQ(TQor_ColTransfGetError(strategy), reason);
+}
+
 // That takes seconds, and half a minute to many inks.
 TEST_F(PrintServer, OpensStrategiesWhileADeviceLinkIsMadeAnew) {
   const auto link = TQor_ProcLinkNew(library, "dorvu", TQor_ProcDBNew(library, kSevenInks),

@@ -25,10 +25,12 @@ InkConverter::InkConverter(std::shared_ptr<TLibrary> library, TQor::ColTransfTyp
 InkConverter::~InkConverter() = default;
 
 void InkConverter::Warn(std::string_view text, int level) {
-  if (error_.text.find(text) != std::string::npos) return;
+  Error error = GetError();
+  if (error.text.find(text) != std::string::npos) return;
   reuse_warn(level, text);
-  if (error_.text.empty()) return SetError(text, true);
-  error_.text.append("\n").append(text);
+  if (error.text.empty()) return SetError(text, true);
+  error.text.append("\n").append(text);
+  SetError(std::move(error));
 }
 
 int InkConverter::Fail(std::string_view text) {

@@ -18,6 +18,7 @@
 #include "platform/files/files.h"
 #include "platform/text/messages.h"
 #include "strategy/job/conversion.h"
+#include "strategy/job/errors_of_threads.h"
 #include "strategy/strategy_settings.h"
 #include "tqor/kinds.h"
 
@@ -47,19 +48,20 @@ class InkConverter : public TQorObj {
   const std::string& GetName() const { return name_; }
   const StrategySettings& GetSettings() const { return settings_; }
 
-  // A warning goes with one that works all the same.
-  struct Error {
-    std::string text{};
-    bool isWarning = false;
-  };
-  const Error& GetError() const { return error_; }
-  void SetError(std::string_view text, bool isWarning) { error_ = {std::string(text), isWarning}; }
+  // Of the last thing that the calling thread has asked for.
+  using Error = ErrorsOfThreads::Error;
+  Error GetError() const { return errors_.Get(); }
+  void SetError(std::string_view text, bool isWarning) { errors_.Set({std::string(text), isWarning}); }
+  void SetError(Error error) { errors_.Set(std::move(error)); }
   // Behind what is told already, and once; and in the error list.
   void Warn(std::string_view text, int level = kWarning);
   // As SetError, with a text for the error list, too. Answers -1.
   int Fail(std::string_view text);
   // Without an error, or with a warning.
-  bool IsUsable() const { return error_.text.empty() || error_.isWarning; }
+  bool IsUsable() const {
+    const Error error = GetError();
+    return error.text.empty() || error.isWarning;
+  }
 
   // ---- processes: ink_converter.cpp ----
   // What it converts between and how: its own settings, or those of its stored link. Names may be empty.
@@ -251,7 +253,7 @@ class InkConverter : public TQorObj {
 
   const TQor::ColTransfType type_;
   std::string name_;
-  Error error_;
+  ErrorsOfThreads errors_;
   StrategySettings settings_;
   bool awaitsProcesses_ = false;  // while one is made: what the library lacks may still come
 

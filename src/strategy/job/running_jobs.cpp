@@ -4,15 +4,9 @@
 #include <ranges>
 
 #include "strategy/job/conversion_job.h"
+#include "strategy/job/errors_of_threads.h"
 
 namespace {
-
-// Stands for the calling thread as long as that lives.
-const std::shared_ptr<const void>& ThisThread() {
-  // NOLINTNEXTLINE(clang-diagnostic-exit-time-destructors): it goes with its thread
-  thread_local const std::shared_ptr<const void> thread = std::make_shared<char>();
-  return thread;
-}
 
 bool IsThisThread(const std::weak_ptr<const void>& thread) { return thread.lock() == ThisThread(); }
 
