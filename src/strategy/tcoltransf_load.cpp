@@ -62,7 +62,7 @@ std::shared_ptr<TColTransf> TColTransf::Load(std::shared_ptr<TLibrary> library, 
 }
 
 void TColTransf::ForgetSettings() {
-  SetError({}, false);
+  errors_.Clear();
   settings_ = StrategySettings(type_);
   isLost_ = false;
   Discard(kNothingElse);
@@ -146,7 +146,7 @@ void TColTransf::TakeText(const TopicText& text, std::shared_ptr<TProcLink> cach
 }
 
 void TColTransf::TakeSettings(const TopicText& text, StrategySettings settings) {
-  SetError({}, false);
+  errors_.Clear();
   settings_ = std::move(settings);
   if (std::string value; !str_search_rdb(text, "put opaque inks last", "value", value))
     settings_.putOpaqueInksLast = EqualsCi(name_, "linear");
