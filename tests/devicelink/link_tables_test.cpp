@@ -254,6 +254,24 @@ TEST_F(TablesOfLinks, PrintTracesOfInksAsSingleColours) {
   EXPECT_LT(CompareWithSingleColours(*link, pixels).back(), 1);
 }
 
+// Without yellow, dark colours go over from black to cyan and orange there. Both together print much lighter.
+TEST_F(TablesOfLinks, PrintBlackUnderTracesOfOpaqueInksAsSingleColours) {
+  const auto coated = Find("ISOCoated_v2_eci.icc");
+  auto inks = coated->GetInks();
+  inks.push_back(library->GetInkDatabase()->NewColorInk("lab", std::vector{95.0, 0.0, 0.0}, 1));
+  inks.push_back(library->GetInkDatabase()->NewColorInk("lab", std::vector{25.0, 10.0, -40.0}, 0));
+  const auto source = library->GetProcFac()->MakeUnifiedProc({.inks = inks, .base = coated, .kInk = 3});
+  const auto link =
+      MakeLink(source, AddPress("cmyko", "Five inks.icc"), {.inkMask = {true, true, false, true, true}});
+  Bytes pixels;
+  for (std::uint8_t white = 2; white < 40; white += 3)
+    for (const std::uint8_t magenta : {20, 81, 140})
+      for (const std::uint8_t yellow : {100, 190})
+        for (const std::uint8_t black : {200, 230, 255})
+          pixels.insert(pixels.end(), {0, magenta, yellow, black, white, 0});
+  EXPECT_LT(CompareWithSingleColours(*link, pixels).back(), 3);
+}
+
 // On board the colours next to them turn within a few steps, whether there is a dot of black or none.
 TEST_F(TablesOfLinks, PrintLightTintsWithTracesOfBlackAsSingleColours) {
   const auto board = TQor_ProcCopyWithBackground(

@@ -32,6 +32,26 @@ constexpr std::uint32_t kFewAlone = 1u << 31;
 // Of pixels that no products tell.
 constexpr std::uint32_t kAllInks = ~0U;
 
+// Behind the inks of each point the sum of their squares. Between points it tells how far these lie apart.
+PointColours AddSquares(PointColours colours) {
+  const std::size_t inks = colours.valuesPerPoint++;
+  colours.makeSample = [inks, makeSample = std::move(colours.makeSample)]() -> PointColours::Sample {
+    return [inks, sample = makeSample(), amounts = std::vector<float>()](std::span<const double> device,
+                                                                         std::span<float> values) mutable {
+      amounts.resize(values.size() / (inks + 1) * inks);
+      if (!sample(device, amounts)) return false;
+      for (std::span<const float> rest = amounts; !rest.empty(); rest = rest.subspan(inks)) {
+        const auto printed = rest.first(inks);
+        std::ranges::copy(printed, values.begin());
+        values[inks] = std::inner_product(printed.begin(), printed.end(), printed.begin(), 0.0F);
+        values = values.subspan(inks + 1);
+      }
+      return true;
+    };
+  };
+  return colours;
+}
+
 std::uint8_t ToByte(double value) {
   return static_cast<std::uint8_t>(std::lround(std::clamp(value, 0.0, 255.0)));
 }
@@ -61,8 +81,8 @@ UnifiedTables::UnifiedTables(UnifiedGrid grid, PointColours colours, Settings se
     overprints_ = std::make_unique<OverprintsOnDemand>(grid_.channels.size(), settings_.outputs);
   if (labs_ && settings_.byLabAndBlack->findTeller) {
     gridWithTraces_ = grid_.WithTraces();
-    pointsApart_ =
-        std::make_unique<const GridPoints>(gridWithTraces_, std::move(colours), settings_.mostMemory);
+    pointsApart_ = std::make_unique<const GridPoints>(gridWithTraces_, AddSquares(std::move(colours)),
+                                                      settings_.mostMemory);
   }
   const auto& [inNoInk, inSolid, outNoInk, outSolid] = settings_.encoding;
   for (int byte = 0; byte < 256; ++byte) {
@@ -322,8 +342,28 @@ bool UnifiedTables::FindAmounts(Block& block) const {
     places.push_back(std::exchange(outputs, outputs + inks));
   if (!PrintSingleColours(block, byThemselves, places)) return false;
   const auto byPoints = take(ToldBy::points);
-  return (byPoints.empty() || Interpolate(*pointsApart_, block, byPoints, outputs)) &&
+  return (byPoints.empty() || PrintByPoints(block, byPoints, outputs)) &&
          (rest.empty() || PrintColours(block, rest, outputs + byPoints.size() * inks));
+}
+
+bool UnifiedTables::PrintByPoints(Block& block, std::span<std::uint32_t> pixels, float* outputs) const {
+  // Of 255, from their mixture: points that lie further apart have other inks in the place of these, which
+  // print another colour together.
+  constexpr float kOthers = 32;
+  const std::size_t inks = settings_.outputs;
+  std::vector<float> mixed(pixels.size() * (inks + 1));
+  if (!Interpolate(*pointsApart_, block, pixels, mixed.data())) return false;
+  std::vector<std::uint32_t> steep;
+  std::vector<float*> places;
+  for (std::size_t i = 0; i < pixels.size(); ++i, outputs += inks) {
+    const auto mixture = std::span(mixed).subspan(i * (inks + 1), inks);
+    std::ranges::copy(mixture, outputs);
+    const float squares = std::inner_product(mixture.begin(), mixture.end(), mixture.begin(), 0.0F);
+    if (mixed[i * (inks + 1) + inks] - squares <= kOthers * kOthers) continue;
+    steep.push_back(pixels[i]);
+    places.push_back(outputs);
+  }
+  return PrintSingleColours(block, steep, places);
 }
 
 bool UnifiedTables::PrintColours(Block& block, std::span<std::uint32_t> pixels, float* outputs) const {

@@ -152,6 +152,8 @@ class UnifiedTables : public LinkConverter {
                      std::array<float*, 3> labs) const;
   // To the outputs of the block, in the order of the pixels that it sorts.
   bool FindAmounts(Block& block) const;
+  // In the order of the pixels that it sorts.
+  bool PrintByPoints(Block& block, std::span<std::uint32_t> pixels, float* outputs) const;
   // Pixels in rising order.
   bool PrintColours(Block& block, std::span<std::uint32_t> pixels, float* outputs) const;
   // Of one pixel, by itself.
