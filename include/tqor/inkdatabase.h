@@ -128,10 +128,9 @@ TQOR_EXPORT int TIDB_AddInk(std::shared_ptr<TQorLibrary> library, const char* bo
                             int column, std::shared_ptr<TInk> ink, const char* name, bool replace = false);
 // Saved presses that are made of the ink take over its new name with TIDB_SaveBook, and keep its last colour
 // when it is removed. What stored strategies say of it follows its new name, too; who holds one goes on with
-// it as it is. When one of these can't be saved, as on a full disk, TIDB_SaveBook answers -1 with the book
-// stored: call it again. -1, too, when the ink would be removed and such a press can only be read, or renamed
-// and such a strategy, and for inks that others look for by name: the standard inks of "process" and
-// "ClassicColors", any that a measured press or profile prints with, and the substrates of stored strategies.
+// it as it is. -1, too, when the ink would be removed and such a press can only be read, or renamed and such
+// a strategy, and for inks that others look for by name: the standard inks of "process" and "ClassicColors",
+// any that a measured press or profile prints with, and the substrates of stored strategies.
 TQOR_EXPORT int TIDB_RenameInk(std::shared_ptr<TQorLibrary> library, const char* book, const char* ink,
                                const char* newName);
 TQOR_EXPORT int TIDB_MoveInk(std::shared_ptr<TQorLibrary> library, const char* book, const char* ink,

@@ -104,12 +104,11 @@ bool KeepInksOfPresses(TInkBook& book, TInkBook& newContent) {
          KeepInksOfPresses(*book.GetLibrary(), {book.GetBookName(), ""});
 }
 
-bool RenameInksOfPresses(const TLibrary& library, std::string_view book, const NewInkNames& names,
+void RenameInksOfPresses(const TLibrary& library, std::string_view book, const NewInkNames& names,
                          FetchedUsers fetched) {
   const auto isRenamed = [&](const ProcHeader::Ink& used) {
     return EqualsCi(used.group, book) && names.contains(used.name);
   };
-  bool haveFollowed = true;
   for (const auto& press : FindPresses(library, isRenamed)) {
     if (fetched == FetchedUsers::stay && (press->IsCloudCache() || press->IsUsedToBeCloud())) continue;
     const auto& stored = press->GetHeader().inks;
@@ -118,9 +117,6 @@ bool RenameInksOfPresses(const TLibrary& library, std::string_view book, const N
       if (isRenamed(stored[i])) inks[i].Set(std::string(book), names.at(stored[i].name));
     // Whoever holds the press goes on with it.
     const auto renamed = press->Clone();
-    const bool follows = renamed->SetInks(inks) == 0 && SaveAgain(*renamed);
-    // One that came with the library has colours of its own, and goes on with them.
-    haveFollowed &= follows || press->IsReadOnly(TProc::CloudRights::ignored);
+    if (renamed->SetInks(inks) == 0) SaveAgain(*renamed);
   }
-  return haveFollowed;
 }

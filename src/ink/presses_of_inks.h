@@ -39,7 +39,6 @@ bool KeepInksOfPresses(const TLibrary& library, const TQor::InkInfo& ink);
 // The same before another content takes the place of a book, for what that lacks.
 bool KeepInksOfPresses(TInkBook& book, TInkBook& newContent);
 
-// After inks got new names in their book. False, with a message, when a press of the writable area cannot be
-// saved.
-bool RenameInksOfPresses(const TLibrary& library, std::string_view book, const NewInkNames& names,
+// After inks got new names in their book.
+void RenameInksOfPresses(const TLibrary& library, std::string_view book, const NewInkNames& names,
                          FetchedUsers fetched = FetchedUsers::follow);

@@ -101,8 +101,8 @@ class TInkDatabase : public TQorObj {
                   BookFormat format = BookFormat::json);
   bool SaveBook(std::string_view book);
   // Presses and strategies take over the names that inks of the book got before it was stored. Saving does
-  // it. False, with a message, when one of them cannot be saved: the next time goes on with it.
-  bool TellUsersOfNewNames(const std::string& book);
+  // it.
+  void TellUsersOfNewNames(const std::string& book);
   // What is protected takes no changes. A shared book keeps to the rights of its user.
   bool SetBookWriteProtected(std::string_view book, bool isProtected);
   // Stores a copy under the new name.

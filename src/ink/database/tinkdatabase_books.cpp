@@ -339,7 +339,8 @@ bool TInkDatabase::SaveBook(std::string_view name) {
   if (!book || !Tell(book->Flush())) return false;
   // Strategies take locks of their own, which others hold who wait for this one.
   lock.unlock();
-  return TellUsersOfNewNames(book->GetBookName());
+  TellUsersOfNewNames(book->GetBookName());
+  return true;
 }
 
 bool TInkDatabase::SaveBookAs(std::string_view name, std::string_view newName, std::string_view newGuiName,

@@ -134,17 +134,13 @@ bool TInkDatabase::RenameInk(std::string_view book, std::string_view ink, std::s
   });
 }
 
-bool TInkDatabase::TellUsersOfNewNames(const std::string& book) {
+void TInkDatabase::TellUsersOfNewNames(const std::string& book) {
   auto lock = Lock();
-  auto renamed = renamedInks_.extract(book);
+  const auto renamed = renamedInks_.extract(book);
   lock.unlock();
-  if (!renamed) return true;
-  const bool havePresses = RenameInksOfPresses(*GetLibrary(), book, renamed.mapped()),
-             haveStrategies = RenameInksOfStrategies(*GetLibrary(), book, renamed.mapped()).left.empty();
-  if (havePresses && haveStrategies) return true;
-  lock.lock();
-  renamedInks_[book].merge(renamed.mapped());
-  return false;
+  if (!renamed) return;
+  RenameInksOfPresses(*GetLibrary(), book, renamed.mapped());
+  RenameInksOfStrategies(*GetLibrary(), book, renamed.mapped());
 }
 
 bool TInkDatabase::MoveInk(std::string_view book, std::string_view ink, TBookPosition to) {
