@@ -397,13 +397,18 @@ bool TProcLink::AreSourcesChanged() {
 }
 
 int TProcLink::Store() {
-  if (const auto loading = GetLibrary()->LockLoading(); !IsListed()) return 0;
-  const TProcLinkPar* const par = &GetProcLinkPar();
-  const auto tables = GetTableBytes();
-  const auto loading = GetLibrary()->LockLoading();
+  auto loading = GetLibrary()->LockLoading();
   if (!IsListed()) return 0;
-  // Somebody has made it anew meanwhile, from other processes.
-  if (&GetProcLinkPar() != par) return Store();
+  const TProcLinkPar* const par = &GetProcLinkPar();
+  loading.unlock();
+  const auto tables = GetTableBytes();
+  loading.lock();
+  if (!IsListed()) return 0;
+  if (&GetProcLinkPar() != par) {
+    // Somebody has made it anew meanwhile, from other processes. Who makes their tables may need the lock.
+    loading.unlock();
+    return Store();
+  }
   // A copy in the write area hides what is only read. With other inks it can be a link of another kind.
   if (registration_->IsReadOnly() || registration_->GetFileType() != GetFileType())
     return GetLibrary()->GetProcLinkFac()->SaveProcLinkInDB(shared_from_this());

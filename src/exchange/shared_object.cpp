@@ -422,7 +422,7 @@ Outcome<DownloadResult> SharedObject::TakeOver(const Account& account, const TDo
   if (own == OwnChanges::askedFor && Exists() && GetOrigin().hasLocalChanges &&
       GetState().CameFrom(*data.metaData))
     own = OwnChanges::mayStay;
-  if (own == OwnChanges::askedFor && copy &&
+  if (own == OwnChanges::askedFor && copy && EqualsCi(data.metaData->nodeId, copy->nodeId) &&
       copy->IsAheadOf(data.metaData->objectStateNr, data.metaData->lastUploaded))
     own = GetState().MayEdit() ? OwnChanges::mayStay : OwnChanges::lost;
 

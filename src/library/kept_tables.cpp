@@ -7,6 +7,7 @@
 #include <boost/filesystem/operations.hpp>
 #include <cstdint>
 #include <functional>
+#include <limits>
 #include <span>
 #include <utility>
 #include <vector>
@@ -61,21 +62,20 @@ std::string GetPrefix(std::string_view press) { return EncodeProcessName(press) 
 
 fs::path GetFolder(const TLibrary& library) { return library.GetPath(kFolder, {}, {}, "w"); }
 
-// Of one press, those that were used last until the time when `last` was.
+constexpr std::int64_t kAnyTime = std::numeric_limits<std::int64_t>::max();
+
+// Of one press, those that were used last. What is later than `latest`, in seconds, was used before somebody
+// set the clock back.
 void RemoveAllBut(std::size_t count, const std::string& press, const fs::path& folder,
-                  const std::optional<FileState>& last = {}) {
-  // What is later than that was used before somebody set the clock back.
-  constexpr std::int64_t kMinute = 60;
-  const auto isLater = [&](const FileState& state) {
-    return last && state.seconds > last->seconds + kMinute;
-  };
+                  std::int64_t latest = kAnyTime) {
   std::vector<std::pair<std::pair<std::int64_t, std::int64_t>, fs::path>> files;
   for (const fs::path& file : ListFiles(folder, kExtension)) {
     const auto state =
         file.stem().native().starts_with(press) && file.stem().size() == press.size() + kDigestSize
             ? GetFileState(file)
             : std::nullopt;
-    if (state) files.push_back({{isLater(*state) ? 0 : state->seconds, state->nanoseconds}, file});
+    if (!state) continue;
+    files.push_back({{state->seconds > latest ? 0 : state->seconds, state->nanoseconds}, file});
   }
   std::ranges::sort(files, std::greater());
   boost::system::error_code isGone;  // by another program
@@ -120,7 +120,9 @@ void KeptTables::Save(std::string_view tables) const {
   if (!MakeFolderInSilence(folder_) || euidaccess(folder_.c_str(), W_OK) != 0 ||
       !SaveFile(file_, file + SHA256String(file)))
     return;
-  RemoveAllBut(kMostOfPress, press_, folder_, GetFileState(file_));
+  constexpr std::int64_t kMinute = 60;
+  const auto saved = GetFileState(file_);
+  RemoveAllBut(kMostOfPress, press_, folder_, saved ? saved->seconds + kMinute : kAnyTime);
 }
 
 void KeptTables::Remove(const TLibrary& library, std::string_view press) {

@@ -426,6 +426,7 @@ class TColTransf : public InkConverter {
   static bool IsLoggingAsked();
   std::unique_ptr<ColTransfLogger> StartLog(const ConversionRequest& request);
   int Run(int count, const std::function<int(ConversionJob&)>& convert);
+  int FailForAll(std::string_view text);  // -1
   int FailWithUnclearJob(std::string_view operation);
 
   bool isSaved_ = false, isLost_ = false;

@@ -123,26 +123,31 @@ int TColTransf::Run(int count, const std::function<int(ConversionJob&)>& convert
   if (!job) {
     const auto lock = Lock();
     // What the preparation of a job lacked says more.
-    return IsUsable() ? Fail("TColTransf::Convert : No job has begun from strategy " + name_)
-                      : Refuse(GetError().text);
+    if (!IsUsable()) return Refuse(GetError().text);
+    return FailForAll("TColTransf::Convert : No job has begun from strategy " + name_);
   }
   try {
     return convert(*job);
   } catch (const std::bad_alloc&) {
     const auto lock = Lock();
-    Fail("TColTransf::Convert : Unable to allocate memory for " + std::to_string(count) +
-         " samples in strategy " + name_);
-    errors_.TellOthers();
-    return -1;
+    return FailForAll("TColTransf::Convert : Unable to allocate memory for " + std::to_string(count) +
+                      " samples in strategy " + name_);
   }
+}
+
+// Who has begun a job asks what went wrong with it in other threads.
+int TColTransf::FailForAll(std::string_view text) {
+  Fail(text);
+  errors_.TellOthers();
+  return -1;
 }
 
 int TColTransf::FailWithUnclearJob(std::string_view operation) {
   const auto lock = Lock();
-  return Fail("TColTransf::" + std::string(operation) + " : Strategy " + name_ +
-              " has had several jobs at once, and this thread has begun none of them, so that nothing tells "
-              "which one it means. End a job before its thread begins the next one, or take a copy of the "
-              "strategy for each job.");
+  return FailForAll("TColTransf::" + std::string(operation) + " : Strategy " + name_ +
+                    " has had several jobs at once, and this thread has begun none of them, so that nothing "
+                    "tells which one it means. End a job before its thread begins the next one, or take a "
+                    "copy of the strategy for each job.");
 }
 
 int TColTransf::EndConvert(SpotLinks links) {
