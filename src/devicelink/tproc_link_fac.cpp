@@ -126,7 +126,6 @@ std::shared_ptr<TProcLink> TProcLinkFac::MakeProcLink(std::string_view product, 
     error_mess_fl("TProcLinkFac::MakeProcLink : Cannot make process!");
     return nullptr;
   }
-  if (destination->IsUnifiedProc() && destination->PrepareFromXYZ({}) != 0) return nullptr;
   for (const auto& solid : request.solids)
     if (std::ranges::any_of(solid, [](double value) { return std::isnan(value); })) {
       error_mess_fl("TProcLinkFac::MakeProcLink : A value of the solids is no number");

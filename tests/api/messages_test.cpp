@@ -109,8 +109,11 @@ TEST(Mistakes, LeaveATextThatHelps) {
        "The device link \"Kept\" can't be stored: the library has no files for spot inks"},
       {[](auto& l) {
          const auto inks = TQor_ProcGetInks(TQor_ProcDBNew(l, kCoated));
-         return TQor_ProcLinkNew(l, "dorvu", TQor_ProcDBNew(l, kCoated),
-                                 TQor_ProcUnifiedNew(l, inks, kUncoated, 3, "Both")) != nullptr;
+         const auto link = TQor_ProcLinkNew(l, "dorvu", TQor_ProcDBNew(l, kCoated),
+                                            TQor_ProcUnifiedNew(l, inks, kUncoated, 3, "Both"));
+         const unsigned char pixel[4] = {};
+         unsigned char printed[8];
+         return TQor_ProcLinkConvertAligned(link, pixel, 4, printed, 8, 1) == 0;
        },
        "\"Both\" prints spot inks together with a process. It tells their colours, but finds no inks"},
       {[](auto& l) {

@@ -81,6 +81,24 @@ TEST(StrategyColours, AreMatchedInTheLightOfTheStrategy) {
     }
 }
 
+// Inks print there what they look like in the other light.
+TEST(StrategyColours, AreMatchedOnPressesThatAreKnownInOneLightAlone) {
+  const StrategyLibrary library;
+  const TIlluminant* const shop = library.Get()->GetIlluminant("CIE Illuminant A");
+  const auto press = library.Get()->GetProcFac()->MakeProc(kCoated);
+  const auto strategy = library.New(kCoated, kCoated, ColTransfType::Orlend);
+  ASSERT_EQ(strategy->SetIlluminantName(shop->GetName()), 0);
+  for (const char* const name : {"Moss", "Plum"}) {
+    const InkHandle ink = library.Ink(kBook, name);
+    const auto build = strategy->GenerateColorimetricConversion(ink);
+    const auto wanted = ink->GetLabValue(shop, nullptr, TInk::RelativeTo::light);
+    Lab printed;
+    ASSERT_TRUE(build && wanted);
+    ASSERT_EQ(press->ToLab(build->values, printed, {}), 0);
+    EXPECT_LT(Difference(*wanted, printed), 3) << name;
+  }
+}
+
 // A drop/force rule for all inks, and the amounts that break it.
 constexpr double kLeast = 15, kMost = 85;
 bool IsUnstable(double value) {

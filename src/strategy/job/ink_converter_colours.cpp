@@ -98,7 +98,10 @@ std::optional<InkConverter::ColorBuild> InkConverter::GenerateColorimetricConver
 
   auto target = GetInkSimulator().GetReferenceLab(ink, mappings);
   if (!target) return std::nullopt;
-  const auto options = OptionsOf(*this, *destination, inkMask);
+  auto options = OptionsOf(*this, *destination, inkMask);
+  // What is known in another light alone is to look there as the ink does in this one.
+  if (!destination->ResolveIlluminant(options.illuminant))
+    options.illuminant = destination->ResolveIlluminant(nullptr);
   TProc::StartFunction findStart;
   if (IsProof()) {
     // The search begins with what the link prints, which takes colours by the intent.

@@ -76,7 +76,7 @@ double TotalInk(const InkAmounts& inks) { return std::reduce(inks.begin(), inks.
 
 BuildSearch::BuildSearch(TProc& proc, Target target, std::vector<InkRanges> combinations)
     : proc_(proc),
-      par_{.illuminant = target.illuminant},
+      par_{.illuminant = target.illuminant ? target.illuminant : proc.ResolveIlluminant(nullptr)},
       target_(std::move(target)),
       combinations_(std::move(combinations)) {}
 
