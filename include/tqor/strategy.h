@@ -131,6 +131,7 @@ TQOR_EXPORT void TQor_ColTransfUnload(std::shared_ptr<TColTransf> strategy);
 
 // It stays good as long as the strategy (null).
 TQOR_EXPORT const char* TQor_ColTransfGetName(std::shared_ptr<const TColTransf> strategy);
-// What went wrong last, or a warning: then the strategy works all the same. The flag may be null.
+// What went wrong last, or a warning: then the strategy works all the same. Each thread hears of what it has
+// asked for itself, and who has asked for nothing hears the last one. The flag may be null.
 TQOR_EXPORT std::string TQor_ColTransfGetError(std::shared_ptr<const TColTransf> strategy,
                                                bool* isWarning = nullptr);
