@@ -210,6 +210,9 @@ class InkConverter : public TQorObj {
                                                            const std::vector<bool>& inkMask = {},
                                                            Stabilize stabilize = Stabilize::asSet,
                                                            Mappings mappings = Mappings::applied);
+  // In which the press is to look as inks do in the light of the strategy: that light, or its own where it is
+  // known in no other.
+  const TIlluminant* FindLightFor(const TProc& press) const;
   // Whether the colours that single inks are to have are relative to the paper.
   bool ComparesOnPaper() const;
   // As process inks of that colour are converted.

@@ -82,6 +82,11 @@ bool InkConverter::ComparesOnPaper() const {
   return settings_.match != TQor::ColTransfMatch::Solids && GetIntent() != RenderingIntent::Absolute;
 }
 
+const TIlluminant* InkConverter::FindLightFor(const TProc& press) const {
+  const TIlluminant* const known = press.ResolveIlluminant(GetLibrary()->GetIlluminant(settings_.illuminant));
+  return known ? known : press.ResolveIlluminant(nullptr);
+}
+
 std::optional<InkConverter::ColorBuild> InkConverter::GenerateColorimetricConversion(
     const InkHandle& ink, const std::vector<bool>& inkMask, Stabilize stabilize, Mappings mappings) {
   const auto destination = LoadDstProc();
@@ -99,9 +104,7 @@ std::optional<InkConverter::ColorBuild> InkConverter::GenerateColorimetricConver
   auto target = GetInkSimulator().GetReferenceLab(ink, mappings);
   if (!target) return std::nullopt;
   auto options = OptionsOf(*this, *destination, inkMask);
-  // What is known in another light alone is to look there as the ink does in this one.
-  if (!destination->ResolveIlluminant(options.illuminant))
-    options.illuminant = destination->ResolveIlluminant(nullptr);
+  options.illuminant = FindLightFor(*destination);
   TProc::StartFunction findStart;
   if (IsProof()) {
     // The search begins with what the link prints, which takes colours by the intent.

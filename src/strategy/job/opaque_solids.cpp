@@ -71,9 +71,8 @@ Percents FindSmallestDeltaE(InkConverter& converter, const InkHandle& ink, const
       converter.NeedsDeviceLink() ? RenderingIntent::Relative : converter.GetIntent();
   const bool matchesSolids = settings.match == ColTransfMatch::Solids;
   const TIlluminant* const light = converter.GetLibrary()->GetIlluminant(settings.illuminant);
-  const bool isKnownThere = destination->ResolveIlluminant(light);
   TProc::MatchOptions options{.relative = !matchesSolids && intent != RenderingIntent::Absolute,
-                              .illuminant = isKnownThere ? light : destination->ResolveIlluminant(nullptr),
+                              .illuminant = converter.FindLightFor(*destination),
                               .cmykPolicy = converter.ChooseForPress().special.GetPolicyFor(*destination),
                               .start = matchesSolids
                                            ? PercentsOf(converter.OutputProfileConversion(*ink, inkMask))
