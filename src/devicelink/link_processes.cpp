@@ -102,7 +102,8 @@ LinkProcesses::LinkProcesses(const TProcLinkPar& par)
       inLight_(WhiteOfLight(par)) {
   map_.blackFloor = 1 - mostInk_.black;
   map_.cmyFirst = (changesBlack_ || par_.KeepsBlackApart()) && par_.blackMap != BlackGeneration::Maximum;
-  map_.isVividPage = par.GetPressOfSource().GetNrInks() > kInksWithBlack;
+  const TProc& press = par.GetPressOfSource();
+  map_.isVividPage = press.GetNrInks() > kInksWithBlack || !press.IsPrintProc();
   if (par_.blackMap != BlackGeneration::Black) return;
   map_.separationMode = 0;
   map_.blackFloor = 1;

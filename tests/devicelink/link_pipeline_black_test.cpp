@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <numeric>
+#include <random>
 
 #include "devicelink/link_pipelines.h"
 #include "devicelink/tproc_link_fac.h"
@@ -206,6 +207,25 @@ TEST_F(BlackOfLinks, LeavesTonesToCyanMagentaAndYellowOnPressesOfManyInks) {
               EXPECT_LT(Distance(link.Asked(tone), link.Printed(printed)), kMostOff) << what;
             }
     }
+}
+
+// Violets and greens among them, which cyan, magenta and yellow print duller than the press can.
+TEST_F(BlackOfLinks, LeavesVividColoursOfPicturesToTheInksThatPrintThem) {
+  constexpr int kColours = 400;
+  constexpr double kWithin = 1, kMostOff = 3;
+  const auto screen = library->GetProcFac()->MakeProc(kScreen), press = MakeSevenInks(handle);
+  const Link free = Make(screen, press, {}), link = Make(screen, press, {.gcr = ClassicSet(kOrdinary)});
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> anyValue(0, 1);
+  int within = 0;
+  for (int i = 0; i < kColours; ++i) {
+    const Values colour{anyValue(random), anyValue(random), anyValue(random)};
+    const auto asked = free.Asked(colour);
+    if (Distance(asked, free.Printed(free(colour))) > kWithin) continue;
+    ++within;
+    EXPECT_LT(Distance(asked, link.Printed(link(colour))), kMostOff) << testing::PrintToString(colour);
+  }
+  EXPECT_GT(within, kColours / 3);
 }
 
 // These colours are just within and beyond what cyan, magenta and yellow print.
