@@ -350,8 +350,7 @@ int TQor_ProcExport(ProcHandle proc, const char* path,
 }
 
 int TQor_ProcUnload(ProcHandle proc) {
-  constexpr int kHandles = 2;  // that of the host, and this copy
-  return Do(proc, [](TProc& p) { p.Unload(kHandles); });
+  return Do(proc, [](TProc& p) { p.Unload(); });
 }
 
 std::shared_ptr<TCgats> TQor_ProcToCgats(LibraryHandle library, ProcHandle proc, bool fourInksOnly) {

@@ -13,6 +13,7 @@
 #include "library/json_files.h"
 #include "platform/files/files.h"
 #include "platform/files/joint_files.h"
+#include "platform/parallel/forks.h"
 
 class FileLock;
 class TLibrary;
@@ -93,7 +94,7 @@ class CloudState {
   const int area_;
   const CloudMetaDataObjectKind kind_;
 
-  mutable std::mutex mutex_;
+  mutable MutexOverForks mutex_;
   fs::path file_;  // once it was there
   std::optional<FileState> seen_;
   Record record_;
@@ -109,7 +110,7 @@ class CloudStates {
 
  private:
   const TLibrary& library_;
-  std::mutex mutex_;
+  MutexOverForks mutex_;
   std::map<std::tuple<CloudMetaDataObjectKind, int, std::string>, CloudState> states_;  // names in lower case
 };
 

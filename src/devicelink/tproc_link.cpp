@@ -110,7 +110,11 @@ TProcLink::~TProcLink() = default;
 
 void TProcLink::Assign(const std::function<void()>& assign) const {
   const auto links = GetLibrary()->GetProcLinkFac();
-  links ? links->Change(assign) : assign();
+  const auto assignAlone = [&] {
+    const std::scoped_lock lock(madeMutex_);
+    assign();
+  };
+  links ? links->Change(assignAlone) : assignAlone();
 }
 
 template <class T>
@@ -376,7 +380,7 @@ bool TProcLink::SuitProcesses(const LinkConverter& tables) {
 }
 
 std::string TProcLink::TellChangedSources() const {
-  return "The device link " + fileName_ + " has the colours of a function. Its processes have " +
+  return "The device link " + GetFileName() + " has the colours of a function. Its processes have " +
          (GetProcLinkPar().inksOfFunction.empty() ? "changed since" : "other inks by now") +
          ": make it again.";
 }
@@ -389,10 +393,10 @@ bool TProcLink::AreSourcesChanged() {
   }
   // One that reads the file for other bytes has it renewed first.
   const auto links = IsListed() ? nullptr : GetLibrary()->GetProcLinkFac();
-  const auto listed = links ? links->FindProcLink(GetProduct(), fileName_) : nullptr;
-  if (!listed || listed.get() == this || listed->MakeAcceleration() != 0 || listed->stored_ == stored_)
+  const auto listed = links ? links->FindProcLink(GetProduct(), GetFileName()) : nullptr;
+  if (!listed || listed.get() == this || listed->MakeAcceleration() != 0 || listed->GetStored() == stored_)
     return true;
-  Assign([&] { stored_ = listed->stored_; });
+  Assign([this, stored = listed->GetStored()] { stored_ = stored; });
   return stored_.sources != DigestOfSources(GetProcLinkPar());
 }
 
@@ -492,6 +496,11 @@ bool TProcLink::IsOfFormerDevice() const {
          std::ranges::any_of(kProducts, [&](std::string_view name) { return EqualsCi(name, par.product); });
 }
 
+void TProcLink::SetStored(Digests digests) {
+  const std::scoped_lock lock(madeMutex_);
+  stored_ = std::move(digests);
+}
+
 void TProcLink::SetRegistration(std::shared_ptr<TProcLinkRegAndBuild> registration) {
   Assign([&] {
     registration_.swap(registration);
@@ -501,7 +510,7 @@ void TProcLink::SetRegistration(std::shared_ptr<TProcLinkRegAndBuild> registrati
 }
 
 // Under another name there is another link.
-bool TProcLink::IsListed() const { return IsPermanent() && EqualsCi(fileName_, GetProcLinkPar().name); }
+bool TProcLink::IsListed() const { return IsPermanent() && EqualsCi(GetFileName(), GetProcLinkPar().name); }
 
 int TProcLink::WriteEntry() {
   const auto loading = GetLibrary()->LockLoading();
@@ -511,7 +520,7 @@ int TProcLink::WriteEntry() {
 fs::path TProcLink::GetFilePath() const {
   if (!IsPermanent()) return {};
   const FoundFile found =
-      GetLibrary()->SearchFile(GetProcLinkPar().product, fileName_, GetFileExtension(GetFileType()),
+      GetLibrary()->SearchFile(GetProcLinkPar().product, GetFileName(), GetFileExtension(GetFileType()),
                                FileName::encoded, ReportMissing::no);
   return found.status == 0 ? found.path : fs::path();
 }
@@ -568,7 +577,7 @@ bool TProcLink::TakeFile(std::string file) {
       stored_.sources.empty() ? SuitProcesses(*tables) : stored_.sources == DigestOfSources(GetProcLinkPar());
   if (!isPresent && CanComputeTables()) return true;
   SetTables(std::move(tables));
-  heldFile_ = std::make_shared<const std::string>(std::move(file));
+  Assign([&] { heldFile_ = std::make_shared<const std::string>(std::move(file)); });
   return true;
 }
 
@@ -577,20 +586,20 @@ std::shared_ptr<TProcLink> TProcLink::Copy(std::string_view name) {
   TProcLinkPar par = GetProcLinkPar();
   par.name = name;
   auto copy = MakeLinkOfKind(std::move(par));
-  copy->SetStored({.sources = DigestOfSources(GetProcLinkPar()), .engine = stored_.engine});
+  copy->SetStored({.sources = DigestOfSources(GetProcLinkPar()), .engine = GetStored().engine});
   return tables && copy->TakeFile(*std::move(tables)) ? copy : nullptr;
 }
 
 bool TProcLink::IsOfThisEngine() const {
   const std::scoped_lock lock(madeMutex_);
-  const bool hasTables = tables_ || IsPermanent() || HoldsFile();
+  const bool hasTables = tables_ || registration_ || heldFile_;
   return !hasTables || stored_.engine == KeptTables::GetEngine();
 }
 
 void TProcLink::ShareFile(const TProcLink& other) {
-  SetRegistration(other.registration_);
-  SetStored(other.stored_);
-  heldFile_ = other.heldFile_;
+  SetRegistration(other.GetRegistration());
+  SetStored(other.GetStored());
+  heldFile_ = other.CopyOf(other.heldFile_);
 }
 
 // ---- changing it ----

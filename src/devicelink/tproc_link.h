@@ -105,11 +105,11 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // Those of files that other programs keep beside it, and that nobody here reads. They go with it.
   static constexpr std::array<std::string_view, 3> kSideFiles{"plcor", "ilut", "ylut"};
   // Where the library lists it, under the name that it has then; null for a link that is not stored.
-  const std::shared_ptr<TProcLinkRegAndBuild>& GetRegistration() const { return registration_; }
+  std::shared_ptr<TProcLinkRegAndBuild> GetRegistration() const { return CopyOf(registration_); }
   void SetRegistration(std::shared_ptr<TProcLinkRegAndBuild> registration);
-  bool IsPermanent() const { return registration_ != nullptr; }
+  bool IsPermanent() const { return GetRegistration() != nullptr; }
   // The name there, while a new one waits to be saved.
-  const std::string& GetFileName() const { return fileName_; }
+  std::string GetFileName() const { return CopyOf(fileName_); }
   // Into the registry, what a stored link was set to.
   int WriteEntry();
   // What its entry tells of the file with its tables. Older programs tell nothing, and have what is there
@@ -121,8 +121,8 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
 
     bool operator==(const Digests&) const = default;
   };
-  const Digests& GetStored() const { return stored_; }
-  void SetStored(Digests digests) { stored_ = std::move(digests); }
+  Digests GetStored() const { return CopyOf(stored_); }
+  void SetStored(Digests digests);
   // Of the colours of a function, when the processes aren't what it was for any more.
   std::string TellChangedSources() const;
   fs::path GetFilePath() const;      // empty without a file
@@ -134,7 +134,7 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // False for a damaged one, and for one of another link. Tables that were made from something else than the
   // link has are made anew.
   bool TakeFile(std::string file);
-  bool HoldsFile() const { return heldFile_ != nullptr; }
+  bool HoldsFile() const { return CopyOf(heldFile_) != nullptr; }
   // With the same tables, and not stored. Null when they cannot be made.
   std::shared_ptr<TProcLink> Copy(std::string_view name);
   // Whether it prints what a new one would: tables of another engine may follow other rules.
@@ -226,6 +226,12 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   int Store();
   // The factory may be comparing it with what somebody wants.
   void Assign(const std::function<void()>& assign) const;
+  // Another thread may be saving the link.
+  template <class T>
+  T CopyOf(const T& value) const {
+    const std::scoped_lock lock(madeMutex_);
+    return value;
+  }
   template <class T>
   void Put(T TProcLinkPar::*setting, std::type_identity_t<T> value);
   void ForgetPipeline();
@@ -234,13 +240,15 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // The last one holds. Others stay, since somebody may be converting with them.
   std::forward_list<TProcLinkPar> pars_;
   std::atomic<const TProcLinkPar*> par_;
+  // These four change under the library's loading lock and the mutex.
   std::string fileName_;
   Digests stored_;
   std::shared_ptr<TProcLinkRegAndBuild> registration_;
   std::shared_ptr<const std::string> heldFile_;  // of a link that is not stored yet
   TQor::OfEachProcess<Progress> progress_;
 
-  // Made on first use, under the library's loading lock. The mutex guards the pointers alone.
+  // Made on first use, under the library's loading lock. The mutex guards the pointers alone, and what stands
+  // above.
   mutable TQor::MutexOverForks madeMutex_;
   std::shared_ptr<const LinkConverter> tables_, tablesOfColours_;
   struct {

@@ -12,6 +12,7 @@
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/cloud/values.h"
+#include "platform/parallel/forks.h"
 
 using nlohmann::json;
 
@@ -24,7 +25,7 @@ using StandardAccount = std::shared_ptr<const ::Cloud::UbaInfo>;
 
 // The account of the standard colour data, asked once for each domain. Nobody else waits meanwhile.
 StandardAccount GetStandardAccount(const TCloudAPI& client) {
-  static std::mutex mutex;
+  static TQor::MutexOverForks mutex;
   static auto& known = *new std::map<std::string, StandardAccount>;
   {
     const std::scoped_lock lock(mutex);

@@ -174,7 +174,9 @@ void TProcFac::ChangeUnused(const TProc& proc, int handles, const std::function<
     const std::scoped_lock lock(mutex_);
     const auto listed = procs_.Find(proc.GetName());
     const int known = 2 + handles + ofLinks;  // the list has one, too
-    if (listed.get() == &proc && listed.use_count() <= known) change();
+    // Unlike counting handles, taking one more makes sure that this thread sees what others did with theirs.
+    if (listed.get() == &proc && listed.use_count() <= known && procs_.Find(proc.GetName()) == listed)
+      change();
   });
 }
 

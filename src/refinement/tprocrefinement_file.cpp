@@ -8,6 +8,7 @@
 #include "platform/files/files.h"
 #include "platform/files/joint_files.h"
 #include "platform/files/locks.h"
+#include "platform/parallel/forks.h"
 #include "platform/text/numbers.h"
 #include "platform/text/topic_text.h"
 #include "process/tprocfac.h"
@@ -320,7 +321,7 @@ int TProcRefinement::SaveReport(const fs::path& file, std::string_view measureme
 namespace {
 
 struct LogPath {
-  std::mutex mutex;
+  TQor::MutexOverForks mutex;
   fs::path folder;
 };
 LogPath& GetLogPath() {

@@ -1,4 +1,6 @@
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -8,8 +10,10 @@
 #include <vector>
 
 #include "support/sample_library.h"
+#include "tqor/cloud_exchange.h"
 #include "tqor/illuminants.h"
 #include "tqor/process.h"
+#include "tqor/strategy.h"
 #include "tqor/tqor_db.h"
 
 // What a host may do with the objects of a library, whenever and on whichever thread.
@@ -114,6 +118,50 @@ TEST(Handles, ServeManyThreadsThatSaveAndRemove) {
   const auto names = TQorDB_ProcScan(TQor_Init(root, "", nullptr, false, true), "print");
   EXPECT_EQ(std::ranges::count_if(names, [](const auto& name) { return name.starts_with("Own "); }),
             kThreads * (1 + kRounds));
+}
+
+// A host can keep the handle that it gives, or give away the only one.
+TEST(Handles, StayGoodWhileOthersUnloadTheProcess) {
+  const SampleCopy sample;
+  const auto library = TQor_Init(sample.root.string());
+  const auto get = [&] { return TQor_ProcDBNew(library, kCoated); };
+  const Colour coated = Green(get());
+  std::vector<std::jthread> threads;
+  for (int thread = 0; thread < 3; ++thread)
+    threads.emplace_back([&](const std::stop_token& end) {
+      while (!end.stop_requested()) EXPECT_EQ(Green(get()), coated);
+    });
+  for (int i = 0; i < 1000; ++i) {
+    EXPECT_EQ(TQor_ProcUnload(get()), 0);
+    const auto kept = get();
+    EXPECT_EQ(TQor_ProcUnload(kept), 0);
+  }
+}
+
+TEST(Handles, ServeChildrenThatAreForkedWhileOthersAsk) {
+  const SampleCopy sample;
+  const auto library = TQor_Init(sample.root.string());
+  const auto strategy = TQor_ColTransfNew(library, TQor::ColTransfType::Classic);
+  ASSERT_EQ(TQor_ColTransfSave(strategy, "Day"), 0);
+  const auto ask = [&] {
+    constexpr auto kStrategy = TQor::Cloud::ColorObjectType::Strategy;
+    return TQor_CachedCloudColorObjectHasLocalChanges(library, "Day", kStrategy);
+  };
+  std::vector<std::jthread> threads;
+  for (int thread = 0; thread < 3; ++thread)
+    threads.emplace_back([&](const std::stop_token& end) {
+      while (!end.stop_requested()) ask();
+    });
+  for (int i = 0; i < 20; ++i) {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(10);  // ends one that hangs
+      _exit(ask() ? 1 : 0);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    ASSERT_EQ(status, 0) << i;
+  }
 }
 
 TEST(Handles, MayBeChangedWhileOthersSearchTheLibrary) {

@@ -1,25 +1,28 @@
 #include "platform/text/messages.h"
 
+#include <algorithm>
+#include <array>
 #include <atomic>
+#include <cstddef>
 #include <cstdio>
-#include <deque>
-#include <iterator>
-#include <mutex>
+#include <memory>
 #include <utility>
 
 #include "platform/text/reasons.h"
 
 namespace {
 
-struct MessageList {
-  std::mutex mutex;
-  std::deque<LoggedMessage> messages;
+// The last messages of all threads, each in the place of an older one. Nobody locks them: the child of a fork
+// may report, whatever other threads did meanwhile, and so may threads while the program ends.
+struct Numbered {
+  std::size_t number;
+  LoggedMessage message;
 };
+std::array<std::atomic<Numbered*>, 1000> latest;
+std::atomic<std::size_t> reported = 0;
 
-// Never destroyed: threads may still report while the program ends.
-MessageList& List() {
-  static auto& list = *new MessageList;
-  return list;
+std::unique_ptr<Numbered> Exchange(std::atomic<Numbered*>& place, std::unique_ptr<Numbered> message) {
+  return std::unique_ptr<Numbered>(place.exchange(message.release()));
 }
 
 std::atomic<int> errorLevel = 3, warningLevel = 5;
@@ -32,7 +35,6 @@ std::string Stem(std::string_view file) {
 }
 
 void Report(LoggedMessage message, bool print) {
-  constexpr std::size_t kMostMessages = 1000;
   constexpr std::string_view kKinds[] = {"error", "warning", "debug"};
   if (print) {
     std::string line(kKinds[message.kind]);
@@ -42,10 +44,8 @@ void Report(LoggedMessage message, bool print) {
 
   if (message.kind != LoggedMessage::debug) KeepReason(message.text);
 
-  auto& [mutex, messages] = List();
-  const std::lock_guard lock(mutex);
-  messages.push_back(std::move(message));
-  if (messages.size() > kMostMessages) messages.pop_front();
+  const std::size_t number = reported++;
+  Exchange(latest[number % latest.size()], std::make_unique<Numbered>(Numbered{number, std::move(message)}));
 }
 
 }  // namespace
@@ -81,8 +81,11 @@ void SetMessageLevels(int errors, int warnings) {
 int error_set(int mode) { return std::exchange(errorMode, mode); }
 
 std::vector<LoggedMessage> TakeMessages() {
-  auto& [mutex, messages] = List();
-  const std::lock_guard lock(mutex);
-  auto taken = std::exchange(messages, {});
-  return {std::make_move_iterator(taken.begin()), std::make_move_iterator(taken.end())};
+  std::vector<std::unique_ptr<Numbered>> taken;
+  for (auto& place : latest)
+    if (auto message = Exchange(place, nullptr)) taken.push_back(std::move(message));
+  std::ranges::sort(taken, {}, [](const auto& message) { return message->number; });
+  std::vector<LoggedMessage> messages;
+  for (const auto& message : taken) messages.push_back(std::move(message->message));
+  return messages;
 }

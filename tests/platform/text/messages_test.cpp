@@ -1,8 +1,11 @@
 #include "platform/text/messages.h"
 
 #include <gmock/gmock.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <thread>
+#include <vector>
 
 using testing::ElementsAre;
 using testing::FieldsAre;
@@ -59,6 +62,26 @@ TEST_F(Messages, OfTheDebuggerAppearOnDemand) {
   EXPECT_TRUE(dbg_switch(false));
   EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("loud"));
   EXPECT_THAT(TakeMessages(), ElementsAre(testing::Field(&LoggedMessage::text, "loud")));
+}
+
+TEST_F(Messages, ComeFromChildrenThatAreForkedWhileOthersReport) {
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 3; ++i)
+    threads.emplace_back([](const std::stop_token& end) {
+      while (!end.stop_requested()) reuse_warn(1, "busy");
+    });
+  for (int i = 0; i < 50; ++i) {
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(5);  // ends one that hangs
+      TakeMessages();
+      error_mess_fl("no profile");
+      _exit(TakeMessages().size() == 1 ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    ASSERT_EQ(status, 0) << i;
+  }
 }
 
 TEST_F(Messages, ForgetTheOldest) {
