@@ -158,6 +158,8 @@ class TReferencedObjectsVersionInfo {
   bool UpdateTopObject();
   Infos ListChanged() const;
   bool IsUsedByTopObject(const ReferencedObjectInfo& info) const;
+  // One that a strategy has made for itself, or that came by name with one and has not changed here.
+  bool IsLinkAsItCame(const ReferencedObjectInfo& info) const;
   std::string GetNodeOf(const ReferencedObjectInfo& info) const;
   // What is decided of a copy that can follow its repository, and of what others have changed there.
   std::optional<ReferencedObjectConflictResolution> DecideShared(const ReferencedObject& object);

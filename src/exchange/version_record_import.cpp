@@ -91,7 +91,8 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
     // What every library begins with gives way as long as nothing prints with it.
     if (info.type == Ink && inks->HasStandardInksOnly(GetText(info, Key::InkBookName)))
       return Decision::UseCloud;
-    const bool isOwn = info.type == DeviceLink || (origin.wasCopy && !origin.hasLocalChanges);
+    const bool isOwn =
+        info.type == DeviceLink ? IsLinkAsItCame(info) : origin.wasCopy && !origin.hasLocalChanges;
     if (allowReplace && isOwn && IsUsedByTopObject(info)) return Decision::UseCloud;
     ownOnes_[info.qorName] = origin.hasLocalChanges ? " was changed here" : " is another one here";
     return Decision::Conflict;
