@@ -133,6 +133,8 @@ class TReferencedObjectsVersionInfo {
   // Of a record that was just downloaded: what would become of each object.
   Resolutions GetReferencedObjectsAndConflictResolutions(bool allowReplace);
   Resolutions DecideNews();  // the same of what GetNews lists alone
+  // What came along and was changed or lost here, though the repository has nothing newer.
+  Resolutions DecideOwnOnes();
   // An answer to the host, after that: with what others need as the library has it, and who they are.
   std::string TellNeeded(std::string_view answer) const;
   void ForgetReplaced(const Resolutions& decided);  // which the library had otherwise

@@ -135,6 +135,29 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
   return resolutions;
 }
 
+Record::Resolutions Record::DecideOwnOnes() {
+  Resolutions resolutions;
+  const Infos changed = GetReferencedObjectsWithChanges(false);
+  const auto decide = [&](const ReferencedObjectInfo& info, const std::string& name) {
+    if (!changed.contains(info)) return;
+    const auto found = LibraryObject::Find(*library_, info);
+    const bool isOfBook = info.type == Ink || info.type == ReferencedObjectType::InkBook;
+    if (!found && !isOfBook) resolutions[info] = Decision::UseCloud;
+    if (!found) return;
+    ownOnes_[name] = found->GetOrigin().hasLocalChanges ? " was changed here" : " is another one here";
+    if (MayBeReplaced(info)) resolutions[info] = Decision::Conflict;
+  };
+  for (const ReferencedObject& object : referencedObjects_) {
+    const ReferencedObjectInfo& info = object.info;
+    if (info.type != ReferencedObjectType::InkBook) decide(info, info.qorName);
+    for (const ReferencedObject& ink : object.referencedObjects) {
+      decide(ink.info, ink.info.qorName);
+      if (resolutions.contains(ink.info)) resolutions[info] = Decision::Conflict;
+    }
+  }
+  return resolutions;
+}
+
 std::string Record::TellNeeded(std::string_view answer) const {
   std::string text(answer);
   auto all = neededByOthers_;

@@ -199,6 +199,10 @@ TEST_F(SharedStrategies, FollowTheDeviceLinksThatTheyName) {
   replacing.defaultConflictResolution = TQor::ReferencedObjectConflictResolution::UseCloud;
   update(replacing);
   EXPECT_TRUE(printsTheSame());
+  storeLink(there, 200);
+  EXPECT_THAT(update(), testing::HasSubstr("House link is another one here"));
+  update(replacing);
+  EXPECT_TRUE(printsTheSame());
 
   // No repository takes refinements.
   const std::vector<int> corrections(4 * 14, 20);
