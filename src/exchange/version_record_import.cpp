@@ -143,7 +143,7 @@ Record::Resolutions Record::DecideOwnOnes() {
     const auto found = LibraryObject::Find(*library_, info);
     const bool isOfBook = info.type == Ink || info.type == ReferencedObjectType::InkBook;
     if (!found && !isOfBook) resolutions[info] = Decision::UseCloud;
-    if (!found) return;
+    if (!found || TellOtherUsers(info)) return;
     ownOnes_[name] = found->GetOrigin().hasLocalChanges ? " was changed here" : " is another one here";
     if (MayBeReplaced(info)) resolutions[info] = Decision::Conflict;
   };
