@@ -136,8 +136,9 @@ TQOR_EXPORT std::pair<TQor::Cloud::DownloadResult, std::string> TQor_DownloadCol
 // Where a backup has taken the place of the repository, copies have versions that it lacks, and are not up to
 // date either. They are decided about in the same way, and where they stay they can be published again by
 // those who may edit them.
-// What belongs together is stored one after the other, so that jobs begin before or after it, as with
-// TQor_Synchronize.
+// What came along and is another one here by now stays unless UseCloud gives it up, also when nothing is new
+// in the repository: the message names it. What belongs together is stored one after the other, so that jobs
+// begin before or after it, as with TQor_Synchronize.
 TQOR_EXPORT std::pair<TQor::Cloud::DownloadResult, std::string> TQor_DownloadChangedCloudContent(
     std::shared_ptr<TQorLibrary> library, const std::string& name, TQor::Cloud::ColorObjectType type,
     const TQor::Cloud::TDownloadOptions& options, const TQor_CloudProgress& progress);

@@ -9,6 +9,7 @@
 #include "library/tlibrary.h"
 #include "platform/files/library_files.h"
 #include "platform/files/locks.h"
+#include "platform/text/digests.h"
 #include "platform/text/fold.h"
 #include "platform/text/names.h"
 #include "platform/text/pairs.h"
@@ -95,8 +96,9 @@ bool CloudState::SetStarted(const Record& record) const {
 
 // In a folder that is there: an object that is refused leaves none.
 std::shared_ptr<FileLock> CloudState::LockToPublish() const {
-  const std::string object = "publishing " + std::to_string(static_cast<int>(kind_)) + " " + name_;
-  return LockToWrite(library_.GetPath("cmn", object, "lock", "w", FileName::encoded));
+  // Names can be as long as those of files.
+  const std::string object = std::to_string(static_cast<int>(kind_)) + " " + JsonHelpers::ToLower(name_);
+  return LockToWrite(library_.GetPath("cmn", "publishing " + MD5String(object), "lock", "w"));
 }
 
 JointFiles::Change CloudState::ChangeTo(const TCloudColorObjectMetaData& record) const {

@@ -151,6 +151,10 @@ bool Unpack(const TLibrary& library, const PackedLink& packed, std::string_view 
   RdbTopic settings = packed.settings;
   settings.name = TQor_EncodeIllegalCharacters(name);
   KeepPreset(library, settings);
+  const bool hasRefinement = !packed.refinement.empty();
+  const std::string* const named = settings.Find(kRefinementItem);
+  const std::string refinementName = named ? TQor_DecodeIllegalCharacters(*named) : "";
+  if (hasRefinement) settings.Remove(kRefinementItem);  // until the library has it
   const auto make = [&] { return MakeLinkOfItems(library, packed.product, packed.type, settings); };
   const std::size_t told = CountReasons();
   auto link = make();
@@ -163,12 +167,11 @@ bool Unpack(const TLibrary& library, const PackedLink& packed, std::string_view 
                            TQor_DecodeIllegalCharacters(*settings.Find("src_process")) + " and " +
                            TQor_DecodeIllegalCharacters(*settings.Find("dst_process")) + " have");
   const auto refinement = TProcLinkRefinement::FromText(packed.refinement);
-  const bool hasRefinement = !packed.refinement.empty();
-  if (!fits || name.empty() || (hasRefinement && (!refinement || link->GetProcLinkPar().refinement.empty())))
+  if (!fits || name.empty() || (hasRefinement && (!refinement || refinementName.empty())))
     return Fail(error, std::string(kDamaged));
   std::optional<NewRefinement> stored;
   if (hasRefinement) {
-    stored.emplace(library.GetProcLinkRefinementFactory(), *refinement, link->GetProcLinkPar().refinement);
+    stored.emplace(library.GetProcLinkRefinementFactory(), *refinement, refinementName);
     settings.Set(kRefinementItem, TQor_EncodeIllegalCharacters(stored->GetName()));
     link = make();
   }

@@ -405,9 +405,16 @@ Outcome<DownloadResult> SharedObject::TakeOver(const Account& account, const TDo
                                                const Progress& progress, OwnChanges own) const {
   using enum DownloadResult;
   const std::string before = GetDigest();
+  const auto fetched = Fetch(account, GetCopy(), PartOf(progress, 0, 60));
+  return fetched.result == UpToDate ? TakeOverNews(options, PartOf(progress, 60, 100))
+                                    : TakeOver(fetched, before, options, progress, own);
+}
+
+Outcome<DownloadResult> SharedObject::TakeOver(const TDownloaded& fetched, const std::string& before,
+                                               const TDownloadOptions& options, const Progress& progress,
+                                               OwnChanges own) const {
+  using enum DownloadResult;
   const Record copy = GetCopy();
-  const auto fetched = Fetch(account, copy, PartOf(progress, 0, 60));
-  if (fetched.result == UpToDate) return TakeOverNews(options, PartOf(progress, 60, 100));
   if (fetched.result != Success) return {fetched.result, fetched.message};
   TColorObjectDownloadData& data = *fetched.data;
   if (copy && HasLocalChanges() && !EqualsCi(data.metaData->nodeId, copy->nodeId))
@@ -501,7 +508,10 @@ Outcome<DownloadResult> SharedObject::TakeOverNews(const TDownloadOptions& optio
   auto resolutions = record ? record->DecideNews() : VersionRecord::Resolutions();
   if (record) TellAbsentObjects(*record);
   if (record) record->TellOwnInksOfPresses();
-  if (record && resolutions.empty()) record->TakeOverCopies();
+  if (record && resolutions.empty()) {
+    record->TakeOverCopies();
+    if (auto again = TakeOverAgain(*record, options, progress)) return *std::move(again);
+  }
   if (resolutions.empty()) {
     constexpr const char* kUpToDate = "Download changes error - Is up to date";
     const std::string lacks = TellLacks();
@@ -512,6 +522,29 @@ Outcome<DownloadResult> SharedObject::TakeOverNews(const TDownloadOptions& optio
   if (auto refusal = Decide(record.get(), resolutions, options, own); refusal.first != Success)
     return refusal;
   return BringNews(*record, resolutions, options, progress);
+}
+
+std::optional<Outcome<DownloadResult>> SharedObject::TakeOverAgain(VersionRecord& record,
+                                                                   const TDownloadOptions& options,
+                                                                   const Progress& progress) const {
+  using enum ReferencedObjectConflictResolution;
+  auto decided = record.DecideOwnOnes();
+  if (decided.empty() || HasLocalChanges()) return std::nullopt;
+  if (VersionRecord::DecideConflicts(decided, options) == VersionRecord::Decided::cancelled)
+    return Outcome<DownloadResult>(DownloadResult::Cancelled, kCancelled);
+  if (std::ranges::none_of(decided, [](const auto& one) { return one.second == UseCloud; }))
+    return std::nullopt;
+  TDownloadOptions known = options;  // the host is asked once
+  known.decideConflictResolutions = [&decided](VersionRecord::Resolutions& resolutions) {
+    for (auto& [info, resolution] : resolutions) {
+      const auto* const answer = VersionRecord::FindResolution(decided, info);
+      if (resolution == Conflict) resolution = answer && *answer != Conflict ? *answer : KeepLocal;
+    }
+    return true;
+  };
+  const std::string before = GetDigest();
+  return TakeOver(Fetch(GetCopy()->accountInfo, nullptr, PartOf(progress, 0, 60)), before, known, progress,
+                  OwnChanges::givenUp);
 }
 
 Outcome<DownloadResult> SharedObject::Decide(const VersionRecord* record,

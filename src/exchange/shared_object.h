@@ -172,6 +172,10 @@ class SharedObject : public LibraryObject {
                                  const Progress& progress, OwnChanges own) const;
   Outcome<DownloadResult> TakeOver(const Account& account, const TDownloadOptions& options,
                                    const Progress& progress, OwnChanges own) const;
+  // What was fetched, since the object had that digest.
+  Outcome<DownloadResult> TakeOver(const TDownloaded& fetched, const std::string& before,
+                                   const TDownloadOptions& options, const Progress& progress,
+                                   OwnChanges own) const;
   Outcome<DownloadResult> TakeOverWithObjects(const TColorObjectDownloadData& data, bool isUpdate,
                                               const TDownloadOptions& options, OwnChanges& own,
                                               const std::function<Outcome<DownloadResult>()>& store,
@@ -180,6 +184,10 @@ class SharedObject : public LibraryObject {
   Outcome<DownloadResult> KeepChanges(const TColorObjectDownloadData& shared) const;
   // Of an object that is up to date itself.
   Outcome<DownloadResult> TakeOverNews(const TDownloadOptions& options, const Progress& progress) const;
+  // The same version once more, with what came along and is lost or another one here by now. Nothing when the
+  // host keeps that.
+  std::optional<Outcome<DownloadResult>> TakeOverAgain(VersionRecord& record, const TDownloadOptions& options,
+                                                       const Progress& progress) const;
   // Fetches what others have changed of the objects that it needs, as far as that is decided.
   Outcome<DownloadResult> BringNews(VersionRecord& record, const VersionRecord::Resolutions& resolutions,
                                     const TDownloadOptions& options, const Progress& progress) const;

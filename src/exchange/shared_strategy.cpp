@@ -9,6 +9,7 @@
 #include "cloud/tcloudapi.h"
 #include "devicelink/black/ready_black_sets.h"
 #include "devicelink/black/tproc_link_gcr_par.h"
+#include "devicelink/tproc_link_refinement.h"
 #include "exchange/referenced_object.h"
 #include "exchange/shared_object.h"
 #include "inkset/inksettable.h"
@@ -173,14 +174,21 @@ class SharedStrategy final : public SharedObject {
       if (isPreset || (choice == &settings.process && !set.IsEmpty() && !isReady))
         add(isPreset ? "black preset" : "black generation", set.GetName());
     }
-    if (!settings.linkRefinement.empty()) add("device-link refinement", settings.linkRefinement);
+    for (const std::string& name : strategy->ListLinkRefinements()) add("device-link refinement", name);
     return boost::algorithm::join(files, ", ");
   }
   std::string TellLacks() const override {
     const auto strategy = GetStored();
     if (!strategy) return {};
-    const std::string light = TellOtherLight(*GetLibrary(), strategy->GetSettings());
-    return strategy->GetLacks() + (light.empty() || strategy->GetLacks().empty() ? "" : "\n") + light;
+    std::vector<std::string> lacks{strategy->GetLacks(),
+                                   TellOtherLight(*GetLibrary(), strategy->GetSettings())};
+    // Others may have published them.
+    for (const std::string& name : strategy->ListLinkRefinements())
+      if (GetLibrary()->GetProcLinkRefinementFactory()->Find(name).empty())
+        lacks.push_back("The library lacks the device-link refinement " + name +
+                        ". Colours are converted without.");
+    std::erase(lacks, "");
+    return boost::algorithm::join(lacks, "\n");
   }
 
   const std::shared_ptr<TColTransfFac> strategies_;

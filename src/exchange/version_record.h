@@ -133,6 +133,8 @@ class TReferencedObjectsVersionInfo {
   // Of a record that was just downloaded: what would become of each object.
   Resolutions GetReferencedObjectsAndConflictResolutions(bool allowReplace);
   Resolutions DecideNews();  // the same of what GetNews lists alone
+  // What came along and was changed or lost here, though the repository has nothing newer.
+  Resolutions DecideOwnOnes();
   // An answer to the host, after that: with what others need as the library has it, and who they are.
   std::string TellNeeded(std::string_view answer) const;
   void ForgetReplaced(const Resolutions& decided);  // which the library had otherwise
@@ -158,6 +160,8 @@ class TReferencedObjectsVersionInfo {
   bool UpdateTopObject();
   Infos ListChanged() const;
   bool IsUsedByTopObject(const ReferencedObjectInfo& info) const;
+  // One that a strategy has made for itself, or that came by name with one and has not changed here.
+  bool IsLinkAsItCame(const ReferencedObjectInfo& info) const;
   std::string GetNodeOf(const ReferencedObjectInfo& info) const;
   // What is decided of a copy that can follow its repository, and of what others have changed there.
   std::optional<ReferencedObjectConflictResolution> DecideShared(const ReferencedObject& object);

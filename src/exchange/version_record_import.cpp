@@ -91,7 +91,8 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
     // What every library begins with gives way as long as nothing prints with it.
     if (info.type == Ink && inks->HasStandardInksOnly(GetText(info, Key::InkBookName)))
       return Decision::UseCloud;
-    const bool isOwn = info.type == DeviceLink || (origin.wasCopy && !origin.hasLocalChanges);
+    const bool isOwn =
+        info.type == DeviceLink ? IsLinkAsItCame(info) : origin.wasCopy && !origin.hasLocalChanges;
     if (allowReplace && isOwn && IsUsedByTopObject(info)) return Decision::UseCloud;
     ownOnes_[info.qorName] = origin.hasLocalChanges ? " was changed here" : " is another one here";
     return Decision::Conflict;
@@ -130,6 +131,29 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
                                : isOfLibrary ? Decision::Skip
                                : hasOwnBook  ? Decision::KeepLocal
                                              : Decision::UseCloud;
+  }
+  return resolutions;
+}
+
+Record::Resolutions Record::DecideOwnOnes() {
+  Resolutions resolutions;
+  const Infos changed = GetReferencedObjectsWithChanges(false);
+  const auto decide = [&](const ReferencedObjectInfo& info, const std::string& name) {
+    if (!changed.contains(info)) return;
+    const auto found = LibraryObject::Find(*library_, info);
+    const bool isOfBook = info.type == Ink || info.type == ReferencedObjectType::InkBook;
+    if (!found && !isOfBook) resolutions[info] = Decision::UseCloud;
+    if (!found || TellOtherUsers(info)) return;
+    ownOnes_[name] = found->GetOrigin().hasLocalChanges ? " was changed here" : " is another one here";
+    if (MayBeReplaced(info)) resolutions[info] = Decision::Conflict;
+  };
+  for (const ReferencedObject& object : referencedObjects_) {
+    const ReferencedObjectInfo& info = object.info;
+    if (info.type != ReferencedObjectType::InkBook) decide(info, info.qorName);
+    for (const ReferencedObject& ink : object.referencedObjects) {
+      decide(ink.info, ink.info.qorName);
+      if (resolutions.contains(ink.info)) resolutions[info] = Decision::Conflict;
+    }
   }
   return resolutions;
 }

@@ -157,6 +157,16 @@ std::shared_ptr<const Record> LoadRecordOfCopy(const std::shared_ptr<TLibrary>& 
   return Record::Load(library, user.name, user.type, Branch::w);
 }
 
+// Null for a record without the device link. No repository has links of their own.
+const ReferencedObject* FindLink(const Record& record, const ReferencedObjectInfo& link) {
+  const auto& objects = record.GetReferencedObjects();
+  const auto found = std::ranges::find_if(objects, [&](const ReferencedObject& object) {
+    return object.info.type == DeviceLink && EqualsCi(object.info.qorName, link.qorName) &&
+           EqualsCi(GetText(object.info, Key::Product), GetText(link, Key::Product));
+  });
+  return found == objects.end() ? nullptr : &*found;
+}
+
 // A curve that came along with others changes with them: whoever needs it stands in its place. Colour
 // strategies take its course, whatever it aims at.
 std::vector<ObjectUser> FindUsers(const TLibrary& library, const LibraryObject& object) {
@@ -197,23 +207,33 @@ bool Record::IsUsedByTopObject(const ReferencedObjectInfo& info) const {
          std::ranges::any_of(found->GetUsers(), [&](const ObjectUser& user) { return AreSame(user, top); });
 }
 
+bool Record::IsLinkAsItCame(const ReferencedObjectInfo& info) const {
+  const auto strategy = FindStrategy(*library_, {topObject_.info.type, topObject_.info.qorName});
+  if (!strategy || strategy->GetSettings().linkPolicy != ColTransfDeviceLinkPolicy::Named) return true;
+  const auto link = LibraryObject::Find(*library_, info);
+  return link && std::ranges::any_of(link->GetUsers(), [&](const ObjectUser& user) {
+           const auto record = LoadRecordOfCopy(library_, user);
+           const auto* const known = record ? FindLink(*record, info) : nullptr;
+           return known && EqualsCi(link->GetContentHashAs(known->cloudHash).value_or(""), known->cloudHash);
+         });
+}
+
 std::vector<ObjectUser> Record::FindOtherUsers(const ReferencedObjectInfo& info) const {
   const auto found = LibraryObject::Find(*library_, info);
   if (!found) return {};
   const ObjectUser top{topObject_.info.type, topObject_.info.qorName};
   std::vector<ObjectUser> users = FindUsers(*library_, *found), together = WithParts(*library_, top);
   const std::string node = GetNodeOf(info);
-  if (!node.empty())
-    for (const ObjectUser& user : users)
-      if (const auto record = LoadRecordOfCopy(library_, user); record && record->GetNodeOf(info) == node)
-        std::ranges::move(WithParts(*library_, user), std::back_inserter(together));
+  const auto cameWithIt = [&](const Record& record) {
+    return info.type == DeviceLink ? FindLink(record, info) != nullptr
+                                   : !node.empty() && record.GetNodeOf(info) == node;
+  };
+  for (const ObjectUser& user : users)
+    if (const auto record = LoadRecordOfCopy(library_, user); record && cameWithIt(*record))
+      std::ranges::move(WithParts(*library_, user), std::back_inserter(together));
   std::erase_if(users, [&](const ObjectUser& user) {
     return std::ranges::any_of(together, [&](const auto& one) { return AreSame(one, user); });
   });
-
-  const auto strategy = info.type == DeviceLink ? FindStrategy(*library_, top) : nullptr;
-  if (strategy && strategy->GetSettings().linkPolicy == ColTransfDeviceLinkPolicy::Named)
-    users.push_back({None, "hosts"});  // which name it, too
   return users;
 }
 

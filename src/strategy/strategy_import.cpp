@@ -21,6 +21,7 @@
 #include "platform/curves/resource.h"
 #include "platform/text/fold.h"
 #include "platform/text/names.h"
+#include "platform/text/reasons.h"
 #include "process/tprocfac.h"
 #include "refinement/tprocrefinement.h"
 #include "strategy/file/strategy_file.h"
@@ -82,6 +83,7 @@ class Importing {
                          CheckRefinements() && CheckLink() && CheckCurves() && CheckOthers();
     if (!isSound) return false;
     Report(15);
+    told_ = CountReasons();
     const bool isDone = StorePresets() && StoreBooks() && StoreProfiles() && StoreRefinements() &&
                         StoreLink() && StoreCurves() && TakeText();
     // What is new can stay, but not what others print with.
@@ -485,7 +487,9 @@ class Importing {
     const StrategySettings settings = ReadSettings(text_.text, archive_.type, library_);
     const std::string& name = settings.linkName;
     std::string error;
-    const auto fail = [&] { return Fail("Could not import device link " + name + " - " + error); };
+    const auto fail = [&] {
+      return Fail("Could not import device link " + name + " - " + error + TellReasons());
+    };
     if (settings.linkPolicy == Policy::Named) {
       const auto links = library_.GetProcLinkFac();
       const auto former = links->FindPresentLink(archive_.link->product, name);
@@ -575,7 +579,11 @@ class Importing {
     return Fail("The " + what + " " + name + " in the archive cannot be read");
   }
   bool FailToStore(const std::string& what, const std::string& name) {
-    return Fail("The " + what + " " + name + " cannot be stored");
+    return Fail("The " + what + " " + name + " cannot be stored" + TellReasons());
+  }
+  std::string TellReasons() const {
+    const std::string reasons = ReasonsSince(told_);
+    return reasons.empty() ? "" : "\n" + reasons;
   }
   static std::string WithoutExtension(const std::string& file) { return file.substr(0, file.rfind('.')); }
 
@@ -585,6 +593,7 @@ class Importing {
   const StrategyFile text_;
   const StrategyArchive archive_;
   const TransferProgress& progress_;
+  std::size_t told_ = 0;  // before anything is stored
   float percent_ = 0;
   std::vector<std::string> warnings_;
 

@@ -10,6 +10,7 @@
 #include "tqor/devicelink.h"
 #include "tqor/devicelink_refinement.h"
 #include "tqor/illuminants.h"
+#include "tqor/messages.h"
 #include "tqor/process.h"
 #include "tqor/tqor_db.h"
 
@@ -77,8 +78,9 @@ TEST(LinkArchives, TakeLinksToOtherLibraries) {
     const auto exporting = TQor_Init(from.sample.root.string(), {}, nullptr, false, true);
     ASSERT_EQ(TQorDB_ProcLinkExport(exporting, "dorvu", "Press 1.5", archive.c_str(), kKind, &error), 0);
     EXPECT_EQ(error, "");
+    TQor_TakeMessages();
     ASSERT_EQ(TQorDB_ProcLinkImport(to.library, archive.c_str(), "From 2.0", kKind, &error), 0) << error;
-    EXPECT_EQ(error, "");
+    EXPECT_EQ(error + TQor_TakeMessages(), "");
     const auto imported = TQor_ProcLinkDBNew(to.library, "dorvu", "From 2.0", 0, 255, 0, 255);
     EXPECT_EQ(Print(imported, inks), Print(link, inks));
     bool failed = false;

@@ -137,6 +137,28 @@ TEST_F(EditedNeeds, AreReplacedWhenTheHostWantsItAlone) {
     }
 }
 
+// Though the repository has nothing new.
+TEST_F(EditedNeeds, ComeAgainWhenTheHostGivesThemUp) {
+  for (const Need& need : Needs()) {
+    SCOPED_TRACE(need.name);
+    const Site::Key& user = users[need.type == ColorObjectType::ReferenceCurve];
+    const SampleCopy tree("/dev/shm");
+    const Site site(cloud, cloud.traveller, tree.root);
+    ASSERT_EQ(site.Download(user), std::pair(DownloadResult::Success, std::string()));
+    if (!need.edit(site, 7)) continue;
+    const std::string edited = need.content(site);
+    EXPECT_THAT(site.DownloadChanges(user),
+                testing::Pair(DownloadResult::UpToDate,
+                              testing::HasSubstr(std::string(need.name) + " was changed here")));
+    EXPECT_EQ(need.content(site), edited);
+    TQor::Cloud::TDownloadOptions replaces;
+    replaces.defaultConflictResolution = TQor::ReferencedObjectConflictResolution::UseCloud;
+    EXPECT_EQ(site.DownloadChanges(user, {}, replaces), std::pair(DownloadResult::Success, std::string()));
+    EXPECT_EQ(need.content(site), need.content(here));
+    EXPECT_EQ(site.DownloadChanges(user, {}, replaces).first, DownloadResult::UpToDate);
+  }
+}
+
 TEST_F(EditedNeeds, CanBePublishedOnceTheyAreCopies) {
   for (const Need& need : Needs()) {
     if (need.type == ColorObjectType::InkBook) continue;  // its inks stay as they came

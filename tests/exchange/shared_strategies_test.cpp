@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <span>
+
 #include "cloud/cloud_metadata.h"
 #include "cloud/cloud_names.h"
 #include "cloud/cloud_state.h"
@@ -16,6 +18,7 @@
 #include "support/former_copy.h"
 #include "support/library_tree.h"
 #include "tqor/devicelink.h"
+#include "tqor/devicelink_refinement.h"
 #include "tqor/illuminants.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/process.h"
@@ -40,12 +43,13 @@ constexpr const char* kSpotInks[] = {"Brick", "Moss"};
 TColTransfFac& StrategiesOf(const Site& site) { return *site.Library().GetColTransfFac(); }
 
 // A job with all inks of the source and two spot inks.
-std::vector<std::uint8_t> Print(const Site& site) {
-  const auto strategy = StrategiesOf(site).GetColTransf(kName);
+std::vector<std::uint8_t> Print(const Site& site, const char* name = kName,
+                                std::span<const char* const> spotInks = kSpotInks) {
+  const auto strategy = StrategiesOf(site).GetColTransf(name);
   if (!strategy) return {};
   ConversionRequest request;
   request.inks = strategy->LoadSrcProc()->GetInks();
-  for (const char* ink : kSpotInks)
+  for (const char* ink : spotInks)
     request.inks.push_back(site.Library().GetInkDatabase()->NewInkByName(kSpots, ink));
   request.inStep = std::ssize(request.inks);
   request.outStep = 0;
@@ -148,6 +152,66 @@ TEST_F(SharedStrategies, LeaveALinkOfTheirNameToTheSite) {
   EXPECT_EQ(Print(there), bytes);
   EXPECT_EQ(TQorDB_ColTransfRemove(there.Handle(), kName), 0);
   EXPECT_EQ(TQor_ProcLinkDBNew(there.Handle(), "dorvu", kName), link);
+}
+
+TEST_F(SharedStrategies, FollowTheDeviceLinksThatTheyName) {
+  constexpr const char *kLink = "House link", *kRefinement = "House reds", *kNames[] = {"Adverts", "Labels"};
+  const auto storeLink = [&](const Site& site, int mostInk, const char* refinement = "") {
+    const auto find = [&](const char* profile) { return TQor_ProcDBNew(site.Handle(), profile); };
+    const auto link =
+        TQor_ProcLinkNew(site.Handle(), "dorvu", find("ISOCoated_v2_eci.icc"), find("Uncoated press.icc"),
+                         {.reuse = false, .refinement = refinement, .maxCoverage = mostInk});
+    EXPECT_EQ(TQor_ProcLinkSetName(link, kLink) | TQor_ProcLinkSaveInDB(link, 0), 0);
+  };
+  const auto keyOf = [&](const char* name) { return Site::Key{name, key.type, key.accountInfo}; };
+  const auto update = [&](const TQor::Cloud::TDownloadOptions& options = {}) {
+    std::string told;
+    for (const char* name : kNames) {
+      EXPECT_EQ(here.PublishChanges(keyOf(name)).first, PublishChangesResult::Success);
+      told += there.DownloadChanges(keyOf(name), {}, options).second;
+    }
+    return told;
+  };
+  const auto printsTheSame = [&] {
+    return std::ranges::all_of(
+        kNames, [&](const char* name) { return Print(there, name, {}) == Print(here, name, {}); });
+  };
+
+  storeLink(here, 300);
+  for (const char* name : kNames) {
+    const auto strategy = TQor_ColTransfNew(here.Handle(), TQor::ColTransfType::Classic, "dorvu", kLink, {});
+    EXPECT_EQ(TQor_ColTransfSave(strategy, name), 0);
+    EXPECT_EQ(here.Publish(keyOf(name)).first, PublishResult::Success);
+    EXPECT_EQ(there.Download(keyOf(name)), std::pair(DownloadResult::Success, std::string()));
+  }
+  EXPECT_TRUE(printsTheSame());
+  storeLink(here, 240);
+  EXPECT_EQ(update(), "");
+  EXPECT_TRUE(printsTheSame());
+
+  // One that the site has made itself stays until the host gives it up.
+  storeLink(there, 200);
+  storeLink(here, 260);
+  EXPECT_THAT(update(), testing::HasSubstr("House link is another one here"));
+  EXPECT_FALSE(printsTheSame());
+  storeLink(here, 280);
+  TQor::Cloud::TDownloadOptions replacing;
+  replacing.defaultConflictResolution = TQor::ReferencedObjectConflictResolution::UseCloud;
+  update(replacing);
+  EXPECT_TRUE(printsTheSame());
+  storeLink(there, 200);
+  EXPECT_THAT(update(), testing::HasSubstr("House link is another one here"));
+  update(replacing);
+  EXPECT_TRUE(printsTheSame());
+
+  // No repository takes refinements.
+  const std::vector<int> corrections(4 * 14, 20);
+  const auto refinement = TQor_ProcLinkRefinementNew(here.Handle(), TQor::InkSet::CMYK, corrections.data());
+  EXPECT_EQ(TQor_ProcLinkRefinementSave(here.Handle(), refinement, kRefinement), 0);
+  storeLink(here, 280, kRefinement);
+  EXPECT_THAT(
+      here.PublishChanges(keyOf(kNames[0])),
+      testing::Pair(PublishChangesResult::UnsupportedReferencedObjects, testing::HasSubstr(kRefinement)));
 }
 
 TEST_F(SharedStrategies, AreRefusedWithNothingChangedWhenTheyAreNone) {

@@ -53,7 +53,7 @@ inline constexpr std::array kInks{"Ruby", "Leaf", "Slate"};
 inline constexpr std::array kPresses{"Offset", "Flexo"};
 inline constexpr std::array kStrategies{"Adverts", "Labels"};
 inline constexpr const char *kLight = "Booth", *kBlack = "Sparing", *kPreset = "Dense", *kLink = "Direct",
-                            *kProduct = "dorvu", *kLimits = "Coated";
+                            *kRefinement = "Reds", *kProduct = "dorvu", *kLimits = "Coated";
 
 // In the order in which one needs the other.
 struct Thing {

@@ -25,6 +25,7 @@
 #include "tqor/cloud_exchange.h"
 #include "tqor/curves.h"
 #include "tqor/devicelink.h"
+#include "tqor/devicelink_refinement.h"
 #include "tqor/illuminants.h"
 #include "tqor/inkdatabase.h"
 #include "tqor/inklimit.h"
@@ -382,6 +383,12 @@ class World {
       TQor_ColTransfSetInkBasedDGC(strategy, "process", ink, kCurve);
       text += std::string(", with ") + kCurve + " for " + ink;
     }
+    if (dice_.Is(10) && TQor_CurveDoesExist(site.library, kCurve, CurveType::DotGain)) {
+      TQor_ColTransfSetTuningCurve(strategy, "process", "Black", kCurve);
+      text += std::string(", with Black tuned by ") + kCurve;
+    }
+    if (dice_.Is(10) && TQor_ColTransfSetProcLinkRefinementFile(strategy, AnyRefinement(site)) == 0)
+      text += std::string(", with ") + kRefinement;
     if (dice_.Is(30)) {
       const int most = 200 + 20 * dice_.Below(6);
       TQor_ColTransfSetMaxCoverage(strategy, most);
@@ -400,10 +407,16 @@ class World {
     }
     Changed(site, name, text, TQor_ColTransfSave(strategy, name, nullptr, true));
   }
-  static bool MakeLink(const Site& site, const char* press) {
-    const auto link = TQor_ProcLinkNew(site.library, kProduct, TQor_ProcDBNew(site.library, kSource),
-                                       TQor_ProcDBNew(site.library, press));
-    return link && TQor_ProcLinkSetName(link, kLink) == 0 && TQor_ProcLinkSaveInDB(link, 0) == 0;
+  bool MakeLink(const Site& site, const char* press) {
+    const int most = 100 + 40 * dice_.Below(4);
+    const auto link = TQor_ProcLinkNew(
+        site.library, kProduct, TQor_ProcDBNew(site.library, kSource), TQor_ProcDBNew(site.library, press),
+        {.refinement = dice_.Is(20) ? AnyRefinement(site) : "", .maxCoverage = most});
+    const bool isStored =
+        link && TQor_ProcLinkSetName(link, kLink) == 0 && TQor_ProcLinkSaveInDB(link, 0) == 0;
+    Tell(site, std::string(kLink) + " leads to " + press + " with " + std::to_string(most),
+         isStored ? 0 : -1);
+    return isStored;
   }
 
   // Each site makes its own when it first needs one, and now and then another one.
@@ -426,6 +439,18 @@ class World {
            TQor_BlackGenerationVeltraPresetSave(preset, kPreset, nullptr, true, false));
     }
     return kPreset;
+  }
+  const char* AnyRefinement(const Site& site) {
+    if (!TQor_ProcLinkRefinementDBNew(site.library, kRefinement) || dice_.Is(30)) {
+      constexpr int kRegions = 14;
+      const int percent = 5 * (1 + dice_.Below(5));
+      const std::vector<int> corrections(4 * kRegions, percent);
+      const auto refinement =
+          TQor_ProcLinkRefinementNew(site.library, TQor::InkSet::CMYK, corrections.data());
+      Tell(site, std::string(kRefinement) + " adds " + std::to_string(percent),
+           TQor_ProcLinkRefinementSave(site.library, refinement, kRefinement));
+    }
+    return kRefinement;
   }
   const char* AnyBlack(const Site& site) {
     if (TQor_ProcLinkGCRParFind(site.library, kBlack) && dice_.Is(70)) return kBlack;
@@ -483,21 +508,26 @@ class World {
     const auto printed = Print(from, strategy);
     const auto kind = TQor_ColTransfGetImportType(to.library, archive.c_str());
     const Strategy arrived = TQor_ColTransfNew(to.library, kind);
-    const bool serves = dice_.Is(30);
     using If = TQor::ColTransfImportIfOthers;
-    const int status = TQor_ColTransfImport(arrived, archive.c_str(), nullptr, nullptr, nullptr,
-                                            serves ? If::Serve : If::Refuse);
+    const If others = dice_.OneOf(std::array{If::Refuse, If::Serve, If::Replace});
+    const int status = TQor_ColTransfImport(arrived, archive.c_str(), nullptr, nullptr, nullptr, others);
     const std::string warning = TQor_ColTransfGetError(arrived);
     const std::string text = std::string(1, from.name) + " sends " + name + " to " + to.name;
     Tell(text + " (" + std::to_string(status) + ") " + warning);
     if (status != 0) return;
+    if (others == If::Replace)
+      for (const Thing& thing : kThings)
+        if (Names(warning, std::string_view(thing.name).substr(0, 4))) to.came.erase(thing.name);
     const auto there = Print(to, arrived);
     if (dice_.Is(30))
       Tell(to, std::string("keeps it as ") + name, TQor_ColTransfSave(arrived, name, nullptr, true));
     if (!printed || !there) return;
     ++run.compared;
     if (there == printed) return;
-    if (lacks.empty() && warning.empty())
+    // What has taken the place of the library's own is as at home.
+    const bool isAsAtHome =
+        others == If::Replace && !Names(warning, "not the same") && !Names(warning, "lacks");
+    if (lacks.empty() && (warning.empty() || isAsAtHome))
       Differ(std::string("The archive of ") + name + " prints " + Digits(*there) + " instead of " +
              Digits(*printed));
     else
@@ -530,7 +560,7 @@ class World {
       if (Names(answer, other.name)) told.insert(other.name);
     for (const char* const ink : kInks)
       if (Names(answer, ink)) told.insert({kBook, kOlderBook});
-    for (const char* const other : {kLight, kBlack, kPreset, kLink})
+    for (const char* const other : {kLight, kBlack, kPreset, kLink, kRefinement})
       if (Names(answer, other)) told.insert(other);
   }
   template <class Result>
@@ -633,7 +663,8 @@ class World {
     for (const TQor::InkInfo& ink : TQor_ColTransfGetReferencedInks(strategy))
       names.insert(ink.GetBookName());
     const char* const curve = TQor_ColTransfGetDefaultDGCName(strategy);
-    if ((curve && *curve) || TQor_ColTransfGetNumberOfInkBasedDGCs(strategy) > 0)
+    if ((curve && *curve) || TQor_ColTransfGetNumberOfInkBasedDGCs(strategy) > 0 ||
+        TQor_ColTransfGetNumberOfTuningCurves(strategy) > 0)
       names.insert({kCurve, kNorm});
     return names;
   }

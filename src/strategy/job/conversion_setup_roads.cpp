@@ -144,15 +144,16 @@ bool ConversionSetup::HasResources() {
     if (input.item) items.push_back(*input.item);
   if (const std::string waiting = converter_.TellWaitingValues(items); !waiting.empty())
     converter_.Warn("TColTransf::InitConvert : " + waiting);
-  const std::string& refinement = settings_.linkRefinement;
+  if (!needsLink_) return true;
   const auto refinements = library->GetProcLinkRefinementFactory();
-  if (!needsLink_ || refinement.empty()) return true;
-  if (refinements->Find(refinement).empty())
-    converter_.Warn("TColTransf::InitConvert : The library lacks the device-link refinement " + refinement +
-                    ". Colours are converted without.");
-  else if (!refinements->Load(refinement))
-    return Fail("The device-link refinement " + refinement + " is damaged");
-  WarnOfOtherInks(refinement);
+  for (const std::string& refinement : converter_.ListLinkRefinements()) {
+    if (refinements->Find(refinement).empty())
+      converter_.Warn("TColTransf::InitConvert : The library lacks the device-link refinement " + refinement +
+                      ". Colours are converted without.");
+    else if (!refinements->Load(refinement))
+      return Fail("The device-link refinement " + refinement + " is damaged");
+  }
+  WarnOfOtherInks(settings_.linkRefinement);
   return true;
 }
 

@@ -131,6 +131,8 @@ class InkConverter : public TQorObj {
   // ---- device links: ink_converter_links.cpp ----
   // Its limits hold for all that the strategy prints. Null for other policies, and for a lost one.
   std::shared_ptr<const TProcLink> FindNamedLink() const;
+  // The refinements of device links that colours go through: its own, and that of a named link.
+  std::vector<std::string> ListLinkRefinements() const;
   // Whether process inks are converted at all.
   bool NeedsDeviceLink();
   // The link for process inks, held for the next job as long as that asks for the same. Nothing happens, and

@@ -76,6 +76,16 @@ std::shared_ptr<const TProcLink> InkConverter::FindNamedLink() const {
              : nullptr;
 }
 
+std::vector<std::string> InkConverter::ListLinkRefinements() const {
+  std::vector<std::string> names;
+  const auto add = [&](const std::string& name) {
+    if (!name.empty() && (names.empty() || !EqualsCi(names.front(), name))) names.push_back(name);
+  };
+  add(settings_.linkRefinement);
+  if (const auto named = FindNamedLink()) add(named->GetProcLinkPar().refinement);
+  return names;
+}
+
 int InkConverter::GetWantedCoverage() const {
   const auto link = FindNamedLink();
   const int own = settings_.maxCoverage, ofLink = link ? link->GetProcLinkPar().maxCoverage : 0;

@@ -124,6 +124,7 @@ TEST(RemoteRepository, IsNotWhateverAnswers) {
                {HttpAnswer("200 OK", "Content-Type: text/html", "<html>Sign in to this network</html>"), 503},
                {HttpAnswer("200 OK", json, "{\"status\":200}"), 503},
                {HttpAnswer("200 OK", json, std::string(100'000, '[')), 503},
+               {"HTTP/1.1 200 OK\r\n" + json + "\r\nContent-Length: 3000000000\r\n\r\n", 503},
                {HttpAnswer("413 Too Large", "Content-Type: text/html", "<html>nginx</html>"), 413},
                {HttpAnswer("404 Not Found", "Content-Type: text/html", "<html>Nothing here</html>"), 503},
                {HttpAnswer("501 Not Implemented", "Content-Type: text/html", "<html>POST?</html>"), 503},

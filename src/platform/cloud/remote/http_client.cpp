@@ -180,6 +180,7 @@ void Prepare(CURL* handle, const Address& address, const Message& message) {
   Curl().easy_setopt(handle, CURLOPT_LOW_SPEED_LIMIT, standstill.bytesPerSecond);
   Curl().easy_setopt(handle, CURLOPT_LOW_SPEED_TIME, standstill.seconds);
   Curl().easy_setopt(handle, CURLOPT_BUFFERSIZE, 128L * 1024);
+  Curl().easy_setopt(handle, CURLOPT_MAXFILESIZE_LARGE, static_cast<curl_off_t>(kLargestAnswer));
   Curl().easy_setopt(handle, CURLOPT_XFERINFOFUNCTION, IsStopped);
   Curl().easy_setopt(handle, CURLOPT_XFERINFODATA, &message.stop);
   Curl().easy_setopt(handle, CURLOPT_NOPROGRESS, 0L);
@@ -197,7 +198,8 @@ End EndOf(CURL* handle, CURLcode code) {
   constexpr CURLcode kFinal[] = {CURLE_PEER_FAILED_VERIFICATION,
                                  CURLE_SSL_CACERT_BADFILE,
                                  CURLE_UNSUPPORTED_PROTOCOL,  // it doesn't speak HTTP
-                                 CURLE_WRITE_ERROR,           // it says too much
+                                 CURLE_WRITE_ERROR,           // it says too much, as it goes
+                                 CURLE_FILESIZE_EXCEEDED,     // or from the start
                                  CURLE_ABORTED_BY_CALLBACK,
                                  CURLE_OUT_OF_MEMORY};
   if (std::ranges::count(kFinal, code)) return End::Refused;
@@ -236,6 +238,10 @@ End Perform(CURL* handle, Reply& reply) {
   Curl().easy_setopt(handle, CURLOPT_ERRORBUFFER, reason.data());
   const CURLcode code = Carry(handle);
   Curl().easy_setopt(handle, CURLOPT_ERRORBUFFER, nullptr);
+  if (code == CURLE_WRITE_ERROR || code == CURLE_FILESIZE_EXCEEDED) {
+    reply = {503, "The answer is too large"};
+    return EndOf(handle, code);
+  }
   if (code != CURLE_OK) {
     reply = {503, reason[0] ? reason.data() : Curl().easy_strerror(code)};
     return EndOf(handle, code);
