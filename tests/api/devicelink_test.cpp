@@ -295,8 +295,9 @@ TEST_F(LinkExports, HandColoursToAFunctionAsPartsOfTheirRange) {
 
 TEST_F(LinkExports, AskAFunctionOfTheHostForNewColours) {
   // The second one has a spot ink as well, for which the library finds no amounts itself.
-  const auto withSpot =
-      TQor_ProcUnifiedNew(library, {TIDB_GetInk(library, "pms1000c", "Petrol")}, kCoated, 3, "Both");
+  auto five = TQor_ProcGetInks(TQor_ProcDBNew(library, kCoated));
+  five.push_back(TIDB_GetInk(library, "pms1000c", "Petrol"));
+  const auto withSpot = TQor_ProcUnifiedNew(library, five, kCoated, 3, "Both");
   const std::pair<std::shared_ptr<TProcLink>, int> links[] = {
       {Make(), 4}, {TQor_ProcLinkNew(library, "dorvu", TQor_ProcDBNew(library, kScreen), withSpot, {}), 5}};
   for (const auto& [like, count] : links) {
