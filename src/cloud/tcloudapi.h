@@ -61,6 +61,9 @@ struct TPublished {
   std::shared_ptr<const TCloudColorObjectMetaData> metaData{};  // to keep beside the local object; or null
 };
 
+// What was published, or is on its way, but the library cannot keep that.
+inline constexpr const char* kUnnoted = "Error saving metadata";
+
 using TPresentObjects = std::map<std::string, TColorObjectInfo>;  // by their nodes
 
 struct TDownloaded {

@@ -25,6 +25,7 @@ using nlohmann::json;
 
 namespace TQor {
 
+using Cloud::kUnnoted;
 using Cloud::Progress;
 using Cloud::PublishChangesResult;
 using Cloud::PublishResult;
@@ -41,7 +42,6 @@ constexpr const char *kRecord = "content", *kPublication = "publicationId";
 constexpr int kDone = 200, kStopped = 400, kNotSignedIn = 401, kMayNot = 403, kNotFound = 404, kIsTaken = 409,
               kNotTheState = 412;
 constexpr int kNotNoted = -1;  // here, what is on its way
-constexpr const char* kUnnoted = "Error saving metadata";
 constexpr const char* kIsThere = "Cloud color object already exists";
 constexpr int kHalf = 50;  // percent, while streams are sent
 

@@ -1,12 +1,14 @@
 #include "colourdb/cdb_files.h"
 
+#include <boost/filesystem/operations.hpp>
+
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
 #include "platform/text/words.h"
 
 namespace {
 
-constexpr const char *kGroupFile = "cdb_group.res", *kLockFile = "cdb_lock.lock";
+constexpr const char *kGroupFile = "cdb_group.res", *kRecord = "cdb_group.tmp", *kLockFile = "cdb_lock.lock";
 constexpr std::string_view kEquals = "=\t";
 
 }  // namespace
@@ -14,15 +16,25 @@ constexpr std::string_view kEquals = "=\t";
 CDB_DATA::Files::Files(const TLibrary& library, std::string_view folder)
     : readable_(library.GetPath(folder, {}, {}, "r")),
       writable_(library.GetPath(folder, {}, {}, "w")),
-      files_(library.GetPath({}, {}, {}, "w"), writable_ / "cdb_group.tmp") {}
+      files_(library.GetPath({}, {}, {}, "w"), writable_ / kRecord) {}
+
+void CDB_DATA::Files::FinishAll(const TLibrary& library, std::string_view subfolder) {
+  boost::system::error_code isMissing;
+  for (const auto& folder : fs::directory_iterator(library.GetPath(subfolder, {}, {}, "w"), isMissing))
+    if (IsExistingNonDirectory(folder.path() / kRecord))
+      Files(library, std::string(subfolder) + "." + folder.path().filename().native()).Finish();
+}
+
+void CDB_DATA::Files::Finish() const {
+  if (files_.IsUnfinished())
+    if (const auto lock = flock_get(writable_ / kLockFile, kPatience)) files_.Finish();
+}
 
 // ---- reading ----
 
 bool CDB_DATA::Files::Refresh() {
   if (lock_) return true;
-  if (files_.IsUnfinished())
-    if (const auto lock = flock_get(writable_ / kLockFile, kPatience)) files_.Finish();
-
+  Finish();
   for (const fs::path& folder : {writable_, readable_}) {
     const fs::path file = PathInTree(folder, kGroupFile);
     const auto state = GetFileState(file);

@@ -20,6 +20,9 @@ class CDB_DATA::Files {
  public:
   Files(const TLibrary& library, std::string_view folder);
 
+  // Puts in place what killed programs were writing to the colour folders of a subfolder.
+  static void FinishAll(const TLibrary& library, std::string_view subfolder);
+
   // Takes over what others have written. False without a list of groups.
   bool Refresh();
   // Reads again when others have written meanwhile, so that what is read belongs together.
@@ -55,6 +58,7 @@ class CDB_DATA::Files {
   std::shared_ptr<TopicText> Load(const std::string& name) const;
   fs::path GetWritablePath(const std::string& name) const;
   void Forget();
+  void Finish() const;
   bool IsUnchanged() const;
 
   const fs::path readable_, writable_;  // the folder in both areas

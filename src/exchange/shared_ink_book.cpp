@@ -142,7 +142,7 @@ class SharedInkBook final : public SharedObject {
                     InkBookType type = InkBookType::Local) const {
     const auto book = FindBook(type);
     if (!book || !book->BeginSharing(published, record)) return false;
-    inks_->TellUsersOfNewNames(GetName());
+    inks_->SaveNewInkNames(GetName());
     return true;
   }
   // As it is now; null when it is of another type.
@@ -204,7 +204,7 @@ class SharedInkBook final : public SharedObject {
       if (!record) return {Error, "Error loading cloud meta data"};
       events = book->GetStoredEvents();
     }
-    inks_->TellUsersOfNewNames(GetName());
+    inks_->SaveNewInkNames(GetName());
     std::size_t stored = events.size();
     const auto keep = [&](const std::vector<InkBook::TEvent>& unpublished, const Record& metaData) {
       const auto lock = inks_->Lock();
@@ -231,20 +231,21 @@ class SharedInkBook final : public SharedObject {
       return {LocalObjectExists, "The shared ink book has no ink " + ink + ", which the local one has"};
     const auto lost = FindLostInks(*book);
     const NewInkNames renamed = book_ ? book->FindNewNames(*book_) : NewInkNames();
+    book->SetNewNames(renamed, FetchedUsers::stay);
+    std::string told = TellFormerNames(renamed);
     const auto stored =
         books_->Store(book, Exists() ? TInkBook::Existing::replace : TInkBook::Existing::keep);
     if (!stored) return {LocalStoreFailed, "Could not save the downloaded ink book. " + stored.WhyNot()};
-    RenameInksOfPresses(*GetLibrary(), GetName(), renamed, FetchedUsers::stay);
-    std::string told = TellFormerNames(renamed);
+    inks_->SaveNewInkNames(GetName());
     const std::string needed = TellLostInks(lost, renamed);
     return {Success, told + (told.empty() || needed.empty() ? "" : "\n") + needed};
   }
   // Which strategies follow, and which don't. An ink that took the place and the colour of another one looks
   // renamed, too.
   std::string TellFormerNames(const NewInkNames& renamed) const {
-    const auto [followed, left] =
-        RenameInksOfStrategies(*GetLibrary(), GetName(), renamed, FetchedUsers::stay);
-    if (followed.empty() && left.empty()) return {};
+    const auto [following, staying] =
+        ListStrategiesOfRenamedInks(*GetLibrary(), GetName(), renamed, FetchedUsers::stay);
+    if (following.empty() && staying.empty()) return {};
     std::vector<std::string> names;
     for (const auto& [former, name] : renamed)
       names.push_back(std::string(former).append(" is called ").append(name));
@@ -252,7 +253,7 @@ class SharedInkBook final : public SharedObject {
       return strategies.empty() ? "" : text + boost::algorithm::join(strategies, ", ");
     };
     return "In the shared ink book " + boost::algorithm::join(names, ", ") +
-           list(", followed by ", followed) + list(", and the former names stand in ", left);
+           list(", followed by ", following) + list(", and the former names stand in ", staying);
   }
   // Inks that the local book or a press has and the shared book does not.
   using InkNames = std::set<std::string, LessCi>;

@@ -33,7 +33,6 @@ namespace {
 constexpr const char *kRecord = "content", *kName = "caseSensitiveName";
 constexpr const char* kNoNews = "The repository does not tell what has changed of the objects that it needs";
 constexpr const char* kUnwritten = "Error saving cloud metadata to file";
-constexpr const char* kUnnoted = "Error saving metadata";
 constexpr const char* kGone =
     "The shared color object has left the repository: the local one goes on as an ordinary one";
 

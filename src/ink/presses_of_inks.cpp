@@ -104,19 +104,28 @@ bool KeepInksOfPresses(TInkBook& book, TInkBook& newContent) {
          KeepInksOfPresses(*book.GetLibrary(), {book.GetBookName(), ""});
 }
 
-void RenameInksOfPresses(const TLibrary& library, std::string_view book, const NewInkNames& names,
-                         FetchedUsers fetched) {
-  const auto isRenamed = [&](const ProcHeader::Ink& used) {
-    return EqualsCi(used.group, book) && names.contains(used.name);
-  };
-  for (const auto& press : FindPresses(library, isRenamed)) {
-    if (fetched == FetchedUsers::stay && (press->IsCloudCache() || press->IsUsedToBeCloud())) continue;
-    const auto& stored = press->GetHeader().inks;
-    std::vector<TQor::InkInfo> inks = press->GetInkInfo();
-    for (std::size_t i = 0; i < stored.size(); ++i)
-      if (isRenamed(stored[i])) inks[i].Set(std::string(book), names.at(stored[i].name));
-    // Whoever holds the press goes on with it.
-    const auto renamed = press->Clone();
-    if (renamed->SetInks(inks) == 0) SaveAgain(*renamed);
+std::vector<fs::path> ListPressesOfRenamedInks(const TLibrary& library, std::string_view book,
+                                               const NewInkNames& names, FetchedUsers fetched) {
+  std::vector<fs::path> files;
+  for (const auto& press : FindPresses(library, [&](const ProcHeader::Ink& used) {
+         return EqualsCi(used.group, book) && names.contains(used.name);
+       })) {
+    const bool isFetched = press->IsCloudCache() || press->IsUsedToBeCloud();
+    if (press->IsReadOnly(TProc::CloudRights::ignored) || !press->GetCloudState().MayEdit() ||
+        (isFetched && fetched == FetchedUsers::stay))
+      continue;
+    files.push_back(press->GetFilePath("w"));
   }
+  return files;
+}
+
+void SaveNewInkNamesOfPresses(const TLibrary& library, std::span<const fs::path> files) {
+  const auto processes = library.GetProcFac();
+  if (!processes) return;
+  for (const auto& proc : processes->ScanProcObjects())
+    if (proc->IsInkDefined() && proc->IsDatabaseProc() &&
+        std::ranges::count(files, proc->GetFilePath("w")) > 0) {
+      processes->ReadAgain(proc);
+      SaveNewInks(library, proc->GetName());
+    }
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -39,6 +40,9 @@ bool KeepInksOfPresses(const TLibrary& library, const TQor::InkInfo& ink);
 // The same before another content takes the place of a book, for what that lacks.
 bool KeepInksOfPresses(TInkBook& book, TInkBook& newContent);
 
-// After inks got new names in their book.
-void RenameInksOfPresses(const TLibrary& library, std::string_view book, const NewInkNames& names,
-                         FetchedUsers fetched = FetchedUsers::follow);
+// Before a book is stored in which inks got new names: the files of the presses that follow. Those that came
+// with the library, or that nobody here may edit, go on with the colours that they have.
+std::vector<fs::path> ListPressesOfRenamedInks(const TLibrary& library, std::string_view book,
+                                               const NewInkNames& names, FetchedUsers fetched);
+// After that: stores the new names in those of these files that are presses, as far as they can be saved.
+void SaveNewInkNamesOfPresses(const TLibrary& library, std::span<const fs::path> files);

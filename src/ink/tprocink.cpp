@@ -7,6 +7,7 @@
 #include "ink/database/tinkdatabase.h"
 #include "ink/tprintingtechnique.h"
 #include "inkset/inksettable.h"
+#include "library/new_ink_names.h"
 #include "library/tlibrary.h"
 #include "platform/colour/illuminantandobserver.h"
 #include "platform/files/files.h"
@@ -136,7 +137,8 @@ int TProcInk::DoLoad() {
     return -1;
   }
   std::istringstream in(*content);
-  return ReadSection(in, {}, kSection, [this](std::istream& data) { ReadInks(data, {}); }) ? 0 : -1;
+  const auto renamed = FindNewInkNames(*GetLibrary(), file.path);
+  return ReadSection(in, {}, kSection, [&](std::istream& data) { ReadInks(data, {}, renamed); }) ? 0 : -1;
 }
 
 void TProcInk::FreeLoadedData() {
@@ -171,7 +173,7 @@ std::istream& TProcInk::FromBinaryStream(std::istream& in, const Progress& progr
   return in;
 }
 
-void TProcInk::ReadInks(std::istream& in, const Progress& progress) {
+void TProcInk::ReadInks(std::istream& in, const Progress& progress, const std::vector<RenamedInks>& renamed) {
   const auto database = GetLibrary()->GetInkDatabase();
   const auto fail = [&](int error) {
     SetError(error);
@@ -182,7 +184,8 @@ void TProcInk::ReadInks(std::istream& in, const Progress& progress) {
   for (int i = 0; i < GetNrInks(); ++i) {
     const InkHandle read = TInk::FromBinaryStream(in, GetLibrary());
     if (!read || !database) return fail(5);
-    const TQor::InkInfo name = read->GetInkInfo();
+    const std::string& book = read->GetBookName();
+    const TQor::InkInfo name(book, TakeNewName(renamed, book, read->GetName()));
     const bool isInBook = !name.GetInkName().empty() && !name.GetBookName().empty() &&
                           !EqualsCi(name.GetBookName(), TLooseInks::kBook);
     // An ink whose book the library lacks goes on under its name, and follows that book once it comes.

@@ -13,6 +13,8 @@
 #include "process/ink_finders.h"
 #include "process/tproc.h"
 
+struct RenamedInks;
+
 // A printing condition of which the inks alone are known: every colour is what they make of the paper, or of
 // the background, when they are printed one over the other.
 class TProcInk : public TProc {
@@ -82,7 +84,8 @@ class TProcInk : public TProc {
   static constexpr Section kSection{"inkproc", "inks", "@ENDPROCINKFIELD"};
 
   void WriteInks(std::ostream& out, StreamFor purpose) const;
-  void ReadInks(std::istream& in, const Progress& progress);
+  // `renamed` tells the inks that have other names by now.
+  void ReadInks(std::istream& in, const Progress& progress, const std::vector<RenamedInks>& renamed = {});
   // 0, or -1 with a message when it cannot be made.
   int InitializePrintingTechnique();
 

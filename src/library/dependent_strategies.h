@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -36,14 +37,15 @@ bool IsInUse(std::string_view object, const std::vector<std::string>& strategies
 // What strategies say of an ink goes by its name in its book. Those that can only be read would lose it with
 // another name.
 std::vector<std::string> ListStrategiesThatKeepName(const TLibrary& library, const TQor::InkInfo& ink);
-// After inks got new names in their book. Some strategies go by the former ones, as they stay or cannot be
-// saved; a message tells the latter.
+// Before a book is stored in which inks got new names: those that follow, and those that go on with the
+// former ones.
 struct StrategiesOfRenamedInks {
-  std::vector<std::string> followed, left;
+  std::vector<std::string> following, staying;
 };
-StrategiesOfRenamedInks RenameInksOfStrategies(const TLibrary& library, std::string_view book,
-                                               const NewInkNames& names,
-                                               FetchedUsers fetched = FetchedUsers::follow);
+StrategiesOfRenamedInks ListStrategiesOfRenamedInks(const TLibrary& library, std::string_view book,
+                                                    const NewInkNames& names, FetchedUsers fetched);
+// After that: stores the new names in those of these files that are strategies, as far as they can be saved.
+void SaveNewInkNamesOfStrategies(const TLibrary& library, std::span<const fs::path> files);
 
 // What a strategy takes over from a change, before it is saved again.
 struct StrategyUpdate {

@@ -45,6 +45,8 @@ class TProcRegAndBuild : public TQorObj, public std::enable_shared_from_this<TPr
 
   // A listed process as it is stored by now, without its colours; null when it is gone.
   virtual std::shared_ptr<TProc> ReadAnew(const TProc& proc) = 0;
+  // The same, to be listed in the place of that one.
+  virtual std::shared_ptr<TProc> ListAnew(const TProc& proc) { return ReadAnew(proc); }
 
   // As long as somebody holds this, no other program changes anything here, and this one can't either. Null
   // in the read area, and when another program holds it for too long.

@@ -3,6 +3,8 @@
 #include <optional>
 #include <variant>
 
+#include "library/new_ink_names.h"
+#include "library/tlibrary.h"
 #include "platform/files/files.h"
 #include "platform/files/joint_files.h"
 #include "platform/files/locks.h"
@@ -180,6 +182,7 @@ class ProcessIndex : public TProcRegAndBuild {
   bool HasChanged() const override;
   std::vector<std::shared_ptr<TProc>> Read(const Listed& listed) override;
   std::shared_ptr<TProc> ReadAnew(const TProc& proc) override;
+  std::shared_ptr<TProc> ListAnew(const TProc& proc) override;
   std::shared_ptr<FileLock> Lock() const override;
   int Put(TProc& proc, std::optional<std::string> content, const Origin& origin) override;
   int Remove(TProc& proc) override;
@@ -209,6 +212,7 @@ class ProcessIndex : public TProcRegAndBuild {
   std::map<std::string, Known> known_;  // by topic
   int error_ = 0;
   std::optional<FileState> seen_;  // of the file as it was last read or changed here
+  InkNameRecords inkNames_;        // as they were when the file was last read
 };
 
 ProcessIndex::Content ProcessIndex::ReadContent() const {
@@ -228,13 +232,15 @@ ProcessIndex::Known ProcessIndex::KnownOf(TProc& proc) const {
 // People copy and edit files of processes without the index.
 bool ProcessIndex::HasChanged() const {
   return GetFileState(GetPath()) != seen_ || IsUnfinished() ||
-         std::ranges::any_of(
-             known_, [](const auto& known) { return GetFileState(known.second.path) != known.second.file; });
+         ListInkNameRecords(*GetLibrary()) != inkNames_ || std::ranges::any_of(known_, [](const auto& known) {
+           return GetFileState(known.second.path) != known.second.file;
+         });
 }
 
 std::vector<std::shared_ptr<TProc>> ProcessIndex::Read(const Listed& listed) {
   if (IsUnfinished()) Lock();
   seen_ = GetFileState(GetPath());
+  inkNames_ = ListInkNameRecords(*GetLibrary());
   const auto [index, isWhole] = ReadContent();
   error_ = !isWhole || (IsReadOnly() && !seen_);
   if (!isWhole)
@@ -266,7 +272,21 @@ std::shared_ptr<TProc> ProcessIndex::MakeProc(const RdbTopic& entry) {
   header->sourcePath = GetPath();
   header->registration = shared_from_this();
   header->isInDatabase = true;
+  auto proc = MakeProcOfKind(GetLibrary(), *header);
+  const auto renamed = IsReadOnly() || !proc->IsInkDefined()
+                           ? std::vector<RenamedInks>()
+                           : FindNewInkNames(*GetLibrary(), proc->GetFilePath("w"));
+  if (renamed.empty()) return proc;
+  for (auto& [name, group] : header->inks) name = TakeNewName(renamed, group, std::move(name));
   return MakeProcOfKind(GetLibrary(), std::move(*header));
+}
+
+std::shared_ptr<TProc> ProcessIndex::ListAnew(const TProc& proc) {
+  auto now = ReadAnew(proc);
+  if (!now) return nullptr;
+  const Known& known = known_[TopicOf(now->GetName())] = KnownOf(*now);
+  now->SetFileState(known.file);
+  return now;
 }
 
 std::shared_ptr<TProc> ProcessIndex::ReadAnew(const TProc& proc) {

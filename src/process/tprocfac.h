@@ -166,6 +166,8 @@ class TProcFac : public TQorObjFac {
   // Whoever holds that one goes on with it, and finds the new one by name. 0, or -1 for one that is not
   // sound.
   int KeepProc(const std::shared_ptr<TProc>& proc);
+  // Lists it as it is stored by now, when its inks have new names.
+  void ReadAgain(const std::shared_ptr<TProc>& proc);
   // Write the entries of changed processes, of one index or of all; 0 or -1.
   int FlushRegAndBuild(TProcRegAndBuild& registration);
   int Flush();

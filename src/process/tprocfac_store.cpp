@@ -81,6 +81,18 @@ int TProcFac::KeepProc(const std::shared_ptr<TProc>& proc) {
   return 0;
 }
 
+void TProcFac::ReadAgain(const std::shared_ptr<TProc>& proc) {
+  const auto loading = GetLibrary()->LockLoading();
+  const auto now = proc->GetRegistration()->ListAnew(*proc);
+  if (!now) return;
+  ChangeList(
+      [&](TProcTable& list) {
+        list.Remove(proc);
+        return Procs{proc};
+      },
+      {now});
+}
+
 void TProcFac::KeepListed(const std::shared_ptr<TProc>& proc) {
   if (proc->IsDatabaseProc()) return;
   const std::scoped_lock lock(mutex_);

@@ -378,7 +378,7 @@ StrategyHandle ChangeType(const StrategyHandle& strategy, ColTransfType type, st
   const auto old = TColTransf::Load(library, name, *file);
   const auto changed = std::make_shared<TColTransf>(library, type);
   changed->SetName(name);  // which old files leave settings to
-  changed->ReadText(file->text);
+  changed->ReadText(file->text, file->path);
   if (!changed->IsUsable()) return nullptr;
   changed->SetName(newName);
   ForgetCachedLink(*changed);

@@ -7,6 +7,7 @@
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
+#include "platform/text/names.h"
 #include "strategy/strategy_record.h"
 #include "strategy/tcoltransf_fac.h"
 
@@ -81,31 +82,32 @@ std::vector<std::string> ListStrategiesThatKeepName(const TLibrary& library, con
   return names;
 }
 
-StrategiesOfRenamedInks RenameInksOfStrategies(const TLibrary& library, std::string_view book,
-                                               const NewInkNames& names, FetchedUsers fetched) {
+StrategiesOfRenamedInks ListStrategiesOfRenamedInks(const TLibrary& library, std::string_view book,
+                                                    const NewInkNames& names, FetchedUsers fetched) {
   std::set<std::string> users;
   for (const auto& [former, name] : names)
     for (std::string& user :
          Ask(library, &TColTransfFac::ListNamingInk, TQor::InkInfo(std::string(book), former)))
       users.insert(std::move(user));
-  const auto strategies = library.GetColTransfFac();
   StrategiesOfRenamedInks result;
   for (const std::string& user : users) {
-    const auto strategy = strategies->GetColTransf(user, TColTransfFac::Share::copy);
-    if (strategy && fetched == FetchedUsers::stay && GetCloudState(library, user).IsCopy()) {
-      result.left.push_back(user);
-      continue;
-    }
-    if (strategy) strategy->RenameInks(book, names);
-    if (strategy && strategies->SaveColTransf(strategy, user, TColTransfFac::Existing::update) == 0) {
-      result.followed.push_back(user);
-      continue;
-    }
-    result.left.push_back(user);
-    error_mess_fl("The strategy \"" + user + "\" names inks of the book \"" + std::string(book) +
-                  "\" that have other names now, and cannot be saved");
+    const bool stays = library.GetColTransfFac()->IsWriteProtected(user) ||
+                       (fetched == FetchedUsers::stay && GetCloudState(library, user).IsCopy());
+    (stays ? result.staying : result.following).push_back(user);
   }
   return result;
+}
+
+void SaveNewInkNamesOfStrategies(const TLibrary& library, std::span<const fs::path> files) {
+  const auto strategies = library.GetColTransfFac();
+  const fs::path folder = library.GetPath("coltrfrm", {}, {}, "w");
+  for (const fs::path& file : files) {
+    if (!strategies || file.parent_path() != folder) continue;
+    const std::string name = TQor_DecodeIllegalCharacters(file.stem().native());
+    strategies->ReadAgain(name);
+    if (const auto strategy = strategies->GetColTransf(name, TColTransfFac::Share::copy))
+      strategies->SaveColTransf(strategy, name, TColTransfFac::Existing::replace);
+  }
 }
 
 UpdatedStrategy UpdateStrategy(const TLibrary& library, const std::string& name,

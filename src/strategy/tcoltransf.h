@@ -304,8 +304,9 @@ class TColTransf : public InkConverter {
   // The same for strategies that convert alike, whatever they are called. It changes with every setting.
   std::string GetContentHash();
   TopicText WriteRdbOutput(std::string_view linkName, TextFor purpose = TextFor::Storage);
-  // All settings anew, for a strategy that has nothing loaded.
-  void ReadText(const TopicText& text);
+  // All settings anew, for a strategy that has nothing loaded. Those of a file of the library name inks as
+  // these are called by now.
+  void ReadText(const TopicText& text, const fs::path& file = {});
   // All settings anew from another strategy, whose cached link comes along. Without one it is made anew: what
   // the library has under that name belongs to somebody else.
   void TakeText(const TopicText& text, std::shared_ptr<TProcLink> cachedLink = {});

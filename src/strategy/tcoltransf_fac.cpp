@@ -36,17 +36,22 @@ bool TColTransfFac::HasChanged() const {
   const auto lock = GetLibrary()->LockLoading();
   const auto marker = GetFileState(GetMarker());
   // Without a marker the files themselves tell.
-  return marker ? marker != marker_ : FindFiles() != files_;
+  return (marker ? marker != marker_ : FindFiles() != files_) ||
+         ListInkNameRecords(*GetLibrary()) != inkNames_;
 }
 
 void TColTransfFac::Synchronize() {
   const auto lock = GetLibrary()->LockLoading();
   // Before the files: what changes meanwhile is found the next time.
   marker_ = GetFileState(GetMarker());
+  auto inkNames = ListInkNameRecords(*GetLibrary());
+  const bool haveInksNewNames = inkNames != inkNames_;
+  inkNames_.swap(inkNames);
   Files files = FindFiles();
   std::erase_if(shared_, [&](const auto& entry) {
     const auto before = files_.find(entry.first), now = files.find(entry.first);
     if (before == files_.end() || now == files.end() || now->second != before->second) return true;
+    if (haveInksNewNames && !FindNewInkNames(*GetLibrary(), now->second.path).empty()) return true;
     // What it lacked may have come by now.
     const std::string& lacks = entry.second->GetLacks();
     if (lacks.empty()) return false;
@@ -55,6 +60,12 @@ void TColTransfFac::Synchronize() {
   });
   stored_.clear();
   files_.swap(files);
+}
+
+void TColTransfFac::ReadAgain(const std::string& name) {
+  const auto lock = GetLibrary()->LockLoading();
+  if (const auto shared = shared_.find(name); shared != shared_.end()) shared_.erase(shared);
+  Relist(name);
 }
 
 // ---- strategies ----

@@ -50,6 +50,8 @@ class TColTransfFac : public TQorObj {
   // changed goes on with it; who asks for the name gets the new one.
   bool HasChanged() const;
   void Synchronize();
+  // The same for a single one whose inks have new names.
+  void ReadAgain(const std::string& name);
 
   enum class Share { own, copy };
   // Null for an unknown one. A copy is as the file is, under a new name.
@@ -172,6 +174,7 @@ class TColTransfFac : public TQorObj {
   std::map<std::string, Strategy, LessCi> shared_;        // those in the hands of hosts
   std::map<std::string, std::weak_ptr<TColTransf>, LessCi> copies_;
   std::optional<FileState> marker_;  // as it was when the files were listed
+  InkNameRecords inkNames_;          // the same
   std::size_t scanned_ = 0;
   std::set<std::string> scannedNames_;
 };

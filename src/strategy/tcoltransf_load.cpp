@@ -114,13 +114,13 @@ void TColTransf::ReloadFromFile(std::string_view name) {
   }
   if (isOwn) return TakeFile(*file);
   const std::string own = std::exchange(name_, source);
-  if (CheckFile(*file)) ReadText(file->text);
+  if (CheckFile(*file)) ReadText(file->text, file->path);
   name_ = own;
 }
 
 void TColTransf::TakeFile(const StrategyFile& file) {
   if (!CheckFile(file)) return;
-  ReadText(file.text);
+  ReadText(file.text, file.path);
   ownFile_ = {file.path, file.state};
   ownLink_ = OwnLink::Of(settings_);
   isSaved_ = true;
@@ -129,8 +129,10 @@ void TColTransf::TakeFile(const StrategyFile& file) {
          " seems to be cut off. Settings that it lacks are as in a new strategy.");
 }
 
-void TColTransf::ReadText(const TopicText& text) {
-  TakeSettings(text, ReadSettings(text, type_, *GetLibrary()));
+void TColTransf::ReadText(const TopicText& text, const fs::path& file) {
+  settings_ = ReadSettings(text, type_, *GetLibrary());
+  for (const auto& [book, names] : FindNewInkNames(*GetLibrary(), file)) RenameInks(book, names);
+  TakeSettings(text, std::move(settings_));
 }
 
 void TColTransf::TakeText(const TopicText& text, std::shared_ptr<TProcLink> cachedLink) {

@@ -7,6 +7,7 @@
 #include "platform/text/messages.h"
 #include "support/sample_library.h"
 #include "tqor/devicelink.h"
+#include "tqor/inkdatabase.h"
 #include "tqor/messages.h"
 #include "tqor/process.h"
 #include "tqor/tqor_db.h"
@@ -293,20 +294,28 @@ TEST_F(LinkExports, HandColoursToAFunctionAsPartsOfTheirRange) {
 }
 
 TEST_F(LinkExports, AskAFunctionOfTheHostForNewColours) {
-  int calls = 0;
-  const auto link =
-      TQor_ProcLinkUnifiedNewUserDefined(Make(), [&](const double* screen, double* inks, double*) {
-        ++calls;
-        std::copy_n(screen, 3, inks);
-        inks[3] = 1;
-        return 0;
-      });
-  const std::array<std::uint8_t, 3> screen{10, 200, 30};
-  std::array<std::uint8_t, 4> inks;
-  for (const bool isNew : {true, false}) {
-    ASSERT_EQ(TQor_ProcLinkConvertAligned(link, screen.data(), 3, inks.data(), 4, 1), 0);
-    EXPECT_THAT(inks, ElementsAre(10, 200, 30, 0));
-    EXPECT_EQ(std::exchange(calls, 0) > 0, isNew);
+  // The second one has a spot ink as well, for which the library finds no amounts itself.
+  auto five = TQor_ProcGetInks(TQor_ProcDBNew(library, kCoated));
+  five.push_back(TIDB_GetInk(library, "pms1000c", "Petrol"));
+  const auto withSpot = TQor_ProcUnifiedNew(library, five, kCoated, 3, "Both");
+  const std::pair<std::shared_ptr<TProcLink>, int> links[] = {
+      {Make(), 4}, {TQor_ProcLinkNew(library, "dorvu", TQor_ProcDBNew(library, kScreen), withSpot, {}), 5}};
+  for (const auto& [like, count] : links) {
+    int calls = 0;
+    const auto link = TQor_ProcLinkUnifiedNewUserDefined(
+        like, [&, others = count - 3](const double* screen, double* inks, double*) {
+          ++calls;
+          std::fill_n(std::copy_n(screen, 3, inks), others, 0.6);
+          return 0;
+        });
+    const std::array<std::uint8_t, 3> screen{10, 200, 30};
+    std::vector<std::uint8_t> inks(count), expected{10, 200, 30};
+    expected.resize(count, 102);
+    for (const bool isNew : {true, false}) {
+      ASSERT_EQ(TQor_ProcLinkConvertAligned(link, screen.data(), 3, inks.data(), count, 1), 0);
+      EXPECT_EQ(inks, expected);
+      EXPECT_EQ(std::exchange(calls, 0) > 0, isNew);
+    }
   }
 
   const auto failing = TQor_ProcLinkUnifiedNewUserDefined(

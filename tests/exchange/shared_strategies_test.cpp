@@ -302,7 +302,9 @@ TEST_F(SharedStrategies, GoWithoutInksThatJobsBring) {
   const auto rename = [&](const char* ink, const char* name) {
     // As programs do that don't ask who needs it.
     const auto inks = here.Library().GetInkDatabase();
-    EXPECT_TRUE(inks->GetBook(kSpots)->RenameInk(ink, name) && inks->SaveBook(kSpots));
+    const auto book = inks->GetBook(kSpots);
+    const InkHandle known = book->GetInk(ink);
+    EXPECT_TRUE(book->RemoveInk(ink) && book->AddInk(*known, {}, name) && inks->SaveBook(kSpots));
     EXPECT_EQ(here.PublishChanges({kSpots, ColorObjectType::InkBook, cloud.north}).first,
               PublishChangesResult::Success);
   };

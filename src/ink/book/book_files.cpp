@@ -8,6 +8,7 @@
 #include "library/tlibrary.h"
 #include "platform/files/library_files.h"
 #include "platform/files/locks.h"
+#include "platform/text/names.h"
 
 using nlohmann::json;
 
@@ -26,6 +27,12 @@ constexpr std::pair<Document, const char*> kFolders[] = {{Document::inks, "idb.i
 InkBookFiles::InkBookFiles(std::shared_ptr<const TLibrary> library, std::string_view book, int area,
                            TQor::EncryptionType encryption)
     : library_(std::move(library)), name_(book), area_(area), encryption_(encryption) {}
+
+void InkBookFiles::FinishAll(const std::shared_ptr<const TLibrary>& library) {
+  const fs::path folder = library->GetPath(kFolders[0].second, {}, {}, "w");
+  for (const fs::path& record : ListFiles(folder, JsonFileKindExtension(JsonFileKind::Temporary)))
+    InkBookFiles(library, TQor_DecodeIllegalCharacters(record.stem().native()), 0, {}).Lock();
+}
 
 fs::path InkBookFiles::GetPath(Document document, JsonFileKind file) const {
   return library_->GetPath(kFolders[static_cast<int>(document)].second, name_, JsonFileKindExtension(file),
@@ -53,7 +60,8 @@ std::string InkBookFiles::WhyNotLocked() const {
   return ::WhyNotLocked(GetPath(Document::inks, JsonFileKind::Lock));
 }
 
-bool InkBookFiles::Write(const Documents& documents, const std::set<Document>& damaged) const {
+bool InkBookFiles::Write(const Documents& documents, const std::set<Document>& damaged,
+                         const Other& other) const {
   std::vector<JointFiles::Change> changes;
   for (const auto& [document, content] : documents) {
     auto bytes = JsonFileContent(*content, JsonLayout::compact, encryption_);
@@ -61,15 +69,19 @@ bool InkBookFiles::Write(const Documents& documents, const std::set<Document>& d
     changes.push_back({GetPath(document), std::move(bytes),
                        damaged.contains(document) ? fs::path() : GetPath(document, JsonFileKind::Backup)});
   }
+  if (other) changes.push_back(*other);
   return GetJointFiles().Replace(changes);
 }
 
-void InkBookFiles::TakeBack(const Documents& documents) const {
-  for (const auto& [document, content] : documents) {
+void InkBookFiles::TakeBack(const Documents& documents, const Other& other) const {
+  const auto takeBack = [](const fs::path& file, const fs::path& backup) {
     boost::system::error_code isNew;
-    fs::rename(GetPath(document, JsonFileKind::Backup), GetPath(document), isNew);
-    if (isNew) TLibrary::RemoveFile(GetPath(document));
-  }
+    fs::rename(backup, file, isNew);
+    if (isNew) TLibrary::RemoveFile(file);
+  };
+  for (const auto& [document, content] : documents)
+    takeBack(GetPath(document), GetPath(document, JsonFileKind::Backup));
+  if (other) takeBack(other->file, other->backup);
 }
 
 JointFiles InkBookFiles::GetJointFiles() const {

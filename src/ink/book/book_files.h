@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <nlohmann/json_fwd.hpp>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -22,6 +23,9 @@ class InkBookFiles {
   InkBookFiles(std::shared_ptr<const TLibrary> library, std::string_view book, int area,
                TQor::EncryptionType encryption);
 
+  // Puts in place what killed programs were storing.
+  static void FinishAll(const std::shared_ptr<const TLibrary>& library);
+
   enum class Document { inks, tints, conversionTables, events };
   fs::path GetPath(Document document, JsonFileKind file = JsonFileKind::Current) const;
   // Null when it is missing or damaged.
@@ -32,13 +36,15 @@ class InkBookFiles {
   bool IsLocked() const;
   std::string WhyNotLocked() const;  // as a sentence for people
 
-  // Puts all of them in the place of the old ones. When that fails the old ones stay. When the program is
-  // killed meanwhile, the next to read or lock the book meets all old or all new ones. Backups of damaged
-  // ones stay as they are.
+  // Puts all of them in the place of the old ones, with another file that belongs to them. When that fails
+  // the old ones stay. When the program is killed meanwhile, the next to read or lock the book meets all old
+  // or all new ones. Backups of damaged ones stay as they are.
   using Documents = std::map<Document, std::shared_ptr<const nlohmann::json>>;
-  bool Write(const Documents& documents, const std::set<Document>& damaged = {}) const;
+  using Other = std::optional<JointFiles::Change>;
+  bool Write(const Documents& documents, const std::set<Document>& damaged = {},
+             const Other& other = {}) const;
   // Directly after that: the old ones again.
-  void TakeBack(const Documents& documents) const;
+  void TakeBack(const Documents& documents, const Other& other = {}) const;
   // With its backup; false when it stays.
   bool Remove(Document document) const;
   bool RemoveAll() const;

@@ -1,5 +1,10 @@
 #include "ink/book/ink_table_book.h"
 
+#include <algorithm>
+
+#include "ink/presses_of_inks.h"
+#include "library/dependent_strategies.h"
+#include "library/tlibrary.h"
 #include "platform/text/fold.h"
 
 using JsonHelpers::ToLower;
@@ -65,4 +70,37 @@ TBookPosition InkTableBook::GetFreePositionAtEnd() {
 void InkTableBook::FindClosestInks(const TInk& reference, TQor::DifferenceFunction difference, int most,
                                    Closest& closest, const Progress& progress) {
   if (LoadInks()) table_.FindClosest(reference, difference, most, closest, progress);
+}
+
+// ---- new names ----
+
+void InkTableBook::SetNewNames(NewInkNames names, FetchedUsers fetched) {
+  newNames_ = std::move(names);
+  fetchedUsers_ = fetched;
+}
+
+void InkTableBook::NoteNewName(const std::string& former, const std::string& name) {
+  // An ink that had the name is gone.
+  std::erase_if(newNames_, [&](const auto& renamed) {
+    return EqualsCi(renamed.second, name) && !EqualsCi(renamed.second, former);
+  });
+  const auto earlier =
+      std::ranges::find_if(newNames_, [&](const auto& renamed) { return EqualsCi(renamed.second, former); });
+  if (earlier == newNames_.end())
+    newNames_.try_emplace(former, name);
+  else if (earlier->first == name)
+    newNames_.erase(earlier);
+  else
+    earlier->second = name;
+}
+
+std::optional<JointFiles::Change> InkTableBook::RecordNewNames() const {
+  if (newNames_.empty()) return std::nullopt;
+  const TLibrary& library = *GetLibrary();
+  const std::string book = GetBookName();
+  std::vector<fs::path> files = ListPressesOfRenamedInks(library, book, newNames_, fetchedUsers_);
+  for (const std::string& name :
+       ListStrategiesOfRenamedInks(library, book, newNames_, fetchedUsers_).following)
+    files.push_back(library.GetPath("coltrfrm", name, "ctr", "w", FileName::encoded));
+  return RecordNewInkNames(library, book, newNames_, files);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ink/book/ink_table.h"
+#include "library/new_ink_names.h"
 
 // A book that finds its inks in a table, once they are read.
 class InkTableBook : public TInkBook {
@@ -18,6 +19,10 @@ class InkTableBook : public TInkBook {
   void FindClosestInks(const TInk& reference, TQor::DifferenceFunction difference, int most, Closest& closest,
                        const Progress& progress = {}) override;
 
+  // Its inks have other names than in the book that is stored, beside those that it renamed itself.
+  void SetNewNames(NewInkNames names, FetchedUsers fetched);
+  bool HasNewNames() const { return !newNames_.empty(); }
+
  protected:
   // Why a change is refused: a sentence that begins with the book.
   ChangeOutcome Refuse(std::string_view what) const;
@@ -28,5 +33,13 @@ class InkTableBook : public TInkBook {
   // Whether any ink can move there.
   ChangeOutcome CheckMove(TBookPosition to) const;
 
+  void NoteNewName(const std::string& former, const std::string& name);
+  // What is stored together with the inks, so that those who name them follow.
+  std::optional<JointFiles::Change> RecordNewNames() const;
+
   InkTable table_;
+  NewInkNames newNames_;  // since it was stored
+
+ private:
+  FetchedUsers fetchedUsers_ = FetchedUsers::follow;
 };

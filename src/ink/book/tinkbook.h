@@ -15,6 +15,7 @@
 #include "tqor/inkset.h"
 
 class ConversionTables;
+class FileLock;
 class TInkBookJsonFactory;
 
 struct TBookDimensions {
@@ -99,6 +100,9 @@ class TInkBook : public TQorObj {
   // Changes are in memory until Flush. The first one takes the lock of the book's files, which others
   // respect, and Flush lets go of it. A change that is refused has changed nothing.
   virtual ChangeOutcome PrepareForEdit() = 0;  // takes over what changed on disk, and takes the lock
+  // As long as somebody holds this, no other program changes a stored book; this one may. Null at once when
+  // somebody else does.
+  virtual std::shared_ptr<FileLock> HoldFiles() = 0;
   virtual ChangeOutcome SetWriteProtected(bool isProtected) = 0;
   virtual ChangeOutcome AddPage() = 0;
 
@@ -114,6 +118,7 @@ class TInkBook : public TQorObj {
   }
   // At the same position.
   virtual ChangeOutcome ReplaceInk(std::string_view name, const TInk& ink) = 0;
+  // Presses and strategies that name it go by its new name from Flush on.
   virtual ChangeOutcome RenameInk(std::string_view name, std::string_view newName) = 0;
   virtual ChangeOutcome MoveInk(TBookPosition from, TBookPosition to) = 0;
   virtual ChangeOutcome RemoveInk(std::string_view name) = 0;

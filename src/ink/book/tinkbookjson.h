@@ -66,6 +66,7 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   bool IsLockedFromOutside() const override;
   ChangeOutcome RefuseLocked() const override;
   ChangeOutcome PrepareForEdit() override;
+  std::shared_ptr<FileLock> HoldFiles() override;
   // Takes over another entry of the registry, and reads the files again on first use. Own changes stay.
   void SetBookDocument(Json bookDocument);
   void Detach() override;
@@ -120,9 +121,6 @@ class TInkBookJson final : public InkTableBook, public std::enable_shared_from_t
   // From now on a shared book, of which those were published: whatever has changed since is an event. Writes
   // it.
   ChangeOutcome BeginSharing(const Json& published, CloudMetaData record);
-  // As long as somebody holds this, no other program changes a stored book; this one may. Null at once
-  // when somebody else does.
-  std::shared_ptr<FileLock> HoldFiles();
   // Puts these into the place of the first stored events, and the record into that of the present one; the
   // caller holds the files. False when there are fewer, and when that cannot be written.
   bool ReplaceStoredEvents(std::size_t count, std::vector<TQor::InkBook::TEvent> events,

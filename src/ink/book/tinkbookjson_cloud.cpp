@@ -148,12 +148,6 @@ ChangeOutcome TInkBookJson::BeginSharing(const Json& published, CloudMetaData re
   return Flush();
 }
 
-std::shared_ptr<FileLock> TInkBookJson::HoldFiles() {
-  const Edit edit(*this, {});
-  if (edit) heldLock_ = lock_;
-  return heldLock_.lock();
-}
-
 bool TInkBookJson::ReplaceStoredEvents(std::size_t count, std::vector<TEvent> events,
                                        const CloudMetaData& record) {
   const std::vector<TEvent>& stored = GetStoredEvents();

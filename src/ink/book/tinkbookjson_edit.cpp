@@ -227,6 +227,7 @@ ChangeOutcome TInkBookJson::RenameInk(std::string_view name, std::string_view ne
     if (!table_.FindKey(newName).empty()) return RefuseTakenName(newName);
     InkDocuments ink = TakeInk(key);
     RecordEvent(TEvent::Now(kRenameInk, {{"inkName", ink.entry["inkName"]}, {"newInkName", newName}}));
+    NoteNewName(ink.entry["inkName"], std::string(newName));
     ink.entry["inkName"] = newName;
     ink.entry.erase("guiName");
     PutInk(std::move(ink));

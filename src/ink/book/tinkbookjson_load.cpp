@@ -199,6 +199,12 @@ ChangeOutcome TInkBookJson::PrepareForEdit() {
   return {};
 }
 
+std::shared_ptr<FileLock> TInkBookJson::HoldFiles() {
+  const Edit edit(*this, {});
+  if (edit) heldLock_ = lock_;
+  return heldLock_.lock();
+}
+
 ChangeOutcome TInkBookJson::RefuseLocked() const {
   return Refuse("cannot be changed now. " + GetFiles().WhyNotLocked());
 }

@@ -90,9 +90,10 @@ ChangeOutcome TInkBookJson::Flush() {
   const InkBookFiles files = GetFiles();
   const InkBookFiles::Documents documents = GetChangedDocuments();
   const CloudMetaData record = GetCloudState().GetRecord();
-  if (!files.Write(documents, damaged_)) return RefuseUnwritten();
+  const auto newNames = RecordNewNames();
+  if (!files.Write(documents, damaged_, newNames)) return RefuseUnwritten();
   if (ChangeOutcome told = TellOthers(*factory); !told) {
-    files.TakeBack(documents);
+    files.TakeBack(documents, newNames);
     if (newCloudMetaData_) GetCloudState().SetRecord(record);
     return told;
   }
@@ -101,6 +102,7 @@ ChangeOutcome TInkBookJson::Flush() {
   isStored_ = true;
   changed_ = {};
   events_.clear();
+  SetNewNames({}, FetchedUsers::follow);
   newCloudMetaData_.reset();
   Unlock();
   return {};

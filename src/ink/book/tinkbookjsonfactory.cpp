@@ -112,6 +112,8 @@ Json::iterator FindEntry(Json& books, std::string_view name) {
 std::shared_ptr<TInkBookJsonFactory> TInkBookJsonFactory::Create(std::shared_ptr<TLibrary> library) {
   const std::shared_ptr<TInkBookJsonFactory> factory(new TInkBookJsonFactory(std::move(library)));
   const TLibrary& tree = *factory->GetLibrary();
+  // Presses and strategies ask by which names they find inks before anybody reads the book.
+  InkBookFiles::FinishAll(factory->GetLibrary());
   factory->registries_ = factory->GetRegistryStates();
   for (const int area : {kReadOnly, kWritable}) {
     const Registry registry = ReadRegistry(tree, area);

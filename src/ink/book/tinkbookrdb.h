@@ -66,6 +66,7 @@ class TInkBookRdb final : public InkTableBook, public std::enable_shared_from_th
   // Takes over what others have written, unless it is being changed here.
   void ReloadFromDisk();
   ChangeOutcome PrepareForEdit() override;
+  std::shared_ptr<FileLock> HoldFiles() override;
   bool IsBeingEdited() const { return lock_ != nullptr; }
   void Detach() override;
 

@@ -159,6 +159,7 @@ ChangeOutcome TInkBookRdb::RenameInk(std::string_view name, std::string_view new
     const TBookPosition position = table_.GetPosition(key);
     TInk::Description description = ink->GetDescription();
     description.name = wanted;
+    NoteNewName(ink->GetName(), wanted);
     changedInks_[ToLower(wanted)] = TakeInk(key);
     PutInk(ink->WithDescription(std::move(description)), position);
     return ChangeOutcome();

@@ -264,3 +264,8 @@ ChangeOutcome TInkBookRdb::Lock() {
 }
 
 ChangeOutcome TInkBookRdb::PrepareForEdit() { return Lock(); }
+
+std::shared_ptr<FileLock> TInkBookRdb::HoldFiles() {
+  if (lock_) return lock_;
+  return IsLockedFromOutside() || !Lock() ? nullptr : std::exchange(lock_, nullptr);
+}

@@ -54,6 +54,7 @@ ChangeOutcome TInkBookRdb::Flush() {
     isStored_ = true;
     isChanged_ = false;
     changedInks_.clear();
+    SetNewNames({}, FetchedUsers::follow);
   }
   lock_.reset();
   return {};
@@ -92,6 +93,7 @@ bool TInkBookRdb::StoreEverything() {
     for (const TIdbGroup::File file : TIdbGroup::kFiles)
       changes.push_back({TIdbGroup::GetPath(*GetLibrary(), groupName_, file), group->Format(file)});
     changes.push_back({GetPositionFile(*GetLibrary(), name_, type_), FormatPositions()});
+    if (auto newNames = RecordNewNames()) changes.push_back(*std::move(newNames));
     if (cdb_update_group(*colours_, changes)) {
       group_ = std::move(*group);
       return true;

@@ -77,6 +77,8 @@ bool TInkDatabase::MigrateBook(std::string_view name, std::string& error) {
     return fail(shown ? "its name is " + shown->GetBookName() : "it is unknown or damaged");
   }
   if (!isFree || book->IsLockedFromOutside()) return fail("somebody is changing it");
+  if (book->HasNewNames())
+    if (const ChangeOutcome saved = book->Flush(); !saved) return fail(saved.WhyNot());
   if (const ChangeOutcome open = book->PrepareForEdit(); !open) return fail(open.WhyNot());
 
   // Older books hide JSON books of their names unless the read area has a registry. So until the old files
@@ -107,6 +109,6 @@ bool TInkDatabase::MigrateBook(std::string_view name, std::string& error) {
   TLibrary::RemoveDirectoryTree(backup);
   fs::rename(begun, backup, failure);
   olderBooks_->CloseBook(bookName);
-  TellUsersOfNewNames(bookName);
+  SaveNewInkNames(bookName);
   return true;
 }

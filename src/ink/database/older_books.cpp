@@ -4,6 +4,7 @@
 #include <chrono>
 #include <set>
 
+#include "colourdb/cdb_files.h"
 #include "ink/book/position_file.h"
 #include "library/tlibrary.h"
 #include "platform/text/names.h"
@@ -40,7 +41,10 @@ OlderBooks::OlderBooks(std::shared_ptr<TLibrary> library,
                        std::function<void(const std::string& book)> whenGone)
     : TQorObj(std::move(library)),
       whenGone_(std::move(whenGone)),
-      folders_{GetLibrary()->GetPath("idb", {}, {}, "w"), GetLibrary()->GetPath("idb", {}, {}, "r")} {}
+      folders_{GetLibrary()->GetPath("idb", {}, {}, "w"), GetLibrary()->GetPath("idb", {}, {}, "r")} {
+  // Presses and strategies ask by which names they find inks before anybody reads the book.
+  CDB_DATA::Files::FinishAll(*GetLibrary(), "idb");
+}
 
 OlderBooks::~OlderBooks() {
   for (const auto& [name, entry] : books_)

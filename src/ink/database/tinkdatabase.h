@@ -100,9 +100,9 @@ class TInkDatabase : public TQorObj {
                   std::string_view measurementCondition = {}, std::string_view guiName = {},
                   BookFormat format = BookFormat::json);
   bool SaveBook(std::string_view book);
-  // Presses and strategies take over the names that inks of the book got before it was stored. Saving does
-  // it.
-  void TellUsersOfNewNames(const std::string& book);
+  // Presses and strategies go by the names that its inks have in the stored book. This stores them in their
+  // files, too, as far as these can be saved, for programs that know no other place. Saving a book does it.
+  void SaveNewInkNames(const std::string& book);
   // What is protected takes no changes. A shared book keeps to the rights of its user.
   bool SetBookWriteProtected(std::string_view book, bool isProtected);
   // Stores a copy under the new name.
@@ -287,9 +287,6 @@ class TInkDatabase : public TQorObj {
 
   mutable TQor::MutexOverForks jsonBooksMutex_;  // guards the pointer alone
   std::shared_ptr<TInkBookJsonFactory> jsonBooks_;
-
-  // Books whose inks have new names since they were saved.
-  std::map<std::string, NewInkNames, LessCi> renamedInks_;
 
   std::unique_ptr<OlderBooks> olderBooks_;
   std::atomic<bool> hasOlderStandardBook_;

@@ -37,7 +37,6 @@ int TInkDatabase::Reload() {
   const auto lock = Lock();
   auto books = TInkBookJsonFactory::Create(GetLibrary());
   CloseStandardBooks();
-  renamedInks_.clear();
   olderBooks_ = MakeOlderBooks();
   hasOlderStandardBook_ = HasOlderStandardBook();
   {
@@ -337,9 +336,8 @@ bool TInkDatabase::SaveBook(std::string_view name) {
     return Tell(
         ChangeOutcome::Refused("Another program has stored an ink book \"" + std::string(name) + "\"."));
   if (!book || !Tell(book->Flush())) return false;
-  // Strategies take locks of their own, which others hold who wait for this one.
   lock.unlock();
-  TellUsersOfNewNames(book->GetBookName());
+  SaveNewInkNames(book->GetBookName());
   return true;
 }
 
@@ -367,7 +365,6 @@ bool TInkDatabase::CloseBook(std::string_view name) {
   const auto lock = Lock();
   const auto book = FindBookItself(name);
   if (!book) return false;
-  renamedInks_.erase(book->GetBookName());
   for (auto& standard : standardBooks_)
     if (standard == book) standard.reset();
   if (std::dynamic_pointer_cast<TInkBookRdb>(book))
@@ -393,9 +390,12 @@ bool TInkDatabase::DestroyBook(std::string_view name, InUse inUse) {
   const auto book = FindBookItself(name);
   if (!isFree && book) return Tell(book->RefuseLocked());
   if (book) KeepInksOfPresses(*GetLibrary(), {book->GetBookName(), ""});
-  renamedInks_.erase(std::string(name));
-  if (std::dynamic_pointer_cast<TInkBookJson>(book)) return Tell(GetJsonBookFactory()->RemoveBook(name));
-  return olderBooks_->Contains(name) && Tell(olderBooks_->RemoveBook(name));  // if only what is damaged
+  const bool isRemoved =
+      std::dynamic_pointer_cast<TInkBookJson>(book)
+          ? Tell(GetJsonBookFactory()->RemoveBook(name))
+          : olderBooks_->Contains(name) && Tell(olderBooks_->RemoveBook(name));  // if only what is damaged
+  if (isRemoved) RemoveInkNameRecord(*GetLibrary(), name);
+  return isRemoved;
 }
 
 int TInkDatabase::RemoveBook(std::string_view name, InUse inUse) {

@@ -121,26 +121,20 @@ bool TInkDatabase::RenameInk(std::string_view book, std::string_view ink, std::s
       return ChangeOutcome::Refused("The ink \"" + known.GetName() + "\" keeps its name: the strategy \"" +
                                     fixed.front() +
                                     "\" tells by it how it is printed, and can only be read.");
-    if (ChangeOutcome renamed = found.RenameInk(known.GetName(), newName); !renamed) return renamed;
-    const InkHandle renamed = FindInk(found, newName);
-    NewInkNames& names = renamedInks_[found.GetBookName()];
-    const auto earlier =
-        std::ranges::find_if(names, [&](const auto& name) { return EqualsCi(name.second, known.GetName()); });
-    if (earlier != names.end())
-      earlier->second = renamed->GetName();
-    else
-      names.try_emplace(known.GetName(), renamed->GetName());
-    return ChangeOutcome();
+    return found.RenameInk(known.GetName(), newName);
   });
 }
 
-void TInkDatabase::TellUsersOfNewNames(const std::string& book) {
-  auto lock = Lock();
-  const auto renamed = renamedInks_.extract(book);
-  lock.unlock();
-  if (!renamed) return;
-  RenameInksOfPresses(*GetLibrary(), book, renamed.mapped());
-  RenameInksOfStrategies(*GetLibrary(), book, renamed.mapped());
+void TInkDatabase::SaveNewInkNames(const std::string& name) {
+  const TLibrary& library = *GetLibrary();
+  const auto files = ListFilesWithFormerNames(library, name);
+  // Strategies take locks of their own, which others hold who wait for that of the books.
+  SaveNewInkNamesOfPresses(library, files);
+  SaveNewInkNamesOfStrategies(library, files);
+  const auto lock = Lock();
+  const auto book = files.empty() ? nullptr : FindBookItself(name);
+  const auto held = book ? book->HoldFiles() : nullptr;
+  if (held && ListFilesWithFormerNames(library, name).empty()) RemoveInkNameRecord(library, name);
 }
 
 bool TInkDatabase::MoveInk(std::string_view book, std::string_view ink, TBookPosition to) {
