@@ -208,15 +208,18 @@ std::optional<TSep2Sep::Ends> TSep2Sep::FindAllEnds(ColorIn lab, int backProject
 std::optional<TSep2Sep::Ends> TSep2Sep::FindEndsOfReached(ColorIn lab, double wanted) const {
   constexpr double kTouches = 0.001;
   // What touches none of them is told sooner by the surface than by one after the other.
+  std::optional<Inks> ofFirst;
   const auto holds = [&](const Slice* slice) {
     double nowhere = 0;
-    return Project(*slice, lab, kNoPlane, nowhere).has_value();
+    ofFirst = Project(*slice, lab, kNoPlane, nowhere);
+    return ofFirst.has_value();
   };
-  if (std::ranges::none_of(rim_, holds) && !FindNearest(lab, kToNearest, kTouches)) return std::nullopt;
+  const auto first = std::ranges::find_if(rim_, holds);
+  if (first == rim_.end() && !FindNearest(lab, kToNearest, kTouches)) return std::nullopt;
   std::optional<Ends> ends;
-  for (const Slice* slice : rim_) {
+  for (auto slice = rim_.begin(); slice != rim_.end(); ++slice) {
     double limit = kTouches;
-    const auto inks = Project(*slice, lab, kNoPlane, limit);
+    const auto inks = slice == first ? ofFirst : Project(**slice, lab, kNoPlane, limit);
     if (!inks) continue;
     if (!ends) ends = {*inks, *inks, true};
     if ((*inks)[black_] > ends->least[black_]) ends->least = *inks;

@@ -110,8 +110,9 @@ std::optional<bool> GrowingTable::Maker::MakeQuarter(std::uint32_t part, std::si
   const std::size_t number = FindNumber(part, point);
   if (mixtures_ && (*mixtures_)[number].load(std::memory_order_relaxed)) return false;
   Known& known = known_[number % known_.size()];
+  std::uint8_t* const itsInks = &inksOfKnown_[number % known_.size() * press_.Inks()];
   if (known.number != number) {
-    std::copy_n(made, press_.Inks(), known.inks.begin());
+    std::copy_n(made, press_.Inks(), itsInks);
     known.number = 0;
     const auto isDone = isMiddle || isAlongEdge
                             ? press_.Correct(FindSourceInPart(part, point), press_.OnPaper(kMostOffAtMiddle),
@@ -120,15 +121,15 @@ std::optional<bool> GrowingTable::Maker::MakeQuarter(std::uint32_t part, std::si
                                       kMostChangeInPart, made);
     if (!isDone) return std::nullopt;
     // Files tell it by the bytes alone.
-    known.isCorrected = !std::equal(made, made + press_.Inks(), known.inks.begin());
+    known.isCorrected = !std::equal(made, made + press_.Inks(), itsInks);
     if (mixtures_ && !known.isCorrected) {
       (*mixtures_)[number].store(true, std::memory_order_relaxed);
       return false;
     }
     known.number = number;
-    std::copy_n(made, press_.Inks(), known.inks.begin());
+    std::copy_n(made, press_.Inks(), itsInks);
   }
-  std::copy_n(known.inks.begin(), press_.Inks(), made);
+  std::copy_n(itsInks, press_.Inks(), made);
   return known.isCorrected;
 }
 

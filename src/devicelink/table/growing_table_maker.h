@@ -18,7 +18,9 @@ class GrowingTable::Maker {
         mixtures_(mixtures),
         press_(*table.pipeline_),
         quartered_(table.inputs_, table.outputs_, kPointsOfPart),
-        device_(table.source_->CountInks()) {}
+        device_(table.source_->CountInks()),
+        known_(mixtures ? kKnownOfAll : kKnownOfImages),
+        inksOfKnown_(known_.size() * press_.Inks()) {}
 
   bool MakePoint(std::size_t point, std::span<std::uint8_t> inks);
   bool MakeHalved(std::size_t halved, std::span<std::uint8_t> inks);
@@ -83,7 +85,6 @@ class GrowingTable::Maker {
   struct Known {
     std::size_t number;  // 0 for none
     bool isCorrected;
-    std::array<std::uint8_t, BoundedStep::kMostInks> inks;
   };
 
   const GrowingTable& table_;
@@ -91,7 +92,11 @@ class GrowingTable::Maker {
   LinkPress press_;
   md_tetrab quartered_;  // the part that a pixel lies in
   std::vector<double> device_;
-  std::vector<Known, ZeroedMemory<Known>> known_ = std::vector<Known, ZeroedMemory<Known>>(16381);
+  // Each thread of a first page has its own, for few points: memory that is used for the first time takes
+  // longer than some that are found again.
+  static constexpr std::size_t kKnownOfAll = 16381, kKnownOfImages = 4093, kKnownColours = 1021;
+  std::vector<Known, ZeroedMemory<Known>> known_;
+  std::vector<std::uint8_t, ZeroedMemory<std::uint8_t>> inksOfKnown_;
 
   // What points print that were asked for last.
   struct KnownColour {
@@ -99,5 +104,5 @@ class GrowingTable::Maker {
     LinkPress::Colour colour;
   };
   std::vector<KnownColour, ZeroedMemory<KnownColour>> colours_ =
-      std::vector<KnownColour, ZeroedMemory<KnownColour>>(4093);
+      std::vector<KnownColour, ZeroedMemory<KnownColour>>(kKnownColours);
 };
