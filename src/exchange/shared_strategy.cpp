@@ -71,6 +71,7 @@ class SharedStrategy final : public SharedObject {
   }
 
   // Others compare their light with the one that it prints in now, and their inks with those of its values.
+  // They have no record of inks with new names.
   bool Flush() const override {
     const auto strategy = GetStored();
     if (!strategy || !GetState().MayEdit()) return true;
@@ -78,16 +79,19 @@ class SharedStrategy final : public SharedObject {
     const std::string light = GetLibrary()->GetDigestOfLight(settings.illuminant);
     const bool tellsInks = std::ranges::none_of(
         settings.items, [](const AdvOptItem& item) { return item.madeOf.IsOfOneLibrary(); });
-    return (tellsInks && (light.empty() || light == settings.digestOfLight)) || SaveAgain();
+    const bool hasPresentNames = FindNewInkNames(*GetLibrary(), GetFile()).empty();
+    return (hasPresentNames && tellsInks && (light.empty() || light == settings.digestOfLight)) ||
+           SaveAgain();
   }
   bool SaveAgain() const {
     return strategies_->SaveColTransf(GetStored(), GetName(), TColTransfFac::Existing::replace) == 0;
   }
   std::string GetContentName() const override { return "strategyData"; }
   int GetNewestVersion() const override { return kEngineVersion; }
-  std::optional<std::string> Read() const override {
-    return ReadFile(GetLibrary()->GetPath("coltrfrm", GetName(), "ctr", "w", FileName::encoded));
+  fs::path GetFile() const {
+    return GetLibrary()->GetPath("coltrfrm", GetName(), "ctr", "w", FileName::encoded);
   }
+  std::optional<std::string> Read() const override { return ReadFile(GetFile()); }
   std::vector<::Cloud::Property> GetProperties(const VersionRecord* record) const override {
     const auto strategy = GetStored();
     if (!strategy) return {};

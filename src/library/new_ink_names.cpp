@@ -15,8 +15,6 @@ constexpr std::string_view kContent = "content", kNames = "names";
 
 fs::path GetArea(const TLibrary& library) { return library.GetPath({}, {}, {}, "w"); }
 
-TopicText ReadRecord(const fs::path& record) { return TopicText::Parse(ReadFile(record).value_or("")); }
-
 std::string Format(const NewInkNames& names) {
   std::string text;
   for (const auto& [former, name] : names)
@@ -57,6 +55,25 @@ fs::path GetRecord(const TLibrary& library, std::string_view book) {
   return library.GetPath(kFolder, book, kExtension, "w", FileName::encoded);
 }
 
+// As far as files still go by former names.
+TopicText ReadRecord(const TLibrary& library, const fs::path& record) {
+  const TopicText all = TopicText::Parse(ReadFile(record).value_or(""));
+  const fs::path area = GetArea(library);
+  TopicText text;
+  for (const RdbTopic& entry : all.Topics())
+    if (GoesByFormerNames(entry, area / entry.name)) text.Add(entry.name, NameCase::exact) = entry;
+  return text;
+}
+
+// Parses that of the file alone: whoever reads thousands of files asks for each.
+std::optional<RdbTopic> ReadEntry(const fs::path& record, const std::string& file) {
+  const std::string text = ReadFile(record).value_or("");
+  const std::size_t begin = text.find(RdbTopic{file, {}}.Format(kEquals));
+  if (begin == text.npos) return std::nullopt;
+  const std::size_t end = std::min(text.find("\n[", begin), text.size());
+  return TopicText::Parse(std::string_view(text).substr(begin, end - begin)).Topics().front();
+}
+
 }  // namespace
 
 InkNameRecords ListInkNameRecords(const TLibrary& library) {
@@ -70,9 +87,7 @@ InkNameRecords ListInkNameRecords(const TLibrary& library) {
 std::vector<RenamedInks> FindNewInkNames(const TLibrary& library, const fs::path& file) {
   std::vector<RenamedInks> renamed;
   for (const auto& [record, state] : ListInkNameRecords(library)) {
-    const TopicText text = ReadRecord(record);
-    const RdbTopic* const entry =
-        text.Find(file.lexically_relative(GetArea(library)).native(), NameCase::exact);
+    const auto entry = ReadEntry(record, file.lexically_relative(GetArea(library)).native());
     if (!entry || !GoesByFormerNames(*entry, file)) continue;
     for (const auto& [item, value] : entry->items)
       if (item == kNames)
@@ -87,19 +102,23 @@ std::string TakeNewName(std::span<const RenamedInks> renamed, std::string_view b
   return ink;
 }
 
-void RemoveInkNameRecord(const TLibrary& library, std::string_view book) {
-  const fs::path record = GetRecord(library, book);
-  for (const fs::path& file : {record, GetBackup(record)})
-    if (IsExistingNonDirectory(file)) TLibrary::RemoveFile(file);
+std::vector<fs::path> ListFilesWithFormerNames(const TLibrary& library, std::string_view book) {
+  const TopicText record = ReadRecord(library, GetRecord(library, book));
+  std::vector<fs::path> files;
+  for (const RdbTopic& entry : record.Topics()) files.push_back(GetArea(library) / entry.name);
+  return files;
 }
 
-std::vector<fs::path> ListFilesWithFormerNames(const TLibrary& library, std::string_view book) {
-  const TopicText record = ReadRecord(GetRecord(library, book));
-  std::vector<fs::path> files;
-  for (const RdbTopic& entry : record.Topics())
-    if (fs::path file = GetArea(library) / entry.name; GoesByFormerNames(entry, file))
-      files.push_back(std::move(file));
-  return files;
+void ForgetFilesWithNewNames(const TLibrary& library, std::string_view book) {
+  const fs::path record = GetRecord(library, book);
+  const std::string text = ReadRecord(library, record).Format(kEquals);
+  if (text == ReadFile(record)) return;
+  if (!text.empty()) {
+    SaveFile(record, text);
+    return;
+  }
+  for (const fs::path& file : {record, GetBackup(record)})
+    if (IsExistingNonDirectory(file)) TLibrary::RemoveFile(file);
 }
 
 std::optional<JointFiles::Change> RecordNewInkNames(const TLibrary& library, std::string_view book,
@@ -107,17 +126,14 @@ std::optional<JointFiles::Change> RecordNewInkNames(const TLibrary& library, std
                                                     std::span<const fs::path> files) {
   const fs::path record = GetRecord(library, book), area = GetArea(library);
   if (names.empty() || record.empty()) return std::nullopt;
-  const TopicText former = ReadRecord(record);
-  TopicText text;
-  for (const RdbTopic& entry : former.Topics())
-    if (GoesByFormerNames(entry, area / entry.name)) text.Add(entry.name, NameCase::exact) = entry;
+  TopicText text = ReadRecord(library, record);
   for (const fs::path& file : files) {
     const std::string name = file.lexically_relative(area).native();
     const auto content = DigestOf(file);
     if (content && !text.Find(name, NameCase::exact))
       text.Add(name, NameCase::exact).items.emplace_back(kContent, *content);
   }
-  if (text.Topics().empty() && former.Topics().empty()) return std::nullopt;
+  if (text.Topics().empty()) return std::nullopt;
   for (const RdbTopic& entry : text.Topics())
     text.Find(entry.name, NameCase::exact)->items.emplace_back(kNames, Format(names));
   return JointFiles::Change{record, text.Format(kEquals), GetBackup(record)};

@@ -34,16 +34,17 @@ std::vector<RenamedInks> FindNewInkNames(const TLibrary& library, const fs::path
 std::string TakeNewName(std::span<const RenamedInks> renamed, std::string_view book, std::string ink);
 
 // The record of a book after more renaming, to be stored together with it, for these files and those that
-// still go by earlier names. Nothing where that changes no record.
+// still go by earlier names. Nothing without any.
 std::optional<JointFiles::Change> RecordNewInkNames(const TLibrary& library, std::string_view book,
                                                     const NewInkNames& names,
                                                     std::span<const fs::path> files);
 // Those that go by former names still.
 std::vector<fs::path> ListFilesWithFormerNames(const TLibrary& library, std::string_view book);
 
-// When no file goes by former names any more, and when the book is gone. Nobody else stores the book
-// meanwhile.
-void RemoveInkNameRecord(const TLibrary& library, std::string_view book);
+// After files were saved: the record keeps those that could not be. One that gets back its former content
+// later names a new ink. Nobody else stores the book meanwhile. The record outlasts the book, whose files
+// name the inks of the next one as if they had been saved.
+void ForgetFilesWithNewNames(const TLibrary& library, std::string_view book);
 // Another one when any record has changed.
 using InkNameRecords = std::map<fs::path, std::optional<FileState>>;
 InkNameRecords ListInkNameRecords(const TLibrary& library);

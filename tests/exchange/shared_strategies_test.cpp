@@ -24,6 +24,7 @@
 #include "tqor/process.h"
 #include "tqor/strategy.h"
 #include "tqor/strategy_archives.h"
+#include "tqor/strategy_items.h"
 #include "tqor/strategy_records.h"
 #include "tqor/tqor_db.h"
 
@@ -322,6 +323,22 @@ TEST_F(SharedStrategies, GoWithoutInksThatJobsBring) {
             std::pair(PublishChangesResult::Error,
                       std::string("Error creating objects version info: the library lacks what Day needs: "
                                   "ink Moss of book House colours")));
+}
+
+// Others have no record of the former names.
+TEST_F(SharedStrategies, NameRenamedInksAsTheirBooksDo) {
+  const fs::path lock = hereTree.root / "w/coltrfrm/Day.lock";
+  fs::remove(lock);
+  fs::create_directory(lock);  // so that it cannot be saved
+  const auto inks = here.Library().GetInkDatabase();
+  EXPECT_TRUE(inks->RenameInk(kSpots, kSpotInks[0], "Clay") && inks->SaveBook(kSpots));
+  PublishParts();
+  EXPECT_EQ(here.Publish(key).first, PublishResult::Error);
+  fs::remove(lock);
+  const auto [result, message] = here.Publish(key);
+  ASSERT_EQ(result, PublishResult::Success) << message;
+  ASSERT_EQ(there.Download(key).first, DownloadResult::Success);
+  EXPECT_GE(TQor_ColTransfAdvItemGetInkIndex(StrategiesOf(there).GetColTransf(kName), "Clay", kSpots), 0);
 }
 
 // Whoever changes a press or a book publishes that alone.

@@ -106,3 +106,43 @@ TEST(RenamedInks, AreFoundByUsersThatCannotBeSaved) {
     expect(swapped);
   }
 }
+
+// The strategies and presses that could not be saved.
+TEST(RenamedInks, KeepTheirNewNamesWhenTheirBookIsRemovedAndBroughtBack) {
+  const SampleCopy sample("/dev/shm");
+  const auto open = [&] { return TQor_Init(sample.root.string(), "", nullptr, false, true); };
+  const Library library = open();
+  Save(library, true);
+  for (const char* const lock : {"w/cmn/zelqor_proc.lock", "w/coltrfrm/Labels.lock"})
+    fs::remove(sample.root / lock), fs::create_directories(sample.root / lock);
+  Rename(library, {{"Wine", "Wane"}, {"Rose", "Wine"}, {"Wane", "Rose"}});
+
+  const std::string archive = (sample.root / "House").string();
+  ASSERT_EQ(TIDB_ExportInkBook(library, kBook, archive.c_str()), 0);
+  ASSERT_EQ(TIDB_RemoveBook(library, kBook, true), 0);
+  ASSERT_EQ(TIDB_ImportInkBook(library, archive.c_str()), 0);
+  for (const Library& each : {library, open()}) EXPECT_EQ(Ask(each), (Users{{"Rose", "Wine"}, 66, "Rose"}));
+}
+
+TEST(RenamedInks, LeaveTheirFormerNamesToNewOnes) {
+  const SampleCopy sample("/dev/shm");
+  const auto open = [&] { return TQor_Init(sample.root.string(), "", nullptr, false, true); };
+  const Library library = open();
+  Save(library, true);
+  ASSERT_EQ(TQor_ColTransfSave(TQor_ColTransfDBNew(library, kStrategy), "Other"), 0);
+  const fs::path lock = sample.root / "w/coltrfrm/Other.lock";  // which stays as it is
+  fs::remove(lock), fs::create_directory(lock);
+  Rename(library, {{"Wine", "Berry"}});
+  const double lab[] = {50, -45, 15};
+  ASSERT_EQ(TIDB_AddInk(library, kBook, -1, 0, 0, TIDB_GetColorInk(library, "lab", lab), "Wine"), 0);
+  ASSERT_EQ(TIDB_SaveBook(library, kBook), 0);
+
+  // The same file as before, which means another ink.
+  const auto strategy =
+      TQor_ColTransfNew(library, TQor::ColTransfType::Classic, "dorvu", kCoated, kUncoated, {});
+  ASSERT_EQ(TQor_ColTransfAdvItemAdd(strategy, -1, "Wine", kBook, TQor::ColTransfInkOption::KeepInOutput), 0);
+  ASSERT_EQ(TQor_ColTransfSave(strategy, kStrategy, nullptr, true), 0);
+  const Library later = open();
+  EXPECT_EQ(Ask(later).kept, "Wine");
+  EXPECT_GE(TQor_ColTransfAdvItemGetInkIndex(TQor_ColTransfDBNew(later, "Other"), "Berry", kBook), 0);
+}

@@ -390,12 +390,8 @@ bool TInkDatabase::DestroyBook(std::string_view name, InUse inUse) {
   const auto book = FindBookItself(name);
   if (!isFree && book) return Tell(book->RefuseLocked());
   if (book) KeepInksOfPresses(*GetLibrary(), {book->GetBookName(), ""});
-  const bool isRemoved =
-      std::dynamic_pointer_cast<TInkBookJson>(book)
-          ? Tell(GetJsonBookFactory()->RemoveBook(name))
-          : olderBooks_->Contains(name) && Tell(olderBooks_->RemoveBook(name));  // if only what is damaged
-  if (isRemoved) RemoveInkNameRecord(*GetLibrary(), name);
-  return isRemoved;
+  if (std::dynamic_pointer_cast<TInkBookJson>(book)) return Tell(GetJsonBookFactory()->RemoveBook(name));
+  return olderBooks_->Contains(name) && Tell(olderBooks_->RemoveBook(name));  // if only what is damaged
 }
 
 int TInkDatabase::RemoveBook(std::string_view name, InUse inUse) {

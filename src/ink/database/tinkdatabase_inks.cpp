@@ -132,9 +132,9 @@ void TInkDatabase::SaveNewInkNames(const std::string& name) {
   SaveNewInkNamesOfPresses(library, files);
   SaveNewInkNamesOfStrategies(library, files);
   const auto lock = Lock();
-  const auto book = files.empty() ? nullptr : FindBookItself(name);
+  const auto book = ListInkNameRecords(library).empty() ? nullptr : FindBookItself(name);
   const auto held = book ? book->HoldFiles() : nullptr;
-  if (held && ListFilesWithFormerNames(library, name).empty()) RemoveInkNameRecord(library, name);
+  if (held) ForgetFilesWithNewNames(library, name);
 }
 
 bool TInkDatabase::MoveInk(std::string_view book, std::string_view ink, TBookPosition to) {
