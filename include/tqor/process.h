@@ -151,8 +151,8 @@ TQOR_EXPORT int TQor_ProcExport(std::shared_ptr<TProc> proc, const char* path,
                                 const std::map<std::string, std::vector<char>>& streams = {},
                                 const std::function<void(int percent)>& progress = {});
 // Frees the colour data, which come back when they are needed. As long as a job, a link or another handle
-// uses the process they stay. Nobody may convert with this handle meanwhile.
-TQOR_EXPORT int TQor_ProcUnload(std::shared_ptr<TProc> proc);
+// uses the process they stay, and each copy of this one is another. Nobody may convert with it meanwhile.
+TQOR_EXPORT int TQor_ProcUnload(const std::shared_ptr<TProc>& proc);
 // Device values and their colours, as a table that can be written to a measurement file: the patches of a
 // measured press, and tenth steps of a profile with up to six inks. Others have none (empty).
 TQOR_EXPORT std::shared_ptr<TCgats> TQor_ProcToCgats(std::shared_ptr<TQorLibrary> library,

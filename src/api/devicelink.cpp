@@ -16,8 +16,8 @@ namespace {
 
 constexpr std::size_t kCurvePoints = 256;
 
-LinkHandle NewLink(const LibraryHandle& library, const char* product, const std::shared_ptr<TProc>& source,
-                   const std::shared_ptr<TProc>& destination, TQor::ProcLinkPar request) {
+LinkHandle NewLink(const LibraryHandle& library, const char* product, std::shared_ptr<TProc> source,
+                   std::shared_ptr<TProc> destination, TQor::ProcLinkPar request) {
   return WithLinks(library, LinkHandle(), [&](TProcLinkFac& links) -> LinkHandle {
     if (!GetNameOfIntent(request.intent)) {
       error_mess_fl("TQor_ProcLinkNew : Illegal rendering intent");
@@ -32,7 +32,7 @@ LinkHandle NewLink(const LibraryHandle& library, const char* product, const std:
       return nullptr;
     }
     request.intent = NormalizeRenderingIntent(request.intent);
-    return links.MakeProcLink(View(product), Keep(source), Keep(destination), request);
+    return links.MakeProcLink(View(product), std::move(source), std::move(destination), request);
   });
 }
 
@@ -63,7 +63,7 @@ const char* NameOf(const std::shared_ptr<const TProcLink>& link, std::shared_ptr
 
 LinkHandle TQor_ProcLinkNew(LibraryHandle library, const char* product, std::shared_ptr<TProc> source,
                             std::shared_ptr<TProc> destination, const TQor::ProcLinkPar& request) {
-  return NewLink(library, product, source, destination, request);
+  return NewLink(library, product, std::move(source), std::move(destination), request);
 }
 
 LinkHandle TQor_ProcLinkGCRNew(LibraryHandle library, const char* product, std::shared_ptr<TProc> proc,

@@ -110,23 +110,6 @@ Result Told(Result answer, std::source_location function = std::source_location:
 void Explain(std::string* place, const std::string& reason);
 void Explain(char* buffer, const std::string& reason);
 
-// ---- handles of processes ----
-
-// Each process that a host is given counts as one user, however many copies of the handle he has: by that
-// TQor_ProcUnload tells whether others use the process. It belongs to whatever keeps it on its own account.
-template <class Result>
-Result HandOut(Result answer) {
-  if constexpr (std::is_same_v<Result, std::shared_ptr<TProc>>)
-    if (TProc* const proc = answer.get()) return {std::make_shared<Result>(std::move(answer)), proc};
-  return answer;
-}
-
-// The process itself, for what keeps it.
-template <class Proc>
-std::shared_ptr<Proc> Keep(const std::shared_ptr<Proc>& handle) {
-  return handle ? handle->shared_from_this() : nullptr;
-}
-
 // ---- frames ----
 
 // Numbers are rounded to the nearest as long as it stands, and then as the host's thread does it: searches
@@ -163,7 +146,7 @@ Result Guarded(Result otherwise, Body&& body) {
   try {
     Result answer = std::forward<Body>(body)();
     if (IsNothing(answer) && CountReasons() == messages) ReportSilence(typeid(Body));
-    return HandOut(std::move(answer));
+    return answer;
   } catch (const std::exception& failure) {
     error_mess_fl(failure.what());
   } catch (const abi::__forced_unwind&) {

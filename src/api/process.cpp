@@ -349,7 +349,7 @@ int TQor_ProcExport(ProcHandle proc, const char* path,
                   [&](TProc& p) { return p.Export(Ostrel::FromUTF8String(View(path)), streams, progress); });
 }
 
-int TQor_ProcUnload(ProcHandle proc) {
+int TQor_ProcUnload(const ProcHandle& proc) {
   return Do(proc, [](TProc& p) { p.Unload(); });
 }
 

@@ -176,7 +176,7 @@ bool TQorDB_ProcLinkRecalculate(LibraryHandle library, const char* product, cons
 bool TQorDB_ProcLinkReplaceProcesses(LibraryHandle library, const char* product, const char* name,
                                      std::shared_ptr<TProc> source, std::shared_ptr<TProc> destination) {
   return WithLink(library, product, name, false, [&](TProcLink& link) {
-    return link.ReplaceProcesses(Keep(source), Keep(destination)) && link.WriteEntry() == 0;
+    return link.ReplaceProcesses(source, destination) && link.WriteEntry() == 0;
   });
 }
 

@@ -323,9 +323,9 @@ class TProc : public TQorObj, public std::enable_shared_from_this<TProc> {
   // Reads what the header leaves out, once for all threads; converting does it by itself. Inside the
   // library's parallel loops only loaded processes may be asked.
   int Load();
-  // Frees it again, where the library can bring it back and nobody but the caller, with so many handles, uses
+  // Frees it again, where the library can bring it back and nobody but the caller, with one handle, uses
   // the process. What was not saved stays.
-  void Unload(int handles = 1);
+  void Unload();
   // Why Load failed, where another program has stored a press with other inks in its place; else empty.
   std::string TellReplaced() const;
   // Forgets the header, too.

@@ -101,10 +101,10 @@ void TProc::FreeLoadedData() {
   derivedInks_.clear();
 }
 
-void TProc::Unload(int handles) {
+void TProc::Unload() {
   const auto factory = GetLibrary()->GetProcFac();
   if (!factory || !IsDatabaseProc()) return;
-  factory->ChangeUnused(*this, handles, [this] {
+  factory->ChangeUnused(*this, [this] {
     if (HasUnsavedData()) return;
     FreeLoadedData();
     SetError(0);

@@ -213,9 +213,9 @@ class TProcFac : public TQorObjFac {
   // A process that nobody listed for good stays on the list though its last holder lets go.
   void KeepListed(const std::shared_ptr<TProc>& proc);
 
-  // For a listed process that nobody uses but the caller, with so many handles. Whoever asks for it meanwhile
+  // For a listed process that nobody uses but the caller, with one handle. Whoever asks for it meanwhile
   // gets it afterwards. The body frees memory, and no more.
-  void ChangeUnused(const TProc& proc, int handles, const std::function<void()>& change) const;
+  void ChangeUnused(const TProc& proc, const std::function<void()>& change) const;
 
   // Count the device links that use a process. 0, or -1 for an unknown name.
   int AddLinkReference(std::string_view name);

@@ -181,11 +181,11 @@ int TProcFac::RemoveProc(std::string_view name, InUse inUse) {
 
 // ---- those that nobody uses ----
 
-void TProcFac::ChangeUnused(const TProc& proc, int handles, const std::function<void()>& change) const {
+void TProcFac::ChangeUnused(const TProc& proc, const std::function<void()>& change) const {
   WhileUnusedLinksRest(*GetLibrary(), proc, [&](int ofLinks) {
     const std::scoped_lock lock(mutex_);
     const auto listed = procs_.Find(proc.GetName());
-    const int known = 2 + handles + ofLinks;  // the list has one, too
+    const int known = 3 + ofLinks;  // of the list, of the caller, and this one
     // Unlike counting handles, taking one more makes sure that this thread sees what others did with theirs.
     if (listed.get() == &proc && listed.use_count() <= known && procs_.Find(proc.GetName()) == listed)
       change();

@@ -136,6 +136,14 @@ TEST(Handles, StayGoodWhileOthersUnloadTheProcess) {
     const auto kept = get();
     EXPECT_EQ(TQor_ProcUnload(kept), 0);
   }
+  threads.clear();
+
+  // Or copy it for another thread.
+  const auto shared = get();
+  const std::jthread other([&, copy = shared](const std::stop_token& end) {
+    while (!end.stop_requested()) EXPECT_EQ(Green(copy), coated);
+  });
+  for (int i = 0; i < 100000; ++i) EXPECT_EQ(TQor_ProcUnload(shared), 0);
 }
 
 TEST(Handles, ServeChildrenThatAreForkedWhileOthersAsk) {
