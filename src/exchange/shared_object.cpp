@@ -477,6 +477,7 @@ Outcome<DownloadResult> SharedObject::TakeOverWithObjects(
 
   VersionRecord arriving(library_, data.properties.at(kName).get<std::string>(), GetTopObjectType(),
                          Branch::w, *document);
+  arriving.SetVersion(data.metaData);
   if (!LookForNews(arriving)) return {RequestFailed, kNoNews};
   auto resolutions = arriving.GetReferencedObjectsAndConflictResolutions(isUpdate);
   if (auto refusal = Decide(&arriving, resolutions, options, own); refusal.first != Success) return refusal;

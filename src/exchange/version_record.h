@@ -23,6 +23,8 @@ class TLibrary;
 
 namespace TQor {
 
+struct TCloudColorObjectMetaData;
+
 namespace Cloud {
 struct TDownloadOptions;
 using TPresentObjects = std::map<std::string, TColorObjectInfo>;  // by their nodes
@@ -59,6 +61,11 @@ class TReferencedObjectsVersionInfo {
   // For a repository, after SetCloudStateFromLocalState. What has no name there is left out of both forms.
   nlohmann::json ToJson(ReferencedObject::For reader) const;
   void SetCloudStateFromLocalState();
+
+  // Of the top object, with which the record came. By itself the one of the library's copy; null without.
+  using Version = std::shared_ptr<const TCloudColorObjectMetaData>;
+  void SetVersion(Version version) { version_ = std::move(version); }
+  Version GetVersion() const;
 
   const std::shared_ptr<TLibrary>& GetLibrary() const { return library_; }
   const std::vector<ReferencedObject>& GetReferencedObjects() const { return referencedObjects_; }
@@ -160,8 +167,10 @@ class TReferencedObjectsVersionInfo {
   bool UpdateTopObject();
   Infos ListChanged() const;
   bool IsUsedByTopObject(const ReferencedObjectInfo& info) const;
-  // One that a strategy has made for itself, or that came by name with one and has not changed here.
-  bool IsLinkAsItCame(const ReferencedObjectInfo& info) const;
+  // What the library has for a device link. An account has one link of a name, which all its strategies
+  // share: the one that was published last tells what it is. A strategy's own link is always as it came.
+  enum class LinkHere { madeHere, asItCame, cameWithLaterOne };
+  LinkHere LookAtLink(const ReferencedObjectInfo& info) const;
   std::string GetNodeOf(const ReferencedObjectInfo& info) const;
   // What is decided of a copy that can follow its repository, and of what others have changed there.
   std::optional<ReferencedObjectConflictResolution> DecideShared(const ReferencedObject& object);
@@ -176,6 +185,7 @@ class TReferencedObjectsVersionInfo {
   std::set<std::string> neededByOthers_;
   std::map<std::string, std::string> ownOnes_;  // what is told of them, by name
   std::shared_ptr<const Cloud::TPresentObjects> present_;
+  Version version_;
 };
 
 }  // namespace TQor

@@ -83,6 +83,8 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
     const auto found = LibraryObject::Find(*library_, info);
     if (!found) return Decision::Conflict;
     const auto origin = found->GetOrigin();
+    const auto link = info.type == DeviceLink ? LookAtLink(info) : LinkHere::madeHere;
+    if (link == LinkHere::cameWithLaterOne) return Decision::KeepLocal;
     if (!MayChange(*found))
       neededByOthers_.insert(origin.isCopy
                                  ? GetText(info, Key::InkBookName, info.qorName) + " is to be updated, too"
@@ -91,9 +93,8 @@ Record::Resolutions Record::GetReferencedObjectsAndConflictResolutions(bool allo
     // What every library begins with gives way as long as nothing prints with it.
     if (info.type == Ink && inks->HasStandardInksOnly(GetText(info, Key::InkBookName)))
       return Decision::UseCloud;
-    const bool isOwn =
-        info.type == DeviceLink ? IsLinkAsItCame(info) : origin.wasCopy && !origin.hasLocalChanges;
-    if (allowReplace && isOwn && IsUsedByTopObject(info)) return Decision::UseCloud;
+    const bool isAsItCame = link == LinkHere::asItCame || (origin.wasCopy && !origin.hasLocalChanges);
+    if (allowReplace && isAsItCame && IsUsedByTopObject(info)) return Decision::UseCloud;
     ownOnes_[info.qorName] = origin.hasLocalChanges ? " was changed here" : " is another one here";
     return Decision::Conflict;
   };
@@ -143,9 +144,10 @@ Record::Resolutions Record::DecideOwnOnes() {
     const auto found = LibraryObject::Find(*library_, info);
     const bool isOfBook = info.type == Ink || info.type == ReferencedObjectType::InkBook;
     if (!found && !isOfBook) resolutions[info] = Decision::UseCloud;
-    if (!found || TellOtherUsers(info)) return;
+    if (!found || (info.type == DeviceLink && LookAtLink(info) == LinkHere::cameWithLaterOne)) return;
+    if (TellOtherUsers(info)) return;
     ownOnes_[name] = found->GetOrigin().hasLocalChanges ? " was changed here" : " is another one here";
-    if (MayBeReplaced(info)) resolutions[info] = Decision::Conflict;
+    if (MayChange(*found)) resolutions[info] = Decision::Conflict;
   };
   for (const ReferencedObject& object : referencedObjects_) {
     const ReferencedObjectInfo& info = object.info;

@@ -1,7 +1,10 @@
 #include <algorithm>
+#include <tuple>
 
+#include "cloud/cloud_metadata.h"
 #include "curve/tcurvefactory.h"
 #include "exchange/library_objects.h"
+#include "exchange/shared_object.h"
 #include "exchange/version_record.h"
 #include "library/tlibrary.h"
 #include "platform/text/fold.h"
@@ -157,14 +160,23 @@ std::shared_ptr<const Record> LoadRecordOfCopy(const std::shared_ptr<TLibrary>& 
   return Record::Load(library, user.name, user.type, Branch::w);
 }
 
-// Null for a record without the device link. No repository has links of their own.
-const ReferencedObject* FindLink(const Record& record, const ReferencedObjectInfo& link) {
+// As another strategy knows the device link that came with that version. Null when that one has none of that
+// name, or is of another account. No repository has links of their own.
+const ReferencedObject* FindLink(const Record& record, const ReferencedObjectInfo& link,
+                                 const Record::Version& version) {
+  const auto other = record.GetVersion();
+  if (!version || !other || other->accountInfo.accountId != version->accountInfo.accountId) return nullptr;
   const auto& objects = record.GetReferencedObjects();
   const auto found = std::ranges::find_if(objects, [&](const ReferencedObject& object) {
     return object.info.type == DeviceLink && EqualsCi(object.info.qorName, link.qorName) &&
            EqualsCi(GetText(object.info, Key::Product), GetText(link, Key::Product));
   });
   return found == objects.end() ? nullptr : &*found;
+}
+
+// Dates of publications are whole seconds. Of those of the same one every site takes the same for the later.
+bool IsLater(const TCloudColorObjectMetaData& a, const TCloudColorObjectMetaData& b) {
+  return std::tie(a.lastUploaded, a.nodeId) > std::tie(b.lastUploaded, b.nodeId);
 }
 
 // A curve that came along with others changes with them: whoever needs it stands in its place. Colour
@@ -207,15 +219,29 @@ bool Record::IsUsedByTopObject(const ReferencedObjectInfo& info) const {
          std::ranges::any_of(found->GetUsers(), [&](const ObjectUser& user) { return AreSame(user, top); });
 }
 
-bool Record::IsLinkAsItCame(const ReferencedObjectInfo& info) const {
+Record::Version Record::GetVersion() const {
+  if (version_) return version_;
+  const ReferencedObjectInfo& top = topObject_.info;
+  const auto local = Cloud::FindSharedObjectAsListed(*library_, SharedTypeOf(top.type), top.qorName);
+  return local ? local->GetCopy() : nullptr;
+}
+
+Record::LinkHere Record::LookAtLink(const ReferencedObjectInfo& info) const {
+  using enum LinkHere;
   const auto strategy = FindStrategy(*library_, {topObject_.info.type, topObject_.info.qorName});
-  if (!strategy || strategy->GetSettings().linkPolicy != ColTransfDeviceLinkPolicy::Named) return true;
+  const bool hasOwnLink = strategy && strategy->GetSettings().linkPolicy != ColTransfDeviceLinkPolicy::Named;
   const auto link = LibraryObject::Find(*library_, info);
-  return link && std::ranges::any_of(link->GetUsers(), [&](const ObjectUser& user) {
-           const auto record = LoadRecordOfCopy(library_, user);
-           const auto* const known = record ? FindLink(*record, info) : nullptr;
-           return known && EqualsCi(link->GetContentHashAs(known->cloudHash).value_or(""), known->cloudHash);
-         });
+  const auto version = GetVersion();
+  LinkHere here = hasOwnLink ? asItCame : madeHere;
+  for (const ObjectUser& user : link ? link->GetUsers() : std::vector<ObjectUser>()) {
+    const auto record = LoadRecordOfCopy(library_, user);
+    const auto* const known = record ? FindLink(*record, info, version) : nullptr;
+    if (!known || !EqualsCi(link->GetContentHashAs(known->cloudHash).value_or(""), known->cloudHash))
+      continue;
+    if (IsLater(*record->GetVersion(), *version)) return cameWithLaterOne;
+    here = asItCame;
+  }
+  return here;
 }
 
 std::vector<ObjectUser> Record::FindOtherUsers(const ReferencedObjectInfo& info) const {
@@ -224,8 +250,9 @@ std::vector<ObjectUser> Record::FindOtherUsers(const ReferencedObjectInfo& info)
   const ObjectUser top{topObject_.info.type, topObject_.info.qorName};
   std::vector<ObjectUser> users = FindUsers(*library_, *found), together = WithParts(*library_, top);
   const std::string node = GetNodeOf(info);
+  const auto version = info.type == DeviceLink ? GetVersion() : nullptr;
   const auto cameWithIt = [&](const Record& record) {
-    return info.type == DeviceLink ? FindLink(record, info) != nullptr
+    return info.type == DeviceLink ? FindLink(record, info, version) != nullptr
                                    : !node.empty() && record.GetNodeOf(info) == node;
   };
   for (const ObjectUser& user : users)

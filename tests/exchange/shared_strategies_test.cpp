@@ -7,6 +7,7 @@
 #include "cloud/cloud_state.h"
 #include "cloud/download_data.h"
 #include "cloud/tcloudapi.h"
+#include "devicelink/tproc_link_fac.h"
 #include "exchange/repository_objects.h"
 #include "exchange/site.h"
 #include "exchange/version_record.h"
@@ -155,15 +156,84 @@ TEST_F(SharedStrategies, LeaveALinkOfTheirNameToTheSite) {
   EXPECT_EQ(TQor_ProcLinkDBNew(there.Handle(), "dorvu", kName), link);
 }
 
+namespace {
+
+constexpr const char* kLink = "House link";
+
+void StoreLink(const Site& site, int mostInk, const char* refinement = "") {
+  const auto find = [&](const char* profile) { return TQor_ProcDBNew(site.Handle(), profile); };
+  const auto link =
+      TQor_ProcLinkNew(site.Handle(), "dorvu", find("ISOCoated_v2_eci.icc"), find("Uncoated press.icc"),
+                       {.reuse = false, .refinement = refinement, .maxCoverage = mostInk});
+  EXPECT_EQ(TQor_ProcLinkSetName(link, kLink) | TQor_ProcLinkSaveInDB(link, 0), 0);
+}
+int GetMostInkOfLink(const Site& site) {
+  return site.Library().GetProcLinkFac()->FindProcLink("dorvu", kLink)->GetProcLinkPar().maxCoverage;
+}
+void PublishWithLink(const Site& site, const Site::Key& key) {
+  const auto strategy = TQor_ColTransfNew(site.Handle(), TQor::ColTransfType::Classic, "dorvu", kLink, {});
+  EXPECT_EQ(TQor_ColTransfSave(strategy, key.name.c_str()), 0);
+  EXPECT_EQ(site.Publish(key).first, PublishResult::Success);
+}
+
+TQor::Cloud::TDownloadOptions Replacing() {
+  TQor::Cloud::TDownloadOptions options;
+  options.defaultConflictResolution = TQor::ReferencedObjectConflictResolution::UseCloud;
+  return options;
+}
+
+}  // namespace
+
+TEST_F(SharedStrategies, PrintWithTheDeviceLinkThatWasPublishedLast) {
+  const Site::Key adverts{"Adverts", key.type, cloud.north}, labels{"Labels", key.type, cloud.north},
+      posters{"Posters", key.type, cloud.north};
+  StoreLink(here, 300);
+  for (const Site::Key& each : {adverts, labels, posters}) PublishWithLink(here, each);
+  for (const Site::Key& each : {adverts, labels})
+    EXPECT_EQ(there.Download(each).first, DownloadResult::Success);
+
+  // Both have changed, and only one of them has the new link.
+  const auto strategy = StrategiesOf(here).GetColTransf(labels.name);
+  strategy->SetOverruleSubstrateColor(kSpots, kSpotInks[0]);
+  EXPECT_EQ(StrategiesOf(here).SaveColTransf(strategy, {}, TColTransfFac::Existing::keep), 0);
+  PublishParts();
+  EXPECT_EQ(here.PublishChanges(labels).first, PublishChangesResult::Success);
+  for (const int mostInk : {260, 240}) {  // twice, for a later second
+    StoreLink(here, mostInk);
+    EXPECT_EQ(here.PublishChanges(adverts).first, PublishChangesResult::Success);
+  }
+  for (const auto& options : {TQor::Cloud::TDownloadOptions(), Replacing()})
+    for (const Site::Key& each : {adverts, labels}) {
+      EXPECT_EQ(there.DownloadChanges(each, {}, options).second.find(kLink), std::string::npos);
+      EXPECT_EQ(GetMostInkOfLink(there), 240) << each.name;
+    }
+  EXPECT_EQ(there.Download(posters, {}, Replacing()), std::pair(DownloadResult::Success, std::string()));
+  EXPECT_EQ(GetMostInkOfLink(there), 240);
+}
+
+TEST_F(SharedStrategies, LeaveDeviceLinksToTheStrategiesOfOtherAccounts) {
+  const SampleCopy southTree{"/dev/shm"};
+  const Site southern(cloud, cloud.southPeople[Cloud::Role::Users], southTree.root);
+  const Site::Key north{"Adverts", key.type, cloud.north}, south{"Labels", key.type, cloud.south};
+  StoreLink(here, 300);
+  StoreLink(southern, 300);
+  PublishWithLink(here, north);
+  PublishWithLink(southern, south);
+  for (const Site::Key& each : {north, south})
+    EXPECT_EQ(there.Download(each), std::pair(DownloadResult::Success, std::string()));
+
+  StoreLink(here, 240);
+  EXPECT_EQ(here.PublishChanges(north).first, PublishChangesResult::Success);
+  const auto isUsed = testing::HasSubstr("House link is used by Labels");
+  EXPECT_THAT(there.DownloadChanges(north, {}, Replacing()),
+              testing::Pair(DownloadResult::LocalStoreFailed, isUsed));
+  EXPECT_THAT(there.DownloadChanges(north), testing::Pair(DownloadResult::Success, isUsed));
+  EXPECT_THAT(there.DownloadChanges(north, {}, Replacing()), testing::Pair(DownloadResult::UpToDate, isUsed));
+  EXPECT_EQ(GetMostInkOfLink(there), 300);
+}
+
 TEST_F(SharedStrategies, FollowTheDeviceLinksThatTheyName) {
-  constexpr const char *kLink = "House link", *kRefinement = "House reds", *kNames[] = {"Adverts", "Labels"};
-  const auto storeLink = [&](const Site& site, int mostInk, const char* refinement = "") {
-    const auto find = [&](const char* profile) { return TQor_ProcDBNew(site.Handle(), profile); };
-    const auto link =
-        TQor_ProcLinkNew(site.Handle(), "dorvu", find("ISOCoated_v2_eci.icc"), find("Uncoated press.icc"),
-                         {.reuse = false, .refinement = refinement, .maxCoverage = mostInk});
-    EXPECT_EQ(TQor_ProcLinkSetName(link, kLink) | TQor_ProcLinkSaveInDB(link, 0), 0);
-  };
+  constexpr const char *kRefinement = "House reds", *kNames[] = {"Adverts", "Labels"};
   const auto keyOf = [&](const char* name) { return Site::Key{name, key.type, key.accountInfo}; };
   const auto update = [&](const TQor::Cloud::TDownloadOptions& options = {}) {
     std::string told;
@@ -178,38 +248,34 @@ TEST_F(SharedStrategies, FollowTheDeviceLinksThatTheyName) {
         kNames, [&](const char* name) { return Print(there, name, {}) == Print(here, name, {}); });
   };
 
-  storeLink(here, 300);
+  StoreLink(here, 300);
   for (const char* name : kNames) {
-    const auto strategy = TQor_ColTransfNew(here.Handle(), TQor::ColTransfType::Classic, "dorvu", kLink, {});
-    EXPECT_EQ(TQor_ColTransfSave(strategy, name), 0);
-    EXPECT_EQ(here.Publish(keyOf(name)).first, PublishResult::Success);
+    PublishWithLink(here, keyOf(name));
     EXPECT_EQ(there.Download(keyOf(name)), std::pair(DownloadResult::Success, std::string()));
   }
   EXPECT_TRUE(printsTheSame());
-  storeLink(here, 240);
+  StoreLink(here, 240);
   EXPECT_EQ(update(), "");
   EXPECT_TRUE(printsTheSame());
 
   // One that the site has made itself stays until the host gives it up.
-  storeLink(there, 200);
-  storeLink(here, 260);
+  StoreLink(there, 200);
+  StoreLink(here, 260);
   EXPECT_THAT(update(), testing::HasSubstr("House link is another one here"));
   EXPECT_FALSE(printsTheSame());
-  storeLink(here, 280);
-  TQor::Cloud::TDownloadOptions replacing;
-  replacing.defaultConflictResolution = TQor::ReferencedObjectConflictResolution::UseCloud;
-  update(replacing);
+  StoreLink(here, 280);
+  update(Replacing());
   EXPECT_TRUE(printsTheSame());
-  storeLink(there, 200);
+  StoreLink(there, 200);
   EXPECT_THAT(update(), testing::HasSubstr("House link is another one here"));
-  update(replacing);
+  update(Replacing());
   EXPECT_TRUE(printsTheSame());
 
   // No repository takes refinements.
   const std::vector<int> corrections(4 * 14, 20);
   const auto refinement = TQor_ProcLinkRefinementNew(here.Handle(), TQor::InkSet::CMYK, corrections.data());
   EXPECT_EQ(TQor_ProcLinkRefinementSave(here.Handle(), refinement, kRefinement), 0);
-  storeLink(here, 280, kRefinement);
+  StoreLink(here, 280, kRefinement);
   EXPECT_THAT(
       here.PublishChanges(keyOf(kNames[0])),
       testing::Pair(PublishChangesResult::UnsupportedReferencedObjects, testing::HasSubstr(kRefinement)));
