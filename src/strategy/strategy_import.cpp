@@ -488,7 +488,7 @@ class Importing {
     const std::string& name = settings.linkName;
     std::string error;
     const auto fail = [&] {
-      return Fail("Could not import device link " + name + " - " + error + TellReasons());
+      return Fail("Could not import device link " + name + " - " + error + TellReasons(error));
     };
     if (settings.linkPolicy == Policy::Named) {
       const auto links = library_.GetProcLinkFac();
@@ -581,9 +581,9 @@ class Importing {
   bool FailToStore(const std::string& what, const std::string& name) {
     return Fail("The " + what + " " + name + " cannot be stored" + TellReasons());
   }
-  std::string TellReasons() const {
+  std::string TellReasons(const std::string& known = {}) const {
     const std::string reasons = ReasonsSince(told_);
-    return reasons.empty() ? "" : "\n" + reasons;
+    return known.find(reasons) != known.npos ? "" : "\n" + reasons;
   }
   static std::string WithoutExtension(const std::string& file) { return file.substr(0, file.rfind('.')); }
 
