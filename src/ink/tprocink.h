@@ -10,10 +10,9 @@
 
 #include "ink/overprint.h"
 #include "ink/tbackground.h"
+#include "library/new_ink_names.h"
 #include "process/ink_finders.h"
 #include "process/tproc.h"
-
-struct RenamedInks;
 
 // A printing condition of which the inks alone are known: every colour is what they make of the paper, or of
 // the background, when they are printed one over the other.
