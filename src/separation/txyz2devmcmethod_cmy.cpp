@@ -295,7 +295,7 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::MixWithCmy(const Request& options, 
 }
 
 // Well within what cyan, magenta and yellow reach mixtures lose nothing: others have taken over before the
-// most vivid colours, next to which they would. A colour that only a limit keeps from its inks stays with them.
+// most vivid colours, next to which they would. What only a limit keeps from its inks stays with them.
 double TXYZ2DevMcMethod::Parts::FindShareOfOthers(const Colour& lab, const OfPage& ofPage) {
   constexpr double kBrown = 25, kVivid = 45;  // chroma
   constexpr double kBeyond = 3;
