@@ -599,7 +599,7 @@ bool TProcLink::IsOfThisEngine() const {
 void TProcLink::ShareFile(const TProcLink& other) {
   SetRegistration(other.GetRegistration());
   SetStored(other.GetStored());
-  heldFile_ = other.CopyOf(other.heldFile_);
+  Assign([this, held = other.CopyOf(other.heldFile_)] { heldFile_ = held; });
 }
 
 // ---- changing it ----

@@ -308,6 +308,10 @@ std::string TellUnfitRefinement(const std::string& name, const std::string& othe
          ". Colours are converted without";
 }
 
+std::string TellMissingRefinement(const std::string& name) {
+  return "The library lacks the device-link refinement " + name + ". Colours are converted without.";
+}
+
 std::shared_ptr<TProcLink> MakeRefinementLink(const TProcLinkRefinement& refinement, std::string_view product,
                                               const std::shared_ptr<TProc>& process,
                                               const TQor::ProcLinkPar& settings) {

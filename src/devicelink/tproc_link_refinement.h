@@ -67,8 +67,9 @@ class TProcLinkRefinement {
   std::array<int, 7> places_;  // of the inks that make hues, and of black; -1 for none
 };
 
-// Why a press prints without the refinement of that name.
+// Why a press prints without the refinement of that name: it is for other inks, or the library has none.
 std::string TellUnfitRefinement(const std::string& name, const std::string& others);
+std::string TellMissingRefinement(const std::string& name);
 
 // Corrects colours of a process, from its inks to the same inks, as the settings tell. Null for a process
 // with other inks.

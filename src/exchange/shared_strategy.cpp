@@ -189,8 +189,7 @@ class SharedStrategy final : public SharedObject {
     // Others may have published them.
     for (const std::string& name : strategy->ListLinkRefinements())
       if (GetLibrary()->GetProcLinkRefinementFactory()->Find(name).empty())
-        lacks.push_back("The library lacks the device-link refinement " + name +
-                        ". Colours are converted without.");
+        lacks.push_back(TellMissingRefinement(name));
     std::erase(lacks, "");
     return boost::algorithm::join(lacks, "\n");
   }

@@ -28,7 +28,7 @@ struct TMap {
   // Of more than four inks cyan, magenta and yellow print what that black leaves of a colour, as on a page of
   // four. Others join them for what these don't reach.
   bool cmyFirst = false;
-  // The page has vivid inks of its own, or comes from a screen. Then cmyFirst holds for greys and browns
+  // The page has vivid inks of its own, or isn't a printed one. Then cmyFirst holds for greys and browns
   // alone: more vivid colours get whatever prints them best.
   bool isVividPage = false;
   // Of all inks together, 1 for a solid; also once they are bytes.

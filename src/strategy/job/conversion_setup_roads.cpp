@@ -148,8 +148,7 @@ bool ConversionSetup::HasResources() {
   const auto refinements = library->GetProcLinkRefinementFactory();
   for (const std::string& refinement : converter_.ListLinkRefinements()) {
     if (refinements->Find(refinement).empty())
-      converter_.Warn("TColTransf::InitConvert : The library lacks the device-link refinement " + refinement +
-                      ". Colours are converted without.");
+      converter_.Warn("TColTransf::InitConvert : " + TellMissingRefinement(refinement));
     else if (!refinements->Load(refinement))
       return Fail("The device-link refinement " + refinement + " is damaged");
   }
