@@ -305,30 +305,87 @@ std::shared_ptr<TProcLink> MakeLinkFromLab(const ICCProfileRequest& request,
   return par ? std::make_shared<TProcLink>(std::move(*par)) : nullptr;
 }
 
-// L runs fastest.
+// The Lab at each point of a table; L runs fastest.
+class LabGrid {
+ public:
+  explicit LabGrid(int grid) : grid_(grid), chroma_(grid) {}
+
+  int CountPoints() const { return grid_ * grid_ * grid_; }
+  std::array<double, 3> At(int point) const {
+    const auto placeOf = [this](int step) { return static_cast<double>(step) / (grid_ - 1); };
+    return {100 * placeOf(point % grid_), chroma_.At(placeOf(point / grid_ % grid_)),
+            chroma_.At(placeOf(point / grid_ / grid_))};
+  }
+
+ private:
+  int grid_;
+  ChromaAxis chroma_;
+};
+
+// For each point the device value of black that keeps it from changing much to any neighbour. None has less
+// than before.
+std::vector<double> SpreadBlack(const TICCTables& tables, std::size_t inks, int black) {
+  constexpr double kMostOnAxis = 3.2;  // a tenth of the ink between the points of the finest table
+  const int grid = tables.gridB2A, points = static_cast<int>(tables.gamut.size());
+  const double most = kMostOnAxis / (grid - 1);
+  std::vector<double> values(points);
+  for (int point = 0; point < points; ++point) values[point] = tables.device[point * inks + black];
+  for (int step = 1; step < points; step *= grid) {
+    const auto keepNear = [&](int point, int neighbour) {
+      values[point] = std::min(values[point], values[neighbour] + most);
+    };
+    for (int point = 0; point < points; ++point)
+      if (point / step % grid > 0) keepNear(point, point - step);
+    for (int point = points; point-- > 0;)
+      if (point / step % grid + 1 < grid) keepNear(point, point + step);
+  }
+  return values;
+}
+
+// Dark colours can be had with much black or with much of the other inks. Programs that read the profile mix
+// neighbouring points, and half of each is lighter than both. So black comes in gradually, and sooner than it
+// has to. Beyond the press there is no choice.
+bool MixBlackGradually(TProc& proc, const LinkPipeline& link, const LabGrid& labs, TICCTables& tables) {
+  constexpr int kThreshold = 64;
+  constexpr double kByte = 1.0 / 255;
+  const std::size_t inks = proc.GetNrInks();
+  const int black = proc.GetKInk();
+  if (black < 0) return true;
+  const std::vector<double> least = SpreadBlack(tables, inks, black);
+  const auto change = [&](int first, int end) {
+    const auto sample = link.MakeSampleWithBlack();
+    for (int point = first; point < end; ++point) {
+      const auto device = std::span(tables.device).subspan(point * inks, inks);
+      if (tables.gamut[point] > 0 || device[black] < least[point] + kByte) continue;
+      if (!sample(labs.At(point), least[point], device)) return -1;
+    }
+    return 0;
+  };
+  const int points = labs.CountPoints();
+  return (link.IsParallel() ? TQor::ParallelFor(change, points, kThreshold) : change(0, points)) == 0;
+}
+
 bool FillB2A(const ICCProfileRequest& request, TProc& proc, TProcLink& fromLab, TICCTables& tables) {
   const auto link = fromLab.GetPipeline();
   if (!link) return false;
-  const int grid = tables.gridB2A, points = grid * grid * grid;
+  const LabGrid labs(tables.gridB2A);
+  const int points = labs.CountPoints();
   const std::size_t inks = proc.GetNrInks();
-  tables.labAxes = MakeLabAxes(grid);
+  tables.labAxes = MakeLabAxes(tables.gridB2A);
   tables.device.resize(points * inks);
   tables.gamut.resize(points);
-  const ChromaAxis chroma(grid);
   const auto fill = [&](int first, int end) {
     const LinkSample sample = link->MakeSample();
-    const auto placeOf = [grid](int step) { return static_cast<double>(step) / (grid - 1); };
-    const auto chromaAt = [&](int step) { return chroma.At(placeOf(step)); };
     for (int point = first; point < end; ++point) {
-      const std::array lab{100 * placeOf(point % grid), chromaAt(point / grid % grid),
-                           chromaAt(point / grid / grid)};
       double quality = 0;
-      if (sample(lab, std::span(tables.device).subspan(point * inks, inks), &quality) != 0) return -1;
+      if (sample(labs.At(point), std::span(tables.device).subspan(point * inks, inks), &quality) != 0)
+        return -1;
       tables.gamut[point] = quality >= -1 ? 0 : -quality;
     }
     return 0;
   };
-  return Sample(request, {FinenessOf(request.resolution).endOfA2B, 100}, points, link->IsParallel(), fill);
+  return Sample(request, {FinenessOf(request.resolution).endOfA2B, 100}, points, link->IsParallel(), fill) &&
+         MixBlackGradually(proc, *link, labs, tables);
 }
 
 TProc& OriginOf(const ICCProfileRequest& request) {

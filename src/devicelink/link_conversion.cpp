@@ -49,6 +49,12 @@ bool LinkPipeline::Conversion::Convert(std::span<const double> source, std::span
   return KeepLimit(destination);
 }
 
+bool LinkPipeline::Conversion::ConvertWithBlack(std::span<const double> source, double leastBlack,
+                                                std::span<double> destination) {
+  leastBlack_ = leastBlack;
+  return Convert(source, destination);
+}
+
 bool LinkPipeline::Conversion::Print(std::span<const double> source, std::span<double> destination) {
   if (!stages_.isPrinted && !PrintSource(source, destination)) return false;
   return Refine(stages_.isPrinted ? source : destination, destination);
@@ -398,7 +404,7 @@ std::optional<double> LinkPipeline::Conversion::BlackFor(ColorIn lab, std::span<
   if (black && stages_.blackAlone == BlackAlone::kept && stages_.pureBlack && !source.empty())
     black = std::lerp(*black, std::min(*black, stages_.pureBlack->At(source[stages_.sourceBlack])),
                       ShareOfBlackAlone(source));
-  return black;
+  return leastBlack_ < 1 ? std::min(black.value_or(1), leastBlack_) : black;
 }
 
 std::optional<double> LinkPipeline::Conversion::BlackBesideOthers(ColorIn lab,

@@ -94,6 +94,7 @@ class LinkPipeline::Conversion {
   // Colours that are converted next, in this order: what the source shows of them is found together.
   void Expect(std::span<const double> colours);
   bool Convert(std::span<const double> source, std::span<double> destination);
+  bool ConvertWithBlack(std::span<const double> source, double leastBlack, std::span<double> destination);
 
   // Without clean colours and whatever the limit.
   bool Print(std::span<const double> source, std::span<double> destination);
@@ -205,4 +206,5 @@ class LinkPipeline::Conversion {
   std::vector<UnderBlack> underBlack_{};  // some of the last ones
   // Where the inks aren't known any more.
   std::optional<double> blackOfSource_{};
+  double leastBlack_ = 1;
 };

@@ -177,6 +177,13 @@ LinkPipeline::SampleInOrder LinkPipeline::MakeSampleInOrder() const {
   return {convert, [conversion](std::span<const double> colours) { conversion->Expect(colours); }};
 }
 
+LinkPipeline::SampleWithBlack LinkPipeline::MakeSampleWithBlack() const {
+  return [conversion = std::make_shared<Conversion>(*stages_)](std::span<const double> source, double black,
+                                                               std::span<double> destination) {
+    return conversion->ConvertWithBlack(source, black, destination);
+  };
+}
+
 bool LinkPipeline::HasCleanColours() const { return stages_->cleaner.has_value(); }
 
 bool LinkPipeline::IsNearClean(std::span<float> amounts) const {

@@ -36,6 +36,11 @@ class LinkPipeline {
     std::function<void(std::span<const double> colours)> expect;
   };
   SampleInOrder MakeSampleInOrder() const;
+  // The same with at least that much black, as a device value, as far as the colour allows it. False when a
+  // process fails.
+  using SampleWithBlack =
+      std::function<bool(std::span<const double> source, double black, std::span<double> destination)>;
+  SampleWithBlack MakeSampleWithBlack() const;
 
   // Whether own inks have a part in a colour, by its amounts from 0 to 255, which may change.
   bool HasCleanColours() const;

@@ -75,9 +75,10 @@ class ComputedProfile : public testing::Test {
   }
 
   struct Differences {
-    double toLab = 0, toDevice = 0;
+    double toLab = 0, toDevice = 0;  // on average
+    double mostToDevice = 0;
   };
-  // On average over colours of at most three solids together.
+  // Over colours of at most three solids together.
   static Differences Compare(TProc& press, const std::string& profile) {
     constexpr int kColours = 2000;
     const int inks = press.GetNrInks();
@@ -94,7 +95,9 @@ class ComputedProfile : public testing::Test {
       EXPECT_EQ(press.ToLab(device, lab, relative), 0);
       sum.toLab += Distance(reader.ToLab(device), lab) / kColours;
       EXPECT_EQ(press.ToLab(reader.ToDevice(lab, inks), printed, relative), 0);
-      sum.toDevice += Distance(printed, lab) / kColours;
+      const double missed = Distance(printed, lab);
+      sum.toDevice += missed / kColours;
+      sum.mostToDevice = std::max(sum.mostToDevice, missed);
     }
     return sum;
   }
@@ -119,11 +122,24 @@ TEST_F(ComputedProfile, AgreesWithItsPressWhoeverReadsIt) {
     EXPECT_EQ(profile->GetName(), press->GetName());
     EXPECT_TRUE(profile->IsHouseICCProc());
     const std::string& bytes = profile->GetProfile()->GetProfile();
-    const auto [toLab, toDevice] = Compare(*press, bytes);
-    EXPECT_LT(toLab, 0.3);
-    EXPECT_LT(toDevice, 0.45);
+    const Differences found = Compare(*press, bytes);
+    EXPECT_LT(found.toLab, 0.3);
+    EXPECT_LT(found.toDevice, 0.45);
     const auto onPaper = ForeignReader(bytes, press->GetNrInks()).ToDevice({100, 0, 0}, press->GetNrInks());
     for (const double value : onPaper) EXPECT_GT(value, 0.999);
+  }
+}
+
+// Much black beside little of it would print lighter than both, where readers mix them.
+TEST_F(ComputedProfile, HasNeighbouringInksThatMixWithoutASetOfBlackGeneration) {
+  for (const auto& press :
+       {processes_->MakeProc("crom_offs"), processes_->MakeProc("Sample press"), MakeProcOfInks()}) {
+    SCOPED_TRACE(press->GetName());
+    const auto profile = MakeICCDevProc({.source = press, .resolution = kFinestProfile});
+    ASSERT_TRUE(profile);
+    EXPECT_LT(Compare(*press, profile->GetProfile()->GetProfile()).mostToDevice, 4);
+    // Greys of middle lightness need none, and have none.
+    EXPECT_GT(ForeignReader(profile->GetProfile()->GetProfile(), 4).ToDevice({50, 0, 0}, 4)[3], 0.99);
   }
 }
 
