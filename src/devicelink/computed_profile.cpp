@@ -164,17 +164,60 @@ bool MeasureInks(TProc& proc, std::vector<Curve>& curves) {
   return true;
 }
 
+// The table has room beyond no ink and solid, by a part of what lies between: whole levels of the curves that
+// lead on from there.
+constexpr int kLevels = 255, kLevelsOfRoom = 25, kLevelsOfInk = kLevels - 2 * kLevelsOfRoom;
+constexpr double kRoom = static_cast<double>(kLevelsOfRoom) / kLevelsOfInk;
+
+// From a point to one of the 27 around it, itself among them; 0 where the next one on that way isn't in the
+// table.
+int FindStep(int point, int neighbour, int grid) {
+  int step = 0;
+  for (int axis = 0, stride = 1; axis < 3; ++axis, stride *= grid, neighbour /= 3) {
+    const int way = neighbour % 3 - 1, next = point / stride % grid + 2 * way;
+    if (next < 0 || next >= grid) return 0;
+    step += way * stride;
+  }
+  return step;
+}
+
+// At the edge of what is printed an ink comes to its end between two points. The outer one goes on as if
+// there were more or less of it than that. Else colours at the edge, as solids, would be dull.
+std::vector<double> GoBeyondEnds(const TICCTables& tables, std::size_t inks) {
+  constexpr int kNeighbours = 27;
+  constexpr double kTrace = 0.002;
+  std::vector<double> table = tables.device;
+  const auto isPrinted = [&](int point) { return tables.gamut[point] == 0; };
+  for (int point = 0; point < std::ssize(tables.gamut); ++point) {
+    if (isPrinted(point)) continue;
+    int count = 0;
+    std::vector<double> expected(inks);
+    for (int neighbour = 0; neighbour < kNeighbours; ++neighbour) {
+      const int step = FindStep(point, neighbour, tables.gridB2A), near = point + step, far = near + step;
+      if (!isPrinted(near) || !isPrinted(far)) continue;
+      ++count;
+      for (std::size_t ink = 0; ink < inks; ++ink)
+        expected[ink] += 2 * tables.device[near * inks + ink] - tables.device[far * inks + ink];
+    }
+    for (std::size_t ink = 0; count > 0 && ink < inks; ++ink) {
+      double& value = table[point * inks + ink];
+      if (value < kTrace) value = std::clamp(expected[ink] / count, -kRoom, value);
+      if (value > 1 - kTrace) value = std::clamp(expected[ink] / count, value, 1 + kRoom);
+    }
+  }
+  return table;
+}
+
 // A table that is right at its points misses all colours between them to the same side. Moved against its
 // bend it misses them less, and to both sides.
 std::vector<double> Balance(const std::vector<double>& table, int grid, std::size_t inks) {
-  constexpr double kPartOfBend = 0.05;  // more would be best without edges in the table
+  constexpr double kPartOfBend = 0.065;  // more would be best where no inks take over from others
   std::vector<double> balanced = table;
   std::size_t step = inks;
   for (int axis = 0; axis < 3; ++axis, step *= grid)
     for (std::size_t i = 0; i < table.size(); ++i)
       if (const std::size_t place = i / step % grid; place > 0 && place + 1 < static_cast<std::size_t>(grid))
         balanced[i] -= kPartOfBend * (table[i - step] + table[i + step] - 2 * table[i]);
-  for (double& value : balanced) value = std::clamp(value, 0.0, 1.0);
   return balanced;
 }
 
@@ -187,19 +230,30 @@ bool RefineB2A(TProc& proc, const MostInk& most, TICCTables& tables) {
     tables.device[i] = At(curves[i % inks], tables.device[i]);
   std::vector<Curve> toDevice;
   std::ranges::transform(curves, std::back_inserter(toDevice), Reverse);
-  std::vector<double> balanced = Balance(tables.device, tables.gridB2A, inks);
+  std::vector<double> balanced = Balance(GoBeyondEnds(tables, inks), tables.gridB2A, inks);
+  for (std::size_t i = 0; i < balanced.size(); ++i) {
+    const bool isMissing = tables.device[i] == 1;  // as all are on bare paper
+    balanced[i] = std::clamp(balanced[i], isMissing ? 1 : -kRoom, 1 + kRoom);
+  }
   const int black = proc.GetKInk();
   for (std::size_t point = 0; point < balanced.size(); point += inks) {
-    const auto amountOf = [&](std::size_t ink) { return 1 - At(toDevice[ink], balanced[point + ink]); };
+    const auto amountOf = [&](std::size_t ink) {
+      const double value = balanced[point + ink];
+      return 1 - At(toDevice[ink], value) - std::min(value, 0.0);
+    };
     double all = 0;
     for (std::size_t ink = 0; ink < inks; ++ink) all += amountOf(ink);
     if (all > most.all || (black >= 0 && most.black < 1 && amountOf(black) > most.black))
       std::copy_n(&tables.device[point], inks, &balanced[point]);
   }
-  tables.device = std::move(balanced);
+  for (std::size_t i = 0; i < balanced.size(); ++i)
+    tables.device[i] = (kLevelsOfRoom + kLevelsOfInk * balanced[i]) / kLevels;
   for (std::size_t ink = 0; ink < inks; ++ink) {
-    for (double& value : toDevice[ink]) value = At(tables.refinement[ink], value);
-    tables.refinement[ink] = toDevice[ink];
+    const Curve refinement = tables.refinement[ink];
+    for (int level = 0; level <= kLevels; ++level) {
+      const double value = static_cast<double>(level - kLevelsOfRoom) / kLevelsOfInk;
+      tables.refinement[ink][level] = At(refinement, At(toDevice[ink], value));
+    }
   }
   return true;
 }

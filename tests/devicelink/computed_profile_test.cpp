@@ -143,6 +143,27 @@ TEST_F(ComputedProfile, HasNeighbouringInksThatMixWithoutASetOfBlackGeneration) 
   }
 }
 
+// Each lies at the edge of the press, and between points of the table.
+TEST_F(ComputedProfile, KeepsSolidsSolid) {
+  const auto press = processes_->MakeProc("crom_offs");
+  const auto profile = MakeICCDevProc({.source = press, .resolution = kFinestProfile});
+  ASSERT_TRUE(profile);
+  const ForeignReader reader(profile->GetProfile()->GetProfile(), 4);
+  for (const std::vector<double>& solid : {std::vector<double>{0, 1, 1, 1},
+                                           {1, 0, 1, 1},
+                                           {1, 1, 0, 1},
+                                           {1, 0, 0, 1},
+                                           {0, 1, 0, 1},
+                                           {0, 0, 1, 1}}) {
+    std::array<double, 3> asked, printed;
+    ASSERT_EQ(press->ToLab(solid, asked, {.intent = TQor::RenderingIntent::Relative}), 0);
+    const auto inks = reader.ToDevice(asked, 4);
+    ASSERT_EQ(press->ToLab(inks, printed, {.intent = TQor::RenderingIntent::Relative}), 0);
+    EXPECT_LT(Distance(printed, asked), 0.9);
+    EXPECT_THAT(inks, testing::Pointwise(testing::DoubleNear(0.015), solid));
+  }
+}
+
 TEST_F(ComputedProfile, FindsTheInksOfColoursOnAnotherGround) {
   const auto ground = opened_->Get()->GetInkDatabase()->NewInkByInfo({"pms1000c", "Sand"});
   for (const char* const name : {"ISOCoated_v2_eci.icc", "Sample press"}) {
