@@ -250,9 +250,10 @@ TQOR_EXPORT char* TQor_ProcICCToBinaryStream(std::shared_ptr<TProc> proc, int* s
 // the press can't print. By default a profile made elsewhere tells that by its own table. The new one has 16
 // points on each axis for the resolution 0, 24 for 1, 9 for 666, 3 for -1 and else 33. Programs show the name
 // given by TQor_ProcSetUserName, or one made of the process's own. `gcr` tells how black is made and how much
-// ink there may be; null leaves both to the process. One that allows no ink is refused. Progress runs on the
-// calling thread. When it answers anything but 0 the work stops, unless `canceled` is null; that tells 1
-// then, and else 0.
+// ink there may be; null leaves both to the process. One that allows no ink is refused. Programs mix what
+// stands at neighbouring points, so black comes in more gradually, and sooner, than in single colours.
+// Progress runs on the calling thread. When it answers anything but 0 the work stops, unless `canceled` is
+// null; that tells 1 then, and else 0.
 TQOR_EXPORT std::shared_ptr<TProc> TQor_ProcMakeICCProfile(
     std::shared_ptr<TProc> proc, const int* inkOrder = nullptr, const char* const* dotGainCurves = nullptr,
     const char* const* refinementCurves = nullptr,
