@@ -9,13 +9,14 @@
 //                     that are more than 0.3, 1 and 3 off; then the same beside the board
 //   --single          colours are converted one by one, which takes minutes: to compare images with them
 //   --only WORD       jobs whose line has that word, before the lightness
-//   --board L         that board alone
+//   --board L         that board alone, of any lightness
 
 #include <algorithm>
 #include <array>
 #include <boost/filesystem/operations.hpp>
 #include <cmath>
 #include <string>
+#include <vector>
 
 #include "one_page.h"
 
@@ -65,6 +66,8 @@ int main(int argc, char** argv) {
   };
   const std::string keep = get("--keep"), compare = get("--compare"), only = get("--only"),
                     onBoard = get("--board");
+  const std::vector<int> boards =
+      onBoard.empty() ? std::vector{95, 60, 45, 29, 20} : std::vector{std::stoi(onBoard)};
   const bool asSingleColours = std::find(argv + 1, argv + argc, std::string_view("--single")) != argv + argc;
   const SampleCopy sample;
   const Separations separations(sample.root);
@@ -83,9 +86,9 @@ int main(int argc, char** argv) {
        {TQor::ColTransfType::Proof, "Proof"}}};
   for (const auto& [kind, kindName] : kKinds)
     for (const auto& [name, inks, layout, mostInk] : presses)
-      for (const int board : {95, 60, 45, 29, 20}) {
+      for (const int board : boards) {
         const std::string job = std::string(kindName) + ", " + name, lightness = std::to_string(board);
-        if (job.find(only) == job.npos || (!onBoard.empty() && lightness != onBoard)) continue;
+        if (job.find(only) == job.npos) continue;
         // Of its own: what another job has found for the press is kept.
         std::string press = job;
         press.append(" ").append(lightness);

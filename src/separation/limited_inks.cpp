@@ -173,6 +173,7 @@ bool LimitedInks::Apply(std::span<double> device, double& distance) const {
 bool LimitedInks::Apply(std::span<double> device) const {
   constexpr int kSteps = 8, kLastSteps = 2;
   constexpr double kLeastGain = 0.4, kMostAtOnce = 0.3;
+  constexpr double kSettled = 2e-4;  // far less than a byte
   Amounts amounts = 1 - Eigen::Map<const Eigen::ArrayXd>(device.data(), std::ssize(device));
   Amounts unusable = Amounts::Zero(amounts.size()), most = Amounts::Ones(amounts.size());
   for (int ink = 0; ink < amounts.size(); ++ink)
@@ -202,6 +203,7 @@ bool LimitedInks::Apply(std::span<double> device) const {
     Slopes slopes;
     if (!Print(press_, device, printed) || !FindSlopes(press_, device, printed, slopes)) return false;
     Colour rest = target - printed;
+    const double blackBefore = black;
     if (press_.black >= 0) {
       const Colour ofBlack = slopes.col(press_.black);
       slopes.col(press_.black).setZero();
@@ -217,9 +219,14 @@ bool LimitedInks::Apply(std::span<double> device) const {
     }
     const double room =
         step > kSteps - kLastSteps ? allowed - black - amounts.sum() : static_cast<double>(amounts.size());
-    amounts += FindChange(slopes, rest, room, amounts, most);
+    const Amounts change = FindChange(slopes, rest, room, amounts, most);
+    amounts += change;
     for (int ink = 0; ink < amounts.size(); ++ink)
       if (most[ink] > 0) device[ink] = std::clamp(1 - amounts[ink], 0.0, 1.0);
+    // Further steps like that would find the same: only the last ones are left.
+    const bool isSettled =
+        !unusable.any() && std::max(change.abs().maxCoeff(), std::abs(black - blackBefore)) < kSettled;
+    if (isSettled) step = std::max(step, kSteps - kLastSteps);
   }
 
   Amounts withoutThem = Amounts::Ones(amounts.size());

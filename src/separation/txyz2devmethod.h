@@ -15,9 +15,9 @@
 
 class LabSurface;
 
-// The lightness below which a paper is dark: white and brown board are lighter. Nearly all colours of a page
-// lie beyond inks there, and a byte more of one changes the colour by less than is seen.
-constexpr double kDarkPaper = 65;
+// The lightness below which a paper is dark: white and most brown board is lighter. Nearly all colours of a
+// page lie beyond inks there, and a byte more of one changes the colour by less than is seen.
+constexpr double kDarkPaper = 70;
 
 // Inks whose overprints are known, by their channels.
 struct KnownInks {

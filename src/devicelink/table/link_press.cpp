@@ -9,8 +9,8 @@ namespace {
 
 // Lab grows with the cube root of the light.
 double FindTimesOnPaper(double lightness) {
-  constexpr double kNoLight = -16;
-  return std::max(1.0, (kDarkPaper - kNoLight) / (lightness - kNoLight));
+  constexpr double kNoLight = -16, kSeenAsOnWhite = 65;
+  return std::max(1.0, (kSeenAsOnWhite - kNoLight) / (lightness - kNoLight));
 }
 
 }  // namespace
@@ -25,6 +25,7 @@ LinkPress::LinkPress(const LinkPipeline& pipeline)
       findInks_(pipeline.MakeSample()),
       findColour_(pipeline.MakeColourSample()),
       device_(destination_.GetNrInks()),
+      isOnDarkPaper_(processes_.GetLightnessOfPaper() < kDarkPaper),
       timesOnPaper_(FindTimesOnPaper(processes_.GetLightnessOfPaper())) {}
 
 bool LinkPress::FindColour(std::span<const double> source, Lab& lab) {

@@ -28,7 +28,7 @@ class LinkPress {
   // What the link is to print. Where black goes its own way over the other inks, only single colours tell.
   bool FindColour(std::span<const double> source, Lab& lab);
   // Nearly all colours lie beyond inks there, and what these miss changes slowly.
-  bool IsOnDarkPaper() const { return timesOnPaper_ > 1; }
+  bool IsOnDarkPaper() const { return isOnDarkPaper_; }
   // Whether colours are to look on the paper as on their own, rather than in the light alone.
   bool IsRelative() const { return processes_.IsRelative(); }
   // A difference that mixtures may have, as Lab on the paper tells it: on dark paper that is the larger, the
@@ -87,6 +87,7 @@ class LinkPress {
   const LinkSample findInks_;
   const LinkPipeline::ColourSample findColour_;
   std::vector<double> device_;
+  const bool isOnDarkPaper_;
   const double timesOnPaper_;
 };
 

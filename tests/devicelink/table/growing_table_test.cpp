@@ -130,7 +130,7 @@ TEST_F(TablesOfManyInks, SearchLessOnDarkBoardThanOnWhite) {
     return press->searches.load();
   };
   const int onWhite = count(95);
-  for (const double board : {60, 20}) EXPECT_LT(count(board), onWhite / 2) << board;
+  for (const double board : {69, 60, 20}) EXPECT_LT(count(board), onWhite / 2) << board;
 }
 
 // Colours that don't adapt to the board lie far beyond its inks: points tell less of what is between them.
