@@ -200,6 +200,14 @@ TEST_F(ConversionGrounds, WhiteVeilsOpaqueInksAlikeOnAnyGround) {
   EXPECT_LT(Difference(onFilm.front(), onPaper.front()), 1);
 }
 
+TEST_F(ConversionGrounds, TintsOfSilverOnBlackLookAlikeOnAnyBoard) {
+  const Inks inks{library_.Ink("process", "Black"), Opaque({72, 0, 1}, 0.9)};
+  const Bytes page{255, 50, 255, 130, 255, 255};
+  const auto onPaper = Proof(*New(ColTransfType::Proof, nullptr), inks, page),
+             onBoard = Proof(*New(ColTransfType::Proof, Opaque({45, 10, 25})), inks, page);
+  for (std::size_t i = 0; i < onPaper.size(); ++i) EXPECT_LT(Difference(onBoard[i], onPaper[i]), 3) << i;
+}
+
 // Also where an ink of the press is printed all over for the substrate.
 TEST_F(ConversionGrounds, MatchedSolidsKeepTheirColourOnDarkSubstrates) {
   const InkHandle brick = library_.Ink("pms1000c", "Brick");
