@@ -202,12 +202,12 @@ class TInkDatabase : public TQorObj {
   InkHandle AdjustInkWhitePointToProfile(const TInk& ink, TProc& proc);
   // As if it were measured, on its own paper; null for an ink whose colour cannot be converted.
   InkHandle NewMeasuredInk(const InkHandle& ink);
-  // As it prints on another paper, with tints that look there as they do on its own one; or with the colours
-  // themselves, as far as tints don't show the paper. Other inks it changes as on its own paper. Null for an
-  // ink whose colour cannot be converted.
+  // On another paper: with tints that look there as they do on its own one; or as in print, where an ink
+  // known by one colour keeps that, and tints as far as they don't show the paper. Other inks it changes as
+  // on its own paper. Null for an ink whose colour cannot be converted.
   enum class Keeps { look, colours };
   InkHandle MakeInkOnPaper(const TInk& ink, const Spectrum& paper, Keeps keeps);
-  // With its colours, on the paper of the process.
+  // As in print, on the paper of the process.
   InkHandle MakeInkOnProfilePaper(const TInk& ink, TProc& proc);
 
   // ---- books in streams and archives: tinkdatabase_transfer.cpp, migration.cpp ----

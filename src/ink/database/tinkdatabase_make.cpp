@@ -297,6 +297,7 @@ InkHandle TInkDatabase::MakeInkOnPaper(const TInk& ink, const Spectrum& paper, K
     const Offsets offsets = FindOffsetsOfLook(*GetLibrary(), *own, *moved);
     return GetInk({.ink = ink.GetInkInfo(), .labOffsets = {offsets.begin(), offsets.end()}}, make(moved));
   }
+  if (ink.IsRealInk()) return AddToNonsaveableBook(*make(moved));
   // On the paper it may be lighter than that, but not on other inks.
   const auto seen =
       TRealInk::Make(BuildInkColoursFromMeasurements(KeepColours(*own, paper), ink.GetOpacity()));
