@@ -61,8 +61,8 @@ TQOR_EXPORT void TQor_ColTransfSetRenderingIntent(std::shared_ptr<TColTransf> st
                                                   TQor::RenderingIntent intent);
 // An ink that everything is printed on in place of the paper. Without names there is none. Colours are then
 // printed as by the absolute intent, which alone shows it, whatever the intent is. Solids that are matched
-// keep their colour there. Where inks are matched, a spot ink that is known by one colour keeps it in Proofs,
-// while all other strategies let the substrate shine through as far as the ink is not opaque.
+// keep their colour there. Where inks are matched, a spot ink that is known by one colour keeps it, too,
+// while the substrate shines through a measured one, as paper does, as far as that ink is not opaque.
 TQOR_EXPORT int TQor_ColTransfGetOverruleSubstrateColor(std::shared_ptr<TColTransf> strategy, char* book,
                                                         char* ink);
 TQOR_EXPORT int TQor_ColTransfSetOverruleSubstrateColor(std::shared_ptr<TColTransf> strategy,

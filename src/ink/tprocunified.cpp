@@ -5,6 +5,7 @@
 #include <numeric>
 #include <ranges>
 
+#include "ink/database/tinkdatabase.h"
 #include "ink/overprint.h"
 #include "ink/tbackground.h"
 #include "ink/tprintingtechnique.h"
@@ -33,21 +34,6 @@ std::shared_ptr<TProc> OnBackground(const std::shared_ptr<TProc>& proc,
   if (!proc || proc->IsOnBackground(background.get())) return proc;
   const auto processes = proc->GetLibrary()->GetProcFac();
   return processes ? processes->MakeProc(proc, background) : nullptr;
-}
-
-// Profiles know no spectrum. An ink that was measured on a paper of the same colour does. Those of the
-// process are asked in its own order before spot inks: so the paper is the same whichever of these there are.
-ColourHandle FindPaper(const std::vector<InkHandle>& inks, const std::vector<int>& numbers, TProc& proc) {
-  std::vector<std::size_t> order(inks.size());
-  std::iota(order.begin(), order.end(), 0);
-  std::ranges::stable_sort(order, {}, [&](auto ink) { return static_cast<unsigned>(numbers[ink]); });
-  const auto isOnIt = [&](std::size_t ink) {
-    return TProcUnified::MatchInkColour(inks[ink].get(), &proc, 0, {}) == TProcUnified::Papers::Same;
-  };
-  const auto found = std::ranges::find_if(order, isOnIt);
-  if (found != order.end()) return inks[*found]->GetWhite();
-  const auto paper = TProcUnified::CalculateStartBackground(proc);
-  return paper ? cdbi_color_new(proc.GetLibrary(), *paper, "spec") : nullptr;
 }
 
 // What inks over each other look like in one light.
@@ -180,7 +166,7 @@ int TProcUnified::InitToXYZ(const ToXYZPar& par) {
   const auto printed = MakePrintedInks();
   if (!printed) return -1;
   const std::vector<InkHandle>& inks = *printed;
-  const auto paper = FindPaper(inks, inkFlags_, *request_.base);
+  const auto paper = TInkDatabase::FindPaper(*request_.base);
   if (!paper) return -1;
   const auto technique =
       request_.inkModel == OverprintModel::Generic ? TPrintingTechnique::Make(inks) : nullptr;
@@ -189,7 +175,7 @@ int TProcUnified::InitToXYZ(const ToXYZPar& par) {
         Overprint::Make(cdb_color_new_spectral(ground), inks, technique, Overprint::Ground::paper);
     return overprint && overprint->IsSpectral() ? std::move(overprint) : nullptr;
   };
-  onPaper_ = printOn(paper);
+  onPaper_ = printOn(cdbi_color_new(GetLibrary(), *paper, "spec"));
   onBackground_ = background_ ? printOn(background_->background->GetColour()) : onPaper_;
   opaqueInks_ = GetOpaqueSpotInks();
   Spectrum black;

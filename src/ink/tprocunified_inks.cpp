@@ -120,9 +120,7 @@ TProcUnified::Papers TProcUnified::MatchInkColour(const TInk* ink, TProc* proc, 
 
 InkHandle TProcUnified::MakeAdjustedInk(const TInk& ink, TProc& proc) {
   const auto database = proc.GetLibrary()->GetInkDatabase();
-  if (!database) return nullptr;
-  return ink.IsRealInk() ? database->AdjustInkWhitePointToProfile(ink, proc)
-                         : database->MakeInkOnProfilePaper(ink, proc);
+  return database ? database->MakeInkOnProfilePaper(ink, proc) : nullptr;
 }
 
 std::optional<std::string> TProcUnified::TellInks() const {

@@ -63,6 +63,7 @@ std::shared_ptr<const TRealInk> TRealInk::OnPaper(const Spectrum& paper) const {
 std::shared_ptr<const TRealInk> TRealInk::WithLook(const TRealInk& look) const {
   const std::shared_ptr<TRealInk> ink(new TRealInk(look));
   ink->withoutLook_ = std::make_shared<const TRealInk>(WithoutLook());
+  ink->opacity_ = ink->withoutLook_->opacity_;
   return ink;
 }
 

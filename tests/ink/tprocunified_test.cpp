@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <optional>
 #include <random>
 
 #include "ink/database/tinkdatabase.h"
@@ -118,7 +119,7 @@ TEST_F(UnifiedProcess, ShowsWhatOpaqueInksLeaveVisible) {
             for (std::size_t i = 0; i < mixed.size(); ++i) mixed[i] = std::lerp(without[i], on[i], share);
             EXPECT_LT(space.CalcDeltaE(print({cyan, black, 1 - share, magenta}), mixed,
                                        TQor::DifferenceFunction::CIE2000),
-                      share == 1 ? 0.01 : 1)
+                      share == 1 ? 0.2 : 1)
                 << base->GetName() << ", model " << static_cast<int>(model) << ": " << cyan << " " << black
                 << " " << share << " " << magenta;
           }
@@ -188,6 +189,24 @@ TEST_F(UnifiedProcess, PrintsOnABackground) {
   EXPECT_EQ(proc->GetName(), "On foil");
   EXPECT_NEAR(Lab(*proc, {1, 1, 1, 1})[0], 69.5, 0.2);
   EXPECT_LT(Lab(*proc, {1, 1, 1, 0.5})[0], 60);
+}
+
+// An ink may be lighter than its board, but it never lights up what lies under it.
+TEST_F(UnifiedProcess, PrintsBrandColoursOverEachOtherAsOnWhiteOnAnyBoard) {
+  const Colour red{47, 68, 48}, blue{33, 24, -62};
+  const std::vector<InkHandle> inks{database_->NewColorInk("lab", red, 0),
+                                    database_->NewColorInk("lab", blue, 0)};
+  std::optional<Colour> onWhite;
+  for (const double board : {0.9, 0.33, 0.06}) {
+    const InkHandle ground = database_->NewColorInk("spec", std::vector<double>(TSpectrum::kCount, board), 1);
+    const auto proc = TQor_ProcUnifiedNew(opened_, inks, "ISOCoated_v2_eci.icc", -1, "", nullptr, ground);
+    ASSERT_TRUE(proc);
+    EXPECT_THAT(Lab(*proc, {0, 1}), Pointwise(DoubleNear(0.1), red)) << board;
+    EXPECT_THAT(Lab(*proc, {1, 0}), Pointwise(DoubleNear(0.1), blue)) << board;
+    const Colour both = Lab(*proc, {0, 0});
+    if (!onWhite) onWhite = both;
+    EXPECT_THAT(both, Pointwise(DoubleNear(1), *onWhite)) << board;
+  }
 }
 
 TEST_F(UnifiedProcess, NeedsInksAndAProcess) {

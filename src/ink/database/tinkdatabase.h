@@ -195,10 +195,19 @@ class TInkDatabase : public TQorObj {
   // of the book. Null for an unknown one.
   InkHandle GetInk(const TInkModification& modification, InkHandle ink = {});
   InkHandle NewChangedOpacity(const TInk& ink, double opacity);
+  // The spectrum of its paper. Profiles know none, but an ink of the process that was measured on a paper of
+  // the same colour does.
+  static std::optional<Spectrum> FindPaper(TProc& proc);
   // As it would be measured on the paper of the process; null for an ink that was not measured.
   InkHandle AdjustInkWhitePointToProfile(const TInk& ink, TProc& proc);
   // As if it were measured, on its own paper; null for an ink whose colour cannot be converted.
   InkHandle NewMeasuredInk(const InkHandle& ink);
+  // On another paper: with tints that look there as they do on its own one; or as in print, where an ink
+  // known by one colour keeps that, and tints as far as they don't show the paper. Other inks it changes as
+  // on its own paper. Null for an ink whose colour cannot be converted.
+  enum class Keeps { look, colours };
+  InkHandle MakeInkOnPaper(const TInk& ink, const Spectrum& paper, Keeps keeps);
+  // As in print, on the paper of the process.
   InkHandle MakeInkOnProfilePaper(const TInk& ink, TProc& proc);
 
   // ---- books in streams and archives: tinkdatabase_transfer.cpp, migration.cpp ----

@@ -8,6 +8,7 @@
 #include "ink/spectra.h"
 #include "ink/tbackground.h"
 #include "ink/tinkmodification.h"
+#include "ink/tprocunified.h"
 #include "library/tlibrary.h"
 #include "platform/colour/illuminantandobserver.h"
 #include "platform/colour/labspace.h"
@@ -24,12 +25,6 @@ std::optional<Spectrum> GetSpectrum(const ColourHandle& colour) {
   Spectrum spectrum;
   std::ranges::copy(spectral->GetStoredValues(), spectrum.begin());
   return spectrum;
-}
-
-std::optional<Spectrum> GetPaper(TProc& proc) {
-  const std::vector<double> noInk(proc.GetNrInks(), 1.0);
-  const auto measured = proc.ToMeasurement(noInk, true);
-  return measured ? GetSpectrum(cdb_color_new_from_measurement(proc.GetLibrary(), *measured)) : std::nullopt;
 }
 
 // In the light and for the eyes that the library takes for granted.
@@ -161,6 +156,43 @@ std::vector<TRealInk::Tint> ModifyTints(const TInk& ink, const TRealInk& measure
   return tints;
 }
 
+// ---- other papers ----
+
+// From the tints of an ink that was moved to another paper to those that look there as on its own one.
+Offsets FindOffsetsOfLook(const TLibrary& library, const TRealInk& own, const TRealInk& moved) {
+  const TIlluminantAndObserver eyes(*library.GetDefaultIlluminant(), *library.GetDefaultObserver());
+  const auto see = [&](const Spectrum& spectrum) {
+    Lab xyz;
+    eyes.GetXYZ(spectrum, xyz);
+    return xyz;
+  };
+  const TLabSpace space = GetSpaceOfLight(library);
+  const Lab from = see(own.GetWhite()), to = see(moved.GetWhite());
+  Offsets offsets;
+  for (std::size_t i = 0; i < own.GetTints().size(); ++i) {
+    Lab wanted = see(own.GetTints()[i].onWhite), found = see(moved.GetTints()[i].onWhite);
+    TLabSpace::XYZToLabToXYZ(from, to, wanted);
+    space.XYZToLab(wanted, wanted);
+    space.XYZToLab(found, found);
+    std::ranges::transform(wanted, found, wanted.begin(), std::minus());
+    offsets.emplace(PercentageOf(own.GetTints()[i]), wanted);
+  }
+  return offsets;
+}
+
+// The solid, and tints as far as they don't show the paper.
+std::vector<TintOnWhite> KeepColours(const TRealInk& ink, const Spectrum& paper) {
+  const Spectrum &solid = ink.GetSolid(), &white = ink.GetWhite();
+  std::vector<TintOnWhite> tints;
+  for (const TRealInk::Tint& tint : ink.GetTints()) {
+    const double free = ink.GetLayer(tint.fraction, nullptr).bare;
+    Spectrum& printed = tints.emplace_back(TintOnWhite{PercentageOf(tint), tint.onWhite}).spectrum;
+    for (std::size_t i = 0; i < printed.size(); ++i)
+      printed[i] += GetShareOfGround(printed[i], solid[i], white[i], free) * (paper[i] - white[i]);
+  }
+  return tints;
+}
+
 }  // namespace
 
 InkHandle TInkDatabase::NewInkCopy(const TInk& ink) {
@@ -229,9 +261,17 @@ InkHandle TInkDatabase::NewChangedOpacity(const TInk& ink, double opacity) {
   return AddToNonsaveableBook(changed ? *changed : ink);
 }
 
+std::optional<Spectrum> TInkDatabase::FindPaper(TProc& proc) {
+  for (const InkHandle& ink : proc.GetInks())
+    if (ink && ink->IsRealInk() &&
+        TProcUnified::MatchInkColour(ink.get(), &proc, 0, {}) == TProcUnified::Papers::Same)
+      return GetSpectrum(ink->GetWhite());
+  return TProcUnified::CalculateStartBackground(proc);
+}
+
 InkHandle TInkDatabase::AdjustInkWhitePointToProfile(const TInk& ink, TProc& proc) {
   const auto measured = ink.GetRealInk();
-  const auto paper = measured ? GetPaper(proc) : std::nullopt;
+  const auto paper = measured ? FindPaper(proc) : std::nullopt;
   if (!paper) return nullptr;
   const auto adjusted = measured->OnPaper(*paper);
   if (!adjusted) return nullptr;
@@ -244,19 +284,27 @@ InkHandle TInkDatabase::NewMeasuredInk(const InkHandle& ink) {
   return measured ? AddToNonsaveableBook(*measured) : nullptr;
 }
 
-InkHandle TInkDatabase::MakeInkOnProfilePaper(const TInk& ink, TProc& proc) {
-  const auto paper = GetPaper(proc);
-  const auto measured = paper ? MeasureTints(ink.WithDescription(ink.GetDescription())) : nullptr;
-  if (!measured) return nullptr;
-  // The solid keeps its colour, and tints as far as they don't show the paper.
-  const auto own = measured->GetRealInk();
-  const Spectrum &solid = own->GetSolid(), &white = own->GetWhite();
-  std::vector<TintOnWhite> tints;
-  for (const TRealInk::Tint& tint : own->GetTints()) {
-    Spectrum& printed = tints.emplace_back(TintOnWhite{PercentageOf(tint), tint.onWhite}).spectrum;
-    for (std::size_t i = 0; i < printed.size(); ++i)
-      printed[i] +=
-          GetShareOfGround(printed[i], solid[i], white[i], tint.fraction) * ((*paper)[i] - white[i]);
+InkHandle TInkDatabase::MakeInkOnPaper(const TInk& ink, const Spectrum& paper, Keeps keeps) {
+  const auto measured = NewMeasuredInk(ink.WithDescription(ink.GetDescription()));
+  const auto own = measured ? measured->GetRealInk() : nullptr;
+  const auto moved = own ? own->OnPaper(paper) : nullptr;
+  if (!moved) return nullptr;
+  const auto make = [&](std::shared_ptr<const TRealInk> printed) {
+    return std::make_shared<TInk>(GetLibrary(), measured->GetDescription(), std::move(printed),
+                                  measured->GetRealPit());
+  };
+  if (keeps == Keeps::look) {
+    const Offsets offsets = FindOffsetsOfLook(*GetLibrary(), *own, *moved);
+    return GetInk({.ink = ink.GetInkInfo(), .labOffsets = {offsets.begin(), offsets.end()}}, make(moved));
   }
-  return AddLoose(MeasureOnWhite(GetLibrary(), std::move(tints), ink.GetOpacity()));
+  if (ink.IsRealInk()) return AddToNonsaveableBook(*make(moved));
+  // On the paper it may be lighter than that, but not on other inks.
+  const auto seen =
+      TRealInk::Make(BuildInkColoursFromMeasurements(KeepColours(*own, paper), ink.GetOpacity()));
+  return seen ? AddToNonsaveableBook(*make(moved->WithLook(*seen))) : nullptr;
+}
+
+InkHandle TInkDatabase::MakeInkOnProfilePaper(const TInk& ink, TProc& proc) {
+  const auto paper = FindPaper(proc);
+  return paper ? MakeInkOnPaper(ink, *paper, Keeps::colours) : nullptr;
 }

@@ -3,72 +3,14 @@
 #include "devicelink/table/tproc_link_dirty.h"
 #include "devicelink/tproc_link_fac.h"
 #include "ink/database/tinkdatabase.h"
-#include "ink/spectra.h"
 #include "ink/tbackground.h"
-#include "ink/tinkmodification.h"
 #include "ink/tprocink.h"
 #include "library/tlibrary.h"
-#include "platform/colour/illuminantandobserver.h"
-#include "platform/colour/labspace.h"
 #include "process/tprocfac.h"
 #include "strategy/job/conversion_setup.h"
 #include "strategy/job/link_settings.h"
 
 // Spot inks, printed over process inks by links of their own.
-
-namespace {
-
-using Colour = std::array<double, 3>;
-
-// An ink that was moved to another paper, with tints that look there as they do on its own one; or with the
-// colours themselves, as far as tints don't show the paper.
-InkHandle KeepColours(const TInk& ink, const InkHandle& onPaper, TQor::RenderingIntent intent) {
-  const TLibrary& library = *onPaper->GetLibrary();
-  const TIlluminantAndObserver eyes(*library.GetDefaultIlluminant(), *library.GetDefaultObserver());
-  const auto see = [&](const Spectrum& spectrum) {
-    Colour xyz;
-    eyes.GetXYZ(spectrum, xyz);
-    return xyz;
-  };
-  Colour light;
-  eyes.GetXYZWhite(light);
-  const TLabSpace inLight(light);
-  const auto own = ink.GetRealInk(), moved = onPaper->GetRealInk();
-  const Colour from = see(own->GetWhite()), to = see(moved->GetWhite()), solid = see(own->GetSolid());
-  TInkModification modification{.ink = onPaper->GetInkInfo()};
-  for (std::size_t i = 0; i < own->GetTints().size(); ++i) {
-    const double fraction = own->GetTints()[i].fraction;
-    Colour wanted = see(own->GetTints()[i].onWhite), found = see(moved->GetTints()[i].onWhite);
-    if (IsAppearanceMatch(intent)) {
-      TLabSpace::XYZToLabToXYZ(from, to, wanted);
-    } else {
-      // Each of its XYZ goes its own way from the solid to the paper: by that of the luminance in all of
-      // them, a tint on another paper could be lighter than both, or of another hue.
-      const double free = own->GetLayer(fraction, nullptr).bare;
-      for (std::size_t k = 0; k < wanted.size(); ++k)
-        wanted[k] += GetShareOfGround(wanted[k], solid[k], from[k], free) * (to[k] - from[k]);
-    }
-    inLight.XYZToLab(wanted, wanted);
-    inLight.XYZToLab(found, found);
-    modification.labOffsets.push_back(
-        {100 * (1 - fraction), {wanted[0] - found[0], wanted[1] - found[1], wanted[2] - found[2]}});
-  }
-  auto shown = library.GetInkDatabase()->GetInk(modification, onPaper);
-  if (!shown || IsAppearanceMatch(intent)) return shown;
-  // On the paper it may be lighter than that, but not on other inks.
-  return std::make_shared<TInk>(onPaper->GetLibrary(), shown->GetDescription(),
-                                moved->WithLook(*shown->GetRealInk()), shown->GetRealPit());
-}
-
-InkHandle MoveTo(const Spectrum& paper, const TInk& ink) {
-  const auto measured = ink.GetRealInk();
-  auto moved = measured ? measured->OnPaper(paper) : nullptr;
-  return moved ? std::make_shared<TInk>(ink.GetLibrary(), ink.GetDescription(), std::move(moved),
-                                        ink.GetRealPit())
-               : nullptr;
-}
-
-}  // namespace
 
 SpotInks::Ink& ConversionSetup::FindSpotInk(const InkHandle& ink, double opacity) {
   const auto isKnown = [&](const SpotInks::Ink& known) {
@@ -92,24 +34,21 @@ SpotInks::Ink& ConversionSetup::FindSpotInk(const InkHandle& ink, double opacity
 bool ConversionSetup::IsSeenOnWhite() const { return IsAppearanceMatch(converter_.GetIntent()); }
 
 InkHandle ConversionSetup::PutOnPaper(const InkHandle& ink) {
-  const auto measured = converter_.GetLibrary()->GetInkDatabase()->NewMeasuredInk(ink);
-  if (!measured) return ink;
-  const auto putOnPaper = [&]() -> InkHandle {
+  const auto inks = converter_.GetLibrary()->GetInkDatabase();
+  const auto put = [&]() -> InkHandle {
     Spectrum paper;
     paper.fill(1);
     // What is seen beside the paper doesn't depend on it: inks of all papers meet on one.
-    if (IsSeenOnWhite()) return MoveTo(paper, *measured);
+    if (IsSeenOnWhite()) return inks->MakeInkOnPaper(*ink, paper, TInkDatabase::Keeps::look);
     const auto substrate = converter_.GetSubstrateWfc();
-    if (!substrate)
-      return converter_.GetLibrary()->GetInkDatabase()->AdjustInkWhitePointToProfile(*measured, *source_);
+    if (!substrate) return inks->MakeInkOnProfilePaper(*ink, *source_);
     const auto colour = cdb_color_new_spectral(substrate->background->GetColour());
     if (!colour) return nullptr;
     std::ranges::copy(colour->GetStoredValues(), paper.begin());
-    return MoveTo(paper, *measured);
+    return inks->MakeInkOnPaper(*ink, paper, TInkDatabase::Keeps::colours);
   };
-  const InkHandle onPaper = putOnPaper();
-  const auto kept = onPaper ? KeepColours(*measured, onPaper, converter_.GetIntent()) : nullptr;
-  return kept ? kept : ink;
+  const InkHandle onPaper = put();
+  return onPaper ? onPaper : ink;
 }
 
 bool ConversionSetup::AddSpotLinks() {

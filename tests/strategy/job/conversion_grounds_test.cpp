@@ -3,6 +3,7 @@
 
 #include "platform/colour/labspace.h"
 #include "platform/text/topic_text.h"
+#include "strategy/coltransf_ink_simulator.h"
 #include "strategy/strategies.h"
 #include "support/charts.h"
 #include "tqor/measured.h"
@@ -24,11 +25,12 @@ class ConversionGrounds : public testing::Test {
   InkHandle Opaque(const Lab& lab, double opacity = 1) const {
     return library_.Get()->GetInkDatabase()->NewColorInk("lab", lab, opacity);
   }
-  std::shared_ptr<TColTransf> New(ColTransfType type, const InkHandle& substrate) const {
+  std::shared_ptr<TColTransf> New(ColTransfType type, const InkHandle& substrate,
+                                  const char* destination = kUncoated) const {
     auto strategy = TColTransf::New(library_.Get(), type,
                                     {.product = "dorvu",
                                      .source = kCoated,
-                                     .destination = kUncoated,
+                                     .destination = destination,
                                      .intent = TQor::RenderingIntent::Absolute});
     if (substrate) {
       EXPECT_EQ(strategy->SetOverruleSubstrateColor(substrate->GetBookName(), substrate->GetName()), 0);
@@ -49,7 +51,7 @@ class ConversionGrounds : public testing::Test {
   }
   std::vector<Lab> Proof(TColTransf& strategy, const Inks& inks, const Bytes& pixels) const {
     const Bytes printed = Convert(strategy, inks, pixels);
-    const auto press = library_.Get()->GetProcFac()->MakeProc(kUncoated);
+    const auto press = library_.Get()->GetProcFac()->MakeProc(strategy.GetSrcDstProfileNames().destination);
     const std::size_t channels = printed.size() * inks.size() / pixels.size();
     std::vector<Lab> colours;
     for (std::size_t i = 0; i < printed.size(); i += channels) {
@@ -198,6 +200,31 @@ TEST_F(ConversionGrounds, WhiteVeilsOpaqueInksAlikeOnAnyGround) {
   const auto onFilm = Proof(*New(ColTransfType::Classic, Opaque({20, 0, 0})), inks, {255, 255, 255});
   EXPECT_NEAR(onPaper.front()[0], 84, 2);
   EXPECT_LT(Difference(onFilm.front(), onPaper.front()), 1);
+}
+
+// They let it shine through, as in print. An ink known by one colour keeps that.
+TEST_F(ConversionGrounds, MeasuredInksOnABoardLookAsTheStrategyTells) {
+  const Lab brand{46, 30, 20};
+  const InkHandle kraft = Opaque({60, 12, 27});
+  for (const ColTransfType type : {ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Proof}) {
+    const auto strategy = New(type, kraft, kSevenInks);
+    strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+    for (const InkHandle& ink : {library_.Ink("ClassicColors", "Orange"),
+                                 library_.Ink("ClassicColors", "Green"), Opaque(brand, 0)}) {
+      const auto told = strategy->GetInkSimulator().GetReferenceLab(ink, TColTransf::Mappings::applied);
+      ASSERT_TRUE(told);
+      EXPECT_LT(Difference(Proof(*strategy, {ink}, {255}).front(), *told), 5)
+          << static_cast<int>(type) << " " << ink->GetName();
+    }
+  }
+}
+
+TEST_F(ConversionGrounds, TintsOfSilverOnBlackLookAlikeOnAnyBoard) {
+  const Inks inks{library_.Ink("process", "Black"), Opaque({72, 0, 1}, 0.9)};
+  const Bytes page{255, 50, 255, 130, 255, 255};
+  const auto onPaper = Proof(*New(ColTransfType::Proof, nullptr), inks, page),
+             onBoard = Proof(*New(ColTransfType::Proof, Opaque({45, 10, 25})), inks, page);
+  for (std::size_t i = 0; i < onPaper.size(); ++i) EXPECT_LT(Difference(onBoard[i], onPaper[i]), 3) << i;
 }
 
 // Also where an ink of the press is printed all over for the substrate.
