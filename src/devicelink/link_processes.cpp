@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <numeric>
 #include <utility>
 
@@ -80,6 +81,8 @@ TProcLinkPar Settled(TProcLinkPar par) {
   return par;
 }
 
+double HueOf(ColorIn lab) { return std::atan2(lab[2], lab[1]) * 180 / std::numbers::pi; }
+
 std::array<double, 3> WhiteOfLight(const TProcLinkPar& par) {
   std::array<double, 3> white;
   par.GetLibrary()->GetWhiteXYZ(par.illuminant, &par.observer, white);
@@ -102,8 +105,6 @@ LinkProcesses::LinkProcesses(const TProcLinkPar& par)
       inLight_(WhiteOfLight(par)) {
   map_.blackFloor = 1 - mostInk_.black;
   map_.cmyFirst = (changesBlack_ || par_.KeepsBlackApart()) && par_.blackMap != BlackGeneration::Maximum;
-  const TProc& press = par.GetPressOfSource();
-  map_.isVividPage = press.GetNrInks() > kInksWithBlack || !press.IsPrintProc();
   if (par_.blackMap != BlackGeneration::Black) return;
   map_.separationMode = 0;
   map_.blackFloor = 1;
@@ -187,6 +188,49 @@ bool LinkProcesses::PrintedToLab(std::span<const double> device, ColorOut lab) c
   if (par_.destination->ToXYZOneInit(device, lab, options) != 0) return false;
   onPaper_.XYZToLab(lab, lab);
   return true;
+}
+
+double LinkProcesses::FindVividOfOthers(ColorIn lab) const {
+  constexpr double kSameHue = 15, kOtherHue = 30;
+  const auto make = [this] { return FindVividColours(); };
+  const std::vector<Vivid>& page = *vivid_.Get({}, make);
+  if (page.empty()) return 1;
+  const double hue = HueOf(lab);
+  double most = 0;
+  for (const auto& [ofColour, ofOthers] : page) {
+    const double away = std::abs(std::remainder(hue - ofColour, 360));
+    most = std::max(most, ofOthers * std::min((kOtherHue - away) / (kOtherHue - kSameHue), 1.0));
+  }
+  return most;
+}
+
+// Each ink beside tints of the others.
+std::vector<LinkProcesses::Vivid> LinkProcesses::FindVividColours() const {
+  constexpr double kMet = 0.5, kMissed = 2, kLeastChroma = 20;
+  const TProc& press = par_.GetPressOfSource();
+  if (press.GetNrInks() > kInksWithBlack || !press.IsPrintProc()) return {};
+  std::vector<Vivid> vivid;
+  LinkSeparation separation(*this);
+  separation.map.blackValue = 1;
+  separation.map.vividOfOthers.reset();
+  std::vector<double> colour(par_.source->GetNrInks()), device(par_.destination->GetNrInks());
+  const int black = par_.source->GetKInk();
+  for (int ink = 0; ink < std::ssize(colour); ++ink)
+    for (int other = 0; other < std::ssize(colour); ++other)
+      for (const double paper : {0.0, 0.25, 0.5, 0.75}) {
+        if (ink == other || ink == black || other == black) continue;
+        std::ranges::fill(colour, 1.0);
+        colour[ink] = 0;
+        colour[other] = paper;
+        std::array<double, 3> lab, printed;
+        double distance = 0;
+        if (!SourceToLab(colour, lab) || std::hypot(lab[1], lab[2]) < kLeastChroma ||
+            !separation.FindInks(lab, device, distance) || !PrintedToLab(device, printed))
+          continue;
+        const double missed = std::hypot(printed[0] - lab[0], printed[1] - lab[1], printed[2] - lab[2]);
+        vivid.push_back({HueOf(lab), std::clamp((missed - kMet) / (kMissed - kMet), 0.0, 1.0)});
+      }
+  return vivid;
 }
 
 bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device, std::optional<MostChange> most) const {

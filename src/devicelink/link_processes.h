@@ -3,10 +3,12 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "devicelink/tproc_link_par.h"
 #include "library/tmap.h"
 #include "platform/colour/labspace.h"
+#include "platform/parallel/made_once.h"
 
 // Both processes of a link as its stages see them: ready to convert on any thread, by the light, the observer
 // and the settings of the link. Every Lab is on the paper of the destination, or on the ground that relative
@@ -32,6 +34,10 @@ class LinkProcesses {
   int GetBlackInk() const;
   const TLabSpace& GetLabSpace() const { return onPaper_; }
   double GetLightnessOfPaper() const;  // in the light
+
+  // How many of the vivid colours of a hue others than cyan, magenta and yellow are to print, from 0 to 1:
+  // all where these miss what the page has of it.
+  double FindVividOfOthers(ColorIn lab) const;
 
   // False when the process fails.
   bool SourceToLab(std::span<const double> device, ColorOut lab) const;
@@ -59,6 +65,12 @@ class LinkProcesses {
   // To which the Labs of a process refer.
   std::optional<TLabSpace> FindWhite(TProc& proc, TQor::RenderingIntent intent) const;
   double FindInkOfTable() const;
+  // A colour of the page, in degrees.
+  struct Vivid {
+    double hue, ofOthers;
+  };
+  // None of pages that have vivid inks of their own, or aren't printed.
+  std::vector<Vivid> FindVividColours() const;
 
   const TProcLinkPar par_;
   const bool usesTableForColours_;
@@ -69,6 +81,7 @@ class LinkProcesses {
   TLabSpace onPaper_;   // of the destination
   TLabSpace ofSource_;  // on what the colours of the source refer to
   TLabSpace inLight_;
+  mutable MadeOnce<std::vector<Vivid>> vivid_{};
 };
 
 // Finds the inks of the destination. Each thread has its own.

@@ -26,11 +26,11 @@ struct TMap {
   // Below which black never goes. 1: there is no black at all, and the other inks do all.
   double blackFloor = 0;
   // Of more than four inks cyan, magenta and yellow print what that black leaves of a colour, as on a page of
-  // four. Others join them for what these don't reach.
+  // four. Others take over what these don't reach.
   bool cmyFirst = false;
-  // The page has vivid inks of its own, or isn't a printed one. Then cmyFirst holds for greys and browns
-  // alone: more vivid colours get whatever prints them best.
-  bool isVividPage = false;
+  // Where a page is more vivid than they are, others take over soon enough to pass gradually: how much of the
+  // vivid colours these get. Without a value they get nothing, whatever is missed.
+  std::optional<double> vividOfOthers = 1;
   // Of all inks together, 1 for a solid; also once they are bytes.
   std::optional<double> mostInk{};
 };

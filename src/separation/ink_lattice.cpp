@@ -378,16 +378,6 @@ void InkLattice::GoToTints(const Colour& lab, InkObjective::Home& home) const {
   home.hold = Depths::Constant(home.depths.size(), weights);
 }
 
-// Their neighbours take over step by step. Next to what they reach, a little more of the colour isn't worth a
-// lot of these.
-void InkLattice::GoToPreferred(const InkObjective::Found& preferred, InkObjective::Home& home) {
-  constexpr double kFar = 40, kFirm = 90;  // where they give way to others
-  const double near = std::max(0.0, 1 - preferred.missed / kFar), share = near * near;
-  home.depths += share * (preferred.depths - home.depths);
-  home.hold += share * kFirm;
-  home.isPreferred = true;
-}
-
 // Where a set of inks takes over from another one, both have ended what the other lacks. So plates don't
 // jump.
 void InkLattice::KeepApart(InkObjective::Home& home) const {
@@ -445,7 +435,7 @@ std::array<InkLattice::Share, 27> InkLattice::FindShares(const Colour& lab) cons
   return shares;
 }
 
-InkLattice::Start InkLattice::FindStart(const Colour& lab, const InkObjective::Found* preferred) const {
+InkLattice::Start InkLattice::FindStart(const Colour& lab) const {
   constexpr double kPrinted = 1;
   Start start;
   start.home.depths = Depths::Zero(points_.front().depths.size());
@@ -456,7 +446,6 @@ InkLattice::Start InkLattice::FindStart(const Colour& lab, const InkObjective::F
     start.home.depths += part * point.depths;
   }
   GoToTints(lab, start.home);
-  if (preferred) GoToPreferred(*preferred, start.home);
   if (bounds_.size() > 1)
     KeepApart(start.home);
   else
@@ -483,27 +472,5 @@ std::vector<const InkLattice::Overprint*> InkLattice::FindOverprintsNear(const C
   near.resize(std::min(near.size(), kMost));
   std::vector<const Overprint*> overprints;
   for (const auto& [apart, overprint] : near) overprints.push_back(overprint);
-  return overprints;
-}
-
-std::vector<const InkLattice::Overprint*> InkLattice::FindOverprintsWith(int ink, const Depths& others,
-                                                                         const Colour& lab) const {
-  std::array<std::pair<double, const Overprint*>, 2> nearest{{{kNever, nullptr}, {kNever, nullptr}}};
-  int combination = -1;
-  bool isOfThem = false;
-  const double solid = objective_.DepthOf(ink, 1);
-  for (const Overprint& overprint : overprints_) {
-    if (std::exchange(combination, overprint.combination) != overprint.combination) {
-      isOfThem = overprint.depths[ink] > 0;
-      for (int other = 0; isOfThem && other < others.size(); ++other)
-        isOfThem = other == ink || others[other] > 0 || overprint.depths[other] == 0;
-    }
-    if (!isOfThem) continue;
-    const bool isSolid = overprint.depths[ink] >= solid;
-    nearest[isSolid] = std::min(nearest[isSolid], {(overprint.lab - lab).norm(), &overprint});
-  }
-  std::vector<const Overprint*> overprints;
-  for (const auto& [apart, overprint] : nearest)
-    if (overprint) overprints.push_back(overprint);
   return overprints;
 }

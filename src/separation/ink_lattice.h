@@ -25,8 +25,7 @@ class InkLattice {
     bool isInside = true;    // whether all the colours around are printed
     InkObjective::Home home;
   };
-  // Others that were found for the colour can be preferred to those, as far as they reach it.
-  Start FindStart(const Colour& lab, const InkObjective::Found* preferred = nullptr) const;
+  Start FindStart(const Colour& lab) const;
 
   std::vector<int> WithMostOf(const Depths& depths) const;  // of the sets of inks
 
@@ -40,8 +39,6 @@ class InkLattice {
   };
   // The nearest ones of other inks each, from which a search may come to within this of the colour.
   std::vector<const Overprint*> FindOverprintsNear(const Colour& lab, double asNear) const;
-  // The nearest tint and the nearest solid of an ink, alone or over those that have any depth in `others`.
-  std::vector<const Overprint*> FindOverprintsWith(int ink, const Depths& others, const Colour& lab) const;
   const std::vector<Overprint>& GetOverprints() const { return overprints_; }
   const std::vector<InkObjective::Bounds>& GetBounds() const { return bounds_; }  // of each set of inks
 
@@ -57,7 +54,6 @@ class InkLattice {
   static std::vector<Overprint> Print(const TXYZ2DevMethod& process, const InkObjective& objective);
   void FindTints(const TXYZ2DevMethod& process);
   void GoToTints(const Colour& lab, InkObjective::Home& home) const;
-  static void GoToPreferred(const InkObjective::Found& preferred, InkObjective::Home& home);
   void KeepApart(InkObjective::Home& home) const;
   void KeepToThree(Depths& depths) const;
   // Those that an earlier program has found. False when that wasn't one of this lattice.

@@ -36,6 +36,24 @@ std::optional<InkObjective::Bounds> FindBoundsOfCmy(const TXYZ2DevMethod& proces
   return bounds;
 }
 
+// What their solids print alone and two at a time: each lies beside the next one around the greys.
+std::vector<Colour> FindRingOfCmy(const TXYZ2DevMethod& process, const InkObjective& objective) {
+  using enum TQor::InkSetInk;
+  std::vector<Colour> ring;
+  for (const auto& [ink, other] : {std::pair{Cyan, Cyan},
+                                   {Cyan, Magenta},
+                                   {Magenta, Magenta},
+                                   {Magenta, Yellow},
+                                   {Yellow, Yellow},
+                                   {Yellow, Cyan}}) {
+    Depths solids = Depths::Zero(process.GetNrChannels());
+    for (const auto channel : {process.GetInkChannel(ink), process.GetInkChannel(other)})
+      solids[channel] = objective.DepthOf(channel, 1);
+    if (!objective.Print(solids, ring.emplace_back())) return {};
+  }
+  return ring;
+}
+
 // The duller a colour is, the less its hue is worth.
 double WorthOfHueIn(const Colour& lab, double ofVivid) {
   constexpr double kVivid = 100;
@@ -81,7 +99,6 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::SearchFrom(const Request& options, 
                                                         const InkObjective::Home* home, double asNear) const {
   bounds.mostInk = std::min(bounds.mostInk, options.mostInk.value_or(bounds.mostInk));
   bounds.usualInk = std::min(bounds.usualInk, bounds.mostInk);
-  if (options.kept.size() > 0) bounds.low = bounds.low.max(options.kept.min(bounds.high));
   const InkObjective::Black wanted = BlackFor(options, lab, bounds);
   InkObjective::Wish wish{.lab = lab, .bounds = bounds, .black = wanted, .home = home};
   wish.asNear = asNear;
@@ -236,7 +253,8 @@ void TXYZ2DevMcMethod::Parts::TryOverprints(const Request& options, const Colour
     return objective.Print(mix(others, 0.5), printed) ? (lab - printed).norm() - best.missed : 0;
   };
   for (const InkLattice::Overprint* const overprint : lattice->FindOverprintsNear(lab, asNear)) {
-    if (reach->IsBeyondInksOf(*overprint, mostInk, lab, asNear)) continue;
+    // Of few overprints the hull is smaller than what the inks print between them.
+    if (reach->IsBeyondInksOf(*overprint, mostInk, lab, best.missed)) continue;
     std::set<int> tried(start.known.begin(), start.known.end());
     tried.insert(overprint->known);
     for (const int known : tried) {
@@ -323,61 +341,38 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
     if (!objective.Print(given.depths, printed)) return false;
     given.missed = (lab - printed).norm();
   }
-  std::optional<OfPage> withCmy;
   if (!keepsHue)
-    withCmy = SearchCmy(options, lab);
-  else if (options.cmyFirst && boundsOfCmy && !options.isVividPage)
-    withCmy = {given, lab, 0};
-  if (withCmy && options.isVividPage) {
-    const double share = FindShareOfOthers(lab, *withCmy);
-    TMap ofAll = asked;
-    ofAll.cmyFirst = false;
-    if (share > 0 && !Search(ofAll, xyz, device, distance, starts)) return false;
-    if (share == 1) return true;
-    if (share == 0) return answer(*withCmy);
-    return answer(MixWithCmy(options, lab, AmountsOf(withCmy->depths),
-                             1 - Depths::Map(device.data(), std::ssize(device)), share));
-  }
-  if (withCmy && !keepsHue) {
-    // Others make colours more vivid. For greys they do no more than keep the shadows from getting lost, and
-    // they don't make up for the limit: what is darkest within it would differ from colour to colour.
-    constexpr double kMostLost = 2.5, kVivid = 5;
-    const double vivid = std::min(1.0, withCmy->lacksOfColour / kVivid),
-                 tooLight = (1 - vivid) * std::max(0.0, withCmy->unlimited[0] - lab[0]);
-    if (withCmy->lacksOfColour <= kMet && tooLight <= kMostLost) return answer(*withCmy);
-    Colour limited;
-    if (!objective.Print(withCmy->depths, limited)) return false;
-    lab += limited - withCmy->unlimited;
-    lab[0] += std::min(tooLight, kMostLost);
-    withCmy->missed = withCmy->lacksOfColour;
-    options.kept = FindKept(options, *withCmy);
-    options.lightness = withCmy->lightness;
-  }
-  if (!withCmy) lab = GoToInks(options, lab);
-  InkLattice::Start start = lattice->FindStart(lab, withCmy ? &*withCmy : nullptr);
-  if (lab != wanted && !withCmy) {
+    if (const auto ofCmy = SearchCmy(options, lab)) {
+      const double ofOthers = FindShareOfOthers(options, lab, *ofCmy);
+      if (ofOthers == 0) return answer(*ofCmy);
+      TMap ofAll = asked;
+      ofAll.cmyFirst = false;
+      if (!Search(ofAll, xyz, device, distance, starts)) return false;
+      const auto others = KeepLightness(options, lab, device);
+      if (ofOthers == 1) return !others || answer(*others);
+      const Depths amounts =
+          others ? AmountsOf(others->depths) : 1 - Depths::Map(device.data(), std::ssize(device));
+      return answer(MixWithCmy(options, lab, AmountsOf(ofCmy->depths), amounts, ofOthers));
+    }
+  lab = GoToInks(options, lab);
+  InkLattice::Start start = lattice->FindStart(lab);
+  if (lab != wanted) {
     // Black prints the same greys as two colours over each other. So far out a mixture of both is as good,
     // and neighbours have nearly the same one. Near a limit it would take the room of darker ones.
     constexpr double kFirm = 300;
     const double room = std::max(0.0, 2 * ShareWithin(start.home.depths, options.mostInk) - 1);
     start.home.hold += kFirm * room * std::min((lab - wanted).norm() / InkReach::kFarBeyond, 1.0);
   }
-  const bool joinsSets = withCmy && !keepsHue && starts == Starts::all && lattice->GetBounds().size() > 1;
-  options.leastBlack = LeastBlackFor(options, joinsSets ? withCmy->depths : start.home.depths);
+  options.leastBlack = LeastBlackFor(options, start.home.depths);
   InkObjective::Found best = given;
-  if (keepsHue && !withCmy && MixSets(options, lab, best)) return answer(best);
+  if (keepsHue && MixSets(options, lab, best)) return answer(best);
   best.cost = std::numeric_limits<double>::infinity();
   const auto tryFrom = [&](int known, const Depths& depths, const InkObjective::Home* home) {
     if (auto found = SearchFrom(options, lab, objective.BoundsOf(known), depths, home);
         found.cost < best.cost)
       best = std::move(found);
   };
-  if (joinsSets) {
-    best = *withCmy;
-    JoinOtherSets(options, lab, best);
-  } else if (!keepsHue || !withCmy) {
-    for (const int known : start.known) tryFrom(known, start.home.depths, &start.home);
-  }
+  for (const int known : start.known) tryFrom(known, start.home.depths, &start.home);
   // A grey has any hue, and nothing leads from there to vivid colours. What each set prints next to the
   // colour is known well enough to begin there, and to leave out those that can't be better. They will be
   // mixed with the nearest inks, which often prints much darker than either where they are others.
@@ -397,15 +392,12 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
           found.missed < best.missed)
         best = std::move(found);
   if (!std::isfinite(best.cost)) return false;
-  if (!keepsHue && (withCmy || !MixSets(options, lab, best))) {
+  if (!keepsHue && !MixSets(options, lab, best)) {
     const Depths ofNeighbours = best.depths;
-    if (!withCmy) TryOtherSets(options, lab, start, best);
-    if (starts == Starts::all && !withCmy && (best.depths == ofNeighbours).all())
+    TryOtherSets(options, lab, start, best);
+    if (starts == Starts::all && (best.depths == ofNeighbours).all())
       StayWithNeighbours(options, lab, start, best);
-    if (starts == Starts::all && !withCmy && lab == wanted)
-      TryOverprints(options, lab, start, best);
-    else if (starts == Starts::all && withCmy && !joinsSets)
-      JoinOthers(options, lab, best);
+    if (starts == Starts::all && lab == wanted) TryOverprints(options, lab, start, best);
   }
   if (lab != wanted) {
     Colour printed;
@@ -453,6 +445,7 @@ TXYZ2DevMcMethod::TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup,
   std::unique_ptr<Parts> parts(new Parts{*this, library, black, InkObjective(*this, black)});
   parts->printsInSteps = PrintsInSteps(*this);
   parts->boundsOfCmy = FindBoundsOfCmy(*this, parts->objective);
+  if (parts->boundsOfCmy) parts->ringOfCmy = FindRingOfCmy(*this, parts->objective);
   if (!setup.keep && !parts->MakeLattice()) return;
   parts->minimalBlack = MinimalBlackSeparation::Make(library, *this);
   if (!parts->minimalBlack) parts->onTheWay = std::make_unique<OnTheWay>(*parts, std::move(setup));

@@ -13,29 +13,35 @@ namespace {
 using Colour = InkObjective::Colour;
 using Depths = InkObjective::Depths;
 
-// By how much more than the best another set of inks may be away from a colour, to take part beside cyan,
-// magenta and yellow.
-double FindRoomBeside(double least) {
-  constexpr double kRoom = 1, kOfDistance = 0.3, kFar = 5;
-  return kRoom + kOfDistance * std::max(0.0, least - kFar);
+// How vivid a colour is beside the ring: 0 for a grey, and 1 for what lies on it.
+double FindVividness(const Colour& lab, std::span<const Colour> ring) {
+  double vividness = 0;
+  for (std::size_t i = 0; i < ring.size(); ++i) {
+    const Colour &from = ring[i], &to = ring[(i + 1) % ring.size()];
+    const double area = from[1] * to[2] - from[2] * to[1], ofFrom = lab[1] * to[2] - lab[2] * to[1],
+                 ofTo = from[1] * lab[2] - from[2] * lab[1];
+    if (area > 0 ? ofFrom >= 0 && ofTo >= 0 : area < 0 && ofFrom <= 0 && ofTo <= 0)
+      vividness = std::max(vividness, (ofFrom + ofTo) / area);
+  }
+  return vividness;
 }
 
 }  // namespace
 
 // The nearest colour to a vivid one can be lighter, without the black that dulls it. On the way to more ink
 // that shows more than a little chroma does.
-double TXYZ2DevMcMethod::Parts::FindWeightOfLightness(const Colour& lab, const Depths& nearest) const {
-  constexpr double kMost = 2;
+double TXYZ2DevMcMethod::Parts::FindWeightOfLightness(const Colour& lab, const Depths& nearest,
+                                                      double most) const {
   Colour printed;
   if (!objective.Print(nearest, printed)) return 1;
   const double lighter = std::clamp(printed[0] - lab[0], 0.0, 1.0);
-  return std::lerp(1, kMost, lighter * ShareOfHue(std::array{lab[0], lab[1], lab[2]}));
+  return std::lerp(1, most, lighter * ShareOfHue(std::array{lab[0], lab[1], lab[2]}));
 }
 
 std::optional<TXYZ2DevMcMethod::Parts::OfPage> TXYZ2DevMcMethod::Parts::SearchCmy(const Request& options,
                                                                                   const Colour& lab) const {
   if (!options.cmyFirst || !boundsOfCmy || (black >= 0 && !options.blackValue)) return std::nullopt;
-  constexpr double kPull = 30;
+  constexpr double kPull = 30, kMostOfLightness = 2;
   Request unlimited = options;
   unlimited.mostInk.reset();
   unlimited.pull = kPull;
@@ -57,10 +63,10 @@ std::optional<TXYZ2DevMcMethod::Parts::OfPage> TXYZ2DevMcMethod::Parts::SearchCm
       found.lightness = unlimited.lightness = lightness;
       static_cast<InkObjective::Found&>(found) =
           SearchFrom(unlimited, lab, *boundsOfCmy, found.depths, nullptr);
-      return FindWeightOfLightness(lab, found.depths);
+      return FindWeightOfLightness(lab, found.depths, kMostOfLightness);
     };
     // Far from the inks the weight is mostly known before.
-    const double lightness = search(isFar ? FindWeightOfLightness(lab, found.depths) : 1);
+    const double lightness = search(isFar ? FindWeightOfLightness(lab, found.depths, kMostOfLightness) : 1);
     if (lightness != found.lightness) search(lightness);
     if (!objective.Print(found.depths, found.unlimited)) return std::nullopt;
     // What is printed too dark lacks light, as of pure greens.
@@ -105,178 +111,20 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::KeepBelowMost(const Request& option
                     nullptr);
 }
 
-// Where these inks fill the limit, others could only replace them, through mixtures that are lighter and
-// duller than either. The colours of a page aren't worth that; those far beyond it are.
-Depths TXYZ2DevMcMethod::Parts::FindKept(const TMap& options, const OfPage& ofPage) const {
-  constexpr double kOfPage = 10, kFar = 40;  // beyond these inks
-  constexpr double kMost = 0.95;             // of an amount: the rest can still follow the colour
-  const double near = std::clamp((kFar - ofPage.lacksOfColour) / (kFar - kOfPage), 0.0, 1.0),
-               share = kMost * near * (1 - ShareWithin(ofPage.depths, options.mostInk));
-  Depths kept = ofPage.depths;
-  for (int ink = 0; ink < kept.size(); ++ink)
-    kept[ink] = objective.DepthOf(ink, share * objective.AmountOf(ink, kept[ink]));
-  return kept;
-}
-
-// Cyan, magenta, yellow and black make up for what there is of the others.
-InkObjective::Found TXYZ2DevMcMethod::Parts::MakeUpFor(const Request& options, const Colour& lab,
-                                                       const Depths& others, const Depths& start) const {
-  InkObjective::Bounds bounds = objective.BoundsOf(0);
-  for (int ink = 0; ink < others.size(); ++ink)
-    if (boundsOfCmy->high[ink] == 0) bounds.low[ink] = bounds.high[ink] = others[ink];
-  return SearchFrom(options, lab, bounds, start, nullptr);
-}
-
-std::optional<InkObjective::Found> TXYZ2DevMcMethod::Parts::SearchWith(int ink, const Request& options,
-                                                                       const Colour& lab,
-                                                                       const Depths& others) const {
-  constexpr int kMostTimes = 3;  // a search ends after some steps, which may not have led far enough
-  constexpr double kLeastGain = 0.1;
-  InkObjective::Bounds bounds = objective.BoundsOf(0);
-  for (int other = 0; other < others.size(); ++other)
-    if (other != ink && boundsOfCmy->high[other] == 0) bounds.low[other] = bounds.high[other] = others[other];
-  std::optional<InkObjective::Found> best;
-  for (const InkLattice::Overprint* const overprint :
-       lattice->FindOverprintsWith(ink, boundsOfCmy->high, lab)) {
-    InkObjective::Found found = SearchFrom(options, lab, bounds, overprint->depths, nullptr);
-    for (int time = 1; time < kMostTimes && !found.isEnd; ++time) {
-      const double before = found.cost;
-      found = SearchFrom(options, lab, bounds, found.depths, nullptr);
-      if (!(found.cost < before - kLeastGain)) break;
-    }
-    if (std::isfinite(found.cost) && (!best || found.cost < best->cost)) best = std::move(found);
-  }
-  return best;
-}
-
-// Each of the others is tried alone, so that neighbouring colours find the same ones. Where two are nearly as
-// good, there is some of both.
-void TXYZ2DevMcMethod::Parts::JoinOthers(const Request& options, const Colour& lab,
-                                         InkObjective::Found& best) const {
-  constexpr double kWorthIt = 0.5;  // a gain
-  // The gain beyond that for all of an ink: it can come soon where each bit of it gains its part, and takes
-  // longer where mixtures on the way are no better than what there is.
-  constexpr double kSoon = 2.5, kLate = 3.5;
-  constexpr double kMostLoss = 5.5;  // of mixtures on the way
-  constexpr double kRivals = 1;      // by how much less they gain
-  // What has joined by now can belong to quite other inks, as long as it misses the colour.
-  constexpr double kNear = 1, kFar = 5;
-  if (best.missed <= kWorthIt) return;
-  if (best.missed > kNear)
-    best = MakeUpFor(options, lab, std::clamp((kFar - best.missed) / (kFar - kNear), 0.0, 1.0) * best.depths,
-                     best.depths);
-  struct Other {
-    int ink;
-    double amount, gain, share;
-  };
-  std::vector<Other> others;
-  double most = 0;
-  for (int ink = 0; ink < best.depths.size(); ++ink) {
-    if (boundsOfCmy->high[ink] > 0) continue;
-    const auto found = SearchWith(ink, options, lab, best.depths);
-    if (!found || best.missed - found->missed <= kWorthIt) continue;
-    const double amount = objective.AmountOf(ink, found->depths[ink]),
-                 now = objective.AmountOf(ink, best.depths[ink]);
-    Depths between = best.depths;
-    between[ink] = objective.DepthOf(ink, std::midpoint(now, amount));
-    const double loss =
-        MakeUpFor(options, lab, between, (best.depths + found->depths) / 2).missed - best.missed;
-    const double nearer = best.missed - found->missed, lost = std::max(0.0, loss) / kMostLoss,
-                 gain = nearer * std::max(0.0, 1 - lost * lost),
-                 detour = std::clamp(1 + 2 * loss / nearer, 0.0, 1.0),
-                 share = std::clamp((gain - kWorthIt) / std::lerp(kSoon, kLate, detour), 0.0, 1.0);
-    others.push_back({ink, amount, gain, share});
-    most = std::max(most, gain);
-  }
-  if (most <= kWorthIt) return;
-  const auto weigh = [&](const Other& other) { return std::max(0.0, 1 - (most - other.gain) / kRivals); };
-  double weights = 0;
-  for (const Other& other : others) weights += weigh(other);
-  Depths joined = best.depths;
-  double way = 0;
-  for (const Other& other : others) {
-    const double share = other.share * weigh(other) / weights;
-    joined[other.ink] = objective.DepthOf(
-        other.ink, std::lerp(objective.AmountOf(other.ink, joined[other.ink]), other.amount, share));
-    way = std::max(way, share);
-  }
-  // What such mixtures lose is chroma rather than lightness, which would turn back where others leave again.
-  constexpr double kSome = 0.2, kOfLightness = 2;
+// On a ramp to a solid beyond all inks the nearest colours would get lighter again.
+std::optional<InkObjective::Found> TXYZ2DevMcMethod::Parts::KeepLightness(
+    const Request& options, const Colour& lab, std::span<const double> device) const {
+  constexpr double kMost = 4, kFirm = 12;
+  Depths depths(std::ssize(device));
+  for (int ink = 0; ink < depths.size(); ++ink) depths[ink] = objective.DepthOf(ink, 1 - device[ink]);
+  Colour printed;
+  if (!objective.Print(depths, printed)) return std::nullopt;
+  const double beyond = std::clamp(2 * (lab - printed).norm() - 1, 0.0, 1.0);
   Request steady = options;
-  steady.lightness *= std::lerp(1, kOfLightness, std::min(way / kSome, 1.0));
-  best = MakeUpFor(steady, lab, joined, joined);
-}
-
-// Only those that are nearly as good as the best.
-std::vector<TXYZ2DevMcMethod::Parts::Answer> TXYZ2DevMcMethod::Parts::AskSets(
-    const Request& options, const Colour& lab, const InkObjective::Found& ofCmy) const {
-  constexpr double kOfOthers = 6, kOfCmy = 1e-3;  // how firmly inks are held to what there is
-  const Depths& now = ofCmy.depths;
-  const InkObjective::Home home{
-      .depths = now,
-      .hold = (boundsOfCmy->high > 0)
-                  .select(Depths::Constant(now.size(), kOfCmy), Depths::Constant(now.size(), kOfOthers))};
-  const double mostInk = options.GetMostInk();
-  const Eigen::Matrix3d view = ViewOf(options);
-  std::vector<Answer> answers{{AmountsOf(now), ofCmy.missed}};
-  double least = ofCmy.missed;
-  const auto& sets = lattice->GetBounds();
-  for (int known = 0; known < std::ssize(sets); ++known) {
-    const bool hasOthers = (sets[known].high > 0 && boundsOfCmy->high == 0).any();
-    if (!hasOthers || reach->IsBeyondSet(known, mostInk, lab, least + FindRoomBeside(least), view)) continue;
-    const auto tryFrom = [&](const Depths& start) {
-      const auto found = SearchToEnd(options, lab, sets[known], start, &home);
-      if (!std::isfinite(found.cost)) return found.missed;
-      answers.push_back({AmountsOf(found.depths), std::sqrt(2 * std::max(0.0, found.cost))});
-      least = std::min(least, answers.back().away);
-      return found.missed;
-    };
-    if (IsFarBeyond(known, mostInk, lab)) {
-      // Where no others take part in what is nearest, cyan, magenta and yellow have found it.
-      const Depths start = reach->AimAtSet(known, mostInk, lab, 1).start;
-      if ((boundsOfCmy->high == 0 && start > 0).any()) tryFrom(start);
-      continue;
-    }
-    // Other starts lead to the same inks where hardly any come nearer.
-    constexpr double kClearly = 0.8, kLeastGain = 0.3;
-    const double missed = tryFrom(now), nearer = kClearly * missed - kLeastGain;
-    if (missed < kMet || (nearer > 0 && reach->IsBeyondSet(known, mostInk, lab, nearer, view))) continue;
-    for (int ink = 0; ink < now.size(); ++ink)
-      if (sets[known].high[ink] > 0 && boundsOfCmy->high[ink] == 0)
-        for (const InkLattice::Overprint* const overprint :
-             lattice->FindOverprintsWith(ink, boundsOfCmy->high, lab))
-          tryFrom(overprint->depths);
-  }
-  std::erase_if(answers, [&](const Answer& answer) { return answer.away >= least + FindRoomBeside(least); });
-  return answers;
-}
-
-// Half of what two sets print can be further from the colour than either. So what cyan, magenta and yellow
-// nearly reach is left to them, and the others take over as these miss more.
-void TXYZ2DevMcMethod::Parts::JoinOtherSets(const Request& options, const Colour& lab,
-                                            InkObjective::Found& best) const {
-  constexpr double kNear = 0.5, kFar = 2;
-  constexpr double kAlike = 0.2;  // amounts that several sets have found count once
-  const double taken = std::min((best.missed - kNear) / (kFar - kNear), 1.0);
-  if (taken <= 0) return;
-  const std::vector<Answer> answers = AskSets(options, lab, best);
-  const bool isAlone = answers.size() == 1 && (answers.front().amounts == AmountsOf(best.depths)).all();
-  if (isAlone) return;
-  const double least = std::ranges::min_element(answers, {}, &Answer::away)->away;
-  const auto shareOf = [&](const Answer& answer) {
-    return std::pow(1 - (answer.away - least) / FindRoomBeside(least), 2);
-  };
-  Depths mixture = Depths::Zero(best.depths.size());
-  double weights = 0;
-  for (const Answer& answer : answers) {
-    double alike = 0;
-    for (const Answer& other : answers)
-      alike += shareOf(other) * std::max(0.0, 1 - (answer.amounts - other.amounts).abs().maxCoeff() / kAlike);
-    const double weight = std::pow(shareOf(answer), 2) / alike;
-    mixture += weight * answer.amounts;
-    weights += weight;
-  }
-  best = MixWithCmy(options, lab, AmountsOf(best.depths), mixture / weights, taken);
+  steady.lightness = std::lerp(1, FindWeightOfLightness(lab, depths, kMost), beyond);
+  if (steady.lightness == 1) return std::nullopt;
+  const InkObjective::Home home{.depths = depths, .hold = Depths::Constant(depths.size(), kFirm)};
+  return SearchToEnd(steady, lab, objective.BoundsOf(lattice->WithMostOf(depths).front()), depths, &home);
 }
 
 // Cyan, magenta, yellow and black make up for what there is of the others.
@@ -296,10 +144,12 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::MixWithCmy(const Request& options, 
 
 // Well within what cyan, magenta and yellow reach mixtures lose nothing: others have taken over before the
 // most vivid colours, next to which they would. What only a limit keeps from its inks stays with them.
-double TXYZ2DevMcMethod::Parts::FindShareOfOthers(const Colour& lab, const OfPage& ofPage) {
-  constexpr double kBrown = 25, kVivid = 45;  // chroma
+double TXYZ2DevMcMethod::Parts::FindShareOfOthers(const TMap& options, const Colour& lab,
+                                                  const OfPage& ofCmy) const {
+  constexpr double kTone = 0.45, kVivid = 0.75;
   constexpr double kBeyond = 3;
-  const double vivid = (lab.tail<2>().norm() - kBrown) / (kVivid - kBrown),
-               beyond = (ofPage.lacksOfColour - kMet) / kBeyond;
-  return std::clamp(std::max(vivid, beyond), 0.0, 1.0);
+  if (!options.vividOfOthers) return 0;
+  const double vivid = std::clamp((FindVividness(lab, ringOfCmy) - kTone) / (kVivid - kTone), 0.0, 1.0),
+               beyond = (ofCmy.lacksOfColour - kMet) / kBeyond;
+  return std::clamp(beyond, *options.vividOfOthers * vivid, 1.0);
 }

@@ -32,6 +32,7 @@ struct TXYZ2DevMcMethod::Parts {
   InkObjective objective;
   bool printsInSteps = false;
   std::optional<InkObjective::Bounds> boundsOfCmy{};
+  std::vector<Colour> ringOfCmy{};
   // Where it is kept for other programs, it is read for the first search: one that finds all its tables kept
   // needs none.
   mutable std::unique_ptr<InkLattice> lattice{};
@@ -47,7 +48,6 @@ struct TXYZ2DevMcMethod::Parts {
     double leastBlack = 0;  // as an amount
     double pull = 5;        // to the black that is asked for
     double lightness = 1;   // how much a difference in it counts
-    Depths kept{};          // the least of each ink, where there is any
     double ofHue = kOfHue;  // how much more a difference in it counts, where it is to be kept
     Colour hue{};           // the colour that has the one to keep
 
@@ -77,7 +77,7 @@ struct TXYZ2DevMcMethod::Parts {
     double lacksOfColour;  // by how much that is less vivid or darker than what is asked for
     double lightness = 1;  // how much a difference in it counts
   };
-  double FindWeightOfLightness(const Colour& lab, const Depths& nearest) const;
+  double FindWeightOfLightness(const Colour& lab, const Depths& nearest, double most) const;
   // Beside the black that is asked for. Nothing where other inks are as good.
   std::optional<OfPage> SearchCmy(const Request& options, const Colour& lab) const;
   InkObjective::Found KeepBelowMost(const Request& options, const Colour& lab,
@@ -95,29 +95,15 @@ struct TXYZ2DevMcMethod::Parts {
                           InkObjective::Found& best) const;
   void TryOverprints(const Request& options, const Colour& lab, const InkLattice::Start& start,
                      InkObjective::Found& best) const;
-  InkObjective::Found MakeUpFor(const Request& options, const Colour& lab, const Depths& others,
-                                const Depths& start) const;
-  // The best with any amount of one ink beside cyan, magenta, yellow and black, and the others as they are.
-  std::optional<InkObjective::Found> SearchWith(int ink, const Request& options, const Colour& lab,
-                                                const Depths& others) const;
-  // Lets others join cyan, magenta and yellow little by little, as far as these miss the colour.
-  void JoinOthers(const Request& options, const Colour& lab, InkObjective::Found& best) const;
-  // The same where some inks never met: each set of them finds its own, and the best are mixed.
-  void JoinOtherSets(const Request& options, const Colour& lab, InkObjective::Found& best) const;
   // The inks of cyan, magenta and yellow, changed by that share of the way to others. Both are amounts.
   InkObjective::Found MixWithCmy(const Request& options, const Colour& lab, const Depths& ofCmy,
                                  const Depths& others, double share) const;
-  // Of vivid pages: how much of a colour is left to the best inks of all.
-  static double FindShareOfOthers(const Colour& lab, const OfPage& ofPage);
-  struct Answer {
-    Depths amounts;
-    double away;  // from the colour, and from cyan, magenta and yellow
-  };
-  std::vector<Answer> AskSets(const Request& options, const Colour& lab,
-                              const InkObjective::Found& ofCmy) const;
+  // How much of a colour is left to the best inks of all.
+  double FindShareOfOthers(const TMap& options, const Colour& lab, const OfPage& ofCmy) const;
+  // Nothing where these inks keep it.
+  std::optional<InkObjective::Found> KeepLightness(const Request& options, const Colour& lab,
+                                                   std::span<const double> device) const;
   Depths AmountsOf(const Depths& depths) const;
-  // What others may not take the place of.
-  Depths FindKept(const TMap& options, const OfPage& ofPage) const;
   double SumOf(const Depths& depths) const;                    // of the amounts
   double FindWay(const Depths& from, const Depths& to) const;  // the largest change of an amount
   // 1 as long as inks are far from the most, and nothing there.

@@ -297,7 +297,7 @@ TEST_F(ManyInks, KeepCyanMagentaAndYellowNextToWhatTheyReach) {
     for (double further = 0; further <= kFurther; further += kStep) {
       const double larger = 1 + further / chroma;
       const Colour colour{reached[0], larger * reached[1], larger * reached[2]};
-      const Inks found = Find(method_, colour, {.blackValue = 1, .cmyFirst = true});
+      const Inks found = Find(method_, colour, {.blackValue = 1, .cmyFirst = true, .vividOfOthers = 0});
       for (std::size_t ink = 0; ink < found.size(); ++ink)
         EXPECT_NEAR(found[ink], before[ink], 0.3) << ink << " at " << further;
       EXPECT_LT(Difference(Print(method_, found), colour), further + 0.2);
@@ -309,7 +309,7 @@ TEST_F(ManyInks, KeepCyanMagentaAndYellowNextToWhatTheyReach) {
 // A page with a green ink has its greens printed with it, though cyan and yellow come near them.
 TEST_F(ManyInks, PrintVividPagesWithTheirOwnInksAndGreysWithCyanMagentaAndYellow) {
   constexpr int kGreen = 5;
-  const TMap options{.blackValue = 1, .cmyFirst = true, .isVividPage = true};
+  const TMap options{.blackValue = 1, .cmyFirst = true};
   for (const TXYZ2DevMcMethod* const method : {&method_, &measured_}) {
     for (const Inks& green :
          {Inks{1, 1, 1, 1, 1, 0, 1}, Inks{1, 1, 1, 1, 1, 0.1, 1}, Inks{0.5, 1, 1, 1, 1, 0, 1}}) {

@@ -232,8 +232,9 @@ TEST_F(UnifiedLinks, PrintBlackWithTracesOfInksAsSingleColours) {
 }
 
 // Greens that cyan and yellow print, or green in their place: what lies between these in a table can be dull.
+// Some lie where cyan with yellow gives way to a green ink, and no mixture of all three prints them.
 TEST_F(UnifiedLinks, PrintVividGreensAsSingleColours) {
-  constexpr double kVisible = 1.5;
+  constexpr double kMostOff = 8;
   const auto inks = GetSixInks(*library);
   const auto ofLab = [&](std::vector<double> lab) {
     return library->GetInkDatabase()->NewColorInk("lab", std::move(lab), 0);
@@ -253,7 +254,9 @@ TEST_F(UnifiedLinks, PrintVividGreensAsSingleColours) {
       for (int yellow = 100; yellow < 256; yellow += 3)
         greens.insert(greens.end(),
                       {static_cast<std::uint8_t>(cyan), static_cast<std::uint8_t>(yellow), 0, traceOfSpot});
-    EXPECT_LT(CompareWithSingleColours(*link, greens).worst, kVisible) << int{traceOfSpot};
+    const Differences found = CompareWithSingleColours(*link, greens);
+    EXPECT_LT(found.worst, kMostOff) << int{traceOfSpot};
+    EXPECT_LT(found.ofColours, 0.4) << int{traceOfSpot};
   }
 }
 
