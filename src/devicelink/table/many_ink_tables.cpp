@@ -350,8 +350,9 @@ class JoinedTable {
 
 }  // namespace
 
-ManyInkConverter::ManyInkConverter(MakeTablesOnce makeTables, const TProcLinkPar& par, MakeImages makeImages)
-    : ManyInkConverter(par, nullptr, {}, std::move(makeTables), std::move(makeImages)) {}
+ManyInkConverter::ManyInkConverter(MakeTablesOnce makeTables, const TProcLinkPar& par, MakeImages makeImages,
+                                   std::optional<FirstFour> firstFour)
+    : ManyInkConverter(par, nullptr, std::move(firstFour), std::move(makeTables), std::move(makeImages)) {}
 
 ManyInkConverter::ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par,
                                    std::optional<FirstFour> firstFour)
@@ -451,15 +452,15 @@ ManyInkConverter::Table ManyInkConverter::MakeTable(const ManyInkTables& tables)
 bool ManyInkConverter::Prepare() const {
   std::call_once(isPrepared_, [this] {
     if (makeImages_) images_ = makeImages_();
+    if (firstFour_) tableOfFirstFour_ = MakeTable(firstFour_->tables);
     if (images_) return;
     ofImages_ = growing_;
     if (growing_)
       table_ = growing_->Begin() ? TableOf(growing_) : nullptr;
     else if (GetTables())
       table_ = MakeTable(*GetTables());
-    if (firstFour_) tableOfFirstFour_ = MakeTable(firstFour_->tables);
   });
-  return images_ || (table_ && (!firstFour_ || tableOfFirstFour_));
+  return (images_ || table_) && (!firstFour_ || tableOfFirstFour_);
 }
 
 void ManyInkConverter::GoOnWith(const KeptTables& kept) const {
@@ -471,21 +472,37 @@ void ManyInkConverter::Keep() const {
 }
 
 int ManyInkConverter::MatchOverprints(const LinkPixels& pixels, const Overprints& over) const {
+  if (firstFour_) return 0;
   if (images_) return images_->MatchOverprints(pixels, over);
-  return !ofImages_ || firstFour_ || ofImages_->MatchOverprints(pixels, over) ? 0 : -1;
+  return !ofImages_ || ofImages_->MatchOverprints(pixels, over) ? 0 : -1;
+}
+
+int ManyInkConverter::TakeAllInksByColour(const LinkPixels& chunk) const {
+  const std::vector<std::uint8_t*> ofFour(chunk.out.begin(), chunk.out.begin() + inks_);
+  LinkPixels pixels = chunk;
+  pixels.out = ofFour;
+  if (firstFour_->images->Convert(pixels) != 0) return -1;
+  std::vector<std::uint8_t> bytes(inks_ * chunk.count);
+  const auto ofAll = PlanesOf(bytes.data(), inks_);
+  pixels.out = ofAll;
+  pixels.outStep = inks_;
+  if (images_->Convert(pixels) != 0) return -1;
+  const std::uint8_t* const missed = chunk.out.back();
+  for (std::size_t i = 0; i < chunk.count; ++i)
+    if (missed[i * chunk.outStep] > kBytesOfDifference * firstFour_->tolerance)
+      for (int ink = 0; ink < inks_; ++ink) ofFour[ink][i * chunk.outStep] = bytes[i * inks_ + ink];
+  return 0;
 }
 
 int ManyInkConverter::Convert(const LinkPixels& pixels) const {
-  if (images_) return images_->Convert(pixels);
-  if (!firstFour_) return table_(pixels, nullptr, 0) ? 0 : -1;
+  if (!firstFour_) return images_ ? images_->Convert(pixels) : table_(pixels, nullptr, 0) ? 0 : -1;
   // The second table needs the source once more, which may lie where the first one writes. It tells by how
   // much it misses, too.
   constexpr std::size_t kChunk = 1024;
   ChunkOfPixels chunks(pixels.in.size(), inks_ + 1, kChunk);
   return chunks.ConvertAll(pixels, [&](const LinkPixels& chunk) {
-    return tableOfFirstFour_(chunk, nullptr, 0) &&
-                   table_(chunk, chunk.out.back(), kBytesOfDifference * firstFour_->tolerance)
-               ? 0
-               : -1;
+    if (!tableOfFirstFour_(chunk, nullptr, 0)) return -1;
+    if (images_) return TakeAllInksByColour(chunk);
+    return table_(chunk, chunk.out.back(), kBytesOfDifference * firstFour_->tolerance) ? 0 : -1;
   });
 }

@@ -36,6 +36,7 @@ class ManyInkConverter : public LinkConverter {
   struct FirstFour {
     ManyInkTables tables;
     double tolerance;
+    std::shared_ptr<const LinkConverter> images{};  // know their inks better, where there are any
   };
   ManyInkConverter(ManyInkTables tables, const TProcLinkPar& par, std::optional<FirstFour> firstFour = {});
   // From a file; the press of its table tells the colours that this doesn't.
@@ -44,7 +45,8 @@ class ManyInkConverter : public LinkConverter {
   // made when somebody wants them.
   using MakeTablesOnce = std::function<std::unique_ptr<ManyInkTables>()>;
   using MakeImages = std::function<std::shared_ptr<const LinkConverter>()>;
-  ManyInkConverter(MakeTablesOnce makeTables, const TProcLinkPar& par, MakeImages makeImages);
+  ManyInkConverter(MakeTablesOnce makeTables, const TProcLinkPar& par, MakeImages makeImages,
+                   std::optional<FirstFour> firstFour = {});
 
   // With a table that grows with the images.
   ManyInkConverter(const TProcLinkPar& par, std::shared_ptr<const LinkPipeline> pipeline,
@@ -71,6 +73,8 @@ class ManyInkConverter : public LinkConverter {
   Table MakeTable(const ManyInkTables& tables) const;
   struct Curves;
   std::unique_ptr<ManyInkTables> MakeTables() const;
+  // Where the first four inks, which the chunk has already, miss more than the tolerance.
+  int TakeAllInksByColour(const LinkPixels& chunk) const;
   static Table TableOf(std::shared_ptr<const GrowingTable> table);
 
   const MakeTablesOnce makeTables_;

@@ -96,21 +96,26 @@ std::optional<GrowingTable::Press> TProcLinkMc::FindPressOf(const ManyInkTables&
 
 std::shared_ptr<const LinkConverter> TProcLinkMc::ComputeTables() {
   const TProcLinkPar& par = GetProcLinkPar();
+  const bool hasFineTable = par.source->GetNrInks() <= kFewInks;
   std::optional<ManyInkConverter::FirstFour> firstFour;
   if (par.PrefersFirstFour()) {
     const auto pipeline = GetPipelineOfFirstFour();
     auto tables = pipeline ? MakeTables(TableColours(pipeline), pipeline, Output::inksAndQuality) : nullptr;
     if (!tables) return nullptr;
-    firstFour = {std::move(*tables), par.tolerance};
+    TProcLinkPar ofFour = par;
+    ofFour.firstFourOnly = true;
+    firstFour = {std::move(*tables), par.tolerance,
+                 hasFineTable ? nullptr : MakeImagesByColour(ofFour, pipeline)};
   }
   const bool mayKnowAll = GrowsWithImages() && par.destination->IsDatabaseProc();
   const auto pipeline = mayKnowAll ? GetPipelineForKnown() : GetPipeline();
-  const bool hasFineTable = par.source->GetNrInks() <= kFewInks;
-  if (auto images = firstFour || hasFineTable ? nullptr : MakeImagesByColour(par, pipeline)) {
+  const bool isByColour = !hasFineTable && (!firstFour || firstFour->images);
+  if (auto images = isByColour ? MakeImagesByColour(par, pipeline) : nullptr) {
     const auto make = [par, pipeline] {
       return std::make_shared<TProcLinkMc>(par)->MakeTables(TableColours(pipeline), pipeline);
     };
-    return std::make_shared<ManyInkConverter>(make, par, [images = std::move(images)] { return images; });
+    return std::make_shared<ManyInkConverter>(
+        make, par, [images = std::move(images)] { return images; }, std::move(firstFour));
   }
   if (pipeline && HasGrowingTable())
     return std::make_shared<ManyInkConverter>(par, pipeline, GetLayoutOfGrowing(), std::move(firstFour));

@@ -708,4 +708,32 @@ TEST_F(ManyInkLink, ChoosesItsInksForImagesAsForSingleColours) {
   }
 }
 
+// A pixel next to the tolerance can get the other set of inks.
+TEST_F(ManyInkLink, ConvertsPagesOfManyInksWithinAToleranceAsSingleColours) {
+  constexpr int kColours = 1000, kInks = 7;
+  constexpr double kWithin = 1;
+  std::mt19937 random(4);
+  Bytes page(kInks * kColours), printed(page);
+  for (int i = 0; i < kColours; ++i)
+    for (int ink = 0; ink < 3; ++ink)
+      page[kInks * i + random() % kInks] = static_cast<std::uint8_t>(random());
+  const auto press = Find("CMYKOGV_ClassicColors");
+  const auto link = MakeLink(press, press, {.cmykPolicy = TQor::CmykPolicy::WithinTolerance, .tolerance = 2});
+  std::array<std::vector<double>, 2> labs;
+  for (const auto use : {TProcLink::Use::images, TProcLink::Use::singleColours}) {
+    auto& printedLabs = labs[use == TProcLink::Use::images];
+    printedLabs.resize(3 * kColours);
+    ASSERT_EQ(link->GetConverter(use)->Convert({.in = PlanesOf(std::as_const(page).data(), kInks),
+                                                .inStep = kInks,
+                                                .out = PlanesOf(printed.data(), kInks),
+                                                .outStep = kInks,
+                                                .count = kColours}),
+              0);
+    ASSERT_EQ(press->ToLab(ToDevice(*press, printed), printedLabs, {}), 0);
+  }
+  int apart = 0;
+  for (int i = 0; i < 3 * kColours; i += 3) apart += vect_distance(&labs[0][i], &labs[1][i], 3) > kWithin;
+  EXPECT_LT(apart, kColours / 50);
+}
+
 }  // namespace
