@@ -265,7 +265,7 @@ TEST_F(BlackOfLinks, LetsFurtherInksJoinCyanMagentaAndYellowWithoutJumps) {
 
 // There isn't room for as much cyan, magenta and yellow as these take, but for other inks.
 TEST_F(BlackOfLinks, KeepsDarkColoursWhereCyanMagentaAndYellowNeedTooMuchInk) {
-  constexpr double kMostOff = 6.5;
+  constexpr double kMostOff = 5;
   const auto press = MakeSevenInks(handle), profile = library->GetProcFac()->MakeProc(kSeven);
   const TQor::ProcLinkPar littleBlack{.useB2A = false,
                                       .gcr = ClassicSet({.strength = 0.5, .start = 0.3, .maxK = 0.3})},
