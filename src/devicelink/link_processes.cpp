@@ -192,23 +192,21 @@ bool LinkProcesses::PrintedToLab(std::span<const double> device, ColorOut lab) c
 
 double LinkProcesses::FindVividOfOthers(ColorIn lab) const {
   constexpr double kSameHue = 15, kOtherHue = 30;
+  const TProc& press = par_.GetPressOfSource();
+  if (press.GetNrInks() > kInksWithBlack || !press.IsPrintProc()) return 1;
   const auto make = [this] { return FindVividColours(); };
-  const std::vector<Vivid>& page = *vivid_.Get({}, make);
-  if (page.empty()) return 1;
   const double hue = HueOf(lab);
   double most = 0;
-  for (const auto& [ofColour, ofOthers] : page) {
+  for (const auto& [ofColour, ofOthers] : *vivid_.Get({}, make)) {
     const double away = std::abs(std::remainder(hue - ofColour, 360));
     most = std::max(most, ofOthers * std::min((kOtherHue - away) / (kOtherHue - kSameHue), 1.0));
   }
   return most;
 }
 
-// Each ink beside tints of the others.
+// The solid of each ink beside tints of the others, and its own tints.
 std::vector<LinkProcesses::Vivid> LinkProcesses::FindVividColours() const {
   constexpr double kMet = 0.5, kMissed = 2, kLeastChroma = 20;
-  const TProc& press = par_.GetPressOfSource();
-  if (press.GetNrInks() > kInksWithBlack || !press.IsPrintProc()) return {};
   std::vector<Vivid> vivid;
   LinkSeparation separation(*this);
   separation.map.blackValue = 1;
@@ -218,7 +216,7 @@ std::vector<LinkProcesses::Vivid> LinkProcesses::FindVividColours() const {
   for (int ink = 0; ink < std::ssize(colour); ++ink)
     for (int other = 0; other < std::ssize(colour); ++other)
       for (const double paper : {0.0, 0.25, 0.5, 0.75}) {
-        if (ink == other || ink == black || other == black) continue;
+        if (ink == black || other == black) continue;
         std::ranges::fill(colour, 1.0);
         colour[ink] = 0;
         colour[other] = paper;

@@ -35,7 +35,7 @@ class LinkProcesses {
   const TLabSpace& GetLabSpace() const { return onPaper_; }
   double GetLightnessOfPaper() const;  // in the light
 
-  // How many of the vivid colours of a hue others than cyan, magenta and yellow are to print, from 0 to 1:
+  // How much of the vivid colours of this hue others than cyan, magenta and yellow are to print, from 0 to 1:
   // all where these miss what the page has of it.
   double FindVividOfOthers(ColorIn lab) const;
 
@@ -65,11 +65,11 @@ class LinkProcesses {
   // To which the Labs of a process refer.
   std::optional<TLabSpace> FindWhite(TProc& proc, TQor::RenderingIntent intent) const;
   double FindInkOfTable() const;
-  // A colour of the page, in degrees.
   struct Vivid {
-    double hue, ofOthers;
+    double hue;       // in degrees
+    double ofOthers;  // 1 where cyan, magenta and yellow clearly miss it, and 0 where they print it
   };
-  // None of pages that have vivid inks of their own, or aren't printed.
+  // Those that the inks of the page print alone and two at a time.
   std::vector<Vivid> FindVividColours() const;
 
   const TProcLinkPar par_;

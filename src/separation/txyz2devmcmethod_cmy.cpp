@@ -127,23 +127,28 @@ std::optional<InkObjective::Found> TXYZ2DevMcMethod::Parts::KeepLightness(
   return SearchToEnd(steady, lab, objective.BoundsOf(lattice->WithMostOf(depths).front()), depths, &home);
 }
 
-// Cyan, magenta, yellow and black make up for what there is of the others.
+// The colour comes before the mixture: of some greens half of each ink prints less than either. Cyan,
+// magenta, yellow and black follow it freely, and the others where these can't.
 InkObjective::Found TXYZ2DevMcMethod::Parts::MixWithCmy(const Request& options, const Colour& lab,
                                                         const Depths& ofCmy, const Depths& others,
                                                         double share) const {
-  Depths mixture = ofCmy + share * (others - ofCmy);
+  constexpr double kFirm = 100;
+  InkObjective::Home mixture{.depths = ofCmy + share * (others - ofCmy),
+                             .hold = (boundsOfCmy->high > 0).select(Depths::Zero(ofCmy.size()), kFirm)};
   InkObjective::Bounds inks = lattice->GetBounds().front();
   inks.low.setZero();
-  for (int ink = 0; ink < mixture.size(); ++ink) {
-    inks.high[ink] = mixture[ink] > 0 ? objective.DepthOf(ink, 1) : 0;
-    mixture[ink] = objective.DepthOf(ink, mixture[ink]);
-    if (boundsOfCmy->high[ink] == 0) inks.low[ink] = inks.high[ink] = mixture[ink];
+  for (int ink = 0; ink < ofCmy.size(); ++ink) {
+    double& depth = mixture.depths[ink];
+    const double most = boundsOfCmy->high[ink] > 0 && depth > 0 ? 1 : others[ink];
+    inks.high[ink] = objective.DepthOf(ink, most);
+    depth = objective.DepthOf(ink, depth);
   }
-  return SearchFrom(options, lab, inks, mixture, nullptr);
+  return SearchFrom(options, lab, inks, mixture.depths, &mixture);
 }
 
 // Well within what cyan, magenta and yellow reach mixtures lose nothing: others have taken over before the
-// most vivid colours, next to which they would. What only a limit keeps from its inks stays with them.
+// most vivid colours, next to which they would. Beyond that they get what is missed with any amount of ink,
+// and nothing that only a limit keeps from cyan, magenta and yellow.
 double TXYZ2DevMcMethod::Parts::FindShareOfOthers(const TMap& options, const Colour& lab,
                                                   const OfPage& ofCmy) const {
   constexpr double kTone = 0.45, kVivid = 0.75;

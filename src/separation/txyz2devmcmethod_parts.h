@@ -95,7 +95,7 @@ struct TXYZ2DevMcMethod::Parts {
                           InkObjective::Found& best) const;
   void TryOverprints(const Request& options, const Colour& lab, const InkLattice::Start& start,
                      InkObjective::Found& best) const;
-  // The inks of cyan, magenta and yellow, changed by that share of the way to others. Both are amounts.
+  // The inks of the colour near a mixture of these, with that share of the others. Both are amounts.
   InkObjective::Found MixWithCmy(const Request& options, const Colour& lab, const Depths& ofCmy,
                                  const Depths& others, double share) const;
   // How much of a colour is left to the best inks of all.

@@ -209,6 +209,18 @@ TEST_F(BlackOfLinks, LeavesTonesToCyanMagentaAndYellowOnPressesOfManyInks) {
     }
 }
 
+// Of a page with one ink the same holds as of one with four.
+TEST_F(BlackOfLinks, LeavesASingleSpotColourThatTheyPrintToCyanMagentaAndYellow) {
+  const auto press = MakeSevenInks(handle);
+  const Link ofPress = Make(press, press, {});
+  for (const Values& inks : {Values{0.2, 0.6, 1, 1, 1, 1, 1}, Values{1, 0.2, 0.2, 1, 1, 1, 1}}) {
+    const auto lab = ofPress.Printed(inks);
+    const auto spot = library->GetInkDatabase()->NewColorInk("lab", Values(lab.begin(), lab.end()), 0);
+    const Link link = Make(TQor_ProcNew(handle, {spot}, -1, ""), press, {.gcr = ClassicSet(kOrdinary)});
+    EXPECT_THAT(link({0}), testing::Pointwise(testing::DoubleNear(0.02), inks));
+  }
+}
+
 // Violets and greens among them, which cyan, magenta and yellow print duller than the press can.
 TEST_F(BlackOfLinks, LeavesVividColoursOfPicturesToTheInksThatPrintThem) {
   constexpr int kColours = 400;
@@ -253,7 +265,7 @@ TEST_F(BlackOfLinks, LetsFurtherInksJoinCyanMagentaAndYellowWithoutJumps) {
 
 // There isn't room for as much cyan, magenta and yellow as these take, but for other inks.
 TEST_F(BlackOfLinks, KeepsDarkColoursWhereCyanMagentaAndYellowNeedTooMuchInk) {
-  constexpr double kMostOff = 6.5;
+  constexpr double kMostOff = 5;
   const auto press = MakeSevenInks(handle), profile = library->GetProcFac()->MakeProc(kSeven);
   const TQor::ProcLinkPar littleBlack{.useB2A = false,
                                       .gcr = ClassicSet({.strength = 0.5, .start = 0.3, .maxK = 0.3})},

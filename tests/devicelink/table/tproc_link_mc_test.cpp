@@ -326,7 +326,7 @@ TEST_F(ManyInkLink, ConvertsRedsThatFillTheLimitAsSingleColours) {
     for (int yellow = 170; yellow < 230; yellow += 3)
       for (const int black : {20, 47, 70})
         for (const int byte : {0, magenta, yellow, black}) page.push_back(static_cast<std::uint8_t>(byte));
-  EXPECT_LT(FindMostOff(*link, page), 3.2);
+  EXPECT_LT(FindMostOff(*link, page), 1.8);
 }
 
 // Inks that print the same with others would show a difference under a tint of white or silver.
