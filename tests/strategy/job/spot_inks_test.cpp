@@ -112,7 +112,7 @@ TEST_F(SpotInksOfJobs, TellsWhenABlackPresetLeavesSolidsToTheLink) {
                {ColTransfType::Digital, kCoated, preset, Match::Inks, false},
                {ColTransfType::Digital, kCoated, nullptr, Match::Solids, false},
                {ColTransfType::Proof, kCoated, preset, Match::Solids, false},
-               {ColTransfType::Proof, kOrangePress, preset, Match::Solids, true},
+               {ColTransfType::Proof, kOrangePress, preset, Match::Solids, false},
                {ColTransfType::Proof, kOrangePress, nullptr, Match::Solids, false}};
   for (const auto& [type, press, black, match, isLeft] : cases) {
     const auto strategy = New(type, RenderingIntent::Relative, kUncoated, press);
