@@ -235,6 +235,7 @@ bool RefineB2A(TProc& proc, const MostInk& most, TICCTables& tables) {
     const bool isMissing = tables.device[i] == 1;  // as all are on bare paper
     balanced[i] = std::clamp(balanced[i], isMissing ? 1 : -kRoom, 1 + kRoom);
   }
+  constexpr double kTrace = 0.0005;
   const int black = proc.GetKInk();
   for (std::size_t point = 0; point < balanced.size(); point += inks) {
     const auto amountOf = [&](std::size_t ink) {
@@ -243,6 +244,9 @@ bool RefineB2A(TProc& proc, const MostInk& most, TICCTables& tables) {
     };
     double all = 0;
     for (std::size_t ink = 0; ink < inks; ++ink) all += amountOf(ink);
+    // Farther beyond bare paper light tints would be lost; at its very end some readers round to a trace of
+    // ink.
+    if (all == 0) std::fill_n(&balanced[point], inks, 1 + kTrace);
     if (all > most.all || (black >= 0 && most.black < 1 && amountOf(black) > most.black))
       std::copy_n(&tables.device[point], inks, &balanced[point]);
   }

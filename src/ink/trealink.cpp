@@ -51,8 +51,10 @@ std::shared_ptr<const TRealInk> TRealInk::OnPaper(const Spectrum& paper) const {
   const Tint& bare = tints_.back();
   for (std::size_t i = 0; i < paper.size(); ++i) {
     const double change = bare.onWhite[i] > 0 ? paper[i] / bare.onWhite[i] - 1 : 0;
-    for (Tint& tint : tints) {
-      const double own = std::max(0.0, tint.onBlack[i] - bare.onBlack[i]);
+    for (std::size_t number = 0; number < tints.size(); ++number) {
+      Tint& tint = tints[number];
+      const double hidden = opacity_ * (1 - layers_[number].bare);
+      const double own = std::max(0.0, tint.onBlack[i] - (1 - hidden) * bare.onBlack[i]);
       for (Spectrum Tint::*const ground : {&Tint::onWhite, &Tint::onGrey, &Tint::onBlack})
         (tint.*ground)[i] += change * ((tint.*ground)[i] - own);
     }

@@ -126,7 +126,7 @@ TEST_F(ComputedProfile, AgreesWithItsPressWhoeverReadsIt) {
     EXPECT_LT(found.toLab, 0.3);
     EXPECT_LT(found.toDevice, 0.45);
     const auto onPaper = ForeignReader(bytes, press->GetNrInks()).ToDevice({100, 0, 0}, press->GetNrInks());
-    for (const double value : onPaper) EXPECT_GT(value, 0.999);
+    for (const double value : onPaper) EXPECT_EQ(value, 1);
   }
 }
 
@@ -161,6 +161,20 @@ TEST_F(ComputedProfile, KeepsSolidsSolid) {
     ASSERT_EQ(press->ToLab(inks, printed, {.intent = TQor::RenderingIntent::Relative}), 0);
     EXPECT_LT(Distance(printed, asked), 0.9);
     EXPECT_THAT(inks, testing::Pointwise(testing::DoubleNear(0.015), solid));
+  }
+}
+
+TEST_F(ComputedProfile, KeepsTheLightestTints) {
+  const auto cyan = opened_->Get()->GetInkDatabase()->NewInkByInfo({"process", "Cyan"});
+  const auto press = processes_->MakeProc({.inks = {cyan}, .alwaysNew = true});
+  const auto profile = MakeICCDevProc({.source = press, .resolution = kFinestProfile});
+  ASSERT_TRUE(profile);
+  const ForeignReader reader(profile->GetProfile()->GetProfile(), 1);
+  for (const double value : {0.995, 0.985, 0.95}) {
+    std::array<double, 3> asked;
+    ASSERT_EQ(press->ToLab({{value}}, asked, {.intent = TQor::RenderingIntent::Relative}), 0);
+    // Profiles of one ink tell grey.
+    EXPECT_NEAR(1 - reader.ToDevice(asked, 1).front(), value, 0.002);
   }
 }
 

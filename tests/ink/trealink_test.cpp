@@ -191,6 +191,18 @@ TEST(TRealInk, HidesTheGroundAsFarAsItIsOpaque) {
   }
 }
 
+TEST(TRealInk, OpaqueSolidsLookTheSameOnAnyPaper) {
+  Spectrum gold, paper, grey, black, board;
+  gold.fill(0.5);
+  paper.fill(0.9);
+  grey.fill(0.3);
+  black.fill(0.02);
+  board.fill(0.1);
+  const auto ink = TRealInk::Make({{0, gold, gold, gold}, {1, paper, grey, black}})->OnPaper(board);
+  EXPECT_EQ(ink->GetSolid(), gold);
+  EXPECT_NEAR(ink->GetWhite()[0], board[0], 1e-9);
+}
+
 // Where paper and grey are alike, nothing tells how the ink depends on its ground; it prints nevertheless.
 TEST(TRealInk, PrintsWhereItsGroundsAreAlike) {
   for (const double difference : {0.0, 0.0002, -0.0002, 0.002}) {

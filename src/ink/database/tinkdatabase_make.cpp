@@ -270,12 +270,7 @@ std::optional<Spectrum> TInkDatabase::FindPaper(TProc& proc) {
 }
 
 InkHandle TInkDatabase::AdjustInkWhitePointToProfile(const TInk& ink, TProc& proc) {
-  const auto measured = ink.GetRealInk();
-  const auto paper = measured ? FindPaper(proc) : std::nullopt;
-  if (!paper) return nullptr;
-  const auto adjusted = measured->OnPaper(*paper);
-  if (!adjusted) return nullptr;
-  return AddToNonsaveableBook(TInk(GetLibrary(), ink.GetDescription(), adjusted, ink.GetRealPit()));
+  return ink.IsRealInk() ? MakeInkOnProfilePaper(ink, proc) : nullptr;
 }
 
 InkHandle TInkDatabase::NewMeasuredInk(const InkHandle& ink) {

@@ -98,12 +98,13 @@ std::vector<int> ConversionSetup::FindGrounds() const {
   const auto veils = [this](int ink) {
     return GetOpacityOfInk(inputs_[ink]) < kOpaque && inputs_[ink].info != kWhiteInk && IsWhite(inputs_[ink]);
   };
-  // Where no transparent ink lies on the opaque ones, all print as on white paper.
+  // Where no transparent ink lies on the opaque ones, links print all as on white paper. Solids need to know
+  // what their tints lie on.
   const auto isTransparent = [this](const Input& input) {
     return input.road != Road::none && input.road != Road::ownInk && GetOpacityOfInk(input) <= kTransparent;
   };
   const auto carries = [&](int ink) {
-    return inputs_[ink].info == kWhiteInk || veils(ink) ||
+    return inputs_[ink].road != Road::link || inputs_[ink].info == kWhiteInk || veils(ink) ||
            std::any_of(inputs_.begin() + ink + 1, inputs_.end(), isTransparent);
   };
   if (std::ranges::none_of(grounds, carries)) return {};

@@ -106,6 +106,17 @@ void WithShown(const std::uint8_t* shown, const OnPaper& onPaper, const Print& p
     print([](std::size_t) { return 1.0; });
 }
 
+// On a paper that is a solid itself nothing tells how much of it others take the place of: where no ink hides
+// them, the lighter of both stays.
+void PrintOnSolidPaper(const std::uint8_t* HWY_RESTRICT added, const std::uint8_t* HWY_RESTRICT hiding,
+                       std::uint8_t* HWY_RESTRICT printed, std::size_t count) {
+  for (std::size_t i = 0; i < count; ++i) {
+    const double hidden = hiding[i] / 255.0, free = FreeOf(added[i]),
+                 under = std::max(FreeOf(printed[i]), free);
+    printed[i] = ToByte(free * hidden + under * (1 - hidden), kNearest);
+  }
+}
+
 // Inks that hide others hide their paper, too.
 void PrintWithoutPaper(const std::uint8_t* HWY_RESTRICT added, PaperBytes paper,
                        const std::uint8_t* HWY_RESTRICT hiding, const std::uint8_t* shown,
@@ -157,6 +168,7 @@ HWY_EXPORT(KnockOut);
 HWY_EXPORT(AddInk);
 HWY_EXPORT(Hide);
 HWY_EXPORT(Show);
+HWY_EXPORT(PrintOnSolidPaper);
 HWY_EXPORT(PrintWithoutPaper);
 HWY_EXPORT(PrintSolid);
 HWY_EXPORT(PrintLayer);
@@ -187,11 +199,12 @@ void Show(const std::uint8_t* ofInk, const std::uint8_t* ink, const std::uint8_t
 void PrintWithoutPaper(const std::uint8_t* added, PaperBytes paper, const std::uint8_t* hiding,
                        const std::uint8_t* shown, std::uint8_t* printed, std::uint8_t* lacking,
                        std::size_t count) {
-  // Nothing can be told of others under a solid.
-  if (paper.ofAdded == 255)
-    std::fill_n(lacking, count, std::uint8_t{0});
-  else
+  if (paper.ofAdded < 255 && paper.ofOthers < 255) {
     HWY_DYNAMIC_DISPATCH(PrintWithoutPaper)(added, paper, hiding, shown, printed, lacking, count);
+  } else {
+    HWY_DYNAMIC_DISPATCH(PrintOnSolidPaper)(added, hiding, printed, count);
+    std::fill_n(lacking, count, std::uint8_t{0});
+  }
 }
 
 void PrintSolid(const SolidInk& ink, std::uint8_t* layer, std::size_t count) {

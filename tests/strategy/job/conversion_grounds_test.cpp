@@ -227,6 +227,33 @@ TEST_F(ConversionGrounds, TintsOfSilverOnBlackLookAlikeOnAnyBoard) {
   for (std::size_t i = 0; i < onPaper.size(); ++i) EXPECT_LT(Difference(onBoard[i], onPaper[i]), 3) << i;
 }
 
+// Also those that are lighter than the board, and where that fills a channel of the press.
+TEST_F(ConversionGrounds, BrandColoursTakeThePlaceOfTheBoard) {
+  const Lab brand{80, 10, 50};
+  const InkHandle plum = Opaque({29, 29, -9});
+  for (const ColTransfType type : kAllKinds)
+    for (const double opacity : {0.0, 0.5, 1.0}) {
+      const auto strategy = New(type, plum);
+      strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+      EXPECT_LT(Difference(Proof(*strategy, {Opaque(brand, opacity)}, {255}).front(), brand), 2)
+          << static_cast<int>(type) << " " << opacity;
+    }
+}
+
+TEST_F(ConversionGrounds, TintsOfOpaqueSolidsAreAsLightAsTheirShareOfTheBoard) {
+  const InkHandle plum = Opaque({29, 29, -9});
+  const struct {
+    InkHandle ink;
+    double half;  // its lightness
+  } cases[] = {{Opaque({95, 0, -2}), 71}, {Opaque({72, 0, 1}, 0.9), 57}};
+  for (const ColTransfType type : kAllKinds)
+    for (const auto& [ink, half] : cases) {
+      const auto strategy = New(type, plum);
+      strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Solids);
+      EXPECT_NEAR(Proof(*strategy, {ink}, {128}).front()[0], half, 4) << static_cast<int>(type);
+    }
+}
+
 // Also where an ink of the press is printed all over for the substrate.
 TEST_F(ConversionGrounds, MatchedSolidsKeepTheirColourOnDarkSubstrates) {
   const InkHandle brick = library_.Ink("pms1000c", "Brick");
