@@ -52,7 +52,9 @@ bool LinkPipeline::Conversion::Convert(std::span<const double> source, std::span
 bool LinkPipeline::Conversion::ConvertWithBlack(std::span<const double> source, double leastBlack,
                                                 std::span<double> destination) {
   leastBlack_ = leastBlack;
-  return Convert(source, destination);
+  const bool isDone = Convert(source, destination);
+  leastBlack_ = 1;
+  return isDone;
 }
 
 bool LinkPipeline::Conversion::Print(std::span<const double> source, std::span<double> destination) {

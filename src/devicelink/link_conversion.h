@@ -206,5 +206,5 @@ class LinkPipeline::Conversion {
   std::vector<UnderBlack> underBlack_{};  // some of the last ones
   // Where the inks aren't known any more.
   std::optional<double> blackOfSource_{};
-  double leastBlack_ = 1;
+  double leastBlack_ = 1;  // while a colour is converted that is to have more
 };

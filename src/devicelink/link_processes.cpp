@@ -9,6 +9,7 @@
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "library/tlibrary.h"
 #include "platform/numeric/bounded_step.h"
+#include "platform/numeric/geometry.h"
 #include "process/tproc_iccdev.h"
 #include "separation/ink_refinement.h"
 
@@ -225,7 +226,7 @@ std::vector<LinkProcesses::Vivid> LinkProcesses::FindVividColours() const {
         if (!SourceToLab(colour, lab) || std::hypot(lab[1], lab[2]) < kLeastChroma ||
             !separation.FindInks(lab, device, distance) || !PrintedToLab(device, printed))
           continue;
-        const double missed = std::hypot(printed[0] - lab[0], printed[1] - lab[1], printed[2] - lab[2]);
+        const double missed = vect_distance(printed.data(), lab.data(), 3);
         vivid.push_back({HueOf(lab), std::clamp((missed - kMet) / (kMissed - kMet), 0.0, 1.0)});
       }
   return vivid;

@@ -55,9 +55,8 @@ const InkReach::Hull& InkReach::GetHullOfSet(int known, double mostInk) const {
   return Get(ofSets_[known], mostInk, find);
 }
 
-bool InkReach::IsBeyondSet(int known, double mostInk, const Colour& lab, double distance,
-                           const Eigen::Matrix3d& view) const {
-  return IsBeyond(GetHullOfSet(known, mostInk), lab, distance, view);
+bool InkReach::IsBeyondSet(int known, double mostInk, const Colour& lab, double distance) const {
+  return IsBeyond(GetHullOfSet(known, mostInk), lab, distance);
 }
 
 bool InkReach::IsBeyondInksOf(const InkLattice::Overprint& overprint, double mostInk, const Colour& lab,
@@ -68,8 +67,7 @@ bool InkReach::IsBeyondInksOf(const InkLattice::Overprint& overprint, double mos
       if (overprint.depths[ink] == 0 && ink != objective_.GetBlack()) bounds.high[ink] = 0;
     return FindHull(bounds, most);
   };
-  return IsBeyond(Get(ofCombinations_[overprint.combination], mostInk, find), lab, distance,
-                  Eigen::Matrix3d::Identity());
+  return IsBeyond(Get(ofCombinations_[overprint.combination], mostInk, find), lab, distance);
 }
 
 // The overprints go in steps of a third of a solid: those a little beyond the limit stand for what lies
@@ -99,7 +97,7 @@ InkReach::Aim InkReach::AimAtSet(int known, double mostInk, const Colour& lab, d
   const Hull& hull = GetHullOfSet(known, mostInk);
   if (hull.overprints.empty()) return {lab, lab, sets_[known].low};
   const Eigen::Matrix3d asItIs = Eigen::Matrix3d::Identity(), view = ViewAlongHue(lab, ofHue);
-  const bool isFar = ofHue > 1 && IsBeyond(hull, lab, kFarBeyond, asItIs);
+  const bool isFar = ofHue > 1 && IsBeyond(hull, lab, kFarBeyond);
   Mixture mixture = Mixture::Nearest(hull.corners, lab, isFar ? view : asItIs);
   Colour nearest = mixture.Of(hull.corners);
   const double share =
@@ -126,20 +124,20 @@ std::vector<InkReach::AimOfSet> InkReach::AimAtSets(double mostInk, const Colour
   return sets;
 }
 
-bool InkReach::IsBeyond(const Hull& hull, const Colour& lab, double distance, const Eigen::Matrix3d& view) {
+bool InkReach::IsBeyond(const Hull& hull, const Colour& lab, double distance) {
   constexpr int kSteps = 12;
   const Mixture::Points& corners = hull.corners;
   if (corners.rows() == 0) return false;
   // Walks through the hull towards the colour, until a plane parts them or it is near enough.
   Colour at = corners.colwise().mean().transpose();
   for (int step = 0; step < kSteps; ++step) {
-    const Colour seen = view * (lab - at), way = view.transpose() * seen;
-    const double left = seen.norm();
+    const Colour way = lab - at;
+    const double left = way.norm();
     if (left <= distance) return false;
     const auto [corner, nearest] = Mixture::FindFarthest(corners, way);
-    if (lab.dot(way) - nearest > distance * left + kRounding * way.norm()) return true;
+    if (lab.dot(way) - nearest > (distance + kRounding) * left) return true;
     const Colour towards = corners.row(corner).transpose() - at;
-    const double length = (view * towards).squaredNorm();
+    const double length = towards.squaredNorm();
     if (!(length > 0)) return false;
     at += std::clamp(towards.dot(way) / length, 0.0, 1.0) * towards;
   }

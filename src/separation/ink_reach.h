@@ -20,10 +20,9 @@ class InkReach {
   InkReach(const InkObjective& objective, const InkLattice& lattice,
            const std::optional<InkObjective::Bounds>& ofPage);
 
-  // Whether all colours that a set of inks prints, with at most so much ink, are further away than that, as
-  // `view` sees differences. The answer may be false for some of those that are.
-  bool IsBeyondSet(int known, double mostInk, const Colour& lab, double distance,
-                   const Eigen::Matrix3d& view = Eigen::Matrix3d::Identity()) const;
+  // Whether all colours that a set of inks prints, with at most so much ink, are further away than that. The
+  // answer may be false for some of those that are.
+  bool IsBeyondSet(int known, double mostInk, const Colour& lab, double distance) const;
   // The same for the inks of an overprint alone, with any black.
   bool IsBeyondInksOf(const InkLattice::Overprint& overprint, double mostInk, const Colour& lab,
                       double distance) const;
@@ -54,8 +53,7 @@ class InkReach {
   static constexpr int kLimits = 17;  // in quarters of a solid, the last one for any amount
   using Hulls = std::array<MadeOnce<Hull>, kLimits>;
 
-  // By how `view` sees differences.
-  static bool IsBeyond(const Hull& hull, const Colour& lab, double distance, const Eigen::Matrix3d& view);
+  static bool IsBeyond(const Hull& hull, const Colour& lab, double distance);
   template <class Find>
   static const Hull& Get(Hulls& hulls, double mostInk, const Find& find);
   Hull FindHull(const InkObjective::Bounds& bounds, double mostInk) const;

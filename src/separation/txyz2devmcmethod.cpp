@@ -311,6 +311,12 @@ Depths TXYZ2DevMcMethod::Parts::AmountsOf(const Depths& depths) const {
   return amounts;
 }
 
+Depths TXYZ2DevMcMethod::Parts::DepthsOf(std::span<const double> device) const {
+  Depths depths(std::ssize(device));
+  for (int ink = 0; ink < depths.size(); ++ink) depths[ink] = objective.DepthOf(ink, 1 - device[ink]);
+  return depths;
+}
+
 bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<double> device,
                                      double& distance, Starts starts) const {
   if (!MakeLattice()) return false;
@@ -333,9 +339,7 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   };
   const bool keepsHue = options.backProjection == kKeepHue;
   // Of the colour before on a way, or of the nearest one where the hue is to be kept.
-  InkObjective::Found given{.depths = Depths(std::ssize(device)), .cost = 0, .missed = 0};
-  for (int ink = 0; ink < std::ssize(device); ++ink)
-    given.depths[ink] = objective.DepthOf(ink, 1 - device[ink]);
+  InkObjective::Found given{.depths = DepthsOf(device), .cost = 0, .missed = 0};
   if (keepsHue) {
     Colour printed;
     if (!objective.Print(given.depths, printed)) return false;
@@ -350,8 +354,7 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
       if (!Search(ofAll, xyz, device, distance, starts)) return false;
       const auto others = KeepLightness(options, lab, device);
       if (ofOthers == 1) return !others || answer(*others);
-      const Depths amounts =
-          others ? AmountsOf(others->depths) : 1 - Depths::Map(device.data(), std::ssize(device));
+      const Depths amounts = AmountsOf(others ? others->depths : DepthsOf(device));
       return answer(MixWithCmy(options, lab, AmountsOf(ofCmy->depths), amounts, ofOthers));
     }
   lab = GoToInks(options, lab);
@@ -476,8 +479,8 @@ bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<doubl
   };
   const TXYZ2DevMethod& method = parts_->onTheWay ? *parts_->onTheWay : *this;
   const auto map = MapAlongHue(parts_->alongHue, parts_->library, method, xyz);
-  // Others join cyan, magenta and yellow only as far as these miss a colour, so with them first the way would
-  // go on to what they reach alone.
+  // The way is that of all inks: with cyan, magenta and yellow first it could go on to what these reach
+  // alone.
   const auto mapAlongHue = [&](const TMap& asked, std::span<double> found, double& remaining) {
     TMap ofAll = asked;
     ofAll.cmyFirst = false;

@@ -115,8 +115,7 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::KeepBelowMost(const Request& option
 std::optional<InkObjective::Found> TXYZ2DevMcMethod::Parts::KeepLightness(
     const Request& options, const Colour& lab, std::span<const double> device) const {
   constexpr double kMost = 4, kFirm = 12;
-  Depths depths(std::ssize(device));
-  for (int ink = 0; ink < depths.size(); ++ink) depths[ink] = objective.DepthOf(ink, 1 - device[ink]);
+  const Depths depths = DepthsOf(device);
   Colour printed;
   if (!objective.Print(depths, printed)) return std::nullopt;
   const double beyond = std::clamp(2 * (lab - printed).norm() - 1, 0.0, 1.0);

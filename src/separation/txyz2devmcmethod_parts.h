@@ -32,7 +32,7 @@ struct TXYZ2DevMcMethod::Parts {
   InkObjective objective;
   bool printsInSteps = false;
   std::optional<InkObjective::Bounds> boundsOfCmy{};
-  std::vector<Colour> ringOfCmy{};
+  std::vector<Colour> ringOfCmy{};  // the most vivid ones that these print, from hue to hue
   // Where it is kept for other programs, it is read for the first search: one that finds all its tables kept
   // needs none.
   mutable std::unique_ptr<InkLattice> lattice{};
@@ -104,6 +104,7 @@ struct TXYZ2DevMcMethod::Parts {
   std::optional<InkObjective::Found> KeepLightness(const Request& options, const Colour& lab,
                                                    std::span<const double> device) const;
   Depths AmountsOf(const Depths& depths) const;
+  Depths DepthsOf(std::span<const double> device) const;
   double SumOf(const Depths& depths) const;                    // of the amounts
   double FindWay(const Depths& from, const Depths& to) const;  // the largest change of an amount
   // 1 as long as inks are far from the most, and nothing there.

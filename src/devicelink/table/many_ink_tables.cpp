@@ -477,7 +477,7 @@ int ManyInkConverter::MatchOverprints(const LinkPixels& pixels, const Overprints
   return !ofImages_ || ofImages_->MatchOverprints(pixels, over) ? 0 : -1;
 }
 
-int ManyInkConverter::TakeAllInksByColour(const LinkPixels& chunk) const {
+int ManyInkConverter::ConvertWithinTolerance(const LinkPixels& chunk) const {
   const std::vector<std::uint8_t*> ofFour(chunk.out.begin(), chunk.out.begin() + inks_);
   LinkPixels pixels = chunk;
   pixels.out = ofFour;
@@ -502,7 +502,7 @@ int ManyInkConverter::Convert(const LinkPixels& pixels) const {
   ChunkOfPixels chunks(pixels.in.size(), inks_ + 1, kChunk);
   return chunks.ConvertAll(pixels, [&](const LinkPixels& chunk) {
     if (!tableOfFirstFour_(chunk, nullptr, 0)) return -1;
-    if (images_) return TakeAllInksByColour(chunk);
+    if (images_) return ConvertWithinTolerance(chunk);
     return table_(chunk, chunk.out.back(), kBytesOfDifference * firstFour_->tolerance) ? 0 : -1;
   });
 }

@@ -73,8 +73,8 @@ class ManyInkConverter : public LinkConverter {
   Table MakeTable(const ManyInkTables& tables) const;
   struct Curves;
   std::unique_ptr<ManyInkTables> MakeTables() const;
-  // Where the first four inks, which the chunk has already, miss more than the tolerance.
-  int TakeAllInksByColour(const LinkPixels& chunk) const;
+  // The last plane tells by how much the first four inks miss.
+  int ConvertWithinTolerance(const LinkPixels& chunk) const;
   static Table TableOf(std::shared_ptr<const GrowingTable> table);
 
   const MakeTablesOnce makeTables_;
