@@ -198,7 +198,8 @@ TEST_F(SharedStrategies, PrintWithTheDeviceLinkThatWasPublishedLast) {
   EXPECT_EQ(StrategiesOf(here).SaveColTransf(strategy, {}, TColTransfFac::Existing::keep), 0);
   PublishParts();
   EXPECT_EQ(here.PublishChanges(labels).first, PublishChangesResult::Success);
-  for (const int mostInk : {260, 240}) {  // twice, for a later second
+  // Each time takes a later second, and the others may be one ahead.
+  for (const int mostInk : {280, 260, 240}) {
     StoreLink(here, mostInk);
     EXPECT_EQ(here.PublishChanges(adverts).first, PublishChangesResult::Success);
   }
