@@ -260,7 +260,7 @@ bool LinkProcesses::ChangeInks(ColorIn lab, std::span<double> device, std::optio
   ValueLimits limits{.last = inks.back() == black ? mostInk.black : 1, .sum = std::max(mostInk.all, sum)};
   // Within a full limit only less of some makes room for more of others.
   constexpr double kFull = 0.05;
-  const double less = sum > mostInk.all - kFull ? 1 : kLessForMore;
+  const double less = (most && most->addsProcessInks) || sum > mostInk.all - kFull ? 1 : kLessForMore;
   if (most)
     limits.hold = kHold, limits.less = less * most->ofEach, limits.more = most->ofEach,
     limits.lows = most->lows, limits.highs = most->highs;

@@ -48,9 +48,10 @@ class LinkProcesses {
   void FromShown(ColorOut lab) const;
   bool PrintedToLab(std::span<const double> device, ColorOut lab) const;
   struct MostChange {
-    double ofEach;                 // as an amount
-    bool isOfAnyBlack = false;     // also of one that follows the source
-    bool addsProcessInks = false;  // also those that the colour lacks
+    double ofEach;              // as an amount
+    bool isOfAnyBlack = false;  // also of one that follows the source
+    // Also those that the colour lacks, in place of which others may go.
+    bool addsProcessInks = false;
     // What each ink stays between; empty for any amount.
     std::span<const double> lows{}, highs{};
   };

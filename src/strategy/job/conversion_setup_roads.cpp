@@ -26,41 +26,19 @@
 
 namespace {
 
-// Spot inks with a paper that their own link doesn't print: as much of it as they leave free.
-class InksWithPaper : public LinkConverter {
- public:
-  InksWithPaper(std::shared_ptr<const LinkConverter> inks, std::vector<std::uint8_t> paper)
-      : inks_(std::move(inks)), paper_(std::move(paper)) {}
-
-  int Convert(const LinkPixels& pixels) const override {
-    if (inks_->Convert(pixels) != 0) return -1;
-    for (std::size_t i = 0; i < pixels.count; ++i) {
-      const auto at = static_cast<std::ptrdiff_t>(i);
-      std::uint8_t free = 255;
-      for (const std::uint8_t* const ink : pixels.in) free = mul(free, 255 - ink[at * pixels.inStep]);
-      for (std::size_t ink = 0; ink < pixels.out.size(); ++ink) {
-        std::uint8_t& printed = pixels.out[ink][at * pixels.outStep];
-        printed = 255 - mul(255 - printed, 255 - mul(paper_[ink], free));
-      }
-    }
-    return 0;
-  }
-
- private:
-  const std::shared_ptr<const LinkConverter> inks_;
-  const std::vector<std::uint8_t> paper_;
-};
-
-// The page of a stored link can have another paper than spot inks.
-void PrintPaperOfPage(Conversion::SpotRoad& road, const std::vector<std::uint8_t>& paper) {
-  std::vector<std::uint8_t> missing(road.white.size());
-  for (std::size_t ink = 0; ink < missing.size(); ++ink) {
-    const int left = 255 - road.white[ink], wanted = 255 - paper[ink];
-    if (wanted >= left) continue;
-    missing[ink] = static_cast<std::uint8_t>(255 - 255 * wanted / left);
-    road.white[ink] = paper[ink];
-  }
-  road.converter = std::make_shared<InksWithPaper>(std::move(road.converter), std::move(missing));
+// The links of the page and of spot inks can have the same paper by quite other inks, and a stored one
+// another paper. False when the press of the spot inks isn't known.
+bool PutOnPaperOfPage(Conversion::SpotRoad& road, const std::vector<std::uint8_t>& paper) {
+  constexpr int kHardlySeen = 5;  // 2 % of an ink
+  const std::vector<std::uint8_t> ofPage(paper.begin(), paper.begin() + std::ssize(road.white));
+  if (std::ranges::equal(road.white, ofPage, [](int a, int b) { return std::abs(a - b) <= kHardlySeen; }))
+    return true;
+  const auto pipeline = road.link->GetPipeline();
+  if (!pipeline) return false;
+  road.converter =
+      std::make_shared<InksOnPaperOfPage>(std::move(road.converter), pipeline, road.white, ofPage);
+  road.white = ofPage;
+  return true;
 }
 
 }  // namespace
@@ -362,9 +340,9 @@ bool ConversionSetup::HoldConverters() {
   };
   if ((job_->process && !hold(*job_->process)) || (job_->spots && !hold(*job_->spots)))
     return Fail("Error creating the tables of a device link");
-  if (job_->spots && !job_->backgroundOfSpots.empty() && request_.makesTables &&
-      !PrintsPaperOfColours(*job_->process->link))
-    PrintPaperOfPage(*job_->spots, job_->backgroundOfSpots);
+  if (job_->spots && !job_->backgroundOfSpots.empty() &&
+      !PutOnPaperOfPage(*job_->spots, job_->backgroundOfSpots))
+    return Fail("Error generating background separation");
   JoinInksToProcess();
   return true;
 }

@@ -17,7 +17,8 @@ using Bytes = std::vector<std::uint8_t>;
 using Inks = std::vector<InkHandle>;
 
 constexpr const char *kNewsprint = "Newsprint.icc", *kBoard = "Brown board.icc",
-                     *kGreyBoard = "Grey board.icc", *kPressOfInks = "Press of inks";
+                     *kGreyBoard = "Grey board.icc", *kDarkBoard = "Dark board.icc",
+                     *kPressOfInks = "Press of inks";
 constexpr int kSpots = 4, kProcess = 4;
 
 // One to four spot inks over each other, and every other time on process inks, which come first.
@@ -63,6 +64,7 @@ class Papers : public testing::Test {
     add(kNewsprint, {.gain = 0.2, .paper = 0.65, .density = 0.75});
     add(kBoard, {.gain = 0.12, .paper = 0.8, .brown = 0.7});
     add(kGreyBoard, {.gain = 0.12, .paper = 0.4});
+    add(kDarkBoard, {.gain = 0.12, .paper = 0.12});
     library_.handle = StrategyLibrary::Open(library_.copy);
   }
 
@@ -163,6 +165,39 @@ TEST_F(Papers, PassGraduallyUnderTintsOnPressesOfManyInks) {
     for (std::size_t i = 3; i < printed.size(); i += 3)
       most = std::max(most, vect_distance(&printed[i], &printed[i - 3], 3));
     EXPECT_LT(most, 1.2) << "black " << static_cast<int>(page[3]);
+  }
+}
+
+// The page may have the paper in cyan, magenta and yellow, and the link of spot inks have it in black.
+TEST_F(Papers, ThatAreDarkDontChangeSpotInksWhereverTheirBlackComesFrom) {
+  using TQor::BlackGeneration;
+  const auto database = library_.Get()->GetInkDatabase();
+  const std::array lab{80.0, 8.0, 10.0};
+  std::array<double, TSpectrum::kCount> spectrum;
+  for (int i = 0; i < TSpectrum::kCount; ++i) spectrum[i] = 0.25 + 0.01 * i;
+  const Inks inks{database->NewColorInk("lab", lab, 0), database->NewColorInk("spec", spectrum, 0)};
+  const Bytes pixels{255, 0, 128, 0, 0, 255, 0, 128, 100, 100};
+  for (const char* const press : {kCoated, kSevenInks}) {
+    std::vector<double> wanted;
+    for (const auto kind :
+         {ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital, ColTransfType::Proof})
+      for (const auto black : {BlackGeneration::Separation, BlackGeneration::Black,
+                               BlackGeneration::SameAmount, BlackGeneration::Maximum}) {
+        const auto strategy = TColTransf::New(library_.Get(), kind,
+                                              {.product = "dorvu",
+                                               .source = kDarkBoard,
+                                               .destination = press,
+                                               .intent = RenderingIntent::Absolute});
+        strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+        strategy->SetBlackGeneration(black);
+        const auto printed = Print(*strategy, inks, pixels, false);
+        if (wanted.empty()) wanted = printed;
+        const auto where = testing::Message() << press << ", kind " << static_cast<int>(kind) << ", black "
+                                              << static_cast<int>(black);
+        EXPECT_LT(vect_distance(printed.data(), lab.data(), 3), 1) << where;
+        for (std::size_t i = 0; i < printed.size(); i += 3)
+          EXPECT_LT(vect_distance(&printed[i], &wanted[i], 3), 2) << where << ", pixel " << i / 3;
+      }
   }
 }
 
