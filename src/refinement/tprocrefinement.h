@@ -87,7 +87,8 @@ class TProcRefinement : public TQorObj {
     bool operator==(const StoredFiles&) const = default;
   };
   static std::optional<StoredFiles> ReadFiles(const TLibrary& library, const std::string& name);
-  static std::vector<StoredFiles> ListForStrategy(const TLibrary& library, std::string_view strategy);
+  // The names of those that hosts have made for it; none for an empty name.
+  static std::vector<std::string> ListForStrategy(const TLibrary& library, std::string_view strategy);
   static bool AreSound(const std::shared_ptr<TLibrary>& library, const StoredFiles& files);
   static int Store(const TLibrary& library, const StoredFiles& files);  // in place of one that has the name
   int SaveReport(const fs::path& file, std::string_view measurementMode) const;

@@ -166,16 +166,18 @@ int TProcRefinement::Save(std::string_view name) {
   return stored.Replace(FormatFile(), FormatMeasurements()) ? 0 : -1;
 }
 
-std::vector<TProcRefinement::StoredFiles> TProcRefinement::ListForStrategy(const TLibrary& library,
-                                                                           std::string_view strategy) {
-  std::vector<StoredFiles> all;
+std::vector<std::string> TProcRefinement::ListForStrategy(const TLibrary& library,
+                                                          std::string_view strategy) {
+  std::vector<std::string> names;
+  if (strategy.empty()) return names;
   for (const fs::path& file : ListFiles(library.GetPath(kFolder, {}, {}, "w"), kExtension)) {
-    auto files = ReadFiles(library, TQor_DecodeIllegalCharacters(Ostrel::ToUTF8String(file.stem())));
+    const auto text = ReadFile(file);
     std::string ofStrategy;
-    if (files) str_search_rdb(TopicText::Parse(files->refinement), "General", "Strategy", ofStrategy);
-    if (!ofStrategy.empty() && EqualsCi(ofStrategy, strategy)) all.push_back(*std::move(files));
+    if (text) str_search_rdb(TopicText::Parse(*text), "General", "Strategy", ofStrategy);
+    if (EqualsCi(ofStrategy, strategy))
+      names.push_back(TQor_DecodeIllegalCharacters(Ostrel::ToUTF8String(file.stem())));
   }
-  return all;
+  return names;
 }
 
 std::optional<TProcRefinement::StoredFiles> TProcRefinement::ReadFiles(const TLibrary& library,

@@ -181,8 +181,9 @@ class Packing {
     if (const auto refinement = refinements->Load(settings_.linkRefinement))
       archive_.linkRefinement = {settings_.linkRefinement + "." + std::string(refinement->GetFileExtension()),
                                  refinement->ToText()};
-    for (auto& [name, text, measurements] : TProcRefinement::ListForStrategy(library_, strategy_.GetName()))
-      archive_.refinements.push_back({std::move(name), std::move(text), std::move(measurements)});
+    for (const std::string& name : strategy_.ListPressRefinements())
+      if (auto files = TProcRefinement::ReadFiles(library_, name))
+        archive_.refinements.push_back({name, std::move(files->refinement), std::move(files->measurements)});
     Report(percent_ + 5);
     return true;
   }

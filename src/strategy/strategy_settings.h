@@ -103,6 +103,8 @@ struct StrategySettings {
   int maxCoverage = 0;             // percent of one solid; 0: any amount
   std::string linkRefinement{};    // empty: none
   bool refinesSpotColors = false;
+  // Of the press, by name: those that were made for a strategy of which this one is a copy.
+  std::vector<std::string> pressRefinements{};
   TCleanColorsSettings cleanColors{};
   // An ink that everything is printed on, in place of the paper; empty for the paper.
   TQor::InkInfo substrate{};

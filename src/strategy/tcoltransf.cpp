@@ -26,7 +26,10 @@ TColTransf::TColTransf(std::shared_ptr<TLibrary> library, TQor::ColTransfType ty
 TColTransf::~TColTransf() = default;
 
 void TColTransf::SetName(std::string_view name) {
-  if (!EqualsCi(name, name_)) ownLink_ = {};
+  if (!EqualsCi(name, name_)) {
+    ownLink_ = {};
+    settings_.pressRefinements = ListPressRefinements();
+  }
   if (!name.empty() && !EqualsCi(name, name_)) isSaved_ = false;
   name_ = name;
 }

@@ -115,6 +115,7 @@ void TColTransf::ReloadFromFile(std::string_view name) {
   if (isOwn) return TakeFile(*file);
   const std::string own = std::exchange(name_, source);
   if (CheckFile(*file)) ReadText(file->text, file->path);
+  settings_.pressRefinements = ListPressRefinements();
   name_ = own;
 }
 

@@ -12,6 +12,7 @@
 #include "platform/text/fold.h"
 #include "platform/text/messages.h"
 #include "process/tprocfac.h"
+#include "refinement/tprocrefinement.h"
 #include "strategy/file/strategy_file.h"
 #include "strategy/tcoltransf.h"
 
@@ -169,6 +170,14 @@ std::string TColTransf::GetContentHash() {
   return MD5String(text.Format("=\t"));
 }
 
+std::vector<std::string> TColTransf::ListPressRefinements() const {
+  std::vector<std::string> all = TProcRefinement::ListForStrategy(*GetLibrary(), name_);
+  for (const std::string& name : settings_.pressRefinements)
+    if (std::ranges::none_of(all, [&](const std::string& known) { return EqualsCi(known, name); }))
+      all.push_back(name);
+  return all;
+}
+
 TopicText TColTransf::WriteRdbOutput(std::string_view linkName, TextFor purpose) {
   const bool isForStorage = purpose == TextFor::Storage;
   // The same strategy is shared at one site, and not yet at another.
@@ -188,6 +197,7 @@ TopicText TColTransf::WriteRdbOutput(std::string_view linkName, TextFor purpose)
 
   StrategySettings settings = settings_;
   settings.digestOfLight = GetLibrary()->GetDigestOfLight(settings.illuminant);
+  settings.pressRefinements = isForStorage ? ListPressRefinements() : std::vector<std::string>();
   settings.linkName = isForStorage || settings.linkPolicy != Policy::Cached ? linkName : "";
   for (const ExtraOutputInk& extra : settings.extraOutputInks)
     if (!GetLibrary()->GetInkDatabase()->NewInkByInfo(extra.ink))

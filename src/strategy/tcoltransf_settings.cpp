@@ -75,7 +75,10 @@ void TColTransf::SetSrcDstProfiles(std::string_view source, std::string_view des
   settings_.linkName.clear();
   settings_.source = newSource;
   settings_.destination = newDestination;
-  if (!EqualsCi(newDestination, old.destination)) settings_.process.isPolicyChosen = false;
+  if (!EqualsCi(newDestination, old.destination)) {
+    settings_.process.isPolicyChosen = false;
+    settings_.pressRefinements.clear();
+  }
   NoteChoices();
   if (!EqualsCi(newSource, old.source)) AdvItemRemoveSourceProcessInks();
 

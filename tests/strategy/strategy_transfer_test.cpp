@@ -199,6 +199,36 @@ TEST(StrategyArchives, BringStrategiesThatPrintTheSameColours) {
   }
 }
 
+// The refinement tells the name of the strategy that it was made for.
+TEST(StrategyArchives, BringTheRefinementOfThePressUnderAnyName) {
+  const Sender sender;
+  const auto strategies = sender.Get()->GetColTransfFac();
+  const auto strategy = sender.New();
+  const auto save = [](const StrategyLibrary& library, const Strategy& saved, const char* name) {
+    const auto all = library.Get()->GetColTransfFac();
+    EXPECT_EQ(all->SaveColTransf(saved, name, TColTransfFac::Existing::keep), 0) << saved->GetError().text;
+    return all->GetColTransf(name);
+  };
+  const auto classic = save(sender, strategy, "Classic");
+  const auto copy = strategies->GetColTransf("Classic", TColTransfFac::Share::copy);
+  const auto proof = strategies->NewConvertType("Classic", ColTransfType::Proof, "As proof", {});
+  const auto forOthers = strategies->GetColTransf("Classic", TColTransfFac::Share::copy);
+  forOthers->SetSrcDstProfiles(kUncoated, kCoated, {}, {}, {});
+  for (const auto& [renamed, name, isRefined] : {std::tuple(classic, "Saved as", true),
+                                                 {copy, "Copied", true},
+                                                 {proof, "As proof", true},
+                                                 {forOthers, "For another press", false}}) {
+    SCOPED_TRACE(name);
+    const auto stored = save(sender, renamed, name);
+    const Receiver agency, printer;
+    const auto atAgency = agency.Import(sender.Export(stored, name), stored->GetType());
+    EXPECT_EQ(Print(*atAgency, {}, kPressRefinement) == Print(*stored, {}, kPressRefinement), isRefined);
+    const auto sentOn = save(agency, atAgency, "Sent on");
+    const auto atPrinter = printer.Import(sender.Export(sentOn, "Sent on"), stored->GetType());
+    EXPECT_EQ(Print(*atPrinter, {}, kPressRefinement) == Print(*stored, {}, kPressRefinement), isRefined);
+  }
+}
+
 // Tables of a function of the host can't be made anew.
 std::shared_ptr<TProcLink> StoreLinkOfHost(const StrategyLibrary& library, std::string_view name) {
   const auto links = library.Get()->GetProcLinkFac();

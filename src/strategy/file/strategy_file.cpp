@@ -537,6 +537,11 @@ void VisitLimits(File& file, Settings& settings) {
     file.Topic("DeviceLinkRefinementSpotColors");
     file.Item("value for DeviceLinkRefinementSpotColors", settings.refinesSpotColors);
   }
+  if (File::kReads || !settings.pressRefinements.empty()) {
+    file.Topic("Press Refinements");
+    file.List({"number of press refinements", "PRF "}, settings.pressRefinements,
+              [](auto& topic, auto& name) { topic.Item("name", name, Text::name); });
+  }
   file.Topic("Maximum Coverage");
   file.Item("value for Maximum Coverage", settings.maxCoverage);
   if (File::kReads || settings.maxBackgroundDeltaE > 0.1) {
