@@ -180,7 +180,9 @@ bool ConversionSetup::AddBackground() {
   const bool hasOthers =
       job_->spots || std::ranges::any_of(inputs_, [](const Input& input) { return input.solid.has_value(); });
   if (const auto pipeline = hasOthers ? job_->process->link->GetPipeline() : nullptr)
-    job_->paperUnderOthers = std::make_shared<const PaperUnderOthers>(pipeline);
+    job_->paperUnderOthers = std::make_shared<const PaperUnderOthers>(
+        pipeline, std::vector(job_->backgroundOfSpots.begin(),
+                              job_->backgroundOfSpots.begin() + destination_->GetNrInks()));
   return true;
 }
 

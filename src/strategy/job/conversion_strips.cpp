@@ -240,6 +240,7 @@ class Strip {
   Planes blackOfLink_;
   Planes lacking_;      // of the paper, to take out
   Planes lackingOver_;  // the same over those, which nobody asks for
+  Planes before_;       // what spot inks were printed on, where a dark paper asks for it
   // None where the link doesn't ask, or nothing hides it.
   Planes ofLink_, overNone_, overSolids_;
 };
@@ -281,6 +282,11 @@ Strip::Strip(const Run& run, const Tables& tables, Writes writes, std::size_t mo
       blackOfLink_(job_.process && LimitsBlack(job_) ? 1 : 0, most),
       lacking_(job_.channels, most, 0),
       lackingOver_(1, most),
+      before_(
+          job_.spots && job_.spots->hiding.empty() && job_.paperUnderOthers && job_.paperUnderOthers->IsDark()
+              ? job_.destinationInks
+              : 0,
+          most),
       ofLink_(MatchesOverprints(job_) ? job_.destinationInks : 0, most),
       overNone_(ofLink_.All().size(), most),
       overSolids_(HidesLink(job_) ? static_cast<int>(overNone_.All().size()) : 0, most) {}
@@ -436,6 +442,8 @@ int Strip::PrintOver(Printed printed, const Conversion::SpotRoad& road, const Co
                      const LinkPixels& added) const {
   const std::size_t first = added.out[0] - added_[0];
   const Plane hiding = cover.hiding[0] + first;
+  for (std::size_t ink = 0; ink < before_.All().size(); ++ink)
+    std::copy_n(printed[ink] + first, added.count, before_[ink] + first);
   for (int ink = 0; ink < job_.destinationInks; ++ink) {
     const Plane shown = cover.GetShown(ink, first);
     const auto print = [&](std::uint8_t* under, std::uint8_t* lacking) {
@@ -450,7 +458,15 @@ int Strip::PrintOver(Printed printed, const Conversion::SpotRoad& road, const Co
     print(printed[ink] + first, lacking_[ink] + first);
     if (IsPage(printed)) KeepOver(ink, first, print);
   }
-  return cover.paper.empty() ? 0 : TakeOutPaper(printed, first, added.count);
+  if (cover.paper.empty()) return 0;
+  if (before_.All().empty()) return TakeOutPaper(printed, first, added.count);
+  PaperUnderOthers::Layers layers{.before = {}, .added = {added.out.begin(), added.out.end()}};
+  std::vector<std::uint8_t*> inks;
+  for (int ink = 0; ink < job_.destinationInks; ++ink) {
+    layers.before.push_back(before_[ink] + first);
+    inks.push_back(printed[ink] + first);
+  }
+  return job_.paperUnderOthers->TakeOut(layers, inks, added.count) ? 0 : -1;
 }
 
 int Strip::TakeOutPaper(Printed printed, std::size_t first, std::size_t count) const {

@@ -10,9 +10,7 @@
 
 namespace {
 
-int CountInks(const LinkPipeline& pipeline) {
-  return pipeline.GetProcesses().GetPar().destination->GetNrInks();
-}
+constexpr int kNoChange = 128;  // as a byte
 
 // Colours that are so near to each other change alike, which saves photographs most of the time.
 std::uint8_t Round(int amount) {
@@ -20,10 +18,45 @@ std::uint8_t Round(int amount) {
   return static_cast<std::uint8_t>((amount + kStep / 2) / kStep * kStep);
 }
 
+std::uint8_t ToByte(double amount) {
+  return static_cast<std::uint8_t>(std::lround(std::clamp(amount, 0.0, 255.0)));
+}
+
+// What is seen of a colour when one light takes the place of another under it, or over it. Nothing is lighter
+// than bare paper.
+LinkPress::Lab InPlaceOf(LinkPress::Lab colour, LinkPress::Lab former, LinkPress::Lab now) {
+  const TLabSpace onPaper(std::array{1.0, 1.0, 1.0});
+  for (auto* const lab : {&colour, &former, &now}) onPaper.LabToXYZ(*lab, *lab);
+  for (std::size_t i = 0; i < colour.size(); ++i) colour[i] = std::min(1.0, colour[i] * now[i] / former[i]);
+  onPaper.XYZToLab(colour, colour);
+  return colour;
+}
+
+// Far from it, one look at the slopes doesn't do.
+bool Reach(LinkPress& press, const LinkPress::Lab& wanted, std::uint8_t* inks) {
+  constexpr int kMostSteps = 3;
+  LinkPress::Lab printed;
+  for (int i = 0; i < kMostSteps; ++i) {
+    if (!press.Print(inks, printed)) return false;
+    if (Distance(printed, wanted) <= LinkPress::kSame) break;
+    if (!press.ChangeInks(wanted, inks, {{.ofEach = 1, .addsProcessInks = true}})) return false;
+  }
+  return true;
+}
+
 }  // namespace
 
-InkChanges::InkChanges(std::shared_ptr<const LinkPipeline> pipeline, std::size_t planes)
-    : pipeline_(std::move(pipeline)), known_(planes + CountInks(*pipeline_), CountInks(*pipeline_)) {}
+InkChanges::InkChanges(std::shared_ptr<const LinkPipeline> pipeline, std::size_t colour, std::size_t change)
+    : pipeline_(std::move(pipeline)), bytes_(colour), known_(colour, change) {}
+
+bool InkChanges::Find(std::span<const std::uint8_t> colours, std::span<std::uint8_t> changes,
+                      const FindOne& find) const {
+  return known_.Print(colours, changes, [&](std::size_t i, std::span<std::uint8_t> change) {
+    const auto turn = pipeline_->IsParallel() ? std::unique_lock<std::mutex>() : std::unique_lock(*turn_);
+    const auto press = presses_.Take([this] { return std::make_unique<LinkPress>(*pipeline_); });
+    return find(*press, &colours[i * bytes_], change);
+  });
+}
 
 bool InkChanges::Make(std::span<const std::uint8_t* const> asked, std::span<std::uint8_t* const> inks,
                       std::size_t count, const Change& change) const {
@@ -32,25 +65,21 @@ bool InkChanges::Make(std::span<const std::uint8_t* const> asked, std::span<std:
     if (std::ranges::any_of(asked, [i](const std::uint8_t* plane) { return plane[i] != 0; }))
       pixels.push_back(i);
   if (pixels.empty()) return true;
-  const std::size_t bytes = asked.size() + inks.size();
   std::vector<std::uint8_t> colours, changed(inks.size() * pixels.size());
-  colours.reserve(bytes * pixels.size());
+  colours.reserve(bytes_ * pixels.size());
   for (const std::size_t i : pixels) {
     for (const std::uint8_t* const plane : asked) colours.push_back(Round(plane[i]));
     for (const std::uint8_t* const ink : inks) colours.push_back(Round(ink[i]));
   }
-  const auto make = [&](std::size_t i, std::span<std::uint8_t> made) {
-    const std::uint8_t* const colour = &colours[bytes * i];
+  const auto find = [&](LinkPress& press, const std::uint8_t* colour, std::span<std::uint8_t> made) {
     std::copy_n(colour + asked.size(), made.size(), made.begin());
-    const auto turn = pipeline_->IsParallel() ? std::unique_lock<std::mutex>() : std::unique_lock(*turn_);
-    const auto press = presses_.Take([this] { return std::make_unique<LinkPress>(*pipeline_); });
-    return change(*press, colour, made.data());
+    return change(press, colour, made.data());
   };
-  if (!known_.Print(colours, changed, make)) return false;
+  if (!Find(colours, changed, find)) return false;
   for (std::size_t i = 0; i < pixels.size(); ++i)
     for (std::size_t ink = 0; ink < inks.size(); ++ink) {
       std::uint8_t& amount = inks[ink][pixels[i]];
-      const int more = changed[inks.size() * i + ink] - colours[bytes * i + asked.size() + ink];
+      const int more = changed[inks.size() * i + ink] - colours[bytes_ * i + asked.size() + ink];
       amount = static_cast<std::uint8_t>(std::clamp(amount + more, 0, 255));
     }
   return true;
@@ -58,29 +87,100 @@ bool InkChanges::Make(std::span<const std::uint8_t* const> asked, std::span<std:
 
 // ---- the page ----
 
-PaperUnderOthers::PaperUnderOthers(const std::shared_ptr<const LinkPipeline>& pipeline)
-    : black_(pipeline->GetProcesses().GetBlackInk()), changes_(pipeline, CountInks(*pipeline)) {}
+PaperUnderOthers::PaperUnderOthers(const std::shared_ptr<const LinkPipeline>& pipeline,
+                                   std::vector<std::uint8_t> paper)
+    : black_(pipeline->GetProcesses().GetBlackInk()),
+      paper_(std::move(paper)),
+      changes_(pipeline, 2 * paper_.size(), paper_.size()),
+      ofLayers_(pipeline, 2 * paper_.size(), 2 * paper_.size()) {
+  constexpr double kLight = 85, kDark = 60;
+  if (LinkPress(*pipeline).Print(paper_.data(), colourOfPaper_))
+    ofColours_ = std::clamp((kLight - colourOfPaper_[0]) / (kLight - kDark), 0.0, 1.0);
+}
+
+bool PaperUnderOthers::FindColour(LinkPress& press, const std::uint8_t* lacking, const std::uint8_t* inks,
+                                  Lab& lab) {
+  std::vector<std::uint8_t> withLacking(press.Inks());
+  for (std::size_t ink = 0; ink < withLacking.size(); ++ink)
+    withLacking[ink] = static_cast<std::uint8_t>(255 - mul(255 - inks[ink], 255 - lacking[ink]));
+  Lab darker;
+  if (!press.Print(inks, lab) || !press.Print(withLacking.data(), darker)) return false;
+  // What the lacking inks would take of the light comes back, up to that of bare paper.
+  lab = InPlaceOf(lab, darker, lab);
+  return true;
+}
 
 bool PaperUnderOthers::TakeOut(std::span<const std::uint8_t* const> lacking,
                                std::span<std::uint8_t* const> printed, std::size_t count) const {
-  return changes_.Make(
-      lacking, printed, count, [this](LinkPress& press, const std::uint8_t* less, std::uint8_t* inks) {
-        // Nothing shows through solid black, and text stays as it is.
-        if (black_ >= 0 && inks[black_] == 255) return true;
-        std::vector<std::uint8_t> withLacking(press.Inks());
-        for (std::size_t ink = 0; ink < withLacking.size(); ++ink)
-          withLacking[ink] = static_cast<std::uint8_t>(255 - mul(255 - inks[ink], 255 - less[ink]));
-        LinkPress::Lab wanted, darker;
-        if (!press.Print(inks, wanted) || !press.Print(withLacking.data(), darker)) return false;
-        // What the lacking inks would take of the light comes back, up to that of bare paper.
-        const TLabSpace onPaper(std::array{1.0, 1.0, 1.0});
-        onPaper.LabToXYZ(wanted, wanted);
-        onPaper.LabToXYZ(darker, darker);
-        for (std::size_t i = 0; i < wanted.size(); ++i)
-          wanted[i] = std::min(1.0, wanted[i] * wanted[i] / darker[i]);
-        onPaper.XYZToLab(wanted, wanted);
-        return press.ChangeInks(wanted, inks, {{.ofEach = 1, .addsProcessInks = true}});
-      });
+  return changes_.Make(lacking, printed, count,
+                       [this](LinkPress& press, const std::uint8_t* less, std::uint8_t* inks) {
+                         // Nothing shows through solid black, and text stays as it is.
+                         if (black_ >= 0 && inks[black_] == 255) return true;
+                         Lab wanted;
+                         return FindColour(press, less, inks, wanted) && Reach(press, wanted, inks);
+                       });
+}
+
+// Where either is bare paper, plates tell the other one.
+bool PaperUnderOthers::TakeOut(const Layers& layers, std::span<std::uint8_t* const> printed,
+                               std::size_t count) const {
+  const std::size_t inks = printed.size();
+  const auto isPaper = [&](const std::vector<const std::uint8_t*>& layer, std::size_t i) {
+    return std::ranges::equal(layer, paper_, {}, [i](const std::uint8_t* plane) { return plane[i]; });
+  };
+  std::vector<std::size_t> pixels;
+  for (std::size_t i = 0; i < count; ++i)
+    if (!isPaper(layers.before, i) && !isPaper(layers.added, i)) pixels.push_back(i);
+  std::vector<std::uint8_t> colours, changes(2 * inks * pixels.size());
+  colours.reserve(changes.size());
+  for (const std::size_t i : pixels)
+    for (const auto* const layer : {&layers.before, &layers.added})
+      for (const std::uint8_t* const plane : *layer) colours.push_back(Round(plane[i]));
+  const auto find = [this](LinkPress& press, const std::uint8_t* colour, std::span<std::uint8_t> change) {
+    return FindChange(press, colour, change);
+  };
+  if (!ofLayers_.Find(colours, changes, find)) return false;
+  for (std::size_t i = 0; i < pixels.size(); ++i)
+    for (std::size_t ink = 0; ink < inks; ++ink) {
+      const std::uint8_t* const change = &changes[2 * (inks * i + ink)];
+      std::uint8_t& amount = printed[ink][pixels[i]];
+      const int added = layers.added[ink][pixels[i]];
+      amount = ToByte(added + (amount - added) * change[0] / 255.0 + change[1] - kNoChange);
+    }
+  return true;
+}
+
+// For each ink, how much of what the page changes of the plate is seen, and what is lacking then: so colours
+// between those that are known change steadily.
+bool PaperUnderOthers::FindChange(LinkPress& press, const std::uint8_t* layers,
+                                  std::span<std::uint8_t> change) const {
+  const std::size_t inks = press.Inks();
+  const std::uint8_t *const before = layers, *const added = layers + inks;
+  std::vector<std::uint8_t> byPlates, lacking;
+  for (std::size_t ink = 0; ink < inks; ++ink) {
+    // As strips print them. On a solid the lighter of both stays.
+    const int ofPaper = 255 - paper_[ink], ofPage = 255 - before[ink], ofAdded = 255 - added[ink];
+    const double free = ofPaper > 0 ? 1.0 * ofAdded * ofPage / ofPaper : std::max(ofAdded, ofPage);
+    byPlates.push_back(ToByte(255 - free));
+    lacking.push_back(ToByte(255 - 255 * 255 / std::max(255.0, free)));
+  }
+  std::vector<std::uint8_t> printed = byPlates;
+  if (black_ < 0 || printed[black_] < 255) {
+    Lab wanted, ofPage, ofAdded;
+    if (!FindColour(press, lacking.data(), printed.data(), wanted) || !press.Print(before, ofPage) ||
+        !press.Print(added, ofAdded))
+      return false;
+    const Lab seen = InPlaceOf(ofPage, colourOfPaper_, ofAdded);
+    for (std::size_t i = 0; i < seen.size(); ++i) wanted[i] = std::lerp(wanted[i], seen[i], ofColours_);
+    if (!Reach(press, wanted, printed.data())) return false;
+  }
+  for (std::size_t ink = 0; ink < inks; ++ink) {
+    const double ofPage = byPlates[ink] - added[ink], wanted = printed[ink] - added[ink];
+    const double share = ofPage == 0 ? 1 : std::clamp(wanted / ofPage, 0.0, 1.0);
+    change[2 * ink] = ToByte(255 * share);
+    change[2 * ink + 1] = ToByte(kNoChange + wanted - share * ofPage);
+  }
+  return true;
 }
 
 // ---- the inks over it ----
@@ -88,7 +188,10 @@ bool PaperUnderOthers::TakeOut(std::span<const std::uint8_t* const> lacking,
 InksOnPaperOfPage::InksOnPaperOfPage(std::shared_ptr<const LinkConverter> inks,
                                      const std::shared_ptr<const LinkPipeline>& pipeline,
                                      std::vector<std::uint8_t> own, std::vector<std::uint8_t> ofPage)
-    : inks_(std::move(inks)), own_(std::move(own)), ofPage_(std::move(ofPage)), changes_(pipeline, 1) {}
+    : inks_(std::move(inks)),
+      own_(std::move(own)),
+      ofPage_(std::move(ofPage)),
+      changes_(pipeline, 1 + own_.size(), own_.size()) {}
 
 int InksOnPaperOfPage::Convert(const LinkPixels& pixels) const {
   if (inks_->Convert(pixels) != 0) return -1;
@@ -105,18 +208,12 @@ int InksOnPaperOfPage::Convert(const LinkPixels& pixels) const {
 
 // As much of the other paper as the inks leave free, and then what that changes of the colour.
 bool InksOnPaperOfPage::PutOnPage(LinkPress& press, double free, std::uint8_t* inks) const {
-  constexpr int kMostSteps = 3;
-  LinkPress::Lab wanted, own, ofPage, printed;
+  LinkPress::Lab wanted, own, ofPage;
   if (!press.Print(inks, wanted) || !press.Print(own_.data(), own) || !press.Print(ofPage_.data(), ofPage))
     return false;
   for (std::size_t i = 0; i < wanted.size(); ++i) wanted[i] += free * (ofPage[i] - own[i]);
   for (std::size_t ink = 0; ink < own_.size(); ++ink)
     inks[ink] = static_cast<std::uint8_t>(
         std::clamp(std::lround(inks[ink] + free * (ofPage_[ink] - own_[ink])), 0L, 255L));
-  for (int i = 0; i < kMostSteps; ++i) {
-    if (!press.Print(inks, printed)) return false;
-    if (Distance(printed, wanted) <= LinkPress::kSame) break;
-    if (!press.ChangeInks(wanted, inks, {{.ofEach = 1, .addsProcessInks = true}})) return false;
-  }
-  return true;
+  return Reach(press, wanted, inks);
 }

@@ -22,17 +22,23 @@
 // Changes of inks that others ask for, each found once for all colours that are nearly the same.
 class InkChanges {
  public:
-  // So many planes tell what is asked of the inks.
-  InkChanges(std::shared_ptr<const LinkPipeline> pipeline, std::size_t planes);
+  // So many bytes tell a colour with what is asked of it, and so many its change.
+  InkChanges(std::shared_ptr<const LinkPipeline> pipeline, std::size_t colour, std::size_t change);
 
-  // Of one colour. False when the press fails.
+  // Of colours that stand one after the other. False when the press fails.
+  using FindOne =
+      std::function<bool(LinkPress& press, const std::uint8_t* colour, std::span<std::uint8_t> change)>;
+  bool Find(std::span<const std::uint8_t> colours, std::span<std::uint8_t> changes,
+            const FindOne& find) const;
+
+  // The same for planes of what is asked, and of the inks that change. Where nothing is asked, they stay.
   using Change = std::function<bool(LinkPress& press, const std::uint8_t* asked, std::uint8_t* inks)>;
-  // Where nothing is asked for, inks stay.
   bool Make(std::span<const std::uint8_t* const> asked, std::span<std::uint8_t* const> inks,
             std::size_t count, const Change& change) const;
 
  private:
   const std::shared_ptr<const LinkPipeline> pipeline_;
+  const std::size_t bytes_;  // of a colour
   mutable ColoursOnDemand known_;
   mutable Spares<LinkPress> presses_{};
   TQor::OfEachProcess<std::mutex> turn_{};
@@ -40,18 +46,35 @@ class InkChanges {
 
 // What is printed over others takes the place of some of the paper that both bring. Its plates tell how much
 // less they would have then, but a colour of the page may have the paper by other inks: what a plate doesn't
-// have, these give up.
+// have, these give up. On a dark paper plates tell too much: a light tint of the page has much more ink than
+// the paper, and would be strong over a light spot ink. There the colours tell what is seen.
 class PaperUnderOthers {
  public:
-  explicit PaperUnderOthers(const std::shared_ptr<const LinkPipeline>& pipeline);
+  // The paper of the page as bytes of the press.
+  PaperUnderOthers(const std::shared_ptr<const LinkPipeline>& pipeline, std::vector<std::uint8_t> paper);
 
   // For each ink, planes of what it prints and of what it has too little. False when the press fails.
   bool TakeOut(std::span<const std::uint8_t* const> lacking, std::span<std::uint8_t* const> printed,
                std::size_t count) const;
+  // The same on a dark paper, by planes of what was printed before, and of what came over it and hides
+  // nothing of it. Both have the paper.
+  bool IsDark() const { return ofColours_ > 0; }
+  struct Layers {
+    std::vector<const std::uint8_t*> before, added;
+  };
+  bool TakeOut(const Layers& layers, std::span<std::uint8_t* const> printed, std::size_t count) const;
 
  private:
+  using Lab = LinkPress::Lab;
+  // What is seen without the paper that plates lack.
+  static bool FindColour(LinkPress& press, const std::uint8_t* lacking, const std::uint8_t* inks, Lab& lab);
+  bool FindChange(LinkPress& press, const std::uint8_t* layers, std::span<std::uint8_t> change) const;
+
   const int black_;
-  const InkChanges changes_;
+  const std::vector<std::uint8_t> paper_;
+  Lab colourOfPaper_{100, 0, 0};
+  double ofColours_ = 0;  // how much they count for, beside plates
+  const InkChanges changes_, ofLayers_;
 };
 
 // What a link of their own prints for spot inks, on the paper as the page has it.

@@ -201,6 +201,35 @@ TEST_F(Papers, ThatAreDarkDontChangeSpotInksWhereverTheirBlackComesFrom) {
   }
 }
 
+// A light tint has much more yellow there than the board, which is no reason to make a pink yellow.
+TEST_F(Papers, ThatAreDarkLetPagesTakeTheSameLightOfSpotInksAsOfThem) {
+  Inks inks(inks_.begin(), inks_.begin() + kProcess);
+  inks.push_back(library_.Get()->GetInkDatabase()->NewColorInk("lab", std::array{80.0, 8.0, 10.0}, 0));
+  const Bytes pixels{0, 0,  0,  0, 0, 0, 0,  0,  0, 200,  // the board, and the ink on it
+                     0, 0,  60, 0, 0, 0, 0,  60, 0, 200, 80, 0,  0,  0, 0, 80, 0,  0,  0, 200,
+                     0, 60, 0,  0, 0, 0, 60, 0,  0, 200, 50, 50, 50, 0, 0, 50, 50, 50, 0, 200};
+  const TLabSpace space(std::array{1.0, 1.0, 1.0});
+  for (const char* const press : {kCoated, kSevenInks})
+    for (const auto kind : {ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital}) {
+      const auto strategy = TColTransf::New(library_.Get(), kind,
+                                            {.product = "dorvu",
+                                             .source = kDarkBoard,
+                                             .destination = press,
+                                             .intent = RenderingIntent::Absolute});
+      strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+      const auto labs = Print(*strategy, inks, pixels, false);
+      auto xyz = labs;
+      space.LabToXYZ(xyz, xyz);
+      for (std::size_t page = 6; page < labs.size(); page += 6) {
+        std::array<double, 3> seen;
+        for (int i = 0; i < 3; ++i) seen[i] = xyz[page + i] * xyz[3 + i] / xyz[i];
+        space.XYZToLab(seen, seen);
+        EXPECT_LT(vect_distance(&labs[page + 3], seen.data(), 3), 3)
+            << press << ", kind " << static_cast<int>(kind) << ", page " << page / 6;
+      }
+    }
+}
+
 TEST_F(Papers, OfPressesThatAreMadeOfInksDontChangeTheseInProofs) {
   SavePressOfInks();
   const Inks process = library_.Get()->GetProcFac()->MakeProc(kPressOfInks)->GetInks();
