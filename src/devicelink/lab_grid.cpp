@@ -76,6 +76,12 @@ std::array<double, 3> LabGrid::At(int point) const {
   return {values_[0][point % grid_], values_[1][point / grid_ % grid_], values_[2][point / grid_ / grid_]};
 }
 
+bool LabGrid::IsGrey(int point) const {
+  constexpr double kRounding = 1e-6;
+  const auto [lightness, a, b] = At(point);
+  return std::hypot(a, b) < kRounding;
+}
+
 LabGrid::Mixture LabGrid::FindMixture(ColorIn lab) const {
   Mixture mixture;
   mixture.fill({0, 1});

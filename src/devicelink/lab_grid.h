@@ -18,6 +18,7 @@ class LabGrid {
   const std::vector<ProfileCurve>& GetAxes() const { return axes_; }
   int CountPoints() const { return grid_ * grid_ * grid_; }
   std::array<double, 3> At(int point) const;
+  bool IsGrey(int point) const;
 
   struct Part {
     int point;

@@ -150,7 +150,8 @@ double FindChange(double mixed, double wanted) {
   return isThere ? 0 : wanted - mixed;
 }
 
-// Moves the points so that colours between them are missed less. They keep the black that is mixed for them.
+// Moves the points so that colours between them are missed less. They keep the black that is mixed for them,
+// as far as they can. Greys stay, since a trace of colour shows in them.
 bool MeetColours(TProc& proc, const MostInk& most, const LabGrid& labs, const TICCTables& tables,
                  const std::vector<ProfileCurve>& curves, const std::vector<ProfileCurve>& toDevice,
                  std::vector<double>& table) {
@@ -163,6 +164,7 @@ bool MeetColours(TProc& proc, const MostInk& most, const LabGrid& labs, const TI
   std::vector<int> blackLast(inks);
   std::iota(blackLast.begin(), blackLast.end(), 0);
   if (black >= 0) std::rotate(blackLast.begin() + black, blackLast.begin() + black + 1, blackLast.end());
+  const ValueLimits limits{.last = black < 0 ? 1 : most.black, .sum = most.all};
   const auto colours =
       ListColours(tables, labs, std::vector<int>(inks, kLevelsOfInk), std::min(most.all, kMostInk));
   std::vector<double> device, printed(3 * colours.size());
@@ -179,8 +181,7 @@ bool MeetColours(TProc& proc, const MostInk& most, const LabGrid& labs, const TI
     const auto found = std::span(device).subspan(i * inks, inks);
     const bool isMet = vect_distance(&printed[3 * i], colour.lab.data(), 3) < kMet;
     const auto mixedBlack = black < 0 ? std::nullopt : std::optional(1 - found[black]);
-    if (!isMet && RefineInksOf(blackLast, print, colour.lab, found, mixedBlack, {.sum = most.all}) > kMet)
-      continue;
+    if (!isMet && RefineInksOf(blackLast, print, colour.lab, found, mixedBlack, limits) > kMet) continue;
     for (const auto& [point, share] : colour.mixture) shares[point] += share;
     if (isMet) continue;
     for (std::size_t ink = 0; ink < inks; ++ink) {
@@ -189,7 +190,8 @@ bool MeetColours(TProc& proc, const MostInk& most, const LabGrid& labs, const TI
     }
   }
   for (std::size_t i = 0; i < table.size(); ++i)
-    table[i] = std::clamp(table[i] + changes[i] / shares[i / inks], -kRoom, 1 + kRoom);
+    if (const auto point = static_cast<int>(i / inks); !labs.IsGrey(point))
+      table[i] = std::clamp(table[i] + changes[i] / shares[point], -kRoom, 1 + kRoom);
   return true;
 }
 

@@ -153,7 +153,7 @@ TEST_F(ComputedProfile, IsRightInShadowsAndGreysByDefault) {
         ASSERT_EQ(press->ToLab(reader.ToDevice({lightness, 0, 0}, 4), printed,
                                {.intent = TQor::RenderingIntent::Relative}),
                   0);
-        EXPECT_LT(std::hypot(printed[1], printed[2]), 1) << "at " << lightness;
+        EXPECT_LT(std::hypot(printed[1], printed[2]), 0.7) << "at " << lightness;
       }
     }
 }
