@@ -77,6 +77,7 @@ class ComputedProfile : public testing::Test {
   struct Differences {
     double toLab = 0, toDevice = 0;  // on average
     double mostToDevice = 0;
+    double nearlyMostToDevice = 0;  // of 99 percent
   };
   // Over colours of at most three solids together.
   static Differences Compare(TProc& press, const std::string& profile) {
@@ -86,6 +87,7 @@ class ComputedProfile : public testing::Test {
     std::mt19937 random(1);
     std::uniform_real_distribution<double> anyValue(0, 1);
     Differences sum;
+    std::vector<double> allToDevice;
     for (int i = 0; i < kColours; ++i) {
       std::vector<double> device(inks);
       do std::ranges::generate(device, [&] { return anyValue(random); });
@@ -97,8 +99,11 @@ class ComputedProfile : public testing::Test {
       EXPECT_EQ(press.ToLab(reader.ToDevice(lab, inks), printed, relative), 0);
       const double missed = Distance(printed, lab);
       sum.toDevice += missed / kColours;
-      sum.mostToDevice = std::max(sum.mostToDevice, missed);
+      allToDevice.push_back(missed);
     }
+    std::ranges::sort(allToDevice);
+    sum.mostToDevice = allToDevice.back();
+    sum.nearlyMostToDevice = allToDevice[kColours * 99 / 100];
     return sum;
   }
 };
@@ -124,10 +129,33 @@ TEST_F(ComputedProfile, AgreesWithItsPressWhoeverReadsIt) {
     const std::string& bytes = profile->GetProfile()->GetProfile();
     const Differences found = Compare(*press, bytes);
     EXPECT_LT(found.toLab, 0.3);
-    EXPECT_LT(found.toDevice, 0.45);
+    EXPECT_LT(found.toDevice, 0.35);
     const auto onPaper = ForeignReader(bytes, press->GetNrInks()).ToDevice({100, 0, 0}, press->GetNrInks());
     for (const double value : onPaper) EXPECT_EQ(value, 1);
   }
+}
+
+// Readers mix few points there, where inks change most from one to the next.
+TEST_F(ComputedProfile, IsRightInShadowsAndGreysByDefault) {
+  for (const auto& press :
+       {processes_->MakeProc("crom_offs"), processes_->MakeProc("Sample press"), MakeProcOfInks()})
+    for (const char* const set : {"", "GCR medium"}) {
+      SCOPED_TRACE(press->GetName() + ", " + set);
+      const auto profile = MakeICCDevProc({.source = press, .gcr = TQor_ProcLinkGCRParFind(opened_, set)});
+      ASSERT_TRUE(profile);
+      const std::string& bytes = profile->GetProfile()->GetProfile();
+      const Differences found = Compare(*press, bytes);
+      EXPECT_LT(found.nearlyMostToDevice, 1.7);
+      EXPECT_LT(found.mostToDevice, 3.2);
+      const ForeignReader reader(bytes, 4);
+      for (double lightness = 15; lightness < 100; lightness += 1.7) {
+        std::array<double, 3> printed;
+        ASSERT_EQ(press->ToLab(reader.ToDevice({lightness, 0, 0}, 4), printed,
+                               {.intent = TQor::RenderingIntent::Relative}),
+                  0);
+        EXPECT_LT(std::hypot(printed[1], printed[2]), 0.7) << "at " << lightness;
+      }
+    }
 }
 
 // Much black beside little of it would print lighter than both, where readers mix them.
@@ -137,7 +165,7 @@ TEST_F(ComputedProfile, HasNeighbouringInksThatMixWithoutASetOfBlackGeneration) 
     SCOPED_TRACE(press->GetName());
     const auto profile = MakeICCDevProc({.source = press, .resolution = kFinestProfile});
     ASSERT_TRUE(profile);
-    EXPECT_LT(Compare(*press, profile->GetProfile()->GetProfile()).mostToDevice, 4);
+    EXPECT_LT(Compare(*press, profile->GetProfile()->GetProfile()).mostToDevice, 1.5);
     // Greys of middle lightness need none, and have none.
     EXPECT_GT(ForeignReader(profile->GetProfile()->GetProfile(), 4).ToDevice({50, 0, 0}, 4)[3], 0.99);
   }
@@ -146,7 +174,7 @@ TEST_F(ComputedProfile, HasNeighbouringInksThatMixWithoutASetOfBlackGeneration) 
 // Each lies at the edge of the press, and between points of the table.
 TEST_F(ComputedProfile, KeepsSolidsSolid) {
   const auto press = processes_->MakeProc("crom_offs");
-  const auto profile = MakeICCDevProc({.source = press, .resolution = kFinestProfile});
+  const auto profile = MakeICCDevProc({.source = press});
   ASSERT_TRUE(profile);
   const ForeignReader reader(profile->GetProfile()->GetProfile(), 4);
   for (const std::vector<double>& solid : {std::vector<double>{0, 1, 1, 1},
@@ -159,8 +187,8 @@ TEST_F(ComputedProfile, KeepsSolidsSolid) {
     ASSERT_EQ(press->ToLab(solid, asked, {.intent = TQor::RenderingIntent::Relative}), 0);
     const auto inks = reader.ToDevice(asked, 4);
     ASSERT_EQ(press->ToLab(inks, printed, {.intent = TQor::RenderingIntent::Relative}), 0);
-    EXPECT_LT(Distance(printed, asked), 0.9);
-    EXPECT_THAT(inks, testing::Pointwise(testing::DoubleNear(0.015), solid));
+    EXPECT_LT(Distance(printed, asked), 0.1);
+    EXPECT_THAT(inks, testing::Pointwise(testing::DoubleNear(0.002), solid));
   }
 }
 
