@@ -136,7 +136,7 @@ std::optional<bool> GrowingTable::Maker::MakeQuarter(std::uint32_t part, std::si
 std::optional<bool> GrowingTable::Maker::Correct(const Place& place, const Point& from, const Point& to,
                                                  double mostChange, std::uint8_t* mixture) {
   const double mostOff = press_.OnPaper(kMostOff);
-  if (!press_.NeedsSingleColours()) {
+  if (press_.IsToldByOthers()) {
     LinkPress::Colour colour, ofFrom, ofTo;
     if (!press_.FindColour(FindSourceAt(place), mixture, colour)) return std::nullopt;
     if (colour.Off() <= mostOff) return false;

@@ -85,8 +85,7 @@ std::optional<bool> LinkPress::Correct(std::span<const double> source, double mo
   // its neighbours: it has more of these then.
   int more = 0;
   for (std::size_t ink = 0; ink < Inks(); ++ink) more = std::max(more, single[ink] - point[ink]);
-  const bool isSteady =
-      HasFewInks() || (processes_.GetPar().useB2A && destination_.IsICCProc()) || more <= littleMore;
+  const bool isSteady = HasFewInks() || HasTableOfProfile() || more <= littleMore;
   if (isSteady)
     std::ranges::copy(single, point);
   else if (!ChangeInks(expected, point, ChangeTowards(single.data(), point, mostChange)))

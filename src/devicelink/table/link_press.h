@@ -37,6 +37,8 @@ class LinkPress {
   // Whether inks differ so little there that their mixture prints what lies between them.
   bool AreAlikeOnDarkPaper(const std::uint8_t* a, const std::uint8_t* b) const;
   bool NeedsSingleColours() const { return processes_.GetPar().KeepsBlackApart(); }
+  // Whether the colours around one tell what is printed for it. The table of a profile has its own points.
+  bool IsToldByOthers() const { return !NeedsSingleColours() && !HasTableOfProfile(); }
   bool FindInks(std::span<const double> source, std::uint8_t* inks);
   bool Print(const std::uint8_t* inks, Lab& lab);
   // As tables mix both. What is left of one ink goes to the next, so that all together keep their limit.
@@ -78,6 +80,7 @@ class LinkPress {
   bool ChangeInks(const Lab& lab, std::uint8_t* point, std::optional<LinkProcesses::MostChange> most = {});
 
  private:
+  bool HasTableOfProfile() const { return processes_.GetPar().useB2A && destination_.IsICCProc(); }
   // Black that follows the source follows the single colour, where that has another one.
   LinkProcesses::MostChange ChangeTowards(const std::uint8_t* single, const std::uint8_t* point,
                                           double ofEach) const;
