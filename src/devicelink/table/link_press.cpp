@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr double kWhitePaper = 90;  // the least lightness that it has
+
 // Lab grows with the cube root of the light.
 double FindTimesOnPaper(double lightness) {
   constexpr double kNoLight = -16, kSeenAsOnWhite = 65;
@@ -26,6 +28,7 @@ LinkPress::LinkPress(const LinkPipeline& pipeline)
       findColour_(pipeline.MakeColourSample()),
       device_(destination_.GetNrInks()),
       isOnDarkPaper_(processes_.GetLightnessOfPaper() < kDarkPaper),
+      isOnBoard_(processes_.GetLightnessOfPaper() < kWhitePaper),
       timesOnPaper_(FindTimesOnPaper(processes_.GetLightnessOfPaper())) {}
 
 bool LinkPress::FindColour(std::span<const double> source, Lab& lab) {

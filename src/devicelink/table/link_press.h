@@ -29,6 +29,10 @@ class LinkPress {
   bool FindColour(std::span<const double> source, Lab& lab);
   // Nearly all colours lie beyond inks there, and what these miss changes slowly.
   bool IsOnDarkPaper() const { return isOnDarkPaper_; }
+  // Whether two colours tell enough of one between them to leave out its single colour: on dark paper, and on
+  // any board for many inks, whose single colours take long to find. Those that don't adapt to the board lie
+  // too far beyond these.
+  bool TrustsOthers() const { return isOnDarkPaper_ || (isOnBoard_ && IsRelative() && !HasFewInks()); }
   // Whether colours are to look on the paper as on their own, rather than in the light alone.
   bool IsRelative() const { return processes_.IsRelative(); }
   // A difference that mixtures may have, as Lab on the paper tells it: on dark paper that is the larger, the
@@ -90,7 +94,7 @@ class LinkPress {
   const LinkSample findInks_;
   const LinkPipeline::ColourSample findColour_;
   std::vector<double> device_;
-  const bool isOnDarkPaper_;
+  const bool isOnDarkPaper_, isOnBoard_;
   const double timesOnPaper_;
 };
 
