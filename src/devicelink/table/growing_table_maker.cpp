@@ -57,7 +57,7 @@ bool GrowingTable::Maker::MakeHalved(std::size_t halved, std::span<std::uint8_t>
   const std::uint8_t *const a = table_.At(table_.table_, from), *const b = table_.At(table_.table_, to);
   LinkPress::Mix(a, b, inks.first(press_.Inks()));
   if (from == to || press_.AreAlikeOnDarkPaper(a, b)) return true;
-  const auto isCorrected = press_.IsOnDarkPaper()
+  const auto isCorrected = press_.TrustsOthers()
                                ? Correct(FindPlace(halved, 2), {FindPlace(from, 1), a}, {FindPlace(to, 1), b},
                                          kMostChange, inks.data())
                                : press_.Correct(FindSource(halved, 2), kMostOff, kMostChange, inks.data());
@@ -136,14 +136,14 @@ std::optional<bool> GrowingTable::Maker::MakeQuarter(std::uint32_t part, std::si
 std::optional<bool> GrowingTable::Maker::Correct(const Place& place, const Point& from, const Point& to,
                                                  double mostChange, std::uint8_t* mixture) {
   const double mostOff = press_.OnPaper(kMostOff);
-  if (!press_.NeedsSingleColours()) {
+  if (press_.IsToldByOthers()) {
     LinkPress::Colour colour, ofFrom, ofTo;
     if (!press_.FindColour(FindSourceAt(place), mixture, colour)) return std::nullopt;
     if (colour.Off() <= mostOff) return false;
     if (!FindColour(from, ofFrom) || !FindColour(to, ofTo)) return std::nullopt;
     const auto [expected, doubt] = ExpectBetween(colour.asked, ofFrom, ofTo);
     if (Distance(expected, colour.printed) + doubt <= mostOff) return false;
-    if (press_.IsOnDarkPaper() && doubt <= mostOff)
+    if (press_.TrustsOthers() && doubt <= mostOff)
       return press_.ChangeInks(expected, mixture, {{.ofEach = mostChange}}) ? std::optional(true)
                                                                             : std::nullopt;
   }

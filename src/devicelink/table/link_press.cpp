@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr double kWhitePaper = 90;  // the least lightness that it has
+
 // Lab grows with the cube root of the light.
 double FindTimesOnPaper(double lightness) {
   constexpr double kNoLight = -16, kSeenAsOnWhite = 65;
@@ -26,6 +28,7 @@ LinkPress::LinkPress(const LinkPipeline& pipeline)
       findColour_(pipeline.MakeColourSample()),
       device_(destination_.GetNrInks()),
       isOnDarkPaper_(processes_.GetLightnessOfPaper() < kDarkPaper),
+      isOnBoard_(processes_.GetLightnessOfPaper() < kWhitePaper),
       timesOnPaper_(FindTimesOnPaper(processes_.GetLightnessOfPaper())) {}
 
 bool LinkPress::FindColour(std::span<const double> source, Lab& lab) {
@@ -85,8 +88,7 @@ std::optional<bool> LinkPress::Correct(std::span<const double> source, double mo
   // its neighbours: it has more of these then.
   int more = 0;
   for (std::size_t ink = 0; ink < Inks(); ++ink) more = std::max(more, single[ink] - point[ink]);
-  const bool isSteady =
-      HasFewInks() || (processes_.GetPar().useB2A && destination_.IsICCProc()) || more <= littleMore;
+  const bool isSteady = HasFewInks() || HasTableOfProfile() || more <= littleMore;
   if (isSteady)
     std::ranges::copy(single, point);
   else if (!ChangeInks(expected, point, ChangeTowards(single.data(), point, mostChange)))

@@ -29,6 +29,10 @@ class LinkPress {
   bool FindColour(std::span<const double> source, Lab& lab);
   // Nearly all colours lie beyond inks there, and what these miss changes slowly.
   bool IsOnDarkPaper() const { return isOnDarkPaper_; }
+  // Whether two colours tell enough of one between them to leave out its single colour: on dark paper, and on
+  // any board for many inks, whose single colours take long to find. Those that don't adapt to the board lie
+  // too far beyond these.
+  bool TrustsOthers() const { return isOnDarkPaper_ || (isOnBoard_ && IsRelative() && !HasFewInks()); }
   // Whether colours are to look on the paper as on their own, rather than in the light alone.
   bool IsRelative() const { return processes_.IsRelative(); }
   // A difference that mixtures may have, as Lab on the paper tells it: on dark paper that is the larger, the
@@ -37,6 +41,8 @@ class LinkPress {
   // Whether inks differ so little there that their mixture prints what lies between them.
   bool AreAlikeOnDarkPaper(const std::uint8_t* a, const std::uint8_t* b) const;
   bool NeedsSingleColours() const { return processes_.GetPar().KeepsBlackApart(); }
+  // Whether the colours around one tell what is printed for it. The table of a profile has its own points.
+  bool IsToldByOthers() const { return !NeedsSingleColours() && !HasTableOfProfile(); }
   bool FindInks(std::span<const double> source, std::uint8_t* inks);
   bool Print(const std::uint8_t* inks, Lab& lab);
   // As tables mix both. What is left of one ink goes to the next, so that all together keep their limit.
@@ -78,6 +84,7 @@ class LinkPress {
   bool ChangeInks(const Lab& lab, std::uint8_t* point, std::optional<LinkProcesses::MostChange> most = {});
 
  private:
+  bool HasTableOfProfile() const { return processes_.GetPar().useB2A && destination_.IsICCProc(); }
   // Black that follows the source follows the single colour, where that has another one.
   LinkProcesses::MostChange ChangeTowards(const std::uint8_t* single, const std::uint8_t* point,
                                           double ofEach) const;
@@ -87,7 +94,7 @@ class LinkPress {
   const LinkSample findInks_;
   const LinkPipeline::ColourSample findColour_;
   std::vector<double> device_;
-  const bool isOnDarkPaper_;
+  const bool isOnDarkPaper_, isOnBoard_;
   const double timesOnPaper_;
 };
 
