@@ -219,15 +219,22 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
   report(20);
 
   const auto loading = GetLibrary()->LockLoading();
-  const bool isListedInWritable = GetRegistration() && !GetRegistration()->IsReadOnly();
-  auto registration = isListedInWritable ? GetRegistration() : GetRegAndBuild();
-  const auto other = FindOther(*this, name);
-  if (!registration) return -1;
-  if (!MayTakeName(name, overwrite, other.get()))
-    return refuse("There is a process \"" + std::string(name) +
-                  (overwrite ? "\" already, which can't be replaced."
-                             : "\" already: replace it or choose another name."));
+  bool isListedInWritable = false;
+  std::shared_ptr<TProcRegAndBuild> registration;
+  std::shared_ptr<TProc> other;
+  const auto findPlace = [&] {
+    isListedInWritable = GetRegistration() && !GetRegistration()->IsReadOnly();
+    registration = isListedInWritable ? GetRegistration() : GetRegAndBuild();
+    other = FindOther(*this, name);
+    if (!registration || MayTakeName(name, overwrite, other.get())) return registration != nullptr;
+    refuse("There is a process \"" + std::string(name) +
+           (overwrite ? "\" already, which can't be replaced."
+                      : "\" already: replace it or choose another name."));
+    return false;
+  };
+  if (!findPlace()) return -1;
   report(40);
+  if (progress && !findPlace()) return -1;  // the host lets others in, who may have taken the name
 
   if (other) other->Load();  // its holders go on with what it was
   // Others may be reading the name of a listed process.
@@ -255,15 +262,15 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
   };
   if (registration->Put(*this, std::move(content), changeOrigin) != 0) return -1;
   ForgetNewCloudInfo();
-  report(60);
-
   SetFileName(name);
   SetRegistration(registration);
   SetIsDatabaseProc(true);
   header_.sourcePath = registration->GetPath();
   fileTime_ = kNotRead;
   if (const fs::path file = GetFilePath("w"); IsICCProc() && header_.profile != file) header_.profile = file;
-  return factory->KeepProc(shared_from_this());
+  const int result = factory->KeepProc(shared_from_this());
+  report(60);
+  return result;
 }
 
 std::shared_ptr<TProc> TProc::Copy(std::string_view newName, std::shared_ptr<const TWFC> background) {
