@@ -203,26 +203,16 @@ std::ostream& TProcData::ForBinaryStream(std::ostream& out, StreamFor purpose) {
 // The library is told that the chart is complete when the file has it, and no earlier.
 int TProcData::Save(std::string_view name, bool overwrite, const Progress& progress) {
   if (!GetData()) return -1;
+  if (progress) return TProc::Save(name, overwrite, progress);  // which comes back without it
   const auto loading = GetLibrary()->LockLoading();
   const bool wasComplete = std::exchange(header_.isComplete, data_->IsComplete());
-  const auto end = [&](bool isStored) {
-    const bool isSaved = isStored && !background_ && EqualsCi(name, GetName());
-    if (isSaved)
-      hasUnsavedData_ = false;
-    else
-      header_.isComplete = wasComplete;
-  };
-  constexpr int kStored = 60;
-  int told = 0;
-  const Progress tell = [&](int percent) { progress(told = percent); };
-  try {
-    const int result = TProc::Save(name, overwrite, progress ? tell : nullptr);
-    end(result == 0);
-    return result;
-  } catch (...) {
-    end(told >= kStored);  // the host can throw whenever he hears of it
-    throw;
-  }
+  const int result = TProc::Save(name, overwrite);
+  const bool isSaved = result == 0 && !background_ && EqualsCi(name, GetName());
+  if (isSaved)
+    hasUnsavedData_ = false;
+  else
+    header_.isComplete = wasComplete;
+  return result;
 }
 
 // ---- device values to XYZ ----

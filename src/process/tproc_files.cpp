@@ -193,9 +193,6 @@ std::optional<std::string> TProc::MakeFileContent() {
 }
 
 int TProc::Save(std::string_view name, bool overwrite, const Progress& progress) {
-  const auto report = [&](int percent) {
-    if (progress) progress(percent);
-  };
   const auto refuse = [](const std::string& reason) {
     error_mess_fl(reason);
     return -1;
@@ -216,25 +213,23 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
     return copy ? copy->Save(name, overwrite, progress) : -1;
   }
   if (!MayReplaceShared(name)) return -1;
-  report(20);
+  if (progress) {
+    for (const int percent : {20, 40}) progress(percent);
+    // Meanwhile others may have saved it, or taken the name: all is looked at once more.
+    const int result = Save(name, overwrite);
+    if (result == 0) progress(60);
+    return result;
+  }
 
   const auto loading = GetLibrary()->LockLoading();
-  bool isListedInWritable = false;
-  std::shared_ptr<TProcRegAndBuild> registration;
-  std::shared_ptr<TProc> other;
-  const auto findPlace = [&] {
-    isListedInWritable = GetRegistration() && !GetRegistration()->IsReadOnly();
-    registration = isListedInWritable ? GetRegistration() : GetRegAndBuild();
-    other = FindOther(*this, name);
-    if (!registration || MayTakeName(name, overwrite, other.get())) return registration != nullptr;
-    refuse("There is a process \"" + std::string(name) +
-           (overwrite ? "\" already, which can't be replaced."
-                      : "\" already: replace it or choose another name."));
-    return false;
-  };
-  if (!findPlace()) return -1;
-  report(40);
-  if (progress && !findPlace()) return -1;  // the host lets others in, who may have taken the name
+  const bool isListedInWritable = GetRegistration() && !GetRegistration()->IsReadOnly();
+  auto registration = isListedInWritable ? GetRegistration() : GetRegAndBuild();
+  const auto other = FindOther(*this, name);
+  if (!registration) return -1;
+  if (!MayTakeName(name, overwrite, other.get()))
+    return refuse("There is a process \"" + std::string(name) +
+                  (overwrite ? "\" already, which can't be replaced."
+                             : "\" already: replace it or choose another name."));
 
   if (other) other->Load();  // its holders go on with what it was
   // Others may be reading the name of a listed process.
@@ -262,15 +257,14 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
   };
   if (registration->Put(*this, std::move(content), changeOrigin) != 0) return -1;
   ForgetNewCloudInfo();
+
   SetFileName(name);
-  SetRegistration(registration);
+  if (GetRegistration() != registration) SetRegistration(registration);
   SetIsDatabaseProc(true);
   header_.sourcePath = registration->GetPath();
   fileTime_ = kNotRead;
   if (const fs::path file = GetFilePath("w"); IsICCProc() && header_.profile != file) header_.profile = file;
-  const int result = factory->KeepProc(shared_from_this());
-  report(60);
-  return result;
+  return factory->KeepProc(shared_from_this());
 }
 
 std::shared_ptr<TProc> TProc::Copy(std::string_view newName, std::shared_ptr<const TWFC> background) {

@@ -73,11 +73,11 @@ int TColTransfFac::SaveColTransf(const Strategy& strategy, std::string_view name
       return "Color Transformation \"" + target + "\" already exists - cannot save";
     return {};
   };
-  // The host may save the same strategy while he hears of the work.
   if (progress) {
     if (const std::string problem = FindFile(target) ? findProblem() : ""; !problem.empty())
       return refuse(problem);
-    if (!strategy->PrepareToSave(target, progress)) return -1;
+    // While the host hears of it, he may save or rename the same strategy: all is looked at once more.
+    return strategy->PrepareToSave(target, progress) ? SaveColTransf(strategy, target, existing, area) : -1;
   }
   const auto lock = flock_get(LockFileOf(file), kPatience);
   if (!lock) return refuse("TColTransf::Save : " + WhyNotLocked(LockFileOf(file)));

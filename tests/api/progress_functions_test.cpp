@@ -214,6 +214,17 @@ TEST_F(ProgressFunctions, MayMakeTheSameCallAgainOrThrow) {
   }
 }
 
+TEST_F(ProgressFunctions, MaySaveTheProcessUnderAnotherName) {
+  const auto chart = TQor_ProcDBNew(library.handle, "Sample press")->Copy("Chart");
+  inFunction = [&] {
+    const auto outer = std::exchange(inFunction, nullptr);
+    EXPECT_EQ(TQor_ProcSave(chart, "First"), 0);
+  };
+  EXPECT_EQ(TQor_ProcSave(chart, "Second", false, nullptr, HearPercent), 0);
+  for (const char* const name : {"First", "Second"})
+    EXPECT_STREQ(TQor_ProcGetName(TQor_ProcDBNew(library.handle, name)), name);
+}
+
 // The job prints by what the strategy is set to in the end.
 TEST_F(ProgressFunctions, MayChangeTheStrategyOfTheJob) {
   const Strategy changed = MakeStrategy(200);
