@@ -130,7 +130,7 @@ TQOR_EXPORT std::shared_ptr<TProcLink> TQor_ProcLinkNewUserDefinedMC(std::shared
                                                                      void* data, TQorLinkFunction function,
                                                                      bool unused);
 // With any number of spot inks. The function is asked whenever an image brings a new colour, by one thread at
-// a time; with any answer but 0 that image fails, and the next one with the colour asks again.
+// a time, as others wait; with any answer but 0 that image fails, and the next one with it asks again.
 TQOR_EXPORT std::shared_ptr<TProcLink> TQor_ProcLinkUnifiedNewUserDefined(
     std::shared_ptr<TProcLink> link,
     std::function<int(const double* source, double* destination, double*)> function);

@@ -15,7 +15,8 @@
 
 // For hosts that call the engine from many threads and want one call at a time. Each function does what the
 // one without MORVA in its name does, described in its own header, and waits until no other thread is in one
-// of these functions; those of ink limitations (TQorILMORVA) wait for each other alone.
+// of these functions; those of ink limitations (TQorILMORVA) wait for each other alone. While a progress
+// function runs, it is the turn of others.
 //
 // A call from within a progress function would wait for itself: it throws a std::system_error instead, the
 // error std::errc::resource_deadlock_would_occur. Other calls of the engine don't wait, so that a host that

@@ -141,8 +141,7 @@ TQOR_EXPORT double TQor_ProcMatchLabGuess(
 // Into the library, under that name, which `overwrite` may take from another process. Whoever holds that one
 // goes on with it as it was; who asks for the name gets the new one. Other sites go on with the former one of
 // a shared press until TQor_PublishCloudColorObjectChanges has sent the new one, and they fetch it, or a
-// strategy that needs it, by TQor_DownloadChangedCloudContent. `progress` must not wait for a thread
-// that uses the library.
+// strategy that needs it, by TQor_DownloadChangedCloudContent.
 TQOR_EXPORT int TQor_ProcSave(std::shared_ptr<TProc> proc, const char* name, bool overwrite = false,
                               void* context = nullptr,
                               int (*progress)(void* context, float percent) = nullptr);

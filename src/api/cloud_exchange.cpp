@@ -270,7 +270,7 @@ std::pair<DownloadResult, std::string> TQor_DownloadColorObjectFromCloud(Library
   if (!library) return exchange.Refuse(NoLocalLibrary, kNoLibrary);
   if (IsIncomplete(key)) return exchange.Refuse(NotFound, kIncomplete);
   return exchange.Run(library, key.name, key.type, [&](const SharedObject& object) {
-    return object.Download(key.accountInfo, options, progress);
+    return object.Download(key.accountInfo, options, FromHost(progress));
   });
 }
 
@@ -283,8 +283,9 @@ std::pair<DownloadResult, std::string> TQor_DownloadChangedCloudContent(LibraryH
                                           "downloading changes for object " + name,
                                           "Download changes error: ");
   if (!library) return exchange.Refuse(DownloadResult::NoLocalLibrary, kNoLibrary);
-  return exchange.Run(library, name, type,
-                      [&](const SharedObject& object) { return object.DownloadChanges(options, progress); });
+  return exchange.Run(library, name, type, [&](const SharedObject& object) {
+    return object.DownloadChanges(options, FromHost(progress));
+  });
 }
 
 std::pair<PublishResult, std::string> TQor_PublishColorObjectToCloud(LibraryHandle library, const Key& key,
@@ -294,8 +295,9 @@ std::pair<PublishResult, std::string> TQor_PublishColorObjectToCloud(LibraryHand
                                          "Publish error: ");
   if (!library) return exchange.Refuse(NoLocalLibrary, kNoLibrary);
   if (key.accountInfo.IsIncomplete()) return exchange.Refuse(Error, kIncomplete);
-  return exchange.Run(library, key.name, key.type,
-                      [&](const SharedObject& object) { return object.Publish(key.accountInfo, progress); });
+  return exchange.Run(library, key.name, key.type, [&](const SharedObject& object) {
+    return object.Publish(key.accountInfo, FromHost(progress));
+  });
 }
 
 std::pair<PublishResult, std::string> TQor_PublishScreenToCloud(LibraryHandle library, const Key& key,
@@ -306,7 +308,8 @@ std::pair<PublishResult, std::string> TQor_PublishScreenToCloud(LibraryHandle li
                                          "Publish error: ");
   if (!library) return exchange.Refuse(NoLocalLibrary, kNoLibrary);
   if (key.accountInfo.IsIncomplete()) return exchange.Refuse(Error, kIncomplete);
-  return exchange.Run(library, [&](TLibrary& l) { return PublishScreen(l, key, mnemonics, progress); });
+  return exchange.Run(library,
+                      [&](TLibrary& l) { return PublishScreen(l, key, mnemonics, FromHost(progress)); });
 }
 
 std::pair<PublishChangesResult, std::string> TQor_PublishCloudColorObjectChanges(LibraryHandle library,
@@ -318,7 +321,7 @@ std::pair<PublishChangesResult, std::string> TQor_PublishCloudColorObjectChanges
                                                 "Publish changes error: ");
   if (!library) return exchange.Refuse(PublishChangesResult::NoLocalLibrary, kNoLibrary);
   return exchange.Run(library, name, type,
-                      [&](const SharedObject& object) { return object.PublishChanges(progress); });
+                      [&](const SharedObject& object) { return object.PublishChanges(FromHost(progress)); });
 }
 
 DeleteResult TQor_RemoveColorObjectFromCloud(LibraryHandle library, const Key& key, const std::string& nodeId,

@@ -17,6 +17,7 @@
 #include <utility>
 
 #include "library/tlibrary.h"
+#include "platform/parallel/host_calls.h"
 #include "platform/text/messages.h"
 #include "platform/text/reasons.h"
 #include "platform/text/words.h"
@@ -54,11 +55,20 @@ inline int WriteText(char* buffer, std::string_view text) {
   return text.empty() ? -1 : 0;
 }
 
-// Tells a host how far the work has come; null when it does not want to know.
+// A function of the host that is asked or told how far the work has come, as the library calls it: without
+// the locks that other calls wait for. Null when he gives none.
+template <class Result, class... Values>
+std::function<Result(Values...)> FromHost(std::function<Result(Values...)> function) {
+  if (!function) return {};
+  return [function = std::move(function)](Values... values) -> Result {
+    const TQor::AskingHost asking;
+    return function(values...);
+  };
+}
 template <class... Values>
 std::function<void(Values...)> ToProgress(int (*progress)(void* context, Values...), void* context) {
   if (!progress) return {};
-  return [=](Values... values) { progress(context, values...); };
+  return FromHost(std::function<void(Values...)>([=](Values... values) { progress(context, values...); }));
 }
 
 // ---- no empty answer without a reason ----

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cxxabi.h>
+
+#include <exception>
 #include <memory>
 #include <string>
 #include <utility>
@@ -32,6 +35,28 @@ Result Exported(const StrategyHandle& strategy, Result otherwise, Body&& body) {
 template <class Body>
 int Running(const StrategyHandle& strategy, Body&& body) {
   return Exported<TColTransf>(strategy, -1, std::forward<Body>(body));
+}
+
+// The frame of those that change inks with an option of their own, one after the other. All of them follow: a
+// host whose function throws hears no more, and the call fails in the end.
+template <class Body>
+int ForItems(const StrategyHandle& strategy, int (*progress)(void*, int, int), void* context, Body&& body) {
+  return Exported(strategy, -1, [&](TColTransf& s) {
+    std::exception_ptr thrown;
+    const auto tell = [&, host = ToProgress(progress, context)](int total, int done) {
+      if (thrown) return;
+      try {
+        host(total, done);
+      } catch (const abi::__forced_unwind&) {
+        throw;
+      } catch (...) {
+        thrown = std::current_exception();
+      }
+    };
+    const int result = std::forward<Body>(body)(s, progress ? TColTransf::Progress(tell) : nullptr);
+    if (thrown) std::rethrow_exception(thrown);
+    return result;
+  });
 }
 
 // How many entries a list of its settings has.

@@ -1,7 +1,6 @@
 #include "tqor/facade.h"
 
 #include <functional>
-#include <mutex>
 #include <system_error>
 #include <utility>
 
@@ -42,8 +41,9 @@ class Inside {
 };
 
 template <class Line>
-std::unique_lock<std::mutex> WaitForTurn() {
-  static const auto& turn = *new TQor::OfEachProcess<std::mutex>;  // hosts may call while the program ends
+TQor::CallLock WaitForTurn() {
+  static const auto& turn =
+      *new TQor::OfEachProcess<TQor::CallMutex>;  // hosts may call while the program ends
   if (Inside<Line>::isHere)
     throw std::system_error(std::make_error_code(std::errc::resource_deadlock_would_occur));
   return std::unique_lock(*turn);

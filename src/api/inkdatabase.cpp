@@ -121,7 +121,7 @@ std::vector<std::pair<InkHandle, double>> TIDB_FindClosestInks(
     const std::function<bool(int, const std::string&)>& progress) {
   using Closest = std::vector<std::pair<InkHandle, double>>;
   return WithInks(ink ? library : nullptr, Closest(), [&](TInkDatabase& inks) {
-    return inks.FindClosestInks(View(book), *ink, difference, most, progress);
+    return inks.FindClosestInks(View(book), *ink, difference, most, FromHost(progress));
   });
 }
 

@@ -345,8 +345,9 @@ int TQor_ProcSave(ProcHandle proc, const char* name, bool overwrite, void* conte
 int TQor_ProcExport(ProcHandle proc, const char* path,
                     const std::map<std::string, std::vector<char>>& streams,
                     const std::function<void(int percent)>& progress) {
-  return Exported(proc, -1,
-                  [&](TProc& p) { return p.Export(Ostrel::FromUTF8String(View(path)), streams, progress); });
+  return Exported(proc, -1, [&](TProc& p) {
+    return p.Export(Ostrel::FromUTF8String(View(path)), streams, FromHost(progress));
+  });
 }
 
 int TQor_ProcUnload(const ProcHandle& proc) {

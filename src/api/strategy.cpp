@@ -104,7 +104,7 @@ int TQor_ColTransfSave(StrategyHandle strategy, const char* name, TQorProgress p
   return Exported(strategy, -1, [&](TColTransf& s) {
     return WithStrategies(*s.GetLibrary(), -1, [&](TColTransfFac& strategies) {
       return strategies.SaveColTransf(strategy, View(name), overwrite ? replace : keep,
-                                      inReadArea ? "r" : "w", progress);
+                                      inReadArea ? "r" : "w", FromHost(TProcLink::Progress(progress)));
     });
   });
 }

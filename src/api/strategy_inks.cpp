@@ -88,14 +88,17 @@ const InkInfos& TQor_ColTransfGetInksForMC(StrategyHandle strategy) {
 
 int TQor_ColTransfSetInksForMC(StrategyHandle strategy, const InkInfos& inks, Recalculate whenUsable,
                                Recalculate whenFree, int (*progress)(void*, int, int), void* context) {
-  return Exported(strategy, -1, [&](TColTransf& s) {
-    return s.SetInksForMC(inks, whenUsable, whenFree, ToProgress(progress, context));
+  return ForItems(strategy, progress, context, [&](TColTransf& s, const TColTransf::Progress& tell) {
+    return s.SetInksForMC(inks, whenUsable, whenFree, tell);
   });
 }
 
 void TQor_ColTransfResetInksForMC(StrategyHandle strategy, Recalculate whenUsable,
                                   int (*progress)(void*, int, int), void* context) {
-  Do(strategy, [&](TColTransf& s) { s.ResetInksForMC(whenUsable, ToProgress(progress, context)); });
+  ForItems(strategy, progress, context, [&](TColTransf& s, const TColTransf::Progress& tell) {
+    s.ResetInksForMC(whenUsable, tell);
+    return 0;
+  });
 }
 
 TQor::InkSet TQor_ColTransfGetDstInkSetExcludingInksMC(StrategyHandle strategy, bool exact) {

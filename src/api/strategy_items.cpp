@@ -164,12 +164,18 @@ std::int64_t TQor_ColTransfAdvItemGetLastModifiedDate(StrategyHandle strategy, i
 
 void TQor_ColTransfAdvItemUpdate(StrategyHandle strategy, const std::vector<int>& indices, Recalculate level,
                                  int (*progress)(void*, int, int), void* context) {
-  Do(strategy, [&](TColTransf& s) { s.AdvItemUpdate(indices, level, ToProgress(progress, context)); });
+  ForItems(strategy, progress, context, [&](TColTransf& s, const TColTransf::Progress& tell) {
+    s.AdvItemUpdate(indices, level, tell);
+    return 0;
+  });
 }
 
 void TQor_ColTransfAdvItemUpdateAll(StrategyHandle strategy, Recalculate level,
                                     int (*progress)(void*, int, int), void* context) {
-  Do(strategy, [&](TColTransf& s) { s.AdvItemUpdateAll(level, ToProgress(progress, context)); });
+  ForItems(strategy, progress, context, [&](TColTransf& s, const TColTransf::Progress& tell) {
+    s.AdvItemUpdateAll(level, tell);
+    return 0;
+  });
 }
 
 // ---- values ----

@@ -15,13 +15,14 @@ int TQor_ColTransfInitConvert(StrategyHandle strategy, const Inks& inks, const d
                               std::function<int(void* link, int total, int done)> progress,
                               const std::vector<bool>& inkMask, const char* refinement, void* context,
                               TQorFinishConversion finish, bool withoutTables) {
+  const auto listener = FromHost(ConversionRequest::Progress(std::move(progress)));
   return Exported(strategy, -1, [&](TColTransf& s) {
     ConversionRequest request{.inks = inks,
                               .encoding = {inNoInk, inSolid, outNoInk, outSolid},
                               .inStep = isInterleaved != 0 ? std::ssize(inks) : inStep,
                               .outStep = outStep,
                               .fixedCount = count,
-                              .progress = std::move(progress),
+                              .progress = listener,
                               .inkMask = inkMask,
                               .makesTables = !withoutTables,
                               .refinement = std::string(View(refinement))};
@@ -109,7 +110,7 @@ int TQor_ColTransfConvertCgats(StrategyHandle strategy, const std::shared_ptr<TC
   const std::shared_ptr<TCgats> given = table;
   converted = nullptr;
   if (!given) return static_cast<int>(TableStatus::tableInError);
-  const ConversionRequest::Progress listener = progress;
+  const auto listener = FromHost(ConversionRequest::Progress(progress));
   const TableStatus status = Guarded(TableStatus::notConverted, [&] {
     return ConvertTableThroughStrategy({.table = *given,
                                         .strategy = *strategy,

@@ -85,8 +85,10 @@ void TQor_ColTransfSetSrcDstProfiles(StrategyHandle strategy, const char* source
                                      TQor::ColTransfRecalculateAdvItem level,
                                      int (*progress)(void*, int, int), void* context,
                                      TQor::ColTransfProfileUpdateSettings update) {
-  Call(strategy, &TColTransf::SetSrcDstProfiles, View(source), View(destination), level,
-       ToProgress(progress, context), update);
+  ForItems(strategy, progress, context, [&](TColTransf& s, const TColTransf::Progress& tell) {
+    s.SetSrcDstProfiles(View(source), View(destination), level, tell, update);
+    return 0;
+  });
 }
 
 int TQor_ColTransfGetProfileInfo(StrategyHandle strategy, const char** source, const char** destination,

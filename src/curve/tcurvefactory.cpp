@@ -65,9 +65,9 @@ class Keeper final : public Mavel::Keeper {
  public:
   explicit Keeper(std::weak_ptr<TLibrary> library) : library_(std::move(library)) {}
 
-  std::unique_lock<std::recursive_mutex> Lock() override {
+  TQor::CallLock Lock() override {
     const auto library = library_.lock();
-    return library ? library->LockLoading() : std::unique_lock<std::recursive_mutex>();
+    return library ? library->LockLoading() : TQor::CallLock();
   }
   bool MayChange(const Mavel::CurveFile& file) override {
     const auto library = library_.lock();

@@ -262,6 +262,21 @@ int TProcLink::ConvertHostValues(const double* in, std::ptrdiff_t inStep, double
 
 // ---- tables ----
 
+namespace {
+
+thread_local const TProcLink::Listening* listening = nullptr;
+
+}  // namespace
+
+TProcLink::Listening::Listening(const TProcLink& link, Progress progress)
+    : link_(link), progress_(std::move(progress)), before_(std::exchange(listening, this)) {}
+
+TProcLink::Listening::~Listening() { listening = before_; }
+
+TProcLink::Progress TProcLink::GetProgress() const {
+  return listening && &listening->link_ == this ? listening->progress_ : nullptr;
+}
+
 std::shared_ptr<const LinkConverter> TProcLink::GetTables() const {
   const std::scoped_lock lock(madeMutex_);
   return tables_;

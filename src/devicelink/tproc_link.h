@@ -93,7 +93,19 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
 
   // Asked while tables are made, on the thread that wants them; anything but 0 stops the work.
   using Progress = std::function<int(TProcLink* link, int total, int done)>;
-  void SetProgressCallback(Progress progress) { *progress_ = std::move(progress); }
+  // As long as it lives, the host hears of the tables that this thread makes for the link.
+  class Listening {
+   public:
+    Listening(const TProcLink& link, Progress progress);
+    ~Listening();
+    Listening(const Listening&) = delete;
+
+   private:
+    friend TProcLink;
+    const TProcLink& link_;
+    const Progress progress_;
+    const Listening* const before_;
+  };
 
   // ---- its file ----
   virtual ProcLink::FileType GetFileType() const { return ProcLink::FileType::None; }
@@ -194,7 +206,7 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   // Whether they are made bit by bit, as LinkConverter::GoOnWith tells.
   virtual bool GrowsWithImages() { return false; }
 
-  const Progress& GetProgress() const { return *progress_; }
+  Progress GetProgress() const;
   // For tables that a function of the host has made.
   void SetTables(std::shared_ptr<const LinkConverter> tables);
   // When something has changed that streams hold.
@@ -245,7 +257,6 @@ class TProcLink : public TQorObj, public std::enable_shared_from_this<TProcLink>
   Digests stored_;
   std::shared_ptr<TProcLinkRegAndBuild> registration_;
   std::shared_ptr<const std::string> heldFile_;  // of a link that is not stored yet
-  TQor::OfEachProcess<Progress> progress_;
 
   // Made on first use, under the library's loading lock. The mutex guards the pointers alone, and what stands
   // above.

@@ -10,6 +10,7 @@
 
 #include "platform/files/paths.h"
 #include "platform/parallel/forks.h"
+#include "platform/parallel/host_calls.h"
 #include "platform/text/names.h"
 #include "tqor/cloud_credentials.h"
 #include "tqor/colour.h"
@@ -134,7 +135,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
 
   // Whoever loads a process or an ink on first use holds this. It comes before every lock of the stores, and
   // the body of a parallel loop never takes it.
-  std::unique_lock<std::recursive_mutex> LockLoading() const;
+  TQor::CallLock LockLoading() const;
 
   // ---- with what a repository of shared colours is asked: tlibrary_credentials.cpp ----
   // The stored credentials, unless the host has set others for this session. Null before the load.
@@ -192,7 +193,7 @@ class TLibrary : public std::enable_shared_from_this<TLibrary> {
   std::array<double, 3> white_{};
 
   // Of all that belong to one opening of the tree.
-  using LoadingLock = TQor::OfEachProcess<std::recursive_mutex>;
+  using LoadingLock = TQor::OfEachProcess<TQor::CallMutex>;
   std::shared_ptr<const LoadingLock> loading_ = std::make_shared<LoadingLock>();
   mutable TQor::MutexOverForks storesMutex_;
   struct StoreKind;  // how each of them loads, follows other programs and unloads: stores/store_kinds.cpp

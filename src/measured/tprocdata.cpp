@@ -203,9 +203,10 @@ std::ostream& TProcData::ForBinaryStream(std::ostream& out, StreamFor purpose) {
 // The library is told that the chart is complete when the file has it, and no earlier.
 int TProcData::Save(std::string_view name, bool overwrite, const Progress& progress) {
   if (!GetData()) return -1;
+  if (progress) return TProc::Save(name, overwrite, progress);  // which comes back without it
   const auto loading = GetLibrary()->LockLoading();
   const bool wasComplete = std::exchange(header_.isComplete, data_->IsComplete());
-  const int result = TProc::Save(name, overwrite, progress);
+  const int result = TProc::Save(name, overwrite);
   const bool isSaved = result == 0 && !background_ && EqualsCi(name, GetName());
   if (isSaved)
     hasUnsavedData_ = false;

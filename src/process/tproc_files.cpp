@@ -193,9 +193,6 @@ std::optional<std::string> TProc::MakeFileContent() {
 }
 
 int TProc::Save(std::string_view name, bool overwrite, const Progress& progress) {
-  const auto report = [&](int percent) {
-    if (progress) progress(percent);
-  };
   const auto refuse = [](const std::string& reason) {
     error_mess_fl(reason);
     return -1;
@@ -216,7 +213,13 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
     return copy ? copy->Save(name, overwrite, progress) : -1;
   }
   if (!MayReplaceShared(name)) return -1;
-  report(20);
+  if (progress) {
+    for (const int percent : {20, 40}) progress(percent);
+    // Meanwhile others may have saved it, or taken the name: all is looked at once more.
+    const int result = Save(name, overwrite);
+    if (result == 0) progress(60);
+    return result;
+  }
 
   const auto loading = GetLibrary()->LockLoading();
   const bool isListedInWritable = GetRegistration() && !GetRegistration()->IsReadOnly();
@@ -227,7 +230,6 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
     return refuse("There is a process \"" + std::string(name) +
                   (overwrite ? "\" already, which can't be replaced."
                              : "\" already: replace it or choose another name."));
-  report(40);
 
   if (other) other->Load();  // its holders go on with what it was
   // Others may be reading the name of a listed process.
@@ -255,10 +257,9 @@ int TProc::Save(std::string_view name, bool overwrite, const Progress& progress)
   };
   if (registration->Put(*this, std::move(content), changeOrigin) != 0) return -1;
   ForgetNewCloudInfo();
-  report(60);
 
   SetFileName(name);
-  SetRegistration(registration);
+  if (GetRegistration() != registration) SetRegistration(registration);
   SetIsDatabaseProc(true);
   header_.sourcePath = registration->GetPath();
   fileTime_ = kNotRead;

@@ -59,7 +59,7 @@ const TLibrary* TLibrary::Reopen() const {
   return (reopened_ = library).get();
 }
 
-std::unique_lock<std::recursive_mutex> TLibrary::LockLoading() const { return std::unique_lock(**loading_); }
+TQor::CallLock TLibrary::LockLoading() const { return std::unique_lock(**loading_); }
 
 void TLibrary::Load() {
   {

@@ -71,7 +71,9 @@ class Packing {
   bool Wants(StrategyExport::Content content) const { return (request_.contents & content) != 0; }
   void Report(float percent) {
     percent_ = percent;
+    const int changes = strategy_.CountChanges();
     if (request_.progress) request_.progress(percent);
+    if (strategy_.CountChanges() != changes) throw TColTransf::Changed();
   }
 
   bool PackPresets() {
@@ -241,8 +243,19 @@ class Packing {
 
 int ExportStrategy(TColTransf& strategy, const fs::path& archive, const StrategyExport& request) {
   const auto loaded = strategy.GetLibrary()->StayLoaded();
-  strategy.SetError({}, false);
-  const auto packed = Packing(strategy, request).Pack();
+  const auto pack = [&](const StrategyExport& wanted) {
+    strategy.SetError({}, false);
+    return Packing(strategy, wanted).Pack();
+  };
+  std::optional<StrategyArchive> packed;
+  try {
+    packed = pack(request);
+  } catch (const TColTransf::Changed&) {
+    // Who is not asked again changes nothing more.
+    StrategyExport withoutProgress = request;
+    withoutProgress.progress = nullptr;
+    packed = pack(withoutProgress);
+  }
   if (!packed) return -1;
   if (ArchiveFailure failure; !WriteStrategyArchive(archive, *packed, failure))
     return strategy.Fail("TColTransf::Export : " + failure.text);

@@ -84,15 +84,23 @@ class Importing {
     if (!isSound) return false;
     Report(15);
     told_ = CountReasons();
-    const bool isDone = StorePresets() && StoreBooks() && StoreProfiles() && StoreRefinements() &&
-                        StoreLink() && StoreCurves() && TakeText();
-    // What is new can stay, but not what others print with.
-    if (!isDone)
-      for (const auto& takeBack : takeBack_ | std::views::reverse) takeBack();
-    return isDone;
+    try {
+      if (StorePresets() && StoreBooks() && StoreProfiles() && StoreRefinements() && StoreLink() &&
+          StoreCurves() && TakeText())
+        return true;
+    } catch (...) {
+      TakeBack();  // a function of the host can throw, too
+      throw;
+    }
+    TakeBack();
+    return false;
   }
 
  private:
+  // What is new can stay, but not what others print with.
+  void TakeBack() {
+    for (const auto& takeBack : takeBack_ | std::views::reverse) takeBack();
+  }
   bool Fail(const std::string& text) {
     strategy_.Fail("TColTransf::Import : " + text);
     return false;

@@ -35,6 +35,7 @@ void TColTransf::SetName(std::string_view name) {
 }
 
 void TColTransf::Discard(Derived also) {
+  ++changes_;
   referencedInks_.reset();
   renewedValues_.clear();
   // Proofs match the solids of spot inks by all their settings.

@@ -16,6 +16,7 @@
 #include "library/new_ink_names.h"
 #include "platform/files/files.h"
 #include "platform/parallel/forks.h"
+#include "platform/parallel/host_calls.h"
 #include "strategy/job/conversion_job.h"
 #include "strategy/job/ink_converter.h"
 #include "strategy/job/running_jobs.h"
@@ -71,7 +72,7 @@ class TColTransf : public InkConverter {
   ~TColTransf() override;
 
   // It comes before the lock of the library's loading.
-  std::unique_lock<std::recursive_mutex> Lock() const { return std::unique_lock(*mutex_); }
+  TQor::CallLock Lock() const { return std::unique_lock(*mutex_); }
 
   // ---- what it is: tcoltransf.cpp ----
   void SetName(std::string_view name);
@@ -84,6 +85,10 @@ class TColTransf : public InkConverter {
   const std::string& GetLacks() const { return lacks_; }
 
   // ---- settings: tcoltransf_settings.cpp; what has changed discards what was made of it ----
+  // Functions of hosts are called without the lock. When the settings have changed there, this ends the work
+  // that goes on with them, which begins anew.
+  struct Changed {};
+  int CountChanges() const { return changes_; }
   // Tells how many of the items are done.
   using Progress = std::function<void(int total, int done)>;
   void SetSrcDstProfiles(std::string_view source, std::string_view destination,
@@ -250,7 +255,7 @@ class TColTransf : public InkConverter {
   // Several jobs can run at once; RunningJobs tells which thread works with which.
   int InitConvert(const ConversionRequest& request);
   // A job for its holder alone, which no thread joins. Null, with the error set.
-  std::shared_ptr<ConversionJob> PrepareJob(ConversionRequest request);
+  std::shared_ptr<ConversionJob> PrepareJob(const ConversionRequest& request);
   // Steps of 0 stay as they are, and without a count it is that of the request.
   int Convert(const std::uint8_t* const* in, std::uint8_t* const* out, int count, int inStep, int outStep);
   int ConvertAligned(const std::uint8_t* in, std::uint8_t* out, int count);
@@ -291,8 +296,12 @@ class TColTransf : public InkConverter {
   // ---- its file: tcoltransf_load.cpp, tcoltransf_save.cpp, engine_version.cpp ----
   // Whether it is complete enough to be stored. A warning names inks that have left their books.
   bool CheckValues();
+  // Makes the tables that are to be stored under that name. Hosts hear of them here: saving asks nobody.
+  bool PrepareToSave(std::string_view name, const TProcLink::Progress& progress) {
+    return MakeLinkToSave(name, progress).has_value();
+  }
   // Under another name it stays what it is, and the file is a copy.
-  int Save(std::string_view name, std::string_view area, const TProcLink::Progress& progress = {});
+  int Save(std::string_view name, std::string_view area);
   // The settings from its own file, or from that of another strategy; the name stays.
   void ReloadFromFile(std::string_view name = {});
   bool IsFileChanged() const;
@@ -393,6 +402,14 @@ class TColTransf : public InkConverter {
   void CheckStoredTables();
 
   // ---- tcoltransf_save.cpp ----
+  // What a strategy of that name stores with it.
+  struct LinkToSave {
+    std::string name{};
+    bool exists = false, isNew = false;
+    std::vector<OwnLink> ofFormer{};
+  };
+  // Nothing, with the error set, when its tables can't be made.
+  std::optional<LinkToSave> MakeLinkToSave(std::string_view name, const TProcLink::Progress& progress = {});
   // The links that belong to the strategy of that name, which this one is to replace.
   std::vector<OwnLink> FindLinksOfFormer(std::string_view name) const;
   // For the link of a strategy of that name: its own name, unless somebody else's link has that.
@@ -425,6 +442,8 @@ class TColTransf : public InkConverter {
   std::optional<std::vector<std::uint8_t>> ConvertSolid(const InkHandle& ink);
 
   // ---- tcoltransf_convert.cpp, tcoltransf.cpp ----
+  // Throws Changed.
+  std::shared_ptr<ConversionJob> PrepareJobOnce(ConversionRequest request);
   // Hosts switch the log on for all strategies of a program, before the first one is made.
   static bool IsLoggingAsked();
   std::unique_ptr<ColTransfLogger> StartLog(const ConversionRequest& request);
@@ -432,6 +451,7 @@ class TColTransf : public InkConverter {
   int FailForAll(std::string_view text);  // -1
   int FailWithUnclearJob(std::string_view operation);
 
+  int changes_ = 0;
   bool isSaved_ = false, isLost_ = false;
   std::string lacks_;
 
@@ -442,7 +462,7 @@ class TColTransf : public InkConverter {
 
   bool logs_;
   fs::path logPath_;
-  TQor::OfEachProcess<std::recursive_mutex> mutex_;
+  TQor::OfEachProcess<TQor::CallMutex> mutex_;
 
   mutable RunningJobs jobs_;
 

@@ -20,12 +20,17 @@ namespace {
 // than before.
 class JobProgress {
  public:
-  explicit JobProgress(ConversionRequest::Progress& progress) {
+  JobProgress(TColTransf& strategy, ConversionRequest::Progress& progress) {
     if (!progress) return;
-    progress = [this, host = std::move(progress)](TProcLink* link, int total, int done) {
+    progress = [this, &strategy, host = std::move(progress)](TProcLink* link, int total, int done) {
       const bool isFurther = std::int64_t{done} * total_ > std::int64_t{done_} * total;
       if (total_ == 0 || isFurther) std::tie(total_, done_) = std::pair(total, done);
-      return host(link, total_, done_);
+      const int changes = strategy.CountChanges();
+      const TColTransf::Error error = strategy.GetError();
+      const int answer = host(link, total_, done_);
+      if (answer == 0 && strategy.CountChanges() != changes) throw TColTransf::Changed();
+      strategy.SetError(error);  // he may have begun another job there
+      return answer;
     };
   }
   JobProgress(const JobProgress&) = delete;
@@ -50,7 +55,19 @@ int TColTransf::InitConvert(const ConversionRequest& request) {
   return 0;
 }
 
-std::shared_ptr<ConversionJob> TColTransf::PrepareJob(ConversionRequest request) {
+std::shared_ptr<ConversionJob> TColTransf::PrepareJob(const ConversionRequest& request) {
+  try {
+    return PrepareJobOnce(request);
+  } catch (const Changed&) {
+    // Who is not asked again changes nothing more.
+    ConversionRequest withoutProgress = request;
+    withoutProgress.progress = nullptr;
+    SetError({});
+    return PrepareJobOnce(std::move(withoutProgress));
+  }
+}
+
+std::shared_ptr<ConversionJob> TColTransf::PrepareJobOnce(ConversionRequest request) {
   using Clock = std::chrono::steady_clock;
   const auto start = Clock::now();
   if (const std::string problem = request.encoding.GetProblem(); !problem.empty()) {
@@ -59,7 +76,7 @@ std::shared_ptr<ConversionJob> TColTransf::PrepareJob(ConversionRequest request)
   }
   const auto loaded = GetLibrary()->StayLoaded();
   if (!HasProcesses()) return nullptr;
-  const JobProgress progress(request.progress);
+  const JobProgress progress(*this, request.progress);
   request.inks = NameInksOfJob(request.inks);
   ConversionJob::Prepared prepared;
   logs_ |= IsLoggingAsked();

@@ -65,18 +65,28 @@ int TColTransfFac::SaveColTransf(const Strategy& strategy, std::string_view name
   // Programs save the same strategy one after the other.
   const fs::path file = library->GetPath("coltrfrm", target, "ctr", area, FileName::encoded);
   if (file.empty()) return refuse("TColTransf::Save : No file can have the name " + target + ".ctr");
+  auto& shared = library->GetCloudStates().Get(target, area == "r" ? 1 : 0, kStrategy);
+  const auto findProblem = [&]() -> std::string {
+    if (isOwnName ? IsWriteProtected(target) : !shared.MayEdit())
+      return "Color Transformation \"" + target + "\" is write protected - cannot save";
+    if (!isOwnName && existing == Existing::keep && (Exists(target) || FindFile(target)))
+      return "Color Transformation \"" + target + "\" already exists - cannot save";
+    return {};
+  };
+  if (progress) {
+    if (const std::string problem = FindFile(target) ? findProblem() : ""; !problem.empty())
+      return refuse(problem);
+    // While the host hears of it, he may save or rename the same strategy: all is looked at once more.
+    return strategy->PrepareToSave(target, progress) ? SaveColTransf(strategy, target, existing, area) : -1;
+  }
   const auto lock = flock_get(LockFileOf(file), kPatience);
   if (!lock) return refuse("TColTransf::Save : " + WhyNotLocked(LockFileOf(file)));
-  auto& shared = library->GetCloudStates().Get(target, area == "r" ? 1 : 0, kStrategy);
   if (!FindFile(target)) {
     // What a download left that was cut off is no part of a new strategy.
     shared.SetRecord(nullptr);
     TLibrary::RemoveFile(StrategyRecord::GetFilePath(*library, target, kTopObject, TQor::Branch::w));
   }
-  if (isOwnName ? IsWriteProtected(target) : !shared.MayEdit())
-    return refuse("Color Transformation \"" + target + "\" is write protected - cannot save");
-  if (!isOwnName && existing == Existing::keep && (Exists(target) || FindFile(target)))
-    return refuse("Color Transformation \"" + target + "\" already exists - cannot save");
+  if (const std::string problem = findProblem(); !problem.empty()) return refuse(problem);
   const bool isEdit = existing != Existing::update || GetContentHash(target) != strategy->GetContentHash();
   {
     // The old file no longer counts when it is asked who uses its device link.
@@ -86,7 +96,7 @@ int TColTransfFac::SaveColTransf(const Strategy& strategy, std::string_view name
   // Before the file: whoever is cut off in between may send the same again, but loses no change.
   if (isEdit && !shared.MarkChanged())
     return refuse("TColTransf::Save : Cannot write the cloud metadata of " + target);
-  if (strategy->Save(target, area, progress) != 0) return -1;
+  if (strategy->Save(target, area) != 0) return -1;
   {
     const auto loading = library->LockLoading();
     Relist(target);

@@ -61,13 +61,8 @@ std::int64_t TColTransf::GetLastModificationDate() const {
   return ownFile_.state ? ownFile_.state->seconds : -1;
 }
 
-int TColTransf::Save(std::string_view name, std::string_view area, const TProcLink::Progress& progress) {
-  const std::string caller = "TColTransf::Save : ";
-  if (name.empty()) return Fail(caller + "Cannot save strategy without name");
-  if (!GetLibrary()->IsLoaded()) return Fail(caller + "The library is closed.");
-  const fs::path path = GetLibrary()->GetPath("coltrfrm", name, "ctr", area, FileName::encoded);
-  if (path.empty()) return Fail(caller + "Cannot open file " + std::string(name) + ".ctr");
-
+std::optional<TColTransf::LinkToSave> TColTransf::MakeLinkToSave(std::string_view name,
+                                                                 const TProcLink::Progress& progress) {
   const bool isCached = settings_.linkPolicy == Policy::Cached && NeedsDeviceLink();
   // Older files don't tell what was chosen for the press.
   if (!settings_.chosen.specialPolicy) NoteChoices();
@@ -76,18 +71,31 @@ int TColTransf::Save(std::string_view name, std::string_view area, const TProcLi
                                                         settings_.linkProduct, settings_.linkName, {})
                                                   : nullptr;
   if (isCached && !settings_.linkName.empty() && !(stored && SuitsPress(*stored))) UnloadLinks();
-  if (isCached && LoadCMYKProcLink({.progress = progress}) != 0) return -1;
+  if (isCached && LoadCMYKProcLink({}) != 0) return std::nullopt;
   // What no file can hold is made anew when the strategy is loaded, as a link on a substrate is. So is one
   // that was made for the default light in place of a missing one.
   const bool hasLight = settings_.illuminant.empty() || GetLibrary()->GetIlluminant(settings_.illuminant);
   const bool hasLink = isCached && hasLight && !GetSubstrateWfc() && links_.process->CanBeSaved();
   if (isCached && !hasLink && !settings_.linkName.empty()) UnloadLinks();
-  const auto ofFormer = FindLinksOfFormer(name);
-  const std::string linkName = hasLink ? ChooseLinkName(name, ofFormer) : settings_.linkName;
-  const bool isLinkNew = hasLink && !EqualsCi(settings_.linkName, linkName);
-  if (isLinkNew && LoadCMYKProcLink({.makesTables = true, .progress = progress}) != 0) return -1;
+  LinkToSave link{.name = settings_.linkName, .ofFormer = FindLinksOfFormer(name)};
+  if (!hasLink) return link;
+  link.exists = true;
+  link.name = ChooseLinkName(name, link.ofFormer);
+  link.isNew = !EqualsCi(settings_.linkName, link.name);
+  if (link.isNew && LoadCMYKProcLink({.makesTables = true, .progress = progress}) != 0) return std::nullopt;
+  return link;
+}
 
-  const TopicText text = WriteRdbOutput(linkName);
+int TColTransf::Save(std::string_view name, std::string_view area) {
+  const std::string caller = "TColTransf::Save : ";
+  if (name.empty()) return Fail(caller + "Cannot save strategy without name");
+  if (!GetLibrary()->IsLoaded()) return Fail(caller + "The library is closed.");
+  const fs::path path = GetLibrary()->GetPath("coltrfrm", name, "ctr", area, FileName::encoded);
+  if (path.empty()) return Fail(caller + "Cannot open file " + std::string(name) + ".ctr");
+  const auto link = MakeLinkToSave(name);
+  if (!link) return -1;
+
+  const TopicText text = WriteRdbOutput(link->name);
   GetLibrary()->MakeProduct("coltrfrm", TLibrary::Areas::onlyWritable);
   AtomicFile file(path);
   file.Stream() << MarkedText::Format(text, "=\t");
@@ -98,18 +106,18 @@ int TColTransf::Save(std::string_view name, std::string_view area, const TProcLi
                 cause);
   };
   if (!file.Flush()) return fail();
-  if (isLinkNew && !StoreLink(linkName)) return -1;
+  if (link->isNew && !StoreLink(link->name)) return -1;
   if (!file.Commit()) return fail();
 
   const auto links = GetLibrary()->GetProcLinkFac();
-  for (const OwnLink& former : ofFormer) {
-    const auto link = links->FindProcLink(former.product, former.name);
-    const auto place = link ? link->GetRegistration() : nullptr;
-    const bool isKept = hasLink && former.Is(settings_.linkProduct, linkName);
+  for (const OwnLink& former : link->ofFormer) {
+    const auto found = links->FindProcLink(former.product, former.name);
+    const auto place = found ? found->GetRegistration() : nullptr;
+    const bool isKept = link->exists && former.Is(settings_.linkProduct, link->name);
     if (place && !place->IsReadOnly() && !isKept) links->DeleteProcLink(former.product, former.name);
   }
   if (!EqualsCi(name, name_)) return 0;
-  settings_.linkName = linkName;
+  settings_.linkName = link->name;
   cachedLink_.reset();
   ownLink_ = OwnLink::Of(settings_);
   ownFile_ = {path, GetFileState(path)};

@@ -55,12 +55,11 @@ Printed Print(TProcLink& link) {
   Pixels screen;
   for (std::size_t i = 0; i < screen.size(); ++i) screen[i] = static_cast<std::uint8_t>(i * 37);
   Printed printed{std::vector<std::uint8_t>(4 * screen.size() / 3)};
-  link.SetProgressCallback([&](TProcLink*, int, int) {
+  const TProcLink::Listening listening(link, [&](TProcLink*, int, int) {
     printed.isComputed = true;
     return 0;
   });
   EXPECT_EQ(link.ConvertAligned(screen.data(), 3, printed.inks.data(), 4, screen.size() / 3), 0);
-  link.SetProgressCallback({});
   return printed;
 }
 

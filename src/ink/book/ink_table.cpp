@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <deque>
 #include <iterator>
 #include <span>
 
@@ -103,19 +104,26 @@ void InkTable::FindClosest(const TInk& reference, TQor::DifferenceFunction diffe
     }
   };
 
+  // A host lets others in when he is asked, who may change the book.
+  std::deque<InkHandle> held;
   int reported = 0;
   std::size_t count = 0;
-  for (auto& [key, entry] : inks_) {
-    const int percent = static_cast<int>(++count * 100 / inks_.size());
+  for (auto next = inks_.begin(); next != inks_.end(); ++next) {
+    const int percent = std::min<int>(100, ++count * 100 / inks_.size());
     if (progress && percent > reported) {
-      if (progress(percent, entry.ink->GetName())) return takeOver(found.size());
+      const auto [key, ink] = std::pair(next->first, next->second.ink);
+      if (progress(percent, ink->GetName())) return takeOver(found.size());
       reported = percent;
+      next = inks_.lower_bound(key);
+      if (next == inks_.end()) break;
     }
+    Entry& entry = next->second;
     if (!entry.solid) entry.solid = solidOf(*entry.ink);
     // Comparing inks takes longer, and one ink has one colour.
     if (*entry.solid == wanted && entry.ink->IsSameInk(reference)) continue;
+    const InkHandle& ink = progress ? held.emplace_back(entry.ink) : entry.ink;
     found.emplace_back(
-        std::sqrt(TLabSpace::CalcSquareDeltaEConvertedStatic(*entry.solid, wanted, difference)), &entry.ink);
+        std::sqrt(TLabSpace::CalcSquareDeltaEConvertedStatic(*entry.solid, wanted, difference)), &ink);
   }
 
   const std::size_t wantedInks = std::max(most, 0);

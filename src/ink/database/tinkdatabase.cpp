@@ -41,7 +41,7 @@ std::shared_ptr<TInkDatabase> TInkDatabase::Create(std::shared_ptr<TLibrary> lib
   return std::shared_ptr<TInkDatabase>(new TInkDatabase(std::move(library)));
 }
 
-std::unique_lock<std::recursive_mutex> TInkDatabase::Lock() const { return GetLibrary()->LockLoading(); }
+TQor::CallLock TInkDatabase::Lock() const { return GetLibrary()->LockLoading(); }
 
 std::optional<Lab> TInkDatabase::GetLab(const TQor::InkInfo& name) const {
   const InkHandle ink = NewInkByInfo(name);

@@ -24,6 +24,7 @@
 #include "library/tqorobj.h"
 #include "platform/files/paths.h"
 #include "platform/parallel/forks.h"
+#include "platform/parallel/host_calls.h"
 #include "process/tprocfac.h"
 #include "tqor/cloud_objects.h"
 #include "tqor/inkinfo.h"
@@ -48,7 +49,7 @@ class TInkDatabase : public TQorObj {
 
   // Guards books and whatever is read on first use: it is the loading lock of the library. Whoever works with
   // a book from GetBook holds it, and the body of a parallel loop never takes it.
-  std::unique_lock<std::recursive_mutex> Lock() const;
+  TQor::CallLock Lock() const;
 
   // ---- all books: tinkdatabase_books.cpp ----
   // Drops every open book, saved or not, and reads the registries again; loose inks stay. 0.

@@ -101,7 +101,7 @@ Status Library::Put(std::span<const PackedCurve> curves, const Resource* saved) 
     const std::scoped_lock lock(openMutex_);
     return keeper_;
   }();
-  const auto lock = keeper ? keeper->Lock() : std::unique_lock<std::recursive_mutex>();
+  const auto lock = keeper ? keeper->Lock() : TQor::CallLock();
   const auto mayChange = [&](const PackedCurve& curve) { return !keeper || keeper->MayChange(curve.file); };
   if (!std::ranges::all_of(curves, mayChange)) return NotWritten;
   Status noted = Done;

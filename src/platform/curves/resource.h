@@ -20,6 +20,7 @@
 #include "platform/curves/mavel.h"
 #include "platform/files/files.h"
 #include "platform/parallel/forks.h"
+#include "platform/parallel/host_calls.h"
 #include "platform/text/fold.h"
 
 namespace Mavel {
@@ -69,9 +70,9 @@ struct Pack {
 class Keeper {
  public:
   virtual ~Keeper() = default;
-  virtual std::unique_lock<std::recursive_mutex> Lock() = 0;  // for as long as files are exchanged
-  virtual bool MayChange(const CurveFile& file) = 0;          // with a message when the user may not
-  virtual bool NoteChange(const CurveFile& file) = 0;         // false when that could not be written
+  virtual TQor::CallLock Lock() = 0;                   // for as long as files are exchanged
+  virtual bool MayChange(const CurveFile& file) = 0;   // with a message when the user may not
+  virtual bool NoteChange(const CurveFile& file) = 0;  // false when that could not be written
 };
 
 // Any thread may ask.

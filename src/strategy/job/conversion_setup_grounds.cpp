@@ -117,8 +117,12 @@ std::vector<int> ConversionSetup::FindGrounds() const {
 
 std::unique_ptr<Conversion> ConversionSetup::MakeOnGrounds(const std::vector<int>& grounds) {
   const auto makePart = [&](InkConverter& converter, Part part) -> std::shared_ptr<const Conversion> {
-    std::shared_ptr<const Conversion> made = ConversionSetup(converter, request_, part).Make();
-    if (!made && &converter != &converter_) converter_.SetError(converter.GetError().text, false);
+    ConversionSetup setup(converter, request_, part);
+    std::shared_ptr<const Conversion> made = setup.Make();
+    if (&converter == &converter_)
+      processLink_ = setup.processLink_;
+    else if (!made)
+      converter_.SetError(converter.GetError().text, false);
     return made;
   };
   const auto under = makePart(converter_, {});

@@ -80,11 +80,9 @@ bool ConversionSetup::AddProcessLink() {
   // The paper of the source is printed with the process inks, also where a job has none.
   const bool isUsed = !isUnified_ && (hasInks || intent_ == TQor::RenderingIntent::Absolute);
   if (!needsLink_ && !isUsed) return true;
-  if (converter_.MakeProcLink({.makesTables = request_.makesTables && isUsed,
-                               .inkMask = inkMask_,
-                               .progress = request_.progress}) != 0)
-    return false;
-  processLink_ = converter_.GetProcLink();
+  processLink_ = converter_.MakeProcLink(
+      {.makesTables = request_.makesTables && isUsed, .inkMask = inkMask_, .progress = request_.progress});
+  if (!processLink_) return false;
   WarnOfOtherInks(processLink_->GetProcLinkPar().refinement);
   if (isUsed) job_->process = {.link = processLink_, .inputs = std::move(inputs)};
   return true;
@@ -306,7 +304,7 @@ std::shared_ptr<const LinkConverter> ConversionSetup::WithCleanColours(
     std::shared_ptr<const LinkConverter> refinement) const {
   const auto par = converter_.GetLinkWithinDestination(choices_.process, inkMask_);
   if (!par || !refinement || !refinement->Prepare()) return nullptr;
-  const BlackAlone black = needsLink_ ? converter_.GetProcLink()->GetProcLinkPar().GetBlackAlone()
+  const BlackAlone black = needsLink_ ? processLink_->GetProcLinkPar().GetBlackAlone()
                            : choices_.process.blackGeneration == TQor::BlackGeneration::SamePure
                                ? BlackAlone::kept
                                : BlackAlone::asAny;

@@ -143,8 +143,8 @@ class InkConverter : public TQorObj {
     TProcLink::Progress progress{};
   };
   int LoadCMYKProcLink(const LinkRequest& request);
-  // The same also between two equal processes.
-  int MakeProcLink(const LinkRequest& request);
+  // The same also between two equal processes. Null when it fails.
+  std::shared_ptr<TProcLink> MakeProcLink(const LinkRequest& request);
   const std::shared_ptr<TProcLink>& GetProcLink() const { return links_.process; }
   TQor::ProcLinkPar MakeOwnLinkPar(const LinkRequest& request, const TProc& source);
   // What limits the inks that are printed for such colours, and those of whole jobs. Nothing without a

@@ -19,26 +19,6 @@ namespace {
 constexpr int kNoMemory = -2;
 constexpr TQor::Resolution kStored{2}, kFinest{5};
 
-// As long as it lives, a host hears of the work on a link. Links are shared: meanwhile nobody else works on
-// one.
-class Listening {
- public:
-  Listening(TProcLink& link, const TProcLink::Progress& progress) {
-    if (!progress) return;
-    loading_ = link.GetLibrary()->LockLoading();
-    link_ = &link;
-    link.SetProgressCallback(progress);
-  }
-  Listening(const Listening&) = delete;
-  ~Listening() {
-    if (link_) link_->SetProgressCallback({});
-  }
-
- private:
-  std::unique_lock<std::recursive_mutex> loading_;
-  TProcLink* link_ = nullptr;
-};
-
 // Of masks, where an empty one means all inks.
 std::vector<bool> FreeInBoth(std::vector<bool> mask, const std::vector<bool>& other) {
   if (mask.empty()) return other;
@@ -134,11 +114,12 @@ void Remember(std::vector<std::shared_ptr<TProcLink>>& recent, const std::shared
 LinkTables MakeLinkTables(TProcLink& link, const TProcLink::Progress& progress) {
   bool isStopped = false;
   const auto ask = [&](TProcLink* made, int total, int done) {
+    const TProcLink::Listening nobody(link, {});  // the host may convert with the same link there
     const int answer = progress(made, total, done);
     isStopped |= answer != 0;
     return answer;
   };
-  const Listening listening(link, progress ? TProcLink::Progress(ask) : nullptr);
+  const TProcLink::Listening listening(link, progress ? TProcLink::Progress(ask) : nullptr);
   const int result = link.MakeAcceleration();
   if (result == 0) return LinkTables::made;
   if (isStopped) return LinkTables::stopped;
@@ -186,26 +167,30 @@ bool PrintsPaperOfColours(TProcLink& link) {
 }
 
 int InkConverter::LoadCMYKProcLink(const LinkRequest& request) {
-  return NeedsDeviceLink() ? MakeProcLink(request) : 0;
+  return NeedsDeviceLink() && !MakeProcLink(request) ? -1 : 0;
 }
 
-int InkConverter::MakeProcLink(const LinkRequest& request) {
-  links_.process = HasStoredLink() ? LoadStoredLink(request) : MakeOwnLink(request);
-  if (!links_.process) return -1;
-  Remember(links_.recent, links_.process);
-  if (!request.makesTables) return 0;
-  const LinkTables tables = MakeLinkTables(*links_.process, request.progress);
-  if (tables == LinkTables::made) return 0;
-  const auto link = links_.process;
+std::shared_ptr<TProcLink> InkConverter::MakeProcLink(const LinkRequest& request) {
+  const auto link = links_.process = HasStoredLink() ? LoadStoredLink(request) : MakeOwnLink(request);
+  if (!link) return nullptr;
+  Remember(links_.recent, link);
+  if (!request.makesTables) return link;
+  const LinkTables tables = MakeLinkTables(*link, request.progress);
+  if (tables == LinkTables::made) return links_.process = link;
   links_ = {};
-  if (!link->GetProcLinkPar().inksOfFunction.empty()) return Fail(link->TellChangedSources());
-  if (tables == LinkTables::stopped) return Fail(std::string("TColTransf::InitConvert : ") + kStoppedByHost);
-  return Fail(tables == LinkTables::outOfMemory
-                  ? "TColTransf::LoadCMYKProcLink : The application went out of memory while calculating the "
-                    "Device Link for process inks.\nIf the problem persists, try creating a CMYK profile "
-                    "instead."
-                  : "TColTransf::LoadCMYKProcLink : An error occurred while calculating the Device Link for "
-                    "process inks.");
+  if (!link->GetProcLinkPar().inksOfFunction.empty())
+    Fail(link->TellChangedSources());
+  else if (tables == LinkTables::stopped)
+    Fail(std::string("TColTransf::InitConvert : ") + kStoppedByHost);
+  else if (tables == LinkTables::outOfMemory)
+    Fail(
+        "TColTransf::LoadCMYKProcLink : The application went out of memory while calculating the Device Link "
+        "for process inks.\nIf the problem persists, try creating a CMYK profile instead.");
+  else
+    Fail(
+        "TColTransf::LoadCMYKProcLink : An error occurred while calculating the Device Link for process "
+        "inks.");
+  return nullptr;
 }
 
 std::shared_ptr<TProcLink> InkConverter::LoadStoredLink(const LinkRequest& request) {

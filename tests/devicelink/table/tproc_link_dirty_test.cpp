@@ -235,13 +235,14 @@ TEST_F(CompositeLinks, PrintTheSameAfterJobsThatEndedEarly) {
 TEST_F(CompositeLinks, TellHostsOfTheTablesOfTheirParts) {
   const auto link = MakeLink(inks, 3);
   TProcLink* told = nullptr;
-  link->SetProgressCallback([&](TProcLink* working, int, int) {
-    told = working;
-    return 1;
-  });
-  EXPECT_EQ(link->MakeAcceleration(), -1);
+  {
+    const TProcLink::Listening listening(*link, [&](TProcLink* working, int, int) {
+      told = working;
+      return 1;
+    });
+    EXPECT_EQ(link->MakeAcceleration(), -1);
+  }
   EXPECT_EQ(told, link.get());
-  link->SetProgressCallback({});
   EXPECT_EQ(link->MakeAcceleration(), 0);
 }
 

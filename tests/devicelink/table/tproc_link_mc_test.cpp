@@ -204,7 +204,7 @@ TEST_F(ManyInkLink, ConvertsImagesAsSingleColoursWhereInksTakeTurns) {
   ASSERT_EQ(library->GetProcLinkFac()->SaveProcLinkInDB(link), 0);
   link->UnloadAcceleration();
   bool isComputed = false;
-  link->SetProgressCallback([&](TProcLink*, int, int) { return isComputed = true; });
+  const TProcLink::Listening listening(*link, [&](TProcLink*, int, int) { return isComputed = true; });
   Bytes after(printed.size());
   ASSERT_EQ(link->ConvertAligned(pixels.data(), 4, after.data(), kInks, kPixels), 0);
   EXPECT_FALSE(isComputed);
@@ -538,7 +538,7 @@ TEST_F(ManyInkLink, IsTheSameAfterItWasStored) {
   ASSERT_EQ(link->AddPrivateTag("Shop", "next door"), 0);
   link->UnloadAcceleration();
   bool isComputed = false;
-  link->SetProgressCallback([&](TProcLink*, int, int) { return isComputed = true; });
+  const TProcLink::Listening listening(*link, [&](TProcLink*, int, int) { return isComputed = true; });
   ASSERT_EQ(link->ConvertAligned(pixels.data(), 6, after.data(), 4, count), 0);
   EXPECT_FALSE(isComputed);
   EXPECT_EQ(before, after);

@@ -137,7 +137,7 @@ class StoredTableLink : public TableLink {
     const auto link = library->Get()->GetProcLinkFac()->FindProcLink("dorvu", name);
     if (!link) return std::nullopt;
     madeAgain = false;
-    link->SetProgressCallback([&](TProcLink*, int, int) {
+    const TProcLink::Listening listening(*link, [&](TProcLink*, int, int) {
       madeAgain = true;
       return 0;
     });

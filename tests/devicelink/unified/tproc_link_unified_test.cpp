@@ -481,7 +481,7 @@ TEST_F(UnifiedLinks, TakeTheInksOfColoursFromTheLinkOfTheProcess) {
       request.baseLink = baseLink;
       const auto link = std::make_shared<TProcLinkUnified>(MakePar(request));
       asked = 0;
-      link->SetProgressCallback(count);
+      const TProcLink::Listening listening(*link, count);
       printed.emplace_back(4 * 500);
       ASSERT_EQ(link->ConvertAligned(pixels.data(), kInks, printed.back().data(), 4, 500), 0);
       EXPECT_EQ(asked == 0, baseLink != nullptr);
@@ -567,7 +567,7 @@ TEST_F(UnifiedLinks, CalculateForSingleColoursWhatTheseNeed) {
   par.solids = {{1, 0.6, 0.8, 1}, {}, {}};
   const auto link = std::make_shared<TProcLinkUnified>(par);
   int steps = 0;
-  link->SetProgressCallback([&](TProcLink*, int, int) {
+  const TProcLink::Listening listening(*link, [&](TProcLink*, int, int) {
     ++steps;
     return 0;
   });
@@ -592,9 +592,10 @@ TEST_F(UnifiedLinks, CalculateForSingleColoursWhatTheseNeed) {
 
 TEST_F(UnifiedLinks, StopWhenTheHostWantsIt) {
   const auto link = std::make_shared<TProcLinkUnified>(MakePar());
-  link->SetProgressCallback([](TProcLink*, int, int) { return 1; });
-  EXPECT_EQ(link->MakeAcceleration(), -1);
-  link->SetProgressCallback({});
+  {
+    const TProcLink::Listening listening(*link, [](TProcLink*, int, int) { return 1; });
+    EXPECT_EQ(link->MakeAcceleration(), -1);
+  }
   EXPECT_EQ(link->MakeAcceleration(), 0);
 }
 
