@@ -39,6 +39,7 @@ ProfileCurve Reverse(const ProfileCurve& curve) {
   ProfileCurve reverse;
   for (std::size_t i = 0; i < reverse.size(); ++i)
     reverse[i] = PlaceOf(curve, static_cast<double>(i) / (reverse.size() - 1));
+  reverse.back() = 1;  // paper stays bare where the first dots don't show
   return reverse;
 }
 

@@ -12,6 +12,7 @@
 #include "process/tproc_iccdev.h"
 #include "process/tproc_part.h"
 #include "process/tprocfac.h"
+#include "support/press_profile.h"
 #include "support/profiles.h"
 #include "support/sample_library.h"
 #include "tqor/black_generation.h"
@@ -237,6 +238,31 @@ TEST_F(ComputedProfile, LeavesPaperBareWithAnyNumberOfPoints) {
     for (const double value : reader.ToDevice({100, 0, 0}, 4))
       EXPECT_GT(value, 1 - kRounding) << "at " << static_cast<int>(resolution);
   }
+}
+
+// Many profiles say so, for dots that are too small to hold.
+TEST_F(ComputedProfile, LeavesPaperBareWhereTheFirstDotsDontPrint) {
+  constexpr int kLevels = 256, kFirstPrinted = 6;
+  std::array<cmsUInt16Number, kLevels> printed{};
+  for (int level = kFirstPrinted; level < kLevels; ++level)
+    printed[level] =
+        static_cast<cmsUInt16Number>(65535 * (level - kFirstPrinted) / (kLevels - 1 - kFirstPrinted));
+  cmsToneCurve* const curve = cmsBuildTabulatedToneCurve16(nullptr, printed.size(), printed.data());
+  const Profile elsewhere = Open(ProfileOf(Press(), "Coarse dots"));
+  auto* const table = cmsPipelineDup(static_cast<cmsPipeline*>(cmsReadTag(elsewhere.get(), cmsSigAToB1Tag)));
+  cmsPipelineUnlinkStage(table, cmsAT_BEGIN, nullptr);  // the curves so far, which do nothing
+  ASSERT_TRUE(cmsPipelineInsertStage(
+      table, cmsAT_BEGIN, cmsStageAllocToneCurves(nullptr, 4, std::array{curve, curve, curve, curve}.data())));
+  ASSERT_TRUE(cmsWriteTag(elsewhere.get(), cmsSigAToB1Tag, table));
+  cmsPipelineFree(table);
+  cmsFreeToneCurve(curve);
+
+  const auto press = std::make_shared<TProcICCDev>(opened_->Get(), BytesOf(elsewhere));
+  ASSERT_EQ(press->GetErrorCode(), 0);
+  const auto profile = MakeICCDevProc({.source = press});
+  ASSERT_TRUE(profile);
+  EXPECT_THAT(ForeignReader(profile->GetProfile()->GetProfile(), 4).ToDevice({100, 0, 0}, 4),
+              testing::Each(testing::Gt(1 - 1e-4)));
 }
 
 // Oranges would lose their orange ink if the profile only left it out.
