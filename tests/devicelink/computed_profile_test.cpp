@@ -149,7 +149,8 @@ TEST_F(ComputedProfile, IsRightInShadowsAndGreysByDefault) {
       EXPECT_LT(found.nearlyMostToDevice, 1.7);
       EXPECT_LT(found.mostToDevice, 3.2);
       const ForeignReader reader(bytes, 4);
-      for (double lightness = 15; lightness < 100; lightness += 1.7) {
+      for (int step = 0; step < 50; ++step) {
+        const double lightness = 15 + 1.7 * step;
         std::array<double, 3> printed;
         ASSERT_EQ(press->ToLab(reader.ToDevice({lightness, 0, 0}, 4), printed,
                                {.intent = TQor::RenderingIntent::Relative}),
@@ -242,22 +243,9 @@ TEST_F(ComputedProfile, LeavesPaperBareWithAnyNumberOfPoints) {
 
 // Many profiles say so, for dots that are too small to hold.
 TEST_F(ComputedProfile, LeavesPaperBareWhereTheFirstDotsDontPrint) {
-  constexpr int kLevels = 256, kFirstPrinted = 6;
-  std::array<cmsUInt16Number, kLevels> printed{};
-  for (int level = kFirstPrinted; level < kLevels; ++level)
-    printed[level] =
-        static_cast<cmsUInt16Number>(65535 * (level - kFirstPrinted) / (kLevels - 1 - kFirstPrinted));
-  cmsToneCurve* const curve = cmsBuildTabulatedToneCurve16(nullptr, printed.size(), printed.data());
-  const Profile elsewhere = Open(ProfileOf(Press(), "Coarse dots"));
-  auto* const table = cmsPipelineDup(static_cast<cmsPipeline*>(cmsReadTag(elsewhere.get(), cmsSigAToB1Tag)));
-  cmsPipelineUnlinkStage(table, cmsAT_BEGIN, nullptr);  // the curves so far, which do nothing
-  ASSERT_TRUE(cmsPipelineInsertStage(
-      table, cmsAT_BEGIN, cmsStageAllocToneCurves(nullptr, 4, std::array{curve, curve, curve, curve}.data())));
-  ASSERT_TRUE(cmsWriteTag(elsewhere.get(), cmsSigAToB1Tag, table));
-  cmsPipelineFree(table);
-  cmsFreeToneCurve(curve);
-
-  const auto press = std::make_shared<TProcICCDev>(opened_->Get(), BytesOf(elsewhere));
+  const auto printed = [](double amount) { return std::max(0.0, (amount - 0.02) / 0.98); };
+  const auto press = std::make_shared<TProcICCDev>(
+      opened_->Get(), WithCurve(ProfileOf(Press(), "Coarse dots"), CurveOf::inks, printed));
   ASSERT_EQ(press->GetErrorCode(), 0);
   const auto profile = MakeICCDevProc({.source = press});
   ASSERT_TRUE(profile);

@@ -154,4 +154,28 @@ std::string ProfileOf(const Press& press, const std::string& description) {
   return WithFixedDate(BytesOf(profile));
 }
 
+std::string WithCurve(const std::string& profile, CurveOf of, const std::function<double(double)>& curve) {
+  constexpr int kPoints = 256;
+  const auto make = [&](const std::function<double(double)>& valueAt) {
+    std::vector<cmsUInt16Number> words;
+    for (int i = 0; i < kPoints; ++i) words.push_back(Word(valueAt(i / (kPoints - 1.0))));
+    return std::unique_ptr<cmsToneCurve, FreeWith<cmsFreeToneCurve>>(
+        cmsBuildTabulatedToneCurve16(nullptr, kPoints, words.data()));
+  };
+  const auto changed = make(curve), same = make(std::identity());
+  const Profile opened = Open(profile);
+  const std::unique_ptr<cmsPipeline, FreeWith<cmsPipelineFree>> table(
+      cmsPipelineDup(static_cast<cmsPipeline*>(cmsReadTag(opened.get(), cmsSigAToB1Tag))));
+  const bool isOfInks = of == CurveOf::inks;
+  const auto place = isOfInks ? cmsAT_BEGIN : cmsAT_END;
+  std::vector<cmsToneCurve*> curves(isOfInks ? cmsPipelineInputChannels(table.get()) : 3, changed.get());
+  if (!isOfInks) curves[1] = curves[2] = same.get();
+  cmsPipelineUnlinkStage(table.get(), place, nullptr);  // the curves so far, which do nothing
+  Require(cmsPipelineInsertStage(
+              table.get(), place,
+              cmsStageAllocToneCurves(nullptr, static_cast<unsigned>(curves.size()), curves.data())) &&
+          cmsWriteTag(opened.get(), cmsSigAToB1Tag, table.get()));
+  return BytesOf(opened);
+}
+
 std::string ScreenProfile() { return WithFixedDate(BytesOf(Profile(cmsCreate_sRGBProfile()))); }

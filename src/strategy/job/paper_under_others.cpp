@@ -25,9 +25,14 @@ std::uint8_t ToByte(double amount) {
 // What is seen of a colour when one light takes the place of another under it, or over it. Nothing is lighter
 // than bare paper.
 LinkPress::Lab InPlaceOf(LinkPress::Lab colour, LinkPress::Lab former, LinkPress::Lab now) {
+  // Any surface reflects some light. Profiles that leave it out have dark colours without any, of which no
+  // share can be told.
+  constexpr double kOfSurface = 0.001;
+  const auto lightOf = [](double seen) { return std::max(seen, 0.0) + kOfSurface; };
   const TLabSpace onPaper(std::array{1.0, 1.0, 1.0});
   for (auto* const lab : {&colour, &former, &now}) onPaper.LabToXYZ(*lab, *lab);
-  for (std::size_t i = 0; i < colour.size(); ++i) colour[i] = std::min(1.0, colour[i] * now[i] / former[i]);
+  for (std::size_t i = 0; i < colour.size(); ++i)
+    colour[i] = std::min(1.0, colour[i] * lightOf(now[i]) / lightOf(former[i]));
   onPaper.XYZToLab(colour, colour);
   return colour;
 }

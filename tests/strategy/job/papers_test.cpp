@@ -230,6 +230,29 @@ TEST_F(Papers, ThatAreDarkLetPagesTakeTheSameLightOfSpotInksAsOfThem) {
     }
 }
 
+// Many profiles have no light at all in the darkest colours.
+TEST_F(Papers, LeaveDarkPagesDarkUnderTints) {
+  const auto darker = [](double lightness) { return std::max(0.0, 1.2 * lightness - 0.2); };
+  const char* const press = "Full black.icc";
+  library_.handle.reset();
+  ASSERT_TRUE(SaveFile(library_.copy.root / "w/icc" / press,
+                       WithCurve(ProfileOf(Press(), press), CurveOf::lightness, darker)));
+  library_.handle = StrategyLibrary::Open(library_.copy);
+  Inks inks(inks_.begin(), inks_.begin() + kProcess);
+  inks.push_back(library_.Get()->GetInkDatabase()->NewColorInk("lab", std::array{80.0, 8.0, 10.0}, 0));
+  const Bytes pixels{210, 210, 210, 200, 30, 225, 225, 225, 200, 30, 255, 255, 255, 200, 200};
+  for (const auto kind : {ColTransfType::Classic, ColTransfType::Digital}) {
+    const auto strategy = TColTransf::New(library_.Get(), kind,
+                                          {.product = "dorvu",
+                                           .source = kNewsprint,
+                                           .destination = press,
+                                           .intent = RenderingIntent::Absolute});
+    strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+    const auto labs = Print(*strategy, inks, pixels, false);
+    for (std::size_t i = 0; i < labs.size(); i += 3) EXPECT_LT(labs[i], 1) << "pixel " << i / 3;
+  }
+}
+
 TEST_F(Papers, OfPressesThatAreMadeOfInksDontChangeTheseInProofs) {
   SavePressOfInks();
   const Inks process = library_.Get()->GetProcFac()->MakeProc(kPressOfInks)->GetInks();
