@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <fstream>
 #include <mutex>
 
 #include "inkset/ink_matching.h"
@@ -166,14 +167,30 @@ int TProcRefinement::Save(std::string_view name) {
   return stored.Replace(FormatFile(), FormatMeasurements()) ? 0 : -1;
 }
 
+namespace {
+
+// The topic that tells what it was made for. Behind it stand thousands of patches, which take long to read,
+// and whoever copies a strategy waits for all refinements.
+TopicText ReadGeneral(const fs::path& file) {
+  std::ifstream in(file.native(), std::ios::binary);
+  std::string topic;
+  for (std::string line; std::getline(in, line); topic += line + '\n') {
+    if (!line.starts_with('[')) continue;
+    if (topic.starts_with("[General]")) break;
+    topic.clear();
+  }
+  return TopicText::Parse(topic);
+}
+
+}  // namespace
+
 std::vector<std::string> TProcRefinement::ListForStrategy(const TLibrary& library,
                                                           std::string_view strategy) {
   std::vector<std::string> names;
   if (strategy.empty()) return names;
   for (const fs::path& file : ListFiles(library.GetPath(kFolder, {}, {}, "w"), kExtension)) {
-    const auto text = ReadFile(file);
     std::string ofStrategy;
-    if (text) str_search_rdb(TopicText::Parse(*text), "General", "Strategy", ofStrategy);
+    str_search_rdb(ReadGeneral(file), "General", "Strategy", ofStrategy);
     if (EqualsCi(ofStrategy, strategy))
       names.push_back(TQor_DecodeIllegalCharacters(Ostrel::ToUTF8String(file.stem())));
   }
