@@ -29,10 +29,8 @@ namespace {
 // The links of the page and of spot inks can have the same paper by quite other inks, and a stored one
 // another paper. False when the press of the spot inks isn't known.
 bool PutOnPaperOfPage(Conversion::SpotRoad& road, const std::vector<std::uint8_t>& paper) {
-  constexpr int kHardlySeen = 5;  // 2 % of an ink
   const std::vector<std::uint8_t> ofPage(paper.begin(), paper.begin() + std::ssize(road.white));
-  if (std::ranges::equal(road.white, ofPage, [](int a, int b) { return std::abs(a - b) <= kHardlySeen; }))
-    return true;
+  if (IsSamePaper(road.white, ofPage)) return true;
   const auto pipeline = road.link->GetPipeline();
   if (!pipeline) return false;
   road.converter =

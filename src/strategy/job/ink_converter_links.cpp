@@ -158,12 +158,15 @@ std::vector<std::uint8_t> PrintPaper(TProcLink& link, TProcLink::Use use) {
   return printed;
 }
 
-bool PrintsPaperOfColours(TProcLink& link) {
+bool IsSamePaper(const std::vector<std::uint8_t>& a, const std::vector<std::uint8_t>& b) {
   constexpr int kHardlySeen = 5;  // 2 % of an ink
+  return std::ranges::equal(a, b, [](int ofA, int ofB) { return std::abs(ofA - ofB) <= kHardlySeen; });
+}
+
+bool PrintsPaperOfColours(TProcLink& link) {
   if (IsAppearanceMatch(link.GetProcLinkPar().intent)) return true;
   const auto ofColours = PrintPaper(link, TProcLink::Use::singleColours);
-  return ofColours.empty() || std::ranges::equal(ofColours, PrintPaper(link, TProcLink::Use::images),
-                                                 [](int a, int b) { return std::abs(a - b) <= kHardlySeen; });
+  return ofColours.empty() || IsSamePaper(ofColours, PrintPaper(link, TProcLink::Use::images));
 }
 
 int InkConverter::LoadCMYKProcLink(const LinkRequest& request) {
