@@ -59,7 +59,8 @@ class ProgressFunctions : public testing::Test {
   // The job of this thread; empty without one.
   Bytes Print(const Strategy& job) const {
     const Bytes page{0, 0, 0, 0, 0, 90, 30, 0, 10, 0, 0, 0, 60, 0, 255};
-    Bytes printed(12);
+    constexpr int kMostInks = 8;  // seven, and one that a strategy adds
+    Bytes printed(3 * kMostInks);
     if (TQor_ColTransfConvertAligned(job, page.data(), printed.data(), 3) != 0) printed.clear();
     TQor_ColTransfEndConvert(job);
     return printed;

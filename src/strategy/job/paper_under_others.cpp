@@ -51,11 +51,12 @@ bool Reach(LinkPress& press, const LinkPress::Lab& wanted, std::uint8_t* inks) {
 
 }  // namespace
 
-InkChanges::InkChanges(std::shared_ptr<const LinkPipeline> pipeline, std::size_t colour, std::size_t change)
+RememberedChanges::RememberedChanges(std::shared_ptr<const LinkPipeline> pipeline, std::size_t colour,
+                                     std::size_t change)
     : pipeline_(std::move(pipeline)), bytes_(colour), known_(colour, change) {}
 
-bool InkChanges::Find(std::span<const std::uint8_t> colours, std::span<std::uint8_t> changes,
-                      const FindOne& find) const {
+bool RememberedChanges::Find(std::span<const std::uint8_t> colours, std::span<std::uint8_t> changes,
+                             const FindOne& find) const {
   return known_.Print(colours, changes, [&](std::size_t i, std::span<std::uint8_t> change) {
     const auto turn = pipeline_->IsParallel() ? std::unique_lock<std::mutex>() : std::unique_lock(*turn_);
     const auto press = presses_.Take([this] { return std::make_unique<LinkPress>(*pipeline_); });
@@ -63,8 +64,8 @@ bool InkChanges::Find(std::span<const std::uint8_t> colours, std::span<std::uint
   });
 }
 
-bool InkChanges::Make(std::span<const std::uint8_t* const> asked, std::span<std::uint8_t* const> inks,
-                      std::size_t count, const Change& change) const {
+bool RememberedChanges::Make(std::span<const std::uint8_t* const> asked, std::span<std::uint8_t* const> inks,
+                             std::size_t count, const Change& change) const {
   std::vector<std::size_t> pixels;
   for (std::size_t i = 0; i < count; ++i)
     if (std::ranges::any_of(asked, [i](const std::uint8_t* plane) { return plane[i] != 0; }))

@@ -20,10 +20,10 @@
 // once.
 
 // Changes of inks that others ask for, each found once for all colours that are nearly the same.
-class InkChanges {
+class RememberedChanges {
  public:
   // So many bytes tell a colour with what is asked of it, and so many its change.
-  InkChanges(std::shared_ptr<const LinkPipeline> pipeline, std::size_t colour, std::size_t change);
+  RememberedChanges(std::shared_ptr<const LinkPipeline> pipeline, std::size_t colour, std::size_t change);
 
   // Of colours that stand one after the other. False when the press fails.
   using FindOne =
@@ -74,7 +74,7 @@ class PaperUnderOthers {
   const std::vector<std::uint8_t> paper_;
   Lab colourOfPaper_{100, 0, 0};
   double ofColours_ = 0;  // how much they count for, beside plates
-  const InkChanges changes_, ofLayers_;
+  const RememberedChanges changes_, ofLayers_;
 };
 
 // What a link of their own prints for spot inks, on the paper as the page has it.
@@ -93,5 +93,5 @@ class InksOnPaperOfPage : public LinkConverter {
 
   const std::shared_ptr<const LinkConverter> inks_;
   const std::vector<std::uint8_t> own_, ofPage_;
-  const InkChanges changes_;
+  const RememberedChanges changes_;
 };
