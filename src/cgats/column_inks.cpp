@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 #include "cgats/table_patch.h"
 #include "ink/database/tinkdatabase.h"
 #include "inkset/inksettable.h"
 #include "inkset/standardinks.h"
 #include "library/tlibrary.h"
+#include "platform/colour/hue.h"
 #include "platform/colour/labspace.h"
 #include "platform/colour/tcgats.h"
 #include "platform/text/fold.h"
@@ -252,7 +252,7 @@ std::vector<InkLook> FindLooks(const SolidsOnPaper& solids) {
   for (const Lab& solid : solids.inks) {
     const auto [L, a, b] = LookOnWhite(solid, solids.paper);
     if (std::hypot(a, b) >= kLeastChroma)
-      looks.push_back({InkLook::coloured, std::atan2(b, a) * 180 / std::numbers::pi});
+      looks.push_back({InkLook::coloured, HueOf(a, b)});
     else
       looks.push_back({L < kDarkest ? InkLook::black : InkLook::unknown});
   }

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 #include <numeric>
 #include <utility>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "library/tlibrary.h"
+#include "platform/colour/hue.h"
 #include "platform/numeric/bounded_step.h"
 #include "platform/numeric/geometry.h"
 #include "process/tproc_iccdev.h"
@@ -81,8 +81,6 @@ TProcLinkPar Settled(TProcLinkPar par) {
   }
   return par;
 }
-
-double HueOf(ColorIn lab) { return std::atan2(lab[2], lab[1]) * 180 / std::numbers::pi; }
 
 std::array<double, 3> WhiteOfLight(const TProcLinkPar& par) {
   std::array<double, 3> white;
@@ -196,7 +194,7 @@ double LinkProcesses::FindVividOfOthers(ColorIn lab) const {
   const TProc& press = par_.GetPressOfSource();
   if (press.GetNrInks() > kInksWithBlack || !press.IsPrintProc()) return 1;
   const auto make = [this] { return FindVividColours(); };
-  const double hue = HueOf(lab);
+  const double hue = HueOf(lab[1], lab[2]);
   double most = 0;
   for (const auto& [ofColour, ofOthers] : *vivid_.Get({}, make)) {
     const double away = std::abs(std::remainder(hue - ofColour, 360));
@@ -227,7 +225,7 @@ std::vector<LinkProcesses::Vivid> LinkProcesses::FindVividColours() const {
             !separation.FindInks(lab, device, distance) || !PrintedToLab(device, printed))
           continue;
         const double missed = vect_distance(printed.data(), lab.data(), 3);
-        vivid.push_back({HueOf(lab), std::clamp((missed - kMet) / (kMissed - kMet), 0.0, 1.0)});
+        vivid.push_back({HueOf(lab[1], lab[2]), std::clamp((missed - kMet) / (kMissed - kMet), 0.0, 1.0)});
       }
   return vivid;
 }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <numbers>
 #include <numeric>
 #include <string_view>
 #include <utility>
@@ -11,6 +10,7 @@
 #include "ink/database/tinkdatabase.h"
 #include "inkset/standardinks.h"
 #include "library/tlibrary.h"
+#include "platform/colour/hue.h"
 #include "platform/text/fold.h"
 
 using TQor::InkInfo;
@@ -244,7 +244,7 @@ std::vector<InkSetInk> RecogniseByColour(std::vector<InkSetInk> known,
       continue;
     }
     for (const auto& [ink, hue] : kHues) {
-      const double distance = std::abs(std::remainder(std::atan2(b, a) * 180 / std::numbers::pi - hue, 360));
+      const double distance = std::abs(std::remainder(HueOf(a, b) - hue, 360));
       if (distance <= kFarthest) pairs.push_back({distance, place, ink});
     }
   }

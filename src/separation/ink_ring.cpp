@@ -4,14 +4,14 @@
 #include <array>
 #include <cmath>
 #include <limits>
-#include <numbers>
 #include <ranges>
 #include <utility>
+
+#include "platform/colour/hue.h"
 
 namespace {
 
 double ChromaOf(const InkObjective::Colour& lab) { return lab.tail<2>().norm(); }
-double HueOf(const InkObjective::Colour& lab) { return std::atan2(lab[2], lab[1]) * 180 / std::numbers::pi; }
 
 // Of the tint that is as vivid as the colour: tints of blue inks, above all, differ from their solid in hue.
 double HueBeside(const InkObjective::Colour& lab, const std::vector<InkObjective::Colour>& tints) {
@@ -20,7 +20,8 @@ double HueBeside(const InkObjective::Colour& lab, const std::vector<InkObjective
   while (next + 1 < tints.size() && ChromaOf(tints[next]) < chroma) ++next;
   const double from = ChromaOf(tints[next - 1]), to = ChromaOf(tints[next]),
                part = to > from ? std::clamp((chroma - from) / (to - from), 0.0, 1.0) : 1;
-  return HueOf(tints[next - 1] + part * (tints[next] - tints[next - 1]));
+  const InkObjective::Colour tint = tints[next - 1] + part * (tints[next] - tints[next - 1]);
+  return HueOf(tint[1], tint[2]);
 }
 
 }  // namespace
@@ -50,7 +51,7 @@ std::optional<InkRing::Beside> InkRing::FindBeside(const Colour& lab) const {
   Beside found{.inks = all, .start = all.low};
   found.inks.high = all.low;
   if (const int black = objective_.GetBlack(); black >= 0) found.inks.high[black] = all.high[black];
-  const double hue = HueOf(lab);
+  const double hue = HueOf(lab[1], lab[2]);
   std::array<const Ink*, 2> beside{};  // on either side
   std::array<double, 2> ways{kCircle, kCircle};
   for (const Ink& ink : inks_) {

@@ -77,6 +77,15 @@ class Papers : public testing::Test {
     ASSERT_EQ(press->Save(kPressOfInks, false), 0);
   }
 
+  // As on its own paper, with spot inks matched themselves.
+  std::shared_ptr<TColTransf> MatchInks(ColTransfType kind, const char* source, const char* press) const {
+    auto strategy = TColTransf::New(
+        library_.Get(), kind,
+        {.product = "dorvu", .source = source, .destination = press, .intent = RenderingIntent::Absolute});
+    strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+    return strategy;
+  }
+
   StrategyLibrary library_;
   const Inks inks_{library_.Ink("process", "Cyan"),       library_.Ink("process", "Magenta"),
                    library_.Ink("process", "Yellow"),     library_.Ink("process", "Black"),
@@ -183,12 +192,7 @@ TEST_F(Papers, ThatAreDarkDontChangeSpotInksWhereverTheirBlackComesFrom) {
          {ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital, ColTransfType::Proof})
       for (const auto black : {BlackGeneration::Separation, BlackGeneration::Black,
                                BlackGeneration::SameAmount, BlackGeneration::Maximum}) {
-        const auto strategy = TColTransf::New(library_.Get(), kind,
-                                              {.product = "dorvu",
-                                               .source = kDarkBoard,
-                                               .destination = press,
-                                               .intent = RenderingIntent::Absolute});
-        strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+        const auto strategy = MatchInks(kind, kDarkBoard, press);
         strategy->SetBlackGeneration(black);
         const auto printed = Print(*strategy, inks, pixels, false);
         if (wanted.empty()) wanted = printed;
@@ -211,12 +215,7 @@ TEST_F(Papers, ThatAreDarkLetPagesTakeTheSameLightOfSpotInksAsOfThem) {
   const TLabSpace space(std::array{1.0, 1.0, 1.0});
   for (const char* const press : {kCoated, kSevenInks})
     for (const auto kind : {ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital}) {
-      const auto strategy = TColTransf::New(library_.Get(), kind,
-                                            {.product = "dorvu",
-                                             .source = kDarkBoard,
-                                             .destination = press,
-                                             .intent = RenderingIntent::Absolute});
-      strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+      const auto strategy = MatchInks(kind, kDarkBoard, press);
       const auto labs = Print(*strategy, inks, pixels, false);
       auto xyz = labs;
       space.LabToXYZ(xyz, xyz);
@@ -242,12 +241,7 @@ TEST_F(Papers, LeaveDarkPagesDarkUnderTints) {
   inks.push_back(library_.Get()->GetInkDatabase()->NewColorInk("lab", std::array{80.0, 8.0, 10.0}, 0));
   const Bytes pixels{210, 210, 210, 200, 30, 225, 225, 225, 200, 30, 255, 255, 255, 200, 200};
   for (const auto kind : {ColTransfType::Classic, ColTransfType::Digital}) {
-    const auto strategy = TColTransf::New(library_.Get(), kind,
-                                          {.product = "dorvu",
-                                           .source = kNewsprint,
-                                           .destination = press,
-                                           .intent = RenderingIntent::Absolute});
-    strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+    const auto strategy = MatchInks(kind, kNewsprint, press);
     const auto labs = Print(*strategy, inks, pixels, false);
     for (std::size_t i = 0; i < labs.size(); i += 3) EXPECT_LT(labs[i], 1) << "pixel " << i / 3;
   }
