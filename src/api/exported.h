@@ -68,7 +68,10 @@ std::function<Result(Values...)> FromHost(std::function<Result(Values...)> funct
 template <class... Values>
 std::function<void(Values...)> ToProgress(int (*progress)(void* context, Values...), void* context) {
   if (!progress) return {};
-  return FromHost(std::function<void(Values...)>([=](Values... values) { progress(context, values...); }));
+  return [=](Values... values) {
+    const TQor::AskingHost asking;
+    progress(context, values...);
+  };
 }
 
 // ---- no empty answer without a reason ----
