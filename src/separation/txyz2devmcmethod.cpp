@@ -349,13 +349,9 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
     if (const auto ofCmy = SearchCmy(options, lab)) {
       const double ofOthers = FindShareOfOthers(options, lab, *ofCmy);
       if (ofOthers == 0) return answer(*ofCmy);
-      if (const auto beside = ring ? ring->FindBeside(lab) : std::nullopt) {
-        print(SearchBeside(options, lab, *beside, ofCmy->depths).depths);
-      } else {
-        TMap ofAll = asked;
-        ofAll.cmyFirst = false;
-        if (!Search(ofAll, xyz, device, distance, starts)) return false;
-      }
+      TMap ofAll = asked;
+      ofAll.cmyFirst = false;
+      if (!Search(ofAll, xyz, device, distance, starts)) return false;
       const auto others = KeepLightness(options, lab, device);
       if (ofOthers == 1) return !others || answer(*others);
       const Depths amounts = AmountsOf(others ? others->depths : DepthsOf(device));
@@ -452,10 +448,7 @@ TXYZ2DevMcMethod::TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup,
   std::unique_ptr<Parts> parts(new Parts{*this, library, black, InkObjective(*this, black)});
   parts->printsInSteps = PrintsInSteps(*this);
   parts->boundsOfCmy = FindBoundsOfCmy(*this, parts->objective);
-  if (parts->boundsOfCmy) {
-    parts->ringOfCmy = FindRingOfCmy(*this, parts->objective);
-    if (GetKnownInks().size() == 1) parts->ring.emplace(parts->objective, *parts->boundsOfCmy);
-  }
+  if (parts->boundsOfCmy) parts->ringOfCmy = FindRingOfCmy(*this, parts->objective);
   if (!setup.keep && !parts->MakeLattice()) return;
   parts->minimalBlack = MinimalBlackSeparation::Make(library, *this);
   if (!parts->minimalBlack) parts->onTheWay = std::make_unique<OnTheWay>(*parts, std::move(setup));

@@ -145,16 +145,6 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::MixWithCmy(const Request& options, 
   return SearchFrom(options, lab, inks, mixture.depths, &mixture);
 }
 
-InkObjective::Found TXYZ2DevMcMethod::Parts::SearchBeside(const Request& options, const Colour& lab,
-                                                          const InkRing::Beside& beside,
-                                                          const Depths& ofCmy) const {
-  constexpr double kFirm = 12;
-  const Depths start = (beside.start > 0).select(beside.start, ofCmy.min(beside.inks.high));
-  const Depths depths = SearchToEnd(options, lab, beside.inks, start, nullptr).depths;
-  const InkObjective::Home home{.depths = depths, .hold = Depths::Constant(depths.size(), kFirm)};
-  return SearchToEnd(options, lab, objective.BoundsOf(0), depths, &home);
-}
-
 // Well within what cyan, magenta and yellow reach mixtures lose nothing: others have taken over before the
 // most vivid colours, next to which they would. Beyond that they get what is missed with any amount of ink,
 // and nothing that only a limit keeps from cyan, magenta and yellow.

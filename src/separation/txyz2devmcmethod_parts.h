@@ -12,7 +12,6 @@
 #include "separation/ink_lattice.h"
 #include "separation/ink_objective.h"
 #include "separation/ink_reach.h"
-#include "separation/ink_ring.h"
 #include "separation/minimal_black.h"
 #include "separation/txyz2devmcmethod.h"
 
@@ -34,7 +33,6 @@ struct TXYZ2DevMcMethod::Parts {
   bool printsInSteps = false;
   std::optional<InkObjective::Bounds> boundsOfCmy{};
   std::vector<Colour> ringOfCmy{};  // the most vivid ones that these print, from hue to hue
-  std::optional<InkRing> ring{};    // nothing where some inks never met
   // Where it is kept for other programs, it is read for the first search: one that finds all its tables kept
   // needs none.
   mutable std::unique_ptr<InkLattice> lattice{};
@@ -97,9 +95,6 @@ struct TXYZ2DevMcMethod::Parts {
                           InkObjective::Found& best) const;
   void TryOverprints(const Request& options, const Colour& lab, const InkLattice::Start& start,
                      InkObjective::Found& best) const;
-  // Vivid colours with the inks beside their hue. Others join these where they don't print the colour.
-  InkObjective::Found SearchBeside(const Request& options, const Colour& lab, const InkRing::Beside& beside,
-                                   const Depths& ofCmy) const;
   // The inks of the colour near a mixture of these, with that share of the others. Both are amounts.
   InkObjective::Found MixWithCmy(const Request& options, const Colour& lab, const Depths& ofCmy,
                                  const Depths& others, double share) const;

@@ -406,27 +406,17 @@ TEST_F(ManyInks, KeepTheInksOfTheirNeighboursAlongTheHue) {
   }
 }
 
-// Cyan prints some vivid greens with yellow, and others with the green ink. Half of either is dull, and that
-// is what images print between two such colours.
-TEST_F(ManyInks, PrintVividColoursOfPagesSoThatNeighboursMix) {
-  constexpr double kStep = 0.06, kMostLost = 8;
-  const TMap options{.blackValue = 1, .cmyFirst = true};
+// Some greens between cyan and the green ink are more vivid of cyan and yellow than of both.
+TEST_F(ManyInks, PrintPagesNoWorseThanCyanMagentaAndYellowDo) {
+  constexpr double kMostLost = 2;
   const auto method = MakeWithInk({55, -65, 30});
-  for (double chroma = 40; chroma <= 56; chroma += 4)
-    for (double lightness = 50; lightness <= 70; lightness += 5)
-      for (double hue = 2.5; hue < 3.6; hue += kStep) {
-        const auto findAt = [&](double angle) {
-          return Find(*method, {lightness, chroma * std::cos(angle), chroma * std::sin(angle)}, options);
-        };
-        const Inks from = findAt(hue), to = findAt(hue + kStep);
-        const Colour ofFrom = Print(*method, from), ofTo = Print(*method, to);
-        Inks mixture = from;
-        Colour between = ofFrom;
-        for (std::size_t i = 0; i < mixture.size(); ++i) mixture[i] = std::midpoint(from[i], to[i]);
-        for (std::size_t i = 0; i < between.size(); ++i) between[i] = std::midpoint(ofFrom[i], ofTo[i]);
-        EXPECT_LT(Difference(Print(*method, mixture), between), kMostLost)
-            << lightness << ' ' << chroma << ' ' << hue;
-      }
+  const TMap options{.blackValue = 1, .cmyFirst = true};
+  for (double cyan = 0.7; cyan < 1.05; cyan += 0.1)
+    for (double yellow = 0.1; yellow < 1.05; yellow += 0.1) {
+      const Colour lab = Print(*method, {1 - std::min(cyan, 1.0), 1, 1 - std::min(yellow, 1.0), 1, 1});
+      EXPECT_LT(Difference(Print(*method, Find(*method, lab, options)), lab), kMostLost)
+          << cyan << ' ' << yellow;
+    }
 }
 
 // With yellow and magenta barred, red and green print oranges as browns at best.
