@@ -227,6 +227,23 @@ TEST_F(ConversionGrounds, TintsOfSilverOnBlackLookAlikeOnAnyBoard) {
   for (std::size_t i = 0; i < onPaper.size(); ++i) EXPECT_LT(Difference(onBoard[i], onPaper[i]), 3) << i;
 }
 
+// By the light that comes from both, whether the job has inks that could lie on it or not.
+TEST_F(ConversionGrounds, InksThatHideAPartShowTheOthersInTheirOwnColour) {
+  const Lab gold{62, 6, 34}, navy{35, 5, -35}, white{90, 0, 2};
+  const InkHandle green = library_.Ink("ClassicColors", "Green"), kraft = Opaque({45, 10, 25}),
+                  red = Opaque({47, 68, 48}, 0);
+  for (const ColTransfType type : {ColTransfType::Classic, ColTransfType::Proof})
+    for (const InkHandle& under : {red, library_.Ink("process", "Black")})
+      for (const auto& [veil, opacity] : {std::pair(gold, 0.5), {gold, 0.85}, {navy, 0.4}, {white, 0.5}}) {
+        const Inks inks{under, Opaque(veil, opacity), green};
+        // On white paper proofs have one link for all of them.
+        const auto wanted = Proof(*New(ColTransfType::Proof, nullptr), inks, {255, 255, 0}).front();
+        const auto strategy = New(type, kraft);
+        EXPECT_LT(Difference(Proof(*strategy, inks, {255, 255, 0}).front(), wanted), 6)
+            << static_cast<int>(type) << " " << under->GetName() << " " << veil[0] << " " << opacity;
+      }
+}
+
 // Also those that are lighter than the board, and where that fills a channel of the press.
 TEST_F(ConversionGrounds, BrandColoursTakeThePlaceOfTheBoard) {
   const Lab brand{80, 10, 50};
