@@ -41,6 +41,12 @@ LinkPress::Lab InPlaceOf(LinkPress::Lab colour, LinkPress::Lab former, LinkPress
   return colour;
 }
 
+// How much the page tells of a colour whose black on the press can't go on much further.
+double FindShareOfPage(int black) {
+  constexpr double kNearlySolid = 204, kSolid = 255;
+  return std::clamp((black - kNearlySolid) / (kSolid - kNearlySolid), 0.0, 1.0);
+}
+
 // Far from it, one look at the slopes doesn't do.
 bool Reach(LinkPress& press, const LinkPress::Lab& wanted, std::uint8_t* inks,
            const LinkProcesses::MostChange& most = {.ofEach = 1, .addsProcessInks = true}) {
@@ -101,12 +107,18 @@ bool RememberedChanges::Make(std::span<const std::uint8_t* const> asked, std::sp
 PaperUnderOthers::PaperUnderOthers(const std::shared_ptr<const LinkPipeline>& pipeline,
                                    std::vector<std::uint8_t> paper)
     : black_(pipeline->GetProcesses().GetBlackInk()),
+      blackOfPage_(pipeline->GetProcesses().GetPar().source->GetKInk()),
+      inksOfPage_(pipeline->GetProcesses().GetPar().source->GetNrInks()),
       paper_(std::move(paper)),
       changes_(pipeline, 2 * paper_.size(), paper_.size()),
-      ofLayers_(pipeline, 2 * paper_.size(), 2 * paper_.size()) {
+      ofLayers_(pipeline, 2 * paper_.size() + inksOfPage_, 2 * paper_.size()) {
   constexpr double kLight = 85, kDark = 60;
-  if (LinkPress(*pipeline).Print(paper_.data(), colourOfPaper_))
+  LinkPress press(*pipeline);
+  if (press.Print(paper_.data(), colourOfPaper_))
     ofColours_ = std::clamp((kLight - colourOfPaper_[0]) / (kLight - kDark), 0.0, 1.0);
+  std::vector<std::uint8_t> black(inksOfPage_);
+  if (blackOfPage_ >= 0) black[blackOfPage_] = 255;
+  if (blackOfPage_ < 0 || !FindColourOfPage(press, black.data(), colourOfBlack_)) colourOfBlack_ = {};
 }
 
 bool PaperUnderOthers::FindColour(LinkPress& press, const std::uint8_t* lacking, const std::uint8_t* inks,
@@ -144,9 +156,13 @@ bool PaperUnderOthers::TakeOut(const Layers& layers, std::span<std::uint8_t* con
     if (!isPaper(layers.before, i) && !isPaper(layers.added, i)) pixels.push_back(i);
   std::vector<std::uint8_t> colours, changes(2 * inks * pixels.size());
   colours.reserve(changes.size());
-  for (const std::size_t i : pixels)
+  for (const std::size_t i : pixels) {
     for (const auto* const layer : {&layers.before, &layers.added})
       for (const std::uint8_t* const plane : *layer) colours.push_back(Round(plane[i]));
+    const bool isDark = black_ >= 0 && FindShareOfPage(Round(layers.before[black_][i])) > 0;
+    for (std::size_t ink = 0; ink < inksOfPage_; ++ink)
+      colours.push_back(isDark && !layers.page.empty() ? Round(layers.page[ink][i]) : 0);
+  }
   const auto find = [this](LinkPress& press, const std::uint8_t* colour, std::span<std::uint8_t> change) {
     return FindChange(press, colour, change);
   };
@@ -176,12 +192,22 @@ bool PaperUnderOthers::FindChange(LinkPress& press, const std::uint8_t* layers,
     lacking.push_back(ToByte(255 - 255 * 255 / std::max(255.0, free)));
   }
   std::vector<std::uint8_t> printed = byPlates;
-  if (black_ < 0 || printed[black_] < 255) {
-    Lab wanted, ofPage, ofAdded;
-    if (!FindColour(press, lacking.data(), printed.data(), wanted) || !press.Print(before, ofPage) ||
-        !press.Print(added, ofAdded))
+  const std::uint8_t* const page = added + inks;
+  const bool knowsPage = std::any_of(page, page + inksOfPage_, [](std::uint8_t ink) { return ink > 0; });
+  const double ofPage = knowsPage && black_ >= 0 ? FindShareOfPage(before[black_]) : 0;
+  // Text stays as it is, and so does black of which nothing else is known.
+  const bool staysBlack = black_ >= 0 && before[black_] == 255 &&
+                          (!knowsPage || (blackOfPage_ >= 0 && page[blackOfPage_] == 255));
+  if (!staysBlack) {
+    Lab wanted, under, ofAdded;
+    if (!FindColour(press, lacking.data(), printed.data(), wanted) || !press.Print(added, ofAdded) ||
+        !press.Print(before, under))
       return false;
-    const Lab seen = InPlaceOf(ofPage, colourOfPaper_, ofAdded);
+    if (Lab asked; ofPage > 0) {
+      if (!FindColourOfPage(press, page, asked)) return false;
+      for (std::size_t i = 0; i < asked.size(); ++i) under[i] = std::lerp(under[i], asked[i], ofPage);
+    }
+    const Lab seen = ShowUnder(ofAdded, under);
     for (std::size_t i = 0; i < seen.size(); ++i) wanted[i] = std::lerp(wanted[i], seen[i], ofColours_);
     if (!Reach(press, wanted, printed.data())) return false;
   }
@@ -192,6 +218,28 @@ bool PaperUnderOthers::FindChange(LinkPress& press, const std::uint8_t* layers,
     change[2 * ink + 1] = ToByte(kNoChange + wanted - share * ofPage);
   }
   return true;
+}
+
+// What takes light from the paper takes as much from the page. What is lighter than the paper shows as far as
+// the page is: black stays black under it.
+PaperUnderOthers::Lab PaperUnderOthers::ShowUnder(Lab added, Lab page) const {
+  Lab paper = colourOfPaper_, black = colourOfBlack_;
+  const TLabSpace onPaper(std::array{1.0, 1.0, 1.0});
+  for (auto* const lab : {&added, &page, &paper, &black}) onPaper.LabToXYZ(*lab, *lab);
+  Lab seen;
+  for (std::size_t i = 0; i < seen.size(); ++i) {
+    const double least = added[i] > paper[i] ? std::min(black[i], page[i]) : 0;
+    const double free = paper[i] > least ? (page[i] - least) / (paper[i] - least) : 1;
+    seen[i] = std::clamp(std::lerp(least, added[i], free), 0.0, 1.0);
+  }
+  onPaper.XYZToLab(seen, seen);
+  return seen;
+}
+
+bool PaperUnderOthers::FindColourOfPage(LinkPress& press, const std::uint8_t* page, Lab& lab) const {
+  std::vector<double> device;
+  for (std::size_t ink = 0; ink < inksOfPage_; ++ink) device.push_back(1 - page[ink] / 255.0);
+  return press.FindColour(device, lab);
 }
 
 // ---- the inks over it ----

@@ -219,6 +219,21 @@ TEST_F(ConversionGrounds, MeasuredInksOnABoardLookAsTheStrategyTells) {
   }
 }
 
+// On a dark board they print with solid black, which doesn't tell how dark they were.
+TEST_F(ConversionGrounds, DarkTintsAreNoSolidBlackUnderLighterInks) {
+  const Inks inks{library_.Ink("process", "Black"), Opaque({88, 8, 6}, 0)};
+  const InkHandle board = Opaque({45, 0, 0});
+  const Bytes page{150, 255, 185, 255, 210, 255, 235, 255};
+  const auto wanted = Proof(*New(ColTransfType::Proof, board), inks, page);
+  for (const auto match : {TQor::ColTransfMatch::Inks, TQor::ColTransfMatch::Solids}) {
+    const auto strategy = New(ColTransfType::Classic, board);
+    strategy->SetInksOrSolidsMatch(match);
+    const auto found = Proof(*strategy, inks, page);
+    for (std::size_t i = 0; i < found.size(); ++i)
+      EXPECT_LT(Difference(found[i], wanted[i]), 4) << static_cast<int>(match) << " " << i;
+  }
+}
+
 TEST_F(ConversionGrounds, TintsOfSilverOnBlackLookAlikeOnAnyBoard) {
   const Inks inks{library_.Ink("process", "Black"), Opaque({72, 0, 1}, 0.9)};
   const Bytes page{255, 50, 255, 130, 255, 255};
