@@ -17,6 +17,7 @@
 
 class InkReduction;
 class PaperUnderOthers;
+class VeiledPrints;
 
 // Inks that hide no more than this hide nothing.
 inline constexpr double kTransparent = 0.02;
@@ -85,11 +86,11 @@ struct Conversion {
   // The conversions of what lies on each ground: first of the substrate, then of the opaque inks from below.
   struct OnGround {
     std::shared_ptr<const Conversion> conversion;
-    int ink = -1;  // the input that is the ground
-    // What shows of that conversion, from 0 to 255, for each byte of the input: on each ground before it.
-    std::vector<ByteTable> visible{};
+    int ink = -1;        // the input that is the ground
+    ByteTable hidden{};  // what it hides of those before it, from 0 to 255, for each byte of the input
   };
   std::vector<OnGround> grounds{};
+  std::shared_ptr<const VeiledPrints> veiled{};
 
   // ---- what happens to the inputs, in this order ----
   std::vector<ByteTable> inputCurves{};  // one for each, or none at all

@@ -1,62 +1,24 @@
 #include <algorithm>
 #include <cstdint>
-#include <cstring>
 #include <stop_token>
 #include <vector>
 
 #include "devicelink/link_pixels.h"
+#include "platform/numeric/bytes.h"
 #include "strategy/job/conversion.h"
 #include "strategy/job/conversion_limit.h"
 #include "strategy/job/conversion_strips.h"
 #include "strategy/job/host_page.h"
+#include "strategy/job/paper_under_others.h"
 
 // Jobs as a whole, also those on several grounds.
 
 namespace {
 
-// How much of each ground a pixel shows, from 0 to 255, while one comes over the other.
-class VisibleGrounds {
- public:
-  VisibleGrounds(const Conversion& job, std::size_t most) : job_(job), shares_(job.grounds.size(), most) {}
-
-  void Begin(std::size_t count) {
-    count_ = count;
-    std::memset(shares_[0], kAll, count);
-  }
-
-  // The shares of the next one, whose ink has those bytes, and how many pixels show it.
-  struct Seen {
-    Plane shares;
-    std::size_t pixels = 0;
-  };
-  Seen Add(std::size_t number, Plane ink, std::ptrdiff_t step) {
-    const auto& visible = job_.grounds[number].visible;
-    std::uint8_t* const shares = shares_[number];
-    Seen seen{shares};
-    for (std::size_t i = 0; i < count_; ++i, ink += step) {
-      int share = 0;
-      for (std::size_t below = 0; below < number; ++below) share += shares_[below][i] * visible[below][*ink];
-      shares[i] = Part(share);
-      seen.pixels += shares[i] > 0;
-      int rest = kAll - shares[i];
-      for (std::size_t below = 1; below < number; ++below) {
-        shares_[below][i] = Part(shares_[below][i] * (kAll - shares[i]));
-        rest -= shares_[below][i];
-      }
-      shares_[0][i] = static_cast<std::uint8_t>(std::max(rest, 0));
-    }
-    return seen;
-  }
-
- private:
-  static constexpr int kAll = 255;
-  static std::uint8_t Part(int product) {
-    return static_cast<std::uint8_t>(std::min((product + kAll / 2) / kAll, kAll));
-  }
-
-  const Conversion& job_;
-  const Planes shares_;
-  std::size_t count_ = 0;
+// How much a ground hides of those before it, from 0 to 255, and how many pixels show it.
+struct Seen {
+  Plane shares;
+  std::size_t pixels;
 };
 
 // A link that keeps to the limits by itself has printed no more black than they keep.
@@ -69,7 +31,7 @@ int ConvertPart(const Conversion& part, const LinkPixels& pixels, int black, std
 }
 
 // The same of few pixels of a block, those that have a share, which then print in their places.
-int ConvertSome(const Conversion& part, const LinkPixels& pixels, VisibleGrounds::Seen seen, int black,
+int ConvertSome(const Conversion& part, const LinkPixels& pixels, Seen seen, int black,
                 std::uint8_t* keptBlack, const std::stop_token& end) {
   std::vector<std::size_t> places;
   for (std::size_t i = 0; i < pixels.count; ++i)
@@ -99,7 +61,7 @@ int ConvertOnGrounds(const Conversion& job, const LinkPixels& pixels, const std:
   // Behind the channels the black that the limits keep.
   const Planes printed(job.channels + 1, most), added(job.channels + 1, most);
   const auto channelsOf = [&](const Planes& planes) { return planes.All().first(job.channels); };
-  VisibleGrounds grounds(job, most);
+  const Planes shares(1, most);
   const Run run(job, end);
   HostPage page(pixels, job.encoding, most);
   for (std::size_t first = 0; first < pixels.count; first += kBlock) {
@@ -109,21 +71,18 @@ int ConvertOnGrounds(const Conversion& job, const LinkPixels& pixels, const std:
     part.out = channelsOf(printed);
     if (ConvertPart(*job.grounds.front().conversion, part, black, printed[job.channels], end) != 0) return -1;
     part.out = channelsOf(added);
-    grounds.Begin(part.count);
     for (std::size_t number = 1; number < job.grounds.size(); ++number) {
       const Conversion::OnGround& ground = job.grounds[number];
-      const auto seen = grounds.Add(number, part.in[ground.ink], part.inStep);
+      LookUpBytes(part.in[ground.ink], part.inStep, shares[0], 1, part.count, ground.hidden.data());
+      const Seen seen{shares[0], part.count - std::count(shares[0], shares[0] + part.count, 0)};
       if (seen.pixels == 0) continue;
       const int result = kOneOf * seen.pixels < part.count
                              ? ConvertSome(*ground.conversion, part, seen, black, added[job.channels], end)
                              : ConvertPart(*ground.conversion, part, black, added[job.channels], end);
       if (result != 0) return result;
-      for (int channel = 0; channel < job.channels + (black >= 0); ++channel)
-        for (std::size_t i = 0; i < part.count; ++i) {
-          std::uint8_t& under = printed[channel][i];
-          const int share = seen.shares[i];
-          under = static_cast<std::uint8_t>((under * (255 - share) + added[channel][i] * share + 127) / 255);
-        }
+      const std::size_t planes = job.channels + (black >= 0);
+      const std::vector<Plane> over(added.All().begin(), added.All().begin() + planes);
+      if (!job.veiled->Put(over, shares[0], printed.All().first(planes), part.count)) return -1;
     }
     const Plane keptBlack = black >= 0 ? printed[job.channels] : nullptr;
     if (WriteOutput(run, channelsOf(printed), 1, keptBlack, block) != 0) return -1;

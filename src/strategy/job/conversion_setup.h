@@ -102,9 +102,8 @@ class ConversionSetup {
   bool IsGroundPrinted() const;
   std::unique_ptr<Conversion> MakeOnGrounds(const std::vector<int>& grounds);
   std::shared_ptr<InkConverter> GetConverterOn(const Input& ground, bool isPrinted);
-  // For each byte of the ink how much its solid hides of the ground. Nothing when a colour fails.
-  std::optional<ByteTable> FindVisible(const Input& ink, const Conversion& onGround,
-                                       const Conversion& onInk) const;
+  // For each byte of the ink how much it hides of what lies under it. Nothing without one of its curves.
+  std::optional<ByteTable> FindHidden(const Input& ink) const;
   // Whether the ink looks like white paper, and not as somebody chose to print it; and its colour then.
   bool IsWhite(const Input& input) const { return FindWhite(input).has_value(); }
   using Lab = std::array<double, 3>;

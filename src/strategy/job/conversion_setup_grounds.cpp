@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <numeric>
 #include <utility>
 
 #include "devicelink/limits/color_cleaner.h"
@@ -13,6 +12,7 @@
 #include "platform/colour/labspace.h"
 #include "platform/numeric/geometry.h"
 #include "strategy/job/conversion_setup.h"
+#include "strategy/job/paper_under_others.h"
 
 // What the inks before it left visible of the ground lies under a colour. Where the ground is no white paper,
 // an opaque ink on it is a ground of its own: the same job is made ready for each of them, with the inks that
@@ -31,48 +31,6 @@ constexpr double kOpaque = 0.98;
 // Whether the solid is chosen, and not found for the colour of the ink.
 bool HasOwnSolid(const std::optional<OpaqueInkSource>& solid) {
   return solid && (solid->by == By::customValues || solid->by == By::conversionTable);
-}
-
-// How far each colour lies on the way from the first to the last one, never going back.
-std::vector<double> FindWay(std::span<const double> colours) {
-  const std::size_t last = colours.size() / 3 - 1;
-  std::array<double, 3> way;
-  double length = 0;
-  for (std::size_t k = 0; k < way.size(); ++k) {
-    way[k] = colours[3 * last + k] - colours[k];
-    length += way[k] * way[k];
-  }
-  constexpr double kSameColour = 1e-6;
-  std::vector<double> places;
-  for (std::size_t i = 0; i <= last; ++i) {
-    double place = static_cast<double>(i) / last;
-    if (length > kSameColour) {
-      place = 0;
-      for (std::size_t k = 0; k < way.size(); ++k)
-        place += way[k] * (colours[3 * i + k] - colours[k]) / length;
-    }
-    places.push_back(std::clamp(place, places.empty() ? 0.0 : places.back(), 1.0));
-  }
-  return places;
-}
-
-// Where a rising function through equal steps reaches a value.
-double Reach(const std::vector<double>& values, double value) {
-  const auto next = std::ranges::lower_bound(values, value);
-  if (next == values.begin()) return 0;
-  if (next == values.end()) return 1;
-  const double before = *std::prev(next), steps = std::ssize(values) - 1.0;
-  return (next - values.begin() - 1 + (value - before) / (*next - before)) / steps;
-}
-
-// The bytes that a job prints without ink.
-std::vector<std::uint8_t> PrintGround(const Conversion& job) {
-  const std::vector<std::uint8_t> noInk(job.inputs);
-  std::vector<std::uint8_t> printed(job.channels);
-  const auto in = PlanesOf(noInk.data(), job.inputs);
-  const auto out = PlanesOf(printed.data(), job.channels);
-  if (RunConversion(job, {.in = in, .inStep = 1, .out = out, .outStep = 1, .count = 1}) != 0) printed.clear();
-  return printed;
 }
 
 }  // namespace
@@ -103,9 +61,14 @@ std::vector<int> ConversionSetup::FindGrounds() const {
   const auto isTransparent = [this](const Input& input) {
     return input.road != Road::none && input.road != Road::ownInk && GetOpacityOfInk(input) <= kTransparent;
   };
+  // Links of their own show less ink under it, which has another colour than what is seen there.
+  const auto hidesAPart = [&](int ink) {
+    return !isUnified_ && GetOpacityOfInk(inputs_[ink]) < kOpaque &&
+           std::any_of(inputs_.begin(), inputs_.begin() + ink, isTransparent);
+  };
   const auto carries = [&](int ink) {
     return inputs_[ink].road != Road::link || inputs_[ink].info == kWhiteInk || veils(ink) ||
-           std::any_of(inputs_.begin() + ink + 1, inputs_.end(), isTransparent);
+           hidesAPart(ink) || std::any_of(inputs_.begin() + ink + 1, inputs_.end(), isTransparent);
   };
   if (std::ranges::none_of(grounds, carries)) return {};
   const bool isVeiled = grounds.size() > 1 && intent_ == RenderingIntent::Absolute &&
@@ -135,14 +98,16 @@ std::unique_ptr<Conversion> ConversionSetup::MakeOnGrounds(const std::vector<int
     const auto converter = GetConverterOn(ink, hasOwnSolid || isExtra || IsLighterThanPress(ink));
     const auto onInk = makePart(*converter, {.ground = number, .isGround = isExtra || IsWhite(ink)});
     if (!onInk) return nullptr;
-    Conversion::OnGround ground{onInk, number};
-    for (const auto& below : job_->grounds) {
-      const auto visible = FindVisible(ink, *below.conversion, *onInk);
-      if (!visible) return nullptr;
-      ground.visible.push_back(*visible);
-    }
-    job_->grounds.push_back(std::move(ground));
+    const auto hidden = FindHidden(ink);
+    if (!hidden) return nullptr;
+    job_->grounds.push_back({onInk, number, *hidden});
   }
+  const auto pipeline = under->process->link->GetPipeline();
+  if (!pipeline) {
+    Fail("The press tells no colours of inks that hide a part of others");
+    return nullptr;
+  }
+  job_->veiled = std::make_shared<const VeiledPrints>(pipeline);
   job_->inputCurves = under->inputCurves;
   if (!AddLastSteps() || !AddLimit()) return nullptr;
   return std::move(job_);
@@ -181,33 +146,20 @@ std::shared_ptr<InkConverter> ConversionSetup::GetConverterOn(const Input& groun
   return converter;
 }
 
-// Bytes between two prints look darker than the colours between them: tints of the ink follow the colours.
-std::optional<ByteTable> ConversionSetup::FindVisible(const Input& ink, const Conversion& under,
-                                                      const Conversion& onInk) const {
-  constexpr int kSteps = 16;
-  const auto from = PrintGround(under), to = PrintGround(onInk);
-  if (from.empty() || to.empty()) return std::nullopt;
-  const std::size_t inks = destination_->GetNrInks();
-  std::vector<double> device, colours(3 * (kSteps + 1));
-  for (int step = 0; step <= kSteps; ++step)
-    for (std::size_t i = 0; i < inks; ++i)
-      device.push_back(1 - std::lerp(from[i], to[i], step / double{kSteps}) / 255);
-  if (destination_->ToXYZ(device, colours, {}) != 0) return std::nullopt;
-  const std::vector<double> shares = FindWay(colours);
-
+std::optional<ByteTable> ConversionSetup::FindHidden(const Input& ink) const {
   const CurveInput own{.mapped = ink.ink};
   const auto curves = MakeInputCurves(converter_, {&own, 1});
   if (!curves) return std::nullopt;
   const auto dotGain = ink.ink->GetRealPit();
   const double opacity = GetOpacityOfInk(ink);
-  ByteTable visible;
-  for (std::size_t i = 0; i < visible.size(); ++i) {
+  ByteTable hidden;
+  for (std::size_t i = 0; i < hidden.size(); ++i) {
     const int byte = curves->empty() ? static_cast<int>(i) : curves->front()[i];
     const double free = 1 - byte / 255.0;
-    const double hidden = opacity * (1 - (dotGain ? dotGain->NominalToPrinted(free) : free));
-    visible[i] = static_cast<std::uint8_t>(std::lround(255 * Reach(shares, hidden)));
+    const double printed = 1 - (dotGain ? dotGain->NominalToPrinted(free) : free);
+    hidden[i] = static_cast<std::uint8_t>(std::lround(255 * std::clamp(opacity * printed, 0.0, 1.0)));
   }
-  return visible;
+  return hidden;
 }
 
 // ---- one part of it ----

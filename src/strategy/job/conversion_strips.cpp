@@ -199,6 +199,13 @@ class Strip {
                 const LinkPixels& added) const;
   // Of the samples from there on what some plates lack.
   int TakeOutPaper(Printed printed, std::size_t first, std::size_t count) const;
+  // On dark paper the colours of both layers tell that, unless one hides the other.
+  bool HasLayers(const std::vector<Conversion::HidingInk>& hiding) const {
+    return !before_.All().empty() && hiding.empty();
+  }
+  void KeepBefore(Printed printed, std::size_t first, std::size_t count) const;
+  enum class Under { page, others };
+  int TakeOutPaperUnderAdded(Printed printed, Under under, std::size_t first, std::size_t count) const;
   struct Samples {
     std::size_t first, end;
   };
@@ -282,11 +289,7 @@ Strip::Strip(const Run& run, const Tables& tables, Writes writes, std::size_t mo
       blackOfLink_(job_.process && LimitsBlack(job_) ? 1 : 0, most),
       lacking_(job_.channels, most, 0),
       lackingOver_(1, most),
-      before_(
-          job_.spots && job_.spots->hiding.empty() && job_.paperUnderOthers && job_.paperUnderOthers->IsDark()
-              ? job_.destinationInks
-              : 0,
-          most),
+      before_(job_.paperUnderOthers && job_.paperUnderOthers->IsDark() ? job_.destinationInks : 0, most),
       ofLink_(MatchesOverprints(job_) ? job_.destinationInks : 0, most),
       overNone_(ofLink_.All().size(), most),
       overSolids_(HidesLink(job_) ? static_cast<int>(overNone_.All().size()) : 0, most) {}
@@ -442,8 +445,7 @@ int Strip::PrintOver(Printed printed, const Conversion::SpotRoad& road, const Co
                      const LinkPixels& added) const {
   const std::size_t first = added.out[0] - added_[0];
   const Plane hiding = cover.hiding[0] + first;
-  for (std::size_t ink = 0; ink < before_.All().size(); ++ink)
-    std::copy_n(printed[ink] + first, added.count, before_[ink] + first);
+  KeepBefore(printed, first, added.count);
   for (int ink = 0; ink < job_.destinationInks; ++ink) {
     const Plane shown = cover.GetShown(ink, first);
     const auto print = [&](std::uint8_t* under, std::uint8_t* lacking) {
@@ -459,14 +461,27 @@ int Strip::PrintOver(Printed printed, const Conversion::SpotRoad& road, const Co
     if (IsPage(printed)) KeepOver(ink, first, print);
   }
   if (cover.paper.empty()) return 0;
-  if (before_.All().empty()) return TakeOutPaper(printed, first, added.count);
-  PaperUnderOthers::Layers layers{.before = {}, .added = {added.out.begin(), added.out.end()}};
+  return HasLayers(road.hiding) ? TakeOutPaperUnderAdded(printed, Under::page, first, added.count)
+                                : TakeOutPaper(printed, first, added.count);
+}
+
+void Strip::KeepBefore(Printed printed, std::size_t first, std::size_t count) const {
+  for (std::size_t ink = 0; ink < before_.All().size(); ++ink)
+    std::copy_n(printed[ink] + first, count, before_[ink] + first);
+}
+
+int Strip::TakeOutPaperUnderAdded(Printed printed, Under under, std::size_t first, std::size_t count) const {
+  PaperUnderOthers::Layers layers;
+  if (under == Under::page && job_.directInks.empty())
+    for (const auto& its : job_.process->inputs)
+      layers.page.push_back((its.empty() ? blank_[0] : inputs_[its.front()]) + first);
   std::vector<std::uint8_t*> inks;
   for (int ink = 0; ink < job_.destinationInks; ++ink) {
     layers.before.push_back(before_[ink] + first);
+    layers.added.push_back(added_[ink] + first);
     inks.push_back(printed[ink] + first);
   }
-  return job_.paperUnderOthers->TakeOut(layers, inks, added.count) ? 0 : -1;
+  return job_.paperUnderOthers->TakeOut(layers, inks, count) ? 0 : -1;
 }
 
 int Strip::TakeOutPaper(Printed printed, std::size_t first, std::size_t count) const {
@@ -502,6 +517,12 @@ int Strip::PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples 
     std::copy_n(blank_[0], count, covered_[0]);
     for (const Plane ink : inks) ::Hide(ink, covered_[0], count);
   }
+  const bool hasLayers = hasPaper && HasLayers(job_.opaqueHiding);
+  if (hasLayers) {
+    KeepBefore(printed_, samples.first, count);
+    for (int ink = 0; ink < job_.destinationInks; ++ink)
+      std::memset(added_[ink] + samples.first, job_.background[ink], count);
+  }
   for (int channel = 0; channel < job_.channels; ++channel) {
     const bool prints = tables_.solids.Print(inks, count, channel, scratch_[0]);
     const auto print = [&](std::uint8_t* under, std::uint8_t* lacking) {
@@ -514,8 +535,11 @@ int Strip::PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples 
     };
     if (!prints && !hides && !hasPaper) continue;
     print(printed_[channel] + samples.first, lacking_[channel] + samples.first);
+    if (hasLayers && channel < job_.destinationInks) print(added_[channel] + samples.first, lackingOver_[0]);
     KeepOver(channel, samples.first, print);
   }
+  if (hasLayers)
+    return TakeOutPaperUnderAdded(printed_, job_.spots ? Under::others : Under::page, samples.first, count);
   return hasPaper ? TakeOutPaper(printed_, samples.first, count) : 0;
 }
 

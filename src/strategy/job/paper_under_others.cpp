@@ -22,6 +22,10 @@ std::uint8_t ToByte(double amount) {
   return static_cast<std::uint8_t>(std::lround(std::clamp(amount, 0.0, 255.0)));
 }
 
+std::uint8_t Mix(int under, int over, int share) {
+  return static_cast<std::uint8_t>((under * (255 - share) + over * share + 127) / 255);
+}
+
 // What is seen of a colour when one light takes the place of another under it, or over it. Nothing is lighter
 // than bare paper.
 LinkPress::Lab InPlaceOf(LinkPress::Lab colour, LinkPress::Lab former, LinkPress::Lab now) {
@@ -37,14 +41,21 @@ LinkPress::Lab InPlaceOf(LinkPress::Lab colour, LinkPress::Lab former, LinkPress
   return colour;
 }
 
+// How much the page tells of a colour whose black on the press can't go on much further.
+double FindShareOfPage(int black) {
+  constexpr double kNearlySolid = 204, kSolid = 255;
+  return std::clamp((black - kNearlySolid) / (kSolid - kNearlySolid), 0.0, 1.0);
+}
+
 // Far from it, one look at the slopes doesn't do.
-bool Reach(LinkPress& press, const LinkPress::Lab& wanted, std::uint8_t* inks) {
+bool Reach(LinkPress& press, const LinkPress::Lab& wanted, std::uint8_t* inks,
+           const LinkProcesses::MostChange& most = {.ofEach = 1, .addsProcessInks = true}) {
   constexpr int kMostSteps = 3;
   LinkPress::Lab printed;
   for (int i = 0; i < kMostSteps; ++i) {
     if (!press.Print(inks, printed)) return false;
     if (Distance(printed, wanted) <= LinkPress::kSame) break;
-    if (!press.ChangeInks(wanted, inks, {{.ofEach = 1, .addsProcessInks = true}})) return false;
+    if (!press.ChangeInks(wanted, inks, most)) return false;
   }
   return true;
 }
@@ -96,12 +107,18 @@ bool RememberedChanges::Make(std::span<const std::uint8_t* const> asked, std::sp
 PaperUnderOthers::PaperUnderOthers(const std::shared_ptr<const LinkPipeline>& pipeline,
                                    std::vector<std::uint8_t> paper)
     : black_(pipeline->GetProcesses().GetBlackInk()),
+      blackOfPage_(pipeline->GetProcesses().GetPar().source->GetKInk()),
+      inksOfPage_(pipeline->GetProcesses().GetPar().source->GetNrInks()),
       paper_(std::move(paper)),
       changes_(pipeline, 2 * paper_.size(), paper_.size()),
-      ofLayers_(pipeline, 2 * paper_.size(), 2 * paper_.size()) {
+      ofLayers_(pipeline, 2 * paper_.size() + inksOfPage_, 2 * paper_.size()) {
   constexpr double kLight = 85, kDark = 60;
-  if (LinkPress(*pipeline).Print(paper_.data(), colourOfPaper_))
+  LinkPress press(*pipeline);
+  if (press.Print(paper_.data(), colourOfPaper_))
     ofColours_ = std::clamp((kLight - colourOfPaper_[0]) / (kLight - kDark), 0.0, 1.0);
+  std::vector<std::uint8_t> black(inksOfPage_);
+  if (blackOfPage_ >= 0) black[blackOfPage_] = 255;
+  if (blackOfPage_ < 0 || !FindColourOfPage(press, black.data(), colourOfBlack_)) colourOfBlack_ = {};
 }
 
 bool PaperUnderOthers::FindColour(LinkPress& press, const std::uint8_t* lacking, const std::uint8_t* inks,
@@ -139,9 +156,13 @@ bool PaperUnderOthers::TakeOut(const Layers& layers, std::span<std::uint8_t* con
     if (!isPaper(layers.before, i) && !isPaper(layers.added, i)) pixels.push_back(i);
   std::vector<std::uint8_t> colours, changes(2 * inks * pixels.size());
   colours.reserve(changes.size());
-  for (const std::size_t i : pixels)
+  for (const std::size_t i : pixels) {
     for (const auto* const layer : {&layers.before, &layers.added})
       for (const std::uint8_t* const plane : *layer) colours.push_back(Round(plane[i]));
+    const bool isDark = black_ >= 0 && FindShareOfPage(Round(layers.before[black_][i])) > 0;
+    for (std::size_t ink = 0; ink < inksOfPage_; ++ink)
+      colours.push_back(isDark && !layers.page.empty() ? Round(layers.page[ink][i]) : 0);
+  }
   const auto find = [this](LinkPress& press, const std::uint8_t* colour, std::span<std::uint8_t> change) {
     return FindChange(press, colour, change);
   };
@@ -171,12 +192,22 @@ bool PaperUnderOthers::FindChange(LinkPress& press, const std::uint8_t* layers,
     lacking.push_back(ToByte(255 - 255 * 255 / std::max(255.0, free)));
   }
   std::vector<std::uint8_t> printed = byPlates;
-  if (black_ < 0 || printed[black_] < 255) {
-    Lab wanted, ofPage, ofAdded;
-    if (!FindColour(press, lacking.data(), printed.data(), wanted) || !press.Print(before, ofPage) ||
-        !press.Print(added, ofAdded))
+  const std::uint8_t* const page = added + inks;
+  const bool knowsPage = std::any_of(page, page + inksOfPage_, [](std::uint8_t ink) { return ink > 0; });
+  const double ofPage = knowsPage && black_ >= 0 ? FindShareOfPage(before[black_]) : 0;
+  // Text stays as it is, and so does black of which nothing else is known.
+  const bool staysBlack = black_ >= 0 && before[black_] == 255 &&
+                          (!knowsPage || (blackOfPage_ >= 0 && page[blackOfPage_] == 255));
+  if (!staysBlack) {
+    Lab wanted, under, ofAdded;
+    if (!FindColour(press, lacking.data(), printed.data(), wanted) || !press.Print(added, ofAdded) ||
+        !press.Print(before, under))
       return false;
-    const Lab seen = InPlaceOf(ofPage, colourOfPaper_, ofAdded);
+    if (Lab asked; ofPage > 0) {
+      if (!FindColourOfPage(press, page, asked)) return false;
+      for (std::size_t i = 0; i < asked.size(); ++i) under[i] = std::lerp(under[i], asked[i], ofPage);
+    }
+    const Lab seen = ShowUnder(ofAdded, under);
     for (std::size_t i = 0; i < seen.size(); ++i) wanted[i] = std::lerp(wanted[i], seen[i], ofColours_);
     if (!Reach(press, wanted, printed.data())) return false;
   }
@@ -187,6 +218,28 @@ bool PaperUnderOthers::FindChange(LinkPress& press, const std::uint8_t* layers,
     change[2 * ink + 1] = ToByte(kNoChange + wanted - share * ofPage);
   }
   return true;
+}
+
+// What takes light from the paper takes as much from the page. What is lighter than the paper shows as far as
+// the page is: black stays black under it.
+PaperUnderOthers::Lab PaperUnderOthers::ShowUnder(Lab added, Lab page) const {
+  Lab paper = colourOfPaper_, black = colourOfBlack_;
+  const TLabSpace onPaper(std::array{1.0, 1.0, 1.0});
+  for (auto* const lab : {&added, &page, &paper, &black}) onPaper.LabToXYZ(*lab, *lab);
+  Lab seen;
+  for (std::size_t i = 0; i < seen.size(); ++i) {
+    const double least = added[i] > paper[i] ? std::min(black[i], page[i]) : 0;
+    const double free = paper[i] > least ? (page[i] - least) / (paper[i] - least) : 1;
+    seen[i] = std::clamp(std::lerp(least, added[i], free), 0.0, 1.0);
+  }
+  onPaper.XYZToLab(seen, seen);
+  return seen;
+}
+
+bool PaperUnderOthers::FindColourOfPage(LinkPress& press, const std::uint8_t* page, Lab& lab) const {
+  std::vector<double> device;
+  for (std::size_t ink = 0; ink < inksOfPage_; ++ink) device.push_back(1 - page[ink] / 255.0);
+  return press.FindColour(device, lab);
 }
 
 // ---- the inks over it ----
@@ -222,4 +275,55 @@ bool InksOnPaperOfPage::PutOnPage(LinkPress& press, double free, std::uint8_t* i
     inks[ink] = static_cast<std::uint8_t>(
         std::clamp(std::lround(inks[ink] + free * (ofPage_[ink] - own_[ink])), 0L, 255L));
   return Reach(press, wanted, inks);
+}
+
+// ---- inks that hide a part ----
+
+VeiledPrints::VeiledPrints(const std::shared_ptr<const LinkPipeline>& pipeline)
+    : inks_(pipeline->GetProcesses().GetPar().destination->GetNrInks()),
+      changes_(pipeline, 1 + 2 * inks_, inks_) {}
+
+bool VeiledPrints::Put(std::span<const std::uint8_t* const> over, const std::uint8_t* shares,
+                       std::span<std::uint8_t* const> under, std::size_t count) const {
+  std::vector<std::size_t> pixels;
+  std::vector<std::uint8_t> colours;
+  for (std::size_t i = 0; i < count; ++i) {
+    if (shares[i] == 0 || shares[i] == 255) continue;
+    pixels.push_back(i);
+    for (std::size_t ink = 0; ink < inks_; ++ink) colours.push_back(Round(under[ink][i]));
+    for (std::size_t ink = 0; ink < inks_; ++ink) colours.push_back(Round(over[ink][i]));
+    colours.push_back(shares[i]);  // of black under white, each step is seen
+  }
+  for (std::size_t channel = 0; channel < under.size(); ++channel)
+    for (std::size_t i = 0; i < count; ++i)
+      under[channel][i] = Mix(under[channel][i], over[channel][i], shares[i]);
+  std::vector<std::uint8_t> changes(inks_ * pixels.size());
+  const auto find = [this](LinkPress& press, const std::uint8_t* colour, std::span<std::uint8_t> change) {
+    return FindChange(press, colour, change);
+  };
+  if (!changes_.Find(colours, changes, find)) return false;
+  for (std::size_t i = 0; i < pixels.size(); ++i)
+    for (std::size_t ink = 0; ink < inks_; ++ink) {
+      std::uint8_t& amount = under[ink][pixels[i]];
+      amount = ToByte(amount + changes[inks_ * i + ink] - kNoChange);
+    }
+  return true;
+}
+
+bool VeiledPrints::FindChange(LinkPress& press, const std::uint8_t* prints,
+                              std::span<std::uint8_t> change) const {
+  const std::uint8_t *const over = prints + inks_, share = prints[2 * inks_];
+  LinkPress::Lab wanted, ofOver;
+  if (!press.Print(prints, wanted) || !press.Print(over, ofOver)) return false;
+  const TLabSpace onPaper(std::array{1.0, 1.0, 1.0});
+  for (auto* const lab : {&wanted, &ofOver}) onPaper.LabToXYZ(*lab, *lab);
+  for (std::size_t i = 0; i < wanted.size(); ++i) wanted[i] = std::lerp(wanted[i], ofOver[i], share / 255.0);
+  onPaper.XYZToLab(wanted, wanted);
+  std::vector<std::uint8_t> mixed(inks_);
+  for (std::size_t ink = 0; ink < inks_; ++ink) mixed[ink] = Mix(prints[ink], over[ink], share);
+  std::vector<std::uint8_t> printed = mixed;
+  if (!Reach(press, wanted, printed.data(), {.ofEach = 1, .isOfAnyBlack = true, .addsProcessInks = true}))
+    return false;
+  for (std::size_t ink = 0; ink < inks_; ++ink) change[ink] = ToByte(kNoChange + printed[ink] - mixed[ink]);
+  return true;
 }

@@ -57,10 +57,11 @@ class PaperUnderOthers {
   bool TakeOut(std::span<const std::uint8_t* const> lacking, std::span<std::uint8_t* const> printed,
                std::size_t count) const;
   // The same on a dark paper, by planes of what was printed before, and of what came over it and hides
-  // nothing of it. Both have the paper.
+  // nothing of it. Both have the paper. The page tells how dark it is where solid black doesn't, unless
+  // others were printed before, too: then it is empty.
   bool IsDark() const { return ofColours_ > 0; }
   struct Layers {
-    std::vector<const std::uint8_t*> before, added;
+    std::vector<const std::uint8_t*> page{}, before{}, added{};
   };
   bool TakeOut(const Layers& layers, std::span<std::uint8_t* const> printed, std::size_t count) const;
 
@@ -69,10 +70,13 @@ class PaperUnderOthers {
   // What is seen without the paper that plates lack.
   static bool FindColour(LinkPress& press, const std::uint8_t* lacking, const std::uint8_t* inks, Lab& lab);
   bool FindChange(LinkPress& press, const std::uint8_t* layers, std::span<std::uint8_t> change) const;
+  bool FindColourOfPage(LinkPress& press, const std::uint8_t* page, Lab& lab) const;
+  Lab ShowUnder(Lab added, Lab page) const;
 
-  const int black_;
+  const int black_, blackOfPage_;
+  const std::size_t inksOfPage_;
   const std::vector<std::uint8_t> paper_;
-  Lab colourOfPaper_{100, 0, 0};
+  Lab colourOfPaper_{100, 0, 0}, colourOfBlack_{};
   double ofColours_ = 0;  // how much they count for, beside plates
   const RememberedChanges changes_, ofLayers_;
 };
@@ -93,5 +97,24 @@ class InksOnPaperOfPage : public LinkConverter {
 
   const std::shared_ptr<const LinkConverter> inks_;
   const std::vector<std::uint8_t> own_, ofPage_;
+  const RememberedChanges changes_;
+};
+
+// What is printed where an ink hides a part of what lies under it: both are seen in one colour, by the light
+// that comes from each. Bytes between two prints have another one, mostly darker and more vivid.
+class VeiledPrints {
+ public:
+  explicit VeiledPrints(const std::shared_ptr<const LinkPipeline>& pipeline);
+
+  // Puts one print over another one: a share of 255 hides that. Planes of all channels, those of the press
+  // first. False when the press fails.
+  bool Put(std::span<const std::uint8_t* const> over, const std::uint8_t* shares,
+           std::span<std::uint8_t* const> under, std::size_t count) const;
+
+ private:
+  // Of the inks that lie between both prints.
+  bool FindChange(LinkPress& press, const std::uint8_t* prints, std::span<std::uint8_t> change) const;
+
+  const std::size_t inks_;
   const RememberedChanges changes_;
 };

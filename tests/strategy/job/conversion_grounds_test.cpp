@@ -219,12 +219,44 @@ TEST_F(ConversionGrounds, MeasuredInksOnABoardLookAsTheStrategyTells) {
   }
 }
 
+// On a dark board they print with solid black, which doesn't tell how dark they were.
+TEST_F(ConversionGrounds, DarkTintsAreNoSolidBlackUnderLighterInks) {
+  const Inks inks{library_.Ink("process", "Black"), Opaque({88, 8, 6}, 0)};
+  const InkHandle board = Opaque({45, 0, 0});
+  const Bytes page{150, 255, 185, 255, 210, 255, 235, 255};
+  const auto wanted = Proof(*New(ColTransfType::Proof, board), inks, page);
+  for (const auto match : {TQor::ColTransfMatch::Inks, TQor::ColTransfMatch::Solids}) {
+    const auto strategy = New(ColTransfType::Classic, board);
+    strategy->SetInksOrSolidsMatch(match);
+    const auto found = Proof(*strategy, inks, page);
+    for (std::size_t i = 0; i < found.size(); ++i)
+      EXPECT_LT(Difference(found[i], wanted[i]), 4) << static_cast<int>(match) << " " << i;
+  }
+}
+
 TEST_F(ConversionGrounds, TintsOfSilverOnBlackLookAlikeOnAnyBoard) {
   const Inks inks{library_.Ink("process", "Black"), Opaque({72, 0, 1}, 0.9)};
   const Bytes page{255, 50, 255, 130, 255, 255};
   const auto onPaper = Proof(*New(ColTransfType::Proof, nullptr), inks, page),
              onBoard = Proof(*New(ColTransfType::Proof, Opaque({45, 10, 25})), inks, page);
   for (std::size_t i = 0; i < onPaper.size(); ++i) EXPECT_LT(Difference(onBoard[i], onPaper[i]), 3) << i;
+}
+
+// By the light that comes from both, whether the job has inks that could lie on it or not.
+TEST_F(ConversionGrounds, InksThatHideAPartShowTheOthersInTheirOwnColour) {
+  const Lab gold{62, 6, 34}, navy{35, 5, -35}, white{90, 0, 2};
+  const InkHandle green = library_.Ink("ClassicColors", "Green"), kraft = Opaque({45, 10, 25}),
+                  red = Opaque({47, 68, 48}, 0);
+  for (const ColTransfType type : {ColTransfType::Classic, ColTransfType::Proof})
+    for (const InkHandle& under : {red, library_.Ink("process", "Black")})
+      for (const auto& [veil, opacity] : {std::pair(gold, 0.5), {gold, 0.85}, {navy, 0.4}, {white, 0.5}}) {
+        const Inks inks{under, Opaque(veil, opacity), green};
+        // On white paper proofs have one link for all of them.
+        const auto wanted = Proof(*New(ColTransfType::Proof, nullptr), inks, {255, 255, 0}).front();
+        const auto strategy = New(type, kraft);
+        EXPECT_LT(Difference(Proof(*strategy, inks, {255, 255, 0}).front(), wanted), 6)
+            << static_cast<int>(type) << " " << under->GetName() << " " << veil[0] << " " << opacity;
+      }
 }
 
 // Also those that are lighter than the board, and where that fills a channel of the press.

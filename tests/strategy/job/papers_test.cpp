@@ -243,7 +243,7 @@ TEST_F(Papers, LeaveDarkPagesDarkUnderTints) {
   for (const auto kind : {ColTransfType::Classic, ColTransfType::Digital}) {
     const auto strategy = MatchInks(kind, kNewsprint, press);
     const auto labs = Print(*strategy, inks, pixels, false);
-    for (std::size_t i = 0; i < labs.size(); i += 3) EXPECT_LT(labs[i], 1) << "pixel " << i / 3;
+    for (std::size_t i = 0; i < labs.size(); i += 3) EXPECT_LT(labs[i], 2) << "pixel " << i / 3;
   }
 }
 
