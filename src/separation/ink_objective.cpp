@@ -306,12 +306,9 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
   // where steps go on along the edge.
   constexpr double kSeen = 0.02;
   const double leastStep = isOnDarkPaper_ ? kByte : kByte / 4;
-  // By how much more than `asNear` a step may miss. On dark paper many searches come equally near, and all
+  // By how much more than `asNear` a step may miss. Beyond the inks many searches come equally near, and all
   // but the first one would go on to their ends in vain.
-  constexpr double kClearly = 1.2, kAtEnd = 0.05, kOfStep = 2;
-  const auto findRoom = [&](double change) {
-    return isOnDarkPaper_ ? kAtEnd + kOfStep * change : kClearly * wish.asNear;
-  };
+  constexpr double kAtEnd = 0.05, kOfStep = 2;
   const Depths prices = PricesFor(wish.home);
   Place now{start};
   KeepWithin(wish.bounds, now.depths);
@@ -327,7 +324,7 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
     const double largest = change.abs().maxCoeff();
     isEnd = largest < leastStep;
     if (largest <= kFar &&
-        (wish.lab - now.lab - now.slopes * change.matrix()).norm() > wish.asNear + findRoom(largest))
+        (wish.lab - now.lab - now.slopes * change.matrix()).norm() > wish.asNear + kAtEnd + kOfStep * largest)
       return {now.depths, kNever, kNever};
     if (isEnd) break;
 
@@ -360,7 +357,6 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
 void InkObjective::Close(const Wish& wish, Place& place) const {
   constexpr int kMostSteps = 4;
   constexpr double kMet = 0.02, kFar = 3, kStiffness = 60;
-  const double leastGain = isOnDarkPaper_ ? kMet : 0;  // most colours there lie beyond the inks
   // Beside preferred inks a trace stays one, and what is lost grows steadily.
   constexpr double kMostGrowth = 2, kFades = 1;
   const bool isSteady = wish.home && wish.home->isPreferred;
@@ -386,7 +382,7 @@ void InkObjective::Close(const Wish& wish, Place& place) const {
     task.room = std::abs(wish.bounds.usualInk - place.sum);
     const Depths change = BoundedStep::Find(task, worth);
     const double length = change.square().sum();
-    if (!(length > 0) || missed - (task.rest - task.slopes * change.matrix()).norm() < leastGain) return;
+    if (!(length > 0) || missed - (task.rest - task.slopes * change.matrix()).norm() < kMet) return;
     Place next{place.depths + change};
     KeepWithin(wish.bounds, next.depths);
     if (!Print(next)) return;

@@ -8,8 +8,7 @@ namespace {
 
 // The Lab difference that a mixture may have from the single colour halfway between its points: elsewhere in
 // a cell more is missed. In parts where the mixture of the points halfway has more, inks take turns or
-// colours are bent so much that no points tell them. On dark paper points may miss more, and pixels in such
-// parts the same.
+// colours are bent so much that no points tell them. The darker the paper is, the more they may miss.
 constexpr double kMostOff = 0.45;
 // At the middle of a part, which all its wedges have. It tells of all that lies between their corners, where
 // more is missed.
@@ -57,10 +56,11 @@ bool GrowingTable::Maker::MakeHalved(std::size_t halved, std::span<std::uint8_t>
   const std::uint8_t *const a = table_.At(table_.table_, from), *const b = table_.At(table_.table_, to);
   LinkPress::Mix(a, b, inks.first(press_.Inks()));
   if (from == to || press_.AreAlikeOnDarkPaper(a, b)) return true;
-  const auto isCorrected = press_.TrustsOthers()
-                               ? Correct(FindPlace(halved, 2), {FindPlace(from, 1), a}, {FindPlace(to, 1), b},
-                                         kMostChange, inks.data())
-                               : press_.Correct(FindSource(halved, 2), kMostOff, kMostChange, inks.data());
+  const auto isCorrected =
+      press_.HasFewInks() || press_.TrustsOthers()
+          ? Correct(FindPlace(halved, 2), {FindPlace(from, 1), a}, {FindPlace(to, 1), b},
+                    {.off = kMostOff, .change = kMostChange}, inks.data())
+          : press_.Correct(FindSource(halved, 2), press_.OnPaper(kMostOff), kMostChange, inks.data());
   return isCorrected.has_value();
 }
 
@@ -69,7 +69,7 @@ bool GrowingTable::Maker::MakePixel(const Wedge& wedge, std::span<const std::uin
   if (!MixQuartered(wedge.part, places, inks)) return false;
   const auto source = FindSourceOf(places);
   if (press_.HasFewInks())
-    return press_.Correct(source, kMostOff, kMostChangeInPart, inks.data()).has_value();
+    return press_.Correct(source, press_.OnPaper(kMostOff), kMostChangeInPart, inks.data()).has_value();
   // Of 255: where plates change by more with each byte of the source, more for some pixels would show.
   constexpr double kSteep = 24;
   return press_.Approach(source, kMostOff,
@@ -114,11 +114,13 @@ std::optional<bool> GrowingTable::Maker::MakeQuarter(std::uint32_t part, std::si
   if (known.number != number) {
     std::copy_n(made, press_.Inks(), itsInks);
     known.number = 0;
-    const auto isDone = isMiddle || isAlongEdge
-                            ? press_.Correct(FindSourceInPart(part, point), press_.OnPaper(kMostOffAtMiddle),
-                                             kMostChangeInPart, made)
-                            : Correct(FindPlaceInPart(part, point), CornerOf(part, from), CornerOf(part, to),
-                                      kMostChangeInPart, made);
+    // Many inks take turns there, which their corners don't tell.
+    const auto isDone =
+        isAlongEdge || (isMiddle && !press_.HasFewInks())
+            ? press_.Correct(FindSourceInPart(part, point), press_.OnPaper(kMostOffAtMiddle),
+                             kMostChangeInPart, made)
+            : Correct(FindPlaceInPart(part, point), CornerOf(part, from), CornerOf(part, to),
+                      {.off = isMiddle ? kMostOffAtMiddle : kMostOff, .change = kMostChangeInPart}, made);
     if (!isDone) return std::nullopt;
     // Files tell it by the bytes alone.
     known.isCorrected = !std::equal(made, made + press_.Inks(), itsInks);
@@ -134,20 +136,24 @@ std::optional<bool> GrowingTable::Maker::MakeQuarter(std::uint32_t part, std::si
 }
 
 std::optional<bool> GrowingTable::Maker::Correct(const Place& place, const Point& from, const Point& to,
-                                                 double mostChange, std::uint8_t* mixture) {
-  const double mostOff = press_.OnPaper(kMostOff);
+                                                 const Most& most, std::uint8_t* mixture) {
+  // What is missed by more bends more between two points.
+  constexpr double kOfMissed = 0.05;
+  const double mostOff = press_.OnPaper(most.off);
+  LinkPress::Colour colour, ofFrom, ofTo;
+  if (!press_.FindColour(FindSourceAt(place), mixture, colour)) return std::nullopt;
+  if (colour.Off() <= mostOff) return false;
   if (press_.IsToldByOthers()) {
-    LinkPress::Colour colour, ofFrom, ofTo;
-    if (!press_.FindColour(FindSourceAt(place), mixture, colour)) return std::nullopt;
-    if (colour.Off() <= mostOff) return false;
     if (!FindColour(from, ofFrom) || !FindColour(to, ofTo)) return std::nullopt;
     const auto [expected, doubt] = ExpectBetween(colour.asked, ofFrom, ofTo);
-    if (Distance(expected, colour.printed) + doubt <= mostOff) return false;
+    const double ofMissed =
+        press_.HasFewInks() && !press_.TrustsOthers() ? kOfMissed * std::max(ofFrom.Off(), ofTo.Off()) : 0;
+    if (Distance(expected, colour.printed) + doubt + ofMissed <= mostOff) return false;
     if (press_.TrustsOthers() && doubt <= mostOff)
-      return press_.ChangeInks(expected, mixture, {{.ofEach = mostChange}}) ? std::optional(true)
-                                                                            : std::nullopt;
+      return press_.ChangeInks(expected, mixture, {{.ofEach = most.change}}) ? std::optional(true)
+                                                                             : std::nullopt;
   }
-  return press_.Correct(FindSourceAt(place), mostOff, mostChange, mixture);
+  return press_.Correct(FindSourceAt(place), colour.printed, mostOff, most.change, mixture);
 }
 
 std::optional<bool> GrowingTable::Maker::ExchangeInks(std::uint32_t part, std::size_t from, std::size_t to) {

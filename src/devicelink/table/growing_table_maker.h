@@ -50,7 +50,11 @@ class GrowingTable::Maker {
   };
   // A mixture of two points, as LinkPress does it: but where these tell enough, no single colour is asked
   // for.
-  std::optional<bool> Correct(const Place& place, const Point& from, const Point& to, double mostChange,
+  struct Most {
+    double off;     // from the single colour, on white paper
+    double change;  // of each ink
+  };
+  std::optional<bool> Correct(const Place& place, const Point& from, const Point& to, const Most& most,
                               std::uint8_t* mixture);
   Point CornerOf(std::uint32_t part, std::size_t corner) const;
   // Whether single colours exchange their inks between two corners of a part, far beyond what dark paper

@@ -9,10 +9,21 @@ namespace {
 
 constexpr double kWhitePaper = 90;  // the least lightness that it has
 
-// Lab grows with the cube root of the light.
-double FindTimesOnPaper(double lightness) {
-  constexpr double kNoLight = -16, kSeenAsOnWhite = 65;
-  return std::max(1.0, (kSeenAsOnWhite - kNoLight) / (lightness - kNoLight));
+// Mixtures of few inks miss hardly more between their points than at these, and may miss more on any board.
+// Those of many may do so from dark board on.
+constexpr double kFewFrom = 95, kManyFrom = 65;
+
+// How much larger Lab tells the same difference than on a lighter paper. It grows with the cube root of the
+// light.
+double FindTimesOnPaper(double lightness, double lighter) {
+  constexpr double kNoLight = -16;
+  return std::max(1.0, (lighter - kNoLight) / (lightness - kNoLight));
+}
+
+// Of 255: the darker the paper is, the less a mixture misses, and the more it may.
+int FindMostAlike(double lightness) {
+  constexpr double kAlike = 10;  // next to white paper
+  return static_cast<int>(kAlike * std::pow(FindTimesOnPaper(lightness, kManyFrom), 2));
 }
 
 }  // namespace
@@ -29,7 +40,8 @@ LinkPress::LinkPress(const LinkPipeline& pipeline)
       device_(destination_.GetNrInks()),
       isOnDarkPaper_(processes_.GetLightnessOfPaper() < kDarkPaper),
       isOnBoard_(processes_.GetLightnessOfPaper() < kWhitePaper),
-      timesOnPaper_(FindTimesOnPaper(processes_.GetLightnessOfPaper())) {}
+      timesOnPaper_(FindTimesOnPaper(processes_.GetLightnessOfPaper(), HasFewInks() ? kFewFrom : kManyFrom)),
+      mostAlike_(FindMostAlike(processes_.GetLightnessOfPaper())) {}
 
 bool LinkPress::FindColour(std::span<const double> source, Lab& lab) {
   if (!NeedsSingleColours()) return findColour_(source, lab);
@@ -61,9 +73,7 @@ int LinkPress::FindMostChange(const std::uint8_t* a, const std::uint8_t* b) cons
 }
 
 bool LinkPress::AreAlikeOnDarkPaper(const std::uint8_t* a, const std::uint8_t* b) const {
-  constexpr double kAlike = 10;  // of 255, next to white paper
-  // The darker it is, the less a mixture misses, and the more it may.
-  return IsOnDarkPaper() && !Differ(a, b, static_cast<int>(OnPaper(OnPaper(kAlike))));
+  return IsOnDarkPaper() && !Differ(a, b, mostAlike_);
 }
 
 double LinkPress::Colour::Off() const { return Distance(asked, printed); }
@@ -74,16 +84,20 @@ bool LinkPress::FindColour(std::span<const double> source, const std::uint8_t* p
 
 std::optional<bool> LinkPress::Correct(std::span<const double> source, double mostOff, double mostChange,
                                        std::uint8_t* point) {
-  // Of 255: an ink that is more by so little doesn't make plates jump.
-  const int littleMore = static_cast<int>(std::lround(255 * mostChange / 4));
   Colour colour;
   if (!FindColour(source, point, colour)) return std::nullopt;
-  if (colour.Off() <= mostOff) return false;
+  return colour.Off() <= mostOff ? false : Correct(source, colour.printed, mostOff, mostChange, point);
+}
+
+std::optional<bool> LinkPress::Correct(std::span<const double> source, const Lab& printed, double mostOff,
+                                       double mostChange, std::uint8_t* point) {
+  // Of 255: an ink that is more by so little doesn't make plates jump.
+  const int littleMore = static_cast<int>(std::lround(255 * mostChange / 4));
   // Beyond the inks, and where black or a limit counts for more, only the single colour tells.
   std::vector<std::uint8_t> single(Inks());
   Lab expected;
   if (!FindInks(source, single.data()) || !Print(single.data(), expected)) return std::nullopt;
-  if (Distance(expected, colour.printed) <= mostOff) return false;
+  if (Distance(expected, printed) <= mostOff) return false;
   // Up to four inks change steadily, and those of a profile's table. Else a single colour may get others than
   // its neighbours: it has more of these then.
   int more = 0;

@@ -35,7 +35,7 @@ class LinkPress {
   bool TrustsOthers() const { return isOnDarkPaper_ || (isOnBoard_ && IsRelative() && !HasFewInks()); }
   // Whether colours are to look on the paper as on their own, rather than in the light alone.
   bool IsRelative() const { return processes_.IsRelative(); }
-  // A difference that mixtures may have, as Lab on the paper tells it: on dark paper that is the larger, the
+  // A difference that mixtures may have, as Lab on the paper tells it: the darker that is, the larger, since
   // less of it is seen.
   double OnPaper(double difference) const { return timesOnPaper_ * difference; }
   // Whether inks differ so little there that their mixture prints what lies between them.
@@ -66,6 +66,9 @@ class LinkPress {
   // the way. Answers whether it has changed; nothing when the link fails.
   std::optional<bool> Correct(std::span<const double> source, double mostOff, double mostChange,
                               std::uint8_t* point);
+  // Of a mixture that is known to print that, and to miss what is asked for.
+  std::optional<bool> Correct(std::span<const double> source, const Lab& printed, double mostOff,
+                              double mostChange, std::uint8_t* point);
 
   // The same for a pixel that points have told steadily. It goes to the inks of its single colour, but the
   // less the more these differ: single colours that exchange their inks don't make it jump. What is missing
@@ -96,6 +99,7 @@ class LinkPress {
   std::vector<double> device_;
   const bool isOnDarkPaper_, isOnBoard_;
   const double timesOnPaper_;
+  const int mostAlike_;
 };
 
 double Distance(const LinkPress::Lab& a, const LinkPress::Lab& b);
