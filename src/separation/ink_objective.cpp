@@ -357,6 +357,7 @@ InkObjective::Found InkObjective::Descend(const Wish& wish, const Depths& start)
 void InkObjective::Close(const Wish& wish, Place& place) const {
   constexpr int kMostSteps = 4;
   constexpr double kMet = 0.02, kFar = 3, kStiffness = 60;
+  const double leastGain = isOnDarkPaper_ ? kMet : 0;  // most colours there lie beyond the inks
   // Beside preferred inks a trace stays one, and what is lost grows steadily.
   constexpr double kMostGrowth = 2, kFades = 1;
   const bool isSteady = wish.home && wish.home->isPreferred;
@@ -382,7 +383,7 @@ void InkObjective::Close(const Wish& wish, Place& place) const {
     task.room = std::abs(wish.bounds.usualInk - place.sum);
     const Depths change = BoundedStep::Find(task, worth);
     const double length = change.square().sum();
-    if (!(length > 0) || missed - (task.rest - task.slopes * change.matrix()).norm() < kMet) return;
+    if (!(length > 0) || missed - (task.rest - task.slopes * change.matrix()).norm() < leastGain) return;
     Place next{place.depths + change};
     KeepWithin(wish.bounds, next.depths);
     if (!Print(next)) return;
