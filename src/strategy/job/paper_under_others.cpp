@@ -194,7 +194,7 @@ bool PaperUnderOthers::FindChange(LinkPress& press, const std::uint8_t* layers,
   std::vector<std::uint8_t> printed = byPlates;
   const std::uint8_t* const page = added + inks;
   const bool knowsPage = std::any_of(page, page + inksOfPage_, [](std::uint8_t ink) { return ink > 0; });
-  const double ofPage = knowsPage && black_ >= 0 ? FindShareOfPage(before[black_]) : 0;
+  const double shareOfPage = knowsPage && black_ >= 0 ? FindShareOfPage(before[black_]) : 0;
   // Text stays as it is, and so does black of which nothing else is known.
   const bool staysBlack = black_ >= 0 && before[black_] == 255 &&
                           (!knowsPage || (blackOfPage_ >= 0 && page[blackOfPage_] == 255));
@@ -203,9 +203,9 @@ bool PaperUnderOthers::FindChange(LinkPress& press, const std::uint8_t* layers,
     if (!FindColour(press, lacking.data(), printed.data(), wanted) || !press.Print(added, ofAdded) ||
         !press.Print(before, under))
       return false;
-    if (Lab asked; ofPage > 0) {
+    if (Lab asked; shareOfPage > 0) {
       if (!FindColourOfPage(press, page, asked)) return false;
-      for (std::size_t i = 0; i < asked.size(); ++i) under[i] = std::lerp(under[i], asked[i], ofPage);
+      for (std::size_t i = 0; i < asked.size(); ++i) under[i] = std::lerp(under[i], asked[i], shareOfPage);
     }
     const Lab seen = ShowUnder(ofAdded, under);
     for (std::size_t i = 0; i < seen.size(); ++i) wanted[i] = std::lerp(wanted[i], seen[i], ofColours_);
