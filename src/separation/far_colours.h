@@ -54,15 +54,22 @@ inline double WorthOfWay(ColorIn lab, ColorIn nearest, ColorIn mapped, double di
          std::clamp(1 + (distance + kAtEdge) / (kPast * least), 0.0, 1.0);
 }
 
+// For few inks, which change steadily.
+struct KeepMixture {
+  void operator()(const TMap&, ColorIn, std::span<double>) const {}
+};
+
 // Finds the inks of any colour, also of those that the inks miss. `search` looks for them by the options it
 // is given: bool(const TMap&, std::span<double> device, double& distance); where these are to keep the hue,
 // `device` begins with the inks of the nearest colour. `mapAlongHue` starts with these for requests of that
 // gamut mapping; it takes the same arguments, and changes nothing when it answers false. Either way the hue
-// is kept as far as it is worth it by what is printed then. The distance that comes back is that of the
-// colour before it was mapped.
-template <class Process, class Search, class Map>
+// is kept as far as it is worth it by what is printed then. `findBetween` gets the mixture that prints a part
+// of the hue, with the colour that it should have: void(const TMap&, ColorIn lab, std::span<double> device).
+// The distance that comes back is that of the colour before it was mapped.
+template <class Process, class Search, class Map, class FindBetween = KeepMixture>
 bool FindInksOfAny(const Process& process, const TMap& request, ColorIn lab, std::span<double> device,
-                   double& distance, const Search& search, const Map& mapAlongHue) {
+                   double& distance, const Search& search, const Map& mapAlongHue,
+                   const FindBetween& findBetween = {}) {
   constexpr TQor::GamutMapping kAlongHue{1};
   // Colours that are lighter than a dark paper get pale within a few steps of a vignette. They go over to the
   // nearest ones slowly enough for no ink to turn back.
@@ -86,6 +93,9 @@ bool FindInksOfAny(const Process& process, const TMap& request, ColorIn lab, std
                             : weightOfHue * (1 - ShareOfHue(lab) * PalenessOf(lab, nearest, printed, kClean));
   for (std::size_t i = 0; i < device.size(); ++i) device[i] = std::lerp(device[i], ofHue[i], weight);
   distance = std::lerp(distance, distanceOfHue, weight);
+  if (weight == 0 || weight == 1) return true;
+  for (std::size_t i = 0; i < nearest.size(); ++i) nearest[i] = std::lerp(nearest[i], printed[i], weight);
+  findBetween(request, nearest, device);
   return true;
 }
 

@@ -492,9 +492,24 @@ bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<doubl
     double ofEdge = 0;  // whose inks are nearly met: what remains is told by the way
     return searchFor(asked, edge, found, ofEdge);
   };
+  // The nearest colour and that of the hue can have other inks, which print much duller ones together.
+  const auto findBetween = [&](const TMap& asked, ColorIn between, std::span<double> mixture) {
+    constexpr double kDull = 1;
+    Colour printed;
+    if (!ToLab(mixture, std::span(printed.data(), 3)) ||
+        (printed - Colour::Map(between.data())).norm() <= kDull)
+      return;
+    TMap nearest = asked;
+    nearest.backProjection = kToNearest;
+    std::array<double, 3> colour;
+    GetLabSpace().LabToXYZ(between, colour);
+    std::vector<double> inks(mixture.size(), 1.0);
+    double missed = 0;
+    if (searchFor(nearest, colour, inks, missed)) std::ranges::copy(inks, mixture.begin());
+  };
   std::array<double, 3> lab;
   GetLabSpace().XYZToLab(xyz, lab);
-  if (FindInksOfAny(*this, options, lab, device, distance, search, mapAlongHue)) return true;
+  if (FindInksOfAny(*this, options, lab, device, distance, search, mapAlongHue, findBetween)) return true;
   std::ranges::fill(device, 1.0);
   return false;
 }

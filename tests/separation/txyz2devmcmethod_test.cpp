@@ -419,6 +419,24 @@ TEST_F(ManyInks, PrintPagesNoWorseThanCyanMagentaAndYellowDo) {
     }
 }
 
+// Beyond the inks the nearest colour can be one of cyan and yellow, and that of the hue one of a green ink.
+// Half of both is much duller.
+TEST_F(ManyInks, PrintWhatLiesBetweenTheNearestColourAndThatOfItsHue) {
+  constexpr double kMostTimes = 3, kSome = 1;
+  const TMap ofHue{.gamutMapping = TQor::GamutMapping{1}, .blackValue = 1, .cmyFirst = true};
+  TMap nearest = ofHue;
+  nearest.gamutMapping = TQor::GamutMapping{2};
+  const auto method = MakeWithInk({55, -62, 28});
+  for (double a = -74; a < -60; ++a)
+    for (double b = 4; b < 28; ++b) {
+      const Colour lab{55, a, b};
+      const auto miss = [&](const TMap& options) {
+        return Difference(Print(*method, Find(*method, lab, options)), lab);
+      };
+      EXPECT_LT(miss(ofHue), kMostTimes * miss(nearest) + kSome) << a << ' ' << b;
+    }
+}
+
 // With yellow and magenta barred, red and green print oranges as browns at best.
 TEST_F(ManyInks, PassSteadilyFromHuesThatTheyPrintToOthersAlongTheHue) {
   const TXYZ2DevMcMethod method(*library_, SetupOf(Press("ckrgb"), 1), 5);
