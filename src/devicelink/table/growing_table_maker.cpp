@@ -114,7 +114,7 @@ std::optional<bool> GrowingTable::Maker::MakeQuarter(std::uint32_t part, std::si
   if (known.number != number) {
     std::copy_n(made, press_.Inks(), itsInks);
     known.number = 0;
-    // Many inks take turns there, which their corners don't tell.
+    // Many inks take turns within a part, which its corners don't tell.
     const auto isDone =
         isAlongEdge || (isMiddle && !press_.HasFewInks())
             ? press_.Correct(FindSourceInPart(part, point), press_.OnPaper(kMostOffAtMiddle),

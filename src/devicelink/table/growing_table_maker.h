@@ -48,12 +48,12 @@ class GrowingTable::Maker {
     Place place;
     const std::uint8_t* inks;
   };
-  // A mixture of two points, as LinkPress does it: but where these tell enough, no single colour is asked
-  // for.
   struct Most {
     double off;     // from the single colour, on white paper
     double change;  // of each ink
   };
+  // A mixture of two points, as LinkPress does it: but where these tell enough, no single colour is asked
+  // for.
   std::optional<bool> Correct(const Place& place, const Point& from, const Point& to, const Most& most,
                               std::uint8_t* mixture);
   Point CornerOf(std::uint32_t part, std::size_t corner) const;

@@ -138,11 +138,10 @@ bool LinkPress::Approach(std::span<const double> source, double mostOff, double 
 }
 
 bool LinkPress::MatchOverprint(std::span<const double> source, const Over& over, std::uint8_t* inks) {
-  constexpr int kMostSteps = 3;
   constexpr double kMostChange = 0.25;  // of each ink in a step
   std::vector<std::uint8_t> single(Inks());
   std::vector<double> lows, highs;
-  Lab wanted, printed;
+  Lab wanted;
   if (!FindInks(source, single.data())) return false;
   for (std::size_t ink = 0; ink < single.size(); ++ink) {
     const int now = inks[ink], least = std::min<int>(over.least[ink], now),
@@ -157,12 +156,8 @@ bool LinkPress::MatchOverprint(std::span<const double> source, const Over& over,
     std::ranges::copy(single, inks);
     return true;
   }
-  if (!Print(single.data(), wanted) || !Print(inks, printed)) return false;
-  for (int i = 0; i < kMostSteps && Distance(printed, wanted) > kSame; ++i)
-    if (!ChangeInks(wanted, inks, {{.ofEach = kMostChange, .lows = lows, .highs = highs}}) ||
-        !Print(inks, printed))
-      return false;
-  return true;
+  return Print(single.data(), wanted) &&
+         Reach(wanted, inks, {.ofEach = kMostChange, .lows = lows, .highs = highs});
 }
 
 LinkProcesses::MostChange LinkPress::ChangeTowards(const std::uint8_t* single, const std::uint8_t* point,
@@ -177,5 +172,16 @@ bool LinkPress::ChangeInks(const Lab& lab, std::uint8_t* point,
   if (!processes_.ChangeInks(lab, device_, most)) return false;
   for (std::size_t ink = 0; ink < Inks(); ++ink)
     point[ink] = static_cast<std::uint8_t>(std::lround(255 * (1 - device_[ink])));
+  return true;
+}
+
+bool LinkPress::Reach(const Lab& lab, std::uint8_t* point, const LinkProcesses::MostChange& most) {
+  constexpr int kMostSteps = 3;
+  Lab printed;
+  for (int i = 0; i < kMostSteps; ++i) {
+    if (!Print(point, printed)) return false;
+    if (Distance(printed, lab) <= kSame) break;
+    if (!ChangeInks(lab, point, most)) return false;
+  }
   return true;
 }

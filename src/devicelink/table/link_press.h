@@ -85,6 +85,9 @@ class LinkPress {
 
   // Prints the colour as far as these inks reach it, changed as LinkProcesses tells.
   bool ChangeInks(const Lab& lab, std::uint8_t* point, std::optional<LinkProcesses::MostChange> most = {});
+  // The same for a colour that may be far from it, where one look at the slopes doesn't do. The most is that
+  // of each step.
+  bool Reach(const Lab& lab, std::uint8_t* point, const LinkProcesses::MostChange& most);
 
  private:
   bool HasTableOfProfile() const { return processes_.GetPar().useB2A && destination_.IsICCProc(); }

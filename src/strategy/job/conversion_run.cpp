@@ -9,7 +9,7 @@
 #include "strategy/job/conversion_limit.h"
 #include "strategy/job/conversion_strips.h"
 #include "strategy/job/host_page.h"
-#include "strategy/job/paper_under_others.h"
+#include "strategy/job/veiled_prints.h"
 
 // Jobs as a whole, also those on several grounds.
 

@@ -12,7 +12,7 @@
 #include "platform/colour/labspace.h"
 #include "platform/numeric/geometry.h"
 #include "strategy/job/conversion_setup.h"
-#include "strategy/job/paper_under_others.h"
+#include "strategy/job/veiled_prints.h"
 
 // What the inks before it left visible of the ground lies under a colour. Where the ground is no white paper,
 // an opaque ink on it is a ground of its own: the same job is made ready for each of them, with the inks that

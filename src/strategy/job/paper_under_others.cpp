@@ -10,21 +10,11 @@
 
 namespace {
 
-constexpr int kNoChange = 128;  // as a byte
-
-// Colours that are so near to each other change alike, which saves photographs most of the time.
-std::uint8_t Round(int amount) {
-  constexpr int kStep = 3;  // divides 255
-  return static_cast<std::uint8_t>((amount + kStep / 2) / kStep * kStep);
-}
-
 std::uint8_t ToByte(double amount) {
   return static_cast<std::uint8_t>(std::lround(std::clamp(amount, 0.0, 255.0)));
 }
 
-std::uint8_t Mix(int under, int over, int share) {
-  return static_cast<std::uint8_t>((under * (255 - share) + over * share + 127) / 255);
-}
+constexpr LinkProcesses::MostChange kAnyChange{.ofEach = 1, .addsProcessInks = true};
 
 // What is seen of a colour when one light takes the place of another under it, or over it. Nothing is lighter
 // than bare paper.
@@ -47,60 +37,7 @@ double FindShareOfPage(int black) {
   return std::clamp((black - kNearlySolid) / (kSolid - kNearlySolid), 0.0, 1.0);
 }
 
-// Far from it, one look at the slopes doesn't do.
-bool Reach(LinkPress& press, const LinkPress::Lab& wanted, std::uint8_t* inks,
-           const LinkProcesses::MostChange& most = {.ofEach = 1, .addsProcessInks = true}) {
-  constexpr int kMostSteps = 3;
-  LinkPress::Lab printed;
-  for (int i = 0; i < kMostSteps; ++i) {
-    if (!press.Print(inks, printed)) return false;
-    if (Distance(printed, wanted) <= LinkPress::kSame) break;
-    if (!press.ChangeInks(wanted, inks, most)) return false;
-  }
-  return true;
-}
-
 }  // namespace
-
-RememberedChanges::RememberedChanges(std::shared_ptr<const LinkPipeline> pipeline, std::size_t colour,
-                                     std::size_t change)
-    : pipeline_(std::move(pipeline)), bytes_(colour), known_(colour, change) {}
-
-bool RememberedChanges::Find(std::span<const std::uint8_t> colours, std::span<std::uint8_t> changes,
-                             const FindOne& find) const {
-  return known_.Print(colours, changes, [&](std::size_t i, std::span<std::uint8_t> change) {
-    const auto turn = pipeline_->IsParallel() ? std::unique_lock<std::mutex>() : std::unique_lock(*turn_);
-    const auto press = presses_.Take([this] { return std::make_unique<LinkPress>(*pipeline_); });
-    return find(*press, &colours[i * bytes_], change);
-  });
-}
-
-bool RememberedChanges::Make(std::span<const std::uint8_t* const> asked, std::span<std::uint8_t* const> inks,
-                             std::size_t count, const Change& change) const {
-  std::vector<std::size_t> pixels;
-  for (std::size_t i = 0; i < count; ++i)
-    if (std::ranges::any_of(asked, [i](const std::uint8_t* plane) { return plane[i] != 0; }))
-      pixels.push_back(i);
-  if (pixels.empty()) return true;
-  std::vector<std::uint8_t> colours, changed(inks.size() * pixels.size());
-  colours.reserve(bytes_ * pixels.size());
-  for (const std::size_t i : pixels) {
-    for (const std::uint8_t* const plane : asked) colours.push_back(Round(plane[i]));
-    for (const std::uint8_t* const ink : inks) colours.push_back(Round(ink[i]));
-  }
-  const auto find = [&](LinkPress& press, const std::uint8_t* colour, std::span<std::uint8_t> made) {
-    std::copy_n(colour + asked.size(), made.size(), made.begin());
-    return change(press, colour, made.data());
-  };
-  if (!Find(colours, changed, find)) return false;
-  for (std::size_t i = 0; i < pixels.size(); ++i)
-    for (std::size_t ink = 0; ink < inks.size(); ++ink) {
-      std::uint8_t& amount = inks[ink][pixels[i]];
-      const int more = changed[inks.size() * i + ink] - colours[bytes_ * i + asked.size() + ink];
-      amount = static_cast<std::uint8_t>(std::clamp(amount + more, 0, 255));
-    }
-  return true;
-}
 
 // ---- the page ----
 
@@ -135,13 +72,13 @@ bool PaperUnderOthers::FindColour(LinkPress& press, const std::uint8_t* lacking,
 
 bool PaperUnderOthers::TakeOut(std::span<const std::uint8_t* const> lacking,
                                std::span<std::uint8_t* const> printed, std::size_t count) const {
-  return changes_.Make(lacking, printed, count,
-                       [this](LinkPress& press, const std::uint8_t* less, std::uint8_t* inks) {
-                         // Nothing shows through solid black, and text stays as it is.
-                         if (black_ >= 0 && inks[black_] == 255) return true;
-                         Lab wanted;
-                         return FindColour(press, less, inks, wanted) && Reach(press, wanted, inks);
-                       });
+  return changes_.Make(
+      lacking, printed, count, [this](LinkPress& press, const std::uint8_t* less, std::uint8_t* inks) {
+        // Nothing shows through solid black, and text stays as it is.
+        if (black_ >= 0 && inks[black_] == 255) return true;
+        Lab wanted;
+        return FindColour(press, less, inks, wanted) && press.Reach(wanted, inks, kAnyChange);
+      });
 }
 
 // Where either is bare paper, plates tell the other one.
@@ -158,10 +95,11 @@ bool PaperUnderOthers::TakeOut(const Layers& layers, std::span<std::uint8_t* con
   colours.reserve(changes.size());
   for (const std::size_t i : pixels) {
     for (const auto* const layer : {&layers.before, &layers.added})
-      for (const std::uint8_t* const plane : *layer) colours.push_back(Round(plane[i]));
-    const bool isDark = black_ >= 0 && FindShareOfPage(Round(layers.before[black_][i])) > 0;
+      for (const std::uint8_t* const plane : *layer) colours.push_back(RememberedChanges::Round(plane[i]));
+    const bool isDark =
+        black_ >= 0 && FindShareOfPage(RememberedChanges::Round(layers.before[black_][i])) > 0;
     for (std::size_t ink = 0; ink < inksOfPage_; ++ink)
-      colours.push_back(isDark && !layers.page.empty() ? Round(layers.page[ink][i]) : 0);
+      colours.push_back(isDark && !layers.page.empty() ? RememberedChanges::Round(layers.page[ink][i]) : 0);
   }
   const auto find = [this](LinkPress& press, const std::uint8_t* colour, std::span<std::uint8_t> change) {
     return FindChange(press, colour, change);
@@ -172,7 +110,8 @@ bool PaperUnderOthers::TakeOut(const Layers& layers, std::span<std::uint8_t* con
       const std::uint8_t* const change = &changes[2 * (inks * i + ink)];
       std::uint8_t& amount = printed[ink][pixels[i]];
       const int added = layers.added[ink][pixels[i]];
-      amount = ToByte(added + (amount - added) * change[0] / 255.0 + change[1] - kNoChange);
+      amount =
+          ToByte(added + (amount - added) * change[0] / 255.0 + change[1] - RememberedChanges::kNoChange);
     }
   return true;
 }
@@ -209,13 +148,13 @@ bool PaperUnderOthers::FindChange(LinkPress& press, const std::uint8_t* layers,
     }
     const Lab seen = ShowUnder(ofAdded, under);
     for (std::size_t i = 0; i < seen.size(); ++i) wanted[i] = std::lerp(wanted[i], seen[i], ofColours_);
-    if (!Reach(press, wanted, printed.data())) return false;
+    if (!press.Reach(wanted, printed.data(), kAnyChange)) return false;
   }
   for (std::size_t ink = 0; ink < inks; ++ink) {
     const double ofPage = byPlates[ink] - added[ink], wanted = printed[ink] - added[ink];
     const double share = ofPage == 0 ? 1 : std::clamp(wanted / ofPage, 0.0, 1.0);
     change[2 * ink] = ToByte(255 * share);
-    change[2 * ink + 1] = ToByte(kNoChange + wanted - share * ofPage);
+    change[2 * ink + 1] = ToByte(RememberedChanges::kNoChange + wanted - share * ofPage);
   }
   return true;
 }
@@ -274,56 +213,5 @@ bool InksOnPaperOfPage::PutOnPage(LinkPress& press, double free, std::uint8_t* i
   for (std::size_t ink = 0; ink < own_.size(); ++ink)
     inks[ink] = static_cast<std::uint8_t>(
         std::clamp(std::lround(inks[ink] + free * (ofPage_[ink] - own_[ink])), 0L, 255L));
-  return Reach(press, wanted, inks);
-}
-
-// ---- inks that hide a part ----
-
-VeiledPrints::VeiledPrints(const std::shared_ptr<const LinkPipeline>& pipeline)
-    : inks_(pipeline->GetProcesses().GetPar().destination->GetNrInks()),
-      changes_(pipeline, 1 + 2 * inks_, inks_) {}
-
-bool VeiledPrints::Put(std::span<const std::uint8_t* const> over, const std::uint8_t* shares,
-                       std::span<std::uint8_t* const> under, std::size_t count) const {
-  std::vector<std::size_t> pixels;
-  std::vector<std::uint8_t> colours;
-  for (std::size_t i = 0; i < count; ++i) {
-    if (shares[i] == 0 || shares[i] == 255) continue;
-    pixels.push_back(i);
-    for (std::size_t ink = 0; ink < inks_; ++ink) colours.push_back(Round(under[ink][i]));
-    for (std::size_t ink = 0; ink < inks_; ++ink) colours.push_back(Round(over[ink][i]));
-    colours.push_back(shares[i]);  // of black under white, each step is seen
-  }
-  for (std::size_t channel = 0; channel < under.size(); ++channel)
-    for (std::size_t i = 0; i < count; ++i)
-      under[channel][i] = Mix(under[channel][i], over[channel][i], shares[i]);
-  std::vector<std::uint8_t> changes(inks_ * pixels.size());
-  const auto find = [this](LinkPress& press, const std::uint8_t* colour, std::span<std::uint8_t> change) {
-    return FindChange(press, colour, change);
-  };
-  if (!changes_.Find(colours, changes, find)) return false;
-  for (std::size_t i = 0; i < pixels.size(); ++i)
-    for (std::size_t ink = 0; ink < inks_; ++ink) {
-      std::uint8_t& amount = under[ink][pixels[i]];
-      amount = ToByte(amount + changes[inks_ * i + ink] - kNoChange);
-    }
-  return true;
-}
-
-bool VeiledPrints::FindChange(LinkPress& press, const std::uint8_t* prints,
-                              std::span<std::uint8_t> change) const {
-  const std::uint8_t *const over = prints + inks_, share = prints[2 * inks_];
-  LinkPress::Lab wanted, ofOver;
-  if (!press.Print(prints, wanted) || !press.Print(over, ofOver)) return false;
-  const TLabSpace onPaper(std::array{1.0, 1.0, 1.0});
-  for (auto* const lab : {&wanted, &ofOver}) onPaper.LabToXYZ(*lab, *lab);
-  for (std::size_t i = 0; i < wanted.size(); ++i) wanted[i] = std::lerp(wanted[i], ofOver[i], share / 255.0);
-  onPaper.XYZToLab(wanted, wanted);
-  std::vector<std::uint8_t> mixed(inks_);
-  for (std::size_t ink = 0; ink < inks_; ++ink) mixed[ink] = Mix(prints[ink], over[ink], share);
-  std::vector<std::uint8_t> printed = mixed;
-  if (!Reach(press, wanted, printed.data(), {.ofEach = 1, .isOfAnyBlack = true, .addsProcessInks = true}))
-    return false;
-  for (std::size_t ink = 0; ink < inks_; ++ink) change[ink] = ToByte(kNoChange + printed[ink] - mixed[ink]);
-  return true;
+  return press.Reach(wanted, inks, kAnyChange);
 }

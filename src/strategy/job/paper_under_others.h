@@ -2,47 +2,17 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <functional>
 #include <memory>
-#include <mutex>
 #include <span>
 #include <vector>
 
 #include "devicelink/link_pixels.h"
-#include "devicelink/table/colours_on_demand.h"
-#include "devicelink/table/link_press.h"
-#include "platform/parallel/forks.h"
-#include "platform/parallel/spares.h"
+#include "strategy/job/remembered_changes.h"
 
 // Where a press prints the paper of a page, spot inks take the place of some of it. Links that were made
 // apart can print the same paper by other inks, such as black in place of cyan, magenta and yellow: what
 // changes for that keeps the colour. Planes hold amounts from 0 to 255. Any number of threads use these at
 // once.
-
-// Changes of inks that others ask for, each found once for all colours that are nearly the same.
-class RememberedChanges {
- public:
-  // So many bytes tell a colour with what is asked of it, and so many its change.
-  RememberedChanges(std::shared_ptr<const LinkPipeline> pipeline, std::size_t colour, std::size_t change);
-
-  // Of colours that stand one after the other. False when the press fails.
-  using FindOne =
-      std::function<bool(LinkPress& press, const std::uint8_t* colour, std::span<std::uint8_t> change)>;
-  bool Find(std::span<const std::uint8_t> colours, std::span<std::uint8_t> changes,
-            const FindOne& find) const;
-
-  // The same for planes of what is asked, and of the inks that change. Where nothing is asked, they stay.
-  using Change = std::function<bool(LinkPress& press, const std::uint8_t* asked, std::uint8_t* inks)>;
-  bool Make(std::span<const std::uint8_t* const> asked, std::span<std::uint8_t* const> inks,
-            std::size_t count, const Change& change) const;
-
- private:
-  const std::shared_ptr<const LinkPipeline> pipeline_;
-  const std::size_t bytes_;  // of a colour
-  mutable ColoursOnDemand known_;
-  mutable Spares<LinkPress> presses_{};
-  TQor::OfEachProcess<std::mutex> turn_{};
-};
 
 // What is printed over others takes the place of some of the paper that both bring. Its plates tell how much
 // less they would have then, but a colour of the page may have the paper by other inks: what a plate doesn't
@@ -97,24 +67,5 @@ class InksOnPaperOfPage : public LinkConverter {
 
   const std::shared_ptr<const LinkConverter> inks_;
   const std::vector<std::uint8_t> own_, ofPage_;
-  const RememberedChanges changes_;
-};
-
-// What is printed where an ink hides a part of what lies under it: both are seen in one colour, by the light
-// that comes from each. Bytes between two prints have another one, mostly darker and more vivid.
-class VeiledPrints {
- public:
-  explicit VeiledPrints(const std::shared_ptr<const LinkPipeline>& pipeline);
-
-  // Puts one print over another one: a share of 255 hides that. Planes of all channels, those of the press
-  // first. False when the press fails.
-  bool Put(std::span<const std::uint8_t* const> over, const std::uint8_t* shares,
-           std::span<std::uint8_t* const> under, std::size_t count) const;
-
- private:
-  // Of the inks that lie between both prints.
-  bool FindChange(LinkPress& press, const std::uint8_t* prints, std::span<std::uint8_t> change) const;
-
-  const std::size_t inks_;
   const RememberedChanges changes_;
 };
