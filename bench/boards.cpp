@@ -2,7 +2,9 @@
 // convert one photograph and end.
 //
 // Prints a line for each job: the kind of its strategy, the press, the lightness of the board; the
-// milliseconds by the clock and those of processors, and the MB it takes at most.
+// milliseconds by the clock and those of processors, and the MB it takes at most. The same three follow for
+// white paper whose inks look as weak as the board makes them: what they can't quite print takes longest to
+// find, on any paper.
 //
 //   --keep FOLDER     what was printed stays there
 //   --compare FOLDER  also how far the colours are from what is there: the mean, the most, and the shares
@@ -15,6 +17,7 @@
 #include <array>
 #include <boost/filesystem/operations.hpp>
 #include <cmath>
+#include <numeric>
 #include <string>
 #include <vector>
 
@@ -24,6 +27,23 @@ namespace {
 
 constexpr double kLightnessOfPaper = 95;   // that a press has unless told otherwise
 constexpr std::array kOff{0.3, 1.0, 3.0};  // Lab differences: how many colours have more is told
+
+// Boards leave inks less contrast, since they shine like white paper. There inks of this density have as
+// little.
+double FindDensityAsOn(double board) {
+  const auto contrastOf = [](const Press::Settings& settings) {
+    const Press press("cmyk", settings);
+    constexpr std::array kPaper{1.0, 1.0, 1.0, 1.0}, kGrey{0.0, 0.0, 0.0, 1.0};
+    return press.XYZ(kPaper)[1] / press.XYZ(kGrey)[1];
+  };
+  const double wanted = contrastOf({.paper = board});
+  double least = 0, most = 1;
+  for (int i = 0; i < 20; ++i) {
+    const double between = std::midpoint(least, most);
+    (contrastOf({.density = between}) < wanted ? least : most) = between;
+  }
+  return most;
+}
 
 std::vector<double> LabsOf(const std::shared_ptr<TProc>& press, const std::string& page, bool isRelative) {
   constexpr int kEvery = 7;
@@ -67,7 +87,7 @@ int main(int argc, char** argv) {
   const std::string keep = get("--keep"), compare = get("--compare"), only = get("--only"),
                     onBoard = get("--board");
   const std::vector<int> boards =
-      onBoard.empty() ? std::vector{95, 60, 45, 29, 20} : std::vector{std::stoi(onBoard)};
+      onBoard.empty() ? std::vector{95, 75, 60, 45, 29, 20} : std::vector{std::stoi(onBoard)};
   const bool asSingleColours = std::find(argv + 1, argv + argc, std::string_view("--single")) != argv + argc;
   const SampleCopy sample;
   const Separations separations(sample.root);
@@ -89,14 +109,19 @@ int main(int argc, char** argv) {
       for (const int board : boards) {
         const std::string job = std::string(kindName) + ", " + name, lightness = std::to_string(board);
         if (job.find(only) == job.npos) continue;
+        std::printf("%s\t%d", job.c_str(), board);
+        const auto print = [&](const std::string& press, const Press::Settings& settings) {
+          SavePress(separations.library, press, layout, Press(inks, settings));
+          const auto used = page.Start({kind, press, mostInk, asSingleColours});
+          std::printf("\t%.0f\t%.0f\t%.0f", used.clock, used.processors, used.memory);
+        };
         // Of its own: what another job has found for the press is kept.
         std::string press = job;
         press.append(" ").append(lightness);
         const double paper = std::pow((board + 16) / (kLightnessOfPaper + 16), 3);
-        SavePress(separations.library, press, layout, Press(inks, {.paper = paper}));
-        const auto used = page.Start({kind, press, mostInk, asSingleColours});
-        std::printf("%s\t%d\t%.0f\t%.0f\t%.0f", job.c_str(), board, used.clock, used.processors, used.memory);
+        print(press, {.paper = paper});
         const std::string printed = page.ReadPrinted();
+        print(press + " as on white", {.density = FindDensityAsOn(paper)});
         if (!compare.empty())
           Compare(TQor_ProcDBNew(separations.handle, press.c_str()),
                   ReadFile(fs::path(compare) / press).value(), printed);

@@ -56,6 +56,7 @@ GrowingTable::GrowingTable(md_tetrab table, FineCells fine, Curves in, Curves ou
 void GrowingTable::MakeStores() {
   const std::size_t bytes = inputs_ * sizeof(std::uint16_t), inks = outputs_;
   colours_ = std::make_unique<ColoursOnDemand>(bytes, inks);
+  quarters_ = std::make_unique<ColoursOnDemand>(sizeof(std::size_t), inks);
   overprints_ = std::make_unique<OverprintsOnDemand>(bytes, inks);
 }
 

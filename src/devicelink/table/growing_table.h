@@ -127,6 +127,7 @@ class GrowingTable {
   const std::optional<SourceOfTable> source_;
   const std::shared_ptr<const LinkPipeline> pipeline_;
   std::unique_ptr<ColoursOnDemand> colours_{};        // of pixels that are told by themselves
+  std::unique_ptr<ColoursOnDemand> quarters_{};       // between the corners of parts, by their numbers
   std::unique_ptr<OverprintsOnDemand> overprints_{};  // of pixels with others over them
   // None for a table that has all its points. Only that has fine cells.
   std::unique_ptr<PointsOnDemand> points_{}, halvedPoints_{};

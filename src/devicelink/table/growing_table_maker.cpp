@@ -110,28 +110,33 @@ std::optional<bool> GrowingTable::Maker::MakeQuarter(std::uint32_t part, std::si
   const std::size_t number = FindNumber(part, point);
   if (mixtures_ && (*mixtures_)[number].load(std::memory_order_relaxed)) return false;
   Known& known = known_[number % known_.size()];
-  std::uint8_t* const itsInks = &inksOfKnown_[number % known_.size() * press_.Inks()];
+  const std::span itsInks(&inksOfKnown_[number % known_.size() * press_.Inks()], press_.Inks());
   if (known.number != number) {
-    std::copy_n(made, press_.Inks(), itsInks);
     known.number = 0;
-    // Many inks take turns within a part, which its corners don't tell.
-    const auto isDone =
-        isAlongEdge || (isMiddle && !press_.HasFewInks())
-            ? press_.Correct(FindSourceInPart(part, point), press_.OnPaper(kMostOffAtMiddle),
-                             kMostChangeInPart, made)
-            : Correct(FindPlaceInPart(part, point), CornerOf(part, from), CornerOf(part, to),
-                      {.off = isMiddle ? kMostOffAtMiddle : kMostOff, .change = kMostChangeInPart}, made);
-    if (!isDone) return std::nullopt;
+    const auto correct = [&](std::size_t, std::span<std::uint8_t> corrected) {
+      std::copy_n(made, press_.Inks(), corrected.begin());
+      // Many inks take turns within a part, which its corners don't tell.
+      const auto isDone =
+          isAlongEdge || (isMiddle && !press_.HasFewInks())
+              ? press_.Correct(FindSourceInPart(part, point), press_.OnPaper(kMostOffAtMiddle),
+                               kMostChangeInPart, corrected.data())
+              : Correct(FindPlaceInPart(part, point), CornerOf(part, from), CornerOf(part, to),
+                        {.off = isMiddle ? kMostOffAtMiddle : kMostOff, .change = kMostChangeInPart},
+                        corrected.data());
+      return isDone.has_value();
+    };
+    const std::span name(reinterpret_cast<const std::uint8_t*>(&number), sizeof number);
+    if (!(mixtures_ ? correct(0, itsInks) : table_.quarters_->Print(name, itsInks, correct)))
+      return std::nullopt;
     // Files tell it by the bytes alone.
-    known.isCorrected = !std::equal(made, made + press_.Inks(), itsInks);
+    known.isCorrected = !std::equal(itsInks.begin(), itsInks.end(), made);
     if (mixtures_ && !known.isCorrected) {
       (*mixtures_)[number].store(true, std::memory_order_relaxed);
       return false;
     }
     known.number = number;
-    std::copy_n(made, press_.Inks(), itsInks);
   }
-  std::copy_n(itsInks, press_.Inks(), made);
+  std::ranges::copy(itsInks, made);
   return known.isCorrected;
 }
 
