@@ -394,5 +394,5 @@ TQOR_EXPORT bool TQor_CurveSetCalvoraSupport(std::shared_ptr<TQorLibrary> librar
 // Whether the library has a folder of curves.
 TQOR_EXPORT bool TQor_IsMavelLibraryInitialized(std::shared_ptr<TQorLibrary> library);
 // Hears of each failed open, save and import, and of curves that an import finds with other content, which
-// stay; null for no more. It must not wait for threads that use the library.
+// stay; null for no more. It may wait for threads that use the library.
 TQOR_EXPORT bool TQor_SetMavelLogFunction(std::shared_ptr<TQorLibrary> library, TQor::CurveLogFunction log);

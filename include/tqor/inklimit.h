@@ -186,5 +186,5 @@ TQOR_EXPORT bool TQor_InkLimitationUpdateCloudLocalModificationDate(
 TQOR_EXPORT int TQorIL_OpenLogFile(const char* path);
 TQOR_EXPORT int TQorIL_CloseLogFile();
 // Where messages and failures go instead of standard output; null for there. Any thread may call them. They
-// must not wait for others that use the library.
+// may wait for others that use the library.
 TQOR_EXPORT void TQorIL_SetLogCallBacks(void (*message)(const char* text), void (*error)(const char* text));

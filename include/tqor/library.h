@@ -9,7 +9,8 @@
 #include "tqor/export.h"
 
 // Opening a library: a folder tree that holds profiles, measured presses, ink books and strategies. Texts are
-// UTF-8. All functions may be called from any thread, which a progress function of the host may wait for.
+// UTF-8. All functions may be called from any thread, which progress and log functions of the host may wait
+// for.
 //
 // To begin one of your own, copy the folder share/tqor of the installation, and open "library" in the copy.
 // It holds what every library needs, and the engine makes all else:

@@ -84,12 +84,12 @@ struct TProcRefinementPairHistory {
 // print; without a known one no colour can be refined. With `relative` the Labs of colours are those on the
 // paper; without, a paper that is lighter than the process says gets ink, as proofs need it. Ramps for tone
 // curves never are relative. Archives of the strategy that is named bring the refinement along, and so do
-// those of its copies to the same press. With the name of a link, one of the product "dorvu", the refinement
-// corrects what comes out of it, and changes only the neighbours of its colours. `previous` is a stored
-// refinement that this one continues: it prints the same until its first round has ended, or comes nearer by
-// tone curves that are set before. With `loadPrevious` it has the tone curves of that one at once; without,
-// from its first colour on, unless new ones were set. Logs tell what was decided for each colour; without a
-// name for them there are none (empty).
+// those of its copies, while they lead to this press. With the name of a link, one of the product "dorvu",
+// the refinement corrects what comes out of it, and changes only the neighbours of its colours. `previous` is
+// a stored refinement that this one continues: it prints the same until its first round has ended, or comes
+// nearer by tone curves that are set before. With `loadPrevious` it has the tone curves of that one at once;
+// without, from its first colour on, unless new ones were set. Logs tell what was decided for each colour;
+// without a name for them there are none (empty).
 TQOR_EXPORT std::shared_ptr<TProcRefinement> TQor_ProcRefinementNew(
     std::shared_ptr<TQorLibrary> library, int nrInks, const char* proofer, const char* chart,
     const char* strategy, const char* process, const char* link = nullptr, bool relative = false,

@@ -8,6 +8,7 @@
 
 #include "platform/files/paths.h"
 #include "platform/parallel/forks.h"
+#include "platform/parallel/host_calls.h"
 #include "platform/text/numbers.h"
 
 namespace {
@@ -53,19 +54,21 @@ constexpr Kind kMessage{"LOG", &Log::messages}, kError{"ERROR", &Log::errors};
 
 void Show(const Kind& kind, const std::string& text) {
   Log& log = TheLog();
-  InkLimitLog::Sink sink;
   {
     const std::lock_guard lock(log.lock);
     if (log.file.is_open())
       log.file << Now("%H:%M:%S") << ":  " << kind.name << "  - " << text << '\n' << std::flush;
-    sink = log.*kind.sink;
   }
-  // Without the lock: hosts may wait there for a thread that writes here.
-  const std::string line = std::string("TQorIL - ") + kind.name + " - " + text + '\n';
-  if (sink)
-    sink(line.c_str());
-  else
-    std::fputs(line.c_str(), stdout);
+  TQor::TellHost({[&, line = std::string("TQorIL - ") + kind.name + " - " + text + '\n'] {
+    const InkLimitLog::Sink sink = [&] {
+      const std::lock_guard lock(log.lock);
+      return log.*kind.sink;
+    }();
+    if (sink)
+      sink(line.c_str());
+    else
+      std::fputs(line.c_str(), stdout);
+  }});
 }
 
 }  // namespace

@@ -197,6 +197,15 @@ std::vector<std::string> TProcRefinement::ListForStrategy(const TLibrary& librar
   return names;
 }
 
+std::shared_ptr<TProc> TProcRefinement::FindPress(const TLibrary& library, std::string_view name) {
+  const TopicText general = ReadGeneral(StoredRefinement(library, name).GetFile());
+  std::string press, link;
+  str_search_rdb(general, "General", "Profile", press);
+  str_search_rdb(general, "General", "Link", link);
+  const auto processes = library.GetProcFac();
+  return processes && link.empty() ? processes->FindProc(press) : nullptr;
+}
+
 std::optional<TProcRefinement::StoredFiles> TProcRefinement::ReadFiles(const TLibrary& library,
                                                                        const std::string& name) {
   auto [refinement, measurements] = StoredRefinement(library, name).Read();

@@ -313,7 +313,7 @@ class TColTransf : public InkConverter {
   // The same for strategies that convert alike, whatever they are called. It changes with every setting.
   std::string GetContentHash();
   TopicText WriteRdbOutput(std::string_view linkName, TextFor purpose = TextFor::Storage);
-  // The refinements of the press that were made for it, or for one of which it is a copy.
+  // The refinements of its press that were made for it, or for one of which it is a copy.
   std::vector<std::string> ListPressRefinements() const;
   // All settings anew, for a strategy that has nothing loaded. Those of a file of the library name inks as
   // these are called by now.

@@ -183,6 +183,11 @@ std::vector<std::string> TColTransf::ListPressRefinements() const {
   for (const std::string& name : settings_.pressRefinements)
     if (std::ranges::none_of(all, [&](const std::string& known) { return EqualsCi(known, name); }))
       all.push_back(name);
+  const std::string press = GetSrcDstProfileNames().WithDefaults().destination;
+  std::erase_if(all, [&](const std::string& name) {
+    const auto other = TProcRefinement::FindPress(*GetLibrary(), name);
+    return other && !EqualsCi(other->GetName(), press);
+  });
   return all;
 }
 

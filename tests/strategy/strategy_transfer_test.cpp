@@ -36,11 +36,11 @@ constexpr const char *kCurve = "gain15", *kPreset = "Much black. 2", *kRefinemen
                      *kSpots = "House colours", *kOldSpots = "Old colours", *kPressRefinement = "Night shift",
                      *kMeasured = "Sample press";
 
-// Tone curves by which inks print half as much, for the strategy "Classic".
+// Tone curves by which inks print half as much, for the strategy "Classic" and its press.
 std::string PressRefinement() {
   std::string text =
-      "[General]\nVersion=\t102\nStrategy=\tClassic\nNrInks=\t4\nInkSet=\t0\nNrPairs=\t0\n"
-      "DifferenceFunction=\t0\nGlobal=\t1\n";
+      "[General]\nVersion=\t102\nStrategy=\tClassic\nProfile=\tUncoated press.icc\nNrInks=\t4\nInkSet=\t0\n"
+      "NrPairs=\t0\nDifferenceFunction=\t0\nGlobal=\t1\n";
   for (const char ink : {'c', 'm', 'y', 'k'}) {
     text += std::string("[LinearizationForInk_") + ink + "]\n";
     for (int first = 1; first < 101; first += 20) {
@@ -227,6 +227,12 @@ TEST(StrategyArchives, BringTheRefinementOfThePressUnderAnyName) {
     const auto atPrinter = printer.Import(sender.Export(sentOn, "Sent on"), stored->GetType());
     EXPECT_EQ(Print(*atPrinter, {}, kPressRefinement) == Print(*stored, {}, kPressRefinement), isRefined);
   }
+  // Under its own name it isn't the one that it was made for any more, either.
+  classic->SetSrcDstProfiles(kUncoated, kCoated, {}, {}, {});
+  EXPECT_THAT(save(sender, classic, "Led on")->ListPressRefinements(), testing::IsEmpty());
+  EXPECT_THAT(classic->ListPressRefinements(), testing::IsEmpty());
+  classic->SetSrcDstProfiles(kCoated, kUncoated, {}, {}, {});
+  EXPECT_THAT(classic->ListPressRefinements(), testing::ElementsAre(kPressRefinement));
 }
 
 // Tables of a function of the host can't be made anew.

@@ -172,7 +172,10 @@ std::vector<std::pair<CurveFile, ResourcePtr>> Library::ListOpen() const {
 }
 
 void Library::Tell(TQor::CurveLogMessageType type, const std::string& name, std::string_view what) const {
-  if (const auto tell = log.load()) tell(type, ("Curve " + name + ": ").append(what).c_str());
+  if (!log) return;
+  TQor::TellHost({[library = shared_from_this(), type, text = ("Curve " + name + ": ").append(what)] {
+    if (const auto tell = library->log.load()) tell(type, text.c_str());
+  }});
 }
 
 Status Library::Report(Status failure, const std::string& name, const std::string& fault) const {

@@ -1,10 +1,47 @@
 #include "platform/parallel/host_calls.h"
 
+#include <pthread.h>
+
+#include <exception>
+#include <iterator>
+#include <memory>
 #include <ranges>
 
 #include "platform/parallel/forks.h"
+#include "platform/text/messages.h"
 
 namespace TQor {
+namespace {
+
+using Calls = std::vector<std::function<void()>>;
+
+// What this thread is still to tell. No object: others of the thread may tell something while they end.
+thread_local Calls* untold = nullptr;
+
+// Locks are let go in destructors, which no exception and no end of the thread may leave.
+void Tell(const std::function<void()>& call) {
+  int before = 0;
+  pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &before);
+  try {
+    call();
+  } catch (const std::exception& failure) {
+    error_mess_fl(failure.what());
+  } catch (...) {
+    error_mess_fl("A callback threw something other than an exception");
+  }
+  pthread_setcancelstate(before, nullptr);
+}
+
+// What the host causes meanwhile comes after it: his functions aren't called within each other.
+void TellAll() {
+  static thread_local bool isTelling = false;
+  if (!untold || std::exchange(isTelling, true)) return;
+  while (untold)
+    for (const auto& call : TakeUntold()) Tell(call);
+  isTelling = false;
+}
+
+}  // namespace
 
 thread_local CallMutex* CallMutex::last = nullptr;
 
@@ -38,6 +75,7 @@ void CallMutex::unlock() {
   if (!*own || --depth_ > 0) return;
   *own = before_;
   mutex_.unlock();
+  if (!last) TellAll();
 }
 
 AskingHost::AskingHost() : forks_(CountForks()) {
@@ -46,6 +84,7 @@ AskingHost::AskingHost() : forks_(CountForks()) {
     CallMutex::last = mutex->before_;
     mutex->mutex_.unlock();
   }
+  TellAll();
 }
 
 AskingHost::~AskingHost() {
@@ -55,6 +94,18 @@ AskingHost::~AskingHost() {
     mutex->depth_ = depth;
     mutex->before_ = std::exchange(CallMutex::last, mutex);
   }
+}
+
+void TellHost(std::vector<std::function<void()>> calls) {
+  if (calls.empty()) return;
+  if (!untold) untold = new Calls;
+  std::ranges::move(calls, std::back_inserter(*untold));
+  if (!CallMutex::last) TellAll();
+}
+
+std::vector<std::function<void()>> TakeUntold() {
+  const std::unique_ptr<Calls> taken(std::exchange(untold, nullptr));
+  return taken ? std::move(*taken) : Calls();
 }
 
 }  // namespace TQor

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <mutex>
 #include <utility>
 #include <vector>
@@ -16,6 +17,7 @@ class CallMutex {
 
  private:
   friend class AskingHost;
+  friend void TellHost(std::vector<std::function<void()>> calls);
 
   std::mutex mutex_;
   int depth_ = 0;                // how often its thread has it
@@ -37,5 +39,12 @@ class AskingHost {
   std::vector<std::pair<CallMutex*, int>> held_;  // the last one first, with its depth
   const int forks_;
 };
+
+// Calls functions of the host that want no answer, such as that of a log. He may wait there, too, and the
+// work can't let go of what it has half changed: the calls come as soon as this thread has none of these
+// mutexes.
+void TellHost(std::vector<std::function<void()>> calls);
+// Those that are still to come, for another thread that makes them.
+std::vector<std::function<void()>> TakeUntold();
 
 }  // namespace TQor

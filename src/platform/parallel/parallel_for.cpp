@@ -8,6 +8,7 @@
 #include <condition_variable>
 #include <exception>
 #include <functional>
+#include <iterator>
 #include <limits>
 #include <mutex>
 #include <optional>
@@ -18,6 +19,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/parallel/host_calls.h"
 #include "platform/text/reasons.h"
 
 namespace TQor {
@@ -54,17 +56,23 @@ class Loop {
     }
   }
 
-  // For a thread that helps the caller, who hears what it has to tell.
+  // For a thread that helps the caller, who hears what it has to tell, and makes its calls of host functions:
+  // they may wait for locks that the caller has.
   void Help() {
     const std::size_t told = CountReasons();
+    CallMutex untilTaken;
+    const CallLock nothingIsToldHere(untilTaken);
     TakeParts();
-    if (CountReasons() == told) return;
+    auto untold = TakeUntold();
+    if (CountReasons() == told && untold.empty()) return;
     const std::string reasons = TakeReasons();
     const std::lock_guard lock(mutex_);
     reasonsOfHelpers_ += reasons;
+    std::ranges::move(untold, std::back_inserter(untoldByHelpers_));
   }
 
-  int Result() const {
+  int Result() {
+    TellHost(std::move(untoldByHelpers_));
     std::istringstream lines(reasonsOfHelpers_);
     for (std::string line; std::getline(lines, line);) KeepReason(line);
     if (failure_) std::rethrow_exception(failure_);
@@ -90,6 +98,7 @@ class Loop {
   std::atomic<int> status_ = 0;
   std::mutex mutex_;
   std::string reasonsOfHelpers_;
+  std::vector<std::function<void()>> untoldByHelpers_;
   std::exception_ptr failure_;  // of the lowest index
   std::int64_t firstFailure_ = std::numeric_limits<std::int64_t>::max();
 };
