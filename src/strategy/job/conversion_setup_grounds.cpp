@@ -33,6 +33,20 @@ bool HasOwnSolid(const std::optional<OpaqueInkSource>& solid) {
   return solid && (solid->by == By::customValues || solid->by == By::conversionTable);
 }
 
+// What an ink still prints where a share of it hides the ground, which is seen elsewhere: it covers as much
+// of the rest as its other share does. `cover` tells that of each amount, and rises.
+ByteTable LeaveOut(double hiding, const std::array<double, 256>& cover) {
+  ByteTable left;
+  std::size_t amount = 0;
+  for (std::size_t i = 0; i < left.size(); ++i) {
+    const double wanted = hiding < 1 ? cover[i] * (1 - hiding) / (1 - hiding * cover[i]) : 0;
+    const auto misses = [&](std::size_t at) { return std::abs(cover[at] - wanted); };
+    while (amount < i && misses(amount + 1) <= misses(amount)) ++amount;
+    left[i] = static_cast<std::uint8_t>(amount);
+  }
+  return left;
+}
+
 }  // namespace
 
 // ---- which inks are a ground for others ----
@@ -146,18 +160,30 @@ std::shared_ptr<InkConverter> ConversionSetup::GetConverterOn(const Input& groun
   return converter;
 }
 
+std::array<double, 256> ConversionSetup::FindCover(const Input& input) const {
+  // Tints that a link prints look like the ink's own, those of solids are as large as asked for.
+  const auto measured = input.road == Road::link
+                            ? converter_.GetLibrary()->GetInkDatabase()->NewMeasuredInk(input.ink)
+                            : nullptr;
+  const auto dotGain = (measured ? measured : input.ink)->GetRealPit();
+  std::array<double, 256> cover;
+  for (std::size_t i = 0; i < cover.size(); ++i) {
+    const double free = 1 - i / 255.0;
+    cover[i] = 1 - (dotGain ? dotGain->NominalToPrinted(free) : free);
+  }
+  return cover;
+}
+
 std::optional<ByteTable> ConversionSetup::FindHidden(const Input& ink) const {
   const CurveInput own{.mapped = ink.ink};
   const auto curves = MakeInputCurves(converter_, {&own, 1});
   if (!curves) return std::nullopt;
-  const auto dotGain = ink.ink->GetRealPit();
+  const auto cover = FindCover(ink);
   const double opacity = GetOpacityOfInk(ink);
   ByteTable hidden;
   for (std::size_t i = 0; i < hidden.size(); ++i) {
-    const int byte = curves->empty() ? static_cast<int>(i) : curves->front()[i];
-    const double free = 1 - byte / 255.0;
-    const double printed = 1 - (dotGain ? dotGain->NominalToPrinted(free) : free);
-    hidden[i] = static_cast<std::uint8_t>(std::lround(255 * std::clamp(opacity * printed, 0.0, 1.0)));
+    const std::size_t byte = curves->empty() ? i : curves->front()[i];
+    hidden[i] = static_cast<std::uint8_t>(std::lround(255 * std::clamp(opacity * cover[byte], 0.0, 1.0)));
   }
   return hidden;
 }
@@ -213,10 +239,7 @@ void ConversionSetup::ChangeInksOfPart() {
     curve = Join(curve, table);
   };
   for (const Input& input : inputs_) {
-    if (input.hiding > kTransparent)
-      change(input, MakeByteTable([hiding = input.hiding](double percent) {
-               return percent * (1 - hiding) / (1 - hiding * percent / 100);
-             }));
+    if (input.hiding > kTransparent) change(input, LeaveOut(input.hiding, FindCover(input)));
     if (!part_->isGround && NumberOf(input) == part_->ground) {
       ByteTable solid;
       solid.fill(255);
