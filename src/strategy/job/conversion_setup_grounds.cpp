@@ -75,14 +75,13 @@ std::vector<int> ConversionSetup::FindGrounds() const {
   const auto isTransparent = [this](const Input& input) {
     return input.road != Road::none && input.road != Road::ownInk && GetOpacityOfInk(input) <= kTransparent;
   };
-  // Links of their own show less ink under it, which has another colour than what is seen there.
-  const auto hidesAPart = [&](int ink) {
-    return !isUnified_ && GetOpacityOfInk(inputs_[ink]) < kOpaque &&
-           std::any_of(inputs_.begin(), inputs_.begin() + ink, isTransparent);
+  // Links of their own show less ink under its tints, which has another colour than what is seen there.
+  const auto hidesOthers = [&](int ink) {
+    return !isUnified_ && std::any_of(inputs_.begin(), inputs_.begin() + ink, isTransparent);
   };
   const auto carries = [&](int ink) {
     return inputs_[ink].road != Road::link || inputs_[ink].info == kWhiteInk || veils(ink) ||
-           hidesAPart(ink) || std::any_of(inputs_.begin() + ink + 1, inputs_.end(), isTransparent);
+           hidesOthers(ink) || std::any_of(inputs_.begin() + ink + 1, inputs_.end(), isTransparent);
   };
   if (std::ranges::none_of(grounds, carries)) return {};
   const bool isVeiled = grounds.size() > 1 && intent_ == RenderingIntent::Absolute &&

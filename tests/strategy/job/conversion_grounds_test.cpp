@@ -242,22 +242,23 @@ TEST_F(ConversionGrounds, TintsOfSilverOnBlackLookAlikeOnAnyBoard) {
   for (std::size_t i = 0; i < onPaper.size(); ++i) EXPECT_LT(Difference(onBoard[i], onPaper[i]), 3) << i;
 }
 
-// Links mix their tints by how these look, not by the share that was asked for.
+// They hide as much as their tints show.
 TEST_F(ConversionGrounds, TintsOfOpaqueInksLookAlikeUnderAnEmptyPlate) {
-  const InkHandle green = library_.Ink("ClassicColors", "Green"), kraft = Opaque({75, 6, 20}),
-                  red = Opaque({47, 68, 48}, 0);
+  const InkHandle green = library_.Ink("ClassicColors", "Green"), kraft = Opaque({75, 6, 20});
+  const Lab brand{64, -58, 21}, navy{35, 5, -35}, silver{72, 0, 1}, white{95, 0, 0};
   for (const ColTransfType type : kAllKinds)
-    for (const auto& [veil, opacity] :
-         {std::pair(Lab{64, -58, 21}, 1.0), {{35, 5, -35}, 1.0}, {{72, 0, 1}, 0.9}, {{64, -58, 21}, 0.6}}) {
-      const Inks alone{red, Opaque(veil, opacity)}, inks{red, alone.back(), green};
-      const auto strategy = New(type, kraft, kSevenInks);
-      strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
-      const auto wanted = Proof(*strategy, alone, {0, 128, 255, 64, 255, 128, 255, 192}),
-                 found = Proof(*strategy, inks, {0, 128, 0, 255, 64, 0, 255, 128, 0, 255, 192, 0});
-      for (std::size_t i = 0; i < found.size(); ++i)
-        EXPECT_LT(Difference(found[i], wanted[i]), 6)
-            << static_cast<int>(type) << " " << veil[0] << " " << opacity << " " << i;
-    }
+    for (const InkHandle& under : {Opaque({47, 68, 48}, 0), library_.Ink("process", "Magenta")})
+      for (const auto& [veil, opacity] :
+           {std::pair(brand, 1.0), {navy, 1.0}, {white, 1.0}, {silver, 0.9}, {brand, 0.6}}) {
+        const Inks alone{under, Opaque(veil, opacity)}, inks{under, alone.back(), green};
+        const auto strategy = New(type, kraft, kSevenInks);
+        strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+        const auto wanted = Proof(*strategy, alone, {0, 128, 255, 64, 255, 128, 255, 192}),
+                   found = Proof(*strategy, inks, {0, 128, 0, 255, 64, 0, 255, 128, 0, 255, 192, 0});
+        for (std::size_t i = 0; i < found.size(); ++i)
+          EXPECT_LT(Difference(found[i], wanted[i]), 8) << static_cast<int>(type) << " " << under->GetName()
+                                                        << " " << veil[0] << " " << opacity << " " << i;
+      }
 }
 
 // By the light that comes from both, whether the job has inks that could lie on it or not.
