@@ -140,6 +140,12 @@ std::shared_ptr<InkConverter> ConversionSetup::GetConverterOn(const Input& groun
   const auto names = converter_.GetSrcDstProfileNames();
   settings.source = names.source;
   settings.destination = names.destination;
+  // Solids print as the strategy finds them, which may be anew: the ground's settings would lead elsewhere.
+  for (AdvOptItem& item : settings.items)
+    if (auto values = item.UsesValues() ? converter_.AdvItemGetValues(item) : std::nullopt) {
+      converter_.SetValues(item, *std::move(values));
+      item.madeOf = {};
+    }
   // A cached link was made for the other ground, and a named one tells the intent.
   if (settings.linkPolicy == TQor::ColTransfDeviceLinkPolicy::Cached || isPrinted) {
     settings.linkPolicy = TQor::ColTransfDeviceLinkPolicy::FromSettings;

@@ -6,6 +6,7 @@
 #include "strategy/coltransf_ink_simulator.h"
 #include "strategy/strategies.h"
 #include "support/charts.h"
+#include "tqor/inkdatabase.h"
 #include "tqor/measured.h"
 #include "tqor/tqor_db.h"
 
@@ -259,6 +260,31 @@ TEST_F(ConversionGrounds, TintsOfOpaqueInksLookAlikeUnderAnEmptyPlate) {
           EXPECT_LT(Difference(found[i], wanted[i]), 8) << static_cast<int>(type) << " " << under->GetName()
                                                         << " " << veil[0] << " " << opacity << " " << i;
       }
+}
+
+// The strategy then finds their values anew, also for what lies on and under them.
+TEST_F(ConversionGrounds, ChangedInksPrintOnABoardAsInANewStrategy) {
+  const TQor::InkInfo gold("House", "Gold");
+  const InkHandle kraft = Opaque({60, 12, 27});
+  const auto inks = library_.Get()->GetInkDatabase();
+  ASSERT_EQ(TIDB_CreateInkBook(library_.handle, "House"), 0);
+  for (const ColTransfType type : {ColTransfType::Orlend, ColTransfType::Digital}) {
+    const auto put = [&](const Lab& lab) {
+      ASSERT_TRUE(inks->AddInk("House", {}, *Opaque(lab), "Gold", TInkDatabase::Existing::replace));
+    };
+    const auto make = [&] {
+      auto strategy = New(type, kraft);
+      strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+      EXPECT_EQ(strategy->AdvItemAdd(-1, {.ink = gold}, TQor::ColTransfInkOption::Default), 0);
+      return strategy;
+    };
+    put({70, 30, 10});
+    const auto older = make();
+    put({45, 25, 20});
+    const Inks page{library_.Ink("process", "Cyan"), inks->NewInkByInfo(gold)};
+    const Bytes pixels{0, 255, 255, 100};
+    EXPECT_EQ(Convert(*older, page, pixels), Convert(*make(), page, pixels)) << static_cast<int>(type);
+  }
 }
 
 // By the light that comes from both, whether the job has inks that could lie on it or not.
