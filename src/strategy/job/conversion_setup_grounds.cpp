@@ -180,7 +180,12 @@ std::array<double, 256> ConversionSetup::FindCover(const Input& input) const {
 }
 
 std::optional<ByteTable> ConversionSetup::FindHidden(const Input& ink) const {
-  const CurveInput own{.mapped = ink.ink};
+  CurveInput own{.mapped = ink.ink};
+  if (settings_.linearizeSpotColors && ink.solid) {
+    auto solid = FindOpaqueSolid(converter_, *ink.solid, output_, inkMask_);
+    if (!solid) return std::nullopt;
+    own.opaqueSolid = *std::move(solid);
+  }
   const auto curves = MakeInputCurves(converter_, {&own, 1});
   if (!curves) return std::nullopt;
   const auto cover = FindCover(ink);

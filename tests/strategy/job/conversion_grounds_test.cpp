@@ -331,6 +331,21 @@ TEST_F(ConversionGrounds, TintsOfOpaqueSolidsAreAsLightAsTheirShareOfTheBoard) {
     }
 }
 
+TEST_F(ConversionGrounds, TintsOfOpaqueSolidsLookEvenOnAnyBoardWhenAskedFor) {
+  const Inks inks{library_.Ink("process", "Black"), Opaque({62, 6, 34})};
+  const InkHandle kraft = Opaque({75, 6, 20});
+  const auto findChange = [&](const InkHandle& substrate) {
+    const auto strategy = New(ColTransfType::Classic, substrate, kSevenInks);
+    strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Solids);
+    const double before = Proof(*strategy, inks, {255, 128}).front()[0];
+    strategy->SetLinearizeSpotColors(true);
+    return Proof(*strategy, inks, {255, 128}).front()[0] - before;
+  };
+  const double onPaper = findChange(nullptr);
+  EXPECT_GT(std::abs(onPaper), 1);
+  EXPECT_NEAR(findChange(kraft), onPaper, 1);
+}
+
 // Also where an ink of the press is printed all over for the substrate.
 TEST_F(ConversionGrounds, MatchedSolidsKeepTheirColourOnDarkSubstrates) {
   const InkHandle brick = library_.Ink("pms1000c", "Brick");
