@@ -79,7 +79,7 @@ TColTransf::InkValues TColTransf::GetProofConversion(const InkHandle& ink) {
 
 std::optional<std::vector<std::uint8_t>> TColTransf::ConvertInkSolid(const TQor::InkInfo& ink) {
   const auto inks = GetLibrary()->GetInkDatabase();
-  return ConvertSolid(inks ? inks->NewInkByInfo(ink) : nullptr);
+  return ConvertSolid(inks ? inks->FindInkOfJobs(ink) : nullptr);
 }
 
 std::optional<std::vector<std::uint8_t>> TColTransf::ConvertSolid(const InkHandle& ink) {

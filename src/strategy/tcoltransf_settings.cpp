@@ -27,6 +27,26 @@ TQor::InkSet GetInkSet(const std::shared_ptr<TProc>& proc) {
   return proc ? proc->GetInkSet(true) : TQor::InkSet::CMYK;
 }
 
+using InkNames = std::vector<TQor::InkInfo>;
+
+// Values for an ink of one press go over to the ink that has its part on another one, whatever that is
+// called.
+void TakeValuesToPress(const TLibrary& library, const InkNames& from, const InkNames& to,
+                       std::vector<AdvOptItem>& items) {
+  const auto has = [](const InkNames& press, const TQor::InkInfo& ink) {
+    return std::ranges::find(press, ink) != press.end();
+  };
+  if (items.empty() || std::ranges::all_of(from, [&](const auto& ink) { return has(to, ink); })) return;
+  const auto parts = GetInkSetInks(library, from, true), partsOfOther = GetInkSetInks(library, to, true);
+  for (std::size_t i = 0; i < parts.size(); ++i) {
+    const auto found = std::ranges::find(partsOfOther, parts[i]);
+    if (parts[i] == TQor::InkSetInk::None || found == partsOfOther.end() || has(to, from[i])) continue;
+    const TQor::InkInfo& other = to[found - partsOfOther.begin()];
+    if (!has(from, other))
+      for (AdvOptItem& item : items) std::ranges::replace(item.valueInks, from[i], other);
+  }
+}
+
 // Null for an unknown name.
 BlackSet FindBlackSet(const TLibrary& library, std::string_view name) {
   if (name.empty()) return nullptr;  // of which the presets make a new one
@@ -66,7 +86,8 @@ void TColTransf::SetSrcDstProfiles(std::string_view source, std::string_view des
   if (old.destination.empty()) old.destination = old.source;
   if (EqualsCi(newSource, old.source) && EqualsCi(newDestination, old.destination)) return;
   const auto processes = GetLibrary()->GetProcFac();
-  const TQor::InkSet oldInks = GetInkSet(processes ? processes->FindProc(old.destination) : nullptr);
+  const auto oldPress = processes ? processes->FindProc(old.destination) : nullptr;
+  const TQor::InkSet oldInks = GetInkSet(oldPress);
 
   FollowPress();
   Discard(kLinks);
@@ -86,6 +107,8 @@ void TColTransf::SetSrcDstProfiles(std::string_view source, std::string_view des
   const auto press = LoadDstProc();
   const TQor::InkSet newInks = GetInkSet(press);
   const bool hasOtherInks = newInks != oldInks;
+  if (press && oldPress)
+    TakeValuesToPress(*GetLibrary(), oldPress->GetInkInfo(), press->GetInkInfo(), settings_.items);
   if (press)
     std::erase_if(settings_.mcInks, [inks = press->GetInkInfo()](const TQor::InkInfo& ink) {
       return std::ranges::find(inks, ink) == inks.end();

@@ -7,6 +7,7 @@
 #include "devicelink/tproc_link_fac.h"
 #include "strategy/strategies.h"
 #include "strategy/tcoltransf_fac.h"
+#include "tqor/inkdatabase.h"
 #include "tqor/tqor_db.h"
 
 using testing::ElementsAre;
@@ -170,6 +171,20 @@ TEST_F(ChangeOfKind, KeepsWhatModifiedInksAndExceptionsPrint) {
           << ink.GetInkName();
     }
   }
+}
+
+// No book has it.
+TEST_F(ChangeOfKind, KeepsWhatAnInkOfAJobPrints) {
+  const InkInfo logo("nonsaveable", "Logo");
+  const std::array brand{45.0, 50.0, 20.0};
+  const auto held = TIDB_GetColorInk(library.handle, "lab", brand.data(), 0, "nonsaveable", nullptr, "Logo");
+  const auto strategy = library.New(kCoated, kUncoated);
+  ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = logo}, Option::SmallestDeltaE), 0);
+  Save(strategy, kDay);
+  const auto before = strategy->ConvertInkSolid(logo);
+  const auto changed = Change(Proof);
+  ASSERT_TRUE(held && changed && before);
+  EXPECT_EQ(changed->ConvertInkSolid(logo), before);
 }
 
 TEST_F(ChangeOfKind, LeavesInksOfThePageOutOrTellsThatItPrintsThem) {

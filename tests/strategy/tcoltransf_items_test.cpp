@@ -452,6 +452,30 @@ TEST_F(StrategyItems, PrintWithTheInksThatTheirValuesAreFor) {
   }
 }
 
+// A press that is made of inks of its own book calls them otherwise.
+TEST_F(StrategyItems, TakeTheirValuesToTheSameInksOfAnotherPress) {
+  const auto inks = library.Get()->GetInkDatabase();
+  ASSERT_EQ(TIDB_CreateInkBook(library.handle, "House", nullptr, 1, 2, 2), 0);
+  TProcInk::Inks made{.inks = {}, .kInk = 3};
+  for (const char* name : {"Cyan", "Magenta", "Yellow", "Black"}) {
+    const std::string own = "Our " + std::string(name);
+    ASSERT_TRUE(inks->AddInk("House", {}, *library.Ink("process", name), own));
+    made.inks.push_back(inks->NewInkByName("House", own));
+  }
+  ASSERT_TRUE(inks->SaveBook("House"));
+  ASSERT_EQ(std::make_shared<TProcInk>(library.Get(), made)->Save("House press", true), 0);
+  const Values values{1, 0.2, 0.3, 0.9};
+  for (const Type type : {Type::Classic, Type::Orlend, Type::Digital, Type::Proof}) {
+    const auto strategy = New(type);
+    ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kBrick, .values = values}, Option::CustomValues), 0);
+    for (const char* press : {"House press", kUncoated}) {
+      strategy->SetSrcDstProfiles(kCoated, press, Level::None, {}, {});
+      EXPECT_THAT(ValuesOf(*strategy), Pointwise(DoubleNear(1e-9), {0, 80, 70, 10}))
+          << static_cast<int>(type) << " " << press;
+    }
+  }
+}
+
 TEST_F(StrategyItems, StayOnTheTableOfTheirBookWhereverItStands) {
   const auto strategy = New(Type::Digital);
   strategy->SetForPantone(0, "goec");

@@ -102,6 +102,8 @@ class ConversionSetup {
   bool IsGroundPrinted() const;
   std::unique_ptr<Conversion> MakeOnGrounds(const std::vector<int>& grounds);
   std::shared_ptr<InkConverter> GetConverterOn(const Input& ground, bool isPrinted);
+  // The share of the ground that each amount of the ink covers, behind all its curves.
+  std::array<double, 256> FindCover(const Input& ink) const;
   // For each byte of the ink how much it hides of what lies under it. Nothing without one of its curves.
   std::optional<ByteTable> FindHidden(const Input& ink) const;
   // Whether the ink looks like white paper, and not as somebody chose to print it; and its colour then.

@@ -33,6 +33,20 @@ bool HasOwnSolid(const std::optional<OpaqueInkSource>& solid) {
   return solid && (solid->by == By::customValues || solid->by == By::conversionTable);
 }
 
+// What an ink still prints where a share of it hides the ground, which is seen elsewhere: it covers as much
+// of the rest as its other share does. `cover` tells that of each amount, and rises.
+ByteTable LeaveOut(double hiding, const std::array<double, 256>& cover) {
+  ByteTable left;
+  std::size_t amount = 0;
+  for (std::size_t i = 0; i < left.size(); ++i) {
+    const double wanted = hiding < 1 ? cover[i] * (1 - hiding) / (1 - hiding * cover[i]) : 0;
+    const auto misses = [&](std::size_t at) { return std::abs(cover[at] - wanted); };
+    while (amount < i && misses(amount + 1) <= misses(amount)) ++amount;
+    left[i] = static_cast<std::uint8_t>(amount);
+  }
+  return left;
+}
+
 }  // namespace
 
 // ---- which inks are a ground for others ----
@@ -61,14 +75,13 @@ std::vector<int> ConversionSetup::FindGrounds() const {
   const auto isTransparent = [this](const Input& input) {
     return input.road != Road::none && input.road != Road::ownInk && GetOpacityOfInk(input) <= kTransparent;
   };
-  // Links of their own show less ink under it, which has another colour than what is seen there.
-  const auto hidesAPart = [&](int ink) {
-    return !isUnified_ && GetOpacityOfInk(inputs_[ink]) < kOpaque &&
-           std::any_of(inputs_.begin(), inputs_.begin() + ink, isTransparent);
+  // Links of their own show less ink under its tints, which has another colour than what is seen there.
+  const auto hidesOthers = [&](int ink) {
+    return !isUnified_ && std::any_of(inputs_.begin(), inputs_.begin() + ink, isTransparent);
   };
   const auto carries = [&](int ink) {
     return inputs_[ink].road != Road::link || inputs_[ink].info == kWhiteInk || veils(ink) ||
-           hidesAPart(ink) || std::any_of(inputs_.begin() + ink + 1, inputs_.end(), isTransparent);
+           hidesOthers(ink) || std::any_of(inputs_.begin() + ink + 1, inputs_.end(), isTransparent);
   };
   if (std::ranges::none_of(grounds, carries)) return {};
   const bool isVeiled = grounds.size() > 1 && intent_ == RenderingIntent::Absolute &&
@@ -127,6 +140,12 @@ std::shared_ptr<InkConverter> ConversionSetup::GetConverterOn(const Input& groun
   const auto names = converter_.GetSrcDstProfileNames();
   settings.source = names.source;
   settings.destination = names.destination;
+  // Solids print as the strategy finds them, which may be anew: the ground's settings would lead elsewhere.
+  for (AdvOptItem& item : settings.items)
+    if (auto values = item.UsesValues() ? converter_.AdvItemGetValues(item) : std::nullopt) {
+      converter_.SetValues(item, *std::move(values));
+      item.madeOf = {};
+    }
   // A cached link was made for the other ground, and a named one tells the intent.
   if (settings.linkPolicy == TQor::ColTransfDeviceLinkPolicy::Cached || isPrinted) {
     settings.linkPolicy = TQor::ColTransfDeviceLinkPolicy::FromSettings;
@@ -146,18 +165,35 @@ std::shared_ptr<InkConverter> ConversionSetup::GetConverterOn(const Input& groun
   return converter;
 }
 
+std::array<double, 256> ConversionSetup::FindCover(const Input& input) const {
+  // Tints that a link prints look like the ink's own, those of solids are as large as asked for.
+  const auto measured = input.road == Road::link
+                            ? converter_.GetLibrary()->GetInkDatabase()->NewMeasuredInk(input.ink)
+                            : nullptr;
+  const auto dotGain = (measured ? measured : input.ink)->GetRealPit();
+  std::array<double, 256> cover;
+  for (std::size_t i = 0; i < cover.size(); ++i) {
+    const double free = 1 - i / 255.0;
+    cover[i] = 1 - (dotGain ? dotGain->NominalToPrinted(free) : free);
+  }
+  return cover;
+}
+
 std::optional<ByteTable> ConversionSetup::FindHidden(const Input& ink) const {
-  const CurveInput own{.mapped = ink.ink};
+  CurveInput own{.mapped = ink.ink};
+  if (settings_.linearizeSpotColors && ink.solid) {
+    auto solid = FindOpaqueSolid(converter_, *ink.solid, output_, inkMask_);
+    if (!solid) return std::nullopt;
+    own.opaqueSolid = *std::move(solid);
+  }
   const auto curves = MakeInputCurves(converter_, {&own, 1});
   if (!curves) return std::nullopt;
-  const auto dotGain = ink.ink->GetRealPit();
+  const auto cover = FindCover(ink);
   const double opacity = GetOpacityOfInk(ink);
   ByteTable hidden;
   for (std::size_t i = 0; i < hidden.size(); ++i) {
-    const int byte = curves->empty() ? static_cast<int>(i) : curves->front()[i];
-    const double free = 1 - byte / 255.0;
-    const double printed = 1 - (dotGain ? dotGain->NominalToPrinted(free) : free);
-    hidden[i] = static_cast<std::uint8_t>(std::lround(255 * std::clamp(opacity * printed, 0.0, 1.0)));
+    const std::size_t byte = curves->empty() ? i : curves->front()[i];
+    hidden[i] = static_cast<std::uint8_t>(std::lround(255 * std::clamp(opacity * cover[byte], 0.0, 1.0)));
   }
   return hidden;
 }
@@ -213,10 +249,7 @@ void ConversionSetup::ChangeInksOfPart() {
     curve = Join(curve, table);
   };
   for (const Input& input : inputs_) {
-    if (input.hiding > kTransparent)
-      change(input, MakeByteTable([hiding = input.hiding](double percent) {
-               return percent * (1 - hiding) / (1 - hiding * percent / 100);
-             }));
+    if (input.hiding > kTransparent) change(input, LeaveOut(input.hiding, FindCover(input)));
     if (!part_->isGround && NumberOf(input) == part_->ground) {
       ByteTable solid;
       solid.fill(255);

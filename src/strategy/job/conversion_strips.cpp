@@ -262,7 +262,9 @@ bool HidesLink(const Conversion& job) {
 // where that is hidden.
 bool MatchesOverprints(const Conversion& job) {
   const bool hasOthers = !job.directInks.empty() || job.spots || !job.opaqueInks.empty();
-  return job.process && hasOthers && !job.process->refinement && !job.outputRefinement &&
+  // On dark paper the colours of the page tell what is seen, whichever inks it has.
+  const bool goesByColours = job.paperUnderOthers && job.paperUnderOthers->IsDark();
+  return job.process && hasOthers && !goesByColours && !job.process->refinement && !job.outputRefinement &&
          (std::cmp_greater(job.destinationInks, LinkPress::kFewInks) || HidesLink(job));
 }
 

@@ -6,6 +6,7 @@
 #include "strategy/coltransf_ink_simulator.h"
 #include "strategy/strategies.h"
 #include "support/charts.h"
+#include "tqor/inkdatabase.h"
 #include "tqor/measured.h"
 #include "tqor/tqor_db.h"
 
@@ -242,6 +243,50 @@ TEST_F(ConversionGrounds, TintsOfSilverOnBlackLookAlikeOnAnyBoard) {
   for (std::size_t i = 0; i < onPaper.size(); ++i) EXPECT_LT(Difference(onBoard[i], onPaper[i]), 3) << i;
 }
 
+// They hide as much as their tints show.
+TEST_F(ConversionGrounds, TintsOfOpaqueInksLookAlikeUnderAnEmptyPlate) {
+  const InkHandle green = library_.Ink("ClassicColors", "Green"), kraft = Opaque({75, 6, 20});
+  const Lab brand{64, -58, 21}, navy{35, 5, -35}, silver{72, 0, 1}, white{95, 0, 0};
+  for (const ColTransfType type : kAllKinds)
+    for (const InkHandle& under : {Opaque({47, 68, 48}, 0), library_.Ink("process", "Magenta")})
+      for (const auto& [veil, opacity] :
+           {std::pair(brand, 1.0), {navy, 1.0}, {white, 1.0}, {silver, 0.9}, {brand, 0.6}}) {
+        const Inks alone{under, Opaque(veil, opacity)}, inks{under, alone.back(), green};
+        const auto strategy = New(type, kraft, kSevenInks);
+        strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+        const auto wanted = Proof(*strategy, alone, {0, 128, 255, 64, 255, 128, 255, 192}),
+                   found = Proof(*strategy, inks, {0, 128, 0, 255, 64, 0, 255, 128, 0, 255, 192, 0});
+        for (std::size_t i = 0; i < found.size(); ++i)
+          EXPECT_LT(Difference(found[i], wanted[i]), 8) << static_cast<int>(type) << " " << under->GetName()
+                                                        << " " << veil[0] << " " << opacity << " " << i;
+      }
+}
+
+// The strategy then finds their values anew, also for what lies on and under them.
+TEST_F(ConversionGrounds, ChangedInksPrintOnABoardAsInANewStrategy) {
+  const TQor::InkInfo gold("House", "Gold");
+  const InkHandle kraft = Opaque({60, 12, 27});
+  const auto inks = library_.Get()->GetInkDatabase();
+  ASSERT_EQ(TIDB_CreateInkBook(library_.handle, "House"), 0);
+  for (const ColTransfType type : {ColTransfType::Orlend, ColTransfType::Digital}) {
+    const auto put = [&](const Lab& lab) {
+      ASSERT_TRUE(inks->AddInk("House", {}, *Opaque(lab), "Gold", TInkDatabase::Existing::replace));
+    };
+    const auto make = [&] {
+      auto strategy = New(type, kraft);
+      strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+      EXPECT_EQ(strategy->AdvItemAdd(-1, {.ink = gold}, TQor::ColTransfInkOption::Default), 0);
+      return strategy;
+    };
+    put({70, 30, 10});
+    const auto older = make();
+    put({45, 25, 20});
+    const Inks page{library_.Ink("process", "Cyan"), inks->NewInkByInfo(gold)};
+    const Bytes pixels{0, 255, 255, 100};
+    EXPECT_EQ(Convert(*older, page, pixels), Convert(*make(), page, pixels)) << static_cast<int>(type);
+  }
+}
+
 // By the light that comes from both, whether the job has inks that could lie on it or not.
 TEST_F(ConversionGrounds, InksThatHideAPartShowTheOthersInTheirOwnColour) {
   const Lab gold{62, 6, 34}, navy{35, 5, -35}, white{90, 0, 2};
@@ -284,6 +329,21 @@ TEST_F(ConversionGrounds, TintsOfOpaqueSolidsAreAsLightAsTheirShareOfTheBoard) {
       strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Solids);
       EXPECT_NEAR(Proof(*strategy, {ink}, {128}).front()[0], half, 4) << static_cast<int>(type);
     }
+}
+
+TEST_F(ConversionGrounds, TintsOfOpaqueSolidsLookEvenOnAnyBoardWhenAskedFor) {
+  const Inks inks{library_.Ink("process", "Black"), Opaque({62, 6, 34})};
+  const InkHandle kraft = Opaque({75, 6, 20});
+  const auto findChange = [&](const InkHandle& substrate) {
+    const auto strategy = New(ColTransfType::Classic, substrate, kSevenInks);
+    strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Solids);
+    const double before = Proof(*strategy, inks, {255, 128}).front()[0];
+    strategy->SetLinearizeSpotColors(true);
+    return Proof(*strategy, inks, {255, 128}).front()[0] - before;
+  };
+  const double onPaper = findChange(nullptr);
+  EXPECT_GT(std::abs(onPaper), 1);
+  EXPECT_NEAR(findChange(kraft), onPaper, 1);
 }
 
 // Also where an ink of the press is printed all over for the substrate.

@@ -145,6 +145,26 @@ TEST_F(Papers, OfThePressOfAPageDontChangeWhatSpotInksPrintOverEachOther) {
   }
 }
 
+// Where single colours exchange the inks that print the board.
+TEST_F(Papers, ThatAreGreyShowNoLinesInVignettesUnderSolids) {
+  const auto database = library_.Get()->GetInkDatabase();
+  Inks inks(inks_.begin(), inks_.begin() + kProcess);
+  inks.push_back(database->NewColorInk("lab", std::array{55.0, -65.0, 25.0}, 0));
+  const auto press = library_.Get()->GetProcFac()->MakeProc({.inks = inks, .kInk = 3, .alwaysNew = true});
+  ASSERT_TRUE(press);
+  ASSERT_EQ(press->Save("With green", false), 0);
+  const auto strategy = MatchInks(ColTransfType::Classic, kGreyBoard, "With green");
+  Bytes pixels;
+  for (int yellow = 0; yellow < 256; ++yellow)
+    pixels.insert(pixels.end(), {0, 0, static_cast<std::uint8_t>(yellow), 0, 255});
+  for (const auto& brand : {std::array{58.0, -17.0, -45.0}, {70, 30, 40}, {60, -40, 20}}) {
+    inks.back() = database->NewColorInk("lab", brand, 0);
+    const auto images = Print(*strategy, inks, pixels, true), single = Print(*strategy, inks, pixels, false);
+    for (std::size_t i = 0; i < images.size(); i += 3)
+      EXPECT_LT(vect_distance(&images[i], &single[i], 3), 2) << brand[0] << " over " << i / 3;
+  }
+}
+
 // The board is printed by other inks under the page than under the tint, which takes its place.
 TEST_F(Papers, PassGraduallyUnderTintsOnPressesOfManyInks) {
   constexpr const char* kVivid = "Vivid press";
