@@ -50,6 +50,8 @@ class ConversionSetup {
   struct Part {
     int ground = -1;       // the opaque ink that is the ground; -1 for what lies under all of them
     bool isGround = true;  // else the part prints that ink, too, as a solid everywhere
+    // Of the whole job.
+    std::span<const int> grounds{};
   };
   ConversionSetup(InkConverter& converter, const ConversionRequest& request, std::optional<Part> part = {})
       : converter_(converter),
@@ -100,6 +102,9 @@ class ConversionSetup {
   // Those that hide some of it, from below; mostly none.
   std::vector<int> FindGrounds() const;
   bool IsGroundPrinted() const;
+  // Whether the ink hides a part of others that a link prints with it. That knows the colour of both, also
+  // where the press can't print one of them.
+  bool IsVeilOfLink(const Input& input) const;
   std::unique_ptr<Conversion> MakeOnGrounds(const std::vector<int>& grounds);
   std::shared_ptr<InkConverter> GetConverterOn(const Input& ground, bool isPrinted);
   // The share of the ground that each amount of the ink covers, behind all its curves.

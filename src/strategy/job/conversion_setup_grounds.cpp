@@ -60,6 +60,14 @@ bool ConversionSetup::IsGroundPrinted() const {
          vect_distance(paper.data(), kWhitePaper.data(), paper.size()) > kOtherPaper;
 }
 
+bool ConversionSetup::IsVeilOfLink(const Input& input) const {
+  const auto isBeyondLink = [&](const Input& under) {
+    return under.road != Road::none && GetLayer(under) > GetLayer(input) && !IsWhite(under);
+  };
+  return isUnified_ && input.road == Road::link && GetOpacityOfInk(input) < kOpaque &&
+         input.info != kWhiteInk && !IsWhite(input) && std::none_of(inputs_.data(), &input, isBeyondLink);
+}
+
 std::vector<int> ConversionSetup::FindGrounds() const {
   std::vector<int> grounds;
   for (const Input& input : inputs_)
@@ -84,15 +92,20 @@ std::vector<int> ConversionSetup::FindGrounds() const {
            hidesOthers(ink) || std::any_of(inputs_.begin() + ink + 1, inputs_.end(), isTransparent);
   };
   if (std::ranges::none_of(grounds, carries)) return {};
-  const bool isVeiled = grounds.size() > 1 && intent_ == RenderingIntent::Absolute &&
-                        std::any_of(grounds.begin() + 1, grounds.end(), veils);
-  return grounds.empty() || isVeiled || IsGroundPrinted() ? grounds : std::vector<int>();
+  if (!IsGroundPrinted()) {
+    const bool isVeiled =
+        intent_ == RenderingIntent::Absolute && std::any_of(grounds.begin() + 1, grounds.end(), veils);
+    return isVeiled ? grounds : std::vector<int>();
+  }
+  std::erase_if(grounds, [this](int ink) { return IsVeilOfLink(inputs_[ink]); });
+  return std::ranges::any_of(grounds, carries) ? grounds : std::vector<int>();
 }
 
 // ---- the whole job ----
 
 std::unique_ptr<Conversion> ConversionSetup::MakeOnGrounds(const std::vector<int>& grounds) {
   const auto makePart = [&](InkConverter& converter, Part part) -> std::shared_ptr<const Conversion> {
+    part.grounds = grounds;
     ConversionSetup setup(converter, request_, part);
     std::shared_ptr<const Conversion> made = setup.Make();
     if (&converter == &converter_)
@@ -227,11 +240,13 @@ void ConversionSetup::TakePart() {
   for (Input& input : inputs_) {
     // An extra channel prints the same in all parts.
     if (input.road == Road::extraChannel) continue;
-    input.opacity = 0;
+    const bool isVeil =
+        input.opacity > kTransparent && std::ranges::count(part_->grounds, NumberOf(input)) == 0;
+    if (!isVeil) input.opacity = 0;
     const bool isGround = hasGround && NumberOf(input) == part_->ground;
     if (isGround && !part_->isGround) continue;
     // What an ink hides is seen in the part on that ink.
-    if (input.road != Road::ownInk && !isGround) input.hiding = GetOpacityOfInk(input);
+    if (input.road != Road::ownInk && !isGround && !isVeil) input.hiding = GetOpacityOfInk(input);
     // White is seen only as far as it is opaque. Other inks print their colour here, too.
     const bool isSeenElsewhere = input.hiding >= kOpaque || (input.hiding > kTransparent && IsWhite(input));
     if (placeOf(input) > ground && !isSeenElsewhere) continue;

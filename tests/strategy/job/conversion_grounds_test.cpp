@@ -262,6 +262,25 @@ TEST_F(ConversionGrounds, TintsOfOpaqueInksLookAlikeUnderAnEmptyPlate) {
       }
 }
 
+// One link knows what is seen of them and of what they hide, whatever else the job could print.
+TEST_F(ConversionGrounds, ProofsOfHalfHidingInksStayTheSameWithAnEmptyPlate) {
+  const Inks inks{Opaque({47, 68, 48}, 0), Opaque({64, -58, 21}, 0.6)};
+  const Bytes page{255, 64, 255, 128, 255, 255, 0, 128};
+  const InkHandle kraft = Opaque({75, 6, 20});
+  const auto strategy = New(ColTransfType::Proof, kraft);
+  strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+  const Bytes printed = Convert(*strategy, inks, page);
+  for (const InkHandle& more : {Opaque({70, 21, 72}, 0), Opaque({95, 0, 0}, 0.9), Opaque({62, 6, 34})})
+    for (std::size_t place = 0; place <= inks.size(); ++place) {
+      Inks all = inks;
+      all.insert(all.begin() + place, more);
+      Bytes pixels = page;
+      for (std::size_t i = 0; i < page.size() / inks.size(); ++i)
+        pixels.insert(pixels.begin() + i * all.size() + place, 0);
+      EXPECT_EQ(Convert(*strategy, all, pixels), printed) << more->GetName() << " in place " << place;
+    }
+}
+
 // The strategy then finds their values anew, also for what lies on and under them.
 TEST_F(ConversionGrounds, ChangedInksPrintOnABoardAsInANewStrategy) {
   const TQor::InkInfo gold("House", "Gold");
