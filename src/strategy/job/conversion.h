@@ -84,10 +84,16 @@ struct Conversion {
 
   // ---- in place of all roads, where opaque inks lie on a ground that is printed ----
   // The conversions of what lies on each ground: first of the substrate, then of the opaque inks from below.
+  // On white paper only white over other opaque inks is one. The job as without grounds comes last there, and
+  // is seen as far as none of those inks prints.
   struct OnGround {
     std::shared_ptr<const Conversion> conversion;
-    int ink = -1;        // the input that is the ground
-    ByteTable hidden{};  // what it hides of those before it, from 0 to 255, for each byte of the input
+    // What it hides of those before it, from 0 to 255, for each byte of an input. Shares multiply.
+    struct Share {
+      int input;
+      ByteTable hidden;
+    };
+    std::vector<Share> shares{};
   };
   std::vector<OnGround> grounds{};
   std::shared_ptr<const VeiledPrints> veiled{};

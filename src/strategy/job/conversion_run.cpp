@@ -52,6 +52,13 @@ int ConvertSome(const Conversion& part, const LinkPixels& pixels, Seen seen, int
   return 0;
 }
 
+void FindShares(const Conversion::OnGround& ground, const LinkPixels& pixels, std::uint8_t* shares) {
+  std::fill_n(shares, pixels.count, 255);
+  for (const auto& [input, hidden] : ground.shares)
+    for (std::size_t i = 0; i < pixels.count; ++i)
+      shares[i] = mul(shares[i], hidden[pixels.in[input][static_cast<std::ptrdiff_t>(i) * pixels.inStep]]);
+}
+
 // Where an opaque ink prints, the inks over it are seen on that ink, and what lies under it is not seen.
 int ConvertOnGrounds(const Conversion& job, const LinkPixels& pixels, const std::stop_token& end) {
   constexpr std::size_t kBlock = 16 * kStrip;
@@ -73,7 +80,7 @@ int ConvertOnGrounds(const Conversion& job, const LinkPixels& pixels, const std:
     part.out = channelsOf(added);
     for (std::size_t number = 1; number < job.grounds.size(); ++number) {
       const Conversion::OnGround& ground = job.grounds[number];
-      LookUpBytes(part.in[ground.ink], part.inStep, shares[0], 1, part.count, ground.hidden.data());
+      FindShares(ground, part, shares[0]);
       const Seen seen{shares[0], part.count - std::count(shares[0], shares[0] + part.count, 0)};
       if (seen.pixels == 0) continue;
       const int result = kOneOf * seen.pixels < part.count

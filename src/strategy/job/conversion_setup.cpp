@@ -33,7 +33,7 @@ std::unique_ptr<Conversion> ConversionSetup::Make() {
     TakePart();
   else if (const auto grounds = FindGrounds(); !grounds.empty())
     return MakeOnGrounds(grounds);
-  if (!part_) KnockOut();
+  KnockOut();
 
   AddOwnInks();
   AddExtraInks();
@@ -179,7 +179,9 @@ int ConversionSetup::GetLayer(const Input& input) const {
 // there instead, and so has all that lies under an extra channel. Kept inks leave no gaps.
 void ConversionSetup::KnockOut() {
   for (auto ink = inputs_.begin(); ink != inputs_.end(); ++ink) {
-    if (ink->road == Road::none || ink->road == Road::ownInk || ink->opacity <= kTransparent) continue;
+    if (ink->road == Road::none || ink->road == Road::ownInk || ink->opacity <= kTransparent ||
+        IsGroundOfJob(*ink))
+      continue;
     const bool isExtra = ink->road == Road::extraChannel;
     std::vector<int> gaps;
     for (auto under = inputs_.begin(); under != ink; ++under)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <deque>
 #include <map>
@@ -102,10 +103,17 @@ class ConversionSetup {
   // Those that hide some of it, from below; mostly none.
   std::vector<int> FindGrounds() const;
   bool IsGroundPrinted() const;
+  bool IsOpaque(const Input& input) const;  // also in part
+  bool IsGroundOfJob(const Input& input) const {
+    return part_ && std::ranges::count(part_->grounds, NumberOf(input)) > 0;
+  }
   // Whether the ink hides a part of others that a link prints with it. That knows the colour of both, also
   // where the press can't print one of them.
   bool IsVeilOfLink(const Input& input) const;
   std::unique_ptr<Conversion> MakeOnGrounds(const std::vector<int>& grounds);
+  // How much of the paper is free of the colours that lie under the last ground. Nothing without a curve.
+  std::optional<std::vector<Conversion::OnGround::Share>> FindFreePaper(
+      const std::vector<int>& grounds) const;
   std::shared_ptr<InkConverter> GetConverterOn(const Input& ground, bool isPrinted);
   // The share of the ground that each amount of the ink covers, behind all its curves.
   std::array<double, 256> FindCover(const Input& ink) const;

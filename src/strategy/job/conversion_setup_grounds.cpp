@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <utility>
 
 #include "devicelink/limits/color_cleaner.h"
@@ -68,11 +69,14 @@ bool ConversionSetup::IsVeilOfLink(const Input& input) const {
          input.info != kWhiteInk && !IsWhite(input) && std::none_of(inputs_.data(), &input, isBeyondLink);
 }
 
+bool ConversionSetup::IsOpaque(const Input& input) const {
+  return input.road != Road::none && input.road != Road::ownInk && GetOpacityOfInk(input) > kTransparent;
+}
+
 std::vector<int> ConversionSetup::FindGrounds() const {
   std::vector<int> grounds;
   for (const Input& input : inputs_)
-    if (input.road != Road::none && input.road != Road::ownInk && GetOpacityOfInk(input) > kTransparent)
-      grounds.push_back(NumberOf(input));
+    if (IsOpaque(input)) grounds.push_back(NumberOf(input));
   std::ranges::stable_partition(grounds, [this](int ink) { return inputs_[ink].info == kWhiteInk; });
   // What white veils is lighter than the inks on white paper tell.
   const auto veils = [this](int ink) {
@@ -93,9 +97,11 @@ std::vector<int> ConversionSetup::FindGrounds() const {
   };
   if (std::ranges::none_of(grounds, carries)) return {};
   if (!IsGroundPrinted()) {
-    const bool isVeiled =
-        intent_ == RenderingIntent::Absolute && std::any_of(grounds.begin() + 1, grounds.end(), veils);
-    return isVeiled ? grounds : std::vector<int>();
+    if (intent_ != RenderingIntent::Absolute) return {};
+    const auto isColour = [this](int ink) { return !IsWhite(inputs_[ink]); };
+    grounds.erase(grounds.begin(), std::ranges::find_if(grounds, isColour));
+    std::erase_if(grounds, std::not_fn(veils));
+    return grounds;
   }
   std::erase_if(grounds, [this](int ink) { return IsVeilOfLink(inputs_[ink]); });
   return std::ranges::any_of(grounds, carries) ? grounds : std::vector<int>();
@@ -105,7 +111,6 @@ std::vector<int> ConversionSetup::FindGrounds() const {
 
 std::unique_ptr<Conversion> ConversionSetup::MakeOnGrounds(const std::vector<int>& grounds) {
   const auto makePart = [&](InkConverter& converter, Part part) -> std::shared_ptr<const Conversion> {
-    part.grounds = grounds;
     ConversionSetup setup(converter, request_, part);
     std::shared_ptr<const Conversion> made = setup.Make();
     if (&converter == &converter_)
@@ -114,7 +119,7 @@ std::unique_ptr<Conversion> ConversionSetup::MakeOnGrounds(const std::vector<int
       converter_.SetError(converter.GetError().text, false);
     return made;
   };
-  const auto under = makePart(converter_, {});
+  const auto under = makePart(converter_, {.grounds = grounds});
   if (!under) return nullptr;
   job_->grounds.push_back({under});
   for (const int number : grounds) {
@@ -122,11 +127,18 @@ std::unique_ptr<Conversion> ConversionSetup::MakeOnGrounds(const std::vector<int
     const bool isExtra = ink.road == Road::extraChannel,
                hasOwnSolid = HasOwnSolid(ink.solid) || !ink.customValues.empty();
     const auto converter = GetConverterOn(ink, hasOwnSolid || isExtra || IsLighterThanPress(ink));
-    const auto onInk = makePart(*converter, {.ground = number, .isGround = isExtra || IsWhite(ink)});
+    const auto onInk =
+        makePart(*converter, {.ground = number, .isGround = isExtra || IsWhite(ink), .grounds = grounds});
     if (!onInk) return nullptr;
     const auto hidden = FindHidden(ink);
     if (!hidden) return nullptr;
-    job_->grounds.push_back({onInk, number, *hidden});
+    job_->grounds.push_back({onInk, {{number, *hidden}}});
+  }
+  if (!IsGroundPrinted()) {
+    auto free = FindFreePaper(grounds);
+    const auto whole = makePart(converter_, {});
+    if (!free || !whole) return nullptr;
+    job_->grounds.push_back({whole, *std::move(free)});
   }
   const auto pipeline = under->process->link->GetPipeline();
   if (!pipeline) {
@@ -137,6 +149,19 @@ std::unique_ptr<Conversion> ConversionSetup::MakeOnGrounds(const std::vector<int
   job_->inputCurves = under->inputCurves;
   if (!AddLastSteps() || !AddLimit()) return nullptr;
   return std::move(job_);
+}
+
+std::optional<std::vector<Conversion::OnGround::Share>> ConversionSetup::FindFreePaper(
+    const std::vector<int>& grounds) const {
+  std::vector<Conversion::OnGround::Share> shares;
+  for (const Input& input : std::span(inputs_).first(grounds.back())) {
+    if (!IsOpaque(input) || IsWhite(input)) continue;
+    auto hidden = FindHidden(input);
+    if (!hidden) return std::nullopt;
+    for (std::uint8_t& share : *hidden) share = 255 - share;
+    shares.push_back({NumberOf(input), *hidden});
+  }
+  return shares;
 }
 
 // Where the press prints the ink itself, colours are relative to it. Else they are printed with its colour:
@@ -240,13 +265,12 @@ void ConversionSetup::TakePart() {
   for (Input& input : inputs_) {
     // An extra channel prints the same in all parts.
     if (input.road == Road::extraChannel) continue;
-    const bool isVeil =
-        input.opacity > kTransparent && std::ranges::count(part_->grounds, NumberOf(input)) == 0;
-    if (!isVeil) input.opacity = 0;
+    const bool isOneOfGrounds = IsGroundOfJob(input);
+    if (isOneOfGrounds) input.opacity = 0;
     const bool isGround = hasGround && NumberOf(input) == part_->ground;
     if (isGround && !part_->isGround) continue;
     // What an ink hides is seen in the part on that ink.
-    if (input.road != Road::ownInk && !isGround && !isVeil) input.hiding = GetOpacityOfInk(input);
+    if (isOneOfGrounds && !isGround) input.hiding = GetOpacityOfInk(input);
     // White is seen only as far as it is opaque. Other inks print their colour here, too.
     const bool isSeenElsewhere = input.hiding >= kOpaque || (input.hiding > kTransparent && IsWhite(input));
     if (placeOf(input) > ground && !isSeenElsewhere) continue;

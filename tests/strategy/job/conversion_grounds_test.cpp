@@ -262,23 +262,42 @@ TEST_F(ConversionGrounds, TintsOfOpaqueInksLookAlikeUnderAnEmptyPlate) {
       }
 }
 
+// With one more ink that prints nowhere, first or in any other place.
+class EmptyPlates : public ConversionGrounds {
+ protected:
+  static void ExpectNoChange(TColTransf& strategy, const Inks& inks, const Bytes& page, const Inks& further) {
+    strategy.SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+    const Bytes printed = Convert(strategy, inks, page);
+    for (const InkHandle& more : further)
+      for (std::size_t place = 0; place <= inks.size(); ++place) {
+        Inks all = inks;
+        all.insert(all.begin() + place, more);
+        Bytes pixels = page;
+        for (std::size_t i = 0; i < page.size() / inks.size(); ++i)
+          pixels.insert(pixels.begin() + i * all.size() + place, 0);
+        EXPECT_EQ(Convert(strategy, all, pixels), printed) << more->GetName() << " in place " << place;
+      }
+  }
+};
+
 // One link knows what is seen of them and of what they hide, whatever else the job could print.
-TEST_F(ConversionGrounds, ProofsOfHalfHidingInksStayTheSameWithAnEmptyPlate) {
-  const Inks inks{Opaque({47, 68, 48}, 0), Opaque({64, -58, 21}, 0.6)};
-  const Bytes page{255, 64, 255, 128, 255, 255, 0, 128};
+TEST_F(EmptyPlates, LeaveProofsOfHalfHidingInksAsTheyAre) {
   const InkHandle kraft = Opaque({75, 6, 20});
-  const auto strategy = New(ColTransfType::Proof, kraft);
-  strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
-  const Bytes printed = Convert(*strategy, inks, page);
-  for (const InkHandle& more : {Opaque({70, 21, 72}, 0), Opaque({95, 0, 0}, 0.9), Opaque({62, 6, 34})})
-    for (std::size_t place = 0; place <= inks.size(); ++place) {
-      Inks all = inks;
-      all.insert(all.begin() + place, more);
-      Bytes pixels = page;
-      for (std::size_t i = 0; i < page.size() / inks.size(); ++i)
-        pixels.insert(pixels.begin() + i * all.size() + place, 0);
-      EXPECT_EQ(Convert(*strategy, all, pixels), printed) << more->GetName() << " in place " << place;
-    }
+  ExpectNoChange(*New(ColTransfType::Proof, kraft), {Opaque({47, 68, 48}, 0), Opaque({64, -58, 21}, 0.6)},
+                 {255, 64, 255, 128, 255, 255, 0, 128},
+                 {Opaque({70, 21, 72}, 0), Opaque({95, 0, 0}, 0.9), Opaque({62, 6, 34})});
+}
+
+TEST_F(EmptyPlates, LeaveHalfHidingWhiteOnWhitePaperAsItIs) {
+  const InkHandle magenta = library_.Ink("process", "Magenta"), yellow = library_.Ink("process", "Yellow"),
+                  white = Opaque({95, 0, 0}, 0.9), gold = Opaque({62, 6, 34});
+  const Bytes page{255, 222, 125, 255, 0, 255, 100, 100, 60};
+  for (const ColTransfType type : kAllKinds) {
+    SCOPED_TRACE(static_cast<int>(type));
+    const auto strategy = New(type, nullptr);
+    ExpectNoChange(*strategy, {magenta, yellow, white}, page, {gold, Opaque({40, 50, 20}, 0.5)});
+    ExpectNoChange(*strategy, {magenta, yellow, gold}, page, {white});
+  }
 }
 
 // The strategy then finds their values anew, also for what lies on and under them.
