@@ -36,6 +36,14 @@ Gradations GradationsOf(std::span<const double> levels, std::size_t count) {
   return list;
 }
 
+// Of the only ink that a page has beside spot inks. It makes all tones from paper to black, and costs little.
+Gradations GradationsOfGreys() {
+  Gradations list;
+  for (int byte = 0; byte < 255; byte += 2) list.push_back(static_cast<std::uint8_t>(byte));
+  list.push_back(255);
+  return list;
+}
+
 // Each dot more changes a colour most there, and black above all. Measured tints leave the widest gap there.
 void AddPointsNearSolid(Gradations& list) {
   constexpr int kPointsNearSolid = 2;
@@ -79,6 +87,7 @@ UnifiedGrid UnifiedGrid::Make(TProc& source, Ahead ahead) {
     grid.gradations.push_back(GradationsOf(ink < std::ssize(levels) ? levels[ink] : std::vector<double>(),
                                            source.IsInkUsable(ink) ? kLevels : kLevelsOfSpotInks));
   }
+  if (usable == 1 && ahead != Ahead::allInks) grid.gradations.front() = GradationsOfGreys();
   const std::size_t inksAhead = ahead == Ahead::allInks ? grid.channels.size() : usable;
   if (grid.CountPoints(inksAhead) <= kMostAhead) grid.inksAhead = inksAhead;
   // What is calculated ahead takes longer with more.

@@ -14,8 +14,10 @@
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/parallel/parallel_for.h"
+#include "process/tproc_iccdev.h"
 #include "process/tprocfac.h"
 #include "support/photograph.h"
+#include "support/profiles.h"
 #include "support/sample_library.h"
 #include "tqor/process.h"
 
@@ -229,6 +231,17 @@ TEST_F(UnifiedLinks, PrintBlackWithTracesOfInksAsSingleColours) {
     for (int spot = 236; spot < 256; spot += 4)
       for (const int ink : {0, 0, 0, black, 0, spot}) overSpotInk.push_back(static_cast<std::uint8_t>(ink));
   EXPECT_LT(CompareWithSingleColours(*link, overSpotInk).worst, kRounding);
+}
+
+TEST_F(UnifiedLinks, PrintTheShadowsOfGreyPagesAsSingleColours) {
+  const std::unique_ptr<cmsToneCurve, decltype(&cmsFreeToneCurve)> gamma(cmsBuildGamma(nullptr, 1),
+                                                                         cmsFreeToneCurve);
+  TProcLinkPar par = MakePar({.unified = true}, processes->MakeProc("CMYKOGV_ClassicColors"));
+  par.source = std::make_shared<TProcICCDev>(
+      library, BytesOf(Profile(cmsCreateGrayProfile(cmsD50_xyY(), gamma.get()))));
+  Bytes greys(256);
+  std::iota(greys.begin(), greys.end(), 0);
+  EXPECT_LT(CompareWithSingleColours(*std::make_shared<TProcLinkUnified>(par), greys).worst, 1.5);
 }
 
 // Greens that cyan and yellow print, or green in their place: what lies between these in a table can be dull.
