@@ -143,8 +143,9 @@ struct StrategySettings {
 // The first and the last number of a setting.
 template <class T>
 inline constexpr std::pair<T, T> kNumbersOf;
+// In files, None leaves the black to who reads them.
 template <>
-inline constexpr std::pair kNumbersOf<TQor::BlackGeneration>{TQor::BlackGeneration::None,
+inline constexpr std::pair kNumbersOf<TQor::BlackGeneration>{TQor::BlackGeneration::Separation,
                                                              TQor::BlackGeneration::OfProcess};
 template <>
 inline constexpr std::pair kNumbersOf<TQor::CmykPolicy>{TQor::CmykPolicy::Off, TQor::CmykPolicy::Always};

@@ -250,6 +250,8 @@ TEST_F(HostsOfStrategies, HearWhyASettingIsRefused) {
   TQor_ColTransfSetMaxCoverage(strategy_, -50);
   EXPECT_THAT(TQor_ColTransfGetError(strategy_), testing::HasSubstr("-50 percent"));
   EXPECT_EQ(TQor_ColTransfGetMaxCoverage(strategy_), 300);
+  strategy_->SetInksForMC(strategy_->GetNamesOfDstProcInks(), {}, {});
+  EXPECT_THAT(TQor_ColTransfGetError(strategy_), testing::HasSubstr("no ink left"));
 }
 
 TEST_F(HostsOfStrategies, HearOfNumbersThatMeanNothing) {
@@ -257,6 +259,8 @@ TEST_F(HostsOfStrategies, HearOfNumbersThatMeanNothing) {
   const StrategySettings before = strategy_->GetSettings();
   const std::pair<const char*, std::function<void()>> cases[] = {
       {"SetBlackGeneration", [&] { TQor_ColTransfSetBlackGeneration(strategy_, TQor::BlackGeneration{6}); }},
+      {"SetBlackGeneration",
+       [&] { TQor_ColTransfSetBlackGeneration(strategy_, TQor::BlackGeneration::None); }},
       {"SetInksOrSolidsMatch",
        [&] { TQor_ColTransfSetInksOrSolidsMatch(strategy_, TQor::ColTransfMatch{2}); }},
       {"SetOverprintModel", [&] { TQor_ColTransfSetOverprintModel(strategy_, TQor::OverprintModel{-1}); }},
