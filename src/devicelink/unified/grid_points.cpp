@@ -36,12 +36,11 @@ Gradations GradationsOf(std::span<const double> levels, std::size_t count) {
   return list;
 }
 
-// Of the only ink that a page has beside spot inks. It makes all tones from paper to black, and costs little.
+// Of the only ink that a page has beside spot inks. It makes all tones from paper to black, and each dot more
+// changes the darkest ones most. Files hold no more than these.
 Gradations GradationsOfGreys() {
-  Gradations list;
-  for (int byte = 0; byte < 255; byte += 2) list.push_back(static_cast<std::uint8_t>(byte));
-  list.push_back(255);
-  return list;
+  return {0,   14,  29,  44,  59,  74,  89,  104, 119, 134, 148, 161, 173, 184, 194, 203, 211,
+          218, 224, 229, 233, 237, 240, 243, 245, 247, 249, 250, 251, 252, 253, 254, 255};
 }
 
 // Each dot more changes a colour most there, and black above all. Measured tints leave the widest gap there.
