@@ -233,7 +233,8 @@ int TColTransf::SetInksForMC(const std::vector<TQor::InkInfo>& inks,
     AdvItemRecalculate(item, TQor::ColTransfRecalculateAdvItem::None, change);
     if (progress) progress(items, item + 1);
   }
-  UpdateForKind(TQor::ColTransfProfileUpdateSettings::FollowInks, {});
+  const bool areOthersFree = !change.freed.empty() || !change.taken.empty();
+  if (areOthersFree) UpdateForKind(TQor::ColTransfProfileUpdateSettings::FollowInks, {});
   return 0;
 }
 

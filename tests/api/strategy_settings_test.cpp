@@ -250,6 +250,10 @@ TEST_F(HostsOfStrategies, HearWhyASettingIsRefused) {
   TQor_ColTransfSetMaxCoverage(strategy_, -50);
   EXPECT_THAT(TQor_ColTransfGetError(strategy_), testing::HasSubstr("-50 percent"));
   EXPECT_EQ(TQor_ColTransfGetMaxCoverage(strategy_), 300);
+  TQor_ColTransfSetBlackGeneration(strategy_, TQor::BlackGeneration::Maximum);
+  strategy_->SetInksForMC({{"ClassicColors", "Red"}}, {}, {});
+  EXPECT_THAT(TQor_ColTransfGetError(strategy_), testing::HasSubstr("no ink \"Red\""));
+  EXPECT_EQ(strategy_->GetSettings().process.blackGeneration, TQor::BlackGeneration::Maximum);
   strategy_->SetInksForMC(strategy_->GetNamesOfDstProcInks(), {}, {});
   EXPECT_THAT(TQor_ColTransfGetError(strategy_), testing::HasSubstr("no ink left"));
 }
