@@ -124,7 +124,8 @@ bool IsForImages(RenderingIntent intent) {
 
 int MostInk::GetBytes() const {
   constexpr double kRounding = 1e-6;
-  return std::isfinite(all) ? std::max(static_cast<int>(255 * all + kRounding), 1) : 0;
+  const double bytes = 255 * all + kRounding;
+  return bytes < std::numeric_limits<int>::max() ? std::max(static_cast<int>(bytes), 1) : 0;
 }
 
 MostInk FindMostInk(TProc& press, const TProcLinkGCRPar& set, int maxCoverage) {

@@ -2,9 +2,12 @@
 
 #include <array>
 #include <cstdint>
+#include <limits>
 #include <memory>
 #include <optional>
 #include <string>
+#include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
@@ -13,6 +16,7 @@
 #include "process/tproc.h"
 #include "strategy/advoptitem.h"
 #include "strategy/stabilizer/tstabilizepar.h"
+#include "tqor/colour.h"
 #include "tqor/inkinfo.h"
 #include "tqor/rendering.h"
 #include "tqor/strategy_options.h"
@@ -135,6 +139,47 @@ struct StrategySettings {
   std::vector<InkCurve> inkBasedDgcs{}, tuningCurves{};  // of inputs, and of outputs
   bool useOptimizedDgc = true, linearizeSpotColors = false;
 };
+
+// The first and the last number of a setting.
+template <class T>
+inline constexpr std::pair<T, T> kNumbersOf;
+// In files, None leaves the black to who reads them.
+template <>
+inline constexpr std::pair kNumbersOf<TQor::BlackGeneration>{TQor::BlackGeneration::Separation,
+                                                             TQor::BlackGeneration::OfProcess};
+template <>
+inline constexpr std::pair kNumbersOf<TQor::CmykPolicy>{TQor::CmykPolicy::Off, TQor::CmykPolicy::Always};
+template <>
+inline constexpr std::pair kNumbersOf<TQor::ColTransfDeviceLinkPolicy>{
+    TQor::ColTransfDeviceLinkPolicy::Named, TQor::ColTransfDeviceLinkPolicy::Cached};
+template <>
+inline constexpr std::pair kNumbersOf<TQor::ColTransfMatch>{TQor::ColTransfMatch::Inks,
+                                                            TQor::ColTransfMatch::Solids};
+template <>
+inline constexpr std::pair kNumbersOf<TQor::DifferenceFunction>{TQor::DifferenceFunction::CIE1976,
+                                                                TQor::DifferenceFunction::BFD};
+template <>
+inline constexpr std::pair kNumbersOf<TQor::OverprintModel>{TQor::OverprintModel::Classic,
+                                                            TQor::OverprintModel::Gravure};
+template <>
+inline constexpr std::pair kNumbersOf<TQor::UnprofiledInksTintBehavior>{
+    TQor::UnprofiledInksTintBehavior::OfInk, TQor::UnprofiledInksTintBehavior::OfDestination};
+// Colour differences that files can hold.
+template <>
+inline constexpr std::pair kNumbersOf<double>{std::numeric_limits<double>::lowest(),
+                                              std::numeric_limits<double>::max()};
+
+// Why a number of a host can't be taken; empty for one that means something.
+template <class T>
+std::string GetProblemOfNumber(T value) {
+  const auto [first, last] = kNumbersOf<T>;
+  if (first <= value && value <= last) return {};
+  if constexpr (std::is_enum_v<T>)
+    return std::to_string(static_cast<int>(value)) + " means nothing. The numbers from " +
+           std::to_string(static_cast<int>(first)) + " to " + std::to_string(static_cast<int>(last)) + " do";
+  else
+    return "A colour difference is a finite number";
+}
 
 // Where settings name inks one by one. Those of the output are settings of their own.
 enum class WithOutputInks { no, yes };

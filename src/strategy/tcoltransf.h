@@ -118,15 +118,16 @@ class TColTransf : public InkConverter {
   // Without names there is none. -1 for an unknown ink.
   int SetOverruleSubstrateColor(std::string_view book, std::string_view ink);
 
+  // Numbers that mean nothing are refused here and below, with -1 or a warning.
   void SetBlackGeneration(TQor::BlackGeneration value) {
-    Put(settings_.process.blackGeneration, value, kLinks);
+    PutKnown("SetBlackGeneration", settings_.process.blackGeneration, value, kLinks);
   }
   void SetProcessUseB2A(bool use) { Put(settings_.process.useB2A, use, kLinks); }
   void SetGamutMappingTechnique(TQor::GamutMapping value) {
     Put(settings_.process.gamutMapping, value, kLinks);
   }
-  void SetSpecialBlackGeneration(TQor::BlackGeneration value) {
-    Put(settings_.special.blackGeneration, value);
+  int SetSpecialBlackGeneration(TQor::BlackGeneration value) {
+    return PutKnown("SetSpecialBlackGeneration", settings_.special.blackGeneration, value);
   }
   void SetSpecialUseB2A(bool use) { Put(settings_.special.useB2A, use); }
   void SetGamutMappingTechniqueForSpecialInk(TQor::GamutMapping value) {
@@ -138,13 +139,18 @@ class TColTransf : public InkConverter {
     Put(settings_.cleanColors, value, kLinks);
   }
   void SetProcLinkRefinementSpotColors(bool refine) { Put(settings_.refinesSpotColors, refine); }
-  void SetInksOrSolidsMatch(TQor::ColTransfMatch match) { Put(settings_.match, match, kSimulations); }
-  void SetOverprintModel(TQor::OverprintModel model) { Put(settings_.overprintModel, model); }
+  void SetInksOrSolidsMatch(TQor::ColTransfMatch match) {
+    PutKnown("SetInksOrSolidsMatch", settings_.match, match, kSimulations);
+  }
+  void SetOverprintModel(TQor::OverprintModel model) {
+    PutKnown("SetOverprintModel", settings_.overprintModel, model);
+  }
   void SetUnprofiledInksTintBehavior(TQor::UnprofiledInksTintBehavior value) {
-    Put(settings_.tintBehavior, value);
+    PutKnown("SetUnprofiledInksTintBehavior", settings_.tintBehavior, value);
   }
   void SetMaxBackgroundDeltaEThreshold(double deltaE) {
-    Put(settings_.maxBackgroundDeltaE, deltaE, kSimulations);
+    if (IsKnown("SetMaxBackgroundDeltaEThreshold", deltaE))
+      Put(settings_.maxBackgroundDeltaE, deltaE, kSimulations);
   }
   void SetUseOptimizedDGC(bool use) { Put(settings_.useOptimizedDgc, use); }
   void SetLinearizeSpotColors(bool linearize) { Put(settings_.linearizeSpotColors, linearize); }
@@ -156,8 +162,8 @@ class TColTransf : public InkConverter {
     settings_.stabilizePar = par;
     Discard(kSimulations);
   }
-  void SetDifferenceFunction(TQor::DifferenceFunction function) {
-    Put(settings_.stabilizePar.difference, function, kSimulations);
+  int SetDifferenceFunction(TQor::DifferenceFunction function) {
+    return PutKnown("SetDifferenceFunction", settings_.stabilizePar.difference, function, kSimulations);
   }
 
   // ---- special ink books, which have conversion tables: tcoltransf_special_books.cpp ----
@@ -352,6 +358,21 @@ class TColTransf : public InkConverter {
     Discard(also);
     NoteChoices();
     return true;
+  }
+  // Whether a number of a host means something; a warning tells when not.
+  template <class T>
+  bool IsKnown(std::string_view function, T value) {
+    const std::string problem = GetProblemOfNumber(value);
+    if (!problem.empty()) TellProblem(function, problem);
+    return problem.empty();
+  }
+  // -1 for a number that means nothing.
+  template <class T>
+  int PutKnown(std::string_view function, T& setting, std::type_identity_t<T> value,
+               Derived also = kNothingElse) {
+    if (!IsKnown(function, value)) return -1;
+    Put(setting, std::move(value), also);
+    return 0;
   }
   template <class T>
   void Empty(std::vector<T>& list, Derived also = kNothingElse) {

@@ -213,12 +213,16 @@ int TColTransf::SetInksForMC(const std::vector<TQor::InkInfo>& inks,
   const std::vector<TQor::InkInfo> press = GetNamesOfDstProcInks();
   const int count = static_cast<int>(press.size());
   if (count == 0) return Refuse("TColTransf::SetInksForMC : Could not get destination profile");
-  const auto other = std::ranges::find_if(known, [&](const auto& ink) { return !Contains(press, ink); });
-  TellProblem("SetInksForMC", other == known.end() ? ""
-                                                   : "The destination has no ink \"" + other->GetInkName() +
-                                                         "\" of the book \"" + other->GetBookName() + "\"");
-
   const std::vector<bool> after = GetMcChannelMask();
+  const auto other = std::ranges::find_if(known, [&](const auto& ink) { return !Contains(press, ink); });
+  std::string problem;
+  if (other != known.end())
+    problem = "The destination has no ink \"" + other->GetInkName() + "\" of the book \"" +
+              other->GetBookName() + "\"";
+  else if (!after.empty() && std::ranges::count(after, true) == 0)
+    problem = "The destination has no ink left for colours, so no job can convert any";
+  TellProblem("SetInksForMC", problem);
+
   InkChange change{.whenFreed = whenFree, .whenTaken = whenTaken};
   for (int ink = 0; ink < count; ++ink) {
     const bool wasFree = before.empty() || before[ink], isFree = after.empty() || after[ink];
@@ -229,7 +233,8 @@ int TColTransf::SetInksForMC(const std::vector<TQor::InkInfo>& inks,
     AdvItemRecalculate(item, TQor::ColTransfRecalculateAdvItem::None, change);
     if (progress) progress(items, item + 1);
   }
-  UpdateForKind(TQor::ColTransfProfileUpdateSettings::FollowInks, {});
+  const bool areOthersFree = !change.freed.empty() || !change.taken.empty();
+  if (areOthersFree) UpdateForKind(TQor::ColTransfProfileUpdateSettings::FollowInks, {});
   return 0;
 }
 

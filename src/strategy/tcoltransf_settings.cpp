@@ -127,6 +127,7 @@ void TColTransf::SetSrcDstProfiles(std::string_view source, std::string_view des
 
 void TColTransf::SetDeviceLinkPolicy(Policy policy, std::string_view product, std::string_view link,
                                      NamedLink namedLink) {
+  if (!IsKnown("SetDeviceLinkPolicy", policy)) return;
   const bool isOtherProduct = !product.empty() && !EqualsCi(product, settings_.linkProduct);
   const bool isOtherLink = !link.empty() && (isOtherProduct || !EqualsCi(link, settings_.linkName));
   if (policy == settings_.linkPolicy && !(policy == Policy::Named ? isOtherLink : isOtherProduct)) return;
@@ -286,6 +287,7 @@ void TColTransf::SetCMYKPolicy(TQor::CmykPolicy policy) {
 }
 
 void TColTransf::ChooseCMYKPolicy(TQor::CmykPolicy policy) {
+  if (!IsKnown("SetCMYKPolicy", policy)) return;
   if (policy == TQor::CmykPolicy::WithinTolerance || policy == GetChosenCMYKPolicy()) return;
   SetCMYKPolicy(policy);
   // Where the press would print by another one.
@@ -299,6 +301,7 @@ TQor::CmykPolicy TColTransf::GetChosenCMYKPolicy() {
 }
 
 void TColTransf::SetCMYKPolicyForSpecialInks(TQor::CmykPolicy policy, double tolerance) {
+  if (!IsKnown("SetCMYKPolicy", policy) || !IsKnown("SetCMYKPolicy", tolerance)) return;
   const bool isOther = Put(settings_.special.cmykPolicy, policy);
   if (!Put(settings_.special.tolerance, tolerance) && !isOther) return;
   UpdateForKind(TQor::ColTransfProfileUpdateSettings::FollowInks, {});

@@ -2,11 +2,13 @@
 
 #include <array>
 #include <cstdlib>
+#include <limits>
 #include <map>
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "strategy/strategies.h"
 #include "tqor/strategy.h"
+#include "tqor/strategy_archives.h"
 #include "tqor/strategy_settings.h"
 
 using StrategyHandle = std::shared_ptr<TColTransf>;
@@ -248,6 +250,51 @@ TEST_F(HostsOfStrategies, HearWhyASettingIsRefused) {
   TQor_ColTransfSetMaxCoverage(strategy_, -50);
   EXPECT_THAT(TQor_ColTransfGetError(strategy_), testing::HasSubstr("-50 percent"));
   EXPECT_EQ(TQor_ColTransfGetMaxCoverage(strategy_), 300);
+  TQor_ColTransfSetBlackGeneration(strategy_, TQor::BlackGeneration::Maximum);
+  strategy_->SetInksForMC({{"ClassicColors", "Red"}}, {}, {});
+  EXPECT_THAT(TQor_ColTransfGetError(strategy_), testing::HasSubstr("no ink \"Red\""));
+  EXPECT_EQ(strategy_->GetSettings().process.blackGeneration, TQor::BlackGeneration::Maximum);
+  strategy_->SetInksForMC(strategy_->GetNamesOfDstProcInks(), {}, {});
+  EXPECT_THAT(TQor_ColTransfGetError(strategy_), testing::HasSubstr("no ink left"));
+}
+
+TEST_F(HostsOfStrategies, HearOfNumbersThatMeanNothing) {
+  constexpr double kInfinite = std::numeric_limits<double>::infinity();
+  const StrategySettings before = strategy_->GetSettings();
+  const std::pair<const char*, std::function<void()>> cases[] = {
+      {"SetBlackGeneration", [&] { TQor_ColTransfSetBlackGeneration(strategy_, TQor::BlackGeneration{6}); }},
+      {"SetBlackGeneration",
+       [&] { TQor_ColTransfSetBlackGeneration(strategy_, TQor::BlackGeneration::None); }},
+      {"SetInksOrSolidsMatch",
+       [&] { TQor_ColTransfSetInksOrSolidsMatch(strategy_, TQor::ColTransfMatch{2}); }},
+      {"SetOverprintModel", [&] { TQor_ColTransfSetOverprintModel(strategy_, TQor::OverprintModel{-1}); }},
+      {"SetUnprofiledInksTintBehavior",
+       [&] { TQor_ColTransfSetUnprofiledInksTintBehavior(strategy_, TQor::UnprofiledInksTintBehavior{0}); }},
+      {"SetDeviceLinkPolicy",
+       [&] {
+         TQor_ColTransfSetDeviceLinkPolicy(strategy_, TQor::ColTransfDeviceLinkPolicy{3}, "dorvu", "");
+       }},
+      {"SetCMYKPolicy",
+       [&] { TQor_ColTransfSetCMYKPolicy(strategy_, TQor::CmykPolicy{7}, before.special.cmykPolicy, 0); }},
+      {"SetCMYKPolicy",
+       [&] {
+         TQor_ColTransfSetCMYKPolicy(strategy_, before.process.cmykPolicy, TQor::CmykPolicy::WithinTolerance,
+                                     kInfinite);
+       }},
+      {"SetMaxBackgroundDeltaEThreshold",
+       [&] { TQor_ColTransfSetMaxBackgroundDeltaEThreshold(strategy_, kInfinite); }},
+      {"SetDifferenceFunction",
+       [&] { EXPECT_EQ(TQor_ColTransfSetDifferenceFunction(strategy_, TQor::DifferenceFunction{6}), -1); }},
+      {"SetSpecialBlackGeneration",
+       [&] { EXPECT_EQ(TQor_ColTransfSetSpecialBlackGeneration(strategy_, TQor::BlackGeneration{-2}), -1); }},
+  };
+  bool failed = false;
+  const std::string digest = TQor_ColTransfGetContentHash(strategy_, &failed);
+  for (const auto& [name, set] : cases) {
+    set();
+    EXPECT_THAT(TQor_ColTransfGetError(strategy_), testing::StartsWith("TColTransf::" + std::string(name)));
+    EXPECT_EQ(TQor_ColTransfGetContentHash(strategy_, &failed), digest) << name;
+  }
 }
 
 // A few single colours: black, greys, and tints of two spot inks; only one of these was measured. Proofs,
@@ -363,6 +410,12 @@ std::vector<std::uint8_t> PrintSolids(const StrategyHandle& strategy) {
   EXPECT_EQ(strategy->ConvertAligned(job.data(), printed.data(), 2), 0);
   strategy->EndConvert();
   return printed;
+}
+
+TEST_F(HostsOfStrategies, AllowMoreInkThanBytesCanTell) {
+  const auto free = library_.New(), limited = library_.New();
+  TQor_ColTransfSetMaxCoverage(limited, std::numeric_limits<int>::max());
+  EXPECT_EQ(PrintSolids(limited), PrintSolids(free));
 }
 
 TEST_F(HostsOfStrategies, SetForSpecialInksWhatTheirWayOfPrintingTakes) {

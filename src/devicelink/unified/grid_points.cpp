@@ -36,6 +36,13 @@ Gradations GradationsOf(std::span<const double> levels, std::size_t count) {
   return list;
 }
 
+// Of the only ink that a page has beside spot inks. It makes all tones from paper to black, and each dot more
+// changes the darkest ones most. Files hold no more than these.
+Gradations GradationsOfGreys() {
+  return {0,   14,  29,  44,  59,  74,  89,  104, 119, 134, 148, 161, 173, 184, 194, 203, 211,
+          218, 224, 229, 233, 237, 240, 243, 245, 247, 249, 250, 251, 252, 253, 254, 255};
+}
+
 // Each dot more changes a colour most there, and black above all. Measured tints leave the widest gap there.
 void AddPointsNearSolid(Gradations& list) {
   constexpr int kPointsNearSolid = 2;
@@ -79,6 +86,7 @@ UnifiedGrid UnifiedGrid::Make(TProc& source, Ahead ahead) {
     grid.gradations.push_back(GradationsOf(ink < std::ssize(levels) ? levels[ink] : std::vector<double>(),
                                            source.IsInkUsable(ink) ? kLevels : kLevelsOfSpotInks));
   }
+  if (usable == 1 && ahead != Ahead::allInks) grid.gradations.front() = GradationsOfGreys();
   const std::size_t inksAhead = ahead == Ahead::allInks ? grid.channels.size() : usable;
   if (grid.CountPoints(inksAhead) <= kMostAhead) grid.inksAhead = inksAhead;
   // What is calculated ahead takes longer with more.

@@ -14,9 +14,12 @@
 #include "ink/database/tinkdatabase.h"
 #include "library/tlibrary.h"
 #include "platform/parallel/parallel_for.h"
+#include "process/tproc_iccdev.h"
 #include "process/tprocfac.h"
 #include "support/photograph.h"
+#include "support/profiles.h"
 #include "support/sample_library.h"
+#include "tqor/messages.h"
 #include "tqor/process.h"
 
 namespace {
@@ -49,6 +52,13 @@ struct UnifiedLinks : testing::Test {
   const std::shared_ptr<TProc> source = processes->MakeUnifiedProc(
       {.inks = GetSixInks(*library), .base = processes->MakeProc("ISOCoated_v2_eci.icc"), .kInk = 3});
 };
+
+// Of pages that black alone prints, with even steps of light.
+std::string MakeGreyProfile() {
+  const std::unique_ptr<cmsToneCurve, decltype(&cmsFreeToneCurve)> even(cmsBuildGamma(nullptr, 1),
+                                                                        cmsFreeToneCurve);
+  return BytesOf(Profile(cmsCreateGrayProfile(cmsD50_xyY(), even.get())));
+}
 
 // Pixels with up to four inks, side by side.
 Bytes MakePixels(std::size_t count) {
@@ -229,6 +239,14 @@ TEST_F(UnifiedLinks, PrintBlackWithTracesOfInksAsSingleColours) {
     for (int spot = 236; spot < 256; spot += 4)
       for (const int ink : {0, 0, 0, black, 0, spot}) overSpotInk.push_back(static_cast<std::uint8_t>(ink));
   EXPECT_LT(CompareWithSingleColours(*link, overSpotInk).worst, kRounding);
+}
+
+TEST_F(UnifiedLinks, PrintTheShadowsOfGreyPagesAsSingleColours) {
+  TProcLinkPar par = MakePar({.unified = true}, processes->MakeProc("CMYKOGV_ClassicColors"));
+  par.source = std::make_shared<TProcICCDev>(library, MakeGreyProfile());
+  Bytes greys(256);
+  std::iota(greys.begin(), greys.end(), 0);
+  EXPECT_LT(CompareWithSingleColours(*std::make_shared<TProcLinkUnified>(par), greys).worst, 1.5);
 }
 
 // Greens that cyan and yellow print, or green in their place: what lies between these in a table can be dull.
@@ -655,6 +673,18 @@ TEST_F(StoredUnifiedLinks, PrintTheSameEvenWhenTheirFileIsDamaged) {
       EXPECT_TRUE(ConvertStored() == printed);
     }
   }
+}
+
+TEST_F(StoredUnifiedLinks, ReadTheGreysOfTheirFile) {
+  const fs::path profile = sample_.root / "grey.icc";
+  ASSERT_TRUE(SaveFile(profile, MakeGreyProfile()));
+  const Bytes printed = Store([&](TProcFac& processes) {
+    EXPECT_TRUE(processes.ImportICCProfile(profile, "Grey.icc"));
+    return std::make_shared<TProcLinkUnified>(MakePar(processes, "Grey.icc"));
+  });
+  TQor_TakeMessages();
+  EXPECT_TRUE(ConvertStored() == printed);
+  EXPECT_EQ(TQor_TakeMessages(), "");  // as of a damaged file
 }
 
 TEST_F(StoredUnifiedLinks, KeepTheColoursOfAFunction) {
