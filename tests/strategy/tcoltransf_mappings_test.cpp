@@ -57,6 +57,24 @@ TEST(InkMappings, LeadFromInksOfAJobToOthers) {
   }
 }
 
+TEST(InkMappings, ExchangeTwoInksInEveryKindOfStrategy) {
+  using Kind = TQor::ColTransfType;
+  const StrategyLibrary library;
+  for (const Kind kind : {Kind::Classic, Kind::Orlend, Kind::Digital, Kind::Proof})
+    for (const bool haveItems : {false, true}) {
+      const auto strategy = library.New(kCoated, kUncoated, kind);
+      const auto brick = strategy->ConvertInkSolid(kBrick), plum = strategy->ConvertInkSolid(kPlum);
+      ASSERT_TRUE(brick && plum && brick != plum);
+      ASSERT_EQ(strategy->AddInkMapping({kBrick, kPlum}) + strategy->AddInkMapping({kPlum, kBrick}), 0);
+      for (const InkInfo& ink : {kBrick, kPlum})
+        if (haveItems) {
+          ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = ink}, TQor::ColTransfInkOption::Default), 0);
+        }
+      EXPECT_EQ(strategy->ConvertInkSolid(kBrick), plum) << static_cast<int>(kind) << haveItems;
+      EXPECT_EQ(strategy->ConvertInkSolid(kPlum), brick) << static_cast<int>(kind) << haveItems;
+    }
+}
+
 TEST(InkMappings, ToAnInkThatIsGoneAreAnError) {
   const StrategyLibrary library;
   const auto strategy = library.New();

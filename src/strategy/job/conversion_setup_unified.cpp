@@ -178,7 +178,7 @@ std::shared_ptr<TProc> ConversionSetup::MakeUnifiedProc(const TProcFac::Unified&
 bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const Input& input) {
   const bool leavesItToLink = converter_.IsDigital() && settings_.process.HasBlackPreset();
   if (leavesItToLink &&
-      !converter_.GetInkSimulator().GetReferenceLab(ink.printed, InkConverter::Mappings::applied))
+      !converter_.GetInkSimulator().GetReferenceLab(ink.printed, InkConverter::Mappings::ignored))
     return Fail("Error converting spotcolor " + input.info.GetBookName() + " " + input.info.GetInkName() +
                 " through unified devicelink.");
   ink.isMatched = true;

@@ -219,7 +219,7 @@ class InkConverter : public TQorObj {
   bool ComparesOnPaper() const;
   // As process inks of that colour are converted.
   InkValues LabToDstValues(ColorIn lab, const std::vector<bool>& inkMask = {});
-  InkValues GetUnifiedConversion(const InkHandle& ink);
+  InkValues GetUnifiedConversion(const InkHandle& ink, Mappings mappings = Mappings::applied);
   // What TStabilizer may change of a colour build.
   int GetRefineColorBuildFlags();
   // Whether the ink values come back from their own colour, within 0.3 for each ink.

@@ -147,8 +147,8 @@ InkConverter::InkValues InkConverter::LabToDstValues(ColorIn lab, const std::vec
   return values;
 }
 
-InkConverter::InkValues InkConverter::GetUnifiedConversion(const InkHandle& ink) {
-  const auto lab = GetInkSimulator().GetReferenceLab(ink, Mappings::applied);
+InkConverter::InkValues InkConverter::GetUnifiedConversion(const InkHandle& ink, Mappings mappings) {
+  const auto lab = GetInkSimulator().GetReferenceLab(ink, mappings);
   return lab ? LabToDstValues(*lab) : std::nullopt;
 }
 

@@ -38,14 +38,16 @@ InkHandle FindInOtherBook(const TInkDatabase& inks, const std::vector<InkBookMap
   return nullptr;
 }
 
-// The inks that print its colour, found as the kind of strategy finds them. Nothing for no ink.
+// The inks that print the colour of an ink with an item, found as the kind of strategy finds them. Jobs look
+// for the item when they have applied the mappings. Nothing for no ink.
 std::optional<InkConverter::ColorBuild> ConvertByColour(InkConverter& converter, const InkHandle& ink,
                                                         InkConverter::Stabilize stabilize) {
   if (!ink) return std::nullopt;
   const bool sharesLink = converter.IsDigital() && converter.GetSettings().process.HasBlackPreset();
   if (!sharesLink && (converter.IsOrlend() || converter.IsDigital()))
-    return converter.GenerateColorimetricConversion(ink, {}, stabilize);
-  auto values = sharesLink ? converter.GetUnifiedConversion(ink) : converter.OutputProfileConversion(*ink);
+    return converter.GenerateColorimetricConversion(ink, {}, stabilize, InkConverter::Mappings::ignored);
+  auto values = sharesLink ? converter.GetUnifiedConversion(ink, InkConverter::Mappings::ignored)
+                           : converter.OutputProfileConversion(*ink);
   if (!values) return std::nullopt;
   values->resize(converter.GetNrCustomChannels(), 1.0);
   return InkConverter::ColorBuild{.values = *std::move(values), .isStabilized = false};
@@ -129,7 +131,7 @@ const AdvOptItem* InkConverter::GetAdvItem(int index) const {
 
 AdvOptItem::Source InkConverter::GetSourceOfValues(const TQor::InkInfo& ink) {
   const auto inks = GetLibrary()->GetInkDatabase();
-  const InkHandle found = inks ? inks->FindInkOfJobs(MapInk(ink)) : nullptr;
+  const InkHandle found = inks ? inks->FindInkOfJobs(ink) : nullptr;
   const auto destination = found ? LoadDstProc() : nullptr;
   if (!destination) return {};
   bool lacksInk = false, lacksPress = false;

@@ -31,7 +31,8 @@ Percents PercentsOf(const InkConverter::InkValues& values) {
 }
 
 Percents ConvertByColour(InkConverter& converter, const InkHandle& ink, const std::vector<bool>& inkMask) {
-  auto build = converter.GenerateColorimetricConversion(ink, inkMask);
+  auto build = converter.GenerateColorimetricConversion(ink, inkMask, InkConverter::Stabilize::asSet,
+                                                        InkConverter::Mappings::ignored);
   return build ? Percents(ToPercents(build->values)) : std::nullopt;
 }
 
