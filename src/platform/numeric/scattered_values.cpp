@@ -431,8 +431,7 @@ ScatteredValues::Evidence ScatteredValues::GetEvidence() const {
   alike.diagonal().array() += noise_;
   Matrix precisions = Invert(std::move(alike));
   Matrix weights = precisions * values_;
-  Evidence evidence{points_, std::move(precisions), weights, values_, suspects_,
-                    usual_,  likelierToTurn_};
+  Evidence evidence{points_, std::move(precisions), weights, values_, suspects_, usual_, likelierToTurn_};
   if (likelierToTurn_ > 0) {
     Fit fit = FitWithoutSlips(points_, values_, even, leastSlip_);
     evidence.slips = std::move(fit.suspects);

@@ -268,8 +268,8 @@ TEST_F(PressRefinement, IsLeftOutWhenAJobCannotUseIt) {
   const Bytes pixels = MakePixels(kInks), plain = Print(*strategy, {.inks = ProcessInks()}, pixels);
   const std::string ignored = "TColTransf::InitConvert : Profile refinement ignored - ",
                     warning = ignored + "failed to load the refinement file.",
-                    otherInks = ignored + "it is for other inks: " + kUncoated +
-                                " lacks Orange, Green, Violet.";
+                    otherInks =
+                        ignored + "it is for other inks: " + kUncoated + " lacks Orange, Green, Violet.";
   for (const auto& [name, text] : std::initializer_list<std::pair<const char*, std::string>>{
            {"", ""}, {"none", ""}, {"Missing", warning}, {"Damaged", warning}, {"Seven", otherInks}}) {
     EXPECT_EQ(Print(*strategy, {.inks = ProcessInks(), .refinement = name}, pixels), plain) << name;

@@ -10,8 +10,8 @@
 // Streams in parts, as the database holds them: whoever has less memory, or waits for a network in between,
 // takes several transactions for one.
 //
-// The address of a stream ends with a key and the stream's identifier. The key tells whose token asked for it,
-// and holds no longer than that token does; besides, whoever has the address may use it.
+// The address of a stream ends with a key and the stream's identifier. The key tells whose token asked for
+// it, and holds no longer than that token does; besides, whoever has the address may use it.
 namespace Cloud::Local {
 
 // What stands before the identifier in the addresses that this token's holder is given.
