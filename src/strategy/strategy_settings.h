@@ -140,9 +140,9 @@ struct StrategySettings {
   bool useOptimizedDgc = true, linearizeSpotColors = false;
 };
 
-// The first and the last number of a setting.
+// The first and the last number of a setting. Those of other types can't be asked for.
 template <class T>
-inline constexpr std::pair<T, T> kNumbersOf;
+inline constexpr auto kNumbersOf = nullptr;
 // In files, None leaves the black to who reads them.
 template <>
 inline constexpr std::pair kNumbersOf<TQor::BlackGeneration>{TQor::BlackGeneration::Separation,

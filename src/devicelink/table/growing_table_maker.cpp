@@ -97,15 +97,10 @@ std::optional<bool> GrowingTable::Maker::MakeQuarter(std::uint32_t part, std::si
   const PartGrid& grid = GetPartGrid(table_.inputs_);
   const auto [from, to] = grid.ends[point];
   LinkPress::Mix(inks(from), inks(to), {made, press_.Inks()});
-  const bool isMiddle = point == grid.ends.size() / 2;
-  // Many inks go smoothly along the edge of what they print on dark paper, and the corners follow it. Colours
-  // that don't adapt to the paper lie too far from it.
-  const bool isAlongEdge =
-      press_.IsOnDarkPaper() && press_.IsRelative() && !press_.HasFewInks() && !press_.NeedsSingleColours();
-  if ((isAlongEdge || !isMiddle) &&
-      !press_.Differ(inks(from), inks(to), isAlongEdge ? kExchange : kJumpInPart))
+  if ((GoesAlongEdge() || !IsMiddle(point)) &&
+      !press_.Differ(inks(from), inks(to), GoesAlongEdge() ? kExchange : kJumpInPart))
     return false;
-  if (isAlongEdge)
+  if (GoesAlongEdge())
     if (const auto exchange = ExchangeInks(part, from, to); !exchange.value_or(false)) return exchange;
   const std::size_t number = FindNumber(part, point);
   if (mixtures_ && (*mixtures_)[number].load(std::memory_order_relaxed)) return false;
@@ -115,15 +110,7 @@ std::optional<bool> GrowingTable::Maker::MakeQuarter(std::uint32_t part, std::si
     known.number = 0;
     const auto correct = [&](std::size_t, std::span<std::uint8_t> corrected) {
       std::copy_n(made, press_.Inks(), corrected.begin());
-      // Many inks take turns within a part, which its corners don't tell.
-      const auto isDone =
-          isAlongEdge || (isMiddle && !press_.HasFewInks())
-              ? press_.Correct(FindSourceInPart(part, point), press_.OnPaper(kMostOffAtMiddle),
-                               kMostChangeInPart, corrected.data())
-              : Correct(FindPlaceInPart(part, point), CornerOf(part, from), CornerOf(part, to),
-                        {.off = isMiddle ? kMostOffAtMiddle : kMostOff, .change = kMostChangeInPart},
-                        corrected.data());
-      return isDone.has_value();
+      return CorrectQuarter(part, point, corrected.data()).has_value();
     };
     const std::span name(reinterpret_cast<const std::uint8_t*>(&number), sizeof number);
     if (!(mixtures_ ? correct(0, itsInks) : table_.quarters_->Print(name, itsInks, correct)))
@@ -138,6 +125,18 @@ std::optional<bool> GrowingTable::Maker::MakeQuarter(std::uint32_t part, std::si
   }
   std::ranges::copy(itsInks, made);
   return known.isCorrected;
+}
+
+std::optional<bool> GrowingTable::Maker::CorrectQuarter(std::uint32_t part, std::size_t point,
+                                                        std::uint8_t* mixture) {
+  // Many inks take turns within a part, which its corners don't tell.
+  if (GoesAlongEdge() || (IsMiddle(point) && !press_.HasFewInks()))
+    return press_.Correct(FindSourceInPart(part, point), press_.OnPaper(kMostOffAtMiddle), kMostChangeInPart,
+                          mixture);
+  const auto [from, to] = GetPartGrid(table_.inputs_).ends[point];
+  return Correct(FindPlaceInPart(part, point), CornerOf(part, from), CornerOf(part, to),
+                 {.off = IsMiddle(point) ? kMostOffAtMiddle : kMostOff, .change = kMostChangeInPart},
+                 mixture);
 }
 
 std::optional<bool> GrowingTable::Maker::Correct(const Place& place, const Point& from, const Point& to,

@@ -56,6 +56,15 @@ class GrowingTable::Maker {
   // for.
   std::optional<bool> Correct(const Place& place, const Point& from, const Point& to, const Most& most,
                               std::uint8_t* mixture);
+  // The same for one of a part's own points.
+  std::optional<bool> CorrectQuarter(std::uint32_t part, std::size_t point, std::uint8_t* mixture);
+  bool IsMiddle(std::size_t point) const { return point == GetPartGrid(table_.inputs_).ends.size() / 2; }
+  // Many inks go smoothly along the edge of what they print on dark paper, and the corners follow it. Colours
+  // that don't adapt to the paper lie too far from it.
+  bool GoesAlongEdge() const {
+    return press_.IsOnDarkPaper() && press_.IsRelative() && !press_.HasFewInks() &&
+           !press_.NeedsSingleColours();
+  }
   Point CornerOf(std::uint32_t part, std::size_t corner) const;
   // Whether single colours exchange their inks between two corners of a part, far beyond what dark paper
   // prints.

@@ -88,7 +88,8 @@ struct Conversion {
   // is seen as far as none of those inks prints.
   struct OnGround {
     std::shared_ptr<const Conversion> conversion;
-    // What it hides of those before it, from 0 to 255, for each byte of an input. Shares multiply.
+    // What it hides of those before it, from 0 to 255, for each byte of an input. Shares multiply; the
+    // substrate has none, and all others at least one.
     struct Share {
       int input;
       ByteTable hidden;

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstdint>
+#include <ranges>
 #include <stop_token>
 #include <vector>
 
@@ -53,8 +54,9 @@ int ConvertSome(const Conversion& part, const LinkPixels& pixels, Seen seen, int
 }
 
 void FindShares(const Conversion::OnGround& ground, const LinkPixels& pixels, std::uint8_t* shares) {
-  std::fill_n(shares, pixels.count, 255);
-  for (const auto& [input, hidden] : ground.shares)
+  const auto& only = ground.shares.front();  // mostly
+  LookUpBytes(pixels.in[only.input], pixels.inStep, shares, 1, pixels.count, only.hidden.data());
+  for (const auto& [input, hidden] : ground.shares | std::views::drop(1))
     for (std::size_t i = 0; i < pixels.count; ++i)
       shares[i] = mul(shares[i], hidden[pixels.in[input][static_cast<std::ptrdiff_t>(i) * pixels.inStep]]);
 }

@@ -96,6 +96,7 @@ std::vector<int> ConversionSetup::FindGrounds() const {
            hidesOthers(ink) || std::any_of(inputs_.begin() + ink + 1, inputs_.end(), isTransparent);
   };
   if (std::ranges::none_of(grounds, carries)) return {};
+  // White paper needs no grounds, but for white that veils other opaque inks.
   if (!IsGroundPrinted()) {
     if (intent_ != RenderingIntent::Absolute) return {};
     const auto isColour = [this](int ink) { return !IsWhite(inputs_[ink]); };
