@@ -27,12 +27,13 @@ struct LabGrid {
   } axes[3];
   const float* values;
   std::size_t outputs;
+  bool wantsApart;
 };
 
 struct LabCorners {
   alignas(64) std::uint32_t numbers[4][kBlock];
   alignas(64) float shares[4][kBlock];
-  bool areApart[kBlock];  // told for more than four outputs
+  bool areApart[kBlock];  // whether their values are quite different, for who wants that
 };
 
 }  // namespace
@@ -72,20 +73,21 @@ void FindCorners(const LabGrid& grid, const float* const* planes, std::size_t co
 
 // The number of outputs is a constant where it is four, as it nearly always is.
 template <class Outputs>
-void MixValues(const float* values, Outputs outputs, LabCorners& corners, std::size_t count, float* out) {
+void MixValues(const LabGrid& grid, Outputs outputs, LabCorners& corners, std::size_t count, float* out) {
   const hn::CappedTag<float, 4> d;
   const std::size_t perNumber = outputs == 4 ? 1 : outputs;
   for (std::size_t p = 0; p < count; ++p) {
     auto apart = hn::Zero(d);
     for (std::size_t j = 0; j < outputs; j += hn::Lanes(d)) {
-      const auto at = [&](int k)
-                          HWY_ATTR { return hn::LoadU(d, values + corners.numbers[k][p] * perNumber + j); };
+      const auto at = [&](int k) HWY_ATTR {
+        return hn::LoadU(d, grid.values + corners.numbers[k][p] * perNumber + j);
+      };
       const auto a = at(0), b = at(1), c = at(2), e = at(3);
       const auto partOf = [&](auto corner, int k)
                               HWY_ATTR { return hn::Mul(corner, hn::Set(d, corners.shares[k][p])); };
       const auto sum = hn::Add(hn::Add(partOf(a, 0), partOf(b, 1)), hn::Add(partOf(c, 2), partOf(e, 3)));
       // Behind the last output stand those of the next grid point: with them some more corners are looked at.
-      if (perNumber > 1)
+      if (grid.wantsApart)
         for (const auto& corner : {b, c, e}) {
           const auto distance = hn::Sub(corner, a);
           apart = hn::MulAdd(distance, distance, apart);
@@ -99,7 +101,7 @@ void MixValues(const float* values, Outputs outputs, LabCorners& corners, std::s
         std::copy_n(rest, room, out + p * outputs + j);
       }
     }
-    if (perNumber > 1)
+    if (grid.wantsApart)
       corners.areApart[p] = !hn::AllFalse(d, hn::Gt(apart, hn::Set(d, BentCells::kFarApart)));
   }
 }
@@ -108,9 +110,9 @@ void Interpolate(const LabGrid& grid, const float* const* planes, std::size_t co
                  float* out) {
   FindCorners(grid, planes, count, corners);
   if (grid.outputs == 4)
-    MixValues(grid.values, std::integral_constant<std::size_t, 4>(), corners, count, out);
+    MixValues(grid, std::integral_constant<std::size_t, 4>(), corners, count, out);
   else
-    MixValues(grid.values, grid.outputs, corners, count, out);
+    MixValues(grid, grid.outputs, corners, count, out);
 }
 
 }  // namespace HWY_NAMESPACE
@@ -123,7 +125,7 @@ HWY_EXPORT(Interpolate);
 }
 
 void LabToProcTable::Interpolate(std::array<const float*, 3> planes, float* out, std::size_t count) const {
-  LabGrid grid{{}, values_.get(), static_cast<std::size_t>(outputs_)};
+  LabGrid grid{{}, values_.get(), static_cast<std::size_t>(outputs_), bent_.has_value()};
   for (int i = 0; i < 3; ++i)
     grid.axes[i] = {static_cast<float>(axes_[i].start), 1.0f / axes_[i].step,
                     static_cast<float>(axes_[i].entries - 1), axes_[i].stride};
@@ -141,7 +143,7 @@ void LabToProcTable::Interpolate(std::array<const float*, 3> planes, float* out,
       next[i] = copies[i];
     }
     HWY_DYNAMIC_DISPATCH(Interpolate)(grid, next, size, corners, out);
-    for (std::size_t p = 0; bent_ && p < size; ++p)
+    for (std::size_t p = 0; grid.wantsApart && p < size; ++p)
       if (corners.areApart[p])
         Correct({next[0][p], next[1][p], next[2][p]}, recent,
                 {out + p * outputs_, static_cast<std::size_t>(outputs_)});
