@@ -122,8 +122,8 @@ struct Overprint::Prepared {
   ColourHandle substrate;
   std::shared_ptr<const TPrintingTechnique> technique;  // null when no ink needs it
   std::vector<Ink> inks;
-  Spectrum ground{};     // of a spectral substrate
-  double barePaper = 0;  // before any ink: 1 on the paper of the inks
+  Spectrum ground{};               // of a spectral substrate
+  TRealInk::PaperBeneath paper{};  // before any ink
   bool isSpectral = false, hasLook = false;
   // Unless everything is spectral: of the substrate, and of the white of its process.
   RGB groundRGB{};
@@ -235,7 +235,7 @@ bool Overprint::Prepared::PrepareRGB(std::span<const InkHandle> handles, Ground 
 }
 
 void Overprint::Prepared::TakeInksToPaper() {
-  barePaper = 1;
+  paper.bare = 1;
   for (Ink& ink : inks) {
     if (ink.isSpectral && cdb_color_is_spec(substrate))
       std::ranges::transform(ink.filter, ground, ink.onWhite.begin(), std::multiplies());
@@ -278,8 +278,8 @@ struct Overprint::Printer::State {
     };
     double free = -1;
     std::unique_ptr<Printed> printed{};
-    const Sheet* after = nullptr;  // its sheet, or the one before it when the ink is left out
-    double barePaper = 0;          // after it
+    const Sheet* after = nullptr;    // its sheet, or the one before it when the ink is left out
+    TRealInk::PaperBeneath paper{};  // after it
   };
   std::vector<Step> steps;
   const Sheet* lastSeen = nullptr;  // by GetRGB, unless it has changed
@@ -295,22 +295,23 @@ void Overprint::Printer::State::Print(const Prepared::Ink& ink, const Sheet& on,
   step.after = &sheet;
   if (ink.ofTechnique) {
     made.technique->Print(*ink.ofTechnique, step.free, bare.printed, sheet);
-    if (made.hasLook) ink.GetLayer(step.free, own)->AddLook(sheet.printed, step.barePaper);
+    if (made.hasLook) ink.GetLayer(step.free, own)->AddLook(sheet.printed, step.paper);
     return;
   }
   sheet.dots = 0;  // the ink changes all light alike
   if (ink.measured) {
     if (step.free != std::exchange(freeOfLayer, step.free)) layer = ink.GetLayer(step.free, own);
-    layer->Print(on.printed, sheet.printed, step.barePaper);
+    layer->Print(on.printed, sheet.printed, step.paper);
   } else {
     ink.Print(step.free, sheet.printed);
-    step.barePaper *= step.free;
+    step.paper.bare *= step.free;
+    step.paper.hidden += (1 - step.paper.hidden) * ink.opacity * (1 - step.free);
   }
 }
 
 const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<const double> device) {
   const Sheet* sheet = &bare;
-  double barePaper = made.barePaper;
+  TRealInk::PaperBeneath paper = made.paper;
   bool isAsBefore = true;
   for (std::size_t i = 0; i < made.inks.size(); ++i) {
     const Prepared::Ink& ink = made.inks[i];
@@ -321,14 +322,14 @@ const TPrintingTechnique::Sheet& Overprint::Printer::State::Print(std::span<cons
       lastSeen = nullptr;
       step.free = free;
       step.after = sheet;
-      step.barePaper = barePaper;
+      step.paper = paper;
       if (free != 1) {
         if (!step.printed) step.printed = std::make_unique_for_overwrite<Step::Printed>();
         Print(ink, *sheet, step);
       }
     }
     sheet = step.after;
-    barePaper = step.barePaper;
+    paper = step.paper;
   }
   return *sheet;
 }

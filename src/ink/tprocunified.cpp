@@ -49,7 +49,6 @@ class ShownOverprint {
     light_.GetXYZ(spectrum, xyz);
     return xyz;
   }
-  const TIlluminantAndObserver& GetLight() const { return light_; }
 
  private:
   Overprint::Printer printer_;
@@ -166,7 +165,8 @@ int TProcUnified::InitToXYZ(const ToXYZPar& par) {
   const auto printed = MakePrintedInks();
   if (!printed) return -1;
   const std::vector<InkHandle>& inks = *printed;
-  const auto paper = TInkDatabase::FindPaper(*request_.base);
+  const auto onOwnPaper = OnBackground(request_.base, nullptr);
+  const auto paper = onOwnPaper ? TInkDatabase::FindPaper(*onOwnPaper) : std::nullopt;
   if (!paper) return -1;
   const auto technique =
       request_.inkModel == OverprintModel::Generic ? TPrintingTechnique::Make(inks) : nullptr;
@@ -270,11 +270,12 @@ bool TProcUnified::PrintBase(std::span<const double> device, std::span<double> x
   return true;
 }
 
-// Opaque inks send back light of their own. Of the process inks only those above them change it.
+// Opaque inks send back light of their own. Of the process inks only those above them change it, as they do
+// on their paper: what lies under opaque inks doesn't count.
 class TProcUnified::OwnLight {
  public:
-  OwnLight(const TProcUnified& proc, PrintBaseOne printBase, ShownOverprint& onPaper, const ToXYZPar& par)
-      : proc_(proc), printBase_(printBase), onPaper_(onPaper), par_(par) {}
+  OwnLight(const TProcUnified& proc, const TIlluminantAndObserver& light, const ToXYZPar& par)
+      : proc_(proc), light_(light), par_(par) {}
 
   // Takes a colour that was corrected as if all its light came through all process inks. The inks are those
   // that the overprint printed. False when the base process fails.
@@ -284,10 +285,12 @@ class TProcUnified::OwnLight {
       if (proc_.inkFlags_[i] < 0) process[i] = 1;
     for (const auto& [opaque, opacity] : proc_.opaqueInks_) {
       const auto beneath = std::span(process).first(opaque);
-      if (device[opaque] < 1 && std::ranges::count(beneath, 1.0) < std::ssize(beneath)) {
+      // On the paper, inks above it alone are corrected already.
+      const auto others = proc_.background_ ? std::span(process) : beneath;
+      if (device[opaque] < 1 && std::ranges::count(others, 1.0) < std::ssize(others)) {
         std::ranges::fill(beneath, 1.0);
         if (process != above_ && !Compare(process)) return false;
-        if (!onBlack_) onBlack_.emplace(*proc_.onBlack_, onPaper_.GetLight());
+        if (!onBlack_) onBlack_.emplace(*proc_.onBlack_, light_);
         const XYZ own = onBlack_->Print(inks);
         for (std::size_t k = 0; k < own.size(); ++k)
           xyz[k] = std::max(0.0, xyz[k] + own[k] * (ofAbove_[k] - correction[k]));
@@ -301,18 +304,18 @@ class TProcUnified::OwnLight {
  private:
   bool Compare(const std::vector<double>& process) {
     XYZ printed;
-    if ((*proc_.request_.base.*printBase_)(proc_.ForBase(process), printed, par_) != 0) return false;
+    if (proc_.request_.base->DoToXYZVariant(proc_.ForBase(process), printed, par_) != 0) return false;
+    if (!onPaper_) onPaper_.emplace(*proc_.onPaper_, light_);
     const std::vector<double> noInk(process.size(), 1.0);
-    ofAbove_ = GetCorrection(printed, onPaper_.Print(proc_.blendsXYZ_ ? noInk : process));
+    ofAbove_ = GetCorrection(printed, onPaper_->Print(proc_.blendsXYZ_ ? noInk : process));
     above_ = process;
     return true;
   }
 
   const TProcUnified& proc_;
-  const PrintBaseOne printBase_;
-  ShownOverprint& onPaper_;
+  const TIlluminantAndObserver& light_;
   const ToXYZPar& par_;
-  std::optional<ShownOverprint> onBlack_{};
+  std::optional<ShownOverprint> onBlack_{}, onPaper_{};
   std::vector<double> above_{};  // the process inks that were compared last
   XYZ ofAbove_{};
 };
@@ -337,7 +340,7 @@ bool TProcUnified::AddSpotInks(const Overprint& overprint, PrintBaseOne printBas
       followsLight_ && par.illuminant ? *par.illuminant : *library.GetDefaultIlluminant(),
       followsLight_ && par.observer ? *par.observer : *library.GetDefaultObserver());
   ShownOverprint shown(overprint, light);
-  OwnLight ownLight(*this, printBase, shown, par);
+  OwnLight ownLight(*this, light, par);
   XYZ ofPaper{};
   if (overprintsProcess_) {
     const std::vector<double> noInk(inks, 1.0);

@@ -41,14 +41,17 @@ double BareShareOf(const TRealInk::Tint& tint, const TRealInk::Tint& solid, cons
 
 }  // namespace
 
-std::shared_ptr<const TRealInk> TRealInk::Make(std::vector<Tint> tints) {
+std::shared_ptr<const TRealInk> TRealInk::Make(std::vector<Tint> tints) { return Make(std::move(tints), {}); }
+
+std::shared_ptr<const TRealInk> TRealInk::Make(std::vector<Tint> tints, const Spectrum& changeOfPaper) {
   if (tints.empty() || !std::ranges::all_of(tints, IsFinite)) return nullptr;
-  return std::shared_ptr<const TRealInk>(new TRealInk(std::move(tints)));
+  return std::shared_ptr<const TRealInk>(new TRealInk(std::move(tints), changeOfPaper));
 }
 
 std::shared_ptr<const TRealInk> TRealInk::OnPaper(const Spectrum& paper) const {
   std::vector<Tint> tints = tints_;
   const Tint& bare = tints_.back();
+  Spectrum changeOfPaper = changeOfPaper_;
   for (std::size_t i = 0; i < paper.size(); ++i) {
     const double change = bare.onWhite[i] > 0 ? paper[i] / bare.onWhite[i] - 1 : 0;
     for (std::size_t number = 0; number < tints.size(); ++number) {
@@ -58,8 +61,9 @@ std::shared_ptr<const TRealInk> TRealInk::OnPaper(const Spectrum& paper) const {
       for (Spectrum Tint::*const ground : {&Tint::onWhite, &Tint::onGrey, &Tint::onBlack})
         (tint.*ground)[i] += change * ((tint.*ground)[i] - own);
     }
+    if (change > -1) changeOfPaper[i] += std::log1p(change);
   }
-  return Make(std::move(tints));
+  return Make(std::move(tints), changeOfPaper);
 }
 
 std::shared_ptr<const TRealInk> TRealInk::WithLook(const TRealInk& look) const {
@@ -70,11 +74,12 @@ std::shared_ptr<const TRealInk> TRealInk::WithLook(const TRealInk& look) const {
 }
 
 std::shared_ptr<const TRealInk> TRealInk::WithTints(std::vector<Tint> tints) const {
-  auto changed = Make(std::move(tints));
+  auto changed = Make(std::move(tints), changeOfPaper_);
   return changed && HasLook() ? WithLook(*changed) : changed;
 }
 
-TRealInk::TRealInk(std::vector<Tint> tints) : tints_(std::move(tints)) {
+TRealInk::TRealInk(std::vector<Tint> tints, const Spectrum& changeOfPaper)
+    : tints_(std::move(tints)), changeOfPaper_(changeOfPaper) {
   constexpr double kSameGround = 0.0001;
   std::ranges::stable_sort(tints_, {}, &Tint::fraction);
   const Tint& ground = tints_.back();
@@ -88,8 +93,9 @@ TRealInk::TRealInk(std::vector<Tint> tints) : tints_(std::move(tints)) {
 
   opacity_ = OpacityOf(tints_.front(), ground);
   for (const Tint& tint : tints_) {
-    layers_.push_back(MakeLayer(tint, tint, 0));
-    layers_.back().bare = BareShareOf(tint, tints_.front(), ground);
+    Layer& layer = layers_.emplace_back(MakeLayer(tint, tint, 0));
+    layer.bare = BareShareOf(tint, tints_.front(), ground);
+    layer.hidden = opacity_ * (1 - layer.bare);
   }
   layers_.back() = NoInk();
 }
@@ -133,6 +139,7 @@ TRealInk::Layer TRealInk::GetLayer(double fraction, const TPit* dotGain) const {
   if (share == 0) return layers_[tint];
   Layer layer = MakeLayer(tints_[tint], tints_[tint + 1], share);
   layer.bare = std::lerp(layers_[tint].bare, layers_[tint + 1].bare, share);
+  layer.hidden = opacity_ * (1 - layer.bare);
   return layer;
 }
 
@@ -149,16 +156,17 @@ Spectrum TRealInk::GetSpectrumAtTint(double fraction, const TPit* dotGain) const
 }
 
 void TRealInk::Layer::Print(std::span<const double, TSpectrum::kCount> ground,
-                            std::span<double, TSpectrum::kCount> printed, double& barePaper) const {
-  Print(ground, printed);
-  AddLook(printed, barePaper);
+                            std::span<double, TSpectrum::kCount> printed, PaperBeneath& paper) const {
+  Print(ground, printed, paper.hidden);
+  AddLook(printed, paper);
 }
 
-void TRealInk::Layer::AddLook(std::span<double, TSpectrum::kCount> printed, double& barePaper) const {
+void TRealInk::Layer::AddLook(std::span<double, TSpectrum::kCount> printed, PaperBeneath& paper) const {
   if (hasLook)
     for (std::size_t i = 0; i < look.size(); ++i)
-      printed[i] = std::max(printed[i] + barePaper * look[i], 0.0);
-  barePaper *= bare;
+      printed[i] = std::max(printed[i] + paper.bare * look[i], 0.0);
+  paper.bare *= bare;
+  paper.hidden += (1 - paper.hidden) * hidden;
 }
 
 std::shared_ptr<const TPit> MakePitFromTints(const TRealInk& ink, const TIlluminant& illuminant,

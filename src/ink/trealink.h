@@ -41,25 +41,33 @@ class TRealInk {
   const TRealInk& WithoutLook() const { return withoutLook_ ? *withoutLook_ : *this; }
   bool HasLook() const { return withoutLook_ != nullptr; }
 
+  // How much is seen of the paper under an ink: the share that is bare, and the one that opaque inks hide.
+  struct PaperBeneath {
+    double bare = 0, hidden = 0;
+  };
+
   // What the ink, at one amount, does to the light from whatever lies under it.
   struct Layer {
     // On the ink's own paper, whose logarithm is kept; from there the exponent leads to other grounds.
     Spectrum passing, scattering, logPaper, exponent;
     Spectrum mostPassing;  // of the ground's light: 1, or more for an ink that glows, or an opaque one
     double bare;           // the share of the ground that stays free
+    double hidden = 0;     // the one that the ink hides
+    Spectrum changeOfPaper{};
     // Where an ink has another look: what that adds on its bare paper.
     bool hasLook = false;
     Spectrum look{};
 
     // Without what scatters in the ink nothing is lighter than its ground. Never more than both the ground
-    // and the ink can send back. `printed` may be `ground`.
+    // and the ink can send back. On opaque inks, which hide the paper, the ink does what it did where it was
+    // measured. `printed` may be `ground`.
     void Print(std::span<const double, TSpectrum::kCount> ground,
-               std::span<double, TSpectrum::kCount> printed) const;
-    // Also tells how much of the paper is still bare, which was that share before.
+               std::span<double, TSpectrum::kCount> printed, double hiddenPaper = 0) const;
+    // Also tells what is still seen of the paper.
     void Print(std::span<const double, TSpectrum::kCount> ground,
-               std::span<double, TSpectrum::kCount> printed, double& barePaper) const;
+               std::span<double, TSpectrum::kCount> printed, PaperBeneath& paper) const;
     // The last step of that, for inks that were printed in another way.
-    void AddLook(std::span<double, TSpectrum::kCount> printed, double& barePaper) const;
+    void AddLook(std::span<double, TSpectrum::kCount> printed, PaperBeneath& paper) const;
   };
   // Between the measured tints the dot gain tells which share each of them has; null stands for none.
   Layer GetLayer(double fraction, const TPit* dotGain) const;
@@ -77,13 +85,15 @@ class TRealInk {
     double share;
   };
 
-  explicit TRealInk(std::vector<Tint> tints);
+  static std::shared_ptr<const TRealInk> Make(std::vector<Tint> tints, const Spectrum& changeOfPaper);
+  TRealInk(std::vector<Tint> tints, const Spectrum& changeOfPaper);
   Place Find(double fraction, const TPit* dotGain) const;
   Tint MixTint(Place place) const;
   Layer MakeLayer(const Tint& from, const Tint& to, double share) const;
   Layer MakeLayerWithLook(double fraction, const TPit* dotGain) const;
 
   std::vector<Tint> tints_;
+  Spectrum changeOfPaper_;  // the logarithm of this one beside that on which the ink was measured
   std::shared_ptr<const TRealInk> withoutLook_;  // null unless it has one
   // 1 over the paper, its logarithm, and 1 over that of its ratio to grey: 0 where they are alike.
   Spectrum perPaper_, logPaper_, perContrast_;

@@ -64,7 +64,7 @@ void SolveLayer(const TintOnGrounds& tint, TRealInk::Layer& layer) {
   });
 }
 
-void PrintLayer(const TRealInk::Layer& layer, const double* ground, double* printed) {
+void PrintLayer(const TRealInk::Layer& layer, double hiddenPaper, const double* ground, double* printed) {
   ForEachVector(TSpectrum::kCount, [&](auto d, std::size_t i) HWY_ATTR {
     const auto zero = hn::Zero(d), one = hn::Set(d, 1);
     const auto beneath = hn::LoadU(d, ground + i), passing = hn::LoadU(d, &layer.passing[i]),
@@ -72,7 +72,10 @@ void PrintLayer(const TRealInk::Layer& layer, const double* ground, double* prin
     const auto isLight = hn::Gt(beneath, zero);
     const auto lighter =
         hn::Sub(hn::Log(d, hn::IfThenElse(isLight, beneath, one)), hn::LoadU(d, &layer.logPaper[i]));
-    const auto through = hn::Mul(passing, hn::Exp(d, hn::Mul(hn::LoadU(d, &layer.exponent[i]), lighter)));
+    const auto exponent = hn::LoadU(d, &layer.exponent[i]);
+    const auto onHidden = hn::Mul(hn::Mul(hn::Set(d, hiddenPaper), hn::LoadU(d, &layer.changeOfPaper[i])),
+                                  hn::Sub(exponent, one));
+    const auto through = hn::Mul(passing, hn::Exp(d, hn::MulAdd(exponent, lighter, onHidden)));
     const auto most = hn::Mul(beneath, hn::LoadU(d, &layer.mostPassing[i]));
     const auto all = hn::Add(hn::IfThenElseZero(isLight, hn::Min(through, most)), scattering);
     hn::StoreU(hn::Min(all, hn::Max(hn::Max(hn::Add(passing, scattering), one), beneath)), d, printed + i);
@@ -94,13 +97,14 @@ TRealInk::Layer TRealInk::MakeLayer(const Tint& from, const Tint& to, double sha
   constexpr double kLeastOpacity = 0.02;
   Layer layer;
   layer.logPaper = logPaper_;
+  layer.changeOfPaper = changeOfPaper_;
   HWY_DYNAMIC_DISPATCH(SolveLayer)
   ({from, to, share, tints_.back().onBlack, perPaper_, perContrast_, opacity_ >= kLeastOpacity}, layer);
   return layer;
 }
 
 void TRealInk::Layer::Print(std::span<const double, TSpectrum::kCount> ground,
-                            std::span<double, TSpectrum::kCount> printed) const {
-  HWY_DYNAMIC_DISPATCH(PrintLayer)(*this, ground.data(), printed.data());
+                            std::span<double, TSpectrum::kCount> printed, double hiddenPaper) const {
+  HWY_DYNAMIC_DISPATCH(PrintLayer)(*this, hiddenPaper, ground.data(), printed.data());
 }
 #endif

@@ -99,14 +99,14 @@ TEST(TRealInk, ShowsAnotherLookOnBarePaperAlone) {
     const auto layer = ink->GetLayer(fraction, nullptr);
     const Spectrum look = ink->GetSpectrumAtTint(fraction, nullptr);
     Spectrum print;
-    double barePaper = 1;
-    layer.Print(board, print, barePaper);
+    TRealInk::PaperBeneath paper{.bare = 1};
+    layer.Print(board, print, paper);
     for (std::size_t i = 0; i < print.size(); ++i) EXPECT_NEAR(print[i], look[i], 1e-9) << fraction;
-    EXPECT_NEAR(barePaper, fraction, 0.1);  // light that spreads in the paper is lost, too
+    EXPECT_NEAR(paper.bare, fraction, 0.1);  // light that spreads in the paper is lost, too
 
     const Spectrum beneath = print;
-    barePaper = 0;
-    layer.Print(beneath, print, barePaper);
+    paper.bare = 0;
+    layer.Print(beneath, print, paper);
     for (std::size_t i = 0; i < print.size(); ++i) EXPECT_LE(print[i], beneath[i]) << fraction;
   }
 }

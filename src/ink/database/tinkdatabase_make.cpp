@@ -292,10 +292,12 @@ InkHandle TInkDatabase::MakeInkOnPaper(const TInk& ink, const Spectrum& paper, K
     const Offsets offsets = FindOffsetsOfLook(*GetLibrary(), *own, *moved);
     return GetInk({.ink = ink.GetInkInfo(), .labOffsets = {offsets.begin(), offsets.end()}}, make(moved));
   }
-  if (ink.IsRealInk()) return AddToNonsaveableBook(*make(moved));
-  // On the paper it may be lighter than that, but not on other inks.
+  // What changes how it looks on the paper leaves what it does to other inks. There it may be lighter than
+  // the paper, and is no paint on others nevertheless.
   const auto seen =
-      TRealInk::Make(BuildInkColoursFromMeasurements(KeepColours(*own, paper), ink.GetOpacity()));
+      ink.IsRealInk()
+          ? moved
+          : TRealInk::Make(BuildInkColoursFromMeasurements(KeepColours(*own, paper), ink.GetOpacity()));
   return seen ? AddToNonsaveableBook(*make(moved->WithLook(*seen))) : nullptr;
 }
 

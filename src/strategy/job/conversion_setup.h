@@ -107,9 +107,10 @@ class ConversionSetup {
   bool IsGroundOfJob(const Input& input) const {
     return part_ && std::ranges::count(part_->grounds, NumberOf(input)) > 0;
   }
-  // Whether the ink hides a part of others that a link prints with it. That knows the colour of both, also
-  // where the press can't print one of them.
-  bool IsVeilOfLink(const Input& input) const;
+  bool IsWhiteVeil(const Input& input) const;  // that hides a part of what lies under it
+  // Whether a link prints the ink together with all that it hides. That knows the colour of both, also where
+  // the press can't print one of them.
+  bool HidesWithinLink(const Input& input) const;
   std::unique_ptr<Conversion> MakeOnGrounds(const std::vector<int>& grounds);
   // How much of the paper is free of the colours that lie under the last ground. Nothing without a curve.
   std::optional<std::vector<Conversion::OnGround::Share>> FindFreePaper(

@@ -61,12 +61,16 @@ bool ConversionSetup::IsGroundPrinted() const {
          vect_distance(paper.data(), kWhitePaper.data(), paper.size()) > kOtherPaper;
 }
 
-bool ConversionSetup::IsVeilOfLink(const Input& input) const {
+bool ConversionSetup::IsWhiteVeil(const Input& input) const {
+  return input.info != kWhiteInk && GetOpacityOfInk(input) < kOpaque && IsWhite(input);
+}
+
+bool ConversionSetup::HidesWithinLink(const Input& input) const {
   const auto isBeyondLink = [&](const Input& under) {
     return under.road != Road::none && GetLayer(under) > GetLayer(input) && !IsWhite(under);
   };
-  return isUnified_ && input.road == Road::link && GetOpacityOfInk(input) < kOpaque &&
-         input.info != kWhiteInk && !IsWhite(input) && std::none_of(inputs_.data(), &input, isBeyondLink);
+  return isUnified_ && input.road == Road::link && input.info != kWhiteInk && !IsWhiteVeil(input) &&
+         std::none_of(inputs_.data(), &input, isBeyondLink);
 }
 
 bool ConversionSetup::IsOpaque(const Input& input) const {
@@ -79,9 +83,7 @@ std::vector<int> ConversionSetup::FindGrounds() const {
     if (IsOpaque(input)) grounds.push_back(NumberOf(input));
   std::ranges::stable_partition(grounds, [this](int ink) { return inputs_[ink].info == kWhiteInk; });
   // What white veils is lighter than the inks on white paper tell.
-  const auto veils = [this](int ink) {
-    return GetOpacityOfInk(inputs_[ink]) < kOpaque && inputs_[ink].info != kWhiteInk && IsWhite(inputs_[ink]);
-  };
+  const auto veils = [this](int ink) { return IsWhiteVeil(inputs_[ink]); };
   // Where no transparent ink lies on the opaque ones, links print all as on white paper. Solids need to know
   // what their tints lie on.
   const auto isTransparent = [this](const Input& input) {
@@ -104,7 +106,7 @@ std::vector<int> ConversionSetup::FindGrounds() const {
     std::erase_if(grounds, std::not_fn(veils));
     return grounds;
   }
-  std::erase_if(grounds, [this](int ink) { return IsVeilOfLink(inputs_[ink]); });
+  std::erase_if(grounds, [this](int ink) { return HidesWithinLink(inputs_[ink]); });
   return std::ranges::any_of(grounds, carries) ? grounds : std::vector<int>();
 }
 

@@ -281,11 +281,12 @@ class EmptyPlates : public ConversionGrounds {
 };
 
 // One link knows what is seen of them and of what they hide, whatever else the job could print.
-TEST_F(EmptyPlates, LeaveProofsOfHalfHidingInksAsTheyAre) {
+TEST_F(EmptyPlates, LeaveProofsOfInksThatHideOthersAsTheyAre) {
   const InkHandle kraft = Opaque({75, 6, 20});
-  ExpectNoChange(*New(ColTransfType::Proof, kraft), {Opaque({47, 68, 48}, 0), Opaque({64, -58, 21}, 0.6)},
-                 {255, 64, 255, 128, 255, 255, 0, 128},
-                 {Opaque({70, 21, 72}, 0), Opaque({95, 0, 0}, 0.9), Opaque({62, 6, 34})});
+  for (const InkHandle& ink : {Opaque({64, -58, 21}, 0.6), Opaque({35, 5, -35}), Opaque({95, 0, 0})})
+    ExpectNoChange(*New(ColTransfType::Proof, kraft), {Opaque({47, 68, 48}, 0), ink},
+                   {255, 64, 255, 128, 255, 255, 0, 128},
+                   {Opaque({70, 21, 72}, 0), Opaque({95, 0, 0}, 0.9), Opaque({62, 6, 34})});
 }
 
 TEST_F(EmptyPlates, LeaveHalfHidingWhiteOnWhitePaperAsItIs) {
