@@ -99,6 +99,22 @@ TEST_F(BlackOfLinks, FollowsTheLightnessOfTheSourcesBlack) {
   }
 }
 
+// With one ink more than a page has, four print the colour, but not the four of a page.
+TEST_F(BlackOfLinks, LeavesColoursToAllOtherInksWhereItGoesItsOwnWay) {
+  const auto press = MakeSevenInks(handle);
+  constexpr int kOrange = 4, kGreen = 5, kViolet = 6;
+  const std::pair<int, Values> cases[] = {
+      {kOrange, {1, 0.25, 0, 1}}, {kGreen, {0.25, 1, 0.1, 1}}, {kViolet, {0.15, 0.1, 1, 1}}};
+  for (const auto& [ink, colour] : cases) {
+    std::vector<bool> mask{true, true, true, true, false, false, false};
+    mask[ink] = true;
+    const Link link = Make(library->GetProcFac()->MakeProc(kCoated), press,
+                           {.blackMap = BlackGeneration::Black, .inkMask = mask});
+    const Values inks = link(colour);
+    EXPECT_LT(Distance(link.Printed(inks), link.Asked(colour)), 1) << testing::PrintToString(inks);
+  }
+}
+
 // A perceptual table prints greys lighter or darker than the source's, those of black alone included.
 TEST_F(BlackOfLinks, FollowsThePerceptualTable) {
   const auto intent = TQor::RenderingIntent::Perceptual;
