@@ -390,6 +390,23 @@ TEST_F(BlackOfLinks, IsReplacedWhereItMayNotBePrinted) {
   }
 }
 
+// Many inks print a dark grey in several ways. Half of two of them can be a red.
+TEST_F(BlackOfLinks, StaysAGreyWhereOthersReplaceItBesideATint) {
+  constexpr double kOfSolids = 12;  // cyan, magenta and yellow aren't quite grey together
+  const Link link = Make(library->GetProcFac()->MakeProc(kCoated), MakeSevenInks(handle),
+                         {.inkMask = {true, true, true, false, false, true, false}});
+  for (const double black : {0.1, 0.04, 0.02, 0.0})
+    for (int tinted = 0; tinted < kBlack; ++tinted)
+      for (const double tint : {1.0, 0.96, 0.88, 0.84}) {
+        Values colour{1, 1, 1, black};
+        colour[tinted] = tint;
+        const Values inks = link(colour);
+        EXPECT_EQ(inks[kBlack], 1);
+        EXPECT_LT(Distance(link.Printed(inks), link.Asked(colour)), kOfSolids)
+            << testing::PrintToString(colour);
+      }
+}
+
 // As much of cyan, magenta and yellow as there was black would not fit.
 TEST_F(BlackOfLinks, IsReplacedWithinALimitByWhateverPrintsItsColour) {
   std::vector<bool> mask(7, true);
