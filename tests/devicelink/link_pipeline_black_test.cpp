@@ -99,19 +99,26 @@ TEST_F(BlackOfLinks, FollowsTheLightnessOfTheSourcesBlack) {
   }
 }
 
-// With one ink more than a page has, four print the colour, but not the four of a page.
+// With one ink more than a page has, four print the colour, but not the four of a page. A second black is no
+// exception.
 TEST_F(BlackOfLinks, LeavesColoursToAllOtherInksWhereItGoesItsOwnWay) {
-  const auto press = MakeSevenInks(handle);
-  constexpr int kOrange = 4, kGreen = 5, kViolet = 6;
-  const std::pair<int, Values> cases[] = {
-      {kOrange, {1, 0.25, 0, 1}}, {kGreen, {0.25, 1, 0.1, 1}}, {kViolet, {0.15, 0.1, 1, 1}}};
+  const auto database = library->GetInkDatabase();
+  const auto processes = library->GetProcFac();
+  const std::pair<InkHandle, Values> cases[] = {
+      {database->NewInkByName("ClassicColors", "Orange"), {1, 0.25, 0, 1}},
+      {database->NewInkByName("ClassicColors", "Green"), {0.25, 1, 0.1, 1}},
+      {database->NewInkByName("ClassicColors", "Violet"), {0.15, 0.1, 1, 1}},
+      {database->NewInkByName("process", "Black"), {0, 0.3, 0, 1}}};
   for (const auto& [ink, colour] : cases) {
-    std::vector<bool> mask{true, true, true, true, false, false, false};
-    mask[ink] = true;
-    const Link link = Make(library->GetProcFac()->MakeProc(kCoated), press,
-                           {.blackMap = BlackGeneration::Black, .inkMask = mask});
-    const Values inks = link(colour);
-    EXPECT_LT(Distance(link.Printed(inks), link.Asked(colour)), 1) << testing::PrintToString(inks);
+    auto inks = MakeSevenInks(handle)->GetInks();
+    inks.resize(4);
+    inks.push_back(ink);
+    const auto press = processes->MakeProc({.inks = inks, .kInk = kBlack, .alwaysNew = true});
+    const auto par = TProcLinkPar::Make("dorvu", processes->MakeProc(kCoated), press,
+                                        {.blackMap = BlackGeneration::Black});
+    const Link link{*par, LinkPipeline::Make(*par)};
+    const Values found = link(colour);
+    EXPECT_LT(Distance(link.Printed(found), link.Asked(colour)), 1) << testing::PrintToString(found);
   }
 }
 
