@@ -225,13 +225,14 @@ bool LinkPipeline::Conversion::FindWaysToBlackAlone(std::vector<double>& ways,
     const double black = colour_[stages_.sourceBlack] = 1 - static_cast<double>(level) / kLevelsOfBlack;
     if (!PrintColour(colour_, black_)) return false;
     const bool isKept = stages_.blackAlone == BlackAlone::kept;
-    const bool followsColours = isKept && std::ssize(black_) > kInksWithBlack;
+    const bool followsColours = std::ssize(black_) > kInksWithBlack;
     std::array<double, 3> start, end;
     if (followsColours && !stages_.processes->PrintedToLab(black_, start)) return false;
-    for (int ink = 0; ink < std::ssize(black_); ++ink) {
-      const double moved = isKept ? PureBlackOf(black, ink) : WithoutBlack(black, ink);
-      ways.push_back(moved - std::exchange(black_[ink], moved));
-    }
+    const std::vector<double> before = black_;
+    for (int ink = 0; ink < std::ssize(black_); ++ink)
+      black_[ink] = isKept ? PureBlackOf(black, ink) : WithoutBlack(black, ink);
+    if (!isKept && followsColours && !KeepGrey(black, start)) return false;
+    for (std::size_t ink = 0; ink < black_.size(); ++ink) ways.push_back(black_[ink] - before[ink]);
     if (!followsColours) continue;
     if (!stages_.processes->PrintedToLab(black_, end)) return false;
     ofColours.push_back({end[0] - start[0], end[1] - start[1], end[2] - start[2]});
@@ -435,6 +436,7 @@ double LinkPipeline::Conversion::ShareOfBlackAlone(std::span<const double> sourc
 }
 
 double LinkPipeline::Conversion::MostBlackFor(std::span<const double> source) const {
+  if (stages_.blackAlone == BlackAlone::replaced) return 0;
   double others = 0;
   for (std::size_t ink = 0; ink < source.size(); ++ink)
     if (besideBlack_.Counts(static_cast<int>(ink))) others += 1 - source[ink];
@@ -507,11 +509,27 @@ double LinkPipeline::Conversion::PureBlackOf(double sourceBlack, int ink) const 
 
 // Light tints of black stay what is printed for their colour. Extra inks would only add to the solids.
 // Where these don't fit into the limit, others can print the colour with less.
-double LinkPipeline::Conversion::WithoutBlack(double sourceBlack, int ink) const {
+double LinkPipeline::Conversion::ShareOfGrey(double sourceBlack) const {
   constexpr double kTint = 0.4;
-  if (stages_.limit && stages_.limit->GetMost() < std::ssize(stages_.colours)) return black_[ink];
+  if (stages_.limit && stages_.limit->GetMost() < std::ssize(stages_.colours)) return 0;
+  return std::max(0.0, 1 - sourceBlack / kTint);
+}
+
+double LinkPipeline::Conversion::WithoutBlack(double sourceBlack, int ink) const {
   const bool isOfGrey = std::ranges::count(stages_.colours, ink) > 0;
-  return std::lerp(black_[ink], isOfGrey ? sourceBlack : 1, std::max(0.0, 1 - sourceBlack / kTint));
+  return std::lerp(black_[ink], isOfGrey ? sourceBlack : 1, ShareOfGrey(sourceBlack));
+}
+
+// Half of two inks that are a grey, and half of three others that are one, can be a green.
+bool LinkPipeline::Conversion::KeepGrey(double sourceBlack, const std::array<double, 3>& before) {
+  const double share = ShareOfGrey(sourceBlack);
+  if (share == 0 || share == 1) return true;
+  std::vector<double> grey(black_.size(), 1.0);
+  for (const int ink : stages_.colours) grey[ink] = sourceBlack;
+  std::array<double, 3> lab;
+  if (!stages_.processes->PrintedToLab(grey, lab)) return false;
+  for (int i = 0; i < 3; ++i) lab[i] = std::lerp(before[i], lab[i], share);
+  return KeepColour(lab, black_, 0);
 }
 
 void LinkPipeline::Conversion::KeepPaper(const Stages::Paper& paper, ColorIn lab, std::span<double> device) {

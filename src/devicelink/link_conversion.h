@@ -191,7 +191,10 @@ class LinkPipeline::Conversion {
   // suffice.
   bool KeepColour(ColorIn lab, std::span<double> device, double mostBlack) const;
   double PureBlackOf(double sourceBlack, int ink) const;
+  // How much of black alone is printed with as much cyan, magenta and yellow, where black may not print.
+  double ShareOfGrey(double sourceBlack) const;
   double WithoutBlack(double sourceBlack, int ink) const;
+  bool KeepGrey(double sourceBlack, const std::array<double, 3>& before);
   static void KeepPaper(const Stages::Paper& paper, ColorIn lab, std::span<double> device);
 
   const Stages& stages_;

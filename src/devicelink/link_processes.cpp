@@ -104,9 +104,7 @@ LinkProcesses::LinkProcesses(const TProcLinkPar& par)
       inLight_(WhiteOfLight(par)) {
   map_.blackFloor = 1 - mostInk_.black;
   map_.cmyFirst = (changesBlack_ || par_.KeepsBlackApart()) && par_.blackMap != BlackGeneration::Maximum;
-  if (par_.blackMap != BlackGeneration::Black) return;
-  map_.separationMode = 0;
-  map_.blackFloor = 1;
+  if (par_.blackMap == BlackGeneration::Black) map_.blackFloor = 1;
 }
 
 std::unique_ptr<const LinkProcesses> LinkProcesses::Make(const TProcLinkPar& par) {

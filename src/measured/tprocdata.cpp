@@ -410,7 +410,7 @@ int TProcData::DoFromXYZ(ColorIn xyz, std::span<double> device, double& quality,
 
 bool TProcData::NeedsBlackAmount(const FromXYZPar& par) const {
   return GetNrInks() == 4 && GetKInk() >= 0 &&
-         !(par.map && (par.map->blackValue || par.map->separationMode == 0));
+         !(par.map && (par.map->blackValue || par.map->blackFloor >= 1));
 }
 
 const TProcData::BlackAmounts* TProcData::FindBlackAmounts(const FromXYZPar& par) const {

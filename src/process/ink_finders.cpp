@@ -63,14 +63,14 @@ std::vector<KnownInks> FindKnownInks(TProc& proc, std::span<const int> printing)
 }
 
 // Whether few inks of a press that has more are others than those of a page. Then several of them print the
-// same greys, or none some hues: only the search among many keeps neighbouring colours together. Without
-// black there is less to choose, and the simple search comes nearer to the darkest colours.
+// same greys, or none some hues: only the search among many keeps neighbouring colours together. Three
+// without black leave no choice, and the simple search comes nearer to the darkest colours.
 bool HaveOthers(const TXYZ2DevSetup& setup) {
   using enum TQor::InkSetInk;
   constexpr std::array kOfPage{Cyan, Magenta, Yellow, Black};
   const bool isOfPage = std::ranges::all_of(
       setup.inks, [&](TQor::InkSetInk ink) { return std::ranges::count(kOfPage, ink) > 0; });
-  return !isOfPage && setup.blackChannel >= 0;
+  return !isOfPage && (setup.channels > 3 || setup.blackChannel >= 0);
 }
 
 std::shared_ptr<const TXYZ2DevMethod> MakeMethod(TProc& proc, const InkFinders::Condition& condition) {

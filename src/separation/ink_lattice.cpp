@@ -40,8 +40,11 @@ std::vector<Inks> CombinationsOf(const Inks& inks) {
 
 std::vector<InkLattice::Overprint> InkLattice::Print(const TXYZ2DevMethod& process,
                                                      const InkObjective& objective) {
-  const std::vector<double> levels{0.3, 0.65, 1}, blacks{0, 0.4, 0.75, 1};
+  const std::vector<double> blacks{0, 0.4, 0.75, 1};
   const int count = process.GetNrChannels(), black = objective.GetBlack();
+  // Dark colours of four inks without black lie far between their solids.
+  const std::vector<double> levels =
+      count <= 4 && black < 0 ? std::vector{0.3, 0.65, 0.85, 1.0} : std::vector{0.3, 0.65, 1.0};
   std::vector<Overprint> overprints;
   std::vector<double> devices;
   std::set<std::pair<Inks, Inks>> seen;

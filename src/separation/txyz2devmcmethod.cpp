@@ -361,10 +361,12 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
   InkLattice::Start start = lattice->FindStart(lab);
   if (lab != wanted) {
     // Black prints the same greys as two colours over each other. So far out a mixture of both is as good,
-    // and neighbours have nearly the same one. Near a limit it would take the room of darker ones.
+    // and neighbours have nearly the same one. Near a limit it would take the room of darker ones. Without
+    // black, halves of two dark greys are a lighter one.
     constexpr double kFirm = 300;
-    const double room = std::max(0.0, 2 * ShareWithin(start.home.depths, options.mostInk) - 1);
-    start.home.hold += kFirm * room * std::min((lab - wanted).norm() / InkReach::kFarBeyond, 1.0);
+    const double room = std::max(0.0, 2 * ShareWithin(start.home.depths, options.mostInk) - 1),
+                 worth = black < 0 ? std::pow(ShareOfHue(colour), 2) : 1;
+    start.home.hold += kFirm * worth * room * std::min((lab - wanted).norm() / InkReach::kFarBeyond, 1.0);
   }
   options.leastBlack = LeastBlackFor(options, start.home.depths);
   InkObjective::Found best = given;

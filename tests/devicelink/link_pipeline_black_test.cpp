@@ -99,6 +99,29 @@ TEST_F(BlackOfLinks, FollowsTheLightnessOfTheSourcesBlack) {
   }
 }
 
+// With one ink more than a page has, four print the colour, but not the four of a page. A second black is no
+// exception.
+TEST_F(BlackOfLinks, LeavesColoursToAllOtherInksWhereItGoesItsOwnWay) {
+  const auto database = library->GetInkDatabase();
+  const auto processes = library->GetProcFac();
+  const std::pair<InkHandle, Values> cases[] = {
+      {database->NewInkByName("ClassicColors", "Orange"), {1, 0.25, 0, 1}},
+      {database->NewInkByName("ClassicColors", "Green"), {0.25, 1, 0.1, 1}},
+      {database->NewInkByName("ClassicColors", "Violet"), {0.15, 0.1, 1, 1}},
+      {database->NewInkByName("process", "Black"), {0, 0.3, 0, 1}}};
+  for (const auto& [ink, colour] : cases) {
+    auto inks = MakeSevenInks(handle)->GetInks();
+    inks.resize(4);
+    inks.push_back(ink);
+    const auto press = processes->MakeProc({.inks = inks, .kInk = kBlack, .alwaysNew = true});
+    const auto par = TProcLinkPar::Make("dorvu", processes->MakeProc(kCoated), press,
+                                        {.blackMap = BlackGeneration::Black});
+    const Link link{*par, LinkPipeline::Make(*par)};
+    const Values found = link(colour);
+    EXPECT_LT(Distance(link.Printed(found), link.Asked(colour)), 1) << testing::PrintToString(found);
+  }
+}
+
 // A perceptual table prints greys lighter or darker than the source's, those of black alone included.
 TEST_F(BlackOfLinks, FollowsThePerceptualTable) {
   const auto intent = TQor::RenderingIntent::Perceptual;
@@ -372,6 +395,23 @@ TEST_F(BlackOfLinks, IsReplacedWhereItMayNotBePrinted) {
       EXPECT_LT(Distance(others.Printed(others(grey)), others.Asked(grey)), 1) << percent << " %";
     }
   }
+}
+
+// Many inks print a dark grey in several ways. Half of two of them can be a red.
+TEST_F(BlackOfLinks, StaysAGreyWhereOthersReplaceItBesideATint) {
+  constexpr double kOfSolids = 12;  // cyan, magenta and yellow aren't quite grey together
+  const Link link = Make(library->GetProcFac()->MakeProc(kCoated), MakeSevenInks(handle),
+                         {.inkMask = {true, true, true, false, false, true, false}});
+  for (const double black : {0.1, 0.04, 0.02, 0.0})
+    for (int tinted = 0; tinted < kBlack; ++tinted)
+      for (const double tint : {1.0, 0.96, 0.88, 0.84}) {
+        Values colour{1, 1, 1, black};
+        colour[tinted] = tint;
+        const Values inks = link(colour);
+        EXPECT_EQ(inks[kBlack], 1);
+        EXPECT_LT(Distance(link.Printed(inks), link.Asked(colour)), kOfSolids)
+            << testing::PrintToString(colour);
+      }
 }
 
 // As much of cyan, magenta and yellow as there was black would not fit.
