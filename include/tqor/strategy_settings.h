@@ -156,7 +156,8 @@ TQOR_EXPORT int TQor_ColTransfGetMissingDGCs(std::shared_ptr<TColTransf> strateg
 // close that both print the same, within 1 of 255.
 TQOR_EXPORT bool TQor_ColTransfGetUseOptimizedDGC(std::shared_ptr<TColTransf> strategy);  // (false)
 TQOR_EXPORT void TQor_ColTransfSetUseOptimizedDGC(std::shared_ptr<TColTransf> strategy, bool use);
-// Of single printed inks. The refinement of the press corrects what comes out of them.
+// Of single printed inks. The refinement of the press corrects what comes out of them. A warning tells of an
+// ink that the strategy doesn't print: its curve changes nothing until it does.
 TQOR_EXPORT int TQor_ColTransfGetNumberOfTuningCurves(std::shared_ptr<TColTransf> strategy);  // (0)
 TQOR_EXPORT int TQor_ColTransfGetTuningCurve(std::shared_ptr<TColTransf> strategy, int index, char* book,
                                              char* ink, char* curve);

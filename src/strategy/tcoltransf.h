@@ -135,9 +135,8 @@ class TColTransf : public InkConverter {
   }
   void SetBlackPointCompensation(bool use) { Put(settings_.blackPointCompensation, use, kLinks); }
   void SetMaxCoverage(int percent);
-  void SetCleanColorsSettings(const TCleanColorsSettings& value) {
-    Put(settings_.cleanColors, value, kLinks);
-  }
+  // A warning tells of those that change nothing, as of tuning curves.
+  void SetCleanColorsSettings(const TCleanColorsSettings& value);
   void SetProcLinkRefinementSpotColors(bool refine) { Put(settings_.refinesSpotColors, refine); }
   void SetInksOrSolidsMatch(TQor::ColTransfMatch match) {
     PutKnown("SetInksOrSolidsMatch", settings_.match, match, kSimulations);
@@ -387,6 +386,8 @@ class TColTransf : public InkConverter {
   void NoteChoices();
   // A warning of what was set all the same; empty when all is well.
   void TellProblem(std::string_view function, const std::string& problem);
+  // Which clean colours change nothing, since a process lacks their inks; empty when all do.
+  std::string GetProblemOfCleanColors();
   // Under the name of this strategy, which it answers. Empty when that cannot be.
   std::string CopyNamedLink(std::string_view newProduct);
   void TakeSettingsOfLink();
@@ -394,6 +395,10 @@ class TColTransf : public InkConverter {
   void TakeLimitsOfLink();
   // That such a strategy doesn't do what a host or an ink limitation has the link do.
   void TellLostConversion();
+
+  // ---- tcoltransf_curves.cpp ----
+  // The first of these inks that the strategy doesn't print, whose curve changes nothing; empty without one.
+  std::string GetProblemOfTuningCurves(std::span<const InkCurve> curves);
 
   // ---- tcoltransf_kinds.cpp ----
   void Begin(const Between& processes);
