@@ -282,6 +282,8 @@ class TColTransf : public InkConverter {
   const fs::path& GetLogPath() const { return logPath_; }
 
   // ---- single inks as a job prints them: tcoltransf_queries.cpp ----
+  // By the profile of the destination, with the inks of the mask; an empty one is that of the strategy.
+  InkValues GetProfileConversion(const InkHandle& ink, const std::vector<bool>& inkMask = {});
   InkValues GetProofConversion(const InkHandle& ink);
   // The bytes of all output channels, 0 for no ink.
   std::optional<std::vector<std::uint8_t>> ConvertInkSolid(const TQor::InkInfo& ink);
