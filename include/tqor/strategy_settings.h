@@ -111,7 +111,9 @@ TQOR_EXPORT int TQor_ColTransfSetSpecialBlackGeneration(std::shared_ptr<TColTran
 
 // The black-generation sets; -1 for a name that the library lacks. An empty set stands for the default.
 // Pictures without black of their own, as in RGB, want one such as "GCR medium" on a measured press: by the
-// default their greys have black only where the other inks are at their end.
+// default their greys have black only where the other inks are at their end. By Maximum there is all the
+// black that colours can have, and a set only limits the ink, as a warning tells: choose Separation to print
+// by it.
 TQOR_EXPORT int TQor_ColTransfGetProcessGCRName(std::shared_ptr<TColTransf> strategy, const char** name);
 TQOR_EXPORT int TQor_ColTransfSetProcessGCRByName(std::shared_ptr<TColTransf> strategy, const char* name);
 TQOR_EXPORT std::shared_ptr<const TProcLinkGCRPar> TQor_ColTransfGetProcessGCRParam(

@@ -388,6 +388,8 @@ class TColTransf : public InkConverter {
   void NoteChoices();
   // A warning of what was set all the same; empty when all is well.
   void TellProblem(std::string_view function, const std::string& problem);
+  // That the black is not made by the set, if so.
+  void TellIdleBlackSet(std::string_view function, const InkChoice& choice);
   // Which clean colours change nothing, since a process lacks their inks; empty when all do.
   std::string GetProblemOfCleanColors();
   // Under the name of this strategy, which it answers. Empty when that cannot be.

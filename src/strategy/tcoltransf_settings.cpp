@@ -340,7 +340,7 @@ void TColTransf::SetForceUseUnifiedDeviceLinksForProcess(bool force) {
 int TColTransf::SetProcessGCRByName(std::string_view name) {
   const BlackSet set = FindBlackSet(*GetLibrary(), name);
   if (!set) return -1;
-  Put(settings_.process.gcr, set, kLinks);
+  SetProcessGCRParam(set);
   SetForceUseUnifiedDeviceLinksForProcess(settings_.process.HasBlackPreset());
   return 0;
 }
@@ -348,16 +348,26 @@ int TColTransf::SetProcessGCRByName(std::string_view name) {
 int TColTransf::SetSpecialGCRByName(std::string_view name) {
   const BlackSet set = FindBlackSet(*GetLibrary(), name);
   if (!set) return -1;
-  Put(settings_.special.gcr, set);
+  SetSpecialGCRParam(set);
   return 0;
 }
 
 void TColTransf::SetProcessGCRParam(BlackSet set) {
   if (!set) set = TProcLinkGCRPar::NewDefault();
   if (!set->IsEqual(*settings_.process.gcr)) Put(settings_.process.gcr, std::move(set), kLinks);
+  TellIdleBlackSet("SetProcessGCRParam", ChooseForPress().process);
 }
 
 void TColTransf::SetSpecialGCRParam(BlackSet set) {
   if (!set) set = TProcLinkGCRPar::NewDefault();
   Put(settings_.special.gcr, std::move(set));
+  TellIdleBlackSet("SetSpecialGCRParam", ChooseForPress().special);
+}
+
+void TColTransf::TellIdleBlackSet(std::string_view function, const InkChoice& choice) {
+  if (choice.blackGeneration == TQor::BlackGeneration::Maximum && choice.gcr->AsksForBlack())
+    TellProblem(function,
+                "With the black generation Maximum, colours have all the black that they can, and \"" +
+                    choice.gcr->GetName() +
+                    "\" only limits the ink. Separation has as much black as that tells");
 }

@@ -293,6 +293,22 @@ TEST_F(HostsOfStrategies, HearOfSettingsForInksThatAreNotPrinted) {
   EXPECT_THAT(error(), testing::AllOf(testing::HasSubstr("ink \"Cyan\""), testing::EndsWith(": 3 ")));
 }
 
+// Orlend strategies to presses of many inks begin with the most black.
+TEST_F(HostsOfStrategies, HearOfBlackSetsThatDontMakeTheBlack) {
+  const auto strategy = library_.New(kCoated, kSevenInks, TQor::ColTransfType::Orlend);
+  for (const auto set : {TQor_ColTransfSetProcessGCRByName, TQor_ColTransfSetSpecialGCRByName}) {
+    TQor_ColTransfSetBlackGeneration(strategy, TQor::BlackGeneration::Maximum);
+    ASSERT_EQ(TQor_ColTransfSetSpecialBlackGeneration(strategy, TQor::BlackGeneration::Maximum), 0);
+    ASSERT_EQ(set(strategy, "GCR light"), 0);
+    EXPECT_THAT(TQor_ColTransfGetError(strategy), testing::HasSubstr("\"GCR light\" only limits the ink"));
+    strategy->SetError({});
+    TQor_ColTransfSetBlackGeneration(strategy, TQor::BlackGeneration::Separation);
+    TQor_ColTransfSetSpecialBlackGeneration(strategy, TQor::BlackGeneration::Separation);
+    ASSERT_EQ(set(strategy, "GCR strong"), 0);
+    EXPECT_EQ(TQor_ColTransfGetError(strategy), "");
+  }
+}
+
 TEST_F(HostsOfStrategies, HearOfNumbersThatMeanNothing) {
   constexpr double kInfinite = std::numeric_limits<double>::infinity();
   const StrategySettings before = strategy_->GetSettings();
