@@ -8,7 +8,8 @@ class TCleanColorsSettings;
 
 // Which colours a device link prints with their own inks alone: inks by themselves, the primaries, and pairs
 // of them, the secondaries. Inks are told by their number: 0 to 3 for cyan, magenta, yellow and black, and on
-// for further ones. Without settings nothing happens and all answers are 0.
+// for further ones. An ink that the source lacks, or that the link doesn't print, has no clean colours.
+// Without settings nothing happens and all answers are 0.
 //
 // To keep black pure, as in text, set BlackGeneration::SamePure (TQor_ColTransfSetBlackGeneration) rather
 // than black as a clean colour. Traces of other inks in a nearly pure black, as at the edges of scanned text,

@@ -160,7 +160,8 @@ TQOR_EXPORT int TQor_ColTransfGetRefineColorBuildFlags(std::shared_ptr<TColTrans
 
 TQOR_EXPORT std::shared_ptr<TCleanColorsSettings> TQor_ColTransfGetCleanColorSettings(
     std::shared_ptr<TColTransf> strategy);  // (empty)
-// 1 without settings.
+// 1 without settings. A warning tells of clean colours with an ink that the source lacks, or that converted
+// colours don't print on the destination: these change nothing.
 TQOR_EXPORT int TQor_ColTransfSetCleanColorsSettings(std::shared_ptr<TColTransf> strategy,
                                                      std::shared_ptr<const TCleanColorsSettings> settings);
 // 1 when there are any, else 0 (0).

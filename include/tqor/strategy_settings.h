@@ -111,7 +111,9 @@ TQOR_EXPORT int TQor_ColTransfSetSpecialBlackGeneration(std::shared_ptr<TColTran
 
 // The black-generation sets; -1 for a name that the library lacks. An empty set stands for the default.
 // Pictures without black of their own, as in RGB, want one such as "GCR medium" on a measured press: by the
-// default their greys have black only where the other inks are at their end.
+// default their greys have black only where the other inks are at their end. By Maximum there is all the
+// black that colours can have, and a set only limits the ink, as a warning tells: choose Separation to print
+// by it.
 TQOR_EXPORT int TQor_ColTransfGetProcessGCRName(std::shared_ptr<TColTransf> strategy, const char** name);
 TQOR_EXPORT int TQor_ColTransfSetProcessGCRByName(std::shared_ptr<TColTransf> strategy, const char* name);
 TQOR_EXPORT std::shared_ptr<const TProcLinkGCRPar> TQor_ColTransfGetProcessGCRParam(
@@ -156,7 +158,8 @@ TQOR_EXPORT int TQor_ColTransfGetMissingDGCs(std::shared_ptr<TColTransf> strateg
 // close that both print the same, within 1 of 255.
 TQOR_EXPORT bool TQor_ColTransfGetUseOptimizedDGC(std::shared_ptr<TColTransf> strategy);  // (false)
 TQOR_EXPORT void TQor_ColTransfSetUseOptimizedDGC(std::shared_ptr<TColTransf> strategy, bool use);
-// Of single printed inks. The refinement of the press corrects what comes out of them.
+// Of single printed inks. The refinement of the press corrects what comes out of them. A warning tells of an
+// ink that the strategy doesn't print: its curve changes nothing until it does.
 TQOR_EXPORT int TQor_ColTransfGetNumberOfTuningCurves(std::shared_ptr<TColTransf> strategy);  // (0)
 TQOR_EXPORT int TQor_ColTransfGetTuningCurve(std::shared_ptr<TColTransf> strategy, int index, char* book,
                                              char* ink, char* curve);

@@ -265,7 +265,7 @@ int TQor_ColTransfGetReferenceLab(StrategyHandle strategy, InkHandle ink, double
 int TQor_ColtransfGetQorConversion(StrategyHandle strategy, InkHandle ink, double* values,
                                    const std::vector<bool>& inkMask) {
   return ConvertInk(strategy, ink, values,
-                    [&](TColTransf& s) { return s.OutputProfileConversion(*ink, inkMask); });
+                    [&](TColTransf& s) { return s.GetProfileConversion(ink, inkMask); });
 }
 
 int TQor_ColtransfGetColorimetricConversion(StrategyHandle strategy, InkHandle ink, double* values,

@@ -304,6 +304,8 @@ std::shared_ptr<TProcICCDev> MakeICCDevProc(const ICCProfileRequest& request) {
   tables.privateTag = PrivateTagOf(request, tables);
   auto profile = std::make_shared<TProcICCDev>(proc->GetLibrary(), TICCDeviceProf(tables).GetProfile());
   if (profile->GetErrorCode() != 0) return nullptr;
+  // The only ink of a profile, and a fourth one of any name, count as black: text would be printed in that.
+  if (profile->GetKInk() != proc->GetKInk() && !profile->NoteBlackInk(proc->GetKInk())) return nullptr;
   profile->SetName(OriginOf(request).GetName());
   return profile;
 }

@@ -9,6 +9,7 @@
 #include "library/tlibrary.h"
 #include "platform/icc/iccmethod.h"
 #include "platform/icc/iccprofile.h"
+#include "platform/text/has_index.h"
 #include "platform/text/messages.h"
 #include "platform/text/names.h"
 #include "process/tproc_registration.h"
@@ -32,7 +33,8 @@ ProcHeader MakeProcHeader(const TICCDeviceProf& profile, ProcHeader header) {
   for (std::size_t i = 0; i < std::min(header.inks.size(), tag.inkBooks.size()); ++i)
     header.inks[i].group = tag.inkBooks[i];
   if (!tag.guiName.empty()) header.guiName = tag.guiName;
-  header.kInk = profile.GetKInk();
+  header.kInk = tag.blackInk.value_or(profile.GetKInk());
+  if (!HasIndex(header.inks, header.kInk)) header.kInk = -1;
   std::tie(header.white, header.full) = profile.GetQorEncoding();
   header.isComplete = true;
   return header;
@@ -131,13 +133,26 @@ int TProcICCDev::SetInks(std::span<const TQor::InkInfo> inks) {
     tag.inkNames.push_back(ink.GetInkName());
   }
   tag.guiName = GetGuiName();
+  return PutTag(std::move(tag)) ? TProc::SetInks(inks) : -1;
+}
+
+bool TProcICCDev::NoteBlackInk(int ink) {
+  if (Load() != 0) return false;
+  ICCPrivateTag tag = tag_;
+  tag.blackInk = ink;
+  if (!PutTag(std::move(tag))) return false;
+  SetKInk(ink);
+  return true;
+}
+
+bool TProcICCDev::PutTag(ICCPrivateTag tag) {
   std::ostringstream text;
   tag.PrivateTagForBinaryStream(text);
   auto profile = std::make_shared<TICCDeviceProf>(*profile_);
-  if (profile->CreateQVBDTag(text.str()) != 0) return -1;
+  if (profile->CreateQVBDTag(text.str()) != 0) return false;
   profile_ = std::move(profile);
   tag_ = std::move(tag);
-  return TProc::SetInks(inks);
+  return true;
 }
 
 const ICCPrivateTag* TProcICCDev::GetPrivateTag() { return Load() == 0 ? &tag_ : nullptr; }

@@ -30,6 +30,8 @@ class TProcICCDev : public TProc {
   bool IsHouseICCProc() override;
   // Profiles keep the names in a text of the engine's own.
   int SetInks(std::span<const TQor::InkInfo> inks) override;
+  // That it has another black ink than its names tell, or none for -1, also where it is read again.
+  bool NoteBlackInk(int ink);
 
   // Like its file, a process can be the bare profile. Its names then come from the profile.
   std::ostream& ForBinaryStream(std::ostream& out, StreamFor purpose = StreamFor::Storage) override;
@@ -105,6 +107,7 @@ class TProcICCDev : public TProc {
   using Methods = std::array<Method, 4>;  // by the number that the ICC format gives the intent
 
   void Hold(std::shared_ptr<const TICCDeviceProf> profile);
+  bool PutTag(ICCPrivateTag tag);
   // Null for what is no profile.
   std::shared_ptr<const TICCDeviceProf> ReadProfile(std::istream& in, std::int64_t size);
 

@@ -141,6 +141,7 @@ std::ostream& ICCPrivateTag::PrivateTagForBinaryStream(std::ostream& out) const 
       write(key, i < (this->*list).size() ? OrNone((this->*list)[i]) : kNone);
   for (const auto& [key, list, what] : kInkFields)
     for (const std::string& name : this->*list) write(key, name);
+  if (blackInk) write("KINK", std::to_string(*blackInk));
   if (const auto* classic = dynamic_cast<const Classic*>(blackGeneration.get())) {
     for (const auto& [key, decimals, get, put] : kClassicFields)
       write(key, FormatFixed(get(*classic), decimals, 5));
@@ -184,6 +185,8 @@ std::istream& ICCPrivateTag::PrivateTagFromBinaryStream(std::istream& in) {
       measuredProfileHash = text;
     else if (key == "GAMUTMAP")
       gamutMapping = TQor::GamutMapping{ScanNumber<int>(number).value_or(0)};
+    else if (key == "KINK")
+      blackInk = ScanNumber<int>(number);
     else if (key == "GUINAME")
       guiName = text == kNone ? "" : TQor_DecodeIllegalCharacters(text);
     else

@@ -2,6 +2,7 @@
 
 #include <iosfwd>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -20,6 +21,7 @@ struct ICCPrivateTag {
   // One for each ink, empty for none.
   std::vector<std::string> dotGainSimulationCurves, refinementCurves;
   std::vector<std::string> inkBooks, inkNames;
+  std::optional<int> blackInk{};  // -1 for none; nothing where the profile tells it by its names
   std::shared_ptr<const TProcLinkGCRPar> blackGeneration;  // never null
   // Whether it was another set, of which older programs have noted the name alone.
   bool isLimitUntold = false;

@@ -135,9 +135,8 @@ class TColTransf : public InkConverter {
   }
   void SetBlackPointCompensation(bool use) { Put(settings_.blackPointCompensation, use, kLinks); }
   void SetMaxCoverage(int percent);
-  void SetCleanColorsSettings(const TCleanColorsSettings& value) {
-    Put(settings_.cleanColors, value, kLinks);
-  }
+  // A warning tells of those that change nothing, as of tuning curves.
+  void SetCleanColorsSettings(const TCleanColorsSettings& value);
   void SetProcLinkRefinementSpotColors(bool refine) { Put(settings_.refinesSpotColors, refine); }
   void SetInksOrSolidsMatch(TQor::ColTransfMatch match) {
     PutKnown("SetInksOrSolidsMatch", settings_.match, match, kSimulations);
@@ -283,6 +282,8 @@ class TColTransf : public InkConverter {
   const fs::path& GetLogPath() const { return logPath_; }
 
   // ---- single inks as a job prints them: tcoltransf_queries.cpp ----
+  // By the profile of the destination, with the inks of the mask; an empty one is that of the strategy.
+  InkValues GetProfileConversion(const InkHandle& ink, const std::vector<bool>& inkMask = {});
   InkValues GetProofConversion(const InkHandle& ink);
   // The bytes of all output channels, 0 for no ink.
   std::optional<std::vector<std::uint8_t>> ConvertInkSolid(const TQor::InkInfo& ink);
@@ -387,6 +388,10 @@ class TColTransf : public InkConverter {
   void NoteChoices();
   // A warning of what was set all the same; empty when all is well.
   void TellProblem(std::string_view function, const std::string& problem);
+  // That the black is not made by the set, if so.
+  void TellIdleBlackSet(std::string_view function, const InkChoice& choice);
+  // Which clean colours change nothing, since a process lacks their inks; empty when all do.
+  std::string GetProblemOfCleanColors();
   // Under the name of this strategy, which it answers. Empty when that cannot be.
   std::string CopyNamedLink(std::string_view newProduct);
   void TakeSettingsOfLink();
@@ -394,6 +399,10 @@ class TColTransf : public InkConverter {
   void TakeLimitsOfLink();
   // That such a strategy doesn't do what a host or an ink limitation has the link do.
   void TellLostConversion();
+
+  // ---- tcoltransf_curves.cpp ----
+  // The first of these inks that the strategy doesn't print, whose curve changes nothing; empty without one.
+  std::string GetProblemOfTuningCurves(std::span<const InkCurve> curves);
 
   // ---- tcoltransf_kinds.cpp ----
   void Begin(const Between& processes);

@@ -51,9 +51,22 @@ int TColTransf::SetTuningCurve(const TQor::InkInfo& ink, std::string_view curve)
   const std::string problem = TellMissing(*GetLibrary(), curve);
   TellProblem("SetTuningCurve", problem);
   if (!problem.empty()) return Refuse("TColTransf::SetTuningCurve : Cannot create Tuning Curve");
-  PutCurve(settings_.tuningCurves, CompleteInk(*GetLibrary(), ink), curve);
+  const InkCurve added{CompleteInk(*GetLibrary(), ink), std::string(curve)};
+  PutCurve(settings_.tuningCurves, added.ink, curve);
   Discard(kNothingElse);
+  TellProblem("SetTuningCurve", GetProblemOfTuningCurves({&added, 1}));
   return 0;
+}
+
+std::string TColTransf::GetProblemOfTuningCurves(std::span<const InkCurve> curves) {
+  const auto press = curves.empty() ? std::vector<TQor::InkInfo>() : GetNamesOfDstProcInks();
+  if (press.empty()) return {};
+  const auto idle = std::ranges::find_if(curves, [&](const InkCurve& used) {
+    return !used.curve.empty() && std::ranges::count(press, used.ink) == 0 && !IsExtraOutputInk(used.ink);
+  });
+  if (idle == curves.end()) return {};
+  return "The strategy doesn't print the ink \"" + idle->ink.GetInkName() + "\" of the book \"" +
+         idle->ink.GetBookName() + "\", so its tuning curve changes nothing";
 }
 
 std::set<std::string> TColTransf::GetDGCs() const {

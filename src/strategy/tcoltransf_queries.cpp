@@ -55,11 +55,17 @@ bool TColTransf::InitGetUseCurves() const {
 
 // ---- single inks, as a job prints them ----
 
+TColTransf::InkValues TColTransf::GetProfileConversion(const InkHandle& ink,
+                                                       const std::vector<bool>& inkMask) {
+  const InkHandle printed = DoInkMap(ink);
+  return printed ? OutputProfileConversion(*printed, inkMask) : std::nullopt;
+}
+
 TColTransf::InkValues TColTransf::GetProofConversion(const InkHandle& ink) {
   if (!ink || !(IsProof() || (IsDigital() && settings_.process.HasBlackPreset()))) return std::nullopt;
   const auto source = LoadSrcProc(), destination = LoadDstProc();
   if (!source || !destination) return std::nullopt;
-  if (!UseUnifiedDeviceLinkForProcessAndSpot(1)) return OutputProfileConversion(*ink);
+  if (!UseUnifiedDeviceLinkForProcessAndSpot(1)) return GetProfileConversion(ink);
 
   const bool hasSolid =
       settings_.match == TQor::ColTransfMatch::Solids && !settings_.process.HasBlackPreset();

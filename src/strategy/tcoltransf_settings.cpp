@@ -3,6 +3,7 @@
 
 #include "devicelink/black/tgcrblackgenerationveltrapresetfac.h"
 #include "devicelink/black/tproc_link_gcr_par_fac.h"
+#include "devicelink/limits/color_cleaner.h"
 #include "devicelink/tproc_link_fac.h"
 #include "devicelink/tproc_link_refinement.h"
 #include "ink/database/tinkdatabase.h"
@@ -119,9 +120,10 @@ void TColTransf::SetSrcDstProfiles(std::string_view source, std::string_view des
     if (!GetRelatedInkSets(newInks, kSharedInks).contains(oldInks))
       level = std::max(level, Recalculate::WithValues);
   }
-  if (const std::string problem = GetProblemOfSpotInks(); !problem.empty())
-    Warn("TColTransf::SetSrcDstProfiles : " + problem);
   ApplyProfileUpdateSettings(update, oldInks, newInks, old.destination);
+  for (const std::string& problem :
+       {GetProblemOfSpotInks(), GetProblemOfTuningCurves(settings_.tuningCurves), GetProblemOfCleanColors()})
+    if (!problem.empty()) Warn("TColTransf::SetSrcDstProfiles : " + problem);
   if (level != Recalculate::None || hasOtherInks) AdvItemUpdateAll(level, progress);
 }
 
@@ -277,6 +279,26 @@ void TColTransf::SetProcLinkRefinementFile(std::string_view name) {
                 : "");
 }
 
+std::string TColTransf::GetProblemOfCleanColors() {
+  if (settings_.cleanColors.IsEmpty()) return {};
+  const Profiles names = GetSrcDstProfileNames().WithDefaults();
+  const auto processes = GetLibrary()->GetProcFac();
+  const auto source = processes ? processes->FindProc(names.source) : nullptr,
+             destination = source ? processes->FindProc(names.destination) : nullptr;
+  const auto par =
+      destination ? TProcLinkPar::Make({}, source, destination, MakeOwnLinkPar({}, *source)) : std::nullopt;
+  const auto unprintable = par ? ColorCleaner::FindUnprintable(*par) : TCleanColorsSettings();
+  if (unprintable.IsEmpty()) return {};
+  return "The source and the destination don't both print the inks of these clean colours, which change "
+         "nothing: " +
+         unprintable.PrimariesToString() + unprintable.SecondariesToString();
+}
+
+void TColTransf::SetCleanColorsSettings(const TCleanColorsSettings& value) {
+  if (Put(settings_.cleanColors, value, kLinks))
+    TellProblem("SetCleanColorsSettings", GetProblemOfCleanColors());
+}
+
 // ---- inks for colours ----
 
 void TColTransf::SetCMYKPolicy(TQor::CmykPolicy policy) {
@@ -318,7 +340,7 @@ void TColTransf::SetForceUseUnifiedDeviceLinksForProcess(bool force) {
 int TColTransf::SetProcessGCRByName(std::string_view name) {
   const BlackSet set = FindBlackSet(*GetLibrary(), name);
   if (!set) return -1;
-  Put(settings_.process.gcr, set, kLinks);
+  SetProcessGCRParam(set);
   SetForceUseUnifiedDeviceLinksForProcess(settings_.process.HasBlackPreset());
   return 0;
 }
@@ -326,16 +348,26 @@ int TColTransf::SetProcessGCRByName(std::string_view name) {
 int TColTransf::SetSpecialGCRByName(std::string_view name) {
   const BlackSet set = FindBlackSet(*GetLibrary(), name);
   if (!set) return -1;
-  Put(settings_.special.gcr, set);
+  SetSpecialGCRParam(set);
   return 0;
 }
 
 void TColTransf::SetProcessGCRParam(BlackSet set) {
   if (!set) set = TProcLinkGCRPar::NewDefault();
   if (!set->IsEqual(*settings_.process.gcr)) Put(settings_.process.gcr, std::move(set), kLinks);
+  TellIdleBlackSet("SetProcessGCRParam", ChooseForPress().process);
 }
 
 void TColTransf::SetSpecialGCRParam(BlackSet set) {
   if (!set) set = TProcLinkGCRPar::NewDefault();
   Put(settings_.special.gcr, std::move(set));
+  TellIdleBlackSet("SetSpecialGCRParam", ChooseForPress().special);
+}
+
+void TColTransf::TellIdleBlackSet(std::string_view function, const InkChoice& choice) {
+  if (choice.blackGeneration == TQor::BlackGeneration::Maximum && choice.gcr->AsksForBlack())
+    TellProblem(function,
+                "With the black generation Maximum, colours have all the black that they can, and \"" +
+                    choice.gcr->GetName() +
+                    "\" only limits the ink. Separation has as much black as that tells");
 }

@@ -240,6 +240,34 @@ TEST(StrategyInks, BecomeInksOfTheDestination) {
   EXPECT_TRUE(TQor_ColTransfGetReferencedInks(strategy).contains({"goec", "Moss"}));
 }
 
+TEST(StrategyInks, ThatAreExchangedPrintOneAnother) {
+  const StrategyLibrary library;
+  const Strategy strategy = library.New(), proof = library.New(kCoated, kCoated, TQor::ColTransfType::Proof);
+  const std::pair<const char*, std::function<int(const InkHandle&, double*)>> cases[] = {
+      {"profile", [&](auto& ink, double* v) { return TQor_ColtransfGetQorConversion(strategy, ink, v); }},
+      {"colour",
+       [&](auto& ink, double* v) { return TQor_ColtransfGetColorimetricConversion(strategy, ink, v); }},
+      {"proof", [&](auto& ink, double* v) { return TQor_ColtransfGetProofConversion(proof, ink, v); }},
+      {"link", [&](auto& ink, double* v) { return TQor_ColtransfGetUnifiedConversion(strategy, ink, v); }}};
+  const InkHandle brick = library.Ink("pms1000c", "Brick"), moss = library.Ink("goec", "Moss");
+  std::array<std::array<double, 4>, std::size(cases)> ofBrick, ofMoss;
+  for (std::size_t i = 0; i < std::size(cases); ++i) {
+    ASSERT_GE(cases[i].second(brick, ofBrick[i].data()), 0) << cases[i].first;
+    ASSERT_GE(cases[i].second(moss, ofMoss[i].data()), 0) << cases[i].first;
+  }
+  for (const Strategy& exchanging : {strategy, proof}) {
+    exchanging->AddInkMapping({{"pms1000c", "Brick"}, {"goec", "Moss"}});
+    exchanging->AddInkMapping({{"goec", "Moss"}, {"pms1000c", "Brick"}});
+  }
+  for (std::size_t i = 0; i < std::size(cases); ++i) {
+    std::array<double, 4> values;
+    cases[i].second(brick, values.data());
+    EXPECT_EQ(values, ofMoss[i]) << cases[i].first;
+    cases[i].second(moss, values.data());
+    EXPECT_EQ(values, ofBrick[i]) << cases[i].first;
+  }
+}
+
 TEST(StrategyInks, AreMadeStableAndClean) {
   const StrategyLibrary library;
   const Strategy strategy = library.New();

@@ -7,8 +7,10 @@
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "strategy/strategies.h"
+#include "tqor/clean_colors.h"
 #include "tqor/strategy.h"
 #include "tqor/strategy_archives.h"
+#include "tqor/strategy_inks.h"
 #include "tqor/strategy_settings.h"
 
 using StrategyHandle = std::shared_ptr<TColTransf>;
@@ -256,6 +258,55 @@ TEST_F(HostsOfStrategies, HearWhyASettingIsRefused) {
   EXPECT_EQ(strategy_->GetSettings().process.blackGeneration, TQor::BlackGeneration::Maximum);
   strategy_->SetInksForMC(strategy_->GetNamesOfDstProcInks(), {}, {});
   EXPECT_THAT(TQor_ColTransfGetError(strategy_), testing::HasSubstr("no ink left"));
+}
+
+TEST_F(HostsOfStrategies, HearOfSettingsForInksThatAreNotPrinted) {
+  const auto error = [&] { return TQor_ColTransfGetError(strategy_); };
+  const auto tune = [&](const char* book, const char* ink) {
+    return TQor_ColTransfSetTuningCurve(strategy_, book, ink, "gain15");
+  };
+  ASSERT_EQ(tune("goec", "Moss"), 0);
+  EXPECT_THAT(error(), testing::HasSubstr("doesn't print the ink \"Moss\""));
+  ASSERT_EQ(tune("process", "Cyan"), 0);
+  EXPECT_EQ(error(), "");
+  // A brand colour that is kept has a plate, and so a curve.
+  ASSERT_EQ(strategy_->AdvItemAdd(-1, {.ink = {"goec", "Moss"}}, TQor::ColTransfInkOption::KeepInOutput), 0);
+  ASSERT_EQ(tune("goec", "Moss"), 0);
+  EXPECT_EQ(error(), "");
+
+  const struct {
+    std::set<int> inks;
+    std::set<std::pair<int, int>> pairs;
+    const char* unprinted;
+  } cases[] = {{{0, 1}, {{1, 0}}, ""}, {{0, 5}, {{1, 0}, {2, 4}}, ": 5 2-4 "}, {{3}, {}, ""}};
+  for (const auto& [inks, pairs, unprinted] : cases) {
+    const auto clean = TQor_CleanColorsSettingsNew();
+    for (const int ink : inks) TQor_CleanColorsSettingsAddPrimary(clean, ink);
+    for (const auto& [first, second] : pairs) TQor_CleanColorsSettingsAddSecondary(clean, first, second);
+    ASSERT_EQ(TQor_ColTransfSetCleanColorsSettings(strategy_, clean), 0);
+    EXPECT_THAT(error(), testing::EndsWith(unprinted));
+    EXPECT_EQ(error().empty(), std::string_view(unprinted).empty());
+  }
+
+  ASSERT_EQ(tune("process", "Black"), 0);
+  strategy_->SetSrcDstProfiles(kCoated, kScreen, {}, {}, {});
+  EXPECT_THAT(error(), testing::AllOf(testing::HasSubstr("ink \"Cyan\""), testing::EndsWith(": 3 ")));
+}
+
+// Orlend strategies to presses of many inks begin with the most black.
+TEST_F(HostsOfStrategies, HearOfBlackSetsThatDontMakeTheBlack) {
+  const auto strategy = library_.New(kCoated, kSevenInks, TQor::ColTransfType::Orlend);
+  for (const auto set : {TQor_ColTransfSetProcessGCRByName, TQor_ColTransfSetSpecialGCRByName}) {
+    TQor_ColTransfSetBlackGeneration(strategy, TQor::BlackGeneration::Maximum);
+    ASSERT_EQ(TQor_ColTransfSetSpecialBlackGeneration(strategy, TQor::BlackGeneration::Maximum), 0);
+    ASSERT_EQ(set(strategy, "GCR light"), 0);
+    EXPECT_THAT(TQor_ColTransfGetError(strategy), testing::HasSubstr("\"GCR light\" only limits the ink"));
+    strategy->SetError({});
+    TQor_ColTransfSetBlackGeneration(strategy, TQor::BlackGeneration::Separation);
+    TQor_ColTransfSetSpecialBlackGeneration(strategy, TQor::BlackGeneration::Separation);
+    ASSERT_EQ(set(strategy, "GCR strong"), 0);
+    EXPECT_EQ(TQor_ColTransfGetError(strategy), "");
+  }
 }
 
 TEST_F(HostsOfStrategies, HearOfNumbersThatMeanNothing) {

@@ -16,6 +16,7 @@
 #include "support/profiles.h"
 #include "support/sample_library.h"
 #include "tqor/black_generation.h"
+#include "tqor/devicelink.h"
 #include "tqor/library.h"
 #include "tqor/process.h"
 
@@ -205,6 +206,33 @@ TEST_F(ComputedProfile, KeepsTheLightestTints) {
     ASSERT_EQ(press->ToLab({{value}}, asked, {.intent = TQor::RenderingIntent::Relative}), 0);
     // Profiles of one ink tell grey.
     EXPECT_NEAR(1 - reader.ToDevice(asked, 1).front(), value, 0.002);
+  }
+}
+
+// Text would be printed in the last ink, and that ink in black.
+TEST_F(ComputedProfile, HasNoBlackThatItsPressLacks) {
+  const auto inks = opened_->Get()->GetInkDatabase();
+  const auto blue = inks->NewInkByInfo({"ClassicColors", "Blue"});
+  const auto coated = processes_->MakeProc("ISOCoated_v2_eci.icc");
+  std::vector<InkHandle> four = coated->GetInks();
+  four.back() = blue;
+  for (const auto& pressInks : {std::vector{blue}, four}) {
+    SCOPED_TRACE(pressInks.size());
+    const auto computed =
+        MakeICCDevProc({.source = processes_->MakeProc({.inks = pressInks, .alwaysNew = true})});
+    ASSERT_TRUE(computed);
+    EXPECT_EQ(computed->GetKInk(), -1);
+    ASSERT_EQ(TQor_ProcSave(computed, "Without black.icc", true), 0);
+    const auto press = TQor_ProcDBNew(opened_, "Without black.icc");
+    EXPECT_EQ(press->GetKInk(), -1);
+
+    std::vector<std::uint8_t> solid(pressInks.size());
+    solid.back() = 255;
+    std::array<std::uint8_t, 4> printed{};
+    const auto link = TQor_ProcLinkNew(opened_, "dorvu", press, coated);
+    ASSERT_EQ(TQor_ProcLinkConvertAligned(link, solid.data(), std::ssize(solid), printed.data(), 4, 1), 0);
+    EXPECT_GT(printed[0], 200);
+    EXPECT_LT(printed[3], 100);
   }
 }
 

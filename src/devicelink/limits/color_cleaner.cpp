@@ -185,6 +185,31 @@ std::vector<std::uint8_t> ColoursOf(const std::vector<int>& inks, std::size_t al
 
 }  // namespace
 
+std::optional<ColorCleaner::Group> ColorCleaner::FindGroup(const TProcLinkPar& par,
+                                                           std::initializer_list<int> numbers) {
+  const auto mainChannels = TProcUnified::FindMainChannels(*par.source);
+  Group group;
+  for (const int number : numbers) {
+    int ink = FindProcessInk(*par.source, number);
+    const int printed = FindProcessInk(*par.destination, number);
+    if (ink >= 0) ink = mainChannels[ink];
+    if (ink < 0 || printed < 0 || !par.MayPrint(printed) || std::ranges::count(group.inks, ink))
+      return std::nullopt;
+    group.inks.push_back(ink);
+    group.printed.push_back(printed);
+  }
+  return group;
+}
+
+TCleanColorsSettings ColorCleaner::FindUnprintable(const TProcLinkPar& par) {
+  TCleanColorsSettings unprintable;
+  for (const int ink : par.cleanColors.GetPrimaries())
+    if (!FindGroup(par, {ink})) unprintable.AddPrimary(ink);
+  for (const auto& [first, second] : par.cleanColors.GetSecondaries())
+    if (!FindGroup(par, {first, second})) unprintable.AddSecondary(first, second);
+  return unprintable;
+}
+
 std::optional<ColorCleaner> ColorCleaner::Make(const TProcLinkPar& par, const Request& request) {
   ColorCleaner cleaner;
   // Colours have no inks of their own.
@@ -195,16 +220,7 @@ std::optional<ColorCleaner> ColorCleaner::Make(const TProcLinkPar& par, const Re
     if (mainChannels[ink] != ink) cleaner.repeated_.emplace_back(ink, mainChannels[ink]);
   std::vector<Group> singles, pairs;
   const auto add = [&](std::vector<Group>& groups, std::initializer_list<int> numbers) {
-    Group group;
-    for (const int number : numbers) {
-      int ink = FindProcessInk(*par.source, number);
-      const int printed = FindProcessInk(*par.destination, number);
-      if (ink >= 0) ink = mainChannels[ink];
-      if (ink < 0 || printed < 0 || !par.MayPrint(printed) || std::ranges::count(group.inks, ink)) return;
-      group.inks.push_back(ink);
-      group.printed.push_back(printed);
-    }
-    groups.push_back(std::move(group));
+    if (auto group = FindGroup(par, numbers)) groups.push_back(*std::move(group));
   };
   for (const int number : par.cleanColors.GetPrimaries()) add(singles, {number});
   for (const auto& [first, second] : par.cleanColors.GetSecondaries()) add(pairs, {first, second});

@@ -3,11 +3,13 @@
 #include <array>
 #include <cstdint>
 #include <functional>
+#include <initializer_list>
 #include <optional>
 #include <span>
 #include <utility>
 #include <vector>
 
+#include "devicelink/limits/clean_colors_settings.h"
 #include "devicelink/link_pipeline.h"
 
 // A printed ground that is further than that from the bare paper looks like another paper, such as kraft or
@@ -34,6 +36,9 @@ class ColorCleaner {
   };
   // Nothing when a colour fails. Not for the body of a parallel loop.
   static std::optional<ColorCleaner> Make(const TProcLinkPar& par, const Request& request);
+  // The clean colours of the link that change nothing, since the source lacks one of their inks, or the
+  // destination doesn't print it.
+  static TCleanColorsSettings FindUnprintable(const TProcLinkPar& par);
 
   // Without it nothing changes.
   bool HasCleanColours() const { return !groups_.empty(); }
@@ -61,6 +66,9 @@ class ColorCleaner {
     std::vector<float> before{}, clean{};
     std::vector<float> changes{};  // of L, a and b between these
   };
+
+  // Without colours. Nothing where one of the inks is missing.
+  static std::optional<Group> FindGroup(const TProcLinkPar& par, std::initializer_list<int> numbers);
 
   std::vector<float> CountOnce(std::span<const float> inks) const;
   double ShareOf(const Group& group, std::span<const float> inks, double others) const;

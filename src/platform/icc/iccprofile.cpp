@@ -89,13 +89,16 @@ constexpr std::array<NamedSpace, 5> kNamedSpaces{{{"CMYK", "process", {"Cyan", "
                                                   {"RGB ", "rgb", {"R_ph", "G_ph", "B_ph"}},
                                                   {"Lab ", "lab", {"L", "a", "b"}}}};
 
+// Of colorants that no book of every library has.
+constexpr std::string_view kOtherColorants = "icc";
+
 std::string_view BookOfColorant(std::string_view ink) {
   constexpr std::string_view process[] = {"Cyan", "Magenta", "Yellow", "Black"};
   constexpr std::string_view classic[] = {"Red", "Orange", "Green", "Blue", "Violet"};
   const auto isInk = [ink](std::string_view name) { return EqualsCi(name, ink); };
   if (std::ranges::any_of(process, isInk)) return "process";
   if (std::ranges::any_of(classic, isInk)) return "ClassicColors";
-  return "icc";
+  return kOtherColorants;
 }
 
 // The names in the profile's table of colorants, as far as it has them.
@@ -183,8 +186,8 @@ TICCDeviceProf TICCDeviceProf::FromBytes(std::string bytes) {
   const auto black = std::ranges::find_if(profile.inks_, isBlack);
   if (black != profile.inks_.end())
     profile.blackInk_ = static_cast<int>(black - profile.inks_.begin());
-  else if (profile.inks_.size() >= 4)
-    profile.blackInk_ = 3;
+  else if (profile.inks_.size() >= 4 && profile.inks_[3].book == kOtherColorants)
+    profile.blackInk_ = 3;  // in whatever language
   else if (profile.inks_.size() == 1)
     profile.blackInk_ = 0;
   return profile;

@@ -79,6 +79,19 @@ TEST(IccProfile, TakesTheNamesOfItsColorants) {
   EXPECT_EQ(profile.GetKInk(), 0);
 }
 
+TEST(IccProfile, HasNoBlackWhereTheFourthColorantIsAnotherOne) {
+  for (const auto& [fourth, black] : {std::pair("Schwarz", 3), {"Orange", -1}}) {
+    const auto made = NewProfile(cmsSigOutputClass, cmsSig4colorData);
+    cmsNAMEDCOLORLIST* const colorants = cmsAllocNamedColorList(nullptr, 4, 3, "", "");
+    cmsUInt16Number lab[3] = {};
+    for (const char* name : {"Cyan", "Magenta", "Yellow", fourth})
+      cmsAppendNamedColor(colorants, name, lab, nullptr);
+    cmsWriteTag(made.get(), cmsSigColorantTableTag, colorants);
+    cmsFreeNamedColorList(colorants);
+    EXPECT_EQ(TICCDeviceProf::FromBytes(BytesOf(made)).GetKInk(), black) << fourth;
+  }
+}
+
 TEST(IccProfile, RefusesWhatIsNoDevice) {
   const std::string device = BytesOf(NewProfile(cmsSigOutputClass, cmsSigCmykData));
   EXPECT_EQ(TICCDeviceProf::FromBytes(device).GetError(), 0);
