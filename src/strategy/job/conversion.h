@@ -148,6 +148,7 @@ struct Conversion {
     int input;
     double opacity;
     std::vector<double> solid;  // percent of ink in each channel
+    bool coversPaper = true;    // unless a link prints the ink, and this only what goes beyond it
   };
   std::vector<OpaqueInk> opaqueInks{};
   std::vector<HidingInk> opaqueHiding{};  // from below

@@ -517,7 +517,8 @@ int Strip::PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples 
   const bool hides = !job_.opaqueHiding.empty(), hasPaper = !job_.background.empty();
   if (hasPaper) {
     std::copy_n(blank_[0], count, covered_[0]);
-    for (const Plane ink : inks) ::Hide(ink, covered_[0], count);
+    for (std::size_t i = 0; i < inks.size(); ++i)
+      if (job_.opaqueInks[i].coversPaper) ::Hide(inks[i], covered_[0], count);
   }
   const bool hasLayers = hasPaper && HasLayers(job_.opaqueHiding);
   if (hasLayers) {

@@ -1,0 +1,46 @@
+#include "ink/database/tinkdatabase.h"
+#include "strategy/job/strategy_jobs.h"
+
+using Option = TQor::ColTransfInkOption;
+
+namespace {
+
+// What jobs print beyond the colours of their page, and beside them.
+class Plates : public StrategyJobs {
+ protected:
+  static InkHandle Colour(const std::array<double, 3>& lab, double opacity = 0) {
+    return library->Get()->GetInkDatabase()->NewColorInk("lab", lab, opacity);
+  }
+};
+
+// Its colour on paper says nothing of what they print.
+TEST_F(Plates, HaveTheCustomValuesOfOpaqueInksWhateverLiesUnderThem) {
+  const InkHandle white = Colour({95, 0, -2}, 1), black = library->Ink("process", "Black");
+  for (const ColTransfType type : kAllKinds)
+    for (const RenderingIntent intent : {RenderingIntent::Relative, RenderingIntent::Absolute}) {
+      const auto strategy = New(type, intent);
+      strategy->AddExtraOutputInk({"ClassicColors", "Red"});
+      ASSERT_EQ(strategy->AddExtraOutputInkToCustomValues(0), 4);
+      ASSERT_EQ(strategy->SetInksForMC({{"process", "Yellow"}}, {}, {}, {}), 0);
+      // The extra ink and the double strike come last, if there are any.
+      const struct {
+        std::array<double, 5> values;
+        Bytes printed;
+      } cases[] = {{{-0.2, 1.0, 0.8, 0.6, 0.4}, {255, 0, 51, 102, 153, 51}},
+                   {{-0.2, 1.0, 0.8, 0.6, 1.0}, {255, 0, 51, 102, 51}},
+                   {{0.2, 1.0, 0.8, 0.6, 0.4}, {204, 0, 51, 102, 153}}};
+      for (const auto& [values, wanted] : cases) {
+        ASSERT_EQ(
+            strategy->AdvItemAdd(-1, {.ink = white->GetInkInfo(), .values = values}, Option::CustomValues),
+            0);
+        for (const std::uint8_t under : {0, 255}) {
+          const Bytes printed = Convert(*strategy, {.inks = {black, white}}, {under, 255});
+          EXPECT_LE(FindMostChange(printed, wanted), 1)
+              << static_cast<int>(type) << " " << static_cast<int>(intent) << testing::PrintToString(printed);
+        }
+        strategy->AdvItemDelete(0);
+      }
+    }
+}
+
+}  // namespace
