@@ -43,4 +43,16 @@ TEST_F(Plates, HaveTheCustomValuesOfOpaqueInksWhateverLiesUnderThem) {
     }
 }
 
+TEST_F(Plates, HaveTheSamePaperBesideSpotInksAsAlone) {
+  for (const ColTransfType type : kAllKinds) {
+    const auto strategy = New(type, RenderingIntent::Absolute);
+    strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+    ASSERT_EQ(strategy->SetOverruleSubstrateColor("pms1000c", "Sand"), 0);
+    const ConversionRequest job{.inks = {Spot("Moss")}};
+    Bytes beside = Convert(*strategy, job, {0, 255});
+    beside.resize(4);
+    EXPECT_EQ(beside, Convert(*strategy, job, {0})) << static_cast<int>(type);
+  }
+}
+
 }  // namespace
