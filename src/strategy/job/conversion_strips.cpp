@@ -192,6 +192,9 @@ class Strip {
   template <class Print>
   int PrintAbove(const Conversion::HidingInk& ink, Printed before, const Print& printBefore,
                  const Planes& above);
+  // Where none of these inks prints, links can print some all the same: refinements may add ink to bare
+  // paper.
+  void LeaveBare(std::span<const int> inputs, const Planes& printed, const std::vector<std::uint8_t>& paper);
   bool HasInk(std::span<const int> inputs) const;
   void FillWithPaper(const Planes& planes, const std::vector<std::uint8_t>& paper) const;
   int PrintSpots(Printed printed);
@@ -388,6 +391,7 @@ int Strip::Hide(const std::vector<Conversion::HidingInk>& inks, Printed before, 
       const Planes above(job_.channels, count_);
       FillWithPaper(above, cover.paper);
       if (PrintAbove(ink, before, printBefore, above) != 0) return -1;
+      LeaveBare(ink.above, above, cover.paper);
       for (int channel = 0; channel < job_.channels; ++channel)
         Show(above[channel], hidden[0], cover.hiding[0], (*cover.shown)[channel], count_);
     }
@@ -410,6 +414,15 @@ int Strip::PrintAbove(const Conversion::HidingInk& ink, Printed before, const Pr
   const int result = printBefore(above.All());
   inputs_ = all;
   return result;
+}
+
+void Strip::LeaveBare(std::span<const int> inputs, const Planes& printed,
+                      const std::vector<std::uint8_t>& paper) {
+  std::copy_n(blank_[0], count_, covered_[0]);
+  for (const int input : inputs) AddInk(inputs_[input], covered_[0], count_);
+  for (int channel = 0; channel < job_.channels; ++channel)
+    for (std::size_t i = 0; i < count_; ++i)
+      if (covered_[0][i] == 0) printed[channel][i] = paper.empty() ? 0 : paper[channel];
 }
 
 bool Strip::HasInk(std::span<const int> inputs) const {
