@@ -76,6 +76,7 @@ bool ConversionSetup::LoadInks() {
   auto output = converter_.MakeOutputSpace(inks, InkConverter::Mappings::applied, inkMask_);
   if (!output) return false;
   output_ = *std::move(output);
+  output_.canNeedAllInks = inkMask_ != converter_.GetMcChannelMask() || !request_.refinement.empty();
 
   for (const InkHandle& ink : output_.inputs) {
     Input& input = inputs_.emplace_back(Input{.ink = ink, .info = ink->GetInkInfo()});

@@ -1,3 +1,4 @@
+#include "devicelink/tproc_link_refinement.h"
 #include "ink/database/tinkdatabase.h"
 #include "strategy/job/strategy_jobs.h"
 
@@ -53,6 +54,44 @@ TEST_F(Plates, HaveTheSamePaperBesideSpotInksAsAlone) {
     beside.resize(4);
     EXPECT_EQ(beside, Convert(*strategy, job, {0})) << static_cast<int>(type);
   }
+}
+
+// Hosts leave out the plates of the other channels.
+TEST_F(Plates, AreToldAsUsedWhereverTheyPrint) {
+  using Channels = TColTransf::Channels;
+  const TQor::InkInfo yellow("process", "Yellow");
+  const std::vector<int> corrections(4 * TProcLinkRefinement::kRegions, 6);
+  const auto refinement = TProcLinkRefinement::Make(TQor::InkSet::CMYK, corrections);
+  ASSERT_EQ(library->Get()->GetProcLinkRefinementFactory()->Save(*refinement, "More"), 0);
+  const struct {
+    const char *name, *refinement;
+    RenderingIntent intent;
+    bool isFree;  // the yellow, for the strategy
+    std::vector<bool> inkMask;
+  } cases[] = {{"paper", "", RenderingIntent::Absolute, false, {}},
+               {"mask of the host", "", RenderingIntent::Relative, true, {true, true, true, true}},
+               {"refinement", "More", RenderingIntent::Absolute, false, {}}};
+  for (const ColTransfType type : {ColTransfType::Orlend, ColTransfType::Digital})
+    for (const auto match : {TQor::ColTransfMatch::Inks, TQor::ColTransfMatch::Solids})
+      for (const auto& [name, refinementName, intent, isFree, inkMask] : cases) {
+        const auto strategy = New(type, intent);
+        strategy->SetInksOrSolidsMatch(match);
+        strategy->SetProcLinkRefinementFile(refinementName);
+        if (isFree) {
+          ASSERT_EQ(strategy->SetInksForMC({yellow}, {}, {}, {}), 0);
+        }
+        const Bytes page{0, 40, 128, 255};
+        Bytes printed(4 * page.size());
+        ASSERT_EQ(strategy->InitConvert({.inks = {Spot("Plum")}, .outStep = 4, .inkMask = inkMask}), 0);
+        ASSERT_EQ(strategy->ConvertAligned(page.data(), printed.data(), static_cast<int>(page.size())), 0);
+        const auto used = strategy->GetNamesOfOutputInks(Channels::used, TColTransf::McInks::included),
+                   all = strategy->GetNamesOfOutputInks(Channels::all, TColTransf::McInks::included);
+        for (std::size_t i = 0; i < printed.size(); ++i)
+          EXPECT_TRUE(printed[i] == 0 || std::ranges::count(used, all[i % all.size()]) > 0)
+              << name << ": " << all[i % all.size()].GetInkName() << " of a pixel " << int{page[i / 4]}
+              << ", " << static_cast<int>(type) << static_cast<int>(match);
+        strategy->EndConvert(TColTransf::SpotLinks::keep);
+      }
 }
 
 }  // namespace
