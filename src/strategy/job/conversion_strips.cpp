@@ -486,10 +486,18 @@ void Strip::KeepBefore(Printed printed, std::size_t first, std::size_t count) co
 }
 
 int Strip::TakeOutPaperUnderAdded(Printed printed, Under under, std::size_t first, std::size_t count) const {
+  // The page doesn't tell what lies where others were printed before, too.
+  const Planes page(job_.process->inputs.size(), count), others(1, count, 0);
+  for (const auto& ink : job_.directInks) AddInk(inputs_[ink.input] + first, others[0], count);
+  for (std::size_t ink = 0; under == Under::others && ink < job_.spots->inputs.size(); ++ink)
+    for (const int input : job_.spots->inputs[ink]) AddInk(inputs_[input] + first, others[0], count);
   PaperUnderOthers::Layers layers;
-  if (under == Under::page && job_.directInks.empty())
-    for (const auto& its : job_.process->inputs)
-      layers.page.push_back((its.empty() ? blank_[0] : inputs_[its.front()]) + first);
+  for (std::size_t ink = 0; ink < job_.process->inputs.size(); ++ink) {
+    const auto& its = job_.process->inputs[ink];
+    const Plane known = (its.empty() ? blank_[0] : inputs_[its.front()]) + first;
+    for (std::size_t i = 0; i < count; ++i) page[ink][i] = others[0][i] > 0 ? 0 : known[i];
+    layers.page.push_back(page[ink]);
+  }
   std::vector<std::uint8_t*> inks;
   for (int ink = 0; ink < job_.destinationInks; ++ink) {
     layers.before.push_back(before_[ink] + first);

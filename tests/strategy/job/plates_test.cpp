@@ -94,4 +94,24 @@ TEST_F(Plates, AreToldAsUsedWhereverTheyPrint) {
       }
 }
 
+// Dark colours of the page show through solids on board, whichever plates lie empty between them.
+TEST_F(Plates, ThatAreEmptyLeaveDarkPagesUnderSolidsAsTheyAre) {
+  const InkHandle black = library->Ink("process", "Black"), orange = library->Ink("ClassicColors", "Orange"),
+                  navy = Colour({30, 10, -40});
+  for (const ColTransfType type : {ColTransfType::Classic, ColTransfType::Digital}) {
+    const auto strategy = New(type, RenderingIntent::Absolute, kUncoated, kSevenInks);
+    strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+    ASSERT_EQ(strategy->SetOverruleSubstrateColor("pms1000c", "Brick"), 0);
+    const std::array values{0.0, 0.5, 1.0, 1.0, 1.0, 1.0, 1.0};
+    ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = navy->GetInkInfo(), .values = values}, Option::CustomValues),
+              0);
+    ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = orange->GetInkInfo()}, Option::KeepInOutput), 0);
+    const Bytes printed = Convert(*strategy, {.inks = {black, navy}}, {255, 255, 220, 255, 250, 100});
+    for (const InkHandle& unused : {Spot("Moss"), orange})
+      EXPECT_EQ(Convert(*strategy, {.inks = {black, unused, navy}}, {255, 0, 255, 220, 0, 255, 250, 0, 100}),
+                printed)
+          << static_cast<int>(type) << " " << unused->GetName();
+  }
+}
+
 }  // namespace
