@@ -29,13 +29,20 @@ bool TellOf(const StrategySettings& settings, const TQor::InkInfo& ink) {
          std::ranges::any_of(settings.inkBookMappings, isOfBook);
 }
 
-// Whether process inks may print an ink of another process.
-std::vector<bool> FindInksOfLink(TColTransf& strategy, TProc& destination) {
-  const InkLimits limits =
-      strategy.ChooseForPress().process.GetLimitsFor(destination, {.mask = strategy.GetMcChannelMask()});
+// Which inks of another process a link may print.
+std::vector<bool> FindInksOfLink(TColTransf& strategy, const InkChoice& choice, TProc& destination) {
+  const InkLimits limits = choice.GetLimitsFor(destination, {.mask = strategy.GetMcChannelMask()});
   std::vector<bool> used;
   for (int ink = 0; ink < destination.GetNrInks(); ++ink) used.push_back(limits.Allows(ink));
   return used;
+}
+
+// Whether a link prints the spot ink, whose tints can need other inks than its solid.
+bool IsMatchedByLink(TColTransf& strategy, const TQor::InkInfo& ink) {
+  const AdvOptItem* const item = strategy.GetAdvItem(strategy.AdvItemFindInk(ink));
+  const bool hasSolid = item && (item->UsesValues() || item->IsConversionTable() ||
+                                 item->option == TQor::ColTransfInkOption::SmallestDeltaE);
+  return strategy.GetSettings().match == TQor::ColTransfMatch::Inks && !hasSolid;
 }
 
 // Which inks of the destination a job prints. Where that depends on the colours, all of them.
@@ -44,25 +51,34 @@ std::vector<bool> FindUsedInks(TColTransf& strategy, const OutputSpace& job) {
   if (!destination) return {};
   const std::vector<TQor::InkInfo> inks = destination->GetInkInfo();
   const std::vector<bool> all(inks.size(), true);
-  if (!strategy.IsOrlend() && !strategy.IsDigital()) return all;
+  if ((!strategy.IsOrlend() && !strategy.IsDigital()) || job.canNeedAllInks) return all;
+  const StrategySettings& settings = strategy.GetSettings();
+  const bool needsLink = strategy.NeedsDeviceLink();
+  if (needsLink && !settings.linkRefinement.empty()) return all;
 
   std::vector<bool> used(inks.size());
+  const auto use = [&](const std::vector<bool>& more) {
+    for (std::size_t ink = 0; ink < used.size(); ++ink) used[ink] = used[ink] || more[ink];
+  };
+  const auto choices = strategy.ChooseForPress();
+  // The paper is printed with the process inks.
+  bool hasProcessInks = needsLink && strategy.GetIntent() == TQor::RenderingIntent::Absolute;
   for (std::size_t i = 0; i < job.inputs.size(); ++i) {
     const TQor::InkInfo ink = job.inputs[i]->GetInkInfo();
     if (job.roads[i] == InkRoad::ownInk) {
       for (std::size_t channel = 0; channel < used.size(); ++channel)
         if (inks[channel] == ink) used[channel] = true;
     } else if (job.roads[i] == InkRoad::link && strategy.InkIsProcessInk(ink)) {
-      if (strategy.GetSettings().linkPolicy == TQor::ColTransfDeviceLinkPolicy::Named) return all;
-      const std::vector<bool> ofLink = FindInksOfLink(strategy, *destination);
-      for (std::size_t channel = 0; channel < used.size(); ++channel)
-        if (ofLink[channel]) used[channel] = true;
+      hasProcessInks = true;
     } else if (job.roads[i] == InkRoad::link) {
+      if (IsMatchedByLink(strategy, ink)) use(FindInksOfLink(strategy, choices.special, *destination));
       const auto values = strategy.GetValuesOfInk(ink);
       for (std::size_t channel = 0; values && channel < used.size(); ++channel)
         if ((*values)[channel] > 0) used[channel] = true;
     }
   }
+  if (hasProcessInks && settings.linkPolicy == TQor::ColTransfDeviceLinkPolicy::Named) return all;
+  if (hasProcessInks) use(FindInksOfLink(strategy, choices.process, *destination));
   // Where there is too much of all others, black replaces them.
   const auto cmyk = destination->GetCmykInks();
   const bool areOwnInks = std::ranges::all_of(

@@ -61,6 +61,9 @@ struct OutputSpace {
   std::vector<InkRoad> roads{};     // of each; a link also where a job may choose a solid
   int destinationInks = 0;
   std::vector<TQor::InkInfo> extraInks{};
+  // Whether colours can need inks beyond those that the strategy tells for them: where the host names the free
+  // ones, or a refinement of the press.
+  bool canNeedAllInks = false;
   // For each ink of the destination the channel that prints what is above 100 percent, or -1.
   std::vector<int> doubleStrikes{};
 
@@ -148,6 +151,7 @@ struct Conversion {
     int input;
     double opacity;
     std::vector<double> solid;  // percent of ink in each channel
+    bool coversPaper = true;    // unless a link prints the ink, and this only what goes beyond it
   };
   std::vector<OpaqueInk> opaqueInks{};
   std::vector<HidingInk> opaqueHiding{};  // from below

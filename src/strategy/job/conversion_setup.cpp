@@ -76,6 +76,7 @@ bool ConversionSetup::LoadInks() {
   auto output = converter_.MakeOutputSpace(inks, InkConverter::Mappings::applied, inkMask_);
   if (!output) return false;
   output_ = *std::move(output);
+  output_.canNeedAllInks = inkMask_ != converter_.GetMcChannelMask() || !request_.refinement.empty();
 
   for (const InkHandle& ink : output_.inputs) {
     Input& input = inputs_.emplace_back(Input{.ink = ink, .info = ink->GetInkInfo()});
@@ -133,12 +134,17 @@ void ConversionSetup::ChooseSolidOfItem(Input& input) {
     const std::vector<double> percents = converter_.AdvItemGetValues(item).value_or(std::vector<double>());
     const std::size_t inks = std::min<std::size_t>(destination_->GetNrInks(), percents.size());
     std::vector<double> device = FromPercents(std::span(percents).first(inks));
-    const bool isByLink =
-        isUnified_ && converter_.IsProof() && converter_.ValidateCustomValues(device, inkMask_);
-    const bool hasExtraInks =
-        std::any_of(percents.begin() + inks, percents.end(), [](double p) { return p > 0; });
+    for (double& value : device) value = std::max(value, 0.0);
+    // The link prints with the inks that are free for colours.
+    const InkLimits free{.mask = inkMask_};
+    bool isByLink = isUnified_ && converter_.IsProof() && converter_.ValidateCustomValues(device, inkMask_);
+    for (int ink = 0; ink < std::ssize(device); ++ink) isByLink &= device[ink] == 1 || free.Allows(ink);
+    // A link prints no double strikes either.
+    const auto ofPress = percents.begin() + inks;
+    const bool printsMore = std::any_of(percents.begin(), ofPress, [](double p) { return p > 100; }) ||
+                            std::any_of(ofPress, percents.end(), [](double p) { return p > 0; });
     if (isByLink) input.customValues = std::move(device);
-    if (!isByLink || hasExtraInks)
+    if (!isByLink || printsMore)
       input.solid = {.by = By::customValues, .ink = input.ink, .onlyExtraInks = isByLink};
   }
 }

@@ -182,12 +182,13 @@ class ConversionSetup {
   bool GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<std::vector<double>>& solids,
                          Conversion::LinkInputs& inputs);
   std::shared_ptr<TProc> MakeUnifiedProc(const TProcFac::Unified& wanted);
-  bool MatchSolid(SpotInks::Ink& ink, const Input& input);
+  bool MatchSolid(SpotInks::Ink& ink, const InkHandle& own, const Input& input);
   std::optional<Lab> PrintSolid(std::span<const double> device, TQor::RenderingIntent intent,
                                 double tint = 1);
   TQor::RenderingIntent GetIntentOfInks() const;
   std::map<double, Lab> PrintTints(std::span<const double> solid);
-  InkHandle AdjustInkToCustomValues(const InkHandle& ink, std::span<const double> solid);
+  InkHandle AdjustInkToCustomValues(const InkHandle& ink, const InkHandle& own,
+                                    std::span<const double> solid);
 
   int NumberOf(const Input& input) const { return static_cast<int>(&input - inputs_.data()); }
   // Answers false.

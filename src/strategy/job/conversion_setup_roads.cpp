@@ -192,7 +192,10 @@ bool ConversionSetup::AddSolids() {
     input.curve.opaqueSolid = *solid;
     // What a link prints of an ink hides what is under it by itself.
     const double opacity = input.solid->onlyExtraInks ? 0 : input.opacity;
-    job_->opaqueInks.push_back({NumberOf(input), opacity, std::move(*solid)});
+    job_->opaqueInks.push_back({.input = NumberOf(input),
+                                .opacity = opacity,
+                                .solid = std::move(*solid),
+                                .coversPaper = !input.solid->onlyExtraInks});
     AddHiding(input, FindSpotInk(input.ink, opacity).printed->GetOpacity(), job_->opaqueHiding);
   }
   return true;

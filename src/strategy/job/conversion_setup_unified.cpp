@@ -142,8 +142,11 @@ bool ConversionSetup::GatherUnifiedInks(TProcFac::Unified& wanted, std::vector<s
     addProcessInks();
     SpotInks::Ink& ink = FindSpotInk(input.ink, input.opacity);
     const bool hasOwnTints = settings_.tintBehavior == TQor::UnprofiledInksTintBehavior::OfInk;
-    if (!ink.isMatched) ink.printed = PutOnPaper(hasOwnTints ? ink.printed : MeasureSolid(ink.printed));
-    if (!ink.isMatched && !MatchSolid(ink, input)) return false;
+    if (!ink.isMatched) {
+      const InkHandle own = hasOwnTints ? ink.printed : MeasureSolid(ink.printed);
+      ink.printed = PutOnPaper(own);
+      if (!MatchSolid(ink, own, input)) return false;
+    }
     if (settings_.match == TQor::ColTransfMatch::Solids && !input.item && ink.solid.empty())
       converter_.Warn("TColTransf::InitConvert : The solid of " + input.info.GetInkName() +
                       " is not matched: the device link prints it, by a black-generation preset.");
@@ -175,7 +178,7 @@ std::shared_ptr<TProc> ConversionSetup::MakeUnifiedProc(const TProcFac::Unified&
 
 // ---- solids of spot inks ----
 
-bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const Input& input) {
+bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const InkHandle& own, const Input& input) {
   const bool leavesItToLink = converter_.IsDigital() && settings_.process.HasBlackPreset();
   if (leavesItToLink &&
       !converter_.GetInkSimulator().GetReferenceLab(ink.printed, InkConverter::Mappings::ignored))
@@ -199,7 +202,7 @@ bool ConversionSetup::MatchSolid(SpotInks::Ink& ink, const Input& input) {
   }
   // Beyond the inks of a press there are several compromises. Overprints that it does print don't follow
   // them.
-  if (isReached) ink.printed = AdjustInkToCustomValues(ink.printed, ink.solid);
+  if (isReached) ink.printed = AdjustInkToCustomValues(ink.printed, own, ink.solid);
   // The destination has no substrate that its tints could lie on.
   if (settings_.tintBehavior == TQor::UnprofiledInksTintBehavior::OfDestination &&
       !converter_.GetSubstrateWfc())
@@ -233,15 +236,16 @@ std::map<double, ConversionSetup::Lab> ConversionSetup::PrintTints(std::span<con
 }
 
 // The more the solid differs from the one that the link would find, the more the ink takes its colour, so
-// that overprints and tints go with it.
-InkHandle ConversionSetup::AdjustInkToCustomValues(const InkHandle& ink, std::span<const double> solid) {
+// that overprints and tints go with it. `own` is the ink before it came to the paper of the others.
+InkHandle ConversionSetup::AdjustInkToCustomValues(const InkHandle& ink, const InkHandle& own,
+                                                   std::span<const double> solid) {
   const TIlluminant* const light = converter_.GetLibrary()->GetIlluminant(settings_.illuminant);
-  const auto own = ink->GetLabValue(light, nullptr, TInk::RelativeTo::light);
+  const auto lab = ink->GetLabValue(light, nullptr, TInk::RelativeTo::light);
   const auto reference = converter_.GetInkSimulator().GetReferenceLab(ink, InkConverter::Mappings::ignored);
   const auto values = reference ? converter_.LabToDstValues(*reference, inkMask_) : std::nullopt;
   const auto found = values ? PrintSolid(*values, GetIntentOfInks()) : std::nullopt,
              wanted = PrintSolid(solid, GetIntentOfInks());
-  if (!own || !found || !wanted) return ink;
+  if (!lab || !found || !wanted) return ink;
 
   const double difference = vect_distance(wanted->data(), found->data(), 3);
   const double weight = std::min(1.0, (difference - kSameSolid) / (kOtherSolid - kSameSolid));
@@ -249,16 +253,24 @@ InkHandle ConversionSetup::AdjustInkToCustomValues(const InkHandle& ink, std::sp
   const double shareOfInk = std::clamp((difference - kOtherSolid) / (kOtherInk - kOtherSolid), 0.0, 1.0);
   Lab offset;
   for (std::size_t i = 0; i < offset.size(); ++i)
-    offset[i] = weight * ((*wanted)[i] - std::lerp((*found)[i], (*own)[i], shareOfInk));
+    offset[i] = weight * ((*wanted)[i] - std::lerp((*found)[i], (*lab)[i], shareOfInk));
 
+  const auto inks = converter_.GetLibrary()->GetInkDatabase();
   TInkModification modification{.ink = ink->GetInkInfo()};
   const auto add = [&](double tint) {
     modification.labOffsets.push_back({100 * tint, {offset[0] * tint, offset[1] * tint, offset[2] * tint}});
   };
-  if (const auto measured = ink->GetRealInk())
+  const auto measured = ink->GetRealInk();
+  // On the paper alone it looks like its colour, and others see the ink that has it.
+  if (measured && measured->HasLook()) {
+    add(1);
+    const auto changed = inks->GetInk(modification, own);
+    return changed ? PutOnPaper(changed) : ink;
+  }
+  if (measured)
     for (const auto& tint : measured->GetTints()) add(1 - tint.fraction);
   else
     add(1);
-  const auto changed = converter_.GetLibrary()->GetInkDatabase()->GetInk(modification, ink);
+  const auto changed = inks->GetInk(modification, ink);
   return changed ? changed : ink;
 }

@@ -192,6 +192,9 @@ class Strip {
   template <class Print>
   int PrintAbove(const Conversion::HidingInk& ink, Printed before, const Print& printBefore,
                  const Planes& above);
+  // Where none of these inks prints, links can print some all the same: refinements may add ink to bare
+  // paper.
+  void LeaveBare(std::span<const int> inputs, const Planes& printed, const std::vector<std::uint8_t>& paper);
   bool HasInk(std::span<const int> inputs) const;
   void FillWithPaper(const Planes& planes, const std::vector<std::uint8_t>& paper) const;
   int PrintSpots(Printed printed);
@@ -388,6 +391,7 @@ int Strip::Hide(const std::vector<Conversion::HidingInk>& inks, Printed before, 
       const Planes above(job_.channels, count_);
       FillWithPaper(above, cover.paper);
       if (PrintAbove(ink, before, printBefore, above) != 0) return -1;
+      LeaveBare(ink.above, above, cover.paper);
       for (int channel = 0; channel < job_.channels; ++channel)
         Show(above[channel], hidden[0], cover.hiding[0], (*cover.shown)[channel], count_);
     }
@@ -410,6 +414,15 @@ int Strip::PrintAbove(const Conversion::HidingInk& ink, Printed before, const Pr
   const int result = printBefore(above.All());
   inputs_ = all;
   return result;
+}
+
+void Strip::LeaveBare(std::span<const int> inputs, const Planes& printed,
+                      const std::vector<std::uint8_t>& paper) {
+  std::copy_n(blank_[0], count_, covered_[0]);
+  for (const int input : inputs) AddInk(inputs_[input], covered_[0], count_);
+  for (int channel = 0; channel < job_.channels; ++channel)
+    for (std::size_t i = 0; i < count_; ++i)
+      if (covered_[0][i] == 0) printed[channel][i] = paper.empty() ? 0 : paper[channel];
 }
 
 bool Strip::HasInk(std::span<const int> inputs) const {
@@ -473,10 +486,18 @@ void Strip::KeepBefore(Printed printed, std::size_t first, std::size_t count) co
 }
 
 int Strip::TakeOutPaperUnderAdded(Printed printed, Under under, std::size_t first, std::size_t count) const {
+  // The page doesn't tell what lies where others were printed before, too.
+  const Planes page(job_.process->inputs.size(), count), others(1, count, 0);
+  for (const auto& ink : job_.directInks) AddInk(inputs_[ink.input] + first, others[0], count);
+  for (std::size_t ink = 0; under == Under::others && ink < job_.spots->inputs.size(); ++ink)
+    for (const int input : job_.spots->inputs[ink]) AddInk(inputs_[input] + first, others[0], count);
   PaperUnderOthers::Layers layers;
-  if (under == Under::page && job_.directInks.empty())
-    for (const auto& its : job_.process->inputs)
-      layers.page.push_back((its.empty() ? blank_[0] : inputs_[its.front()]) + first);
+  for (std::size_t ink = 0; ink < job_.process->inputs.size(); ++ink) {
+    const auto& its = job_.process->inputs[ink];
+    const Plane known = (its.empty() ? blank_[0] : inputs_[its.front()]) + first;
+    for (std::size_t i = 0; i < count; ++i) page[ink][i] = others[0][i] > 0 ? 0 : known[i];
+    layers.page.push_back(page[ink]);
+  }
   std::vector<std::uint8_t*> inks;
   for (int ink = 0; ink < job_.destinationInks; ++ink) {
     layers.before.push_back(before_[ink] + first);
@@ -517,7 +538,8 @@ int Strip::PrintOpaqueInks(std::vector<Plane> inks, const Cover& cover, Samples 
   const bool hides = !job_.opaqueHiding.empty(), hasPaper = !job_.background.empty();
   if (hasPaper) {
     std::copy_n(blank_[0], count, covered_[0]);
-    for (const Plane ink : inks) ::Hide(ink, covered_[0], count);
+    for (std::size_t i = 0; i < inks.size(); ++i)
+      if (job_.opaqueInks[i].coversPaper) ::Hide(inks[i], covered_[0], count);
   }
   const bool hasLayers = hasPaper && HasLayers(job_.opaqueHiding);
   if (hasLayers) {

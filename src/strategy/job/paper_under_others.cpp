@@ -212,6 +212,12 @@ int InksOnPaperOfPage::Convert(const LinkPixels& pixels) const {
   for (std::size_t i = 0; i < pixels.count; ++i)
     for (const std::uint8_t* const ink : pixels.in)
       free[i] = mul(free[i], 255 - ink[static_cast<std::ptrdiff_t>(i) * pixels.inStep]);
+  // Bare paper is the same beside inks as where there are none.
+  for (std::size_t i = 0; i < pixels.count; ++i) {
+    if (free[i] < 255) continue;
+    for (std::size_t ink = 0; ink < ofPage_.size(); ++ink) pixels.out[ink][i] = ofPage_[ink];
+    free[i] = 0;  // nothing is left to change
+  }
   const std::uint8_t* const plane = free.data();
   const auto put = [this](LinkPress& press, const std::uint8_t* left, std::uint8_t* inks) {
     return PutOnPage(press, *left / 255.0, inks);

@@ -28,7 +28,7 @@ class PaperUnderOthers {
                std::size_t count) const;
   // The same on a dark paper, by planes of what was printed before, and of what came over it and hides
   // nothing of it. Both have the paper. The page tells how dark it is where solid black doesn't, unless
-  // others were printed before, too: then it is empty.
+  // others were printed before, too: there it has no ink.
   bool IsDark() const { return ofColours_ > 0; }
   struct Layers {
     std::vector<const std::uint8_t*> page{}, before{}, added{};

@@ -353,10 +353,17 @@ TEST_F(ConversionSetup, PixelsPrintAloneAsAmongOthers) {
   std::mt19937 random(1);
   Bytes pixels(60 * request.inks.size());
   for (std::uint8_t& byte : pixels) byte = random() % 2 ? 0 : static_cast<std::uint8_t>(random());
-  for (const ColTransfType type : {ColTransfType::Digital, ColTransfType::Proof})
+  const struct {
+    ColTransfType type;
+    RenderingIntent intent;
+    TQor::ColTransfMatch match;
+  } cases[] = {{ColTransfType::Digital, RenderingIntent::Absolute, TQor::ColTransfMatch::Inks},
+               {ColTransfType::Proof, RenderingIntent::Absolute, TQor::ColTransfMatch::Inks},
+               {ColTransfType::Orlend, RenderingIntent::Relative, TQor::ColTransfMatch::Solids}};
+  for (const auto& [type, intent, match] : cases)
     for (const char* const refinementName : {"", "Darker"}) {
-      const auto strategy = New(type, RenderingIntent::Absolute);
-      strategy->SetInksOrSolidsMatch(TQor::ColTransfMatch::Inks);
+      const auto strategy = New(type, intent);
+      strategy->SetInksOrSolidsMatch(match);
       strategy->SetProcLinkRefinementFile(refinementName);
       strategy->SetProcLinkRefinementSpotColors(true);
       const Bytes together = Convert(*strategy, request, pixels);
