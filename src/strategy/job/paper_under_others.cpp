@@ -31,6 +31,20 @@ LinkPress::Lab InPlaceOf(LinkPress::Lab colour, LinkPress::Lab former, LinkPress
   return colour;
 }
 
+// The light that is left of the paper where most is taken tells how much of it has no ink. Vivid solids leave
+// some, too.
+double FindBareShare(const LinkPress::Lab& page, const LinkPress::Lab& paper, const LinkPress::Lab& black) {
+  double least = 1, most = 0;
+  for (std::size_t i = 0; i < page.size(); ++i) {
+    const double ofBlack = std::min(black[i], page[i]);
+    const double left = paper[i] > ofBlack ? std::min((page[i] - ofBlack) / (paper[i] - ofBlack), 1.0) : 1;
+    least = std::min(least, left);
+    most = std::max(most, left);
+  }
+  const double vivid = most - least;
+  return least * (1 - vivid * vivid);
+}
+
 // How much the page tells of a colour whose black on the press can't go on much further.
 double FindShareOfPage(int black) {
   constexpr double kNearlySolid = 204, kSolid = 255;
@@ -159,17 +173,18 @@ bool PaperUnderOthers::FindChange(LinkPress& press, const std::uint8_t* layers,
   return true;
 }
 
-// What takes light from the paper takes as much from the page. What is lighter than the paper shows as far as
-// the page is: black stays black under it.
+// What takes light from the paper takes as much from the page. What is lighter than the paper shows where
+// that is bare: it lights up no inks of the page.
 PaperUnderOthers::Lab PaperUnderOthers::ShowUnder(Lab added, Lab page) const {
   Lab paper = colourOfPaper_, black = colourOfBlack_;
   const TLabSpace onPaper(std::array{1.0, 1.0, 1.0});
   for (auto* const lab : {&added, &page, &paper, &black}) onPaper.LabToXYZ(*lab, *lab);
+  const double bare = FindBareShare(page, paper, black);
   Lab seen;
   for (std::size_t i = 0; i < seen.size(); ++i) {
-    const double least = added[i] > paper[i] ? std::min(black[i], page[i]) : 0;
-    const double free = paper[i] > least ? (page[i] - least) / (paper[i] - least) : 1;
-    seen[i] = std::clamp(std::lerp(least, added[i], free), 0.0, 1.0);
+    const double free = paper[i] > 0 ? std::min(page[i] / paper[i], 1.0) : 1;
+    seen[i] = added[i] > paper[i] ? page[i] + bare * (added[i] - paper[i]) : free * added[i];
+    seen[i] = std::clamp(seen[i], 0.0, 1.0);
   }
   onPaper.XYZToLab(seen, seen);
   return seen;

@@ -225,28 +225,30 @@ TEST_F(Papers, ThatAreDarkDontChangeSpotInksWhereverTheirBlackComesFrom) {
   }
 }
 
-// A light tint has much more yellow there than the board, which is no reason to make a pink yellow.
-TEST_F(Papers, ThatAreDarkLetPagesTakeTheSameLightOfSpotInksAsOfThem) {
+// A light tint has much more yellow there than the board, which is no reason to make a pink yellow. Where
+// inks of the page cover the board, a lighter ink over them doesn't light them up.
+TEST_F(Papers, ThatAreDarkShowPagesUnderSpotInksAsProofsDo) {
   Inks inks(inks_.begin(), inks_.begin() + kProcess);
   inks.push_back(library_.Get()->GetInkDatabase()->NewColorInk("lab", std::array{80.0, 8.0, 10.0}, 0));
-  const Bytes pixels{0, 0,  0,  0, 0, 0, 0,  0,  0, 200,  // the board, and the ink on it
-                     0, 0,  60, 0, 0, 0, 0,  60, 0, 200, 80, 0,  0,  0, 0, 80, 0,  0,  0, 200,
-                     0, 60, 0,  0, 0, 0, 60, 0,  0, 200, 50, 50, 50, 0, 0, 50, 50, 50, 0, 200};
-  const TLabSpace space(std::array{1.0, 1.0, 1.0});
-  for (const char* const press : {kCoated, kSevenInks})
+  const struct {
+    std::array<std::uint8_t, kProcess> page;
+    double most;  // of the difference
+  } cases[] = {{{0, 0, 60, 0}, 7},   {{80, 0, 0, 0}, 7},   {{0, 60, 0, 0}, 7},
+               {{50, 50, 50, 0}, 7}, {{255, 0, 0, 0}, 25}, {{0, 255, 0, 0}, 25}};
+  Bytes pixels;
+  for (const auto& [page, most] : cases) {
+    pixels.insert(pixels.end(), page.begin(), page.end());
+    pixels.push_back(200);
+  }
+  for (const char* const press : {kCoated, kSevenInks}) {
+    const auto wanted = Print(*MatchInks(ColTransfType::Proof, kDarkBoard, press), inks, pixels, false);
     for (const auto kind : {ColTransfType::Classic, ColTransfType::Orlend, ColTransfType::Digital}) {
-      const auto strategy = MatchInks(kind, kDarkBoard, press);
-      const auto labs = Print(*strategy, inks, pixels, false);
-      auto xyz = labs;
-      space.LabToXYZ(xyz, xyz);
-      for (std::size_t page = 6; page < labs.size(); page += 6) {
-        std::array<double, 3> seen;
-        for (int i = 0; i < 3; ++i) seen[i] = xyz[page + i] * xyz[3 + i] / xyz[i];
-        space.XYZToLab(seen, seen);
-        EXPECT_LT(vect_distance(&labs[page + 3], seen.data(), 3), 3)
-            << press << ", kind " << static_cast<int>(kind) << ", page " << page / 6;
-      }
+      const auto seen = Print(*MatchInks(kind, kDarkBoard, press), inks, pixels, false);
+      for (std::size_t i = 0; i < std::size(cases); ++i)
+        EXPECT_LT(vect_distance(&seen[3 * i], &wanted[3 * i], 3), cases[i].most)
+            << press << ", kind " << static_cast<int>(kind) << ", page " << i;
     }
+  }
 }
 
 // Many profiles have no light at all in the darkest colours.
