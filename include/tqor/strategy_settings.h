@@ -72,7 +72,9 @@ TQOR_EXPORT int TQor_ColTransfSetOverruleSubstrateColor(std::shared_ptr<TColTran
 TQOR_EXPORT TQor::ColTransfDeviceLinkPolicy TQor_ColTransfGetDeviceLinkPolicy(
     std::shared_ptr<TColTransf> strategy, const char** link, const char** product);
 // Takes the product first. A named link brings its settings; a warning tells of one that there is not. As
-// long as it is named, all that is printed also keeps to its most ink, and leaves the inks free that it does.
+// long as it is named, all that is printed also keeps to its most ink, and leaves the inks free that it does;
+// and what else is set for the colours of process inks, such as their black, the intent or clean colours,
+// waits until it is named no more.
 TQOR_EXPORT void TQor_ColTransfSetDeviceLinkPolicy(std::shared_ptr<TColTransf> strategy,
                                                    TQor::ColTransfDeviceLinkPolicy policy,
                                                    const char* product, const char* link);
