@@ -29,6 +29,9 @@ constexpr std::array kWhitePaper{95.0, 0.0, -3.0};
 // Inks that hide as much hide all.
 constexpr double kOpaque = 0.98;
 
+// Others print as they are, on plates that change nothing else.
+bool IsConverted(InkRoad road) { return road == InkRoad::link || road == InkRoad::solid; }
+
 // Whether the solid is chosen, and not found for the colour of the ink.
 bool HasOwnSolid(const std::optional<OpaqueInkSource>& solid) {
   return solid && (solid->by == By::customValues || solid->by == By::conversionTable);
@@ -67,7 +70,7 @@ bool ConversionSetup::IsWhiteVeil(const Input& input) const {
 
 bool ConversionSetup::HidesWithinLink(const Input& input) const {
   const auto isBeyondLink = [&](const Input& under) {
-    return under.road != Road::none && GetLayer(under) > GetLayer(input) && !IsWhite(under);
+    return IsConverted(under.road) && GetLayer(under) > GetLayer(input) && !IsWhite(under);
   };
   return isUnified_ && input.road == Road::link && input.info != kWhiteInk && !IsWhiteVeil(input) &&
          std::none_of(inputs_.data(), &input, isBeyondLink);
@@ -87,7 +90,7 @@ std::vector<int> ConversionSetup::FindGrounds() const {
   // Where no transparent ink lies on the opaque ones, links print all as on white paper. Solids need to know
   // what their tints lie on.
   const auto isTransparent = [this](const Input& input) {
-    return input.road != Road::none && input.road != Road::ownInk && GetOpacityOfInk(input) <= kTransparent;
+    return IsConverted(input.road) && GetOpacityOfInk(input) <= kTransparent;
   };
   // Links of their own show less ink under its tints, which has another colour than what is seen there.
   const auto hidesOthers = [&](int ink) {
@@ -107,7 +110,11 @@ std::vector<int> ConversionSetup::FindGrounds() const {
     return grounds;
   }
   std::erase_if(grounds, [this](int ink) { return HidesWithinLink(inputs_[ink]); });
-  return std::ranges::any_of(grounds, carries) ? grounds : std::vector<int>();
+  const auto isKept = [this](int ink) { return inputs_[ink].road == Road::extraChannel; };
+  // A kept ink carries what lies on it, and changes nothing of how the others print.
+  if (std::ranges::none_of(grounds, [&](int ink) { return !isKept(ink) && carries(ink); }))
+    std::erase_if(grounds, std::not_fn(isKept));
+  return grounds;
 }
 
 // ---- the whole job ----

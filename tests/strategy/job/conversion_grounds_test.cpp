@@ -301,6 +301,28 @@ TEST_F(EmptyPlates, LeaveHalfHidingWhiteOnWhitePaperAsItIs) {
   }
 }
 
+// Even where they print.
+TEST_F(ConversionGrounds, InksWithPlatesOfTheirOwnChangeNoOthers) {
+  const InkHandle black = library_.Ink("process", "Black"), cyan = library_.Ink("process", "Cyan"),
+                  kept = library_.Ink("goec", "Moss"), board = Opaque({58, 0, 0});
+  for (const ColTransfType type : kAllKinds)
+    for (const InkHandle& ink : {Opaque({65, 45, 12}, 0.5), Opaque({35, 5, -35})}) {
+      const auto strategy = New(type, board);
+      ASSERT_EQ(strategy->AdvItemAdd(-1, {.ink = kept->GetInkInfo()}, TQor::ColTransfInkOption::KeepInOutput),
+                0);
+      const Bytes alone = Convert(*strategy, {black, ink, cyan}, {190, 172, 60});
+      for (int place = 0; place <= 3; ++place) {
+        Inks all{black, ink, cyan};
+        Bytes page{190, 172, 60};
+        all.insert(all.begin() + place, kept);
+        page.insert(page.begin() + place, 200);
+        Bytes beside = Convert(*strategy, all, page);
+        beside.resize(alone.size());  // its own plate is the last
+        EXPECT_EQ(beside, alone) << static_cast<int>(type) << " " << place;
+      }
+    }
+}
+
 // The strategy then finds their values anew, also for what lies on and under them.
 TEST_F(ConversionGrounds, ChangedInksPrintOnABoardAsInANewStrategy) {
   const TQor::InkInfo gold("House", "Gold");
