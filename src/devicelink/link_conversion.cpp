@@ -209,13 +209,17 @@ std::optional<lin_interp_double> LinkPipeline::Conversion::FindAskedInShadows(co
   return asked;
 }
 
-bool LinkPipeline::Conversion::FindGroundUnderBlack(double& ground) {
+bool LinkPipeline::Conversion::FindGroundUnderBlack(double& ground, double& tintBeside) {
   constexpr double kLightTint = 0.1;
+  // In a narrower one, the steps of a vignette on kraft would show.
+  constexpr double kTintOnOtherPaper = 0.12;
   std::array<double, 3> lab;
   std::ranges::fill(colour_, 1.0);
   if (!PrintColour(colour_, black_) || !stages_.processes->PrintedToLab(black_, lab)) return false;
   ground = std::hypot(lab[0] - 100, lab[1], lab[2]) > kOtherPaper ? 1 : kLightTint;
-  return true;
+  const auto missed = FindDifference(colour_, black_);
+  if (missed && *missed > kOtherPaper) tintBeside = kTintOnOtherPaper;
+  return missed.has_value();
 }
 
 bool LinkPipeline::Conversion::FindWaysToBlackAlone(std::vector<double>& ways,
@@ -432,7 +436,8 @@ std::optional<double> LinkPipeline::Conversion::BlackBesideOthers(ColorIn lab,
 double LinkPipeline::Conversion::ShareOfBlackAlone(std::span<const double> source) const {
   const double black = 1 - source[stages_.sourceBlack], ground = stages_.groundUnderBlack;
   const double overGround = black < ground ? black / ground : 1;
-  return overGround * overGround * besideBlack_.GetShareOfBlack([&](int ink) { return 1 - source[ink]; });
+  return overGround * overGround *
+         besideBlack_.GetShareOfBlack([&](int ink) { return 1 - source[ink]; }, stages_.tintBesideBlack);
 }
 
 double LinkPipeline::Conversion::MostBlackFor(std::span<const double> source) const {

@@ -47,6 +47,8 @@ struct LinkPipeline::Stages {
   BlackAlone blackAlone = BlackAlone::asAny;
   // Black that is kept alone begins on the printed ground, whose inks fade out up to so much of it.
   double groundUnderBlack = 0;
+  // Up to so much of the other inks, colours pass from black alone to their own.
+  double tintBesideBlack = InksBesideBlack::kTint;
 
   std::unique_ptr<const TSmoothBlackGCR> inkSaver{};
   // What the destination prints already is only changed to save ink. Tables of more inks need colours
@@ -135,8 +137,9 @@ class LinkPipeline::Conversion {
   std::optional<Darkest> FindDarkest();
   std::optional<lin_interp_double> FindAskedInShadows(const Darkest& darkest);
 
-  // Where it looks like the paper, black alone is clean from light tints on.
-  bool FindGroundUnderBlack(double& ground);
+  // Where it looks like the paper, black alone is clean from light tints on. Where the press can't print the
+  // ground, black alone shows another one, such as kraft: only its nearest neighbours go with it.
+  bool FindGroundUnderBlack(double& ground, double& tintBeside);
 
   // For all levels of black alone, from none: from the inks of its colour to those that it becomes. The ways
   // of colours are added for a press that needs them.

@@ -134,7 +134,7 @@ bool LinkPipeline::MakeStages(Stages& stages) {
   }
   stages.keepsPaper = processes.IsRelative();
   if (stages.blackAlone == BlackAlone::kept && !IsAppearanceMatch(par.intent) &&
-      !Conversion(stages).FindGroundUnderBlack(stages.groundUnderBlack))
+      !Conversion(stages).FindGroundUnderBlack(stages.groundUnderBlack, stages.tintBesideBlack))
     return false;
   return stages.blackAlone == BlackAlone::asAny ||
          Conversion(stages).FindWaysToBlackAlone(stages.towardsBlackAlone, stages.coloursTowardsBlackAlone);

@@ -38,9 +38,14 @@ inline double PalenessOf(ColorIn lab, ColorIn nearest, ColorIn ofHue, double cle
   return most > 0 ? std::clamp((clean - chroma(ofHue) / most) / (2 * clean - 1), 0.0, 1.0) : 0;
 }
 
+// Where a way along the hue led: nowhere, to inks that print some hues alone, or to inks of all hues.
+enum class WayAlongHue { none, toSomeHues, toAllHues };
+
 // How much that which a way along the hue led to is worth beside the nearest colour of all. It costs up to
 // twice the difference. Where it costs far more, or ends at some `distance` from the inks, it led past them.
-inline double WorthOfWay(ColorIn lab, ColorIn nearest, ColorIn mapped, double distance) {
+// A pale end tells that the hue isn't printed, unless all are: there it belongs to a colour that is lighter
+// than the paper, as on board, and darker ones of its ramp get ever more vivid by themselves.
+inline double WorthOfWay(ColorIn lab, ColorIn nearest, ColorIn mapped, double distance, WayAlongHue way) {
   constexpr double kUsual = 2, kLost = 3;
   constexpr double kClean = 0.6;
   constexpr double kAtEdge = 0.2, kPast = 0.3;  // the latter of the difference of the nearest colour
@@ -49,7 +54,8 @@ inline double WorthOfWay(ColorIn lab, ColorIn nearest, ColorIn mapped, double di
     return std::hypot(printed[0] - lab[0], printed[1] - lab[1], printed[2] - lab[2]);
   };
   const double least = std::max(missed(nearest), -kReachedDistance), cost = missed(mapped) / least;
-  return (1 - std::min(kOfTints * ShareOfHue(lab), 1.0) * PalenessOf(lab, nearest, mapped, kClean)) *
+  const double paleness = way == WayAlongHue::toAllHues ? 0 : PalenessOf(lab, nearest, mapped, kClean);
+  return (1 - std::min(kOfTints * ShareOfHue(lab), 1.0) * paleness) *
          std::clamp((kLost - cost) / (kLost - kUsual), 0.0, 1.0) *
          std::clamp(1 + (distance + kAtEdge) / (kPast * least), 0.0, 1.0);
 }
@@ -62,10 +68,10 @@ struct KeepMixture {
 // Finds the inks of any colour, also of those that the inks miss. `search` looks for them by the options it
 // is given: bool(const TMap&, std::span<double> device, double& distance); where these are to keep the hue,
 // `device` begins with the inks of the nearest colour. `mapAlongHue` starts with these for requests of that
-// gamut mapping; it takes the same arguments, and changes nothing when it answers false. Either way the hue
-// is kept as far as it is worth it by what is printed then. `findBetween` gets the mixture that prints a part
-// of the hue, with the colour that it should have: void(const TMap&, ColorIn lab, std::span<double> device).
-// The distance that comes back is that of the colour before it was mapped.
+// gamut mapping; it takes the same arguments, answers a WayAlongHue, and changes nothing when that is none.
+// Either way the hue is kept as far as it is worth it by what is printed then. `findBetween` gets the mixture
+// that prints a part of the hue, with the colour that it should have: void(const TMap&, ColorIn lab,
+// std::span<double> device). The distance that comes back is that of the colour before it was mapped.
 template <class Process, class Search, class Map, class FindBetween = KeepMixture>
 bool FindInksOfAny(const Process& process, const TMap& request, ColorIn lab, std::span<double> device,
                    double& distance, const Search& search, const Map& mapAlongHue,
@@ -83,13 +89,15 @@ bool FindInksOfAny(const Process& process, const TMap& request, ColorIn lab, std
   const double weightOfHue = WeightOfHue(lab, distance);
   std::vector<double> ofHue(device.begin(), device.end());
   double distanceOfHue = distance, ofEnd = distance;
-  const bool isMapped = options.gamutMapping == kAlongHue && mapAlongHue(options, ofHue, ofEnd);
+  const WayAlongHue way =
+      options.gamutMapping == kAlongHue ? mapAlongHue(options, ofHue, ofEnd) : WayAlongHue::none;
+  const bool isMapped = way != WayAlongHue::none;
   options.backProjection = kKeepHue;
   if (!isMapped && (weightOfHue == 0 || !search(options, ofHue, distanceOfHue))) return true;
   std::array<double, 3> nearest, printed;
   if (!process.ToLab(device, nearest) || !process.ToLab(ofHue, printed)) return true;
   const double weight = isMapped
-                            ? WorthOfWay(lab, nearest, printed, ofEnd)
+                            ? WorthOfWay(lab, nearest, printed, ofEnd, way)
                             : weightOfHue * (1 - ShareOfHue(lab) * PalenessOf(lab, nearest, printed, kClean));
   for (std::size_t i = 0; i < device.size(); ++i) device[i] = std::lerp(device[i], ofHue[i], weight);
   distance = std::lerp(distance, distanceOfHue, weight);
@@ -104,6 +112,8 @@ inline auto MapAlongHue(MadeOnce<std::unique_ptr<const TGamutMapFocus>>& map, co
                         const TXYZ2DevMethod& method, ColorIn xyz) {
   return [&, xyz](const TMap& options, std::span<double> device, double& distance) {
     const auto make = [&] { return std::make_unique<const TGamutMapFocus>(library, method); };
-    return (*map.Get({}, make))->MapColour(options, xyz, device, distance);
+    const TGamutMapFocus& focus = **map.Get({}, make);
+    if (!focus.MapColour(options, xyz, device, distance)) return WayAlongHue::none;
+    return focus.HasAllHues() ? WayAlongHue::toAllHues : WayAlongHue::toSomeHues;
   };
 }

@@ -39,6 +39,13 @@ TGamutMapFocus::TGamutMapFocus(const TLibrary& library, const TXYZ2DevMethod& me
   const LHC first = ring_.front(), last = ring_.back();
   ring_.insert(ring_.begin(), {last.L, last.H - kTurn, last.C});
   ring_.push_back({first.L, first.H + kTurn, first.C});
+
+  // From one mixture of two inks to the next it is less than half that gap. Wider ones lie between inks that
+  // were never printed together; and others, with an ink missing between them, print next to greys.
+  constexpr double kWidestGap = kTurn / 12, kLeastChroma = 30;
+  hasAllHues_ = std::ranges::adjacent_find(ring_, [](const LHC& one, const LHC& next) {
+                  return next.H - one.H > kWidestGap || next.C < kLeastChroma;
+                }) == ring_.end();
 }
 
 TGamutMapFocus::LHC TGamutMapFocus::ToModLHC(ColorIn lab) const {

@@ -25,6 +25,9 @@ class TGamutMapFocus {
   // one, which can still miss the gamut. False when the mapping gives up; both are then as they were.
   bool MapColour(const TMap& options, ColorIn xyz, std::span<double> device, double& distance) const;
 
+  // Whether the inks print vivid colours of every hue. Where one is barred, some lead to greys alone.
+  bool HasAllHues() const { return hasAllHues_; }
+
  private:
   // Lightness, hue and chroma, in the modified Lab.
   struct LHC {
@@ -57,4 +60,5 @@ class TGamutMapFocus {
   double white_, black_;    // lightness
   std::vector<LHC> ring_;   // the purest colours by hue, from before 0 to beyond 2 pi; or none
   double lowestSlope_ = 0;  // of the lines from black to them: lightness for chroma
+  bool hasAllHues_ = false;
 };

@@ -486,13 +486,13 @@ bool TXYZ2DevMcMethod::Convert(const TMap& options, ColorIn xyz, std::span<doubl
   const auto mapAlongHue = [&](const TMap& asked, std::span<double> found, double& remaining) {
     TMap ofAll = asked;
     ofAll.cmyFirst = false;
-    if (!map(ofAll, found, remaining)) return false;
-    if (!asked.cmyFirst) return true;
+    const WayAlongHue way = map(ofAll, found, remaining);
+    if (way == WayAlongHue::none || !asked.cmyFirst) return way;
     std::array<double, 3> edge;
-    if (!ToLab(found, edge)) return false;
+    if (!ToLab(found, edge)) return WayAlongHue::none;
     GetLabSpace().LabToXYZ(edge, edge);
     double ofEdge = 0;  // whose inks are nearly met: what remains is told by the way
-    return searchFor(asked, edge, found, ofEdge);
+    return searchFor(asked, edge, found, ofEdge) ? way : WayAlongHue::none;
   };
   // The nearest colour and that of the hue can have other inks, which print much duller ones together.
   const auto findBetween = [&](const TMap& asked, ColorIn between, std::span<double> mixture) {

@@ -30,6 +30,13 @@ std::shared_ptr<TProc> MakeSevenInks(const std::shared_ptr<TQorLibrary>& library
 
 Values BlackAlone(int percent) { return {1, 1, 1, 1 - percent / 100.0}; }
 
+// On whatever paper.
+std::array<double, 3> LabInLight(const Link& link, TProc& proc, const Values& device) {
+  std::array<double, 3> lab{};
+  EXPECT_EQ(proc.ToLab(device, lab, link.par.ToXYZ(TQor::RenderingIntent::Absolute)), 0);
+  return lab;
+}
+
 TEST_F(BlackOfLinks, KeepsWhatIsPrintedWithBlackAlone) {
   struct {
     const char *source, *destination;
@@ -153,14 +160,10 @@ TEST_F(BlackOfLinks, LiesOnTheGroundThatIsPrinted) {
   for (const auto& [source, destination, map] : cases) {
     SCOPED_TRACE(destination->GetName() + ", map " + std::to_string(static_cast<int>(map)));
     const Link link = Make(source, destination, {.intent = TQor::RenderingIntent::Absolute, .blackMap = map});
-    const auto labOf = [&](TProc& proc, const Values& device) {
-      std::array<double, 3> lab{};
-      EXPECT_EQ(proc.ToLab(device, lab, link.par.ToXYZ(TQor::RenderingIntent::Absolute)), 0);
-      return lab;
-    };
     for (const int percent : {0, 1, 2, 5, 10, 20, 30}) {
       const Values inks = link(BlackAlone(percent));
-      EXPECT_LT(Distance(labOf(*link.par.destination, inks), labOf(*source, BlackAlone(percent))),
+      EXPECT_LT(Distance(LabInLight(link, *link.par.destination, inks),
+                         LabInLight(link, *source, BlackAlone(percent))),
                 1 + percent / 10.0)
           << percent << " %";
     }
@@ -168,6 +171,34 @@ TEST_F(BlackOfLinks, LiesOnTheGroundThatIsPrinted) {
     if (map == BlackGeneration::SamePure) {
       EXPECT_EQ(std::exchange(solid[kBlack], 1), 0);
       EXPECT_THAT(solid, Each(1.0));
+    }
+  }
+}
+
+// Black alone is brown on kraft, where greys of a white page ask for other inks.
+TEST_F(BlackOfLinks, IsLeftSteadilyAndSoonByColoursOnAnotherPaper) {
+  constexpr int kMostPercent = 30, kPassed = 12;
+  constexpr double kMostStep = 2.5, kMostOff = 1;
+  const auto kraft = library->GetInkDatabase()->NewColorInk("lab", Values{65, 8, 20}, 1);
+  const auto coated = library->GetProcFac()->MakeProc(kCoated);
+  for (const auto& press : {coated, MakeSevenInks(handle)}) {
+    const Link link =
+        Make(coated, TQor_ProcCopyWithBackground(press, kraft),
+             {.intent = TQor::RenderingIntent::Absolute, .blackMap = BlackGeneration::SamePure});
+    for (const double black : {0.2, 0.1, 0.0}) {
+      std::array<double, 3> last{};
+      for (int percent = 0; percent <= kMostPercent; ++percent) {
+        const Values colour{1 - percent / 100.0, 1, 1, black};
+        const auto printed = LabInLight(link, *link.par.destination, link(colour));
+        const auto what = testing::PrintToString(colour) + " to " + std::to_string(press->GetNrInks());
+        if (percent > 0) {
+          EXPECT_LT(Distance(printed, last), kMostStep) << what;
+        }
+        if (percent > kPassed) {
+          EXPECT_LT(Distance(printed, LabInLight(link, *coated, colour)), kMostOff) << what;
+        }
+        last = printed;
+      }
     }
   }
 }

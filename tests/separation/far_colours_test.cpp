@@ -18,6 +18,7 @@ constexpr Colour kBlue{40, 20, -60}, kLessBlue{40, 10, -30}, kGreyBlue{40, 5, -1
 struct Process {
   Colour nearest, ofHue, mapped = ofHue;
   double left = 0;  // of the mapped one
+  WayAlongHue way = WayAlongHue::toSomeHues;
   bool ToLab(std::span<const double> device, ColorOut lab) const {
     std::ranges::copy(device[0] == kNearest ? nearest : device[0] == kOfHue ? ofHue : mapped, lab.begin());
     return true;
@@ -55,6 +56,8 @@ TEST(FarColours, KeepTheirHueTheMoreTheFartherTheyAre) {
       {kBlue, -60, {}, 0.725, -70.5, {kLessBlue, {40, 8, -24}}},
       {kBlue, -10, kAlongHue, kMapped, -10, {kLessBlue, {40, 8, -24}}},
       {kBlue, -10, kAlongHue, 0.35, -10, {kLessBlue, kGreyBlue}},
+      // Of inks that print every hue, a pale one is that of a colour lighter than their paper.
+      {kBlue, -10, kAlongHue, kMapped, -10, {kLessBlue, kGreyBlue, kGreyBlue, 0, WayAlongHue::toAllHues}},
       // What counts is where the way led, not what else has the hue.
       {kBlue, -10, kAlongHue, kMapped, -10, {kLessBlue, kPaper, kLessBlue}},
       {kBlue, -60, kAlongHue, kNearest, -60, {kLessBlue, kLessBlue, kPaper}},
@@ -78,7 +81,7 @@ TEST(FarColours, KeepTheirHueTheMoreTheFartherTheyAre) {
     const auto map = [&](const TMap&, std::span<double> result, double& left) {
       std::ranges::fill(result, kMapped);
       left = process.left;
-      return true;
+      return process.way;
     };
     ASSERT_TRUE(FindInksOfAny(process, {.gamutMapping = mapping}, lab, device, found, search, map));
     EXPECT_NEAR(device[3], ink, 1e-9);
@@ -96,9 +99,9 @@ TEST(FarColours, TakeOneSearchWhereTheWayKeepsTheHue) {
     left = -30;
     return ++searches > 0;
   };
-  const auto map = [](const TMap&, std::span<double> result, double&) {
+  const auto map = [&](const TMap&, std::span<double> result, double&) {
     std::ranges::fill(result, kMapped);
-    return true;
+    return process.way;
   };
   ASSERT_TRUE(
       FindInksOfAny(process, {.gamutMapping = TQor::GamutMapping{1}}, kBlue, device, found, search, map));

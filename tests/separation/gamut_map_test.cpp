@@ -57,8 +57,8 @@ class GamutMaps : public testing::Test {
 // Answers the same inks for every colour.
 class SameInks : public TXYZ2DevMethod {
  public:
-  SameInks(const std::string& inks, std::vector<double> device)
-      : TXYZ2DevMethod(SetupOf(Press(inks), -1)), device_(std::move(device)) {}
+  SameInks(const std::string& inks, std::vector<double> device, std::vector<KnownInks> known = {})
+      : TXYZ2DevMethod(WithKnown(SetupOf(Press(inks), -1), std::move(known))), device_(std::move(device)) {}
   bool Convert(const TMap&, ColorIn, std::span<double> device, double& distance) const override {
     std::ranges::copy(device_, device.begin());
     distance = 0;
@@ -67,6 +67,11 @@ class SameInks : public TXYZ2DevMethod {
   bool IsInGamut(const TMap&, ColorIn) const override { return true; }
 
  private:
+  static TXYZ2DevSetup WithKnown(TXYZ2DevSetup setup, std::vector<KnownInks> known) {
+    setup.known = std::move(known);
+    return setup;
+  }
+
   const std::vector<double> device_;
 };
 
@@ -218,6 +223,19 @@ TEST_F(GamutMaps, GiveUpWithoutAHueToGoAlong) {
   const TXYZ2DevClgMethod twoColours(SetupOf(Press("cmk"), 2), 9, 3);
   const auto map = Make(twoColours);
   EXPECT_FALSE(Map(twoColours, &map, {60, 0, 90}).isMapped);
+}
+
+// Where magenta is barred, red and blue print greys together. Cyan and yellow print no green if they never
+// met.
+TEST_F(GamutMaps, KnowWhetherTheInksPrintAllHues) {
+  const struct {
+    const char* inks;
+    bool hasAll;
+    std::vector<KnownInks> known = {};
+  } cases[] = {
+      {"cmy", true}, {"cmyrgb", true}, {"cyrgb", false}, {"cmy", false, {{{0, 1}}, {{1, 2}}}}, {"cm", false}};
+  for (const auto& [inks, hasAll, known] : cases)
+    EXPECT_EQ(Make(SameInks(inks, {}, known)).HasAllHues(), hasAll) << inks << ' ' << known.size();
 }
 
 TEST_F(GamutMaps, LeaveOutTracesOfInkInColoursFromFarOutside) {

@@ -73,6 +73,34 @@ TEST(FourInks, PrintTheNearestColourWhereAHueIsMissing) {
   }
 }
 
+// Light colours of white paper are lighter than board: there they are pale, and solids vivid.
+TEST(FourInks, RiseSteadilyOnBoardAlongRampsOfWhitePaper) {
+  constexpr int kSteps = 50;
+  constexpr double kTurnsBack = 0.02;
+  const Press white("cmyk");
+  for (const Press::Settings& settings :
+       {Press::Settings{.paper = 0.5, .brown = 0.5}, {.paper = 0.45, .brown = 0.8}, {.paper = 0.35}}) {
+    const TXYZ2Dev4Chan method(library, SetupOf(Press("cmyk", settings), 3), 9);
+    for (const Colour& solids : {Colour{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1, 1, 0}, {1, 0, 1}, {0, 1, 1}}) {
+      Colour most{};
+      for (int step = 0; step <= kSteps; ++step) {
+        const double t = step / double{kSteps};
+        std::array<double, 4> device;
+        double distance;
+        ASSERT_TRUE(method.Convert(
+            kMapped, white.XYZ(std::array{1 - t * solids[0], 1 - t * solids[1], 1 - t * solids[2], 1.0}),
+            device, distance));
+        for (int ink = 0; ink < 3; ++ink) {
+          if (solids[ink] == 0) continue;
+          EXPECT_GT(1 - device[ink], most[ink] - kTurnsBack)
+              << settings.paper << ' ' << testing::PrintToString(solids) << ' ' << ink << " at " << t;
+          most[ink] = std::max(most[ink], 1 - device[ink]);
+        }
+      }
+    }
+  }
+}
+
 // Along any line through Lab, which leaves the gamut far behind, no ink jumps.
 TEST(FourInks, ChangeGraduallyForColoursBeyondThem) {
   constexpr int kLines = 100, kSteps = 1000;
