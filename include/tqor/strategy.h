@@ -96,8 +96,8 @@ TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfDBNewCopy(std::shared_ptr<
 // The stored one as another kind, without a name; the very same when it is of that kind. Inks that were
 // modified, or have an option that the other kind lacks, get the values that they printed with: so do those
 // that followed the output profile, but for a change between Classic and Proof, which both have that. What a
-// Digital strategy lacks of a Classic one is set to what it works with. All else stays set, and prints as in a
-// new strategy of that kind which is set alike. Messages call the new one by `newName`.
+// Digital strategy lacks of a Classic one is set to what it works with. All else stays set, and prints as in
+// a new strategy of that kind which is set alike. Messages call the new one by `newName`.
 //
 // A warning tells what the kinds print otherwise by the same settings: inks of the source that were left out,
 // and that an Orlend strategy prints; where solids are matched, spot colours that the press can't print; and
