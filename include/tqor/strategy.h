@@ -96,12 +96,16 @@ TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfDBNewCopy(std::shared_ptr<
 // The stored one as another kind, without a name; the very same when it is of that kind. Inks that were
 // modified, or have an option that the other kind lacks, get the values that they printed with: so do those
 // that followed the output profile, but for a change between Classic and Proof, which both have that. What a
-// Digital strategy lacks of a Classic one is set to what it works with. A warning names inks of the source
-// that were left out, and that an Orlend one prints. Messages call the new one by `newName`.
+// Digital strategy lacks of a Classic one is set to what it works with. All else stays set, and prints as in
+// a new strategy of that kind which is set alike. Messages call the new one by `newName`.
+//
+// A warning tells what the kinds print otherwise by the same settings: inks of the source that were left out,
+// and that an Orlend strategy prints; where solids are matched, spot colours that the press can't print; and
+// tints of inks with values. Proofs also mix spot inks over others in a way of their own.
 TQOR_EXPORT std::shared_ptr<TColTransf> TQor_ColTransfNewConvertType(
     std::shared_ptr<TQorLibrary> library, const char* name, TQor::ColTransfType type,
     const char* newName = nullptr, const TQor::ColTransfConversionParameters& parameters = {});
-// What would be lost so (an empty set).
+// The settings that would be lost so (an empty set). What the warning tells is not among them.
 TQOR_EXPORT std::shared_ptr<std::set<TQor::ColTransfFeature>> TQor_ColTransfGetUnsupportedFeatures(
     std::shared_ptr<TColTransf> strategy, TQor::ColTransfType type);
 // Names of stored strategies, one at each call, as TQorDB_ColTransfList finds them: the first when the marker

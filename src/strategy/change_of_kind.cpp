@@ -339,6 +339,50 @@ bool FreezeFeatures(TColTransf& changed, TColTransf& old) {
   return true;
 }
 
+// ---- what kinds print in ways of their own, which no setting changes ----
+
+bool MatchesSolids(const TColTransf& strategy) {
+  return strategy.GetSettings().match == TQor::ColTransfMatch::Solids;
+}
+
+// Whether it looks for the nearest colour where the press can't print one. Others leave that to the press.
+bool FindsNearestSolids(const TColTransf& strategy) { return strategy.IsOrlend() || strategy.IsDigital(); }
+
+void TellOtherSolids(TColTransf& changed, const TColTransf& old) {
+  if (!MatchesSolids(old) || !MatchesSolids(changed) ||
+      FindsNearestSolids(old) == FindsNearestSolids(changed))
+    return;
+  changed.Warn(
+      std::string("TColTransfTypeChanger : Spot colours that the press can't print may look different: ") +
+      (FindsNearestSolids(changed) ? "the new kind prints the nearest colour."
+                                   : "the new kind leaves it to the press which colour comes nearest."));
+}
+
+// Whether each tint of the ink gets inks for its own colour. Else it has a share of those of the solid.
+bool ConvertsTints(TColTransf& strategy, const TQor::InkInfo& ink) {
+  const AdvOptItem* const item = strategy.GetAdvItem(strategy.AdvItemFindInk(ink));
+  if (item && item->UsesValues()) return strategy.UseUnifiedDeviceLinkForProcessAndSpot(0);
+  const bool isByProfile =
+      item ? item->option == TQor::ColTransfInkOption::OutputProfile
+           : strategy.GetForPantone(ink.GetBookName()) == TQor::ColTransfPantoneOption::OutputProfile;
+  return isByProfile && !MatchesSolids(strategy);
+}
+
+void TellOtherTints(TColTransf& changed, TColTransf& old) {
+  std::vector<std::string> inks;
+  for (const AdvOptItem& item : changed.GetSettings().items) {
+    const bool prints = item.UsesValues() && std::ranges::any_of(item.values, [](double v) { return v > 0; });
+    if (prints && ConvertsTints(changed, item.ink) != ConvertsTints(old, item.ink))
+      inks.push_back(item.ink.GetInkName());
+  }
+  if (inks.empty()) return;
+  changed.Warn("TColTransfTypeChanger : Tints of " + inks.front() +
+               (inks.size() > 1 ? " and " + std::to_string(inks.size() - 1) + " more" : "") +
+               " may look different, and the solid stays: the new kind " +
+               (changed.UseUnifiedDeviceLinkForProcessAndSpot(0) ? "converts each by its own colour."
+                                                                 : "prints them with a share of its inks."));
+}
+
 // ---- the new strategy ----
 
 // Its device link was made for the old kind, and stays with the old strategy.
@@ -388,6 +432,8 @@ StrategyHandle ChangeType(const StrategyHandle& strategy, ColTransfType type, st
   if (!FreezeFeatures(*changed, *old)) return nullptr;
   if (LosesFeatures(*old, type)) RemoveFeatures(*changed, parameters.BlackSet);
   TellInksPrintedAgain(*changed, *old);
+  TellOtherSolids(*changed, *old);
+  TellOtherTints(*changed, *old);
   changed->SetName({});
   return changed;
 }

@@ -203,6 +203,51 @@ TEST_F(ChangeOfKind, LeavesInksOfThePageOutOrTellsThatItPrintsThem) {
   }
 }
 
+// Solid and half of an ink, on a press with four inks.
+std::vector<std::uint8_t> PrintTints(const Strategy& strategy, const InkHandle& ink) {
+  constexpr std::array<std::uint8_t, 2> tints{255, 128};
+  constexpr int kInks = 4;
+  std::vector<std::uint8_t> printed(tints.size() * kInks);
+  EXPECT_EQ(strategy->InitConvert({.inks = {ink}, .inStep = 1, .outStep = kInks}), 0)
+      << strategy->GetError().text;
+  EXPECT_EQ(strategy->ConvertAligned(tints.data(), printed.data(), tints.size()), 0);
+  EXPECT_EQ(strategy->EndConvert(), 0);
+  return printed;
+}
+
+TEST_F(ChangeOfKind, TellsWhichColoursTheNewKindPrintsOtherwise) {
+  using Match = TQor::ColTransfMatch;
+  const struct {
+    TQor::ColTransfType from, to;
+    Match match;
+    bool hasOtherSolids, hasOtherTints;
+  } cases[] = {{Classic, Orlend, Match::Solids, true, false}, {Digital, Classic, Match::Solids, true, false},
+               {Classic, Proof, Match::Solids, false, true},  {Classic, Orlend, Match::Inks, false, true},
+               {Classic, Proof, Match::Inks, false, false},   {Orlend, Digital, Match::Solids, false, false}};
+  constexpr std::array beyondAnyPress{20.0, 80.0, -100.0};
+  const InkHandle vivid = TIDB_GetColorInk(library.handle, "lab", beyondAnyPress.data(), 0, "nonsaveable",
+                                           nullptr, "Vivid"),
+                  blue = library.Ink("ClassicColors", "Blue");
+  const auto isOther = [](const auto& a, const auto& b) {
+    return !std::ranges::equal(a, b, [](int x, int y) { return std::abs(x - y) <= 3; });
+  };
+  for (const auto& [from, to, match, hasOtherSolids, hasOtherTints] : cases) {
+    SCOPED_TRACE(testing::Message() << static_cast<int>(from) << " to " << static_cast<int>(to)
+                                    << " by match " << static_cast<int>(match));
+    const auto strategy = library.New(kCoated, kUncoated, from);
+    strategy->SetInksOrSolidsMatch(match);
+    ASSERT_EQ(strategy->SetInkModification({kBlue, {{50, {-25, 0, 0}}, {100, {0, 0, 0}}}}), 0);
+    Save(strategy, kDay);
+    const auto changed = Change(to);
+    ASSERT_TRUE(changed);
+    const std::string told = changed->GetError().text;
+    EXPECT_EQ(told.find("Spot colours that the press can't print") != std::string::npos, hasOtherSolids);
+    EXPECT_EQ(told.find("Tints of Blue") != std::string::npos, hasOtherTints);
+    EXPECT_EQ(isOther(PrintTints(changed, vivid), PrintTints(strategy, vivid)), hasOtherSolids);
+    EXPECT_EQ(isOther(PrintTints(changed, blue), PrintTints(strategy, blue)), hasOtherTints);
+  }
+}
+
 TEST_F(ChangeOfKind, PrintsThroughALinkOfItsOwn) {
   const auto strategy = NewPlain(kUncoated);
   strategy->SetRenderingIntent(TQor::RenderingIntent::Saturation);
