@@ -61,8 +61,8 @@ struct OutputSpace {
   std::vector<InkRoad> roads{};     // of each; a link also where a job may choose a solid
   int destinationInks = 0;
   std::vector<TQor::InkInfo> extraInks{};
-  // Whether colours can need inks beyond those that the strategy tells for them: where the host names the free
-  // ones, or a refinement of the press.
+  // Whether colours can need inks beyond those that the strategy tells for them: where the host names the
+  // free ones, or a refinement of the press.
   bool canNeedAllInks = false;
   // For each ink of the destination the channel that prints what is above 100 percent, or -1.
   std::vector<int> doubleStrikes{};
