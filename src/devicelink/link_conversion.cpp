@@ -512,14 +512,15 @@ double LinkPipeline::Conversion::PureBlackOf(double sourceBlack, int ink) const 
   return ink == stages_.black ? stages_.pureBlack->At(sourceBlack) : 1;
 }
 
-// Light tints of black stay what is printed for their colour. Extra inks would only add to the solids.
-// Where these don't fit into the limit, others can print the colour with less.
+// Light tints of black stay what is printed for their colour. Where the solids don't fit into the limit,
+// others can print it with less.
 double LinkPipeline::Conversion::ShareOfGrey(double sourceBlack) const {
   constexpr double kTint = 0.4;
   if (stages_.limit && stages_.limit->GetMost() < std::ssize(stages_.colours)) return 0;
   return std::max(0.0, 1 - sourceBlack / kTint);
 }
 
+// Extra inks would only add to the solids.
 double LinkPipeline::Conversion::WithoutBlack(double sourceBlack, int ink) const {
   const bool isOfGrey = std::ranges::count(stages_.colours, ink) > 0;
   return std::lerp(black_[ink], isOfGrey ? sourceBlack : 1, ShareOfGrey(sourceBlack));

@@ -304,8 +304,7 @@ void Overprint::Printer::State::Print(const Prepared::Ink& ink, const Sheet& on,
     layer->Print(on.printed, sheet.printed, step.paper);
   } else {
     ink.Print(step.free, sheet.printed);
-    step.paper.bare *= step.free;
-    step.paper.hidden += (1 - step.paper.hidden) * ink.opacity * (1 - step.free);
+    step.paper.Cover(step.free, ink.opacity);
   }
 }
 

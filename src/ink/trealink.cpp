@@ -93,9 +93,8 @@ TRealInk::TRealInk(std::vector<Tint> tints, const Spectrum& changeOfPaper)
 
   opacity_ = OpacityOf(tints_.front(), ground);
   for (const Tint& tint : tints_) {
-    Layer& layer = layers_.emplace_back(MakeLayer(tint, tint, 0));
-    layer.bare = BareShareOf(tint, tints_.front(), ground);
-    layer.hidden = opacity_ * (1 - layer.bare);
+    layers_.push_back(MakeLayer(tint, tint, 0));
+    layers_.back().bare = BareShareOf(tint, tints_.front(), ground);
   }
   layers_.back() = NoInk();
 }
@@ -139,7 +138,6 @@ TRealInk::Layer TRealInk::GetLayer(double fraction, const TPit* dotGain) const {
   if (share == 0) return layers_[tint];
   Layer layer = MakeLayer(tints_[tint], tints_[tint + 1], share);
   layer.bare = std::lerp(layers_[tint].bare, layers_[tint + 1].bare, share);
-  layer.hidden = opacity_ * (1 - layer.bare);
   return layer;
 }
 
@@ -165,8 +163,7 @@ void TRealInk::Layer::AddLook(std::span<double, TSpectrum::kCount> printed, Pape
   if (hasLook)
     for (std::size_t i = 0; i < look.size(); ++i)
       printed[i] = std::max(printed[i] + paper.bare * look[i], 0.0);
-  paper.bare *= bare;
-  paper.hidden += (1 - paper.hidden) * hidden;
+  paper.Cover(bare, opacity);
 }
 
 std::shared_ptr<const TPit> MakePitFromTints(const TRealInk& ink, const TIlluminant& illuminant,

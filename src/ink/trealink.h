@@ -44,6 +44,10 @@ class TRealInk {
   // How much is seen of the paper under an ink: the share that is bare, and the one that opaque inks hide.
   struct PaperBeneath {
     double bare = 0, hidden = 0;
+    void Cover(double free, double opacity) {  // by an ink that leaves so much free
+      bare *= free;
+      hidden += (1 - hidden) * opacity * (1 - free);
+    }
   };
 
   // What the ink, at one amount, does to the light from whatever lies under it.
@@ -52,7 +56,7 @@ class TRealInk {
     Spectrum passing, scattering, logPaper, exponent;
     Spectrum mostPassing;  // of the ground's light: 1, or more for an ink that glows, or an opaque one
     double bare;           // the share of the ground that stays free
-    double hidden = 0;     // the one that the ink hides
+    double opacity = 0;    // of the ink elsewhere
     Spectrum changeOfPaper{};
     // Where an ink has another look: what that adds on its bare paper.
     bool hasLook = false;

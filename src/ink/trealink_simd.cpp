@@ -98,6 +98,7 @@ TRealInk::Layer TRealInk::MakeLayer(const Tint& from, const Tint& to, double sha
   Layer layer;
   layer.logPaper = logPaper_;
   layer.changeOfPaper = changeOfPaper_;
+  layer.opacity = opacity_;
   HWY_DYNAMIC_DISPATCH(SolveLayer)
   ({from, to, share, tints_.back().onBlack, perPaper_, perContrast_, opacity_ >= kLeastOpacity}, layer);
   return layer;
