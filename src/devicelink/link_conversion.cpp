@@ -68,17 +68,13 @@ bool LinkPipeline::Conversion::FindColour(std::span<const double> source, ColorO
   return FindLab(colour_, lab);
 }
 
-bool LinkPipeline::Conversion::ConvertLab(ColorIn lab, std::span<double> destination) {
-  return PrintLab(lab, {}, destination) && Refine(destination, destination) && KeepLimit(destination);
-}
-
 bool LinkPipeline::Conversion::ConvertLab(ColorIn lab, double black, std::span<double> destination) {
   // With so much of the other inks, black is not alone.
   std::ranges::fill(colour_, 0.0);
   if (stages_.sourceBlack >= 0) colour_[stages_.sourceBlack] = stages_.passesBlack ? 1 : black;
   if (!PrintLab(lab, colour_, destination)) return false;
   if (stages_.passesBlack) AddBlack(black, destination);
-  return Refine(destination, destination) && KeepLimit(destination);
+  return Refine(destination, destination) && KeepLimit(destination) && Mark(lab, destination);
 }
 
 bool LinkPipeline::Conversion::FindLab(std::span<const double> source, ColorOut lab) const {
@@ -119,24 +115,19 @@ std::array<double, 3> LinkPipeline::Conversion::FindLabOfShown(ColorIn shown, do
   return lab;
 }
 
-bool LinkPipeline::Conversion::ConvertShown(ColorIn shown, double black, std::span<double> destination,
-                                            double* difference) {
-  blackOfSource_ = stages_.passesBlack ? 1 : black;
-  const auto lab = FindLabOfShown(shown, *blackOfSource_);
-  if (!PrintLab(lab, {}, destination)) return false;
-  if (difference) {
-    const auto found = FindDifference(lab, destination);
-    if (!found) return false;
-    *difference = *found;
-  }
-  if (stages_.passesBlack) AddBlack(black, destination);
+bool LinkPipeline::Conversion::ConvertShown(ColorIn shown, std::optional<double> black,
+                                            std::span<double> destination, double* difference) {
+  blackOfSource_ = black && stages_.passesBlack ? 1 : black;
+  const auto lab = FindLabOfShown(shown, blackOfSource_.value_or(1));
+  if (!PrintLab(lab, {}, destination) || !FindDifference(lab, destination, difference)) return false;
+  if (black && stages_.passesBlack) AddBlack(*black, destination);
   if (!Refine(destination, destination)) return false;
   const std::vector<double> unlimited(destination.begin(),
                                       difference ? destination.end() : destination.begin());
   if (!KeepLimit(destination)) return false;
   if (difference && !std::ranges::equal(unlimited, destination))
     *difference = std::numeric_limits<double>::infinity();
-  return true;
+  return Mark(lab, destination);
 }
 
 double LinkPipeline::Conversion::FindBlackOfSource(std::span<const double> source, double least) const {
@@ -150,17 +141,32 @@ std::optional<double> LinkPipeline::Conversion::FindLeastBlack(ColorIn shown) {
   return FitShadows(lab, black_) ? std::optional(BlackOfSet(lab)) : std::nullopt;
 }
 
-std::optional<double> LinkPipeline::Conversion::FindDifference(std::span<const double> source,
-                                                               std::span<const double> device) const {
-  std::array<double, 3> asked;
-  return FindLab(source, asked) ? FindDifference(asked, device) : std::nullopt;
+bool LinkPipeline::Conversion::FindDifference(ColorIn asked, std::span<const double> device,
+                                              double* difference) const {
+  std::array<double, 3> printed;
+  if (!difference) return true;
+  if (!stages_.processes->PrintedToLab(device, printed)) return false;
+  *difference = std::hypot(asked[0] - printed[0], asked[1] - printed[1], asked[2] - printed[2]);
+  return true;
 }
 
-std::optional<double> LinkPipeline::Conversion::FindDifference(const std::array<double, 3>& asked,
-                                                               std::span<const double> device) const {
-  std::array<double, 3> printed;
-  if (!stages_.processes->PrintedToLab(device, printed)) return std::nullopt;
-  return std::hypot(asked[0] - printed[0], asked[1] - printed[1], asked[2] - printed[2]);
+bool LinkPipeline::Conversion::MarkSource(std::span<const double> source, std::span<double> device) {
+  std::array<double, 3> lab;
+  return stages_.marked == Stages::Marked::none || (FindColour(source, lab) && Mark(lab, device));
+}
+
+// What the inks reach counts, and not what is done on purpose, as for clean colours or kept black.
+bool LinkPipeline::Conversion::Mark(ColorIn lab, std::span<double> device) {
+  using enum Stages::Marked;
+  constexpr double kBeyond = -0.5;
+  double distance = 0;
+  if (stages_.marked == none) return true;
+  separation_.map.blackValue.reset();
+  if (!separation_.FindInks(lab, black_, distance) ||
+      (stages_.limit && !stages_.limit->Apply(black_, distance)))
+    return false;
+  if (stages_.marked == (distance < kBeyond ? unprintable : printable)) std::ranges::fill(device, 0.0);
+  return true;
 }
 
 // A table for images may bring black there by itself: where the straight line through its dark greys gets
@@ -214,12 +220,13 @@ bool LinkPipeline::Conversion::FindGroundUnderBlack(double& ground, double& tint
   // In a narrower one, the steps of a vignette on kraft would show.
   constexpr double kTintOnOtherPaper = 0.12;
   std::array<double, 3> lab;
+  double missed;
   std::ranges::fill(colour_, 1.0);
   if (!PrintColour(colour_, black_) || !stages_.processes->PrintedToLab(black_, lab)) return false;
   ground = std::hypot(lab[0] - 100, lab[1], lab[2]) > kOtherPaper ? 1 : kLightTint;
-  const auto missed = FindDifference(colour_, black_);
-  if (missed && *missed > kOtherPaper) tintBeside = kTintOnOtherPaper;
-  return missed.has_value();
+  if (!FindLab(colour_, lab) || !FindDifference(lab, black_, &missed)) return false;
+  if (missed > kOtherPaper) tintBeside = kTintOnOtherPaper;
+  return true;
 }
 
 bool LinkPipeline::Conversion::FindWaysToBlackAlone(std::vector<double>& ways,

@@ -79,8 +79,10 @@ struct LinkPipeline::Stages {
   std::shared_ptr<const TProcLinkRefinement> refinement{};
   std::optional<ColorCleaner> refinedBlack{};  // where black alone is kept
   std::optional<ColorCleaner> cleaner{};
-  // Nothing comes after it.
+  // Only marks come after it.
   std::optional<LimitedInks> limit{};
+  // For a look at a page: such colours become solids of all inks.
+  enum class Marked { none, unprintable, printable } marked = Marked::none;
 };
 
 // One thread's way through the stages. The first ones are used already while the others are made.
@@ -103,7 +105,6 @@ class LinkPipeline::Conversion {
   bool FindColour(std::span<const double> source, ColorOut lab);
 
   // By the Lab that FindLab tells.
-  bool ConvertLab(ColorIn lab, std::span<double> destination);
   bool ConvertLab(ColorIn lab, double black, std::span<double> destination);
 
   // The Lab on the paper that a colour of the source is to have.
@@ -117,17 +118,20 @@ class LinkPipeline::Conversion {
   const std::optional<Stages::Paper>& GetPaper() const;
   std::array<double, 3> FindLabOfShown(ColorIn shown, double sourceBlack = 1) const;
 
-  // With what FindBlackOfSource tells.
-  bool ConvertShown(ColorIn shown, double black, std::span<double> destination, double* difference);
+  // With what FindBlackOfSource tells, unless nothing is known but the colour.
+  bool ConvertShown(ColorIn shown, std::optional<double> black, std::span<double> destination,
+                    double* difference);
 
   // What is to be known of the black of a source beside its colour, which cannot do with more than `least`.
   double FindBlackOfSource(std::span<const double> source, double least) const;
   std::optional<double> FindLeastBlack(ColorIn shown);
 
-  // Between the colour that is asked for and the one that is printed.
-  std::optional<double> FindDifference(std::span<const double> source, std::span<const double> device) const;
-  std::optional<double> FindDifference(const std::array<double, 3>& asked,
-                                       std::span<const double> device) const;
+  // Between the colour that is asked for and the one that is printed, unless null.
+  bool FindDifference(ColorIn asked, std::span<const double> device, double* difference) const;
+
+  // Whatever has been found for the colour.
+  bool MarkSource(std::span<const double> source, std::span<double> device);
+  bool Mark(ColorIn lab, std::span<double> device);
 
   // ---- for the making of later stages ----
   struct Darkest {

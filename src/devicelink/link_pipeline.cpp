@@ -7,6 +7,7 @@
 #include "devicelink/link_conversion.h"
 #include "devicelink/tproc_link_entry.h"
 #include "ink/tprocunified.h"
+#include "library/tconfig.h"
 #include "library/tlibrary.h"
 #include "platform/text/messages.h"
 
@@ -88,6 +89,8 @@ bool LinkPipeline::MakeStages(Stages& stages) {
   stages.passesBlack = par.blackMap == BlackGeneration::Black;
   stages.blackAlone = par.GetBlackAlone();
   if (auto limit = MakeCoverageLimit(processes)) stages.limit.emplace(*std::move(limit));
+  if (par.destination->IsPrintProc())
+    stages.marked = Stages::Marked{GetSetting(*par.GetLibrary(), Settings::kVisualizeGamut)};
   if (!TakeRefinement(par, stages.refinement)) return false;
   if (stages.refinement && stages.blackAlone == BlackAlone::kept) {
     const LinkSample refine = [&](std::span<const double> printed, std::span<double> refined, double*) {
@@ -162,17 +165,18 @@ const LinkProcesses& LinkPipeline::GetProcesses() const { return *stages_->proce
 
 bool LinkPipeline::IsParallel() const { return ::IsParallel(stages_->GetPar()); }
 
-LinkSample LinkPipeline::MakeSample() const { return MakeSampleInOrder().convert; }
+LinkSample LinkPipeline::MakeSample(Marks marks) const { return MakeSampleInOrder(marks).convert; }
 
-LinkPipeline::SampleInOrder LinkPipeline::MakeSampleInOrder() const {
+LinkPipeline::SampleInOrder LinkPipeline::MakeSampleInOrder(Marks marks) const {
   const auto conversion = std::make_shared<Conversion>(*stages_);
-  const auto convert = [conversion](std::span<const double> source, std::span<double> destination,
-                                    double* quality) {
-    if (!conversion->Convert(source, destination)) return -1;
-    if (!quality) return 0;
-    const auto difference = conversion->FindDifference(source, destination);
-    if (difference) *quality = -*difference;
-    return difference ? 0 : -1;
+  const auto convert = [conversion, marks](std::span<const double> source, std::span<double> destination,
+                                           double* quality) {
+    std::array<double, 3> lab;
+    if (!conversion->Convert(source, destination) || (quality && !conversion->FindLab(source, lab)) ||
+        !conversion->FindDifference(lab, destination, quality))
+      return -1;
+    if (quality) *quality = -*quality;
+    return marks == Marks::none || conversion->MarkSource(source, destination) ? 0 : -1;
   };
   return {convert, [conversion](std::span<const double> colours) { conversion->Expect(colours); }};
 }
@@ -202,23 +206,15 @@ LinkPipeline::ColourSample LinkPipeline::MakeColourSample() const {
 LinkPipeline::PrintSample LinkPipeline::MakePrintSample() const {
   return [conversion = std::make_shared<Conversion>(*stages_)](
              ColorIn lab, double black, std::span<double> destination, double* difference) {
-    if (!conversion->ConvertLab(lab, black, destination)) return false;
-    if (!difference) return true;
-    const auto found = conversion->FindDifference({lab[0], lab[1], lab[2]}, destination);
-    *difference = found.value_or(0);
-    return found.has_value();
+    return conversion->ConvertLab(lab, black, destination) &&
+           conversion->FindDifference(lab, destination, difference);
   };
 }
 
 LinkPipeline::ShownSample LinkPipeline::MakeShownSample() const {
   return [conversion = std::make_shared<Conversion>(*stages_)](ColorIn shown, std::span<double> destination,
                                                                double* difference) {
-    const auto lab = conversion->FindLabOfShown(shown);
-    if (!conversion->ConvertLab(lab, destination)) return false;
-    if (!difference) return true;
-    const auto found = conversion->FindDifference(lab, destination);
-    *difference = found.value_or(0);
-    return found.has_value();
+    return conversion->ConvertShown(shown, {}, destination, difference);
   };
 }
 

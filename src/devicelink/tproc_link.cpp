@@ -50,8 +50,9 @@ struct ExactWay {
   }
   // Good as long as the pipelines.
   LinkSample MakeSample() const {
-    if (!firstFour) return all->MakeSample();
-    return [most = tolerance, printFirst = firstFour->MakeSample(), print = all->MakeSample()](
+    constexpr auto kPlain = LinkPipeline::Marks::none;
+    if (!firstFour) return all->MakeSample(kPlain);
+    return [most = tolerance, printFirst = firstFour->MakeSample(kPlain), print = all->MakeSample(kPlain)](
                std::span<const double> source, std::span<double> destination, double* quality) {
       double negativeDifference;
       if (printFirst(source, destination, &negativeDifference) != 0) return -1;

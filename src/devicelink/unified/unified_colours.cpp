@@ -229,15 +229,12 @@ PointColours MakeInkPoints(LinkSample function, const TProcLinkPar& par) {
 
 // ---- Lab to inks ----
 
-bool FindInksOfLabs(const LinkPipeline& pipeline, std::span<const double> labs, std::span<double> device,
-                    std::span<double> differences) {
+bool FindInksOfLabs(const LinkPipeline& pipeline, std::span<const double> labs, std::span<double> device) {
   const std::size_t inks = pipeline.GetProcesses().GetPar().destination->GetNrInks();
   const auto convert = [&](std::int32_t first, std::int32_t end) {
     const auto sample = pipeline.MakeShownSample();
     for (std::size_t i = first; i < static_cast<std::size_t>(end); ++i)
-      if (!sample(labs.subspan(3 * i).first<3>(), device.subspan(i * inks, inks),
-                  differences.empty() ? nullptr : &differences[i]))
-        return -1;
+      if (!sample(labs.subspan(3 * i).first<3>(), device.subspan(i * inks, inks), nullptr)) return -1;
     return 0;
   };
   constexpr int kThreshold = 100;
@@ -261,9 +258,6 @@ bool MoveToGroundOfSource(const TProcLinkPar& par, const TWFC& ground, ColorOut 
 }
 
 namespace {
-
-// For a look at what can be printed: such colours become solids of all inks.
-enum class Marked { None = 0, Unprintable = 1, Printable = 2 };
 
 using Labs = std::vector<std::array<double, 3>>;
 
@@ -315,21 +309,15 @@ std::shared_ptr<LabToProcTable> MakeLabToProcTable(const LinkPipeline& pipeline,
   const TProcLinkPar& par = pipeline.GetProcesses().GetPar();
 
   const auto get = [&](const Setting& setting) { return GetSetting(*par.GetLibrary(), setting); };
-  const Marked marked{get(Settings::kVisualizeGamut)};
   const bool isApproximate = get(Settings::kApproximateGamutMapping) != 0 &&
-                             get(Settings::kTriangulatedGamutMapping) == 0 && marked == Marked::None;
+                             get(Settings::kTriangulatedGamutMapping) == 0 &&
+                             get(Settings::kVisualizeGamut) == 0;
 
   const std::size_t inks = par.destination->GetNrInks();
   auto table = NewLabToProcTable(static_cast<int>(inks));
   const auto convert = [&](const double* labs, std::size_t count, double* out, double, double end) {
     const std::span values(out, count * inks);
-    std::vector<double> differences(marked == Marked::None ? 0 : count);
-    if (!FindInksOfLabs(pipeline, {labs, 3 * count}, values, differences)) return -1;
-    for (std::size_t i = 0; i < differences.size(); ++i) {
-      constexpr double kBeyond = 0.5;
-      if (marked == (differences[i] > kBeyond ? Marked::Unprintable : Marked::Printable))
-        std::ranges::fill(values.subspan(i * inks, inks), 0.0);
-    }
+    if (!FindInksOfLabs(pipeline, {labs, 3 * count}, values)) return -1;
     // A little less than 255, so that solids stay within a byte.
     constexpr double kFull = 254.999;
     for (double& value : values) value = (1 - value) * kFull;

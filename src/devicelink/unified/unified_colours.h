@@ -28,11 +28,9 @@ std::shared_ptr<const InksOfLabAndBlack> MakeInksOfLabAndBlack(std::shared_ptr<c
 // By a function of the host.
 PointColours MakeInkPoints(LinkSample function, const TProcLinkPar& par);
 
-// Labs as the source shows them (LinkProcesses::ShowSource) to device values, on all cores. Each difference,
-// unless there are none, is that between the colour asked for and the one that is printed. False when a
+// Labs as the source shows them (LinkProcesses::ShowSource) to device values, on all cores. False when a
 // process fails.
-bool FindInksOfLabs(const LinkPipeline& pipeline, std::span<const double> labs, std::span<double> device,
-                    std::span<double> differences = {});
+bool FindInksOfLabs(const LinkPipeline& pipeline, std::span<const double> labs, std::span<double> device);
 
 // What the source would show in place of a colour on another ground, for links that tell colours in the
 // light. False when one of the grounds has no colour.
