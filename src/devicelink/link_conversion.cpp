@@ -8,6 +8,7 @@
 
 #include "devicelink/black/tproc_link_gcr_par.h"
 #include "ink/tprocunified.h"
+#include "platform/numeric/geometry.h"
 #include "separation/ink_refinement.h"
 
 using TQor::BlackGeneration;
@@ -122,8 +123,7 @@ bool LinkPipeline::Conversion::ConvertShown(ColorIn shown, std::optional<double>
   if (!PrintLab(lab, {}, destination) || !FindDifference(lab, destination, difference)) return false;
   if (black && stages_.passesBlack) AddBlack(*black, destination);
   if (!Refine(destination, destination)) return false;
-  const std::vector<double> unlimited(destination.begin(),
-                                      difference ? destination.end() : destination.begin());
+  const std::vector<double> unlimited(destination.begin(), destination.end());
   if (!KeepLimit(destination)) return false;
   if (difference && !std::ranges::equal(unlimited, destination))
     *difference = std::numeric_limits<double>::infinity();
@@ -146,7 +146,7 @@ bool LinkPipeline::Conversion::FindDifference(ColorIn asked, std::span<const dou
   std::array<double, 3> printed;
   if (!difference) return true;
   if (!stages_.processes->PrintedToLab(device, printed)) return false;
-  *difference = std::hypot(asked[0] - printed[0], asked[1] - printed[1], asked[2] - printed[2]);
+  *difference = vect_distance(asked.data(), printed.data(), printed.size());
   return true;
 }
 
@@ -155,16 +155,17 @@ bool LinkPipeline::Conversion::MarkSource(std::span<const double> source, std::s
   return stages_.marked == Stages::Marked::none || (FindColour(source, lab) && Mark(lab, device));
 }
 
-// What the inks reach counts, and not what is done on purpose, as for clean colours or kept black.
+// By what the inks reach, whatever else is done on purpose. Paper lies under all other colours, and stays.
 bool LinkPipeline::Conversion::Mark(ColorIn lab, std::span<double> device) {
   using enum Stages::Marked;
-  constexpr double kBeyond = -0.5;
-  double distance = 0;
+  constexpr double kSame = 0.01, kBeyond = -0.5;
   if (stages_.marked == none) return true;
+  double distance = 0;
   separation_.map.blackValue.reset();
-  if (!separation_.FindInks(lab, black_, distance) ||
+  if (!GetPaper() || !separation_.FindInks(lab, black_, distance) ||
       (stages_.limit && !stages_.limit->Apply(black_, distance)))
     return false;
+  if (vect_distance(GetPaper()->lab.data(), lab.data(), lab.size()) < kSame) return true;
   if (stages_.marked == (distance < kBeyond ? unprintable : printable)) std::ranges::fill(device, 0.0);
   return true;
 }
@@ -219,13 +220,12 @@ bool LinkPipeline::Conversion::FindGroundUnderBlack(double& ground, double& tint
   constexpr double kLightTint = 0.1;
   // In a narrower one, the steps of a vignette on kraft would show.
   constexpr double kTintOnOtherPaper = 0.12;
-  std::array<double, 3> lab;
-  double missed;
+  std::array<double, 3> asked, lab;
   std::ranges::fill(colour_, 1.0);
-  if (!PrintColour(colour_, black_) || !stages_.processes->PrintedToLab(black_, lab)) return false;
+  if (!FindLab(colour_, asked) || !PrintColour(colour_, black_)) return false;
+  if (!stages_.processes->PrintedToLab(black_, lab)) return false;
   ground = std::hypot(lab[0] - 100, lab[1], lab[2]) > kOtherPaper ? 1 : kLightTint;
-  if (!FindLab(colour_, lab) || !FindDifference(lab, black_, &missed)) return false;
-  if (missed > kOtherPaper) tintBeside = kTintOnOtherPaper;
+  if (vect_distance(asked.data(), lab.data(), lab.size()) > kOtherPaper) tintBeside = kTintOnOtherPaper;
   return true;
 }
 

@@ -129,7 +129,8 @@ Values PrintPixel(const std::shared_ptr<TProcLink>& link, const std::vector<std:
   return {printed.begin(), printed.end()};
 }
 
-// Both ways, solids of all inks stand for the colours looked for, however a page gets its inks.
+// Both ways, solids of all inks stand for the colours looked for, however a page gets its inks. Jobs print
+// all others over the paper.
 TEST_F(LibrarySettings, ShowOnPagesWhatCanBePrinted) {
   const auto inks = library->GetInkDatabase();
   const auto page = library->GetProcFac()->MakeUnifiedProc(
@@ -156,6 +157,7 @@ TEST_F(LibrarySettings, ShowOnPagesWhatCanBePrinted) {
       const auto link = TQor_ProcLinkNew(handle, "dorvu", source, Find(destination), request);
       EXPECT_EQ(IsMarked(PrintPixel(link, printable)), marked == 2);
       EXPECT_EQ(IsMarked(PrintPixel(link, beyond)), marked == 1);
+      EXPECT_FALSE(IsMarked(PrintPixel(link, std::vector<std::uint8_t>(beyond.size()))));
       const Values colour(beyond.begin(), beyond.end());
       Values single(link->GetProcLinkPar().destination->GetNrInks());
       ASSERT_EQ(
