@@ -33,13 +33,6 @@ bool TakeRefinement(const TProcLinkPar& par, std::shared_ptr<const TProcLinkRefi
   return true;
 }
 
-// Threads that convert find the inks of both known. Whoever waits for them may hold the library, which reads
-// the names of inks anew after a change.
-bool IsParallel(const TProcLinkPar& par) {
-  for (const auto& proc : {par.source, par.destination}) proc->GetCmykInks();
-  return par.source->SupportsParallelConversion() && par.destination->SupportsParallelConversion();
-}
-
 }  // namespace
 
 LinkPipeline::LinkPipeline(std::unique_ptr<const Stages> stages) : stages_(std::move(stages)) {}
@@ -62,6 +55,9 @@ std::shared_ptr<const LinkPipeline> LinkPipeline::MakeForKnown(const TProcLinkPa
 bool LinkPipeline::Begin() const { return BeginStages(*stages_); }
 
 bool LinkPipeline::BeginStages(const Stages& stages) {
+  // Threads that convert find the inks of both known. Whoever waits for them may hold the library, which
+  // reads the names of inks anew after a change.
+  for (const auto& proc : {stages.GetPar().source, stages.GetPar().destination}) proc->GetCmykInks();
   stages.GetClassicBlack();
   if (stages.smoothBlack) stages.smoothBlack->GetBlackOfDarkest();
   return !stages.keepsPaper || Conversion(stages).GetPaper();
@@ -150,7 +146,7 @@ bool LinkPipeline::MakeCleaner(Stages& stages) {
   };
   const double most = stages.limit ? stages.limit->GetMost() : par.destination->GetNrInks();
   auto cleaner = ColorCleaner::Make(
-      par, {.print = PrintBySample(par, makeSample, ::IsParallel(par)),
+      par, {.print = PrintBySample(par, makeSample, true),
             .mostInk = most,
             .solids = par.KeepsLabs() ? ColorCleaner::Solids::kept : ColorCleaner::Solids::matched});
   if (!cleaner) return false;
@@ -159,8 +155,6 @@ bool LinkPipeline::MakeCleaner(Stages& stages) {
 }
 
 const LinkProcesses& LinkPipeline::GetProcesses() const { return *stages_->processes; }
-
-bool LinkPipeline::IsParallel() const { return ::IsParallel(stages_->GetPar()); }
 
 LinkSample LinkPipeline::MakeSample() const { return MakeSampleInOrder().convert; }
 

@@ -27,7 +27,7 @@ class LinkPipeline {
 
   const LinkProcesses& GetProcesses() const;
   // Whether more than one thread may convert at once.
-  bool IsParallel() const;
+  bool IsParallel() const { return true; }
   // A way to convert with working memory of its own: each thread has one. The pipeline outlives it.
   LinkSample MakeSample() const;
   // The same for who knows the next colours: those that are expected, and come in that order, take less time.
