@@ -34,13 +34,6 @@ bool TakeRefinement(const TProcLinkPar& par, std::shared_ptr<const TProcLinkRefi
   return true;
 }
 
-// Threads that convert find the inks of both known. Whoever waits for them may hold the library, which reads
-// the names of inks anew after a change.
-bool IsParallel(const TProcLinkPar& par) {
-  for (const auto& proc : {par.source, par.destination}) proc->GetCmykInks();
-  return par.source->SupportsParallelConversion() && par.destination->SupportsParallelConversion();
-}
-
 }  // namespace
 
 LinkPipeline::LinkPipeline(std::unique_ptr<const Stages> stages) : stages_(std::move(stages)) {}
@@ -52,6 +45,9 @@ std::shared_ptr<const LinkPipeline> LinkPipeline::Make(const TProcLinkPar& par) 
 }
 
 std::shared_ptr<const LinkPipeline> LinkPipeline::MakeForKnown(const TProcLinkPar& par) {
+  // Threads that convert find the inks of both known. Whoever waits for them may hold the library, which
+  // reads the names of inks anew after a change.
+  for (const auto& proc : {par.source, par.destination}) proc->GetCmykInks();
   auto stages = std::make_unique<Stages>();
   stages->processes = LinkProcesses::Make(par);
   if (!stages->processes || !MakeStages(*stages)) return nullptr;
@@ -153,7 +149,7 @@ bool LinkPipeline::MakeCleaner(Stages& stages) {
   };
   const double most = stages.limit ? stages.limit->GetMost() : par.destination->GetNrInks();
   auto cleaner = ColorCleaner::Make(
-      par, {.print = PrintBySample(par, makeSample, ::IsParallel(par)),
+      par, {.print = PrintBySample(par, makeSample, true),
             .mostInk = most,
             .solids = par.KeepsLabs() ? ColorCleaner::Solids::kept : ColorCleaner::Solids::matched});
   if (!cleaner) return false;
@@ -162,8 +158,6 @@ bool LinkPipeline::MakeCleaner(Stages& stages) {
 }
 
 const LinkProcesses& LinkPipeline::GetProcesses() const { return *stages_->processes; }
-
-bool LinkPipeline::IsParallel() const { return ::IsParallel(stages_->GetPar()); }
 
 LinkSample LinkPipeline::MakeSample(Marks marks) const { return MakeSampleInOrder(marks).convert; }
 

@@ -443,8 +443,7 @@ class TXYZ2DevMcMethod::OnTheWay : public TXYZ2DevMethod {
   const Parts& parts_;
 };
 
-TXYZ2DevMcMethod::TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup, int)
-    : TXYZ2DevMethod(setup) {
+TXYZ2DevMcMethod::TXYZ2DevMcMethod(const TLibrary& library, TXYZ2DevSetup setup) : TXYZ2DevMethod(setup) {
   if (!IsUsable()) return;
   const int black = GetBlackChannel() >= 0 ? GetBlackChannel() : FindBlackInk(*this);
   std::unique_ptr<Parts> parts(new Parts{*this, library, black, InkObjective(*this, black)});

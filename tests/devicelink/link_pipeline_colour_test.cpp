@@ -365,7 +365,6 @@ TEST(RefinedLinks, CorrectTheInksThatTheyFind) {
 TEST_F(ColoursOfLinks, AreTheSameOnAllThreads) {
   const Link link = Make(kCoated, kUncoated,
                          {.blackMap = TQor::BlackGeneration::SamePure, .useB2A = false, .maxCoverage = 300});
-  ASSERT_TRUE(link.pipeline->IsParallel());
   const auto colours = Grid(4, 6);
   std::vector<Values> onAll(colours.size(), Values(4));
   const auto convert = [&](int first, int end) {

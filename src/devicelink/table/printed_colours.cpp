@@ -85,7 +85,7 @@ std::unique_ptr<md_tetrab> PrintedColours::Sample(const std::vector<bool>& reach
       if (reached[point] && !print(point, {&table_->vertices[point * outputs], outputs})) return -1;
     return 0;
   };
-  if (!table_ || !FillVertices(reached.size(), pipeline_->IsParallel(), convert, progress)) return nullptr;
+  if (!table_ || !FillVertices(reached.size(), convert, progress)) return nullptr;
   FillOthers(*table_, reached);
   return std::move(table_);
 }

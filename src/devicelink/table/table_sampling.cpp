@@ -121,8 +121,7 @@ double SourceOfTable::ByteOf(std::size_t input, double point) const {
 std::uint8_t DifferenceToByte(double difference) { return ToByte(kBytesOfDifference * difference); }
 
 TableColours::TableColours(std::shared_ptr<const LinkPipeline> pipeline)
-    : makeSample_([pipeline] { return pipeline->MakeSampleInOrder(); }),
-      isParallel_(pipeline->IsParallel()) {}
+    : makeSample_([pipeline] { return pipeline->MakeSampleInOrder(); }), isParallel_(true) {}
 
 TableColours::TableColours(LinkSample sample)
     : makeSample_([sample = std::move(sample)] {
@@ -180,8 +179,8 @@ std::vector<std::int32_t> IndexOfVertex(const md_tetrab& table, int vertex) {
   return index;
 }
 
-bool FillVertices(std::size_t vertices, bool isParallel, const std::function<int(int first, int end)>& fill,
-                  TableProgress& progress) {
+bool FillVertices(std::size_t vertices, const std::function<int(int first, int end)>& fill,
+                  TableProgress& progress, bool isParallel) {
   const int all = static_cast<int>(vertices);
   const int block = !progress.IsWanted() ? all : isParallel ? kParallelBlock : kBlock;
   for (int first = 0; first < all; first += block) {
@@ -203,7 +202,7 @@ std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destina
   if (!table) return nullptr;
   const Filler filler(*table, source, destination, layout, colours);
   const auto fill = [&](int first, int end) { return filler.Fill(first, end); };
-  return FillVertices(md_tetrab_get_nrpoints(*table), colours.IsParallel(), fill, progress) ? std::move(table)
+  return FillVertices(md_tetrab_get_nrpoints(*table), fill, progress, colours.IsParallel()) ? std::move(table)
                                                                                             : nullptr;
 }
 

@@ -31,7 +31,7 @@ ByteCurve Join(const ByteCurve& first, const ByteCurve& second);
 // What colours a table gets.
 class TableColours {
  public:
-  // On all cores where the pipeline allows it.
+  // On all cores.
   explicit TableColours(std::shared_ptr<const LinkPipeline> pipeline);
   // By a function of the host, which is asked on the calling thread alone, vertex by vertex. Only -1 is a
   // failure.
@@ -117,10 +117,10 @@ class SourceOfTable {
 // How many vertices such a table has for so many inks of the source.
 std::size_t CountVertices(const TableLayout& layout, int inks);
 
-// Calls `fill` for all vertices, the first one and the end of each part, on all cores where that is allowed.
-// False when it answers anything but 0, or the callback stops the work.
-bool FillVertices(std::size_t vertices, bool isParallel, const std::function<int(int first, int end)>& fill,
-                  TableProgress& progress);
+// Calls `fill` for all vertices, the first one and the end of each part. False when it answers anything but
+// 0, or the callback stops the work.
+bool FillVertices(std::size_t vertices, const std::function<int(int first, int end)>& fill,
+                  TableProgress& progress, bool isParallel = true);
 // The byte at which a point of a table lies.
 std::uint8_t ByteOfPoint(int point, int points);
 std::vector<std::int32_t> IndexOfVertex(const md_tetrab& table, int vertex);
