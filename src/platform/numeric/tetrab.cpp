@@ -1,6 +1,7 @@
 #include "platform/numeric/tetrab.h"
 
 #include <algorithm>
+#include <cstring>
 #include <numeric>
 #include <optional>
 
@@ -11,8 +12,12 @@ constexpr std::size_t kMostBytes = std::size_t{1} << 30;
 int Coordinate(int point, int points) { return (510 * point + points - 1) / (2 * (points - 1)); }
 
 // Where bytes lie on the grid, in 255ths of their cell.
-std::array<std::uint16_t, 256> PositionsOfBytes(int points) {
+std::array<std::uint16_t, 256> PositionsOfBytes(int points, PointsOfTable grid) {
   std::array<std::uint16_t, 256> positions;
+  if (grid == PointsOfTable::even) {
+    for (int byte = 0; byte < 256; ++byte) positions[byte] = byte * (points - 1);
+    return positions;
+  }
   int cell = 0;
   for (int byte = 0; byte < 256; ++byte) {
     while (Coordinate(cell + 1, points) < byte) ++cell;
@@ -61,10 +66,11 @@ std::vector<std::uint32_t> MakePairs(const md_tetrab& table, const md_tetrab_row
 
 }  // namespace
 
-md_tetrab::md_tetrab(int inputs, int outputs, int points)
+md_tetrab::md_tetrab(int inputs, int outputs, int points, PointsOfTable grid)
     : inputs(inputs),
       outputs(outputs),
       points(points),
+      grid(grid),
       vertices(Vertices(inputs, points) * outputs + kSpareBytes),
       positions(inputs) {
   md_tetrab_LUT(*this, {}, {});
@@ -102,11 +108,12 @@ std::span<std::uint8_t> md_tetrab_dataptr(md_tetrab& table) {
 void md_tetrab_LUT(md_tetrab& table, Curves inputs, Curves outputs) {
   table.pairs.clear();
   table.placed.clear();
-  const auto positions = PositionsOfBytes(table.points);
+  const auto positions = PositionsOfBytes(table.points, table.grid);
   table.inputFlip = FlipOf(inputs, 0).value_or(0);
   // On some other grids the arithmetic of the kernels rounds a coordinate differently. Where all cells are
   // equally wide, nothing is rounded.
-  table.hasComputablePositions = table.points <= 22 || table.points == 33 || 255 % (table.points - 1) == 0;
+  table.hasComputablePositions = table.grid == PointsOfTable::even || table.points <= 22 ||
+                                 table.points == 33 || 255 % (table.points - 1) == 0;
   for (int i = 0; i < table.inputs; ++i) {
     for (int byte = 0; byte < 256; ++byte) table.positions[i][byte] = positions[Through(inputs, i, byte)];
     table.hasComputablePositions &= FlipOf(inputs, i) == table.inputFlip;
@@ -155,6 +162,13 @@ void md_tetrab_place_points(md_tetrab& table, int input, std::span<const std::ui
   for (int byte = 0; byte < 256; ++byte) isEven = isEven && positions[byte] == slope * byte;
   if (isEven) cells.slope = slope;
   table.placed[input] = cells;
+}
+
+void md_tetrab_unmake(md_tetrab& table) {
+  const std::span<std::uint8_t> all = md_tetrab_dataptr(table);
+  const std::size_t outputs = table.outputs;
+  for (std::size_t first = 0; first < all.size(); first += outputs)
+    std::memcpy(&all[first], &kUnmadeVertex, std::min(outputs, sizeof kUnmadeVertex));
 }
 
 void md_tetrab_expand_pairs(md_tetrab& table) {

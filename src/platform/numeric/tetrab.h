@@ -13,8 +13,12 @@
 
 #include "platform/numeric/large_table.h"
 
-// A table of bytes over a grid of equally many points on every input, through which images pass. Grid point c
-// of K lies at byte 255 c / (K - 1), rounded; its outputs are one vertex.
+// Where a table has grid point c of K: at byte 255 c / (K - 1), rounded as in files, or exactly there,
+// between bytes. Then they pass fastest.
+enum class PointsOfTable { rounded, even };
+
+// A table of bytes over a grid of equally many points on every input, through which images pass. The outputs
+// of a grid point are one vertex.
 //
 // A pixel is interpolated between the n + 1 corners of its cell that are met when the inputs are taken by
 // falling weight. All of it is integer arithmetic: the same bytes come out on every processor and however an
@@ -25,9 +29,10 @@
 class md_tetrab {
  public:
   // Use md_tetrab_new, which checks the numbers.
-  md_tetrab(int inputs, int outputs, int points);
+  md_tetrab(int inputs, int outputs, int points, PointsOfTable grid = PointsOfTable::rounded);
 
   int inputs, outputs, points;
+  PointsOfTable grid;
 
   // Output j of the vertex at grid index i0, i1, ... is byte ((i0 K + i1) K + ...) outputs + j: the last
   // input moves fastest. Spare bytes follow, so that eight bytes can be read from any output on.
@@ -122,6 +127,23 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std
 // have these: null for the others.
 void md_tetrab_interp(const md_tetrab& table, const std::uint16_t* const* places, std::uint8_t* const* out,
                       std::size_t count, const std::uint8_t* const* pointsOfParts = nullptr);
+
+// A table can have its vertices made when a pixel first needs them. The others hold this, in as many bytes as
+// they have: a colour that hardly any vertex has. One that does is told with them.
+constexpr std::uint32_t kUnmadeVertex = 0xFB07F30B;
+void md_tetrab_unmake(md_tetrab& table);
+
+// The pixels that need such vertices, in rising order: their numbers, and where they lie on each input, in
+// 255ths of a cell. There is room for all pixels that are converted at once.
+struct md_tetrab_missing {
+  std::size_t count = 0;
+  std::uint32_t* pixels;
+  std::array<std::uint16_t*, 4> places;
+};
+// What these pixels get here means nothing. Where there are hints, only pixels that are written are told.
+void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
+                      std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
+                      const std::uint8_t* hints, double tolerance, md_tetrab_missing& missing);
 
 // Parts of a table can have points of their own. They are half as wide as its cells, on each of up to four
 // inputs, and have the numbers of cells in a table with 2 points - 1 on each. There are up to 128 points.

@@ -36,9 +36,12 @@ struct Block {
   alignas(64) std::uint32_t offsets[9][kBlock];     // of each corner, in bytes from the first vertex
   alignas(64) std::uint32_t shares[9][kBlock];      // of each corner in 255, in both 16-bit halves
   alignas(64) std::uint32_t outputs[16][kBlock];    // of each group of four, one byte for each
-  alignas(64) std::uint32_t parts[kBlock];          // where they are asked for
-  alignas(64) std::uint16_t orders[kBlock];         // that tell their wedges
-  std::uint32_t others[kBlock];                     // pixels whose wedges aren't known
+  bool hasUnmade = false;                           // whether vertices can be missing, which these tell:
+  alignas(64) std::uint32_t missing[kBlock];        // not 0 where a pixel has a share in one
+
+  alignas(64) std::uint32_t parts[kBlock];   // where they are asked for
+  alignas(64) std::uint16_t orders[kBlock];  // that tell their wedges
+  std::uint32_t others[kBlock];              // pixels whose wedges aren't known
 
   // Whether some lie in wedges with points of their own. Then each has the first vertex from which its
   // corners are told, and all bits where that is of a part.
@@ -118,6 +121,10 @@ void LookUpPositions(const md_tetrab& table, const std::uint8_t* const* in, std:
   }
 }
 
+bool IsUnmade(const std::uint8_t* vertex, std::size_t outputs) {
+  return std::memcmp(vertex, &kUnmadeVertex, std::min(outputs, sizeof kUnmadeVertex)) == 0;
+}
+
 // One pixel after the other, for any table.
 void InterpolatePlainly(const md_tetrab& table, std::size_t count, Block& block) {
   struct Side {
@@ -140,8 +147,10 @@ void InterpolatePlainly(const md_tetrab& table, std::size_t count, Block& block)
 
     unsigned sums[64], before = 255;
     std::fill_n(sums, table.outputs, 128);
+    block.missing[p] = 0;
     for (int k = 0; k <= table.inputs; ++k) {
       const unsigned share = before - sides[k].weight;
+      if (share > 0 && IsUnmade(corner, table.outputs)) block.missing[p] = share;
       for (int j = 0; share && j < table.outputs; ++j) sums[j] += share * corner[j];
       corner += sides[k].step;
       before = sides[k].weight;
@@ -308,7 +317,7 @@ void ComputePositions(const md_tetrab& table, const std::uint8_t* bytes, std::si
   for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
     const auto byte = hn::PromoteTo(d, hn::Xor(hn::LoadU(d8, bytes + p), hn::Set(d8, table.inputFlip)));
     auto position = hn::Mul(byte, set(cells));  // exact where all cells have the same width
-    if (255 % cells != 0) {
+    if (255 % cells != 0 && table.grid == PointsOfTable::rounded) {
       const auto cell = CellsOf(hn::SaturatedSub(position, set(cells / 2)));
       const auto start = hn::Add(hn::Mul(cell, set(width)), set(128));
       const auto startByte = hn::ShiftRight<8>(start);
@@ -483,13 +492,16 @@ HWY_INLINE hn::Vec<D> Fetch(D d, const std::uint8_t* const* vertices, std::size_
 
 // Adds up the corners for the outputs that begin here in the first vertex: a group of four, or two groups
 // with lanes of 64 bits.
-template <class Lane, int corners, bool hasParts>
-void SumCorners(const md_tetrab& table, std::size_t first, std::size_t count, const Block& block,
-                std::uint32_t (*outputs)[kBlock]) {
+template <class Lane, int corners, bool hasParts, bool hasUnmade>
+void SumCorners(const md_tetrab& table, std::size_t first, std::size_t count, Block& block) {
+  std::uint32_t(*const outputs)[kBlock] = block.outputs + first / 4;
   constexpr bool isPair = sizeof(Lane) == 8;
   const hn::ScalableTag<Lane> d;
   const hn::Repartition<std::uint16_t, decltype(d)> d16;
   const hn::Rebind<std::uint32_t, decltype(d)> d32;
+  const hn::Repartition<std::uint32_t, decltype(d)> halves;
+  const std::uint32_t used = table.outputs < 4 ? (1U << 8 * table.outputs) - 1 : ~0U;
+  const auto bytesOfMark = hn::Set(halves, used), mark = hn::Set(halves, kUnmadeVertex & used);
   const auto evenBytes = hn::Set(d, static_cast<Lane>(0xFF00FF00FF00FF));
   const auto sharesAt = [&](const std::uint32_t* shares) HWY_ATTR {
     if constexpr (isPair) {
@@ -501,12 +513,17 @@ void SumCorners(const md_tetrab& table, std::size_t first, std::size_t count, co
   };
   for (std::size_t p = 0; p < count; p += hn::Lanes(d)) {
     auto even = hn::Set(d16, 128), odd = even;
+    auto missing = hn::Zero(halves);
     for (int k = 0; k < corners; ++k) {
       const auto corner = [&]() HWY_ATTR {
         if constexpr (hasParts) return Fetch(d, block.vertices + p, first, block.offsets[k] + p);
         return Fetch(d, table.vertices.data() + first, block.offsets[k] + p);
       }();
       const auto share = sharesAt(block.shares[k] + p);
+      if constexpr (hasUnmade) {
+        const auto isUnmade = hn::Eq(hn::And(hn::BitCast(halves, corner), bytesOfMark), mark);
+        missing = hn::Or(missing, hn::IfThenElseZero(isUnmade, hn::BitCast(halves, share)));
+      }
       even = hn::Add(even, hn::Mul(share, hn::BitCast(d16, hn::And(corner, evenBytes))));
       odd = hn::Add(odd, hn::Mul(share, hn::ShiftRight<8>(hn::BitCast(d16, corner))));
     }
@@ -517,8 +534,11 @@ void SumCorners(const md_tetrab& table, std::size_t first, std::size_t count, co
     if constexpr (isPair) {
       hn::Store(hn::TruncateTo(d32, sums), d32, outputs[0] + p);
       hn::Store(hn::TruncateTo(d32, hn::ShiftRight<32>(sums)), d32, outputs[1] + p);
+      if constexpr (hasUnmade)
+        hn::Store(hn::TruncateTo(d32, hn::BitCast(d, missing)), d32, block.missing + p);
     } else {
       hn::Store(sums, d, outputs[0] + p);
+      if constexpr (hasUnmade) hn::Store(missing, halves, block.missing + p);
     }
   }
 }
@@ -526,11 +546,15 @@ void SumCorners(const md_tetrab& table, std::size_t first, std::size_t count, co
 template <int inputs, bool hasParts = false>
 void InterpolateInputs(const md_tetrab& table, std::size_t count, Block& block) {
   FindCorners<inputs, hasParts>(table, count, block);
+  constexpr int corners = inputs + 1;
   for (int group = 0; 4 * group < table.outputs; group += 2) {
-    const auto sum = block.isWanted[group + 1] ? SumCorners<std::uint64_t, inputs + 1, hasParts>
-                                               : SumCorners<std::uint32_t, inputs + 1, hasParts>;
-    if (block.isWanted[group] || block.isWanted[group + 1])
-      sum(table, 4 * group, count, block, block.outputs + group);
+    const bool isPair = block.isWanted[group + 1];
+    auto sum = isPair ? SumCorners<std::uint64_t, corners, hasParts, false>
+                      : SumCorners<std::uint32_t, corners, hasParts, false>;
+    if (block.hasUnmade && group == 0)
+      sum = isPair ? SumCorners<std::uint64_t, corners, false, true>
+                   : SumCorners<std::uint32_t, corners, false, true>;
+    if (block.isWanted[group] || isPair) sum(table, 4 * group, count, block);
   }
 }
 
@@ -755,13 +779,28 @@ void TellOthers(Block& block, int inputs, std::size_t count, bool isFlat, std::s
   others.count += count;
 }
 
+// Tells which pixels of the block, that begins with the first one, have missing vertices. A flat one has a
+// single colour.
+void TellMissing(const Block& block, int inputs, bool isFlat, std::size_t first, std::size_t size,
+                 const std::uint8_t* hints, double tolerance, md_tetrab_missing& missing) {
+  for (std::size_t p = 0; p < size; ++p) {
+    const std::size_t colour = isFlat ? 0 : p;
+    if (block.missing[colour] == 0 || (hints && !(hints[p] > tolerance))) continue;
+    for (int i = 0; i < inputs; ++i) missing.places[i][missing.count] = block.positions[i][colour];
+    missing.pixels[missing.count++] = static_cast<std::uint32_t>(first + p);
+  }
+}
+
 void Convert(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
              std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count, const std::uint8_t* hints,
-             double tolerance, const md_tetrab_overprint* over, md_tetrab_parts* others = nullptr) {
+             double tolerance, const md_tetrab_overprint* over, md_tetrab_parts* others = nullptr,
+             md_tetrab_missing* missing = nullptr) {
   Block block;
   std::fill_n(block.isWanted, 16, false);
   for (int j = 0; j < table.outputs; j += 4)
     block.isWanted[j / 4] = std::any_of(out + j, out + std::min(j + 4, table.outputs), std::identity());
+  block.hasUnmade = missing;
+  block.isWanted[0] |= block.hasUnmade;  // which tells them
   const std::uint8_t *inputs[32] = {}, *added[2] = {};
   const std::ptrdiff_t end = count;
   for (std::ptrdiff_t first = 0, size; first < end; first += size) {
@@ -781,6 +820,9 @@ void Convert(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff
     } else {
       HWY_DYNAMIC_DISPATCH(Interpolate)(table, inputs, inStep, different, block);
     }
+    if (missing)
+      TellMissing(block, table.inputs, flat, first, size, hints ? hints + first : nullptr, tolerance,
+                  *missing);
 
     for (int j = 0; j < table.outputs; j += 4) {
       if (!block.isWanted[j / 4]) continue;
@@ -815,6 +857,13 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std
                       const std::uint8_t* hints, double tolerance, md_tetrab_parts& others) {
   others.count = 0;
   Convert(table, in, inStep, out, outStep, count, hints, tolerance, nullptr, &others);
+}
+
+void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std::ptrdiff_t inStep,
+                      std::uint8_t* const* out, std::ptrdiff_t outStep, std::size_t count,
+                      const std::uint8_t* hints, double tolerance, md_tetrab_missing& missing) {
+  missing.count = 0;
+  Convert(table, in, inStep, out, outStep, count, hints, tolerance, nullptr, nullptr, &missing);
 }
 
 void md_tetrab_interp(const md_tetrab& table, const std::uint16_t* const* places, std::uint8_t* const* out,
