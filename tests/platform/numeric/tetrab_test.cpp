@@ -26,7 +26,7 @@ Bytes Expected(md_tetrab& table, const Bytes& pixel) {
   for (int i = 0; i < n; ++i) {
     while (index[i] < points - 2 && Coordinate(index[i] + 1, points) <= pixel[i]) ++index[i];
     const int start = Coordinate(index[i], points), width = Coordinate(index[i] + 1, points) - start;
-    weight[i] = ((pixel[i] - start) * ((65280 + width / 2) / width) + 128) / 256;
+    weight[i] = (510 * (pixel[i] - start) + width) / (2 * width);
   }
   std::iota(order.begin(), order.end(), 0);
   std::ranges::sort(order, std::greater(), [&](int i) { return weight[i]; });
