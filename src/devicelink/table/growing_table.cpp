@@ -100,7 +100,7 @@ GrowingTable::GrowingTable(const TProcLinkPar& par, const TableLayout& layout,
     : source_(*par.source, layout),
       pipeline_(std::move(pipeline)),
       table_(static_cast<int>(in.size()), par.destination->GetNrInks(), CountPoints(layout),
-             GridPoints::even),
+             PointsOfTable::even),
       points_(table_, table_.inputs, true),
       overprints_(table_.inputs * sizeof(std::uint16_t), table_.outputs) {
   md_tetrab_LUT(table_, in, out);
