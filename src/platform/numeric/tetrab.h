@@ -93,7 +93,7 @@ void md_tetrab_LUT(md_tetrab& table, std::span<const std::uint8_t* const> inputs
                    std::span<const std::uint8_t* const> outputs);
 
 // Moves the grid points of an input to the given bytes, which rise from 0 to 255. Fewer bytes than points
-// leave the last points unused. It comes after md_tetrab_LUT, which spreads the points evenly, and takes the
+// leave the last points unused. It comes after md_tetrab_LUT, which puts all of them back, and takes the
 // curve of the input once more.
 void md_tetrab_place_points(md_tetrab& table, int input, std::span<const std::uint8_t> bytes,
                             const std::uint8_t* curve = nullptr);
