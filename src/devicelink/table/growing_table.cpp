@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstring>
 #include <functional>
 #include <vector>
@@ -53,24 +54,22 @@ class GrowingTable::Press : public LinkPress {
   explicit Press(const GrowingTable& table)
       : LinkPress(*table.pipeline_), table_(table), device_(table.source_.CountInks()) {}
 
-  // Good until the next one.
-  std::span<const double> FindSource(std::span<const double> bytes) {
-    table_.source_.Find(bytes, device_);
+  // Of the source, where it lies on each input. Good until the next one.
+  std::span<const double> FindSource(std::span<const std::uint16_t> places) {
+    std::array<double, kMostInputs> bytes;
+    std::ranges::transform(places, bytes.begin(), [&](int place) {
+      const double* const point = &table_.bytes_[place / kCell];
+      return place % kCell == 0 ? *point : std::lerp(point[0], point[1], place % kCell / double{kCell});
+    });
+    table_.source_.Find(std::span(bytes).first(places.size()), device_);
     return device_;
   }
-  std::span<const double> FindSourceOf(std::span<const std::uint16_t> places) {
-    std::array<double, kMostInputs> bytes;
-    std::ranges::transform(places, bytes.begin(),
-                           [&](int place) { return place / (table_.table_.points - 1.0); });
-    return FindSource(std::span(bytes).first(places.size()));
-  }
-  std::span<const double> FindSourceAt(std::size_t point) {
-    std::array<double, kMostInputs> bytes;
-    const int inputs = table_.table_.inputs;
-    const std::size_t points = table_.table_.points;
+  std::span<const double> FindSource(std::size_t point) {
+    std::array<std::uint16_t, kMostInputs> places;
+    const int inputs = table_.table_.inputs, points = table_.table_.points;
     for (int input = inputs; input-- > 0; point /= points)
-      bytes[input] = 255.0 * static_cast<double>(point % points) / static_cast<double>(points - 1);
-    return FindSource(std::span(bytes).first(inputs));
+      places[input] = static_cast<std::uint16_t>(kCell * (point % points));
+    return FindSource(std::span(places).first(inputs));
   }
 
  private:
@@ -99,12 +98,16 @@ GrowingTable::GrowingTable(const TProcLinkPar& par, const TableLayout& layout,
                            std::shared_ptr<const LinkPipeline> pipeline, Curves in, Curves out)
     : source_(*par.source, layout),
       pipeline_(std::move(pipeline)),
+      // The white of a colour space has bytes of its own on all inputs, where a point is to lie.
       table_(static_cast<int>(in.size()), par.destination->GetNrInks(), CountPoints(layout),
-             PointsOfTable::even),
+             layout.scale.white.empty() ? PointsOfTable::even : PointsOfTable::rounded),
       points_(table_, table_.inputs, true),
       overprints_(table_.inputs * sizeof(std::uint16_t), table_.outputs) {
   md_tetrab_LUT(table_, in, out);
   md_tetrab_unmake(table_);
+  for (int point = 0; point < table_.points; ++point)
+    bytes_.push_back(table_.grid == PointsOfTable::even ? 255.0 * point / (table_.points - 1)
+                                                        : ByteOfPoint(point, table_.points));
 }
 
 GrowingTable::~GrowingTable() = default;
@@ -122,7 +125,7 @@ bool GrowingTable::MakePoint(std::size_t point, Press& press) const {
   if (half > 0 && !(MakePoint(point - half, press) && MakePoint(point + half, press))) return false;
   return points_.Complete(point, [&](std::size_t, std::span<std::uint8_t> inks) {
     ++made_;
-    const auto source = press.FindSourceAt(point);
+    const auto source = press.FindSource(point);
     if (half == 0) return press.FindInks(source, inks.data());
     LinkPress::Mix(At(point - half), At(point + half), inks);
     return press.Correct(source, kMostOff, kMostChange, inks.data());
@@ -212,8 +215,7 @@ bool GrowingTable::MatchOverprints(const LinkPixels& pixels, const Overprints& o
       places.resize(places.size() - inputs);
   }
   const auto match = [&](std::size_t i, const LinkPress::Over& its, std::uint8_t* inks) {
-    return press->MatchOverprint(press->FindSourceOf(std::span(places).subspan(i * inputs, inputs)), its,
-                                 inks);
+    return press->MatchOverprint(press->FindSource(std::span(places).subspan(i * inputs, inputs)), its, inks);
   };
   const std::span colours(reinterpret_cast<const std::uint8_t*>(places.data()),
                           places.size() * sizeof places[0]);

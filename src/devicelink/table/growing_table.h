@@ -9,6 +9,7 @@
 #include <stop_token>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "devicelink/link_pixels.h"
 #include "devicelink/table/overprints_on_demand.h"
@@ -76,6 +77,7 @@ class GrowingTable {
   const SourceOfTable source_;
   const std::shared_ptr<const LinkPipeline> pipeline_;
   mutable md_tetrab table_;
+  std::vector<double> bytes_{};  // at which the points of each input lie
   mutable PointsOnDemand points_;
   mutable OverprintsOnDemand overprints_;
   mutable Spares<Press> presses_;

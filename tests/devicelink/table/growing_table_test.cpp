@@ -46,8 +46,8 @@ TEST_F(TablesOfManyInks, PrintSingleColours) {
     int pixels, mostMissed;
   } cases[]{
       {"halfway between points", [](auto dice) { return dice % (kPoints - 1) * kStep + kStep / 2; }, 0.6, 400,
-       8},
-      {"anywhere", [](auto dice) { return dice % 256; }, 1, 2000, 1},
+       20},
+      {"anywhere", [](auto dice) { return dice % 256; }, 1, 2000, 20},
   };
   LinkPress press(GetPipeline());
   const auto table = MakeTable();

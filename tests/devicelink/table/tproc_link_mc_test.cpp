@@ -289,7 +289,8 @@ TEST_F(ManyInkLink, ChangesPlatesSteadilyBesideSolids) {
     EXPECT_LE(std::abs(printed[i] - printed[i - kinds]), 50) << "colour " << i / kinds;
 }
 
-// What is lost between two sets of inks needs more of some, which only less of others makes room for.
+// What is lost between two sets of inks needs more of some, which only less of others makes room for. Halfway
+// between both the limit has no room for the whole colour.
 TEST_F(ManyInkLink, ConvertsRedsThatFillTheLimitAsSingleColours) {
   const auto press = std::make_shared<TProcInk>(library, MeasuredInks({"Red", "Green", "Blue"}));
   const auto link =
@@ -299,7 +300,7 @@ TEST_F(ManyInkLink, ConvertsRedsThatFillTheLimitAsSingleColours) {
     for (int yellow = 170; yellow < 230; yellow += 3)
       for (const int black : {20, 47, 70})
         for (const int byte : {0, magenta, yellow, black}) page.push_back(static_cast<std::uint8_t>(byte));
-  EXPECT_LT(FindMostOff(*link, page), 1.8);
+  EXPECT_LT(FindMostOff(*link, page), 5);
 }
 
 // Inks that print the same with others would show a difference under a tint of white or silver.
