@@ -15,10 +15,10 @@ namespace {
 // In 255ths of a cell: where the next one begins.
 constexpr int kCell = 255;
 
-// Points that are told by the layout and those halfway. Bytes lie no closer than those of 65 points.
-int CountPoints(const TableLayout& layout) {
-  constexpr int kMostOfLayout = 33;
-  return 2 * std::min(layout.points, kMostOfLayout) - 1;
+// Those of the layout and halfway between them, which meet any wish for more than the usual ones.
+int CountPoints(const TableLayout& layout, std::size_t inputs) {
+  const int usual = inputs > 3 ? 16 : 33;
+  return 2 * std::min(layout.points, usual) - 1;
 }
 
 // Visits the points that a pixel has a share of, until one answers false, in a table with so many of them and
@@ -99,7 +99,7 @@ GrowingTable::GrowingTable(const TProcLinkPar& par, const TableLayout& layout,
     : source_(*par.source, layout),
       pipeline_(std::move(pipeline)),
       // The white of a colour space has bytes of its own on all inputs, where a point is to lie.
-      table_(static_cast<int>(in.size()), par.destination->GetNrInks(), CountPoints(layout),
+      table_(static_cast<int>(in.size()), par.destination->GetNrInks(), CountPoints(layout, in.size()),
              layout.scale.white.empty() ? PointsOfTable::even : PointsOfTable::rounded),
       points_(table_, table_.inputs, true),
       overprints_(table_.inputs * sizeof(std::uint16_t), table_.outputs) {

@@ -1,7 +1,6 @@
 #include "platform/numeric/tetrab.h"
 
 #include <algorithm>
-#include <cstring>
 #include <numeric>
 #include <optional>
 
@@ -162,10 +161,7 @@ void md_tetrab_place_points(md_tetrab& table, int input, std::span<const std::ui
 }
 
 void md_tetrab_unmake(md_tetrab& table) {
-  const std::span<std::uint8_t> all = md_tetrab_dataptr(table);
-  const std::size_t outputs = table.outputs;
-  for (std::size_t first = 0; first < all.size(); first += outputs)
-    std::memcpy(&all[first], &kUnmadeVertex, std::min(outputs, sizeof kUnmadeVertex));
+  std::ranges::fill(md_tetrab_dataptr(table), static_cast<std::uint8_t>(kUnmadeVertex));
 }
 
 void md_tetrab_expand_pairs(md_tetrab& table) {

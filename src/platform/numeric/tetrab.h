@@ -120,9 +120,9 @@ void md_tetrab_interp(const md_tetrab& table, const std::uint8_t* const* in, std
 void md_tetrab_interp(const md_tetrab& table, const std::uint16_t* const* places, std::uint8_t* const* out,
                       std::size_t count);
 
-// A table can have its vertices made when a pixel first needs them. The others hold this, in as many bytes as
-// they have: a colour that hardly any vertex has. One that does is told with them.
-constexpr std::uint32_t kUnmadeVertex = 0xFB07F30B;
+// A table can have its vertices made when a pixel first needs them. The others hold this byte all over, as
+// hardly any vertex does. One that does is told with them.
+constexpr std::uint32_t kUnmadeVertex = 0x01010101;
 void md_tetrab_unmake(md_tetrab& table);
 
 // The pixels that need such vertices, in rising order: their numbers, and where they lie on each input, in
