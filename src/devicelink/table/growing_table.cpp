@@ -121,6 +121,7 @@ std::size_t GrowingTable::FindHalfStep(std::size_t point) const {
 
 bool GrowingTable::MakePoint(std::size_t point, Press& press) const {
   constexpr double kMostOff = 0.45, kMostChange = 0.25;
+  if (points_.IsMade(point)) return true;
   const std::size_t half = press.HasFewInks() ? 0 : FindHalfStep(point);
   if (half > 0 && !(MakePoint(point - half, press) && MakePoint(point + half, press))) return false;
   return points_.Complete(point, [&](std::size_t, std::span<std::uint8_t> inks) {
@@ -135,9 +136,7 @@ bool GrowingTable::MakePoint(std::size_t point, Press& press) const {
 bool GrowingTable::MakePoints(const Pixels& pixels, const std::stop_token& end) const {
   const auto press = presses_.Take([this] { return std::make_unique<Press>(*this); });
   std::array<std::uint16_t, kMostInputs> places;
-  const auto make = [&](std::size_t point) {
-    return points_.IsMade(point) || (!end.stop_requested() && MakePoint(point, *press));
-  };
+  const auto make = [&](std::size_t point) { return !end.stop_requested() && MakePoint(point, *press); };
   for (std::size_t i = 0; i < pixels.missing.count; ++i) {
     for (int input = 0; input < table_.inputs; ++input) places[input] = pixels.places[input][i];
     if (!VisitPointsAround(std::span(places).first(table_.inputs), table_.points, kCell, make)) return false;
@@ -179,21 +178,16 @@ bool GrowingTable::Convert(const LinkPixels& page, const std::uint8_t* hints, do
 std::optional<bool> GrowingTable::HasOtherInks(std::span<const std::uint16_t> places, Press& press) const {
   // Of 255: where one ink differs by more between points of the layout, others take its place.
   constexpr int kOthers = 40;
-  std::array<std::uint8_t, BoundedStep::kMostInks> least, most;
-  least.fill(255);
-  most.fill(0);
-  const auto add = [&](std::size_t point) {
+  const std::uint8_t* first = nullptr;
+  bool areOthers = false;
+  const auto compare = [&](std::size_t point) {
     if (!MakePoint(point, press)) return false;
-    for (int ink = 0; ink < table_.outputs; ++ink) {
-      least[ink] = std::min(least[ink], At(point)[ink]);
-      most[ink] = std::max(most[ink], At(point)[ink]);
-    }
+    if (!first) first = At(point);
+    areOthers = areOthers || press.FindMostChange(first, At(point)) > kOthers;
     return true;
   };
-  if (!VisitPointsAround(places, table_.points, 2 * kCell, add)) return std::nullopt;
-  for (int ink = 0; ink < table_.outputs; ++ink)
-    if (most[ink] - least[ink] > kOthers) return true;
-  return false;
+  return VisitPointsAround(places, table_.points, 2 * kCell, compare) ? std::optional(areOthers)
+                                                                      : std::nullopt;
 }
 
 bool GrowingTable::MatchOverprints(const LinkPixels& pixels, const Overprints& over) const {

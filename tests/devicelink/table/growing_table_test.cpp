@@ -25,9 +25,9 @@ constexpr std::size_t kBytesOfPoint = 4 + kPrinted;  // as tables tell them
 
 class TablesOfManyInks : public LinkPipelines {
  protected:
-  std::unique_ptr<const GrowingTable> MakeTable() const {
+  std::unique_ptr<const GrowingTable> MakeTable(int points = kPoints) const {
     const std::vector<const std::uint8_t*> noCurves(kInks);
-    return std::make_unique<const GrowingTable>(link_.par, TableLayout{.points = kPoints}, link_.pipeline,
+    return std::make_unique<const GrowingTable>(link_.par, TableLayout{.points = points}, link_.pipeline,
                                                 noCurves, std::span<const std::uint8_t* const>());
   }
 
@@ -41,18 +41,20 @@ TEST_F(TablesOfManyInks, PrintSingleColours) {
   constexpr int kStep = 255 / (kPoints - 1);
   const struct {
     const char* where;
+    int points;
     std::function<std::uint8_t(unsigned dice)> roll;
     double same;  // with what bytes round
     int pixels, mostMissed;
   } cases[]{
-      {"halfway between points", [](auto dice) { return dice % (kPoints - 1) * kStep + kStep / 2; }, 0.6, 400,
-       20},
-      {"anywhere", [](auto dice) { return dice % 256; }, 1, 2000, 20},
+      {"halfway between points", kPoints, [](auto dice) { return dice % (kPoints - 1) * kStep + kStep / 2; },
+       0.6, 400, 20},
+      {"anywhere", kPoints, [](auto dice) { return dice % 256; }, 1, 2000, 20},
+      {"with a wish for more points", 33, [](auto dice) { return dice % 256; }, 1, 2000, 20},
   };
   LinkPress press(GetPipeline());
-  const auto table = MakeTable();
   std::mt19937 random(1);
-  for (const auto& [where, roll, same, pixels, mostMissed] : cases) {
+  for (const auto& [where, points, roll, same, pixels, mostMissed] : cases) {
+    const auto table = MakeTable(points);
     int missed = 0;
     for (int i = 0; i < pixels; ++i) {
       Bytes pixel(kInks), printed(kPrinted), single(kPrinted);
