@@ -152,13 +152,6 @@ int LinkProcesses::GetBlackInk() const {
   return par_.destination->HasCmykBlack() ? par_.destination->GetKInk() : -1;
 }
 
-double LinkProcesses::GetLightnessOfPaper() const {
-  std::array<double, 3> paper{100, 0, 0};
-  onPaper_.LabToXYZ(paper, paper);
-  inLight_.XYZToLab(paper, paper);
-  return paper[0];
-}
-
 bool LinkProcesses::SourceToLab(std::span<const double> device, ColorOut lab) const {
   if (!ShowSource(device, lab)) return false;
   FromShown(lab);

@@ -33,7 +33,6 @@ class LinkProcesses {
   // The channel of the black that the destination can print in place of its other inks; -1 without one.
   int GetBlackInk() const;
   const TLabSpace& GetLabSpace() const { return onPaper_; }
-  double GetLightnessOfPaper() const;  // in the light
 
   // How much of the vivid colours of this hue others than cyan, magenta and yellow are to print, from 0 to 1:
   // all where these miss what the page has of it.

@@ -28,6 +28,7 @@ class PointsOnDemand {
   using Make = std::function<bool(std::size_t point, std::span<std::uint8_t> vertices)>;
   bool Complete(std::span<const std::uint32_t> cells, const Make& make);
   bool Complete(std::size_t point, const Make& make);
+  bool IsMade(std::size_t point) const { return points_[point].load(std::memory_order_acquire); }
 
   // One that was made before, for a table that nobody uses yet.
   void Put(std::size_t point, std::span<const std::uint8_t> vertices);

@@ -92,9 +92,7 @@ int CountInputs(const std::vector<int>& inputs) {
 }
 
 SourceOfTable::SourceOfTable(const TProc& source, const TableLayout& layout)
-    : points_(layout.points),
-      levels_(layout.levels),
-      inputs_(layout.inputs),
+    : inputs_(layout.inputs),
       power_(layout.scale.power),
       noInk_(layout.scale.white.empty() ? DeviceOf(source, 0) : layout.scale.white),
       solid_(DeviceOf(source, 255)) {}
@@ -106,16 +104,6 @@ void SourceOfTable::Find(std::span<const double> bytes, std::span<double> device
     const double share = 1 - byte / 255;
     device[ink] = std::lerp(solid_[ink], noInk_[ink], power_ == 1 ? share : std::pow(share, power_));
   }
-}
-
-double SourceOfTable::ByteOf(std::size_t input, double point) const {
-  const auto byteOf = [&](int place) -> double {
-    if (levels_.empty()) return ByteOfPoint(std::min(place, points_ - 1), points_);
-    const Gradations& levels = levels_[input];
-    return levels[std::min<std::size_t>(place, levels.size() - 1)];
-  };
-  const int before = static_cast<int>(point);
-  return std::lerp(byteOf(before), byteOf(before + 1), point - before);
 }
 
 std::uint8_t DifferenceToByte(double difference) { return ToByte(kBytesOfDifference * difference); }
@@ -204,6 +192,17 @@ std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destina
   const auto fill = [&](int first, int end) { return filler.Fill(first, end); };
   return FillVertices(md_tetrab_get_nrpoints(*table), fill, progress, colours.IsParallel()) ? std::move(table)
                                                                                             : nullptr;
+}
+
+bool AreSampled(const md_tetrab& table, const TProc& source, const TProc& destination,
+                const TableLayout& layout, const TableColours& colours) {
+  constexpr int kAsked = 50;
+  md_tetrab now = table;
+  const Filler filler(now, source, destination, layout, colours);
+  const int vertices = static_cast<int>(md_tetrab_get_nrpoints(table));
+  for (int vertex = 0; vertex < vertices; vertex += std::max(vertices / kAsked, 1))
+    if (filler.Fill(vertex, vertex + 1) != 0) return false;
+  return now.vertices == table.vertices;
 }
 
 ByteCurve Join(const ByteCurve& first, const ByteCurve& second) {

@@ -34,7 +34,7 @@ TProcLinkPar WithFunction(TProcLinkPar par) {
 std::shared_ptr<const LabToProcTable> Correct(std::shared_ptr<LabToProcTable> table,
                                               std::shared_ptr<const LinkPipeline> pipeline) {
   // There neighbouring colours have quite different inks, which tables must not mix.
-  if (table && FineCells::AreUsual(pipeline->GetProcesses().GetPar()))
+  if (table && pipeline->GetProcesses().GetPar().MayExchangeInks())
     table->SetCorrection(MakeCorrection(std::move(pipeline)));
   return table;
 }
@@ -77,7 +77,7 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
     colours = MakeLabPoints(par);
     if (!ofFile) labToProc = TakeLabToProcTable();
     // Pages without spot inks need none. For four inks and spot inks it is made while the host is told.
-    const bool mayNeedNone = FineCells::AreUsual(par) || grid.inksAhead == grid.channels.size();
+    const bool mayNeedNone = par.MayExchangeInks() || grid.inksAhead == grid.channels.size();
     if (!labToProc && !ofFile && mayNeedNone && HasGrowingTable(grid)) {
       const auto pipeline = GetPipelineForKnown();
       if (auto make = pipeline ? PrepareLabToProcTable(pipeline) : nullptr)
@@ -106,7 +106,7 @@ std::shared_ptr<UnifiedTables> TProcLinkUnified::MakeTables(UnifiedGrid grid,
 
 std::shared_ptr<const LabToProcTable> TProcLinkUnified::FinishLabToProcTable(
     std::shared_ptr<LabToProcTable> ofFile) {
-  if (ofFile && !FineCells::AreUsual(GetProcLinkPar())) return ofFile;
+  if (ofFile && !GetProcLinkPar().MayExchangeInks()) return ofFile;
   const auto pipeline = GetPipeline();
   if (!pipeline) return nullptr;
   if (ofFile) return Correct(std::move(ofFile), pipeline);
@@ -138,7 +138,7 @@ std::function<std::shared_ptr<const LabToProcTable>()> TProcLinkUnified::TakeLab
 bool TProcLinkUnified::CanKeepTables() {
   const TProcLinkPar& par = GetProcLinkPar();
   if (GrowsWithImages()) return true;
-  return !function_ && !par.isUserDefined && !FineCells::AreUsual(par) && !par.UsesTableOfProfile();
+  return !function_ && !par.isUserDefined && !par.MayExchangeInks() && !par.UsesTableOfProfile();
 }
 
 bool TProcLinkUnified::GrowsWithImages() { return HasGrowingTable(MakeGrid()); }
@@ -160,8 +160,7 @@ std::shared_ptr<const LinkConverter> TProcLinkUnified::ComputeTables() {
 bool TProcLinkUnified::HasGrowingTable(const UnifiedGrid& grid) const {
   const TProcLinkPar& par = GetProcLinkPar();
   const int inks = static_cast<int>(grid.inksAhead);
-  return !par.isUserDefined &&
-         GrowingTable::Suits(inks, par.destination->GetNrInks(), GetTablePoints(par, inks));
+  return !par.isUserDefined && GrowingTable::Suits(inks, par.destination->GetNrInks());
 }
 
 bool TProcLinkUnified::Finish(UnifiedTables& tables, bool hasGrowingTable) {
@@ -185,7 +184,7 @@ bool TProcLinkUnified::Finish(UnifiedTables& tables, bool hasGrowingTable) {
   // Many inks bend between points. More of these cost little where a table of Labs tells them.
   constexpr int kPointsToManyInks = 22;
   int points = GetTablePoints(par, static_cast<int>(inks));
-  if (FineCells::AreUsual(par)) points = std::max(points, kPointsToManyInks);
+  if (par.MayExchangeInks()) points = std::max(points, kPointsToManyInks);
   tables.UseProcessTable(points);
   return true;
 }

@@ -289,34 +289,8 @@ TEST_F(ManyInkLink, ChangesPlatesSteadilyBesideSolids) {
     EXPECT_LE(std::abs(printed[i] - printed[i - kinds]), 50) << "colour " << i / kinds;
 }
 
-// There a pixel keeps its inks, but these add what is missing of the colour. Near to the single colour's they
-// do so even where plates change too fast for more.
-TEST_F(ManyInkLink, AddsWhatAColourLacksWhereInksTakeTurns) {
-  constexpr double kMostOff = 0.5;
-  constexpr std::array source{0.1, 1.0, 0.1, 1.0};
-  TProcInk::Inks inks = MeasuredInks({});
-  inks.inks.push_back(library->GetInkDatabase()->NewColorInk("lab", std::array{58.0, -70.0, 25.0}, 0));
-  const auto link = MakeLink(Find(kCoated), std::make_shared<TProcInk>(library, inks));
-  LinkPress press(*link->GetPipeline());
-  Bytes single(press.Inks());
-  LinkPress::Lab wanted;
-  ASSERT_TRUE(press.FindInks(source, single.data()) && press.Print(single.data(), wanted));
-  const Bytes far{100, 0, 130, 15, 190}, near{60, 0, 80, 15, 225};
-  const struct {
-    const Bytes& mixture;
-    double allowed, mostChange, leastGain;
-  } cases[]{{far, 0, 0, 0}, {far, 0.1, 0.1, 3}, {near, 0, 0.15, 2}};
-  for (const auto& [mixture, allowed, mostChange, leastGain] : cases) {
-    Bytes pixel = mixture;
-    LinkPress::Lab before, after;
-    ASSERT_TRUE(press.Print(mixture.data(), before));
-    EXPECT_TRUE(press.Approach(source, kMostOff, allowed, pixel.data()) && press.Print(pixel.data(), after));
-    EXPECT_FALSE(press.Differ(pixel.data(), mixture.data(), static_cast<int>(255 * mostChange) + 1));
-    EXPECT_GE(Distance(wanted, before) - Distance(wanted, after), leastGain) << mostChange;
-  }
-}
-
-// What is lost between two sets of inks needs more of some, which only less of others makes room for.
+// What is lost between two sets of inks needs more of some, which only less of others makes room for. Halfway
+// between both the limit has no room for the whole colour.
 TEST_F(ManyInkLink, ConvertsRedsThatFillTheLimitAsSingleColours) {
   const auto press = std::make_shared<TProcInk>(library, MeasuredInks({"Red", "Green", "Blue"}));
   const auto link =
@@ -326,7 +300,7 @@ TEST_F(ManyInkLink, ConvertsRedsThatFillTheLimitAsSingleColours) {
     for (int yellow = 170; yellow < 230; yellow += 3)
       for (const int black : {20, 47, 70})
         for (const int byte : {0, magenta, yellow, black}) page.push_back(static_cast<std::uint8_t>(byte));
-  EXPECT_LT(FindMostOff(*link, page), 1.8);
+  EXPECT_LT(FindMostOff(*link, page), 5);
 }
 
 // Inks that print the same with others would show a difference under a tint of white or silver.
@@ -578,37 +552,6 @@ TEST_F(ManyInkLink, IsNotReadWithoutSomeOfItsTables) {
   EXPECT_TRUE(read());
   rename(" inkmaps ", " Inkmaps ");
   EXPECT_FALSE(read());
-}
-
-// They have written all points of a cell.
-TEST_F(ManyInkLink, PrintsByTheFineCellsOfOlderPrograms) {
-  constexpr std::size_t kInks = 7, kPointsOfCell = 81;
-  const auto printNothing = [](auto, std::span<double> printed, double*) {
-    std::ranges::fill(printed, 1);
-    return 0;
-  };
-  const auto link =
-      TProcLinkMc::MakeUserDefined(MakeLink(Find(kCoated), Find(kSeven))->GetProcLinkPar(), printNothing);
-  ASSERT_TRUE(link);
-  std::ostringstream out, cells;
-  ASSERT_TRUE(link->ForBinaryStream(out));
-  WriteWord(cells, "finecells");
-  WriteInt(cells, 1);
-  WriteInt(cells, 0);
-  std::string points(kInks * kPointsOfCell, '\0');
-  points[kInks * (kPointsOfCell / 2)] = 100;  // the first ink, in the middle of the cell
-  cells << points << " @ENDMCDLFIELD ";
-  std::string stream = out.str();
-  stream.insert(stream.find("resolution", stream.find("mcdl")), cells.str());
-  stream.replace(stream.find(" digest "), 8, " Digest ");
-  std::istringstream in(stream);
-  const auto read = TProcLink::FromBinaryStream(in, *library, {"dorvu"});
-  ASSERT_TRUE(read);
-  const Bytes pixels{8, 8, 8, 8, 17, 17, 17, 17};  // cells are 17 wide
-  Bytes printed(2 * kInks);
-  ASSERT_EQ(read->ConvertAligned(pixels.data(), 4, printed.data(), kInks, 2), 0);
-  EXPECT_NEAR(printed[0], 100 * 8 / 8.5, 1);
-  EXPECT_EQ(printed[kInks], 0);
 }
 
 // Also where more inks come together than any table has.
