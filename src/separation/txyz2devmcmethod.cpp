@@ -352,10 +352,9 @@ bool TXYZ2DevMcMethod::Parts::Search(const TMap& asked, ColorIn xyz, std::span<d
       TMap ofAll = asked;
       ofAll.cmyFirst = false;
       if (!Search(ofAll, xyz, device, distance, starts)) return false;
-      const auto others = KeepLightness(options, lab, device);
-      if (ofOthers == 1) return !others || answer(*others);
-      const Depths amounts = AmountsOf(others ? others->depths : DepthsOf(device));
-      return answer(MixWithCmy(options, lab, AmountsOf(ofCmy->depths), amounts, ofOthers));
+      if (ofOthers == 1) return true;
+      return answer(
+          MixWithCmy(options, lab, AmountsOf(ofCmy->depths), AmountsOf(DepthsOf(device)), ofOthers));
     }
   lab = GoToInks(options, lab);
   InkLattice::Start start = lattice->FindStart(lab);

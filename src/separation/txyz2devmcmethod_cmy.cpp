@@ -30,18 +30,19 @@ double FindVividness(const Colour& lab, std::span<const Colour> ring) {
 
 // The nearest colour to a vivid one can be lighter, without the black that dulls it. On the way to more ink
 // that shows more than a little chroma does.
-double TXYZ2DevMcMethod::Parts::FindWeightOfLightness(const Colour& lab, const Depths& nearest,
-                                                      double most) const {
+double TXYZ2DevMcMethod::Parts::FindWeightOfLightness(const Colour& lab,
+                                                      const Depths& nearest) const {
+  constexpr double kMost = 2;
   Colour printed;
   if (!objective.Print(nearest, printed)) return 1;
   const double lighter = std::clamp(printed[0] - lab[0], 0.0, 1.0);
-  return std::lerp(1, most, lighter * ShareOfHue(std::array{lab[0], lab[1], lab[2]}));
+  return std::lerp(1, kMost, lighter * ShareOfHue(std::array{lab[0], lab[1], lab[2]}));
 }
 
 std::optional<TXYZ2DevMcMethod::Parts::OfPage> TXYZ2DevMcMethod::Parts::SearchCmy(const Request& options,
                                                                                   const Colour& lab) const {
   if (!options.cmyFirst || !boundsOfCmy || (black >= 0 && !options.blackValue)) return std::nullopt;
-  constexpr double kPull = 30, kMostOfLightness = 2;
+  constexpr double kPull = 30;
   Request unlimited = options;
   unlimited.mostInk.reset();
   unlimited.pull = kPull;
@@ -63,10 +64,10 @@ std::optional<TXYZ2DevMcMethod::Parts::OfPage> TXYZ2DevMcMethod::Parts::SearchCm
       found.lightness = unlimited.lightness = lightness;
       static_cast<InkObjective::Found&>(found) =
           SearchFrom(unlimited, lab, *boundsOfCmy, found.depths, nullptr);
-      return FindWeightOfLightness(lab, found.depths, kMostOfLightness);
+      return FindWeightOfLightness(lab, found.depths);
     };
     // Far from the inks the weight is mostly known before.
-    const double lightness = search(isFar ? FindWeightOfLightness(lab, found.depths, kMostOfLightness) : 1);
+    const double lightness = search(isFar ? FindWeightOfLightness(lab, found.depths) : 1);
     if (lightness != found.lightness) search(lightness);
     if (!objective.Print(found.depths, found.unlimited)) return std::nullopt;
     // What is printed too dark lacks light, as of pure greens.
@@ -109,21 +110,6 @@ InkObjective::Found TXYZ2DevMcMethod::Parts::KeepBelowMost(const Request& option
   asked.blackValue = 1 - std::lerp(asked.leastBlack, objective.AmountOf(black, withRoom.depths[black]), near);
   return SearchFrom(asked, lab, *boundsOfCmy, unlimited.depths + near * (withRoom.depths - unlimited.depths),
                     nullptr);
-}
-
-// On a ramp to a solid beyond all inks the nearest colours would get lighter again.
-std::optional<InkObjective::Found> TXYZ2DevMcMethod::Parts::KeepLightness(
-    const Request& options, const Colour& lab, std::span<const double> device) const {
-  constexpr double kMost = 4, kFirm = 12;
-  const Depths depths = DepthsOf(device);
-  Colour printed;
-  if (!objective.Print(depths, printed)) return std::nullopt;
-  const double beyond = std::clamp(2 * (lab - printed).norm() - 1, 0.0, 1.0);
-  Request steady = options;
-  steady.lightness = std::lerp(1, FindWeightOfLightness(lab, depths, kMost), beyond);
-  if (steady.lightness == 1) return std::nullopt;
-  const InkObjective::Home home{.depths = depths, .hold = Depths::Constant(depths.size(), kFirm)};
-  return SearchToEnd(steady, lab, objective.BoundsOf(lattice->WithMostOf(depths).front()), depths, &home);
 }
 
 // The colour comes before the mixture: of some greens half of each ink prints less than either. Cyan,

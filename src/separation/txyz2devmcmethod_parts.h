@@ -77,7 +77,7 @@ struct TXYZ2DevMcMethod::Parts {
     double lacksOfColour;  // by how much that is less vivid or darker than what is asked for
     double lightness = 1;  // how much a difference in it counts
   };
-  double FindWeightOfLightness(const Colour& lab, const Depths& nearest, double most) const;
+  double FindWeightOfLightness(const Colour& lab, const Depths& nearest) const;
   // Beside the black that is asked for. Nothing where other inks are as good.
   std::optional<OfPage> SearchCmy(const Request& options, const Colour& lab) const;
   InkObjective::Found KeepBelowMost(const Request& options, const Colour& lab,
@@ -100,9 +100,6 @@ struct TXYZ2DevMcMethod::Parts {
                                  const Depths& others, double share) const;
   // How much of a colour is left to the best inks of all.
   double FindShareOfOthers(const TMap& options, const Colour& lab, const OfPage& ofCmy) const;
-  // Nothing where these inks keep it.
-  std::optional<InkObjective::Found> KeepLightness(const Request& options, const Colour& lab,
-                                                   std::span<const double> device) const;
   Depths AmountsOf(const Depths& depths) const;
   Depths DepthsOf(std::span<const double> device) const;
   double SumOf(const Depths& depths) const;                    // of the amounts
