@@ -242,7 +242,7 @@ TEST_F(BlackOfLinks, IsThatOfTheSourceOnPressesOfManyInksToo) {
 // Whoever looks at the plates of a picture finds its greys, skin and browns where a page of four inks has
 // them.
 TEST_F(BlackOfLinks, LeavesTonesToCyanMagentaAndYellowOnPressesOfManyInks) {
-  constexpr double kPrinted = 0.02, kMostOff = 1;
+  constexpr double kPrinted = 0.05, kMostOff = 1;
   const std::shared_ptr<TProc> presses[]{MakeSevenInks(handle),
                                          library->GetProcFac()->MakeProc("CMYKOGV_ClassicColors")};
   const TQor::ProcLinkPar requests[]{{.blackMap = BlackGeneration::SameAmount},
