@@ -172,48 +172,24 @@ bool LinkPipeline::Conversion::Mark(ColorIn lab, std::span<double> device) {
 
 // A table for images may bring black there by itself: where the straight line through its dark greys gets
 // as dark, it has made room already.
-std::optional<LinkPipeline::Conversion::Darkest> LinkPipeline::Conversion::FindDarkest() {
+std::optional<double> LinkPipeline::Conversion::FindDarkest() {
   if (stages_.passesBlack && !IsForImages(stages_.GetPar().intent)) {
     std::ranges::fill(black_, 1.0);
     black_[stages_.black] = 0;
     for (const int ink : stages_.colours) black_[ink] = 0;
-    const auto darkest = FindPrintedLightness();
-    return darkest ? std::optional(Darkest{*darkest, *darkest}) : std::nullopt;
+    return FindPrintedLightness();
   }
   const auto darkest = PrintGrey(0);
   if (!darkest) return std::nullopt;
-  if (!IsForImages(stages_.GetPar().intent)) return Darkest{*darkest, *darkest};
+  // The darkest can have a hue. What is printed for a grey as dark has none.
+  if (!IsForImages(stages_.GetPar().intent)) return PrintGrey(*darkest);
+  constexpr double kShadows = 10;
   const double dark = *darkest + kShadows, light = *darkest + 3 * kShadows;
   const auto printedDark = PrintGrey(dark), printedLight = PrintGrey(light);
   if (!printedDark || !printedLight) return std::nullopt;
-  if (*printedDark >= *printedLight) return Darkest{*darkest, *darkest};
+  if (*printedDark >= *printedLight) return darkest;
   const double asked = dark - (*printedDark - *darkest) * (light - dark) / (*printedLight - *printedDark);
-  return Darkest{*darkest, std::clamp(asked, 0.0, *darkest)};
-}
-
-// Tables print their darkest for black alone, and all else a little lighter. So what becomes the darkest
-// asks for black, and the shadows rise evenly from there. Nothing when the destination fails.
-std::optional<lin_interp_double> LinkPipeline::Conversion::FindAskedInShadows(const Darkest& darkest) {
-  constexpr double kSame = 0.1;  // what is beyond the inks isn't asked for to gain less
-  const double end = darkest.printed + kShadows;
-  lin_interp_double printed, asked;
-  for (int i = 0; i <= kLevelsOfShadows; ++i) {
-    const double L = end * i / kLevelsOfShadows;
-    const auto found = PrintGrey(L);
-    if (!found) return std::nullopt;
-    // The lightest of all that print the darkest: which of the others comes out a trace lighter is chance.
-    if (*found <= darkest.printed + kSame) printed = {};
-    printed.insert(L, *found);
-  }
-  const lin_interp_double askedFor = printed.invert();
-  const double printedEnd = printed.getp(printed.num() - 1).second;
-  for (int i = 0; i <= kLevelsOfShadows; ++i) {
-    const double t = static_cast<double>(i) / kLevelsOfShadows;
-    asked.insert(std::lerp(darkest.asked, end, t),
-                 *askedFor.inter(std::lerp(darkest.printed + kSame, printedEnd, t)));
-  }
-  asked.insert(100, 100);
-  return asked;
+  return std::clamp(asked, 0.0, *darkest);
 }
 
 bool LinkPipeline::Conversion::FindGroundUnderBlack(double& ground, double& tintBeside) {
@@ -254,7 +230,6 @@ bool LinkPipeline::Conversion::FindWaysToBlackAlone(std::vector<double>& ways,
 bool LinkPipeline::Conversion::PrintAsAny(ColorIn asked, std::span<const double> source,
                                           std::span<double> device) {
   std::array<double, 3> lab{asked[0], asked[1], asked[2]};
-  lab[0] = stages_.askedInShadows.inter(lab[0]).value_or(lab[0]);
   if (!FitShadows(lab, device)) return false;
   if (!(stages_.profile ? FindInksByProfile(lab, device) : FindInks(lab, source, device))) return false;
   if (stages_.processes->ChangesBlack() && !ChangeBlack(lab, source, device)) return false;

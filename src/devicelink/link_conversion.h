@@ -60,8 +60,6 @@ struct LinkPipeline::Stages {
   const ClassicBlack* GetClassicBlack() const;
   std::unique_ptr<const TSmoothBlack> smoothBlack{};
   std::optional<TBlackPointCompensation> compensation{};
-  // What a compensated lightness asks for in the shadows, where tables print another one.
-  lin_interp_double askedInShadows{};
   std::unique_ptr<const TSpotColorToBlackConverter> spotBlack{};
   std::unique_ptr<const PureBlack> pureBlack{};
   std::vector<double> towardsBlackAlone{};
@@ -134,12 +132,8 @@ class LinkPipeline::Conversion {
   bool Mark(ColorIn lab, std::span<double> device);
 
   // ---- for the making of later stages ----
-  struct Darkest {
-    double printed;
-    double asked;  // the lightness that is to become it
-  };
-  std::optional<Darkest> FindDarkest();
-  std::optional<lin_interp_double> FindAskedInShadows(const Darkest& darkest);
+  // The lightness to ask for to get the darkest grey.
+  std::optional<double> FindDarkest();
 
   // Where it looks like the paper, black alone is clean from light tints on. Where the press can't print the
   // ground, black alone shows another one, such as kraft: only its nearest neighbours go with it.
@@ -150,8 +144,7 @@ class LinkPipeline::Conversion {
   bool FindWaysToBlackAlone(std::vector<double>& ways, std::vector<std::array<double, 3>>& ofColours);
 
  private:
-  static constexpr int kLevelsOfBlack = 100, kInksWithBlack = 4, kLevelsOfShadows = 40;
-  static constexpr double kShadows = 10;  // how far above the darkest they reach
+  static constexpr int kLevelsOfBlack = 100, kInksWithBlack = 4;
 
   // The paper as any other colour.
   bool PrintAsAny(ColorIn asked, std::span<const double> source, std::span<double> device);

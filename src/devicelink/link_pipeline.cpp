@@ -115,10 +115,7 @@ bool LinkPipeline::MakeStages(Stages& stages) {
     const auto ofSource = FindDarkestOfSource(par, par.intent);
     const auto darkest = Conversion(stages).FindDarkest();
     if (!ofSource || !darkest) return false;
-    stages.compensation.emplace(*ofSource, darkest->asked);
-    auto asked = Conversion(stages).FindAskedInShadows(*darkest);
-    if (!asked) return false;
-    stages.askedInShadows = *std::move(asked);
+    stages.compensation.emplace(*ofSource, *darkest);
   }
   if (TSpotColorToBlackConverter::IsNeeded(processes)) {
     stages.spotBlack =

@@ -23,7 +23,7 @@ class LinkProcesses {
   bool IsRelative() const { return isRelative_; }
   // Whether the profile's own table still tells which colours are printed, though the link tells their black.
   bool UsesTableForColours() const { return usesTableForColours_; }
-  // That of the link, and of all inks no more than the profile's own table prints for black.
+  // That of the link, and of all inks no more than the profile's own table prints anywhere.
   const MostInk& GetMostInk() const { return mostInk_; }
   bool HasManyInks() const { return hasManyInks_; }
   // Whether there is to be other black than the destination finds: with many inks it may not keep to it.
