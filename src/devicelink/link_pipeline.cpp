@@ -45,9 +45,6 @@ std::shared_ptr<const LinkPipeline> LinkPipeline::Make(const TProcLinkPar& par) 
 }
 
 std::shared_ptr<const LinkPipeline> LinkPipeline::MakeForKnown(const TProcLinkPar& par) {
-  // Threads that convert find the inks of both known. Whoever waits for them may hold the library, which
-  // reads the names of inks anew after a change.
-  for (const auto& proc : {par.source, par.destination}) proc->GetCmykInks();
   auto stages = std::make_unique<Stages>();
   stages->processes = LinkProcesses::Make(par);
   if (!stages->processes || !MakeStages(*stages)) return nullptr;
@@ -59,6 +56,9 @@ std::shared_ptr<const LinkPipeline> LinkPipeline::MakeForKnown(const TProcLinkPa
 bool LinkPipeline::Begin() const { return BeginStages(*stages_); }
 
 bool LinkPipeline::BeginStages(const Stages& stages) {
+  // Threads that convert find the inks of both known. Whoever waits for them may hold the library, which
+  // reads the names of inks anew after a change.
+  for (const auto& proc : {stages.GetPar().source, stages.GetPar().destination}) proc->GetCmykInks();
   stages.GetClassicBlack();
   if (stages.smoothBlack) stages.smoothBlack->GetBlackOfDarkest();
   return !stages.keepsPaper || Conversion(stages).GetPaper();

@@ -109,7 +109,9 @@ void SourceOfTable::Find(std::span<const double> bytes, std::span<double> device
 std::uint8_t DifferenceToByte(double difference) { return ToByte(kBytesOfDifference * difference); }
 
 TableColours::TableColours(std::shared_ptr<const LinkPipeline> pipeline)
-    : makeSample_([pipeline] { return pipeline->MakeSampleInOrder(); }), isParallel_(true) {}
+    : makeSample_([pipeline] { return pipeline->MakeSampleInOrder(); }), isParallel_(true) {
+  pipeline->Begin();  // where it fails, colours do
+}
 
 TableColours::TableColours(LinkSample sample)
     : makeSample_([sample = std::move(sample)] {
