@@ -17,8 +17,8 @@ std::uint8_t ToByte(double value) {
   return static_cast<std::uint8_t>(std::clamp(std::round(value), 0.0, 255.0));
 }
 
-int CountInputs(const TableLayout& layout, int inks) {
-  return layout.inputs.empty() ? inks : ::CountInputs(layout.inputs);
+int CountInputsOf(const TableLayout& layout, int inks) {
+  return layout.inputs.empty() ? inks : CountInputs(layout.inputs);
 }
 
 // All inks of a process at the same byte of ink.
@@ -154,7 +154,7 @@ std::vector<ByteCurve> MakeInputCurves(const TProc& source, const InputScale& sc
 
 std::size_t CountVertices(const TableLayout& layout, int inks) {
   std::size_t vertices = 1;
-  for (int input = CountInputs(layout, inks); input > 0; --input) vertices *= layout.points;
+  for (int input = CountInputsOf(layout, inks); input > 0; --input) vertices *= layout.points;
   return vertices;
 }
 
@@ -188,7 +188,7 @@ std::unique_ptr<md_tetrab> SampleTable(const TProc& source, const TProc& destina
                                        TableProgress& progress) {
   const int outputs = layout.outputs ? layout.outputs : destination.GetNrInks();
   auto table =
-      md_tetrab_new(CountInputs(layout, source.GetNrInks()), outputs + layout.hasQuality, layout.points);
+      md_tetrab_new(CountInputsOf(layout, source.GetNrInks()), outputs + layout.hasQuality, layout.points);
   if (!table) return nullptr;
   const Filler filler(*table, source, destination, layout, colours);
   const auto fill = [&](int first, int end) { return filler.Fill(first, end); };

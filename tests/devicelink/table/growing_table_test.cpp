@@ -5,6 +5,7 @@
 #include <cstring>
 #include <functional>
 #include <random>
+#include <thread>
 
 #include "devicelink/link_pipelines.h"
 #include "devicelink/table/link_press.h"
@@ -18,7 +19,7 @@ namespace {
 
 using Bytes = std::vector<std::uint8_t>;
 
-using testing::AllOf, testing::Ge, testing::Le;
+using testing::AllOf, testing::Each, testing::Ge, testing::Le;
 
 constexpr int kInks = 4, kPrinted = 7, kPoints = 16;
 constexpr std::size_t kBytesOfPoint = 4 + kPrinted;  // as tables tell them
@@ -160,6 +161,19 @@ TEST_F(TablesOfManyInks, PrintTheSameInWhateverOrderPixelsCome) {
   EXPECT_TRUE(oneByOne == together);
   ASSERT_TRUE(print(*table, 0, kPixels, oneByOne));
   EXPECT_TRUE(oneByOne == together) << "once more";
+
+  constexpr int kThreads = 4, kAtOnce = 50;
+  const auto shared = MakeTable();
+  std::vector<Bytes> byThreads(kThreads, Bytes(together.size()));
+  {
+    std::vector<std::jthread> threads;
+    for (int thread = 0; thread < kThreads; ++thread)
+      threads.emplace_back([&, thread] {
+        for (int done = 0; done < kPixels; done += kAtOnce)
+          print(*shared, (done + thread * kPixels / kThreads) % kPixels, kAtOnce, byThreads[thread]);
+      });
+  }
+  EXPECT_THAT(byThreads, Each(together));
 }
 
 // A file can be right by its digest and tell something else than this program keeps.
