@@ -127,6 +127,9 @@ using TQor_CloudProgress = std::function<bool(int percent)>;
 // answer NotFound, or CloudIdMismatch when another object has its name by now, and changes
 // CloudObjectNotFound. What only came along stays as it is, and the message names it.
 
+// What the library has of its own under that name, made here or got in an archive, becomes a copy when it is
+// the same. Another one stays, which LocalObjectExists tells, unless the options let the repository's take
+// its place.
 TQOR_EXPORT std::pair<TQor::Cloud::DownloadResult, std::string> TQor_DownloadColorObjectFromCloud(
     std::shared_ptr<TQorLibrary> library, const TQor::Cloud::TColorObjectTypeNameAndUBA& key,
     const TQor::Cloud::TDownloadOptions& options, const TQor_CloudProgress& progress);

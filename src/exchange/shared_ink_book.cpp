@@ -222,6 +222,15 @@ class SharedInkBook final : public SharedObject {
     if (fetched.data) inks_->WaitForFiles(GetName());
     return fetched;
   }
+  bool IsSameAs(const TColorObjectDownloadData& shared) const override {
+    const auto arrived = books_->MakeDownloaded(shared.properties.at(kBookDocuments), nullptr);
+    const auto lock = inks_->Lock();
+    return arrived && std::ranges::all_of(book_->GetInks(), [&](const InkHandle& ink) {
+             const InkHandle there = arrived->GetInk(ink->GetName());
+             return there && HashOf(*there) == HashOf(*ink) &&
+                    arrived->GetInkGuiName(ink->GetName()) == book_->GetInkGuiName(ink->GetName());
+           });
+  }
   int GetNewestVersion() const override { return TInkBookJson::kNewestVersion; }
   Outcome<DownloadResult> Store(TColorObjectDownloadData& data) const override {
     using enum DownloadResult;
@@ -289,10 +298,10 @@ class SharedInkBook final : public SharedObject {
     }
     return boost::algorithm::join(told, "\n");
   }
-  // Strategies may print with the inks that came with them.
+  // Strategies may print with the inks that came with them, and others with those that were made here.
   std::string FindLostInk(TInkBookJson& arrived) const {
     const auto lock = inks_->Lock();
-    if (!book_ || book_->GetInkBookType() != InkBookType::UsedToBeCloud) return {};
+    if (!book_ || book_->GetInkBookType() == InkBookType::Cloud) return {};
     for (const InkHandle& ink : book_->GetInks())
       if (!arrived.GetInk(ink->GetName())) return ink->GetName();
     return {};

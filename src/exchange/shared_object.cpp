@@ -81,6 +81,12 @@ bool SharedObject::HasLocalChanges() const {
   return copy && copy->HasLocalChanges();
 }
 
+bool SharedObject::IsOwn() const { return Exists() && !GetCopy() && !GetOrigin().wasCopy; }
+
+bool SharedObject::IsSameAs(const TColorObjectDownloadData& shared) const {
+  return Read() == shared.contentStreams.at(GetContentName());
+}
+
 bool SharedObject::SetHasEditRights(bool rights) const {
   if (!GetCopy()) return false;
   GetState().SetEditRights(rights);
@@ -425,6 +431,7 @@ Outcome<DownloadResult> SharedObject::TakeOver(const TDownloaded& fetched, const
     return {NewerFormat, "The cloud color object's version is higher than the current zelqor version"};
   if (!GetContentName().empty() && !data.contentStreams.contains(GetContentName()))
     return {ContentStreamMissing, "The required content stream was not found"};
+  if (own == OwnChanges::askedFor && IsOwn() && IsSameAs(data)) own = OwnChanges::givenUp;
   if (own == OwnChanges::askedFor && Exists() && GetOrigin().hasLocalChanges &&
       GetState().CameFrom(*data.metaData))
     own = OwnChanges::mayStay;
@@ -553,7 +560,8 @@ Outcome<DownloadResult> SharedObject::Decide(const VersionRecord* record,
   using enum DownloadResult;
   using Resolution = ReferencedObjectConflictResolution;
   ReferencedObjectInfo info = ReferencedObject::OfType(ReferencedTypeOf(type_), name_).info;
-  const bool hasChanges = HasLocalChanges() || (Exists() && GetOrigin().hasLocalChanges);
+  const bool isOwn = IsOwn();
+  const bool hasChanges = isOwn || HasLocalChanges() || (Exists() && GetOrigin().hasLocalChanges);
   const bool isChangedHere = own != OwnChanges::givenUp && (own != OwnChanges::askedFor || hasChanges);
   if (isChangedHere) {
     Describe(info);
@@ -565,13 +573,14 @@ Outcome<DownloadResult> SharedObject::Decide(const VersionRecord* record,
   if (ofOwn && *ofOwn == Resolution::UseCloud) own = OwnChanges::givenUp;
   const bool stays = own == OwnChanges::mayStay && ofOwn && *ofOwn == Resolution::KeepLocal;
   if (ofOwn && own != OwnChanges::givenUp && !stays) {
-    const char* const others = own == OwnChanges::mayStay ? ""
+    const char* const others = isOwn || own == OwnChanges::mayStay ? ""
                                : own == OwnChanges::lost
                                    ? ", and the repository has gone back to what it was before"
                                : GetCopy() ? ", and others have published their changes since"
                                            : ", and others may have published theirs since";
-    return {LocalStoreFailed, name_ + " was changed here" + others +
-                                  ": let the repository's take its place, or save it under another name"};
+    return {isOwn ? LocalObjectExists : LocalStoreFailed,
+            name_ + (isOwn ? " is another one here" : " was changed here") + others +
+                ": let the repository's take its place, or save it under another name"};
   }
   if (decided == VersionRecord::Decided::all) return {Success, {}};
   const bool isStrategy = type_ == ColorObjectType::Strategy;
@@ -617,7 +626,7 @@ Outcome<DownloadResult> SharedObject::Download(const Account& account, const TDo
 
 Outcome<DownloadResult> SharedObject::Download(const Account& account, const TDownloadOptions& options,
                                                const Progress& progress, OwnChanges own) const {
-  if (Exists() && !GetOrigin().wasCopy)
+  if (Exists() && (GetCopy() || IsShipped() || IsOfOldFormat()))
     return {DownloadResult::LocalObjectExists, "Local color object already exists"};
   if (const auto key = Exists() ? GetKey(account) : WithWholeName(*library_, GetKey(account));
       key.name != name_)

@@ -133,6 +133,8 @@ class SharedObject : public LibraryObject {
   // Takes over what came, as a copy with its record: both or nothing. The caller has locked the loading of
   // the library.
   virtual Outcome<DownloadResult> Store(TColorObjectDownloadData& data) const;
+  // Whether that is what the library has.
+  virtual bool IsSameAs(const TColorObjectDownloadData& shared) const;
   // The file alone, for types that keep the record apart.
   virtual bool StoreFile(const TColorObjectDownloadData&) const { return false; }
 
@@ -153,6 +155,7 @@ class SharedObject : public LibraryObject {
   // Of that; empty without an object. Profiles are large: nobody holds two of them.
   std::string GetDigest() const;
 
+  bool IsOwn() const;  // made here, or got in an archive
   bool HasLeftRepository() const;
   bool MakeLocal() const;
   // When the shared object has left the repository; else false.
