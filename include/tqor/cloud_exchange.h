@@ -118,9 +118,10 @@ using TQor_CloudProgress = std::function<bool(int percent)>;
 //
 // Strategies and curves bring the presses, ink books and curves that they need as the repository has them
 // now, also when they are up to date themselves. What the user may not read comes as it was when they were
-// published. A press that only came along, and was published since, is a copy of its own afterwards. What
-// came along and was changed here can be published once it is fetched by itself: KeepLocal keeps the changes,
-// unless others have published theirs meanwhile.
+// published. A press that only came along, and was published since, is a copy of its own afterwards. What the
+// library had before, and is the same, becomes a copy with them. Where it has another one, the options
+// decide, and the message names it. What came along and was changed here can be published once it is fetched
+// by itself: KeepLocal keeps the changes, unless others have published theirs meanwhile.
 //
 // Somebody else may have removed the shared object of a copy. Then the copy becomes an ordinary local object,
 // which can be published anew. The first call that needs the shared one finds out, and tells so: updates

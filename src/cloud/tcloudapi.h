@@ -64,7 +64,10 @@ struct TPublished {
 // What was published, or is on its way, but the library cannot keep that.
 inline constexpr const char* kUnnoted = "Error saving metadata";
 
-using TPresentObjects = std::map<std::string, TColorObjectInfo>;  // by their nodes
+struct TPresentObject : TColorObjectInfo {
+  std::uint32_t stateNr = 0;  // of its node
+};
+using TPresentObjects = std::map<std::string, TPresentObject>;  // by their nodes
 
 struct TDownloaded {
   DownloadResult result{};

@@ -101,7 +101,7 @@ std::shared_ptr<const Cloud::TPresentObjects> TCloudAPI::FindNodes(
   constexpr int kMostAtOnce = 50;
   const auto search = connection_->GetSearchAPI();
   const auto fields = Cloud::DescriptionFields(
-      Fields(PropertyType::Attribute, {"nodeType"},
+      Fields(PropertyType::Attribute, {"nodeType", "state"},
              Fields(PropertyType::Plain, {"repo-accountNumber", "repo-repositoryID"})));
   auto present = std::make_shared<Cloud::TPresentObjects>();
   for (auto node = nodes.begin(); node != nodes.end();) {
@@ -114,8 +114,9 @@ std::shared_ptr<const Cloud::TPresentObjects> TCloudAPI::FindNodes(
     for (const json& hit : found.result().hits) {
       const auto type = Cloud::NodeTypeToColorObjectType(TextOf(hit, "nodeType"));
       if (!type) continue;
-      Cloud::TColorObjectInfo& info = (*present)[TextOf(hit, "nodeId")];
+      Cloud::TPresentObject& info = (*present)[TextOf(hit, "nodeId")];
       Cloud::ReadDescription(hit, info);
+      info.stateNr = JsonGetOptionalUnsigned(hit, "state", 0);
       info.type = *type;
       info.accountInfo.accountId = TextOf(hit, "repo-accountNumber");
       info.accountInfo.repositoryId = TextOf(hit, "repo-repositoryID");
@@ -127,7 +128,7 @@ std::shared_ptr<const Cloud::TPresentObjects> TCloudAPI::FindNodes(
     if (successor.status() == kDone) {
       Cloud::TColorObjectInfo& info = *successor.result();
       info.accountInfo = GetUbaInfoForAccount(key.accountInfo.accountId);
-      (*present)[node] = (*present)[info.nodeId] = info;
+      (*present)[node] = (*present)[info.nodeId] = {info};
     } else if (!std::ranges::count(kNone, successor.status())) {
       return nullptr;
     }

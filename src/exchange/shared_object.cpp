@@ -605,15 +605,23 @@ Outcome<DownloadResult> SharedObject::BringNews(VersionRecord& record,
     const auto* const resolution = VersionRecord::FindResolution(resolutions, info);
     if (!resolution || *resolution != ReferencedObjectConflictResolution::UseCloud) continue;
     const auto object = FindSharedObjectAsStored(*library_, key.type, key.name);
+    if (object->IsOwn() && !record.MayBeReplaced(info)) {  // which is told
+      all = LinkedObjectsNotUpdated;
+      continue;
+    }
     const Progress part = PartOf(progress, static_cast<int>(100 * i / news.size()),
                                  static_cast<int>(100 * (i + 1) / news.size()));
-    const auto [result, reason] = object->GetCopy()
+    const auto [result, reason] = IsCopyOf(object->GetCopy(), key, {})
                                       ? object->DownloadChanges(decided, part, OwnChanges::givenUp)
                                       : object->Download(key.accountInfo, decided, part, OwnChanges::givenUp);
     if (result == UpToDate) continue;
     if (result != Success) all = LinkedObjectsNotUpdated;
     if (!reason.empty()) told.push_back(key.name + ": " + reason);
   }
+  TDownloadOptions quietly;  // nothing prints otherwise for it
+  quietly.updateLinkedStrategies = false;
+  for (const auto& [info, key] : record.GetOwnTwins())
+    FindSharedObjectAsStored(*library_, key.type, key.name)->Download(key.accountInfo, quietly, {});
   record.TakeOverCopies();
   record.ForgetReplaced(resolutions);
   return {all, record.TellNeeded(boost::algorithm::join(told, "\n"))};
