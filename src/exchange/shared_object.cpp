@@ -83,6 +83,10 @@ bool SharedObject::HasLocalChanges() const {
 
 bool SharedObject::IsOwn() const { return Exists() && !GetCopy() && !GetOrigin().wasCopy; }
 
+std::string SharedObject::GetStream(TColorObjectDownloadData& shared, const std::vector<std::string>&) const {
+  return std::move(shared.contentStreams[GetContentName()]);
+}
+
 bool SharedObject::IsSameAs(const TColorObjectDownloadData& shared) const {
   return Read() == shared.contentStreams.at(GetContentName());
 }
@@ -436,7 +440,7 @@ Outcome<DownloadResult> SharedObject::TakeOver(const TDownloaded& fetched, const
       GetState().CameFrom(*data.metaData))
     own = OwnChanges::mayStay;
   if (own == OwnChanges::askedFor && copy && EqualsCi(data.metaData->nodeId, copy->nodeId) &&
-      copy->IsAheadOf(data.metaData->objectStateNr, data.metaData->lastUploaded))
+      data.metaData->lastUploaded < copy->lastUploaded)
     own = GetState().MayEdit() ? OwnChanges::mayStay : OwnChanges::lost;
 
   const auto store = [&]() -> Outcome<DownloadResult> {
@@ -605,15 +609,12 @@ Outcome<DownloadResult> SharedObject::BringNews(VersionRecord& record,
     const auto* const resolution = VersionRecord::FindResolution(resolutions, info);
     if (!resolution || *resolution != ReferencedObjectConflictResolution::UseCloud) continue;
     const auto object = FindSharedObjectAsStored(*library_, key.type, key.name);
-    if (object->IsOwn() && !record.MayBeReplaced(info)) {  // which is told
-      all = LinkedObjectsNotUpdated;
-      continue;
-    }
     const Progress part = PartOf(progress, static_cast<int>(100 * i / news.size()),
                                  static_cast<int>(100 * (i + 1) / news.size()));
-    const auto [result, reason] = IsCopyOf(object->GetCopy(), key, {})
-                                      ? object->DownloadChanges(decided, part, OwnChanges::givenUp)
-                                      : object->Download(key.accountInfo, decided, part, OwnChanges::givenUp);
+    const auto [result, reason] =
+        IsCopyOf(object->GetCopy(), key, {}) ? object->DownloadChanges(decided, part, OwnChanges::givenUp)
+        : object->IsOwn()                    ? object->BringInto(record, info, key.accountInfo, part)
+                          : object->Download(key.accountInfo, decided, part, OwnChanges::givenUp);
     if (result == UpToDate) continue;
     if (result != Success) all = LinkedObjectsNotUpdated;
     if (!reason.empty()) told.push_back(key.name + ": " + reason);
@@ -625,6 +626,19 @@ Outcome<DownloadResult> SharedObject::BringNews(VersionRecord& record,
   record.TakeOverCopies();
   record.ForgetReplaced(resolutions);
   return {all, record.TellNeeded(boost::algorithm::join(told, "\n"))};
+}
+
+Outcome<DownloadResult> SharedObject::BringInto(VersionRecord& record, const ReferencedObjectInfo& info,
+                                                const Account& account, const Progress& progress) const {
+  using enum DownloadResult;
+  const auto fetched = Fetch(account, nullptr, progress);
+  if (fetched.result != Success) return {fetched.result, fetched.message};
+  std::vector<std::string> inks;
+  for (const auto& ink : record.GetReferencedObjectsInfo(ReferencedObjectType::Ink))
+    if (EqualsCi(GetText(ink, ReferencedObjectExtraMetaDataKey::InkBookName), name_))
+      inks.push_back(ink.qorName);
+  const bool isTaken = record.TakePresent(info, GetStream(*fetched.data, inks));
+  return {isTaken ? Success : LocalStoreFailed, {}};
 }
 
 Outcome<DownloadResult> SharedObject::Download(const Account& account, const TDownloadOptions& options,

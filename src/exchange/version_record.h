@@ -160,6 +160,9 @@ class TReferencedObjectsVersionInfo {
                                        const Resolutions& resolutions,
                                        const std::function<bool()>& storeTopObject,
                                        const Cloud::Progress& progress = {});
+  // Takes in one of them as the repository has it now. Inks that the top object doesn't need stay as they
+  // are.
+  bool TakePresent(const ReferencedObjectInfo& info, const std::string& stream);
 
  private:
   fs::path GetFile() const {

@@ -5,6 +5,7 @@
 #include "exchange/shared_object.h"
 #include "exchange/version_record.h"
 #include "library/tlibrary.h"
+#include "platform/text/fold.h"
 
 // What others have published since of the objects that a strategy or a curve depends on.
 
@@ -18,11 +19,9 @@ using Record = TReferencedObjectsVersionInfo;
 struct Compared {
   const Cloud::TPresentObject& there;
   enum class Origin { removed, copy, cameAlong, own } origin;
-  bool isBehind;  // the repository has another version
-  bool isAhead;   // it has gone back to what it was before this one
+  bool isNews;   // the repository has another version
+  bool isAhead;  // an earlier one: a backup has taken its place
   bool isChangedHere;
-
-  bool IsNews() const { return isBehind || isAhead; }
 };
 // Nothing for what is in no repository, and for what the user may not see. What was removed here comes again.
 std::optional<Compared> Compare(const TLibrary& library, const Cloud::TPresentObjects* presentObjects,
@@ -48,9 +47,9 @@ std::optional<Compared> Compare(const TLibrary& library, const Cloud::TPresentOb
                    .lastUploaded = object.cloudObjectDate >= 0 ? object.cloudObjectDate
                                                                : info.contentStreamLastModificationDate};
   const Origin origin = isCopy ? Origin::copy : state.wasCopy ? Origin::cameAlong : Origin::own;
-  const bool isBehind = !known.IsUpToDateWith(there.nodeId, there.lastModifiedDate);
-  return Compared{there, origin, isBehind,
-                  !isBehind && known.IsAheadOf(there.stateNr, there.lastModifiedDate),
+  const bool isNews = !known.IsUpToDateWith(there.nodeId, there.stateNr, there.lastModifiedDate);
+  const bool isAhead = EqualsCi(there.nodeId, known.nodeId) && there.lastModifiedDate < known.lastUploaded;
+  return Compared{there, origin, isNews, isNews && isAhead,
                   origin == Origin::own ? !HasContentOf(library, object) : state.hasLocalChanges};
 }
 
@@ -92,12 +91,12 @@ void Record::SetPresentObjects(std::shared_ptr<const Cloud::TPresentObjects> pre
 }
 
 std::vector<Record::News> Record::GetNews() const {
-  return Select(*this, present_.get(), [](const Compared& object) { return object.IsNews(); });
+  return Select(*this, present_.get(), [](const Compared& object) { return object.isNews; });
 }
 
 std::vector<Record::News> Record::GetOwnTwins() const {
   return Select(*this, present_.get(), [](const Compared& object) {
-    return object.origin == Compared::Origin::own && !object.IsNews() && !object.isChangedHere;
+    return object.origin == Compared::Origin::own && !object.isNews && !object.isChangedHere;
   });
 }
 
@@ -106,9 +105,7 @@ std::vector<Record::News> Record::GetAbsent() const {
   for (const ReferencedObject& object : referencedObjects_) {
     const ReferencedObjectInfo& info = object.info;
     if (!present_ || info.cloudObjectNodeId.empty() || present_->contains(info.cloudObjectNodeId)) continue;
-    const auto local = LibraryObject::Find(*library_, info);
-    const auto origin = local ? local->GetOrigin() : LibraryObject::Origin();
-    if (origin.isCopy || origin.wasCopy) Add(absent, {info, KeyOf(info)});
+    if (LibraryObject::Find(*library_, info)) Add(absent, {info, KeyOf(info)});
   }
   return absent;
 }
@@ -125,14 +122,13 @@ std::optional<ReferencedObjectConflictResolution> Record::DecideShared(const Ref
   using enum Compared::Origin;
   const auto compared = Compare(*library_, present_.get(), object);
   if (!compared) return std::nullopt;
-  const auto& [there, origin, isBehind, isAhead, isChangedHere] = *compared;
-  if (!compared->IsNews()) return origin == copy ? std::optional(KeepLocal) : std::nullopt;
+  const auto& [there, origin, isNews, isAhead, isChangedHere] = *compared;
+  if (!isNews) return origin == copy ? std::optional(KeepLocal) : std::nullopt;
   const bool isOwn = origin == own;
   if (isOwn || isAhead || isChangedHere)
-    ownOnes_[object.info.qorName] = isOwn && isChangedHere ? " is another one here"
-                                    : isChangedHere        ? " was changed here"
-                                    : isAhead              ? " is newer here than in the repository"
-                                                           : " is older here than in the repository";
+    ownOnes_[object.info.qorName] = isAhead ? " is newer here than in the repository"
+                                    : isOwn ? " is another one here"
+                                            : " was changed here";
   const bool isNeeded = origin != copy && TellOtherUsers(object.info);
   if (isOwn && isChangedHere) return std::nullopt;
   return isNeeded || isOwn || isAhead || isChangedHere ? Conflict : UseCloud;
@@ -142,7 +138,7 @@ Record::Resolutions Record::DecideNews() {
   Resolutions resolutions;
   for (const ReferencedObject& object : referencedObjects_) {
     const auto compared = Compare(*library_, present_.get(), object);
-    if (compared && compared->IsNews())
+    if (compared && compared->isNews)
       resolutions[object.info] = DecideShared(object).value_or(ReferencedObjectConflictResolution::Conflict);
   }
   return resolutions;
@@ -162,7 +158,7 @@ void Record::TakeOverCopies() {
   bool isAnyTaken = false;
   for (ReferencedObject& object : referencedObjects_) {
     const auto compared = Compare(*library_, present_.get(), object);
-    const bool isAsThere = compared && compared->origin == Compared::Origin::copy && !compared->IsNews() &&
+    const bool isAsThere = compared && compared->origin == Compared::Origin::copy && !compared->isNews &&
                            !compared->isChangedHere &&
                            std::ranges::none_of(
                                object.referencedObjects, &std::string::empty,

@@ -142,6 +142,18 @@ TEST_F(SharedStrategies, GoIntoArchivesWithTheInksOfBooksThatTheirSiteHasPublish
   ASSERT_EQ(StrategiesOf(there).SaveColTransf(arrived, kName, TColTransfFac::Existing::keep), 0);
   EXPECT_EQ(Print(there), bytes);
   EXPECT_EQ(there.Library().GetInkDatabase()->GetTypeOfBook(kSpots), TQor::InkBookType::Local);
+
+  // Those of others stay with them.
+  const SampleCopy tree("/dev/shm");
+  const Site reader(cloud, cloud.traveller, tree.root);
+  ASSERT_EQ(reader.Download({kSpots, ColorObjectType::InkBook, cloud.north}).first, DownloadResult::Success);
+  const auto own =
+      TColTransf::New(reader.Library().GetSharedPtr(), TQor::ColTransfType::Classic,
+                      {.product = "dorvu", .source = "Sample press", .destination = "crom_offs"});
+  own->AdvItemAdd(-1, {.ink = {kSpots, kSpotInks[0]}}, TQor::ColTransfInkOption::Default);
+  own->SetName("Own");
+  EXPECT_EQ(TQor_ColTransfExport(own, archive.c_str()), 0);
+  EXPECT_THAT(own->GetError().text, testing::HasSubstr("Brick of the shared book House colours"));
 }
 
 // A printer may have got the press and the inks by mail, or made the same ones.
@@ -202,10 +214,13 @@ TEST_F(SharedStrategies, FollowWhatTheSiteHadBefore) {
   EXPECT_EQ(other.Profiles().ProcCopy("ISOCoated_v2_eci.icc", kDestination, false), 0);
   const auto inks = other.Library().GetInkDatabase();
   EXPECT_TRUE(inks->CreateBook(kSpots, {1, 3, 3}, TQor::InkBookType::Local));
-  EXPECT_TRUE(inks->AddInk(kSpots, {}, *inks->GetInks("process")[3], kSpotInks[0]) && inks->SaveBook(kSpots));
+  for (const char* const ink : {kSpotInks[0], "Ink of the site"})
+    EXPECT_TRUE(inks->AddInk(kSpots, {}, *inks->GetInks("process")[3], ink));
+  EXPECT_TRUE(inks->SaveBook(kSpots));
   EXPECT_EQ(other.Download(key, {}, Replacing()), std::pair(DownloadResult::Success, std::string()));
   EXPECT_EQ(Print(other), Print(here));
   EXPECT_TRUE(other.IsUpToDate(key));
+  EXPECT_TRUE(inks->NewInkByName(kSpots, "Ink of the site"));
 }
 
 // As when a backup of the day before has taken its place.
